@@ -177,7 +177,7 @@ inline void ColorModel::FindSaturation(float part, bool isKnown) {
 }
 
 /// How a colour is changed that lies in one of six sectors of hue. Angles are radians.
-struct ColorSector {
+struct alignas(16) ColorSector {
     std::array<float, 4> firstRamp{};  ///< of saturation, 1 where no colour has more: rises, then falls
     float range = 256;
     std::array<float, 4> hueWindow{};  ///< the same for the distance from the centre

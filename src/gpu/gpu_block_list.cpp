@@ -22,8 +22,7 @@ uint32_t SizeOf(std::span<const ConstantRegister> constants) {
 }
 
 size_t AlignedBytes(std::span<const ConstantRegister> constants) {
-    const size_t bytes = CountConstantRegisters(constants) * kPlaceBytes;
-    return AlignUp(bytes, kAlignment);
+    return AlignUp(size_t{SizeOf(constants)}, kAlignment);
 }
 
 }  // namespace
@@ -105,24 +104,34 @@ Status GpuBlockList::Write(std::span<const ConstantRegister> first,
                            std::span<const ConstantRegister> second) {
     const Status status = EnsureRoomFor(AlignedBytes(first) + AlignedBytes(second));
     if (status != Status::Ok) return status;
-    if (!first.empty()) Plane().BindFirstTypedBuffer(SizeOf(first), Store(first));
-    if (!second.empty()) Plane().BindConstantBuffer(SizeOf(second), Store(second));
+    const auto store = [this](std::span<const ConstantRegister> constants) {
+        const std::span<std::byte> place = Take(SizeOf(constants));
+        WriteConstantRegisters(place, constants);
+        return OffsetOf(place);
+    };
+    if (!first.empty()) Plane().BindFirstTypedBuffer(SizeOf(first), store(first));
+    if (!second.empty()) Plane().BindConstantBuffer(SizeOf(second), store(second));
     return Status::Ok;
 }
 
-Status GpuBlockList::Write(uint32_t slot, std::span<const ConstantRegister> constants) {
-    const Status status = EnsureRoomFor(AlignedBytes(constants));
-    if (status == Status::Ok) Plane().BindTypedBuffer(SizeOf(constants), Store(constants), slot);
-    return status;
+Status GpuBlockList::Write(uint32_t slot, std::span<const std::byte> constants) {
+    const Status status = EnsureRoomFor(AlignUp(constants.size(), kAlignment));
+    if (status != Status::Ok) return status;
+    const std::span<std::byte> place = Take(constants.size());
+    std::ranges::copy(constants, place.begin());
+    Plane().BindTypedBuffer(static_cast<uint32_t>(constants.size()), OffsetOf(place), slot);
+    return Status::Ok;
 }
 
-uint32_t GpuBlockList::Store(std::span<const ConstantRegister> constants) {
-    const uint32_t offset = offset_;
-    const std::span<std::byte> place{Plane().cpuAddress + offset, AlignedBytes(constants)};
-    std::ranges::fill(place, std::byte{});  // programs may read registers that nobody sets
-    WriteConstantRegisters(place, constants);
+std::span<std::byte> GpuBlockList::Take(size_t bytes) {
+    const std::span<std::byte> place{Plane().cpuAddress + offset_, AlignUp(bytes, kAlignment)};
+    std::ranges::fill(place, std::byte{});
     offset_ += static_cast<uint32_t>(place.size());
-    return offset;
+    return place;
+}
+
+uint32_t GpuBlockList::OffsetOf(std::span<const std::byte> place) const {
+    return static_cast<uint32_t>(place.data() - Plane().cpuAddress);
 }
 
 }  // namespace mmd

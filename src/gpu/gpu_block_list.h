@@ -43,8 +43,8 @@ public:
     Status Reserve();
     /// Stores both sets and binds them, the first for pixel programs and the second for vertex programs.
     Status Write(std::span<const ConstantRegister> first, std::span<const ConstantRegister> second);
-    /// Stores one set and binds it for the compute program at this slot.
-    Status Write(uint32_t slot, std::span<const ConstantRegister> constants);
+    /// Stores whole places and binds them for the compute program at this slot.
+    Status Write(uint32_t slot, std::span<const std::byte> constants);
 
 private:
     HwSurface& Plane() const { return *blocks_.back()->MainPlane(); }
@@ -53,8 +53,10 @@ private:
     Status MoveOn();
     Status TakeBlock();
     Status EnsureRoomFor(size_t bytes);
-    /// Where the constants lie in the present block.
-    uint32_t Store(std::span<const ConstantRegister> constants);
+    /// Takes room for so many bytes in the present block. It holds zeros, as programs may read places that
+    /// nobody sets.
+    std::span<std::byte> Take(size_t bytes);
+    uint32_t OffsetOf(std::span<const std::byte> place) const;
 
     CommandWriter& writer_;
     std::vector<OwnedSurface> blocks_;  ///< the present one is the last

@@ -7,8 +7,8 @@
 #include <utility>
 #include <vector>
 
-#include "programs/code_words.h"
 #include "programs/histogram_spikes.h"
+#include "programs/shaders/adaptation_records.h"
 #include "simulator/gpu/programs/plane_shader.h"
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/shading/draw.h"
@@ -35,14 +35,16 @@ void CountBlockEdges(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
     const ByteRows luma = a.Plane(0);
     const std::span count = a.Values<uint32_t>(0, 1);
-    if (!a.Reach(kBlock, 1)) return;
+    const programs::PictureSize size = a.Record<records::CountBlockEdges>().picture;
+    if (!a.AreValid()) return;
+    const uint32_t right = std::min(4 * size.width / kBlock * kBlock, luma.Width());
     constexpr float kLevels = 4, kMost = 40;
     const auto jumpAt = [&](uint32_t x, uint32_t y) {
         return std::min(std::fabs(JumpAt(luma, x, y, false)), kMost);
     };
     float sum = 0;
-    for (uint32_t y = a.part.top; y < std::min(a.part.bottom, luma.Height()); ++y)
-        for (uint32_t x = a.part.left + kBlock; x < std::min(a.part.right, luma.Width()); x += kBlock)
+    for (uint32_t y = 0; y < std::min(size.height, luma.Height()); ++y)
+        for (uint32_t x = kBlock; x < right; x += kBlock)
             sum += jumpAt(x, y) - (jumpAt(x + 3, y) + jumpAt(x - 3, y)) / 2;
     count[0] += uint32_t(std::max(sum / kLevels, 0.0f));
 }
@@ -51,18 +53,18 @@ void CountBlockEdges(const Dispatch& dispatch) {
 /// largest that the user wants smoothed.
 void MeasureBlockEdges(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
-    const ByteRows luma = a.Plane(0, a.part.sourcePitch);
-    const uint32_t across = a.part.Width() / kBlock, down = a.part.Height() / kBlock;
+    const auto told = a.Record<records::MeasureBlockEdges>();
+    const ByteRows luma = a.Plane(0, told.pitch);
+    const uint32_t across = told.width / kBlock, down = told.height / kBlock;
     std::array<std::span<float>, 4> maps;  // limits, then jumps
     for (uint32_t i = 0; i < 4; ++i) maps[i] = a.Values<float>(1 + i, size_t{across} * down);
-    const float strength = a.Number(0);
     if (!a.AreValid()) return;
     constexpr std::array<uint32_t, 2> kInside{2, 5};
-    ForEachBand(down, a.part.Width() * kBlock, [&](uint32_t firstRow, uint32_t lastRow) {
+    ForEachBand(down, told.width * kBlock, [&](uint32_t firstRow, uint32_t lastRow) {
         for (uint32_t block = firstRow * across; block < lastRow * across; ++block)
             for (uint32_t isDown = 0; isDown < 2; ++isDown) {
-                const uint32_t x = a.part.left + block % across * kBlock,
-                               y = a.part.top + block / across * kBlock;
+                const uint32_t x = told.left + block % across * kBlock,
+                               y = told.top + block / across * kBlock;
                 float larger = 0;
                 for (uint32_t i = 0; i < kBlock; ++i) {
                     const auto jumpAt = [&](uint32_t place) {
@@ -74,7 +76,7 @@ void MeasureBlockEdges(const Dispatch& dispatch) {
                 }
                 const bool isPictureEdge = isDown ? block < across : block % across == 0;
                 maps[2 + isDown][block] = isPictureEdge ? 0 : larger / kBlock;
-                maps[isDown][block] = 1 + 0.5f * strength;
+                maps[isDown][block] = 1 + 0.5f * float(told.strength);
             }
     });
 }
@@ -83,7 +85,8 @@ void MeasureBlockEdges(const Dispatch& dispatch) {
 /// 0 where there is none.
 void CompareBlockEdges(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
-    const auto across = int(a.part.Width()), down = int(a.part.Height());
+    const auto told = a.Record<records::CompareBlockEdges>();
+    const auto across = int(told.across), down = int(told.down);
     const size_t blocks = size_t(across) * size_t(down);
     const std::array jumps{a.Values<float>(0, blocks), a.Values<float>(1, blocks)};
     const std::array largest{a.Values<float>(2, blocks), a.Values<float>(3, blocks)};
@@ -124,17 +127,14 @@ void CompareBlockEdges(const Dispatch& dispatch) {
 
 void CopyBothPlanes(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
-    programs::PlanePart chroma = a.part;
-    chroma.top /= 2;
-    chroma.toTop /= 2;
-    chroma.bottom = (chroma.bottom + 1) / 2;
-    chroma.right += chroma.right % 2;  // whole pairs
+    const auto told = a.Record<records::CopyBothPlanes>();
+    const PlanePart part{told.left, told.top, told.left + told.width, told.top + told.height};
     const auto copy = [](const uint8_t* from, uint8_t* to, uint32_t count) { std::copy_n(from, count, to); };
-    const ByteRows from = a.Plane(0, a.part.sourcePitch), to = a.Plane(1, a.part.targetPitch);
-    const ByteRows fromPairs = a.Plane(2, uint32_t(a.Number(0))), toPairs = a.Plane(3, uint32_t(a.Number(1)));
-    if (!a.Reach(4, 1)) return;
-    ForEachPartRow(a.part, from, to, copy);
-    ForEachPartRow(chroma, fromPairs, toPairs, copy);
+    const ByteRows from = a.Plane(0, told.sourcePitch), to = a.Plane(1, told.targetPitch);
+    const ByteRows fromPairs = a.Plane(2, told.sourcePitch), toPairs = a.Plane(3, told.targetPitch);
+    if (!a.AreValid()) return;
+    ForEachPartRow(part, from, to, copy);
+    ForEachPartRow({part.left, part.top / 2, part.right, (part.bottom + 1) / 2}, fromPairs, toPairs, copy);
 }
 
 /// Bends three pixels on each side of an edge towards each other, the less the larger the jump is.
@@ -151,8 +151,9 @@ void SmoothEdge(const ByteRows& plane, int64_t x, int64_t y, int64_t right, int6
 template <bool kIsDown>
 void SmoothBlockEdges(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
-    const ByteRows luma = a.Plane(0, a.part.targetPitch), chroma = a.Plane(1, uint32_t(a.Number(0)));
-    const uint32_t across = a.part.Width() / kBlock, down = a.part.Height() / kBlock;
+    const auto told = a.Record<records::SmoothBlockEdges>();
+    const ByteRows luma = a.Plane(0, told.pitch), chroma = a.Plane(1, told.pitch);
+    const uint32_t across = told.width / kBlock, down = told.height / kBlock;
     const std::span limits = a.Values<float>(2, size_t{across} * down);
     const std::span largest = a.Values<float>(3, size_t{across} * down);
     if (!a.AreValid()) return;
@@ -160,7 +161,7 @@ void SmoothBlockEdges(const Dispatch& dispatch) {
         const float limit = std::min(limits[block], largest[block]);
         if (limit <= 0) continue;
         const uint32_t column = block % across, row = block / across;
-        const int64_t x = a.part.left + column * kBlock, y = a.part.top + row * kBlock;
+        const int64_t x = told.left + column * kBlock, y = told.top + row * kBlock;
         for (int64_t i = 0; i < int64_t{kBlock}; ++i)
             SmoothEdge(luma, kIsDown ? x + i : x, kIsDown ? y : y + i, !kIsDown, kIsDown, limit);
         if ((kIsDown ? y : x) / kBlock % 2 != 0) continue;  // blocks of chroma are as large as four
@@ -180,10 +181,11 @@ constexpr float kContourLimit = 0.06f;  // levels for each percent of the streng
 /// flat are negative.
 template <uint32_t kParts>
 struct FlatMap {
-    FlatMap(const PlaneArguments& a, uint32_t buffer)
-        : across(int((a.part.Width() / kParts + 3) / 4)),
-          down(int((a.part.Height() + 3) / 4)),
-          pitch(size_t(a.Number(0))),
+    /// Of a plane of so many bytes and rows. The pitch counts bytes, too.
+    FlatMap(const PlaneArguments& a, uint32_t buffer, uint32_t width, uint32_t height, uint32_t mapPitch)
+        : across(int((width / kParts + 3) / 4)),
+          down(int((height + 3) / 4)),
+          pitch(mapPitch / sizeof(float)),
           means(a.Values<float>(buffer, pitch * size_t(std::max(down - 1, 0)) + size_t(across) * kParts)) {}
 
     /// The nearest one that there is.
@@ -200,18 +202,18 @@ struct FlatMap {
 template <uint32_t kParts>
 void FindFlatBlocks(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
-    const ByteRows plane = a.Plane(0);
-    const FlatMap<kParts> map(a, 0);
-    const std::span strength = kParts == 1 ? a.Values<float>(1, 1) : std::span<float>();
+    const auto told = a.Record<records::FindFlatBlocks>();
+    const ByteRows plane = a.Plane(0).CutTo(told.width, told.height);
+    const FlatMap<kParts> map(a, 0, told.width, told.height, told.mapPitch);
+    const std::span strength = kParts == 1 ? a.Values<uint32_t>(1, 1) : std::span<uint32_t>();
     if (!a.AreValid()) return;
-    const float limit = (kParts == 1 ? strength[0] : 100) * kContourLimit;
+    const float limit = float(kParts == 1 ? strength[0] : 100) * kContourLimit;
     for (int block = 0; block < map.across * map.down; ++block)
         for (uint32_t part = 0; part < kParts; ++part) {
             const int x = block % map.across, y = block / map.across;
             int lowest = 255, highest = 0, sum = 0;
             for (int i = 0; i < 16; ++i) {
-                const int value =
-                    plane.At(a.part.left + (4 * x + i % 4) * int(kParts) + part, a.part.top + 4 * y + i / 4);
+                const int value = plane.At((4 * x + i % 4) * int(kParts) + part, 4 * y + i / 4);
                 lowest = std::min(lowest, value);
                 highest = std::max(highest, value);
                 sum += value;
@@ -223,7 +225,9 @@ void FindFlatBlocks(const Dispatch& dispatch) {
 
 void SmoothFlatBlocks(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
-    const FlatMap<1> map(a, 0), smooth(a, 1);
+    const auto told = a.Record<records::SmoothFlatBlocks>();
+    const FlatMap<1> map(a, 0, 4 * told.across, 4 * told.down, told.mapPitch),
+        smooth(a, 1, 4 * told.across, 4 * told.down, told.mapPitch);
     if (!a.AreValid()) return;
     for (int y = 0; y < map.down; ++y)
         for (int x = 0; x < map.across; ++x) {
@@ -242,17 +246,22 @@ void SmoothFlatBlocks(const Dispatch& dispatch) {
 template <uint32_t kParts>
 void DrawSmoothAreas(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
-    constexpr uint32_t kTarget = kParts == 1 ? 3 : 2;
-    const ByteRows plane = a.Plane(0), target = a.Plane(kTarget, a.part.targetPitch);
-    const FlatMap<kParts> map(a, 0);
+    constexpr uint32_t kTarget = kParts == 1 ? 3 : 2, kColumn = kParts == 1 ? 4 : 2;
+    const auto told = a.Record<records::DrawSmoothAreas>();
+    const ByteRows plane = a.Plane(0).CutTo(told.width, told.height), target = a.Plane(kTarget, told.pitch);
+    const FlatMap<kParts> map(a, 0, told.width, told.height, told.mapPitch);
     const std::span noise = a.Values<float>(1, 256);
-    const std::span strength = kParts == 1 ? a.Values<float>(2, 1) : std::span<float>();
-    if (!a.Reach(4 * kParts, 4)) return;
-    const float limit = (kParts == 1 ? strength[0] : a.Number(1)) * kContourLimit;
-    ForEachBand(a.part.Height(), a.part.Width(), [&](uint32_t first, uint32_t last) {
-        for (uint32_t y = first; y < last; ++y)
-            for (uint32_t x = 0; x < a.part.Width() && target.Has(a.part.toTop + y); ++x) {
-                const float source = float(plane.At(a.part.left + x, a.part.top + y));
+    const std::span strength = kParts == 1 ? a.Values<uint32_t>(2, 1) : std::span<uint32_t>();
+    if (!a.AreValid()) return;
+    const float limit = float(kParts == 1 ? strength[0] : uint32_t(told.strength)) * kContourLimit;
+    const PlanePart part =
+        PlanePart{kColumn * told.left, told.top, kColumn * told.right, told.bottom}.CutTo(plane).CutTo(
+            target);
+    if (part.left >= part.right || part.top >= part.bottom) return;
+    ForEachBand(part.bottom - part.top, part.right - part.left, [&](uint32_t first, uint32_t last) {
+        for (uint32_t y = part.top + first; y < part.top + last; ++y)
+            for (uint32_t x = part.left; x < part.right; ++x) {
+                const float source = float(plane.At(x, y));
                 const float right = (float(x / kParts) - 1.5f) / 4, below = (float(y) - 1.5f) / 4;
                 const int column = int(std::floor(right)), row = int(std::floor(below));
                 float sum = 0;
@@ -265,7 +274,7 @@ void DrawSmoothAreas(const Dispatch& dispatch) {
                 }
                 const float smooth =
                     std::clamp(sum + noise[(x + 16 * y + y / 16 * 37) % 256], source - limit, source + limit);
-                target[a.part.toTop + y][a.part.toLeft + x] = ToByte(isFlat ? smooth : source);
+                target[y][x + told.offset] = ToByte(isFlat ? smooth : source);
             }
     });
 }
@@ -273,39 +282,37 @@ void DrawSmoothAreas(const Dispatch& dispatch) {
 /// Rows of a picture one after the other, as the CPU reads them.
 void CopyRows(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
-    const ByteRows from = a.Plane(0), to = a.Plane(0, a.part.targetPitch);
-    if (!a.Reach(16, 1)) return;
-    ForEachPartRow(a.part, from, to, [](const uint8_t* row, uint8_t* target, uint32_t count) {
-        std::copy_n(row, count, target);
-    });
+    const auto told = a.Record<records::CopyRows>();
+    const ByteRows from = a.Plane(0), to = a.Plane(0, 16 * told.pitch);
+    if (!a.AreValid()) return;
+    ForEachPartRow(
+        {0, 0, told.picture.width, told.picture.height}, from, to,
+        [](const uint8_t* row, uint8_t* target, uint32_t count) { std::copy_n(row, count, target); });
 }
 
 void WeakenForDrawings(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
     const std::span lumas = a.Values<uint32_t>(0, 256);
-    const std::span strength = a.Values<float>(1, 1);
+    const std::span strength = a.Values<uint32_t>(1, 1);
     const std::span history = a.Values<uint32_t>(2, 1);
-    const float wanted = a.Number(0);
+    const auto wanted = float(a.Record<records::WeakenForDrawings>().strength);
     if (!a.AreValid()) return;
-    strength[0] = std::floor(wanted * programs::FollowSpikes(lumas, history[0]));
+    strength[0] = uint32_t(wanted * programs::FollowSpikes(lumas, history[0]));
     std::ranges::fill(lumas, 0u);
 }
 
 // Noise around edges. Maps have a byte for each pixel, some for each 2 by 2.
 
-/// What lies beside the picture in its memory is no edge.
-ByteRows PictureOnly(const PlaneArguments& a, uint32_t buffer, uint32_t pitch) {
-    return a.Plane(buffer, pitch).CutTo(a.part.right, a.part.bottom);
-}
-
 void FindEdges(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
-    const ByteRows luma = PictureOnly(a, 0, a.part.sourcePitch);
-    const ByteRows edges = a.Plane(1, a.part.targetPitch), half = a.Plane(2, a.part.targetPitch / 2);
-    const float threshold = a.Number(0);
+    const auto told = a.Record<records::FindEdges>();
+    const uint32_t width = 4 * told.columns - told.missing, height = told.rows;
+    // What lies beside the picture in its memory is no edge.
+    const ByteRows luma = a.Plane(0, 4 * told.pitch).CutTo(width, height);
+    const ByteRows edges = a.Plane(1, 4 * told.mapPitch), half = a.Plane(2, 4 * told.halfPitch);
     if (!a.AreValid()) return;
-    for (uint32_t y = 0; y < a.part.bottom; y += 2)
-        for (uint32_t x = 0; x < a.part.right; x += 2) {
+    for (uint32_t y = 0; y < height; y += 2)
+        for (uint32_t x = 0; x < width; x += 2) {
             int most = 0;
             for (uint32_t i = 0; i < 4; ++i) {
                 const uint32_t atX = x + i % 2, atY = y + i / 2;
@@ -314,17 +321,19 @@ void FindEdges(const Dispatch& dispatch) {
                 if (edges.Has(atY)) edges[atY][atX] = uint8_t(edge);
                 most = std::max(most, edge);
             }
-            if (half.Has(y / 2)) half[y / 2][x / 2] = uint8_t(float(most) > threshold ? most : 0);
+            if (half.Has(y / 2)) half[y / 2][x / 2] = uint8_t(most > int(told.firstThreshold) ? most : 0);
         }
 }
 
 /// Ringing reaches four pixels around strong edges.
 void SpreadEdges(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
-    const ByteRows half = PictureOnly(a, 0, a.part.targetPitch), spread = a.Plane(1, a.part.targetPitch);
+    const auto told = a.Record<records::SpreadEdges>();
+    const ByteRows half = a.Plane(0, 4 * told.pitch).CutTo(4 * told.columns, told.rows),
+                   spread = a.Plane(1, 4 * told.targetPitch);
     if (!a.AreValid()) return;
-    for (int64_t y = 0; y < int64_t{a.part.bottom}; ++y)
-        for (int64_t x = 0; x < int64_t{a.part.right} && spread.Has(y); ++x) {
+    for (int64_t y = 0; y < int64_t{half.Height()}; ++y)
+        for (int64_t x = 0; x < int64_t{half.Width()} && spread.Has(y); ++x) {
             int most = 0;
             for (int64_t i = 0; i < 25; ++i) most = std::max(most, half.At(x + i % 5 - 2, y + i / 5 - 2));
             spread[y][x] = uint8_t(most);
@@ -334,14 +343,16 @@ void SpreadEdges(const Dispatch& dispatch) {
 /// Small steps are texture, or noise where strong edges are near. The first number is the share of noise.
 void FindTexture(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
-    const ByteRows edges = PictureOnly(a, 0, a.part.targetPitch), texture = a.Plane(1, a.part.targetPitch);
+    const auto told = a.Record<records::FindTexture>();
+    const ByteRows edges = a.Plane(0, 4 * told.mapPitch).CutTo(4 * told.edgeColumns, told.rows),
+                   texture = a.Plane(1, 4 * told.mapPitch);
     const std::span statistics = a.Values<float>(2, 10);
-    const float smallest = a.Number(0), largest = a.Number(1), most = a.Number(2), factor = a.Number(3);
-    const auto reach = int64_t(a.Number(4));
+    const float smallest = told.smallestStep, largest = told.largestStep;
+    const auto reach = int64_t(float(told.reach));
     if (!a.AreValid()) return;
     uint64_t noisy = 0;
-    for (int64_t y = 0; y < int64_t{a.part.bottom}; ++y)
-        for (int64_t x = 0; x < int64_t{a.part.right} && texture.Has(y); ++x) {
+    for (int64_t y = 0; y < int64_t{edges.Height()}; ++y)
+        for (int64_t x = 0; x < int64_t{edges.Width()} && texture.Has(y); ++x) {
             const int own = edges.At(x, y);
             int strongest = 0;
             for (const int64_t i : {-reach, -reach / 2, reach / 2, reach})
@@ -350,19 +361,20 @@ void FindTexture(const Dispatch& dispatch) {
             texture[y][x] = uint8_t(isSmall && float(strongest) < largest ? 255 : 0);
             noisy += isSmall && float(strongest) >= largest;
         }
-    const float share = float(noisy) / float(std::max(a.part.right * a.part.bottom, 1u));
-    statistics[0] += (std::min(share * factor, most) - statistics[0]) / 8;
+    const float share = float(noisy) / float(std::max(edges.Width() * edges.Height(), 1u));
+    statistics[0] += (std::min<float>(share * told.noiseFactor, told.mostNoise) - statistics[0]) / 8;
 }
 
 void FindNoisyPixels(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
-    const ByteRows edges = a.Plane(0, a.part.targetPitch), spread = a.Plane(1, a.part.targetPitch / 2);
-    const ByteRows strengths = a.Plane(2, a.part.targetPitch), texture = a.Plane(3, a.part.targetPitch);
+    const auto told = a.Record<records::FindNoisyPixels>();
+    const ByteRows edges = a.Plane(0, 4 * told.edgePitch), spread = a.Plane(1, 4 * told.halfPitch);
+    const ByteRows strengths = a.Plane(2, 4 * told.pitch), texture = a.Plane(3, 4 * told.texturePitch);
     a.Values<float>(4, 10);
-    const float threshold = a.Number(0);
+    const auto threshold = float(told.threshold);
     if (!a.AreValid()) return;
-    for (int64_t y = 0; y < int64_t{a.part.bottom}; ++y)
-        for (int64_t x = 0; x < int64_t{a.part.right} && strengths.Has(y); ++x) {
+    for (int64_t y = 0; y < int64_t{told.rows}; ++y)
+        for (int64_t x = 0; x < 4 * int64_t{told.columns} && strengths.Has(y); ++x) {
             const bool mayRing = spread.At(x / 2, y / 2) != 0 && texture.At(x, y) == 0;
             const float isNoEdge =
                 std::clamp(2 - float(edges.At(x, y)) / std::max(threshold, 1.0f), 0.0f, 1.0f);
@@ -373,14 +385,16 @@ void FindNoisyPixels(const Dispatch& dispatch) {
 /// Pixels count by how like they are, so that edges stay sharp.
 void AverageNoise(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
-    const ByteRows source = PictureOnly(a, 0, a.part.sourcePitch), target = a.Plane(3, a.part.targetPitch);
-    const ByteRows strengths = a.Plane(1, uint32_t(a.Number(1)));
+    const auto told = a.Record<records::AverageNoise>();
+    const uint32_t left = 4 * told.left, top = told.top;
+    const ByteRows source = a.Plane(0, 4 * told.sourcePitch).CutTo(left + 4 * told.columns, top + told.rows);
+    const ByteRows strengths = a.Plane(1, 4 * told.mapPitch), target = a.Plane(3, 4 * told.targetPitch);
     const std::span weights = a.Values<float>(2, 64);
-    const float gain = a.Number(0);
-    if (!a.Reach(4, 1)) return;
-    ForEachBand(a.part.Height(), a.part.Width(), [&](uint32_t first, uint32_t last) {
-        for (int64_t y = a.part.top + first; y < int64_t{a.part.top + last}; ++y)
-            for (int64_t x = a.part.left; x < int64_t{a.part.right} && target.Has(y); ++x) {
+    const float gain = told.gain;
+    if (!a.AreValid()) return;
+    ForEachBand(told.rows, 4 * told.columns, [&](uint32_t first, uint32_t last) {
+        for (int64_t y = top + first; y < int64_t{top + last}; ++y)
+            for (int64_t x = left; x < int64_t{source.Width()} && target.Has(y); ++x) {
                 const int own = source.At(x, y);
                 float sum = float(own), all = 1;
                 for (int64_t i = 0; i < 25; ++i) {
@@ -402,12 +416,13 @@ using Sample = std::complex<float>;
 
 void TakeSamples(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
-    const ByteRows luma = a.Plane(0, a.part.sourcePitch);
+    const auto told = a.Record<records::TakeSamples>();
+    const ByteRows luma = a.Plane(0, 4 * told.pitch);
     const std::span samples = a.Values<Sample>(1, kLines * kSamples);
-    if (!a.AreValid() || a.part.Width() < kSamples) return;
+    if (!a.AreValid() || told.width < kSamples) return;
     for (uint32_t line = 0; line < kLines; ++line) {
-        const uint32_t left = a.part.left + (a.part.Width() - kSamples) * (line % 4) / 3;
-        const uint8_t* const row = luma[a.part.top + a.part.Height() * line / kLines] + left;
+        const uint32_t left = (told.width - kSamples) * (line % 4) / 3;
+        const uint8_t* const row = luma[told.height * line / kLines] + left;
         std::array<float, kSamples> window;
         float sum = 0;
         for (uint32_t i = 0; i < kSamples; ++i) {

@@ -7,7 +7,7 @@
 #include <cstring>
 #include <span>
 
-#include "programs/code_words.h"
+#include "programs/shaders/border_records.h"
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/programs/vectors.h"
 #include "simulator/gpu/shading/shader_arguments.h"
@@ -161,7 +161,8 @@ void MeasureLines(const Dispatch& dispatch, bool areRows) {
     const ShaderArguments a(dispatch.bindings);
     const ByteRows picture(a.Loaded(0));
     const auto to = ItemsIn<uint32_t>(a.Memory(12));
-    const auto width = uint32_t(Whole(a, 1)), height = uint32_t(Whole(a, 1, 1));
+    const auto told = a.Record<programs::records::MeasureLines>();
+    const uint32_t width = told.picture.width, height = told.picture.height;
     const size_t lines = areRows ? height : width;
     if (!a.AreValid() || to.size() < lines * (areRows ? 4 : 2)) return;
     for (uint32_t i = 0; i < lines; ++i) {
@@ -182,12 +183,12 @@ void FindDarkLines(const Dispatch& dispatch) {
     const ShaderArguments a(dispatch.bindings);
     const auto to = ItemsIn<uint8_t>(a.Memory(12));
     const auto lines = ItemsIn<const uint32_t>(a.Memory(13));
-    const int32_t count = Whole(a, 2);
+    const auto told = a.Record<programs::records::FindDarkLines>();
+    const auto count = int32_t(told.lines);
     if (!a.AreValid() || count <= 0 || lines.size() < 2 * size_t(count) || to.size() < size_t(count)) return;
     const auto isBright = [&](int32_t i) {
         return i >= 0 && i < count &&
-               (lines[size_t(i)] >= uint32_t(Whole(a, 3)) ||
-                lines[size_t(count + i)] >= uint32_t(Whole(a, 4)));
+               (lines[size_t(i)] >= told.dark || lines[size_t(count + i)] >= told.flat);
     };
     for (int32_t i = 0; i < count; ++i) {
         const int32_t inwards = i < count / 2 ? 1 : -1;

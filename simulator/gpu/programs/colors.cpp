@@ -5,8 +5,8 @@
 #include <complex>
 #include <cstring>
 
-#include "programs/code_words.h"
 #include "programs/color_model.h"
+#include "programs/shaders/color_records.h"
 #include "simulator/gpu/programs/plane_shader.h"
 #include "simulator/gpu/programs/program_lists.h"
 
@@ -90,15 +90,20 @@ float Trapezoid(const std::array<float, 4>& ramp, float at) {
     return at <= ramp[2] ? 1 : (ramp[3] - at) / (ramp[3] - ramp[2]);
 }
 
+PlanePart PartOf(const records::ColumnsAndRows& range) {
+    return {4 * range.firstColumn, range.firstRow, 4 * (range.lastColumn + 1), range.lastRow + 1};
+}
+
 /// Counters for hue, for saturation and for luma.
 void CountColors(const Dispatch& dispatch) {
     constexpr float kLeastColor = 5;
     const PlaneArguments a(dispatch);
     const ByteRows chroma = a.Plane(0), luma = a.Plane(1);
     const std::span counts = a.Values<uint32_t>(0, 3 * kBins);
-    if (!a.Reach(4, 1)) return;
-    for (uint32_t y = a.part.top; y < std::min(a.part.bottom, chroma.Height()); ++y)
-        for (uint32_t x = a.part.left; x + 1 < std::min(a.part.right, chroma.Width()); x += 2) {
+    const PlanePart part = PartOf(a.Record<records::CountColors>().part).CutTo(chroma);
+    if (!a.AreValid()) return;
+    for (uint32_t y = part.top; y < part.bottom; ++y)
+        for (uint32_t x = part.left; x + 1 < part.right; x += 2) {
             const ColorPlace place = ColorPlace::Of(float(chroma[y][x]) - 128, float(chroma[y][x + 1]) - 128);
             ++counts[2 * kBins + uint32_t(luma.At(x, 2 * y))];
             if (place.saturation < kLeastColor) continue;
@@ -112,10 +117,9 @@ void PackColorCounts(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
     const std::span counts = a.Values<uint32_t>(0, 3 * kBins);
     const std::span packed = a.Values<uint16_t>(1, 2 * kBins);
-    const float scale = a.Number(0);
+    const uint32_t scale = a.Record<records::PackColorCounts>().scale;
     if (!a.AreValid() || scale == 0) return;
-    for (uint32_t i = 0; i < 2 * kBins; ++i)
-        packed[i] = uint16_t(std::min(float(counts[i]) / scale, 65535.0f));
+    for (uint32_t i = 0; i < 2 * kBins; ++i) packed[i] = uint16_t(std::min(counts[i] / scale, 65535u));
     double sum = 0, pixels = 0;
     for (uint32_t i = 0; i < kBins; ++i) {
         sum += double(i) * counts[2 * kBins + i];
@@ -135,7 +139,7 @@ void LearnSkin(const Dispatch& dispatch) {
     const std::span lumaScale = a.Values<float>(4, 1);
     const std::span hue = a.Values<programs::ColorPeak>(5, 1);
     const std::span saturation = a.Values<programs::ColorPeak>(6, 1);
-    const float scale = a.Number(0);
+    const auto scale = float(a.Record<records::LearnSkin>().scale);
     if (!a.AreValid()) return;
     ColorModel model{hues[0], smoothHues[0], saturations[0], hue[0], saturation[0], lumaScale[0]};
     programs::ColorHistogram newHues, newSaturations;
@@ -158,15 +162,15 @@ void LearnSkin(const Dispatch& dispatch) {
 void FindSkinColors(const Dispatch& dispatch) {
     constexpr float kWider = 4;  // shades around the peaks are skin, too
     const PlaneArguments a(dispatch);
+    const auto told = a.Record<records::FindSkinColors>();
     const std::span table = a.Values<std::array<uint8_t, 2>>(0, kBins * kBins);
     const std::span hue = a.Values<programs::ColorPeak>(3, 1);
     const std::span saturation = a.Values<programs::ColorPeak>(4, 1);
-    const float strength = a.Number(0);
     if (!a.AreValid()) return;
     const auto bell = [](const programs::ColorPeak& peak, float at) {
         return std::exp(-(at - peak.centre) * (at - peak.centre) / (2 * kWider * std::max(peak.width, 1.0f)));
     };
-    const float most = strength * std::clamp(1.5f - hue[0].error, 0.0f, 1.0f);
+    const float most = told.strength * std::clamp(1.5f - hue[0].error, 0.0f, 1.0f);
     const float natural = ColorPlace::Of(-16, 26).hue;
     // Wood and sand have colours beside those of skin, and keep them.
     const auto isNatural = [&](float at) {
@@ -178,7 +182,7 @@ void FindSkinColors(const Dispatch& dispatch) {
         const float part =
             most * isNatural(place.hue) * bell(hue[0], place.hue) * bell(saturation[0], place.saturation);
         const float turn = part * (natural - place.hue) * programs::kSkinTurnsPerBin;
-        table[i] = {ToByte(255 * part), ToByte(128 + turn)};
+        table[i / kBins * 2 * told.pitch + i % kBins] = {ToByte(255 * part), ToByte(128 + turn)};
     }
 }
 
@@ -217,25 +221,21 @@ void MakeSectorTables(const Dispatch& dispatch) {
 void ChangeColors(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
     const ByteRows chroma = a.Plane(0), luma = a.Plane(1);
-    const ByteRows newChroma = a.Plane(0, a.part.targetPitch), newLuma = a.Plane(1, uint32_t(a.Number(3)));
+    const auto told = a.Record<records::ChangeColors>();
+    const ByteRows newChroma = a.Plane(0, 4 * told.chromaPitch), newLuma = a.Plane(1, 4 * told.lumaPitch);
     const std::span colors = a.Values<std::array<uint8_t, 2>>(2, kBins * kBins);
     const std::span skin = a.Values<std::array<uint8_t, 2>>(3, kBins * kBins);
     const std::span weights = a.Values<float>(4, kBins * kBins);
-    const bool knowsSkin = a.Number(0) != 0, changes = a.Number(1) != 0, stretchesWhite = a.Number(2) != 0;
-    std::array<float, 24> numbers;
-    for (uint32_t i = 0; i < 6; ++i) std::ranges::copy(a.Constant(i, 2), &numbers[4 * i]);
-    const auto white = std::bit_cast<ColorSector>(numbers);
-    if (!a.Reach(4, 1)) return;
-    programs::PlanePart both = a.part;
-    both.top *= 2;
-    both.toTop *= 2;
-    both.bottom *= 2;
-    ForEachPartRow(both, luma, newLuma,
+    const bool knowsSkin = told.knowsSkin != 0, changes = told.usesTables != 0,
+               stretchesWhite = told.stretchesWhite != 0;
+    const auto white = a.Record<ColorSector>(2);
+    if (!a.AreValid()) return;
+    const PlanePart wanted = PartOf(told.part), area = wanted.CutTo(chroma).CutTo(newChroma);
+    ForEachPartRow({wanted.left, 2 * wanted.top, wanted.right, 2 * wanted.bottom}, luma, newLuma,
                    [](const uint8_t* from, uint8_t* to, uint32_t count) { std::copy_n(from, count, to); });
-    ForEachBand(a.part.Height(), a.part.Width(), [&](uint32_t first, uint32_t last) {
-        for (uint32_t y = a.part.top + first; y < a.part.top + last; ++y)
-            for (uint32_t x = a.part.left; x + 1 < a.part.right; x += 2) {
-                if (!chroma.Has(y) || !newChroma.Has(y)) continue;
+    ForEachBand(area.bottom - area.top, area.right - area.left, [&](uint32_t first, uint32_t last) {
+        for (uint32_t y = area.top + first; y < area.top + last; ++y)
+            for (uint32_t x = area.left; x + 1 < area.right; x += 2) {
                 const uint32_t entry = chroma[y][x] + kBins * chroma[y][x + 1];
                 std::array<float, 2> color{float(chroma[y][x]), float(chroma[y][x + 1])};
                 if (changes && weights[entry] != 0) {
@@ -263,20 +263,23 @@ void ChangeColors(const Dispatch& dispatch) {
 /// Chroma becomes the mean of its neighbours whose luma is about the same.
 void CorrectChroma(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
-    const ByteRows luma = a.Plane(0), chroma = a.Plane(1), target = a.Plane(0, a.part.targetPitch);
-    const float level = a.Number(0);
-    if (!a.Reach(4, 1) || a.part.right < 2) return;
-    const int64_t lastPair = (int64_t{a.part.right} - 2) / 2 * 2;
-    ForEachBand(a.part.Height(), a.part.Width(), [&](uint32_t first, uint32_t last) {
-        for (uint32_t y = a.part.top + first; y < a.part.top + last; ++y)
-            for (uint32_t x = a.part.left; x < a.part.right && target.Has(y); ++x) {
+    const auto told = a.Record<records::CorrectChroma>();
+    const ByteRows luma = a.Plane(0), chroma = a.Plane(1), target = a.Plane(0, told.pitch);
+    const auto level = float(told.level);
+    if (!a.AreValid()) return;
+    const PlanePart part = PlanePart{0, 0, 4 * told.columns, told.rows}.CutTo(chroma).CutTo(target);
+    if (part.right < 2 || part.bottom == 0) return;
+    const int64_t lastPair = (int64_t{part.right} - 2) / 2 * 2;
+    ForEachBand(part.bottom, part.right, [&](uint32_t first, uint32_t last) {
+        for (uint32_t y = first; y < last; ++y)
+            for (uint32_t x = 0; x < part.right; ++x) {
                 const int64_t column = x / 2 * 2;
                 const int own = luma.At(column, 2 * y);
                 float sum = 0, weights = 0;
                 for (int64_t i = 0; i < 9; ++i) {
                     // What lies beside the picture in its memory has no colour.
                     const int64_t pair = std::clamp<int64_t>(column + 2 * (i % 3 - 1), 0, lastPair),
-                                  row = std::clamp<int64_t>(y + i / 3 - 1, 0, int64_t{a.part.bottom} - 1);
+                                  row = std::clamp<int64_t>(y + i / 3 - 1, 0, int64_t{part.bottom} - 1);
                     const float difference = float(luma.At(pair, 2 * row) - own);
                     const float weight =
                         i == 4 ? 1 : std::clamp(1 - std::abs(difference) / (4 * level + 1), 0.0f, 1.0f);

@@ -4,7 +4,7 @@
 #include <limits>
 #include <numeric>
 
-#include "programs/code_words.h"
+#include "programs/shaders/contrast_records.h"
 #include "simulator/gpu/programs/plane_shader.h"
 #include "simulator/gpu/programs/program_lists.h"
 
@@ -17,43 +17,52 @@ constexpr uint32_t kLumas = 256;
 
 void CountLumas(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
+    const auto told = a.Record<records::CountLumas>();
     const ByteRows source = a.Plane(0);
     const std::span counts = a.Values<uint32_t>(0, kLumas);
-    if (!a.Reach(4, a.part.Height())) return;
-    const uint32_t right = std::min(a.part.right, source.Width());
-    for (uint32_t y = a.part.top; y < std::min(a.part.bottom, source.Height()); ++y)
-        for (uint32_t x = a.part.left; x < right; ++x) ++counts[source[y][x]];
+    if (!a.AreValid()) return;
+    const uint32_t left = 4 * told.left;
+    const PlanePart part =
+        PlanePart{left, told.top, std::min(4 * told.size.width, a.EndOfColumns(left, 4)), told.size.height}
+            .CutTo(source);
+    for (uint32_t y = part.top; y < part.bottom; ++y)
+        for (uint32_t x = part.left; x < part.right; ++x) ++counts[source[y][x]];
 }
 
 /// The counts of the picture before have served, and begin anew.
 void MapLumas(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
-    const ByteRows source = a.Plane(0), target = a.Plane(0, a.part.targetPitch);
+    const auto told = a.Record<records::MapLumas>();
+    const ByteRows source = a.Plane(0), target = a.Plane(0, 4 * told.pitch);
     const std::span table = a.Values<float>(1, kLumas);
     const std::span counts = a.Values<uint32_t>(2, kLumas);
-    if (!a.Reach(4, a.part.Height())) return;
+    if (!a.AreValid()) return;
     std::array<uint8_t, kLumas> lumas;
     std::ranges::transform(table, lumas.begin(), ToByte);
-    ForEachPartRow(a.part, source, target, [&](const uint8_t* from, uint8_t* to, uint32_t count) {
-        for (uint32_t x = 0; x < count; ++x) to[x] = lumas[from[x]];
-    });
+    const uint32_t left = 4 * told.left;
+    ForEachPartRow({left, told.top, a.EndOfColumns(left, 4), told.size.height}, source, target,
+                   [&](const uint8_t* from, uint8_t* to, uint32_t count) {
+                       for (uint32_t x = 0; x < count; ++x) to[x] = lumas[from[x]];
+                   });
     std::ranges::fill(counts, 0u);
 }
 
 /// The gain that the launcher tells, or else the one that another program has stored.
-float FindGain(const PlaneArguments& a) {
+float FindGain(const PlaneArguments& a, float told) {
     const std::span stored = a.Values<float>(1, 1);
-    const float told = a.Number(0);
     return told != 0 || stored.empty() ? told : stored[0];
 }
 
 template <typename Sample>
 void ScaleChromaOf(const PlaneArguments& a) {
-    constexpr uint32_t kGrey = 1 << (8 * sizeof(Sample) - 1);
+    constexpr uint32_t kGrey = 1 << (8 * sizeof(Sample) - 1), kFour = 4 * sizeof(Sample);
     constexpr auto kMost = float(std::numeric_limits<Sample>::max());
-    const float gain = FindGain(a);
-    if (!a.Reach(4 * sizeof(Sample), 1)) return;
-    ForEachPartRow(a.part, a.Plane(0), a.Plane(0, a.part.targetPitch),
+    const auto told = a.Record<records::ScaleChroma>();
+    const ByteRows source = a.Plane(0), target = a.Plane(0, 4 * told.pitch);
+    const float gain = FindGain(a, told.gain);
+    if (!a.AreValid()) return;
+    const uint32_t left = kFour * told.left;
+    ForEachPartRow({left, told.top, a.EndOfColumns(left, kFour), told.top + told.size.height}, source, target,
                    [&](const uint8_t* from, uint8_t* to, uint32_t count) {
                        const auto* const old = reinterpret_cast<const Sample*>(from);
                        auto* const changed = reinterpret_cast<Sample*>(to);
@@ -74,32 +83,37 @@ void ScaleChroma(const Dispatch& dispatch) {
 /// The gain fades out where luma is dark or bright, since colours there would clip.
 void ScaleChromaByLuma(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
-    const ByteRows luma = a.Plane(0), source = a.Plane(1), target = a.Plane(0, a.part.targetPitch);
-    const float gain = FindGain(a);
-    const float low = a.Number(4), high = a.Number(5), darkWidth = a.Number(6), brightWidth = a.Number(7);
-    if (!a.Reach(4, 1)) return;
+    const auto told = a.Record<records::ScaleChromaByLuma>();
+    const ByteRows luma = a.Plane(0), source = a.Plane(1), target = a.Plane(0, 4 * told.pitch);
+    const float gain = FindGain(a, told.gain);
+    const float low = told.limits[3], high = told.limits[4], darkWidth = told.limits[5],
+                brightWidth = told.limits[6];
+    if (!a.AreValid()) return;
     std::array<float, kLumas> gains;
     for (uint32_t i = 0; i < kLumas; ++i) {
         const float dark = (float(i) - low + darkWidth) / darkWidth;
         const float bright = (high + brightWidth - float(i)) / brightWidth;
         gains[i] = 1 + (gain - 1) * std::clamp(std::min(dark, bright), 0.0f, 1.0f);
     }
-    for (uint32_t y = 0; y < a.part.Height(); ++y)
-        for (uint32_t x = 0; x < a.part.Width(); ++x) {
-            const uint32_t fromX = a.part.left + x, fromY = a.part.top + y;
-            if (!source.Has(fromY) || !target.Has(a.part.toTop + y)) continue;
-            const int around = luma.At(fromX / 2 * 2, 2 * fromY);
-            target[a.part.toTop + y][a.part.toLeft + x] =
-                ToByte((float(source.At(fromX, fromY)) - 128) * gains[uint32_t(around)] + 128);
+    const uint32_t left = 4 * told.left;
+    const PlanePart part = PlanePart{left, told.top, a.EndOfColumns(left, 4),
+                                     std::min<uint32_t>(told.chroma.height, a.EndOfRows(told.top))}
+                               .CutTo(source)
+                               .CutTo(target);
+    for (uint32_t y = part.top; y < part.bottom; ++y)
+        for (uint32_t x = part.left; x < part.right; ++x) {
+            const int around = luma.At(x / 2 * 2, 2 * int64_t{y});
+            target[y][x] = ToByte((float(source.At(x, y)) - 128) * gains[uint32_t(around)] + 128);
         }
 }
 
-// The table of shader 109, which evens the histogram out.
+// The table that evens the histogram out.
 
+/// Zeros are a start.
 struct EqualiserState {
     std::array<float, kLumas> moved;
     std::array<float, kLumas> histogram;
-    float gain;
+    float gainAboveOne;
 };
 
 class Equaliser {
@@ -202,14 +216,14 @@ void MakeLumaTable(const Dispatch& dispatch) {
     const std::span table = a.Values<float>(1, kLumas);
     const std::span gain = a.Values<float>(2, 1);
     const std::span kept = a.Values<EqualiserState>(3, 1);
-    const float pixels = a.Number(0), strength = a.Number(1), scale = a.Number(2);
-    const bool fades = a.Number(3) != 0, startsAnew = a.Number(4) != 0;
+    const auto told = a.Record<records::MakeLumaTable>();
+    const auto pixels = float(told.pixels);
     if (!a.AreValid()) return;
     EqualiserState& state = kept[0];
-    if (startsAnew) state = {.moved = {}, .histogram = {}, .gain = 1};
     if (pixels > 0 && std::ranges::any_of(counts, [](uint32_t count) { return count != 0; })) {
-        const Equaliser equaliser(counts, pixels, strength);
-        const std::array<float, kLumas> moved = equaliser.Find(scale, fades);
+        const Equaliser equaliser(counts, pixels, told.strength);
+        const std::array<float, kLumas> moved =
+            equaliser.Find(told.displacementScale, told.fadesHighlights != 0);
         float change = 0;
         for (uint32_t i = 0; i < kLumas; ++i) change += std::abs(float(counts[i]) - state.histogram[i]);
         const float rate = std::min(std::floor(change * 256 / pixels) / 256, 1.0f);
@@ -217,10 +231,10 @@ void MakeLumaTable(const Dispatch& dispatch) {
             state.histogram[i] += std::trunc((float(counts[i]) - state.histogram[i]) * rate);
             state.moved[i] += (moved[i] - state.moved[i]) * rate;
         }
-        state.gain += (equaliser.Gain(moved) - state.gain) * rate;
+        state.gainAboveOne += (equaliser.Gain(moved) - 1 - state.gainAboveOne) * rate;
     }
     for (uint32_t i = 0; i < kLumas; ++i) table[i] = float(i) + state.moved[i];
-    gain[0] = state.gain;
+    gain[0] = 1 + state.gainAboveOne;
 }
 
 // The curve of kernel 103: a third of the way from a straight line to an even histogram.
@@ -337,7 +351,12 @@ template <bool kHasContrast, typename Sample>
 class DelayedEnhancer {
 public:
     explicit DelayedEnhancer(const PlaneArguments& a)
-        : a_(a), source_(a.Plane(0)), last_(a.Plane(1)), target_(a.Written(0)), kept_(a.Written(1)) {
+        : a_(a),
+          told_(a.Record<records::EnhanceDelayed>()),
+          source_(a.Plane(0)),
+          last_(a.Plane(1)),
+          target_(a.Written(0)),
+          kept_(a.Written(1)) {
         std::iota(lumas_.begin(), lumas_.end(), 0.0f);
         if constexpr (kHasContrast) {
             const std::span table = a.Values<float>(0, kLumas);
@@ -349,21 +368,24 @@ public:
     }
 
     void Run() const {
-        if (!a_.Reach(4 * sizeof(Sample), a_.part.Height())) return;
-        const uint32_t left = a_.part.left / sizeof(Sample),
-                       right = std::min(a_.part.right, source_.Width()) / sizeof(Sample);
-        ForEachBand(a_.part.Height(), right, [&](uint32_t begin, uint32_t end) {
-            for (uint32_t y = a_.part.top + begin; y < a_.part.top + end; ++y) {
+        if (!a_.AreValid()) return;
+        const uint32_t left = 4 * told_.left, top = told_.top,
+                       bottom = std::min(told_.bottom, source_.Height());
+        const uint32_t right =
+            std::min({4 * told_.right, uint32_t(source_.Width() / sizeof(Sample)), a_.EndOfColumns(left, 4)});
+        if (left >= right || top >= bottom) return;
+        ForEachBand(bottom - top, right, [&](uint32_t begin, uint32_t end) {
+            for (uint32_t y = top + begin; y < top + end; ++y) {
                 if (!target_.Has(y) || !kept_.Has(y)) continue;
                 for (uint32_t x = left; x < right; ++x) {
-                    SamplesOf(kept_, y)[x] = ToSample(Smooth(x, y));
+                    SamplesOf(kept_, y)[x] = ToSample(cleans_ ? Smooth(x, y) : At(source_, x, y));
                     SamplesOf(target_, y)[x] =
                         ToSample(Tone(strength_ != 0 ? Sharpen(x, y) : At(last_, x, y)));
                 }
             }
         });
         if constexpr (kHasContrast)
-            for (uint32_t y = a_.part.top; y < std::min(a_.part.bottom, source_.Height()); ++y)
+            for (uint32_t y = top; y < bottom; ++y)
                 for (uint32_t x = left; x < right; ++x) ++counts_[SamplesOf(source_, y)[x] / kStep];
     }
 
@@ -405,11 +427,14 @@ private:
     }
 
     const PlaneArguments& a_;
+    const records::EnhanceDelayed told_;
     const ByteRows source_, last_, target_, kept_;
     std::array<float, kLumas + 1> lumas_;
     std::span<uint32_t> counts_;
-    const float slope_ = a_.Number(0), start_ = a_.Number(1), least_ = a_.Number(2);
-    const float strength_ = a_.Number(4), low_ = a_.Number(5) * 255, high_ = a_.Number(6) * 255;
+    const bool cleans_ = (told_.modes & records::kCleansDelayed) != 0;
+    const float slope_ = told_.noise[0], start_ = told_.noise[1], least_ = told_.noise[2];
+    const float strength_ = (told_.modes & records::kSharpensDelayed) != 0 ? told_.detail[0] : 0,
+                low_ = told_.detail[1] * 255, high_ = told_.detail[2] * 255;
 };
 
 template <bool kHasContrast>

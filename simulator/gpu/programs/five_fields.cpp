@@ -1,10 +1,9 @@
 #include <algorithm>
 #include <array>
-#include <bit>
 #include <cstdlib>
 #include <cstring>
 
-#include "programs/code_words.h"
+#include "programs/shaders/field_records.h"
 #include "simulator/gpu/programs/byte_rows.h"
 #include "simulator/gpu/programs/moving_parts.h"
 #include "simulator/gpu/programs/program_lists.h"
@@ -16,9 +15,7 @@ namespace sim {
 namespace five_fields {
 namespace {
 
-uint32_t Word(const ShaderArguments& a, uint32_t place) {
-    return std::bit_cast<uint32_t>(a.Constant(place, 1)[0]);
-}
+namespace records = programs::records;
 
 /// The bytes of a line that a span covers.
 struct Part {
@@ -34,11 +31,7 @@ struct Part {
 /// Its own lines, and the mean of those for the missing ones.
 class SpreadField {
 public:
-    explicit SpreadField(const ShaderArguments& a)
-        : field_(a.Loaded(0)),
-          frame_(a.Memory(12), 4 * Word(a, 4)),
-          copy_(a.Memory(13), 4 * Word(a, 4)),
-          isOdd_(Word(a, 5) != 0) {}
+    explicit SpreadField(const ShaderArguments& a) : SpreadField(a, a.Record<records::SpreadField>()) {}
 
     void operator()(const Span& span) const {
         const Part part(span, field_);
@@ -55,6 +48,12 @@ public:
     }
 
 private:
+    SpreadField(const ShaderArguments& a, const records::SpreadField& told)
+        : field_(a.Loaded(0)),
+          frame_(a.Memory(12), 4 * told.pitch),
+          copy_(a.Memory(13), 4 * told.pitch),
+          isOdd_(told.isOdd != 0) {}
+
     const ByteRows field_, frame_, copy_;
     const bool isOdd_;
 };
@@ -62,16 +61,7 @@ private:
 /// Where nothing moves, the missing lines are those of the neighbouring fields.
 class JoinLuma {
 public:
-    explicit JoinLuma(const ShaderArguments& a)
-        : fields_{ByteRows(a.Loaded(0)), ByteRows(a.Loaded(1)), ByteRows(a.Loaded(2)), ByteRows(a.Loaded(3)),
-                  ByteRows(a.Loaded(4))},
-          frame_(a.Memory(12), 4 * Word(a, 16)),
-          spread_(a.Memory(13), 4 * Word(a, 16)),
-          motion_(a.Memory(14), Word(a, 16)),
-          last_(a.Memory(15), 4 * Word(a, 16)),
-          next_(a.Memory(16), 4 * Word(a, 16)),
-          isOdd_((Word(a, 17) & 1) != 0),
-          hasHistory_((Word(a, 17) & 8) == 0) {}
+    explicit JoinLuma(const ShaderArguments& a) : JoinLuma(a, a.Record<records::JoinFieldLuma>()) {}
 
     void operator()(const Span& span) const {
         const auto& [present, previous, beforeLast, next, afterNext] = fields_;
@@ -102,6 +92,17 @@ public:
 private:
     static constexpr int kMoving = MovingParts::kAll;
 
+    JoinLuma(const ShaderArguments& a, const records::JoinFieldLuma& told)
+        : fields_{ByteRows(a.Loaded(0)), ByteRows(a.Loaded(1)), ByteRows(a.Loaded(2)), ByteRows(a.Loaded(3)),
+                  ByteRows(a.Loaded(4))},
+          frame_(a.Memory(12), 4 * told.pitch),
+          spread_(a.Memory(13), 4 * told.pitch),
+          motion_(a.Memory(14), told.pitch),
+          last_(a.Memory(15), 4 * told.pitch),
+          next_(a.Memory(16), 4 * told.pitch),
+          isOdd_((told.mode & 1) != 0),
+          hasHistory_((told.mode & 8) == 0) {}
+
     const std::array<ByteRows, 5> fields_;
     const ByteRows frame_, spread_, motion_, last_, next_;
     const bool isOdd_, hasHistory_;
@@ -111,13 +112,7 @@ private:
 /// colours are coarser.
 class JoinChroma {
 public:
-    explicit JoinChroma(const ShaderArguments& a)
-        : present_(a.Loaded(0)),
-          previous_(a.Loaded(1)),
-          next_(a.Loaded(2)),
-          frame_(a.Memory(12), 4 * Word(a, 8)),
-          motion_(a.Memory(13), Word(a, 9)),
-          isOdd_(Word(a, 10) != 0) {}
+    explicit JoinChroma(const ShaderArguments& a) : JoinChroma(a, a.Record<records::JoinFieldChroma>()) {}
 
     void operator()(const Span& span) const {
         constexpr int kMoving = 128;
@@ -136,6 +131,14 @@ public:
     }
 
 private:
+    JoinChroma(const ShaderArguments& a, const records::JoinFieldChroma& told)
+        : present_(a.Loaded(0)),
+          previous_(a.Loaded(1)),
+          next_(a.Loaded(2)),
+          frame_(a.Memory(12), 4 * told.pitch),
+          motion_(a.Memory(13), told.lumaPitch),
+          isOdd_(told.isOdd != 0) {}
+
     const ByteRows present_, previous_, next_, frame_, motion_;
     const bool isOdd_;
 };

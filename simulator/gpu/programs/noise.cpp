@@ -10,6 +10,7 @@
 
 #include "programs/block_search.h"
 #include "programs/code_words.h"
+#include "programs/shaders/noise_records.h"
 #include "simulator/gpu/programs/byte_rows.h"
 #include "simulator/gpu/programs/followed_picture.h"
 #include "simulator/gpu/programs/program_lists.h"
@@ -259,19 +260,17 @@ private:
     const PicturePlace place_;
 };
 
-uint32_t Word(const ShaderArguments& a, uint32_t place) {
-    return std::bit_cast<uint32_t>(a.Constant(place, 1)[0]);
-}
+namespace records = programs::records;
 
 /// A byte for each pixel: how far two pictures differ.
 void CompareFrames(const Dispatch& dispatch) {
     const ShaderArguments a(dispatch.bindings);
     const ByteRows current(a.Loaded(0)), last(a.Loaded(1));
-    const std::array<uint32_t, 4> size = std::bit_cast<std::array<uint32_t, 4>>(a.Constant(0, 1));
-    const ByteRows result(a.Memory(12), size[0]);
+    const programs::PictureSize size = a.Record<records::CompareFrames>().pictures[0];
+    const ByteRows result(a.Memory(12), size.width);
     if (!a.AreValid()) return;
-    const uint32_t width = std::min({size[0], current.Width(), last.Width()});
-    ForEachBand(std::min(size[1], result.Height()), width, [&](uint32_t begin, uint32_t end) {
+    const uint32_t width = std::min({size.width, current.Width(), last.Width()});
+    ForEachBand(std::min(size.height, result.Height()), width, [&](uint32_t begin, uint32_t end) {
         for (uint32_t y = begin; y < end; ++y) {
             const uint8_t *const one = current[y], *const other = last[y];
             uint8_t* const out = result[y];
@@ -313,14 +312,14 @@ RowSum SumQuietParts(const uint8_t* differences, uint32_t width) {
 
 void SumRows(const Dispatch& dispatch) {
     const ShaderArguments a(dispatch.bindings);
-    const std::array<uint32_t, 4> size = std::bit_cast<std::array<uint32_t, 4>>(a.Constant(0, 1));
-    const ByteRows differences(a.Memory(12), size[0]);
+    const programs::PictureSize size = a.Record<records::CompareFrames>().pictures[0];
+    const ByteRows differences(a.Memory(12), size.width);
     const Buffer sums = a.Memory(13);
     if (!a.AreValid()) return;
     const auto rows =
-        uint32_t(std::min<size_t>({size[1], differences.Height(), sums.memory.size() / sizeof(RowSum)}));
+        uint32_t(std::min<size_t>({size.height, differences.Height(), sums.memory.size() / sizeof(RowSum)}));
     for (uint32_t y = 0; y < rows; ++y) {
-        const RowSum row = SumQuietParts(differences[y], size[0]);
+        const RowSum row = SumQuietParts(differences[y], size.width);
         std::memcpy(&sums.memory[y * sizeof(row)], &row, sizeof(row));
     }
 }
@@ -329,8 +328,9 @@ void SumRows(const Dispatch& dispatch) {
 void FindNoise(const Dispatch& dispatch) {
     const ShaderArguments a(dispatch.bindings);
     const Buffer sums = a.Memory(12), result = a.Memory(13);
+    const uint32_t lines = a.Record<records::FindNoiseLevel>().lines;
     if (!a.AreValid() || result.memory.size() < sizeof(float)) return;
-    const size_t rows = std::min<size_t>(Word(a, 1), sums.memory.size() / sizeof(RowSum));
+    const size_t rows = std::min<size_t>(lines, sums.memory.size() / sizeof(RowSum));
     std::vector<float> means;
     for (size_t i = 0; i < rows; ++i) {
         RowSum row;
@@ -351,15 +351,15 @@ constexpr size_t kBlockBytes = 16;
 /// tells how much that changed.
 class DenoiseBlocks {
 public:
-    explicit DenoiseBlocks(const ShaderArguments& a)
+    DenoiseBlocks(const ShaderArguments& a, const records::DenoiseBlocks& told)
         : source_(a.Loaded(0)),
           lastResult_(a.Loaded(1)),
           lastSource_(a.Loaded(2)),
           vectors_(a.Memory(12)),
-          vectorsAcross_(Word(a, 12) / 2),
-          target_(a.Memory(13), Word(a, 11)),
+          vectorsAcross_(told.vectorsAcross / 2),
+          target_(a.Memory(13), told.pitch),
           blocks_(a.Memory(14)),
-          weights_(a.Constant(13, 1)),
+          weights_(told.weights),
           noise_(MeasureNoise(source_.Width(), source_.Height(), [this](uint32_t x, uint32_t y) {
               const std::array<int32_t, 2> way = FindWay(x, y);
               return PixelPair{int{source_[y][x]}, Find(lastSource_, x, y, way),
@@ -449,7 +449,7 @@ private:
 
 void RunDenoiseBlocks(const Dispatch& dispatch) {
     const ShaderArguments a(dispatch.bindings);
-    const DenoiseBlocks program(a);
+    const DenoiseBlocks program(a, a.Record<records::DenoiseBlocks>());
     if (!a.AreValid()) return;
     const auto& [across, down, deep] = dispatch.block.groups;
     ForEachBand(down, 512 * across, [&](uint32_t begin, uint32_t end) {
@@ -463,7 +463,8 @@ void RunDenoiseBlocks(const Dispatch& dispatch) {
 void AverageBlocks(const Dispatch& dispatch) {
     const ShaderArguments a(dispatch.bindings);
     const Buffer blocks = a.Memory(12), result = a.Memory(14);
-    const size_t count = std::min<size_t>(Word(a, 4), blocks.memory.size() / kBlockBytes);
+    const size_t count =
+        std::min<size_t>(a.Record<records::AverageBlocks>().blocks, blocks.memory.size() / kBlockBytes);
     if (!a.AreValid() || count == 0 || result.memory.size() < sizeof(float)) return;
     float sum = 0;
     for (size_t i = 0; i < count; ++i) {

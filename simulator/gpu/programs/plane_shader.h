@@ -1,29 +1,23 @@
 #pragma once
 
-#include <bit>
+#include <algorithm>
 #include <cstdint>
 #include <span>
 
-#include "programs/plane_part.h"
+#include "programs/shaders/constants.h"
 #include "simulator/gpu/programs/byte_rows.h"
 #include "simulator/gpu/shading/shader_arguments.h"
 
 namespace sim {
 
-/// What compute shaders get that work on a part of a plane. Their buffers have slots from 12 on.
+namespace records = programs::records;
+
+/// What compute shaders get that work on planes. Their buffers have slots from 12 on.
 class PlaneArguments : public ShaderArguments {
 public:
     explicit PlaneArguments(const Dispatch& dispatch)
-        : ShaderArguments(dispatch.bindings), dispatch_(dispatch) {
-        struct Rows {
-            std::array<float, 4> row[programs::kOwnNumbers];
-        } rows;
-        for (uint32_t i = 0; i < programs::kOwnNumbers; ++i) rows.row[i] = Constant(i, 1);
-        part = std::bit_cast<programs::PlanePart>(rows);
-    }
+        : ShaderArguments(dispatch.bindings), dispatch_(dispatch) {}
 
-    /// The shader's own numbers, four in a register.
-    float Number(uint32_t index) const { return Constant(programs::kOwnNumbers + index / 4, 1)[index % 4]; }
     ByteRows Plane(uint32_t unit) const { return ByteRows(Loaded(unit)); }
     ByteRows Plane(uint32_t buffer, uint32_t pitch) const { return ByteRows(Memory(12 + buffer), pitch); }
     /// A buffer of numbers; empty, with a fault, when it holds fewer.
@@ -36,34 +30,40 @@ public:
         Refuse();
         return {};
     }
-    /// Reports a gap when the threads leave out some of the part.
-    bool Reach(uint32_t bytesPerThread, uint32_t rowsPerThread) const {
-        if (!AreValid()) return false;
-        const auto& [width, height, depth] = dispatch_.block.globalSize;
-        if (uint64_t{width} * bytesPerThread >= part.Width() &&
-            uint64_t{height} * rowsPerThread >= part.Height())
-            return true;
-        dispatch_.work.Report(FaultKind::BadArgument, width, "the threads don't reach ", part.Width(), " by ",
-                              part.Height());
-        return false;
+    /// Where the threads end that begin at a column or row, if each does so much.
+    uint32_t EndOfColumns(uint32_t first, uint32_t perThread) const {
+        return first + dispatch_.block.globalSize[0] * perThread;
     }
-
-    programs::PlanePart part;
+    uint32_t EndOfRows(uint32_t first, uint32_t perThread = 1) const {
+        return first + dispatch_.block.globalSize[1] * perThread;
+    }
 
 private:
     const Dispatch& dispatch_;
 };
 
+/// Columns of bytes, and rows.
+struct PlanePart {
+    uint32_t left = 0;
+    uint32_t top = 0;
+    uint32_t right = 0;
+    uint32_t bottom = 0;
+
+    /// What the planes have of it.
+    PlanePart CutTo(const ByteRows& plane) const {
+        return {left, top, std::min(right, plane.Width()), std::min(bottom, plane.Height())};
+    }
+};
+
 /// Calls `run(from, to, count)` for each row of a part that both planes have.
 template <typename Run>
-void ForEachPartRow(const programs::PlanePart& part, const ByteRows& source, const ByteRows& target,
-                    Run run) {
-    if (part.left >= source.Width() || part.toLeft >= target.Width()) return;
-    const uint32_t count = std::min({part.Width(), source.Width() - part.left, target.Width() - part.toLeft});
-    ForEachBand(part.Height(), count, [&](uint32_t first, uint32_t last) {
-        for (uint32_t y = first; y < last; ++y)
-            if (source.Has(part.top + y) && target.Has(part.toTop + y))
-                run(source[part.top + y] + part.left, target[part.toTop + y] + part.toLeft, count);
+void ForEachPartRow(const PlanePart& wanted, const ByteRows& source, const ByteRows& target, Run run) {
+    const PlanePart part = wanted.CutTo(source).CutTo(target);
+    if (part.left >= part.right || part.top >= part.bottom) return;
+    const uint32_t count = part.right - part.left;
+    ForEachBand(part.bottom - part.top, count, [&](uint32_t first, uint32_t last) {
+        for (uint32_t y = part.top + first; y < part.top + last; ++y)
+            run(source[y] + part.left, target[y] + part.left, count);
     });
 }
 

@@ -23,6 +23,7 @@ public:
              std::span<const programs::UserDataRange> ranges)
         : work_(work), registers_(registers), firstRegister_(firstRegister), ranges_(ranges) {}
 
+    const Work& GetWork() const { return work_; }
     std::optional<Image> FindImage(uint32_t slot) const;
     std::optional<Image> FindWritableImage(uint32_t slot) const;
     std::optional<Sampler> FindSampler(uint32_t slot) const;

@@ -40,4 +40,16 @@ std::array<float, 4> ShaderArguments::Constant(uint32_t index, uint32_t block) c
     return value;
 }
 
+void ShaderArguments::CopyRecord(uint32_t block, std::span<std::byte> record) const {
+    const auto buffer = bindings_.FindBuffer(block);
+    if (buffer && buffer->memory.size() >= record.size()) {
+        std::ranges::copy(buffer->memory.first(record.size()), record.begin());
+        return;
+    }
+    if (buffer)
+        bindings_.GetWork().Report(FaultKind::OutOfBounds, buffer->address, "a shader needs ", record.size(),
+                                   " bytes of constants");
+    Refuse();
+}
+
 }  // namespace sim

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <array>
+#include <cstddef>
 #include <cstdint>
+#include <span>
 
 #include "simulator/gpu/shading/bindings.h"
 #include "simulator/gpu/shading/dispatch.h"
@@ -25,12 +27,21 @@ public:
     Buffer Memory(uint32_t slot) const;
     /// A register of a block of constants. Those that nobody has written are 0.
     std::array<float, 4> Constant(uint32_t index, uint32_t block = 0) const;
+    /// A compute shader's whole record. Registers that nobody has written are a fault.
+    template <typename T>
+    T Record(uint32_t block = 1) const {
+        T record{};
+        CopyRecord(block, std::as_writable_bytes(std::span(&record, 1)));
+        return record;
+    }
     bool AreValid() const { return areValid_; }
 
 protected:
     void Refuse() const { areValid_ = false; }
 
 private:
+    void CopyRecord(uint32_t block, std::span<std::byte> record) const;
+
     const Bindings& bindings_;
     const uint32_t samplers_;
     mutable bool areValid_ = true;

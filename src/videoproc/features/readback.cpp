@@ -50,8 +50,9 @@ Status ReadbackMemory::Next(std::span<std::byte> numbers) {
         const CountsLock lock(*area.memory, 0);
         const std::span<std::byte> bytes = lock.Bytes();
         if (bytes.size() >= numbers.size()) {
-            std::ranges::copy(bytes.first(numbers.size()), numbers.begin());
-            std::ranges::fill(bytes, std::byte{});
+            const std::span<std::byte> read = bytes.first(numbers.size());
+            std::ranges::copy(read, numbers.begin());
+            std::ranges::fill(read, std::byte{});
             return Status::Ok;
         }
     }

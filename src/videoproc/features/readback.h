@@ -27,8 +27,13 @@ public:
 
     /// Where the present picture's numbers go. They start as zeros. Null when there is no memory.
     HwSurface* Target();
-    /// Ends the present picture and copies the numbers of the one before, for which it may have to wait.
-    /// Fails if there was none.
+    /// For pictures of another size. What was counted so far is lost.
+    void Resize(uint32_t bytes) {
+        if (bytes != bytes_) Reset();
+        bytes_ = bytes;
+    }
+    /// Ends the present picture, and copies and clears the numbers of the one before, for which it may have
+    /// to wait. Fails if there was none.
     Status Next(std::span<std::byte> numbers);
     /// Where the numbers of the last picture that ended lie, for the GPU. Null without one.
     const HwSurface* Last() const;
@@ -42,7 +47,7 @@ private:
     };
 
     GpuDevice& device_;
-    const uint32_t bytes_;
+    uint32_t bytes_;
     std::array<Area, 2> areas_;
     size_t present_ = 0;
 };

@@ -18,11 +18,13 @@
 namespace mmd {
 namespace {
 
-programs::PlanePart WholeWithMaps(const HwSurface& luma) {
-    programs::PlanePart part = WholePlanePart(luma);
-    part.targetPitch = (luma.width + 15) / 16 * 16;
-    return part;
+/// Here maps for each 2 by 2 pixels have the pitch of the others.
+EdgeMapSize MapsOf(uint32_t width, uint32_t height) {
+    EdgeMapSize size = EdgeMapsFor(width, height);
+    size.halfPitch = size.pitch;
+    return size;
 }
+EdgeMapSize MapsOf(const HwSurface& luma) { return MapsOf(luma.width * luma.bytesPerElement, luma.height); }
 
 /// The strength of a filter, in percent, for pictures of a usual size.
 EdgeNoiseParams ParamsOf(const Job& job) {
@@ -36,7 +38,7 @@ bool HoldsMapOf(const HwSurface& map, const HwSurface& plane, uint32_t pitch, ui
 }
 
 /// One number for each 8 by 8 pixels.
-bool HoldsBlocksOf(const HwSurface& map, const programs::PlanePart& part) {
+bool HoldsBlocksOf(const HwSurface& map, const PlanePart& part) {
     const uint32_t across = part.Width() / 8;
     return HoldsMap(map, across, across, part.Height() / 8);
 }
@@ -45,7 +47,7 @@ bool HoldsBlocksOf(const HwSurface& map, const programs::PlanePart& part) {
 Status FlatBlocksJob(const Job& job) {
     const HwSurface &luma = job.Plane(0), &map = job.Plane(1);
     if (!HoldsMapOf(map, luma, FlatMapPitch(luma.width * luma.bytesPerElement))) return Status::Failed;
-    return FindFlatBlocks(map, luma, job.Plane(2), WholePlanePart(luma));
+    return FindFlatBlocks(map, luma, job.Plane(2));
 }
 
 /// Luma, map, noise, target, strength. The third word is the map's pitch.
@@ -61,7 +63,7 @@ Status SmoothBlocksJob(const Job& job) {
     const uint32_t across = job.words[1], down = job.words[2], pitch = job.words[3];
     if (!HoldsMap(job.Plane(0), pitch, across, down) || !HoldsMap(job.Plane(1), pitch, across, down))
         return Status::Failed;
-    return SmoothFlatBlocks(job.Plane(1), job.Plane(0), {.right = 4 * across, .bottom = 4 * down}, pitch);
+    return SmoothFlatBlocks(job.Plane(1), job.Plane(0), {across, down, pitch});
 }
 
 /// Picture and map.
@@ -77,8 +79,7 @@ Status FlatChromaJob(const Job& job) {
 Status SmoothChromaJob(const Job& job) {
     const HwSurface *const chroma = FindPlane(job[0], 1), *const target = FindPlane(job[3], 1);
     if (!chroma || !target || !HoldsMapOf(job.Plane(1), *chroma, job.words[2], 2)) return Status::Failed;
-    return DrawSmoothChroma(*target, *chroma, job.Plane(1), job.Plane(2), job.words[2],
-                            static_cast<float>(job.words[6]));
+    return DrawSmoothChroma(*target, *chroma, job.Plane(1), job.Plane(2), job.words[2], job.words[6]);
 }
 
 Status CopyRowsJob(const Job& job) { return CopyRows(job.Plane(0), job.Plane(1)); }
@@ -86,7 +87,7 @@ Status CopyRowsJob(const Job& job) { return CopyRows(job.Plane(0), job.Plane(1))
 /// Luma, two limits, two maps of artefacts.
 Status BlockEdgesJob(const Job& job) {
     const HwSurface& luma = job.Plane(0);
-    const programs::PlanePart part = WholePlanePart(luma);
+    const PlanePart part = WholePlanePart(luma);
     for (size_t i = 1; i < job.surfaces.size(); ++i)
         if (!HoldsBlocksOf(job.Plane(i), part)) return Status::Failed;
     std::array<OwnedSurface, 2> steps;
@@ -98,7 +99,7 @@ Status BlockEdgesJob(const Job& job) {
                           {{steps[0]->MainPlane(), steps[1]->MainPlane()},
                            {&job.Plane(1), &job.Plane(2)},
                            {&job.Plane(3), &job.Plane(4)}},
-                          part, static_cast<float>(job.words[0]));
+                          part, job.words[0]);
 }
 
 /// From one pair of luma and chroma to another; each plane is a surface.
@@ -111,7 +112,7 @@ Status CopyPartJob(const Job& job) {
 /// Luma, chroma, limits, artefacts.
 Status SmoothEdgesJob(const Job& job) {
     const HwSurface &luma = job.Plane(0), &chroma = job.Plane(1);
-    const programs::PlanePart part = WholePlanePart(luma);
+    const PlanePart part = WholePlanePart(luma);
     const bool hasChroma =
         chroma.width * chroma.bytesPerElement >= part.right && chroma.height >= (part.bottom + 1) / 2;
     if (!hasChroma || !HoldsBlocksOf(job.Plane(2), part) || !HoldsBlocksOf(job.Plane(3), part))
@@ -124,7 +125,8 @@ Status SmoothEdgesJob(const Job& job) {
 
 Status SamplesJob(const Job& job) {
     const HwSurface& luma = job.Plane(1);
-    return TakeSpectrumSamples(job.Plane(0), luma, WholePlanePart(luma));
+    const PlanePart all = WholePlanePart(luma);
+    return TakeSpectrumSamples(job.Plane(0), luma, all.right, all.bottom);
 }
 Status SpectraJob(const Job& job) {
     OwnedSurface factors;
@@ -136,25 +138,23 @@ Status PowerJob(const Job& job) { return FindMeanPower(job.Plane(0), job.Plane(1
 /// Luma, edges, edges of half the size.
 Status EdgesJob(const Job& job) {
     const HwSurface& luma = job.Plane(0);
-    const programs::PlanePart part = WholeWithMaps(luma);
-    if (!HoldsBytes(job.Plane(1), part.targetPitch, part.right, part.bottom) ||
-        !HoldsBytes(job.Plane(2), part.targetPitch / 2, (part.right + 1) / 2, (part.bottom + 1) / 2))
+    const EdgeMapSize size = MapsOf(luma);
+    if (!HoldsBytes(job.Plane(1), size.pitch, size.width, size.height) ||
+        !HoldsBytes(job.Plane(2), size.halfPitch, size.HalfWidth(), size.HalfHeight()))
         return Status::Failed;
-    return FindEdges(job.Plane(1), job.Plane(2), luma, part,
-                     static_cast<float>(ParamsOf(job).edgeThresholds[0]));
+    return FindEdges(job.Plane(1), job.Plane(2), luma, size, ParamsOf(job).edgeThresholds);
 }
 
-programs::PlanePart MapsOf(const Job& job) {
-    return {.right = job.words[2], .bottom = job.words[3], .targetPitch = (job.words[2] + 15) / 16 * 16};
-}
+EdgeMapSize MapsOf(const Job& job) { return MapsOf(job.words[2], job.words[3]); }
 
 /// The words tell the size of the maps.
 bool HoldsMaps(const Job& job, std::initializer_list<size_t> surfaces) {
     constexpr uint32_t kMost = 16384;
-    const programs::PlanePart part = MapsOf(job);
-    return part.right <= kMost && std::ranges::all_of(surfaces, [&](size_t surface) {
-               return HoldsBytes(job.Plane(surface), part.targetPitch, part.right, part.bottom);
-           });
+    if (job.words[2] > kMost) return false;
+    const EdgeMapSize size = MapsOf(job);
+    return std::ranges::all_of(surfaces, [&](size_t surface) {
+        return HoldsBytes(job.Plane(surface), size.pitch, size.width, size.height);
+    });
 }
 
 Status SpreadJob(const Job& job) {
@@ -166,27 +166,29 @@ Status SpreadJob(const Job& job) {
 Status NoisyPixelsJob(const Job& job) {
     if (!HoldsMaps(job, {0, 2, 3})) return Status::Failed;
     return FindNoisyPixels(job.Plane(2), job.Plane(4), job.Plane(0), job.Plane(1), job.Plane(3), MapsOf(job),
-                           static_cast<float>(ParamsOf(job).edgeThresholds[0]));
+                           ParamsOf(job).edgeThresholds[0]);
 }
 
 /// Source, noisy pixels, a picture in between, target.
 Status AverageJob(const Job& job) {
-    const programs::PlanePart part = WholeWithMaps(job.Plane(0));
-    if (!HoldsBytes(job.Plane(1), part.targetPitch, part.right, part.bottom)) return Status::Failed;
+    const EdgeMapSize size = MapsOf(job.Plane(0));
+    if (!HoldsBytes(job.Plane(1), size.pitch, size.width, size.height)) return Status::Failed;
     const EdgeNoiseParams params = ParamsOf(job);
     OwnedSurface weights;
     Status status = WriteRangeWeights(job.device, weights, params);
     if (status != Status::Ok) return status;
     const HwSurface &noisy = job.Plane(1), &table = *weights->MainPlane();
-    const float gain = 1 + static_cast<float>(params.gain) / 100;
-    const auto run = [&](size_t to, size_t from, float share) {
+    NoiseAverage average{.mapPitch = size.pitch, .gain = 1 + static_cast<float>(params.gain) / 100};
+    const auto run = [&](size_t to, size_t from) {
         const HwSurface &source = job.Plane(from), &target = job.Plane(to);
-        return AverageNoise(target, source, noisy, (source.width + 15) / 16 * 16, table,
-                            FindPlanePart(source, target, WholeRect(job[from])), share);
+        return AverageNoise(target, source, noisy, table, WholePlanePart(source, target), average);
     };
-    if (params.passes == 0) return run(3, 0, gain);
-    status = run(2, 0, gain);
-    return status == Status::Ok ? run(3, 2, gain / 2) : status;
+    if (params.passes == 0) return run(3, 0);
+    status = run(2, 0);
+    if (status != Status::Ok) return status;
+    average.gain /= 2;
+    average.isSecond = true;
+    return run(3, 2);
 }
 
 /// Target, then what it is made of. The word is a number for the shader.
@@ -206,7 +208,10 @@ Status CombineJob(const Job& job) {
 
 Status CountEdgesJob(const Job& job) {
     const HwSurface& luma = job.Plane(0);
-    return CountBlockEdges(job.Plane(1), luma, WholePlanePart(luma));
+    const PlanePart all = WholePlanePart(luma);
+    const uint32_t counters = BlockCounters(all.right);
+    if (!HoldsMap(job.Plane(1), counters, counters, 1)) return Status::Failed;
+    return CountBlockEdges(job.Plane(1), luma, all.right, all.bottom);
 }
 
 constexpr JobRow kAdaptationRows[] = {

@@ -27,7 +27,7 @@ Status LearnSkinJob(const Job& job) {
 }
 
 Status FindSkinJob(const Job& job) {
-    return FindSkinColors(job.Plane(0), job.Plane(1), job.Plane(3), job.Plane(4), job.Plane(2),
+    return FindSkinColors(job.Plane(0), job.Plane(1), job.Plane(3), job.Plane(4), job.Plane(2), 1,
                           job.Number(0));
 }
 

@@ -200,11 +200,12 @@ Status ChromaJob(const Job& job) {
     if (!from || !to) return Status::Failed;
     const Status status = KeepSharedValues(job.device, stored, 1);
     if (status != Status::Ok) return status;
-    const programs::PlanePart part = WholePlanePart(*from, *to);
+    const PlanePart part = WholePlanePart(*from, *to);
     if (job.id == Shader::ScaleChroma)
         return ScaleChroma(*to, *from, part, job.Number(0), *stored->MainPlane());
     return ScaleChromaByLuma(*to, job.Plane(0), *from, part, job.Number(0), *stored->MainPlane(),
-                             {job.Number(4), job.Number(5), job.Number(6), job.Number(7)});
+                             {job.Number(1), job.Number(2), job.Number(3), job.Number(4), job.Number(5),
+                              job.Number(6), job.Number(7), job.Number(8)});
 }
 
 /// All planes of a picture by one shader, or by one for each kind.
@@ -223,20 +224,20 @@ Status CopyJob(const Job& job) {
 /// Target, source, last picture, table, counts, spent counts, next picture. The first word's bits tell
 /// whether noise is taken away and whether detail is added.
 Status DelayedJob(const Job& job) {
-    constexpr uint32_t kCleans = 1, kSharpens = 2;
     const HwSurface &target = job.Plane(0), &source = job.Plane(1);
     if (!HoldsPlane(job.Plane(6), source)) return Status::Failed;
-    const float slope = 0.9f / (job.Number(2) - 1.5f);
     DelayedPlanes planes{target, source, job.Plane(2), job.Plane(6)};
     if (job.id == Shader::EnhanceDelayedByTable) {
         planes.table = &job.Plane(3);
         planes.spentCounts = &job.Plane(5);
         planes.counts = &job.Plane(4);
     }
-    DelayedNumbers numbers{.detailRange = {40, 50}};
-    if ((job.words[0] & kCleans) != 0) numbers.noise = {slope * 255, 0.1f - slope * 1.5f, 0.1f};
-    if ((job.words[0] & kSharpens) != 0) numbers.detail = job.Number(1);
-    return EnhanceDelayed(planes, WholePlanePart(source, target), numbers);
+    return EnhanceDelayed(planes, WholePlanePart(source, target),
+                          {.noiseSlope = 0.9f / (job.Number(2) - 1.5f),
+                           .detail = job.Number(1),
+                           .detailRange = {40, 50},
+                           .modes = job.words[0],
+                           .numbersEToG = {0.12f, 0.15f, 0.15f}});
 }
 
 constexpr JobRow kContrastRows[] = {
@@ -263,7 +264,7 @@ constexpr JobRow kContrastRows[] = {
      4,
      4,
      TableJob,
-     {.room = {{{0, kLevels}, {1, kLevels}, {3, 2 * kLevels + 4}}}}},
+     {.room = {{{0, kLevels}, {1, kLevels}, {3, 4 * kLumaTableHistory}}}}},
     {Shader::CopyElements, JobCondition::None, 2, 0, CopyJob},
     {Shader::CopySingles, JobCondition::None, 2, 0, CopyJob},
     {Shader::CopyPairs, JobCondition::None, 2, 0, CopyJob},

@@ -122,7 +122,7 @@ Status MeasurePictureColumns(const Job& job) {
     constexpr uint64_t kColumn = 8;
     const HwSurface &lines = MotionPlane(job, 0), &luma = MotionPlane(job, 1);
     return HasBytes(lines, kColumn * luma.GetWidthInFormat(HwFormat::R8))
-               ? MeasureColumns(job.device, lines, luma)
+               ? MeasureColumns(job.device, lines, luma, luma.GetWidthInFormat(HwFormat::R8))
                : Status::Failed;
 }
 Status MarkPictureLines(const Job& job) {

@@ -135,7 +135,8 @@ Status FilterBlocks(const Job& job) {
     return DenoiseBlocks(job.device,
                          {job.Plane(0), job.Plane(1), job.Plane(2), job.Plane(3), job.Plane(4), job.Plane(5),
                           job.Plane(6), job.Plane(7)},
-                         job.Plane(0).width / 8, {job.words[0], job.words[1], job.words[2], job.words[3]});
+                         job.Plane(0).width / 8,
+                         {job.Number(0), job.Number(1), job.Number(2), job.Number(3)});
 }
 Status SumBlocks(const Job& job) {
     const HwSurface &blocks = job.Plane(0), &vectors = job.Plane(1), &sum = job.Plane(2),

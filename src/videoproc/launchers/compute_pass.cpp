@@ -1,7 +1,6 @@
 #include "videoproc/launchers/compute_pass.h"
 
 #include <algorithm>
-#include <bit>
 #include <utility>
 
 #include "gpu/command_scope.h"
@@ -14,20 +13,15 @@ namespace mmd {
 namespace {
 
 /// The first constants of every compute program.
-auto DescribeDispatch(const std::array<uint32_t, 3>& groups, const std::array<uint16_t, 2>& threads,
-                      uint32_t sharedBytes) {
-    const programs::DispatchBlock block{
+programs::DispatchBlock DescribeDispatch(const std::array<uint32_t, 3>& groups,
+                                         const std::array<uint16_t, 2>& threads, uint32_t sharedBytes) {
+    return {
         .globalSize = {groups[0] * threads[0], groups[1] * threads[1], groups[2]},
         .dimensions = groups[2] == 1 ? 2u : 3u,
         .localSize = {threads[0], threads[1], 1},
         .groups = groups,
         .sharedBytes = sharedBytes,
     };
-    using Rows = std::array<std::array<uint32_t, 4>, sizeof(block) / sizeof(ConstantRegister::value)>;
-    const Rows rows = std::bit_cast<Rows>(block);
-    std::array<ConstantRegister, std::tuple_size_v<Rows>> registers;
-    for (uint32_t i = 0; i < registers.size(); ++i) registers[i] = {i, rows[i]};
-    return registers;
 }
 
 }  // namespace
@@ -37,7 +31,15 @@ ComputePass& ComputePass::Constants(std::initializer_list<ConstantRegister> regi
 }
 
 ComputePass& ComputePass::Constants(const ConstantList& registers) {
-    constants_.push_back(registers);
+    std::array<std::byte, sizeof(Block::bytes)> bytes{};
+    WriteConstantRegisters(bytes, registers);
+    return AddBlock(std::span(bytes).first(CountConstantRegisters(registers) * kRegister));
+}
+
+ComputePass& ComputePass::AddBlock(std::span<const std::byte> bytes) {
+    Block block{.size = bytes.size()};
+    std::ranges::copy(bytes, block.bytes.begin());
+    constants_.push_back(block);
     return *this;
 }
 
@@ -98,10 +100,11 @@ void ComputePass::SyncWritten() const {
 Status ComputePass::WriteConstants(const std::array<uint32_t, 3>& groups,
                                    const std::array<uint16_t, 2>& threads) const {
     GpuBlockList& blocks = *device_.MainWriter()->ConstantBlocks();
-    Status status = blocks.Write(0, DescribeDispatch(groups, threads, sharedBytes_));
+    const programs::DispatchBlock dispatch = DescribeDispatch(groups, threads, sharedBytes_);
+    Status status = blocks.Write(0, std::as_bytes(std::span(&dispatch, 1)));
     uint32_t slot = 1;
-    for (const ConstantList& registers : constants_)
-        if (status == Status::Ok) status = blocks.Write(slot++, registers);
+    for (const auto& [bytes, size] : constants_)
+        if (status == Status::Ok) status = blocks.Write(slot++, std::span(bytes).first(size));
     return status;
 }
 

@@ -3,14 +3,19 @@
 #include <array>
 #include <cstdint>
 #include <initializer_list>
+#include <span>
+#include <type_traits>
 
 #include "gpu/gpu_block_list.h"
+#include "programs/shaders/constants.h"
 #include "services/fixed_list.h"
 #include "videoproc/passes/shader_pass.h"
 
 namespace mmd {
 
 class ShaderLibrary;
+
+namespace records = programs::records;
 
 /// A picture whose channels are whole numbers.
 constexpr PassImage IntegerImage(HwFormat format, bool hasBorder = false) {
@@ -20,15 +25,23 @@ constexpr PassImage IntegerImage(HwFormat format, bool hasBorder = false) {
 /// One run of a compute shader. Whatever it reads and writes is named in the program's order; `Run` does the
 /// rest:
 ///
-///     ComputePass(device, Shader::CountLumas, 40).Constants({{1, {width,
-///     height}}}).Image(luma).Writes(counts).Run(groups, {32, 8});
+///     ComputePass(device, Shader::CountLumas, 40).Constants(record).Image(luma).Writes(counts)
+///         .Run(groups, {32, 8});
 class ComputePass {
+    static constexpr size_t kRegister = sizeof(ConstantRegister::value);
+
 public:
     /// `tag` tells tools what kind of pass a submission holds; 0 for none.
     ComputePass(GpuDevice& device, Shader shader, uint32_t tag = 0)
         : device_(device), shader_(shader), tag_(tag) {}
 
-    /// A block of parameters. The program's first block tells it about its dispatch; `Run` writes that.
+    /// A block of parameters, as the shader's record in `programs/shaders/` says. The program's first block
+    /// tells it about its dispatch; `Run` writes that.
+    template <typename Record>
+    requires(std::is_trivially_copyable_v<Record> &&
+             alignof(Record) >= kRegister) ComputePass& Constants(const Record& record) {
+        return AddBlock(std::as_bytes(std::span(&record, 1)));
+    }
     ComputePass& Constants(std::initializer_list<ConstantRegister> registers);
     ComputePass& Constants(const ConstantList& registers);
     /// A picture that is sampled. A size ends it before its plane does.
@@ -49,6 +62,11 @@ public:
     static constexpr PassImage kWords = IntegerImage(HwFormat::R32);
 
 private:
+    /// Whole registers.
+    struct Block {
+        std::array<std::byte, 20 * kRegister> bytes{};
+        size_t size = 0;
+    };
     struct Picture {
         const HwSurface* plane;
         PassImage image;
@@ -64,6 +82,7 @@ private:
         ChannelOrder order;
     };
 
+    ComputePass& AddBlock(std::span<const std::byte> bytes);
     Status WriteConstants(const std::array<uint32_t, 3>& groups,
                           const std::array<uint16_t, 2>& threads) const;
     void BindPlanes(const ShaderLibrary& shaders) const;
@@ -72,7 +91,7 @@ private:
     GpuDevice& device_;
     const Shader shader_;
     const uint32_t tag_;
-    FixedList<ConstantList, 2> constants_;
+    FixedList<Block, 2> constants_;
     FixedList<Picture, 8> images_;
     FixedList<Buffer, 16> buffers_;
     FixedList<TargetPlane, 4> targets_;

@@ -1,7 +1,6 @@
 #include "videoproc/launchers/plane_part.h"
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
 
 #include "services/bytes.h"
@@ -15,56 +14,37 @@ uint32_t ClampTo(float value, uint32_t limit) {
 
 }  // namespace
 
-programs::PlanePart FindPlanePart(const HwSurface& source, const SurfaceRect& area) {
+PlanePart FindPlanePart(const HwSurface& source, const SurfaceRect& area) {
     const SurfaceRect rect = source.ScaleRectToSurface(area);
     const uint32_t bytes = source.bytesPerElement;
-    programs::PlanePart part{.left = ClampTo(rect.left, source.width) * bytes,
-                             .top = ClampTo(rect.top, source.height),
-                             .right = ClampTo(std::ceil(rect.right), source.width) * bytes,
-                             .bottom = ClampTo(std::ceil(rect.bottom), source.height),
-                             .sourcePitch = source.pitch * bytes};
+    PlanePart part{.left = ClampTo(rect.left, source.width) * bytes,
+                   .top = ClampTo(rect.top, source.height),
+                   .right = ClampTo(std::ceil(rect.right), source.width) * bytes,
+                   .bottom = ClampTo(std::ceil(rect.bottom), source.height)};
     part.right = std::max(part.left, part.right);
     part.bottom = std::max(part.top, part.bottom);
     return part;
 }
 
-programs::PlanePart FindPlanePart(const HwSurface& source, const HwSurface& target, const SurfaceRect& area) {
-    programs::PlanePart part = FindPlanePart(source, area);
+PlanePart FindPlanePart(const HwSurface& source, const HwSurface& target, const SurfaceRect& area) {
+    PlanePart part = FindPlanePart(source, area);
     const uint32_t bytes = target.bytesPerElement;
     part.right = std::max(part.left, std::min(part.right, target.width * bytes));
     part.bottom = std::max(part.top, std::min(part.bottom, target.height));
-    part.toLeft = part.left;
-    part.toTop = part.top;
-    part.targetPitch = target.pitch * bytes;
     return part;
 }
 
-programs::PlanePart WholePlanePart(const HwSurface& source) {
-    const uint32_t bytes = source.bytesPerElement;
-    return {.right = source.width * bytes,
-            .bottom = source.height,
-            .sourcePitch = source.pitch * bytes,
-            .targetPitch = source.pitch * bytes};
+PlanePart WholePlanePart(const HwSurface& source) {
+    return {.right = source.width * source.bytesPerElement, .bottom = source.height};
 }
 
-programs::PlanePart WholePlanePart(const HwSurface& source, const HwSurface& target) {
-    const programs::PlanePart own = WholePlanePart(source), other = WholePlanePart(target);
-    return {.right = std::min(own.right, other.right),
-            .bottom = std::min(own.bottom, other.bottom),
-            .sourcePitch = own.sourcePitch,
-            .targetPitch = other.sourcePitch};
+PlanePart WholePlanePart(const HwSurface& source, const HwSurface& target) {
+    const PlanePart own = WholePlanePart(source), other = WholePlanePart(target);
+    return {.right = std::min(own.right, other.right), .bottom = std::min(own.bottom, other.bottom)};
 }
 
-ConstantList PartConstants(const programs::PlanePart& part,
-                           std::initializer_list<std::array<float, 4>> numbers) {
-    using Rows = std::array<std::array<uint32_t, 4>, programs::kOwnNumbers>;
-    ConstantList registers;
-    const auto add = [&](const std::array<uint32_t, 4>& row) {
-        registers.push_back({static_cast<uint32_t>(registers.size()), row});
-    };
-    for (const auto& row : std::bit_cast<Rows>(part)) add(row);
-    for (const auto& row : numbers) add(std::bit_cast<std::array<uint32_t, 4>>(row));
-    return registers;
+programs::PictureSize SizeInWords(const HwSurface& plane) {
+    return {plane.GetWidthInFormat(HwFormat::R32), plane.height};
 }
 
 std::array<uint32_t, 2> CountGroups(const std::array<uint32_t, 2>& area,

@@ -2,27 +2,40 @@
 
 #include <array>
 #include <cstdint>
-#include <initializer_list>
-#include <vector>
 
 #include "gpu/blit_module.h"
 #include "gpu/hw_surface.h"
-#include "programs/plane_part.h"
-#include "videoproc/launchers/compute_pass.h"
+#include "programs/shaders/constants.h"
 
 namespace mmd {
 
-/// What an area of a picture is in one of its planes.
-programs::PlanePart FindPlanePart(const HwSurface& source, const SurfaceRect& area);
-/// The same for two pictures that share the area. It ends where either plane does.
-programs::PlanePart FindPlanePart(const HwSurface& source, const HwSurface& target, const SurfaceRect& area);
-programs::PlanePart WholePlanePart(const HwSurface& source);
-/// What both planes have.
-programs::PlanePart WholePlanePart(const HwSurface& source, const HwSurface& target);
+/// The part of a plane that a compute shader works on: columns in bytes, and rows.
+struct PlanePart {
+    uint32_t left = 0;
+    uint32_t top = 0;
+    uint32_t right = 0;
+    uint32_t bottom = 0;
 
-/// The constants of a shader that works on such a part, with its own numbers.
-ConstantList PartConstants(const programs::PlanePart& part,
-                           std::initializer_list<std::array<float, 4>> numbers = {});
+    constexpr uint32_t Width() const { return right - left; }
+    constexpr uint32_t Height() const { return bottom - top; }
+};
+
+/// What an area of a picture is in one of its planes.
+PlanePart FindPlanePart(const HwSurface& source, const SurfaceRect& area);
+/// The same for two pictures that share the area. It ends where either plane does.
+PlanePart FindPlanePart(const HwSurface& source, const HwSurface& target, const SurfaceRect& area);
+PlanePart WholePlanePart(const HwSurface& source);
+/// What both planes have.
+PlanePart WholePlanePart(const HwSurface& source, const HwSurface& target);
+
+/// How many words of four bytes hold a row, or elements of another size. The last one may be cut.
+constexpr uint32_t WordsOf(uint32_t bytes, uint32_t elementBytes = 4) {
+    return (bytes + elementBytes - 1) / elementBytes;
+}
+programs::PictureSize SizeInWords(const HwSurface& plane);
+// From one row to the next.
+inline uint32_t BytePitch(const HwSurface& plane) { return plane.GetPitchInFormat(HwFormat::R8); }
+inline uint32_t WordPitch(const HwSurface& plane) { return plane.GetPitchInFormat(HwFormat::R32); }
 
 /// Enough groups for an area, if each thread does so much of it.
 std::array<uint32_t, 2> CountGroups(const std::array<uint32_t, 2>& area,

@@ -64,7 +64,7 @@ TEST(AdaptationJobs, SmoothStepsOfLumaButNoStripes) {
         const OwnedSurface target = bed.Target(kWidth, kHeight);
         const OwnedSurface map = bed.Make(64 * 16, 1, XRGB8888), smooth = bed.Make(64 * 16, 1, XRGB8888),
                            noise = bed.Make(256, 1, XRGB8888), strength = bed.Make(1, 1, XRGB8888);
-        constexpr float kMost = 100;
+        constexpr uint32_t kMost = 100;
         std::memcpy(bed.Row(*strength, 0, 0).data(), &kMost, sizeof(kMost));
         ASSERT_EQ(bed.Run(87, {picture.get(), map.get(), strength.get()}, std::vector<uint32_t>(6)),
                   Status::Ok);

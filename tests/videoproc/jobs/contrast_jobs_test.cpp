@@ -32,7 +32,7 @@ TEST(ContrastJobs, CountMakeATableAndApplyIt) {
     ContrastJobBed bed(sim::kChip130);
     const OwnedSurface counts = bed.Make(256, 1, XRGB8888), spent = bed.Make(256, 1, XRGB8888),
                        table = bed.Make(256, 1, XRGB8888), gain = bed.Make(16, 1, XRGB8888),
-                       history = bed.Make(1024, 1, XRGB8888);
+                       history = bed.Make(2052, 1, XRGB8888);
     EXPECT_EQ(bed.Run(106, {counts.get(), bed.dull.get()}), Status::Ok);
     EXPECT_EQ(bed.NumberAt<uint32_t>(*counts, 89), 0);
     EXPECT_GT(bed.NumberAt<uint32_t>(*counts, 90), 900);

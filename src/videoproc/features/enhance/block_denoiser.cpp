@@ -5,10 +5,12 @@
 #include <utility>
 
 #include "gpu/instruments/perf_scope.h"
+#include "programs/shaders/noise_records.h"
 #include "services/bytes.h"
 #include "videoproc/features/enhance/denoiser.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/compute_pass.h"
+#include "videoproc/launchers/plane_part.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -50,29 +52,29 @@ BlockWeights FindBlockWeights(float level) {
 }
 
 Status DenoiseBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t vectorsAcross,
-                     const std::array<uint32_t, 4>& weights) {
+                     const std::array<float, 4>& weights) {
     constexpr PassImage kBytes = IntegerImage(HwFormat::R8G8B8A8);
     return ComputePass(device, Shader::DenoiseBlocks, kBlockTag)
-        .Constants(
-            {{11, {planes.target.GetPitchInFormat(HwFormat::R8)}}, {12, {vectorsAcross}}, {13, weights}})
+        .Constants(records::DenoiseBlocks{
+            .pitch = BytePitch(planes.target), .vectorsAcross = vectorsAcross, .weights = weights})
         .Image(planes.source, kBytes)
         .Image(planes.lastTarget)
         .Image(planes.lastSource)
         .Reads(planes.vectors, 16)
         .Writes(planes.target, 1)
         .Writes(planes.blocks)
-        .Reads(planes.lastSum)
-        .Writes(planes.sum)
+        .Reads(planes.means)
+        .Writes(planes.sums)
         .Run(BlockGroups(planes.source), {kBlockGroup, kBlockGroup});
 }
 
 Status AverageBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t blockCount) {
     return ComputePass(device, Shader::AverageBlocks, kBlockTag)
-        .Constants({{4, {blockCount}}})
+        .Constants(records::AverageBlocks{.blocks = blockCount})
         .Reads(planes.blocks)
         .Reads(planes.vectors, 16)
-        .Writes(planes.sum)
-        .Reads(planes.lastSum)
+        .Writes(planes.means)
+        .Reads(planes.sums)
         .Run({static_cast<uint32_t>(DivideUp(blockCount, kReducers)), 1}, {kReducers, 1});
 }
 
@@ -116,8 +118,9 @@ Status BlockDenoiser::MakeSurfaces(const HwSurface& luma) {
             status = KeepSurface(device_, picture.source, luma.width, luma.height, SurfaceFormat::X8);
         if (status == Status::Ok)
             status = KeepSurface(device_, picture.target, luma.width, luma.height, SurfaceFormat::NV12);
-        if (status == Status::Ok) status = KeepSurface(device_, picture.sum, kSums, 1);
     }
+    for (OwnedSurface* const numbers : {&means_, &sums_})
+        if (status == Status::Ok) status = KeepSurface(device_, *numbers, kSums, 1);
     return status;
 }
 
@@ -131,11 +134,11 @@ Status BlockDenoiser::Run(const HwSurface& target, const HwSurface& source, cons
                              .vectors = motion.vectors,
                              .target = target,
                              .blocks = *blocks_->MainPlane(),
-                             .lastSum = *last.sum->MainPlane(),
-                             .sum = *present.sum->MainPlane()};
-    Status status = DenoiseBlocks(
-        device_, planes, 2 * motion.blocksAcross,
-        std::bit_cast<std::array<uint32_t, 4>>(std::array{weights[0], weights[1], weights[2], kLeast}));
+                             .means = *means_->MainPlane(),
+                             .sums = *sums_->MainPlane()};
+    Status status =
+        DenoiseBlocks(device_, planes, 2 * motion.blocksAcross, {weights[0], weights[1], weights[2], kLeast});
+    if (status == Status::Ok) status = FillSurface(*means_, 0);
     if (status == Status::Ok) status = AverageBlocks(device_, planes, CountBlocks(source));
     if (status == Status::Ok) status = CopyLuma(*present.source->MainPlane(), source);
     return status == Status::Ok ? CopyLuma(*present.target->MainPlane(), target) : status;

@@ -14,7 +14,8 @@ struct BlockMotion {
     uint32_t blocksAcross = 0;
 };
 
-/// What the program for blocks works on. It writes the target, what each block changed, and a sum.
+/// What both programs work on. The first one writes the target, what each block changed, and sums; it reads
+/// the means that the second one made of the last picture's.
 struct BlockPlanes {
     const HwSurface& source;
     const HwSurface& lastTarget;
@@ -22,13 +23,13 @@ struct BlockPlanes {
     const HwSurface& vectors;
     const HwSurface& target;
     const HwSurface& blocks;
-    const HwSurface& lastSum;
-    const HwSurface& sum;
+    const HwSurface& means;
+    const HwSurface& sums;
 };
 /// The numbers are {the picture, its denoised forerunner, the forerunner itself, an offset}.
 Status DenoiseBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t vectorsAcross,
-                     const std::array<uint32_t, 4>& weights);
-/// The mean of what so many blocks changed.
+                     const std::array<float, 4>& weights);
+/// The mean of what so many blocks changed. The place for it has to hold zeros.
 Status AverageBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t blockCount);
 
 /// How much the picture counts, its denoised forerunner, and the forerunner itself.
@@ -52,7 +53,6 @@ private:
     struct Picture {
         OwnedSurface source;
         OwnedSurface target;
-        OwnedSurface sum;  ///< the mean of what blocks changed
     };
 
     Status MakeSurfaces(const HwSurface& luma);
@@ -66,6 +66,7 @@ private:
     std::array<Picture, 2> pictures_;  ///< the newest first
     uint32_t count_ = 0;               ///< of pictures that the newest one holds
     OwnedSurface blocks_;              ///< how much each one changed
+    OwnedSurface means_, sums_;
 };
 
 }  // namespace mmd

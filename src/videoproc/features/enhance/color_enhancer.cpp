@@ -35,8 +35,12 @@ constexpr SectorShape kSectorShapes[] = {
 };
 
 /// Whites, by luma and then by saturation.
-constexpr programs::ColorSector kWhiteSector{
-    .firstRamp = {0.5f, 0.94f, 1, 1}, .secondRamp = {0, 0, 0.02f, 0.08f}, .shift = {10, -5}};
+constexpr float kHalfTurn = std::numbers::pi_v<float>;
+constexpr programs::ColorSector kWhiteSector{.firstRamp = {0.5f, 0.94f, 1, 1},
+                                             .hueWindow = {-kHalfTurn, -kHalfTurn, kHalfTurn, kHalfTurn},
+                                             .secondRamp = {0, 0, 0.02f, 0.08f},
+                                             .scale = 0,
+                                             .shift = {10, -5}};
 
 bool AreEqual(const ColorSectors& a, const ColorSectors& b) { return std::memcmp(&a, &b, sizeof(a)) == 0; }
 

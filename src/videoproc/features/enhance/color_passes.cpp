@@ -1,8 +1,7 @@
 #include "videoproc/features/enhance/color_passes.h"
 
-#include <bit>
-
 #include "gpu/video_surface.h"
+#include "programs/shaders/color_records.h"
 #include "videoproc/launchers/compute_pass.h"
 #include "videoproc/launchers/plane_part.h"
 
@@ -14,15 +13,18 @@ ComputePass ColorPass(const HwSurface& plane, Shader shader) {
     return {plane.owner->Surface().Device(), shader, kTag};
 }
 
-std::array<float, 4> Float(uint32_t number) { return {static_cast<float>(number)}; }
+records::ColumnsAndRows RangeOf(const PlanePart& part) {
+    return {part.left / 4, WordsOf(part.right) - 1, part.top, part.bottom - 1};
+}
 
 }  // namespace
 
 Status CountColors(const HwSurface& counts, const HwSurface& luma, const HwSurface& chroma,
-                   const programs::PlanePart& part) {
+                   const PlanePart& part) {
     constexpr std::array<uint16_t, 2> kThreads{32, 8};
     return ColorPass(chroma, Shader::CountColors)
-        .Constants(PartConstants(part))
+        .Constants(records::CountColors{
+            .chroma = SizeInWords(chroma), .luma = SizeInWords(luma), .part = RangeOf(part)})
         .Image(chroma)
         .Image(luma)
         .Writes(counts)
@@ -31,7 +33,7 @@ Status CountColors(const HwSurface& counts, const HwSurface& luma, const HwSurfa
 
 Status PackColorCounts(const HwSurface& histograms, const HwSurface& counts, uint32_t scale) {
     return ColorPass(counts, Shader::PackColorCounts)
-        .Constants(PartConstants({}, {Float(scale)}))
+        .Constants(records::PackColorCounts{.scale = scale})
         .Reads(counts)
         .Writes(histograms)
         .Run({3, 1}, {256, 1});
@@ -39,7 +41,7 @@ Status PackColorCounts(const HwSurface& histograms, const HwSurface& counts, uin
 
 Status LearnSkin(const HwSurface& histograms, const SkinMemory& memory, uint32_t scale) {
     return ColorPass(histograms, Shader::LearnSkin)
-        .Constants(PartConstants({}, {Float(scale)}))
+        .Constants(records::LearnSkin{.scale = scale})
         .Reads(histograms, 2)
         .Writes(memory.hues)
         .Writes(memory.smoothHues)
@@ -51,9 +53,10 @@ Status LearnSkin(const HwSurface& histograms, const SkinMemory& memory, uint32_t
 }
 
 Status FindSkinColors(const HwSurface& table, const HwSurface& histograms, const HwSurface& huePeak,
-                      const HwSurface& saturationPeak, const HwSurface& lumaScale, float strength) {
+                      const HwSurface& saturationPeak, const HwSurface& lumaScale, uint32_t scale,
+                      float strength) {
     return ColorPass(table, Shader::FindSkinColors)
-        .Constants(PartConstants({}, {{strength}}))
+        .Constants(records::FindSkinColors{.scale = scale, .pitch = WordPitch(table), .strength = strength})
         .Writes(table)
         .Reads(histograms)
         .Reads(lumaScale)
@@ -64,7 +67,7 @@ Status FindSkinColors(const HwSurface& table, const HwSurface& histograms, const
 
 Status MakeSectorTables(const HwSurface& colors, const HwSurface& weights, const HwSurface& sectors) {
     return ColorPass(colors, Shader::MakeSectorTables)
-        .Constants(PartConstants({}))
+        .Constants({{0, {}}})
         .Writes(colors)
         .Writes(weights)
         .Reads(sectors)
@@ -73,19 +76,19 @@ Status MakeSectorTables(const HwSurface& colors, const HwSurface& weights, const
 
 Status ChangeColors(const std::array<const HwSurface*, 2>& target,
                     const std::array<const HwSurface*, 2>& source, const ColorTables& tables,
-                    const programs::PlanePart& part, const ColorChange& change) {
+                    const PlanePart& part, const ColorChange& change) {
     constexpr std::array<uint16_t, 2> kThreads{8, 8};
-    using Rows = std::array<std::array<uint32_t, 4>, sizeof(change.white) / 16>;
-    ConstantList white;
-    for (const auto& row : std::bit_cast<Rows>(change.white))
-        white.push_back({static_cast<uint32_t>(white.size()), row});
     const auto& [newLuma, newChroma] = target;
-    const auto flag = [](bool isSet) { return isSet ? 1.0f : 0.0f; };
-    const auto pitch = static_cast<float>(newLuma->pitch * newLuma->bytesPerElement);
     return ColorPass(*newChroma, Shader::ChangeColors)
-        .Constants(PartConstants(
-            part, {{flag(change.knowsSkin), flag(change.usesTables), flag(change.stretchesWhite), pitch}}))
-        .Constants(white)
+        .Constants(records::ChangeColors{.chroma = SizeInWords(*source[1]),
+                                         .luma = SizeInWords(*source[0]),
+                                         .knowsSkin = change.knowsSkin,
+                                         .usesTables = change.usesTables,
+                                         .stretchesWhite = change.stretchesWhite,
+                                         .chromaPitch = WordPitch(*newChroma),
+                                         .lumaPitch = WordPitch(*newLuma),
+                                         .part = RangeOf(part)})
+        .Constants(change.white)
         .Image(*source[1])
         .Image(*source[0])
         .Writes(*newChroma)
@@ -98,15 +101,17 @@ Status ChangeColors(const std::array<const HwSurface*, 2>& target,
 }
 
 Status CorrectChroma(const HwSurface& target, const HwSurface& luma, const HwSurface& source,
-                     const programs::PlanePart& part, uint32_t level) {
+                     const PlanePart& part, uint32_t level) {
     constexpr std::array<uint16_t, 2> kThreads{8, 8};
     constexpr PassImage kBytes = IntegerImage(HwFormat::R8G8B8A8);
+    const uint32_t columns = WordsOf(part.right);
     return ComputePass(source.owner->Surface().Device(), Shader::CorrectChroma)
-        .Constants(PartConstants(part, {Float(level)}))
+        .Constants(records::CorrectChroma{
+            .pitch = BytePitch(luma), .columns = columns, .rows = part.bottom, .level = level})
         .Image(luma, kBytes)
         .Image(source, kBytes)
         .Writes(target)
-        .Run(CountGroups({part.Width(), part.Height()}, kThreads, {4, 1}), kThreads);
+        .Run(CountGroups({columns, part.bottom}, kThreads), kThreads);
 }
 
 }  // namespace mmd

@@ -52,28 +52,28 @@ Status ColorStatistics::Follow(const HwSurface& table, VideoSurface& source, con
 
 Status ColorStatistics::FindAgain(const HwSurface& table, float strength) const {
     return FindSkinColors(table, *histograms_[1 - present_]->MainPlane(), Plane(HuePeak),
-                          Plane(SaturationPeak), Plane(LumaScale), strength);
+                          Plane(SaturationPeak), Plane(LumaScale), scale_, strength);
 }
 
 Status ColorStatistics::Learn(VideoSurface& source, const SurfaceRect& area, bool usesCpu) {
     constexpr uint64_t kMostCount = 65535;
     const HwSurface& chroma = *FindPlane(source, 1);
-    const programs::PlanePart part = FindPlanePart(chroma, area);
-    const auto scale =
+    const PlanePart part = FindPlanePart(chroma, area);
+    scale_ =
         static_cast<uint32_t>(std::max<uint64_t>(DivideUp(part.Width() / 2 * part.Height(), kMostCount), 1));
     const HwSurface& histograms = *histograms_[present_]->MainPlane();
     Status status = CountColors(Plane(Counts), *source.MainPlane(), chroma, part);
-    if (status == Status::Ok) status = PackColorCounts(histograms, Plane(Counts), scale);
+    if (status == Status::Ok) status = PackColorCounts(histograms, Plane(Counts), scale_);
     present_ = 1 - present_;
     if (status != Status::Ok) return status;
-    if (usesCpu) return LearnOnCpu(scale);
+    if (usesCpu) return LearnOnCpu();
     return LearnSkin(histograms,
                      {Plane(Hues), Plane(SmoothHues), Plane(Saturations), Plane(HuePeak),
                       Plane(SaturationPeak), Plane(LumaScale)},
-                     scale);
+                     scale_);
 }
 
-Status ColorStatistics::LearnOnCpu(uint32_t scale) {
+Status ColorStatistics::LearnOnCpu() {
     std::array<uint16_t, 2 * kColorBins> packed;
     Status status = ReadCounts(*histograms_[present_], std::as_writable_bytes(std::span(packed)));
     if (status != Status::Ok) return Status::Ok;  // what was learned before goes on
@@ -81,8 +81,8 @@ Status ColorStatistics::LearnOnCpu(uint32_t scale) {
     std::memcpy(&mean, packed.data(), sizeof(mean));
     programs::ColorHistogram hues{}, saturations;
     for (size_t i = 0; i < kColorBins; ++i) {
-        if (i > 1) hues[i] = static_cast<float>(packed[i] * scale);
-        saturations[i] = static_cast<float>(packed[kColorBins + i] * scale);
+        if (i > 1) hues[i] = static_cast<float>(packed[i] * scale_);
+        saturations[i] = static_cast<float>(packed[kColorBins + i] * scale_);
     }
     model_.Follow(hues, saturations, mean);
     status = WriteNumbers(*memories_[HuePeak], model_.hue);

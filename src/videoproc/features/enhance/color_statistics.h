@@ -37,13 +37,14 @@ private:
 
     Status StartFor(const VideoSurface& source);
     Status Learn(VideoSurface& source, const SurfaceRect& area, bool usesCpu);
-    Status LearnOnCpu(uint32_t scale);
+    Status LearnOnCpu();
     const HwSurface& Plane(Memory memory) const { return *memories_[memory]->MainPlane(); }
 
     GpuDevice& device_;
     std::array<OwnedSurface, kMemories> memories_;
     std::array<OwnedSurface, 2> histograms_;  ///< of this picture and the one before
     size_t present_ = 0;
+    uint32_t scale_ = 1;          ///< by which histograms are smaller than what was counted
     programs::ColorModel model_;  ///< of the CPU
     uint32_t width_ = 0;
     uint32_t height_ = 0;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "gpu/instruments/perf_scope.h"
+#include "programs/shaders/noise_records.h"
 #include "services/bytes.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/compute_pass.h"
@@ -24,7 +25,7 @@ float StrengthFor(float measured) {
 
 constexpr std::array<uint16_t, 2> kNoiseThreads{256, 1};
 
-std::array<uint32_t, 4> NoiseSize(const HwSurface& luma) { return {luma.width, luma.height}; }
+programs::PictureSize NoiseSize(const HwSurface& luma) { return {luma.width, luma.height}; }
 
 }  // namespace
 
@@ -32,7 +33,7 @@ Status CompareLuma(GpuDevice& device, const HwSurface& current, const HwSurface&
                    const HwSurface& differences) {
     constexpr uint32_t kPixelsAcross = 250, kLines = 8;
     return ComputePass(device, Shader::CompareFrames, kNoiseTag)
-        .Constants({{0, NoiseSize(current)}, {2, NoiseSize(current)}})
+        .Constants(records::CompareFrames{{NoiseSize(current), NoiseSize(last)}})
         .Image(current, kPixels)
         .Image(last, kPixels)
         .Writes(differences)
@@ -44,7 +45,7 @@ Status CompareLuma(GpuDevice& device, const HwSurface& current, const HwSurface&
 Status SumNoise(GpuDevice& device, const HwSurface& current, const HwSurface& last,
                 const HwSurface& differences, const HwSurface& lines) {
     return ComputePass(device, Shader::SumNoise, kNoiseTag)
-        .Constants({{0, NoiseSize(current)}, {2, NoiseSize(current)}})
+        .Constants(records::CompareFrames{{NoiseSize(current), NoiseSize(last)}})
         .Image(current, kPixels)
         .Image(last, kPixels)
         .Writes(differences)
@@ -54,7 +55,7 @@ Status SumNoise(GpuDevice& device, const HwSurface& current, const HwSurface& la
 
 Status FindNoiseLevel(GpuDevice& device, const HwSurface& lines, const HwSurface& level, uint32_t lineCount) {
     return ComputePass(device, Shader::FindNoiseLevel, kNoiseTag)
-        .Constants({{1, {lineCount}}})
+        .Constants(records::FindNoiseLevel{.lines = lineCount})
         .Reads(lines)
         .Writes(level)
         .Run({1, 1}, kNoiseThreads);

@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "gpu/instruments/perf_scope.h"
+#include "programs/shaders/border_records.h"
 #include "services/bytes.h"
 #include "services/kept_memory.h"
 #include "videoproc/features/feature_settings.h"
@@ -133,25 +134,26 @@ void BarKeeper::Add(FilmArea& film, bool& hasBars, uint32_t brightness, std::arr
 Status MeasureRows(GpuDevice& device, const HwSurface& lines, const HwSurface& luma) {
     const uint32_t width = luma.GetWidthInFormat(HwFormat::R8), height = luma.height;
     return ComputePass(device, Shader::MeasureRows)
-        .Constants({{1, {width, height, 1}}, {3, {width}}})
+        .Constants(records::MeasureLines{.picture = {width, height}, .length = width})
         .Image(luma, IntegerImage(HwFormat::R32G32B32A32))
         .Writes(lines, 16)
         .Run({1, CountBorderGroups(height, 8)}, {8, 8});
 }
 
-Status MeasureColumns(GpuDevice& device, const HwSurface& lines, const HwSurface& luma) {
-    const uint32_t width = luma.GetWidthInFormat(HwFormat::R8), height = luma.height;
+Status MeasureColumns(GpuDevice& device, const HwSurface& lines, const HwSurface& luma, uint32_t count) {
+    const uint32_t height = luma.height;
     return ComputePass(device, Shader::MeasureColumns)
-        .Constants({{1, {width, height, 1}}, {3, {height}}})
+        .Constants(records::MeasureLines{.picture = {count, height}, .length = height})
         .Image(luma, IntegerImage(HwFormat::R32G32B32A32))
         .Writes(lines, 16)
-        .Run({CountBorderGroups(width, 16), 1}, {32, 1});
+        .Run({CountBorderGroups(count, 16), 1}, {32, 1});
 }
 
 Status MarkLines(GpuDevice& device, const HwSurface& marks, const HwSurface& lines, uint32_t count,
                  const std::array<uint32_t, 4>& limits) {
     return ComputePass(device, Shader::FindDarkLines)
-        .Constants({{2, {count}}, {3, {limits[0]}}, {4, {limits[1]}}, {5, {limits[2]}}, {6, {limits[3]}}})
+        .Constants(records::FindDarkLines{
+            .lines = count, .dark = limits[0], .flat = limits[1], .black = limits[2], .noisy = limits[3]})
         .Writes(marks, 16)
         .Reads(lines)
         .Run({CountBorderGroups(count, 16), 1}, {4, 1});
@@ -161,12 +163,14 @@ Status BorderDetector::Measure(const HwSurface& luma, const FeatureSettings& set
     HwSurface *const rows = rows_.Target(), *const rowMarks = rowMarks_.Target(),
                      *const columnMarks = columnMarks_.Target();
     if (!rows || !rowMarks || !columnMarks) return Status::Failed;
-    const auto width = static_cast<uint32_t>(width_), height = static_cast<uint32_t>(height_);
+    constexpr uint32_t kColumns = 16;  // that programs take together
+    const auto width = static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(width_), kColumns)),
+               height = static_cast<uint32_t>(height_);
     Status status = KeepSurface(device_, columns_, 2 * width, 1);
     if (status != Status::Ok) return status;
     const HwSurface& columns = *columns_->MainPlane();
     status = MeasureRows(device_, *rows, luma);
-    if (status == Status::Ok) status = MeasureColumns(device_, columns, luma);
+    if (status == Status::Ok) status = MeasureColumns(device_, columns, luma, width);
     const auto limit = [&](std::string_view name, float usual) {
         return static_cast<uint32_t>(settings.Tuned(name, usual));
     };

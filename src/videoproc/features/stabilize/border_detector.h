@@ -33,8 +33,8 @@ BarEdges FindBarEdges(std::span<const uint8_t> marks);
 
 /// Means and variances of a picture's rows, sums of squares and of values, each in a list.
 Status MeasureRows(GpuDevice& device, const HwSurface& lines, const HwSurface& luma);
-/// Means and variances of its columns.
-Status MeasureColumns(GpuDevice& device, const HwSurface& lines, const HwSurface& luma);
+/// Means and variances of so many columns. Those behind the picture are like its last one.
+Status MeasureColumns(GpuDevice& device, const HwSurface& lines, const HwSurface& luma, uint32_t count);
 /// Marks lines that belong to the film, and those before it. The limits are means and variances.
 Status MarkLines(GpuDevice& device, const HwSurface& marks, const HwSurface& lines, uint32_t count,
                  const std::array<uint32_t, 4>& limits);

@@ -1,6 +1,7 @@
 #include "videoproc/features/enhance/contrast/contrast_passes.h"
 
 #include "gpu/video_surface.h"
+#include "programs/shaders/contrast_records.h"
 #include "videoproc/launchers/compute_pass.h"
 #include "videoproc/launchers/plane_part.h"
 
@@ -24,27 +25,30 @@ HwFormat FourOf(const HwSurface& plane) {
 }
 
 /// Each thread does all rows of its four columns that belong to it.
-std::array<uint32_t, 2> LumaGroups(const programs::PlanePart& part, uint32_t bytesPerThread = 4) {
+std::array<uint32_t, 2> LumaGroups(const PlanePart& part, uint32_t bytesPerThread = 4) {
     return {CountGroups({part.Width(), 1}, kContrastThreads, {bytesPerThread, 1})[0], 16};
 }
-std::array<uint32_t, 2> ChromaGroups(const programs::PlanePart& part, uint32_t bytesPerThread = 4) {
+std::array<uint32_t, 2> ChromaGroups(const PlanePart& part, uint32_t bytesPerThread = 4) {
     return CountGroups({part.Width(), part.Height()}, kContrastThreads, {bytesPerThread, 1});
 }
 
 }  // namespace
 
-Status CountLumas(const HwSurface& counts, const HwSurface& luma, const programs::PlanePart& part) {
+Status CountLumas(const HwSurface& counts, const HwSurface& luma, const PlanePart& part) {
+    // The shader counts to the end of what it knows as the picture.
     return ContrastPass(luma, Shader::CountLumas)
-        .Constants(PartConstants(part))
-        .Image(luma, kFourPixels)
+        .Constants(records::CountLumas{
+            .size = {WordsOf(part.right), part.bottom}, .left = part.left / 4, .top = part.top})
+        .Image(luma, kFourPixels, {part.right / luma.bytesPerElement, part.bottom})
         .Writes(counts)
         .Run(LumaGroups(part), kContrastThreads);
 }
 
 Status MapLumas(const HwSurface& target, const HwSurface& source, const HwSurface& table,
-                const HwSurface& spentCounts, const programs::PlanePart& part) {
+                const HwSurface& spentCounts, const PlanePart& part) {
     return ContrastPass(source, Shader::MapLumas)
-        .Constants(PartConstants(part))
+        .Constants(records::MapLumas{
+            .size = SizeInWords(source), .pitch = WordPitch(target), .left = part.left / 4, .top = part.top})
         .Image(source, kFourPixels)
         .Writes(target)
         .Reads(table)
@@ -55,9 +59,10 @@ Status MapLumas(const HwSurface& target, const HwSurface& source, const HwSurfac
 Status MakeLumaTable(const HwSurface& counts, const HwSurface& table, const HwSurface& chromaGain,
                      const HwSurface& history, const LumaTableNumbers& numbers) {
     return ContrastPass(table, Shader::MakeLumaTable)
-        .Constants(PartConstants({}, {{static_cast<float>(numbers.pixels), numbers.strength,
-                                       numbers.displacementScale, numbers.fadesHighlights ? 1.0f : 0.0f},
-                                      {numbers.startsAnew ? 1.0f : 0.0f}}))
+        .Constants(records::MakeLumaTable{.pixels = numbers.pixels,
+                                          .strength = numbers.strength,
+                                          .displacementScale = numbers.displacementScale,
+                                          .fadesHighlights = numbers.fadesHighlights ? 1.0f : 0.0f})
         .Reads(counts)
         .Writes(table)
         .Writes(chromaGain)
@@ -65,21 +70,34 @@ Status MakeLumaTable(const HwSurface& counts, const HwSurface& table, const HwSu
         .Run({1, 1}, {256, 1});
 }
 
-Status ScaleChroma(const HwSurface& target, const HwSurface& source, const programs::PlanePart& part,
-                   float gain, const HwSurface& storedGain) {
+Status ScaleChroma(const HwSurface& target, const HwSurface& source, const PlanePart& part, float gain,
+                   const HwSurface& storedGain) {
+    const HwFormat four = FourOf(source);
+    const uint32_t bytes = HasWords(source) ? 8 : 4;
     return ContrastPass(source, Shader::ScaleChroma)
-        .Constants(PartConstants(part, {{gain}}))
-        .Image(source, IntegerImage(FourOf(source)))
+        .Constants(records::ScaleChroma{.size = {source.GetWidthInFormat(four), part.Height()},
+                                        .pitch = WordPitch(target),
+                                        .gain = gain,
+                                        .left = part.left / bytes,
+                                        .top = part.top})
+        .Image(source, IntegerImage(four))
         .Writes(target)
         .Reads(storedGain)
-        .Run(ChromaGroups(part, HasWords(source) ? 8 : 4), kContrastThreads);
+        .Run(ChromaGroups(part, bytes), kContrastThreads);
 }
 
 Status ScaleChromaByLuma(const HwSurface& target, const HwSurface& luma, const HwSurface& source,
-                         const programs::PlanePart& part, float gain, const HwSurface& storedGain,
-                         const std::array<float, 4>& limits) {
+                         const PlanePart& part, float gain, const HwSurface& storedGain,
+                         const std::array<float, 8>& limits) {
+    const programs::PictureSize chroma = SizeInWords(source);
     return ContrastPass(source, Shader::ScaleChromaByLuma)
-        .Constants(PartConstants(part, {{gain}, limits}))
+        .Constants(records::ScaleChromaByLuma{.luma = {chroma.width, luma.height},
+                                              .chroma = chroma,
+                                              .pitch = WordPitch(target),
+                                              .gain = gain,
+                                              .left = part.left / 4,
+                                              .top = part.top,
+                                              .limits = limits})
         .Image(luma, kFourPixels)
         .Image(source, kFourPixels)
         .Writes(target)
@@ -87,19 +105,29 @@ Status ScaleChromaByLuma(const HwSurface& target, const HwSurface& luma, const H
         .Run(ChromaGroups(part), kContrastThreads);
 }
 
-Status EnhanceDelayed(const DelayedPlanes& planes, const programs::PlanePart& part,
-                      const DelayedNumbers& numbers) {
+Status EnhanceDelayed(const DelayedPlanes& planes, const PlanePart& part, const DelayedNumbers& numbers) {
     const PassImage four{FourOf(planes.source)};
+    const uint32_t bytes = HasWords(planes.source) ? 8 : 4;
     const auto& [low, high] = numbers.detailRange;
+    const auto& [e, f, g] = numbers.numbersEToG;
     ComputePass pass =
         ContrastPass(planes.source, planes.table ? Shader::EnhanceDelayedByTable : Shader::EnhanceDelayed);
-    pass.Constants(PartConstants(part, {numbers.noise, {numbers.detail, low / 255, high / 255}}))
+    pass.Constants(records::EnhanceDelayed{
+                       .left = part.left / bytes,
+                       .top = part.top,
+                       .right = WordsOf(part.right, bytes),
+                       .bottom = part.bottom,
+                       .noise = {numbers.noiseSlope * 255, 0.1f - 1.5f * numbers.noiseSlope, 0.1f},
+                       .detail = {numbers.detail, low / 255, high / 255, numbers.numberA},
+                       .unknown = {e, f, g},
+                       .modes = numbers.modes,
+                       .unknownModes = numbers.modesBToD})
         .Image(planes.source, four)
         .Image(planes.last, four)
         .Target(planes.target)
         .Target(planes.next);
     if (planes.table) pass.Reads(*planes.table).Writes(*planes.spentCounts).Writes(*planes.counts);
-    return pass.Run(LumaGroups(part, HasWords(planes.source) ? 8 : 4), kContrastThreads);
+    return pass.Run(LumaGroups(part, bytes), kContrastThreads);
 }
 
 Status CopyPlaneElements(const HwSurface& target, const HwSurface& source) {

@@ -36,12 +36,12 @@ ContrastTableSettings ReadContrastTableSettings(const FeatureSettings& features,
 }
 
 Status ContrastTable::MakeSurfaces() {
-    constexpr uint32_t kLumas = 256, kHistory = 2 * kLumas + 1, kCurveState = 16;
+    constexpr uint32_t kLumas = 256, kCurveState = 16;
     if (curveState_) return Status::Ok;
     Status status =
         CreateSurface(device_, lumas_, kLumas, 1, SurfaceFormat::XRGB8888, {.heapType = HeapType::Dynamic});
     if (status == Status::Ok) status = KeepSharedValues(device_, storedGain_, 1);
-    if (status == Status::Ok) status = KeepSharedValues(device_, history_, kHistory);
+    if (status == Status::Ok) status = KeepSharedValues(device_, history_, kLumaTableHistory);
     if (status == Status::Ok) status = KeepSharedValues(device_, curveState_, kCurveState);
     return status;
 }
@@ -66,12 +66,13 @@ Status ContrastTable::Update(VideoSurface& counts, uint32_t pixels, const Contra
 Status ContrastTable::RunShader(const VideoSurface& counts, uint32_t pixels,
                                 const EqualiserSettings& settings) {
     chromaGain_ = 0;
+    if (isNew_)
+        if (const Status status = FillSurface(*history_, 0); status != Status::Ok) return status;
     return MakeLumaTable(*counts.MainPlane(), Lumas(), StoredGain(), *history_->MainPlane(),
                          {.pixels = pixels,
                           .strength = settings.strength,
                           .displacementScale = settings.displacementScale,
-                          .fadesHighlights = settings.fadesHighlights,
-                          .startsAnew = isNew_});
+                          .fadesHighlights = settings.fadesHighlights});
 }
 
 Status ContrastTable::RunKernel(const VideoSurface& counts, uint32_t pixels,

@@ -32,7 +32,8 @@ DynamicContrastSettings ReadDynamicContrastSettings(const FeatureSettings& featu
     settings.table.equaliser.strength = features.Tuned("dcStrengthGain", 1.0f);
     if (const float gain = features.Tuned("dcChromaGainOverride", 0.0f); gain != 0)
         settings.chromaGain = gain;
-    constexpr std::array kNames{"dcChromaParam4", "dcChromaParam5", "dcChromaParam6", "dcChromaParam7"};
+    constexpr std::array kNames{"dcChromaParam1", "dcChromaParam2", "dcChromaParam3", "dcChromaParam4",
+                                "dcChromaParam5", "dcChromaParam6", "dcChromaParam7", "dcChromaParam8"};
     for (size_t i = 0; i < kNames.size(); ++i)
         settings.lumaLimits[i] = features.Tuned(kNames[i], settings.lumaLimits[i]);
     return settings;
@@ -61,13 +62,13 @@ Status DynamicContrast::Process(VideoSurface& target, VideoSurface& source, cons
     Status status = StartFor(source);
     if (status != Status::Ok) return status;
     const HwSurface &luma = *source.MainPlane(), &newLuma = *target.MainPlane();
-    const programs::PlanePart part = FindPlanePart(luma, newLuma, area);
+    const PlanePart part = FindPlanePart(luma, newLuma, area);
     VideoSurface &counts = *counts_[present_], &lastCounts = *counts_[1 - present_];
     // A picture that is shown again has been counted, and keeps its table unless somebody tunes it.
     const bool keepsTable = isRepeated && tableSettings_ == settings.table;
 
     if (!keepsTable) {
-        const programs::PlanePart counted = shown ? FindPlanePart(luma, newLuma, OnFours(*shown)) : part;
+        const PlanePart counted = shown ? FindPlanePart(luma, newLuma, OnFours(*shown)) : part;
         status = CountLumas(*counts.MainPlane(), luma, counted);
         pixels_[present_] = counted.Width() * counted.Height();
         if (status == Status::Ok) status = table_.Update(lastCounts, pixels_[1 - present_], settings.table);
@@ -88,7 +89,7 @@ Status DynamicContrast::ChangeChroma(VideoSurface& target, VideoSurface& source,
                                      const DynamicContrastSettings& settings) const {
     const HwSurface& chroma = *FindPlane(source, 1);
     const HwSurface& newChroma = *FindPlane(target, 1);
-    const programs::PlanePart part = FindPlanePart(chroma, newChroma, area);
+    const PlanePart part = FindPlanePart(chroma, newChroma, area);
     const float gain = settings.chromaGain.value_or(table_.ChromaGain());
     if (!settings.followsLuma) return ScaleChroma(newChroma, chroma, part, gain, table_.StoredGain());
     return ScaleChromaByLuma(newChroma, *source.MainPlane(), chroma, part, gain, table_.StoredGain(),

@@ -17,7 +17,9 @@ struct DynamicContrastSettings {
     std::optional<float> chromaGain{};  ///< in place of the one that suits the table
     /// Colours of dark and bright pixels stay as they are.
     bool followsLuma = false;
-    std::array<float, 4> lumaLimits{64, 226, 35, 45};  ///< dark and bright, then how far the gain fades
+    /// As the shader wants them: the fourth and fifth are a dark and a bright luma, the next two tell how far
+    /// the gain fades there. Nobody knows the others.
+    std::array<float, 8> lumaLimits{5.5f, 1.05f, 2, 64, 226, 35, 45, 300};
     bool showsCurve = false;
 };
 DynamicContrastSettings ReadDynamicContrastSettings(const FeatureSettings& features, bool usesKernels);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string>
 
+#include "programs/shaders/contrast_records.h"
 #include "videoproc/common/debug_text.h"
 #include "videoproc/features/enhance/contrast/contrast_graph.h"
 #include "videoproc/features/enhance/contrast/contrast_passes.h"
@@ -15,18 +16,19 @@
 namespace mmd {
 namespace {
 
-enum VariantMode : uint32_t { kCleans = 1, kSharpens = 2, kAdjusts = 4 };
+constexpr uint32_t kCleans = programs::records::kCleansDelayed,
+                   kSharpens = programs::records::kSharpensDelayed,
+                   kAdjusts = programs::records::kAdjustsDelayed;
 
 constexpr uint32_t kSmallPicture = 768 * 576;
 
-/// How fast a pixel follows the next picture as that differs more.
-std::array<float, 4> NoiseNumbers(float level, uint32_t pixels) {
+/// How much faster a pixel follows the next picture as that differs more.
+float NoiseSlope(float level, uint32_t pixels) {
     constexpr float kUsual = 0.64f;
     const float usual = pixels > kSmallPicture && pixels <= 1920 * 1088 ? 10 : 15;
     const float end = level <= kUsual ? level / kUsual * (usual - 2) + 2
                                       : (level - kUsual) / (1 - kUsual) * (32 - usual) + usual;
-    const float slope = 0.9f / (end - 1.5f);
-    return {slope * 255, 0.1f - 1.5f * slope, 0.1f};
+    return 0.9f / (end - 1.5f);
 }
 
 Status CopyBothPlanes(VideoSurface& to, VideoSurface& from) {
@@ -74,6 +76,14 @@ DynamicContrastVariantSettings ReadDynamicContrastVariantSettings(const FeatureS
         .table = ReadContrastTableSettings(features, usesKernels, true),
         .keepsChroma = features.Tuned("dcChromaGainOverride", 0u) == 1,
         .showsCurve = features.Tuned("dcCurveGraphOn", false)};
+    const float keptZoom =
+        isSmall ? std::max(0.0f, 1 - (1 - features.Tuned("dcvZoomKeepSmall", 0.45f)) * zoom) : 1;
+    settings.others = {.numberA = features.Tuned("dcvParamA", 1.0f),
+                       .numbersEToG = {features.Tuned("dcvParamE", detail * 0.12f),
+                                       features.Tuned("dcvParamF", 0.15f) * keptZoom,
+                                       features.Tuned("dcvParamG", 0.15f) * keptZoom},
+                       .modesBToD = {features.Tuned("dcvParamB", 2u), features.Tuned("dcvParamC", 1u),
+                                     features.Tuned("dcvParamD", 0u)}};
     settings.table.equaliser.strength = features.Tuned("dcvContrastStrength", 1.0f);
     return settings;
 }
@@ -139,7 +149,7 @@ Status DynamicContrastVariant::ChangeLuma(VideoSurface& target, VideoSurface& so
                                           const DynamicContrastVariantSettings& settings, bool isRepeated) {
     VideoSurface &last = *delayed_[pictures_ % 2], &next = *delayed_[1 - pictures_ % 2];
     const HwSurface& luma = *source.MainPlane();
-    const programs::PlanePart part = FindPlanePart(luma, *target.MainPlane(), area);
+    const PlanePart part = FindPlanePart(luma, *target.MainPlane(), area);
     DelayedPlanes planes{*target.MainPlane(), luma, *last.MainPlane(), *next.MainPlane()};
     if (settings.hasContrast) {
         VideoSurface &counts = *counts_[pictures_ % 2], &lastCounts = *counts_[1 - pictures_ % 2];
@@ -153,9 +163,12 @@ Status DynamicContrastVariant::ChangeLuma(VideoSurface& target, VideoSurface& so
         planes.spentCounts = lastCounts.MainPlane();
         planes.counts = counts.MainPlane();
     }
-    DelayedNumbers numbers{.detail = 1.25f * settings.detailLevel, .detailRange = settings.detailRange};
-    if (settings.noiseLevel > 0)
-        numbers.noise = NoiseNumbers(settings.noiseLevel, source.GetWidth() * source.GetHeight());
+    DelayedNumbers numbers = settings.others;
+    numbers.noiseSlope = NoiseSlope(settings.noiseLevel, source.GetWidth() * source.GetHeight());
+    numbers.detail = 1.25f * settings.detailLevel;
+    numbers.detailRange = settings.detailRange;
+    numbers.modes = (settings.noiseLevel > 0 ? kCleans : 0) | (settings.detailLevel > 0 ? kSharpens : 0) |
+                    (settings.hasContrast ? kAdjusts : 0);
     return EnhanceDelayed(planes, part, numbers);
 }
 

@@ -6,6 +6,7 @@
 #include "gpu/blit_module.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
+#include "videoproc/features/enhance/contrast/contrast_passes.h"
 #include "videoproc/features/enhance/contrast/contrast_table.h"
 
 namespace mmd {
@@ -15,6 +16,7 @@ struct DynamicContrastVariantSettings {
     float noiseLevel = 0;  ///< 0 to 1, as the next; 0 for none
     float detailLevel = 0;
     std::array<float, 2> detailRange{40, 50};  ///< edges fade out between them: steps of luma
+    DelayedNumbers others{};                   ///< that only the shader knows
     ContrastTableSettings table{};
     bool keepsChroma = false;
     bool showsCurve = false;

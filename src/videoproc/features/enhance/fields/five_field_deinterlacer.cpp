@@ -5,9 +5,11 @@
 
 #include "gpu/instruments/perf_scope.h"
 #include "kernels/shader/shader_library.h"
+#include "programs/shaders/field_records.h"
 #include "services/bytes.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/compute_pass.h"
+#include "videoproc/launchers/plane_part.h"
 #include "videoproc/scaling/plane_blit.h"
 
 namespace mmd {
@@ -26,10 +28,6 @@ std::array<uint32_t, 2> FieldGroups(uint32_t width, uint32_t height) {
 
 const HwSurface& MemoryOf(const OwnedSurface& surface) { return *surface->MainPlane(); }
 
-std::array<uint32_t, 4> SizeInWords(const HwSurface& field) {
-    return {field.GetWidthInFormat(HwFormat::R32), field.height};
-}
-
 }  // namespace
 
 bool NeedsLargeProgram(const HwSurface& field) {
@@ -39,37 +37,33 @@ bool NeedsLargeProgram(const HwSurface& field) {
 
 Status SpreadField(GpuDevice& device, const HwSurface& field, const HwSurface& frame, const HwSurface& copy,
                    bool isOdd, bool isLarge) {
-    const std::array<uint32_t, 4> size = SizeInWords(field);
+    const programs::PictureSize size = SizeInWords(field);
     return ComputePass(device, isLarge ? Shader::SpreadLargeField : Shader::SpreadField, kFiveFieldTag)
-        .Constants({{2, size}, {4, {frame.GetPitchInFormat(HwFormat::R32)}}, {5, {isOdd}}})
+        .Constants(records::SpreadField{.field = size, .pitch = WordPitch(frame), .isOdd = isOdd})
         .Image(field, kLumaField)
         .Writes(frame)
         .Writes(copy)
-        .Run(FieldGroups(size[0], size[1]), kFieldThreads);
+        .Run(FieldGroups(size.width, size.height), kFieldThreads);
 }
 
 Status CountFieldChanges(GpuDevice& device, const HwSurface& field, const HwSurface& later,
                          const HwSurface& counts, bool isOdd) {
-    const std::array<uint32_t, 4> size = SizeInWords(field);
+    const programs::PictureSize size = SizeInWords(field);
     return ComputePass(device, Shader::CountFieldChanges, kFiveFieldTag)
-        .Constants({{1, size}, {3, size}, {5, {isOdd}}})
+        .Constants(records::CountFieldChanges{.fields = {size, size}, .isOdd = isOdd})
         .Image(field)
         .Image(later)
         .Writes(counts)
-        .Run({static_cast<uint32_t>(DivideUp(size[0], 16)), static_cast<uint32_t>(DivideUp(size[1], 32))},
+        .Run({static_cast<uint32_t>(DivideUp(size.width, 16)),
+              static_cast<uint32_t>(DivideUp(size.height, 32))},
              {16, 16});
 }
 
 Status JoinLuma(GpuDevice& device, const LumaJoin& planes, uint32_t mode, bool isLarge) {
-    const std::array<uint32_t, 4> size = SizeInWords(*planes.fields[0]);
+    const programs::PictureSize size = SizeInWords(*planes.fields[0]);
     ComputePass pass(device, isLarge ? Shader::JoinLargeFieldLuma : Shader::JoinFieldLuma, kFiveFieldTag);
-    pass.Constants({{6, size},
-                    {8, size},
-                    {10, size},
-                    {12, size},
-                    {14, size},
-                    {16, {planes.frame.GetPitchInFormat(HwFormat::R32)}},
-                    {17, {mode}}});
+    pass.Constants(records::JoinFieldLuma{
+        .fields = {size, size, size, size, size}, .pitch = WordPitch(planes.frame), .mode = mode});
     for (const HwSurface* const field : planes.fields) pass.Image(*field, kLumaField);
     return pass.Writes(planes.frame)
         .Reads(planes.copy)
@@ -77,24 +71,22 @@ Status JoinLuma(GpuDevice& device, const LumaJoin& planes, uint32_t mode, bool i
         .Reads(planes.lastHistory)
         .Writes(planes.history)
         .Writes(planes.counts)
-        .Run(FieldGroups(size[0], size[1]), kFieldThreads);
+        .Run(FieldGroups(size.width, size.height), kFieldThreads);
 }
 
 Status JoinChroma(GpuDevice& device, const ChromaJoin& planes, uint32_t motionPitch, bool isOdd) {
-    const std::array<uint32_t, 4> size = SizeInWords(planes.field);
+    const programs::PictureSize size = SizeInWords(planes.field);
     return ComputePass(device, Shader::JoinFieldChroma, kFiveFieldTag)
-        .Constants({{2, size},
-                    {4, size},
-                    {6, size},
-                    {8, {planes.frame.GetPitchInFormat(HwFormat::R32)}},
-                    {9, {motionPitch}},
-                    {10, {isOdd}}})
+        .Constants(records::JoinFieldChroma{.fields = {size, size, size},
+                                            .pitch = WordPitch(planes.frame),
+                                            .lumaPitch = motionPitch,
+                                            .isOdd = isOdd})
         .Image(planes.field)
         .Image(planes.previous)
         .Image(planes.next)
         .Writes(planes.frame)
         .Reads(planes.motion, 1)
-        .Run(FieldGroups(planes.field.GetWidthInFormat(HwFormat::R8), size[1]), kFieldThreads);
+        .Run(FieldGroups(planes.field.GetWidthInFormat(HwFormat::R8), size.height), kFieldThreads);
 }
 
 struct FiveFieldDeinterlacer::Field {

@@ -8,9 +8,11 @@
 #include <vector>
 
 #include "gpu/surface_lock.h"
+#include "programs/shaders/adaptation_records.h"
 #include "services/bytes.h"
 #include "videoproc/launchers/compute_pass.h"
 #include "videoproc/launchers/plane_part.h"
+#include "videoproc/scaling/plane_blit.h"
 
 namespace mmd {
 namespace {
@@ -56,25 +58,19 @@ struct Memory {
     const HwSurface* plane;
     bool isWritten = false;
 };
-/// What a shader gets besides its memory.
-struct AdaptationWork {
-    std::array<uint32_t, 2> groups{1, 1};
-    programs::PlanePart part{};
-    std::array<float, 8> numbers{};
-    const HwSurface* image = nullptr;
-};
 
-/// Memory in the shader's order.
-Status RunOn(Shader shader, std::initializer_list<Memory> memory, const AdaptationWork& work) {
+/// Memory in the shader's order, then an image if it has one.
+template <typename Record>
+Status RunOn(Shader shader, const Record& record, std::initializer_list<Memory> memory,
+             const std::array<uint32_t, 2>& groups, const HwSurface* image = nullptr) {
     const AdaptationRow& row = RowOf(shader);
     ComputePass pass(memory.begin()->plane->owner->Surface().Device(), shader, row.tag);
-    const auto& [a, b, c, d, e, f, g, h] = work.numbers;
-    pass.Constants(PartConstants(work.part, {{a, b, c, d}, {e, f, g, h}}));
-    if (work.image) pass.Image(*work.image, row.image);
+    pass.Constants(record);
+    if (image) pass.Image(*image, row.image);
     const uint8_t* elementBytes = row.elements.data();
     for (const auto& [plane, isWritten] : memory)
         isWritten ? pass.Writes(*plane, *elementBytes++) : pass.Reads(*plane, *elementBytes++);
-    return pass.Run(work.groups, row.threads);
+    return pass.Run(groups, row.threads);
 }
 
 /// Enough groups for an area, if each thread does so much of it.
@@ -104,153 +100,219 @@ std::vector<std::complex<float>> SpectrumFactors() {
 
 }  // namespace
 
+Status CopyRim(const HwSurface& target, const HwSurface& source, const PlanePart& part) {
+    const PlanePart inner = WholeFours(part);
+    const PlanePart bands[] = {{part.left, part.top, inner.left, part.bottom},
+                               {inner.right, part.top, part.right, part.bottom},
+                               {part.left, part.top, part.right, inner.top},
+                               {part.left, inner.bottom, part.right, part.bottom}};
+    Status status = Status::Ok;
+    for (const PlanePart& band : bands) {
+        if (band.left >= band.right || band.top >= band.bottom || status != Status::Ok) continue;
+        const SurfaceRect rect{static_cast<float>(band.left), static_cast<float>(band.top),
+                               static_cast<float>(band.right), static_cast<float>(band.bottom)};
+        status = ScalePlane(target, source, rect, rect);
+    }
+    return status;
+}
+
 Status CopyRows(const HwSurface& target, const HwSurface& source) {
-    const programs::PlanePart part = WholePlanePart(source, target);
-    return RunOn(Shader::CopyRows, {{&target, true}},
-                 {.groups = {(part.right + 15) / 16, part.bottom}, .part = part, .image = &source});
+    constexpr uint32_t kElement = 16;
+    const PlanePart part = WholePlanePart(source, target);
+    return RunOn(Shader::CopyRows,
+                 records::CopyRows{.picture = {source.GetWidthInFormat(HwFormat::R8), source.height},
+                                   .pitch = WordsOf(BytePitch(target), kElement)},
+                 {{&target, true}}, {WordsOf(part.right, kElement), part.bottom}, &source);
 }
 
-Status CountBlockEdges(const HwSurface& count, const HwSurface& luma, const programs::PlanePart& part) {
-    // Only of whole blocks, if there are any.
-    programs::PlanePart blocks = part;
-    if (part.Width() >= kBlock) blocks.right -= part.Width() % kBlock;
-    return RunOn(Shader::CountBlockEdges, {{&count, true}},
-                 {.groups = GroupsFor(Shader::CountBlockEdges, blocks.Width(), blocks.Height(), {kBlock, 1}),
-                  .part = blocks,
-                  .image = &luma});
+Status CountBlockEdges(const HwSurface& count, const HwSurface& luma, uint32_t right, uint32_t bottom) {
+    return RunOn(Shader::CountBlockEdges, records::CountBlockEdges{{right / 4, bottom}}, {{&count, true}},
+                 GroupsFor(Shader::CountBlockEdges, std::max(right, kBlock) / kBlock, bottom), &luma);
 }
 
-Status FindBlockEdges(const HwSurface& luma, const BlockMaps& maps, const programs::PlanePart& part,
-                      float strength) {
+Status FindBlockEdges(const HwSurface& luma, const BlockMaps& maps, const PlanePart& part,
+                      uint32_t strength) {
     const uint32_t across = part.Width() / kBlock, down = part.Height() / kBlock;
-    const Status status = RunOn(
-        Shader::MeasureBlockEdges,
-        {{&luma},
-         {maps.limits[0], true},
-         {maps.limits[1], true},
-         {maps.steps[0], true},
-         {maps.steps[1], true}},
-        {.groups = GroupsFor(Shader::MeasureBlockEdges, across, down), .part = part, .numbers = {strength}});
+    const std::array<uint32_t, 2> groups = GroupsFor(Shader::MeasureBlockEdges, across, down);
+    const Status status = RunOn(Shader::MeasureBlockEdges,
+                                records::MeasureBlockEdges{.width = part.Width(),
+                                                           .height = part.Height(),
+                                                           .pitch = BytePitch(luma),
+                                                           .left = part.left,
+                                                           .top = part.top,
+                                                           .strength = strength},
+                                {{&luma},
+                                 {maps.limits[0], true},
+                                 {maps.limits[1], true},
+                                 {maps.steps[0], true},
+                                 {maps.steps[1], true}},
+                                groups);
     if (status != Status::Ok) return status;
-    return RunOn(Shader::CompareBlockEdges,
+    return RunOn(Shader::CompareBlockEdges, records::CompareBlockEdges{.across = across, .down = down},
                  {{maps.steps[0]}, {maps.steps[1]}, {maps.artefacts[0], true}, {maps.artefacts[1], true}},
-                 {.groups = GroupsFor(Shader::CompareBlockEdges, across, down),
-                  .part = {.right = across, .bottom = down}});
+                 groups);
 }
 
-Status CopyPicturePart(const PicturePlanes& target, const PicturePlanes& source,
-                       const programs::PlanePart& part) {
-    const auto pitch = [](const HwSurface& plane) {
-        return static_cast<float>(plane.pitch * plane.bytesPerElement);
-    };
+Status CopyPicturePart(const PicturePlanes& target, const PicturePlanes& source, const PlanePart& part) {
     return RunOn(Shader::CopyBothPlanes,
+                 records::CopyBothPlanes{.width = 4 * WordsOf(part.right) - part.left,
+                                         .height = part.Height(),
+                                         .sourcePitch = BytePitch(source.luma),
+                                         .targetPitch = BytePitch(target.luma),
+                                         .left = part.left,
+                                         .top = part.top},
                  {{&source.luma}, {&target.luma, true}, {&source.chroma}, {&target.chroma, true}},
-                 {.groups = GroupsFor(Shader::CopyBothPlanes, part.Width(), part.Height(), {4, 1}),
-                  .part = part,
-                  .numbers = {pitch(source.chroma), pitch(target.chroma)}});
+                 GroupsFor(Shader::CopyBothPlanes, part.Width(), part.Height(), {4, 1}));
 }
 
 Status SmoothBlockEdges(const PicturePlanes& picture, const HwSurface& artefacts, const HwSurface& limits,
-                        const programs::PlanePart& part, bool areUpper) {
+                        const PlanePart& part, bool areUpper, uint32_t mode) {
     return RunOn(areUpper ? Shader::SmoothUpperEdges : Shader::SmoothLeftEdges,
+                 records::SmoothBlockEdges{.width = part.Width(),
+                                           .height = part.Height(),
+                                           .pitch = BytePitch(picture.luma),
+                                           .left = part.left,
+                                           .top = part.top,
+                                           .mode = mode},
                  {{&picture.luma, true}, {&picture.chroma, true}, {&limits}, {&artefacts}},
-                 {.groups = GroupsFor(Shader::SmoothLeftEdges, part.Width() / kBlock, part.Height() / kBlock),
-                  .part = part,
-                  .numbers = {static_cast<float>(picture.chroma.pitch * picture.chroma.bytesPerElement)}});
+                 GroupsFor(Shader::SmoothLeftEdges, part.Width() / kBlock, part.Height() / kBlock));
 }
 
-Status FindFlatBlocks(const HwSurface& map, const HwSurface& luma, const HwSurface& strength,
-                      const programs::PlanePart& part) {
-    return RunOn(Shader::FindFlatBlocks, {{&map, true}, {&strength}},
-                 {.groups = {(part.Width() + 223) / 224, (part.Height() + 223) / 224 * 4},
-                  .part = part,
-                  .numbers = {static_cast<float>(FlatMapPitch(luma.width * luma.bytesPerElement))},
-                  .image = &luma});
+Status FindFlatBlocks(const HwSurface& map, const HwSurface& luma, const HwSurface& strength) {
+    const auto [left, top, width, height] = WholePlanePart(luma);
+    return RunOn(
+        Shader::FindFlatBlocks,
+        records::FindFlatBlocks{.width = width, .height = height, .mapPitch = 4 * FlatMapPitch(width)},
+        {{&map, true}, {&strength}}, {(width + 223) / 224, (height + 223) / 224 * 4}, &luma);
 }
 
-Status SmoothFlatBlocks(const HwSurface& smoothMap, const HwSurface& map, const programs::PlanePart& part,
-                        uint32_t mapPitch) {
-    return RunOn(Shader::SmoothFlatBlocks, {{&map}, {&smoothMap, true}},
-                 {.groups = {(part.Width() + 223) / 224, (part.Height() + 51) / 52},
-                  .part = part,
-                  .numbers = {static_cast<float>(mapPitch)}});
+Status SmoothFlatBlocks(const HwSurface& smoothMap, const HwSurface& map, const FlatMapSize& size) {
+    const auto& [across, down, pitch] = size;
+    return RunOn(Shader::SmoothFlatBlocks,
+                 records::SmoothFlatBlocks{.across = across, .down = down, .mapPitch = 4 * pitch},
+                 {{&map}, {&smoothMap, true}}, {(across + 55) / 56, (down + 12) / 13});
 }
 
 Status DrawSmoothAreas(const HwSurface& target, const HwSurface& luma, const HwSurface& map,
-                       const HwSurface& noise, const HwSurface& strength, const programs::PlanePart& part,
-                       uint32_t mapPitch) {
-    return RunOn(Shader::DrawSmoothAreas, {{&map}, {&noise}, {&strength}, {&target, true}},
-                 {.groups = GroupsFor(Shader::DrawSmoothAreas, part.Width(), part.Height(), {4, 4}),
-                  .part = part,
-                  .numbers = {static_cast<float>(mapPitch)},
-                  .image = &luma});
+                       const HwSurface& noise, const HwSurface& strength, const PlanePart& part,
+                       uint32_t mapPitch, uint32_t mode) {
+    const PlanePart whole = WholePlanePart(luma);
+    return RunOn(Shader::DrawSmoothAreas,
+                 records::DrawSmoothAreas{.mapPitch = 4 * mapPitch,
+                                          .width = whole.right,
+                                          .height = whole.bottom,
+                                          .pitch = BytePitch(target),
+                                          .left = part.left / 4,
+                                          .right = part.right / 4,
+                                          .top = part.top,
+                                          .bottom = part.bottom,
+                                          .mode = mode},
+                 {{&map}, {&noise}, {&strength}, {&target, true}},
+                 GroupsFor(Shader::DrawSmoothAreas, whole.right, whole.bottom, {4, 4}), &luma);
 }
 
 Status FindFlatChroma(const HwSurface& map, const HwSurface& chroma) {
-    const programs::PlanePart part = WholePlanePart(chroma);
-    return RunOn(Shader::FindFlatChroma, {{&map, true}},
-                 {.groups = GroupsFor(Shader::FindFlatChroma, part.right, part.bottom, {16, 4}),
-                  .part = part,
-                  .numbers = {static_cast<float>(FlatMapPitch(part.right))},
-                  .image = &chroma});
+    const auto [left, top, width, height] = WholePlanePart(chroma);
+    return RunOn(
+        Shader::FindFlatChroma,
+        records::FindFlatBlocks{.width = width, .height = height, .mapPitch = 4 * FlatMapPitch(width)},
+        {{&map, true}}, GroupsFor(Shader::FindFlatChroma, width, height, {16, 4}), &chroma);
 }
 
 Status DrawSmoothChroma(const HwSurface& target, const HwSurface& chroma, const HwSurface& map,
-                        const HwSurface& noise, uint32_t mapPitch, float strength) {
-    const programs::PlanePart part = WholePlanePart(chroma, target);
-    return RunOn(Shader::DrawSmoothChroma, {{&map}, {&noise}, {&target, true}},
-                 {.groups = GroupsFor(Shader::DrawSmoothChroma, part.right, part.bottom, {8, 4}),
-                  .part = part,
-                  .numbers = {static_cast<float>(mapPitch), strength},
-                  .image = &chroma});
+                        const HwSurface& noise, uint32_t mapPitch, uint32_t strength) {
+    const auto [left, top, width, height] = WholePlanePart(chroma);
+    return RunOn(Shader::DrawSmoothChroma,
+                 records::DrawSmoothAreas{.mapPitch = 4 * mapPitch,
+                                          .width = width,
+                                          .height = height,
+                                          .strength = strength,
+                                          .pitch = BytePitch(target),
+                                          .right = width / 2,
+                                          .bottom = height},
+                 {{&map}, {&noise}, {&target, true}},
+                 GroupsFor(Shader::DrawSmoothChroma, width, height, {8, 4}), &chroma);
 }
 
 Status WeakenForDrawings(const HwSurface& counts, const HwSurface& strength, const HwSurface& history,
-                         float wanted) {
-    return RunOn(Shader::WeakenForDrawings, {{&counts, true}, {&strength, true}, {&history, true}},
-                 {.numbers = {wanted}});
+                         uint32_t wanted) {
+    return RunOn(Shader::WeakenForDrawings, records::WeakenForDrawings{.strength = wanted},
+                 {{&counts, true}, {&strength, true}, {&history, true}}, {1, 1});
 }
 
 Status FindEdges(const HwSurface& edges, const HwSurface& halfEdges, const HwSurface& luma,
-                 const programs::PlanePart& part, float threshold) {
-    return RunOn(
-        Shader::FindEdges, {{&luma}, {&edges, true}, {&halfEdges, true}},
-        {.groups = OverlappingGroups(part.right, part.bottom, 62), .part = part, .numbers = {threshold}});
+                 const EdgeMapSize& size, const std::array<int32_t, 3>& thresholds) {
+    const auto threshold = [&](size_t i) { return static_cast<uint32_t>(thresholds[i]); };
+    return RunOn(Shader::FindEdges,
+                 records::FindEdges{.thirdThreshold = threshold(2),
+                                    .firstThreshold = threshold(0),
+                                    .secondThreshold = threshold(1),
+                                    .columns = WordsOf(size.width),
+                                    .missing = 4 * WordsOf(size.width) - size.width,
+                                    .rows = size.height,
+                                    .pitch = WordPitch(luma),
+                                    .mapPitch = size.pitch / 4,
+                                    .halfPitch = size.halfPitch / 4},
+                 {{&luma}, {&edges, true}, {&halfEdges, true}},
+                 OverlappingGroups(size.width, size.height, 62));
 }
 
-Status SpreadEdges(const HwSurface& spread, const HwSurface& halfEdges, const programs::PlanePart& part) {
-    const programs::PlanePart half{
-        .right = (part.right + 1) / 2, .bottom = (part.bottom + 1) / 2, .targetPitch = part.targetPitch / 2};
-    return RunOn(Shader::SpreadEdges, {{&halfEdges}, {&spread, true}},
-                 {.groups = GroupsFor(Shader::SpreadEdges, half.right, half.bottom, {4, 1}), .part = half});
+Status SpreadEdges(const HwSurface& spread, const HwSurface& halfEdges, const EdgeMapSize& size) {
+    const uint32_t columns = size.HalfWidth() / 4, rows = (size.height + 1) / 2;
+    return RunOn(
+        Shader::SpreadEdges,
+        records::SpreadEdges{
+            .columns = columns, .rows = rows, .pitch = size.halfPitch / 4, .targetPitch = size.halfPitch / 4},
+        {{&halfEdges}, {&spread, true}}, GroupsFor(Shader::SpreadEdges, columns, rows));
 }
 
 Status FindTexture(const HwSurface& texture, const HwSurface& statistics, const HwSurface& edges,
-                   const programs::PlanePart& part) {
-    // The steps of texture; then the largest share of noise, what it is multiplied by, and how far edges
-    // ring.
-    constexpr std::array<float, 8> kNumbers{7, 35, 1, 8, 4};
-    return RunOn(Shader::FindTexture, {{&edges}, {&texture, true}, {&statistics, true}},
-                 {.groups = GroupsFor(Shader::FindTexture, part.Width(), part.Height(), {8, 8}),
-                  .part = part,
-                  .numbers = kNumbers});
+                   const EdgeMapSize& size) {
+    const uint32_t columns = WordsOf(size.width);
+    return RunOn(
+        Shader::FindTexture,
+        records::FindTexture{
+            .columns = columns, .rows = size.height, .edgeColumns = columns, .mapPitch = size.pitch / 4},
+        {{&edges}, {&texture, true}, {&statistics, true}},
+        GroupsFor(Shader::FindTexture, size.width, size.height, {8, 8}));
 }
 
 Status FindNoisyPixels(const HwSurface& noisy, const HwSurface& statistics, const HwSurface& edges,
-                       const HwSurface& spread, const HwSurface& texture, const programs::PlanePart& part,
-                       float threshold) {
-    return RunOn(
-        Shader::FindNoisyPixels, {{&edges}, {&spread}, {&noisy, true}, {&texture}, {&statistics, true}},
-        {.groups = OverlappingGroups(part.right, part.bottom, 60), .part = part, .numbers = {threshold}});
+                       const HwSurface& spread, const HwSurface& texture, const EdgeMapSize& size,
+                       int32_t threshold) {
+    const uint32_t pitch = size.pitch / 4;
+    return RunOn(Shader::FindNoisyPixels,
+                 records::FindNoisyPixels{.columns = WordsOf(size.width),
+                                          .rows = size.height,
+                                          .edgePitch = pitch,
+                                          .halfPitch = size.halfPitch / 4,
+                                          .texturePitch = pitch,
+                                          .threshold = static_cast<uint32_t>(threshold),
+                                          .pitch = pitch},
+                 {{&edges}, {&spread}, {&noisy, true}, {&texture}, {&statistics, true}},
+                 OverlappingGroups(size.width, size.height, 60));
 }
 
 Status AverageNoise(const HwSurface& target, const HwSurface& source, const HwSurface& noisy,
-                    uint32_t noisyPitch, const HwSurface& weights, const programs::PlanePart& part,
-                    float gain) {
-    return RunOn(Shader::AverageNoise, {{&source}, {&noisy}, {&weights}, {&target, true}},
-                 {.groups = OverlappingGroups(part.Width(), part.Height(), 62),
-                  .part = part,
-                  .numbers = {gain, static_cast<float>(noisyPitch)}});
+                    const HwSurface& weights, const PlanePart& part, const NoiseAverage& average) {
+    const auto offset = [&](uint32_t pitch) { return WordsOf(pitch * part.top + part.left); };
+    const uint32_t sourcePitch = BytePitch(source), targetPitch = BytePitch(target);
+    return RunOn(Shader::AverageNoise,
+                 records::AverageNoise{.sourceOffset = offset(sourcePitch),
+                                       .mapOffset = offset(average.mapPitch),
+                                       .targetOffset = offset(targetPitch),
+                                       .columns = WordsOf(part.Width()),
+                                       .rows = part.Height(),
+                                       .sourcePitch = WordsOf(sourcePitch),
+                                       .mapPitch = average.mapPitch / 4,
+                                       .targetPitch = WordsOf(targetPitch),
+                                       .gain = average.gain,
+                                       .curves = average.isSecond ? 48u : 32u,
+                                       .mode = average.mode,
+                                       .left = part.left / 4,
+                                       .top = part.top},
+                 {{&source}, {&noisy}, {&weights}, {&target, true}},
+                 OverlappingGroups(part.Width(), part.Height(), 62));
 }
 
 Status KeepSpectrumFactors(GpuDevice& device, OwnedSurface& factors) {
@@ -265,16 +327,19 @@ Status KeepSpectrumFactors(GpuDevice& device, OwnedSurface& factors) {
     return status;
 }
 
-Status TakeSpectrumSamples(const HwSurface& samples, const HwSurface& luma, const programs::PlanePart& part) {
-    return RunOn(Shader::TakeSamples, {{&luma}, {&samples, true}}, {.groups = {4, 16}, .part = part});
+Status TakeSpectrumSamples(const HwSurface& samples, const HwSurface& luma, uint32_t right, uint32_t bottom) {
+    return RunOn(Shader::TakeSamples,
+                 records::TakeSamples{.pitch = WordPitch(luma), .width = right, .height = bottom},
+                 {{&luma}, {&samples, true}}, {4, 16});
 }
 
 Status FindSpectra(const HwSurface& spectra, const HwSurface& samples, const HwSurface& factors) {
-    return RunOn(Shader::FindSpectra, {{&samples}, {&spectra, true}, {&factors}}, {.groups = {128, 1}});
+    return RunOn(Shader::FindSpectra, programs::Unread<1>(), {{&samples}, {&spectra, true}, {&factors}},
+                 {128, 1});
 }
 
 Status FindMeanPower(const HwSurface& power, const HwSurface& spectra) {
-    return RunOn(Shader::FindMeanPower, {{&spectra}, {&power, true}}, {.groups = {128, 1}});
+    return RunOn(Shader::FindMeanPower, programs::Unread<1>(), {{&spectra}, {&power, true}}, {128, 1});
 }
 
 }  // namespace mmd

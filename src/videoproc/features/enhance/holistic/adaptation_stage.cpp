@@ -19,6 +19,7 @@ bool AdaptationStageForBlocks::Prepare(const EnhancementRequest& request) {
     strength_.reset();
     const bool adapts = features.Tuned(kEstimatorSwitch, features.AdaptsItself(Deblocking));
     if (!features.Tuned("MeasuresBlockiness", adapts)) strength_ = LevelOf(features.Strengths().deblocking);
+    mode_ = features.Tuned("DeblockingMode", 0u);
     return request.choice.adaptation.removesBlocks &&
            features.HasShaders({Shader::MeasureBlockEdges, Shader::CompareBlockEdges, Shader::CopyBothPlanes,
                                 Shader::SmoothLeftEdges, Shader::SmoothUpperEdges, Shader::CountBlockEdges});
@@ -40,6 +41,7 @@ bool AdaptationStageForNoise::Prepare(const EnhancementRequest& request) {
         .strength =
             isFixed ? kGoldenPart
                     : features.Tuned("MosquitoNoiseStrength", LevelOf(features.Strengths().mosquitoNoise)),
+        .mode = features.Tuned("MosquitoNoiseMode", 0u),
         .smallWidth = features.Tuned("LowDetailWidth", 720u),
         .smallHeight = features.Tuned("LowDetailHeight", 480u),
         .gamma = features.Tuned("LowDetailGamma", 2.2f),
@@ -58,7 +60,9 @@ bool AdaptationStageForContours::Prepare(const EnhancementRequest& request) {
     settings_ = {
         .strength = std::min(
             features.Tuned("ContourStrength", features.Tuned(kEstimatorSwitch, false) ? 50u : usual), 100u),
-        .usesCpu = !features.Tuned("FindsDrawingsOnGpu", true)};
+        .usesCpu = !features.Tuned("FindsDrawingsOnGpu", true),
+        .mode = (features.Tuned("ContourModeHigh", 0u) & 0xFF) << 8 |
+                (features.Tuned("ContourModeLow", 0u) & 0xFF)};
     return request.choice.adaptation.removesFalseContours && settings_.strength != 0 &&
            features.HasShaders({Shader::FindFlatBlocks, Shader::DrawSmoothAreas, Shader::WeakenForDrawings,
                                 Shader::SmoothFlatBlocks, Shader::CountLumas});

@@ -28,7 +28,7 @@ public:
     }
     Status Run(const EnhancementStep& step) override {
         const PerfScope section(device_, kAdaptationSection);
-        return blocks_.Run(step.to, step.from, step.area);
+        return blocks_.Run(step.to, step.from, step.area, mode_);
     }
     void Restart() override { blocks_.Restart(); }
     void Jump() override {}
@@ -37,6 +37,7 @@ private:
     GpuDevice& device_;
     BlockSmoother blocks_;
     std::optional<float> strength_;
+    uint32_t mode_ = 0;
     bool isRepeated_ = false;
 };
 

@@ -14,13 +14,9 @@ namespace mmd {
 namespace {
 
 /// Begins where a block of the picture does.
-programs::PlanePart FromWholeBlocks(programs::PlanePart part) {
+PlanePart FromWholeBlocks(const PlanePart& part) {
     constexpr uint32_t kSide = 8;
-    for (uint32_t programs::PlanePart::*const edge :
-         {&programs::PlanePart::left, &programs::PlanePart::top, &programs::PlanePart::toLeft,
-          &programs::PlanePart::toTop})
-        part.*edge -= part.*edge % kSide;
-    return part;
+    return {part.left / kSide * kSide, part.top / kSide * kSide, part.right, part.bottom};
 }
 
 }  // namespace
@@ -42,6 +38,19 @@ void BlockSmoother::Measure(const Size& area, std::optional<uint32_t> count) {
             (std::clamp(*measure_, kFirst, kMost) - kFirst) * 99 / (kMost - kFirst) + 1.5f);
 }
 
+Status BlockSmoother::Count(const HwSurface& luma, const PlanePart& part) {
+    counts_.Resize(BlockCounters(WholePlanePart(luma).right) * sizeof(uint32_t));
+    const HwSurface* const counts = counts_.Target();
+    if (!counts) return Status::OutOfMemory;
+    const Status status = CountBlockEdges(*counts, luma, part.right, part.bottom);
+    if (status != Status::Ok) return status;
+    uint32_t count = 0;
+    const bool isKnown = counts_.Next(std::as_writable_bytes(std::span(&count, 1))) == Status::Ok;
+    // It is that of the last picture, of which more or less may have been shown.
+    Measure(std::exchange(area_, {part.right, part.bottom}), isKnown ? std::optional(count) : std::nullopt);
+    return Status::Ok;
+}
+
 void BlockSmoother::Restart() {
     counts_.Reset();
     measure_.reset();
@@ -51,7 +60,7 @@ Status BlockSmoother::Analyze(VideoSurface& source, const SurfaceRect& area, std
                               bool isRepeated) {
     const PerfScope section(device_, 37);
     const HwSurface& luma = *source.MainPlane();
-    const programs::PlanePart part = FromWholeBlocks(FindPlanePart(luma, area));
+    const PlanePart part = FromWholeBlocks(FindPlanePart(luma, area));
     if (strength) {
         Restart();
         strength_ = static_cast<uint32_t>(*strength * 100 + 0.5f);
@@ -59,12 +68,7 @@ Status BlockSmoother::Analyze(VideoSurface& source, const SurfaceRect& area, std
         const Size size{source.GetWidth(), source.GetHeight()};
         if (size != size_) Restart();
         size_ = size;
-        const HwSurface* const count = counts_.Target();
-        if (!count) return Status::OutOfMemory;
-        const Status status = CountBlockEdges(*count, luma, part);
-        if (status != Status::Ok) return status;
-        // The count is that of the last picture, of which more or less may have been shown.
-        Measure(std::exchange(area_, {part.Width(), part.Height()}), counts_.Next());
+        if (const Status status = Count(luma, part); status != Status::Ok) return status;
     }
     const uint32_t blocks = part.Width() / 8 * (part.Height() / 8);
     if (!strength_ || *strength_ == 0 || blocks == 0) {
@@ -75,14 +79,15 @@ Status BlockSmoother::Analyze(VideoSurface& source, const SurfaceRect& area, std
         if (const Status status = KeepRoom(device_, map, blocks, 1, SurfaceFormat::XRGB8888);
             status != Status::Ok)
             return status;
-    return FindBlockEdges(luma, Maps(), part, static_cast<float>(*strength_));
+    return FindBlockEdges(luma, Maps(), part, *strength_);
 }
 
-Status BlockSmoother::Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) const {
+Status BlockSmoother::Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
+                          uint32_t mode) const {
     const PerfScope section(device_, 37);
     const PicturePlanes from{*source.MainPlane(), *FindPlane(source, 1)};
     const PicturePlanes to{*target.MainPlane(), *FindPlane(target, 1)};
-    const programs::PlanePart part = FromWholeBlocks(FindPlanePart(from.luma, to.luma, area));
+    const PlanePart part = FromWholeBlocks(FindPlanePart(from.luma, to.luma, area));
     Status status = CopyPicturePart(to, from, part);
     if (ShowsDebugText(device_))
         DrawDebugTextOnPlane(device_, to.luma,
@@ -91,7 +96,7 @@ Status BlockSmoother::Run(VideoSurface& target, VideoSurface& source, const Surf
     if (!strength_) return status;
     const BlockMaps maps = Maps();
     for (size_t i = 0; i < 2 && status == Status::Ok; ++i)
-        status = SmoothBlockEdges(to, *maps.artefacts[i], *maps.limits[i], part, i == 1);
+        status = SmoothBlockEdges(to, *maps.artefacts[i], *maps.limits[i], part, i == 1, mode);
     return status;
 }
 

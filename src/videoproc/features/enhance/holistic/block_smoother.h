@@ -15,13 +15,13 @@ namespace mmd {
 /// Finds the blocks that strong compression leaves, and smooths their edges.
 class BlockSmoother {
 public:
-    explicit BlockSmoother(GpuDevice& device) : device_(device), counts_(device) {}
+    explicit BlockSmoother(GpuDevice& device) : device_(device), counts_(device, 0) {}
 
     /// Before `Run`. Without a strength from 0 to 1 the picture tells how much it needs.
     /// `isRepeated`: the source is the last one again.
     Status Analyze(VideoSurface& source, const SurfaceRect& area, std::optional<float> strength,
                    bool isRepeated = false);
-    Status Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) const;
+    Status Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& area, uint32_t mode = 0) const;
     /// A new stream begins.
     void Restart();
 
@@ -31,11 +31,12 @@ public:
 private:
     using Size = std::array<uint32_t, 2>;
 
+    Status Count(const HwSurface& luma, const PlanePart& part);
     void Measure(const Size& area, std::optional<uint32_t> count);
     BlockMaps Maps() const;
 
     GpuDevice& device_;
-    Readback<uint32_t> counts_;
+    ReadbackMemory counts_;
     std::array<OwnedSurface, 6> maps_;  ///< as in `BlockMaps`
     std::optional<uint32_t> strength_;
     std::optional<float> measure_;  ///< of the last pictures

@@ -42,10 +42,9 @@ Status ContourSmoother::FindStrength(const HwSurface& luma, const SurfaceRect& a
     VideoSurface &counts = *counts_[present_], &lastCounts = *counts_[1 - present_];
     const Status status = CountLumas(*counts.MainPlane(), luma, FindPlanePart(luma, area));
     if (status != Status::Ok) return status;
-    const auto strength = static_cast<float>(settings_.strength);
     if (!settings_.usesCpu)
         return WeakenForDrawings(*counts.MainPlane(), *strength_->MainPlane(), *history_->MainPlane(),
-                                 strength);
+                                 settings_.strength);
     present_ = 1 - present_;
     std::array<uint32_t, 256> lumas;
     {
@@ -55,7 +54,8 @@ Status ContourSmoother::FindStrength(const HwSurface& luma, const SurfaceRect& a
         std::memcpy(&lumas, lock.Bytes().data(), sizeof(lumas));
         std::ranges::fill(lock.Bytes(), std::byte{});
     }
-    const float left = strength * programs::FollowSpikes(lumas, drawings_);
+    const auto left = static_cast<uint32_t>(static_cast<float>(settings_.strength) *
+                                            programs::FollowSpikes(lumas, drawings_));
     SurfaceLock lock(*strength_, VideoSurface::kDiscard);
     if (lock.Result() != Status::Ok) return lock.Result();
     std::memcpy(lock.Bytes().data(), &left, sizeof(left));
@@ -66,19 +66,20 @@ Status ContourSmoother::Run(VideoSurface& target, VideoSurface& source, const Su
                             const Settings& settings, bool isRepeated) {
     const PerfScope section(device_, 46);
     const HwSurface &luma = *source.MainPlane(), &newLuma = *target.MainPlane();
-    const programs::PlanePart part = FindPlanePart(luma, newLuma, area);
+    const PlanePart part = FindPlanePart(luma, newLuma, area);
     const bool keepsStrength = isRepeated && settings == settings_;
     settings_ = settings;
     Status status = StartFor(source);
     if (status == Status::Ok && !keepsStrength) status = FindStrength(luma, area);
-    if (status == Status::Ok)
-        status = FindFlatBlocks(*map_->MainPlane(), luma, *strength_->MainPlane(), part);
+    if (status == Status::Ok) status = FindFlatBlocks(*map_->MainPlane(), luma, *strength_->MainPlane());
     const uint32_t pitch = FlatMapPitch(luma.width);
     if (status == Status::Ok)
-        status = SmoothFlatBlocks(*smoothMap_->MainPlane(), *map_->MainPlane(), part, pitch);
+        status = SmoothFlatBlocks(*smoothMap_->MainPlane(), *map_->MainPlane(),
+                                  {WordsOf(luma.width), WordsOf(luma.height), pitch});
+    if (status == Status::Ok) status = CopyRim(newLuma, luma, part);
     if (status != Status::Ok) return status;
     return DrawSmoothAreas(newLuma, luma, *smoothMap_->MainPlane(), *noise_->MainPlane(),
-                           *strength_->MainPlane(), part, pitch);
+                           *strength_->MainPlane(), WholeFours(part), pitch, settings.mode);
 }
 
 }  // namespace mmd

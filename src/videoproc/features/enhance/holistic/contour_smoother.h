@@ -18,6 +18,7 @@ public:
     struct Settings {
         uint32_t strength = 0;  ///< to 100
         bool usesCpu = false;   ///< to look for drawings; it knows the picture before
+        uint32_t mode = 0;      ///< nobody knows what others change
 
         bool operator==(const Settings&) const = default;
     };

@@ -80,40 +80,37 @@ Status EdgeNoiseFilter::StartStatistics() {
 
 Status EdgeNoiseFilter::StartFor(const VideoSurface& source) {
     constexpr uint32_t kStatistics = 10;
-    const std::array size{source.GetWidth(), source.GetHeight()};
+    const EdgeMapSize size = EdgeMapsFor(source.GetWidth(), source.GetHeight());
     if (size == size_) return Status::Ok;
     size_ = {};  // until everything is there
-    const auto& [width, height] = size;
-    pitch_ = (width + 15) / 16 * 16;
     statistics_.reset();
     Status status = KeepSharedValues(device_, statistics_, kStatistics);
     if (status == Status::Ok) status = StartStatistics();
     for (OwnedSurface* const map : {&edges_, &texture_, &noisy_})
-        if (status == Status::Ok) status = KeepSurface(device_, *map, pitch_, height, SurfaceFormat::X8);
+        if (status == Status::Ok)
+            status = KeepSurface(device_, *map, size.pitch, size.height, SurfaceFormat::X8);
     for (OwnedSurface* const map : {&halfEdges_, &spread_})
         if (status == Status::Ok)
-            status = KeepSurface(device_, *map, pitch_ / 2, (height + 1) / 2, SurfaceFormat::X8);
+            status = KeepSurface(device_, *map, size.halfPitch, size.HalfHeight(), SurfaceFormat::X8);
     if (status == Status::Ok) size_ = size;
     return status;
 }
 
-Status EdgeNoiseFilter::Estimate(VideoSurface& source, float strength) {
+Status EdgeNoiseFilter::Estimate(VideoSurface& source, float strength, uint32_t mode) {
     const PerfScope section(device_, 48);
+    mode_ = mode;
     params_ = InterpolateStrengthParams(strength, source.GetWidth(), source.GetHeight());
     const HwSurface& luma = *source.MainPlane();
     Status status = StartFor(source);
     if (status != Status::Ok) return status;
-    programs::PlanePart whole = WholePlanePart(luma);
-    whole.targetPitch = pitch_;
-    const auto threshold = static_cast<float>(params_.edgeThresholds[0]);
     const HwSurface &edges = *edges_->MainPlane(), &halfEdges = *halfEdges_->MainPlane();
     const HwSurface &texture = *texture_->MainPlane(), &statistics = *statistics_->MainPlane();
-    status = FindEdges(edges, halfEdges, luma, whole, threshold);
-    if (status == Status::Ok) status = FindTexture(texture, statistics, edges, whole);
-    if (status == Status::Ok) status = SpreadEdges(*spread_->MainPlane(), halfEdges, whole);
+    status = FindEdges(edges, halfEdges, luma, size_, params_.edgeThresholds);
+    if (status == Status::Ok) status = FindTexture(texture, statistics, edges, size_);
+    if (status == Status::Ok) status = SpreadEdges(*spread_->MainPlane(), halfEdges, size_);
     if (status != Status::Ok) return status;
-    return FindNoisyPixels(*noisy_->MainPlane(), statistics, edges, *spread_->MainPlane(), texture, whole,
-                           threshold);
+    return FindNoisyPixels(*noisy_->MainPlane(), statistics, edges, *spread_->MainPlane(), texture, size_,
+                           params_.edgeThresholds[0]);
 }
 
 Status EdgeNoiseFilter::Apply(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) {
@@ -124,17 +121,21 @@ Status EdgeNoiseFilter::Apply(VideoSurface& target, VideoSurface& source, const 
     written_ = params_;
     const HwSurface &luma = *source.MainPlane(), &newLuma = *target.MainPlane();
     const HwSurface &noisy = *noisy_->MainPlane(), &weights = *weights_->MainPlane();
-    const float gain = 1 + static_cast<float>(params_.gain) / 100;
+    const PlanePart part = FindPlanePart(luma, newLuma, area), inner = WholeFours(part);
+    NoiseAverage average{.mapPitch = size_.pitch, .gain = 1 + static_cast<float>(params_.gain) / 100};
+    status = CopyRim(newLuma, luma, part);
+    if (status != Status::Ok || inner.left >= inner.right || inner.top >= inner.bottom) return status;
     const HwSurface* from = &luma;
     if (params_.passes > 0) {
         status = KeepSurface(device_, between_, source, SurfaceFormat::X8);
         if (status != Status::Ok) return status;
         from = between_->MainPlane();
-        status = AverageNoise(*from, luma, noisy, pitch_, weights, FindPlanePart(luma, *from, area), gain);
+        status = AverageNoise(*from, luma, noisy, weights, inner, average);
+        average.gain /= 2;
+        average.isSecond = true;
     }
-    if (status == Status::Ok)
-        status = AverageNoise(newLuma, *from, noisy, pitch_, weights, FindPlanePart(*from, newLuma, area),
-                              params_.passes > 0 ? gain / 2 : gain);
+    average.mode = mode_;
+    if (status == Status::Ok) status = AverageNoise(newLuma, *from, noisy, weights, inner, average);
     if (status == Status::Ok && ShowsDebugText(device_)) {
         float share = 0;
         ReadBytes(*statistics_, std::as_writable_bytes(std::span(&share, 1)));

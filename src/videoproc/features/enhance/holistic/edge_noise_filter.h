@@ -6,6 +6,7 @@
 #include "gpu/blit_module.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
+#include "videoproc/features/enhance/holistic/adaptation_passes.h"
 
 namespace mmd {
 
@@ -33,8 +34,8 @@ class EdgeNoiseFilter {
 public:
     explicit EdgeNoiseFilter(GpuDevice& device) : device_(device) {}
 
-    /// Before `Apply`.
-    Status Estimate(VideoSurface& source, float strength);
+    /// Before `Apply`. Nobody knows what modes other than 0 change.
+    Status Estimate(VideoSurface& source, float strength, uint32_t mode = 0);
     /// The source is the same one, or one of the same size.
     Status Apply(VideoSurface& target, VideoSurface& source, const SurfaceRect& area);
     /// What follows is another stream.
@@ -47,8 +48,8 @@ private:
     GpuDevice& device_;
     EdgeNoiseParams params_, written_;
     OwnedSurface edges_, halfEdges_, spread_, texture_, noisy_, statistics_, weights_, between_;
-    uint32_t pitch_ = 0;  ///< of the maps
-    std::array<uint32_t, 2> size_{};
+    uint32_t mode_ = 0;
+    EdgeMapSize size_{};
 };
 
 }  // namespace mmd

@@ -106,7 +106,8 @@ Status EdgeNoiseRemover::FollowSpectrum(VideoSurface& source, const SurfaceRect&
     if (status != Status::Ok || !power) return status == Status::Ok ? Status::OutOfMemory : status;
     const HwSurface &luma = *source.MainPlane(), &samples = *samples_->MainPlane(),
                     &spectra = *spectra_->MainPlane();
-    status = TakeSpectrumSamples(samples, luma, FindPlanePart(luma, area));
+    const PlanePart part = FindPlanePart(luma, area);
+    status = TakeSpectrumSamples(samples, luma, part.right, part.bottom);
     if (status == Status::Ok) status = FindSpectra(spectra, samples, *factors_->MainPlane());
     if (status == Status::Ok) status = FindMeanPower(*power, spectra);
     if (status != Status::Ok) return status;
@@ -140,10 +141,10 @@ Status EdgeNoiseRemover::Estimate(VideoSurface& source, const SurfaceRect& area,
     filters_ = settings.removesNoise || HasLowDetail();
     worksSmall_ = HasLowDetail() && IsFullHd(source);
     if (!filters_) return status;
-    if (!worksSmall_) return filter_.Estimate(source, HasLowDetail() ? 1 : settings.strength);
+    if (!worksSmall_) return filter_.Estimate(source, HasLowDetail() ? 1 : settings.strength, settings.mode);
     status = KeepSurface(device_, small_, settings.smallWidth, settings.smallHeight, source.GetFormat());
     if (status == Status::Ok) status = BlitSurface(*small_, source);
-    return status == Status::Ok ? filter_.Estimate(*small_, 1) : status;
+    return status == Status::Ok ? filter_.Estimate(*small_, 1, settings.mode) : status;
 }
 
 Status EdgeNoiseRemover::Apply(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) {

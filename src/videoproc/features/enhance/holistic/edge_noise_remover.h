@@ -40,6 +40,7 @@ struct EdgeNoiseSettings {
     bool removesNoise = false;
     bool findsLowDetail = false;  ///< pictures that were scaled up get more of it
     float strength = 0;
+    uint32_t mode = 0;  ///< of the filter
     // Pictures in full HD that were scaled up are cleaned in this size. What changes there then goes to the
     // large picture, dark pixels less than bright ones.
     uint32_t smallWidth = 720;
