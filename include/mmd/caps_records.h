@@ -34,11 +34,19 @@ enum class HostCapsQuery : uint32_t {
 };
 
 /// The answer to a question for a list is an array for as many items as the question for their count told.
+///
+/// `info` points to what the question is about, which nobody can check:
+///
+/// - nothing for overlays and for the lists of decoders' GUIDs,
+/// - a `Guid` for a decoder's formats, a `HostDecoderDescription` for its buffers and configurations,
+/// - a `HostVideoDescription` for the processors (`ProcessorGuidCount`, `ProcessorGuids`),
+/// - a `HostExtensionRequest` with the GUID of a processor for all that follows on these
+///   (extension_records.h).
 struct HostCapsRequest {
     HostCapsQuery type{};
     uint32_t reserved4 = 0;
-    const void* info = nullptr;  ///< what the question is about
-    void* data = nullptr;        ///< the answer
+    const void* info = nullptr;
+    void* data = nullptr;  ///< the answer
     uint32_t dataSize = 0;
     uint32_t reserved28 = 0;
 };

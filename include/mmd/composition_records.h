@@ -6,6 +6,10 @@
 
 // How hosts tell the video processor what to compose: they open it, and then for each frame set the output,
 // hand over the streams of each view and ask for the picture.
+//
+// A command is a `CompositionCall`, the `data` of a `HostExtensionBlit`. Its surfaces are the blit's samples
+// from the first on (those of encoders begin with the second): the output's, or one for each stream. A stream
+// without a surface has a sample without a resource.
 
 namespace mmd {
 

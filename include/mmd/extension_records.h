@@ -119,8 +119,10 @@ struct HostExtensionBlit {
     HostRect target{};
     std::array<uint32_t, 2> constriction{};  ///< what larger pictures are made smaller for
     uint32_t function = 0;                   ///< commands only, as are `data` and `repeat`
-    std::array<uint16_t, 4> background{};    ///< V, U, Y and alpha
-    uint32_t format = 0;                     ///< a format word
+    /// Where no picture lies: V, U, Y and alpha in the upper halves, for black 0x8000, 0x8000, 0x1000.
+    /// Without a colour it is black, too.
+    std::array<uint16_t, 4> background{};
+    uint32_t format = 0;  ///< a format word
     uint32_t flags = 0;
     std::array<int32_t, 4> colors{};  ///< brightness, contrast, hue, saturation in steps of 1/65536
     uint32_t alpha = 0;

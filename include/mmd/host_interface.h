@@ -28,6 +28,10 @@
 // its devices. A device ends everything that was made on it and makes no callback after `DestroyDevice`.
 // Tickets of what has ended are refused, and never stand for anything else.
 //
+// Ends. A process may end at any moment and on any thread, whatever is open. Nothing needs to be closed for
+// that, and the host's functions have to be there until the end. A library that is closed before its devices
+// and adapters goes with the last of them.
+//
 // Pictures. A decode needs `DecodeBeginFrame` and `DecodeEndFrame`. A blit needs neither
 // `ExtensionBeginFrame` nor `ExtensionEndFrame`, only a target (`ExtensionSetRenderTarget`), which stays.
 // Entries return when the GPU has its commands; `HostLockAllocation` waits until it is done with a surface.

@@ -11,7 +11,8 @@ namespace {
 
 /// As for Direct3D 9, callbacks name no more than the device.
 std::shared_mutex dxxHostsLock;  // guards the devices of each host as well
-std::vector<Dx11Host*> dxxHosts;
+// Callbacks look here to the end of the process.
+std::vector<Dx11Host*>& dxxHosts = *new std::vector<Dx11Host*>;
 uint32_t lastDxxDevice = 0x8000;
 
 }  // namespace

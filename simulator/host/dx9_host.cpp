@@ -11,7 +11,8 @@ namespace {
 
 /// The library's callbacks carry no more than a device's name, so all hosts of the process are listed.
 std::shared_mutex hostsLock;  // guards the devices of each host as well
-std::vector<Dx9Host*> hosts;
+// Callbacks look here to the end of the process.
+std::vector<Dx9Host*>& hosts = *new std::vector<Dx9Host*>;
 uint32_t lastDevice = 0;
 
 }  // namespace

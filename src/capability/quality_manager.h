@@ -5,7 +5,6 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <memory_resource>
 #include <mutex>
 #include <optional>
 #include <type_traits>
@@ -15,6 +14,7 @@
 #include "mmd/capability_provider.h"
 #include "module/tracked_object.h"
 #include "platform/sync.h"
+#include "services/pool_memory.h"
 #include "services/status.h"
 
 namespace mmd {
@@ -211,8 +211,7 @@ private:
     void ForceDecodeStreamDescriptor(GpuDevice& device, const DecodeStreamInfo& info);
     void TakeUserChoices(GpuDevice& device);
 
-    /// Any thread may use it. The standard library's own pool for threads fails with other errors than
-    /// missing memory, too.
+    /// Any thread may use it.
     class RequestMemory final : public std::pmr::memory_resource {
         void* do_allocate(size_t bytes, size_t alignment) override {
             const std::scoped_lock lock(lock_);
@@ -227,7 +226,7 @@ private:
         }
 
         std::mutex lock_;
-        std::pmr::unsynchronized_pool_resource pool_;
+        PoolMemory pool_;
     };
 
     AdapterCore* adapter_ = nullptr;

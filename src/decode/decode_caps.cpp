@@ -128,6 +128,10 @@ std::span<const SurfaceFormat> DecodeCaps::GetOutputFormats(CodecFlag codec) con
     return std::span(kP010).first(1);
 }
 
+bool DecodeCaps::IsTargetFormat(CodecFlag codec, SurfaceFormat format) const {
+    return std::ranges::find(GetOutputFormats(codec), format) != GetOutputFormats(codec).end();
+}
+
 DecodeBufferRequirements DecodeCaps::GetBufferRequirements(CodecFlag codec, uint32_t width,
                                                            uint32_t height) const {
     constexpr uint32_t kParameters = 44;

@@ -201,6 +201,7 @@ public:
     uint32_t GetH264Level51Mode() const { return traits_.h264Level51Mode; }
     /// The formats of decode targets, the usual one first.
     std::span<const SurfaceFormat> GetOutputFormats(CodecFlag codec) const;
+    bool IsTargetFormat(CodecFlag codec, SurfaceFormat format) const;
     /// Empty for what is no codec, and for pictures whose buffers can't be that large.
     DecodeBufferRequirements GetBufferRequirements(CodecFlag codec, uint32_t width, uint32_t height) const;
     /// How many of these a codec has, which doesn't depend on its pictures.

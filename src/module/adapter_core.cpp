@@ -16,6 +16,7 @@
 #include "module/gpu_job_fence.h"
 #include "module/process_state.h"
 #include "platform/files.h"
+#include "platform/own_library.h"
 #include "power/computer_state.h"
 #include "power/decode_power_queue.h"
 #include "power/event_dispatcher.h"
@@ -42,16 +43,19 @@ void ChooseLogFolder(LogFolder& folder, const Settings& settings) {
 }  // namespace
 
 AdapterCore* AdapterCore::Open(void*, const HostAdapterRecordA* a, const void* const* records) try {
-    if (!a || !records || !records[1] || !ProcessState::Get()) return nullptr;
+    if (!a || !records || !records[1]) return nullptr;
     auto adapter = std::make_unique<AdapterCore>();
     const auto& b = *static_cast<const HostAdapterRecordB*>(records[1]);
-    return adapter->Initialize(*a, b) == Status::Ok ? adapter.release() : nullptr;
+    const bool isOpen = adapter->Initialize(*a, b) == Status::Ok && platform::HoldOwnLibrary();
+    return isOpen ? adapter.release() : nullptr;
 } catch (const std::bad_alloc&) {
     return nullptr;
 }
 
-void AdapterCore::Close(AdapterCore* adapter) {
-    if (adapter) adapter->LetGo();
+MMD_ENDS_WITH_CALL void AdapterCore::Close(AdapterCore* adapter) {
+    if (!adapter) return;
+    adapter->LetGo();
+    platform::LetOwnLibraryGo();
 }
 
 uint32_t AdapterCore::ForwardGetCaps(AdapterCore* adapter, const HostCapsRequest* request) {
@@ -76,6 +80,7 @@ void AdapterCore::LetGo() {
 }
 
 Status AdapterCore::Initialize(const HostAdapterRecordA& a, const HostAdapterRecordB& b) {
+    if (!process_) return Status::Failed;
     AdapterHwRecord record = BuildHwRecord(a, b, ProcessState::Get()->engineIds);
 
     for (size_t i = 0; i < cachedClocks_.size(); ++i) {

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "mmd/adapter_records.h"
+#include "module/process_use.h"
 #include "services/debug_levels.h"
 #include "services/status.h"
 
@@ -88,6 +89,7 @@ private:
     Status CreateServices(const AdapterHwRecord& record);
     void CreateBackgroundServices();
 
+    const ProcessUse process_;
     std::atomic<uint32_t> holders_ = 1;
     const FrontEnd frontEnd_;
     GpuVariant variant_{};

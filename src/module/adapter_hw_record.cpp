@@ -181,7 +181,6 @@ void EngineIdTable::TakeEngines(const HostAdapterRecordB& b, AdapterHwRecord& re
     for (DisplayPipe& pipe : pipes) {
         pipe.missing = DisplayPipe::kDecoder | DisplayPipe::kEncoder | DisplayPipe::kJpegDecoder;
     }
-    int decodeEngines = 0;
     for (const uint8_t type : list) {
         const auto* row = std::ranges::find(kEngineTypes, type, &EngineType::type);
         if (row == std::end(kEngineTypes)) continue;
@@ -193,7 +192,6 @@ void EngineIdTable::TakeEngines(const HostAdapterRecordB& b, AdapterHwRecord& re
             case 3:
             case 35:
                 record.decodeInstance = row->pipe;
-                ++decodeEngines;
                 break;
             case 36:
                 // The second encoder also takes the place that the first one held for both.
@@ -216,8 +214,6 @@ void EngineIdTable::TakeEngines(const HostAdapterRecordB& b, AdapterHwRecord& re
     }
 
     record.hostEngines = hostEngines_;
-
-    if (decodeEngines == 1) TracePoint(TraceCategory::Arguments);
 
     if (record.pipeCount > kDisplayPipeCount) return;
     for (size_t i = 0; i < record.pipeCount; ++i) {

@@ -5,21 +5,34 @@
 
 #include "module/library_entry.h"
 #include "platform/machine.h"
+#include "services/kept_memory.h"
 
 namespace mmd {
 namespace {
 
-constinit std::mutex attachLock;
+constinit std::mutex attachLock;  // guards the counts
 constinit uint32_t attachCount = 0;
+constinit uint32_t users = 0;
 constinit std::atomic<ProcessState*> processState = nullptr;
 
 }  // namespace
 
 ProcessState* ProcessState::Get() { return processState.load(std::memory_order_acquire); }
 
+ProcessUse::ProcessUse() {
+    const std::scoped_lock lock(attachLock);
+    isTaken_ = ProcessState::Get() != nullptr;
+    users += isTaken_;
+}
+
+ProcessUse::~ProcessUse() {
+    const std::scoped_lock lock(attachLock);
+    users -= isTaken_;
+}
+
 bool ProcessAttach() {
     const std::scoped_lock lock(attachLock);
-    if (attachCount == 0) {
+    if (!ProcessState::Get()) {
         platform::AttachPlatform();
         auto* state = new (std::nothrow) ProcessState;
         if (!state) {
@@ -35,7 +48,10 @@ bool ProcessAttach() {
 void ProcessDetach() {
     const std::scoped_lock lock(attachLock);
     if (attachCount == 0 || --attachCount != 0) return;
+    // Who uses the library keeps it loaded, so this is the end of the process. Its other threads still run.
+    if (users != 0) return ProcessState::Get()->logger.Flush();
     delete processState.exchange(nullptr, std::memory_order_acq_rel);
+    FreeKeptMemory();
     platform::DetachPlatform();
 }
 

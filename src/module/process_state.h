@@ -9,6 +9,7 @@
 #include "module/capability_provider.h"
 #include "module/marker_words.h"
 #include "module/object_registry.h"
+#include "module/process_use.h"
 #include "module/ticket_table.h"
 #include "platform/sync.h"
 #include "services/debug_levels.h"
@@ -39,8 +40,9 @@ private:
     DxxRuntimeCallbacks kept_;
 };
 
-/// All that the process shares between adapters, from the first attach to the last detach. The members end in
-/// reverse order: the logger hears of everything that goes wrong before.
+/// All that the process shares between adapters, from the first attach to the last detach, and on where that
+/// finds users: the process ends then. The members end in reverse order: the logger hears of everything that
+/// goes wrong before.
 struct ProcessState {
     /// Null while the library is not attached.
     static ProcessState* Get();

@@ -17,6 +17,7 @@ struct ProcessInfo {
 };
 
 ProcessInfo CurrentProcess();
+uint32_t CurrentProcessId();
 uint32_t CurrentThreadId();
 std::optional<std::string> Environment(std::string_view name);
 /// The part after the last '/' or '\'.

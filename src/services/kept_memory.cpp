@@ -5,6 +5,7 @@
 #include <bit>
 #include <mutex>
 #include <new>
+#include <type_traits>
 #include <utility>
 
 #include "platform/sync.h"
@@ -17,9 +18,9 @@ size_t SizeFor(size_t bytes) { return std::bit_ceil(std::max<size_t>(bytes, 64))
 
 class Shelf {
 public:
-    constexpr Shelf() = default;
-    ~Shelf() {
-        for (const Block& block : blocks_) ::operator delete(block.memory);
+    void Clear() {
+        const std::scoped_lock lock(lock_);
+        for (Block& block : blocks_) ::operator delete(std::exchange(block, {}).memory);
     }
 
     /// Null when there is none of this size.
@@ -47,6 +48,7 @@ private:
     size_t next_ = 0;
 };
 constinit Shelf shelf;
+static_assert(std::is_trivially_destructible_v<Shelf>);
 
 }  // namespace
 
@@ -59,5 +61,7 @@ void* TakeKeptMemory(size_t bytes) {
 void GiveMemoryBack(void* block, size_t bytes) noexcept {
     ::operator delete(shelf.Put(block, SizeFor(bytes)));
 }
+
+void FreeKeptMemory() noexcept { shelf.Clear(); }
 
 }  // namespace mmd

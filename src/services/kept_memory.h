@@ -9,6 +9,8 @@ namespace mmd {
 
 void* TakeKeptMemory(size_t bytes);
 void GiveMemoryBack(void* block, size_t bytes) noexcept;
+/// For the library's end. Nothing does it when the process ends, since other threads may still be at work.
+void FreeKeptMemory() noexcept;
 
 /// For objects: class Command : public KeptMemory { ... };
 class KeptMemory {

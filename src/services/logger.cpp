@@ -36,7 +36,7 @@ Logger::Logger() : eventLog_(platform::EventLog::Open("MMD" + std::to_string(pla
 Logger::~Logger() {
     EnableTracePoints({});
     currentLogger.store(nullptr, std::memory_order_release);
-    Report(platform::OrNothing([this] { return PackRecords(); }));
+    Flush();
 }
 
 void Logger::ApplySettings(const Settings& settings) {
@@ -63,6 +63,15 @@ void Logger::Log(uint32_t fileId, uint32_t line) noexcept {
         records_[(first_ + count_++) % kCapacity] = {fileId, line};
     }
     // Outside the lock: whoever receives the event may raise trace points too.
+    Report(std::move(batch));
+}
+
+void Logger::Flush() noexcept {
+    std::vector<std::byte> batch;
+    {
+        const std::scoped_lock lock(lock_);
+        batch = platform::OrNothing([this] { return PackRecords(); });
+    }
     Report(std::move(batch));
 }
 

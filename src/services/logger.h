@@ -33,6 +33,8 @@ public:
 
     /// Records the place of a trace point.
     void Log(uint32_t fileId, uint32_t line) noexcept;
+    /// Reports the records that wait.
+    void Flush() noexcept;
 
 private:
     struct Record {

@@ -1,6 +1,7 @@
 #include "simulator/host/loaded_library.h"
 
 #include <gtest/gtest.h>
+#include <memory>
 
 #include "mmd/video_command_records.h"
 #include "simulator/host/adapter_records.h"
@@ -52,6 +53,38 @@ TEST(LoadedLibrary, DecodesForDirect3D11) {
         dx11.CloseDevices();
         EXPECT_TRUE(host.Problems().empty());
     }
+}
+
+/// Hosts that close it first find it there as long as they have something of it.
+TEST(LoadedLibrary, StaysForThoseWhoUseIt) {
+    const sim::Clip clip = sim::OpenClip("h264_main.h264");
+    const HostAdapterRecordA a = sim::MakeAdapterRecordA({});
+    const HostAdapterRecordB b = sim::MakeAdapterRecordB({});
+    sim::Host host({});
+    sim::Dx9Host dx9(host);
+    sim::Dx11Host dx11(host);
+    auto library = std::make_unique<sim::LoadedLibrary>(MMD_LIBRARY);
+    MmdllHostRecord callbacks = dx9.Callbacks();
+    dx9.SetEntries(library->TakeEntries(callbacks));
+    const void* records[] = {nullptr, &b};
+    AdapterCore* const adapter = dx9.Entries().OpenAdapter(nullptr, &a, records);
+    const auto decodeOn = [&](auto& device) {
+        sim::ClipPlayer player(device, clip);
+        EXPECT_EQ(player.DecodeNext(), 0u);
+        library.reset();
+        EXPECT_EQ(player.DecodeNext(), 0u);
+    };
+    sim::Dx9Device& older = dx9.OpenDevice(adapter);
+    sim::Dx11Device& newer =
+        dx11.OpenDevice(library->Find<decltype(MmdDxxCreateDevice)>("MmdDxxCreateDevice"), a, b);
+    decodeOn(newer);
+    dx11.CloseDevices();
+    decodeOn(older);
+    dx9.Entries().CloseAdapter(adapter);
+    EXPECT_TRUE(sim::LoadedLibrary::IsLoaded(MMD_LIBRARY));
+    dx9.CloseDevices();
+    EXPECT_FALSE(sim::LoadedLibrary::IsLoaded(MMD_LIBRARY));
+    EXPECT_TRUE(host.Problems().empty());
 }
 
 TEST(LoadedLibrary, TellsFeatureLevelsWithoutAnAdapter) {

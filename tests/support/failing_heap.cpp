@@ -9,11 +9,13 @@ namespace {
 
 thread_local size_t allocations = 0;
 thread_local size_t countdown = 0;
+thread_local bool staysOut = false;  ///< once the countdown has ended
 
 void* Allocate(size_t size, size_t alignment) {
     if (!sim::IsHostAtWork()) {
         ++allocations;
-        if (countdown != 0 && --countdown == 0) return nullptr;
+        const bool wasReached = staysOut && countdown == 0;
+        if (wasReached || (countdown != 0 && --countdown == 0)) return nullptr;
     }
     if (alignment <= __STDCPP_DEFAULT_NEW_ALIGNMENT__) return std::malloc(size ? size : 1);
     return std::aligned_alloc(alignment, (size + alignment - 1) / alignment * alignment);
@@ -27,8 +29,14 @@ void* AllocateOrThrow(size_t size, size_t alignment) {
 
 }  // namespace
 
-FailingHeap::FailingHeap(size_t nth) { countdown = nth; }
-FailingHeap::~FailingHeap() { countdown = 0; }
+FailingHeap::FailingHeap(size_t nth, Fails fails) {
+    countdown = nth;
+    staysOut = fails == Fails::FromThereOn;
+}
+FailingHeap::~FailingHeap() {
+    countdown = 0;
+    staysOut = false;
+}
 bool FailingHeap::HasFailed() const { return countdown == 0; }
 size_t CountedAllocations() { return allocations; }
 

@@ -2,11 +2,13 @@
 
 #include <cstddef>
 
-/// Makes the nth allocation of this thread fail, counted from 1, until the end of the scope. What the
-/// simulated host needs for itself doesn't count.
+/// Makes the nth allocation of this thread fail, counted from 1, or all from there on, until the end of the
+/// scope. What the simulated host needs for itself doesn't count.
 class FailingHeap {
 public:
-    explicit FailingHeap(size_t nth);
+    enum class Fails : bool { Once, FromThereOn };
+
+    explicit FailingHeap(size_t nth, Fails fails = Fails::Once);
     FailingHeap(const FailingHeap&) = delete;
     FailingHeap& operator=(const FailingHeap&) = delete;
     ~FailingHeap();

@@ -251,9 +251,7 @@ uint32_t H264Decoder::ChooseLevel(const HostH264Parameters& parameters, H264Fram
     }
     constexpr uint64_t kMostMacroblocksOfLevel30 = 1620;
     const uint32_t largest = level51Mode_ == 2 ? kLevel51 : kLevel41;
-    const uint32_t level = size.CountMacroblocks() <= kMostMacroblocksOfLevel30 ? kLevel30 : largest;
-    if (level != level_) TracePoint(TraceCategory::Decoding);
-    return level;
+    return size.CountMacroblocks() <= kMostMacroblocksOfLevel30 ? kLevel30 : largest;
 }
 
 Status H264Decoder::ProcessBitstream(std::span<const std::byte> bitstream,

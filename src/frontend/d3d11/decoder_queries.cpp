@@ -30,16 +30,11 @@ void GetProfile(DxxDevice* device, uint32_t index, Guid* profile) {
     if (index < std::min(count, kMostProfiles)) *profile = profiles[index];
 }
 
-bool IsOutputFormat(const DecodeCaps& caps, CodecFlag codec, uint32_t dxgi) {
-    const SurfaceFormat format = SurfaceFormatFromDxgi(dxgi);
-    const auto formats = caps.GetOutputFormats(codec);
-    return format != SurfaceFormat::Invalid && std::ranges::find(formats, format) != formats.end();
-}
-
 void CheckFormat(DxxDevice* device, const Guid* profile, uint32_t format, uint32_t* supported) {
     if (!device || !profile || !supported) return;
     const CodecFlag codec = FindCodec(*profile);
-    *supported = codec != CodecFlag::None && IsOutputFormat(device->Adapter().GetDecodeCaps(), codec, format);
+    *supported = codec != CodecFlag::None &&
+                 device->Adapter().GetDecodeCaps().IsTargetFormat(codec, SurfaceFormatFromDxgi(format));
 }
 
 /// A bit for the number of each configuration that the stream may have.
@@ -138,8 +133,8 @@ void Answer(const DecodeCaps& caps, DxxScalingQuery& query) {
 
 void Answer(const DecodeCaps& caps, DxxOutputFormatQuery& query) {
     const CodecFlag codec = FindCodec(query.profile);
-    query.isSupported =
-        codec != CodecFlag::None && SupportsOutput(caps, codec) && IsOutputFormat(caps, codec, query.format);
+    query.isSupported = codec != CodecFlag::None && SupportsOutput(caps, codec) &&
+                        caps.IsTargetFormat(codec, SurfaceFormatFromDxgi(query.format));
 }
 
 void Answer(const DecodeCaps& caps, DxxDecoderCapsQuery& query) {

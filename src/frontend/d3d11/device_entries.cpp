@@ -15,6 +15,7 @@
 #include "frontend/d3d11/service_entries.h"
 #include "frontend/host_result.h"
 #include "module/process_state.h"
+#include "platform/own_library.h"
 
 namespace mmd {
 namespace {
@@ -51,7 +52,11 @@ bool HasRequired(const DxxRuntimeCallbacks& callbacks) {
     return std::ranges::find(required, nullptr) == required.end();
 }
 
-void DestroyDevice(DxxDevice* device) { delete device; }
+MMD_ENDS_WITH_CALL void DestroyDevice(DxxDevice* device) {
+    if (!device) return;
+    delete device;
+    platform::LetOwnLibraryGo();
+}
 
 uint32_t CreateDevice(const DxxDeviceArgs& record, DxxFunctionTable& table) {
     const auto args = Adapt(record);
@@ -61,7 +66,7 @@ uint32_t CreateDevice(const DxxDeviceArgs& record, DxxFunctionTable& table) {
     FillResourceEntries(table);
     FillServiceEntries(table);
     std::unique_ptr<DxxDevice> device = DxxDevice::Create(*args, callbacks);
-    if (!device) return kFailed;
+    if (!device || !platform::HoldOwnLibrary()) return kFailed;
     FillDecoderQueries(table);
     FillDecoderEntries(table);
     FillProcessorEntries(table);
@@ -74,7 +79,8 @@ uint32_t CreateDevice(const DxxDeviceArgs& record, DxxFunctionTable& table) {
 }  // namespace mmd
 
 uint32_t MmdDxxCreateDevice(const mmd::DxxDeviceArgs* args, mmd::DxxFunctionTable* table) try {
-    if (!args || !table || !mmd::ProcessState::Get()) return mmd::host_result::kFailed;
+    const mmd::ProcessUse process;
+    if (!args || !table || !process) return mmd::host_result::kFailed;
     const mmd::AdaptedOutput adapted(*table);
     return mmd::CreateDevice(*args, *adapted);
 } catch (const std::bad_alloc&) {

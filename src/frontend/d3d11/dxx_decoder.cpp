@@ -131,6 +131,8 @@ uint32_t DxxDecoder::CreateDecoder(const DxxDecoderArguments& arguments) try {
     }
     // There is no decoder behind this one.
     if (info.codec == CodecFlag::Private14) return kOk;
+    const bool isNamed = description.format != 0;
+    if (isNamed && !caps.IsTargetFormat(info.codec, info.format)) return kFailed;
     if (IsRefused(info)) return kOutOfMemory;
 
     const uint32_t result =

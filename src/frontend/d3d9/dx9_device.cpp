@@ -12,6 +12,7 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/process_state.h"
+#include "platform/own_library.h"
 #include "power/decode_power_queue.h"
 #include "services/settings.h"
 #include "services/trace.h"
@@ -35,12 +36,16 @@ GpuDevice* Dx9GpuDevice::Create(HostHandle hostDevice, AdapterCore* adapter) try
     auto device = std::make_unique<Dx9GpuDevice>(*adapter, hostDevice);
     if (device->Init() != Status::Ok) return nullptr;
     adapter->PowerQueue().AttachDevice(*device);
-    return device.release();
+    return platform::HoldOwnLibrary() ? device.release() : nullptr;
 } catch (const std::bad_alloc&) {
     return nullptr;
 }
 
-void Dx9GpuDevice::Destroy(GpuDevice* device) { delete device; }
+MMD_ENDS_WITH_CALL void Dx9GpuDevice::Destroy(GpuDevice* device) {
+    if (!device) return;
+    delete device;
+    platform::LetOwnLibraryGo();
+}
 
 void Dx9GpuDevice::FillHostDeviceTable(GpuDevice* device, HostDeviceTable* table) {
     if (!device || !table) return;

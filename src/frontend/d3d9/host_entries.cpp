@@ -64,9 +64,10 @@ void MmdQueryKernelValue(GpuDevice* device, const uint32_t* request, uint32_t* a
 
 void mmdllInitUMDFuncs(mmd::MmdllHostRecord* record, mmd::MmdllEntryTable* table) {
     using namespace mmd;
-    ProcessState* state = ProcessState::Get();
-    if (!record || !table || !state) return;
+    const ProcessUse process;
+    if (!record || !table || !process) return;
 
+    ProcessState* const state = ProcessState::Get();
     state->host.TakeFrom(*record);
     ExchangeOverlayCall<&MmdllHostRecord::HostCreateOverlay>(*record, state->host);
     ExchangeOverlayCall<&MmdllHostRecord::HostDestroyOverlay>(*record, state->host);

@@ -19,7 +19,7 @@ std::string ImagePath(const std::string& process) {
 }  // namespace
 
 ProcessInfo CurrentProcess() {
-    ProcessInfo info{.id = static_cast<uint32_t>(getpid()), .parentId = static_cast<uint32_t>(getppid())};
+    ProcessInfo info{.id = CurrentProcessId(), .parentId = static_cast<uint32_t>(getppid())};
     OrNothing([&] {
         if (std::optional<ProcessInfo> process = MachineInForce()->process) {
             info = std::move(*process);
@@ -30,6 +30,8 @@ ProcessInfo CurrentProcess() {
     });
     return info;
 }
+
+uint32_t CurrentProcessId() { return static_cast<uint32_t>(getpid()); }
 
 uint32_t CurrentThreadId() { return static_cast<uint32_t>(gettid()); }
 

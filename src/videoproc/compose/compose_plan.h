@@ -1,9 +1,9 @@
 #pragma once
 
-#include <memory_resource>
 #include <span>
 #include <vector>
 
+#include "services/pool_memory.h"
 #include "videoproc/compose/layer_stack.h"
 #include "videoproc/compose/step_maker.h"
 
@@ -26,7 +26,7 @@ private:
     LayerStack stack_;
     std::vector<PixelRect> parts_, mixed_;
     std::vector<FrameLayer> met_;
-    std::pmr::unsynchronized_pool_resource memory_;  ///< of all lists that go before the frame is made
+    PoolMemory memory_;  ///< of all lists that go before the frame is made
 };
 
 }  // namespace mmd

@@ -60,6 +60,40 @@ TEST(DxxDevice, ServesHostsOfAllAges) {
     }
 }
 
+TEST(DxxDevice, HasDecodersForTheFormatsThatItOffers) {
+    using Table = DxxFunctionTable;
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+        Testbed bed({.chip = chip});
+        sim::Dx11Device& device = bed.OpenDx11();
+        for (const uint32_t format : {sim::kNv12, sim::kP010, sim::kYuy2, sim::kArgb8888, sim::kXrgb8888}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ' ' << format);
+            const DxxDecoderArguments arguments{.description = {.profile = MainFilm().stream.profile,
+                                                                .width = 320,
+                                                                .height = 192,
+                                                                .format = sim::DxgiFormatOf(format)},
+                                                .config = {}};
+            uint32_t isOffered = 0;
+            device.Call(&Table::CheckDecoderFormat, &arguments.description.profile,
+                        arguments.description.format, &isOffered);
+            Ticket decoder = Ticket::None;
+            EXPECT_EQ(device.Call(&Table::CreateDecoder, &arguments, &decoder) == 0, isOffered != 0);
+            if (decoder != Ticket::None) device.Call(&Table::DestroyDecoder, &decoder);
+        }
+    }
+}
+
+/// The event log is for what isn't as it should be.
+TEST(DxxDevice, NotesNothingWhereAllGoesWell) {
+    size_t events = 0;
+    {
+        Testbed bed({.settings = {{"DebugLogLevels", std::string(88, '1')}}});
+        bed.Machine().onEvent = [&](const platform::LogEvent&) { ++events; };
+        FirstPicture(bed.OpenDx11());
+        FirstPicture(bed.OpenDx9());
+    }
+    EXPECT_EQ(events, 0u);
+}
+
 TEST(DxxDevice, TakesArgumentsOfItsOwnSizeAsTheyAre) {
     Testbed bed;
     EXPECT_TRUE(bed.OpenDx11([](Records& records) { records.args.callbacks.size = 0; }));

@@ -99,6 +99,18 @@ TEST(VideoProcessor, ShowsPicturesInTheirColorsOnEachGpu) {
         }
 }
 
+/// Those who set none get no green.
+TEST(VideoProcessor, HasABlackBackgroundUnlessAnotherIsWanted) {
+    Player player(sim::kChip130);
+    player.Add(player.MakeVideo([](uint32_t) { return 120; }), {32, 32, 96, 64});
+    player.blt.background = {};
+    ASSERT_EQ(player.Show(), 0u);
+    ExpectNear(player.At(0, 0), {0, 0, 0});
+    player.blt.background = {0xF000, 0x5A00, 0x5100, 0xFFFF};  // red by BT.601
+    ASSERT_EQ(player.Show(), 0u);
+    ExpectNear(player.At(0, 0), {255, 0, 0}, 2);
+}
+
 TEST(VideoProcessor, TakesNothingFromTheHeapOnceItRuns) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip);

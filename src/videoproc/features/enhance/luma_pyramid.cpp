@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <numeric>
 #include <utility>
 
 #include "gpu/counts_lock.h"
@@ -131,14 +132,17 @@ Status LumaPyramid::Count(const HwSurface& luma, const SurfaceRect& area,
     // Who gets no numbers, as the GPU is late or hangs, goes on with those from before.
     if (std::exchange(hasLast_, true)) {
         CoarseHistogram histogram{};
+        uint64_t total = 0;
         for (size_t i = 0; i < kTops && status == Status::Ok; ++i) {
-            Counts sums{};
+            std::array<uint64_t, 4> sums{};
             status = ReadTop<Counts>(*tops_[present_][i], [&](const Counts& counts) {
                 for (size_t k = 0; k < sums.size(); ++k) sums[k] += counts[k];
             });
             for (size_t k = 0; k < sums.size(); ++k) histogram[4 * i + k] = static_cast<float>(sums[k]);
+            total = std::accumulate(sums.begin(), sums.end(), total);
         }
-        if (status == Status::Ok) last = histogram;
+        const bool isPossible = total <= uint64_t{area_.width} * area_.height;
+        if (status == Status::Ok && isPossible) last = histogram;
     }
     return Status::Ok;
 }
@@ -213,7 +217,9 @@ Status LumaPyramid::Measure(const HwSurface& luma, const SurfaceRect& area,
         const double pixels = std::max(1.0, double{area.right - area.left} * (area.bottom - area.top));
         const double mean = sum * 255 / pixels;
         const double variance = (squares * 65025 - mean * mean * pixels) / std::max(pixels - 1, 1.0);
-        if (status == Status::Ok)
+        // Of 8 bits; a GPU that went wrong may have left anything.
+        const bool isPossible = mean >= 0 && mean < 256 && variance < 256 * 256;
+        if (status == Status::Ok && isPossible)
             last = LumaStatistics{.black = 4 * low,
                                   .white = 4 * high,
                                   .mean = static_cast<uint32_t>(4 * mean),
@@ -228,14 +234,15 @@ Status ReadBlockSums(const std::array<VideoSurface*, 4>& surfaces, uint32_t widt
     Status status = Status::Ok;
     for (size_t i = 0; i < surfaces.size(); ++i) {
         VideoSurface& surface = *surfaces[i];
+        constexpr float kMostPixels = 32'768.0f * 32'768;
         float sum = 0;
         const Status read =
             ReadElements<float>(surface, std::min(width, surface.GetWidth()),
                                 std::min(height, surface.GetHeight()), [&](float number) { sum += number; });
-        if (read == Status::Ok)
-            sums[i] = sum;
-        else
+        if (read != Status::Ok)
             status = read;
+        else if (sum >= 0 && sum <= kMostPixels)
+            sums[i] = sum;
     }
     return status;
 }

@@ -44,6 +44,30 @@ TEST(LumaPyramid, MeasuresEachPixelOnce) {
     EXPECT_NEAR(measures->spread, 4 * 28.6, 1);
 }
 
+/// What a GPU that hangs or goes wrong leaves behind may be anything.
+TEST(LumaPyramid, TakesNoNumbersThatNoPictureHas) {
+    for (const int left : {0x7F, 0xFF}) {
+        FeatureBed bed(sim::kChip110);
+        const OwnedSurface picture = bed.Dull(60, 160);
+        LumaPyramid counter(bed.device), meter(bed.device);
+        std::optional<CoarseHistogram> counts;
+        std::optional<LumaStatistics> measures;
+        for (int i = 0; i < 2; ++i) {
+            ASSERT_EQ(counter.Count(*picture->MainPlane(), WholeRect(*picture), counts), Status::Ok);
+            ASSERT_EQ(meter.Measure(*picture->MainPlane(), WholeRect(*picture), measures), Status::Ok);
+            bed.device.MainWriter()->SubmitAndTime();
+            for (const sim::HostCall& call : bed.bed.journal.calls) {
+                if (call.callback != sim::Callback::CreateResource) continue;
+                const auto view = bed.bed.allocations.View({call.result});
+                const bool holdsNumbers = view && view->layout.width <= 2;
+                if (holdsNumbers) std::ranges::fill(view->bytes, std::byte(left));
+            }
+        }
+        EXPECT_FALSE(counts) << left;
+        EXPECT_FALSE(measures) << left;
+    }
+}
+
 TEST(LumaPyramid, AddsUpBlocks) {
     FeatureBed bed(sim::kChip110);
     std::array<OwnedSurface, 4> surfaces;
@@ -64,6 +88,11 @@ TEST(LumaPyramid, AddsUpBlocks) {
     bed.bed.faults.Fail(sim::Callback::LockAllocation);
     EXPECT_NE(ReadBlockSums(blocks, 3, 2, sums), Status::Ok);
     EXPECT_EQ(sums, (std::array{0.0f, 5.0f, 7.0f, 9.0f}));
+
+    std::ranges::fill(bed.Row(*surfaces[1], 0, 0), std::byte{0xFF});
+    sums = {};
+    EXPECT_EQ(ReadBlockSums(blocks, 3, 2, sums), Status::Ok);
+    EXPECT_EQ(sums, (std::array{3.0f, 0.0f, 7.0f, 9.0f})) << "no number";
 }
 
 TEST(HistogramContrast, ChangesLumasByItsCurve) {
