@@ -8,6 +8,7 @@
 
 #include "mmd/decoder_names.h"
 #include "mmd/dxx_interface.h"
+#include "mmd/event_records.h"
 #include "mmd/mjpeg_records.h"
 #include "photo.h"
 #include "simulator/host/outside_host.h"
@@ -17,6 +18,22 @@ namespace {
 using namespace mmd;
 
 constexpr uint32_t kWidth = 320, kHeight = 200;  // of the window
+
+/// What the library can't see of the computer. A host tells it of each new device, and whenever it changes.
+void Tell(const DxxFunctionTable& table) {
+    const auto post = [&](HostEvent::Type type, const void* data) {
+        const DxxEvent event{.event = type, .data = data};
+        Check(table.PostEvent(table.device, &event, nullptr), "PostEvent");
+    };
+    const HostDisplaysEvent displays{.count = 1,
+                                     .displays = {{{.refreshRate = 60, .width = 1920, .height = 1080}}}};
+    post(HostEvent::Displays, &displays);
+    // This host has a control panel of rows only, which the driver keeps.
+    const HostVideoSettings choices{.size = 0};
+    post(HostEvent::VideoSettings, &choices);
+    const HostPowerEvent power{.told = HostPowerEvent::kSaving};  // the computer is not on battery
+    post(HostEvent::Power, &power);
+}
 
 /// A buffer of the application's with a part of a picture.
 DxxCompressedBuffer Fill(sim::OutsideDx11Host& host, HostDecodeBuffer type, const void* data, size_t size) {
@@ -91,6 +108,7 @@ int main(int count, char** arguments) try {
     sim::OutsideDx11Host host;
     const DxxFunctionTable* const table = host.OpenDevice(create);
     if (!table) throw std::runtime_error("the library refuses the GPU");
+    Tell(*table);
 
     const Photo photo(arguments[2]);
     const Ticket* const window = Show(host, *table, Decode(host, *table, photo), photo);

@@ -11,6 +11,7 @@
 
 #include "mmd/caps_records.h"
 #include "mmd/decoder_names.h"
+#include "mmd/event_records.h"
 #include "mmd/extension_records.h"
 #include "mmd/h264_encoder_records.h"
 #include "mmd/mjpeg_records.h"
@@ -25,6 +26,19 @@ struct Picture {
     HostHandle surface = 0;
     int32_t width = 0, height = 0;
 };
+
+/// What the library can't see of the computer. A host tells it once there is a device, and whenever it
+/// changes.
+void Tell(const MmdllEntryTable& entries, GpuDevice* device) {
+    const HostDisplaysEvent displays{.count = 1,
+                                     .displays = {{{.refreshRate = 60, .width = 1920, .height = 1080}}}};
+    entries.PostEvent(device, HostEvent::Displays, &displays);
+    // This host has a control panel of rows only, which the driver keeps.
+    const HostVideoSettings choices{.size = 0};
+    entries.PostEvent(device, HostEvent::VideoSettings, &choices);
+    const HostPowerEvent power{.told = HostPowerEvent::kSaving};  // the computer is not on battery
+    entries.PostEvent(device, HostEvent::Power, &power);
+}
 
 /// A buffer of the application's with a part of a picture. Its format tells the library which.
 HostCompressedBuffer Fill(sim::OutsideHost& host, HostDecodeBuffer type, const void* data, uint32_t size) {
@@ -151,6 +165,7 @@ int main(int count, char** arguments) try {
     AdapterCore* const adapter = entries.OpenAdapter(nullptr, &host.RecordA(), records);
     if (!adapter || !host.OpenDevice(entries, adapter))
         throw std::runtime_error("the library refuses the GPU");
+    Tell(entries, host.Device());
 
     const Picture picture = Decode(host, Photo(arguments[2]));
     const Picture window = Show(host, picture);

@@ -166,8 +166,8 @@ static_assert(sizeof(DxxEventList) == 60);
 
 struct DxxEvent {
     uint32_t size = 48;
-    uint32_t event = 0;
-    const void* data = nullptr;
+    uint32_t event = 0;          ///< a `HostEvent` (event_records.h)
+    const void* data = nullptr;  ///< its record
     uint64_t reserved16[4]{};
 };
 static_assert(sizeof(DxxEvent) == 48);

@@ -32,6 +32,9 @@
 // that, and the host's functions have to be there until the end. A library that is closed before its devices
 // and adapters goes with the last of them.
 //
+// Events. The host tells of displays, power and the user's choices, first as soon as there is a device:
+// event_records.h says what, when and how.
+//
 // Pictures. A decode needs `DecodeBeginFrame` and `DecodeEndFrame`. A blit needs neither
 // `ExtensionBeginFrame` nor `ExtensionEndFrame`, only a target (`ExtensionSetRenderTarget`), which stays.
 // Entries return when the GPU has its commands; `HostLockAllocation` waits until it is done with a surface.
@@ -196,6 +199,7 @@ struct MmdllEntryTable {
     uint32_t (*ReturnZero)(){};
     /// Writes the number of events that the library wants to hear of, and then their types: room for six.
     void (*GetSupportedEvents)(GpuDevice* device, uint32_t* types){};
+    /// `type` is a `HostEvent`, and `data` its record (event_records.h).
     void (*PostEvent)(GpuDevice* device, uint32_t type, const void* data){};
     /// These two answer 1 when the host has to do it itself; else the result tells how it went.
     uint32_t (*ColorFillSurface)(GpuDevice* device, const HostFillRequest* request,

@@ -37,6 +37,8 @@ void OutsideHost::CloseDevice() {
     parts_->device = nullptr;
 }
 
+mmd::GpuDevice* OutsideHost::Device() const { return parts_->device->Library(); }
+
 uint32_t OutsideHost::Call(mmd::DeviceEntry entry, void* record) {
     const Dx9Device& device = *parts_->device;
     const LibraryScope scope(parts_->host.journal);

@@ -27,6 +27,8 @@ public:
     /// Makes a device and has the library make its half. False when that refuses.
     bool OpenDevice(const mmd::MmdllEntryTable& entries, mmd::AdapterCore* adapter);
     void CloseDevice();
+    /// The library's half.
+    mmd::GpuDevice* Device() const;
 
     // What an application asks of the device.
 

@@ -1,6 +1,5 @@
 #include "power/computer_state.h"
 
-#include <algorithm>
 #include <mutex>
 
 #include "capability/system_info.h"
@@ -8,9 +7,9 @@
 
 namespace mmd {
 
-void ComputerState::TakePowerEvent(std::span<const std::byte> event) {
+void ComputerState::TakePowerEvent(const HostPowerEvent& event) {
     const std::scoped_lock lock(lock_);
-    std::copy_n(event.begin(), std::min(event.size(), kPowerEventSize), powerEvent_.bytes.begin());
+    powerEvent_ = event;
 }
 
 void ComputerState::TakePowerState(const PowerStateBlock& state) {
@@ -38,12 +37,10 @@ bool ComputerState::HasFullPower() const {
         if (level == kVideoQuality) return true;
     }
     const std::scoped_lock lock(lock_);
-    const auto bit = [this](size_t offset, int number) {
-        return (powerEvent_.At<uint32_t>(offset) >> number & 1) != 0;
-    };
-    if (bit(4, 0)) return !bit(8, 1);
-    if (bit(4, 3) && bit(288, 0)) return bit(292, 9);
-    return true;
+    using Event = HostPowerEvent;
+    if ((powerEvent_.told & Event::kSaving) != 0) return (powerEvent_.saving & Event::kSavesPower) == 0;
+    const bool hasQuality = (powerEvent_.told & Event::kQuality) != 0 && (powerEvent_.isQualityTold & 1) != 0;
+    return !hasQuality || (powerEvent_.quality & Event::kFullQuality) != 0;
 }
 
 bool ComputerState::IsOnBattery() const {

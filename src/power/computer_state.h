@@ -1,11 +1,9 @@
 #pragma once
 
 #include <array>
-#include <cstddef>
 #include <cstdint>
-#include <span>
 
-#include "mmd/adapter_records.h"
+#include "mmd/event_records.h"
 #include "module/power_state_block.h"
 #include "platform/sync.h"
 
@@ -17,22 +15,11 @@ class AdapterCore;
 /// films play. Until it tells, nothing is limited. Any thread may ask.
 class ComputerState {
 public:
-    /// A display that shows something. The first words of the host's own record.
-    struct Display {
-        uint32_t flags = 0;
-        uint32_t refreshRate = 0;
-        uint32_t width = 0;
-        uint32_t height = 0;
-    };
-    static constexpr size_t kDisplayCount = 6;
-    using DisplayList = std::array<Display, kDisplayCount>;
-
-    static constexpr size_t kPowerEventSize = 532;
+    using DisplayList = std::array<HostDisplay, HostDisplaysEvent::kMost>;
 
     explicit ComputerState(const AdapterCore& adapter) : adapter_(adapter) {}
 
-    /// Shorter data leaves the rest as it was.
-    void TakePowerEvent(std::span<const std::byte> event);
+    void TakePowerEvent(const HostPowerEvent& event);
     void TakePowerState(const PowerStateBlock& state);
     void TakeDisplays(const DisplayList& displays);
     void TakeProtection(bool isProtected);
@@ -50,7 +37,7 @@ public:
 private:
     const AdapterCore& adapter_;
     mutable platform::Mutex lock_;  ///< nothing is called while it is held
-    HostRecord<kPowerEventSize> powerEvent_;
+    HostPowerEvent powerEvent_;
     PowerStateBlock powerState_{.acLine = -1, .videoPlaybackLevel = -1};
     DisplayList displays_{};
     bool isProtected_ = false;

@@ -1,6 +1,7 @@
 #include "power/event_dispatcher.h"
 
 #include <algorithm>
+#include <cstddef>
 #include <cstring>
 #include <memory>
 #include <mutex>
@@ -10,6 +11,7 @@
 #include "capability/control_panel.h"
 #include "capability/quality_manager.h"
 #include "mmd/adapter_records.h"
+#include "mmd/event_records.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "module/object_registry.h"
@@ -22,37 +24,28 @@
 namespace mmd {
 namespace {
 
-/// The events that the library handles. It ignores all others.
-enum EventType : uint32_t {
-    kPowerEvent = 1,
-    kVideoSettingsEvent = 2,
-    kDisplaysEvent = 5,
-    kStateEvent = 6,
-    kHeatPaceEvent = 7,
-    kPowerSettingEvent = 9,  ///< made from the registry's notice
-};
-
-constexpr size_t kDisplayRecords = 32;
-constexpr size_t kDisplayRecordSize = 64;
+/// Made from the registry's notice.
+constexpr uint32_t kPowerSetting = 9;
 
 /// How many bytes the host hands over with an event. 0 for a type that the library ignores.
 size_t DataSize(uint32_t type, const std::byte* data) {
     switch (type) {
-        case kPowerEvent:
-            return ComputerState::kPowerEventSize;
-        case kVideoSettingsEvent:
-            return 128;
-        case kDisplaysEvent: {
+        case HostEvent::Power:
+            return sizeof(HostPowerEvent);
+        case HostEvent::VideoSettings:
+            return sizeof(HostVideoSettings);
+        case HostEvent::Displays: {
             uint32_t count = 0;
-            if (data) std::memcpy(&count, data + 4, sizeof(count));
-            if (count > ComputerState::kDisplayCount) TracePoint(TraceCategory::Arguments);
-            return kDisplayRecords +
-                   kDisplayRecordSize * std::min<size_t>(count, ComputerState::kDisplayCount);
+            if (data) std::memcpy(&count, data + offsetof(HostDisplaysEvent, count), sizeof(count));
+            if (count > HostDisplaysEvent::kMost) TracePoint(TraceCategory::Arguments);
+            return offsetof(HostDisplaysEvent, displays) +
+                   sizeof(HostDisplay) * std::min<size_t>(count, HostDisplaysEvent::kMost);
         }
-        case kStateEvent:
-        case kHeatPaceEvent:
-            return 64;
-        case kPowerSettingEvent:
+        case HostEvent::Protection:
+            return sizeof(HostProtectionEvent);
+        case HostEvent::Heat:
+            return sizeof(HostHeatEvent);
+        case kPowerSetting:
             return sizeof(PowerStateBlock);
         default:
             return 0;
@@ -65,12 +58,12 @@ size_t DataSize(uint32_t type, const std::byte* data) {
 struct EventDispatcher::Event {
     uint32_t type = 0;
     size_t size = 0;
-    HostRecord<ComputerState::kPowerEventSize> data{};
+    HostRecord<sizeof(HostPowerEvent)> data{};  ///< the largest
 
     std::span<const std::byte> Bytes() const { return std::span(data.bytes).first(size); }
     /// Whether the adapter learns its contents at once even when the event is queued.
     bool IsKeptAtOnce() const {
-        return type == kPowerEvent || type == kVideoSettingsEvent || type == kPowerSettingEvent;
+        return type == HostEvent::Power || type == HostEvent::VideoSettings || type == kPowerSetting;
     }
 };
 
@@ -99,8 +92,8 @@ void EventDispatcher::GetSupportedEvents(GpuDevice* device, uint32_t* types) {
     if (!device) return;
     const Settings& settings = device->Adapter().GetSettings();
     if (settings.IsOn(Setting::Devazizev) || !settings.IsOn(Setting::RegisterForSupportedEvents)) return;
-    constexpr uint32_t kWanted[] = {kPowerEvent, kVideoSettingsEvent, kDisplaysEvent, kStateEvent,
-                                    kHeatPaceEvent};
+    constexpr uint32_t kWanted[] = {HostEvent::Power, HostEvent::VideoSettings, HostEvent::Displays,
+                                    HostEvent::Protection, HostEvent::Heat};
     types[0] = std::size(kWanted);
     std::ranges::copy(kWanted, types + 1);
 }
@@ -114,7 +107,7 @@ void EventDispatcher::Post(GpuDevice* device, uint32_t type, const void* data) t
     if (bytes) {
         event.size = size;
         std::memcpy(event.data.bytes.data(), bytes, size);
-    } else if (type != kPowerEvent) {
+    } else if (type != HostEvent::Power) {
         TracePoint(TraceCategory::Events);
         return;
     }
@@ -143,7 +136,7 @@ void EventDispatcher::OnRegistryNotification(RegistryNotice& notice) {
         TracePoint(TraceCategory::Events);
         return;
     }
-    Event event{.type = kPowerSettingEvent, .size = sizeof(PowerStateBlock)};
+    Event event{.type = kPowerSetting, .size = sizeof(PowerStateBlock)};
     event.data.Put(0, *notice.powerState);
     if (QueuesEvents().value_or(false)) {
         QueueEvent(*notice.device, event);
@@ -179,7 +172,7 @@ void EventDispatcher::QueueEvent(GpuDevice& device, const Event& event) {
     }
     if (event.IsKeptAtOnce()) Keep(device, event);
     // The manager reacts on delivery. What follows from the new contents alone is brought up to date now.
-    if (event.type == kPowerEvent || event.type == kVideoSettingsEvent) {
+    if (event.type == HostEvent::Power || event.type == HostEvent::VideoSettings) {
         adapter_.FeatureTable().BroadcastStreamState(device);
     }
     adapter_.Pool()->Push(WorkerKind::Events, std::move(task));
@@ -201,14 +194,15 @@ void EventDispatcher::HandleEvent(GpuDevice& device, const Event& event) {
 void EventDispatcher::Keep(GpuDevice& device, const Event& event) {
     ComputerState& computer = adapter_.Computer();
     switch (event.type) {
-        case kPowerEvent:
-            computer.TakePowerEvent(event.Bytes());
+        case HostEvent::Power:
+            // Without data the last one still holds.
+            if (event.size != 0) computer.TakePowerEvent(event.data.At<HostPowerEvent>(0));
             adapter_.PowerQueue().Loads().Refresh(device);
             // On battery the control panel may offer less, even where the GPU could run it.
             adapter_.Quality().UpdateAvailableModesNow(device);
             adapter_.FeatureTable().PublishFeatures(device);
             break;
-        case kVideoSettingsEvent: {
+        case HostEvent::VideoSettings: {
             ControlPanel& features = adapter_.FeatureTable();
             features.SetSettingsBlock(event.Bytes());
             features.ReadFeatureStates(device);
@@ -216,18 +210,18 @@ void EventDispatcher::Keep(GpuDevice& device, const Event& event) {
             features.PublishFeatures(device);
             break;
         }
-        case kDisplaysEvent: {
+        case HostEvent::Displays: {
+            constexpr size_t kFirst = offsetof(HostDisplaysEvent, displays);
             ComputerState::DisplayList displays{};
-            for (size_t i = 0; kDisplayRecords + i * kDisplayRecordSize < event.size; ++i) {
-                displays[i] = event.data.At<ComputerState::Display>(kDisplayRecords + i * kDisplayRecordSize);
-            }
+            std::memcpy(&displays, &event.data.bytes[kFirst], event.size - kFirst);
             computer.TakeDisplays(displays);
             break;
         }
-        case kStateEvent:
-            computer.TakeProtection((event.data.At<uint8_t>(4) & 3) != 0);
+        case HostEvent::Protection:
+            computer.TakeProtection(
+                (event.data.At<HostProtectionEvent>(0).state & HostProtectionEvent::kPlays) != 0);
             break;
-        case kPowerSettingEvent: {
+        case kPowerSetting: {
             const bool hadFullPower = computer.HasFullPower();
             computer.TakePowerState(event.data.At<PowerStateBlock>(0));
             if (computer.HasFullPower() != hadFullPower) adapter_.PowerQueue().Loads().Refresh(device);
@@ -239,26 +233,24 @@ void EventDispatcher::Keep(GpuDevice& device, const Event& event) {
 void EventDispatcher::NotifyManager(GpuDevice& device, const Event& event) {
     QualityManager& manager = adapter_.Quality();
     switch (event.type) {
-        case kPowerEvent:
+        case HostEvent::Power:
             manager.NotifyPowerEvent(device);
             break;
-        case kVideoSettingsEvent:
+        case HostEvent::VideoSettings:
             manager.OnUserChoices(device);
             break;
-        case kDisplaysEvent:
+        case HostEvent::Displays:
             manager.OnDisplays(device);
             break;
-        case kStateEvent:
+        case HostEvent::Protection:
             manager.NotifyProtectionEvent(device);
             break;
-        case kHeatPaceEvent: {
-            constexpr uint32_t kClockChange = 64;
-            const auto clock = event.data.At<uint32_t>(4);
-            const bool isClockChange = event.data.At<uint32_t>(0) == kClockChange;
-            if (isClockChange && clock != 0) manager.OnHeat(device, clock);
+        case HostEvent::Heat: {
+            const auto heat = event.data.At<HostHeatEvent>(0);
+            if (heat.kind == HostHeatEvent::kSlower && heat.clock != 0) manager.OnHeat(device, heat.clock);
             break;
         }
-        case kPowerSettingEvent:
+        case kPowerSetting:
             manager.NotifyPowerPolicyEvent(device, event.data.At<PowerStateBlock>(0).videoPlaybackLevel);
             break;
     }

@@ -6,6 +6,7 @@
 #include <unistd.h>
 #include <vector>
 
+#include "mmd/event_records.h"
 #include "module/power_state_block.h"
 #include "support/failing_heap.h"
 #include "tests/capability/capability_files.h"
@@ -39,6 +40,23 @@ TEST(FeatureTable, APresetChangesWhatRuns) {
         EXPECT_EQ(computer.manager.QueryCurrent(Denoise), 0u);
         EXPECT_EQ(computer.manager.QueryCurrent(DetailEnhance), 0u);
         EXPECT_FALSE(computer.table.GetUserColors());
+    }
+}
+
+/// The driver keeps them. The library asks for them once the host says that there are some.
+TEST(FeatureTable, ChoicesOfAnEarlierRunCountFromTheHostsFirstEventOn) {
+    sim::Testbed bed({.chip = sim::kChip141});
+    for (const bool isFirstRun : {true, false}) {
+        AdapterCore* const adapter = bed.OpenAdapter();
+        sim::Dx9Device& dx9 = bed.OpenDx9();
+        const auto denoise = [&] { return adapter->FeatureTable().GetStrengths().denoise; };
+        EXPECT_EQ(denoise(), 64) << "by the settings";
+        if (isFirstRun) bed.driver.Choose("Preset", {.option = 1 << 4});
+        const HostVideoSettings choices{.size = 0};
+        bed.Entries().PostEvent(dx9.Library(), HostEvent::VideoSettings, &choices);
+        EXPECT_EQ(denoise(), 80);
+        bed.CloseDx9(dx9);
+        bed.CloseAdapter(adapter);
     }
 }
 

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "capability/system_info.h"
+#include "mmd/adapter_records.h"
 #include "module/adapter_core.h"
 #include "simulator/host/testbed.h"
 
@@ -54,9 +55,9 @@ TEST(ComputerState, WeighsWhatTheHostAndTheUserWant) {
     sim::Testbed bed;
     for (const Case& c : cases) {
         ClassAdapter adapter(bed, c.capabilityClass);
-        HostRecord<ComputerState::kPowerEventSize> event;
+        HostRecord<sizeof(HostPowerEvent)> event;
         for (const auto& [offset, word] : c.event) event.Put(offset, word);
-        adapter.Computer().TakePowerEvent(event.bytes);
+        adapter.Computer().TakePowerEvent(event.At<HostPowerEvent>(0));
         adapter.Computer().TakePowerState({.videoPlaybackLevel = c.playbackLevel});
         EXPECT_EQ(adapter.Computer().HasFullPower(), c.isFull) << &c - cases;
     }

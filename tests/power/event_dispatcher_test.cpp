@@ -106,7 +106,7 @@ TEST(EventDispatcher, KeepsWhatTheHostTold) {
     for (const uint32_t count : {9u, 0xFFFFFFFFu, 2u}) {
         EventData data = WithWords({{4, count}});
         for (uint32_t i = 0; i < 6; ++i) {
-            data.Put(32 + 64 * i, ComputerState::Display{.flags = i, .refreshRate = 60, .width = 1920});
+            data.Put(32 + 64 * i, HostDisplay{.flags = i, .refreshRate = 60, .width = 1920});
         }
         computer.Post(5, data);
         const auto displays = computer.adapter.Computer().Displays();

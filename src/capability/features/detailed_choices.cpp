@@ -51,28 +51,28 @@ constexpr ProfileRow kProfileRows[] = {
 /// These a profile leaves to the user's rows, where there are any. It only turns them on.
 constexpr struct {
     std::string_view name;
-    VqSettingsBlock::Enabled bit;
+    HostVideoSettings::Enabled bit;
 } kRowlessBits[] = {
-    {"FTnCrctEnbl", VqSettingsBlock::kFleshtone},     {"ColorVibrance", VqSettingsBlock::kColorVibrance},
-    {"DynamicRange", VqSettingsBlock::kDynamicRange}, {"StaticGamma", VqSettingsBlock::kStaticGamma},
-    {"DeBlocking", VqSettingsBlock::kDeblocking},     {"InternetVideo", VqSettingsBlock::kInternetVideo}};
+    {"FTnCrctEnbl", HostVideoSettings::kFleshtone},     {"ColorVibrance", HostVideoSettings::kColorVibrance},
+    {"DynamicRange", HostVideoSettings::kDynamicRange}, {"StaticGamma", HostVideoSettings::kStaticGamma},
+    {"DeBlocking", HostVideoSettings::kDeblocking},     {"InternetVideo", HostVideoSettings::kInternetVideo}};
 
 constexpr struct {
     std::string_view name;
-    uint32_t VqSettingsBlock::*word;
-} kRowlessWords[] = {{"FTnCrct", &VqSettingsBlock::fleshtoneStrength},
-                     {"CVStrength", &VqSettingsBlock::vibranceStrength},
-                     {"DRValue", &VqSettingsBlock::dynamicRange},
-                     {"SGStrength", &VqSettingsBlock::staticGamma},
-                     {"DBStrength", &VqSettingsBlock::deblockStrength}};
+    uint32_t HostVideoSettings::*word;
+} kRowlessWords[] = {{"FTnCrct", &HostVideoSettings::fleshtoneStrength},
+                     {"CVStrength", &HostVideoSettings::vibranceStrength},
+                     {"DRValue", &HostVideoSettings::dynamicRange},
+                     {"SGStrength", &HostVideoSettings::staticGamma},
+                     {"DBStrength", &HostVideoSettings::deblockStrength}};
 
 constexpr struct {
     std::string_view name;
-    int32_t VqSettingsBlock::*color;
-} kRowlessColors[] = {{"BasicBrightness", &VqSettingsBlock::brightness},
-                      {"BasicContrast", &VqSettingsBlock::contrast},
-                      {"BasicTint", &VqSettingsBlock::hue},
-                      {"BasicSaturation", &VqSettingsBlock::saturation}};
+    int32_t HostVideoSettings::*color;
+} kRowlessColors[] = {{"BasicBrightness", &HostVideoSettings::brightness},
+                      {"BasicContrast", &HostVideoSettings::contrast},
+                      {"BasicTint", &HostVideoSettings::hue},
+                      {"BasicSaturation", &HostVideoSettings::saturation}};
 
 }  // namespace
 
@@ -208,13 +208,13 @@ ListedFeatureTable::Answers DetailedChoices::MakeAnswers(const BatteryRows& batt
                         .dynamicRange = block_.dynamicRange <= 2 ? block_.dynamicRange : 0,
                         .demoMode = block_.demoMode <= 3 ? block_.demoMode : 0,
                         .batteryMode = battery.ModeIn(rows_),
-                        .fleshtone = block_.Has(VqSettingsBlock::kFleshtone),
-                        .lcdOverdrive = block_.Has(VqSettingsBlock::kLcdOverdrive),
-                        .staticGamma = block_.Has(VqSettingsBlock::kStaticGamma),
-                        .blueStretch = block_.Has(VqSettingsBlock::kBlueStretch),
-                        .trueWhite = block_.Has(VqSettingsBlock::kTrueWhite),
-                        .overridesModel = block_.Has(VqSettingsBlock::kOverridesModel),
-                        .internetVideo = block_.Has(VqSettingsBlock::kInternetVideo),
+                        .fleshtone = block_.Has(HostVideoSettings::kFleshtone),
+                        .lcdOverdrive = block_.Has(HostVideoSettings::kLcdOverdrive),
+                        .staticGamma = block_.Has(HostVideoSettings::kStaticGamma),
+                        .blueStretch = block_.Has(HostVideoSettings::kBlueStretch),
+                        .trueWhite = block_.Has(HostVideoSettings::kTrueWhite),
+                        .overridesModel = block_.Has(HostVideoSettings::kOverridesModel),
+                        .internetVideo = block_.Has(HostVideoSettings::kInternetVideo),
                         .isDefaultPreset = false,
                         .profileFlag = block_.profileFlag == 1,
                         .mirrorsOverlays = block_.underlayMode == 1,

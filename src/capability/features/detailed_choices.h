@@ -1,7 +1,7 @@
 #pragma once
 
 #include "capability/features/listed_feature_table.h"
-#include "capability/features/vq_settings_block.h"
+#include "mmd/event_records.h"
 
 namespace mmd {
 
@@ -17,7 +17,7 @@ struct BatteryRows {
 /// copies: an application's profile goes before the user's choices, which stay as they are.
 class DetailedChoices {
 public:
-    DetailedChoices(const Settings& settings, const VqFeatureList& rows, const VqSettingsBlock& block)
+    DetailedChoices(const Settings& settings, const VqFeatureList& rows, const HostVideoSettings& block)
         : settings_(settings), rows_(rows), block_(block) {}
 
     void Take(const VideoProfile& profile);
@@ -34,7 +34,7 @@ private:
 
     const Settings& settings_;
     VqFeatureList rows_;
-    VqSettingsBlock block_;
+    HostVideoSettings block_;
 };
 
 }  // namespace mmd

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <mutex>
 
+#include "capability/features/default_video_settings.h"
 #include "capability/features/row_programs.h"
 #include "capability/quality_manager.h"
 #include "capability/system_info.h"
@@ -32,7 +33,7 @@ uint32_t DeinterlacingSteps(uint32_t modes) {
 }  // namespace
 
 DetailedPanel::DetailedPanel(const Settings& settings)
-    : ListedFeatureTable(settings, SuperResolution, CQProfile4), block_(VqSettingsBlock::From(settings)) {}
+    : ListedFeatureTable(settings, SuperResolution, CQProfile4), block_(ReadDefaultVideoSettings(settings)) {}
 
 Status DetailedPanel::Build(AdapterCore& adapter) {
     const auto isClassic =
@@ -44,7 +45,7 @@ Status DetailedPanel::Build(AdapterCore& adapter) {
 }
 
 void DetailedPanel::SetSettingsBlock(std::span<const std::byte> bytes) {
-    VqSettingsBlock block;
+    HostVideoSettings block;
     if (!ReadRecord(bytes, block) || block.size != sizeof(block)) return;
     const std::scoped_lock lock(work_);
     block_ = block;

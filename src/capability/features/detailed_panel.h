@@ -23,7 +23,7 @@ private:
     void MakeAvailable();
     void OfferDeinterlacing();
 
-    VqSettingsBlock block_;
+    HostVideoSettings block_;
     BatteryRows battery_;
     bool scalesWithDetail_ = true;  ///< detail is enhanced while pictures are scaled
 };

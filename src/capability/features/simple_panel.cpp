@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <mutex>
 
-#include "capability/features/vq_settings_block.h"
+#include "capability/features/default_video_settings.h"
 #include "capability/quality_manager.h"
 #include "capability/system_info.h"
 #include "module/adapter_core.h"
@@ -132,7 +132,7 @@ SimplePanel::Mixture SimplePanel::ChosenMixture() const {
 }
 
 ListedFeatureTable::Answers SimplePanel::MakeAnswers(const VideoProfile& profile) const {
-    const VqSettingsBlock block = VqSettingsBlock::From(settings_);
+    const HostVideoSettings block = ReadDefaultVideoSettings(settings_);
     const bool isDefault = IsDefaultPreset();
     UserChoices choices{
         .deinterlaceMethod = block.deinterlaceMethod <= 5 ? block.deinterlaceMethod : 0,
@@ -142,19 +142,19 @@ ListedFeatureTable::Answers SimplePanel::MakeAnswers(const VideoProfile& profile
         .demoMode = rows_.IsEnabled(DemoMode) || (!hasUserStates_ && block.demoMode != 0),
         .batteryMode =
             rows_.IsEnabled(BatteryAllVQ) ? UserChoices::BatteryMode::All : UserChoices::BatteryMode::None,
-        .denoise = block.Has(VqSettingsBlock::kDenoise),
-        .detail = block.Has(VqSettingsBlock::kDetail),
-        .colorVibrance = block.Has(VqSettingsBlock::kColorVibrance),
-        .fleshtone = block.Has(VqSettingsBlock::kFleshtone),
-        .dynamicContrast = block.Has(VqSettingsBlock::kDynamicContrast),
-        .staticGamma = block.Has(VqSettingsBlock::kStaticGamma),
-        .blueStretch = block.Has(VqSettingsBlock::kBlueStretch),
-        .mosquitoNoise = block.Has(VqSettingsBlock::kMosquitoNoise),
-        .deblocking = block.Has(VqSettingsBlock::kDeblocking),
+        .denoise = block.Has(HostVideoSettings::kDenoise),
+        .detail = block.Has(HostVideoSettings::kDetail),
+        .colorVibrance = block.Has(HostVideoSettings::kColorVibrance),
+        .fleshtone = block.Has(HostVideoSettings::kFleshtone),
+        .dynamicContrast = block.Has(HostVideoSettings::kDynamicContrast),
+        .staticGamma = block.Has(HostVideoSettings::kStaticGamma),
+        .blueStretch = block.Has(HostVideoSettings::kBlueStretch),
+        .mosquitoNoise = block.Has(HostVideoSettings::kMosquitoNoise),
+        .deblocking = block.Has(HostVideoSettings::kDeblocking),
         .cameraShake = rows_.IsEnabled(QuorlVideo),
         .falseContour = settings_.IsOn(Setting::FalseContour_ENABLE_DEF),
         .frameRateConv = rows_.IsEnabled(Slidara),
-        .overridesModel = block.Has(VqSettingsBlock::kOverridesModel),
+        .overridesModel = block.Has(HostVideoSettings::kOverridesModel),
         .internetVideo = !isDefault || settings_.GetValue(Setting::InternetVideo_DEF) == 1,
         .direct3D11 = !isDefault || settings_.GetValue(Setting::W7VideoExperience_ENABLE_DEF) == 1,
         .isDefaultPreset = isDefault,

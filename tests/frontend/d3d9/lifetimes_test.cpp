@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "capability/features/vq_settings_block.h"
+#include "mmd/event_records.h"
 #include "frontend/host_result.h"
 #include "mmd/extension_records.h"
 #include "mmd/overlay_records.h"
@@ -126,7 +126,7 @@ public:
         : Dx9Scene(
               {.displays = {{320, 200, 32, 60, false}}, .settings = {{"QMXNextVideoSettings_NA", "1"}}}) {
         constexpr uint32_t kVideoSettings = 2;
-        const VqSettingsBlock choices{.underlayMode = isMirrored};
+        const HostVideoSettings choices{.underlayMode = isMirrored};
         bed_.Entries().PostEvent(device_, kVideoSettings, &choices);
         Add("picture", [this] { dx9_.DestroySurface(picture_); });
         Add("overlay", [this] { EXPECT_EQ(Destroy(), IsGone("device") ? kFailed : kOk); });

@@ -10,13 +10,13 @@
 #include <utility>
 
 #include "capability/engine/stream_descriptions.h"
-#include "capability/features/vq_settings_block.h"
 #include "capability/quality_manager.h"
 #include "frontend/d3d9/dx9_overlay.h"
 #include "frontend/d3d9/dx9_surface.h"
 #include "frontend/d3d9/overlay_helper.h"
 #include "frontend/host_result.h"
 #include "gpu/surface_bed.h"
+#include "mmd/event_records.h"
 #include "module/adapter_core.h"
 #include "module/process_state.h"
 #include "platform/clock.h"
@@ -103,9 +103,8 @@ struct Player {
 
     /// What the user chooses for overlays in the control panel reaches the library with an event.
     void SetUnderlay(bool isOn) {
-        constexpr uint32_t kVideoSettings = 2;
-        const VqSettingsBlock choices{.underlayMode = isOn};
-        bed.bed.Entries().PostEvent(&bed.device, kVideoSettings, &choices);
+        const HostVideoSettings choices{.underlayMode = isOn};
+        bed.bed.Entries().PostEvent(&bed.device, HostEvent::VideoSettings, &choices);
     }
     sim::Displays::Plane Underlay() {
         return bed.bed.displays.Get(bed.dx9.GraphicsStream(), sim::Displays::kUnderlay);
