@@ -14,14 +14,14 @@ inline constexpr Guid kEncoders = "84ad67f6-4c21-419a-9f0b-24f0578906c1"_guid;
 inline constexpr Guid kEncoderLibraries = "725ad240-786c-471e-ad3c-38f739936517"_guid;
 /// The compute runtime: compute_records.h.
 inline constexpr Guid kCompute = "95664ff5-9e03-4c74-bb4f-9178d6035e58"_guid;
-/// Single jobs of video processing, for tools.
+/// Single jobs of video processing, for tools: video_jobs.h.
 inline constexpr Guid kShaderTests = "603a4756-a864-4f91-bb62-2c935b7a1391"_guid;
 
 // Direct3D 9 only.
 
 /// Videos and texts laid over each other: composition_records.h.
 inline constexpr Guid kComposition = "6cc2f32e-64bc-472a-b127-18ecace94284"_guid;
-/// Steps for applications that steady films themselves.
+/// Steps for applications that steady films themselves: steadying_records.h.
 inline constexpr Guid kStabilization = "d9f7a56c-32dd-4314-ac5a-7900b5515b8e"_guid;
 /// Which videos the GPU decodes for a program that encodes them anew: encode_support.h.
 inline constexpr Guid kEncodeSupport = "0d71bd16-85ad-4240-9214-6d7639122c0c"_guid;

@@ -1,5 +1,6 @@
 #include "frontend/shader_test.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdio>
 #include <cstring>
@@ -30,31 +31,45 @@ void WriteTime(const GpuDevice& device) {
 }
 
 /// What a job gets of the application's block: whole words, unless it needs less than one.
-size_t CountBytes(GpuDevice& device, uint32_t job, size_t surfaces, const void* data,
-                  std::optional<size_t> dataBytes) {
-    if (!data) return 0;
+size_t CountBytes(uint32_t job, size_t surfaces, const ShaderTestWords& words) {
+    if (!words.data) return 0;
     const size_t least = ShortBlockBytes(job);
-    if (!dataBytes) return least != 0 ? least : CountJobWords(device, job, surfaces, data) * sizeof(uint32_t);
-    return least != 0 && *dataBytes >= least ? *dataBytes : *dataBytes - *dataBytes % sizeof(uint32_t);
+    if (!words.bytes) return least != 0 ? least : CountJobWords(job, surfaces, words.data) * sizeof(uint32_t);
+    return least != 0 && *words.bytes >= least ? *words.bytes
+                                               : *words.bytes - *words.bytes % sizeof(uint32_t);
+}
+
+/// The application's block may be constant, as most jobs have nothing to tell.
+void Answer(const ShaderTestWords& words, std::span<const std::byte> given,
+            std::span<const std::byte> results) {
+    if (!words.answers.empty()) {
+        std::ranges::copy(results.first(std::min(results.size(), words.answers.size())),
+                          words.answers.begin());
+        return;
+    }
+    auto* const data = static_cast<std::byte*>(const_cast<void*>(words.data));
+    for (size_t i = 0; i < results.size(); ++i)
+        if (results[i] != given[i]) data[i] = results[i];
 }
 
 }  // namespace
 
-bool RunShaderTest(GpuDevice& device, uint32_t job, std::span<VideoSurface* const> surfaces, void* data,
-                   std::optional<size_t> dataBytes, uint32_t repeats) {
+bool RunShaderTest(GpuDevice& device, uint32_t job, std::span<VideoSurface* const> surfaces,
+                   const ShaderTestWords& words, uint32_t repeats) {
     const QueuePause pause(device);
-    const size_t bytes = CountBytes(device, job, surfaces.size(), data, dataBytes);
+    const size_t bytes = CountBytes(job, surfaces.size(), words);
     // The application's words may lie at any address.
-    std::vector<uint32_t> words(DivideUp(bytes, sizeof(uint32_t)));
-    if (bytes != 0) std::memcpy(words.data(), data, bytes);
-    std::vector<uint32_t> results = words;
+    std::vector<uint32_t> given(DivideUp(bytes, sizeof(uint32_t)));
+    if (bytes != 0) std::memcpy(given.data(), words.data, bytes);
+    std::vector<uint32_t> results = given;
     bool isDone = true;
     for (uint32_t i = 0; i < repeats && isDone; ++i) {
-        results = words;  // some jobs write over them
+        results = given;  // some jobs write over them
         isDone =
             ExecuteJob({.device = device, .id = job, .surfaces = surfaces, .words = results}) == Status::Ok;
     }
-    if (bytes != 0) std::memcpy(data, results.data(), bytes);
+    Answer(words, std::as_bytes(std::span(given)).first(bytes),
+           std::as_bytes(std::span(results)).first(bytes));
     WriteTime(device);
     return isDone;
 }

@@ -30,10 +30,11 @@ public:
 
     uint32_t Execute(const DxxDecoderExtension& command) override {
         const std::vector<VideoSurface*> surfaces = SurfacesOf(command, nullptr);
-        return RunShaderTest(device_, command.function, surfaces, const_cast<void*>(command.input),
-                             command.input ? command.inputSize : 0)
-                   ? kOk
-                   : kFailed;
+        const ShaderTestWords words{
+            .data = command.input,
+            .bytes = command.input ? command.inputSize : 0,
+            .answers = {static_cast<std::byte*>(command.output), command.output ? command.outputSize : 0}};
+        return RunShaderTest(device_, command.function, surfaces, words) ? kOk : kFailed;
     }
     uint32_t AnswerNothing() const override { return kFailed; }
     uint32_t AnswerPicture() const override { return kFailed; }

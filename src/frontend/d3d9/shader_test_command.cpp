@@ -15,8 +15,9 @@ uint32_t ShaderTestCommand::Execute(const HostExtensionBlit& blit) {
     uint32_t repeats = 1;
     const uint64_t count = blit.repeat;
     if (count != 0) std::memcpy(&repeats, reinterpret_cast<const void*>(count), sizeof repeats);
-    return RunShaderTest(Device(), blit.function, surfaces, blit.data, {}, repeats) ? host_result::kOk
-                                                                                    : host_result::kFailed;
+    return RunShaderTest(Device(), blit.function, surfaces, {.data = blit.data}, repeats)
+               ? host_result::kOk
+               : host_result::kFailed;
 }
 
 }  // namespace mmd

@@ -15,8 +15,8 @@ uint32_t StabilizationCommand::Execute(const HostExtensionBlit& blit) {
     const QueuePause pause(Device());
     const std::vector<Dx9VideoSurface*>& found = SurfacesOf(blit);
     const std::vector<VideoSurface*> surfaces(found.begin(), found.end());
-    return runner_.Run(blit.function, surfaces, blit.data) == Status::Ok ? host_result::kOk
-                                                                         : host_result::kOutOfMemory;
+    const Status status = runner_.Run(SteadyingStep{blit.function}, surfaces, blit.data);
+    return status == Status::Ok ? host_result::kOk : host_result::kOutOfMemory;
 }
 
 }  // namespace mmd

@@ -196,6 +196,7 @@ Status CombineJob(const Job& job) {
     const bool subtracts = job.id == Shader::FindFiltered;
     const HwSurface &target = job.Plane(0), &first = job.Plane(1), &whole = subtracts ? first : target;
     const SurfaceRect all = WholeRect(whole);
+    if (!HoldsRect(target, all)) return Status::Failed;
     const float number = job.Number(0);
     const auto constants = FloatConstants({{0, number, number, number}});
     return RunPass(job.device, subtracts ? passes::kSubtractSmall : passes::kAddFiltered,

@@ -4,6 +4,7 @@
 
 #include "kernels/library/kernel_library.h"
 #include "kernels/shader/shader_library.h"
+#include "mmd/video_jobs.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
@@ -47,6 +48,8 @@ Status DrawUnscaled(const Job& job, const ShaderPass& pass, const VideoSurface& 
     const SurfaceRect all = WholeRect(size);
     work.to = work.targets[0]->ScaleRectToSurface(all);
     work.from = work.images[0]->ScaleRectToSurface(all);
+    for (const HwSurface* const target : work.targets)
+        if (!HoldsRect(*target, work.to)) return Status::Failed;
     return RunPass(job.device, pass, work);
 }
 
@@ -57,16 +60,14 @@ uint32_t WholePart(const Job& job, size_t word, uint32_t end) {
                                                            : end;
 }
 
+/// Kernels refuse to turn pictures.
 uint32_t AngleAt(const Job& job, size_t word) { return WholePart(job, word, 360) % 360; }
-/// Kernels don't turn pictures.
-uint32_t RotationOf(const Job& job, size_t word) {
-    return job.words.size() > word && !UsesKernels(job.device) ? AngleAt(job, word) : 0;
-}
 
 Status Copy(const Job& job) {
     constexpr size_t kRotation = 10;
     const SurfaceRect from = job.NumberRect(0), to = job.NumberRect(5);
-    const BlitOptions options{.rotation = RotationOf(job, kRotation)};
+    if (!HoldsRect(job.Plane(0), to)) return Status::Failed;
+    const BlitOptions options{.rotation = job.words.size() > kRotation ? AngleAt(job, kRotation) : 0};
     const auto copy = [&](const HwSurface& target, const HwSurface& source, const SurfaceRect& out,
                           const SurfaceRect& in) {
         // By drawing it goes from any layout to any other.
@@ -127,10 +128,8 @@ Status ToRgb(const Job& job) {
     const RgbWords words(job);
     if (!words.IsKnown()) return Status::Failed;
     const CscMatrix matrix = words.Matrix(job);
-    // GPUs that have the program draw, also where jobs are to use kernels.
-    const bool draws = job.device.Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgb.shader);
     return ConvertToRgb(job[0], job[1], job.NumberRect(5), job.NumberRect(0),
-                        {.rotation = draws ? AngleAt(job, RgbWords::kRotation) : 0,
+                        {.rotation = AngleAt(job, RgbWords::kRotation),
                          .matrix = &matrix,
                          .gamma = job.Number(RgbWords::kGamma)});
 }
@@ -172,7 +171,9 @@ Status ScaleByWeights(const Job& job) {
     constexpr size_t kFilter = 10;
     const SurfaceRect to = job.NumberRect(5), from = job.NumberRect(0);
     OwnedSurface weights;
-    const Status status = MakeWeights(job, WholePart(job, kFilter, 3), to, from, weights);
+    const Status status = HoldsRect(job.Plane(0), to)
+                              ? MakeWeights(job, WholePart(job, kFilter, 3), to, from, weights)
+                              : Status::Failed;
     if (status != Status::Ok) return status;
     return DrawByWeights(job.device, passes::kScalePlane,
                          {.targets = {&job.Plane(0)},
@@ -343,12 +344,12 @@ Status ReportPrograms(const Job& job) {
     const auto& kernels = job.device.Get<KernelLibrary>();
     const bool tellsKinds = job.device.Adapter().Variant() >= GpuVariant::Gpu130a;
     for (uint32_t i = 0; i < programs::kShaders; ++i) {
-        using Words = std::array<uint32_t, sizeof(ProgramReport) / sizeof(uint32_t)>;
+        using Words = std::array<uint32_t, sizeof(JobProgram) / sizeof(uint32_t)>;
         const std::span<uint32_t, std::tuple_size_v<Words>> place(&job.words[i * std::tuple_size_v<Words>],
                                                                   std::tuple_size_v<Words>);
         Words words;
         std::ranges::copy(place, words.begin());
-        auto report = std::bit_cast<ProgramReport>(words);
+        auto report = std::bit_cast<JobProgram>(words);
         const Shader shader{static_cast<uint16_t>(i)};
         report.isThere = shaders.HasProgram(shader);
         report.computes = tellsKinds && shaders.IsComputeProgram(shader);

@@ -1,6 +1,7 @@
 #include "videoproc/features/enhance/chroma_remapper.h"
 #include "videoproc/features/enhance/proc_amp.h"
 #include "videoproc/jobs/job_lists.h"
+#include "videoproc/jobs/job_room.h"
 #include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/surface_blit.h"
 
@@ -14,7 +15,7 @@ using enum JobCondition;
 template <size_t kPlane, auto kAdjust>
 Status Adjust(const Job& job) {
     const HwSurface *const target = FindPlane(job[0], kPlane), *const source = FindPlane(job[1], kPlane);
-    if (!target || !source) return Status::Failed;
+    if (!target || !source || !HoldsPlane(*target, *source)) return Status::Failed;
     const ColorControls colors{job.Number(0), job.Number(1), job.Number(2), job.Number(3)};
     return kAdjust(*target, *source, WholeRect(*source), WholeRect(*source), colors);
 }

@@ -23,30 +23,17 @@ T ReadCommand(const void* data) {
 }
 
 Status ScaleByCommand(VideoSurface& target, VideoSurface& source, const void* data) {
-    /// Top, bottom, left, right.
-    struct Rect {
-        std::array<float, 4> edges;
-        uint32_t unused;
-
-        explicit operator SurfaceRect() const { return {edges[2], edges[0], edges[3], edges[1]}; }
+    const auto command = ReadCommand<SteadyingScale>(data);
+    const auto rectOf = [](const std::array<float, 4>& edges) {
+        return SurfaceRect{edges[2], edges[0], edges[3], edges[1]};
     };
-    struct Command {
-        Rect from, to;
-        float rotation;
-    };
-    static_assert(sizeof(Command) == 44);
-    const auto command = ReadCommand<Command>(data);
     const float rotation = command.rotation >= 0 && command.rotation < 360 ? command.rotation : 0;
     return VpScalePass(target.Device())
-        .Run(target, source, SurfaceRect(command.to), SurfaceRect(command.from),
-             static_cast<uint32_t>(rotation));
+        .Run(target, source, rectOf(command.to), rectOf(command.from), static_cast<uint32_t>(rotation));
 }
 
 Status CompareByCommand(std::span<VideoSurface* const> surfaces, const void* data) {
-    struct Command {
-        uint32_t level, leavesEdges;
-    };
-    const auto command = ReadCommand<Command>(data);
+    const auto command = ReadCommand<SteadyingComparison>(data);
     return mmd::ComparePictures(surfaces[0]->Device(),
                                 {.vectors = *surfaces[0],
                                  .now = *surfaces[2],
@@ -59,7 +46,7 @@ Status CompareByCommand(std::span<VideoSurface* const> surfaces, const void* dat
 
 Status CommandOpRunner::Convert(VideoSurface& picture, VideoSurface& output, uint32_t phase) {
     const FeatureSettings settings(device_);
-    if (!OlderRateConverter::IsThere(settings)) return Status::Ok;
+    if (!OlderRateConverter::IsThere(settings)) return Status::NotSupported;
     if (VideoFilter::IsNewInputPhase(Cadence::FiveForTwo, phase) || history_.Count() == 0) {
         Status status = history_.AddPicture(picture);
         if (status == Status::Ok) status = BlitSurface(*history_.At(0), picture);
@@ -77,17 +64,18 @@ Status CommandOpRunner::Convert(VideoSurface& picture, VideoSurface& output, uin
                               .strength = 1});
 }
 
-Status CommandOpRunner::Run(uint32_t code, std::span<VideoSurface* const> surfaces, const void* data) {
-    const size_t needed = code == ComparePictures ? 3 : 2;
+Status CommandOpRunner::Run(SteadyingStep step, std::span<VideoSurface* const> surfaces, const void* data) {
+    using enum SteadyingStep;
+    const size_t needed = step == ComparePictures ? 3 : 2;
     if (!data || surfaces.size() != needed || std::ranges::count(surfaces, nullptr) != 0)
         return Status::Failed;
     const SequenceWatch watch(device_);
     Status status = Status::Failed;
-    if (code == Scale)
+    if (step == Scale)
         status = ScaleByCommand(*surfaces[0], *surfaces[1], data);
-    else if (code == ComparePictures)
+    else if (step == ComparePictures)
         status = CompareByCommand(surfaces, data);
-    else if (code == ConvertFrameRate)
+    else if (step == ConvertFrameRate)
         status = Convert(*surfaces[0], *surfaces[1], ReadCommand<uint32_t>(data));
     // Also what came before a failure, since it names surfaces that may go.
     device_.MainWriter()->SubmitAndTime();

@@ -107,7 +107,8 @@ Status CompareFramesJob(const Job& job) {
     const SurfaceRect area{perWord, 0, perWord * (columns - 1), rows - 2};
     SurfaceRect to = area;
     if (isHalf) to.right = perWord * (std::floor(columns / 2) - 1);
-    if (to.right <= to.left || to.bottom <= 0) return Status::Failed;
+    if (to.right <= to.left || to.bottom <= 0 || !HoldsRect(job.Plane(0), to) || !HoldsRect(job.Plane(1), to))
+        return Status::Failed;
     return RunPass(job.device, passes::kCompareThreeFrames,
                    {.targets = {&job.Plane(0), &job.Plane(1)},
                     .images = {&job.Plane(2), &frame, &job.Plane(4)},
@@ -119,7 +120,7 @@ Status CompareFramesJob(const Job& job) {
 
 Status DrawContrast(const Job& job, const ShaderPass& pass, PassWork work) {
     work.to = work.from = WholeRect(*work.images[pass.counted]);
-    return RunPass(job.device, pass, work);
+    return HoldsRect(*work.targets[0], work.to) ? RunPass(job.device, pass, work) : Status::Failed;
 }
 
 /// Target, source and curve, and noise against the steps of the curve.

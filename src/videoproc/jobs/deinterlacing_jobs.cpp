@@ -2,9 +2,6 @@
 #include <array>
 #include <utility>
 
-#include "module/adapter_core.h"
-#include "module/device_base.h"
-#include "services/settings.h"
 #include "videoproc/features/enhance/fields/deint_pass.h"
 #include "videoproc/jobs/job_lists.h"
 #include "videoproc/launchers/kernel_launch.h"
@@ -102,7 +99,7 @@ Status RunPlane(const Job& job, DeintProgram program, size_t plane) {
 /// Tools learn from the third byte that kernels do the work, which want other maps.
 void TellOfKernels(const Job& job) {
     constexpr uint32_t kByte = 0xFF0000, kByKernels = 0x10000;
-    if (job.device.Adapter().GetSettings().GetValue(Setting::EnableOCLShaders) == 1)
+    if (UsesKernels(job.device) && !FieldSwitches(job).intoFrame)
         job.words[0] = (job.words[0] & ~kByte) | kByKernels;
 }
 

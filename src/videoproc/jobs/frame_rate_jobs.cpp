@@ -36,7 +36,12 @@ bool HaveRoom(const VectorCounts& counts) {
            HasWords(counts.histogram, counts.pitch * height);
 }
 
-Status HalveFilm(const Job& job) { return HalvePicture(job.device, job.Plane(1), job.Plane(0)); }
+Status HalveFilm(const Job& job) {
+    const HwSurface &luma = job.Plane(0), &half = job.Plane(1);
+    const bool hasRoom = 2 * half.GetWidthInFormat(HwFormat::R8) >= luma.GetWidthInFormat(HwFormat::R8) &&
+                         2 * half.height >= luma.height;
+    return hasRoom ? HalvePicture(job.device, half, luma) : Status::Failed;
+}
 Status SearchFilm(const Job& job) {
     if (!AreAlike(job, {2, 3})) return Status::Failed;
     return SearchBlocks(job.device, job.Plane(0), job.Plane(1), FieldAt(job, 2));

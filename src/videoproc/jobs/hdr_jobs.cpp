@@ -4,6 +4,7 @@
 #include <cstring>
 #include <optional>
 
+#include "mmd/video_jobs.h"
 #include "services/bytes.h"
 #include "videoproc/features/hdr/hdr_combined_filter.h"
 #include "videoproc/features/hdr/hdr_steps.h"
@@ -14,42 +15,16 @@
 namespace mmd {
 namespace {
 
-/// Metadata as tools hand them over.
-struct HdrRecord {
-    std::array<float, 8> primaries;  ///< x and y of red, green, blue and white
-    float most;
-    float least;
-    std::array<uint32_t, 4> unused;
+HdrMetadata MetadataOf(const JobLight& light) {
+    const auto place = [&](size_t i) {
+        return ColorPrimaries::Place{light.primaries[2 * i], light.primaries[2 * i + 1]};
+    };
+    return {{place(0), place(1), place(2), place(3)}, {light.least, light.most}};
+}
 
-    explicit operator HdrMetadata() const {
-        const auto place = [this](size_t i) {
-            return ColorPrimaries::Place{primaries[2 * i], primaries[2 * i + 1]};
-        };
-        return {{place(0), place(1), place(2), place(3)}, {least, most}};
-    }
-};
-static_assert(sizeof(HdrRecord) == 56);
-
-/// How tools describe colours: whether they do, matrix, range and curve.
-using ColorWords = std::array<uint32_t, 4>;
-
-struct FilterWords {
-    uint32_t size;
-    uint32_t fitsColors;
-    uint32_t curve;  ///< of the source
-    uint32_t keepsTones;
-    HdrRecord display;
-    HdrRecord stream;
-    SurfaceRect from;
-    SurfaceRect to;
-    const ColorWords* source;
-    const ColorWords* target;
-};
-static_assert(sizeof(FilterWords) == 176);
-
-std::optional<PictureColors> ReadColors(const ColorWords* words) {
+std::optional<PictureColors> ReadColors(const JobColors* words) {
     if (!words) return {};
-    ColorWords copy;
+    JobColors copy;
     std::memcpy(copy.data(), words, sizeof(copy));
     const auto [isTold, matrix, range, curve] = copy;
     if (matrix > static_cast<uint32_t>(PictureColors::Matrix::Bt2020) ||
@@ -61,36 +36,32 @@ std::optional<PictureColors> ReadColors(const ColorWords* words) {
 
 /// From the first surface to the second one.
 Status FilterLight(const Job& job) {
-    FilterWords words;
+    JobLightWords words;
     ReadRecord(std::as_bytes(job.words), words);
     if (words.size != sizeof(words)) return Status::Failed;  // then these are no addresses either
-    if (!LiesIn(job[1], words.to)) return Status::Failed;
+    const auto rectOf = [](const std::array<float, 4>& edges) {
+        return SurfaceRect{edges[0], edges[1], edges[2], edges[3]};
+    };
+    if (!LiesIn(job[1], rectOf(words.to))) return Status::Failed;
     const auto source = ReadColors(words.source), target = ReadColors(words.target);
     if (!source || !target || IsTwoPlane420(job[1].GetFormat()) == (job.id == KernelJob::FilterVideoToRgb))
         return Status::Failed;
     return HdrCombinedFilter(job.device)
         .Run({.target = &job[1],
               .source = &job[0],
-              .to = words.to,
-              .from = words.from,
+              .to = rectOf(words.to),
+              .from = rectOf(words.from),
               .sourceColors = *source,
               .targetColors = *target,
-              .stream = HdrMetadata(words.stream),
-              .display = HdrMetadata(words.display),
+              .stream = MetadataOf(words.film),
+              .display = MetadataOf(words.display),
               .fitsColors = words.fitsColors != 0,
               .keepsTones = words.keepsTones != 0});
 }
 
-struct ToneWords {
-    uint32_t colorsOnly;
-    std::array<uint32_t, sizeof(HdrRecord) / sizeof(uint32_t)> display;
-    std::array<uint32_t, sizeof(HdrRecord) / sizeof(uint32_t)> stream;
-};
-static_assert(sizeof(ToneWords) == 116);
-
 /// From light in the first surface to the second one.
 Status MapTones(const Job& job) {
-    ToneWords words;
+    JobToneWords words;
     ReadRecord(std::as_bytes(job.words), words);
     const SurfaceFormat format = job[1].GetFormat();
     const auto curve = format == SurfaceFormat::R16G16B16A16F ? programs::LightCurve::Linear
@@ -103,9 +74,9 @@ Status MapTones(const Job& job) {
                          .from = WholeRect(job[0]),
                          .sourceColors = {PictureColors::Matrix::Bt2020},
                          .targetColors = {PictureColors::Matrix::Bt709, false, curve},
-                         .stream = HdrMetadata(std::bit_cast<HdrRecord>(words.stream)),
-                         .display = HdrMetadata(std::bit_cast<HdrRecord>(words.display)),
-                         .keepsTones = words.colorsOnly != 0});
+                         .stream = MetadataOf(words.film),
+                         .display = MetadataOf(words.display),
+                         .keepsTones = words.keepsTones != 0});
 }
 
 /// Makes light of the second surface.
@@ -124,10 +95,10 @@ Status ToLight(const Job& job) {
               .factor = static_cast<float>(static_cast<int32_t>(job.words[kFactor]))});
 }
 
-constexpr uint16_t kFilterWords = sizeof(FilterWords) / sizeof(uint32_t);
+constexpr uint16_t kFilterWords = sizeof(JobLightWords) / sizeof(uint32_t);
 
 constexpr JobRow kHdrRows[] = {
-    {KernelJob::MapTones, JobCondition::None, 2, sizeof(ToneWords) / sizeof(uint32_t), MapTones},
+    {KernelJob::MapTones, JobCondition::None, 2, sizeof(JobToneWords) / sizeof(uint32_t), MapTones},
     {KernelJob::ToLight, JobCondition::None, 2, 12, ToLight, {.places = JobPlaces::WholeNumbers}},
     {KernelJob::FilterVideoToRgb, JobCondition::None, 2, kFilterWords, FilterLight},
     {KernelJob::FilterVideoToYuv, JobCondition::None, 2, kFilterWords, FilterLight},

@@ -108,8 +108,11 @@ SurfaceRect Job::WholeNumberRect(size_t word) const {
     return {at(2), at(0), at(3), at(1)};
 }
 
-size_t CountJobWords(GpuDevice& device, JobId id, size_t surfaces, const void* words) {
-    const JobRow* const row = FindRow({.device = device, .id = id, .surfaces = {}, .words = {}});
+size_t CountJobWords(JobId id, size_t surfaces, const void* words) {
+    const JobRow* row = nullptr;  // that with the most words: tools needn't know what the GPU makes of them
+    for (const std::span<const JobRow>* const list : kJobLists)
+        for (const JobRow& other : *list)
+            if (other.id == id && (!row || row->words < other.words)) row = &other;
     if (!row) return 0;
     if (row->pictureWords == 0 || surfaces == 0) return row->words;
     std::array<uint32_t, 2> first;

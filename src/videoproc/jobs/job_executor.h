@@ -67,23 +67,12 @@ struct JobRow {
 };
 
 /// How many words a caller who doesn't tell must have put there; 0 for jobs that don't exist.
-size_t CountJobWords(GpuDevice& device, JobId id, size_t surfaces, const void* words);
+size_t CountJobWords(JobId id, size_t surfaces, const void* words);
 /// What a job uses of its only word, behind which the caller's memory may end; 0 for jobs that use whole
 /// words.
 size_t ShortBlockBytes(JobId id);
 /// Runs a job and submits its work. `Failed` for jobs that don't exist or that the GPU has no program for,
 /// and for missing surfaces or words.
 Status ExecuteJob(const Job& job);
-
-/// What a tool learns about the program of each index; it names a kernel that does the same.
-struct ProgramReport {
-    uint8_t isThere = 0;
-    uint8_t computes = 0;
-    uint8_t draws = 0;
-    uint8_t isKernelThere = 0;
-    uint32_t program = 0;
-    uint32_t kernel = 0;
-};
-static_assert(sizeof(ProgramReport) == 12);
 
 }  // namespace mmd

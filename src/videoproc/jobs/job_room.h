@@ -27,6 +27,12 @@ inline bool HoldsPlane(const HwSurface& plane, const HwSurface& other) {
            plane.height >= other.height;
 }
 
+/// What is drawn below a plane lands in the one behind it.
+inline bool HoldsRect(const HwSurface& plane, const SurfaceRect& rect) {
+    const SurfaceRect all = WholeRect(plane);
+    return rect.right <= all.right && rect.bottom <= all.bottom;
+}
+
 /// Programs would work on every pixel that a block of words asks for.
 inline bool LiesIn(const VideoSurface& surface, const SurfaceRect& rect) {
     const SurfaceRect all = WholeRect(surface);

@@ -165,7 +165,7 @@ bool IsDrawnFrom(const HwSurface& to, const HwSurface& from) {
 Status WarpPicture(const Job& job) {
     const bool isLuma = job.id == Shader::WarpLuma;
     const HwSurface &to = MotionPlane(job, 0, isLuma ? 0 : 1), &from = MotionPlane(job, 1, isLuma ? 0 : 1);
-    if (!IsDrawnFrom(to, from)) return Status::Failed;
+    if (!IsDrawnFrom(to, from) || !HoldsPlane(to, from)) return Status::Failed;
     return WarpPlane(job.device, {.target = to,
                                   .source = from,
                                   .area = WholeRect(from),
@@ -188,7 +188,7 @@ Status FusePicture(const Job& job) {
     const bool areAlike = std::ranges::all_of(fusion.frames, [&](const HwSurface* frame) {
         return IsDrawnFrom(fusion.target, *frame) && HoldsPlane(*frame, *fusion.frames[0]);
     });
-    if (!areAlike) return Status::Failed;
+    if (!areAlike || !HoldsPlane(fusion.target, *fusion.frames[0])) return Status::Failed;
     if (shader == Shader::FuseLumaCompared || shader == Shader::FuseChromaCompared)
         return FusePlanes(job.device, fusion, PlaneComparison{.weight = 1, .zoom = 1});
     return FusePlanes(job.device, fusion, true);

@@ -52,6 +52,7 @@ Status DenoisePicture(const Job& job) {
 
 Status EnhanceDetail(const Job& job) {
     const HwSurface &target = job.Plane(0), &source = job.Plane(1);
+    if (!HoldsPlane(target, source)) return Status::Failed;
     return DrawDetail(job.device, target, source, WholeRect(source), job.Number(0),
                       job.id == Shader::EnhanceDetailOld);
 }
@@ -59,12 +60,15 @@ Status EnhanceDetail(const Job& job) {
 // Artefacts by drawing.
 
 Status JoinSmall(const Job& job) {
+    if (!HoldLuma(job, {0}, job.Plane(1))) return Status::Failed;
     return JoinSmallLuma(job.device, job.Plane(0), {job.Plane(1), job.Plane(2), job.Plane(3)},
                          {job.Number(0), job.Number(1), job.Number(2), job.Number(3), job.Number(4),
                           job.Number(5), job.Number(6)});
 }
 Status Halve(const Job& job) {
-    const auto run = job.id == Shader::HalveLuma ? HalveLuma : SmoothHalfLuma;
+    const bool keepsSize = job.id != Shader::HalveLuma;
+    if (keepsSize && !HoldLuma(job, {0}, job.Plane(1))) return Status::Failed;
+    const auto run = keepsSize ? SmoothHalfLuma : HalveLuma;
     return run(job.device, job.Plane(0), job.Plane(1), job.Number(0), job.Number(1));
 }
 Status FindSteps(const Job& job) { return FindBlockSteps(job.device, job.Plane(0), job.Plane(1)); }

@@ -65,16 +65,32 @@ TEST(DxxCommands, RunJobs) {
     const DxxDecoderArguments arguments{.description = {.profile = private_device::kShaderTests},
                                         .config = {}};
     ASSERT_EQ(device.Call(&Table::CreateDecoder, &arguments, &channel), kOk);
-    const uint32_t value = 77;
+    static constexpr uint32_t kValue = 77;  // where nobody can write
     DxxDecoderExtension command{.function = kFillLuma,
-                                .input = &value,
-                                .inputSize = sizeof(value),
+                                .input = &kValue,
+                                .inputSize = sizeof(kValue),
                                 .resourceCount = 1,
                                 .resources = &place};
     EXPECT_EQ(device.Call(&Table::DecoderExtension, &channel, &command), kOk);
-    EXPECT_EQ(device.View(picture).Row(0, 31)[63], std::byte{value});
+    EXPECT_EQ(device.View(picture).Row(0, 31)[63], std::byte{kValue});
     command.inputSize = 2;
     EXPECT_EQ(device.Call(&Table::DecoderExtension, &channel, &command), kFailed);
+
+    // The matrix of a conversion comes back where the tool wants it.
+    const sim::SurfaceHandle rgb =
+        device.CreateSurface({.width = 64, .height = 32, .format = sim::kXrgb8888});
+    const std::array places{device.PlaceOf(rgb.resource), place};
+    static constexpr std::array<float, 12> kGamma{1};
+    std::array<float, 12> matrix{};
+    command = {.function = 61,
+               .input = kGamma.data(),
+               .inputSize = sizeof(kGamma),
+               .output = matrix.data(),
+               .outputSize = sizeof(matrix),
+               .resourceCount = 2,
+               .resources = places.data()};
+    EXPECT_EQ(device.Call(&Table::DecoderExtension, &channel, &command), kOk);
+    EXPECT_NEAR(matrix[0], 1.164f, 0.001f);
     device.Call(&Table::DestroyDecoder, &channel);
 }
 

@@ -234,14 +234,14 @@ TEST(BlitJobs, UseTheirOwnBytesAlone) {
     for (const std::optional<size_t> size : {std::optional<size_t>(), {1}}) {
         std::ranges::fill(bed.Row(*frame, 0, 9), std::byte{7});
         Bytes bytes{1, 5, 5, 5};
-        EXPECT_TRUE(RunShaderTest(bed.device, 343, pair, bytes.data(), size));
+        EXPECT_TRUE(RunShaderTest(bed.device, 343, pair, {.data = bytes.data(), .bytes = size}));
         EXPECT_EQ(bed.At(*frame, 0, 9, 9), 90);
         EXPECT_EQ(bytes, (Bytes{1, 5, 5, 5}));
     }
     Bytes bytes{1, 0, 5, 5};
-    RunShaderTest(bed.device, 1, fields, bytes.data(), 3);
+    RunShaderTest(bed.device, 1, fields, {.data = bytes.data(), .bytes = 3});
     EXPECT_EQ(bytes, (Bytes{1, 0, 1, 5}));
-    EXPECT_FALSE(RunShaderTest(bed.device, 1, fields, bytes.data(), 2));
+    EXPECT_FALSE(RunShaderTest(bed.device, 1, fields, {.data = bytes.data(), .bytes = 2}));
 }
 
 /// Kernels don't turn pictures, but older GPUs also draw them.
@@ -265,13 +265,35 @@ TEST(BlitJobs, TurnPicturesWhereTheGpuDraws) {
     }
 }
 
+/// Newer GPUs can't, whatever the tool hands over.
+TEST(BlitJobs, RefuseToTurnPicturesWithKernels) {
+    BlitJobBed bed(sim::kChip143);
+    const OwnedSurface video = bed.Plain(NV12, 128), rgb = bed.Make(kWidth, kHeight, XRGB8888),
+                       copy = bed.Make(kWidth, kHeight, NV12);
+    std::vector<uint32_t> words(18);
+    for (const size_t first : {0u, 5u}) {
+        words[first + 1] = Word(kHeight);
+        words[first + 3] = Word(kWidth);
+    }
+    words[16] = Word(1);
+    for (const float degrees : {0.0f, 90.0f}) {
+        words[10] = Word(degrees);
+        for (const auto& [job, target] : {std::pair{21u, copy.get()}, {39u, rgb.get()}}) {
+            const std::array surfaces{target, video.get()};
+            EXPECT_EQ(RunShaderTest(bed.device, job, surfaces, {.data = std::vector(words).data()}),
+                      degrees == 0)
+                << job;
+        }
+    }
+}
+
 /// This one finds the gamma where it leaves the matrix.
 TEST(BlitJobs, RunAgainWithTheWordsThatTheyWereGiven) {
     BlitJobBed bed(sim::kChip120);
     const OwnedSurface video = bed.Plain(YV12, 128), rgb = bed.Make(kWidth, kHeight, XRGB8888);
     std::vector<uint32_t> words(12, Word(1));
     const std::array surfaces{rgb.get(), video.get()};
-    ASSERT_TRUE(RunShaderTest(bed.device, 61, surfaces, words.data(), {}, 3));
+    ASSERT_TRUE(RunShaderTest(bed.device, 61, surfaces, {.data = words.data()}, 3));
     EXPECT_NEAR(bed.At(*rgb, 0, 20, 9), (128 - 16) * 1.164, 1);
     EXPECT_NEAR(std::bit_cast<float>(words[0]), 1.164f, 0.001f);
 }
@@ -304,7 +326,9 @@ TEST(BlitJobs, MakeFramesOfTheFieldsThatTheyAreGiven) {
             for (uint32_t y = 0; y < kHeight; ++y) bed.Row(*owned[3], 0, y)[40] = std::byte(200);
         std::vector<VideoSurface*> surfaces;
         for (const OwnedSurface& surface : owned) surfaces.push_back(surface.get());
-        ASSERT_EQ(bed.Run(row.job, surfaces, {isOdd | uint32_t{row.intoFrame} << 8}), Status::Ok);
+        std::array<uint32_t, 1> words{isOdd | uint32_t{row.intoFrame} << 8};
+        ASSERT_EQ(ExecuteJob({bed.device, row.job, surfaces, words}), Status::Ok);
+        EXPECT_EQ(words[0] >> 16, row.map == 5 ? 1u : 0u) << "which map is new";
         for (const uint32_t line : {10u, 11u}) {
             const bool isOwn = line % 2 == isOdd;
             const int from = isOwn || !row.ownLines ? int(line) : isOdd ? int(line) + 1 : int(line) - 1;

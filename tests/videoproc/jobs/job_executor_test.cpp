@@ -443,7 +443,7 @@ TEST(JobExecutor, ComposesAnyNumberOfPictures) {
         EXPECT_EQ(bed.Run(204, {target.get(), video.get()}, words), Status::Failed);
         EXPECT_EQ(bed.Run(204, {target.get(), video.get(), video.get(), nullptr}, words), Status::Ok);
         for (const size_t given : {3u, 5u})  // for callers that don't know
-            EXPECT_EQ(CountJobWords(bed.device, 204, given, words.data()), words.size());
+            EXPECT_EQ(CountJobWords(204, given, words.data()), words.size());
         words.pop_back();
         EXPECT_EQ(bed.Run(204, {target.get(), video.get(), video.get()}, words), Status::Failed);
         EXPECT_EQ(bed.Run(204, {target.get()}, {0, 0}), Status::Ok);

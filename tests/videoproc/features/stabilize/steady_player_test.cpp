@@ -326,19 +326,20 @@ TEST(SteadyPlayer, TakesSingleSteps) {
         samples[i].resource = surfaces[i].resource;
         samples[i].subresource = surfaces[i].subresource;
     }
-    std::array<uint32_t, 11> words{};
-    HostExtensionBlit blit{.extension = request.extension, .function = CommandOpRunner::ComparePictures};
-    blit.data = words.data();
+    SteadyingComparison comparison;
+    HostExtensionBlit blit{.extension = request.extension,
+                           .function = static_cast<uint32_t>(SteadyingStep::ComparePictures)};
+    blit.data = &comparison;
     blit.samples = samples.data();
     blit.sampleCount = 3;
     ASSERT_EQ(dx9.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
-    programs::BlockVector block;
+    SteadyingBlock block;
     std::memcpy(&block, &dx9.View(surfaces[0]).Row(0, 0)[20 * sizeof(block)], sizeof(block));
     EXPECT_EQ(block.vector, (std::array{10, 0}));
 
-    const std::array<float, 11> scale{0, kHeight, 0, kWidth, 0, 0, kHeight, 0, kWidth, 0, 0};
-    blit.function = CommandOpRunner::Scale;
-    blit.data = const_cast<float*>(scale.data());
+    SteadyingScale scale{.from = {0, kHeight, 0, kWidth}, .to = {0, kHeight, 0, kWidth}};
+    blit.function = static_cast<uint32_t>(SteadyingStep::Scale);
+    blit.data = &scale;
     blit.samples = &samples[1];
     blit.sampleCount = 2;
     EXPECT_EQ(dx9.Call<DeviceEntry::ExtensionExecute>(blit), 0u);

@@ -1,0 +1,204 @@
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <charconv>
+#include <gtest/gtest.h>
+#include <map>
+#include <ranges>
+#include <string>
+#include <vector>
+
+#include "mmd/video_jobs.h"
+#include "videoproc/jobs/job_lists.h"
+#include "videoproc/scaling/picture_bed.h"
+
+// What tools learn from the table of jobs must be what these do.
+
+namespace mmd::declared_jobs_test {
+namespace {
+
+struct Declared {
+    std::string_view name{};
+    size_t count = 1;  ///< of words
+    bool isWritten = false;
+    bool isByte = false;
+};
+
+std::vector<Declared> Read(std::string_view list) {
+    std::vector<Declared> entries;
+    for (const auto part : std::views::split(list, std::string_view(", "))) {
+        std::string_view text(part.begin(), part.end());
+        if (text.empty()) continue;
+        Declared entry{.isWritten = text.front() == '*'};
+        if (entry.isWritten) text.remove_prefix(1);
+        entry.isByte = text.starts_with("byte ");
+        if (const size_t place = text.find('['); place != text.npos)
+            std::from_chars(&text[place + 1], text.data() + text.size(), entry.count);
+        entry.name = text;
+        entries.push_back(entry);
+    }
+    return entries;
+}
+
+TEST(DeclaredJobs, TellWhatEachOneTakes) {
+    std::map<uint32_t, JobRow> rows;  // those with more needs where there are two
+    for (const std::span<const JobRow>* const list : kJobLists)
+        for (const JobRow& row : *list)
+            if (row.words >= rows[row.id.Number()].words) rows[row.id.Number()] = row;
+    EXPECT_EQ(std::size(kVideoJobs), rows.size());
+    for (const VideoJob& job : kVideoJobs) {
+        SCOPED_TRACE(job.number);
+        ASSERT_TRUE(rows.contains(job.number));
+        const JobRow& row = rows[job.number];
+        const std::vector<Declared> surfaces = Read(job.surfaces), words = Read(job.words);
+        if (row.surfaces != JobRow::kCounted) {
+            EXPECT_EQ(surfaces.size(), row.surfaces);
+        }
+        size_t count = 0, bytes = 0;
+        for (const Declared& word : words) (word.isByte ? bytes : count) += word.count;
+        if (row.pictureWords != 0) --count;  // one for each picture
+        EXPECT_EQ(bytes != 0 ? 1 : count, row.words);
+        EXPECT_EQ(bytes, row.needs.bytes);
+        for (const JobNeeds::Room& room : row.needs.room) {
+            if (room.bytes == 0) continue;
+            const std::string size = std::to_string(room.bytes) + " bytes";
+            EXPECT_TRUE(surfaces[room.surface].name.ends_with(size)) << int(room.surface) << ": " << size;
+        }
+    }
+}
+
+constexpr uint32_t kWidth = 304, kHeight = 180;  // neither in whole blocks
+
+/// What a tool may say for a word that it knows by its name.
+std::vector<uint32_t> ValuesFor(const Declared& word) {
+    const auto bits = [](float value) { return std::bit_cast<uint32_t>(value); };
+    static const std::map<std::string_view, uint32_t> kKnown{{"fromTop", 0},
+                                                             {"fromBottom", kHeight},
+                                                             {"fromLeft", 0},
+                                                             {"fromRight", kWidth},
+                                                             {"toTop", 0},
+                                                             {"toBottom", kHeight},
+                                                             {"toLeft", 0},
+                                                             {"toRight", kWidth},
+                                                             {"filter", 88},
+                                                             {"across", 76},
+                                                             {"down", 45},
+                                                             {"width", kWidth},
+                                                             {"height", kHeight},
+                                                             {"smallerWidth", 152},
+                                                             {"smallerHeight", 90},
+                                                             {"pitch", 128},
+                                                             {"float degrees", 0},
+                                                             {"float hue", 0},
+                                                             {"float gamma", bits(1)},
+                                                             {"float conversion", 0},
+                                                             {"limits", 4},
+                                                             {"mostAcross", 8},
+                                                             {"mostDown", 8},
+                                                             {"float weights", bits(1)}};
+    if (word.name == "float from[4]" || word.name == "float to[4]")
+        return {0, bits(kHeight), 0, bits(kWidth)};
+    const auto known = kKnown.find(word.name);
+    const uint32_t value = known != kKnown.end()            ? known->second
+                           : word.name.starts_with("float") ? bits(0.5f)
+                                                            : 1;
+    return std::vector<uint32_t>(word.count, value);
+}
+
+SurfaceFormat FormatOf(std::string_view name) {
+    static const std::map<std::string_view, SurfaceFormat> kFormats{
+        {"RGB of", SurfaceFormat::RGB2101010}, {"RGB", SurfaceFormat::XRGB8888},
+        {"left R", SurfaceFormat::XRGB8888},   {"right ", SurfaceFormat::XRGB8888},
+        {"AYUV", SurfaceFormat::AYUV8888},     {"AYUV o", SurfaceFormat::AYUV8888},
+        {"YUY2", SurfaceFormat::YUY2},         {"YUY2 s", SurfaceFormat::YUY2},
+        {"YV12", SurfaceFormat::YV12},         {"P010", SurfaceFormat::P010},
+        {"RGB so", SurfaceFormat::XRGB8888},   {"light", SurfaceFormat::R16G16B16A16F}};
+    const auto known = kFormats.find(name.substr(0, 6));
+    return known == kFormats.end() ? SurfaceFormat::NV12 : known->second;
+}
+
+/// A tool that has nothing but the table. What it gives to be read stays as it is, also where a target is too
+/// low: behind its luma lies its chroma.
+class Tool {
+public:
+    explicit Tool(const sim::Chip& chip) : bed_(chip) {}
+
+    bool Run(const VideoJob& job, uint32_t targetHeight) {
+        const bool hasMemory = job.surfaces.find("bytes") != job.surfaces.npos;
+        const std::vector<Declared> declared = Read(job.surfaces);
+        std::vector<OwnedSurface> owned;
+        std::vector<VideoSurface*> surfaces;
+        for (const Declared& surface : declared) {
+            const bool isPicture = !hasMemory && surface.isWritten;
+            owned.push_back(bed_.Make(hasMemory ? 512 : kWidth,
+                                      hasMemory   ? 512
+                                      : isPicture ? targetHeight
+                                                  : kHeight,
+                                      FormatOf(surface.name)));
+            Paint(*owned.back());
+            surfaces.push_back(owned.back().get());
+        }
+        std::vector<uint32_t> words;
+        for (const Declared& word : Read(job.words))
+            if (!word.isByte) std::ranges::copy(ValuesFor(word), std::back_inserter(words));
+        if (words.empty() && !job.words.empty()) words = {0};
+        std::vector<std::vector<std::byte>> before;
+        for (const OwnedSurface& surface : owned) before.push_back(BytesOf(*surface));
+        const bool isDone = ExecuteJob({bed_.device, job.number, surfaces, words}) == Status::Ok;
+        const bool isLuma = job.surfaces.starts_with("*luma,");
+        for (size_t i = 0; i < owned.size(); ++i) {
+            const std::vector<std::byte> after = BytesOf(*owned[i]);
+            const size_t mayChange = !declared[i].isWritten ? 0
+                                     : isLuma && i == 0 ? size_t{owned[i]->GetWidth()} * owned[i]->GetHeight()
+                                                        : after.size();
+            EXPECT_TRUE(std::equal(after.begin() + ptrdiff_t(mayChange), after.end(),
+                                   before[i].begin() + ptrdiff_t(mayChange)))
+                << declared[i].name;
+        }
+        bed_.bed.gpu.TakeFaults();  // numbers without sense
+        return isDone;
+    }
+
+private:
+    static size_t PlanesOf(const VideoSurface& surface) {
+        return surface.GetFormat() == SurfaceFormat::NV12 ? 2 : 1;
+    }
+
+    void Paint(const VideoSurface& surface) {
+        for (size_t plane = 0; plane < PlanesOf(surface); ++plane)
+            for (uint32_t y = 0; y < surface.GetHeight() >> plane; ++y) {
+                const std::span<std::byte> row = bed_.Row(surface, plane, y);
+                for (size_t x = 0; x < row.size(); ++x)
+                    row[x] = std::byte(60 + (x * 7 + y * 13 + x * y % 11) % 97);
+            }
+    }
+    std::vector<std::byte> BytesOf(const VideoSurface& surface) {
+        std::vector<std::byte> bytes;
+        for (size_t plane = 0; plane < PlanesOf(surface); ++plane)
+            for (uint32_t y = 0; y < surface.GetHeight() >> plane; ++y) {
+                const std::span<std::byte> row = bed_.Row(surface, plane, y);
+                bytes.insert(bytes.end(), row.begin(), row.end());
+            }
+        return bytes;
+    }
+
+    PictureBed bed_;
+};
+
+TEST(DeclaredJobs, WriteWhatIsMarkedAlone) {
+    size_t done = 0;
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip141, sim::kChip143}) {
+        Tool tool(chip);
+        for (const VideoJob& job : kVideoJobs) {
+            SCOPED_TRACE(testing::Message() << chip.family << ", job " << job.number);
+            if (job.words.find("Job") != job.words.npos || job.words.find("streams") != job.words.npos)
+                continue;
+            done += tool.Run(job, kHeight);
+            tool.Run(job, kHeight / 4);
+        }
+    }
+    EXPECT_GT(done, 250u);
+}
+
+}  // namespace
+}  // namespace mmd::declared_jobs_test
