@@ -50,7 +50,8 @@ bool IsOverYuvTarget(const DrawArguments& a) { return ModeOf(a) == 228 || ModeOf
 class Composition {
 public:
     explicit Composition(const DrawArguments& a, bool hasPlanes = false)
-        : shown_(LayersOf(a.Program())),
+        : hasPlanes_(hasPlanes),
+          shown_(LayersOf(a.Program())),
           blend_(shown_.hasColor ? std::optional(a.Constant(1)) : std::nullopt) {
         const auto gamma = a.Constant(9);
         if (shown_.videos != 0) blend_.SetGamma(gamma[1], gamma[2]);
@@ -101,6 +102,7 @@ private:
         for (size_t i = 0; i < 2; ++i)
             layer.chromaShift[i] = chroma.origin[i] - place.origin[i] * layer.chromaScale[i];
         places_[blend_.Layers().size()] = place;
+        if (!hasPlanes_) blend_.KeepChroma(layer, {place.right[0], place.down[1]});
         nextUnit_ += 2;
         for (uint32_t row = 0; row < 3; ++row) layer.toRgb[row] = a.Constant(3 + 3 * number + row);
         layer.isKeyed = shown_.HasKeyedVideo() && number + 1 == shown_.videos;
@@ -114,6 +116,7 @@ private:
         blend_.Add(layer);
     }
 
+    const bool hasPlanes_;
     const programs::ComposedLayers shown_;
     LayerBlend blend_;
     std::array<PicturePlace, kMostLayers> places_;

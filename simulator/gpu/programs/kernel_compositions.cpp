@@ -53,6 +53,7 @@ public:
                               {a[programs::kStepNames[i][0]], a[programs::kStepNames[i][1]]},
                               a["sinneg"],
                               a["cosneg"]};
+            if (IsVideo(shown_, i) && place.cosine == 1) blend_.KeepChroma(layer, place.step);
             place.Centre(layer.picture);
             places_[i] = place;
             blend_.Add(layer);

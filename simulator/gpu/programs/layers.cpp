@@ -25,6 +25,16 @@ void ConvertYuv(const Layer& layer, uint32_t count, Texels& colors) {
     }
 }
 
+/// To the middles of those that the coordinates fall on.
+void MoveToTexels(const Texture& texture, Coordinates& at, uint32_t count) {
+    const auto move = [count](Lane& lane, uint32_t size) {
+        for (uint32_t i = 0; i < count; ++i)
+            lane[i] = (std::floor(lane[i] * float(size)) + 0.5f) / float(size);
+    };
+    move(at.x, texture.Width());
+    move(at.y, texture.Height());
+}
+
 }  // namespace
 
 void Layer::SetChroma(const Texture& texture) {
@@ -57,6 +67,14 @@ Coordinates Layer::FindChroma(const Coordinates& luma, uint32_t count) const {
     return at;
 }
 
+void LayerBlend::KeepChroma(Layer& layer, const std::array<float, 2>& step) const {
+    constexpr float kExact = 0.01f;
+    const auto isWhole = [](float texels) { return std::abs(texels - 1) < kExact; };
+    const bool isMoved = std::abs(layer.chromaShift[0] * float(layer.chroma->Width())) > kExact;
+    layer.keepsChroma = KeepsCodesOf(layer) && !isMoved && isWhole(step[0] * float(layer.picture.Width())) &&
+                        isWhole(step[1] * float(layer.picture.Height()));
+}
+
 void LayerBlend::Read(const Layer& layer, const Coordinates& at, uint32_t count, Texels& colors) const {
     if (!layer.chroma) {
         layer.picture.Sample(at, count, colors);
@@ -66,8 +84,10 @@ void LayerBlend::Read(const Layer& layer, const Coordinates& at, uint32_t count,
     }
     Texels luma, chroma;
     layer.picture.Sample(at, count, luma);
-    layer.chroma->Sample(layer.FindChroma(at, count), count, chroma);
-    const bool keepsCodes = hasRoom_ && exponent_ == 1 && !layer.light.IsNeeded();
+    Coordinates chromaAt = layer.FindChroma(at, count);
+    if (layer.keepsChroma) MoveToTexels(*layer.chroma, chromaAt, count);
+    layer.chroma->Sample(chromaAt, count, chroma);
+    const bool keepsCodes = KeepsCodesOf(layer);
     for (uint32_t channel = 0; channel < 3; ++channel) {
         const auto& row = layer.toRgb[2 - channel];
         Lane& out = colors.*kColorLanes[channel];

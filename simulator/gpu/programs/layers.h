@@ -16,6 +16,7 @@ struct Layer {
     std::optional<Texture> chroma{};         // Cr, then Cb
     std::array<float, 2> chromaScale{1, 1};  // its coordinates for those of luma
     std::array<float, 2> chromaShift{};
+    bool keepsChroma = false;                     // each pixel has that of its element, unmixed
     std::array<std::array<float, 4>, 3> toRgb{};  // of YUV: what red, green and blue are made of
     float alpha = 1;
     std::array<float, 2> key{};  // a video lets through what lies below where its luma is between these
@@ -43,6 +44,9 @@ public:
     }
     /// Videos have codes beyond black and white, which they keep on targets with room for these.
     void KeepCodes(bool hasRoom = true) { hasRoom_ = hasRoom; }
+    /// What is drawn with room becomes planes again, which then get their chroma back. `step`: from one pixel
+    /// to the next, in the coordinates of the picture.
+    void KeepChroma(Layer& layer, const std::array<float, 2>& step) const;
     void Add(const Layer& layer) { layers_.push_back(layer); }
     const std::vector<Layer>& Layers() const { return layers_; }
 
@@ -50,6 +54,9 @@ public:
     void Compose(std::span<const Coordinates> places, uint32_t count, Texels& colors) const;
 
 private:
+    bool KeepsCodesOf(const Layer& video) const {
+        return hasRoom_ && exponent_ == 1 && !video.light.IsNeeded();
+    }
     void Read(const Layer& layer, const Coordinates& at, uint32_t count, Texels& colors) const;
 
     const std::optional<std::array<float, 4>> background_;

@@ -143,6 +143,18 @@ void AddRegions(std::span<const FrameLayer> layers, RegionSteps& steps, std::pmr
     }
 }
 
+/// Those along an area's edges that share their chroma with pixels beside it, in whole elements.
+void FindSharedPixels(std::vector<PixelRect>& parts, const VideoSurface& target, const PixelRect& area) {
+    parts.clear();
+    if (area.IsEmpty() || HasOwnChroma(target, area)) return;
+    const auto& [left, top, right, bottom] = OnPairs(area);
+    if (area.left != left) parts.push_back({left, top, left + 2, bottom});
+    if (area.right != right) parts.push_back({right - 2, top, right, bottom});
+    if (area.top != top) parts.push_back({left, top, right, top + 2});
+    if (area.bottom != bottom) parts.push_back({left, bottom - 2, right, bottom});
+    for (PixelRect& part : parts) part = Intersect(part, WholeOf(target));
+}
+
 /// Keeps their order otherwise. `std::stable_partition` would take memory.
 void MoveToFront(std::span<ComposeStep> steps, bool (*isFirst)(const ComposeStep&)) {
     auto end = steps.begin();
@@ -163,8 +175,10 @@ bool ComposePlan::MeetOnPixels(std::span<const FrameLayer> layers, StepMaker& ma
         return false;
     mixed_.clear();
     for (size_t i = 1; i < layers.size(); ++i) {
-        if (layers[i].IsOpaque()) continue;
-        FindVisible(parts_, layers, i);
+        if (layers[i].IsOpaque())
+            FindSharedPixels(parts_, target, Intersect(layers[i].destination, layers[0].destination));
+        else
+            FindVisible(parts_, layers, i);
         for (const PixelRect& area : mixed_) CutOut(parts_, area, kPixelsOfPlace);
         mixed_.insert(mixed_.end(), parts_.begin(), parts_.end());
     }

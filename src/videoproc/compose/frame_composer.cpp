@@ -349,9 +349,12 @@ Status FrameComposer::Draw(std::span<const FrameLayer> layers, ComposeOutput out
             return step.BlendsSharedChroma() || (changesColors && step.IsOverTarget());
         });
     };
-    const bool needsRgb =
-        ComposedTargetOf(output.target.GetFormat()) == programs::ComposedTarget::Nv12 &&
-        (usesKernels_ || &compositor != compositor_.get() || colorsOthers || blendsWrongly());
+    const bool needsRgb = ComposedTargetOf(output.target.GetFormat()) == programs::ComposedTarget::Nv12 &&
+                          (usesKernels_ || &compositor != compositor_.get() || colorsOthers ||
+                           blendsWrongly() || std::ranges::any_of(layers, [&](const FrameLayer& layer) {
+                               return &layer != layers.data() && layer.IsOpaque() &&
+                                      !HasOwnChroma(output.target, layer.destination);
+                           }));
     const bool needsCodes =
         std::ranges::any_of(layers, [](const FrameLayer& layer) { return layer.weight != 1; });
     if (needsRgb || needsCodes) {
@@ -359,6 +362,7 @@ Status FrameComposer::Draw(std::span<const FrameLayer> layers, ComposeOutput out
         const Status status =
             KeepSurface(device_, intermediate_, output.target, SurfaceFormat::R16G16B16A16F);
         if (status != Status::Ok) return status;
+        intermediate_->SetChromaSiting(output.target.GetChromaSiting());
         output.intermediate = intermediate_.get();
         steps = {};
     }
