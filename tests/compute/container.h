@@ -60,7 +60,7 @@ private:
         using programs::Code;
         out.Text("KNAM", name);
         out.Group("CSDA", [&] {
-            out.Words("REGS", std::array<uint32_t, 5>{});
+            out.Words("REGS", std::array<uint32_t, 5>{0xC0040, 0x9A0});  // 16 user registers
             out.Number("UECO", 2);
             out.Words("UETA", std::array<uint32_t, 12>{20, 0, 0, 0, 6, 2, 23, 0, 0, 0, 8, 2});
             out.Words(

@@ -6,8 +6,11 @@
 #include "videoproc/features/enhance/feature_bed.h"
 #include "videoproc/features/enhance/fields/deint_pass.h"
 #include "videoproc/features/enhance/gamma_corrector.h"
+#include "videoproc/features/enhance/proc_amp.h"
 #include "videoproc/frames/composition_session.h"
 #include "videoproc/jobs/job_executor.h"
+#include "videoproc/launchers/compute_pass.h"
+#include "videoproc/scaling/substream_blend.h"
 
 // Kernels on real GPUs know these numbers, so they stand here as numbers.
 
@@ -119,6 +122,25 @@ TEST(SentKernels, LookForTheFinestDetail) {
         });
 }
 
+/// GPUs load no more user registers than they are told to, and the tables of a kernel lie behind those.
+TEST(SentKernels, GetTheirResources) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip141, sim::kChip146}) {
+        KernelBed bed({.chip = chip, .settings = {{"EnableOCLShaders", "1"}}});
+        const OwnedSurface picture = bed.Target(), target = bed.Target();
+        bed.Watch(
+            56,
+            [&] {
+                EXPECT_EQ(AdjustColors(*target, *picture, WholeRect(*target), WholeRect(*picture), {}),
+                          Status::Ok);
+            },
+            [](const RawProgram& program) {
+                EXPECT_EQ(program.Register(0x2E12) & ~0x3FFu, 0xC0000u);
+                EXPECT_EQ(program.Register(0x2E13) >> 1 & 31, 10u);
+                EXPECT_EQ(program.Register(0x2E13) & 0x980, 0x980u);
+            });
+    }
+}
+
 /// A film with another one over it whose darker parts let it through, on a display whose curve darkens.
 template <typename Look>
 void ComposeKeyed(const sim::Chip& chip, uint32_t program, const Look& look) {
@@ -166,6 +188,71 @@ TEST(SentShaders, GetKeysAndCurvesAsTheyAre) {
         EXPECT_NEAR(AsFloat(constants[4 * 9 + 1]), kPower, 1e-6f);
         EXPECT_NEAR(AsFloat(constants[4 * 9 + 2]), kSlope, 1e-6f);
     });
+}
+
+TEST(SentShaders, KnowHowManyDimensionsTheyHave) {
+    KernelBed bed(sim::kChip130);
+    const OwnedSurface memory = bed.Make(4096, 1, SurfaceFormat::ARGB8888);
+    const auto run = [&](uint32_t down, uint32_t layers) {
+        ComputePass(bed.device, Shader::FindNoiseLevel)
+            .Constants({{1, {8}}})
+            .Reads(*memory->MainPlane())
+            .Writes(*memory->MainPlane())
+            .Run({1, down}, {256, 1}, layers);
+    };
+    std::vector<uint32_t> dimensions;
+    bed.Watch(
+        1129,
+        [&] {
+            run(1, 1);
+            run(2, 1);
+            run(2, 3);
+        },
+        [&](const RawProgram& program) { dimensions.push_back(program.Constants(0).at(3)); });
+    EXPECT_EQ(dimensions, (std::vector<uint32_t>{1, 2, 3}));
+}
+
+TEST(SentShaders, AdjustFourBytesAtATimeWhereNothingIsScaled) {
+    KernelBed bed(sim::kChip120);
+    const OwnedSurface picture = bed.Target(), target = bed.Target();
+    for (const uint32_t program : {1036u, 1037u})
+        for (const bool isScaled : {false, true}) {
+            const SurfaceRect from{0, 0, isScaled ? 160.0f : 320.0f, 192};
+            bed.Watch(
+                program,
+                [&] { EXPECT_EQ(AdjustColors(*target, *picture, WholeRect(*target), from, {}), Status::Ok); },
+                [&](const RawProgram& sent) {
+                    constexpr uint32_t kFormat = 0x3F << 20, kWord = 10 << 20;  // 8, 8, 8, 8
+                    EXPECT_EQ((sent.Image(0).at(1) & kFormat) == kWord, !isScaled) << program;
+                });
+        }
+}
+
+/// Whether the video ends with what is drawn or not.
+TEST(SentShaders, SeeTheBorderOfVideosInStepsOf256) {
+    KernelBed bed(sim::kChip120);
+    const OwnedSurface film = bed.Target(), above = bed.Make(64, 32, SurfaceFormat::AYUV8888),
+                       target = bed.Make(320, 192, SurfaceFormat::ARGB8888);
+    constexpr SurfaceRect kAll{0, 0, 320, 192}, kSmall{0, 0, 64, 32};
+    bed.Watch(
+        1046,
+        [&] {
+            EXPECT_EQ(BlendToRgb(*target, kAll, {*film, kAll, kAll}, {*above, kSmall, kSmall}, 0x108040,
+                                 CscMatrix(), 1),
+                      Status::Ok);
+        },
+        [](const RawProgram& program) {
+            constexpr float kBorders[][2] = {{0.0625f, 0.0625f}, {0.5f, 0.25f}};
+            const uint64_t table = uint64_t{program.Register(0xA020)} << 8;
+            for (const uint32_t unit : {0u, 1u}) {
+                const std::vector<uint32_t> sampler = program.Sampler(unit);
+                EXPECT_EQ(sampler.at(0) & 0x3F, 6u | 6u << 3);
+                const uint64_t border = table + 16 * (sampler.at(3) & 0xFFF);
+                const std::vector<uint32_t> color =
+                    program.Words(std::array{uint32_t(border), uint32_t(border >> 32), 16u});
+                for (size_t i = 0; i < 2; ++i) EXPECT_EQ(AsFloat(color.at(i)), kBorders[unit][i]);
+            }
+        });
 }
 
 }  // namespace

@@ -37,6 +37,7 @@ public:
     }
     /// The descriptor of an image that it reads.
     std::vector<uint32_t> Image(uint32_t slot) const { return Descriptor(0, 17, 8, slot); }
+    std::vector<uint32_t> Sampler(uint32_t slot) const { return Descriptor(1, 19, 4, slot); }
     /// The same for what it writes: images, and memory from slot 12 on.
     std::vector<uint32_t> Written(uint32_t slot) const { return Descriptor(4, 23, 8, slot); }
 

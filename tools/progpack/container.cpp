@@ -6,6 +6,7 @@
 #include "chunk_writer.h"
 #include "programs/code_words.h"
 #include "programs/kernels/kernel_ids.h"
+#include "resource_words.h"
 
 namespace progpack {
 namespace {
@@ -68,24 +69,29 @@ void WriteArgument(ChunkWriter& out, const Argument& argument, const ArgumentPla
 
 void WriteCode(ChunkWriter& out, const Kernel& kernel) {
     using programs::Code;
+    constexpr uint32_t kTable = 2;  // user registers that hold its address
     const auto ranges = UserDataOf(kernel);
     std::vector<uint32_t> entries;
     std::vector<uint32_t> code{Word(Code::Program, uint32_t(programs::Stage::Compute)),
                                uint32_t(kernel.name)};
     for (const programs::UserDataRange& range : ranges) {
-        entries.insert(entries.end(), {uint32_t(range.kind), 0, 0, 0, range.firstRegister, 2});
+        entries.insert(entries.end(), {uint32_t(range.kind), 0, 0, 0, range.firstRegister, kTable});
         code.push_back(range.ToWord());
     }
     if (kernel.localBytes != 0) code.push_back(Word(Code::SharedMemory, kernel.localBytes));
     code.push_back(Word(Code::End));
+    const uint32_t vectorRegisters = 4 * (uint32_t(ranges.size()) + 1);
+    const auto& [across, down, deep] = kernel.groupSize;
+    const std::array registers{ResourceWord(vectorRegisters),
+                               ComputeLimitWord(ranges.back().firstRegister + kTable), across, down, deep};
     out.Group("CSDA", [&] {
         out.Number("SCRA", 0);
-        out.Words("REGS", std::array<uint32_t, 5>{});
+        out.Words("REGS", registers);
         out.Number("UECO", uint32_t(ranges.size()));
         out.Words("UETA", entries);
         out.Words("ISAB", code);
-        for (const char* count : {"VGPR", "SGPR", "ALUI", "TFEI", "VFEI", "CFLI", "MEEI"})
-            out.Number(count, 0);
+        out.Number("VGPR", vectorRegisters);
+        for (const char* count : {"SGPR", "ALUI", "TFEI", "VFEI", "CFLI", "MEEI"}) out.Number(count, 0);
     });
 }
 

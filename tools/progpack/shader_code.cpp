@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "resource_words.h"
+
 namespace progpack {
 namespace {
 
@@ -14,20 +16,11 @@ using programs::VertexProgram;
 constexpr uint32_t kForms = 10;  // in which a target may want its colours
 constexpr uint32_t kHalfFloats = 4, kFullFloats = 9;
 
-/// Resources of a wave: registers in steps, and its way of rounding.
-uint32_t ResourceWord(uint32_t vectorRegisters) {
-    constexpr uint32_t kRounding = 0xC0000, kSixteenScalars = 1 << 6;
-    return kRounding | kSixteenScalars | ((vectorRegisters + 3) / 4 - 1);
-}
-
 uint32_t CountUserRegisters(const std::vector<UserEntry>& entries) {
     uint32_t count = 0;
     for (const UserEntry& entry : entries) count = std::max(count, entry.firstRegister + entry.registers);
     return count;
 }
-
-/// The field has five bits; 32 has a bit of its own.
-uint32_t UserRegisterWord(uint32_t count) { return count == 32 ? 0x10000000 : 2 * count; }
 
 void BeginCode(StageCode& stage, programs::Stage kind, uint32_t number) {
     stage.code.push_back(Word(Code::Program, uint32_t(kind)));
@@ -186,7 +179,6 @@ StageCode PackPixelProgram(const DrawnShader& shader, const ShaderGpu& gpu, Expo
 }
 
 StageCode PackComputeProgram(const ComputeShader& shader, Statistics& statistics) {
-    constexpr uint32_t kGroupPlace = 0x980;  // the program learns its place in all three dimensions
     StageCode stage;
     stage.userData = ComputeUserData(shader);
     BeginCode(stage, programs::Stage::Compute, CodeNumberOf(shader.shader));
@@ -195,12 +187,12 @@ StageCode PackComputeProgram(const ComputeShader& shader, Statistics& statistics
     stage.code.push_back(Word(Code::End));
     const uint32_t vectorRegisters = 4 * (uint32_t(shader.slots.size()) + 1);
     statistics = {0, 0, uint32_t(stage.userData.size()) + 1, vectorRegisters};
-    stage.shaderRegisters = {{0x2E12, ResourceWord(vectorRegisters)},
-                             {0x2E13, kGroupPlace | UserRegisterWord(CountUserRegisters(stage.userData)) |
-                                          (shader.scratchDwords != 0 ? 1u : 0)},
-                             {0x2E07, shader.threadsAcross},
-                             {0x2E08, shader.threadsDown},
-                             {0x2E09, 1}};
+    stage.shaderRegisters = {
+        {0x2E12, ResourceWord(vectorRegisters)},
+        {0x2E13, ComputeLimitWord(CountUserRegisters(stage.userData)) | (shader.scratchDwords != 0 ? 1u : 0)},
+        {0x2E07, shader.threadsAcross},
+        {0x2E08, shader.threadsDown},
+        {0x2E09, 1}};
     return stage;
 }
 

@@ -93,11 +93,18 @@ public:
           overlayPlace_(a.PlaceOf(1)) {}
 
     void operator()(const Span& span) const {
-        Coordinates at;
+        Coordinates at, within;
         Texels luma, chroma, above, color;
         videoPlace_.Find(span, luma_, at);
-        luma_.Sample(at, span.count, luma);
-        chroma_.Sample(at, span.count, chroma);
+        KeepApart(at, span.count, 1, within);
+        luma_.Sample(within, span.count, luma);
+        KeepApart(at, span.count, 2, within);
+        chroma_.Sample(within, span.count, chroma);
+        for (uint32_t i = 0; i < span.count; ++i) {
+            if (!IsOutside(at, i)) continue;
+            constexpr float kSteps = 256.0f / 255;  // the border's colour counts in other ones
+            for (float* const part : {&luma.x[i], &chroma.x[i], &chroma.y[i]}) *part *= kSteps;
+        }
         overlayPlace_.Find(span, overlay_, at);
         overlay_.Sample(at, span.count, above);
         Blend(luma.x, above.x, above.w, span.count);
@@ -108,6 +115,26 @@ public:
     }
 
 private:
+    static bool IsOutside(const Coordinates& at, uint32_t i) {
+        return at.x[i] < 0 || at.x[i] > 1 || at.y[i] < 0 || at.y[i] > 1;
+    }
+    /// The sampler would mix the video's edges with its border, up to half a texel on both sides. A texel
+    /// covers so many pixels each way.
+    void KeepApart(const Coordinates& at, uint32_t count, uint32_t pixels, Coordinates& within) const {
+        const auto limits = [&](uint32_t size) {
+            const uint32_t whole = (size + pixels - 1) / pixels * pixels;
+            const float half = float(pixels) / 2;
+            return std::array{half / float(size), (float(whole) - half) / float(size)};
+        };
+        const auto [left, right] = limits(luma_.Width());
+        const auto [top, bottom] = limits(luma_.Height());
+        for (uint32_t i = 0; i < count; ++i) {
+            const bool isOutside = IsOutside(at, i);
+            within.x[i] = isOutside ? -1 : std::clamp(at.x[i], left, right);
+            within.y[i] = isOutside ? -1 : std::clamp(at.y[i], top, bottom);
+        }
+    }
+
     const Texture luma_;
     const ChromaPlane chroma_;
     const Texture overlay_, target_;

@@ -14,7 +14,7 @@ namespace {
 using programs::ArgumentKind;
 
 constexpr uint32_t kComputeProgram = 0x2E0C;  // address divided by 256, in two registers
-constexpr uint32_t kComputeLimits = 0x2E13;   // bits 15 to 23: memory that a group shares
+constexpr uint32_t kComputeLimits = 0x2E13;   // bits 1 to 5: user registers, 15 to 23: shared memory
 constexpr uint32_t kGroupSize = 0x2E07;       // three registers
 constexpr uint32_t kComputeUserData = 0x2E40;
 
@@ -172,7 +172,7 @@ void RunDispatch(const Work& work, const RegisterFile& registers, std::array<uin
                            uint32_t(code->stage));
     if (!HasSharedMemory(work, registers[kComputeLimits], code->sharedBytes)) return;
 
-    const Bindings bindings(work, registers, kComputeUserData, code->userData);
+    const Bindings bindings(work, registers, kComputeUserData, registers[kComputeLimits], code->userData);
     Dispatch dispatch{.work = work, .bindings = bindings};
     std::array<uint32_t, 3> items;
     for (uint32_t i = 0; i < 3; ++i) items[i] = groups[i] * (registers[kGroupSize + i] & 0xFFFF);

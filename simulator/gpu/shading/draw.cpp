@@ -11,6 +11,7 @@ namespace {
 
 constexpr uint32_t kVertexProgram = 0x2C48;  // each an address divided by 256, in two registers
 constexpr uint32_t kPixelProgram = 0x2C08;
+constexpr uint32_t kPixelLimits = 0x2C0B;  // bits 1 to 5: user registers
 constexpr uint32_t kPixelUserData = 0x2C0C;
 constexpr uint32_t kTargetMask = 0xA08E;      // four bits for each target, as in the next two
 constexpr uint32_t kProgramTargets = 0xA08F;  // those that the program has
@@ -172,7 +173,7 @@ void RunDraw(const Work& work, const RegisterFile& registers, std::span<const ui
     auto targets = ReadTargets(work, registers);
     if (!targets || targets->empty()) return;
 
-    const Bindings bindings(work, registers, kPixelUserData, code->userData);
+    const Bindings bindings(work, registers, kPixelUserData, registers[kPixelLimits], code->userData);
     Draw draw{.work = work, .bindings = bindings, .program = code->number, .targets = std::move(*targets)};
     draw.samplers = uint32_t(
         std::ranges::count(code->userData, programs::UserData::Sampler, &programs::UserDataRange::kind));

@@ -71,7 +71,9 @@ std::optional<Vertex> RunVertexProgram(const Work& work, const RegisterFile& reg
     if (!inputs) return std::nullopt;
     if (program.number == uint32_t(VertexProgram::Layers)) return Layers(*inputs);
 
-    const auto buffer = Bindings(work, registers, kVertexUserData, program.userData).FindBuffer(0);
+    constexpr uint32_t kVertexLimits = 0x2C4B;
+    const auto buffer =
+        Bindings(work, registers, kVertexUserData, registers[kVertexLimits], program.userData).FindBuffer(0);
     if (!buffer) return std::nullopt;
     const Constants constants(*buffer);
     const auto corner = uint32_t(std::bit_cast<float>((*inputs)[4]));

@@ -15,9 +15,10 @@ namespace {
 /// The first constants of every compute program.
 programs::DispatchBlock DescribeDispatch(const std::array<uint32_t, 3>& groups,
                                          const std::array<uint16_t, 2>& threads, uint32_t sharedBytes) {
+    const std::array size{groups[0] * threads[0], groups[1] * threads[1], groups[2]};
     return {
-        .globalSize = {groups[0] * threads[0], groups[1] * threads[1], groups[2]},
-        .dimensions = groups[2] == 1 ? 2u : 3u,
+        .globalSize = size,
+        .dimensions = size[2] != 1 ? 3u : size[1] != 1 ? 2u : 1u,
         .localSize = {threads[0], threads[1], 1},
         .groups = groups,
         .sharedBytes = sharedBytes,

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <bit>
 
-#include "gpu/binding_table.h"
 #include "gpu/command_scope.h"
 #include "gpu/hw_surface.h"
 #include "gpu/packet_writer.h"
@@ -25,27 +24,13 @@ std::array<float, 2> PlaceIn(const SampledPicture& picture, float x, float y, fl
             (y + texel) / static_cast<float>(std::max(picture.height, 1u))};
 }
 
-constexpr uint32_t kAtEdge = 2, kToBorder = 6, kSmooth = 1;
+constexpr uint32_t kToBorder = 6, kSmooth = 1;
 
-/// Where the video ends with what is drawn, it doesn't fade into its border.
-void KeepEdges(BindingTable& table, uint32_t unit, const SampledPicture& video,
-               const std::array<float, 4>& border) {
-    const auto modeOf = [](float first, float last, uint32_t size) {
-        return first < 0 || last > static_cast<float>(size) ? kToBorder : kAtEdge;
-    };
-    const uint32_t across = modeOf(video.from.left, video.from.right, video.width),
-                   down = modeOf(video.from.top, video.from.bottom, video.height);
-    table.SetSampler(unit, {.addressModes = {across, down, down},
-                            .magnification = kSmooth,
-                            .minification = kSmooth,
-                            .borderColor = &border});
-}
-
-void BindPictures(BindingTable& table, const OverlayWork& work) {
+void BindPictures(const OverlayWork& work) {
     using enum ComponentSelect;
     constexpr std::array<float, 4> kTransparent{};
     const auto byte = [&](uint32_t index) {
-        return static_cast<float>(work.borderColor >> 8 * index & 255) / 255;
+        return static_cast<float>(work.borderColor >> 8 * index & 255) / 256;
     };
     const std::array<float, 4> luma{byte(2), byte(2), byte(2), byte(2)};
     const std::array<float, 4> chroma{byte(1), byte(0), byte(1), byte(0)};
@@ -63,8 +48,6 @@ void BindPictures(BindingTable& table, const OverlayWork& work) {
                                 .borderColor = &chroma,
                                 .width = work.chromaSize[0],
                                 .height = work.chromaSize[1]});
-    KeepEdges(table, 0, work.video, luma);
-    KeepEdges(table, 1, work.video, chroma);
     work.overlay.BindTexture(2, {.selects = {Z, Y, X, W},
                                  .format = work.overlay.format,
                                  .addressMode = kToBorder,
@@ -98,7 +81,7 @@ Status RunOverlayPass(GpuDevice& device, const OverlayWork& work) {
     Status status = shaders.BindShader(Shader::VideoWithOverlay);
     if (status != Status::Ok) return status;
     if (work.gamma != 1) device.MainWriter()->TagPass(kGammaTag);
-    BindPictures(device.GetBindingTable(), work);
+    BindPictures(work);
     const ConstantRegister constants[] = {ToRegister(0, work.toRgb[0]), ToRegister(1, work.toRgb[1]),
                                           ToRegister(2, work.toRgb[2]), ToRegister(3, {work.gamma})};
     status = shaders.SetShaderConstants(constants, Corners(work));

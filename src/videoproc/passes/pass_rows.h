@@ -182,6 +182,9 @@ inline constexpr PassImage kOwnIfScaled = In(None, LinearIfScaled);
 inline constexpr ShaderPass kAdjustLuma{Shader::AdjustLuma, 0, Centre, {kOwnIfScaled}, {kOwnOut}};
 inline constexpr ShaderPass kAdjustChroma{
     Shader::AdjustChroma, 0, Centre, {kOwnIfScaled, kOwnIfScaled}, {kOwnOut}};
+/// The same for four bytes at a time.
+inline constexpr ShaderPass kAdjustLumaWords{Shader::AdjustLuma, 0, Corner, {kWord}, {kWordOut}};
+inline constexpr ShaderPass kAdjustChromaWords{Shader::AdjustChroma, 0, Corner, {kWord, kWord}, {kWordOut}};
 inline constexpr ShaderPass kAdjustWords{Shader::AdjustYuy2, 0, Corner, {kWord}, {kWordOut}};
 constexpr ShaderPass RemapChroma(Shader shader) {  // or `TouchWhites`, or both in one
     const PassImage table = In(R8G8, Nearest, kTwice);

@@ -57,6 +57,16 @@ Status Run(KernelLaunch& launch, const HwSurface& target, const HwSurface& sourc
     return width != 0 && height != 0 ? launch.Run(width, height) : Status::Ok;
 }
 
+/// Whether unscaled bytes can be drawn four at a time: then whole words change.
+bool HasWholeWords(const HwSurface& plane, const SurfaceRect& to, const SurfaceRect& from) {
+    constexpr float kWord = 4;
+    const auto isEdge = [&](float x) {
+        return std::fmod(x * static_cast<float>(plane.bytesPerElement), kWord) == 0;
+    };
+    return to.HasSizeOf(from) && plane.owner->Surface().GetFormat() != SurfaceFormat::P010 &&
+           isEdge(to.left) && isEdge(to.right) && isEdge(from.left);
+}
+
 }  // namespace
 
 Status AdjustLuma(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
@@ -65,7 +75,8 @@ Status AdjustLuma(const HwSurface& target, const HwSurface& source, const Surfac
     if (!UsesKernels(device)) {
         const Factors f(colors, source);
         const std::array<float, 4> all{f.contrast, f.contrast, f.contrast, f.contrast};
-        return RunPass(device, passes::kAdjustLuma,
+        return RunPass(device,
+                       HasWholeWords(target, to, from) ? passes::kAdjustLumaWords : passes::kAdjustLuma,
                        {.targets = {&target},
                         .images = {&source},
                         .to = to,
@@ -84,7 +95,8 @@ Status AdjustChroma(const HwSurface& target, const HwSurface& source, const Surf
     GpuDevice& device = target.owner->Surface().Device();
     if (!UsesKernels(device)) {
         const Factors f(colors, source);
-        return RunPass(device, passes::kAdjustChroma,
+        return RunPass(device,
+                       HasWholeWords(target, to, from) ? passes::kAdjustChromaWords : passes::kAdjustChroma,
                        {.targets = {&target},
                         .images = {&source, &source},
                         .to = to,
