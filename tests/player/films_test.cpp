@@ -3,9 +3,11 @@
 
 #include "mmd/dxx_interface.h"
 #include "mmd/dxx_records.h"
+#include "platform/clock.h"
 #include "player/film.h"
 #include "simulator/gpu/engines/test_picture.h"
 #include "simulator/player/macroblock_clip.h"
+#include "support/driver_clocks.h"
 
 namespace mmd::films_test {
 namespace {
@@ -47,6 +49,25 @@ TEST(Films, ComeOutAsCoded) {
             if (!std::exchange(wasOnDx11, true)) ExpectFilm(bed.OpenDx11(), film);
         }
     }
+}
+
+/// Some GPUs give decoders clocks of their own, which come back before the first picture behind a pause.
+TEST(Films, HaveTheirClocksWhileTheyPlay) {
+    constexpr DriverClocks kPlaying{30'000, 70'000};
+    const auto play = [&](Testbed& bed, platform::ManualClock& clock, auto& device) {
+        const auto clocks = WatchClocks(bed);
+        Screening screening(device, Film::Get("h264_main.h264"));
+        for (int i = 0; i < 3; ++i) {
+            ASSERT_TRUE(screening.Next());
+            EXPECT_EQ(*clocks, kPlaying) << i;
+            clock.Advance(std::chrono::seconds(2));
+            EXPECT_EQ(*clocks, DriverClocks{}) << i;
+        }
+    };
+    platform::ManualClock clock;
+    Testbed bed({.chip = sim::ChipFor(130, 110)});
+    play(bed, clock, bed.OpenDx9());
+    play(bed, clock, bed.OpenDx11());
 }
 
 TEST(Films, ComeOutSmallerWhenAsked) {

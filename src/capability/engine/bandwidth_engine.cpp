@@ -7,6 +7,7 @@
 #include "capability/engine/activity_list.h"
 #include "capability/engine/shown_streams.h"
 #include "capability/engine/vq_feature_rules.h"
+#include "capability/model/gpu_facts.h"
 #include "capability/quality_manager.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
@@ -22,7 +23,6 @@ namespace {
 
 constexpr uint32_t kMHz = 1'000'000;
 constexpr uint32_t kHzPerClockUnit = 10'000;
-constexpr uint32_t kClockUnitsPerMHz = kMHz / kHzPerClockUnit;
 
 /// What never changes of the GPU's memory.
 BandwidthInputs MemoryOf(const AdapterCore& adapter) {

@@ -31,7 +31,7 @@ uint32_t LineOf(float pixels) {
     return pixels > 0 ? static_cast<uint32_t>(std::min(pixels, kMost)) : 0;
 }
 
-float AreaOf(const PictureDescription& picture) {
+float PixelsIn(const PictureDescription& picture) {
     return static_cast<float>(uint64_t{picture.width} * picture.height);
 }
 
@@ -190,7 +190,7 @@ float BandwidthEngine::AreaBeside() const {
     const DecisionInputs& shown = shown_.inputs;
     if (source_ != Source::Direct3D11) return shown.substreamArea;
     return std::accumulate(shown.others.begin(), shown.others.end(), 0.0f,
-                           [](float area, const auto& picture) { return area + AreaOf(picture); });
+                           [](float area, const auto& picture) { return area + PixelsIn(picture); });
 }
 
 /// The pixels of films that other pictures show.
@@ -198,8 +198,8 @@ float BandwidthEngine::AreaElsewhere(float beside) const {
     if (streams_.CountActive() < 2) return 0;
     float decoded = 0;
     for (const ActivityList::Stream& stream : streams_.Streams())
-        if (stream.isActive) decoded += AreaOf(stream.coded);
-    return std::max(decoded - AreaOf(shown_.inputs.main) - beside, 0.0f);
+        if (stream.isActive) decoded += PixelsIn(stream.coded);
+    return std::max(decoded - PixelsIn(shown_.inputs.main) - beside, 0.0f);
 }
 
 /// The small streams count first, then the main one beside them. Films elsewhere get what this one gets.
@@ -212,7 +212,7 @@ BestLevel BandwidthEngine::FindLevelOfSeveral(float beside, float elsewhere, Ban
         inputs_.multipleStream = 1;
     }
     const DecisionInputs& shown = shown_.inputs;
-    const float main = shown.usesPcom ? shown.mainArea : AreaOf(shown.main);
+    const float main = shown.usesPcom ? shown.mainArea : PixelsIn(shown.main);
     inputs_.srcWidth = inputs_.srcOutWidth = LineOf(main + elsewhere);
     inputs_.srcHeight = inputs_.srcOutHeight = 1;
     return model_.FindBestLevel(inputs_, totals);

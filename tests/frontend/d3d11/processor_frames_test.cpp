@@ -1,14 +1,14 @@
 #include <algorithm>
-#include <atomic>
 #include <chrono>
 #include <cmath>
 #include <cstring>
 #include <gtest/gtest.h>
 #include <optional>
 #include <span>
-#include <thread>
 
 #include "frontend/d3d11/processor_application.h"
+#include "platform/clock.h"
+#include "support/driver_clocks.h"
 #include "support/failing_heap.h"
 #include "support/tweak_tool.h"
 
@@ -38,8 +38,9 @@ TEST(ProcessorFrames, AreBlackAroundFilms) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
         Application app(chip);
-        const Ticket *const video = app.Input(app.Surface(sim::kNv12, 126)),
-                            *const text = app.Input(app.Surface(sim::kArgb8888, 0));
+        const Ticket *const video = app.Input(app.Surface(sim::kNv12, 126)), *const text =
+                                                                                 app.Input(app.Surface(
+                                                                                     sim::kArgb8888, 0));
         const HostRect middle{16, 12, 48, 36}, target{8, 0, 56, 48};
         app.Set(&Table::SetTargetRect, 1, &target);
         for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetDestinationRect, stream, 1, &middle);
@@ -1410,23 +1411,22 @@ TEST(ProcessorFrames, AreNeverDrawnLargerThanSurfacesCanBe) {
     EXPECT_EQ(app.Blit(output, {video}), 0u);
 }
 
-TEST(ProcessorFrames, LeadToLowerClocksOnceTheyEnd) {
-    constexpr uint32_t kEngineMessage = 0x00400160, kFirstRequest = 1;
-    Application app(sim::kChip130, Application::kContent, 0,
-                    {{"BltTimerFrequency", "20"}, {"EnableVPEvents", "1"}});
-    std::atomic<int> requests = 0;
-    app.bed.faults.Reply(kEngineMessage, [&](std::span<const std::byte> request, std::span<std::byte>) {
-        uint32_t kind = 0;
-        std::memcpy(&kind, &request[40], sizeof(kind));
-        requests += kind == kFirstRequest;
-        return 0u;
-    });
-    const Ticket *const output = app.Output(app.Surface(sim::kArgb8888, 0)), *const video =
-                                                                                 app.Input(app.Surface(
-                                                                                     sim::kNv12, 126));
-    for (int i = 0; i < 2; ++i) EXPECT_EQ(app.Blit(output, {video}), 0u);
-    for (int i = 0; i < 500 && requests == 0; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    EXPECT_NE(requests, 0);
+/// The driver hears of clocks with the first picture, and again with the first one behind a pause.
+TEST(ProcessorFrames, TakeClocksOnlyWhileTheyPlay) {
+    platform::ManualClock clock;
+    Application app;
+    const auto clocks = WatchClocks(app.bed);
+    const Ticket* const output = app.Output(app.Surface(sim::kArgb8888, 0));
+    const Ticket* const video = app.Input(app.Surface(sim::kNv12, 126));
+    EXPECT_EQ(app.Blit(output, {video}), 0u);
+    const DriverClocks playing = *clocks;
+    EXPECT_NE(playing, DriverClocks{});
+    for (int i = 0; i < 2; ++i) {
+        clock.Advance(std::chrono::seconds(2));
+        EXPECT_EQ(*clocks, DriverClocks{});
+        EXPECT_EQ(app.Blit(output, {video}), 0u);
+        EXPECT_EQ(*clocks, playing);
+    }
 }
 
 }  // namespace

@@ -10,7 +10,9 @@
 
 #include "mmd/extension_records.h"
 #include "module/device_base.h"
+#include "platform/clock.h"
 #include "simulator/host/testbed.h"
+#include "support/driver_clocks.h"
 #include "support/failing_heap.h"
 
 namespace mmd::video_processor_test {
@@ -612,6 +614,23 @@ TEST(VideoProcessor, TellsWhatItCanDo) {
     constexpr Guid kUnknown{1};
     question.guid = &kUnknown;
     EXPECT_EQ(ask(HostCapsQuery::ProcessorTargets, &question, formats), 0x80004001u);
+}
+
+/// The driver hears of clocks with the first picture, and again with the first one behind a pause.
+TEST(VideoProcessor, TakesClocksOnlyWhileItPlays) {
+    platform::ManualClock clock;
+    Player player(sim::kChip130);
+    const auto clocks = WatchClocks(player.bed);
+    player.Add(player.MakeVideo([](uint32_t) { return 99; }), {0, 0, 128, 96});
+    EXPECT_EQ(player.Show(), 0u);
+    const DriverClocks playing = *clocks;
+    EXPECT_NE(playing, DriverClocks{});
+    for (int i = 0; i < 2; ++i) {
+        clock.Advance(std::chrono::seconds(2));
+        EXPECT_EQ(*clocks, DriverClocks{});
+        EXPECT_EQ(player.Show(), 0u);
+        EXPECT_EQ(*clocks, playing);
+    }
 }
 
 }  // namespace
