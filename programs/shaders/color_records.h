@@ -49,6 +49,15 @@ struct ChangeColors {
     ColumnsAndRows part{};
 };
 
+/// Of packed pixels, whose planes lie behind each other then.
+struct Yuy2ToNv12 {
+    Whole sourcePitch{};  ///< in elements of 16 bytes
+    uint32_t pitch = 0;   ///< in words, as are the next
+    uint32_t chromaStart = 0;
+    uint32_t width = 0;  ///< in pixels
+    uint32_t height = 0;
+};
+
 struct CorrectChroma {
     Unread<5> unread{};
     Whole pitch{};  ///< in bytes

@@ -17,12 +17,13 @@ namespace mmd {
 /// depends on what the library and the simulated GPU share.
 class RawProgram {
 public:
-    explicit RawProgram(const sim::ProgramStart& start) : start_(start), code_(ReadCode()) {}
+    explicit RawProgram(const sim::ProgramStart& start)
+        : start_(start), main_(StageAt(IsDraw() ? 0x2C08 : 0x2E0C, IsDraw() ? 0x2C0C : 0x2E40)) {}
 
     /// A kernel's own; 1000 and more for shaders.
     uint32_t Number() const {
-        const auto name = std::ranges::find(code_, 0x41u, [](uint32_t word) { return word >> 24; });
-        return name == code_.end() ? 0 : name[1];
+        const auto name = std::ranges::find(main_.code, 0x41u, [](uint32_t word) { return word >> 24; });
+        return name == main_.code.end() ? 0 : name[1];
     }
     bool IsDraw() const { return start_.groups[0] == 0; }
     const std::array<uint32_t, 3>& Groups() const { return start_.groups; }
@@ -31,15 +32,14 @@ public:
 
     /// The words of a constant buffer, four for each of its registers. Kernels have their arguments in the
     /// second one.
-    std::vector<uint32_t> Constants(uint32_t slot) const {
-        const std::vector<uint32_t> descriptor = Descriptor(2, 20, 4, slot);
-        return descriptor.empty() ? descriptor : Words(descriptor);
-    }
+    std::vector<uint32_t> Constants(uint32_t slot) const { return ConstantsOf(main_, slot); }
+    /// Those of the program that places a draw.
+    std::vector<uint32_t> CornerConstants() const { return ConstantsOf(StageAt(0x2C48, 0x2C4C), 0); }
     /// The descriptor of an image that it reads.
-    std::vector<uint32_t> Image(uint32_t slot) const { return Descriptor(0, 17, 8, slot); }
-    std::vector<uint32_t> Sampler(uint32_t slot) const { return Descriptor(1, 19, 4, slot); }
+    std::vector<uint32_t> Image(uint32_t slot) const { return Descriptor(main_, 0, 17, 8, slot); }
+    std::vector<uint32_t> Sampler(uint32_t slot) const { return Descriptor(main_, 1, 19, 4, slot); }
     /// The same for what it writes: images, and memory from slot 12 on.
-    std::vector<uint32_t> Written(uint32_t slot) const { return Descriptor(4, 23, 8, slot); }
+    std::vector<uint32_t> Written(uint32_t slot) const { return Descriptor(main_, 4, 23, 8, slot); }
 
     /// What lies where a buffer's descriptor points to, up to its end.
     std::vector<uint32_t> Words(std::span<const uint32_t> descriptor) const {
@@ -48,6 +48,11 @@ public:
     }
 
 private:
+    struct Stage {
+        std::vector<uint32_t> code;
+        uint32_t data;  ///< its first user register
+    };
+
     std::vector<uint32_t> Read(uint64_t address, size_t count) const {
         std::vector<uint32_t> words;
         const auto bytes = start_.work.ResolveRest(address);
@@ -58,12 +63,17 @@ private:
     uint64_t AddressAt(uint32_t number) const {
         return Register(number) | uint64_t{Register(number + 1) & 0xFFFF} << 32;
     }
-    std::vector<uint32_t> ReadCode() const { return Read(AddressAt(IsDraw() ? 0x2C08 : 0x2E0C) << 8, 64); }
+    Stage StageAt(uint32_t code, uint32_t data) const { return {Read(AddressAt(code) << 8, 64), data}; }
+    std::vector<uint32_t> ConstantsOf(const Stage& stage, uint32_t slot) const {
+        const std::vector<uint32_t> descriptor = Descriptor(stage, 2, 20, 4, slot);
+        return descriptor.empty() ? descriptor : Words(descriptor);
+    }
 
     /// In user registers, or in a table whose address stands there: the program's code says which.
-    std::vector<uint32_t> Descriptor(uint32_t entry, uint32_t table, uint32_t size, uint32_t slot) const {
-        for (const uint32_t word : code_) {
-            const uint32_t kind = word >> 16 & 0xFF, at = (IsDraw() ? 0x2C0C : 0x2E40) + (word >> 8 & 0xFF);
+    std::vector<uint32_t> Descriptor(const Stage& stage, uint32_t entry, uint32_t table, uint32_t size,
+                                     uint32_t slot) const {
+        for (const uint32_t word : stage.code) {
+            const uint32_t kind = word >> 16 & 0xFF, at = stage.data + (word >> 8 & 0xFF);
             if (word >> 24 != 0x43) continue;
             if (kind == table) return Read(AddressAt(at) + 4 * size * slot, size);
             if (kind != entry || (word & 0xFF) != slot) continue;
@@ -75,7 +85,7 @@ private:
     }
 
     const sim::ProgramStart& start_;
-    const std::vector<uint32_t> code_;
+    const Stage main_;
 };
 
 /// Shows a test every program that the GPU starts while it lives.

@@ -120,19 +120,15 @@ private:
 class CountBlockLumas {
 public:
     explicit CountBlockLumas(const DrawArguments& a)
-        : source_(a.Sampled(0)),
-          targets_{a.Target(0), a.Target(1)},
-          end_(a.Constant(0)),
-          place_(a.PlaceOf(0)) {}
+        : source_(a.Sampled(0)), targets_{a.Target(0), a.Target(1)}, place_(a.PlaceOf(0)) {}
 
     void operator()(const Span& span) const {
         const ByteRows rows(source_);
         for (uint32_t i = 0; i < span.count; ++i) {
             const auto [left, top] = FindBlock(place_, source_, span.x + i, span.y);
             std::array<uint8_t, 32> counts{};
-            for (uint32_t y = top; y < std::min(top + 8, uint32_t(end_[1])) && rows.Has(y); ++y)
-                for (uint32_t x = left; x < std::min({left + 16, uint32_t(end_[0]), rows.Width()}); ++x)
-                    ++counts[rows[y][x] / 8];
+            for (uint32_t y = top; y < top + 8 && rows.Has(y); ++y)
+                for (uint32_t x = left; x < std::min(left + 16, rows.Width()); ++x) ++counts[rows[y][x] / 8];
             for (size_t t = 0; t < 2; ++t)
                 if (uint8_t* const to = ElementsAt<uint8_t>(targets_[t], span.x + i, span.y))
                     std::memcpy(to, &counts[16 * t], 16);
@@ -142,25 +138,26 @@ public:
 private:
     const Texture source_;
     const std::array<Texture, 2> targets_;
-    const std::array<float, 4> end_;
     const PicturePlace place_;
 };
 
 /// Adds up four by eight of those blocks. From now on a count has 32 bits.
 class SumBlockLumas {
 public:
-    explicit SumBlockLumas(const DrawArguments& a) : sources_{a.Sampled(0), a.Sampled(1)} {
+    explicit SumBlockLumas(const DrawArguments& a)
+        : sources_{a.Sampled(0), a.Sampled(1)}, place_(a.PlaceOf(0)) {
         for (uint32_t i = 0; i < 8; ++i) targets_.push_back(a.Target(i));
     }
 
     void operator()(const Span& span) const {
         for (uint32_t i = 0; i < span.count; ++i) {
             std::array<uint32_t, 32> sums{};
+            const Span first = FindElement(place_, sources_[0], {span.x + i, span.y, 1});
             for (uint32_t k = 0; k < 2 * 32; ++k) {
-                const uint32_t block = k / 2, column = 4 * (span.x + i) + block % 4;
-                // The sources are bound by the number, four of which make an element.
+                const uint32_t block = k / 2;
+                // The sources are bound by the number, four of which make a block.
                 const uint8_t* const counts =
-                    ElementsAt<uint8_t>(sources_[k % 2], 4 * column, 8 * span.y + block / 4);
+                    ElementsAt<uint8_t>(sources_[k % 2], first.x + 4 * (block % 4), first.y + block / 4);
                 for (uint32_t c = 0; counts && c < 16; ++c) sums[16 * (k % 2) + c] += counts[c];
             }
             for (uint32_t t = 0; t < 8; ++t)
@@ -171,6 +168,7 @@ public:
 
 private:
     const std::array<Texture, 2> sources_;
+    const PicturePlace place_;
     std::vector<Texture> targets_;
 };
 

@@ -1,7 +1,11 @@
+#include <algorithm>
 #include <array>
 
 #include "programs/code_words.h"
+#include "programs/shaders/color_records.h"
+#include "simulator/gpu/programs/byte_rows.h"
 #include "simulator/gpu/programs/filter.h"
+#include "simulator/gpu/programs/plane_shader.h"
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/shading/draw.h"
 
@@ -138,7 +142,7 @@ private:
 /// Adds up the counts of four by four blocks, each of four counts, in eight pictures at once.
 class SumBlocks {
 public:
-    explicit SumBlocks(const DrawArguments& a) {
+    explicit SumBlocks(const DrawArguments& a) : place_(a.PlaceOf(0)) {
         for (uint32_t i = 0; i < kPictures; ++i) {
             sources_.push_back(a.Sampled(i));
             targets_.push_back(a.Target(i));
@@ -147,9 +151,10 @@ public:
 
     void operator()(const Span& span) const {
         constexpr Lane Texels::*kLanes[] = {&Texels::x, &Texels::y, &Texels::z, &Texels::w};
+        const Span first = FindElement(place_, sources_[0], span);
         for (uint32_t i = 0; i < kPictures; ++i) {
             Texels sums{};
-            for (uint32_t lane = 0; lane < 4; ++lane) Sum(sources_[i], span, lane, sums.*kLanes[lane]);
+            for (uint32_t lane = 0; lane < 4; ++lane) Sum(sources_[i], first, lane, sums.*kLanes[lane]);
             targets_[i].Store(span, sums);
         }
     }
@@ -157,13 +162,14 @@ public:
 private:
     static constexpr uint32_t kPictures = 8, kBlock = 4;
 
+    /// From the first block's first count on.
     static void Sum(const Texture& source, const Span& span, uint32_t lane, Lane& sum) {
         for (uint32_t i = 0; i < kBlock * kBlock; ++i) {
             Coordinates at;
             Texels texels;
             for (uint32_t k = 0; k < span.count; ++k) {
-                at.x[k] = float(((span.x + k) * kBlock + i % kBlock) * 4 + lane);
-                at.y[k] = float(span.y * kBlock + i / kBlock);
+                at.x[k] = float(span.x + (k * kBlock + i % kBlock) * 4 + lane);
+                at.y[k] = float(span.y + i / kBlock);
             }
             source.SampleTexels(at, span.count, texels);
             for (uint32_t k = 0; k < span.count; ++k)  // the last blocks may be cut off
@@ -172,6 +178,7 @@ private:
         }
     }
 
+    const PicturePlace place_;
     std::vector<Texture> sources_, targets_;
 };
 
@@ -191,11 +198,32 @@ private:
     const Texture source_, target_;
 };
 
+/// Two lines share the mean of their chroma.
+void Yuy2ToNv12(const Dispatch& dispatch) {
+    const PlaneArguments a(dispatch);
+    const auto told = a.Record<records::Yuy2ToNv12>();
+    const uint32_t pitch = 4 * told.pitch;
+    const ByteRows source = a.Plane(0, 16 * told.sourcePitch), target = a.Plane(1, pitch);
+    if (!a.AreValid() || pitch == 0) return;
+    const uint32_t firstOfChroma = 4 * told.chromaStart / pitch, width = std::min(told.width, pitch);
+    ForEachBand(told.height / 2, 2 * width, [&](uint32_t first, uint32_t last) {
+        for (uint32_t y = first; y < last; ++y) {
+            const std::array lines{source[2 * y], source[2 * y + 1]};
+            for (size_t i = 0; i < lines.size(); ++i)
+                for (uint32_t x = 0; x < width; ++x) target[2 * y + i][x] = lines[i][2 * x];
+            uint8_t* const chroma = target[firstOfChroma + y];
+            for (uint32_t x = 0; x < width; ++x)
+                chroma[x] = uint8_t((lines[0][2 * x + 1] + lines[1][2 * x + 1] + 1) / 2);
+        }
+    });
+}
+
 constexpr ComputeProgram kSurfaceDispatches[] = {
     {Shader::CopyElements, RunShader<CopyElements>},
     {Shader::CopySingles, RunShader<CopyElements>},
     {Shader::CopyPairs, RunShader<CopyElements>},
     {Shader::CopyLuma, RunShader<CopyElements>},
+    {Shader::Yuy2ToNv12, Yuy2ToNv12},
 };
 
 constexpr DrawnProgram kSurfaceDraws[] = {

@@ -4,9 +4,11 @@
 #include <cstring>
 
 #include "module/device_base.h"
+#include "services/bytes.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/features/enhance/contrast/contrast_passes.h"
 #include "videoproc/features/enhance/contrast/histogram_contrast.h"
+#include "videoproc/features/enhance/luma_pyramid.h"
 #include "videoproc/features/readback.h"
 #include "videoproc/jobs/job_lists.h"
 #include "videoproc/jobs/job_room.h"
@@ -25,66 +27,60 @@ struct ReducingJob {
     uint32_t targets;
     uint32_t across;  ///< elements of a source in a pixel
     uint32_t down;
-    HwFormat element = HwFormat::None;  ///< of the source; `None` is its own
 };
 constexpr ReducingJob kReducingJobs[] = {
-    {&passes::kBlockRanges, 1, 4, 4},
-    {&passes::kBlockLimits, 2, 4, 4},
-    {&passes::kBlockLimitsNext, 2, 4, 4},
-    {&passes::kBlockSums, 2, 4, 4},
+    {&passes::kBlockRanges, 1, 4, 4},     {&passes::kBlockLimits, 2, 4, 4},
+    {&passes::kBlockLimitsNext, 2, 4, 4}, {&passes::kBlockSums, 2, 4, 4},
     {&passes::kBlockSumsNext, 2, 4, 4},
-    {&passes::kCountLuma, 2, 16, 8},
-    {&passes::kCountLumaNext, 8, 4, 8, HwFormat::R32G32B32A32},
-    {&passes::kCountLumaLast, 8, 4, 4, HwFormat::R32G32B32A32},
 };
 
-Status ReduceBy(const Job& job, const ReducingJob& row, const std::array<float, 4>& constant) {
-    std::array<const HwSurface*, 16> planes{};
-    for (size_t i = 0; i < job.surfaces.size(); ++i) planes[i] = &job.Plane(i);
-    const auto list = [](const HwSurface* const* p, size_t count) {
-        using Planes = PassList<const HwSurface*>;
-        return count == 1   ? Planes{p[0]}
-               : count == 2 ? Planes{p[0], p[1]}
-                            : Planes{p[0], p[1], p[2], p[3], p[4], p[5], p[6], p[7]};
-    };
-    const HwSurface& source = *planes[row.targets];
-    const auto blocks = [](uint32_t size, uint32_t step) {
-        return static_cast<float>((size + step - 1) / step);
-    };
+PassList<const HwSurface*> PlanesOf(const Job& job, size_t first, size_t end) {
+    PassList<const HwSurface*> planes;
+    for (size_t i = first; i < std::min(end, job.surfaces.size()); ++i) planes.push_back(&job.Plane(i));
+    return planes;
+}
+
+Status ReduceBy(const Job& job, const ReducingJob& row, const std::array<float, 4>& constant = {}) {
+    const HwSurface &target = job.Plane(0), &source = job.Plane(row.targets);
+    const auto width = static_cast<float>(DivideUp(source.width, row.across)),
+               height = static_cast<float>(DivideUp(source.height, row.down));
     // Whatever the surfaces are made of, programs count elements as they see them.
-    const auto elementsOf = [](const HwSurface& plane, HwFormat format) {
-        return format == HwFormat::None ? plane.width : plane.GetWidthInFormat(format);
-    };
-    const auto scaleOf = [&](const HwSurface& plane, HwFormat format) {
-        return static_cast<float>(plane.width) / static_cast<float>(elementsOf(plane, format));
-    };
-    const float width = blocks(elementsOf(source, row.element), row.across),
-                height = blocks(source.height, row.down);
-    const float toWidth = width * scaleOf(*planes[0], row.pass->targets[0].format),
-                fromWidth = width * static_cast<float>(row.across) * scaleOf(source, row.element);
+    const HwFormat drawn = row.pass->targets[0].format;
+    const uint32_t elements = drawn == HwFormat::None ? target.width : target.GetWidthInFormat(drawn);
     const auto constants = FloatConstants({constant});
-    return RunPass(job.device, *row.pass,
-                   {.targets = list(planes.data(), row.targets),
-                    .images = list(&planes[row.targets], job.surfaces.size() - row.targets),
-                    .to = {0, 0, toWidth, height},
-                    .from = {0, 0, fromWidth, height * static_cast<float>(row.down)},
-                    .constants = constants,
-                    .step = {{0, 1 / static_cast<float>(source.height)}}});
+    return RunPass(
+        job.device, *row.pass,
+        {.targets = PlanesOf(job, 0, row.targets),
+         .images = PlanesOf(job, row.targets, job.surfaces.size()),
+         .to = {0, 0, width * static_cast<float>(target.width) / static_cast<float>(elements), height},
+         .from = {0, 0, width * static_cast<float>(row.across), height * static_cast<float>(row.down)},
+         .constants = constants,
+         .step = {{0, 1 / static_cast<float>(source.height)}}});
 }
 
 Status Reduce(const Job& job) {
-    const ReducingJob& row = *std::ranges::find(
-        kReducingJobs, job.id, [](const ReducingJob& candidate) { return JobId(candidate.pass->shader); });
-    const HwSurface& source = job.Plane(row.targets);
-    return ReduceBy(job, row, {static_cast<float>(source.width), static_cast<float>(source.height)});
+    return ReduceBy(job, *std::ranges::find(kReducingJobs, job.id, [](const ReducingJob& candidate) {
+                        return JobId(candidate.pass->shader);
+                    }));
+}
+
+Status CountBlocksJob(const Job& job) {
+    return CountBlockLumas(job.device, {&job.Plane(0), &job.Plane(1)}, job.Plane(2), WholeRect(job[2]));
+}
+Status SumCountsJob(const Job& job) {
+    const HwSurface& source = job.Plane(8);
+    return SumBlockCounts(job.device,
+                          job.id == Shader::JoinBlockCounts ? passes::kCountLumaNext : passes::kCountLumaLast,
+                          PlanesOf(job, 0, 8), PlanesOf(job, 8, 16),
+                          source.GetWidthInFormat(HwFormat::R32G32B32A32), source.height);
 }
 
 /// One number for each 4 by 4 lumas: bytes for an NV12 target, floats for an RGB one.
 Status BlockMeansJob(const Job& job) {
     const SurfaceFormat format = job[0].GetFormat();
-    if (format == SurfaceFormat::NV12) return ReduceBy(job, {&passes::kBlockMeans, 1, 4, 4}, {});
+    if (format == SurfaceFormat::NV12) return ReduceBy(job, {&passes::kBlockMeans, 1, 4, 4});
     if (format != SurfaceFormat::XRGB8888) return Status::Failed;
-    return ReduceBy(job, {&passes::kBlockMeanFloats, 1, 4, 4}, {});
+    return ReduceBy(job, {&passes::kBlockMeanFloats, 1, 4, 4});
 }
 Status BlockStepsJob(const Job& job) {
     constexpr float kLeast = 20.0f / 255;
@@ -250,9 +246,9 @@ constexpr JobRow kContrastRows[] = {
     {Shader::JoinBlockLimits, JobCondition::None, 4, 0, Reduce},
     {Shader::SumBlockSquares, JobCondition::None, 3, 0, Reduce},
     {Shader::JoinBlockSquares, JobCondition::None, 4, 0, Reduce},
-    {Shader::CountBlockLumas, JobCondition::None, 3, 0, Reduce},
-    {Shader::JoinBlockCounts, JobCondition::None, 10, 0, Reduce},
-    {Shader::SumBlockCounts, JobCondition::None, 16, 0, Reduce},
+    {Shader::CountBlockLumas, JobCondition::None, 3, 0, CountBlocksJob},
+    {Shader::JoinBlockCounts, JobCondition::None, 10, 0, SumCountsJob},
+    {Shader::SumBlockCounts, JobCondition::None, 16, 0, SumCountsJob},
     {Shader::ApplyLumaCurve, JobCondition::None, JobRow::kCounted, 1, ApplyCurve},
     {Shader::ApplyChromaGain, JobCondition::None, 2, 1, ApplyChromaGain},
     {Shader::ApplyRgbCurveToLuma, JobCondition::None, 3, 12, ApplyRgbCurve, {}, 0, TellCurveMatrix},

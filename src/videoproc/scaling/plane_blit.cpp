@@ -9,11 +9,15 @@
 #include "gpu/packet_writer.h"
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
+#include "programs/shaders/color_records.h"
+#include "services/bytes.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/common/debug_text.h"
 #include "videoproc/common/output_gamma.h"
+#include "videoproc/launchers/compute_pass.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {
@@ -306,6 +310,35 @@ Status ConvertYuy2ByKernel(GpuDevice& device, const HwSurface& luma, const HwSur
         .Run(place.size[0], place.size[1]);
 }
 
+/// Whether a program can write all of a picture as one piece of memory: luma, and chroma right behind it.
+bool IsInOnePiece(const HwSurface& luma, const HwSurface& chroma, const HwSurface& source) {
+    const auto isLinear = [](const HwSurface& plane) {
+        return (plane.tileMode == 0 || plane.tileMode == kNoTileMode) &&
+               (plane.swizzleMode == 0 || plane.swizzleMode == kNoSwizzleMode);
+    };
+    return isLinear(luma) && isLinear(source) && luma.width % 4 == 0 && luma.height % 2 == 0 &&
+           luma.width == source.GetWidthInFormat(HwFormat::R8G8) && luma.height == source.height &&
+           chroma.GetGpuAddress() == luma.GetGpuAddress() + luma.GetSizeBytes();
+}
+
+Status ConvertYuy2AtOnce(GpuDevice& device, const HwSurface& luma, const HwSurface& source) {
+    constexpr uint32_t kGroup = 32;  // pixels and lines
+    const uint32_t pitch = luma.GetPitchInFormat(HwFormat::R8G8B8A8);
+    HwSurface planes = luma;
+    planes.height += luma.height / 2;
+    return ComputePass(device, Shader::Yuy2ToNv12)
+        .Constants(records::Yuy2ToNv12{.sourcePitch = source.GetPitchInFormat(HwFormat::R8) / 16,
+                                       .pitch = pitch,
+                                       .chromaStart = pitch * luma.height,
+                                       .width = luma.width,
+                                       .height = luma.height})
+        .Reads(source, 16)
+        .Writes(planes)
+        .Run({static_cast<uint32_t>(DivideUp(luma.width, kGroup)),
+              static_cast<uint32_t>(DivideUp(luma.height, kGroup))},
+             {4, 16});
+}
+
 }  // namespace
 
 SurfaceRect PartToRead(const HwSurface& target, const SurfaceRect& to, const HwSurface& source,
@@ -506,6 +539,10 @@ Status ConvertPackedToNv12(const HwSurface& luma, const HwSurface& chroma, const
     if (!device.Get<ShaderLibrary>().HasProgram(passes::kYuy2ToLuma.shader))
         return isUyvy ? Status::NotSupported
                       : ConvertYuy2ByKernel(device, luma, chroma, source, to, from, lines);
+    const bool isWhole = lines == FrameLines::All && rotation == 0 && to == from && to == WholeRect(luma);
+    if (isWhole && !isUyvy && device.Get<ShaderLibrary>().HasProgram(Shader::Yuy2ToNv12) &&
+        IsInOnePiece(luma, chroma, source))
+        return ConvertYuy2AtOnce(device, luma, source);
     const TextureSize size = SizeUpTo(source, source.ScaleRectToSurface(from));
     PassWork work{.images = {&source}, .rotation = rotation, .sizes = {size}};
     const auto aim = [&](const HwSurface& target) {

@@ -62,17 +62,18 @@ Status BlendByKernels(VideoSurface& video, const HwSurface& over, const SurfaceR
 
 Status DrawSubstream(VideoSurface& video, const HwSurface& over, const SurfaceRect& from,
                      const SurfaceRect& to, Shader shader) {
-    const auto blend = [&](const ShaderPass& pass, const HwSurface& plane) {
-        return RunPass(video.Device(), pass,
-                       {.targets = {&plane},
-                        .images = {&plane, &over},
-                        .to = plane.ScaleRectToSurface(to),
-                        .from = PartToRead(plane, to, over, from),
-                        .sizes = {{}, SizeUpTo(over, from)},
-                        .step = {{static_cast<float>(plane.width), static_cast<float>(plane.height)}}});
+    const auto blend = [&](const ShaderPass& pass, const HwSurface& plane, uint32_t pixels = 1) {
+        return RunPass(
+            video.Device(), pass,
+            {.targets = {&plane},
+             .images = {&plane, &over},
+             .to = plane.ScaleRectToSurface(to),
+             .from = PartToRead(plane, to, over, from),
+             .sizes = {{}, SizeUpTo(over, from)},
+             .step = {{static_cast<float>(pixels * plane.width), static_cast<float>(plane.height)}}});
     };
     const HwSurface& first = *FindPlane(video, 0);
-    if (video.GetFormat() == SurfaceFormat::YUY2) return blend(passes::kOverlayOnYuy2, first);
+    if (video.GetFormat() == SurfaceFormat::YUY2) return blend(passes::kOverlayOnYuy2, first, 2);
     if (video.GetFormat() == SurfaceFormat::UYVY) {
         Status status = Status::Ok;
         for (const ShaderPass& pass : passes::kOverlayOnUyvy)

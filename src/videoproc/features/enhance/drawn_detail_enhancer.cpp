@@ -1,5 +1,6 @@
 #include "videoproc/features/enhance/drawn_detail_enhancer.h"
 
+#include <algorithm>
 #include <bit>
 #include <cmath>
 
@@ -197,7 +198,7 @@ Status DrawnDetailEnhancer::Run(const EnhancementStep& step) {
 
 Status DrawnDetailEnhancer::Clean(const HwSurface& target, const HwSurface& source) {
     const uint32_t halfWidth = source.width / 2, halfHeight = source.height / 2;
-    const uint32_t across = (source.width + 7) / 8, down = (source.height + 7) / 8;
+    const uint32_t across = std::max(source.width / 8, 1u), down = std::max(source.height / 8, 1u);
     Status status = KeepSurface(device_, half_, halfWidth, halfHeight, SurfaceFormat::X8);
     if (status == Status::Ok)
         status = KeepSurface(device_, smoothHalf_, halfWidth, halfHeight, SurfaceFormat::X8);

@@ -1,6 +1,7 @@
 #include "videoproc/features/enhance/luma_pyramid.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstring>
 #include <numeric>
@@ -45,7 +46,63 @@ Status ReadTop(VideoSurface& top, Take take) {
     return ReadElements<Element>(top, top.GetWidth(), top.GetHeight(), take);
 }
 
+/// From one number of a picture to the next but one, as the programs that count lumas want it.
+constexpr std::array<float, 4> TwoNumbers(uint32_t width, uint32_t height) {
+    return {2 / static_cast<float>(width), 2 / static_cast<float>(height)};
+}
+
+/// What one luma adds to the counts of a block, of which a component holds four, and what sixteen add.
+constexpr auto kLumaCounts = [] {
+    std::array<ConstantRegister, 1 + 32> constants{};
+    for (uint32_t i = 0; i < 32; ++i) {
+        const uint32_t lumas = i < 16 ? 1 : 16, count = i % 16;
+        constants[1 + i].index = 1 + i;
+        constants[1 + i].value[count / 4] = lumas << 8 * (count % 4);
+    }
+    return constants;
+}();
+
+/// Elements of counts in those of a plane.
+float ElementsOf(const HwSurface& plane, uint32_t counts) {
+    const auto elements = static_cast<float>(plane.GetWidthInFormat(HwFormat::R32G32B32A32));
+    return static_cast<float>(counts * plane.width) / elements;
+}
+
 }  // namespace
+
+Status CountBlockLumas(GpuDevice& device, const PassList<const HwSurface*>& counts, const HwSurface& luma,
+                       const SurfaceRect& area) {
+    const auto across = static_cast<uint32_t>(DivideUp(static_cast<uint32_t>(area.right - area.left), 16)),
+               down = static_cast<uint32_t>(DivideUp(static_cast<uint32_t>(area.bottom - area.top), 8));
+    // The picture ends with the area, and so does what is counted.
+    const TextureSize end{static_cast<uint32_t>(area.right), static_cast<uint32_t>(area.bottom)};
+    auto constants = kLumaCounts;
+    constants[0].value = std::bit_cast<std::array<uint32_t, 4>>(TwoNumbers(end.width, end.height));
+    return RunPass(device, passes::kCountLuma,
+                   {.targets = counts,
+                    .images = {&luma},
+                    .to = {0, 0, ElementsOf(*counts[0], across), static_cast<float>(down)},
+                    .from = BlocksFrom(area.left, area.top, static_cast<float>(16 * across),
+                                       static_cast<float>(8 * down)),
+                    .sizes = {end},
+                    .constants = constants});
+}
+
+Status SumBlockCounts(GpuDevice& device, const ShaderPass& pass, const PassList<const HwSurface*>& sums,
+                      const PassList<const HwSurface*>& counts, uint32_t width, uint32_t height) {
+    const uint32_t rows = pass.shader == Shader::JoinBlockCounts ? 8 : 4;
+    const auto across = static_cast<uint32_t>(DivideUp(width, 4)),
+               down = static_cast<uint32_t>(DivideUp(height, rows));
+    const HwSurface& source = *counts[0];
+    const auto constants =
+        FloatConstants({TwoNumbers(source.GetWidthInFormat(HwFormat::R32), source.height)});
+    return RunPass(device, pass,
+                   {.targets = sums,
+                    .images = counts,
+                    .to = {0, 0, ElementsOf(*sums[0], across), static_cast<float>(down)},
+                    .from = {0, 0, ElementsOf(source, 4 * across), static_cast<float>(rows * down)},
+                    .constants = constants});
+}
 
 LumaPyramid::Size LumaPyramid::Size::DividedBy(uint32_t across, uint32_t down) const {
     return {static_cast<uint32_t>(DivideUp(width, across)), static_cast<uint32_t>(DivideUp(height, down))};
@@ -102,30 +159,20 @@ Status LumaPyramid::Count(const HwSurface& luma, const SurfaceRect& area,
         status = Keep(levels_[i], {4 * tops.width, 4 * tops.height}, kCounts);
     if (status != Status::Ok) return status;
 
-    PassWork first{
-        .targets = {levels_[0]->MainPlane(), levels_[1]->MainPlane()},
-        .images = {&luma},
-        .to = BlocksFrom(0, 0, static_cast<float>(blocks.width), static_cast<float>(blocks.height)),
-        .from = BlocksFrom(area.left, area.top, static_cast<float>(16 * blocks.width),
-                           static_cast<float>(8 * blocks.height))};
-    const auto end = FloatConstants({{area.right, area.bottom}});
-    first.constants = end;
-    status = RunPass(device_, passes::kCountLuma, first);
+    const PassList<const HwSurface*> first{levels_[0]->MainPlane(), levels_[1]->MainPlane()};
+    status = CountBlockLumas(device_, first, luma, area);
 
     const auto planes = [](std::span<const OwnedSurface> all) {
         return PassList<const HwSurface*>{all[0]->MainPlane(), all[1]->MainPlane(), all[2]->MainPlane(),
                                           all[3]->MainPlane(), all[4]->MainPlane(), all[5]->MainPlane(),
                                           all[6]->MainPlane(), all[7]->MainPlane()};
     };
-    const auto sum = [&](const ShaderPass& pass, const PassList<const HwSurface*>& to,
-                         const PassList<const HwSurface*>& from, const Size& size) {
-        const SurfaceRect all{0, 0, static_cast<float>(size.width), static_cast<float>(size.height)};
-        return RunPass(device_, pass, {.targets = to, .images = from, .to = all, .from = all});
-    };
-    const std::span counted = std::span(levels_).subspan(2, kTops);
-    if (status == Status::Ok) status = sum(passes::kCountLumaNext, planes(counted), first.targets, groups);
+    const PassList<const HwSurface*> second = planes(std::span(levels_).subspan(2, kTops));
     if (status == Status::Ok)
-        status = sum(passes::kCountLumaLast, planes(tops_[present_]), planes(counted), tops);
+        status = SumBlockCounts(device_, passes::kCountLumaNext, second, first, blocks.width, blocks.height);
+    if (status == Status::Ok)
+        status = SumBlockCounts(device_, passes::kCountLumaLast, planes(tops_[present_]), second,
+                                groups.width, groups.height);
     if (status != Status::Ok) return status;
 
     present_ = 1 - present_;

@@ -8,6 +8,7 @@
 #include "gpu/video_surface.h"
 #include "services/status.h"
 #include "videoproc/features/enhance/contrast/contrast_curve.h"
+#include "videoproc/passes/shader_pass.h"
 
 namespace mmd {
 
@@ -51,6 +52,15 @@ private:
     size_t present_ = 0;
     bool hasLast_ = false;
 };
+
+// How lumas are counted. A block has its counts in elements of 16 bytes, of which each surface has one.
+
+/// In two surfaces, for blocks of 16 by 8 lumas.
+Status CountBlockLumas(GpuDevice& device, const PassList<const HwSurface*>& counts, const HwSurface& luma,
+                       const SurfaceRect& area);
+/// In eight surfaces, from so many blocks of those two or, then, of other eight.
+Status SumBlockCounts(GpuDevice& device, const ShaderPass& pass, const PassList<const HwSurface*>& sums,
+                      const PassList<const HwSurface*>& counts, uint32_t width, uint32_t height);
 
 /// Adds up the numbers that each of four surfaces holds in this many columns and rows: see
 /// `LumaStatistics::blockSums`. What can't be read stays as it was.

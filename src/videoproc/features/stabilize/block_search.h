@@ -16,6 +16,12 @@ struct SearchPlanes {
     const HwSurface& before;
     const HwSurface& predictors;
 };
+/// How many words the memory for vectors has to hold: a search for large blocks also needs one for each
+/// pixel.
+constexpr size_t CountVectorWords(const programs::SearchLevel& level) {
+    const size_t vectors = size_t{level.blocks} * (sizeof(programs::BlockVector) / sizeof(uint32_t));
+    return level.mode == 0 ? vectors + size_t{level.width} * level.height : vectors;
+}
 /// `mode` reaches only the program.
 Status SearchBlocks(GpuDevice& device, const SearchPlanes& planes, const programs::SearchLevel& level,
                     uint32_t mode);

@@ -45,14 +45,18 @@ Status BlendLogo(VideoSurface& target, const VideoSurface& logo, const SurfaceRe
                            *const even = plane(PlaneRole::TopField, 0),
                            *const odd = plane(PlaneRole::BottomField, 0);
     if (!luma || !chroma || !even || !odd) return Status::NotSupported;
-    const auto& toYuv = CscMatrix(ColorConversion::RgbToBt709).Rows();
+    const std::array toRgb = CscMatrix(ColorConversion::Bt709ToRgb).Rows(),
+                     toYuv = CscMatrix(ColorConversion::RgbToBt709).Rows();
     const auto part = [](uint32_t size) { return 1 / static_cast<float>(size); };
     const HwSurface& sign = *logo.MainPlane();
     ConstantList constants = FloatConstants({{1, alpha}});
     const auto add = [&](uint32_t index, const std::array<float, 4>& value) {
         constants.push_back({index, std::bit_cast<std::array<uint32_t, 4>>(value)});
     };
-    for (uint32_t i = 0; i < toYuv.size(); ++i) add(10 + i, toYuv[i]);
+    for (uint32_t i = 0; i < toYuv.size(); ++i) {
+        add(3 + i, toRgb[i]);
+        add(10 + i, toYuv[i]);
+    }
     add(13, {part(luma->width), part(luma->height)});
     add(14, {part(sign.width), part(sign.height)});
     add(9, {0, 1});

@@ -135,7 +135,7 @@ Status StabilizationFeature::Prepare(const LevelSettings& settings, const Stabil
             status = KeepSharedValues<programs::BlockPredictor>(device_, stage.predictors, blocks);
         for (OwnedSurface& vectors : stage.vectors)
             if (status == Status::Ok)
-                status = KeepSharedValues<programs::BlockVector>(device_, vectors, blocks);
+                status = KeepSharedValues(device_, vectors, CountVectorWords(levels_[i]));
         if (status == Status::Ok)
             status = WriteBytes(*stage.parameters, std::as_bytes(std::span(&levels_[i], 1)),
                                 VideoSurface::kWriteOnly);
@@ -327,13 +327,17 @@ Status ComparePictures(GpuDevice& device, const PictureComparison& comparison) {
         level.blocks = --level.across * --level.down;
         level.isCentred = 1;
     }
-    const HwSurface& vectors = *comparison.vectors.MainPlane();
-    if (uint64_t{vectors.pitch} * vectors.bytesPerElement * vectors.height <
-        uint64_t{level.blocks} * sizeof(programs::BlockVector))
-        return Status::Failed;
     std::array<OwnedSurface, 2> smaller;
-    OwnedSurface predictors;
+    OwnedSurface predictors, own;
     Status status = Status::Ok;
+    KeptList<programs::BlockVector> found(level.blocks);
+    const std::span bytes = std::as_writable_bytes(std::span(found));
+    const HwSurface* vectors = comparison.vectors.MainPlane();
+    if (vectors->GetSizeBytes() < bytes.size()) return Status::Failed;
+    if (vectors->GetSizeBytes() < CountVectorWords(level) * sizeof(uint32_t)) {
+        status = KeepSharedValues(device, own, CountVectorWords(level));
+        if (status == Status::Ok) vectors = own->MainPlane();
+    }
     if (level.index != 0)
         for (size_t i = 0; i < smaller.size() && status == Status::Ok; ++i) {
             const HwSurface*& picture = i == 0 ? now : before;
@@ -347,7 +351,9 @@ Status ComparePictures(GpuDevice& device, const PictureComparison& comparison) {
     if (status == Status::Ok)
         status = WriteBytes(*predictors, std::as_bytes(std::span(places)), VideoSurface::kWriteOnly);
     if (status != Status::Ok) return status;
-    return SearchBlocks(device, {vectors, *now, *before, *predictors->MainPlane()}, level, 0);
+    status = SearchBlocks(device, {*vectors, *now, *before, *predictors->MainPlane()}, level, 0);
+    if (status == Status::Ok && own) status = ReadCounts(*own, bytes);
+    return status == Status::Ok && own ? WriteBytes(comparison.vectors, bytes) : status;
 }
 
 }  // namespace mmd

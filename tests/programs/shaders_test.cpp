@@ -1,0 +1,288 @@
+#include <map>
+#include <optional>
+#include <vector>
+
+#include "support/raw_programs.h"
+#include "videoproc/features/enhance/block_denoiser.h"
+#include "videoproc/features/enhance/color_enhancer.h"
+#include "videoproc/features/enhance/contrast/dynamic_contrast.h"
+#include "videoproc/features/enhance/feature_bed.h"
+#include "videoproc/features/enhance/holistic/block_smoother.h"
+#include "videoproc/features/enhance/holistic/contour_smoother.h"
+#include "videoproc/features/enhance/holistic/edge_noise_remover.h"
+#include "videoproc/features/enhance/noise_estimator.h"
+#include "videoproc/jobs/job_executor.h"
+#include "videoproc/scaling/substream_blend.h"
+
+// Shaders on real GPUs know these numbers, so they stand here as numbers. Pictures have 320 by 192 pixels.
+
+namespace mmd::sent_shaders_test {
+namespace {
+
+/// What a shader got.
+struct Sent {
+    struct Memory {
+        uint64_t address = 0;
+        std::vector<uint32_t> words{};
+    };
+
+    Sent(const RawProgram& program, const std::vector<uint32_t>& slots)
+        : threads(program.Threads()),
+          constants(program.Constants(program.IsDraw() ? 0 : 1)),
+          corners(program.IsDraw() ? program.CornerConstants() : std::vector<uint32_t>{}) {
+        for (const uint32_t slot : slots) {
+            const std::vector<uint32_t> place = program.Written(slot);
+            memories[slot] = {place.at(0) | uint64_t{place.at(1) & 0xFFFF} << 32, program.Words(place)};
+        }
+    }
+
+    std::array<uint32_t, 3> threads;
+    std::vector<uint32_t> constants;  ///< four for each register
+    std::vector<uint32_t> corners;    ///< the same, of a draw
+    std::map<uint32_t, Memory> memories;
+};
+
+struct ShaderBed : FeatureBed {
+    using FeatureBed::FeatureBed;
+
+    /// The last run of each shader in `run`, with what lay in these slots of it before.
+    template <typename Run>
+    std::map<uint32_t, Sent> Watch(const Run& run,
+                                   const std::map<uint32_t, std::vector<uint32_t>>& slots = {}) {
+        std::map<uint32_t, Sent> all;
+        const ProgramWatch watch(bed, [&](const RawProgram& program) {
+            const uint32_t shader = program.Number() - 1000;
+            const auto wanted = slots.find(shader);
+            if (program.Number() >= 1000)
+                all.insert_or_assign(
+                    shader, Sent(program, wanted != slots.end() ? wanted->second : std::vector<uint32_t>{}));
+        });
+        run();
+        device.MainWriter()->SubmitAndTime();
+        return all;
+    }
+    Status Run(uint32_t job, const std::vector<VideoSurface*>& surfaces, std::vector<uint32_t> words = {}) {
+        return ExecuteJob({device, job, surfaces, words});
+    }
+};
+
+constexpr uint32_t Real(float number) { return std::bit_cast<uint32_t>(number); }
+
+struct Register {
+    uint32_t shader, index;
+    std::vector<uint32_t> words;
+};
+void Expect(const std::map<uint32_t, Sent>& sent, const std::vector<Register>& registers) {
+    for (const auto& [shader, index, words] : registers) {
+        SCOPED_TRACE(testing::Message() << "shader " << shader << ", register " << index);
+        const auto found = sent.find(shader);
+        ASSERT_NE(found, sent.end());
+        const std::vector<uint32_t>& constants = found->second.constants;
+        ASSERT_GE(constants.size(), 4 * index + words.size());
+        for (size_t i = 0; i < words.size(); ++i) EXPECT_EQ(constants[4 * index + i], words[i]) << i;
+    }
+}
+
+TEST(SentShaders, MeasureAndMapLumas) {
+    ShaderBed bed(sim::kChip130);
+    const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
+    DynamicContrast contrast(bed.device);
+    const auto show = [&] {
+        EXPECT_EQ(contrast.Process(*target, *picture, WholeRect(*picture), {}), Status::Ok);
+    };
+    show();
+    const std::map<uint32_t, Sent> sent = bed.Watch(show);
+    Expect(sent, {{106, 1, {80, 192, 1}},
+                  {106, 2, {Real(1.0f / 80), Real(1.0f / 192), Real(1)}},
+                  {106, 3, {0}},
+                  {107, 2, {80, 192, 1}},
+                  {107, 4, {target->MainPlane()->pitch / 4}},
+                  {109, 3, {320 * 192}}});
+    // Of another film, the table's past is empty.
+    contrast.Restart();
+    const Sent first = bed.Watch(show, {{109, {15}}}).at(109);
+    const std::vector<uint32_t>& history = first.memories.at(15).words;
+    EXPECT_GE(history.size(), 2052u);
+    EXPECT_TRUE(std::ranges::all_of(history, [](uint32_t word) { return word == 0; }));
+}
+
+TEST(SentShaders, FindBlocksAndTheirEdges) {
+    ShaderBed bed(sim::kChip130);
+    const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
+    BlockSmoother smoother(bed.device);
+    const std::map<uint32_t, Sent> sent = bed.Watch(
+        [&] {
+            EXPECT_EQ(smoother.Analyze(*picture, WholeRect(*picture), {}), Status::Ok);
+            EXPECT_EQ(smoother.Analyze(*picture, WholeRect(*picture), 0.5f), Status::Ok);
+            EXPECT_EQ(smoother.Run(*target, *picture, WholeRect(*picture), 3), Status::Ok);
+        },
+        {{130, {12}}});
+    const uint32_t pitch = picture->MainPlane()->pitch;
+    Expect(sent, {{93, 5, {320}},
+                  {93, 6, {192}},
+                  {93, 7, {pitch}},
+                  {93, 10, {50}},
+                  {94, 4, {40}},
+                  {94, 5, {24}},
+                  {95, 6, {pitch}},
+                  {96, 4, {320}},
+                  {97, 9, {3}},
+                  {130, 0, {80, 192, 1}}});
+    EXPECT_GE(sent.at(130).memories.at(12).words.size(), 2 * 320 + 1u);
+}
+
+TEST(SentShaders, SmoothContours) {
+    ShaderBed bed(sim::kChip130);
+    const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
+    ContourSmoother smoother(bed.device);
+    const std::map<uint32_t, Sent> sent = bed.Watch([&] {
+        EXPECT_EQ(smoother.Run(*target, *picture, WholeRect(*picture), {.strength = 60, .mode = 2}),
+                  Status::Ok);
+    });
+    Expect(sent,
+           {{87, 2, {320}}, {87, 3, {192}}, {88, 5, {320}}, {88, 6, {192}}, {88, 15, {2}}, {89, 1, {60}}});
+}
+
+TEST(SentShaders, CleanEdges) {
+    ShaderBed bed(sim::kChip130);
+    const OwnedSurface picture = bed.Dull(90, 150, 320, 288), target = bed.Target(320, 288);
+    EdgeNoiseRemover remover(bed.device);
+    const EdgeNoiseSettings settings{.removesNoise = true, .findsLowDetail = true, .strength = 0.6f};
+    const std::map<uint32_t, Sent> sent = bed.Watch([&] {
+        for (int i = 0; i < 2; ++i) {
+            EXPECT_EQ(remover.Estimate(*picture, WholeRect(*picture), settings), Status::Ok);
+            EXPECT_EQ(remover.Apply(*target, *picture, WholeRect(*picture)), Status::Ok);
+        }
+    });
+    Expect(sent, {{112, 2, {320}},
+                  {112, 4, {256}},
+                  {115, 7, {80}},
+                  {115, 9, {288}},
+                  {116, 7, {1}},
+                  {116, 8, {7}},
+                  {116, 9, {35}},
+                  {116, 10, {78}},
+                  {117, 6, {Real(7)}},
+                  {117, 8, {8}},
+                  {117, 11, {Real(0.3f)}},
+                  {119, 7, {80}},
+                  {119, 8, {288}},
+                  {119, 13, {32}}});
+}
+
+TEST(SentShaders, StrengthenColors) {
+    ShaderBed bed(sim::kChip130);
+    const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
+    ColorEnhancer enhancer(bed.device);
+    const std::map<uint32_t, Sent> sent = bed.Watch([&] {
+        for (int i = 0; i < 3; ++i)
+            EXPECT_EQ(enhancer.Process(*target, *picture, WholeRect(*picture),
+                                       {.sectors = MakeUniformSectors(1.2f), .skin = 0.5f}),
+                      Status::Ok);
+    });
+    Expect(sent, {{55, 1, {80, 96, 1}},
+                  {55, 3, {80, 192, 1}},
+                  {58, 4, {Real(0.5f)}},
+                  {59, 7, {80, 96, 1}},
+                  {59, 9, {80, 192, 1}}});
+    for (const auto& [shader, index] : {std::pair{56u, 2u}, {57u, 4u}, {58u, 2u}})
+        EXPECT_LT(sent.at(shader).constants.at(4 * index), 0x10000u) << shader << " gets a whole number";
+}
+
+TEST(SentShaders, KeepWhatBlocksChanged) {
+    ShaderBed bed(sim::kChip130);
+    const std::array pictures{bed.Dull(90, 150), bed.Dull(92, 150), bed.Dull(94, 150)};
+    const OwnedSurface target = bed.Target(), vectors = bed.Make(40 * 24 * 8, 1, SurfaceFormat::XRGB8888);
+    const BlockMotion motion{*vectors->MainPlane(), 20};
+    BlockDenoiser denoiser(bed.device);
+    std::optional<uint64_t> means;  // which change no places
+    for (const OwnedSurface& picture : pictures) {
+        const std::map<uint32_t, Sent> sent = bed.Watch(
+            [&] {
+                EXPECT_EQ(denoiser.Denoise(*target, *picture, FindBlockWeights(0.5f), &motion), Status::Ok);
+            },
+            {{131, {15, 16}}, {132, {14, 15}}});
+        if (picture == pictures[0]) continue;
+        const std::map<uint32_t, Sent::Memory>&first = sent.at(131).memories, &second = sent.at(132).memories;
+        EXPECT_EQ(first.at(15).address, second.at(14).address);
+        EXPECT_EQ(first.at(16).address, second.at(15).address);
+        EXPECT_EQ(first.at(15).address, means.value_or(first.at(15).address));
+        means = first.at(15).address;
+    }
+}
+
+TEST(SentShaders, CountLumasInSteps) {
+    ShaderBed bed(sim::kChip120);
+    const OwnedSurface picture = bed.Dull(90, 150);
+    const auto make = [&](size_t count, uint32_t width, uint32_t height) {
+        std::vector<OwnedSurface> surfaces(count);
+        for (OwnedSurface& surface : surfaces)
+            surface = bed.Make(width, height, SurfaceFormat::X32B32G32R32F);
+        return surfaces;
+    };
+    const std::vector<OwnedSurface> blocks = make(2, 20, 24), groups = make(8, 5, 3), all = make(8, 2, 1);
+    const auto run = [&](uint32_t job, const std::vector<OwnedSurface>& to,
+                         const std::vector<OwnedSurface>& from) {
+        std::vector<VideoSurface*> surfaces;
+        for (const auto* const list : {&to, &from})
+            for (const OwnedSurface& surface : *list) surfaces.push_back(surface.get());
+        if (from.empty()) surfaces.push_back(picture.get());
+        EXPECT_EQ(bed.Run(job, surfaces), Status::Ok) << job;
+    };
+    const std::map<uint32_t, Sent> sent = bed.Watch([&] {
+        run(14, blocks, {});
+        run(15, groups, blocks);
+        run(16, all, groups);
+    });
+    Expect(sent, {{14, 0, {Real(2.0f / 320), Real(2.0f / 192)}},
+                  {14, 1, {1, 0, 0, 0}},
+                  {14, 4, {16777216}},
+                  {14, 6, {0, 256}},
+                  {14, 17, {16}},
+                  {14, 32, {0, 0, 0, 268435456}},
+                  {15, 0, {Real(2.0f / 80), Real(2.0f / 24)}},
+                  {16, 0, {Real(2.0f / 20), Real(2.0f / 3)}}});
+}
+
+TEST(SentShaders, UnpackPictures) {
+    ShaderBed bed(sim::kChip130);
+    const OwnedSurface packed = bed.Make(320, 192, SurfaceFormat::YUY2), target = bed.Target();
+    const std::map<uint32_t, Sent> sent = bed.Watch(
+        [&] {
+            EXPECT_EQ(bed.Run(104, {target.get(), packed.get()}), Status::Ok);
+        },
+        {{104, {13}}});
+    const uint32_t words = target->MainPlane()->pitch / 4;
+    Expect(sent,
+           {{104, 0, {packed->MainPlane()->pitch / 4, 0, 0, 0}}, {104, 1, {words, 192 * words, 320, 192}}});
+    EXPECT_EQ(sent.at(104).threads, (std::array<uint32_t, 3>{4, 16, 1}));
+    EXPECT_EQ(sent.at(104).memories.at(13).words.size(), (192 + 96) * words);
+}
+
+TEST(SentShaders, LayOverlaysOverPackedPixels) {
+    ShaderBed bed(sim::kChip130);
+    const OwnedSurface packed = bed.Make(320, 192, SurfaceFormat::YUY2),
+                       over = bed.Make(320, 192, SurfaceFormat::ARGB8888);
+    constexpr SurfaceRect kAll{0, 0, 320, 192};
+    const std::map<uint32_t, Sent> sent =
+        bed.Watch([&] { EXPECT_EQ(BlendSubstream(*packed, *over, kAll, kAll), Status::Ok); });
+    const std::vector<uint32_t>& corners = sent.at(27).corners;
+    ASSERT_GE(corners.size(), 20u);
+    EXPECT_EQ(corners[16], Real(320));
+    EXPECT_EQ(corners[17], Real(192));
+    EXPECT_EQ(corners[18], Real(1.0f / 320));
+}
+
+TEST(SentShaders, SearchWithRoomForEachPixel) {
+    ShaderBed bed(sim::kChip130);
+    const OwnedSurface picture = bed.Dull(90, 150), vectors = bed.Make(24 * 8, 1, SurfaceFormat::XRGB8888);
+    const std::map<uint32_t, Sent> sent = bed.Watch(
+        [&] {
+            EXPECT_EQ(bed.Run(74, {vectors.get(), picture.get(), picture.get()}, {1, 0}), Status::Ok);
+        },
+        {{74, {13}}});
+    EXPECT_GE(sent.at(74).memories.at(13).words.size(), 212 * 128 + 24 * 8u);
+}
+
+}  // namespace
+}  // namespace mmd::sent_shaders_test
