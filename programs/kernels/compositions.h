@@ -145,21 +145,22 @@ constexpr Kernel ComposingRow(Kernel::Name name, const ComposingKernel& composin
     return kernel;
 }
 
-/// Null for a kernel that composes otherwise.
-constexpr const ComposingKernel* FindComposition(Kernel::Name name) {
-    const auto kernel =
-        std::ranges::find_if(kComposingKernels, [&](const ComposingKernel& row) { return row.Has(name); });
-    return kernel == kComposingKernels.end() ? nullptr : &*kernel;
+/// Others compose otherwise, or not at all.
+constexpr bool IsComposing(Kernel::Name name) {
+    return std::ranges::any_of(kComposingKernels, [&](const ComposingKernel& row) { return row.Has(name); });
+}
+constexpr const ComposingKernel& FindComposition(Kernel::Name name) {
+    return *std::ranges::find_if(kComposingKernels,
+                                 [&](const ComposingKernel& row) { return row.Has(name); });
 }
 
 inline constexpr auto kCompositionKernels = [] {
     constexpr auto count = std::ranges::count_if(
-        kListedKernels, [](const ListedKernel& kernel) { return FindComposition(kernel.name) != nullptr; });
+        kListedKernels, [](const ListedKernel& kernel) { return IsComposing(kernel.name); });
     std::array<Kernel, count> rows{};
     size_t next = 0;
     for (const ListedKernel& kernel : kListedKernels)
-        if (const ComposingKernel* const row = FindComposition(kernel.name))
-            rows[next++] = ComposingRow(kernel.name, *row);
+        if (IsComposing(kernel.name)) rows[next++] = ComposingRow(kernel.name, FindComposition(kernel.name));
     return rows;
 }();
 

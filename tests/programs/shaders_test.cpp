@@ -135,12 +135,18 @@ TEST(SentShaders, SmoothContours) {
     ShaderBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
     ContourSmoother smoother(bed.device);
-    const std::map<uint32_t, Sent> sent = bed.Watch([&] {
-        EXPECT_EQ(smoother.Run(*target, *picture, WholeRect(*picture), {.strength = 60, .mode = 2}),
-                  Status::Ok);
-    });
+    const std::map<uint32_t, Sent> sent = bed.Watch(
+        [&] {
+            for (int i = 0; i < 3; ++i)
+                EXPECT_EQ(smoother.Run(*target, *picture, WholeRect(*picture), {.strength = 60, .mode = 2}),
+                          Status::Ok);
+        },
+        {{87, {13}}});
     Expect(sent,
            {{87, 2, {320}}, {87, 3, {192}}, {88, 5, {320}}, {88, 6, {192}}, {88, 15, {2}}, {89, 1, {60}}});
+    const uint32_t strength = sent.at(87).memories.at(13).words.at(0);
+    EXPECT_GT(strength, 0u);
+    EXPECT_LE(strength, 60u);
 }
 
 TEST(SentShaders, CleanEdges) {
@@ -187,6 +193,22 @@ TEST(SentShaders, StrengthenColors) {
                   {59, 9, {80, 192, 1}}});
     for (const auto& [shader, index] : {std::pair{56u, 2u}, {57u, 4u}, {58u, 2u}})
         EXPECT_LT(sent.at(shader).constants.at(4 * index), 0x10000u) << shader << " gets a whole number";
+}
+
+TEST(SentShaders, KnowHowLargePicturesAre) {
+    ShaderBed bed(sim::kChip130);
+    const OwnedSurface picture = bed.Dull(90, 150), field = bed.Dull(90, 150, 320, 96), target = bed.Target(),
+                       motion = bed.Target(), lines = bed.Make(1024, 1, SurfaceFormat::XRGB8888);
+    const std::map<uint32_t, Sent> sent = bed.Watch([&] {
+        EXPECT_EQ(bed.Run(82, {lines.get(), picture.get()}), Status::Ok);
+        EXPECT_EQ(bed.Run(98, {target.get(), motion.get(), field.get()}, {0}), Status::Ok);
+        EXPECT_EQ(bed.Run(127, {picture.get(), target.get(), lines.get()}), Status::Ok);
+    });
+    Expect(sent, {{82, 2, {Real(1.0f / 320), Real(1.0f / 192), Real(1)}},
+                  {98, 2, {80, 96, 1}},
+                  {98, 3, {Real(1.0f / 80), Real(1.0f / 96), Real(1)}},
+                  {127, 0, {320, 192, 1}},
+                  {127, 3, {Real(1.0f / 320), Real(1.0f / 192), Real(1)}}});
 }
 
 TEST(SentShaders, KeepWhatBlocksChanged) {

@@ -8,7 +8,7 @@ namespace {
 
 /// The light of the colour below, or of a picture behind it. Plain kernels know nothing about light.
 LightConversion LightOf(const Arguments& a, size_t index) {
-    const programs::ComposingKernel kernel = *programs::FindComposition(a.Kernel());
+    const programs::ComposingKernel kernel = programs::FindComposition(a.Kernel());
     if (a.Kernel() != kernel.withLight) return {};
     const int32_t from = a[programs::kCurveNames[index]], to = a[programs::kOutputCurveName];
     LightConversion light{.from = programs::LightCurve(from), .to = programs::LightCurve(to)};
@@ -31,7 +31,7 @@ std::optional<std::array<float, 4>> BackgroundOf(const Arguments& a, const progr
 class ComposeLayers {
 public:
     explicit ComposeLayers(const Arguments& a)
-        : kernel_(*programs::FindComposition(a.Kernel())),
+        : kernel_(programs::FindComposition(a.Kernel())),
           shown_(programs::LayersOf(kernel_.mode)),
           blend_(BackgroundOf(a, shown_)),
           target_(a["dst"]),

@@ -10,6 +10,7 @@
 #include "module/adapter_core.h"
 #include "platform/clock.h"
 #include "services/settings.h"
+#include "support/raw_programs.h"
 #include "videoproc/features/enhance/feature_bed.h"
 
 namespace mmd::logo_overlay_test {
@@ -80,7 +81,23 @@ TEST(LogoOverlay, ShowsItsSignForSomeSeconds) {
     EXPECT_EQ(show(false, 0), 100);
     EXPECT_EQ(show(true, 0), 100);
     EXPECT_NEAR(show(false, 1000), 168, 2);
-    EXPECT_NEAR(show(false, 3000), 235, 1);
+    {
+        // Real programs know both matrices by their registers.
+        size_t count = 0;
+        const ProgramWatch watch(bed.bed, [&](const RawProgram& program) {
+            if (program.Number() != 1086) return;
+            ++count;
+            const std::vector<uint32_t> constants = program.Constants(0);
+            ASSERT_GE(constants.size(), 15 * 4u);
+            constexpr float kRed[] = {1.164f, 0, 1.793f, -0.973f}, kLuma[] = {0.183f, 0.614f, 0.062f, 0.063f};
+            for (size_t i = 0; i < 4; ++i) {
+                EXPECT_NEAR(AsFloat(constants[4 * 3 + i]), kRed[i], 0.002f) << i;
+                EXPECT_NEAR(AsFloat(constants[4 * 10 + i]), kLuma[i], 0.002f) << i;
+            }
+        });
+        EXPECT_NEAR(show(false, 3000), 235, 1);
+        EXPECT_EQ(count, 1u);
+    }
     EXPECT_NEAR(show(false, 5000), 168, 2);
     EXPECT_EQ(show(false, 1500), 100);
     EXPECT_EQ(show(true, 1000), 100);
