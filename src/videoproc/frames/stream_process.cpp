@@ -12,6 +12,7 @@
 #include "videoproc/features/enhance/fields/frame_maker.h"
 #include "videoproc/features/enhance/super_resolution.h"
 #include "videoproc/features/feature_settings.h"
+#include "videoproc/features/frc/frame_rate_converter.h"
 #include "videoproc/features/frc/video_filter.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/frames/frame_facts.h"
@@ -299,8 +300,51 @@ Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_
     params.showsOddField = stream.showsOddField;
     params.isRepeated =
         stream.rates.IsWanted() && !VideoFilter::IsNewInputPhase(stream.rates.cadence, stream.rates.phase);
-    const Status status = process_.Blt(target, params, stream.isMain);
+    const bool isAhead = stream.rates.IsWanted() && (!shown.future.empty() || ahead_ != Ticket::None) &&
+                         FrameRateConverter::MayConvert(device_, *shown.surface);
+    if (!isAhead) ahead_ = Ticket::None;
+    const Status status =
+        isAhead ? RunAhead(target, stream, params) : process_.Blt(target, params, stream.isMain);
     pictures_ = std::move(params.pictures);
+    return status;
+}
+
+Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, BltParams& params) {
+    const Cadence cadence = stream.rates.cadence;
+    const uint32_t phases = cadence == Cadence::FiveForTwo ? 5 : 2;
+    const auto isNew = [cadence](uint32_t phase) { return VideoFilter::IsNewInputPhase(cadence, phase); };
+    // Frames come two pictures late, and those that lie evenly between pictures another frame.
+    const bool isNext = cadence == Cadence::FiveForTwo;
+    const uint32_t phase = (stream.rates.phase - 1 + isNext) % phases + 1;
+    const size_t present = params.current,
+                 last = std::min<size_t>(present + 2 + (isNext && isNew(phase)), params.pictures.size() - 1);
+    const int64_t start = params.pictures[last].start, duration = params.pictures[last].end - start;
+    const auto run = [&](size_t picture, uint32_t ofPhase, uint32_t framesBefore) {
+        params.current = picture;
+        params.rates.phase = ofPhase;
+        params.isRepeated = !isNew(ofPhase);
+        params.time = start - framesBefore * duration;
+        params.pictures[picture].start = params.time;
+        params.pictures[picture].end = params.time + duration;
+        return process_.Blt(target, params, stream.isMain);
+    };
+    const auto ticketOf = [&](size_t picture) { return params.pictures[picture].surface->GetTicket(); };
+    const bool goesOn = ahead_ == ticketOf(last) || (last > present && ahead_ == ticketOf(last - 1));
+    Status status = Status::Ok;
+    if (!goesOn) {
+        const uint32_t frames = phases == 5 ? 6 : 4;
+        const auto phaseBefore = [&](uint32_t count) {
+            return (phase - 1 + frames * phases - count) % phases + 1;
+        };
+        for (uint32_t before = frames; before > 0 && status == Status::Ok; --before) {
+            size_t picture = last;
+            for (uint32_t i = 0; i < before; ++i)
+                if (picture > present && isNew(phaseBefore(i))) --picture;
+            status = run(picture, phaseBefore(before), before);
+        }
+    }
+    if (status == Status::Ok) status = run(last, phase, 0);
+    ahead_ = status == Status::Ok ? ticketOf(last) : Ticket::None;
     return status;
 }
 

@@ -47,9 +47,13 @@ private:
                     uint32_t scale, ChromaSiting siting);
     Status Run(VideoSurface& target, const FrameStream& stream, size_t view, BltParams params,
                const SurfaceRect& from, const SurfaceRect& to);
+    /// Frames between two pictures come later than these. Where the next pictures are known, they are handed
+    /// on before they are due, so that films come in time. After a seek, that begins with the frames before.
+    Status RunAhead(VideoSurface& target, const FrameStream& stream, BltParams& params);
 
     GpuDevice& device_;
     DemoSplit process_;
+    Ticket ahead_ = Ticket::None;                ///< the picture that was handed on last, before it was due
     std::vector<BltSample> samples_, pictures_;  ///< of the last blit, for their memory
     OwnedSurface picture_;
     OwnedSurface unbiased_;

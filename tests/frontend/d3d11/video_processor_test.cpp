@@ -336,21 +336,28 @@ TEST(VideoProcessor, ShowsBrightPicturesInEachFormat) {
     }
 }
 
+/// By default, on each GPU, and whatever the processor was made for.
 TEST(VideoProcessor, ShowsTheFieldThatIsDue) {
-    Application app(sim::kChip130, {.frameFormat = 1, .inputWidth = kWidth, .inputHeight = kHeight});
-    const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0), video = app.Surface(sim::kNv12, 235);
-    for (uint32_t row = 1; row < kHeight; row += 2)
-        std::ranges::fill(app.device.View(video).Row(0, row), std::byte{16});
-    const Ticket *const output = app.Output(screen), *const input = app.Input(video);
-    for (const uint32_t format : {1u, 2u}) {
-        app.Set(&Table::SetFrameFormat, 0u, format);
-        for (const uint32_t field : {0u, 1u}) {
-            const DxxProcessorStream stream{.isEnabled = 1, .outputIndex = field, .input = input};
-            EXPECT_EQ(app.Blit(output, std::span(&stream, 1)), 0u);
-            const bool isTop = (format == 1) == (field == 0);
-            EXPECT_EQ(app.PixelAt(screen, 20, 20), isTop ? kWhite : kBlack) << format << field;
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const uint32_t madeFor : {0u, 1u}) {
+            SCOPED_TRACE(testing::Message() << chip.family << " for " << madeFor);
+            Application app(chip, {.frameFormat = madeFor, .inputWidth = kWidth, .inputHeight = kHeight});
+            const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0),
+                                     video = app.Surface(sim::kNv12, 235);
+            for (uint32_t row = 1; row < kHeight; row += 2)
+                std::ranges::fill(app.device.View(video).Row(0, row), std::byte{16});
+            const Ticket *const output = app.Output(screen), *const input = app.Input(video);
+            for (const uint32_t format : {1u, 2u}) {
+                app.Set(&Table::SetFrameFormat, 0u, format);
+                for (const uint32_t field : {0u, 1u}) {
+                    const DxxProcessorStream stream{.isEnabled = 1, .outputIndex = field, .input = input};
+                    EXPECT_EQ(app.Blit(output, std::span(&stream, 1)), 0u);
+                    const bool isTop = (format == 1) == (field == 0);
+                    for (const uint32_t line : {20u, 21u})
+                        EXPECT_EQ(app.PixelAt(screen, 20, line), isTop ? kWhite : kBlack) << format << field;
+                }
+            }
         }
-    }
 }
 
 /// An application that hands over the neighbours that the library asks for sees each field once, and when it
@@ -501,6 +508,55 @@ TEST(VideoProcessor, ShowsFilmsAtTwiceTheirRate) {
                     std::abs(app.PixelAt(screen, x, 90)[1] - (WaveAt(x + shift + 30.0) - 16) * 255 / 219);
         const auto best = static_cast<uint32_t>(std::ranges::min_element(errors) - errors.begin());
         EXPECT_NEAR(best, moved - (frame % 2 == 0 ? 2 * kStep : kStep * 3 / 2), 1) << "frame " << frame;
+    }
+}
+
+/// Players that hand over as many of the next pictures as the library asks for see each frame when it is due,
+/// also after a seek.
+TEST(VideoProcessor, ShowsFilmsAtOtherRatesInTime) {
+    constexpr uint32_t kLarge = 320, kHigh = 64, kStep = 8;
+    for (const auto& [conversion, frames, pictures] : {std::array{1u, 5u, 2u}, {2u, 2u, 1u}}) {
+        Application app(sim::kChip130, {.inputWidth = kLarge, .inputHeight = kHigh, .outputRate = {60, 1}},
+                        conversion, {{"QMXNextVideoSettings_NA", "1"}, {"FrameRateConv_ENABLE_DEF", "1"}});
+        app.Set(&Table::SetAutoProcessing, 0u, 1);
+        DxxRateConversion asked;
+        app.device.Call(&Table::GetRateConversion, &app.enumerator, conversion, &asked);
+        const auto make = [&](uint32_t format) {
+            return app.device.CreateSurface({.width = kLarge, .height = kHigh, .format = format});
+        };
+        const sim::SurfaceHandle screen = make(sim::kNv12);
+        const Ticket* const output = app.Output(screen);
+        std::vector<const Ticket*> film;
+        for (uint32_t picture = 0; picture < 20; ++picture) {
+            const sim::SurfaceHandle video = make(sim::kNv12);
+            std::ranges::fill(app.device.View(video).bytes, std::byte{128});
+            for (uint32_t y = 0; y < kHigh; ++y)
+                for (uint32_t x = 0; x < kLarge; ++x)
+                    app.device.View(video).Row(0, y)[x] = std::byte(WaveAt(x + picture * kStep + y / 3.0));
+            film.push_back(app.Input(video));
+        }
+        uint32_t frame = 0;
+        for (const uint32_t first : {0u, 10u, 3u})
+            for (uint32_t i = 0; i < 14; ++i) {
+                const uint32_t moved = i * pictures * kStep / frames, present = first + i * pictures / frames;
+                const DxxProcessorStream stream{.isEnabled = 1,
+                                                .outputIndex = i,
+                                                .futureFrames = asked.futureFrames,
+                                                .input = film[present],
+                                                .future = &film[present + 1]};
+                ASSERT_EQ(app.Blit(output, std::span(&stream, 1), frame++), 0u);
+                app.device.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests,
+                                                              app.device.Library());
+                std::array<int, 160> errors{};
+                const auto line = app.device.View(screen).Row(0, 30);
+                for (uint32_t shift = 0; shift < errors.size(); ++shift)
+                    for (uint32_t x = 40; x < kLarge - 40; ++x)
+                        errors[shift] += std::abs(std::to_integer<int>(line[x]) - WaveAt(x + shift + 10.0));
+                const auto best = uint32_t(std::ranges::min_element(errors) - errors.begin());
+                // Between the first two pictures nothing is known of their motion yet.
+                EXPECT_NEAR(best, first * kStep + moved, i * pictures < frames ? kStep : 1)
+                    << conversion << ", frame " << i << " behind picture " << first;
+            }
     }
 }
 

@@ -18,6 +18,10 @@ FrameRateConverter::Method FrameRateConverter::ChooseMethod(const FeatureSetting
                : Method::None;
 }
 
+bool FrameRateConverter::MayConvert(GpuDevice& device, const VideoSurface& picture) {
+    return IsNv12Layout(picture.GetFormat()) && ChooseMethod(FeatureSettings(device)) != Method::None;
+}
+
 Status FrameRateConverter::Convert(VideoSurface*& picture, const ShownPicture& shown,
                                    RateConversion conversion) {
     constexpr uint32_t kMostFrames = 5;

@@ -12,6 +12,8 @@ class FrameRateConverter {
 public:
     explicit FrameRateConverter(GpuDevice& device) : device_(device), history_(device) {}
 
+    /// Whether such pictures get frames between them at the moment, if an application wants that.
+    static bool MayConvert(GpuDevice& device, const VideoSurface& picture);
     /// Replaces the picture by what is due. The new one lasts until the next call.
     Status Convert(VideoSurface*& picture, const ShownPicture& shown, RateConversion conversion);
 
