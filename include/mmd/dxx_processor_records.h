@@ -36,6 +36,8 @@ struct DxxProcessorCaps {
 static_assert(sizeof(DxxProcessorCaps) == 36);
 
 struct DxxRateConversion {
+    /// Pictures that processors look at beside the present one. Applications that hand them over see each
+    /// frame in its best quality and when it is due.
     uint32_t pastFrames = 0;
     uint32_t futureFrames = 0;
     uint32_t processor = 0;
@@ -91,7 +93,8 @@ struct DxxProcessorOutputViewArguments {
 };
 static_assert(sizeof(DxxProcessorOutputViewArguments) == 32);
 
-/// One stream of a blit, with the host's places for its views.
+/// One stream of a blit, with the host's places for its views. `past` begins with the oldest picture,
+/// `future` with the one that comes next.
 struct DxxProcessorStream {
     uint32_t isEnabled = 0;
     uint32_t outputIndex = 0;

@@ -61,6 +61,28 @@ TEST(ProcessorFrames, AreBlackAroundFilms) {
     }
 }
 
+/// Red of the full range, with the matrix of high-definition television.
+TEST(ProcessorFrames, HaveFullRangeColorsHoweverTheyAreTold) {
+    constexpr uint32_t kFullBt709 = 9, kBits = 0x24;
+    Application app;
+    const sim::SurfaceHandle film = app.Surface(sim::kNv12, 54), screen = app.Surface(sim::kArgb8888, 0);
+    for (uint32_t row = 0; row < kHeight / 2; ++row)
+        for (uint32_t x = 0; x < kWidth; ++x)
+            app.device.View(film).Row(1, row)[x] = std::byte(x % 2 == 0 ? 99 : 255);
+    const auto expectRed = [&] {
+        EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(film)}), 0u);
+        const Color shown = app.PixelAt(screen, 20, 20);
+        for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(shown[i], i == 2 ? 255 : 0, 2);
+    };
+    app.Set(&Table::SetColorSpace, 0u, kFullBt709);
+    app.Set(&Table::SetOutputColorSpace, 0u);
+    expectRed();
+    const uint32_t film709 = kBits, plain = 0;
+    app.Set(&Table::SetColorBits, 0u, &film709);
+    app.Set(&Table::SetOutputColorBits, &plain);
+    expectRed();
+}
+
 /// A film and windows above it that overlap in steps.
 TEST(ProcessorFrames, TakeNoNewMemoryOnceTheyAreSteady) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {

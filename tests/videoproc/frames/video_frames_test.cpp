@@ -1,12 +1,15 @@
 #include "videoproc/frames/video_frames.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "capability/engine/stream_descriptions.h"
 #include "capability/quality_manager.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "services/thread_pool.h"
 #include "simulator/host/testbed.h"
+#include "videoproc/scaling/picture_bed.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd::video_frames_test {
@@ -30,6 +33,37 @@ TEST(VideoFrames, KeepTheirTenBits) {
         EXPECT_EQ(picture.surface->GetFormat(), format);
         EXPECT_EQ(picture.surface == video.get(), format == SurfaceFormat::P010) << "improved";
     }
+}
+
+/// They come one picture later once their neighbours help, and stay so where whole frames follow. None is
+/// lost, and nothing comes back.
+TEST(VideoFrames, KeepTheirOrderWhereFieldsAndFramesTakeTurns) {
+    constexpr int64_t kTime = 5'000'000;  // long enough for slow computers
+    PictureBed bed(sim::kChip130);
+    const StreamDescriptor streams{
+        .deinterlaceMode = 64, .main = {64, 48, SurfaceFormat::NV12}, .streamCount = 1};
+    bed.device.Adapter().Quality().SetStreamInfoDX9(bed.device, streams);
+    bed.device.Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, &bed.device);
+    const OwnedSurface video = bed.Make(64, 48, SurfaceFormat::NV12);
+    VideoFrames frames(bed.device);
+    // The last one begins after a seek.
+    constexpr std::array kHaveFields{true, true, true, true, false, false, true, true, false, true};
+    std::vector<int> shown;
+    for (size_t i = 0; i < kHaveFields.size(); ++i) {
+        const bool isSeek = i + 1 == kHaveFields.size();
+        const int luma = 20 + 20 * int(i);
+        for (uint32_t y = 0; y < 48; ++y) std::ranges::fill(bed.Row(*video, 0, y), std::byte(luma));
+        for (uint32_t field = 0; field <= uint32_t{kHaveFields[i]}; ++field) {
+            FrameLayer picture{.surface = video.get()};
+            const int64_t start = int64_t(i + 1) * kTime + isSeek * 100 * kTime;
+            const auto part = !kHaveFields[i] ? VideoTime::Part::Frame
+                              : field == 0    ? VideoTime::Part::EvenField
+                                              : VideoTime::Part::OddField;
+            ASSERT_EQ(frames.Replace(picture, {part, start, start + kTime}), Status::Ok);
+            shown.push_back((bed.At(*picture.surface, 0, 20, 20) - 10) / 20);
+        }
+    }
+    EXPECT_THAT(shown, testing::ElementsAre(0, 0, 1, 1, 1, 1, 2, 2, 3, 4, 5, 5, 6, 6, 7, 9, 9));
 }
 
 }  // namespace
