@@ -17,7 +17,7 @@ struct Lines {
 class CopyBlit {
 public:
     explicit CopyBlit(const Arguments& a)
-        : source_(a.Sampled("input")),
+        : source_(ForTexts(a.Sampled("input"))),
           target_(a["output"]),
           sourceLines_{a["src_frame_type"]},
           targetLines_{a["dst_frame_type"]},
@@ -51,6 +51,10 @@ public:
     }
 
 private:
+    /// Texts are scaled before they lie over a film. What else has four numbers isn't scaled as it is.
+    static Texture ForTexts(const Texture& picture) {
+        return picture.GetImage().format.bits[3] != 0 ? picture.WeighedBy(&Texels::w) : picture;
+    }
     /// Parts of chroma may begin within a texel.
     static float MiddleOfTexelAt(float start) {
         constexpr float kRounding = 0.01f;

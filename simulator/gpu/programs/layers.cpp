@@ -75,6 +75,13 @@ void LayerBlend::KeepChroma(Layer& layer, const std::array<float, 2>& step) cons
                         isWhole(step[1] * float(layer.picture.Height()));
 }
 
+void LayerBlend::Add(const Layer& layer) {
+    layers_.push_back(layer);
+    // Nothing lies below the first one that its own transparency could show.
+    const bool liesOver = background_ || layers_.size() > 1;
+    if (liesOver && !layer.chroma) layers_.back().picture = layer.picture.WeighedBy(&Texels::w);
+}
+
 void LayerBlend::Read(const Layer& layer, const Coordinates& at, uint32_t count, Texels& colors) const {
     if (!layer.chroma) {
         layer.picture.Sample(at, count, colors);
@@ -117,7 +124,7 @@ void LayerBlend::Compose(std::span<const Coordinates> places, uint32_t count, Te
     for (size_t i = 0; i < layers_.size(); ++i) {
         Texels layer;
         Read(layers_[i], places[i], count, layer);
-        if (i == 0 && !background_) {  // nothing lies below that its own transparency could show
+        if (i == 0 && !background_) {
             layer.w.fill(layers_[0].alpha);
             colors.w.fill(1);
         }

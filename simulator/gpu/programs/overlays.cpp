@@ -19,12 +19,25 @@ void Blend(Lane& below, const Lane& above, const Lane& alpha, uint32_t count, fl
     for (uint32_t i = 0; i < count; ++i) below[i] += (factor * above[i] - below[i]) * alpha[i];
 }
 
+/// Of two texels, as much of each as it is opaque.
+Texels MeanOf(const Texels& first, const Texels& second, Lane Texels::*alpha, uint32_t count) {
+    constexpr float kLeast = 1e-4f;
+    Texels mean;
+    const Lane &one = first.*alpha, &other = second.*alpha;
+    for (const auto lane : {&Texels::x, &Texels::y, &Texels::z, &Texels::w})
+        for (uint32_t i = 0; lane != alpha && i < count; ++i)
+            (mean.*lane)[i] = ((first.*lane)[i] * one[i] + (second.*lane)[i] * other[i]) /
+                              std::max(one[i] + other[i], kLeast);
+    for (uint32_t i = 0; i < count; ++i) (mean.*alpha)[i] = (one[i] + other[i]) / 2;
+    return mean;
+}
+
 /// Onto luma or chroma that the target holds. The overlay's texels begin with what belongs there.
 class OverlayOnPlane {
 public:
     explicit OverlayOnPlane(const DrawArguments& a)
         : below_(a.Sampled(0)),
-          overlay_(a.Sampled(1)),
+          overlay_(a.Sampled(1).WeighedBy(&Texels::w)),
           target_(a.Target(0)),
           place_(a.PlaceOf(0)),
           factor_(FactorBetweenDepths(overlay_, below_)) {}
@@ -51,7 +64,7 @@ class OverlayOnWords {
 public:
     explicit OverlayOnWords(const DrawArguments& a)
         : below_(a.Sampled(0)),
-          overlay_(a.Sampled(1)),
+          overlay_(a.Sampled(1).WeighedBy(&Texels::z)),
           target_(a.Target(0)),
           place_(a.PlaceOf(0)),
           next_(a.PlaceOf(3).origin) {}
@@ -61,10 +74,11 @@ public:
         below_.Load(span, words);
         Read(span, 0, first);
         Read(span, 1, second);
+        const Texels both = MeanOf(first, second, &Texels::z, span.count);
         Blend(words.x, first.x, first.z, span.count);
-        Blend(words.y, first.y, first.z, span.count);
+        Blend(words.y, both.y, both.z, span.count);
         Blend(words.z, second.x, second.z, span.count);
-        Blend(words.w, first.w, first.z, span.count);
+        Blend(words.w, both.w, both.z, span.count);
         target_.Store(span, words);
     }
 
@@ -86,7 +100,7 @@ public:
     explicit VideoWithOverlay(const DrawArguments& a)
         : luma_(a.Sampled(0)),
           chroma_(luma_, a.Sampled(1)),
-          overlay_(a.Sampled(2)),
+          overlay_(a.Sampled(2).WeighedBy(&Texels::w)),
           target_(a.Target(0)),
           toRgb_({a.Constant(0), a.Constant(1), a.Constant(2)}, a.Constant(3)[0]),
           videoPlace_(a.PlaceOf(0)),
@@ -171,12 +185,20 @@ private:
     void Read(const Span& span, Texels& above) const {
         const Span from{uint32_t(fromLeft_), uint32_t(fromTop_), span.count};
         if (!isChroma_) return substream_.Load(from.MovedBy(span.x, span.y), above);
-        Coordinates at;
-        for (uint32_t i = 0; i < span.count; ++i) {
-            at.x[i] = float(from.x + 2 * (span.x + i)) + 0.5f;
-            at.y[i] = float(from.y + 2 * span.y) + 0.5f;
-        }
-        substream_.SampleTexels(at, span.count, above);
+        const auto read = [&](uint32_t right, uint32_t down) {
+            Coordinates at;
+            for (uint32_t i = 0; i < span.count; ++i) {
+                at.x[i] = float(from.x + 2 * (span.x + i) + right) + 0.5f;
+                at.y[i] = float(from.y + 2 * span.y + down) + 0.5f;
+            }
+            Texels texels;
+            substream_.SampleTexels(at, span.count, texels);
+            return texels;
+        };
+        const auto readLine = [&](uint32_t down) {
+            return MeanOf(read(0, down), read(1, down), &Texels::w, span.count);
+        };
+        above = MeanOf(readLine(0), readLine(1), &Texels::w, span.count);
     }
 
     const Texture below_, target_, substream_;
@@ -185,7 +207,7 @@ private:
     const float factor_;
 };
 
-/// The same over packed 4:2:2, of which each word holds two pixels. Their chroma belongs to the second one.
+/// The same over packed 4:2:2, of which each word holds two pixels.
 class SubstreamOnWords {
 public:
     explicit SubstreamOnWords(const Arguments& a)
@@ -204,10 +226,11 @@ public:
         below_.Load(at, words);
         Read(span, 0, first);
         Read(span, 1, second);
+        const Texels both = MeanOf(first, second, &Texels::w, span.count);
         Blend(words.x, first.z, first.w, span.count);
-        Blend(words.y, second.y, second.w, span.count);
+        Blend(words.y, both.y, both.w, span.count);
         Blend(words.z, second.z, second.w, span.count);
-        Blend(words.w, second.x, second.w, span.count);
+        Blend(words.w, both.x, both.w, span.count);
         target_.Store(at, words);
     }
 
@@ -272,7 +295,7 @@ public:
     explicit VideoWithSubstream(const Arguments& a)
         : luma_(a.Sampled("videoSurf_R")),
           chroma_(a.Sampled("videoSurfUV_R")),
-          substream_(a.Sampled("substream")),
+          substream_(a.Sampled("substream").WeighedBy(&Texels::w)),
           target_(a["videoSurf_W"]),
           toRgb_({{{a["cscRr"], a["cscRg"], a["cscRb"], a["cscRa"]},
                    {a["cscGr"], a["cscGg"], a["cscGb"], a["cscGa"]},

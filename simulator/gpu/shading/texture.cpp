@@ -50,25 +50,47 @@ bool IsLevel(const Lane& y, uint32_t count) {
     return others == 0;
 }
 
-/// For each place the first of the four texels around it, and their weights.
-struct TapsAround {
+/// Whether filters have mixed nothing that is more or less transparent.
+bool IsClear(const Lane& alpha, uint32_t count) {
+    constexpr float kRounding = 0.001f;
+    return std::all_of(alpha.begin(), alpha.begin() + count, [](float value) {
+        return std::abs(value) < kRounding || std::abs(value - 1) < kRounding;
+    });
+}
+
+}  // namespace
+
+/// For each place the first of the two or four texels around it, and their weights.
+struct Texture::Taps {
+    uint32_t taps = 2;
     std::array<int32_t, kSpan> first;
     std::array<Lane, 4> weights;
 
-    TapsAround(const std::array<std::array<float, 4>, 9>& taps, const Lane& at, uint32_t count) {
+    Taps(const Lane& at, uint32_t count) {
+        for (uint32_t i = 0; i < count; ++i) {
+            const float place = Limit(at[i] - 0.5f);
+            first[i] = RoundDown(place);
+            weights[1][i] = place - float(first[i]);
+            weights[0][i] = 1 - weights[1][i];
+        }
+    }
+    /// Whether any place lies between texels.
+    bool Mixes(uint32_t count) const {
+        return std::any_of(weights[1].begin(), weights[1].begin() + count,
+                           [](float part) { return part != 0; });
+    }
+    Taps(const std::array<std::array<float, 4>, 9>& table, const Lane& at, uint32_t count) : taps(4) {
         constexpr int32_t kSteps = 16;
         for (uint32_t i = 0; i < count; ++i) {
             const int32_t step = ToPlace((at[i] - 0.5f) * kSteps + 0.5f), part = step & (kSteps - 1);
             first[i] = (step >> 4) - 1;
             // The second half of the way mirrors the first one.
             const bool isMirrored = part > kSteps / 2;
-            const std::array<float, 4>& found = taps[size_t(isMirrored ? kSteps - part : part)];
+            const std::array<float, 4>& found = table[size_t(isMirrored ? kSteps - part : part)];
             for (uint32_t tap = 0; tap < 4; ++tap) weights[tap][i] = found[isMirrored ? 3 - tap : tap];
         }
     }
 };
-
-}  // namespace
 
 struct Texture::Places {
     std::array<int32_t, kSpan> x;
@@ -106,12 +128,15 @@ void Texture::Sample(const Coordinates& at, uint32_t count, Texels& texels) cons
 
 void Texture::SampleTexels(const Coordinates& at, uint32_t count, Texels& texels) const {
     if (count == 0) return;
-    if (sampler_.filter == Filter::Point)
-        SamplePoint(at, count, texels);
-    else if (sampler_.taps)
-        SampleFourTaps(at, count, texels);
-    else
-        SampleLinear(at, count, texels);
+    if (sampler_.filter == Filter::Point) return SamplePoint(at, count, texels);
+    if (sampler_.taps) {
+        const auto& [across, down] = sampler_.taps->weights;
+        return SampleTaps({across, at.x, count}, {down, at.y, count}, count, texels);
+    }
+    SampleLinear(at, count, texels);
+    if (!alpha_ || IsClear(texels.*alpha_, count)) return;
+    const Taps across(at.x, count), down(at.y, count);
+    if (across.Mixes(count) || down.Mixes(count)) SampleTaps(across, down, count, texels);
 }
 
 void Texture::SamplePoint(const Coordinates& at, uint32_t count, Texels& texels) const {
@@ -206,22 +231,29 @@ void Texture::Mix(Texels& texels, const Texels& others, const Lane& part, uint32
     }
 }
 
-void Texture::SampleFourTaps(const Coordinates& at, uint32_t count, Texels& texels) const {
-    const TapsAround across(sampler_.taps->weights[0], at.x, count),
-        down(sampler_.taps->weights[1], at.y, count);
+void Texture::SampleTaps(const Taps& across, const Taps& down, uint32_t count, Texels& texels) const {
     for (const auto lane : kLanes) std::fill_n((texels.*lane).begin(), count, 0.0f);
     Places places;
     Texels texel;
-    for (uint32_t tap = 0; tap < 16; ++tap) {
-        const Lane &right = across.weights[tap % 4], &below = down.weights[tap / 4];
+    for (uint32_t tap = 0; tap < across.taps * down.taps; ++tap) {
+        const uint32_t column = tap % across.taps, row = tap / across.taps;
+        const Lane &right = across.weights[column], &below = down.weights[row];
         for (uint32_t i = 0; i < count; ++i) {
-            places.x[i] = across.first[i] + int32_t(tap % 4);
-            places.y[i] = down.first[i] + int32_t(tap / 4);
+            places.x[i] = across.first[i] + int32_t(column);
+            places.y[i] = down.first[i] + int32_t(row);
         }
         Read(places, count, texel);
         for (const auto lane : kLanes)
+            for (uint32_t i = 0; alpha_ && lane != alpha_ && i < count; ++i)
+                (texel.*lane)[i] *= (texel.*alpha_)[i];
+        for (const auto lane : kLanes)
             for (uint32_t i = 0; i < count; ++i) (texels.*lane)[i] += (texel.*lane)[i] * right[i] * below[i];
     }
+    if (!alpha_) return;
+    constexpr float kLeast = 1e-4f;  // what is more transparent has no colour
+    for (const auto lane : kLanes)
+        for (uint32_t i = 0; lane != alpha_ && i < count; ++i)
+            (texels.*lane)[i] /= std::max((texels.*alpha_)[i], kLeast);
 }
 
 void Texture::Load(const Span& span, Texels& texels) const {

@@ -31,6 +31,13 @@ public:
             selecting.image_.channels[i] = image_.channels[channels[i]];
         return selecting;
     }
+    /// The same texture, of which filters mix more of what is less transparent. Else the colour of what
+    /// nobody sees would show at the edges of texts.
+    Texture WeighedBy(Lane Texels::*alpha) const {
+        Texture weighed = *this;
+        weighed.alpha_ = alpha;
+        return weighed;
+    }
     /// The same texture, which ends earlier.
     Texture CutTo(uint32_t width, uint32_t height) const {
         Texture part = *this;
@@ -59,11 +66,12 @@ private:
 
     struct Places;
     struct Columns;
+    struct Taps;
 
     void SamplePoint(const Coordinates& at, uint32_t count, Texels& texels) const;
     void SampleLinear(const Coordinates& at, uint32_t count, Texels& texels) const;
     void Mix(Texels& texels, const Texels& others, const Lane& part, uint32_t count) const;
-    void SampleFourTaps(const Coordinates& at, uint32_t count, Texels& texels) const;
+    void SampleTaps(const Taps& across, const Taps& down, uint32_t count, Texels& texels) const;
     void Read(const Places& places, uint32_t count, Texels& texels) const;
     static Columns FindColumns(const std::array<int32_t, kSpan>& places, uint32_t count, uint32_t taps);
     bool CanRead(const Columns& columns, int32_t row, int32_t rows) const;
@@ -75,6 +83,7 @@ private:
 
     Image image_;
     Sampler sampler_;
+    Lane Texels::*alpha_ = nullptr;
 };
 
 }  // namespace sim

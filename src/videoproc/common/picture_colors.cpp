@@ -32,6 +32,11 @@ ColorConversion PictureColors::ToRgb() const {
     return Bt709ToRgb;
 }
 
+bool PictureColors::HasFullYuv() const {
+    return matrix == Matrix::FullBt601 || matrix == Matrix::FullBt709 ||
+           (matrix == Matrix::Bt2020 && !isStudio);
+}
+
 PictureColors PictureColors::InRange(bool endsEarly) const {
     PictureColors shown = *this;
     if (matrix != Matrix::Bt2020) shown.isStudio = endsEarly;

@@ -30,6 +30,8 @@ struct PictureColors {
     /// What applications mean that say nothing.
     static PictureColors UsualFor(const VideoSurface& picture);
     ColorConversion ToRgb() const;
+    /// Whether YUV begins with 0 and ends with 255.
+    bool HasFullYuv() const;
     /// As RGB that ends at 16 and 235, or has the full range.
     PictureColors InRange(bool endsEarly) const;
     PictureColors InFullRgb() const { return InRange(false); }

@@ -71,7 +71,11 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
         const Status status = ChangeRange(stream, view, frame, plan.range);
         if (status != Status::Ok || plan.light == Stays) return status;
     }
-    if (plan.light == IsRecoded) return Recode(stream, view, frame, facts, plan.format);
+    if (plan.light == IsRecoded) {
+        const bool hasAlpha = stream.alpha && shown.surface->GetFormat() != SurfaceFormat::XRGB8888;
+        const Status status = known.isScaled && hasAlpha ? ScaleWithAlpha(stream, view, frame) : Status::Ok;
+        return status == Status::Ok ? Recode(stream, view, frame, facts, plan.format) : status;
+    }
     if (plan.light == IsFittedBehindKey) return FitKeyed(stream, view, frame, facts, plan.format, controls);
 
     BltParams params;
@@ -205,6 +209,23 @@ Status StreamProcess::ChangeRange(FrameStream& stream, size_t view, const Compos
     return status;
 }
 
+Status StreamProcess::ScaleWithAlpha(FrameStream& stream, size_t view, const ComposedFrame& frame) {
+    FrameStream::View& shown = stream.views[view];
+    VideoSurface& picture = *shown.surface;
+    const PicturePlace place = FindPlace(stream, shown, frame);
+    SurfaceRect to{0, 0, place.destination.right - place.destination.left,
+                   place.destination.bottom - place.destination.top};
+    if (stream.rotation % 180 != 0) std::swap(to.right, to.bottom);
+    const Status status =
+        KeepRoom(device_, scaled_, static_cast<uint32_t>(to.right), static_cast<uint32_t>(to.bottom),
+                 picture.GetFormat(), picture.IsProtected() || HasMarked(frame));
+    if (status != Status::Ok) return status;
+    shown.surface = scaled_.get();
+    shown.source = to;
+    shown.made->destination = place.destination;
+    return ScaleText(*scaled_->MainPlane(), *picture.MainPlane(), to, place.source);
+}
+
 Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFrame& frame,
                              const FrameFacts& facts, SurfaceFormat format) {
     FrameStream::View& shown = stream.views[view];
@@ -287,6 +308,7 @@ Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_
                          .source = from,
                          .destination = to};
         sample.format.fields = stream.fields;
+        if (ColorsOf(stream, *picture.surface).HasFullYuv()) sample.format.range = RgbRange::Full;
         samples_.push_back(sample);
     };
     for (const FrameStream::Picture& picture : shown.past) add(picture);

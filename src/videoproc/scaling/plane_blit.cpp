@@ -427,6 +427,12 @@ Status ScalePlane(const HwSurface& target, const HwSurface& source, const Surfac
     return Draw({target, source, to, from, options, SizeUpTo(source, from)});
 }
 
+Status ScaleText(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
+                 const SurfaceRect& from) {
+    return CopyByKernel(target.owner->Surface().Device(),
+                        {target, source, to, from, {}, SizeUpTo(source, from)});
+}
+
 Status ScalePart(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                  const SurfaceRect& from, const BlitOptions& options) {
     return Draw({target, source, target.ScaleRectToSurface(to), PartToRead(target, to, source, from), options,

@@ -1,0 +1,73 @@
+// Subtitles that are larger on the screen than they were drawn.
+
+#include <cmath>
+#include <cstring>
+#include <gtest/gtest.h>
+
+#include "frontend/d3d11/processor_application.h"
+
+namespace mmd::text_edges_test {
+namespace {
+
+constexpr uint32_t kHalfFloat = 113, kWidth = ProcessorApplication::kWidth;
+
+/// A format, and the number of a colour space.
+struct Output {
+    uint32_t format, space;
+};
+constexpr Output kOutputs[]{{sim::kArgb8888, 0}, {sim::kRgb2101010, 0}, {sim::kRgb2101010, 12},
+                            {kHalfFloat, 1},     {sim::kNv12, 8},       {sim::kP010, 13}};
+
+/// Green, or luma, of a pixel in steps of 1/255.
+double CodeAt(ProcessorApplication& app, sim::SurfaceHandle screen, uint32_t format, uint32_t x) {
+    const auto row = app.device.View(screen).Row(0, 20);
+    const auto load = [&]<typename T>(size_t index, T value) {
+        std::memcpy(&value, &row[index * sizeof(T)], sizeof(T));
+        return value;
+    };
+    switch (format) {
+        case kHalfFloat: {
+            const uint16_t bits = load(4 * x + 1, uint16_t{});
+            return 255 * std::pow(std::ldexp(1 + (bits & 0x3FF) / 1024.0, (bits >> 10 & 0x1F) - 15), 1 / 2.2);
+        }
+        case sim::kRgb2101010:
+            return (load(x, uint32_t{}) >> 10 & 0x3FF) / 4.0;
+        case sim::kNv12:
+            return load(x, uint8_t{});
+        case sim::kP010:
+            return load(x, uint16_t{}) / 256.0;
+        default:
+            return load(4 * x + 1, uint8_t{});
+    }
+}
+
+TEST(EnlargedTexts, FadeIntoTheFilmWithoutADarkEdge) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const Output& output : kOutputs) {
+            SCOPED_TRACE(testing::Message() << chip.family << ' ' << output.format << ' ' << output.space);
+            ProcessorApplication app(chip);
+            const sim::SurfaceHandle text =
+                app.device.CreateSurface({.width = 16, .height = 12, .format = sim::kArgb8888});
+            for (uint32_t y = 0; y < 12; ++y)
+                std::ranges::fill(app.device.View(text).Row(0, y).subspan(0, 4 * 8), std::byte(255));
+            const sim::SurfaceHandle screen = app.device.CreateSurface(
+                {.width = kWidth, .height = ProcessorApplication::kHeight, .format = output.format});
+            app.Set(&DxxFunctionTable::SetOutputColorSpace, output.space);
+            app.Set(&DxxFunctionTable::SetAlpha, 1u, 1, 1.0f);
+            ASSERT_EQ(app.Blit(app.Output(screen),
+                               {app.Input(app.Surface(sim::kNv12, 180)), app.Input(text)}),
+                      0u);
+            const double film = CodeAt(app, screen, output.format, kWidth - 1);
+            double last = CodeAt(app, screen, output.format, 0);
+            EXPECT_GT(last, film + 3);
+            for (uint32_t x = 0; x < kWidth; ++x) {
+                const double code = CodeAt(app, screen, output.format, x);
+                EXPECT_LE(code, last + 1) << x;
+                EXPECT_GE(code, film - 1) << x;
+                last = code;
+            }
+        }
+}
+
+}  // namespace
+}  // namespace mmd::text_edges_test
