@@ -80,7 +80,7 @@ StreamDescriptor DescribeVideos(const ViewLayers& layers, const VideoSurface& ta
     const SurfaceMarks marks(*layers.all[*layers.videos[main]].surface);
     streams.main = streams.streams[0];
     streams.isBypassed = marks.isReady;
-    const auto& time = layers.times[main];
+    const VideoTime* const time = layers.TimeOf(static_cast<uint32_t>(main));
     if (time && time->part != VideoTime::Part::Frame)
         streams.deinterlaceMode =
             HighestDeinterlacing(target.Device().Adapter().Quality().QueryAvailable(VqFeature::Deinterlace));
@@ -121,8 +121,7 @@ CompositionSession::CompositionSession(GpuDevice& device)
     : device_(device),
       number_(ProcessState::Get()->nextProcessorNumber++),
       composer_(device),
-      intake_(device),
-      frames_{VideoFrames(device), VideoFrames(device), VideoFrames(device)} {
+      intake_(device) {
     QualityManager& manager = device.Adapter().Quality();
     manager.SetStreamInfoPCOM(device, {.usesPcom = true});
     manager.AddHoldReference();
@@ -226,7 +225,8 @@ CompositionResult CompositionSession::ComposeFrame() {
 }
 
 void CompositionSession::EndVideos() {
-    for (VideoFrames& frames : frames_) frames.Release();
+    for (auto& view : frames_)
+        for (std::deque<VideoFrames>& kind : view) kind.clear();
 }
 
 void CompositionSession::ReleaseSurfaces() {
@@ -248,8 +248,8 @@ void CompositionSession::Announce(const ViewLayers& layers, const VideoSurface& 
     ComposingReport load = load_.Measure(layers);
     load.isStereo = IsStereo();
     load.isInterlaced = videos.deinterlaceMode != 0;
-    if (layers.times[0])
-        load.frameRateConversion = kRateCodes[static_cast<size_t>(layers.times[0]->rates.cadence)];
+    if (const VideoTime* const time = layers.TimeOf(CompositionStream::kMainVideo))
+        load.frameRateConversion = kRateCodes[static_cast<size_t>(time->rates.cadence)];
     // One right after the other, as blits of other devices describe what they show, too.
     if (videos.streamCount != 0) manager.SetStreamInfoDX9(device_, videos);
     manager.SetStreamInfoPCOM(device_, load);
@@ -305,9 +305,12 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
 
 void CompositionSession::MakeFrames(size_t view, VideoSurface& target) {
     ViewLayers& layers = views_[view];
-    for (size_t video = 0; video < layers.videos.size(); ++video) {
-        if (!layers.videos[video] || !layers.times[video]) continue;
-        FrameLayer& layer = layers.all[*layers.videos[video]];
+    std::array<size_t, 2> counts{};  // of each kind
+    for (const auto& [place, kind, due] : layers.films) {
+        std::deque<VideoFrames>& ofKind = frames_[view][kind];
+        if (counts[kind] == ofKind.size()) ofKind.emplace_back(device_);
+        VideoFrames& frames = ofKind[counts[kind]++];
+        FrameLayer& layer = layers.all[place];
         VideoSurface* const picture = layer.surface;
         FrameLayer made = layer;
         made.destination = TurnWithin(target, layer.destination, rotation_);
@@ -318,9 +321,8 @@ void CompositionSession::MakeFrames(size_t view, VideoSurface& target) {
                                std::ranges::count(layers.all, picture, &FrameLayer::surface) == 1;
         const bool comesFromBlit = ComesFromBlit(*picture);
         if (comesFromBlit && !isReduced) continue;
-        VideoFrames& frames = video == 0 ? frames_[view] : frames_.back();
-        layers.times[video]->rates.strength = rateStrength_;
-        const VideoTime time = comesFromBlit ? VideoTime{} : *layers.times[video];
+        VideoTime time = comesFromBlit ? VideoTime{} : due;
+        time.rates.strength = comesFromBlit ? 0 : rateStrength_;
         const GraphicsTurn turn(*picture);
         // A picture that stays as it is is better than none.
         if (frames.Replace(made, time, isReduced ? &target : nullptr) != Status::Ok) continue;
@@ -331,7 +333,6 @@ void CompositionSession::MakeFrames(size_t view, VideoSurface& target) {
         }
         for (FrameLayer& other : layers.all)
             if (other.surface == picture) other.surface = made.surface;
-        layers.times[video].reset();
     }
 }
 

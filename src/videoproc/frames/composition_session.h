@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <deque>
 #include <span>
 
 #include "gpu/video_surface.h"
@@ -92,7 +93,8 @@ private:
     std::array<ViewLayers, 2> views_;
     std::vector<FrameLayer> shown_;  ///< those of a view, as they lie on the output
     LoadMeter load_;
-    std::array<VideoFrames, 3> frames_;     ///< of each view's main video, and of the one above it
+    /// Of each view's main videos, and of those above them.
+    std::array<std::array<std::deque<VideoFrames>, 2>, 2> frames_;
     std::array<OwnedSurface, 3> pictures_;  ///< of both eyes, and of what they are combined to
     OwnedSurface composed_;                 ///< for outputs of formats in which nothing is composed
     bool beginsWithRed_ = false;

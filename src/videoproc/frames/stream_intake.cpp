@@ -165,7 +165,11 @@ void ViewLayers::Clear() {
     all.clear();
     colors.clear();
     pictures.clear();
-    *this = {.all = std::move(all), .colors = std::move(colors), .pictures = std::move(pictures)};
+    films.clear();
+    *this = {.all = std::move(all),
+             .colors = std::move(colors),
+             .pictures = std::move(pictures),
+             .films = std::move(films)};
 }
 
 void ViewLayers::Add(const FrameLayer& layer, StreamColors ofLayer) {
@@ -176,6 +180,12 @@ void ViewLayers::Add(const FrameLayer& layer, StreamColors ofLayer) {
 
 bool ViewLayers::AreAllThere() const {
     return std::ranges::all_of(pictures, [](const Ref<VideoSurface>& picture) { return bool(picture); });
+}
+
+const VideoTime* ViewLayers::TimeOf(uint32_t kind) const {
+    const auto last =
+        std::find_if(films.rbegin(), films.rend(), [&](const Film& film) { return film.kind == kind; });
+    return last != films.rend() ? &last->time : nullptr;
 }
 
 void StreamIntake::BeginFrame(const PixelRect& target, bool isRgb) {
@@ -294,7 +304,7 @@ CompositionResult StreamIntake::Add(Stream& stream, VideoSurface*& surface, View
     layers.Add(layer, isColor ? StreamColors() : StreamColors(stream, *surface));
     if (IsVideo(stream)) {
         layers.videos[stream.kind] = layers.all.size() - 1;
-        layers.times[stream.kind] = TimeOf(stream, device_);
+        layers.films.push_back({layers.all.size() - 1, stream.kind, TimeOf(stream, device_)});
     }
     return (stream.flags & Stream::kHasParts) == 0 ? Ok : AddParts(stream, layers);
 }

@@ -35,7 +35,13 @@ struct ViewLayers {
     std::vector<Ref<VideoSurface>> pictures{};  ///< of all layers
     /// Where the last main video and the last video above it are.
     std::array<std::optional<size_t>, 2> videos{};
-    std::array<std::optional<VideoTime>, 2> times{};  ///< of these videos, until they are ready
+    /// All videos, of which frames are made before they are composed.
+    struct Film {
+        size_t layer = 0;
+        uint32_t kind = CompositionStream::kMainVideo;
+        VideoTime time{};
+    };
+    std::vector<Film> films{};
     float rate = 0;        ///< frames in a second of the first main video, if it's known
     bool isReady = false;  ///< to be composed, for one eye or for both
 
@@ -44,6 +50,8 @@ struct ViewLayers {
     void Add(const FrameLayer& layer, StreamColors ofLayer = {});
     /// The host may have destroyed pictures since it handed them over.
     bool AreAllThere() const;
+    /// What is due of the last video of a kind.
+    const VideoTime* TimeOf(uint32_t kind) const;
 };
 
 /// Turns the streams that hosts hand over into layers.

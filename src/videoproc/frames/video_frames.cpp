@@ -66,19 +66,13 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
     }
     if (isKept && GoesOn(due)) view.past.push_back(kept_[due + 1].Picture());
     // Its colours stay as they are, whatever those of the output.
-    const Status status = process_->Prepare(stream, 0, frame, FactsOf(ComposedFrame{}, device_));
+    const Status status = process_.Prepare(stream, 0, frame, FactsOf(ComposedFrame{}, device_));
     if (status != Status::Ok || view.surface == picture) return status;
     video.surface = view.surface;
     if (!output) return status;
     video.source = view.source;
     video.wholeSource = {};
     return status;
-}
-
-void VideoFrames::Release() {
-    kept_ = {};
-    delay_ = {};
-    process_.emplace(device_);
 }
 
 Status VideoFrames::Keep(VideoSurface& picture, const VideoTime& shown) {

@@ -2,8 +2,6 @@
 
 #include <array>
 #include <cstdint>
-#include <optional>
-#include <utility>
 
 #include "gpu/video_surface.h"
 #include "videoproc/frames/stream_process.h"
@@ -26,13 +24,11 @@ struct VideoTime {
 /// follow.
 class VideoFrames {
 public:
-    explicit VideoFrames(GpuDevice& device) : device_(device), process_(std::in_place, device) {}
+    explicit VideoFrames(GpuDevice& device) : device_(device), process_(device) {}
 
     /// Puts a frame in the place of the layer's picture, unless that is one and stays as it is. It lasts
     /// until the next one. For an output, it gets the size that it has there.
     Status Replace(FrameLayer& video, const VideoTime& shown, VideoSurface* output = nullptr);
-    /// The next picture begins a new film.
-    void Release();
 
 private:
     struct Kept {
@@ -51,7 +47,7 @@ private:
     bool WaitsForNext() const;
 
     GpuDevice& device_;
-    std::optional<StreamProcess> process_;
+    StreamProcess process_;
     std::array<Kept, 3> kept_;  ///< copies, the last one first
     int64_t lastCame_ = 0;      ///< in ticks
     DelayWatch delay_;
