@@ -305,6 +305,16 @@ TEST(FeatureTable, OffersNothingWithoutItsProgram) {
     }
 }
 
+/// Without what needs the user's leave there, Direct3D 11 gets all that others get.
+TEST(FeatureTable, AsksAboutDirect3D11WhereItMakesADifference) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+        Computer computer({.chip = chip, .settings = {{"QMXNextVideoSettings_NA", "1"}}});
+        computer.Show();
+        const bool isImproved = computer.manager.QueryAvailable(VqFeature::Denoise) != 0;
+        EXPECT_EQ((computer.FlagsOf("VQOnDX11") & 1) != 0, isImproved) << chip.family;
+    }
+}
+
 TEST(FeatureTable, SettingsKeepRowsAway) {
     Computer computer(
         {.chip = sim::kChip141, .settings = {{"QMXNextVideoSettings_NA", "1"}, {"Denoise_NA", "1"}}});

@@ -178,8 +178,9 @@ FeatureModes UseCaseEngine::WantedModes(const UserChoices& choices) const {
         wanted.StateAll();
         wanted[Deinterlace] = DeinterlacingFor(shown.deinterlaceMode, choices);
     } else {
+        // GPUs that make five frames of two pictures only don't know what the user's choice stands for.
         wanted = ReadUserModes(choices);
-        if (!choices.frameRateConv) wanted[FrameRateConv] = ConversionOf(shown.frameRateConversion);
+        wanted[FrameRateConv] |= ConversionOf(shown.frameRateConversion);
     }
     if (shown.internetVideoMode != 0 && !choices.internetVideo) {
         wanted.State(Deinterlace, 1);

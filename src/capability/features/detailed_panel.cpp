@@ -97,7 +97,9 @@ void DetailedPanel::Support() {
     rows_.Support(DynamicContrast, modes(VqFeature::DynamicContrast) != 0);
     rows_.Support(DeintAutoDetect, DeintPullDown, (modes(VqFeature::Deinterlace) & 1) != 0);
     if (!HasProgramOf(DeintPullDown, Adapter().Variant())) rows_.Support(DeintPullDown, false);
-    rows_.Support(VQOnDX11, true);
+    // All else runs there without the user's leave.
+    rows_.Support(VQOnDX11, denoise != 0 || detail != 0 || modes(VqFeature::DynamicContrast) != 0 ||
+                                modes(VqFeature::CameraShake) != 0);
     rows_.SupportAnyway(CQSupport);
     rows_.SupportAnyway(CQUpdate);
     rows_.Support(CQProcess0, CQProfile4, true);

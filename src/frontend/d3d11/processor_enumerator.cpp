@@ -83,9 +83,11 @@ DxxProcessorCaps ProcessorEnumerator::GetCaps() const {
     const bool knowsLight = adapter.GetSettings().GetValue(Setting::DX11HdrSupport) == 1;
     uint32_t conversions = 1;
     if (content_.frameFormat == 0) {
+        // GPUs with the other mode alone convert what Direct3D 9 hosts compose, and nothing else.
+        constexpr uint32_t kAnyFilm = 2;
         const uint32_t modes = adapter.Quality().QueryAvailable(VqFeature::FrameRateConv);
-        const bool areBothWanted = (modes & 2) != 0 && adapter.FeatureTable().GetUserChoices().frameRateConv;
-        conversions += areBothWanted ? 2 : modes & 1;
+        if ((modes & kAnyFilm) != 0 && adapter.FeatureTable().GetUserChoices().frameRateConv)
+            conversions += 2;
     }
     return {.device = 25,
             .features = (knowsLight ? kLightFeatures : kPlainFeatures) | kMoreFeatures,

@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "capability/control_panel.h"
 #include "capability/quality_manager.h"
 #include "capability/queue_pause.h"
 #include "frontend/d3d9/dx9_device.h"
@@ -83,6 +84,9 @@ void VideoProcessCommand::Follow(BltParams& params, const VideoSurface& target) 
     const BltSample& sample = params.Current();
     const Shown shown{params.time, sample.surface, static_cast<uint32_t>(target.GetFormat())};
     params.isRepeated = shown == last_;
+    const bool isSmoothed = Device().Adapter().FeatureTable().GetUserChoices().frameRateConv;
+    const RateConversion rates = rates_.Follow(params.time, sample.start, sample.end);
+    if (isSmoothed && !sample.format.IsInterlaced()) params.rates = rates;
     params.isJump =
         shown.time < last_.time || 2 * (shown.time - last_.time) > 3 * (sample.end - sample.start);
     last_ = shown;

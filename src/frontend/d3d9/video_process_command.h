@@ -6,6 +6,7 @@
 #include "frontend/d3d9/extension_device.h"
 #include "gpu/video_surface.h"
 #include "videoproc/blit/demo_split.h"
+#include "videoproc/features/frc/rate_watch.h"
 
 namespace mmd {
 
@@ -38,6 +39,7 @@ private:
     Ref<VideoSurface> target_;
     Shown last_;
     DelayWatch delay_;
+    RateWatch rates_;
     // Of the last blit, for the memory of their lists.
     std::vector<BltSample> samples_;
     BltParams params_;

@@ -657,6 +657,19 @@ TEST(VideoProcessor, TellsWhatItCanDo) {
     EXPECT_EQ(uses(104), 3u) << "also while memory is short";
 }
 
+TEST(VideoProcessor, OffersOtherRatesJustWhereItHasThem) {
+    constexpr uint32_t kNewPictures = 2;
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const char* const isWanted : {"0", "1"}) {
+            Application app(chip, Application::kContent, 0, {{"FrameRateConv_ENABLE_DEF", isWanted}});
+            DxxProcessorCaps caps;
+            app.device.Call(&Table::GetProcessorCaps, &app.enumerator, &caps);
+            const bool isThere = chip.family == 120 || chip.family == 130 || chip.family == 141;
+            EXPECT_EQ(caps.rateConversions, 1 + (isThere && *isWanted == '1' ? kNewPictures : 0))
+                << chip.family << ' ' << isWanted;
+        }
+}
+
 TEST(VideoProcessor, TakesProvidersOfCapabilities) {
     constexpr Guid kProvider = "ef00f9ac-1c38-4a82-b5f9-ac2079b12c6f"_guid, kOther{};
     constexpr uint32_t kTable = 2, kRegister = 6;

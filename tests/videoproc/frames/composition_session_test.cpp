@@ -19,6 +19,7 @@
 #include "services/thread_pool.h"
 #include "support/failing_heap.h"
 #include "videoproc/compose/frame_bed.h"
+#include "videoproc/frames/caps/composition_caps.h"
 #include "videoproc/launchers/kernel_launch.h"
 
 namespace mmd::composition_session_test {
@@ -509,20 +510,27 @@ TEST(CompositionSession, KeepsTheLinesOfStillScenes) {
     }
 }
 
-/// Lines of a film that gets much smaller would else come and go, and show as coarse patterns.
+/// Lines of films that get much smaller, such as the people in a conference, would else come and go, and show
+/// as coarse patterns.
 TEST(CompositionSession, MixesTheLinesOfFilmsThatGetSmaller) {
     constexpr uint32_t kWidth = 164, kHeight = 122;
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip143}) {
         SCOPED_TRACE(chip.family);
         SessionBed bed(chip);
-        VideoSurface& video = bed.Keep(bed.Make(kWidth, kHeight, SurfaceFormat::NV12));
-        for (uint32_t y = 0; y < kHeight; ++y)
-            std::ranges::fill(bed.Row(video, 0, y), std::byte(y % 2 == 0 ? 16 : 235));
-        for (uint32_t y = 0; y < kHeight / 2; ++y) std::ranges::fill(bed.Row(video, 1, y), std::byte{128});
-        bed.Add(&video, kAll, Stream::kMainVideo);
+        constexpr int32_t kMiddle = FrameBed::kWidth / 2, kEnd = FrameBed::kWidth;
+        for (const CompositionRect& place :
+             {CompositionRect{0, 0, kMiddle, FrameBed::kHeight}, {kMiddle, 0, kEnd, FrameBed::kHeight}}) {
+            VideoSurface& video = bed.Keep(bed.Make(kWidth, kHeight, SurfaceFormat::NV12));
+            for (uint32_t y = 0; y < kHeight; ++y)
+                std::ranges::fill(bed.Row(video, 0, y), std::byte(y % 2 == 0 ? 16 : 235));
+            for (uint32_t y = 0; y < kHeight / 2; ++y)
+                std::ranges::fill(bed.Row(video, 1, y), std::byte{128});
+            bed.Add(&video, place, Stream::kMainVideo);
+        }
         ASSERT_EQ(bed.Compose(), Ok);
         for (uint32_t y = 8; y < FrameBed::kHeight - 8; ++y)
-            EXPECT_NEAR(bed.PixelAt(bed.target, 30, y)[0], 128, 20) << y;
+            for (const uint32_t x : {kMiddle / 2, kMiddle + kMiddle / 2})
+                EXPECT_NEAR(bed.PixelAt(bed.target, uint32_t(x), y)[0], 128, 20) << x << ", " << y;
     }
 }
 
@@ -737,6 +745,40 @@ TEST(CompositionSession, ShowsFilmsAtTwiceTheirRate) {
             EXPECT_LT(difference, 6);
         }
     }
+}
+
+/// Whoever hears that five frames of two pictures can be had gets new ones.
+TEST(CompositionSession, TellsWhetherFilmsGetOtherRates) {
+    constexpr uint32_t kLarge = 160, kHigh = 96, kFrames = 20, kMeasured = 10;
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip125, sim::kChip130, sim::kChip143})
+        for (const char* const isWanted : {"0", "1"}) {
+            SessionBed bed(
+                sim::HostDescription{.chip = chip, .settings = {{"FrameRateConv_ENABLE_DEF", isWanted}}});
+            VideoSurface& film = bed.Keep(bed.Make(kLarge, kHigh, SurfaceFormat::NV12));
+            VideoSurface& screen = bed.Keep(bed.Make(kLarge, kHigh, SurfaceFormat::ARGB8888));
+            for (uint32_t y = 0; y < kHigh / 2; ++y) std::ranges::fill(bed.Row(film, 1, y), std::byte{128});
+            std::vector<std::byte> last;
+            uint32_t repetitions = 0;
+            for (uint32_t frame = 0; frame < kFrames; ++frame) {
+                const uint32_t picture = frame * 2 / 5;
+                for (uint32_t y = 0; y < kHigh; ++y)
+                    for (uint32_t x = 0; x < kLarge; ++x)
+                        bed.Row(film, 0, y)[x] = std::byte(126 + 90 * std::sin((x + 4 * picture) / 9.0) *
+                                                                     std::cos((x + 4 * picture + y) / 31.0));
+                bed.Add(&film, {0, 0, kLarge, kHigh}, Stream::kMainVideo).ratePhase = 1 + frame % 5;
+                EXPECT_EQ(bed.session.SetOutput({.target = {0, 0, kLarge, kHigh}}, &screen), Ok);
+                EXPECT_EQ(bed.SetStreams(), Ok);
+                EXPECT_EQ(bed.session.Blt({}), Ok);
+                bed.device.MainWriter()->SubmitAndTime();
+                bed.device.Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, &bed.device);
+                const auto row = bed.Row(screen, 0, 40);
+                std::vector<std::byte> shown(row.begin(), row.end());
+                if (frame >= kFrames - kMeasured) repetitions += shown == last;
+                last = std::move(shown);
+            }
+            const bool isOffered = DescribeComposition(bed.device).rateConversions.count != 0;
+            EXPECT_EQ(repetitions, isOffered ? 0 : 6) << chip.family << ' ' << isWanted;
+        }
 }
 
 /// Pictures from before the end don't show through the film that follows.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <initializer_list>
 
+#include "capability/control_panel.h"
 #include "capability/engine/feature_modes.h"
 #include "capability/engine/stream_descriptions.h"
 #include "capability/quality_manager.h"
@@ -12,6 +13,7 @@
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "videoproc/compose/frame_composer.h"
+#include "videoproc/features/frc/rate_conversion.h"
 
 namespace mmd {
 namespace {
@@ -45,6 +47,14 @@ bool ImprovesVideos(GpuDevice& device) {
            std::ranges::any_of(kImprovements, [&](VqFeature feature) { return modes(feature) != 0; });
 }
 
+/// Whether a host that asks for five frames of two pictures gets new ones.
+bool ConvertsRates(const AdapterCore& adapter) {
+    // Newer GPUs want the user's leave, too.
+    const bool isAllowed =
+        !QualityManager::UsesRirEngine(adapter) || adapter.FeatureTable().GetUserChoices().frameRateConv;
+    return isAllowed && adapter.Quality().QueryAvailable(VqFeature::FrameRateConv) != 0;
+}
+
 }  // namespace
 
 bool HasDeepOverlay(GpuDevice& device) {
@@ -68,9 +78,8 @@ CompositionCaps DescribeComposition(GpuDevice& device) {
     caps.planeFormats = caps.memoryFormats = ListOf({Fourcc("ARGB")});
     // Only the overlay has a picture for each eye.
     caps.stereoModes = hasOverlay ? ListOf({1, 2, 3, 4, 7, 9}) : ListOf({2, 3, 4, 9});
-    constexpr uint32_t kDoublesRate = 1;
-    if (features.QueryAvailable(VqFeature::FrameRateConv) != 0)
-        caps.rateConversions = {.count = 1, .entries = {kDoublesRate}};
+    if (ConvertsRates(device.Adapter()))
+        caps.rateConversions = {.count = 1, .entries = {static_cast<uint32_t>(Cadence::FiveForTwo)}};
     return caps;
 }
 

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <cstdint>
+
+#include "videoproc/features/frc/rate_conversion.h"
+
+namespace mmd {
+
+/// Finds out at which rate an application shows a film that it doesn't tell: many show each picture for
+/// several frames, and tell when each is due.
+class RateWatch {
+public:
+    /// `time` is that of the frame, the others are those of its picture.
+    RateConversion Follow(int64_t time, int64_t start, int64_t end);
+
+private:
+    int64_t last_ = 0;
+    Cadence cadence_{};
+};
+
+}  // namespace mmd

@@ -1,0 +1,84 @@
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <gtest/gtest.h>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "mmd/extension_records.h"
+#include "simulator/host/testbed.h"
+
+/// A Direct3D 9 application that shows small pictures through a video processor.
+namespace mmd::processor_player {
+
+inline constexpr uint32_t kXrgb = 22, kAyuv = 0x56555941, kYuy2 = 0x32595559;
+inline constexpr uint32_t kWidth = 64, kHeight = 32;
+inline constexpr HostRect kAll{0, 0, kWidth, kHeight};
+
+using Color = std::array<int, 3>;
+
+/// An application with a processor and a window.
+struct Player {
+    explicit Player(const sim::Chip& chip, const Guid& kind = processor::kProgressive,
+                    uint32_t format = kXrgb, std::vector<std::pair<std::string, std::string>> settings = {})
+        : bed({.chip = chip, .settings = std::move(settings)}),
+          window(dx9.CreateSurface({.width = 128, .height = 96, .format = format})) {
+        HostExtensionRequest request{.guid = &kind};
+        EXPECT_EQ(dx9.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
+        extension = request.extension;
+        HostExtensionTarget target{extension, window.resource, window.subresource};
+        EXPECT_EQ(dx9.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
+        blt.extension = extension;
+        blt.target = {0, 0, 128, 96};
+        blt.background = {0x8000, 0x8000, 0x1000, 0xFFFF};
+    }
+
+    /// Every line has its own luma.
+    sim::SurfaceHandle MakeVideo(const std::function<int(uint32_t line)>& luma, int u = 128, int v = 128) {
+        const sim::SurfaceHandle video = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+        for (uint32_t y = 0; y < kHeight; ++y)
+            std::ranges::fill(dx9.View(video).Row(0, y), std::byte(luma(y)));
+        for (uint32_t y = 0; y < kHeight / 2; ++y) {
+            const auto row = dx9.View(video).Row(1, y);
+            for (size_t x = 0; x < row.size(); ++x) row[x] = std::byte(x % 2 == 0 ? u : v);
+        }
+        return video;
+    }
+    void Add(sim::SurfaceHandle surface, const HostRect& to,
+             HostSampleFormat fields = HostSampleFormat::Progressive) {
+        samples.push_back({.endTime = 400,
+                           .format = static_cast<uint32_t>(fields),
+                           .resource = surface.resource,
+                           .subresource = surface.subresource,
+                           .source = kAll,
+                           .destination = to});
+    }
+    uint32_t Show() {
+        blt.samples = samples.data();
+        blt.sampleCount = static_cast<uint32_t>(samples.size());
+        return dx9.Call<DeviceEntry::ExtensionExecute>(blt);
+    }
+    /// Red, green and blue.
+    Color At(uint32_t x, uint32_t y) {
+        const auto row = dx9.View(window).Row(0, y);
+        const auto byte = [&](uint32_t index) { return std::to_integer<int>(row[4 * x + index]); };
+        return {byte(2), byte(1), byte(0)};
+    }
+
+    sim::Testbed bed;
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    sim::SurfaceHandle window;
+    HostHandle extension = 0;
+    HostExtensionBlit blt;
+    std::vector<HostVideoSample> samples;
+};
+
+inline void ExpectNear(const Color& got, const Color& wanted, int tolerance = 1) {
+    for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(got[i], wanted[i], tolerance) << "colour " << i;
+}
+
+}  // namespace mmd::processor_player
