@@ -75,6 +75,11 @@ struct BltParams {
     bool isJump = false;      ///< time went back, or pictures were left out
 
     const BltSample& Current() const { return pictures[current]; }
+    /// Of the shown picture's YUV.
+    RgbRange CurrentRange() const {
+        if (!light.source) return Current().format.range;
+        return light.source->HasFullYuv() ? RgbRange::Full : RgbRange::Studio;
+    }
     /// By which features tell how large the picture gets.
     PicturePlace ShownPlace() const { return {Current().source, Current().destination}; }
     /// Or the whole picture, whatever it holds.

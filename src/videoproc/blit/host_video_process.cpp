@@ -154,6 +154,14 @@ private:
                params_.colors != ColorControls{};
     }
 
+    /// Programs adjust YUV around the black of the usual range.
+    ColorControls ColorsOfYuv() const {
+        constexpr float kBlack = 16;
+        ColorControls colors = params_.colors;
+        if (isFull_) colors.brightness += kBlack * (colors.contrast - 1);
+        return colors;
+    }
+
     /// The frame that is due, if the sample has fields, and less noise.
     Status MakeFrame(Picture& picture) {
         const CadenceSettings settings = ReadCadenceSettings(FeatureSettings(device_), device_, params_);
@@ -206,7 +214,7 @@ private:
                                    static_cast<uint32_t>(all.bottom) >> i);
         if (status == Status::Ok)
             status = stages_.superResolution.Enhance(
-                enlarged, ReadSuperResolution(settings, enlarged.GetWidth(), ratio, params_.format.range));
+                enlarged, ReadSuperResolution(settings, enlarged.GetWidth(), ratio, params_.CurrentRange()));
         picture = {&enlarged, all};
         return status;
     }
@@ -217,7 +225,7 @@ private:
         const bool toRgb = ShowsRgb(target_);
         if (stages_.light.IsNeeded(target_, *picture.surface, params_.light)) return Status::Ok;
         ColorControls colors = toRgb          ? ColorsOf(device_, AdjustmentOf(params_))
-                               : AdjustsYuv() ? params_.colors
+                               : AdjustsYuv() ? ColorsOfYuv()
                                               : ColorControls{};
         if (toRgb) {
             colors.brightness *= colors.contrast;  // which comes last there
@@ -386,8 +394,8 @@ private:
         if (&target == &target_ && AdjustsYuv()) {
             if (!isScaled && picture.surface->GetFormat() == target.GetFormat() &&
                 HasWholeWords(target, to, picture.source))
-                return AdjustColors(target, *picture.surface, to, picture.source, params_.colors);
-            const Status status = Adjust(picture, params_.colors);
+                return AdjustColors(target, *picture.surface, to, picture.source, ColorsOfYuv());
+            const Status status = Adjust(picture, ColorsOfYuv());
             if (status != Status::Ok) return status;
         }
         if (ScaleWell(target, picture, to, isScaled) == Status::Ok) return Status::Ok;
@@ -507,12 +515,11 @@ HostVideoProcess::HostVideoProcess(GpuDevice& device) : device_(device) {
 Status HostVideoProcess::Blt(VideoSurface& target, const BltParams& params) {
     if ((device_.GetBltTestSettings().tossPoints & kVideoBlits) != 0) return Status::Ok;
     const auto hasPicture = [](const BltSample& sample) { return sample.surface != nullptr; };
-    // Programs read four values of each pixel.
-    const auto hasPixels = [](const BltSample& sample) {
-        return sample.surface &&
-               (sample.surface->GetFormat() == AYUV8888 || IsPlainRgb(sample.surface->GetFormat()));
+    // Programs would take other pixels for YUV, too.
+    const auto isText = [](const BltSample& sample) {
+        return sample.surface && sample.surface->GetFormat() == AYUV8888;
     };
-    if (!std::ranges::all_of(params.pictures, hasPicture) || !std::ranges::all_of(params.overlays, hasPixels))
+    if (!std::ranges::all_of(params.pictures, hasPicture) || !std::ranges::all_of(params.overlays, isText))
         return Status::Failed;
     BltParams& readable = readable_;
     readable = params;

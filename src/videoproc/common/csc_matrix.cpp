@@ -84,6 +84,14 @@ constexpr bool IsFullRange(ColorConversion conversion) {
            conversion == RgbToFullBt601 || conversion == FullBt709ToRgb || conversion == RgbToFullBt709;
 }
 
+/// Whether RGB has its black at 16.
+constexpr bool HasStudioRgb(ColorConversion conversion) {
+    constexpr std::array kAll{Bt601ToStudioRgb,     Bt709ToStudioRgb,     OtherToStudioRgb,
+                              FullBt601ToStudioRgb, FullBt709ToStudioRgb, StudioRgbToBt709,
+                              StudioRgbToBt601,     StudioRgbToFullBt601, StudioRgbToFullBt709};
+    return std::ranges::find(kAll, conversion) != kAll.end();
+}
+
 ColorConversion ConversionFor(const VideoSurface& source, RgbRange range, TransferMatrix matrix) {
     constexpr uint64_t kStandardPixels = 768 * 576;
     const GpuDevice& device = source.Device();
@@ -162,6 +170,19 @@ ColorConversion ToFullRgb(ColorConversion conversion) {
     }
 }
 
+ColorConversion FromFullYuv(ColorConversion conversion) {
+    switch (conversion) {
+        case Bt601ToRgb:
+            return FullBt601ToRgb;
+        case Bt709ToRgb:
+            return FullBt709ToRgb;
+        case Bt2020ToRgb:
+            return FullBt2020ToRgb;
+        default:
+            return conversion;
+    }
+}
+
 CscMatrix::CscMatrix(ColorConversion conversion, const ColorControls& colors) : conversion_(conversion) {
     const auto& [offsets, factors] = kConversions[static_cast<size_t>(conversion)];
     const float angle = colors.hue * std::numbers::pi_v<float> / 180;
@@ -174,16 +195,20 @@ CscMatrix::CscMatrix(ColorConversion conversion, const ColorControls& colors) : 
         const auto& [y, u, v] = factors[i];
         adjusted[i] = {colors.contrast * y, (cosine * u - sine * v) * color, (cosine * v + sine * u) * color};
     }
+    // Contrast leaves black where it is.
+    const float kept = HasStudioRgb(conversion) ? kBlack * (1 - colors.contrast) : 0;
     for (size_t row = 0; row < rows_.size(); ++row) {
         if (IsToRgb(conversion)) {
             const auto& [y, u, v] = adjusted[row];
             const double sum = double{u} * offsets_[1] + double{y} * offsets_[0] + double{v} * offsets_[2];
-            rows_[row] = {y, u, v, static_cast<float>(sum / 255)};
+            rows_[row] = {y, u, v, static_cast<float>((sum + kept) / 255)};
         } else {
-            const float raised = row == 0 ? colors.brightness / 255 : 0;
+            const float grey = factors[0][0] + factors[1][0] + factors[2][0];
+            const float raised = row == 0 ? (colors.brightness + kept * grey) / 255 : 0;
             rows_[row] = {adjusted[2][row], adjusted[1][row], adjusted[0][row], offsets[row] + raised};
         }
     }
+    if (IsToRgb(conversion) && adjusted[0][0] != 0) offsets_[0] += kept / adjusted[0][0];
 }
 
 CscMatrix::CscMatrix(const GpuDevice& device, ColorConversion conversion, const ColorAdjustment& adjustment)

@@ -47,6 +47,8 @@ ColorConversion InverseOf(ColorConversion conversion);
 
 /// The same for RGB of the full range, if `CscMatrix` has chosen the conversion for a surface.
 ColorConversion ToFullRgb(ColorConversion conversion);
+/// The same for YUV that begins with 0 and ends with 255.
+ColorConversion FromFullYuv(ColorConversion conversion);
 
 /// Full is 0 to 255, Studio 16 to 235, and Narrow, which only video has, 48 to 208.
 enum class RgbRange : uint8_t { Unspecified, Full, Studio, Narrow };

@@ -120,6 +120,22 @@ TEST(ProcessorLight, OfPlainPicturesIsTheSameOnAllDisplays) {
                 }
 }
 
+/// Developers may have it done in steps, and leave tones as they are.
+TEST(ProcessorLight, OfPlainWhiteIsTheSameInAnySteps) {
+    for (const char* const isAtOnce : {"0", "1"})
+        for (const char* const mapsTones : {"0", "1", "2", "3"}) {
+            ProcessorApplication app(
+                sim::kChip130, ProcessorApplication::kContent, 0,
+                {{"HDREnableCombinedFilter", isAtOnce}, {"ToneMapper_Enable", mapsTones}});
+            app.Set(&Table::SetOutputColorSpace, kPqRgb);
+            const sim::SurfaceHandle screen = app.device.CreateSurface(
+                {.width = app.kWidth, .height = app.kHeight, .format = sim::kRgb2101010});
+            ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 235))}), 0u);
+            for (const double part : ReadPixel(app, screen, sim::kRgb2101010))
+                EXPECT_NEAR(part, NitsToPq(80), 0.01) << isAtOnce << ' ' << mapsTones;
+        }
+}
+
 /// It is told in the light of the output.
 TEST(ProcessorLight, OfTheBackgroundIsAsGiven) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {

@@ -195,22 +195,25 @@ Status HdrBlit::RunInSteps(const HdrConversion& conversion, ToneMode mode) {
         const Status status = toneMapper_.BuildAdaptiveCurve(*work.source, conversion.display, work.curve);
         if (status != Status::Ok) return status;
     }
-    if (!conversion.fitsColors) return converter_.Run(work);
+    // The first step knows light itself and what plain displays expect, but no other codes.
+    const bool hasCodes = conversion.targetColors.curve == LightCurve::Pq;
+    if (!conversion.fitsColors && !hasCodes) return converter_.Run(work);
 
     Status status =
         KeepSurface(device_, light_, conversion.target->GetWidth(), conversion.target->GetHeight(),
                     R16G16B16A16F, NeedsProtection(*conversion.target, *conversion.source));
     if (status != Status::Ok) return status;
-    status = converter_.Run({.target = light_.get(),
-                             .source = work.source,
-                             .to = work.to,
-                             .from = work.from,
-                             .colors = work.colors,
-                             .controls = work.controls});
+    work.target = light_.get();
+    work.factor = 1;
+    status = converter_.Run(work);
     if (status != Status::Ok) return status;
     HdrConversion second = conversion;
     second.source = light_.get();
     second.from = conversion.to;
+    if (!conversion.fitsColors) {
+        constexpr float kPeak = 10'000;
+        second.stream = second.display = {PrimariesOf(conversion.targetColors.Light().gamut), {0, kPeak}};
+    }
     return toneMapper_.RunToneMapping(second);
 }
 

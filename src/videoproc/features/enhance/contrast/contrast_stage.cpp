@@ -16,6 +16,7 @@ bool ContrastStage::Prepare(const EnhancementRequest& request) {
     const bool adjustsContrast = choice.adjustsContrast && !isForSteadyFilms_;
     const bool adjustsGamma = choice.adjustsGamma && choice.steadies == isForSteadyFilms_;
     const float gamma = adjustsGamma ? GetOutputGamma(device_) : 1;
+    const bool isFull = request.blit.CurrentRange() == RgbRange::Full;
     if (features.Tuned("contrastByShaders", features.HasNewPrograms())) {
         if (adjustsContrast) settings_ = ReadDynamicContrastSettings(features, UsesKernels(device_));
         if (CanCorrectGamma(device_)) gamma_ = gamma;
@@ -25,11 +26,17 @@ bool ContrastStage::Prepare(const EnhancementRequest& request) {
         if (gamma_ != 1) {
             // What becomes of black mustn't depend on the range that displays get.
             const CscMatrix usual(*sample.surface, adjustment, {}, sample.format.matrix);
-            toRgb_ = CscMatrix(device_, told ? told->ToRgb() : ToFullRgb(usual.Conversion()), adjustment);
+            const ColorConversion found = ToFullRgb(usual.Conversion());
+            toRgb_ = CscMatrix(device_,
+                               told     ? told->ToRgb()
+                               : isFull ? FromFullYuv(found)
+                                        : found,
+                               adjustment);
         }
         return settings_.isOn || gamma_ != 1;
     }
     drawnSettings_ = ReadHistogramContrastSettings(features, adjustsContrast, gamma);
+    drawnSettings_.hasFullRange = isFull;
     return drawnSettings_.adjustsContrast || drawnSettings_.gamma != 1;
 }
 

@@ -201,7 +201,8 @@ Status HistogramContrast::WriteTable(const HistogramContrastSettings& settings) 
         float luma = static_cast<float>(i) / 255;
         if (settings.adjustsContrast) luma = std::min(((sum + 2) * 0.25f + 2) / 1020, 1.0f);
         if (settings.gamma != 1)
-            luma = settings.keepsHue ? RaiseStudioLuma(luma, settings.gamma) : std::pow(luma, settings.gamma);
+            luma = settings.keepsHue && !settings.hasFullRange ? RaiseStudioLuma(luma, settings.gamma)
+                                                               : std::pow(luma, settings.gamma);
         lumas[i] = luma;
     }
     return WriteBytes(*table_, std::as_bytes(std::span(lumas)));
@@ -229,7 +230,8 @@ Status HistogramContrast::Draw(VideoSurface& target, VideoSurface& source, const
     const HwSurface& table = *table_->MainPlane();
     const SurfaceRect pairs = chroma.ScaleRectToSurface(area);
     if (settings.keepsHue) {
-        const CscMatrix matrix(device_, ColorConversion::Bt709ToStudioRgb, {});
+        const CscMatrix matrix(settings.hasFullRange ? ColorConversion::FullBt709ToRgb
+                                                     : ColorConversion::Bt709ToStudioRgb);
         const auto& rows = matrix.Rows();
         const auto constants = FloatConstants({rows[0], rows[1], rows[2], {1}, {}});
         const Status status = RunPass(device_, passes::kApplyRgbCurveToLuma,

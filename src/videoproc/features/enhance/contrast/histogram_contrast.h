@@ -21,6 +21,7 @@ struct HistogramContrastSettings {
     bool usesHistogram = true;
     /// The curve changes red, green and blue, else luma alone.
     bool keepsHue = false;
+    bool hasFullRange = false;  ///< the picture's YUV begins with 0 and ends with 255
     bool hasDither = true;
     ContrastTuning tuning{32};
     bool showsCurve = false;

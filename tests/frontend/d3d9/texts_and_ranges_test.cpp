@@ -1,0 +1,121 @@
+// Texts over films, and films whose black and white lie elsewhere than usual.
+
+#include <cmath>
+#include <gtest/gtest.h>
+
+#include "frontend/d3d9/processor_player.h"
+
+namespace mmd::texts_and_ranges_test {
+namespace {
+
+using namespace processor_player;
+
+constexpr int32_t kOne = 65536;
+constexpr uint32_t kFullRange = 1 << 12;  // of a sample's format
+
+/// White at the left, and nothing at the right.
+sim::SurfaceHandle MakeText(Player& player) {
+    const sim::SurfaceHandle text =
+        player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = kAyuv});
+    constexpr std::array kWhite{128, 128, 235, 255};
+    for (uint32_t y = 0; y < kHeight; ++y)
+        for (uint32_t x = 0; x < 4 * kWidth; ++x)
+            player.dx9.View(text).Row(0, y)[x] = std::byte(x < 2 * kWidth ? kWhite[x % 4] : 0);
+    return text;
+}
+
+/// Luma, or the first of the colours that follow it in all formats but RGB.
+int ByteAt(Player& player, size_t plane, uint32_t x, uint32_t y) {
+    return std::to_integer<int>(player.dx9.View(player.window).Row(plane, y)[x]);
+}
+
+/// Colours that nobody sees have no part in the edges of texts.
+TEST(TextsOverFilms, HaveCleanEdgesInAnySize) {
+    constexpr int kFilm = 180;
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const uint32_t format : {kXrgb, sim::kNv12, kYuy2})
+            for (const HostRect& place : {HostRect{0, 0, 128, 64}, {0, 0, 90, 50}, {0, 0, 64, 32}}) {
+                SCOPED_TRACE(testing::Message() << chip.family << ' ' << format << ' ' << place.right);
+                Player player(chip, processor::kProgressive, format);
+                player.Add(player.MakeVideo([](uint32_t) { return kFilm; }), {0, 0, 128, 96});
+                player.Add(MakeText(player), place, HostSampleFormat::Overlay);
+                ASSERT_EQ(player.Show(), 0u);
+                const uint32_t y = 20, step = format == kXrgb ? 4 : format == kYuy2 ? 2 : 1;
+                const int film = format == kXrgb ? 191 : kFilm, text = format == kXrgb ? 255 : 235;
+                int last = text;
+                for (uint32_t x = 0; x < 128; ++x) {
+                    const int luma = ByteAt(player, 0, step * x, y);
+                    EXPECT_LE(luma, last + 1) << x;
+                    EXPECT_GE(luma, film - 1) << x;
+                    last = luma;
+                    const int chroma = format == sim::kNv12 ? ByteAt(player, 1, x, y / 2)
+                                       : format == kYuy2    ? ByteAt(player, 0, 2 * x + 1, y)
+                                                            : 128;
+                    EXPECT_NEAR(chroma, 128, 1) << x;
+                }
+                EXPECT_NEAR(last, film, 1);
+            }
+}
+
+TEST(TextsOverFilms, AreRefusedInColorsThatNobodyOffers) {
+    constexpr uint32_t kArgb = 21;
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const uint32_t format : {kXrgb, kArgb}) {
+            Player player(chip);
+            player.Add(player.MakeVideo([](uint32_t) { return 126; }), {0, 0, 128, 96});
+            player.Add(player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = format}), kAll,
+                       HostSampleFormat::Overlay);
+            EXPECT_NE(player.Show(), 0u) << chip.family << ' ' << format;
+        }
+}
+
+TEST(FilmRanges, KeepTheirBlackWhateverTheContrast) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const int32_t contrast : {kOne * 7 / 10, kOne * 7 / 5}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ' ' << contrast);
+            Player limited(chip, processor::kProgressive, kXrgb,
+                           {{"DynamicRange", "1"}, {"CmMode_ColorRange", "1"}});
+            limited.Add(limited.MakeVideo([](uint32_t line) { return line < 16 ? 16 : 66; }), {0, 0, 128, 96});
+            limited.blt.colors = {0, contrast, 0, kOne};
+            ASSERT_EQ(limited.Show(), 0u);
+            ExpectNear(limited.At(50, 10), {16, 16, 16});
+            const int grey = 16 + 50 * contrast / kOne;
+            ExpectNear(limited.At(50, 90), {grey, grey, grey});
+
+            Player planes(chip, processor::kProgressive, sim::kNv12);
+            planes.Add(planes.MakeVideo([](uint32_t line) { return line < 16 ? 0 : 50; }), {0, 0, 128, 96});
+            planes.samples[0].format |= kFullRange;
+            planes.blt.colors = limited.blt.colors;
+            ASSERT_EQ(planes.Show(), 0u);
+            EXPECT_NEAR(ByteAt(planes, 0, 50, 10), 0, 1);
+            EXPECT_NEAR(ByteAt(planes, 0, 50, 90), 50 * contrast / kOne, 1);
+        }
+}
+
+/// Shadows and highlights of films from 0 to 255.
+TEST(FilmRanges, LoseNothingToWhatImprovesTheFilm) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+        SCOPED_TRACE(chip.family);
+        const auto show = [&](Player& player) {
+            player.Add(player.MakeVideo([](uint32_t line) { return std::array{0, 74, 255}[line / 11]; }),
+                       {0, 0, 128, 96});
+            player.samples[0].format |= kFullRange;
+            ASSERT_EQ(player.Show(), 0u);
+        };
+        Player sharp(chip, processor::kProgressive, kXrgb, {{"CmMode_SuperRes", "1"}});
+        show(sharp);
+        ExpectNear(sharp.At(50, 10), {0, 0, 0}, 3);
+        ExpectNear(sharp.At(50, 90), {255, 255, 255}, 3);
+
+        if (chip.family >= 143) continue;  // has no program for gamma on planes
+        Player dark(chip, processor::kProgressive, sim::kNv12,
+                    {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}});
+        show(dark);
+        EXPECT_NEAR(ByteAt(dark, 0, 50, 10), 0, 2);
+        EXPECT_NEAR(ByteAt(dark, 0, 50, 48), 255 * std::pow(74 / 255.0, 1 / 2.2), 2);
+        EXPECT_NEAR(ByteAt(dark, 0, 50, 90), 255, 2);
+    }
+}
+
+}  // namespace
+}  // namespace mmd::texts_and_ranges_test
