@@ -13,6 +13,8 @@
 #include <vector>
 
 #include "bench/quality/damage.h"
+#include "bench/quality/defaults.h"
+#include "bench/quality/likeness.h"
 #include "bench/quality/photograph.h"
 #include "bench/quality/scenes.h"
 #include "bench/quality/screening.h"
@@ -29,6 +31,8 @@ constexpr char kHelp[] =
     "  --photos FOLDER    films of its JPEG files; without it, of drawn textures\n"
     "  --gpu 120,130      on these families; also --gpu all\n"
     "  --set NAME=VALUE   a setting of the computer, for all films\n"
+    "  --defaults         in place of features: ordinary films as players show them without any wish of the\n"
+    "                     user, against the same with all features off\n"
     "  --plain            without the settings that switch the features on\n"
     "  --chroma           compares the colours in place of luma\n"
     "  --blocks           how much larger steps are between coded blocks than inside them, in place of dB\n"
@@ -111,21 +115,8 @@ struct Options {
     std::vector<std::string> words{};
     std::filesystem::path folder{};
     bool comparesChroma = false, looksForBlocks = false, showsEach = false, isPlain = false;
+    bool showsDefaults = false;
 };
-
-/// In dB, up to that of pictures that differ in one pixel of a hundred by one.
-double Likeness(const sim::Frame& a, const sim::Frame& b, bool comparesChroma) {
-    constexpr double kLeast = 0.01;
-    double sum = 0, count = 0;
-    for (size_t plane = comparesChroma ? 1 : 0; plane < (comparesChroma ? 3 : 1); ++plane) {
-        for (size_t i = 0; i < a.planes[plane].size(); ++i) {
-            const int difference = a.planes[plane][i] - b.planes[plane][i];
-            sum += difference * difference;
-        }
-        count += static_cast<double>(a.planes[plane].size());
-    }
-    return 10 * std::log10(255.0 * 255 / (sum / count + kLeast));
-}
 
 /// The mean difference between neighbours across the edges of coded blocks, less that of all others.
 double Blockiness(const sim::Frame& frame) {
@@ -332,7 +323,14 @@ std::vector<std::string> Split(const std::string& list) {
 
 void ChooseChips(Options& options, const std::string& families) {
     options.chips.clear();
-    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+    // Revisions differ in their programs or in what may run.
+    constexpr std::array kOthers{sim::ChipFor(130, 20), sim::ChipFor(130, 40), sim::ChipFor(135, 1),
+                                 sim::ChipFor(135, 33)};
+    std::vector<sim::Chip> chips(sim::kChipOfEachFamily.begin(), sim::kChipOfEachFamily.end());
+    chips.insert(chips.end(), kOthers.begin(), kOthers.end());
+    const auto order = [](const sim::Chip& chip) { return std::pair(chip.family, chip.revision); };
+    std::ranges::sort(chips, {}, order);
+    for (const sim::Chip& chip : chips)
         for (const std::string& family : Split(families))
             if (family == "all" || family == std::to_string(chip.family)) options.chips.push_back(chip);
     if (options.chips.empty()) throw std::runtime_error("no GPU of the family " + families);
@@ -355,6 +353,8 @@ Options ReadOptions(int count, char** arguments) {
             const size_t end = setting.find('=');
             if (end == std::string::npos) throw std::runtime_error(setting + " has no value");
             options.settings.emplace_back(setting.substr(0, end), setting.substr(end + 1));
+        } else if (word == "--defaults") {
+            options.showsDefaults = true;
         } else if (word == "--plain") {
             options.isPlain = true;
         } else if (word == "--chroma") {
@@ -380,6 +380,7 @@ Options ReadOptions(int count, char** arguments) {
 
 void MeasureAll(int count, char** arguments) {
     const Options options = ReadOptions(count, arguments);
+    if (options.showsDefaults) return MeasureDefaults(options.photographs, options.chips, options.words);
     std::printf("| feature | film | GPU | nothing | now | least gain |\n|---|---|---|---|---|---|\n");
     for (const Feature& feature : kFeatures)
         for (const Material& material : kMaterials)

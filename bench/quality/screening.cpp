@@ -41,7 +41,10 @@ sim::SurfaceView Screening::View(const VideoSurface& surface) {
 }
 
 void Screening::Add(const sim::Frame& picture) {
-    const sim::SurfaceView view = View(*pictures_[static_cast<size_t>(count_++) % pictures_.size()]);
+    Write(picture, View(*pictures_[static_cast<size_t>(count_++) % pictures_.size()]));
+}
+
+void Write(const sim::Frame& picture, const sim::SurfaceView& view) {
     const auto& [luma, u, v] = picture.planes;
     for (uint32_t y = 0; y < picture.height; ++y)
         for (uint32_t x = 0; x < picture.width; ++x) {

@@ -15,6 +15,9 @@ namespace quality {
 
 using Settings = std::vector<std::pair<std::string, std::string>>;
 
+/// Puts a picture on an NV12 surface.
+void Write(const sim::Frame& picture, const sim::SurfaceView& view);
+
 /// An application that shows a film with a video processor, on a computer of its own.
 class Screening {
 public:

@@ -1,0 +1,190 @@
+#include "application.h"
+
+#include <algorithm>
+#include <cmath>
+#include <stdexcept>
+
+#include "frontend/d3d11/dxx_device.h"
+#include "mmd/extension_records.h"
+#include "mmd/host_records.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/thread_pool.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/stream_composer.h"
+
+namespace quality {
+
+using namespace mmd;
+
+namespace {
+
+constexpr int64_t kDuration = 333'667;
+
+/// So that what is shown next is shown as what was shown before has it.
+void Settle(GpuDevice& device) { device.Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, &device); }
+
+class Application9 : public Application {
+public:
+    Application9(const sim::Chip& chip, const Settings& settings, Screening::Size film,
+                 Screening::Size window, bool hasFields)
+        : Application(window, hasFields), film_(film), bed_({.chip = chip, .settings = settings}) {
+        for (size_t i = 0; i < kPictures; ++i)
+            surfaces_.push_back(dx9_.CreateSurface({.width = film.width, .height = film.height}));
+        surfaces_.push_back(
+            dx9_.CreateSurface({.width = window.width, .height = window.height, .format = sim::kXrgb8888}));
+
+        HostExtensionRequest request;
+        request.video.width = film.width;
+        request.video.height = film.height;
+        request.video.extendedFormat = static_cast<uint32_t>(Fields());
+        request.video.format = sim::kNv12;
+        request.targetFormat = sim::kXrgb8888;
+        uint32_t count = 0;
+        dx9_.GetCaps({.type = HostCapsQuery::ProcessorGuidCount, .info = &request.video, .data = &count});
+        std::vector<Guid> kinds(count);
+        dx9_.GetCaps({.type = HostCapsQuery::ProcessorGuids, .info = &request.video, .data = kinds.data()});
+        request.guid = &kinds.at(0);
+        dx9_.GetCaps({.type = HostCapsQuery::ProcessorCaps, .info = &request, .data = &caps_});
+        if (dx9_.Call<DeviceEntry::CreateExtensionDevice>(request) != 0)
+            throw std::runtime_error("the library refuses its own processor");
+        extension_ = request.extension;
+        const sim::SurfaceHandle screen = surfaces_.back();
+        dx9_.Call<DeviceEntry::ExtensionSetRenderTarget>(
+            HostExtensionTarget{extension_, screen.resource, screen.subresource});
+    }
+
+private:
+    HostSampleFormat Fields() const {
+        return hasFields_ ? HostSampleFormat::EvenFieldFirst : HostSampleFormat::Progressive;
+    }
+    sim::SurfaceView View(size_t surface) override { return dx9_.View(surfaces_[surface]); }
+    void Blit(int64_t picture, bool isSecondField) override {
+        const auto rectOf = [](Screening::Size size) {
+            return HostRect{0, 0, static_cast<int32_t>(size.width), static_cast<int32_t>(size.height)};
+        };
+        std::vector<HostVideoSample> samples;
+        for (int64_t i = std::max<int64_t>(picture - caps_.pastSamples, 0); i <= picture; ++i)
+            samples.push_back({.startTime = (i + 1) * kDuration,
+                               .endTime = (i + 2) * kDuration,
+                               .format = static_cast<uint32_t>(Fields()),
+                               .resource = surfaces_[static_cast<size_t>(i) % kPictures].resource,
+                               .source = rectOf(film_),
+                               .destination = rectOf(window_)});
+        HostExtensionBlit blit;
+        blit.extension = extension_;
+        blit.target = rectOf(window_);
+        blit.targetTime = (picture + 1) * kDuration + (isSecondField ? kDuration / 2 : 0);
+        blit.samples = samples.data();
+        blit.sampleCount = static_cast<uint32_t>(samples.size());
+        if (dx9_.Call<DeviceEntry::ExtensionExecute>(blit) != 0)
+            throw std::runtime_error("a picture can't be shown");
+        Settle(*dx9_.Library());
+    }
+
+    const Screening::Size film_;
+    sim::Testbed bed_;
+    sim::Dx9Device& dx9_ = bed_.OpenDx9();
+    std::vector<sim::SurfaceHandle> surfaces_;
+    HostProcessorCaps caps_;
+    HostHandle extension_ = 0;
+};
+
+class Application11 : public Application {
+public:
+    Application11(const sim::Chip& chip, const Settings& settings, Screening::Size film,
+                  Screening::Size window, bool hasFields)
+        : Application(window, hasFields),
+          bed_({.chip = chip, .settings = settings}),
+          composer_(device_, {.frameFormat = hasFields,
+                              .inputRate = {30000, 1001},
+                              .inputWidth = film.width,
+                              .inputHeight = film.height,
+                              .outputRate = {30000, 1001},
+                              .outputWidth = window.width,
+                              .outputHeight = window.height}) {
+        for (size_t i = 0; i < kPictures; ++i) {
+            surfaces_.push_back(
+                device_.CreateSurface({.width = film.width, .height = film.height, .format = sim::kNv12}));
+            inputs_.push_back(composer_.Input(surfaces_.back()));
+        }
+        surfaces_.push_back(device_.CreateSurface(
+            {.width = window.width, .height = window.height, .format = sim::kArgb8888}));
+        output_ = composer_.Output(surfaces_.back());
+        device_.Call(&DxxFunctionTable::GetRateConversion, &composer_.enumerator, 0u, &wanted_);
+        composer_.Set(&DxxFunctionTable::SetFrameFormat, 0u, uint32_t{hasFields});
+        composer_.Set(&DxxFunctionTable::SetAutoProcessing, 0u, 1);
+    }
+
+private:
+    sim::SurfaceView View(size_t surface) override { return device_.View(surfaces_[surface]); }
+    /// Pictures come as much later as there are others that are to follow them.
+    void Blit(int64_t picture, bool isSecondField) override {
+        const int64_t present = std::max<int64_t>(picture - wanted_.futureFrames, 0);
+        const auto inputsOf = [&](int64_t first, int64_t end) {
+            std::vector<const Ticket*> inputs;
+            for (int64_t i = std::max<int64_t>(first, 0); i < end; ++i)
+                inputs.push_back(inputs_[static_cast<size_t>(i) % kPictures]);
+            return inputs;
+        };
+        const std::vector<const Ticket*> past = inputsOf(present - wanted_.pastFrames, present),
+                                         future = inputsOf(present + 1, picture + 1);
+        const DxxProcessorStream stream{.isEnabled = 1,
+                                        .outputIndex = isSecondField,
+                                        .inputIndex = static_cast<uint32_t>(present),
+                                        .pastFrames = static_cast<uint32_t>(past.size()),
+                                        .futureFrames = static_cast<uint32_t>(future.size()),
+                                        .past = past.data(),
+                                        .input = inputs_[static_cast<size_t>(present) % kPictures],
+                                        .future = future.data()};
+        const auto frame = static_cast<uint32_t>(hasFields_ ? 2 * present + isSecondField : present);
+        if (composer_.Blit(output_, std::span(&stream, 1), frame) != 0)
+            throw std::runtime_error("a picture can't be shown");
+        Settle(*device_.Library());
+    }
+
+    sim::Testbed bed_;
+    sim::Dx11Device& device_ = bed_.OpenDx11();
+    sim::StreamComposer composer_;
+    std::vector<sim::SurfaceHandle> surfaces_;
+    std::vector<const Ticket*> inputs_;
+    const Ticket* output_ = nullptr;
+    DxxRateConversion wanted_;
+};
+
+/// What standard-definition luma has become of in RGB.
+sim::Frame ReadLuma(const sim::SurfaceView& window, Screening::Size size) {
+    sim::Frame frame{.width = size.width, .height = size.height, .planes = {}};
+    for (uint32_t y = 0; y < size.height; ++y) {
+        const auto row = window.Row(0, y);
+        for (uint32_t x = 0; x < size.width; ++x) {
+            const auto part = [&](uint32_t i) { return std::to_integer<int>(row[4 * x + i]); };
+            const double luma = 0.114 * part(0) + 0.587 * part(1) + 0.299 * part(2);
+            frame.planes[0].push_back(static_cast<uint16_t>(std::lround(16 + luma * 219 / 255)));
+        }
+    }
+    return frame;
+}
+
+}  // namespace
+
+std::unique_ptr<Application> Application::Open(FrontEnd frontEnd, const sim::Chip& chip,
+                                               const Settings& settings, Screening::Size film,
+                                               Screening::Size window, bool hasFields) {
+    if (frontEnd == FrontEnd::Direct3D9)
+        return std::make_unique<Application9>(chip, settings, film, window, hasFields);
+    return std::make_unique<Application11>(chip, settings, film, window, hasFields);
+}
+
+std::vector<sim::Frame> Application::Show(const sim::Frame& picture) {
+    Write(picture, View(static_cast<size_t>(count_) % kPictures));
+    std::vector<sim::Frame> shown;
+    for (int field = 0; field < (hasFields_ ? 2 : 1); ++field) {
+        Blit(count_, field != 0);
+        shown.push_back(ReadLuma(View(kPictures), window_));
+    }
+    ++count_;
+    return shown;
+}
+
+}  // namespace quality

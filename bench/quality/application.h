@@ -1,0 +1,43 @@
+#pragma once
+
+#include <array>
+#include <memory>
+#include <vector>
+
+#include "bench/quality/screening.h"
+#include "simulator/player/frame.h"
+
+namespace quality {
+
+/// An ordinary player that shows a film in a window of RGB. It goes through the entries of its front end,
+/// takes the first processor that the library offers, and hands over the neighbours that this asks for.
+class Application {
+public:
+    enum class FrontEnd : uint8_t { Direct3D9, Direct3D11 };
+
+    static std::unique_ptr<Application> Open(FrontEnd frontEnd, const sim::Chip& chip,
+                                             const Settings& settings, Screening::Size film,
+                                             Screening::Size window, bool hasFields);
+    virtual ~Application() = default;
+
+    /// Hands over the film's next picture. Answers the luma of what is shown then: a frame, or one for each
+    /// field.
+    std::vector<sim::Frame> Show(const sim::Frame& picture);
+
+protected:
+    static constexpr size_t kPictures = 8;
+
+    Application(Screening::Size window, bool hasFields) : window_(window), hasFields_(hasFields) {}
+
+    virtual sim::SurfaceView View(size_t surface) = 0;  ///< of a picture, or the window behind them
+    /// Throws when the library refuses.
+    virtual void Blit(int64_t picture, bool isSecondField) = 0;
+
+    const Screening::Size window_;
+    const bool hasFields_;
+
+private:
+    int64_t count_ = 0;  ///< of pictures
+};
+
+}  // namespace quality
