@@ -12,14 +12,14 @@
 // How a Direct3D 9 host and the library work together; `example/` has a host that does it. Entries answer
 // codes of host_result.h, unless they say otherwise.
 //
-// Order. The host loads the library, exchanges its callbacks for the entries (`mmdllInitUMDFuncs`), opens an
-// adapter for each GPU, makes a device of the library's for each of its own and has the table filled in which
-// applications' calls arrive. For every surface of an application it calls `CreateSurface`, gives the surface
-// memory as the library wants it, and calls `SetSurfaceSize`.
+// Order. The host loads the library, exchanges callbacks for entries (`mmdllInitUMDFuncs`), opens an adapter
+// for each GPU, makes a device for each of its own and has the table for applications' calls filled in. For
+// each surface of theirs it calls `CreateSurface`, gives it memory as wanted, and calls `SetSurfaceSize`.
 //
-// Threads. Calls may come on any thread. Those for one device, and for what was made on it, come one after
-// the other; different devices may work at the same time, and any number of threads may open, ask and close
-// adapters. The library calls back on the threads that call it and on threads of its own: callbacks serve
+// Threads. Calls for one device and for what was made on it come one after the other, on any thread. Only
+// commands of the compute runtime and calls for surfaces may come several at once and beside others, each
+// object's own in turn; none waits for another's GPU work. Devices work side by side, and any threads open,
+// ask and close adapters. The library calls back on its callers' threads and on its own: callbacks serve
 // several at a time. Within a callback the host calls no entry, but for `CreateSurface`, `SetSurfaceSize` and
 // `DestroySurface` where the library makes or ends a resource.
 //

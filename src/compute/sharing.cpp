@@ -119,7 +119,9 @@ Result<MemObject> CreateMemFromDx9Surface(Context* context, VideoSurface* surfac
 }
 
 void MarkSurfacePrivateFlag(VideoSurface* surface) {
-    if (surface) PictureRecordOf(*surface)[kReadyByte] = std::byte{1};
+    if (!surface) return;
+    const std::scoped_lock graphics(surface->Device().GraphicsLock());
+    PictureRecordOf(*surface)[kReadyByte] = std::byte{1};
 }
 
 }  // namespace mmd::compute

@@ -1,5 +1,9 @@
 #include <algorithm>
+#include <atomic>
+#include <cstdlib>
+#include <functional>
 #include <gtest/gtest.h>
+#include <memory>
 #include <random>
 #include <thread>
 #include <vector>
@@ -7,6 +11,7 @@
 #include "compute/container.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/clip_player.h"
+#include "simulator/player/stream_composer.h"
 #include "support/compute_application.h"
 #include "support/main_film.h"
 
@@ -57,11 +62,77 @@ std::vector<Picture> Decode(sim::ClipPlayer& player, Device& device, size_t coun
     return pictures;
 }
 
+int Difference(const std::vector<uint8_t>& one, const std::vector<uint8_t>& other) {
+    int largest = 0;
+    for (size_t i = 0; i < one.size(); ++i) largest = std::max(largest, std::abs(one[i] - other[i]));
+    return largest;
+}
+
+/// A film in a window of the application's.
+class Film {
+public:
+    template <typename Device>
+    explicit Film(Device& device)
+        : player_(device, MainFilm()),
+          window_(device.CreateSurface({.width = 160, .height = 96, .format = sim::kArgb8888})),
+          draw_(Processor(device, window_)),
+          read_([&device, this](std::vector<uint8_t>& shown) {
+              const sim::SurfaceView view = device.View(window_);
+              for (uint32_t y = 0; y < kRows; ++y)
+                  for (const std::byte byte : view.Row(0, y).first(kRowBytes)) shown.push_back(uint8_t(byte));
+          }) {}
+
+    /// What the window shows of the first pictures.
+    std::vector<uint8_t> Play() {
+        std::vector<uint8_t> shown;
+        player_.Rewind();
+        for (int i = 0; i < 8; ++i) {
+            const sim::SurfaceHandle picture = player_.NextTarget();
+            EXPECT_EQ(player_.DecodeNext(), 0u);
+            EXPECT_EQ(draw_(picture), 0u);
+            read_(shown);
+        }
+        return shown;
+    }
+
+private:
+    using Draw = std::function<uint32_t(sim::SurfaceHandle picture)>;
+    static constexpr uint32_t kRows = 96, kRowBytes = 640;
+
+    static Draw Processor(sim::Dx9Device& device, sim::SurfaceHandle window) {
+        HostExtensionRequest request{.guid = &processor::kProgressive};
+        EXPECT_EQ(device.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
+        HostExtensionTarget target{request.extension, window.resource, window.subresource};
+        EXPECT_EQ(device.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
+        return [&device, extension = request.extension](sim::SurfaceHandle picture) {
+            const HostVideoSample sample{.format = uint32_t(HostSampleFormat::Progressive),
+                                         .resource = picture.resource,
+                                         .subresource = picture.subresource,
+                                         .source = {0, 0, 320, 180},
+                                         .destination = {0, 0, 160, 96}};
+            HostExtensionBlit blit{.extension = extension, .samples = &sample, .sampleCount = 1};
+            blit.target = sample.destination;
+            return device.Call<DeviceEntry::ExtensionExecute>(blit);
+        };
+    }
+    static Draw Processor(sim::Dx11Device& device, sim::SurfaceHandle window) {
+        const DxxProcessorContent content{.inputWidth = 320, .inputHeight = 180};
+        const auto composer = std::make_shared<sim::StreamComposer>(device, content);
+        return [composer, output = composer->Output(window)](sim::SurfaceHandle picture) {
+            return composer->Blit(output, {composer->Input(picture)});
+        };
+    }
+
+    sim::ClipPlayer player_;
+    const sim::SurfaceHandle window_;
+    const Draw draw_;
+    const std::function<void(std::vector<uint8_t>& shown)> read_;
+};
+
 /// One thread of an application. It makes and ends all that it needs for each picture.
 class Worker {
 public:
-    template <typename Device>
-    Worker(Device& device, uint32_t seed) : app_(device), random_(seed) {}
+    Worker(ComputeApplication& app, uint32_t seed) : app_(app), random_(seed) {}
 
     /// Whether a filter of two passes has made of a part of the picture what it should.
     bool Filter(const Picture& picture) {
@@ -94,27 +165,32 @@ public:
     uint64_t Random(uint64_t end) { return random_() % end; }
 
 private:
-    ComputeApplication app_;
+    ComputeApplication& app_;
     std::minstd_rand random_;
     void* context_ = nullptr;
 };
 
+/// Threads of one application filter so many pictures each, while it goes on with something else.
 template <typename Device>
-void ComputeOnThreads(Device& device) {
-    constexpr uint32_t kThreads = 4, kPictures = 250;
+void ComputeOnThreads(Device& device, uint32_t count, const std::function<void()>& meanwhile = {}) {
+    constexpr uint32_t kThreads = 4;
     sim::ClipPlayer player(device, MainFilm());
     const std::vector<Picture> pictures = Decode(player, device, 4);
     ASSERT_FALSE(pictures.empty());
+    ComputeApplication app(device);
+    std::atomic<uint32_t> working = kThreads;
     std::vector<std::thread> threads;
     for (uint32_t seed = 1; seed <= kThreads; ++seed)
         threads.emplace_back([&, seed] {
-            Worker worker(device, seed);
+            Worker worker(app, seed);
             uint32_t wrong = 0;
-            for (uint32_t i = 0; i < kPictures; ++i)
+            for (uint32_t i = 0; i < count; ++i)
                 wrong += !worker.Filter(pictures[worker.Random(pictures.size())]);
             worker.EndContext();
             EXPECT_EQ(wrong, 0u);
+            --working;
         });
+    while (meanwhile && working > 0) meanwhile();
     for (std::thread& thread : threads) thread.join();
 }
 
@@ -122,9 +198,23 @@ TEST(Threads, MakeAndEndWhatTheyNeedForEachPicture) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip142}) {
         SCOPED_TRACE(chip.family);
         sim::Testbed bed({.chip = chip});
-        ComputeOnThreads(bed.OpenDx9());
-        ComputeOnThreads(bed.OpenDx11());
+        ComputeOnThreads(bed.OpenDx9(), 250);
+        ComputeOnThreads(bed.OpenDx11(), 250);
     }
+}
+
+template <typename Device>
+void ComputeBesideFilm(Device& device) {
+    constexpr int kNoiseFilter = 4;  // it goes on from what was there before
+    Film film(device);
+    const std::vector<uint8_t> shown = film.Play();
+    ComputeOnThreads(device, 20, [&] { EXPECT_LE(Difference(film.Play(), shown), kNoiseFilter); });
+}
+
+TEST(Threads, ComputeWhileTheirDeviceShowsAFilm) {
+    sim::Testbed bed({.chip = sim::kChip130});
+    ComputeBesideFilm(bed.OpenDx9());
+    ComputeBesideFilm(bed.OpenDx11());
 }
 
 }  // namespace

@@ -12,8 +12,8 @@
 
 namespace mmd {
 
-/// An application that computes on a device of either host, and knows nothing but the interface. Each of its
-/// threads may have one of its own.
+/// An application that computes on a device of either host, and knows nothing but the interface. Its threads
+/// may share it.
 class ComputeApplication {
 public:
     explicit ComputeApplication(sim::Dx9Device& device) : dx9_(&device) {

@@ -14,12 +14,14 @@
 namespace sim {
 namespace {
 
-/// Elements of 32-bit numbers, which floats in between would spoil.
+/// So many numbers from an element on, which floats in between would spoil. Null where they aren't there.
 template <typename T>
-T* ElementsAt(const Texture& texture, uint32_t x, uint32_t y) {
+T* ElementsAt(const Texture& texture, uint32_t x, uint32_t y, size_t count) {
     const Image& image = texture.GetImage();
-    if (x >= image.width || y >= image.height) return nullptr;
-    return reinterpret_cast<T*>(&image.memory[size_t{image.pitch} * y + size_t{x} * image.format.bytes]);
+    const size_t start = size_t{image.pitch} * y + size_t{x} * image.format.bytes;
+    if (x >= image.width || y >= image.height || start + count * sizeof(T) > image.memory.size())
+        return nullptr;
+    return reinterpret_cast<T*>(&image.memory[start]);
 }
 
 /// Where the block of a pixel begins in the source, in bytes.
@@ -96,8 +98,8 @@ public:
         };
         for (uint32_t i = 0; i < span.count; ++i) {
             const auto [left, top] = FindBlock(place_, frames_[1], span.x + i, span.y);
-            uint8_t* const alone = ElementsAt<uint8_t>(targets_[0], span.x + i, span.y);
-            uint8_t* const moved = ElementsAt<uint8_t>(targets_[1], span.x + i, span.y);
+            uint8_t* const alone = ElementsAt<uint8_t>(targets_[0], span.x + i, span.y, 4);
+            uint8_t* const moved = ElementsAt<uint8_t>(targets_[1], span.x + i, span.y, 4);
             for (uint32_t k = 0; alone && moved && k < 4; ++k) {
                 const uint32_t x = left + k;
                 const bool goesOn = isAlone(x + right_, top) || isAlone(x, top + down_);
@@ -130,7 +132,7 @@ public:
             for (uint32_t y = top; y < top + 8 && rows.Has(y); ++y)
                 for (uint32_t x = left; x < std::min(left + 16, rows.Width()); ++x) ++counts[rows[y][x] / 8];
             for (size_t t = 0; t < 2; ++t)
-                if (uint8_t* const to = ElementsAt<uint8_t>(targets_[t], span.x + i, span.y))
+                if (uint8_t* const to = ElementsAt<uint8_t>(targets_[t], span.x + i, span.y, 16))
                     std::memcpy(to, &counts[16 * t], 16);
         }
     }
@@ -157,11 +159,11 @@ public:
                 const uint32_t block = k / 2;
                 // The sources are bound by the number, four of which make a block.
                 const uint8_t* const counts =
-                    ElementsAt<uint8_t>(sources_[k % 2], first.x + 4 * (block % 4), first.y + block / 4);
+                    ElementsAt<uint8_t>(sources_[k % 2], first.x + 4 * (block % 4), first.y + block / 4, 16);
                 for (uint32_t c = 0; counts && c < 16; ++c) sums[16 * (k % 2) + c] += counts[c];
             }
             for (uint32_t t = 0; t < 8; ++t)
-                if (uint32_t* const to = ElementsAt<uint32_t>(targets_[t], span.x + i, span.y))
+                if (uint32_t* const to = ElementsAt<uint32_t>(targets_[t], span.x + i, span.y, 4))
                     std::memcpy(to, &sums[4 * t], 16);
         }
     }
@@ -191,9 +193,9 @@ public:
                 lowest = std::min(lowest, low.At(left + k % 4, top + k / 4 * down_));
                 highest = std::max(highest, high.At(left + k % 4, top + k / 4 * down_));
             }
-            if (uint8_t* const to = ElementsAt<uint8_t>(targets_[0], span.x + i, span.y))
+            if (uint8_t* const to = ElementsAt<uint8_t>(targets_[0], span.x + i, span.y, 1))
                 *to = uint8_t(lowest);
-            if (uint8_t* const to = ElementsAt<uint8_t>(targets_[1], span.x + i, span.y))
+            if (uint8_t* const to = ElementsAt<uint8_t>(targets_[1], span.x + i, span.y, 1))
                 *to = uint8_t(highest);
         }
     }
@@ -220,7 +222,7 @@ public:
             for (uint32_t k = 0; k < 16; ++k)
                 for (size_t s = 0; s < 2; ++s) sums[s] += Read(s, span.x + i, span.y, k);
             for (size_t s = 0; s < 2; ++s)
-                if (float* const to = ElementsAt<float>(targets_[s], span.x + i, span.y)) *to = sums[s];
+                if (float* const to = ElementsAt<float>(targets_[s], span.x + i, span.y, 1)) *to = sums[s];
         }
     }
 
@@ -232,7 +234,7 @@ private:
             const float luma = float(ByteRows(source).At(left + k % 4, top + k / 4 * down_)) / 255;
             return which == 0 ? luma : luma * luma;
         } else {  // an element holds four floats
-            const float* const four = ElementsAt<float>(source, x, 4 * y + k / 4 * down_);
+            const float* const four = ElementsAt<float>(source, x, 4 * y + k / 4 * down_, 4);
             return four ? four[k % 4] : 0;
         }
     }
@@ -244,7 +246,7 @@ private:
 
 std::array<float, 256> ReadCurve(const Texture& curve) {
     std::array<float, 256> lumas{};
-    const float* const first = ElementsAt<float>(curve, 0, 0);
+    const float* const first = ElementsAt<float>(curve, 0, 0, lumas.size());
     if (first && curve.Width() >= lumas.size()) std::copy_n(first, lumas.size(), lumas.begin());
     return lumas;
 }
@@ -261,13 +263,14 @@ public:
 
     void operator()(const Span& span) const {
         const auto [left, top] = FindBlock(place_, source_, span.x, span.y);
-        const uint8_t* const from = ByteRows(source_)[top] + left;
-        uint8_t* const to = ElementsAt<uint8_t>(target_, span.x, span.y);
+        const ByteRows from(source_);
+        uint8_t* const to = ElementsAt<uint8_t>(target_, span.x, span.y, 4 * span.count);
         const uint32_t columns = 4 * dither_.Width();
         const float* const noise =
-            columns != 0 ? ElementsAt<float>(dither_, 0, span.y % dither_.Height()) : nullptr;
+            columns != 0 ? ElementsAt<float>(dither_, 0, span.y % dither_.Height(), columns) : nullptr;
         for (uint32_t i = 0; to && i < 4 * span.count; ++i)
-            to[i] = ToByte(255 * (curve_[from[i]] + (noise ? noise[(4 * span.x + i) % columns] : 0)));
+            to[i] = ToByte(255 * (curve_[size_t(from.At(left + i, top))] +
+                                  (noise ? noise[(4 * span.x + i) % columns] : 0)));
     }
 
 private:
@@ -288,10 +291,10 @@ public:
 
     void operator()(const Span& span) const {
         const auto [left, top] = FindBlock(place_, source_, span.x, span.y);
-        const uint8_t* const from = ByteRows(source_)[top] + left;
-        uint8_t* const to = ElementsAt<uint8_t>(target_, span.x, span.y);
+        const ByteRows from(source_);
+        uint8_t* const to = ElementsAt<uint8_t>(target_, span.x, span.y, 4 * span.count);
         for (uint32_t i = 0; to && i < 4 * span.count; ++i)
-            to[i] = ToByte((float(from[i]) - grey_) * gain_ + grey_);
+            to[i] = ToByte((float(from.At(left + i, top)) - grey_) * gain_ + grey_);
     }
 
 private:
@@ -326,7 +329,7 @@ public:
     void operator()(const Span& span) const {
         const ByteRows luma(luma_), chroma(chroma_);
         const auto [left, top] = FindBlock(place_, kIsChroma ? chroma_ : luma_, span.x, span.y);
-        uint8_t* const to = ElementsAt<uint8_t>(target_, span.x, span.y);
+        uint8_t* const to = ElementsAt<uint8_t>(target_, span.x, span.y, 4 * span.count);
         for (uint32_t i = 0; to && i < 4 * span.count; ++i) {
             const uint32_t x = left + i, pair = x / 2 * 2;
             const uint32_t line = kIsChroma ? top : top / 2;

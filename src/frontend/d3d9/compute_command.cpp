@@ -32,11 +32,10 @@ uint32_t ComputeCommand::Execute(const HostExtensionBlit& blit) {
 }
 
 void ComputeCommand::MakeImage(ComputeSurfaceImage& request, const HostExtensionBlit& blit) {
-    const std::vector<Dx9VideoSurface*>& surfaces = SurfacesOf(blit);
+    const HostVideoSample sample = blit.samples && blit.sampleCount > 0 ? blit.samples[0] : HostVideoSample{};
     compute::Result<compute::MemObject> image = compute::CreateMemFromDx9Surface(
-        compute::Resolve<compute::Context>(static_cast<compute::Object*>(request.context)),
-        surfaces.empty() ? nullptr : surfaces[0], surfaces.empty() ? 0 : blit.samples[0].resource,
-        request.flags, request.plane);
+        compute::Resolve<compute::Context>(static_cast<compute::Object*>(request.context)), SurfaceOf(sample),
+        sample.resource, request.flags, request.plane);
     if (request.status) *request.status = static_cast<int32_t>(image.status);
     request.image = image.object.Lend();
 }

@@ -6,7 +6,7 @@
 
 namespace mmd {
 
-/// The way of a Direct3D 9 application to the compute runtime.
+/// The way of a Direct3D 9 application to the compute runtime. It may take several commands at a time.
 class ComputeCommand final : public ExtensionDevice {
 public:
     static constexpr Guid kGuid = private_device::kCompute;

@@ -1,7 +1,9 @@
 #include "frontend/d3d9/dx9_surface.h"
 
 #include <algorithm>
+#include <mutex>
 #include <new>
+#include <tuple>
 
 #include "decode/decode_caps.h"
 #include "frontend/d3d9/overlay_helper.h"
@@ -48,6 +50,15 @@ Answer QueryHost(const GpuDevice& device, HostHandle resource, uint32_t subresou
         ask(device.HostDevice(), resource, subresource, static_cast<uint32_t>(query), &answer);
     }
     return answer;
+}
+
+bool AreSame(const AllocationLayout& one, const AllocationLayout& other) {
+    const auto words = [](const AllocationLayout& layout) {
+        return std::tie(layout.pitch, layout.height, layout.gpuAddress, layout.tileSwizzle, layout.tileMode,
+                        layout.swizzleMode, layout.layoutWordA, layout.layoutWordB, layout.chromaOffset,
+                        layout.allocation, layout.placesTiledTargets);
+    };
+    return words(one) == words(other);
 }
 
 /// For the host's calls, which name a device too.
@@ -197,6 +208,7 @@ Dx9VideoSurface::~Dx9VideoSurface() {
 }
 
 Status Dx9VideoSurface::SetupAllocation() {
+    const std::scoped_lock turn(layoutLock_);
     if (width_ == 0 || height_ == 0) return Status::Failed;
     const bool hasSwizzleModes = device_.Adapter().Info().Hardware().hasSwizzleModes;
     if (!allocation_) {
@@ -205,7 +217,8 @@ Status Dx9VideoSurface::SetupAllocation() {
         allocation_ = allocation;
     }
 
-    AllocationLayout layout{.allocation = *allocation_};
+    AllocationLayout layout = planesBuilt_ ? layout_ : AllocationLayout{};
+    layout.allocation = *allocation_;
     if (!planesBuilt_) {
         layout.pitch = Query<uint32_t>(HostSurfaceQuery::Pitch);
         layout.height = Query<uint32_t>(HostSurfaceQuery::Rows);
@@ -229,8 +242,15 @@ Status Dx9VideoSurface::SetupAllocation() {
     if (format_ == SurfaceFormat::NV12 || format_ == SurfaceFormat::P010) {
         layout.chromaOffset = uint64_t{layout.pitch} * layout.height * 2 / 3;
     }
+    // Others may be reading planes that stay where they are.
+    if (MainPlane() && laidOutAs_ == format_ && AreSame(layout, layout_)) {
+        if (planesBuilt_ && !gpuAccessible_) gpuAccessible_ = true;
+        return Status::Ok;
+    }
     const Status status = BuildPlaneDescriptors(layout);
     if (status != Status::Ok) TracePoint(TraceCategory::Surfaces);
+    layout_ = layout;
+    laidOutAs_ = status == Status::Ok ? format_ : SurfaceFormat::Invalid;
     return status;
 }
 

@@ -5,6 +5,7 @@
 #include "frontend/d3d9/host_objects.h"
 #include "gpu/video_surface.h"
 #include "mmd/surface_query.h"
+#include "platform/sync.h"
 
 namespace mmd {
 
@@ -78,7 +79,10 @@ private:
     const uint32_t subresource_;
     const bool hasAddress_;
     const bool beginsWithRed_;
+    platform::Mutex layoutLock_;  // several threads may begin to use a surface at a time
     std::optional<HostHandle> allocation_;
+    AllocationLayout layout_;  ///< that the planes were made for
+    SurfaceFormat laidOutAs_ = SurfaceFormat::Invalid;
     std::unique_ptr<HostObjectPair> auxObject_;
     bool sharedReleased_ = false;
     bool usesOverlayPlane_ = false;

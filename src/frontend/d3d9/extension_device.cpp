@@ -9,13 +9,13 @@ const std::vector<Dx9VideoSurface*>& ExtensionDevice::SurfacesOf(const HostExten
     surfaces_.clear();
     if (!blit.samples) return surfaces_;
     surfaces_.reserve(blit.sampleCount);
-    for (uint32_t i = 0; i < blit.sampleCount; ++i) {
-        const HostVideoSample& sample = blit.samples[i];
-        surfaces_.push_back(sample.resource != 0 ? Dx9VideoSurface::ResolveHostSurface(
-                                                       device_, sample.resource, sample.subresource)
-                                                 : nullptr);
-    }
+    for (uint32_t i = 0; i < blit.sampleCount; ++i) surfaces_.push_back(SurfaceOf(blit.samples[i]));
     return surfaces_;
+}
+
+Dx9VideoSurface* ExtensionDevice::SurfaceOf(const HostVideoSample& sample) const {
+    if (sample.resource == 0) return nullptr;
+    return Dx9VideoSurface::ResolveHostSurface(device_, sample.resource, sample.subresource);
 }
 
 }  // namespace mmd

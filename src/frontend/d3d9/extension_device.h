@@ -30,6 +30,7 @@ protected:
 
     /// The surfaces of a blit's samples; null where the library has none. The list lasts until the next one.
     const std::vector<Dx9VideoSurface*>& SurfacesOf(const HostExtensionBlit& blit);
+    Dx9VideoSurface* SurfaceOf(const HostVideoSample& sample) const;
 
 private:
     Dx9GpuDevice& device_;

@@ -138,10 +138,7 @@ public:
             Paint(*owned.back());
             surfaces.push_back(owned.back().get());
         }
-        std::vector<uint32_t> words;
-        for (const Declared& word : Read(job.words))
-            if (!word.isByte) std::ranges::copy(ValuesFor(word), std::back_inserter(words));
-        if (words.empty() && !job.words.empty()) words = {0};
+        std::vector<uint32_t> words = WordsFor(job);
         std::vector<std::vector<std::byte>> before;
         for (const OwnedSurface& surface : owned) before.push_back(BytesOf(*surface));
         const bool isDone = ExecuteJob({bed_.device, job.number, surfaces, words}) == Status::Ok;
@@ -159,7 +156,24 @@ public:
         return isDone;
     }
 
+    /// One surface for everything.
+    void RunInPlace(const VideoJob& job) {
+        const OwnedSurface surface = bed_.Make(kWidth - 2, kHeight, SurfaceFormat::NV12);
+        const std::vector<VideoSurface*> surfaces(Read(job.surfaces).size(), surface.get());
+        std::vector<uint32_t> words = WordsFor(job);
+        ExecuteJob({bed_.device, job.number, surfaces, words});
+        bed_.bed.gpu.TakeFaults();
+    }
+
 private:
+    static std::vector<uint32_t> WordsFor(const VideoJob& job) {
+        std::vector<uint32_t> words;
+        for (const Declared& word : Read(job.words))
+            if (!word.isByte) std::ranges::copy(ValuesFor(word), std::back_inserter(words));
+        if (words.empty() && !job.words.empty()) words = {0};
+        return words;
+    }
+
     static size_t PlanesOf(const VideoSurface& surface) {
         return surface.GetFormat() == SurfaceFormat::NV12 ? 2 : 1;
     }
@@ -195,6 +209,7 @@ TEST(DeclaredJobs, WriteWhatIsMarkedAlone) {
                 continue;
             done += tool.Run(job, kHeight);
             tool.Run(job, kHeight / 4);
+            tool.RunInPlace(job);
         }
     }
     EXPECT_GT(done, 250u);
