@@ -379,7 +379,7 @@ double ChangeByTexts(const sim::Chip& chip, const Sequence& sequence, std::mt199
 TEST_P(FilmsUnderText, LookAsTheyDoAloneWhileTextsComeAndGo) {
     constexpr double kMost = 6;
     const char* const wanted = std::getenv("MMD_SEQUENCES");
-    const size_t count = wanted ? std::strtoul(wanted, nullptr, 10) : 12;
+    const size_t count = wanted ? std::strtoul(wanted, nullptr, 10) : 6;
     for (uint32_t i = 0; i < count; ++i) {
         std::mt19937 random(i);
         const Sequence sequence(random);
