@@ -2,11 +2,14 @@
 #include <vector>
 
 #include "support/raw_programs.h"
+#include "videoproc/features/enhance/block_denoiser.h"
+#include "videoproc/features/enhance/contrast/histogram_contrast.h"
 #include "videoproc/features/enhance/detail_enhancer.h"
 #include "videoproc/features/enhance/feature_bed.h"
 #include "videoproc/features/enhance/fields/deint_pass.h"
 #include "videoproc/features/enhance/gamma_corrector.h"
 #include "videoproc/features/enhance/proc_amp.h"
+#include "videoproc/features/kept_surface.h"
 #include "videoproc/frames/composition_session.h"
 #include "videoproc/jobs/job_executor.h"
 #include "videoproc/launchers/compute_pass.h"
@@ -253,6 +256,45 @@ TEST(SentShaders, SeeTheBorderOfVideosInStepsOf256) {
                 for (size_t i = 0; i < 2; ++i) EXPECT_EQ(AsFloat(color.at(i)), kBorders[unit][i]);
             }
         });
+}
+
+/// The program itself knows how little the first pictures can tell.
+TEST(SentShaders, WeighBlocksByTheLevelAlone) {
+    KernelBed bed(sim::kChip120);
+    const OwnedSurface picture = bed.Target(), target = bed.Target();
+    OwnedSurface vectors;
+    ASSERT_EQ(KeepSurface(bed.device, vectors, 4096, 1), Status::Ok);
+    const BlockMotion motion{*vectors->MainPlane(), 20};
+    BlockDenoiser denoiser(bed.device);
+    for (int i = 0; i < 3; ++i)
+        bed.Watch(
+            1131,
+            [&] { EXPECT_EQ(denoiser.Denoise(*target, *picture, FindBlockWeights(1), &motion), Status::Ok); },
+            [](const RawProgram& program) {
+                constexpr float kWeights[] = {5, 4, 5, 0.001f};
+                const std::vector<uint32_t> constants = program.Constants(1);
+                for (size_t k = 0; k < 4; ++k) EXPECT_EQ(AsFloat(constants.at(4 * 13 + k)), kWeights[k]);
+            });
+}
+
+TEST(SentShaders, RoundAnewInEachPicture) {
+    KernelBed bed(sim::kChip120);
+    const OwnedSurface picture = bed.Target(), target = bed.Target();
+    HistogramContrast contrast(bed.device);
+    std::vector<float> pictures;
+    for (const bool hasDither : {true, true, false})
+        bed.Watch(
+            1019,
+            [&] {
+                EXPECT_EQ(
+                    contrast.Process(*target, *picture, WholeRect(*picture),
+                                     {.adjustsContrast = true, .keepsHue = true, .hasDither = hasDither}),
+                    Status::Ok);
+            },
+            [&](const RawProgram& program) {
+                pictures.push_back(AsFloat(program.Constants(0).at(4 * 4 + 2)));
+            });
+    EXPECT_EQ(pictures, (std::vector<float>{0, 1, 0}));
 }
 
 }  // namespace

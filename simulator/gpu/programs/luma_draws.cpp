@@ -313,7 +313,7 @@ public:
           target_(a.Target(0)),
           curve_(ReadCurve(a.Sampled(2))),
           toRgb_{a.Constant(0), a.Constant(1), a.Constant(2)},
-          noise_(kIsChroma ? 0 : a.Constant(4)[2]),
+          picture_(kIsChroma ? 0 : uint32_t(a.Constant(4)[2])),
           place_(a.PlaceOf(0)) {
         for (size_t i = 0; i < 3; ++i)
             for (size_t k = 0; k < 3; ++k) {
@@ -336,8 +336,10 @@ public:
             const std::array<float, 3> yuv{
                 float(luma.At(kIsChroma ? pair : x, kIsChroma ? 2 * top : top)) / 255,
                 float(chroma.At(pair, line)) / 255, float(chroma.At(pair + 1, line)) / 255};
-            // Spread evenly, so that no step of the curve shows.
-            const float noise = noise_ * (float((7 * x + 5 * top) % 16) / 15 - 0.5f);
+            // Rounding goes up here and down there, in each picture elsewhere, so that no step of the curve
+            // shows.
+            const float noise =
+                picture_ == 0 ? 0 : (float((7 * x + 5 * top + 3 * picture_) % 16) + 0.5f) / 16 - 0.5f;
             to[i] = ToByte(255 * Change(yuv)[kIsChroma ? 1 + x % 2 : 0] + noise);
         }
     }
@@ -361,7 +363,7 @@ private:
     const Texture luma_, chroma_, target_;
     const std::array<float, 256> curve_;
     const std::array<std::array<float, 4>, 3> toRgb_;
-    const float noise_;
+    const uint32_t picture_;  ///< its number; 0 for no dither
     std::array<std::array<float, 3>, 3> back_{};
     const PicturePlace place_;
 };

@@ -88,6 +88,12 @@ float RoundingAt(uint32_t value, uint32_t x, uint32_t y) {
     return float(((value + x) * 5 + y * 3) % 8 * 2 + 1) / 16;
 }
 
+/// 0 for clean films, which stay as they are, to 1.
+float PartToFilter(float noise) {
+    constexpr float kClean = 0.35f, kNoisy = 0.7f;
+    return std::clamp((noise - kClean) / (kNoisy - kClean), 0.0f, 1.0f);
+}
+
 constexpr float kLeastNoise = 0.3f;  // so much remains of any film
 constexpr uint32_t kReach = 2;       // lines, and pixels or pairs of chroma, on each side
 
@@ -178,10 +184,12 @@ private:
         std::array<float, Surroundings::kMost> found;
         around.Find(noise_, count, found.data());
         constexpr float kNoise = 1.5f / 255, kTwice = 10.0f / 255;  // where the line has them
+        const float least = 1 - PartToFilter(noise_);
         const uint8_t *const current = NowAt(y) + begin, *const old = BeforeAt(y) + begin;
         for (uint32_t x = 0; x < count; ++x) {
             const float difference = kNoise + (found[x] - 1) * (kTwice - kNoise);
-            const float weight = std::min(std::max(line_[0] * difference + line_[1], line_[2]), 1.0f);
+            const float weight =
+                std::min(std::max({line_[0] * difference + line_[1], line_[2], least}), 1.0f);
             out[x] = uint8_t(float(old[x]) + weight * float(current[x] - old[x]) +
                              RoundingAt(current[x], begin + x, y));
         }
@@ -347,11 +355,30 @@ void FindNoise(const Dispatch& dispatch) {
 
 constexpr size_t kBlockBytes = 16;
 
+/// How many pictures a film had before this one, which the program notes for itself.
+struct PicturesBefore {
+    uint32_t count = 0;
+    uint32_t unused = 0;
+    uint64_t last = 0;  ///< where the last one lay
+
+    static PicturesBefore Read(const Buffer& notes, const Texture& picture, const Texture& lastPicture) {
+        PicturesBefore before;
+        if (notes.memory.size() >= sizeof(before)) std::memcpy(&before, notes.memory.data(), sizeof(before));
+        const uint64_t last = lastPicture.GetImage().address;
+        if (last == picture.GetImage().address) return {.last = last};  // it has none
+        // One that is shown again is compared with the same.
+        return {.count = before.count + (before.last == last ? 0 : 1), .last = last};
+    }
+    void Write(const Buffer& notes) const {
+        if (notes.memory.size() >= sizeof(*this)) std::memcpy(notes.memory.data(), this, sizeof(*this));
+    }
+};
+
 /// Against the last picture and its filtered form. A group of threads does a block of 64 by 8 pixels, and
 /// tells how much that changed.
 class DenoiseBlocks {
 public:
-    DenoiseBlocks(const ShaderArguments& a, const records::DenoiseBlocks& told)
+    DenoiseBlocks(const ShaderArguments& a, const records::DenoiseBlocks& told, uint32_t picturesBefore)
         : source_(a.Loaded(0)),
           lastResult_(a.Loaded(1)),
           lastSource_(a.Loaded(2)),
@@ -360,11 +387,15 @@ public:
           target_(a.Memory(13), told.pitch),
           blocks_(a.Memory(14)),
           weights_(told.weights),
-          noise_(MeasureNoise(source_.Width(), source_.Height(), [this](uint32_t x, uint32_t y) {
-              const std::array<int32_t, 2> way = FindWay(x, y);
-              return PixelPair{int{source_[y][x]}, Find(lastSource_, x, y, way),
-                               way != std::array<int32_t, 2>{}};
-          })) {}
+          // What few pictures became counts no more than these, or else the first one's noise would stay.
+          mostOfLast_(std::min((weights_[1] - 1) * (weights_[2] - 1), float(picturesBefore))),
+          noise_(MeasureNoise(source_.Width(), source_.Height(),
+                              [this](uint32_t x, uint32_t y) {
+                                  const std::array<int32_t, 2> way = FindWay(x, y);
+                                  return PixelPair{int{source_[y][x]}, Find(lastSource_, x, y, way),
+                                                   way != std::array<int32_t, 2>{}};
+                              })),
+          part_(PartToFilter(noise_)) {}
 
     void Run(uint32_t column, uint32_t row, uint32_t index) const {
         const uint32_t left = kWidth * column, top = kHeight * row;
@@ -408,7 +439,7 @@ private:
     /// the last result doesn't count, the others how much it counts.
     float Blend(const uint8_t* now, const uint8_t* before, const float* found, uint32_t count, uint8_t* out,
                 uint32_t y) const {
-        const float range = 0.4f * weights_[0], most = (weights_[1] - 1) * (weights_[2] - 1);
+        const float range = 0.4f * weights_[0], most = part_ * mostOfLast_;
         int changes = 0;
         for (uint32_t x = 0; x < count; ++x) {
             const float trust = std::min(std::max((1 + range - found[x]) / range, 0.0f), 1.0f) + weights_[3];
@@ -444,13 +475,17 @@ private:
     const ByteRows target_;
     const Buffer blocks_;
     const std::array<float, 4> weights_;
-    const float noise_;
+    const float mostOfLast_;
+    const float noise_, part_;
 };
 
 void RunDenoiseBlocks(const Dispatch& dispatch) {
     const ShaderArguments a(dispatch.bindings);
-    const DenoiseBlocks program(a, a.Record<records::DenoiseBlocks>());
+    const Buffer notes = a.Memory(16);
+    const auto before = PicturesBefore::Read(notes, a.Loaded(0), a.Loaded(2));
+    const DenoiseBlocks program(a, a.Record<records::DenoiseBlocks>(), before.count);
     if (!a.AreValid()) return;
+    before.Write(notes);
     const auto& [across, down, deep] = dispatch.block.groups;
     ForEachBand(down, 512 * across, [&](uint32_t begin, uint32_t end) {
         for (uint32_t row = begin; row < end; ++row)

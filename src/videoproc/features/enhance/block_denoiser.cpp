@@ -35,15 +35,6 @@ uint32_t CountBlocks(const HwSurface& luma) {
     return across * down;
 }
 
-/// How many times as much as the picture its denoised forerunner counts.
-float ShareOfLast(const BlockWeights& weights) { return std::max((weights[1] - 1) * (weights[2] - 1), 0.0f); }
-/// What few pictures became counts no more than these, or else the first one's noise would stay for long.
-BlockWeights WeightsAfter(uint32_t pictures, BlockWeights weights) {
-    const auto most = static_cast<float>(pictures);
-    if (ShareOfLast(weights) > most) weights[1] = 1 + most / (weights[2] - 1);
-    return weights;
-}
-
 }  // namespace
 
 BlockWeights FindBlockWeights(float level) {
@@ -97,11 +88,10 @@ Status BlockDenoiser::Denoise(VideoSurface& target, VideoSurface& source, const 
     }
     status = MakeSurfaces(*from);
     const uint32_t count = std::exchange(count_, 0);
-    const BlockWeights now = WeightsAfter(count, weights);
-    if (status == Status::Ok) status = Run(*to, *from, now, *motion, count > 0);
+    if (status == Status::Ok) status = Run(*to, *from, weights, *motion, count > 0);
     const HwSurface *const toChroma = FindPlane(target, 1), *const fromChroma = FindPlane(source, 1);
     if (status == Status::Ok && toChroma && fromChroma)
-        status = RunChroma(*toChroma, *fromChroma, now, count > 0);
+        status = RunChroma(*toChroma, *fromChroma, weights, count > 0);
     if (status != Status::Ok) return status;
     std::ranges::reverse(pictures_);
     count_ = count + 1;
@@ -149,9 +139,9 @@ Status BlockDenoiser::RunChroma(const HwSurface& target, const HwSurface& source
     const auto& [last, present] = pictures_;
     const HwSurface& kept = *FindPlane(*present.target, 1);
     // As far as differences of luma count.
-    const float threshold = 1.5f + 3.4f * std::max(weights[0], 1.0f), least = 1 / (1 + ShareOfLast(weights));
+    const float threshold = 1.5f + 3.4f * std::max(weights[0], 1.0f);
     return DrawDenoised(device_, {kept, source, hasLast ? *FindPlane(*last.target, 1) : source, &target},
-                        threshold, least);
+                        threshold);
 }
 
 }  // namespace mmd

@@ -26,10 +26,10 @@ struct Weights {
 constexpr Weights kCopy{};  // keeps nothing of the old value
 
 /// Differences of 1.5 steps count least, those from `threshold` steps on count whole.
-Weights WeightsFor(float threshold, float least = kLeastOfNew) {
-    constexpr float kNoise = 1.5f;
-    const float slope = (1 - least) / (threshold - kNoise);
-    return {slope * 255, least - slope * kNoise, least};
+Weights WeightsFor(float threshold) {
+    constexpr float kNoise = 1.5f, kLeast = 0.1f;
+    const float slope = (1 - kLeast) / (threshold - kNoise);
+    return {slope * 255, kLeast - slope * kNoise, kLeast};
 }
 
 /// `middle` belongs to the usual level of 0.64.
@@ -117,8 +117,8 @@ bool FitsTarget(const VideoSurface& target, const SurfaceRect& to, const VideoSu
 
 }  // namespace
 
-Status DrawDenoised(GpuDevice& device, const DenoisePlanes& planes, float threshold, float least) {
-    return DrawFilter(device, planes, WeightsFor(threshold, least));
+Status DrawDenoised(GpuDevice& device, const DenoisePlanes& planes, float threshold) {
+    return DrawFilter(device, planes, WeightsFor(threshold));
 }
 
 DenoiseSettings ReadDenoiseSettings(const FeatureSettings& settings, const GpuDevice& device) {

@@ -25,10 +25,8 @@ struct DenoisePlanes {
     const HwSurface& last;
     const HwSurface* target = nullptr;
 };
-constexpr float kLeastOfNew = 0.1f;
-/// Draws the filter. New values count at least that much, and whole from `threshold` steps of 255 on.
-Status DrawDenoised(GpuDevice& device, const DenoisePlanes& planes, float threshold,
-                    float least = kLeastOfNew);
+/// Draws the filter. New values count whole from `threshold` steps of 255 on.
+Status DrawDenoised(GpuDevice& device, const DenoisePlanes& planes, float threshold);
 
 /// Averages what stands still over time: each picture of a stream with those before. One object for a stream.
 class Denoiser {

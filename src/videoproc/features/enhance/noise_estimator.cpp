@@ -16,11 +16,11 @@ namespace {
 constexpr uint32_t kNoiseTag = 36;
 constexpr PassImage kPixels = IntegerImage(HwFormat::R8);
 
-/// The strength that suits a mean difference in steps of 255. Clean films need none.
+/// The strength that suits a mean difference in steps of 255. Programs see by themselves where there is no
+/// noise.
 float StrengthFor(float measured) {
-    constexpr float kClean = 0.35f, kLeast = 0.7f, kMost = 2.8f, kWeakest = 0.32f;
-    if (measured < kLeast) return std::max(measured - kClean, 0.0f) / (kLeast - kClean) * kWeakest;
-    return std::max((std::min(measured, kMost) - kLeast) / (kMost - kLeast), kWeakest);
+    constexpr float kLeast = 0.7f, kMost = 2.8f, kWeakest = 0.32f;
+    return std::clamp((measured - kLeast) / (kMost - kLeast), kWeakest, 1.0f);
 }
 
 constexpr std::array<uint16_t, 2> kNoiseThreads{256, 1};
@@ -86,9 +86,9 @@ Status NoiseEstimator::Measure(const HwSurface& luma) {
     status = Compare(current, last);
     if (status != Status::Ok) return status;
     if (const auto measured = levels_.Next()) {
-        constexpr float kPace = 2.0f / 11;  // the first one counts whole
-        const float strength = StrengthFor(measured->front());
-        level_ = level_ ? *level_ + kPace * (strength - *level_) : strength;
+        constexpr float kPace = 2.0f / 11;
+        const float level = level_.value_or(0);
+        level_ = level + kPace * (StrengthFor(measured->front()) - level);
     }
     return Status::Ok;
 }

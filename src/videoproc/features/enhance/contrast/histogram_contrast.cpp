@@ -233,7 +233,9 @@ Status HistogramContrast::Draw(VideoSurface& target, VideoSurface& source, const
         const CscMatrix matrix(settings.hasFullRange ? ColorConversion::FullBt709ToRgb
                                                      : ColorConversion::Bt709ToStudioRgb);
         const auto& rows = matrix.Rows();
-        const auto constants = FloatConstants({rows[0], rows[1], rows[2], {1}, {}});
+        const std::array size{static_cast<float>(newLuma.width), static_cast<float>(newLuma.height)};
+        const float picture = settings.hasDither ? static_cast<float>(pictures_) : 0;
+        const auto constants = FloatConstants({rows[0], rows[1], rows[2], {1}, {size[0], size[1], picture}});
         const Status status = RunPass(device_, passes::kApplyRgbCurveToLuma,
                                       {.targets = {&newLuma},
                                        .images = {&luma, &chroma, &table},
