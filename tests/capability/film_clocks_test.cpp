@@ -194,12 +194,6 @@ struct Gpu {
     sim::Chip chip;
     bool isSlow = false;
     bool asksForClocks = true;  ///< others find them by themselves
-
-    /// Older ones show plain films at any clock.
-    bool IsOlder() const {
-        return chip.family < 130 || (chip.family == 130 && chip.revision < 80) ||
-               (chip.family == 135 && chip.revision < 97);
-    }
 };
 constexpr Gpu kGpus[] = {
     {sim::ChipFor(120, 20)},        {sim::ChipFor(125, 1)},
@@ -386,10 +380,7 @@ TEST(FilmClocks, SufficeAllDay) {
                         shown.emplace_back(film->film, computer.FeaturesOf(film->device));
                         ++pictures;
                     }
-                    const bool isPlain = std::ranges::all_of(
-                        shown, [](const auto& film) { return CountRunning(film.second) == 0; });
-                    if (!isPlain || (!gpu.IsOlder() && !films.empty()))
-                        ExpectAtLeast(computer.Given(), computer.CostOf(shown));
+                    if (!films.empty()) ExpectAtLeast(computer.Given(), computer.CostOf(shown));
                     if (testing::Test::HasFailure()) return;
                 }
             };

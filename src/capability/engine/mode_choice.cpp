@@ -354,18 +354,6 @@ ModeSelector::Choice ModeSelector::ChooseCurrentModes(const FeatureModes& wanted
     return choice;
 }
 
-EngineClocks ModeSelector::GetHighestClocks() const {
-    EngineClocks highest;
-    for (const Records& table : tables_) {
-        for (const CapabilityRecord& record : table) {
-            const EngineClocks clocks = ClocksOf(record.mode);
-            highest.engine = std::max(highest.engine, clocks.engine);
-            highest.memory = std::max(highest.memory, clocks.memory);
-        }
-    }
-    return highest;
-}
-
 FeatureModes ModeSelector::DescribeMode(uint32_t pipelineId) const {
     FeatureModes modes;
     for (const Records& table : tables_) {

@@ -56,8 +56,6 @@ public:
     FeatureModes GetAvailableModes(Paths paths, const FeatureModes& wanted, const Situation& situation) const;
     Choice ChooseCurrentModes(const FeatureModes& wanted, const DecisionInputs& shown,
                               const Situation& situation) const;
-    /// Those of the most demanding use case, in MHz.
-    EngineClocks GetHighestClocks() const;
     /// The ways to steady the camera that any use case knows.
     FeatureModes GetSummary() const;
 

@@ -103,6 +103,7 @@ private:
     void FinishCurrent(FeatureModes& modes, const FeatureModes& wanted, const GpuFacts& gpu) const;
     /// Without a device the steady camera stays open.
     void ApplyPlatformRules(FeatureModes& modes, const GpuFacts& gpu, bool hasDevice) const;
+    EngineClocks FindPlainClocks(GpuDevice& device, const GpuFacts& gpu) const;
     EngineClocks ClocksOfAll(EngineClocks clocks, const GpuFacts& gpu) const;
     FeatureModes ChooseModes(GpuDevice& device);
 

@@ -7,6 +7,7 @@
 #include "capability/control_panel.h"
 #include "capability/engine/activity_list.h"
 #include "capability/engine/cm_overrides.h"
+#include "capability/engine/display_load.h"
 #include "capability/engine/shown_streams.h"
 #include "capability/engine/use_case_engine.h"
 #include "capability/engine/vq_feature_rules.h"
@@ -15,7 +16,9 @@
 #include "capability/quality_manager.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "power/bandwidth_model.h"
 #include "power/computer_state.h"
+#include "services/bytes.h"
 #include "services/setting_overrides.h"
 #include "services/settings.h"
 #include "services/tweak_parameters.h"
@@ -204,6 +207,33 @@ bool UseCaseEngine::IsProcessed() const {
            GetSettings().GetValue(Setting::Cm_DisablePostProcessing) != 1;
 }
 
+/// What a film takes at least, in MHz. Some use cases tell no clocks, few know of further displays, and films
+/// may fit none.
+EngineClocks UseCaseEngine::FindPlainClocks(GpuDevice& device, const GpuFacts& gpu) const {
+    constexpr uint32_t kMHz = 1'000'000;
+    const PictureDescription& film = shown_.inputs.main;
+    BandwidthInputs inputs;
+    inputs.memWidthPerChannel = gpu.memoryWidth;
+    inputs.gpuEngines = std::max(gpu.computeUnits, 1u);
+    inputs.srcFps = 60;  // another rate leads to no decision
+    inputs.scanType = shown_.inputs.isInterlaced;
+    inputs.srcWidth = inputs.srcOutWidth = film.width;
+    inputs.srcHeight = inputs.srcOutHeight = film.height;
+    inputs.srcPixelDepth = inputs.dstPixelDepth = 8;
+    // Whether it fits is another question.
+    inputs.memChannels = inputs.memSizeMB = inputs.memClockHz = inputs.gpuClockHz = 1;
+    FillDisplayInputs(inputs, adapter_.Info(), device);
+    constexpr int kPlainLevel = 1;
+    BandwidthTotals totals{};
+    BandwidthModel(gpu.family, gpu.revision).RunModel(kPlainLevel, inputs, totals);
+    const LevelClocks highest = gpu.highestClocks.value_or(LevelClocks{.engine = ~0u, .memory = ~0u});
+    const auto limited = [](uint32_t hz, uint32_t limit) {
+        return std::min(static_cast<uint32_t>(DivideUp(hz, kMHz)), limit / kClockUnitsPerMHz);
+    };
+    return {limited(totals.gpuClockRequestHz, highest.engine),
+            limited(totals.memClockRequestHz, highest.memory)};
+}
+
 /// Use cases tell what the main film takes. Others take as much for each of their pixels.
 EngineClocks UseCaseEngine::ClocksOfAll(EngineClocks clocks, const GpuFacts& gpu) const {
     uint64_t largest = 0, all = 0;
@@ -238,8 +268,13 @@ FeatureModes UseCaseEngine::ChooseModes(GpuDevice& device) {
     // Where only the user's permission is missing, fields still become frames as the application wants. That
     // runs at any clock.
     const bool isAllowed = IsVideoQualityAllowed(device);
-    needed_ =
-        isAllowed ? ClocksOfAll(choice.clocks.value_or(selector_.GetHighestClocks()), gpu) : EngineClocks{};
+    needed_ = {};
+    if (isAllowed) {
+        const EngineClocks told = choice.clocks.value_or(EngineClocks{});
+        const EngineClocks least = FindPlainClocks(device, gpu);
+        needed_ =
+            ClocksOfAll({std::max(told.engine, least.engine), std::max(told.memory, least.memory)}, gpu);
+    }
     FeatureModes modes = choice.modes;
     // While these GPUs convert rates, they add details in the simplest way.
     if ((class_ == 50 || class_ == 51) && modes[FrameRateConv] != 0 && wanted[SuperRes] != 0) {
