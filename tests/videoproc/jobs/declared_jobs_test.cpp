@@ -156,9 +156,9 @@ public:
         return isDone;
     }
 
-    /// One surface for everything.
+    /// One surface for everything, so small that blocks reach over its edges.
     void RunInPlace(const VideoJob& job) {
-        const OwnedSurface surface = bed_.Make(kWidth - 2, kHeight, SurfaceFormat::NV12);
+        const OwnedSurface surface = bed_.Make(8, 8, SurfaceFormat::NV12);
         const std::vector<VideoSurface*> surfaces(Read(job.surfaces).size(), surface.get());
         std::vector<uint32_t> words = WordsFor(job);
         ExecuteJob({bed_.device, job.number, surfaces, words});
