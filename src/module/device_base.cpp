@@ -79,8 +79,9 @@ Status GpuDevice::Initialize() {
 
 void GpuDevice::Teardown() {
     UnregisterFromRegistry();
+    parts_.EndAll();  // first, as their threads use the instruments
     perfMonitor_->Stop();
-    parts_.EndAll();
+    parts_.EndAll();  // what the instruments still needed
     entryTable_.reset();
     for (auto& writer : writers_) {
         if (writer) writer->DestroyBlockList();
