@@ -15,6 +15,7 @@
 #include "services/debug_levels.h"
 #include "services/log_folder.h"
 #include "services/logger.h"
+#include "services/software_counters.h"
 
 namespace mmd {
 
@@ -57,6 +58,7 @@ struct ProcessState {
     HostCallbacks host;
     DxxCallbacks dxxHost;
     MarkerWords markerWords;
+    SharedCounters counters;
     std::atomic<uint32_t> nextDeviceSerial{0};
     std::atomic<uint32_t> nextProcessorNumber{0};  ///< of both hosts' video processors
 };

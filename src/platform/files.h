@@ -13,6 +13,11 @@ enum class Place { System, Temporary, ShaderResults };
 /// The folder's path. It ends in a separator: names are joined to it with nothing between.
 std::string PathOf(Place place);
 
+/// The path with a separator at its end, unless it has one or is empty.
+std::string AsFolder(std::string path);
+/// What can't be removed stays.
+void RemoveFile(const std::string& path);
+
 enum class Mode {
     Read,       ///< an existing file
     Create,     ///< a new or emptied file, for writing

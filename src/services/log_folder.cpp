@@ -20,7 +20,7 @@ LogFolder::~LogFolder() { currentFolder.store(nullptr, std::memory_order_release
 void LogFolder::Set(std::string_view path) {
     if (path.empty() || path.size() > kLongestPath) return TracePoint(TraceCategory::System);
     const std::scoped_lock lock(lock_);
-    path_ = path;
+    path_ = platform::AsFolder(std::string(path));
 }
 
 std::string LogFolder::Path() const {

@@ -18,8 +18,7 @@ public:
     LogFolder(const LogFolder&) = delete;
     LogFolder& operator=(const LogFolder&) = delete;
 
-    /// `path` should end in a separator: file names are joined to it with nothing between. A path that is
-    /// empty or too long changes nothing.
+    /// A path that is empty or too long changes nothing.
     void Set(std::string_view path);
     std::string Path() const;
 

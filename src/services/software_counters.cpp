@@ -96,4 +96,11 @@ void SoftwareCounters::WriteRow() {
     row.WriteTo(*table_);
 }
 
+std::shared_ptr<SoftwareCounters> SharedCounters::Get(bool listsEvents) {
+    const std::scoped_lock lock(lock_);
+    std::shared_ptr<SoftwareCounters> counters = counters_.lock();
+    if (!counters) counters_ = counters = SoftwareCounters::Create(listsEvents);
+    return counters;
+}
+
 }  // namespace mmd

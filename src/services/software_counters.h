@@ -46,4 +46,15 @@ private:
     std::unique_ptr<platform::Timer> timer_;
 };
 
+/// The counters of the process, which all of its devices share.
+class SharedCounters {
+public:
+    /// Makes them for the first user. They end with the last one.
+    std::shared_ptr<SoftwareCounters> Get(bool listsEvents);
+
+private:
+    platform::Mutex lock_;
+    std::weak_ptr<SoftwareCounters> counters_;
+};
+
 }  // namespace mmd

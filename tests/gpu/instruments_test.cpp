@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <arpa/inet.h>
 #include <clocale>
+#include <csignal>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
@@ -9,6 +10,7 @@
 #include <map>
 #include <nlohmann/json.hpp>
 #include <sstream>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -16,6 +18,7 @@
 #include "gpu/instruments/gpu_timestamps.h"
 #include "gpu/instruments/perf_monitor.h"
 #include "gpu/instruments/perf_scope.h"
+#include "gpu/instruments/trace_dump.h"
 #include "gpu/plane_bed.h"
 #include "mmd/extension_records.h"
 #include "mmd/trace_file.h"
@@ -65,7 +68,7 @@ struct Folder {
 struct Computer {
     explicit Computer(Settings settings, const sim::Chip& chip = sim::kChip130) {
         settings.emplace_back("RealTimeMonitorPort", std::to_string(tool.Port()));
-        settings.emplace_back("ThreadTracingDumpPath", folder.path.string() + "/");
+        settings.emplace_back("ThreadTracingDumpPath", folder.path.string());
         sim::HostDescription description{.chip = chip, .settings = std::move(settings)};
         description.machine.temporaryDirectory = folder.path.string() + "/";
         bed.emplace(description);
@@ -322,10 +325,38 @@ TEST(Instruments, FailAlone) {
     computer.Draw(1);
     EXPECT_TRUE(computer.Monitor().Timestamps());
     EXPECT_TRUE(computer.folder.Traces("").empty());
-    // The files of the counters belong to the first device.
     GpuDevice& second = *computer.bed->bed.OpenDx9().Library();
     second.GetPerfMonitor().BeginFrame();
     EXPECT_TRUE(second.GetPerfMonitor().Timestamps());
+}
+
+TEST(Instruments, CountTheFramesOfAllDevices) {
+    Computer computer(Settings{{"SoftwareCounters", "1"}});
+    GpuDevice& second = *computer.bed->bed.OpenDx9().Library();
+    for (int i = 0; i < 3; ++i) computer.Monitor().BeginFrame();
+    for (int i = 0; i < 4; ++i) second.GetPerfMonitor().BeginFrame();
+    computer.bed.reset();
+    std::istringstream table(computer.folder.Read("mmd.csv"));
+    std::string row;
+    std::getline(table, row);
+    int frames = 0;
+    while (std::getline(table, row)) frames += std::stoi(row.substr(row.find(',') + 1));
+    EXPECT_EQ(frames, 7);
+}
+
+TEST(Instruments, LeaveNoFileThatTheDiskHasNoRoomFor) {
+    const Folder folder;
+    const TraceDump dump{.header = {}, .engines = {std::vector<std::byte>(100'000)}};
+    rlimit limit{};
+    getrlimit(RLIMIT_FSIZE, &limit);
+    const rlimit small{.rlim_cur = 4096, .rlim_max = limit.rlim_max};
+    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    const bool isSaved = dump.Save((folder.path / "a.ttmm").string());
+    setrlimit(RLIMIT_FSIZE, &limit);
+    std::signal(SIGXFSZ, handler);
+    EXPECT_FALSE(isSaved);
+    EXPECT_TRUE(fs::is_empty(folder.path));
 }
 
 /// Two frames, however many of the instruments there are.

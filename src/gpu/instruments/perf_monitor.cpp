@@ -9,6 +9,7 @@
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/process_state.h"
 #include "services/settings.h"
 #include "services/software_counters.h"
 #include "services/trace.h"
@@ -42,7 +43,7 @@ void PerfMonitor::EnsureStarted() {
 
     const uint32_t counting = settings.GetValue(Setting::SoftwareCounters);
     if (counting == 1 || counting == 2)
-        counters_ = TryCreate([&] { return SoftwareCounters::Create(counting == 2); });
+        counters_ = TryCreate([&] { return ProcessState::Get()->counters.Get(counting == 2); });
     if (wantsTimestamps) timestamps_ = TryCreate([&] { return GpuTimestamps::Create(device_); });
     shownTimestamps_ = timestamps_.get();
     if (wantsTrace) trace_ = TryCreate([&] { return TraceRecorder::Create(device_, frames_); });
@@ -111,6 +112,11 @@ void PerfMonitor::AfterEndOfCommands() {
         if (timestamps_) MeasureLastSubmission();
     }
     if (trace_) trace_->AfterSequence();
+}
+
+void PerfMonitor::AfterLostCommands() {
+    hasStamp_ = false;
+    if (report_ && timestamps_) report_->ForgetSubmissions(timestamps_->Newest() + 1);
 }
 
 void PerfMonitor::MeasureLastSubmission() {

@@ -40,6 +40,8 @@ public:
     /// A `CommandScope` calls them around the end of its sequence.
     void BeforeEndOfCommands();
     void AfterEndOfCommands();
+    /// When the sequence is given up instead.
+    void AfterLostCommands();
     /// The graphics writer calls them around a submission.
     void BeforeFlush();
     void AfterFlush();
@@ -64,7 +66,7 @@ private:
     bool isStarted_ = false;
     FrameCount frames_;
     ReportOrigins origins_;
-    std::unique_ptr<SoftwareCounters> counters_;
+    std::shared_ptr<SoftwareCounters> counters_;
     std::unique_ptr<PerfReport> report_;
     std::unique_ptr<GpuTimestamps> timestamps_;
     std::atomic<const GpuTimestamps*> shownTimestamps_ = nullptr;

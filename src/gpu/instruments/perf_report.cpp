@@ -22,7 +22,8 @@ constexpr size_t kRoom = 1024;
 
 void WriteMember(JsonWriter& writer, std::string_view key, uint64_t value) {
     writer.WriteKey(key);
-    writer.WriteInt(static_cast<int32_t>(value));  // tools expect 32 bits, signed
+    constexpr uint64_t kMost = INT32_MAX;  // that tools can read
+    writer.WriteInt(static_cast<int32_t>(std::min(value, kMost)));
 }
 
 void WriteSeconds(JsonWriter& writer, std::string_view key, double value) {

@@ -44,8 +44,11 @@ std::vector<std::byte> TraceDump::MakeHeader() const {
 
 bool TraceDump::Save(const std::string& path) const {
     auto file = platform::File::Open(path, platform::Mode::Create);
-    return file && file->Write(MakeHeader()) &&
-           std::ranges::all_of(engines, [&](const auto& data) { return file->Write(data); });
+    if (!file) return false;
+    const bool isWhole = file->Write(MakeHeader()) &&
+                         std::ranges::all_of(engines, [&](const auto& data) { return file->Write(data); });
+    if (!isWhole) platform::RemoveFile(path);  // the disk is full
+    return isWhole;
 }
 
 bool TraceDump::Send(platform::Connection& traceHost) const {

@@ -13,6 +13,7 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "platform/files.h"
 #include "platform/socket.h"
 #include "services/log_folder.h"
 #include "services/settings.h"
@@ -77,7 +78,8 @@ bool TraceRecorder::Initialize() {
     parameters.words[ThreadTraceParameters::kTargetUnit] = settings.GetValue(Setting::ThreadTracingTargetCu);
     parameters.words[ThreadTraceParameters::kTargetArray] = settings.GetValue(Setting::ThreadTracingTargetSh);
     if (!ReadSelection(parameters) || !trace_.SetParameters(parameters)) return false;
-    folder_ = settings.GetText(TextSetting::ThreadTracingDumpPath).value_or("");
+    folder_ =
+        platform::AsFolder(std::string(settings.GetText(TextSetting::ThreadTracingDumpPath).value_or("")));
     if (folder_.empty()) folder_ = GetLogFolder();
     if (const auto list = settings.GetText(TextSetting::ThreadTracingPerfCounters)) AddCounters(*list);
     if (const auto address = settings.GetText(TextSetting::ThreadTracingHostAddress)) ConnectToHost(*address);

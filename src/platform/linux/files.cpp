@@ -38,11 +38,6 @@ std::string TemporaryDirectory() {
     return path && !path->empty() ? *path : "/tmp";
 }
 
-std::string WithSeparator(std::string path) {
-    if (!path.ends_with('/')) path += '/';
-    return path;
-}
-
 int OpenFlags(Mode mode) {
     switch (mode) {
         case Mode::Read:
@@ -59,10 +54,17 @@ int OpenFlags(Mode mode) {
 
 }  // namespace
 
+std::string AsFolder(std::string path) {
+    if (!path.empty() && !path.ends_with('/')) path += '/';
+    return path;
+}
+
+void RemoveFile(const std::string& path) { unlink(path.c_str()); }
+
 std::string PathOf(Place place) {
     return OrNothing([&] {
-        if (place == Place::System) return WithSeparator(SystemDirectory());
-        std::string path = WithSeparator(TemporaryDirectory());
+        if (place == Place::System) return AsFolder(SystemDirectory());
+        std::string path = AsFolder(TemporaryDirectory());
         if (place == Place::ShaderResults) path += "log/";
         return path;
     });
