@@ -79,7 +79,8 @@ Status UnderlayPlane::Create(const PlaneRequest& request) {
     if (!registers_.isEarly && (request.desktopBits < 8 || request.desktopBits > 32))
         TracePoint(TraceCategory::DisplayPlanes);
     tenBits_ = request.tenBits;
-    if (count_ != 0) return Status::Ok;
+    if (count_ != 0 && (request.isShown || HasRoomFor(request))) return Status::Ok;
+    ReleaseSurfaces();
     current_ = 0;
     if (request.mode == PlaneMode::NoSurfaces) {
         count_ = 1;
@@ -93,6 +94,12 @@ Status UnderlayPlane::Create(const PlaneRequest& request) {
     desktopBytes_ = request.desktopBits >> 3;
     componentDepth_ = request.componentDepth;
     return Status::Ok;
+}
+
+/// Displays grow and turn.
+bool UnderlayPlane::HasRoomFor(const PlaneRequest& request) const {
+    const VideoSurface* const first = surfaces_[0].get();
+    return !first || (first->GetWidth() >= request.width && first->GetHeight() >= request.height);
 }
 
 /// As many as there is memory for.
@@ -119,6 +126,12 @@ void UnderlayPlane::ReleaseSurfaces() {
     for (OwnedSurface& surface : surfaces_) surface.reset();
     for (OwnedSurface& surface : seconds_) surface.reset();
     count_ = 0;
+}
+
+void UnderlayPlane::LeaveSurfaces() {
+    for (auto* const ring : {&surfaces_, &seconds_})
+        for (OwnedSurface& surface : *ring) delete surface.release();
+    Release();
 }
 
 void UnderlayPlane::Release() {

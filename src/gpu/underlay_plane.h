@@ -36,6 +36,7 @@ struct PlaneRequest {
     uint32_t fewestSurfaces = 1;
     PlaneMode mode = PlaneMode::None;
     bool tenBits = false;
+    bool isShown = false;  ///< the surfaces that there are have to stay
 };
 
 /// A plane of the display that shows video beside the desktop's picture: a ring of up to four surfaces, and
@@ -49,9 +50,12 @@ public:
     UnderlayPlane(GpuDevice& device, const PlaneRegisters& registers)
         : device_(device), registers_(registers) {}
 
-    /// Makes the surfaces. Again with the same format and mode, it changes nothing.
+    /// Makes the surfaces. Again with the same format and mode, it does so only if they are too small by now
+    /// and aren't shown.
     Status Create(const PlaneRequest& request);
     void Release();
+    /// For a display that doesn't let go of the surfaces: their memory stays until the host ends the device.
+    void LeaveSurfaces();
 
     size_t GetSurfaceCount() const { return count_; }
     /// The one shown last.
@@ -83,6 +87,7 @@ private:
     enum Change : uint32_t { kSurface = 0x1, kGraphicsKey = 0x4, kOverlayKey = 0x8, kDestination = 0x10 };
     using Components = std::array<uint32_t, 3>;
 
+    bool HasRoomFor(const PlaneRequest& request) const;
     Status CreateSurfaces(const PlaneRequest& request);
     void ReleaseSurfaces();
     bool FlipsInStream() const;

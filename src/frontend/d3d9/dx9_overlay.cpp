@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "capability/queue_pause.h"
 #include "frontend/d3d9/dx9_device.h"
@@ -13,6 +14,7 @@
 #include "gpu/packet_writer.h"
 #include "gpu/surface_lock.h"
 #include "module/adapter_core.h"
+#include "module/adapter_info.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/picture_part.h"
@@ -33,6 +35,10 @@ void Clip(float& start, float& end, float& sourceStart, float& sourceEnd, float 
     end = to;
 }
 
+struct LeftOverlay {
+    Ref<Dx9Overlay> overlay;
+};
+
 bool IsEmpty(const SurfaceRect& rect) { return rect.left >= rect.right || rect.top >= rect.bottom; }
 
 std::optional<HostColorKey> KeyIf(bool isOn, const HostColorKey& key) {
@@ -48,10 +54,20 @@ Dx9Overlay::Dx9Overlay(Dx9GpuDevice& device)
       mirror_(device.Get<OverlayMirror>()) {}
 
 Dx9Overlay::~Dx9Overlay() {
-    if (!Hide()) plane_.Release();
+    if (!Hide()) plane_.GiveUp();
 }
 
+bool Dx9Overlay::IsPlaneFree(GpuDevice& device) {
+    const Ref<Dx9Overlay>& left = device.Get<LeftOverlay>().overlay;
+    if (left && left->Hide()) HostedObjects::Take<Dx9Overlay>(left.GetTicket());
+    return device.Get<OverlayHelper>().IsFree();
+}
+
+void Dx9Overlay::Leave() { device_.Get<LeftOverlay>().overlay = this; }
+
 Status Dx9Overlay::Show(uint32_t displaySource, const HostOverlayPicture& picture) {
+    if (std::exchange(usesPlane_, false)) plane_.Release();
+    displaySource_ = displaySource;
     Dx9VideoSurface* const surface =
         Dx9VideoSurface::ResolveHostSurface(device_, picture.resource, picture.subresource);
     if (!surface) return Status::Failed;
@@ -68,6 +84,9 @@ Status Dx9Overlay::Show(uint32_t displaySource, const HostOverlayPicture& pictur
 }
 
 Status Dx9Overlay::Update(const HostOverlayPicture& picture) {
+    // Until the display lets go of the plane, the picture ends where the display did.
+    if (IsBeyondPlane(picture)) plane_.Hide();
+    if (!plane_.IsShown()) return Show(displaySource_, picture);
     const std::array last{destination_, source_};
     SetPlace(picture);
     isMoved_ |= last != std::array{destination_, source_};
@@ -97,6 +116,16 @@ bool Dx9Overlay::Hide() {
     usesPlane_ = false;
     plane_.Release();
     return true;
+}
+
+bool Dx9Overlay::IsBeyondPlane(const HostOverlayPicture& picture) const {
+    const VideoSurface* const plane = plane_.GetBuffer(0);
+    const DisplaySize display = device_.Adapter().Info().GetMaxTargetSize();
+    const auto isBeyond = [](int32_t end, uint32_t size, uint32_t now) {
+        return size < now && end > static_cast<int32_t>(size);
+    };
+    return plane && (isBeyond(picture.destination.right, plane->GetWidth(), display.width) ||
+                     isBeyond(picture.destination.bottom, plane->GetHeight(), display.height));
 }
 
 void Dx9Overlay::SetPlace(const HostOverlayPicture& picture) {

@@ -25,6 +25,11 @@ public:
 
     Dx9GpuDevice& Device() const { return device_; }
 
+    /// The display has one plane. What the host refused to hide gives way to who needs the plane next.
+    static bool IsPlaneFree(GpuDevice& device);
+    /// An overlay that the application is done with, but that the host refused to hide.
+    void Leave();
+
     Status Show(uint32_t displaySource, const HostOverlayPicture& picture);
     /// Another picture, at another place.
     Status Update(const HostOverlayPicture& picture);
@@ -34,6 +39,8 @@ public:
     bool Hide();
 
 private:
+    /// Whether the picture's new place lies on a part of the displays that they didn't have before.
+    bool IsBeyondPlane(const HostOverlayPicture& picture) const;
     /// The one that is shown, as far as it lies on the display.
     void SetPlace(const HostOverlayPicture& picture);
     void SetColorKeys(const HostOverlayPicture& picture);
@@ -47,6 +54,7 @@ private:
     OverlayFrames frames_;
     OverlayMirror& mirror_;
     bool usesPlane_ = false;
+    uint32_t displaySource_ = 0;
     SurfaceRect destination_;
     SurfaceRect source_;
     size_t backBuffer_ = 0;  ///< with the last picture

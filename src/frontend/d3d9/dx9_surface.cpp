@@ -6,6 +6,7 @@
 #include <tuple>
 
 #include "decode/decode_caps.h"
+#include "frontend/d3d9/dx9_overlay.h"
 #include "frontend/d3d9/overlay_helper.h"
 #include "frontend/host_result.h"
 #include "gpu/command_scope.h"
@@ -111,6 +112,7 @@ Ticket Dx9VideoSurface::Create(GpuDevice* device, const HostCreateArguments* arg
 
 /// The plane then has its ring before the application wants to show the surface.
 bool Dx9VideoSurface::UseOverlayPlane() {
+    Dx9Overlay::IsPlaneFree(device_);  // one that was left there may hold surfaces of another format
     usesOverlayPlane_ = device_.Get<OverlayHelper>().CreateForHost(format_) == Status::Ok;
     return usesOverlayPlane_;
 }

@@ -35,23 +35,13 @@ void ExchangeOverlayCall(MmdllHostRecord& record, HostCallbacks& kept) {
 uint32_t MmdIsOverlayFormat(AdapterCore* adapter, uint32_t format, uint32_t resourceFlags) {
     constexpr uint32_t kOverlayResource = 1u << 26;
     constexpr uint32_t kFormats[] = {
-        Fourcc("YUY2"),
-        Fourcc("UYVY"),
-        Fourcc("YV12"),
-        Fourcc("NV12"),
-        Fourcc("NV11"),
-        Fourcc("RGBG"),
-        20,
-        21,
-        22,
-        23,
-        24,
-        25,
-        32,
-        33,
-    };
+        Fourcc("YUY2"), Fourcc("UYVY"), Fourcc("YV12"), Fourcc("NV12"), 20, 21, 22, 23, 24, 25};
+    // Newer GPUs have no programs for these.
+    constexpr uint32_t kFirstWithout = 143;
+    const bool isOld = format == Fourcc("YV12") || format == Fourcc("UYVY");
     return adapter && adapter->Info().Hardware().hasOverlays && resourceFlags & kOverlayResource &&
-           std::ranges::find(kFormats, format) != std::end(kFormats);
+           std::ranges::find(kFormats, format) != std::end(kFormats) &&
+           !(isOld && adapter->Info().GetFamilyId() >= kFirstWithout);
 }
 
 void MmdQueryKernelValue(GpuDevice* device, const uint32_t* request, uint32_t* answer) {

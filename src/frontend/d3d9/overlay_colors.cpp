@@ -1,6 +1,7 @@
 #include "frontend/d3d9/overlay_colors.h"
 
 #include <array>
+#include <cmath>
 #include <optional>
 
 #include "services/driver_escapes.h"
@@ -44,7 +45,7 @@ std::optional<Adjustments> ReadAdjustments(DriverEscapes& driver) {
     for (size_t kind = 0; kind < adjustments.size(); ++kind) {
         const size_t record = kFirst + kind * kRecord;
         const auto at = [&](size_t offset) {
-            return static_cast<int64_t>(answer.At<float>(record + offset));
+            return static_cast<int64_t>(std::lround(answer.At<float>(record + offset)));
         };
         adjustments[kind] = {.low = at(0),
                              .middle = at(8),
@@ -55,13 +56,17 @@ std::optional<Adjustments> ReadAdjustments(DriverEscapes& driver) {
     return adjustments;
 }
 
-/// Keeps the distance from the middle in proportion. A value outside of its scale is the middle.
+/// Keeps the distance from the middle in proportion. A value outside of its scale is the middle. What players
+/// read and write back stays as it is, since both ways lead to the nearest number.
 template <typename From, typename To>
 int64_t Translate(int64_t value, const From& from, const To& to) {
+    const auto share = [](int64_t part, int64_t of, int64_t whole) {
+        return (2 * part * of + whole) / (2 * whole);
+    };
     if (value >= from.low && value < from.middle)
-        return (value - from.low) * (to.middle - to.low) / (from.middle - from.low) + to.low;
+        return share(value - from.low, to.middle - to.low, from.middle - from.low) + to.low;
     if (value > from.middle && value <= from.high)
-        return (value - from.middle) * (to.high - to.middle) / (from.high - from.middle) + to.middle;
+        return share(value - from.middle, to.high - to.middle, from.high - from.middle) + to.middle;
     return to.middle;
 }
 

@@ -17,24 +17,12 @@ namespace {
 
 using namespace host_result;
 
-/// An overlay that the application is done with, but that the host refused to hide.
-struct LeftOverlay {
-    Ref<Dx9Overlay> overlay;
-};
-
-/// The display has one plane. What is left on it gives way to the next overlay.
-bool IsPlaneFree(Dx9GpuDevice& device) {
-    const Ref<Dx9Overlay>& left = device.Get<LeftOverlay>().overlay;
-    if (left && left->Hide()) HostedObjects::Take<Dx9Overlay>(left.GetTicket());
-    return device.Get<OverlayHelper>().IsFree();
-}
-
 uint32_t MmdCreateOverlay(HostHandle host, void* argument) try {
     auto* const request = static_cast<HostCreateOverlayRequest*>(argument);
     if (host == 0 || !request) return kInvalidArgument;
     request->overlay = Ticket::None;
     Dx9GpuDevice* const device = Dx9GpuDevice::FromHostHandle(host);
-    if (!device || !IsPlaneFree(*device)) return kFailed;
+    if (!device || !Dx9Overlay::IsPlaneFree(*device)) return kFailed;
     auto overlay = std::make_unique<Dx9Overlay>(*device);
     if (overlay->Show(request->displaySource, request->picture) != Status::Ok) return kFailed;
     request->overlay = device->Hosted().Add(std::move(overlay));
@@ -75,7 +63,7 @@ uint32_t MmdDestroyOverlay(HostHandle host, void* argument) {
     return WithOverlay<Request>(host, argument, [](Dx9Overlay& overlay, const Request& request) {
         overlay.Device().Adapter().Dispatcher().DeliverQueued();
         if (!overlay.Hide()) {
-            overlay.Device().Get<LeftOverlay>().overlay = &overlay;
+            overlay.Leave();
             return kFailed;  // the host may ask again
         }
         return HostedObjects::Take<Dx9Overlay>(request.overlay) ? kOk : kInvalidArgument;

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "capability/quality_manager.h"
+#include "gpu/instruments/perf_monitor.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "module/process_state.h"
@@ -107,7 +108,10 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
 
     Announce(params);
     if (!process_) process_ = std::make_unique<HostVideoProcess>(device_);
+    PerfMonitor& monitor = device_.GetPerfMonitor();
+    monitor.BeginFrame();
     status = process_->Blt(*frame_, params);
+    monitor.EndFrame();
     if (status == Status::Ok) picture = frame_.get();
     return status;
 }

@@ -68,7 +68,9 @@ uint32_t OverlayHelper::GetOverlayFourcc(SurfaceFormat format) {
 
 Status OverlayHelper::Create(const PlaneRequest& request) {
     if (isLeft_ && !IsFree()) return Status::Failed;
-    const Status status = plane_.Create(request);
+    PlaneRequest ring = request;
+    ring.isShown = isShown_;
+    const Status status = plane_.Create(ring);
     if (status != Status::Ok) return status;
     ++uses_;
     mode_ = request.mode;

@@ -27,8 +27,10 @@ public:
     explicit OverlayHelper(GpuDevice& device) : device_(device), plane_(device) {}
     OverlayHelper(const OverlayHelper&) = delete;
     OverlayHelper& operator=(const OverlayHelper&) = delete;
+    /// A display that still refuses to hide the plane keeps its memory.
     ~OverlayHelper() {
         if (isLeft_) GiveUp();
+        if (isShown_) plane_.LeaveSurfaces();
     }
 
     /// Each success is one use of the ring, until `Release`. The mode of the first use says who shows the
@@ -65,6 +67,8 @@ public:
     /// wants the plane.
     void GiveUp();
     bool IsFree();
+    /// For a display that goes on with them when the device ends.
+    void LeaveSurfaces() { plane_.LeaveSurfaces(); }
     /// The host finds the flips' data in the graphics stream, also where the plane moves.
     bool FlipsByStream() const { return IsHostMode() && (capabilities_ & 3) != 0; }
     /// What the driver told of the last flip.

@@ -14,7 +14,10 @@ namespace mmd {
 
 OverlayMirror::OverlayMirror(GpuDevice& device) : device_(device) {}
 
-OverlayMirror::~OverlayMirror() { Hide(); }
+OverlayMirror::~OverlayMirror() {
+    Hide();
+    if (isLeft_) underlay_->LeaveSurfaces();
+}
 
 void OverlayMirror::Begin(const VideoSurface& picture) {
     constexpr uint32_t kMostWidth = 1024, kMostHeight = 768;

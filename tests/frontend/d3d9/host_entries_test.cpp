@@ -80,7 +80,7 @@ TEST(HostEntries, KnowWhichFormatsAnOverlayShows) {
     AdapterCore* adapter = bed.OpenAdapter();
     const auto isOverlayFormat = bed.Entries().IsOverlayFormat;
     EXPECT_EQ(isOverlayFormat(adapter, kNv12, kOverlay), 1u);
-    EXPECT_EQ(isOverlayFormat(adapter, 33, kOverlay), 1u);
+    EXPECT_EQ(isOverlayFormat(adapter, 22, kOverlay), 1u);
     EXPECT_EQ(isOverlayFormat(adapter, 26, kOverlay), 0u);
     EXPECT_EQ(isOverlayFormat(adapter, kNv12, 0), 0u);
     EXPECT_EQ(isOverlayFormat(nullptr, kNv12, kOverlay), 0u);

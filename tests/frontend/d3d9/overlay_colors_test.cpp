@@ -1,5 +1,6 @@
 #include "frontend/d3d9/overlay_colors.h"
 
+#include <cstring>
 #include <gtest/gtest.h>
 
 #include "gpu/surface_bed.h"
@@ -26,11 +27,34 @@ TEST(OverlayColors, ComeBackAsTheyWereSet) {
         .brightness = 5000, .contrast = 15'000, .hue = -90, .saturation = 0, .gamma = 500, .flags = kAll};
     WriteOverlayColors(bed.device, colors);
     ReadOverlayColors(bed.device, colors);
-    EXPECT_EQ(colors.brightness, 4912) << "displays count in coarser steps";
+    EXPECT_EQ(colors.brightness, 5005) << "displays count in coarser steps";
     EXPECT_EQ(colors.contrast, 15'000);
     EXPECT_EQ(colors.hue, -90);
     EXPECT_EQ(colors.saturation, 0);
     EXPECT_EQ(colors.gamma, 500);
+}
+
+/// Players do so whenever their menu opens.
+TEST(OverlayColors, StayWhenTheyAreReadAndWrittenBack) {
+    SurfaceBed bed;
+    constexpr int kBrightest = 10'000, kMost = 20'000;
+    for (int i = 0; i <= 100; ++i) {
+        Colors colors{.brightness = kBrightest * i / 100,
+                      .contrast = kMost * i / 100,
+                      .hue = -180 + 360 * i / 100,
+                      .saturation = kMost * (100 - i) / 100,
+                      .gamma = 1 + 499 * i / 100,
+                      .flags = kAll};
+        WriteOverlayColors(bed.device, colors);
+        ReadOverlayColors(bed.device, colors);
+        const Colors shown = colors;
+        for (int time = 0; time < 5; ++time) {
+            WriteOverlayColors(bed.device, colors);
+            ReadOverlayColors(bed.device, colors);
+        }
+        EXPECT_EQ(std::memcmp(&colors, &shown, sizeof(colors)), 0) << i;
+        EXPECT_NEAR(shown.gamma, 1 + 499 * i / 100, 3) << "displays count in steps of 5";
+    }
 }
 
 TEST(OverlayColors, SetOnlyWhatIsPossible) {

@@ -311,6 +311,78 @@ TEST(Overlay, GivesWayWhenTheHostRefusedToHideIt) {
     EXPECT_EQ(player.Destroy(), kInvalidArgument);
 }
 
+/// It may have other pictures.
+TEST(Overlay, GivesWayToTheSurfaceOfTheNextFilm) {
+    Player player;
+    ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
+    player.bed.bed.faults.Fail(Callback::DestroyOverlay);
+    EXPECT_EQ(player.Destroy(), kFailed);
+    player.bed.dx9.DestroySurface(player.surface);
+    player.surface = player.bed.dx9.CreateSurface(
+        {.width = kWidth, .height = kHeight, .format = sim::kNv12, .use = sim::Use::Overlay});
+    ASSERT_TRUE(player.surface);
+    HostCreateOverlayRequest request{.picture = player.Picture(kWhole)};
+    EXPECT_EQ(player.bed.dx9.Call<DeviceEntry::CreateOverlay>(request), kOk);
+}
+
+/// The display still reads the surface then.
+TEST(Overlay, KeepsItsMemoryWhereTheHostNeverHidesIt) {
+    std::vector<std::string> problems;
+    {
+        Player player(sim::kChip130, {{"QMXNextVideoSettings_NA", "1"}});
+        player.SetUnderlay(true);
+        player.bed.bed.onProblem = [&](const std::string& problem) { problems.push_back(problem); };
+        ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
+        ASSERT_NE(player.Underlay().overlay, 0u);
+        player.bed.bed.faults.Fail(Callback::DestroyOverlay, 1000).FailEscape(OverlayNotice::kCode, 1, 1000);
+    }
+    for (const std::string& problem : problems) EXPECT_TRUE(problem.starts_with("left behind")) << problem;
+}
+
+/// Players that go on while the user changes the display's mode, turns it or plugs in a larger one.
+TEST(Overlay, FillsDisplaysThatGrowAndTurn) {
+    constexpr uint32_t kDisplays = 5;
+    const std::array<std::byte, 1024> data{};
+    for (const bool isShown : {true, false}) {
+        Player player;
+        ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
+        for (const auto& [width, height] : {std::pair(800, 600), {600, 800}, {300, 200}, {900, 900}}) {
+            SCOPED_TRACE(testing::Message() << isShown << ' ' << width);
+            player.bed.bed.ConnectDisplays({{uint32_t(width), uint32_t(height), 32, 60, false}});
+            player.bed.bed.Entries().PostEvent(&player.bed.device, kDisplays, data.data());
+            const HostRect whole{0, 0, width, height};
+            if (isShown) {
+                ASSERT_EQ(player.Move(2, whole), kOk);
+            } else {
+                ASSERT_EQ(player.Destroy(), kOk);
+                ASSERT_EQ(player.Create(2, whole), kOk);
+            }
+            EXPECT_EQ(player.Shown().where.right, width);
+            EXPECT_EQ(player.Shown().where.bottom, height);
+            EXPECT_EQ(player.ScreenAt(width - 1, height - 1), Player::Pixel(2, kWidth - 1, kHeight - 1));
+            ASSERT_EQ(player.Flip(3), kOk);
+            EXPECT_EQ(player.ScreenAt(width - 1, height - 1), Player::Pixel(3, kWidth - 1, kHeight - 1));
+        }
+    }
+}
+
+TEST(Overlay, ShowsAllFormatsThatItOffers) {
+    constexpr uint32_t kOverlay = 1u << 26;
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const uint32_t format : {sim::kNv12, sim::kYv12, sim::kYuy2, sim::kUyvy, sim::Fourcc("NV11"),
+                                      sim::Fourcc("RGBG"), 20u, 21u, 22u, 23u, 24u, 25u, 32u, 33u}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ", format " << format);
+            Player player(chip);
+            AdapterCore* const adapter = player.bed.bed.OpenAdapter();
+            if (!player.bed.bed.Entries().IsOverlayFormat(adapter, format, kOverlay)) continue;
+            player.bed.dx9.DestroySurface(player.surface);
+            player.surface = player.bed.dx9.CreateSurface(
+                {.width = kWidth, .height = kHeight, .format = format, .use = sim::Use::Overlay});
+            HostCreateOverlayRequest request{.picture = player.Picture(kWhole)};
+            EXPECT_EQ(player.surface ? player.bed.dx9.Call<DeviceEntry::CreateOverlay>(request) : 1, kOk);
+        }
+}
+
 TEST(Overlay, ConvertsVideo) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip, {{"QMXNextVideoSettings_NA", "1"}});
