@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <iterator>
 
 #include "simulator/gpu/work.h"
 
@@ -89,6 +90,10 @@ void Check(Work& work, const Relocation& relocation) {
 }
 
 }  // namespace
+
+bool IsUpperHalf(uint32_t kind) {
+    return kind != 0 && std::ranges::find(kFields, kind, &Field::high) != std::end(kFields);
+}
 
 void CheckRelocations(Work& work) {
     for (const Relocation& relocation : work.GetSubmission().relocations) Check(work, relocation);

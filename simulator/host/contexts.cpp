@@ -74,12 +74,15 @@ bool Contexts::Note(HostHandle handle, const AddressNote& note) {
     if (relocation.high.kind != 0) relocation.high.dword += position;
 
     Stretch& stretch = *context->current;
-    if (stretch.references.size() == stretch.mostReferences && !context->expectsSecondHalf) {
+    const bool isSecondHalf =
+        !stretch.references.empty() && (context->expectsSecondHalf || note.isSecondHalf);
+    if (stretch.references.size() == stretch.mostReferences && !isSecondHalf) {
         journal_.Misuse("more references than " + std::to_string(stretch.mostReferences) + " in " +
                         Describe(handle));
         return false;
     }
-    if (std::exchange(context->expectsSecondHalf, note.isFirstHalf)) {
+    context->expectsSecondHalf = note.isFirstHalf;
+    if (isSecondHalf) {
         stretch.references.back().high = relocation.low;
     } else {
         stretch.references.push_back(relocation);

@@ -24,7 +24,8 @@ struct AddressNote {
     AddressHalf low{};
     AddressHalf high{};
     uint32_t lastValue = 0;
-    bool isFirstHalf = false;  ///< the next note's low half is this one's high half
+    bool isFirstHalf = false;   ///< the next note's low half is this one's high half
+    bool isSecondHalf = false;  ///< the low half is the last note's high half
 };
 
 /// Streams of commands to the GPU's engines, and the objects with which engines and devices wait for each

@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "mmd/surface_query.h"
+#include "simulator/gpu/relocations.h"
 #include "simulator/host/dx9_host.h"
 #include "simulator/host/entrance.h"
 
@@ -294,7 +295,8 @@ uint32_t AddAllocationRef(Dx9Device& device, HostHandle context, void* position,
                                           {.position = position,
                                            .allocation = allocation,
                                            .low = {.value = value, .kind = kind, .dword = dword},
-                                           .lastValue = lastValue});
+                                           .lastValue = lastValue,
+                                           .isSecondHalf = IsUpperHalf(kind)});
 }
 
 uint32_t AddAllocationRefEx(Dx9Device& device, const mmd::HostAllocationRef* reference) {

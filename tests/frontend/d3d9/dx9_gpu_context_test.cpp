@@ -7,7 +7,10 @@
 #include "module/gpu_job_fence.h"
 #include "module/process_state.h"
 #include "simulator/host/testbed.h"
+#include "simulator/player/clip_file.h"
+#include "simulator/player/clip_player.h"
 #include "support/clock_requests.h"
+#include "support/main_film.h"
 
 namespace mmd::dx9_gpu_context_test {
 namespace {
@@ -165,19 +168,26 @@ TEST(Dx9GpuContext, NamesAllocationsToEveryHost) {
         return AllOf(Field(&sim::AddressHalf::value, value), Field(&sim::AddressHalf::kind, kind),
                      Field(&sim::AddressHalf::dword, dword));
     };
-    for (const bool knowsBothHalves : {true, false}) {
-        if (!knowsBothHalves) Host().HostAddAllocationRefEx2 = nullptr;
+    for (const int forms : {3, 2, 1}) {
+        if (forms < 3) Host().HostAddAllocationRefEx2 = nullptr;
+        if (forms < 2) Host().HostAddAllocationRefEx = nullptr;
         const sim::Relocation sent = send();
-        EXPECT_THAT(sent.low, isHalf(0x100, 65, 6));
-        EXPECT_THAT(sent.high, isHalf(3, 105, 7));
+        EXPECT_THAT(sent.low, isHalf(0x100, 65, 6)) << forms;
+        EXPECT_THAT(sent.high, isHalf(3, 105, 7)) << forms;
     }
+}
+
+TEST(Dx9GpuContext, DecodesForTheOldestHosts) {
+    Testbed bed;
+    bed.faults.Without(Callback::AddAllocationRefEx).Without(Callback::AddAllocationRefEx2);
     Host().HostAddAllocationRefEx = nullptr;
-    EXPECT_THAT(send().low, isHalf(0x100, 65, 6));
-    // The oldest hosts know one half at a time.
-    const std::vector<sim::Relocation>& halves = bed.journal.submissions.back().references;
-    ASSERT_EQ(halves.size(), 2u);
-    EXPECT_THAT(halves[1].low, isHalf(3, 105, 7));
-    bed.gpu.TakeFaults();  // the simulated GPU wants both at once
+    Host().HostAddAllocationRefEx2 = nullptr;
+    Host().queriesExtendedHandles = false;
+    sim::ClipPlayer player(bed.OpenDx9(), MainFilm());
+    EXPECT_EQ(player.DecodeNext(), 0u);
+    const std::vector<sim::Frame> shown = player.Show();
+    ASSERT_FALSE(shown.empty());
+    EXPECT_TRUE(shown[0] == sim::LoadPictures("h264_main.h264")[0]);
 }
 
 TEST(Dx9GpuContext, TellsTheEngineWhatChanged) {
