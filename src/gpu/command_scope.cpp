@@ -1,5 +1,8 @@
 #include "gpu/command_scope.h"
 
+#include <exception>
+#include <new>
+
 #include "gpu/instruments/perf_monitor.h"
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
@@ -13,7 +16,10 @@ thread_local bool makesSurfacesOnly = false;
 }  // namespace
 
 CommandScope::CommandScope(GpuDevice& device)
-    : turn_(device.GraphicsLock()), monitor_(device.GetPerfMonitor()), writer_(device.MainWriter()) {
+    : turn_(device.GraphicsLock()),
+      monitor_(device.GetPerfMonitor()),
+      writer_(device.MainWriter()),
+      exceptions_(std::uncaught_exceptions()) {
     constexpr uint32_t kBudget = 5000;
     if (writer_) {
         monitor_.EnsureStarted();
@@ -23,13 +29,24 @@ CommandScope::CommandScope(GpuDevice& device)
     }
 }
 
+bool CommandScope::IsWhole() try {
+    if (std::uncaught_exceptions() != exceptions_) return false;
+    monitor_.BeforeEndOfCommands();
+    return true;
+} catch (const std::bad_alloc&) {
+    return false;
+}
+
 CommandScope::~CommandScope() {
-    if (writer_) {
-        monitor_.BeforeEndOfCommands();
+    if (!writer_) {
+        TracePoint(TraceCategory::CommandScopes);
+    } else if (IsWhole()) {
         writer_->EndCommands();
         monitor_.AfterEndOfCommands();
     } else {
-        TracePoint(TraceCategory::CommandScopes);
+        writer_->AbortCommands();
+        monitor_.AfterLostCommands();
+        writer_->SubmitAndTime();  // what was committed before may name surfaces that go now
     }
 }
 

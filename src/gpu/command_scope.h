@@ -15,7 +15,8 @@ class PerfMonitor;
 
 /// Opens a sequence of commands for the device's graphics engine and ends it with the scope. It doesn't
 /// submit: `CommandWriter::SubmitAndTime` sends what several scopes wrote. Scopes don't nest, and those of
-/// other threads wait. The device's `PerfMonitor` sees each of them.
+/// other threads wait. The device's `PerfMonitor` sees each of them. One that an exception ends drops its
+/// commands.
 class CommandScope {
 public:
     explicit CommandScope(GpuDevice& device);
@@ -24,9 +25,13 @@ public:
     ~CommandScope();
 
 private:
+    /// False without memory for what comes last.
+    bool IsWhole();
+
     const std::scoped_lock<platform::Mutex> turn_;
     PerfMonitor& monitor_;
     PacketWriter* const writer_;
+    const int exceptions_;  ///< on their way when it began
 };
 
 /// Before a surface goes: graphics commands that still wait for their submission may name it, and those of

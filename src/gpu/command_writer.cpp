@@ -5,7 +5,6 @@
 
 #include "gpu/gpu_block_list.h"
 #include "gpu/instruments/perf_monitor.h"
-#include "gpu/sequence_observer.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -25,6 +24,7 @@ void CommandWriter::BeginCommands(uint32_t budget, bool wantPreamble) {
     if (budget_ != 0) TracePoint(TraceCategory::Commands);
     if (streamOpen_) TracePoint(TraceCategory::Commands);
     if (constantBlocks_) constantBlocks_->BeginSequence(budget);
+    ++sequence_;
     budget_ = budget;
     wantPreamble_ = wantPreamble;
     computeStream_ = false;
@@ -89,15 +89,10 @@ void CommandWriter::AbortCommands() {
 
 void CommandWriter::EndSequence() {
     if (constantBlocks_) constantBlocks_->EndSequence();
-    if (std::exchange(isCut_, false)) CountLost();
+    if (std::exchange(isCut_, false)) ++lostSequences_;
     budget_ = 0;
     streamOpen_ = false;
     wantPreamble_ = true;
-}
-
-void CommandWriter::CountLost() {
-    ++lostSequences_;
-    if (observer_) observer_->OnLost();
 }
 
 void CommandWriter::SubmitAndTime() {
@@ -112,10 +107,8 @@ void CommandWriter::SubmitAndTime() {
     context_->SendSubmissionTag(tag_);
     isHeldBack_ = !context_->ReleaseBuffer();
     if (isHeldBack_) {
-        CountLost();
+        ++lostSequences_;
         TracePoint(TraceCategory::Commands);
-    } else if (observer_) {
-        observer_->OnSubmitted();
     }
     dirtyRegisters_.reset();
     tag_ = {};

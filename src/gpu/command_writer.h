@@ -13,7 +13,6 @@
 namespace mmd {
 
 class GpuBlockList;
-class SequenceObserver;
 struct ConstantRegister;
 
 /// Writes sequences of commands for one engine of a device. A sequence is announced with a budget of dwords;
@@ -32,6 +31,8 @@ public:
     void BeginCommands(uint32_t budget, bool wantPreamble);
     /// Whether a sequence has begun and not ended.
     bool HasSequence() const { return budget_ != 0; }
+    /// Counts them.
+    uint32_t SequenceNumber() const { return sequence_; }
     void EndCommands();
     /// Drops what the sequence wrote.
     void AbortCommands();
@@ -41,8 +42,6 @@ public:
     /// Whether the host has refused to run what was committed, which may name surfaces that go now. Any
     /// thread may ask.
     bool IsHeldBack() const { return isHeldBack_; }
-    /// There is one observer at most; null when it goes.
-    void SetObserver(SequenceObserver* observer) { observer_ = observer; }
     /// Sends everything that was committed. Does nothing while the stream is open.
     void SubmitAndTime();
 
@@ -101,21 +100,20 @@ private:
     /// Something of the sequence didn't fit.
     void NoteCut();
     void EndSequence();
-    void CountLost();
 
     static constexpr size_t kDirtyRegisters = 50;
 
     const std::unique_ptr<GpuJobContext> context_;
     std::unique_ptr<GpuBlockList> constantBlocks_;
     uint32_t preambleSize_ = 1000;  // dwords; an estimate until the first preamble is written
-    uint32_t budget_ = 0;           // 0: no sequence is announced
+    uint32_t sequence_ = 0;
+    uint32_t budget_ = 0;  // 0: no sequence is announced
     bool streamOpen_ = false;
     bool wantPreamble_ = true;
     bool computeStream_ = false;
     bool isCut_ = false;  // something of the sequence is missing
     uint32_t lostSequences_ = 0;
     std::atomic<bool> isHeldBack_ = false;
-    SequenceObserver* observer_ = nullptr;
     std::bitset<kDirtyRegisters> dirtyRegisters_;
     SubmissionTag tag_;
 };

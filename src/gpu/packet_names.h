@@ -38,6 +38,8 @@ enum class Opcode : uint8_t {
 
 /// One more would read as the NOP of a single dword.
 inline constexpr size_t kMaxPacketDwords = 0x4000;
+/// The event with which the GPU tells that it has come so far.
+inline constexpr uint32_t kTimestampEvent = 40;
 
 /// `dwords` counts the header too.
 constexpr uint32_t PacketHeader(Opcode opcode, size_t dwords, bool compute = false) {

@@ -110,7 +110,6 @@ uint32_t EventIndex(uint32_t event) {
 }
 
 constexpr uint32_t kCacheFlushEvent = 7;
-constexpr uint32_t kTimestampEvent = 40;
 
 }  // namespace
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "gpu/command_scope.h"
+#include "gpu/packet_names.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_lock.h"
 #include "module/device_base.h"
@@ -26,8 +26,23 @@ void WritePieces(std::span<const std::span<const uint32_t>> pieces, uint32_t ali
 
 }  // namespace
 
-Status ShaderCodeHeap::TakeBlock(OwnedSurface& block, HeapType heapType) {
-    return CreateSurface(device_, block, kAlignment, kBlockRows, SurfaceFormat::X8, {.heapType = heapType});
+std::atomic_ref<uint32_t> ShaderCodeHeap::Block::ArrivedWord() const {
+    return std::atomic_ref(*reinterpret_cast<uint32_t*>(source->MainPlane()->cpuAddress + kBlockBytes));
+}
+
+Status ShaderCodeHeap::AddBlock() {
+    blocks_.reserve(blocks_.size() + 1);
+    Block block;
+    Status status = CreateSurface(device_, block.code, kAlignment, kBlockRows, SurfaceFormat::X8,
+                                  {.heapType = gpuCopies_ ? HeapType::GpuOnly : HeapType::Cached});
+    if (status == Status::Ok && gpuCopies_)
+        status = CreateSurface(device_, block.source, kAlignment, kBlockRows + 1, SurfaceFormat::X8,
+                               {.heapType = HeapType::Upload});
+    if (status == Status::Ok && gpuCopies_) status = block.source->Lock(VideoSurface::kDoNotFlush);
+    if (status != Status::Ok) return status;
+    if (gpuCopies_) block.ArrivedWord().store(0, std::memory_order_release);
+    blocks_.push_back(std::move(block));
+    return Status::Ok;
 }
 
 Status ShaderCodeHeap::Upload(std::span<const std::span<const uint32_t>> pieces,
@@ -35,54 +50,57 @@ Status ShaderCodeHeap::Upload(std::span<const std::span<const uint32_t>> pieces,
     uint32_t bytes = 0;
     for (const std::span<const uint32_t> piece : pieces) bytes += AlignTo(piece, kAlignment);
     if (bytes > kBlockBytes) return Status::Failed;
-    if (blocks_.empty() || used_ + bytes > kBlockBytes) {
-        OwnedSurface block;
-        const Status status = TakeBlock(block, gpuCopies_ ? HeapType::GpuOnly : HeapType::Cached);
-        if (status != Status::Ok) return status;
-        blocks_.push_back(std::move(block));
-        used_ = 0;
-    }
-    const Status status = gpuCopies_ ? Copy(pieces, bytes) : Write(pieces);
-    if (status != Status::Ok) return status;
+    if (blocks_.empty() || blocks_.back().used + bytes > kBlockBytes)
+        if (const Status status = AddBlock(); status != Status::Ok) return status;
+    if (const Status status = Write(pieces); status != Status::Ok) return status;
 
-    const HwSurface& plane = *blocks_.back()->MainPlane();
+    Block& block = blocks_.back();
+    const HwSurface& plane = *block.code->MainPlane();
     for (size_t i = 0; i < pieces.size(); ++i) {
-        places[i] = {plane.allocation, plane.GetGpuAddress() + used_};
-        used_ += AlignTo(pieces[i], kAlignment);
+        places[i] = {plane.allocation, plane.GetGpuAddress() + block.used};
+        block.used += AlignTo(pieces[i], kAlignment);
     }
     return Status::Ok;
 }
 
 Status ShaderCodeHeap::Write(std::span<const std::span<const uint32_t>> pieces) {
-    SurfaceLock lock(*blocks_.back());
+    const Block& block = blocks_.back();
+    if (gpuCopies_) {
+        std::byte* const source = block.source->MainPlane()->cpuAddress;
+        WritePieces(pieces, kAlignment, std::span(source, kBlockBytes).subspan(block.used));
+        return Status::Ok;
+    }
+    SurfaceLock lock(*block.code);
     if (lock.Result() != Status::Ok) return lock.Result();
-    WritePieces(pieces, kAlignment, lock.Bytes().subspan(used_));
+    WritePieces(pieces, kAlignment, lock.Bytes().subspan(block.used));
     return lock.Unlock();
 }
 
-Status ShaderCodeHeap::Copy(std::span<const std::span<const uint32_t>> pieces, uint32_t bytes) {
-    constexpr uint32_t kCopyDwords = 7;
-    if (!staging_) {
-        if (const Status status = TakeBlock(staging_, HeapType::Cached); status != Status::Ok) return status;
-    }
+Status ShaderCodeHeap::Copy(Block& block) {
+    constexpr size_t kMostDwords = 32;
     PacketWriter& writer = *device_.MainWriter();
-    // The lock sends all sequences that have ended, and waits for their copies. One that is open keeps its
-    // code, and so do those that the host doesn't let run yet.
-    const uint32_t start = writer.IsStreamOpen() ? staged_ : 0;
-    if (start + bytes > kBlockBytes) return Status::Failed;
-    const SequenceWatch watch(device_);
-    SurfaceLock lock(*staging_);
-    if (const Status status = watch.Judge(lock.Result()); status != Status::Ok) return status;
-    const HwSurface &from = *staging_->MainPlane(), &to = *blocks_.back()->MainPlane();
-    if (!writer.EnsureRoom(kCopyDwords)) return Status::Failed;
-    WritePieces(pieces, kAlignment, lock.Bytes().subspan(start));
+    block.arrived = block.ArrivedWord().load(std::memory_order_acquire);
+    if (std::exchange(block.sequence, writer.SequenceNumber()) != writer.SequenceNumber()) {
+        // What earlier draws run may lie there already.
+        const bool isAgain = block.copied > block.arrived;
+        block.copied = block.arrived;
+        if (isAgain && writer.EnsureRoom(kMostDwords)) writer.WriteIdleSync();
+    }
+    if (block.copied == block.used) return Status::Ok;
+    if (!writer.EnsureRoom(kMostDwords)) return Status::Failed;
+    const HwSurface &from = *block.source->MainPlane(), &to = *block.code->MainPlane();
     writer.WriteCpDma({.destination = to.allocation,
-                       .destinationAddress = to.GetGpuAddress() + used_,
+                       .destinationAddress = to.GetGpuAddress() + block.copied,
                        .source = from.allocation,
-                       .sourceAddress = from.GetGpuAddress() + start,
-                       .bytes = bytes});
-    staged_ = start + bytes;
-    return lock.Unlock();
+                       .sourceAddress = from.GetGpuAddress() + block.copied,
+                       .bytes = block.used - block.copied});
+    writer.WriteEventWriteEop({.event = kTimestampEvent,
+                               .select = EndOfPipeData::Word,
+                               .data = block.used,
+                               .allocation = from.allocation,
+                               .address = from.GetGpuAddress() + kBlockBytes});
+    block.copied = block.used;
+    return writer.EnsureStreamOpen() ? Status::Ok : Status::Failed;
 }
 
 }  // namespace mmd

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <span>
 #include <vector>
@@ -18,28 +19,44 @@ struct CodePlace {
 /// GPU memory for the code of programs. It is never given back before the heap goes.
 class ShaderCodeHeap {
 public:
-    /// Where the CPU can't write the code itself, the GPU copies it: in the open sequence of commands, so
-    /// before all draws that come later.
+    /// Where the CPU can't write the code itself, the GPU copies it.
     ShaderCodeHeap(GpuDevice& device, bool gpuCopies) : device_(device), gpuCopies_(gpuCopies) {}
 
     /// Stores the pieces of one program one after the other. `places` gets as many entries.
     Status Upload(std::span<const std::span<const uint32_t>> pieces, std::span<CodePlace> places);
+    /// For the draws that follow in the open sequence. Hosts may drop commands without a word, so each
+    /// sequence has the GPU copy all code of which it hasn't told yet that it arrived.
+    Status Bring() {
+        Status status = Status::Ok;
+        for (size_t i = 0; gpuCopies_ && i < blocks_.size() && status == Status::Ok; ++i)
+            if (blocks_[i].arrived != blocks_[i].used) status = Copy(blocks_[i]);
+        return status;
+    }
 
 private:
     static constexpr uint32_t kAlignment = 256;
     static constexpr uint32_t kBlockRows = 1024;
     static constexpr uint32_t kBlockBytes = kBlockRows * kAlignment;
 
-    Status TakeBlock(OwnedSurface& block, HeapType heapType);
+    struct Block {
+        OwnedSurface code{};
+        /// How much of the code has arrived, as the GPU says.
+        std::atomic_ref<uint32_t> ArrivedWord() const;
+
+        OwnedSurface source{};  ///< from where the GPU copies; behind the code lies that word. Always locked
+        uint32_t used = 0;      ///< bytes
+        uint32_t arrived = 0;   ///< of them
+        uint32_t copied = 0;    ///< with those that the present sequence copies
+        uint32_t sequence = 0;  ///< in which they are
+    };
+
+    Status AddBlock();
     Status Write(std::span<const std::span<const uint32_t>> pieces);
-    Status Copy(std::span<const std::span<const uint32_t>> pieces, uint32_t bytes);
+    Status Copy(Block& block);
 
     GpuDevice& device_;
     const bool gpuCopies_;
-    std::vector<OwnedSurface> blocks_;  ///< the last one has room
-    uint32_t used_ = 0;                 ///< bytes of that one
-    OwnedSurface staging_;              ///< from where the GPU copies
-    uint32_t staged_ = 0;               ///< bytes there that the GPU may still have to copy
+    std::vector<Block> blocks_;  ///< the last one has room
 };
 
 }  // namespace mmd

@@ -46,11 +46,6 @@ ShaderLibrary::ShaderLibrary(GpuDevice& device)
       uses_(programs_.size()),
       codeHeap_(device, rules_.gpuCopies) {
     for (const ShaderProgram& program : programs_) UseOf(program).localBytes = program.localBytes;
-    if (rules_.gpuCopies) device.MainWriter()->SetObserver(this);
-}
-
-ShaderLibrary::~ShaderLibrary() {
-    if (rules_.gpuCopies) device_.MainWriter()->SetObserver(nullptr);
 }
 
 const ShaderProgram* ShaderLibrary::Find(Shader shader) const {
@@ -96,7 +91,9 @@ Status ShaderLibrary::BindShader(Shader shader, std::span<const VertexElement> l
         return Status::Failed;
     }
     writer.SetComputeStream(program->isCompute);
-    if (const Status status = Upload(*program, layout); status != Status::Ok) {
+    Status status = Upload(*program, layout);
+    if (status == Status::Ok) status = codeHeap_.Bring();
+    if (status != Status::Ok) {
         TracePoint(TraceCategory::Bindings);
         return status;
     }
@@ -107,23 +104,10 @@ Status ShaderLibrary::BindShader(Shader shader, std::span<const VertexElement> l
     return Status::Ok;
 }
 
-/// The GPU copies code in the sequence that first uses it. When that one gets lost, so does the code.
-void ShaderLibrary::OnLost() {
-    for (Use* const use : newest_) use->isUploaded = false;
-    newest_.clear();
-}
-
 bool ShaderLibrary::IsReady(bool isCompute) {
     if (current_ && current_->isCompute == isCompute && UseOf(*current_).isUploaded) return true;
     TracePoint(TraceCategory::Bindings);
     return false;
-}
-
-Status ShaderLibrary::UploadCode(std::span<const std::span<const uint32_t>> pieces,
-                                 std::span<CodePlace> places, Use& use) {
-    const Status status = codeHeap_.Upload(pieces, places);
-    if (status == Status::Ok && rules_.gpuCopies) newest_.push_back(&use);
-    return status;
 }
 
 Status ShaderLibrary::Upload(const ShaderProgram& program, std::span<const VertexElement> layout) {
@@ -131,7 +115,7 @@ Status ShaderLibrary::Upload(const ShaderProgram& program, std::span<const Verte
     if (use.isUploaded) return Status::Ok;
     if (program.isCompute) {
         const std::span<const uint32_t> pieces[] = {program.compute.code};
-        const Status status = UploadCode(pieces, {&use.main, 1}, use);
+        const Status status = codeHeap_.Upload(pieces, {&use.main, 1});
         use.isUploaded = status == Status::Ok;
         return status;
     }
@@ -142,7 +126,7 @@ Status ShaderLibrary::Upload(const ShaderProgram& program, std::span<const Verte
     const FetchSubroutine fetch = GenerateFetch(rules_.instructions, program.vertex, program.inputs, layout);
     const std::span<const uint32_t> pieces[] = {fetch.code, program.vertex.code, program.pixel.code};
     std::array<CodePlace, std::size(pieces)> places;
-    const Status status = UploadCode(pieces, places, use);
+    const Status status = codeHeap_.Upload(pieces, places);
     if (status != Status::Ok) return status;
     use.fetch = places[0];
     use.vertex = places[1];

@@ -6,7 +6,6 @@
 #include <span>
 #include <vector>
 
-#include "gpu/sequence_observer.h"
 #include "gpu/video_surface.h"
 #include "kernels/shader/shader_code_heap.h"
 #include "programs/shaders/names.h"
@@ -34,12 +33,11 @@ struct VertexSource {
 ///
 /// Inside one `CommandScope`, a pass binds its program, then what the program reads and writes, then its
 /// constants; then it draws or dispatches.
-class ShaderLibrary final : private SequenceObserver {
+class ShaderLibrary final {
 public:
     explicit ShaderLibrary(GpuDevice& device);
     ShaderLibrary(const ShaderLibrary&) = delete;
     ShaderLibrary& operator=(const ShaderLibrary&) = delete;
-    ~ShaderLibrary();
 
     bool HasProgram(Shader shader) const;
     bool IsComputeProgram(Shader shader) const;
@@ -81,12 +79,8 @@ private:
     const ShaderProgram* Find(Shader shader) const;
     Use& UseOf(const ShaderProgram& program);
     Status Upload(const ShaderProgram& program, std::span<const VertexElement> layout);
-    Status UploadCode(std::span<const std::span<const uint32_t>> pieces, std::span<CodePlace> places,
-                      Use& use);
     /// Whether a program of this kind is bound and its code is there.
     bool IsReady(bool isCompute);
-    void OnSubmitted() override { newest_.clear(); }
-    void OnLost() override;
     Status CreateVertexNumbers();
     Status BeginDraw(const VertexSource& vertices, size_t drawDwords);
 
@@ -95,7 +89,6 @@ private:
     const std::span<const ShaderProgram> programs_;
     std::vector<Use> uses_;  ///< in the order of the programs
     ShaderCodeHeap codeHeap_;
-    std::vector<Use*> newest_;    ///< that the GPU is told to copy by commands which nobody has submitted
     OwnedSurface vertexNumbers_;  ///< of the corners of a quad, as pairs of floats
     const ShaderProgram* current_ = nullptr;
 };

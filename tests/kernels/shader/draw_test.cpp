@@ -112,8 +112,7 @@ TEST(Draw, FollowsCommandsThatTheHostDoesntLetRun) {
     const auto copy = [&] { return ScalePlane(*second->MainPlane(), *first->MainPlane(), all, all); };
     EXPECT_EQ(fill(), Status::Ok);
     bed.faults.Fail(sim::Callback::DxxReleaseCommandBuffer, 2);
-    EXPECT_NE(copy(), Status::Ok);
-    EXPECT_EQ(fill(), Status::Ok);
+    dx11.Library()->MainWriter()->SubmitAndTime();
     EXPECT_EQ(copy(), Status::Ok);
     dx11.Library()->MainWriter()->SubmitAndTime();
     const auto& shown = static_cast<const DxxVideoSurface&>(*second);

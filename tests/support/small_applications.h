@@ -1,0 +1,118 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <memory>
+
+#include "mmd/compute_records.h"
+#include "mmd/extension_records.h"
+#include "mmd/private_devices.h"
+#include "simulator/host/dx11_device.h"
+#include "simulator/host/dx9_device.h"
+#include "simulator/player/stream_composer.h"
+#include "support/compute_call.h"
+
+// Applications of either host that do one thing. What they made goes with the device.
+
+namespace mmd {
+
+/// Shows pictures in a window of 64 by 48 pixels.
+class VideoWindow {
+public:
+    static constexpr uint32_t kWidth = 64, kHeight = 48;
+
+    explicit VideoWindow(sim::Dx9Device& device)
+        : surface_(device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kXrgb8888})) {
+        HostExtensionRequest request{.guid = &processor::kProgressive};
+        device.Call<DeviceEntry::CreateExtensionDevice>(request);
+        device.Call<DeviceEntry::ExtensionSetRenderTarget>(
+            HostExtensionTarget{request.extension, surface_.resource, surface_.subresource});
+        show_ = [&device, extension = request.extension](sim::SurfaceHandle picture) {
+            const HostVideoSample sample{.format = static_cast<uint32_t>(HostSampleFormat::Progressive),
+                                         .resource = picture.resource,
+                                         .subresource = picture.subresource,
+                                         .source = {0, 0, kWidth, kHeight},
+                                         .destination = {0, 0, kWidth, kHeight}};
+            return device.Call<DeviceEntry::ExtensionExecute>(
+                HostExtensionBlit{.extension = extension,
+                                  .target = {0, 0, kWidth, kHeight},
+                                  .samples = &sample,
+                                  .sampleCount = 1});
+        };
+    }
+    explicit VideoWindow(sim::Dx11Device& device)
+        : surface_(device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kArgb8888})) {
+        const auto composer = std::make_shared<sim::StreamComposer>(
+            device, DxxProcessorContent{.inputWidth = kWidth, .inputHeight = kHeight});
+        const Ticket* const output = composer->Output(surface_);
+        show_ = [composer, output](sim::SurfaceHandle picture) {
+            return composer->Blit(output, {composer->Input(picture)});
+        };
+    }
+
+    uint32_t Show(sim::SurfaceHandle picture) const { return show_(picture); }
+    sim::SurfaceHandle Surface() const { return surface_; }
+
+private:
+    const sim::SurfaceHandle surface_;
+    std::function<uint32_t(sim::SurfaceHandle)> show_;
+};
+
+/// Has the compute runtime fill a buffer.
+class ComputeBuffer {
+public:
+    explicit ComputeBuffer(sim::Dx9Device& device) {
+        HostExtensionRequest request{.guid = &private_device::kCompute};
+        device.Call<DeviceEntry::CreateExtensionDevice>(request);
+        send_ = [&device, extension = request.extension](uint32_t command, void* arguments) {
+            ComputeEnvelope envelope{.command = command, .arguments = arguments, .argumentSize = 64};
+            return device.Call<DeviceEntry::ExtensionExecute>(
+                HostExtensionBlit{.extension = extension, .data = &envelope});
+        };
+        Create();
+    }
+    explicit ComputeBuffer(sim::Dx11Device& device) {
+        using Table = DxxFunctionTable;
+        const DxxDecoderArguments arguments{.description = {.profile = private_device::kCompute},
+                                            .config = {}};
+        const auto channel = std::make_shared<Ticket>();
+        device.Call(&Table::CreateDecoder, &arguments, channel.get());
+        send_ = [&device, channel](uint32_t command, void* block) {
+            const DxxDecoderExtension extension{.function = command, .output = block, .outputSize = 64};
+            return device.Call(&Table::DecoderExtension, channel.get(), &extension);
+        };
+        Create();
+    }
+
+    /// False as well when something was refused before.
+    bool Fill() const {
+        const std::array<uint32_t, 4> color{};
+        ComputeCall fill(4, queue_, buffer_, &color, uint64_t{4}, uint64_t{0}, uint64_t{4096}, uint32_t{0},
+                         uint64_t{0}, uint64_t{0});
+        ComputeCall finish(4, queue_);
+        return send_(0xD0004, fill.Block()) == 0 && fill.Answer<int32_t>() == 0 &&
+               send_(0xC0001, finish.Block()) == 0 && finish.Answer<int32_t>() == 0;
+    }
+
+private:
+    template <typename... Parameters>
+    void* Make(uint32_t command, Parameters... parameters) const {
+        int32_t status = 1;
+        ComputeCall call(8, parameters..., &status);
+        return send_(command, call.Block()) == 0 ? call.Answer<void*>() : nullptr;
+    }
+    void Create() {
+        void* gpu = nullptr;
+        ComputeDeviceList list{.platform = 1, .type = 4, .entries = 1, .devices = &gpu};
+        send_(list.kCommand, &list);
+        void* const context = Make(0x40000, uint64_t{0}, uint32_t{1}, &gpu, uint64_t{0}, uint64_t{0});
+        queue_ = Make(0x50000, context, gpu, uint64_t{0});
+        buffer_ = Make(0x60000, context, uint64_t{0}, uint64_t{4096}, uint64_t{0});
+    }
+
+    std::function<uint32_t(uint32_t, void*)> send_;
+    void *queue_ = nullptr, *buffer_ = nullptr;
+};
+
+}  // namespace mmd

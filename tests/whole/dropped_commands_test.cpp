@@ -1,0 +1,129 @@
+#include <algorithm>
+#include <cstdlib>
+#include <gtest/gtest.h>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "mmd/extension_records.h"
+#include "simulator/host/testbed.h"
+
+// Hosts may drop commands without a word, for example when a device is reset. That costs the picture that
+// they were for, and perhaps the next.
+
+namespace mmd::dropped_commands_test {
+namespace {
+
+constexpr int32_t kWidth = 64, kHeight = 48;
+constexpr int kFrames = 40;
+
+using Pixels = std::vector<std::byte>;
+
+/// A player with a subtitle and with films of both kinds.
+class Player {
+public:
+    explicit Player(const sim::Chip& chip) : bed({.chip = chip}) {
+        for (sim::SurfaceHandle& picture : pictures_)
+            picture = dx9_.CreateSurface({.width = kWidth, .height = kHeight});
+        for (size_t i = 0; i < windows_.size(); ++i) {
+            HostExtensionRequest request{.guid = kKinds[i]};
+            EXPECT_EQ(dx9_.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
+            extensions_[i] = request.extension;
+            HostExtensionTarget target{request.extension, windows_[i].resource, windows_[i].subresource};
+            EXPECT_EQ(dx9_.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
+        }
+        sim::Fill(dx9_.View(text_), {0, 0, kWidth, 16}, 0x80C0'4080);
+    }
+
+    /// What is seen then.
+    std::vector<Pixels> Show(int frame) {
+        const auto at = [&](int i) { return pictures_[static_cast<size_t>(i) % pictures_.size()]; };
+        sim::Fill(dx9_.View(at(frame)), {0, 0, kWidth, kHeight}, 0x506070 + 0x030201 * uint32_t(frame));
+        sim::Fill(dx9_.View(at(frame)), {frame, 8, frame + 16, 40}, 0xC08080);
+        std::vector<Pixels> seen;
+        for (size_t i = 0; i < windows_.size(); ++i) {
+            const bool hasFields = i == 1;
+            const auto format = hasFields ? HostSampleFormat::EvenFieldFirst : HostSampleFormat::Progressive;
+            std::vector<HostVideoSample> samples;
+            for (int past = hasFields ? 2 : 0; past >= 0; --past) {
+                const sim::SurfaceHandle picture = at(std::max(frame - past, 0));
+                samples.push_back({.startTime = 400 * (frame - past),
+                                   .endTime = 400 * (frame - past + 1),
+                                   .format = static_cast<uint32_t>(format),
+                                   .resource = picture.resource,
+                                   .source = {0, 0, kWidth, kHeight},
+                                   .destination = {0, 0, 2 * kWidth, 2 * kHeight}});
+            }
+            samples.push_back({.startTime = 400 * frame,
+                               .endTime = 400 * (frame + 1),
+                               .format = static_cast<uint32_t>(HostSampleFormat::Overlay),
+                               .resource = text_.resource,
+                               .source = {0, 0, kWidth, 16},
+                               .destination = {20, 60, 20 + kWidth, 76}});
+            dx9_.Call<DeviceEntry::ExtensionExecute>(
+                HostExtensionBlit{.targetTime = 400 * frame,
+                                  .extension = extensions_[i],
+                                  .target = {0, 0, 2 * kWidth, 2 * kHeight},
+                                  .background = {0x8000, 0x8000, 0x1000, 0xFFFF},
+                                  .samples = samples.data(),
+                                  .sampleCount = static_cast<uint32_t>(samples.size())});
+            const sim::SurfaceView view = dx9_.View(windows_[i]);
+            seen.emplace_back(view.bytes.begin(), view.bytes.end());
+        }
+        return seen;
+    }
+
+    sim::Testbed bed;
+
+private:
+    static constexpr std::array kKinds{&processor::kProgressive, &processor::kWithNeighbours};
+
+    sim::Dx9Device& dx9_ = bed.OpenDx9();
+    std::array<sim::SurfaceHandle, 4> pictures_;
+    const std::array<sim::SurfaceHandle, 2> windows_{
+        dx9_.CreateSurface({.width = 2 * kWidth, .height = 2 * kHeight, .format = sim::kXrgb8888}),
+        dx9_.CreateSurface({.width = 2 * kWidth, .height = 2 * kHeight, .format = sim::kXrgb8888})};
+    const sim::SurfaceHandle text_ =
+        dx9_.CreateSurface({.width = kWidth, .height = 16, .format = sim::kAyuv});
+    std::array<HostHandle, 2> extensions_{};
+};
+
+/// Where lines move, a deinterlacer may choose between fields by what it remembers of them.
+bool IsLike(const Pixels& seen, const Pixels& wanted) {
+    constexpr int kMost = 16;
+    return std::ranges::equal(seen, wanted, [](std::byte a, std::byte b) {
+        return std::abs(std::to_integer<int>(a) - std::to_integer<int>(b)) <= kMost;
+    });
+}
+
+TEST(DroppedCommands, CostNoLaterPicture) {
+    const char* const runs = std::getenv("MMD_DROPPING_RUNS");
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+        std::vector<std::vector<Pixels>> wanted;
+        Player whole(chip);
+        for (int frame = 0; frame < kFrames; ++frame) wanted.push_back(whole.Show(frame));
+        for (int seed = 0; seed < (runs ? std::atoi(runs) : 2); ++seed) {
+            std::mt19937 random(seed);
+            Player player(chip);
+            int lost = -2;
+            for (int frame = 0; frame < kFrames; ++frame) {
+                SCOPED_TRACE(testing::Message() << chip.family << ", seed " << seed << ", frame " << frame
+                                                << ", lost in " << lost);
+                if (random() % 4 == 0) {
+                    player.bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1 + int(random() % 3),
+                                           int(random() % 12));
+                    lost = frame;
+                }
+                const std::vector<Pixels> seen = player.Show(frame);
+                player.bed.faults = {};
+                if (frame <= lost + 1) continue;
+                for (size_t i = 0; i < seen.size(); ++i)
+                    ASSERT_TRUE(IsLike(seen[i], wanted[size_t(frame)][i])) << "window " << i;
+            }
+            player.bed.gpu.TakeFaults();  // of the pictures that lack something
+        }
+    }
+}
+
+}  // namespace
+}  // namespace mmd::dropped_commands_test

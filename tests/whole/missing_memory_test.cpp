@@ -1,0 +1,217 @@
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <initializer_list>
+#include <span>
+#include <stdexcept>
+#include <string>
+#include <type_traits>
+#include <utility>
+#include <vector>
+
+#include "mmd/composition_records.h"
+#include "mmd/overlay_records.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/clip_player.h"
+#include "simulator/player/video_encoder.h"
+#include "support/failing_heap.h"
+#include "support/main_film.h"
+#include "support/small_applications.h"
+
+// Memory that stays out from some request on while an application begins its work.
+
+namespace mmd::missing_memory_test {
+namespace {
+
+/// Each begins on a device and answers what came out; nothing when it was refused.
+template <typename Device>
+using Work = std::vector<std::byte> (*)(Device& device);
+
+std::vector<std::byte> BytesOf(const sim::SurfaceView& view, uint32_t rows) {
+    std::vector<std::byte> bytes;
+    for (uint32_t y = 0; y < rows; ++y)
+        bytes.insert(bytes.end(), view.Row(0, y).begin(), view.Row(0, y).end());
+    return bytes;
+}
+
+template <typename Device>
+std::vector<std::byte> Play(Device& device) {
+    sim::ClipPlayer player(device, MainFilm());
+    const sim::SurfaceHandle picture = player.NextTarget();
+    if (!picture || player.DecodeNext() != 0) return {};
+    const VideoWindow window(device);
+    for (int i = 0; i < 2; ++i)
+        if (window.Show(picture) != 0) return {};
+    return BytesOf(device.View(window.Surface()), VideoWindow::kHeight);
+}
+
+template <typename Device>
+std::vector<std::byte> Record(Device& device) {
+    const sim::SurfaceHandle picture = device.CreateSurface({.width = 64, .height = 64});
+    if (!picture) return {};
+    sim::VideoEncoder encoder(device, {.width = 64, .height = 64});
+    if (!encoder || encoder.Encode(picture) != 0 || encoder.Finish() != 0) return {};
+    const auto coded = encoder.Take();
+    return coded.empty() ? std::vector<std::byte>() : std::vector(coded[0].data.begin(), coded[0].data.end());
+}
+
+template <typename Device>
+std::vector<std::byte> Compute(Device& device) {
+    return std::vector<std::byte>(ComputeBuffer(device).Fill() ? 1 : 0);
+}
+
+constexpr uint32_t kSize = 64;
+constexpr HostRect kAll{0, 0, kSize, kSize};
+
+/// A film with a text above it, in one frame.
+std::vector<std::byte> Compose(sim::Dx9Device& device) {
+    using enum CompositionFunction;
+    const sim::SurfaceHandle film = device.CreateSurface({.width = kSize, .height = kSize}),
+                             text = device.CreateSurface(
+                                 {.width = kSize, .height = kSize, .format = sim::kArgb8888}),
+                             window = device.CreateSurface(
+                                 {.width = kSize, .height = kSize, .format = sim::kXrgb8888});
+    HostExtensionRequest request{.guid = &private_device::kComposition};
+    if (!film || !text || !window || device.Call<DeviceEntry::CreateExtensionDevice>(request) != 0) return {};
+    sim::Fill(device.View(film), kAll, 0x515AF0);
+    sim::Fill(device.View(text), kAll, 0x40'0000FF);
+    const auto run = [&](CompositionFunction function, const auto& record,
+                         std::initializer_list<sim::SurfaceHandle> surfaces) {
+        CompositionCall call{.function = function};
+        std::memcpy(call.record.data(), static_cast<const void*>(&record), sizeof(record));
+        std::vector<HostVideoSample> samples;
+        for (const sim::SurfaceHandle surface : surfaces) samples.push_back({.resource = surface.resource});
+        const uint32_t result = device.Call<DeviceEntry::ExtensionExecute>(
+            HostExtensionBlit{.extension = request.extension,
+                              .data = &call,
+                              .samples = samples.data(),
+                              .sampleCount = static_cast<uint32_t>(samples.size())});
+        return result == 0 && call.result == CompositionResult::Ok;
+    };
+    CompositionStreams streams{.count = 2};
+    for (CompositionStream& stream : std::span(streams.views[0]).first(2)) {
+        stream.surface = 1;
+        stream.source = stream.destination = {0, 0, kSize, kSize};
+    }
+    streams.views[0][1].kind = CompositionStream::kPlane;
+    streams.views[0][1].flags = CompositionStream::kHasAlpha;
+    const std::pair opening(CompositionOpening{.flags = CompositionOpening::kDrawsToHostSurfaces},
+                            CompositionOpened{});
+    const bool isDone =
+        run(Open, opening, {}) &&
+        run(SetOutput, CompositionOutput{.target = {0, 0, kSize, kSize}, .surface = 1}, {window}) &&
+        run(SetStreams, streams, {film, text}) && run(Blt, CompositionRequest{}, {});
+    device.Call<DeviceEntry::DestroyExtensionDevice>(request.extension);
+    return isDone ? BytesOf(device.View(window), kSize) : std::vector<std::byte>();
+}
+
+std::vector<std::byte> Compose(sim::Dx11Device& device) {
+    const sim::SurfaceHandle film = device.CreateSurface({.width = kSize, .height = kSize}),
+                             text = device.CreateSurface(
+                                 {.width = kSize, .height = kSize, .format = sim::kArgb8888}),
+                             window = device.CreateSurface(
+                                 {.width = kSize, .height = kSize, .format = sim::kArgb8888});
+    if (!film || !text || !window) return {};
+    sim::Fill(device.View(film), kAll, 0x515AF0);
+    sim::Fill(device.View(text), kAll, 0x40'0000FF);
+    sim::StreamComposer composer(device, {.inputWidth = kSize, .inputHeight = kSize});
+    const bool isDone =
+        composer.Blit(composer.Output(window), {composer.Input(film), composer.Input(text)}) == 0;
+    return isDone ? BytesOf(device.View(window), kSize) : std::vector<std::byte>();
+}
+
+/// On the display's plane.
+std::vector<std::byte> ShowOverlay(sim::Dx9Device& device) {
+    const sim::SurfaceHandle picture =
+        device.CreateSurface({.width = kSize, .height = kSize, .use = sim::Use::Overlay});
+    if (!picture) return {};
+    HostCreateOverlayRequest request{
+        .picture = {.resource = picture.resource, .destination = kAll, .source = kAll}};
+    if (device.Call<DeviceEntry::CreateOverlay>(request) != 0) return {};
+    const uint32_t result = device.Call<DeviceEntry::FlipOverlay>(
+        HostFlipOverlayRequest{.overlay = request.overlay, .resource = picture.resource});
+    device.Call<DeviceEntry::DestroyOverlay>(HostDestroyOverlayRequest{.overlay = request.overlay});
+    device.DestroySurface(picture);
+    return std::vector<std::byte>(result == 0 ? 1 : 0);
+}
+
+/// An application that gives up as soon as something is refused.
+template <typename Device>
+std::vector<std::byte> Do(Work<Device> work, Device& device) {
+    const sim::HostScope scope;
+    try {
+        return work(device);
+    } catch (const std::runtime_error&) {
+        return {};
+    }
+}
+
+/// All requests if MMD_EVERY_REQUEST is set, else some of them.
+size_t StepFor(size_t requests) { return std::getenv("MMD_EVERY_REQUEST") ? 1 : 1 + requests / 4; }
+
+sim::Dx9Device& Open(sim::Testbed& bed, sim::Dx9Device*) { return bed.OpenDx9(); }
+sim::Dx11Device& Open(sim::Testbed& bed, sim::Dx11Device*) { return bed.OpenDx11(); }
+
+template <typename Device>
+void BeginWithoutMemory(const sim::HostDescription& computer, const char* name, Work<Device> work) {
+    SCOPED_TRACE(testing::Message() << name << (std::is_same_v<Device, sim::Dx9Device> ? " on 9" : " on 11"));
+    const auto open = [](sim::Testbed& bed) -> Device& { return Open(bed, static_cast<Device*>(nullptr)); };
+    std::vector<std::byte> wanted;
+    size_t requests = 0;
+    {
+        sim::Testbed bed(computer);
+        Device& device = open(bed);
+        const size_t before = CountedAllocations();
+        wanted = Do(work, device);
+        requests = CountedAllocations() - before;
+    }
+    constexpr uint32_t kLastThatDoesAll = 142;
+    ASSERT_TRUE(!wanted.empty() || computer.chip.family > kLastThatDoesAll);
+    for (size_t n = 1; n <= requests; n += StepFor(requests)) {
+        SCOPED_TRACE(testing::Message()
+                     << computer.chip.family << ", from request " << n << " of " << requests);
+        sim::Testbed bed(computer);
+        Device& device = open(bed);
+        {
+            const FailingHeap heap(n, FailingHeap::Fails::FromThereOn);
+            Do(work, device);
+        }
+        EXPECT_TRUE(Do(work, device) == wanted);
+        if (testing::Test::HasFailure()) return;
+    }
+}
+
+class MissingMemory : public testing::TestWithParam<sim::Chip> {};
+
+TEST_P(MissingMemory, EndsInErrorsOnly) {
+    const sim::HostDescription computer{.chip = GetParam(), .displays = {{320, 200, 32, 60, false}}};
+    BeginWithoutMemory<sim::Dx9Device>(computer, "Play", Play);
+    BeginWithoutMemory<sim::Dx11Device>(computer, "Play", Play);
+    BeginWithoutMemory<sim::Dx9Device>(computer, "Record", Record);
+    BeginWithoutMemory<sim::Dx11Device>(computer, "Record", Record);
+    BeginWithoutMemory<sim::Dx9Device>(computer, "Compute", Compute);
+    BeginWithoutMemory<sim::Dx11Device>(computer, "Compute", Compute);
+    BeginWithoutMemory<sim::Dx9Device>(computer, "Compose", Compose);
+    BeginWithoutMemory<sim::Dx11Device>(computer, "Compose", Compose);
+    BeginWithoutMemory<sim::Dx9Device>(computer, "ShowOverlay", ShowOverlay);
+}
+
+/// With all that there is to improve them.
+TEST_P(MissingMemory, LeavesGoodFilmsForLater) {
+    const sim::HostDescription computer{.chip = GetParam(),
+                                        .settings = {{"QMXNextVideoSettings_NA", "1"},
+                                                     {"MosquitoNoiseRemoval_ENABLE_DEF", "1"},
+                                                     {"Deblocking_ENABLE_DEF", "1"},
+                                                     {"Detail_ENABLE_DEF", "1"},
+                                                     {"DynamicContrast_ENABLE_DEF", "1"},
+                                                     {"W7VideoExperience_ENABLE_DEF", "1"}}};
+    BeginWithoutMemory<sim::Dx9Device>(computer, "Play", Play);
+    BeginWithoutMemory<sim::Dx11Device>(computer, "Play", Play);
+}
+
+INSTANTIATE_TEST_SUITE_P(Gpu, MissingMemory, testing::ValuesIn(sim::kChipOfEachFamily),
+                         [](const auto& chip) { return std::to_string(chip.param.family); });
+
+}  // namespace
+}  // namespace mmd::missing_memory_test
