@@ -197,7 +197,8 @@ TEST(Draw, AdvancesEightTargetsAtOnce) {
             for (uint32_t i = 0; i < 8; ++i)
                 sources[i]->MainPlane()->BindTexture(
                     i, {.format = HwFormat::R32, .numberClass = NumberClass::Integer});
-            const auto corners = QuadVertices({.position = {0, 0, 2, 2}, .texture = {0, 0, 2, 2}});
+            const auto corners = QuadVertices(
+                {.position = {0, 0, 2, 2}, .texture = {0, 0, 8, 8}, .textureWidth = 8, .textureHeight = 8});
             const ConstantRegister unused{};
             ASSERT_EQ(bed.shaders.SetShaderConstants({&unused, 1}, corners), Status::Ok);
             for (uint32_t i = 0; i < 8; ++i)
