@@ -6,6 +6,7 @@
 #include "videoproc/features/enhance/block_denoiser.h"
 #include "videoproc/features/enhance/color_enhancer.h"
 #include "videoproc/features/enhance/contrast/dynamic_contrast.h"
+#include "videoproc/features/enhance/contrast/dynamic_contrast_variant.h"
 #include "videoproc/features/enhance/feature_bed.h"
 #include "videoproc/features/enhance/holistic/block_smoother.h"
 #include "videoproc/features/enhance/holistic/contour_smoother.h"
@@ -28,6 +29,7 @@ struct Sent {
 
     Sent(const RawProgram& program, const std::vector<uint32_t>& slots)
         : threads(program.Threads()),
+          sizes(program.IsDraw() ? std::vector<uint32_t>{} : program.Constants(0)),
           constants(program.Constants(program.IsDraw() ? 0 : 1)),
           corners(program.IsDraw() ? program.CornerConstants() : std::vector<uint32_t>{}) {
         for (const uint32_t slot : slots) {
@@ -37,6 +39,7 @@ struct Sent {
     }
 
     std::array<uint32_t, 3> threads;
+    std::vector<uint32_t> sizes;      ///< how many threads there are across, down and behind each other
     std::vector<uint32_t> constants;  ///< four for each register
     std::vector<uint32_t> corners;    ///< the same, of a draw
     std::map<uint32_t, Memory> memories;
@@ -209,6 +212,53 @@ TEST(SentShaders, KnowHowLargePicturesAre) {
                   {98, 3, {Real(1.0f / 80), Real(1.0f / 96), Real(1)}},
                   {127, 0, {320, 192, 1}},
                   {127, 3, {Real(1.0f / 320), Real(1.0f / 192), Real(1)}}});
+}
+
+/// Their threads stand at all of a picture's columns and rows, and leave out by themselves what lies before a
+/// part.
+TEST(SentShaders, HaveThreadsUpToTheEndOfParts) {
+    ShaderBed bed(sim::kChip130);
+    const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
+    constexpr SurfaceRect kPart{131, 64, 257, 192};
+    DynamicContrast contrast(bed.device);
+    DynamicContrastVariant delayed(bed.device);
+    ColorEnhancer enhancer(bed.device);
+    const std::map<uint32_t, Sent> sent = bed.Watch([&] {
+        EXPECT_EQ(contrast.Process(*target, *picture, kPart, {}), Status::Ok);
+        for (int i = 0; i < 2; ++i)
+            EXPECT_EQ(delayed.Process(*target, *picture, kPart, {.detailLevel = 0.5f}), Status::Ok);
+        EXPECT_EQ(
+            enhancer.Process(*target, *picture, kPart, {.sectors = MakeUniformSectors(1.2f), .skin = 0.5f}),
+            Status::Ok);
+    });
+    // Up to column 257, by four at a time.
+    for (const auto& [shader, rows] :
+         {std::pair{55u, 96u}, {59u, 96u}, {106u, 128u}, {107u, 128u}, {108u, 96u}, {198u, 128u}}) {
+        SCOPED_TRACE(shader);
+        ASSERT_TRUE(sent.contains(shader));
+        EXPECT_GE(sent.at(shader).sizes.at(0), 65u);
+        EXPECT_GE(sent.at(shader).sizes.at(1), rows);
+    }
+}
+
+TEST(SentShaders, FindNoStepsOfOtherParts) {
+    ShaderBed bed(sim::kChip130);
+    const OwnedSurface picture = bed.Dull(10, 240), target = bed.Target();
+    BlockSmoother smoother(bed.device);
+    const auto analyze = [&](const SurfaceRect& part) {
+        return bed.Watch([&] { EXPECT_EQ(smoother.Analyze(*picture, part, 0.5f), Status::Ok); },
+                         {{93, {15, 16}}, {94, {12}}});
+    };
+    const std::vector<uint32_t> found = analyze(WholeRect(*picture)).at(94).memories.at(12).words;
+    EXPECT_TRUE(std::ranges::any_of(found, [](uint32_t word) { return word != 0; }));
+    const Sent next = analyze({0, 0, 160, 96}).at(93);
+    for (const uint32_t slot : {15u, 16u}) {
+        const std::vector<uint32_t>& steps = next.memories.at(slot).words;
+        ASSERT_GE(steps.size(), 20 * 12u);
+        EXPECT_TRUE(std::all_of(steps.begin(), steps.begin() + 20 * 12, [](uint32_t word) {
+            return word == 0;
+        })) << slot;
+    }
 }
 
 TEST(SentShaders, KeepWhatBlocksChanged) {

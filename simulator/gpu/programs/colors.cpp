@@ -90,8 +90,10 @@ float Trapezoid(const std::array<float, 4>& ramp, float at) {
     return at <= ramp[2] ? 1 : (ramp[3] - at) / (ramp[3] - ramp[2]);
 }
 
-PlanePart PartOf(const records::ColumnsAndRows& range) {
-    return {4 * range.firstColumn, range.firstRow, 4 * (range.lastColumn + 1), range.lastRow + 1};
+/// What there are threads for.
+PlanePart PartOf(const PlaneArguments& a, const records::ColumnsAndRows& range) {
+    return {4 * range.firstColumn, range.firstRow, std::min(4 * (range.lastColumn + 1), a.EndOfColumns()),
+            std::min(range.lastRow + 1, a.EndOfRows())};
 }
 
 /// Counters for hue, for saturation and for luma.
@@ -100,7 +102,7 @@ void CountColors(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
     const ByteRows chroma = a.Plane(0), luma = a.Plane(1);
     const std::span counts = a.Values<uint32_t>(0, 3 * kBins);
-    const PlanePart part = PartOf(a.Record<records::CountColors>().part).CutTo(chroma);
+    const PlanePart part = PartOf(a, a.Record<records::CountColors>().part).CutTo(chroma);
     if (!a.AreValid()) return;
     for (uint32_t y = part.top; y < part.bottom; ++y)
         for (uint32_t x = part.left; x + 1 < part.right; x += 2) {
@@ -230,7 +232,7 @@ void ChangeColors(const Dispatch& dispatch) {
                stretchesWhite = told.stretchesWhite != 0;
     const auto white = a.Record<ColorSector>(2);
     if (!a.AreValid()) return;
-    const PlanePart wanted = PartOf(told.part), area = wanted.CutTo(chroma).CutTo(newChroma);
+    const PlanePart wanted = PartOf(a, told.part), area = wanted.CutTo(chroma).CutTo(newChroma);
     ForEachPartRow({wanted.left, 2 * wanted.top, wanted.right, 2 * wanted.bottom}, luma, newLuma,
                    [](const uint8_t* from, uint8_t* to, uint32_t count) { std::copy_n(from, count, to); });
     ForEachBand(area.bottom - area.top, area.right - area.left, [&](uint32_t first, uint32_t last) {

@@ -23,8 +23,8 @@ void CountLumas(const Dispatch& dispatch) {
     if (!a.AreValid()) return;
     const uint32_t left = 4 * told.left;
     const PlanePart part =
-        PlanePart{left, told.top, std::min(4 * told.size.width, a.EndOfColumns(left, 4)), told.size.height}
-            .CutTo(source);
+        PlanePart{left, told.top, std::min(4 * told.size.width, a.EndOfColumns()), told.size.height}.CutTo(
+            source);
     for (uint32_t y = part.top; y < part.bottom; ++y)
         for (uint32_t x = part.left; x < part.right; ++x) ++counts[source[y][x]];
 }
@@ -40,7 +40,7 @@ void MapLumas(const Dispatch& dispatch) {
     std::array<uint8_t, kLumas> lumas;
     std::ranges::transform(table, lumas.begin(), ToByte);
     const uint32_t left = 4 * told.left;
-    ForEachPartRow({left, told.top, a.EndOfColumns(left, 4), told.size.height}, source, target,
+    ForEachPartRow({left, told.top, a.EndOfColumns(), told.size.height}, source, target,
                    [&](const uint8_t* from, uint8_t* to, uint32_t count) {
                        for (uint32_t x = 0; x < count; ++x) to[x] = lumas[from[x]];
                    });
@@ -62,7 +62,7 @@ void ScaleChromaOf(const PlaneArguments& a) {
     const float gain = FindGain(a, told.gain);
     if (!a.AreValid()) return;
     const uint32_t left = kFour * told.left;
-    ForEachPartRow({left, told.top, a.EndOfColumns(left, kFour), told.top + told.size.height}, source, target,
+    ForEachPartRow({left, told.top, a.EndOfColumns(kFour), told.top + told.size.height}, source, target,
                    [&](const uint8_t* from, uint8_t* to, uint32_t count) {
                        const auto* const old = reinterpret_cast<const Sample*>(from);
                        auto* const changed = reinterpret_cast<Sample*>(to);
@@ -96,10 +96,10 @@ void ScaleChromaByLuma(const Dispatch& dispatch) {
         gains[i] = 1 + (gain - 1) * std::clamp(std::min(dark, bright), 0.0f, 1.0f);
     }
     const uint32_t left = 4 * told.left;
-    const PlanePart part = PlanePart{left, told.top, a.EndOfColumns(left, 4),
-                                     std::min<uint32_t>(told.chroma.height, a.EndOfRows(told.top))}
-                               .CutTo(source)
-                               .CutTo(target);
+    const PlanePart part =
+        PlanePart{left, told.top, a.EndOfColumns(), std::min<uint32_t>(told.chroma.height, a.EndOfRows())}
+            .CutTo(source)
+            .CutTo(target);
     for (uint32_t y = part.top; y < part.bottom; ++y)
         for (uint32_t x = part.left; x < part.right; ++x) {
             const int around = luma.At(x / 2 * 2, 2 * int64_t{y});
@@ -372,7 +372,7 @@ public:
         const uint32_t left = 4 * told_.left, top = told_.top,
                        bottom = std::min(told_.bottom, source_.Height());
         const uint32_t right =
-            std::min({4 * told_.right, uint32_t(source_.Width() / sizeof(Sample)), a_.EndOfColumns(left, 4)});
+            std::min({4 * told_.right, uint32_t(source_.Width() / sizeof(Sample)), a_.EndOfColumns()});
         if (left >= right || top >= bottom) return;
         ForEachBand(bottom - top, right, [&](uint32_t begin, uint32_t end) {
             for (uint32_t y = top + begin; y < top + end; ++y) {

@@ -30,13 +30,9 @@ public:
         Refuse();
         return {};
     }
-    /// Where the threads end that begin at a column or row, if each does so much.
-    uint32_t EndOfColumns(uint32_t first, uint32_t perThread) const {
-        return first + dispatch_.block.globalSize[0] * perThread;
-    }
-    uint32_t EndOfRows(uint32_t first, uint32_t perThread = 1) const {
-        return first + dispatch_.block.globalSize[1] * perThread;
-    }
+    /// Where the threads end, of which the first stands at the picture's first pixel, if each does so much.
+    uint32_t EndOfColumns(uint32_t perThread = 4) const { return dispatch_.block.globalSize[0] * perThread; }
+    uint32_t EndOfRows() const { return dispatch_.block.globalSize[1]; }
 
 private:
     const Dispatch& dispatch_;

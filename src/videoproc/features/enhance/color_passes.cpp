@@ -16,6 +16,10 @@ ComputePass ColorPass(const HwSurface& plane, Shader shader) {
 records::ColumnsAndRows RangeOf(const PlanePart& part) {
     return {part.left / 4, WordsOf(part.right) - 1, part.top, part.bottom - 1};
 }
+/// The first thread stands where the picture begins, wherever the part does.
+std::array<uint32_t, 2> GroupsUpTo(const PlanePart& part, const std::array<uint16_t, 2>& threads) {
+    return CountGroups({part.right, part.bottom}, threads, {4, 1});
+}
 
 }  // namespace
 
@@ -28,7 +32,7 @@ Status CountColors(const HwSurface& counts, const HwSurface& luma, const HwSurfa
         .Image(chroma)
         .Image(luma)
         .Writes(counts)
-        .Run(CountGroups({part.Width(), part.Height()}, kThreads, {4, 1}), kThreads);
+        .Run(GroupsUpTo(part, kThreads), kThreads);
 }
 
 Status PackColorCounts(const HwSurface& histograms, const HwSurface& counts, uint32_t scale) {
@@ -97,7 +101,7 @@ Status ChangeColors(const std::array<const HwSurface*, 2>& target,
         .Reads(tables.skin)
         .Reads(tables.weights)
         .Reads(tables.sectors)
-        .Run(CountGroups({part.Width(), part.Height()}, kThreads, {4, 1}), kThreads);
+        .Run(GroupsUpTo(part, kThreads), kThreads);
 }
 
 Status CorrectChroma(const HwSurface& target, const HwSurface& luma, const HwSurface& source,

@@ -24,12 +24,13 @@ HwFormat FourOf(const HwSurface& plane) {
     return HasWords(plane) ? HwFormat::R16G16B16A16 : HwFormat::R8G8B8A8;
 }
 
-/// Each thread does all rows of its four columns that belong to it.
+/// Each thread does all rows of its four columns that belong to it. The first thread stands where the picture
+/// begins, wherever the part does.
 std::array<uint32_t, 2> LumaGroups(const PlanePart& part, uint32_t bytesPerThread = 4) {
-    return {CountGroups({part.Width(), 1}, kContrastThreads, {bytesPerThread, 1})[0], 16};
+    return {CountGroups({part.right, 1}, kContrastThreads, {bytesPerThread, 1})[0], 16};
 }
 std::array<uint32_t, 2> ChromaGroups(const PlanePart& part, uint32_t bytesPerThread = 4) {
-    return CountGroups({part.Width(), part.Height()}, kContrastThreads, {bytesPerThread, 1});
+    return CountGroups({part.right, part.bottom}, kContrastThreads, {bytesPerThread, 1});
 }
 
 }  // namespace

@@ -70,16 +70,27 @@ Status BlockSmoother::Analyze(VideoSurface& source, const SurfaceRect& area, std
         size_ = size;
         if (const Status status = Count(luma, part); status != Status::Ok) return status;
     }
-    const uint32_t blocks = part.Width() / 8 * (part.Height() / 8);
-    if (!strength_ || *strength_ == 0 || blocks == 0) {
+    const Size blocks{part.Width() / 8, part.Height() / 8};
+    if (!strength_ || *strength_ == 0 || blocks[0] * blocks[1] == 0) {
         strength_.reset();
         return Status::Ok;
     }
-    for (OwnedSurface& map : maps_)
-        if (const Status status = KeepRoom(device_, map, blocks, 1, SurfaceFormat::XRGB8888);
-            status != Status::Ok)
-            return status;
+    if (const Status status = MakeMaps(blocks); status != Status::Ok) return status;
     return FindBlockEdges(luma, Maps(), part, *strength_);
+}
+
+Status BlockSmoother::MakeMaps(const Size& blocks) {
+    if (blocks == blocks_) return Status::Ok;
+    blocks_ = {};  // until everything is there
+    Status status = Status::Ok;
+    for (OwnedSurface& map : maps_)
+        if (status == Status::Ok)
+            status = KeepRoom(device_, map, blocks[0] * blocks[1], 1, SurfaceFormat::XRGB8888);
+    // Programs only write the steps that they find.
+    for (size_t i = 0; i < 2; ++i)
+        if (status == Status::Ok) status = FillSurface(*maps_[i], 0);
+    if (status == Status::Ok) blocks_ = blocks;
+    return status;
 }
 
 Status BlockSmoother::Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,

@@ -33,11 +33,13 @@ private:
 
     Status Count(const HwSurface& luma, const PlanePart& part);
     void Measure(const Size& area, std::optional<uint32_t> count);
+    Status MakeMaps(const Size& blocks);
     BlockMaps Maps() const;
 
     GpuDevice& device_;
     ReadbackMemory counts_;
     std::array<OwnedSurface, 6> maps_;  ///< as in `BlockMaps`
+    Size blocks_{};                     ///< across and down, for which these are
     std::optional<uint32_t> strength_;
     std::optional<float> measure_;  ///< of the last pictures
     Size size_{};                   ///< of the pictures
