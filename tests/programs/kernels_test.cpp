@@ -281,7 +281,7 @@ TEST(SentShaders, RoundAnewInEachPicture) {
     KernelBed bed(sim::kChip120);
     const OwnedSurface picture = bed.Target(), target = bed.Target();
     HistogramContrast contrast(bed.device);
-    std::vector<float> pictures;
+    std::vector<std::array<float, 3>> told;
     for (const bool hasDither : {true, true, false})
         bed.Watch(
             1019,
@@ -292,9 +292,12 @@ TEST(SentShaders, RoundAnewInEachPicture) {
                     Status::Ok);
             },
             [&](const RawProgram& program) {
-                pictures.push_back(AsFloat(program.Constants(0).at(4 * 4 + 2)));
+                const std::vector<uint32_t> constants = program.Constants(0);
+                ASSERT_GE(constants.size(), 4 * 5u);
+                told.push_back({AsFloat(constants[16]), AsFloat(constants[17]), AsFloat(constants[18])});
             });
-    EXPECT_EQ(pictures, (std::vector<float>{0, 1, 0}));
+    // The picture counts in words.
+    EXPECT_EQ(told, (std::vector<std::array<float, 3>>{{0, 0, 0}, {80, 192, 1}, {0, 0, 0}}));
 }
 
 }  // namespace

@@ -233,22 +233,25 @@ Status HistogramContrast::Draw(VideoSurface& target, VideoSurface& source, const
         const CscMatrix matrix(settings.hasFullRange ? ColorConversion::FullBt709ToRgb
                                                      : ColorConversion::Bt709ToStudioRgb);
         const auto& rows = matrix.Rows();
-        const std::array size{static_cast<float>(newLuma.width), static_cast<float>(newLuma.height)};
-        const float picture = settings.hasDither ? static_cast<float>(pictures_) : 0;
-        const auto constants = FloatConstants({rows[0], rows[1], rows[2], {1}, {size[0], size[1], picture}});
-        const Status status = RunPass(device_, passes::kApplyRgbCurveToLuma,
-                                      {.targets = {&newLuma},
-                                       .images = {&luma, &chroma, &table},
-                                       .to = area,
-                                       .from = area,
-                                       .constants = constants});
+        // Rounding differs by place and picture.
+        std::array<float, 4> dither{};
+        if (settings.hasDither && pictures_ != 0)
+            dither = {static_cast<float>(luma.GetWidthInFormat(HwFormat::R8G8B8A8)),
+                      static_cast<float>(luma.height), static_cast<float>(pictures_)};
+        const Status status =
+            RunPass(device_, passes::kApplyRgbCurveToLuma,
+                    {.targets = {&newLuma},
+                     .images = {&luma, &chroma, &table},
+                     .to = area,
+                     .from = area,
+                     .constants = FloatConstants({rows[0], rows[1], rows[2], {1}, dither})});
         if (status != Status::Ok) return status;
         return RunPass(device_, passes::kApplyRgbCurveToChroma,
                        {.targets = {&newChroma},
                         .images = {&luma, &chroma, &table},
                         .to = pairs,
                         .from = pairs,
-                        .constants = constants});
+                        .constants = FloatConstants({rows[0], rows[1], rows[2], {1}})});
     }
     const auto constants = FloatConstants({{kDitherSize, kDitherSize, settings.hasDither ? 1.0f : 0.0f}});
     PassWork work{
