@@ -193,21 +193,21 @@ TEST(H264Records, TellTheSizeOfFrames) {
         uint32_t mbsWide, mbsHigh;
         bool frameMbsOnly;
         H264FrameSize current, expected;
+        uint64_t mostRows = 1088;
     };
     const Case cases[] = {
         {120, 68, true, {1920, 1080}, {1920, 1088}},  {120, 34, true, {1920, 1088}, {1920, 544}},
         {120, 34, false, {1920, 1088}, {1920, 1088}}, {120, 34, false, {1920, 1080}, {1920, 1088}},
         {120, 68, false, {1920, 1080}, {1920, 1088}}, {120, 51, false, {1920, 816}, {1920, 816}},
         {45, 18, false, {1920, 1088}, {720, 576}},    {45, 36, false, {1920, 1088}, {720, 576}},
-        {120, 52, false, {1920, 816}, {1920, 832}},
+        {120, 52, false, {1920, 816}, {1920, 832}},   {45, 18, false, {720, 576}, {720, 288}, 288},
     };
-    constexpr uint64_t kMostRows = 1088;
     for (const Case& test : cases) {
         HostH264Parameters host;
         host.widthInMbsMinus1 = static_cast<uint16_t>(test.mbsWide - 1);
         host.heightInMbsMinus1 = static_cast<uint16_t>(test.mbsHigh - 1);
         host.flags.frameMbsOnly = test.frameMbsOnly;
-        const H264FrameSize size = GetFrameSize(host, test.current, kMostRows);
+        const H264FrameSize size = GetFrameSize(host, test.current, test.mostRows);
         EXPECT_EQ(size, test.expected) << size.width << " x " << size.height;
     }
 }

@@ -36,7 +36,8 @@ TEST(Films, ComeOutAsCoded) {
                              "av1_matrices.av1",     "av1_ten_bits.av1",
                              "av1_monochrome.av1",   "av1_tile_groups.av1",
                              "av1_still.av1",        "jpeg_422_rows.mjpeg",
-                             "mpeg4_packed.m4v",     "vc1_fields.vc1"}) {
+                             "mpeg4_packed.m4v",     "vc1_fields.vc1",
+                             "h264_entries.h264",    "h264_interlaced_sizes.h264"}) {
         const Film& film = Film::Get(name);
         bool wasOnDx11 = false;
         for (const sim::Chip& chip : kForms) {
@@ -123,13 +124,61 @@ TEST(Films, RecoverAfterALostPicture) {
 
 TEST(Films, PlayWithPrivateParameters) {
     for (const char* name : {"mpeg4_main.m4v", "mpeg4_quarter.m4v", "mpeg4_interlaced.m4v"}) {
-        const Film film{sim::OpenPrivateMpeg4Clip(name), Film::Get(name).frames};
+        Film film = Film::Get(name);
+        film.clip = sim::OpenPrivateMpeg4Clip(name);
         for (const sim::Chip& chip : {sim::kChip130, sim::kChip142}) {
             SCOPED_TRACE(std::string(name) + " on " + std::to_string(chip.family));
             Testbed bed({.chip = chip});
             ExpectFilm(bed.OpenDx9(), film);
         }
     }
+}
+
+void EndMpeg4Unit(sim::BitWriter& out) {
+    out.Flag(false);
+    while (out.Position() % 8 != 0) out.Flag(true);
+}
+
+/// An MPEG-4 key picture with matrices whose blocks have nothing but a mean, of 127.5.
+sim::ByteList CodeGrayMpeg4(uint32_t side) {
+    constexpr uint32_t kLayer = 0x120, kPicture = 0x1B6, kAdvancedSimple = 17, kRate = 25, kQuantizer = 6;
+    sim::BitWriter out;
+    out.Bits(kLayer, 32);
+    out.Bits(kAdvancedSimple, 9);
+    out.Bits(1 << 3, 8);  // square samples, a rectangle
+    out.Bits(1, 1);
+    out.Bits(kRate, 16);
+    out.Bits(0b101, 3);
+    for (int i = 0; i < 2; ++i) {
+        out.Bits(side, 13);
+        out.Flag(true);
+    }
+    out.Bits(0b0100100, 7);  // matrices, those of the standard
+    out.Bits(0b1100, 4);
+    EndMpeg4Unit(out);
+    out.Bits(kPicture, 32);
+    out.Bits(0b0001, 4);  // a key picture
+    out.Bits(0, 5);
+    out.Bits(0b11000, 5);
+    out.Bits(kQuantizer, 5);
+    for (uint32_t i = 0; i < side / 16 * (side / 16); ++i) {
+        out.Bits(0b100011, 6);  // no coefficients
+        for (int luma = 0; luma < 4; ++luma) out.Bits(0b011, 3);
+        for (int chroma = 0; chroma < 2; ++chroma) out.Bits(0b11, 2);
+    }
+    EndMpeg4Unit(out);
+    return out.Bytes();
+}
+
+/// Where a block's coefficients add up to an even number, the standard changes the last one by one.
+TEST(Films, WithMpeg4MatricesHaveOddSums) {
+    const sim::Clip clip = sim::OpenClip("gray.m4v", CodeGrayMpeg4(64));
+    Testbed bed;
+    const std::vector<sim::Frame> frames = sim::ClipPlayer(bed.OpenDx9(), clip).Play();
+    ASSERT_EQ(frames.size(), 1u);
+    const auto at = [&](size_t x, size_t y) { return frames[0].planes[0][y * 64 + x]; };
+    EXPECT_THAT((std::array{at(3, 3), at(4, 3), at(3, 4), at(4, 4)}),
+                testing::ElementsAre(128, 127, 127, 128));
 }
 
 TEST(Films, OfMacroblocksComeClose) {

@@ -8,8 +8,10 @@
 #include "mmd/h264_records.h"
 #include "player/film.h"
 #include "simulator/bitstream/h264_syntax.h"
+#include "simulator/bitstream/nal_units.h"
 #include "simulator/gpu/engines/message_view.h"
 #include "simulator/gpu/engines/test_picture.h"
+#include "simulator/player/clip_file.h"
 #include "simulator/player/split_calls.h"
 
 namespace mmd::streams_test {
@@ -145,6 +147,45 @@ TEST(Streams, KeepFieldsApart) {
         }
         EXPECT_EQ(ReadTestPicture(device.View(target), 0, 2), TestPictureOf(chip, 100, slices[0]));
         EXPECT_EQ(ReadTestPicture(device.View(target), 1, 2), TestPictureOf(chip, 101, slices[1]));
+    }
+}
+
+/// Plays what is left of a film from a place on: nothing without a key picture.
+std::vector<sim::Frame> PlayRest(sim::Dx9Device& device, const std::string& name, const ByteList& rest) try {
+    const sim::Clip clip = sim::OpenClip(name, rest);
+    return ClipPlayer(device, clip).Play();
+} catch (const std::runtime_error&) {
+    return {};
+}
+
+/// Who enters in the middle never had some of the pictures that the stream tells him to forget.
+TEST(Streams, MayBeEnteredAtEachPicture) {
+    struct Case {
+        const char* name;
+        size_t headers;  ///< units that every viewer gets
+        size_t mark;     ///< the byte whose highest bit is set where a picture starts
+        std::set<size_t> entries;
+    };
+    for (const Case& test :
+         {Case{"h264_entries.h264", 2, 1, {0, 8, 16, 24}}, Case{"hevc_main.hevc", 3, 2, {0, 12, 20}}}) {
+        SCOPED_TRACE(test.name);
+        const Film& film = Film::Get(test.name);
+        const ByteList stream = sim::LoadClip(test.name);
+        const std::vector<ByteView> units = sim::SplitUnits(stream);
+        const auto placeOf = [&](ByteView unit) { return unit.data() - stream.data() - 3; };
+        Testbed bed;
+        sim::Dx9Device& device = bed.OpenDx9();
+        std::set<size_t> entries;
+        for (const ByteView unit : std::span(units).subspan(test.headers)) {
+            if ((unit[test.mark] & std::byte{0x80}) == std::byte{}) continue;
+            ByteList rest(stream.begin(), stream.begin() + placeOf(units[test.headers]));
+            rest.insert(rest.end(), stream.begin() + placeOf(unit), stream.end());
+            const std::vector<sim::Frame> frames = PlayRest(device, test.name, rest);
+            const size_t first = film.frames.size() - frames.size();
+            for (size_t i = 0; i < frames.size(); ++i) EXPECT_TRUE(film.Shows(frames[i], first + i)) << first;
+            entries.insert(first);
+        }
+        EXPECT_EQ(entries, test.entries);
     }
 }
 

@@ -28,11 +28,9 @@ std::string Ramp(int side, int first, int step) {
     return list;
 }
 
-/// A film whose picture size changes at a key picture, and back.
+/// Films behind each other in one stream.
 template <typename Code>
-CodedFilm CodeSizes(const std::string& title, Code code) {
-    const Film films[] = {
-        {title, Harbour, 320, 180, 6}, {title, Street, 640, 360, 6}, {title, TestCard, 320, 180, 6}};
+CodedFilm CodeInTurn(std::initializer_list<Film> films, Code code) {
     CodedFilm whole;
     for (const Film& film : films) {
         const CodedFilm part = code(film);
@@ -40,6 +38,13 @@ CodedFilm CodeSizes(const std::string& title, Code code) {
         whole.pictures.insert(whole.pictures.end(), part.pictures.begin(), part.pictures.end());
     }
     return whole;
+}
+
+/// A film whose picture size changes at a key picture, and back.
+template <typename Code>
+CodedFilm CodeSizes(const std::string& title, Code code) {
+    return CodeInTurn(
+        {{title, Harbour, 320, 180, 6}, {title, Street, 640, 360, 6}, {title, TestCard, 320, 180, 6}}, code);
 }
 
 /// Frames, then frames of two pictures each, then frames again. Half the height is no number of whole blocks.
@@ -112,6 +117,11 @@ std::vector<Clip> Clips(const fs::path& folder) {
          [] {
              return CodeH264({"H264 REFERENCES", Street, 320, 180, 24}, "qp=26 bframes=0 ref=16 scenecut=0");
          }},
+        {"h264_entries.h264",  // key pictures that others before them are shown behind
+         [] {
+             return CodeH264({"H264 ENTRIES", Street, 160, 96, 24},
+                             "qp=26 bframes=2 b-adapt=0 ref=3 keyint=8 min-keyint=8 scenecut=0 open-gop=1");
+         }},
         {"h264_sizes.h264",
          [] {
              return CodeSizes("H264 SIZES",
@@ -120,6 +130,12 @@ std::vector<Clip> Clips(const fs::path& folder) {
         {"h264_interlaced.h264",
          [] {
              return CodeH264({"H264 INTERLACED", Street, 320, 192, 6}, "qp=26 tff=1 bframes=1 ref=2");
+         }},
+        {"h264_interlaced_sizes.h264",  // the second ones are as high as a field of the first
+         [] {
+             return CodeInTurn(
+                 {{"H264 LARGE", Street, 320, 192, 3}, {"H264 SMALL", Harbour, 320, 96, 3}},
+                 [](const Film& film) { return CodeH264(film, "qp=26 tff=1 bframes=0 ref=2"); });
          }},
         {"h264_1080p.h264",
          [] {

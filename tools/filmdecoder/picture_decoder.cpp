@@ -3,6 +3,7 @@
 #include <cstdarg>
 #include <cstdio>
 #include <iterator>
+#include <string_view>
 
 #include "decoders.h"
 
@@ -16,8 +17,15 @@ namespace {
 /// What the library complained of. It hands out damaged pictures and tells people only.
 thread_local std::string trouble;
 
+/// Who enters a film in its middle never had some of the pictures that he is told to forget, nor has anybody
+/// those whose numbers a film leaves out.
+bool IsHarmless(const char* format) {
+    constexpr std::string_view kForgetsUnknown = "mmco: unref short failure";
+    return std::string_view(format).starts_with(kForgetsUnknown);
+}
+
 void NoteTrouble(void*, int level, const char* format, va_list values) {
-    if (level > AV_LOG_ERROR) return;
+    if (level > AV_LOG_ERROR || IsHarmless(format)) return;
     char text[256];
     std::vsnprintf(text, sizeof(text), format, values);
     trouble += text;
@@ -80,7 +88,10 @@ PictureDecoder::PictureDecoder(const Start& start)
     context_->thread_count = 1;
     context_->error_concealment = 0;
     // The standard leaves some freedom here, and this is what most encoders of MPEG-4 expect.
-    if (start.kind == Kind::Mpeg4Picture) context_->idct_algo = FF_IDCT_XVID;
+    if (start.kind == Kind::Mpeg4Picture) {
+        context_->idct_algo = FF_IDCT_XVID;
+        context_->flags |= AV_CODEC_FLAG_BITEXACT;  // or matrices are applied in a quicker way
+    }
     context_->get_buffer2 = [](AVCodecContext* context, AVFrame* frame, int flags) {
         const int result = avcodec_default_get_buffer2(context, frame, flags);
         auto& decoder = *static_cast<PictureDecoder*>(context->opaque);

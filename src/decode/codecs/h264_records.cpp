@@ -108,9 +108,10 @@ std::optional<H264ViewRecord> DescribeViews(const HostH264Views& host) {
 H264FrameSize GetFrameSize(const HostH264Parameters& host, const H264FrameSize& current, uint64_t mostRows) {
     H264FrameSize size{(host.widthInMbsMinus1 + 1U) * 16, (host.heightInMbsMinus1 + 1U) * 16};
     if (host.flags.frameMbsOnly) return size;
-    if (size.width == current.width && (size.height == current.height || size.height == current.height / 2)) {
-        return current;
-    }
+    // Fields may come with their own height. A target that doesn't hold the frame tells that it is another
+    // one.
+    const bool isOfField = size.height == current.height / 2 && current.height <= mostRows;
+    if (size.width == current.width && (size.height == current.height || isOfField)) return current;
     // Wide frames look like fields, too.
     if (size.width >= 2 * size.height && 2 * size.height <= mostRows) size.height *= 2;
     return size;
