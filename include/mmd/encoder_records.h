@@ -20,7 +20,7 @@ namespace mmd {
 
 enum class EncoderInterface : uint32_t {
     Libraries = 1,    ///< loads an encoder library for the application
-    FirstH264 = 101,  ///< GPUs to family 135: h264_encoder_records.h, and what a display shows
+    FirstH264 = 101,  ///< where `CountCodecs` finds some: h264_encoder_records.h, and what a display shows
     Hevc = 102,       ///< newer ones: property_encoder_records.h, as are the next two and `Analysis`
     H264 = 103,
     DecodeEngineHevc = 106,  ///< GPUs whose decode engine encodes, too

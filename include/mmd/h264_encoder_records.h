@@ -6,15 +6,29 @@
 
 #include "mmd/encoder_records.h"
 
-// Encoding H.264 on the first encode engine. An application exchanges versions, makes a session, sends
-// pictures and takes what is coded. Records begin with their size, and with flags for those of their fields
-// that only newer versions know; without its flag such a field doesn't count.
+// Encoding H.264 on the first encode engine. To record, an application
+//
+// 1. exchanges versions, or it is served like an old one,
+// 2. makes a session, and changes those of its settings that don't fit (h264_encoder_settings.h),
+// 3. sends `Control` 1,
+// 4. encodes each picture: an `EncodeH264Picture` and an input surface, where it may draw the next one at
+//    once. `Busy` means that it has to release outputs first,
+// 5. takes what is coded. Behind each other the data of its outputs are the stream,
+// 6. sends a picture that `ends` the stream, and takes the rest.
+//
+// Surfaces are NV12, P010, or RGB as windows have it: 32 bits a pixel with 8 or 10 for each colour, in any
+// order. They may be larger than the stream's pictures, which are their upper left part. RGB gets the colours
+// that the application has the stream tell (`EncodeH264Usability`). Where it says nothing, the stream tells
+// BT.601 of small pictures and BT.709 of others.
+//
+// Records begin with their size, and with flags for those of their fields that only newer versions know;
+// without its flag such a field doesn't count.
 
 namespace mmd {
 
 /// Each takes a record and fills one in. Where none is named, that is an `EncodeH264Number`.
 enum class EncodeH264Command : uint32_t {
-    ExchangeVersions = 1,
+    ExchangeVersions = 1,  ///< in: what the application speaks, `kVersion`; out: the library's own
     // What there is: h264_encoder_abilities.h.
     CountCodecs = 2,
     ListCodecs = 3,     ///< in: the room; out: `EncodeH264Items` with a number for each in place of its items
@@ -41,10 +55,11 @@ enum class EncodeH264Command : uint32_t {
     GetLayerSettings = 23,
     GetLayerRate = 24,  ///< in: `EncodeH264LayerName`
 
-    Encode = 13,          ///< in: `EncodeH264Items`; out: the picture's number
-    CountOutputs = 14,    ///< in: with the flag 1 from version 9 on, waits for one
+    Encode = 13,  ///< in: `EncodeH264Items`; out: the picture's number
+    // With the flag 1 in their input the next two wait for an output.
+    CountOutputs = 14,
     GetOutputs = 15,      ///< in: the room for records; out: `EncodeH264Items` with `EncodeH264Output`s
-    ReleaseOutputs = 16,  ///< in: the number of a picture; its data are gone afterwards
+    ReleaseOutputs = 16,  ///< in: a picture's number; its data and those before it are gone afterwards
 
     // What a display shows: display_encoder_records.h.
     ExchangeDisplayVersions = 49,
@@ -151,20 +166,21 @@ struct EncodeH264Stream {
     uint32_t flags = 0;
     uint32_t width = 0;
     uint32_t height = 0;
-    uint32_t profile = 77;
-    uint32_t level = 40;
+    uint32_t profile = 77;  ///< 66, 77 or 100
+    uint32_t level = 40;    ///< 10 times the level; bounds size, rates and references
     uint32_t reserved24 = 0;
-    uint32_t rateNumerator = 30;
+    uint32_t rateNumerator = 30;  ///< pictures in `rateDenominator` seconds
     uint32_t rateDenominator = 1;
     uint32_t hasOldLayers = 0;  ///< before version 4
     uint32_t usage = 5;         ///< 1, 5 or 10: from slow to fast
     uint32_t latency = 0;       ///< 2: low
-    uint32_t codesFields = 0;
-    uint32_t references = 0;
+    uint32_t codesFields = 0;   ///< each picture is one; size and rate are those of frames
+    uint32_t references = 0;    ///< 0: as many as the settings need
     uint32_t keepsLongTerm = 0;
     uint32_t longTermCount = 0;
     uint32_t isSingleInstance = 0;
-    uint32_t isWireless = 0;  ///< the stream goes to a display, with little delay
+    /// The stream goes to a display, with little delay. On Direct3D 9 it is one like others.
+    uint32_t isWireless = 0;
     std::array<uint32_t, 4> auxiliary{};
     uint32_t auxiliaryWord = 0;
 };
@@ -217,7 +233,8 @@ struct EncodeH264SessionRequest {
 static_assert(sizeof(EncodeH264SessionRequest) == 40 && offsetof(EncodeH264SessionRequest, notice) == 32 &&
               sizeof(EncodeH264SessionRequest::Notice) == 24);
 
-/// A session with other pictures.
+/// A session with other pictures. Its outputs stay until they are released and their numbers go on, but its
+/// settings have their first values again.
 struct EncodeH264Change {
     uint32_t size = sizeof(EncodeH264Change);
     uint32_t flags = 0;
@@ -284,12 +301,13 @@ struct EncodeH264Picture {
         kHasRefresh = 256,
     };
     enum Structure : uint32_t { kFrame = 1, kTopField = 2, kBottomField = 3 };
+    /// Disposable: no other picture refers to it.
     enum Type : uint32_t { kAutomatic = 0, kDisposable = 1, kIdr = 2, kI = 3, kP = 4, kB = 5 };
 
     uint32_t size = sizeof(EncodeH264Picture);
     uint32_t flags = 0;
-    uint32_t insertsHeaders = 0;
-    uint32_t structure = kFrame;
+    uint32_t insertsHeaders = 0;  ///< the parameter sets; IDR pictures always have them
+    uint32_t structure = kFrame;  ///< of fields, the surface holds the whole frame
     uint32_t type = kAutomatic;
     uint32_t insertsFurtherHeaders = 0;
     uint32_t option = 0;
@@ -308,12 +326,14 @@ struct EncodeH264Picture {
 static_assert(sizeof(EncodeH264Picture) == 72 && offsetof(EncodeH264Picture, allowedLongTerm) == 40 &&
               offsetof(EncodeH264Picture, mayKeepInput) == 60);
 
-/// A quantiser for each macroblock.
+/// A byte for each macroblock, row by row: its quantiser, or what is added to that of the picture.
 struct EncodeH264Map {
+    enum Kind : uint32_t { kQuantizers = 1, kOffsets = 2 };
+
     uint32_t size = sizeof(EncodeH264Map);
     uint32_t flags = 0;
     uint32_t bytes = 0;
-    uint32_t kind = 0;
+    uint32_t kind = kQuantizers;
     const void* values = nullptr;
 };
 static_assert(sizeof(EncodeH264Map) == 24);
@@ -321,7 +341,11 @@ static_assert(sizeof(EncodeH264Map) == 24);
 /// A coded picture. Those that `GetOutputs` fills lie one after the other, each as far on as its size tells.
 struct EncodeH264Output {
     enum Flags : uint32_t { kHasStatistics = 1, kWantsPicture = 2, kWantsRegion = 4 };
-    enum Status : uint32_t { kReady = 1, kNotReady = 2, kDropped = 3 };  ///< dropped: it will be coded anew
+    enum Status : uint32_t {
+        kReady = 1,
+        kLost = 2,   ///< there are no data, and an IDR picture comes next
+        kLater = 3,  ///< it will be listed again
+    };
 
     /// What it was coded as.
     struct Picture {
@@ -329,7 +353,7 @@ struct EncodeH264Output {
 
         uint32_t size = sizeof(Picture);
         uint32_t flags = 0;
-        uint32_t type = 0;
+        uint32_t type = 0;  ///< 0 IDR, 1 I, 2 P, 3 B
         uint32_t pictureFlags = 0;
         uint32_t longTermMask = 0;
         uint32_t longTermIndex = 0;

@@ -27,6 +27,8 @@ struct EncodeH264PictureSettings {
         kHasWord30 = 256,
         kHasBSwitch = 512
     };
+    /// Waves of columns that refer to no earlier picture spare a link the size of key pictures. They begin
+    /// with the periods below, or follow each other where there are none. The second way is the engine's own.
     enum Refresh : uint32_t { kNoRefresh = 0, kFirstRefresh = 6, kSecondRefresh = 7 };
 
     uint32_t size = sizeof(EncodeH264PictureSettings);
@@ -36,7 +38,8 @@ struct EncodeH264PictureSettings {
     uint32_t word2 = 0;
     uint32_t refreshesOnce = 0;  ///< 0: refreshed parts overlap
     std::array<uint32_t, 2> words4{};
-    uint32_t idrPeriod = 0;  ///< pictures
+    // In pictures; 0: never, but for the first one and on request.
+    uint32_t idrPeriod = 0;
     uint32_t iPeriod = 0;
     uint32_t headerPeriod = 0;
     std::array<uint32_t, 4> words9{};
@@ -51,7 +54,7 @@ struct EncodeH264PictureSettings {
     uint32_t highestLayer = 0;
     uint32_t alignment = 0;
     uint32_t hasLayers = 0;
-    uint32_t refreshed = 0;     ///< macroblocks in each picture
+    uint32_t refreshed = 0;     ///< macroblocks in each picture of a wave
     uint32_t bFrames = 0;       ///< between two others
     uint32_t dropsBFrames = 0;  ///< 1: no picture refers to a B frame
     uint32_t word30 = 0;
@@ -90,17 +93,17 @@ struct EncodeH264RateSettings {
     uint32_t size = sizeof(EncodeH264RateSettings);
     uint32_t flags = 0;
     uint32_t method = kVariable;
-    uint32_t bitrate = 0;      ///< bits per second
-    uint32_t peakBitrate = 0;  ///< never below `bitrate`; the same where the method is constant
-    uint32_t rateNumerator = 30;
+    uint32_t bitrate = 0;         ///< bits per second
+    uint32_t peakBitrate = 0;     ///< never below `bitrate`; the same where the method is constant
+    uint32_t rateNumerator = 30;  ///< pictures in `rateDenominator` seconds
     uint32_t rateDenominator = 1;
     uint32_t period = 0;  ///< pictures; 0: the usual one
     uint32_t qpOfI = 0;
     uint32_t qpOfP = 0;
     uint32_t qpOfB = 0;
-    uint32_t bufferBits = 0;
+    uint32_t bufferBits = 0;  ///< what players hold back; bounds how much a picture may take
     uint32_t word11 = 0;
-    uint32_t fullness = 0;  ///< of the buffer when the stream begins, up to 64
+    uint32_t fullness = 0;  ///< of the buffer when the stream begins, in 64ths
     uint32_t word16 = 0;
     uint32_t highestQp = 51;
     std::array<uint32_t, 3> words18{};

@@ -15,9 +15,13 @@ namespace sim {
 
 /// Where one plane of a surface lies inside its allocation.
 struct PlaneLayout {
+    /// RGB of a byte for each colour, and a fourth byte.
+    enum class Rgb : uint8_t { None, BlueFirst, RedFirst };
+
     uint64_t offset = 0;  // bytes from the start of the allocation
     uint32_t pitch = 0;   // bytes from one row to the next
     uint32_t height = 0;  // rows
+    Rgb rgb = Rgb::None;
 };
 
 /// Where byte `x` of row `y` lies in a tiled plane, counted from the plane's address.

@@ -11,6 +11,11 @@ namespace {
 constexpr uint32_t kVisible = 0, kHidden = 1, kSystem = 2;
 constexpr uint32_t kHostsChoice[] = {kHidden, kVisible, kSystem};
 
+PlaneLayout::Rgb RgbOf(uint32_t format) {
+    if (format == kArgb8888 || format == kXrgb8888) return PlaneLayout::Rgb::BlueFirst;
+    return format == kAbgr8888 ? PlaneLayout::Rgb::RedFirst : PlaneLayout::Rgb::None;
+}
+
 }  // namespace
 
 Allocations::Allocations(const HostDescription& description, Gpu& gpu, Journal& journal, FaultPlan& faults)
@@ -221,7 +226,10 @@ bool Allocations::TakeMemory(Surface& surface, uint64_t bytes, uint64_t alignmen
         const Allocation memory = gpu_.GetMemory().Allocate(bytes, alignment);
         std::vector<PlaneLayout> planes;
         for (const SurfacePlane& plane : surface.facts.layout.Planes()) {
-            planes.push_back({.offset = plane.offset, .pitch = plane.pitch, .height = plane.rows});
+            planes.push_back({.offset = plane.offset,
+                              .pitch = plane.pitch,
+                              .height = plane.rows,
+                              .rgb = RgbOf(surface.facts.layout.format)});
         }
         gpu_.GetMemory().SetPlanes(memory.id, std::move(planes));
         surface.memory = memory.id;

@@ -101,8 +101,7 @@ uint32_t VideoEncoder::Encode(SurfaceHandle picture, const Request& request, uin
                    .keptAs = request.keepAs.value_or(0),
                    .mayKeepInput = 1,
                    .refreshes = request.refreshes};
-    mmd::EncodeH264Map map{
-        .bytes = static_cast<uint32_t>(request.map.size()), .kind = 1, .values = request.map.data()};
+    mmd::EncodeH264Map map{.bytes = static_cast<uint32_t>(request.map.size()), .values = request.map.data()};
     std::vector<Items::Item> items{{.kind = Items::kPicture, .record = &record}};
     std::vector<SurfaceHandle> surfaces;
     for (const auto& [kind, surface] : {std::pair{Items::kInputSurface, picture},
@@ -139,7 +138,7 @@ std::vector<VideoEncoder::Output> VideoEncoder::Take() {
         if (record.status == Record::kReady) output.data.assign(record.data, record.data + record.bytes);
     }
     for (const Output& output : outputs) {
-        if (output.status == Record::kDropped) continue;
+        if (output.status == Record::kLater) continue;
         mmd::EncodeH264Number release{.value = output.frameId}, answer;
         Send(EncodeH264Command::ReleaseOutputs, &release, &answer);
     }

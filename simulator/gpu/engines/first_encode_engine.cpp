@@ -321,9 +321,8 @@ bool FirstEncodeEngine::FindInput(Work& work, std::span<const uint32_t> words, c
     }
     if (chroma == 0) {
         constexpr size_t kPixelBytes = 4;
-        const uint64_t pixelCount = pitch * (properties.height - 1) + properties.width;
-        const std::span<std::byte> pixels = work.Resolve(luma, kPixelBytes * pixelCount);
-        picture.input = rgb_.Convert(pixels, kPixelBytes * pitch, properties.width, properties.height, false);
+        picture.input =
+            rgb_.Convert(work, luma, kPixelBytes * pitch, properties.width, properties.height, false);
         return !picture.input.luma.empty();
     }
     const uint64_t framePitch = pitch / (properties.isOfFields ? 2 : 1);

@@ -20,7 +20,7 @@ struct PacketEncodeEngine::Dialect {
     bool isDecode = false, isOwn = false;
     uint32_t headerUnit = 0, sliceHeader = 0, picture = 0, refresh = 0, references = 0;
     uint32_t output = 0, feedback = 0, feedbackSections = 0;
-    uint32_t codingTools = 0, deblocking = 0, rateMethod = 0, rateOptions = 0;
+    uint32_t codingTools = 0, deblocking = 0, rateMethod = 0, rateOptions = 0, inputKind = 0;
     uint32_t codedPicture = 0x10000003;
     uint32_t start = 0, end = 0, encode = 0;
 };
@@ -54,6 +54,7 @@ constexpr Dialect kEncodeDialect{.headerUnit = 10,
                                  .feedbackSections = 22,
                                  .codingTools = 0x100002,
                                  .deblocking = 0x100003,
+                                 .inputKind = 12,
                                  .start = 0x1000001,
                                  .end = 0x1000002,
                                  .encode = 0x1000003};
@@ -202,6 +203,8 @@ void EncodeRun::Take(const EnginePacket& packet) {
         }
     } else if (is(dialect_.rateMethod, 1) || is(dialect_.rateOptions, 1)) {
         stream_.tellsQuantizer |= words[0] != 0;
+    } else if (is(dialect_.inputKind, 7)) {
+        stream_.hasOtherInput = words[6] != 0;
     } else if (is(dialect_.headerUnit, 2)) {
         TakeHeaderUnit(words);
     } else if (is(dialect_.sliceHeader, 48)) {
@@ -288,6 +291,10 @@ PictureMemory EncodeRun::Input() {
         Complain(0, "an input without chroma");
         return {};
     }
+    if (isRgb && !stream_.hasOtherInput) {
+        Complain(luma, "an input without chroma, of which nobody has told");
+        return {};
+    }
     size_t pitch = picture_[pitches] * bytes;
     size_t chromaPitch = picture_[pitches + 1] * bytes * (dialect_.isDecode ? 1 : 2);
     size_t lumaStart = 0, chromaStart = 0;
@@ -302,8 +309,10 @@ PictureMemory EncodeRun::Input() {
     }
     const uint32_t shownColumns = stream_.width - stream_.paddingRight;
     const size_t shownBytes = bytes * shownColumns;
+    if (isRgb) {
+        return rgb_.Convert(work_, luma + lumaStart, pitch, shownColumns, shownRows, stream_.hasTenBits);
+    }
     const std::span<std::byte> rows = work_.Resolve(luma + lumaStart, pitch * (shownRows - 1) + shownBytes);
-    if (isRgb) return rgb_.Convert(rows, pitch, shownColumns, shownRows, stream_.hasTenBits);
     return {rows, work_.Resolve(chroma + chromaStart, chromaPitch * (shownRows / 2 - 1) + shownBytes), pitch,
             chromaPitch};
 }

@@ -36,6 +36,7 @@ public:
     /// What the engine knows of a session, from one task to the next.
     struct Stream {
         bool isStarted = false;
+        bool hasOtherInput = false;  ///< pictures are of another kind than the stream's
         uint32_t width = 0, height = 0, paddingRight = 0, paddingBottom = 0, referencePitch = 0;
         uint32_t layers = 1;
         bool isArithmetic = false;

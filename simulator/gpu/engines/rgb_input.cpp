@@ -15,9 +15,19 @@ constexpr size_t kStandardPixels = 768 * 576;
 
 }  // namespace
 
-PictureMemory RgbInput::Convert(std::span<const std::byte> pixels, size_t pitch, size_t width, size_t height,
+PictureMemory RgbInput::Convert(const Work& work, uint64_t address, size_t pitch, size_t width, size_t height,
                                 bool hasTenBits) {
+    constexpr size_t kPixelBytes = 4;
+    const std::span<const std::byte> pixels =
+        work.Resolve(address, pitch * (height - 1) + kPixelBytes * width);
     if (pixels.empty()) return {};
+    using Rgb = PlaneLayout::Rgb;
+    const std::vector<PlaneLayout>& planes = work.FindBlock(address)->planes;
+    const Rgb rgb = planes.empty() ? Rgb::None : planes[0].rgb;
+    if (rgb == Rgb::None) {
+        work.Report(FaultKind::BadMessage, address, "an input that is neither NV12 nor RGB of eight bits");
+        return {};
+    }
     const auto [red, blue] = width * height > kStandardPixels ? kBt709 : kBt601;
     const size_t bytes = hasTenBits ? 2 : 1, rowBytes = width * bytes;
     luma_.assign(rowBytes * height, {});
@@ -31,7 +41,8 @@ PictureMemory RgbInput::Convert(std::span<const std::byte> pixels, size_t pitch,
     for (size_t y = 0; y < height; ++y) {
         for (size_t x = 0; x < width; ++x) {
             const auto color = [&](size_t i) {
-                return std::to_integer<uint8_t>(pixels[y * pitch + 4 * x + i]) / 255.0f;
+                const size_t byte = kPixelBytes * x + (rgb == Rgb::RedFirst ? 2 - i : i);
+                return std::to_integer<uint8_t>(pixels[y * pitch + byte]) / 255.0f;
             };
             const float luma = red * color(2) + (1 - red - blue) * color(1) + blue * color(0);
             put(luma_, y * width + x, 16 + 219 * luma);

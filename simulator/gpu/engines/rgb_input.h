@@ -1,10 +1,11 @@
 #pragma once
 
 #include <cstddef>
-#include <span>
+#include <cstdint>
 
 #include "simulator/bitstream/bits.h"
 #include "simulator/gpu/engines/picture_memory.h"
+#include "simulator/gpu/work.h"
 
 namespace sim {
 
@@ -12,8 +13,10 @@ namespace sim {
 /// colours are meant: it goes by the picture's size, as players do.
 class RgbInput {
 public:
-    /// Pixels have four bytes, blue first. The samples stay until the next picture comes.
-    PictureMemory Convert(std::span<const std::byte> pixels, size_t pitch, size_t width, size_t height,
+    /// Pixels have a byte for each colour. Applications say in words of the engine's own how they lie; here
+    /// it sees that by itself. The samples stay until the next picture comes. None, with a fault, when the
+    /// picture can't be read.
+    PictureMemory Convert(const Work& work, uint64_t address, size_t pitch, size_t width, size_t height,
                           bool hasTenBits);
 
 private:

@@ -105,6 +105,17 @@ TEST(SessionCommands, KeepLongPeriodsOfRateControl) {
     EXPECT_EQ(application.Read(kGetRate, 28), kPeriod);
 }
 
+/// The engine looks for motion in another way there, from the first picture on.
+TEST(SessionCommands, HaveSearchesThatNarrowPicturesAllow) {
+    constexpr uint32_t kGetSearch = 10, kStepsWord = 5;
+    const auto read = [](uint32_t width, uint32_t height) {
+        return Application({.width = width, .height = height}).Read(kGetSearch, 8 + 4 * kStepsWord);
+    };
+    EXPECT_EQ(read(96, 128), 1u);
+    EXPECT_EQ(read(160, 72), 1u);
+    EXPECT_EQ(read(160, 128), 2u);
+}
+
 TEST(SessionCommands, ServeOldApplicationsWithLayers) {
     Application application;
     ASSERT_EQ(application.Speak(3), 0u);

@@ -117,5 +117,27 @@ TEST(Windows, AreRecordedByEveryEncoder) {
     }
 }
 
+/// Applications may say themselves what the engine gets. The simulated one knows RGB of eight bits.
+TEST(Windows, AreNotTakenForOtherOnes) {
+    using H264 = encode_test::H264;
+    sim::Testbed bed({.chip = sim::kChip143});
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    for (const uint32_t format : {sim::kArgb8888, sim::kAbgr8888, sim::kRgb2101010}) {
+        SCOPED_TRACE(format);
+        PropertyFilm film(dx9, encode_test::kCodecs[1]);
+        ASSERT_EQ(film.encoder.Set(H264::kUsageMode, 1), 0u);
+        ASSERT_EQ(film.encoder.Set(H264::kTableOption109, 1), 0u);
+        ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
+        ASSERT_EQ(film.encoder.SetSurface(H264::kInputSurface, MakeWindow(dx9, format)), 0u);
+        ASSERT_EQ(film.encoder.Encode(), 0u);
+        film.Collect();
+        const bool isRead = bed.gpu.TakeFaults().empty();
+        EXPECT_EQ(isRead, format != sim::kRgb2101010);
+        if (!isRead) continue;
+        ExpectWindow(sim::DecodeH264(film.stream),
+                     *strict::h264::Read(film.stream).pictures.at(0).sequence.usability);
+    }
+}
+
 }  // namespace
 }  // namespace mmd::windows_test

@@ -55,10 +55,9 @@ ClientStatus H264Handler::DescribeOutput(const Output& output, const Session* st
     uint32_t flags = 0;
     record.Put(&EncodeH264Output::flags, flags);
     record.Put(&EncodeH264Output::number, output.frameId);
-    record.Put(&EncodeH264Output::status, isReady ? EncodeH264Output::kReady
-                                          : output.status == Output::kNotExecuted
-                                              ? EncodeH264Output::kDropped
-                                              : EncodeH264Output::kNotReady);
+    record.Put(&EncodeH264Output::status, isReady                                 ? EncodeH264Output::kReady
+                                          : output.status == Output::kNotExecuted ? EncodeH264Output::kLater
+                                                                                  : EncodeH264Output::kLost);
     if (!isReady) return ClientStatus::Ok;
     record.Put(&EncodeH264Output::data, output.data.data());
     record.Put(&EncodeH264Output::bytes, static_cast<uint32_t>(output.data.size()));
@@ -100,7 +99,7 @@ ClientStatus H264Handler::DescribeDisplayOutput(const Output& output, ClientReco
     const uint32_t wanted = record.Get(&Record::flags);
     record.Put(&Record::number, output.frameId);
     const bool isReady = output.status == Output::kDone;
-    record.Put(&Record::status, isReady ? EncodeH264Output::kReady : EncodeH264Output::kNotReady);
+    record.Put(&Record::status, isReady ? EncodeH264Output::kReady : EncodeH264Output::kLost);
     uint32_t flags = 0;
     record.Put(&Record::flags, flags);
     if (!isReady) return ClientStatus::Ok;

@@ -46,18 +46,20 @@ bool EncodeParams::Validate(const ParamContext& context) {
     for (uint32_t block = 0; block < kRateBlocks; ++block) {
         if (Changed() & RateGroupOf(block) && !ValidateRate(context, block)) return false;
     }
-    if (Changed() & kMotionGroup && !isDisplay) {
-        const uint64_t columns = DivideUp(context.width, 16);
-        if (columns == 3 || columns == 6 || context.height / 16 == 4) Set(kMotionParam + 20, 1);
-        constexpr size_t kTools = kMotionParam + 52;
-        if (context.isWireless) Set(kTools, Get(kTools) & ~0x80u);
-    }
+    if (Changed() & kMotionGroup && !isDisplay) CorrectSearch(context);
     if (Changed() & kSecondMotionGroup && context.isWireless) Set(kSecondMotionParam + 48, 0);
     if (Changed() & kVuiGroup) {
         if (!isDisplay) Set(kBufferCountParam, 0);
         if (!IsUsable(context)) return false;
     }
     return true;
+}
+
+void EncodeParams::CorrectSearch(const ParamContext& context) {
+    const uint64_t columns = DivideUp(context.width, 16);
+    if (columns == 3 || columns == 6 || context.height / 16 == 4) Set(kMotionParam + 20, 1);
+    constexpr size_t kTools = kMotionParam + 52;
+    if (context.isWireless) Set(kTools, Get(kTools) & ~0x80u);
 }
 
 /// Whether the standard has what players are told. Some show nothing where it doesn't.

@@ -183,6 +183,7 @@ private:
     bool ValidatePicture(const ParamContext& context);
     bool ValidateDisplayPicture(const ParamContext& context) const;
     bool ValidateRate(const ParamContext& context, uint32_t block);
+    void CorrectSearch(const ParamContext& context);
     void CorrectRates(const ParamContext& context, uint32_t block);
     bool IsUsable(const ParamContext& context) const;
     bool CorrectRestriction(const ParamContext& context);

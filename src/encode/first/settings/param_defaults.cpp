@@ -99,6 +99,7 @@ void EncodeParams::SetStreamDefaults(const ParamContext& context) {
         Set(2084 + 4 * i, context.width >> 4);
         Set(2108 + 4 * i, context.height >> 4);
     }
+    CorrectSearch(context);
     SetChanged(changed);
 }
 
