@@ -8,10 +8,18 @@
 
 // What a display shows, as a stream for another display. The first H.264 encoder has commands for that; its
 // engine takes the pictures itself, and puts the stream into transport packets where that is wanted.
+//
+// An application asks whether there is such an engine (`EncodeH264Query::kDisplays`), exchanges versions,
+// makes the stream, changes its settings, starts it, and then takes outputs and releases them like those of
+// recordings. The simulated engine takes a picture with each start. Where there is no such engine,
+// applications draw the display into surfaces and send them to an `EncodeH264Stream` that `isWireless`.
 
 namespace mmd {
 
 struct EncodeDisplayRequest {
+    /// The newest version of these commands that applications may ask for.
+    static constexpr uint32_t kVersion = 0x60000;
+
     enum Flags : uint32_t { kHasProtection = 1, kHasStreamWord = 4, kHasRecords = 8, kHasPictureWord = 16 };
     /// What outputs hold. Pictures and sound come together or apart.
     enum Kind : uint32_t {
@@ -67,15 +75,15 @@ struct EncodeDisplaySettings {
 
     uint32_t size = sizeof(EncodeDisplaySettings);
     uint32_t flags = 0;
-    uint32_t idrPeriod = 0;
+    uint32_t idrPeriod = 0;  ///< pictures; 0: only the first one, and each start's
     uint32_t word12 = 0;
     uint32_t word16 = 0;
-    uint32_t method = 0;  ///< `EncodeH264RateSettings::Method`
-    uint32_t bitrate = 0;
+    uint32_t method = 0;   ///< `EncodeH264RateSettings::Method`
+    uint32_t bitrate = 0;  ///< bits per second
     uint32_t peakBitrate = 0;
-    uint32_t ratePeriod = 0;
-    uint32_t refreshed = 0;  ///< macroblocks that each picture refreshes; 0: none
-    uint32_t sound = 0;      ///< lowest five bits: 1 LPCM, 2 AAC, 3 AC-3; bits 12 to 15: channels
+    uint32_t ratePeriod = 0;  ///< pictures
+    uint32_t refreshed = 0;   ///< macroblocks that each picture refreshes; 0: none
+    uint32_t sound = 0;       ///< lowest five bits: 1 LPCM, 2 AAC, 3 AC-3; bits 12 to 15: channels
     uint32_t bufferBits = 0;
     uint32_t fullness = 0;
     uint32_t word52 = 0;
@@ -129,7 +137,7 @@ struct EncodeDisplayOutput {
     uint32_t size = sizeof(EncodeDisplayOutput);
     uint32_t flags = 0;
     uint32_t number = 0;
-    uint32_t status = 0;  ///< 1: ready
+    uint32_t status = 0;  ///< 1: ready; 2: lost
     uint32_t type = 0;    ///< packets: 1 of both, 2 of video, 3 of sound; without packets: 4 video, 5 sound
     uint32_t reserved20 = 0;
     const std::byte* data = nullptr;

@@ -104,8 +104,8 @@ ClientStatus PropertyHandler::RunOnProperty(PropertyCommand number, Client& clie
                                             std::span<VideoSurface* const> surfaces) {
     SessionProperties& properties = client.Session().Properties();
     const uint32_t id = command.Get(kArguments);
-    const ClientRecord first = command.Follow(kSecondArgument), second = command.Follow(kThirdArgument);
     if (number == PropertyCommand::SetProperty) return SetProperty(client, id, command, surfaces);
+    const ClientRecord first = command.Follow(kSecondArgument);
     if (!first) return ClientStatus::InvalidArgument;
     if (number == PropertyCommand::HasProperty) {
         first.Put(0, uint32_t{id < propertyCount_ && properties.Has(id)});
@@ -119,6 +119,7 @@ ClientStatus PropertyHandler::RunOnProperty(PropertyCommand number, Client& clie
         if (status == ClientStatus::Ok) first.Put(0, value);
         return status;
     }
+    const ClientRecord second = command.Follow(kThirdArgument);  // the records above end before
     if (!second) return ClientStatus::InvalidArgument;
     if (IsOutput(id)) return ClientStatus::NotAllowed;
     const bool fixed = command.Get(kArguments + 4) == 1;
