@@ -86,7 +86,7 @@ sim::Frame Dim(sim::Frame film, uint32_t) {
 const Improvement kImprovements[] = {
     {"noise",
      "Noise goes",
-     "A film from a dark room is full of noise. Its fine texture stays.",
+     "A film that was shot with too little light is full of noise. Its fine texture stays.",
      {{"Denoise_ENABLE_DEF", "1"}},
      AddNoise,
      kFace},
@@ -124,7 +124,7 @@ const Improvement kImprovements[] = {
      kHair},
     {"contrast",
      "Dull films get contrast",
-     "They use the whole range from black to white.",
+     "Dark places get darker and bright ones brighter.",
      {{"DynamicContrast_ENABLE_DEF", "1"}},
      Dim<66, 55>,
      Player::kUsual.Whole(),

@@ -15,8 +15,8 @@ constexpr char kHead[] = R"(<!DOCTYPE html>
 body { font: 16px/1.5 sans-serif; color: #222; background: #f4f4f2; max-width: 1332px; margin: 2em auto; padding: 0 1em }
 section { background: #fff; border-radius: 6px; padding: .8em 1.2em 1.2em; margin: 1.2em 0 }
 h2 { margin: 2em 0 0 } h3 { margin: 0 } p { margin: .2em 0 .6em }
-.shots { display: grid; grid-template-columns: repeat(auto-fit, minmax(400px, 1fr)); gap: 12px }
-.many { grid-template-columns: repeat(auto-fit, minmax(240px, 1fr)) }
+.shots { display: grid; grid-template-columns: repeat(auto-fit, minmax(min(400px, 100%), 1fr)); gap: 12px }
+.many { grid-template-columns: repeat(auto-fit, minmax(min(240px, 100%), 1fr)) }
 figure { margin: 0; max-width: 800px } img { width: 100%; display: block }
 .part { image-rendering: pixelated }
 figcaption, .how { color: #666; font-size: 14px }
