@@ -4,6 +4,7 @@
 #include <array>
 #include <string_view>
 
+#include "compute/event_watch.h"
 #include "compute/queue.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
@@ -135,7 +136,11 @@ CallStatus GetPlatformIds(uint32_t entries, uint64_t* platforms, uint32_t* count
     return CallStatus::Success;
 }
 
+HostGpu::HostGpu(GpuDevice& device)
+    : watch_(device.Get<EventWatch>()), gpu_(Ref<Device>::Adopt(new Device(device))) {}
+
 HostGpu::~HostGpu() {
+    watch_.End();
     for (Ref<Object> object; (object = Object::NextOf(*gpu_, object.Get()));) {
         if (auto* const queue = dynamic_cast<CommandQueue*>(object.Get())) queue->Drop();
         while (object->TakeBack()) object->Release();

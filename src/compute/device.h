@@ -25,10 +25,12 @@ private:
     GpuDevice& hostDevice_;
 };
 
+class EventWatch;
+
 /// The GPU that applications of a host's device get.
 class HostGpu {
 public:
-    explicit HostGpu(GpuDevice& device) : gpu_(Ref<Device>::Adopt(new Device(device))) {}
+    explicit HostGpu(GpuDevice& device);
     HostGpu(const HostGpu&) = delete;
     HostGpu& operator=(const HostGpu&) = delete;
     /// Releases what the applications haven't.
@@ -37,6 +39,7 @@ public:
     Device& Gpu() const { return *gpu_.Get(); }
 
 private:
+    EventWatch& watch_;  ///< the applications' events know it to their end
     const Ref<Device> gpu_;
 };
 

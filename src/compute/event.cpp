@@ -74,16 +74,16 @@ bool Event::Wake(Sleeper& queue) {
     return true;
 }
 
-void Event::CallBack(Execution execution) { Tell(execution, static_cast<int32_t>(execution)); }
+void Event::CallBack(Execution execution) {
+    if (!EventWatch::IsThisThread()) Take(execution, static_cast<int32_t>(execution)).Tell();
+}
 
-/// An application may free its data in a callback, so none runs twice.
-void Event::Tell(Execution execution, int32_t number) {
-    Handler handler;
-    {
-        std::scoped_lock lock(mutex_);
-        handler = std::exchange(handlers_[static_cast<size_t>(execution)], {});
-    }
-    if (handler.callback) handler.callback(handler.object ? handler.object : this, number, handler.userData);
+Event::Notice Event::Take(Execution execution, int32_t told) {
+    std::scoped_lock lock(mutex_);
+    Notice notice = std::exchange(notices_[static_cast<size_t>(execution)], {});
+    if (!notice.object) notice.object = this;
+    notice.execution = told;
+    return notice;
 }
 
 Execution Event::RefreshStatus() {
@@ -159,7 +159,7 @@ Event::Times Event::GetTimes() {
 void Event::SetCallback(Execution execution, Callback callback, void* userData, void* object) {
     {
         std::scoped_lock lock(mutex_);
-        handlers_[static_cast<size_t>(execution)] = {callback, userData, object};
+        notices_[static_cast<size_t>(execution)] = {callback, userData, object};
     }
     if (!callback) return;
     EventWatch& watch = context_.HostDevice().Get<EventWatch>();
@@ -167,17 +167,18 @@ void Event::SetCallback(Execution execution, Callback callback, void* userData, 
     watch.Add(*this);
 }
 
-Event::Progress Event::Follow() {
+Event::Progress Event::Follow(Notice& due) {
     Execution status = RefreshStatus();
     if (status == Execution::Queued && !isAbandoned_ && !std::exchange(wasSent_, true)) {
         SendReady(*queue_);
         status = RefreshStatus();
     }
-    for (Execution passed = Execution::Queued; passed != status;
-         passed = static_cast<Execution>(static_cast<int32_t>(passed) - 1))
-        CallBack(passed);
-    CallBack(status);
-    if (isAbandoned_) Tell(Execution::Complete, static_cast<int32_t>(CallStatus::InvalidOperation));
+    for (auto passed = static_cast<int32_t>(Execution::Queued);
+         !due.callback && passed >= static_cast<int32_t>(status); --passed)
+        due = Take(static_cast<Execution>(passed), passed);
+    if (!due.callback && isAbandoned_)
+        due = Take(Execution::Complete, static_cast<int32_t>(CallStatus::InvalidOperation));
+    if (due.callback) return Progress::Waits;
     const bool isForgotten = !queue_ && GetRefCount() == 1;  // nobody can signal it any more
     if (isAbandoned_ || isForgotten || status == Execution::Complete) return Progress::Told;
     const bool isAtGpu = queue_ && status == Execution::Submitted;

@@ -68,20 +68,27 @@ public:
     /// at it. Applications also hear of a command that won't run, by a negative number. A null `object`
     /// stands for the event.
     void SetCallback(Execution execution, Callback callback, void* userData, void* object = nullptr);
-    /// For that thread: sends the command if it still waits in its queue, and tells how far it is.
+    /// What an application is to hear.
+    struct Notice {
+        Callback callback = nullptr;
+        void* userData = nullptr;
+        void* object = nullptr;
+        int32_t execution = 0;
+
+        void Tell() const {
+            if (callback) callback(object, execution, userData);
+        }
+    };
     enum class Progress : uint8_t { Waits, AtGpu, Told };
-    Progress Follow();
+    /// For that thread: sends the command if it still waits in its queue, and tells how far it is. It has to
+    /// tell the application first if there is a notice for it.
+    Progress Follow(Notice& due);
 
 private:
     ~Event() override;
 
-    struct Handler {
-        Callback callback = nullptr;
-        void* userData = nullptr;
-        void* object = nullptr;
-    };
-
-    void Tell(Execution execution, int32_t number);
+    /// An application may free its data in a callback, so none runs twice.
+    Notice Take(Execution execution, int32_t told);
     void WakeWatch();
 
     Context& context_;
@@ -94,7 +101,7 @@ private:
     uint32_t commandType_ = 0;
     uint64_t stamp_ = 0;
     Times times_;
-    std::array<Handler, 4> handlers_;
+    std::array<Notice, 4> notices_;
     std::list<Ref<CommandQueue>> sleepers_;  ///< queues that wait for the application's signal
 };
 

@@ -5,6 +5,18 @@
 #include "platform/clock.h"
 
 namespace mmd::compute {
+namespace {
+
+constinit thread_local bool isWatching = false;
+
+}  // namespace
+
+bool EventWatch::IsThisThread() { return isWatching; }
+
+void EventWatch::End() {
+    thread_.Stop();
+    events_->Clear();
+}
 
 void EventWatch::Add(Event& event) {
     std::list<Ref<Event>> followed{Ref<Event>::Share(&event)};
@@ -20,24 +32,45 @@ void EventWatch::Events::Add(std::list<Ref<Event>>& event) {
 
 /// It only asks again and again while the GPU is at work on one of them.
 void EventWatch::Events::Run(ThreadControl& control) {
+    isWatching = true;
     while (control.WaitForWake())
         while (FollowAll(control)) platform::Sleep(platform::ms(1));
 }
 
-bool EventWatch::Events::FollowAll(const ThreadControl& control) {
+void EventWatch::Events::Clear() {
     std::list<Ref<Event>> events;
+    const std::scoped_lock lock(lock_);
+    events.swap(events_);
+}
+
+void EventWatch::Events::TakeFirst(std::list<Ref<Event>>& event) {
+    const std::scoped_lock lock(lock_);
+    if (!events_.empty()) event.splice(event.end(), events_, events_.begin());
+}
+
+/// A callback may close the device, so nothing of it is in use here meanwhile.
+bool EventWatch::Events::FollowAll(const ThreadControl& control) {
+    size_t left;
     {
         const std::scoped_lock lock(lock_);
-        events.swap(events_);
+        left = events_.size();
     }
     bool isGpuAtWork = false;
-    for (auto event = events.begin(); event != events.end() && !control.IsStopRequested();) {
-        const Event::Progress progress = (*event)->Follow();
+    while (left > 0 && !control.IsStopRequested()) {
+        std::list<Ref<Event>> event;
+        TakeFirst(event);
+        Event::Notice due;
+        const Event::Progress progress = event.front()->Follow(due);
         isGpuAtWork |= progress == Event::Progress::AtGpu;
-        event = progress == Event::Progress::Told ? events.erase(event) : std::next(event);
+        if (due.callback) {
+            const std::scoped_lock lock(lock_);
+            events_.splice(events_.begin(), event);
+        } else {
+            --left;
+            if (progress != Event::Progress::Told) Add(event);
+        }
+        due.Tell();
     }
-    const std::scoped_lock lock(lock_);
-    events_.splice(events_.begin(), events);
     return isGpuAtWork && !control.IsStopRequested();
 }
 

@@ -16,8 +16,12 @@ public:
     EventWatch() = default;
     EventWatch(const EventWatch&) = delete;
     EventWatch& operator=(const EventWatch&) = delete;
-    /// No application is called back from then on.
-    ~EventWatch() { thread_.Stop(); }
+    ~EventWatch() { End(); }
+
+    /// No application is called back from then on. One may do this in a callback, as it closes the device.
+    void End();
+    /// Whether the caller is the thread of a watch. That calls back when it is in the midst of nothing else.
+    static bool IsThisThread();
 
     /// Without a thread, callbacks run when somebody looks at the event.
     void Add(Event& event);
@@ -30,9 +34,11 @@ private:
     public:
         void Add(std::list<Ref<Event>>& event);
         void Run(ThreadControl& control);
+        void Clear();
 
     private:
         bool FollowAll(const ThreadControl& control);
+        void TakeFirst(std::list<Ref<Event>>& event);
 
         platform::Mutex lock_;
         std::list<Ref<Event>> events_;

@@ -1,0 +1,120 @@
+#include <array>
+#include <atomic>
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <gtest/gtest.h>
+#include <thread>
+#include <vector>
+
+#include "simulator/host/testbed.h"
+#include "support/compute_application.h"
+
+namespace mmd::compute::callbacks_test {
+namespace {
+
+constexpr uint64_t kNone = 0;
+constexpr int32_t kComplete = 0, kSubmitted = 2;
+
+/// An application that fills a buffer and wants to be called back.
+template <typename Device>
+class Filler {
+public:
+    explicit Filler(Device& device) : app_(device) {}
+
+    /// Once all these events are complete.
+    void* Fill(std::vector<void*> events = {}) {
+        const std::array<uint32_t, 4> color{};
+        void* event = nullptr;
+        EXPECT_EQ(app_.Call(0xD0004, queue_, buffer_, &color, uint64_t{4}, uint64_t{0}, uint64_t{4096},
+                            uint32_t(events.size()), events.empty() ? nullptr : events.data(), &event),
+                  0);
+        return event;
+    }
+    void* MakeSignal() { return app_.Make(0xA0002, context_); }
+    void Signal(void* event) { app_.Call(0xA0005, event, kComplete); }
+    void CallBack(void* event, int32_t status, std::function<void(int32_t)>& callback) {
+        const auto call = [](void*, int32_t told, void* data) {
+            (*static_cast<std::function<void(int32_t)>*>(data))(told);
+        };
+        using Callback = void (*)(void*, int32_t, void*);
+        EXPECT_EQ(app_.Call(0xA0006, event, status, static_cast<Callback>(call), &callback, kNone), 0);
+    }
+    int32_t Flush() { return app_.Call(0xC0000, queue_); }
+
+private:
+    ComputeApplication app_;
+    void* const context_ = app_.MakeContext();
+    void* const queue_ = app_.Make(0x50000, context_, kNone, kNone);
+    void* const buffer_ = app_.Make(0x60000, context_, kNone, uint64_t{4096}, kNone);
+};
+
+template <typename Test>
+void OnBothHosts(Test test) {
+    for (const bool isNewer : {false, true}) {
+        SCOPED_TRACE(isNewer);
+        sim::Testbed bed({.chip = sim::kChip130});
+        isNewer ? test(bed.OpenDx11()) : test(bed.OpenDx9());
+    }
+}
+
+TEST(Callbacks, DontKeepADeviceWhoseCommandsWaitForEver) {
+    OnBothHosts([]<typename Device>(Device& device) {
+        std::atomic<int> told = 0;
+        std::function<void(int32_t)> callback = [&](int32_t) { ++told; };
+        Filler filler(device);
+        void* const signal = filler.MakeSignal();
+        filler.CallBack(signal, kComplete, callback);
+        filler.CallBack(filler.Fill({signal}), kComplete, callback);
+        device.CloseLibrary();
+        EXPECT_EQ(told, 0);
+    });
+}
+
+TEST(Callbacks, MayCloseTheDevice) {
+    OnBothHosts([]<typename Device>(Device& device) {
+        std::atomic<bool> isClosed = false;
+        std::function<void(int32_t)> callback = [&](int32_t) {
+            device.CloseLibrary();
+            isClosed = true;
+        };
+        Filler filler(device);
+        filler.CallBack(filler.Fill(), kSubmitted, callback);
+        while (!isClosed) std::this_thread::yield();
+    });
+}
+
+/// Signals and callbacks come from several threads, and each callback goes on with something else.
+TEST(Callbacks, ComeOnceWhateverTheyDo) {
+    OnBothHosts([]<typename Device>(Device& device) {
+        constexpr int kThreads = 3, kRounds = 40;
+        std::atomic<int> told = 0;
+        Filler filler(device);
+        std::function<void(int32_t)> last = [&](int32_t) { ++told; };
+        std::function<void(int32_t)> first = [&](int32_t) {
+            filler.Flush();
+            filler.CallBack(filler.Fill(), kComplete, last);
+            ++told;
+        };
+        {
+            std::vector<std::jthread> threads;
+            for (int thread = 0; thread < kThreads; ++thread)
+                threads.emplace_back([&] {
+                    for (int round = 0; round < kRounds; ++round) {
+                        void* const signal = filler.MakeSignal();
+                        filler.CallBack(filler.Fill({signal}), kComplete, first);
+                        if (round % 3 == 0) filler.Flush();
+                        filler.Signal(signal);
+                    }
+                });
+        }
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+        while (told < 2 * kThreads * kRounds && std::chrono::steady_clock::now() < end)
+            std::this_thread::yield();
+        EXPECT_EQ(told, 2 * kThreads * kRounds);
+        device.CloseLibrary();
+    });
+}
+
+}  // namespace
+}  // namespace mmd::compute::callbacks_test
