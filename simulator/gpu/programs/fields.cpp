@@ -1,8 +1,10 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <cmath>
 #include <cstdlib>
 #include <cstring>
+#include <mutex>
 #include <optional>
 #include <vector>
 
@@ -330,6 +332,71 @@ bool IsSoft(const uint8_t* line, uint32_t word, uint32_t words) {
     return true;
 }
 
+/// How the camera has moved between a field's neighbours, and which of them the field goes with. All pixels
+/// together tell this also where it moved by less than a pixel and hardly any place shows combs.
+class CameraMove {
+public:
+    /// The present field's line lies between two of each neighbour.
+    struct Lines {
+        const uint8_t *present, *previousAbove, *previousBelow, *nextAbove, *nextBelow;
+    };
+
+    void Add(const Lines& l, uint32_t width) {
+        constexpr uint32_t kPart = 1024;  // whose sums fit 32 bits
+        for (uint32_t first = 1; first + 1 < width; first += kPart)
+            AddPart(l, first, std::min(first + kPart, width - 1));
+    }
+    void Add(const CameraMove& other) {
+        for (size_t i = 0; i < sums_.size(); ++i) sums_[i] += other.sums_[i];
+    }
+
+    enum class Partner : uint8_t { Unknown, Previous, Next };
+    Partner FindPartner() const {
+        // The move that explains the change best, by least squares.
+        const auto [xx, xy, yy, xChange, yChange, change, xRest, yRest] = sums_;
+        const double area = xx * yy - xy * xy;
+        if (area <= 0 || change <= 0) return Partner::Unknown;
+        const double x = (yy * xChange - xy * yChange) / area, y = (xx * yChange - xy * xChange) / area;
+        const double explained = x * xChange + y * yChange, share = explained / change;
+        // Noise explains nothing, and what coding changes in a repeated field looks like a very small move.
+        constexpr double kLeastShare = 0.01, kClearShare = 0.3, kLeastMove = 0.1;  // in pixels
+        const bool moves =
+            share > kClearShare || (share > kLeastShare && std::hypot(4 * x, 2 * y) > kLeastMove);
+        if (!moves) return Partner::Unknown;
+        // Halfway between its neighbours in time, a field has moved halfway, too: 0. Those of one picture: 1.
+        constexpr double kLeast = 0.6;
+        const double place = (x * xRest + y * yRest) / explained;
+        if (std::abs(place) < kLeast) return Partner::Unknown;
+        return place < 0 ? Partner::Previous : Partner::Next;
+    }
+
+private:
+    void AddPart(const Lines& l, uint32_t first, uint32_t last) {
+        const auto atBoth = [&](uint32_t x) {
+            return l.previousAbove[x] + l.previousBelow[x] + l.nextAbove[x] + l.nextBelow[x];
+        };
+        std::array<int32_t, 8> sums{};
+        for (uint32_t x = first; x < last; ++x) {
+            const int before = l.previousAbove[x] + l.previousBelow[x],
+                      after = l.nextAbove[x] + l.nextBelow[x];
+            const int slopeX = atBoth(x + 1) - atBoth(x - 1),
+                      slopeY = l.previousBelow[x] + l.nextBelow[x] - l.previousAbove[x] - l.nextAbove[x];
+            const int change = after - before, rest = 4 * l.present[x] - before - after;
+            sums[0] += slopeX * slopeX;
+            sums[1] += slopeX * slopeY;
+            sums[2] += slopeY * slopeY;
+            sums[3] += slopeX * change;
+            sums[4] += slopeY * change;
+            sums[5] += change * change;
+            sums[6] += slopeX * rest;
+            sums[7] += slopeY * rest;
+        }
+        for (size_t i = 0; i < sums.size(); ++i) sums_[i] += sums[i];
+    }
+
+    std::array<double, 8> sums_{};  ///< of whole numbers
+};
+
 /// Counts words of a field that show combs with both of its neighbours, words where those differ, and words
 /// that fit the earlier one much better than the later one. Fine detail stands out from both alike.
 void CountCombs(const Dispatch& dispatch) {
@@ -347,11 +414,14 @@ void CountCombs(const Dispatch& dispatch) {
     const uint32_t first = areOdd != 0 ? 1 : 0;
     struct Sums {
         std::array<std::atomic<uint32_t>, 3> usual{}, soft{};
-        std::atomic<uint32_t> softWords = 0;
+        std::atomic<uint32_t> softWords = 0, tornLines = 0;
     } all;
+    CameraMove camera;
+    std::mutex cameraLock;
     ForEachBand(uint32_t(std::max(lines, 0)), words, [&](uint32_t begin, uint32_t end) {
         std::array<uint32_t, 3> usual{}, soft{};
-        uint32_t softWords = 0;
+        uint32_t softWords = 0, tornLines = 0;
+        CameraMove move;
         Combs withPrevious(words), withNext(words);
         for (uint32_t y = begin; y < end; ++y) {
             // The present line lies between two of the neighbours.
@@ -360,6 +430,9 @@ void CountCombs(const Dispatch& dispatch) {
             if (!previous.Has(above) || !previous.Has(below)) continue;
             withPrevious.Measure(line, previous[above], previous[below]);
             withNext.Measure(line, next[above], next[below]);
+            move.Add({line, previous[above], previous[below], next[above], next[below]}, kBytes * words);
+            const uint32_t tornBefore = usual[0];
+            uint32_t fitting = 0;
             for (uint32_t word = 0; word < words; ++word) {
                 const int before = withPrevious[word], after = withNext[word];
                 int motion = 0;
@@ -373,6 +446,8 @@ void CountCombs(const Dispatch& dispatch) {
                     to[2] += fitsPrevious ? 1 : 0;
                 };
                 count(kUsualCombs, usual);
+                const int clearly = kUsualCombs.better;
+                fitting += after > 2 * before + clearly || before > 2 * after + clearly ? 1 : 0;
                 // Noise hardly ever spares all of these lines.
                 const bool isSoft =
                     std::ranges::all_of(std::array<const uint8_t*, 5>{line, previous[above], previous[below],
@@ -381,12 +456,17 @@ void CountCombs(const Dispatch& dispatch) {
                 softWords += isSoft ? 1 : 0;
                 count(isSoft ? kSoftCombs : kUsualCombs, soft);
             }
+            const uint32_t torn = usual[0] - tornBefore;
+            tornLines += torn > words / 8 && torn > fitting ? 1 : 0;
         }
         for (size_t i = 0; i < usual.size(); ++i) {
             all.usual[i] += usual[i];
             all.soft[i] += soft[i];
         }
         all.softWords += softWords;
+        all.tornLines += tornLines;
+        const std::scoped_lock lock(cameraLock);
+        camera.Add(move);
     });
     // Blocks of coded pictures are soft, too, but change without any motion.
     const uint32_t wordCount = words * uint32_t(std::max(lines, 0));
@@ -396,6 +476,14 @@ void CountCombs(const Dispatch& dispatch) {
     // Of a few words that fit one field by chance, nothing may follow where many fit neither.
     constexpr uint32_t kByChance = 8;
     sums[2] += sums[0] / kByChance;
+    // A camera in a hand moves now more, now less, but a field of film always goes with one neighbour.
+    if (const auto partner = camera.FindPartner(); partner != CameraMove::Partner::Unknown) {
+        sums[1] += wordCount / 2;
+        sums[2] = partner == CameraMove::Partner::Previous ? sums[2] + wordCount / 2 : 0;
+    }
+    // A text that runs over a film has fields of its own, and would be torn.
+    constexpr uint32_t kLinesOfText = 6;
+    if (all.tornLines >= kLinesOfText) sums[2] += wordCount / 4;
     for (size_t i = 0; i < counts.size(); ++i) counts[i] += sums[i];
     std::memcpy(output.memory.data(), counts.data(), sizeof(counts));
 }

@@ -51,23 +51,26 @@ TEST(CadencePatterns, GoOnFromKnownWindowsAlone) {
 }
 
 constexpr float kSand = 120;
+constexpr float kLeaves = 40;
 constexpr float kMist = 2;  // all that is left of the stripes
 
 TEST(CadenceDetector, WeavesFilmToTheBit) {
     struct Film {
         sim::Chip chip;
-        float grain = 0, stripes = 80, speed = 7;
+        float grain = 0, stripes = 80, speed = 7, sway = 0;
     };
-    for (const auto& [chip, grain, stripes, speed] : {Film{sim::kChip110},
-                                                      {sim::kChip130, kSand},
-                                                      {sim::kChip130, 0, kMist},
-                                                      {sim::kChip130, 0, kMist, 1.4f},
-                                                      {sim::kChip141},
-                                                      {sim::kChip143, kSand}}) {
+    for (const auto& [chip, grain, stripes, speed, sway] : {Film{sim::kChip110},
+                                                            {sim::kChip130, kSand},
+                                                            {sim::kChip130, 0, kMist},
+                                                            {sim::kChip130, 0, kMist, 1.4f},
+                                                            {sim::kChip130, kLeaves, 60, 0, 1.5f},
+                                                            {sim::kChip141},
+                                                            {sim::kChip143, kSand}}) {
         FilmBed bed(chip);
         bed.grain = grain;
         bed.stripes = stripes;
         bed.speed = speed;
+        bed.sway = sway;
         CadenceDetector detector(bed.device);
         const OwnedSurface frame = bed.Make(FilmBed::kWidth, FilmBed::kHeight, SurfaceFormat::NV12);
         std::array<OwnedSurface, 3> pictures{bed.Pair(0), bed.Pair(1), bed.Pair(2)};
@@ -124,6 +127,37 @@ TEST(CadenceDetector, WeavesNothingWrongAfterGaps) {
             }
             EXPECT_GT(woven, 20);
         }
+}
+
+/// Such a text moves with each field, and would be torn where those of the film are put together.
+TEST(CadenceDetector, LeavesFilmsAloneWhileNewsRunOverThem) {
+    FilmBed bed(sim::kChip130);
+    CadenceDetector detector(bed.device);
+    constexpr int kNews = 130;  // the field that they begin with
+    const auto film = [&](int index) {
+        OwnedSurface picture = bed.Pan({index, index});  // 25 pictures a second
+        for (uint32_t y = 72; y < 92; ++y) {
+            const uint32_t field = 2 * static_cast<uint32_t>(index) + y % 2;
+            if (field < kNews) continue;
+            const std::span row = bed.Row(*picture, 0, y);
+            for (uint32_t x = 0; x < FilmBed::kWidth; ++x)
+                row[x] = (x + 2 * field) / 8 % 2 == 0 ? std::byte{30} : std::byte{220};
+        }
+        return picture;
+    };
+    std::array<OwnedSurface, 3> pictures{film(0), film(1), film(2)};
+    int wovenBefore = 0, wovenAfter = 0;
+    for (int field = 2; field < 190; ++field) {
+        detector.Detect(
+            FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, field % 2 != 0));
+        constexpr int kLate = 2;  // counts come with the next field
+        if (detector.Partner() != FilmPartner::None) ++(field < kNews + kLate ? wovenBefore : wovenAfter);
+        if (field % 2 == 0) continue;
+        std::ranges::rotate(pictures, pictures.begin() + 1);
+        pictures[2] = film(field / 2 + 2);
+    }
+    EXPECT_GT(wovenBefore, 90);
+    EXPECT_EQ(wovenAfter, 0);
 }
 
 /// A GPU that lags counts late, and never for two fields at once.
