@@ -75,9 +75,11 @@ float MeasureNoise(uint32_t width, uint32_t height, const Find& find) {
         alike += float(place.alike) / float(place.squares + 1) / float(quiet);
         texture += float(place.texture) / kPixels / float(quiet);
     }
-    // What moves by parts of a pixel differs, too, but less than pixels beside each other.
-    constexpr float kMoved = 0.14f, kMovedNoise = 0.21f;
-    if (texture > 0) level *= std::clamp((level / texture - kMoved) / (kMovedNoise - kMoved), 0.0f, 1.0f);
+    // What moves by parts of a pixel differs, too, but less than pixels beside each other, and not by much in
+    // the quietest places.
+    const float strong = std::clamp(level / 2 - 1, 0.0f, 1.0f);
+    const float moved = std::lerp(0.24f, 0.14f, strong), noisy = std::lerp(0.3f, 0.21f, strong);
+    if (texture > 0) level *= std::clamp((level / texture - moved) / (noisy - moved), 0.0f, 1.0f);
     // Lines have noise of their own, but share what moves: grain that fills the picture is no noise.
     constexpr float kNoise = 0.15f, kGrain = 0.45f;
     return kAboveQuietest * level * std::clamp((kGrain - alike) / (kGrain - kNoise), 0.0f, 1.0f);
