@@ -24,9 +24,10 @@ void PutMatrix(ByteList& record, size_t offset, const std::optional<std::array<u
 }
 
 struct Mpeg2 {
-    static constexpr int kTolerance = 3;  // decoders round in ways of their own, and errors add up
     using Clip = sim::Mpeg2Clip;
     using Decoder = sim::Mpeg2Picture;
+    /// Decoders round in ways of their own, and errors add up.
+    static int Tolerance(const Clip::Picture&) { return 3; }
     static std::vector<ByteView> Units(const Clip::Picture& picture) { return picture.slices; }
 
     static MessageContent Describe(const Clip::Picture& picture) {
@@ -64,9 +65,10 @@ struct Mpeg2 {
 };
 
 struct Mpeg4 {
-    static constexpr int kTolerance = 0;
     using Clip = sim::Mpeg4Clip;
     using Decoder = sim::Mpeg4Picture;
+    /// With matrices, sums of coefficients have to be odd, which the coder's own decoder forgets in key blocks.
+    static int Tolerance(const Clip::Picture& picture) { return picture.layer.hasMatrices ? 2 : 0; }
     static std::vector<ByteView> Units(const Clip::Picture& picture) { return {picture.data}; }
 
     static MessageContent Describe(const Clip::Picture& picture) {
@@ -132,10 +134,11 @@ public:
     }
 
     size_t CountWrongFrames() const {
+        const int tolerance = Codec::Tolerance(clip_.Pictures().front());
         size_t count = 0;
         for (size_t i = 0; i < frames_.size(); ++i) {
             const Surface surface(frames_[i].width, frames_[i].height);
-            count += surface.Differences(memory_[i], frames_[i], Codec::kTolerance) != 0;
+            count += surface.Differences(memory_[i], frames_[i], tolerance) != 0;
         }
         return count;
     }
