@@ -28,9 +28,9 @@
 // its devices. A device ends everything that was made on it and makes no callback after `DestroyDevice`.
 // Tickets of what has ended are refused, and never stand for anything else.
 //
-// Ends. A process may end at any moment and on any thread, whatever is open. Nothing needs to be closed for
-// that, and the host's functions have to be there until the end. A library that is closed before its devices
-// and adapters goes with the last of them.
+// Ends. A process may end at any moment and on any thread, whatever is open; nothing needs to be closed for
+// that. A library that is closed before its devices and adapters goes with the last of them, and needs the
+// host's functions until then.
 //
 // Events. The host tells of displays, power and the user's choices, first as soon as there is a device:
 // event_records.h says what, when and how.

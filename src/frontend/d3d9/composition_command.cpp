@@ -108,6 +108,7 @@ CompositionResult CompositionCommand::SetTarget(const CompositionOutput& output,
     if (!overlay_.IsOpen())
         return session_.SetOutput(output, target, {.beginsWithRed = target && target->BeginsWithRed()});
     if (output.surface != 0) return CompositionResult::Invalid;
+    overlay_.FollowDisplay();
     VideoSurface* const next = overlay_.NextSurface();
     CompositionOutput plain = output;
     plain.flags &= ~uint32_t{CompositionOutput::kInterlaced};

@@ -36,25 +36,44 @@ OutputChain::OutputChain(Dx9GpuDevice& device) : device_(device), plane_(device.
 OutputChain::~OutputChain() { Close(); }
 
 CompositionResult OutputChain::Open(const OutputChainRequest& request) {
-    if (!plane_.IsFree()) return OutOfMemory;  // there is one
-    const PlaneRequest ring{.format = request.isDeep ? SurfaceFormat::AYUV8888 : SurfaceFormat::XRGB8888,
-                            .fewestSurfaces = 3,
-                            .mode = request.hasPairs ? PlaneMode::FieldPairs : PlaneMode::Immediate,
-                            .tenBits = request.isDeep};
-    if (plane_.CreateForSource(request.display, ring) != Status::Ok) return OutOfMemory;
     request_ = request;
-    const auto display = device_.Adapter().Info().GetDisplayTarget(request.display);
-    rotation_ = display ? display->rotation : 0;
+    const CompositionResult result = Begin();
+    isOpen_ = result == Ok;
+    return result;
+}
+
+void OutputChain::FollowDisplay() {
+    const auto display = device_.Adapter().Info().GetDisplayTarget(request_.display);
+    const bool isSame = display && display->width == display_.width && display->height == display_.height &&
+                        display->rotation == display_.rotation;
+    if (!isOpen_ || queued_ != 0 || (isSame && length_ != 0)) return;
+    if (length_ != 0) {
+        if (plane_.Hide() != Answer::Done) return;
+        plane_.Release();
+        length_ = 0;
+    }
+    Begin();
+}
+
+CompositionResult OutputChain::Begin() {
+    if (!plane_.IsFree()) return OutOfMemory;  // there is one
+    const PlaneRequest ring{.format = request_.isDeep ? SurfaceFormat::AYUV8888 : SurfaceFormat::XRGB8888,
+                            .fewestSurfaces = 3,
+                            .mode = request_.hasPairs ? PlaneMode::FieldPairs : PlaneMode::Immediate,
+                            .tenBits = request_.isDeep};
+    if (plane_.CreateForSource(request_.display, ring) != Status::Ok) return OutOfMemory;
+    display_ = device_.Adapter().Info().GetDisplayTarget(request_.display).value_or(DisplayTarget{});
     length_ = static_cast<uint32_t>(plane_.GetBufferCount());
     write_ = read_ = queued_ = 0;
     shownPlace_.reset();
-    plane_.SetSourceId(request.display);
-    plane_.SetDestColorKey(HostColorKey{request.desktopKey, request.desktopKey});
+    plane_.SetSourceId(request_.display);
+    plane_.SetDestColorKey(HostColorKey{request_.desktopKey, request_.desktopKey});
     plane_.SetSourceColorKey({});
     return Ok;
 }
 
 void OutputChain::Close() {
+    isOpen_ = false;
     if (std::exchange(length_, 0) == 0) return;
     plane_.GiveUp();
     queued_ = 0;

@@ -6,6 +6,7 @@
 
 #include "frontend/d3d9/overlay_helper.h"
 #include "mmd/composition_records.h"
+#include "module/adapter_info.h"
 
 namespace mmd {
 
@@ -33,14 +34,17 @@ public:
     CompositionResult Open(const OutputChainRequest& request);
     /// Hides the plane.
     void Close();
-    bool IsOpen() const { return length_ != 0; }
+    bool IsOpen() const { return isOpen_; }
+    /// For the next frame: displays turn and change their modes while a film runs. Frames that wait are shown
+    /// before it does so, too.
+    void FollowDisplay();
     /// Frames that may wait at once.
     uint32_t MostQueued() const;
 
     /// What the next frame is drawn on; null while the queue is full.
     VideoSurface* NextSurface(bool second = false) const;
     /// The display that shows the frames is turned clockwise by so many degrees.
-    uint32_t GetRotation() const { return rotation_; }
+    uint32_t GetRotation() const { return display_.rotation; }
     /// Where the next frame is shown, and what the display learns of it.
     void SetPicture(const SurfaceRect& place, const OverlayPresentation& presentation);
     /// The frame is recorded.
@@ -55,15 +59,17 @@ private:
         OverlayPresentation presentation;
     };
 
+    CompositionResult Begin();
     CompositionResult ShowNext(uint32_t mostTries);
 
     GpuDevice& device_;
     OverlayHelper& plane_;
     OutputChainRequest request_;
-    uint32_t rotation_ = 0;
+    DisplayTarget display_{};  ///< when it began
+    bool isOpen_ = false;
     std::array<Frame, UnderlayPlane::kMostSurfaces> frames_;  ///< by their place in the ring
     std::optional<SurfaceRect> shownPlace_;
-    uint32_t length_ = 0;
+    uint32_t length_ = 0;  ///< 0 also while the open chain finds no surfaces
     uint32_t write_ = 0;
     uint32_t read_ = 0;
     uint32_t queued_ = 0;

@@ -123,6 +123,26 @@ TEST(ComposedDisplay, IsTurned) {
     }
 }
 
+TEST(ComposedDisplay, MayGrowWhileAFilmRuns) {
+    constexpr uint32_t kDisplays = 5;
+    const std::array<std::byte, 1024> data{};
+    Application app({.displays = kSmall});
+    ASSERT_EQ(app.Open(), Ok);
+    for (const auto& [width, height] : {std::pair(640, 360), {1280, 720}, {360, 640}}) {
+        SCOPED_TRACE(width);
+        app.bed.ConnectDisplays({{uint32_t(width), uint32_t(height), 32, 60, false}});
+        app.bed.Entries().PostEvent(app.dx9.Library(), kDisplays, data.data());
+        for (int frame = 0; frame < 2; ++frame) {
+            app.Compose({.target = {0, 0, width, height}});
+            EXPECT_EQ(app.Run(Present, CompositionPresentation{}), Ok);
+        }
+        EXPECT_EQ(app.PixelAt(30, 5) & kRgb, 0xFF0000u);
+        const HostRect shown = app.Last<OverlayShowEscape>().destination;
+        EXPECT_EQ(shown.right, width);
+        EXPECT_EQ(shown.bottom, height);
+    }
+}
+
 /// What an earlier overlay had asked for is over.
 TEST(ComposedDisplay, ShowsThroughTheColorOfItsWindow) {
     constexpr uint32_t kKey = 0x102030;
