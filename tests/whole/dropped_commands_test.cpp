@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <gtest/gtest.h>
 #include <random>
@@ -36,11 +37,11 @@ public:
     }
 
     /// What is seen then.
-    std::vector<Pixels> Show(int frame) {
+    std::array<Pixels, 2> Show(int frame) {
         const auto at = [&](int i) { return pictures_[static_cast<size_t>(i) % pictures_.size()]; };
         sim::Fill(dx9_.View(at(frame)), {0, 0, kWidth, kHeight}, 0x506070 + 0x030201 * uint32_t(frame));
         sim::Fill(dx9_.View(at(frame)), {frame, 8, frame + 16, 40}, 0xC08080);
-        std::vector<Pixels> seen;
+        std::array<Pixels, 2> seen;
         for (size_t i = 0; i < windows_.size(); ++i) {
             const bool hasFields = i == 1;
             const auto format = hasFields ? HostSampleFormat::EvenFieldFirst : HostSampleFormat::Progressive;
@@ -68,7 +69,7 @@ public:
                                   .samples = samples.data(),
                                   .sampleCount = static_cast<uint32_t>(samples.size())});
             const sim::SurfaceView view = dx9_.View(windows_[i]);
-            seen.emplace_back(view.bytes.begin(), view.bytes.end());
+            seen[i].assign(view.bytes.begin(), view.bytes.end());
         }
         return seen;
     }
@@ -88,9 +89,9 @@ private:
     std::array<HostHandle, 2> extensions_{};
 };
 
-/// Where lines move, a deinterlacer may choose between fields by what it remembers of them.
+/// A deinterlacer remembers where the last pictures moved, so for one picture more it may find other edges.
 bool IsLike(const Pixels& seen, const Pixels& wanted) {
-    constexpr int kMost = 16;
+    constexpr int kMost = 32;
     return std::ranges::equal(seen, wanted, [](std::byte a, std::byte b) {
         return std::abs(std::to_integer<int>(a) - std::to_integer<int>(b)) <= kMost;
     });
@@ -99,9 +100,9 @@ bool IsLike(const Pixels& seen, const Pixels& wanted) {
 TEST(DroppedCommands, CostNoLaterPicture) {
     const char* const runs = std::getenv("MMD_DROPPING_RUNS");
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
-        std::vector<std::vector<Pixels>> wanted;
-        Player whole(chip);
-        for (int frame = 0; frame < kFrames; ++frame) wanted.push_back(whole.Show(frame));
+        std::vector<std::array<Pixels, 2>> wanted;
+        Player undisturbed(chip);
+        for (int frame = 0; frame < kFrames; ++frame) wanted.push_back(undisturbed.Show(frame));
         for (int seed = 0; seed < (runs ? std::atoi(runs) : 2); ++seed) {
             std::mt19937 random(seed);
             Player player(chip);
@@ -114,11 +115,12 @@ TEST(DroppedCommands, CostNoLaterPicture) {
                                            int(random() % 12));
                     lost = frame;
                 }
-                const std::vector<Pixels> seen = player.Show(frame);
+                const std::array<Pixels, 2> seen = player.Show(frame);
                 player.bed.faults = {};
                 if (frame <= lost + 1) continue;
-                for (size_t i = 0; i < seen.size(); ++i)
-                    ASSERT_TRUE(IsLike(seen[i], wanted[size_t(frame)][i])) << "window " << i;
+                const auto& [whole, fields] = wanted[size_t(frame)];
+                ASSERT_TRUE(seen[0] == whole);
+                ASSERT_TRUE(frame == lost + 2 ? IsLike(seen[1], fields) : seen[1] == fields);
             }
             player.bed.gpu.TakeFaults();  // of the pictures that lack something
         }
