@@ -235,17 +235,19 @@ void EncodeSession::Stop() {
     StopEngine();
 }
 
-/// Pictures that were accepted are the application's, also those that the engine has yet to code.
+/// Pictures that were accepted are the application's, also those that the engine has yet to code. It is waited
+/// for as long as pictures come.
 void EncodeSession::KeepOutputs() try {
     constexpr int64_t kLongestWait = 1000;
-    const int64_t start = platform::WallClockMs();
-    while (run_ && run_->queue.HasTasks() && platform::WallClockMs() - start <= kLongestWait) {
+    int64_t lastCame = platform::WallClockMs();
+    while (run_ && run_->queue.HasTasks() && platform::WallClockMs() - lastCame <= kLongestWait) {
         EncodeOutput output;
         const TaskProgress progress = PollEngine(output);
         if (progress == TaskProgress::Waiting) {
             platform::Sleep(platform::ms(1));
         } else {
             kept_.push_back({progress, output, {output.data.begin(), output.data.end()}});
+            lastCame = platform::WallClockMs();
         }
     }
 } catch (const std::bad_alloc&) {
