@@ -103,6 +103,8 @@ constexpr std::string_view kText = "not written before the end";
 
 TEST(EndedProcesses, LeaveWhatTheirApplicationsWrote) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
+    // The processes' threads are nobody's to wait for.
+    setenv("TSAN_OPTIONS", "report_thread_leaks=0", 0);
     const std::string file = testing::TempDir() + "ended_process.txt";
     for (const bool isOnOtherThread : {false, true}) {
         std::filesystem::remove(file);

@@ -24,7 +24,7 @@ private:
     }
 
     static inline std::mutex lock;
-    static inline std::string notes;
+    static inline std::string& notes = *new std::string;  // threads may still write at the process's end
 };
 
 }  // namespace

@@ -72,7 +72,8 @@ private:
 /// A socket with a new decoder at its other end; -1 when there is none to be had.
 int Connect() {
     static std::mutex lock;
-    static std::optional<Program> program;
+    // It outlives the end of the process, at which other threads may still decode.
+    static std::optional<Program>& program = *new std::optional<Program>;
     const std::scoped_lock guard(lock);
     const auto ends = MakeSockets();
     if (!ends) return -1;
