@@ -18,14 +18,18 @@
 
 namespace mmd {
 
+/// All can be reached on each GPU. Where it has no such encoder, or settings forbid it, the command that
+/// makes a session answers `Failed`. GPUs are named by family and revision here.
 enum class EncoderInterface : uint32_t {
     Libraries = 1,    ///< loads an encoder library for the application
     FirstH264 = 101,  ///< where `CountCodecs` finds some: h264_encoder_records.h, and what a display shows
-    Hevc = 102,       ///< newer ones: property_encoder_records.h, as are the next two and `Analysis`
-    H264 = 103,
-    DecodeEngineHevc = 106,  ///< GPUs whose decode engine encodes, too
-    Analysis = 108,          ///< looks at pictures for encoders that run on the processor
-    Simple = 104,            ///< H.264 in one size, without any choices: engine_job_records.h
+    /// 130 from revision 80 on, 141, 142, 143 but for revisions 70 to 191, and 146:
+    /// property_encoder_records.h, as are the next two and `Analysis`.
+    Hevc = 102,
+    H264 = 103,              ///< the same from 142 on
+    DecodeEngineHevc = 106,  ///< only where the setting `HevcEncEnable` is 1; `Hevc` can do more
+    Analysis = 108,          ///< as `H264`, but for 142 below revision 145. For encoders on the processor
+    Simple = 104,            ///< pictures in one size, without any choices: engine_job_records.h
     Messages = 105,          ///< jobs of single engines, on Direct3D 11: the same, as is the next
     Registers = 107,
     External = 201,  ///< for applications with an encoder library of their own: external_encoder_records.h

@@ -11,8 +11,9 @@
 
 namespace mmd {
 
-// `EncoderInterface::Simple` codes H.264 in one size, `Registers` (Direct3D 11 only) runs an engine that is
-// programmed register by register. Both have the same first commands.
+// `EncoderInterface::Simple` has the decode engine code pictures in one size. Applications hear when one is
+// done; where its data go is between them and the engine. `Registers` (Direct3D 11 only) runs an engine that
+// is programmed register by register. Both have the same first commands.
 
 enum class JobCommand : uint32_t {
     ExchangeVersions = 100,  ///< data: the version, 0x10000
@@ -21,8 +22,10 @@ enum class JobCommand : uint32_t {
     GetLimits = 103,         ///< data: address for `JobLimits`
     // Of `Simple`.
     InitializeEncoder = 104,  ///< `SimpleEncoderCommand`
-    EncodePicture = 105,      ///< the same. Surfaces: the picture, one for the coded data, one of its size
-    QueryPicture = 106,       ///< data: the picture's number; `Busy` until it is coded
+    /// The same, with three NV12 surfaces: the picture, one as large for the engine to write, and one that it
+    /// compares with.
+    EncodePicture = 105,
+    QueryPicture = 106,  ///< data: the picture's number; `Busy` until it is coded
     // Of `Registers`.
     RunProgram = 104,  ///< `RegisterJobCommand`, with 11 surfaces; done when it returns
     DoNothing = 105,

@@ -22,7 +22,7 @@ struct EncodeH264Abilities {
         kSecondFeature = 5,  ///< with the next one
         kThirdFeature = 6,
         kFourthFeature = 7,
-        kHasSecondRefresh = 8
+        kHasSecondRefresh = 8  ///< and pictures may begin a wave; of no GPU so far
     };
     /// Further fields of `WithLayers`. The last ones have flags: 1 for both references, 2 for the feature.
     enum WithLayers : uint32_t {
@@ -67,13 +67,14 @@ struct EncodeH264EntropyAbilities {
     uint32_t word = 0;
 };
 
+/// What answers it is an `EncodeH264Number` where nothing else is named.
 struct EncodeH264Query {
     enum Type : uint32_t {
-        kThroughput = 1,   ///< `EncodeH264ThroughputQuery`; answer: macroblocks in a second
-        kLimits = 2,       ///< `EncodeH264LimitsQuery`; answer: `EncodeH264Limits`
+        kThroughput = 1,   ///< details: `EncodeH264ThroughputQuery`; answer: macroblocks in a second
+        kLimits = 2,       ///< details: `EncodeH264LimitsQuery`; answer: `EncodeH264Limits`
         kDisplays = 3,     ///< 1: displays can be encoded; 2: they can't
         kNotices = 4,      ///< 1: a thread waits for coded pictures
-        kEngineWords = 5,  ///< two words that the host knows of the engine
+        kEngineWords = 5,  ///< two words that the host knows of the engine, from `value` on
     };
 
     uint32_t size = sizeof(EncodeH264Query);

@@ -19,7 +19,11 @@
 // Surfaces are NV12, P010, or RGB as windows have it: 32 bits a pixel with 8 or 10 for each colour, in any
 // order. They may be larger than the stream's pictures, which are their upper left part. RGB gets the colours
 // that the application has the stream tell (`EncodeH264Usability`). Where it says nothing, the stream tells
-// BT.601 of small pictures and BT.709 of others.
+// BT.601 of small pictures and BT.709 of others. Width and height are even: the stream can't tell odd ones,
+// and players show a column or a row more.
+//
+// Sessions begin with the rate of their stream, 10 Mbit/s that vary, and an IDR picture each 60 pictures.
+// Those with layers begin with a fixed quantiser, and don't tell how fast their pictures follow each other.
 //
 // Records begin with their size, and with flags for those of their fields that only newer versions know;
 // without its flag such a field doesn't count.
@@ -173,7 +177,7 @@ struct EncodeH264Stream {
     uint32_t rateDenominator = 1;
     uint32_t hasOldLayers = 0;  ///< before version 4
     uint32_t usage = 5;         ///< 1, 5 or 10: from slow to fast
-    uint32_t latency = 0;       ///< 2: low
+    uint32_t latency = 0;       ///< 2: low. Players are told to show each picture at once
     uint32_t codesFields = 0;   ///< each picture is one; size and rate are those of frames
     uint32_t references = 0;    ///< 0: as many as the settings need
     uint32_t keepsLongTerm = 0;
@@ -321,7 +325,9 @@ struct EncodeH264Picture {
     uint32_t secondReferenceUse = 0;
     uint32_t mayKeepInput = 0;  ///< the application leaves the surface alone until the picture is coded
     uint32_t isDirect = 0;
-    uint32_t refreshes = 0;  ///< a wave of refreshed columns begins
+    /// A wave of refreshed columns begins. Refused where `EncodeH264Abilities` lack `kHasSecondRefresh`;
+    /// waves that begin by themselves are a setting.
+    uint32_t refreshes = 0;
 };
 static_assert(sizeof(EncodeH264Picture) == 72 && offsetof(EncodeH264Picture, allowedLongTerm) == 40 &&
               offsetof(EncodeH264Picture, mayKeepInput) == 60);

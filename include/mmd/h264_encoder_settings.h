@@ -48,7 +48,7 @@ struct EncodeH264PictureSettings {
     uint32_t refresh = kNoRefresh;
     uint32_t word16 = 0;
     std::array<uint32_t, 2> reserved76{};
-    uint32_t order = 0;  ///< how the stream counts its pictures: 0 or 2
+    uint32_t order = 0;  ///< how the stream counts its pictures, pic_order_cnt_type: 0, or 2 without B frames
     uint32_t word21 = 0;
     uint32_t word22 = 0;
     uint32_t highestLayer = 0;
@@ -171,7 +171,8 @@ struct EncodeH264SecondSearchSettings {
 static_assert(sizeof(EncodeH264SecondSearchSettings) == 60);
 
 /// What the stream tells players about its pictures. Fields have the names of the standard for H.264, annex
-/// E.
+/// E. Sessions begin with timing information, but for those with layers, and with a bitstream restriction
+/// where latency is low.
 struct EncodeH264Usability {
     uint32_t size = sizeof(EncodeH264Usability);
     uint32_t flags = 0;
@@ -192,7 +193,7 @@ struct EncodeH264Usability {
     uint32_t chroma_sample_loc_type_top_field = 0;
     uint32_t chroma_sample_loc_type_bottom_field = 0;
     uint32_t timing_info_present_flag = 0;
-    uint32_t num_units_in_tick = 1;
+    uint32_t num_units_in_tick = 1;  ///< follows from new rate settings, like the next one
     uint32_t time_scale = 60;
     uint32_t fixed_frame_rate_flag = 1;
     uint32_t nal_hrd_parameters_present_flag = 0;
@@ -209,13 +210,15 @@ struct EncodeH264Usability {
     uint32_t time_offset_length = 24;
     uint32_t low_delay_hrd_flag = 0;
     uint32_t pic_struct_present_flag = 0;
+    /// With 1 players show pictures at once, or after `max_num_reorder_frames` others. Without, many hold
+    /// back as many as the level allows.
     uint32_t bitstream_restriction_flag = 0;
     uint32_t motion_vectors_over_pic_boundaries_flag = 1;
     uint32_t max_bytes_per_pic_denom = 2;
     uint32_t max_bits_per_mb_denom = 1;
     uint32_t log2_max_mv_length_horizontal = 16;
     uint32_t log2_max_mv_length_vertical = 16;
-    uint32_t max_num_reorder_frames = 0;
+    uint32_t max_num_reorder_frames = 0;  ///< raised to what the stream needs, as is the next one
     uint32_t max_dec_frame_buffering = 0;
 };
 static_assert(sizeof(EncodeH264Usability) == 544 &&

@@ -78,6 +78,7 @@ public:
         uint32_t references = 0;
         uint32_t layers = 0;      ///< that can be left out one by one; 0: the stream has none
         bool isWireless = false;  ///< the stream goes to a display, with little delay
+        bool hasLowLatency = false;
         void (*onPicture)(void* context) = nullptr;
         void* context = nullptr;
     };

@@ -14,7 +14,7 @@ public:
     static void Add(const std::string& reason) {
         constexpr size_t kMost = 2000;
         const std::scoped_lock guard(lock);
-        if (notes.size() < kMost) notes += "test picture: " + reason + '\n';
+        if (notes.size() < kMost) notes += "simulated GPU: " + reason + '\n';
     }
 
 private:

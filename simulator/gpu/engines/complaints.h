@@ -11,8 +11,8 @@ struct Complaints : std::vector<std::string> {
     std::string damage;
 };
 
-/// Hears why a picture isn't the film's, where no driver is to blame. A message unless the program knows
-/// better.
+/// Hears why a picture isn't the film's, or isn't coded, where no driver is to blame. A message unless the
+/// program knows better.
 extern void (*reportDamage)(const std::string& reason);
 
 inline constexpr char kLacksReference[] = "a picture that this one refers to was never decoded",

@@ -152,7 +152,7 @@ void CheckReferenceMemory(const MessageView& message, const EngineBuffers& buffe
 }  // namespace
 
 void (*reportDamage)(const std::string&) = [](const std::string& reason) {
-    std::fprintf(stderr, "test picture: %s\n", reason.c_str());
+    std::fprintf(stderr, "simulated GPU: %s\n", reason.c_str());
 };
 
 /// What the engine keeps of a stream between its pictures.

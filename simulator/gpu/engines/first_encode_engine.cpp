@@ -168,6 +168,7 @@ void FirstEncodeEngine::Take(Work& work, const EnginePacket& packet, Stream& str
         case kPictureSettings:
             if (!needs(27)) break;
             stream.properties.references = words[22];
+            stream.properties.orderType = words[14];
             stream.refreshedBlocks = words[11];
             stream.hasB = words[19] != 0;
             break;

@@ -17,6 +17,7 @@ void WriteHeaders(ByteList& out, const H264Coder::Stream& stream) {
     sequence.profile = stream.profile;
     sequence.level = stream.level;
     sequence.log2MaxFrameNumMinus4 = sequence.log2MaxOrderCountLsbMinus4 = kCountBits - 4;
+    sequence.orderCountType = stream.orderType;
     sequence.referenceFrames = stream.references;
     sequence.widthInMbs = columns;
     sequence.heightInMapUnits = rows;
@@ -44,16 +45,17 @@ void WriteHeaders(ByteList& out, const H264Coder::Stream& stream) {
     AppendUnit(out, set.Bytes());
 }
 
-void WriteSliceHeader(BitWriter& out, const H264Coder::Picture& picture, bool isField) {
+void WriteSliceHeader(BitWriter& out, const H264Coder::Picture& picture, const H264Coder::Stream& stream) {
     out.Bits((picture.isReference ? 0x60 : 0) | (picture.isIdr ? 5 : 1), 8);
     out.Unsigned(0);
     out.Unsigned(static_cast<uint32_t>(picture.type));
     out.Unsigned(0);
     out.Bits(picture.frameNumber % (1 << kCountBits), kCountBits);
-    if (isField) out.Flag(true);
-    if (isField) out.Flag(picture.isBottom);
+    if (stream.isOfFields) out.Flag(true);
+    if (stream.isOfFields) out.Flag(picture.isBottom);
     if (picture.isIdr) out.Unsigned(picture.idrId);
-    out.Bits((isField ? 1 : 2) * picture.order % (1 << kCountBits), kCountBits);  // each field counts
+    const uint32_t order = (stream.isOfFields ? 1 : 2) * picture.order;  // each field counts
+    if (stream.orderType == 0) out.Bits(order % (1 << kCountBits), kCountBits);
     const size_t lists = picture.type == H264Coder::Type::I ? 0 : picture.type == H264Coder::Type::B ? 2 : 1;
     if (lists == 2) out.Flag(true);   // vectors follow from the neighbours
     if (lists != 0) out.Flag(false);  // one reference in each list
@@ -94,7 +96,7 @@ ByteList H264Coder::Code(const Stream& stream, const Picture& picture) {
     if (picture.insertsHeaders) WriteHeaders(units, stream);
     stream.messages.AppendTo(units, picture.messages);
     BitWriter out;
-    WriteSliceHeader(out, picture, stream.isOfFields);
+    WriteSliceHeader(out, picture, stream);
     const H264Macroblocks blocks{.type = picture.type,
                                  .width = stream.width,
                                  .height = stream.height,

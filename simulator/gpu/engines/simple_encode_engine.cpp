@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "simulator/gpu/engines/complaints.h"
 #include "simulator/gpu/work.h"
 
 namespace sim {
@@ -32,6 +33,7 @@ void RunSimpleEncoder(Work& work, const std::vector<EnginePacket>& packets) {
             status = AddressIn(packet.payload, kStatus);
             work.Resolve(AddressIn(packet.payload, kLuma), packet.payload[kPitch]);
         } else if (packet.type == kSimpleEncode) {
+            if (frame == 1) reportDamage("the simple encoder codes nothing here, it only counts pictures");
             work.Store(status, frame);
         }
     }

@@ -118,6 +118,7 @@ bool Session::Validate() {
                .references = references_,
                .mode = Mode(),
                .isWireless = request.isWireless,
+               .lowLatency = request.lowLatency,
                .allowsB = codesB_,
                .keepsLongTerm = request.keepsLongTerm,
                .wasSent = params_.wasSent,

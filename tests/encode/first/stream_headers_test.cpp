@@ -257,5 +257,70 @@ TEST(StreamHeaders, LetPlayersBeginWithEachWave) {
         EXPECT_EQ(stream.pictures[i].recoveryFrames.has_value(), i % kWave == 0) << i;
 }
 
+/// A viewer who comes later needs a whole picture, also while the stream is refreshed bit by bit.
+TEST(StreamHeaders, LetApplicationsAskForWholePicturesDuringWaves) {
+    constexpr uint32_t kBlocks = 45, kWave = 7,
+                       kAsked = 3 * kWave + 3;  // three columns of 20 with each picture
+    for (const auto type : {VideoEncoder::Type::Idr, VideoEncoder::Type::I}) {
+        SCOPED_TRACE(static_cast<uint32_t>(type));
+        TellingFilm film;
+        const ApplicationRecord settings(132, {{4, 1 << 6}, {12, 1}, {32, 0}, {68, 6}, {108, kBlocks}});
+        ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
+        film.Add(kAsked);
+        film.Add(1, {.type = type, .insertsHeaders = true});
+        film.Add(3 * kWave);
+        const strict::h264::Stream stream = film.Read();
+        EXPECT_EQ(stream.faults, strict::Faults{});
+        ASSERT_EQ(stream.pictures.size(), film.pictures.size());
+        EXPECT_TRUE(stream.pictures[kAsked].isIntra);
+        EXPECT_EQ(stream.pictures[kAsked].isIdr, type == VideoEncoder::Type::Idr);
+        for (size_t i = 1; i < stream.pictures.size(); ++i)
+            EXPECT_EQ(stream.pictures[i].recoveryFrames.has_value(), i % kWave == 0) << i;
+        sim::ByteList seen;
+        for (size_t i = kAsked; i < film.pictures.size(); ++i)
+            seen.insert(seen.end(), film.pictures[i].begin(), film.pictures[i].end());
+        if (type != VideoEncoder::Type::Idr) continue;
+        const std::vector<sim::Frame> shown = sim::DecodeH264(seen);
+        ASSERT_EQ(shown.size(), 1 + 3 * kWave);
+        for (uint32_t i = 0; i < shown.size(); ++i) EXPECT_EQ(shown[i], DrawPicture(kAsked + i)) << i;
+    }
+}
+
+/// What players do that hear nothing of it: they hold back as many pictures as the level has room for.
+TEST(StreamHeaders, HavePlayersShowEachPictureAtOnceWhereLatencyIsLow) {
+    for (const uint32_t layers : {0, 3}) {
+        TellingFilm film({.width = kWidth, .height = kHeight, .layers = layers, .hasLowLatency = true});
+        film.Add(3);
+        const strict::h264::Stream stream = film.Read();
+        EXPECT_EQ(stream.faults, strict::Faults{});
+        const auto& usability = stream.pictures.at(0).sequence.usability;
+        ASSERT_TRUE(usability && usability->restriction);
+        EXPECT_EQ(usability->restriction->reordered, 0u);
+        EXPECT_EQ(usability->restriction->buffered, stream.pictures[0].sequence.referenceFrames);
+    }
+}
+
+/// The usual one, and one that follows from frame numbers.
+TEST(StreamHeaders, CountPicturesAsTheApplicationWants) {
+    for (const uint32_t order : {0, 2}) {
+        for (const uint32_t layers : {0, 3}) {
+            SCOPED_TRACE(testing::Message() << order << ", layers " << layers);
+            TellingFilm film({.width = kWidth, .height = kHeight, .layers = layers});
+            const ApplicationRecord settings(132, {{4, 1}, {12, 1}, {84, order}});
+            ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
+            film.Add(9);
+            const strict::h264::Stream stream = film.Read();
+            EXPECT_EQ(stream.faults, strict::Faults{});
+            EXPECT_EQ(stream.pictures.at(0).sequence.orderType, order);
+            sim::ByteList all;
+            for (const sim::ByteList& picture : film.pictures)
+                all.insert(all.end(), picture.begin(), picture.end());
+            const std::vector<sim::Frame> shown = sim::DecodeH264(all);
+            ASSERT_EQ(shown.size(), 9u);
+            for (uint32_t i = 0; i < shown.size(); ++i) EXPECT_EQ(shown[i], DrawPicture(i)) << i;
+        }
+    }
+}
+
 }  // namespace
 }  // namespace mmd::first::stream_headers_test

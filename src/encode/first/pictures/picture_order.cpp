@@ -143,6 +143,12 @@ PictureType PictureOrder::ChooseType(PictureRequest& request, bool& recounts) {
     const uint32_t n = state_.pictures;
     PictureType type = PictureType::Automatic;
     bool beginsWave = request.refresh && config_.refreshPeriod != 0;
+    const auto fulfil = [&](PictureType wanted) {
+        type = wanted;
+        recounts = true;
+        // Such a picture takes the place of all that would be refreshed.
+        if (wanted == PictureType::Idr || wanted == PictureType::I) state_.refreshRemaining = 0;
+    };
     const auto startPeriod = [&](PictureType first) {
         type = first;
         state_.refreshRemaining = n == 0 ? 0 : config_.refreshPeriod;
@@ -171,17 +177,14 @@ PictureType PictureOrder::ChooseType(PictureRequest& request, bool& recounts) {
     } else if (request.type != PictureType::Automatic && isSecondField) {
         state_.pendingType = static_cast<uint32_t>(request.type);
     } else if (request.type != PictureType::Automatic) {
-        type = request.type;
-        recounts = true;
-        if (request.beginsAnew) state_.refreshRemaining = 0;  // it takes the place of what would be refreshed
+        fulfil(request.type);
     } else if (state_.pendingType != 0 && !isSecondField) {
         const auto pending = static_cast<PictureType>(state_.pendingType);
         const bool isPossible = pending == PictureType::B            ? config_.bFrames != 0
                                 : pending == PictureType::Disposable ? !request.isGivenBack
                                                                      : true;
-        if (isPossible) type = pending;
+        fulfil(isPossible ? pending : type);
         state_.pendingType = 0;
-        recounts = true;
     }
     if (request.endFlagA && (type == PictureType::Automatic || type == PictureType::B)) type = PictureType::P;
 
@@ -440,7 +443,8 @@ bool PictureOrder::LookAhead(const PictureRequest& first, PictureType type) {
     ahead.config_.counts = ahead.canGoBack_ = false;
     ahead.sink_ = &counter;
     PictureRequest request;
-    request.type = type;
+    // In a wave types don't matter: one that nobody wished for would end it.
+    if (state_.refreshRemaining == 0) request.type = type;
     request.beginsAnew = first.beginsAnew;
     request.bottomField = ahead.state_.expectsBottom = first.bottomField;
     uint32_t coming = config_.countingPeriods[0];

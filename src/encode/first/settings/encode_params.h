@@ -115,6 +115,7 @@ struct ParamContext {
     EncodeMode mode{};
     uint32_t mostLayers = 1;  ///< that the references are enough for
     bool isWireless = false;  ///< the stream goes to a display, with little delay
+    bool lowLatency = false;
     bool enforcesHrd = false;
     bool allowsB = false;
     bool keepsLongTerm = false;

@@ -84,6 +84,9 @@ void EncodeParams::SetStreamDefaults(const ParamContext& context) {
     for (const auto& [offset, value] : kVui) Set(offset, value);
     // Recordings have no other clock. The rate of all layers together is the application's to tell.
     Set(kHasTimingParam, !hasLayers);
+    // Players that don't know that pictures come in order hold some back.
+    Set(kHasRestrictionParam, context.lowLatency || context.isWireless);
+    CorrectRestriction(context);
     ComputeVui();
 
     const uint32_t periods[] = {Get(kIdrPeriodParam), Rate(kPeriodRate)};
