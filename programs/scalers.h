@@ -22,8 +22,7 @@ enum class ScalerWord : uint8_t {
 
 /// A compute shader that scales a picture with luma and chroma in two planes, by weights in tables. Three
 /// constants tell it the source's rectangle, that of the destination (left, top, width, height) and how many
-/// source texels a pixel covers each way, and how far chroma is read to the right of luma. Each further
-/// constant holds one word.
+/// source texels a pixel covers each way. Each further constant holds one word.
 struct ScalerShader {
     Shader shader{};
     uint16_t mode = 0;  ///< the name of its filter

@@ -13,6 +13,9 @@
 #include "videoproc/frames/composition_session.h"
 #include "videoproc/jobs/job_executor.h"
 #include "videoproc/launchers/compute_pass.h"
+#include "videoproc/scaling/filter_weights.h"
+#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/scaling/polyphase_scaler.h"
 #include "videoproc/scaling/substream_blend.h"
 
 // Kernels on real GPUs know these numbers, so they stand here as numbers.
@@ -298,6 +301,43 @@ TEST(SentShaders, RoundAnewInEachPicture) {
             });
     // The picture counts in words.
     EXPECT_EQ(told, (std::vector<std::array<float, 3>>{{0, 0, 0}, {80, 192, 1}, {0, 0, 0}}));
+}
+
+/// No constant tells where chroma lies among its four pixels.
+TEST(SentShaders, TakeChromaToLieInTheMiddle) {
+    KernelBed bed(sim::kChip130);
+    const OwnedSurface film = bed.Target(), target = bed.Make(320, 192, SurfaceFormat::ARGB8888);
+    constexpr SurfaceRect kAll{0, 0, 320, 192}, kPart{0, 0, 160, 96};
+    OwnedSurface weights;
+    ASSERT_EQ(WriteCubicWeights(bed.device, weights), Status::Ok);
+    const CscMatrix matrix(ColorConversion::Bt709ToRgb);
+    PolyphaseScaler scaler(bed.device);
+    const auto draw = [&](const BlitOptions& options) {
+        EXPECT_EQ(ConvertToRgb(*target, *film, kAll, kPart, options), Status::Ok);
+    };
+    const std::pair<uint32_t, std::function<void()>> kCases[] = {
+        {1039, [&] { draw({}); }},
+        {1040, [&] { draw({.isSmooth = true, .weights = weights.get()}); }},
+        {1176, [&] {
+             EXPECT_EQ(scaler.ScaleToRgb(*target, *film, kAll, kPart, ScalerFilter::Taps44, {matrix}),
+                       Status::Ok);
+         }}};
+    for (const auto& [program, run] : kCases) {
+        std::vector<std::vector<uint32_t>> sent;
+        for (const ChromaSiting siting : {ChromaSiting::Middle, ChromaSiting::Left}) {
+            film->SetChromaSiting(siting);
+            bed.Watch(program, run, [&](const RawProgram& got) {
+                const auto keep = [&](std::vector<uint32_t> constants) {
+                    constants.resize(64);  // those that follow are of other programs
+                    sent.push_back(constants);
+                };
+                keep(got.Constants(got.IsDraw() ? 0 : 1));
+                if (got.IsDraw()) keep(got.CornerConstants());
+            });
+        }
+        const size_t half = sent.size() / 2;
+        for (size_t i = 0; i < half; ++i) EXPECT_EQ(sent[i], sent[half + i]) << program;
+    }
 }
 
 }  // namespace

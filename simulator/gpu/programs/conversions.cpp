@@ -46,8 +46,7 @@ public:
         : video_(a),
           toRgb_(ReadMatrix(a, 3)),
           target_(a.Target(0)),
-          place_(a.PlaceOf(0)),
-          chromaShift_(a.PlaceOf(1).origin[0]) {}
+          place_(a.PlaceOf(0)) {}
 
     void operator()(const Span& span) const {
         Coordinates at;
@@ -55,7 +54,6 @@ public:
         Lane u, v;
         place_.Find(span, video_.Luma(), at);
         video_.Luma().Sample(at, span.count, luma);
-        for (uint32_t i = 0; i < span.count; ++i) at.x[i] += chromaShift_;
         video_.ReadChroma(at, span.count, u, v);
         toRgb_(luma.x, u, v, span.count, color);
         target_.Store(span, color);
@@ -66,7 +64,6 @@ private:
     const ToRgb toRgb_;
     const Texture target_;
     const PicturePlace place_;
-    const float chromaShift_;
 };
 
 /// The luma, U and V of a pixel side by side, and an alpha that hides what lies below.
@@ -252,14 +249,12 @@ public:
           chroma_(luma_, a.Sampled(2)),
           toRgb_(ReadMatrix(a, 5)),
           target_(a.Target(0)),
-          place_(a.PlaceOf(0)),
-          chromaShift_(kToRgb ? a.Constant(5)[1] : 0) {}
+          place_(a.PlaceOf(0)) {}
 
     void operator()(const Span& span) const {
         Coordinates at;
         Texels luma, chroma, color;
         CubicReader(luma_, weights_, place_).Read(span, luma, at);
-        for (uint32_t i = 0; i < span.count; ++i) at.x[i] += chromaShift_;
         chroma_.Sample(at, span.count, chroma);
         if (kToRgb) {
             toRgb_(luma.x, chroma.x, chroma.y, span.count, color);
@@ -276,7 +271,6 @@ private:
     const ToRgb toRgb_;
     const Texture target_;
     const PicturePlace place_;
-    const float chromaShift_;
 };
 
 constexpr DrawnProgram kConversions[] = {

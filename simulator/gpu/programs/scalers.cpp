@@ -57,7 +57,7 @@ public:
     FilteredPlane ScaleChroma(float step, uint32_t width, uint32_t height) const {
         // Chroma of an odd place begins a pixel earlier.
         const bool sharesPixels = step == 1;
-        const float left = float(from_.left) + step_[2] - float(sharesPixels ? to_.left % 2 : 0) * step_[0];
+        const float left = float(from_.left) - float(sharesPixels ? to_.left % 2 : 0) * step_[0];
         const float top = float(from_.top) - float(sharesPixels ? to_.top % 2 : 0) * step_[1];
         return FilterPlane(chroma_, 2, {left / 2, step_[0] * step, width}, tables_[2],
                            {top / 2, step_[1] * step, height}, tables_[2]);

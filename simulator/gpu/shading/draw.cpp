@@ -88,7 +88,7 @@ float PartOfChroma(uint32_t pixels, uint32_t elements) {
 
 /// Chroma in packed pairs is that of the left pixel, half a pixel before their middle.
 float ShiftOfChroma(const Texture& luma, const Texture& chroma) {
-    const bool isPacked = chroma.GetImage().format.bits[2] != 0 && chroma.Width() < luma.Width();
+    const bool isPacked = chroma.GetImage().format.bits[2] == 8 && chroma.Width() < luma.Width();
     return isPacked ? 0.25f / float(chroma.Width()) : 0;
 }
 

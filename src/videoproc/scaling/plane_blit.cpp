@@ -17,6 +17,7 @@
 #include "videoproc/launchers/compute_pass.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
+#include "videoproc/scaling/moved_chroma.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -162,10 +163,9 @@ struct RgbConversion {
     Status RunKernelOnPixels() const;
     Status Draw() const;
     std::optional<Status> DrawByWeights() const;
-    /// In parts of the picture's width: how far chroma is read to the right of luma, because its samples lie
-    /// at the left one of their pixels.
-    float ChromaShift(uint32_t width) const {
-        return source.GetChromaSiting() == ChromaSiting::Left ? 0.5f / static_cast<float>(width) : 0;
+    /// Of a picture with two planes, for programs that draw.
+    const HwSurface& CentredChroma() const {
+        return source.Device().Get<MovedChroma>().Of(source, MovedChroma::ShiftOf(source));
     }
     ConstantList Constants() const { return FloatConstants({rows[0], rows[1], rows[2], {gamma}}); }
 };
@@ -193,7 +193,9 @@ Status RgbConversion::RunKernel() const {
         .Image(*destination.MainPlane(), compute::ChannelOrder::RGBA)
         .Set(1.0f, gamma, rows[0], rows[1], rows[2], place.to[0], place.to[1], place.start[0],
              place.start[1]);
-    if (!isPacked) launch.Set(place.chroma[0] + ChromaShift(luma.width), place.chroma[1]);
+    if (!isPacked)
+        launch.Set(place.chroma[0] + MovedChroma::ShiftOf(source) / static_cast<float>(luma.width),
+                   place.chroma[1]);
     return launch.Set(place.step[0], place.step[1]).Run(place.size[0], place.size[1]);
 }
 
@@ -226,7 +228,7 @@ std::optional<Status> RgbConversion::DrawByWeights() const {
     const float texelX = 1 / static_cast<float>(width), texelY = 1 / static_cast<float>(height);
     return RunPass(device, passes::kNv12ToRgbCubic,
                    {.targets = {destination.MainPlane()},
-                    .images = {luma, options.weights->MainPlane(), chroma},
+                    .images = {luma, options.weights->MainPlane(), &CentredChroma()},
                     .to = to,
                     .from = from,
                     .rotation = options.rotation,
@@ -236,7 +238,7 @@ std::optional<Status> RgbConversion::DrawByWeights() const {
                                                  rows[2],
                                                  {static_cast<float>(width), static_cast<float>(height)},
                                                  {texelX, texelY},
-                                                 {gamma, ChromaShift(width)}}),
+                                                 {gamma}}),
                     .step = {{texelX, texelY}}});
 }
 
@@ -273,9 +275,8 @@ Status RgbConversion::Draw() const {
             work.sizes = SizesOf(work.images, from);
             break;
         default:
-            work.images = {first, second};
+            work.images = {first, &CentredChroma()};
             work.sizes = SizesOf(work.images, from);
-            work.step = {{ChromaShift(work.sizes[0].width)}};
             if (options.isSmooth && !to.HasSizeOf(from)) pass = passes::kNv12ToRgbByTaps;
             break;
     }

@@ -18,7 +18,9 @@
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/launchers/compute_pass.h"
 #include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/scaling/moved_chroma.h"
 #include "videoproc/scaling/plane_blit.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {
@@ -59,6 +61,21 @@ std::vector<float> ChromaTaps() {
             weights.push_back(static_cast<float>(weight) / 1024);
         }
     return weights;
+}
+
+/// Chroma that just moves mixes two samples: more of them would reach too far with those of the next program.
+std::span<const float> MovingTaps() {
+    constexpr uint32_t kTaps = 4, kPhases = 32;
+    static const auto kAll = [] {
+        std::array<float, size_t{kTaps} * kPhases> all{};
+        for (uint32_t phase = 0; phase < kPhases; ++phase) {
+            const float offset = static_cast<float>(phase) / kPhases;
+            all[kTaps * phase + 1] = 1 - offset;
+            all[kTaps * phase + 2] = offset;
+        }
+        return all;
+    }();
+    return kAll;
 }
 
 /// `ratio` is the old size by the new one.
@@ -196,16 +213,11 @@ ConstantList PolyphaseScaler::Request::GetConstants(const WorkSizes& work, uint3
         }
         return 0;
     };
-    const auto siteOf = [](const VideoSurface& surface) {
-        return surface.GetChromaSiting() == ChromaSiting::Left ? 0.5f : 0.0f;
-    };
     uint32_t next = shader->firstConstant;
     ConstantList constants{
         {next, whole(from)},
         {next + 1, whole(reached)},
-        {next + 2,
-         {std::bit_cast<uint32_t>(ratio[0]), std::bit_cast<uint32_t>(ratio[1]),
-          std::bit_cast<uint32_t>(siteOf(source) - siteOf(destination) * ratio[0])}},
+        {next + 2, {std::bit_cast<uint32_t>(ratio[0]), std::bit_cast<uint32_t>(ratio[1])}},
     };
     next += 3;
     for (const ScalerWord word : shader->words) constants.push_back({next++, {valueOf(word)}});
@@ -278,6 +290,9 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     if (status != Status::Ok) return status;
 
     const ScalerShader& shader = *request.shader;
+    const float siteOfTarget = matrix ? 0 : MovedChroma::ShiftOf(request.destination);
+    const HwSurface& pairs = device_.Get<MovedChroma>().Of(
+        request.source, MovedChroma::ShiftOf(request.source) - siteOfTarget * request.ratio[0]);
     const auto sharpness = static_cast<uint32_t>(device_.Adapter().Tweaks().GetInt64("ScalerSharpness", 2));
     const WorkSizes work = request.GetWorkSizes();
     ComputePass pass(device_, shader.shader, kScalerTag);
@@ -292,9 +307,9 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
         colors = ChromaSize(request.Source(1), shown);
     const PassImage luma{.reading = shader.across == 2 ? Reading::Linear : Reading::Nearest};
     const PassImage chroma{.reading = Reading::Linear};
-    if (shader.chromaFirst) pass.Image(request.Source(1), chroma, colors);
+    if (shader.chromaFirst) pass.Image(pairs, chroma, colors);
     pass.Image(request.Source(0), luma, shown);
-    if (!shader.chromaFirst) pass.Image(request.Source(1), chroma, colors);
+    if (!shader.chromaFirst) pass.Image(pairs, chroma, colors);
 
     for (size_t i = 0; i < std::min<size_t>(shader.tables, luma_.size()); ++i)
         pass.Reads(*luma_[i].surface->MainPlane());
@@ -336,14 +351,21 @@ Status PolyphaseScaler::Halve(const Request& request) {
 
 Status PolyphaseScaler::ScaleByKernel(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                       const SurfaceRect& from, size_t plane) {
+    const HwSurface* const target = FindPlane(destination, plane);
+    if (!target || !FindPlane(source, plane)) return Status::Failed;
+    const Status status = RunKernel({destination, source, to, from, nullptr}, plane, *target,
+                                    {MovedChroma::ShiftOf(source), MovedChroma::ShiftOf(destination)});
+    if (status == Status::Ok) ShowFilter(destination, plane == 0 ? "Y 8x8" : "UV 4x4");
+    return status;
+}
+
+Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const HwSurface& target,
+                                  const std::array<float, 2>& shifts) {
     constexpr uint32_t kPhases = 32, kAcross = 8, kDown = 16, kColumnsEach = 8;
     constexpr float kMostRatio = 7;  // more needs too much shared memory
     const PerfScope section(device_, 55);
-    const Request request{destination, source, to, from, nullptr};
     const auto& [ratioX, ratioY] = request.ratio;
-    if (!request.HasPlace() || ratioX > kMostRatio || ratioY > kMostRatio || !FindPlane(source, plane) ||
-        !FindPlane(destination, plane))
-        return Status::Failed;
+    if (!request.HasPlace() || ratioX > kMostRatio || ratioY > kMostRatio) return Status::Failed;
 
     const auto corners = [](const SurfaceRect& rect) {
         return std::array{static_cast<int32_t>(rect.left), static_cast<int32_t>(rect.top),
@@ -351,9 +373,11 @@ Status PolyphaseScaler::ScaleByKernel(VideoSurface& destination, VideoSurface& s
     };
     const bool isLuma = plane == 0;
     const uint32_t taps = isLuma ? 8 : 4;
-    const auto shapeFor = [&](float ratio) -> FilterShape {
-        return isLuma ? ShapeFor(ratio, taps, kPhases)
-                      : FilterShape{SelectScalerResponse(1 / ratio, 0), 1, taps, kPhases};
+    const auto tapsFor = [&](size_t direction) {
+        const float ratio = request.ratio[direction];
+        LastTaps& last = kernelTaps_[plane][direction];
+        if (isLuma) return last.For(ShapeFor(ratio, taps, kPhases));
+        return ratio == 1 ? MovingTaps() : last.For({SelectScalerResponse(1 / ratio, 0), 1, taps, kPhases});
     };
     // An item does some pixels below each other, a group shares the source rows that it needs.
     const uint32_t pixels = isLuma && std::max(ratioX, ratioY) <= 1 ? 8 : 4;
@@ -362,26 +386,26 @@ Status PolyphaseScaler::ScaleByKernel(VideoSurface& destination, VideoSurface& s
     const uint32_t line = static_cast<uint32_t>(read) + taps + kAcross;
     const uint32_t sharedBytes = kDown * line * 4 + kColumnsEach / 4 * kAcross * 16;
     const compute::ChannelOrder order = isLuma ? compute::ChannelOrder::R : compute::ChannelOrder::RG;
-    auto& [across, down] = kernelTaps_[isLuma ? 0 : 1];
     KernelLaunch launch(device_, isLuma ? KernelName::ScaleLuma : KernelName::ScaleChroma);
     launch.Image(request.Source(plane), order)
-        .Data(across.For(shapeFor(ratioX)))
-        .Data(down.For(shapeFor(ratioY)))
-        .Set(corners(from), corners(request.reached), request.ratio, taps, pixels, rows)
+        .Data(tapsFor(0))
+        .Data(tapsFor(1))
+        .Set(corners(request.from), corners(request.reached), request.ratio, taps, pixels, rows)
         .Local(sharedBytes)
-        .Image(request.Target(plane), order);
+        .Image(target, compute::FindUsualOrder(target.format).value_or(order));
     // Where among its four pixels chroma lies.
-    const auto siteOf = [](const VideoSurface& surface) {
-        return std::array{surface.GetChromaSiting() == ChromaSiting::Left ? 0.0f : 0.5f, 0.5f};
-    };
-    if (!isLuma) launch.Set(siteOf(source), siteOf(destination));
+    constexpr float kMiddle = 0.5f;
+    if (!isLuma)
+        launch.Set(std::array{kMiddle - shifts[0], kMiddle}, std::array{kMiddle - shifts[1], kMiddle});
     const SurfaceRect& reached = request.reached;
     const auto columns = static_cast<uint64_t>(reached.right - reached.left);
     const auto items = DivideUp(static_cast<uint64_t>(reached.bottom - reached.top), pixels);
-    const Status status =
-        launch.Run({AlignUp(columns, kAcross), AlignUp(items, kDown), 1}, {kAcross, kDown, 1});
-    if (status == Status::Ok) ShowFilter(destination, isLuma ? "Y 8x8" : "UV 4x4");
-    return status;
+    return launch.Run({AlignUp(columns, kAcross), AlignUp(items, kDown), 1}, {kAcross, kDown, 1});
+}
+
+Status PolyphaseScaler::MoveChroma(const HwSurface& target, VideoSurface& source, float pixels) {
+    const SurfaceRect all = WholeRect(source);
+    return RunKernel({source, source, all, all, nullptr}, 1, target, {pixels, 0});
 }
 
 }  // namespace mmd
