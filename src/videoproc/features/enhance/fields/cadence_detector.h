@@ -21,6 +21,7 @@ class CadenceDetector {
 public:
     explicit CadenceDetector(GpuDevice& device) : device_(device), counts_(device), joiner_(device) {}
 
+    /// Some GPUs list the kernel, but have no program with it.
     static bool IsAvailable(GpuDevice& device);
     /// Looks at the fields after the present one; the present one was looked at the time before.
     void Detect(const FieldWindow& window);
