@@ -18,6 +18,7 @@ struct Blit {
     SurfaceFormat source = SurfaceFormat::NV12;
     SurfaceFormat target = SurfaceFormat::XRGB8888;
     bool hasSubtitle = false;
+    ChromaSiting siting = ChromaSiting::Middle;
     HdrDescriptions light{};
     Cadence cadence{};
 };
@@ -29,7 +30,10 @@ void OwnTimeToBlit(benchmark::State& state, const Blit& blit) {
     GpuDevice& device = *bed.OpenDx9().Library();
     std::array<OwnedSurface, 3> pictures;
     OwnedSurface text, target;
-    for (OwnedSurface& picture : pictures) CreateSurface(device, picture, kWidth, kHeight, blit.source);
+    for (OwnedSurface& picture : pictures) {
+        CreateSurface(device, picture, kWidth, kHeight, blit.source);
+        picture->SetChromaSiting(blit.siting);
+    }
     CreateSurface(device, text, 640, 64, SurfaceFormat::AYUV8888);
     CreateSurface(device, target, kWidth, kHeight, blit.target);
     // What runs depends on what is shown.
@@ -61,6 +65,8 @@ void OwnTimeToBlit(benchmark::State& state, const Blit& blit) {
 }
 BENCHMARK_CAPTURE(OwnTimeToBlit, Plain, Blit{})->Apply(MeasurePictures);
 BENCHMARK_CAPTURE(OwnTimeToBlit, WithSubtitle, Blit{.hasSubtitle = true})->Apply(MeasurePictures);
+BENCHMARK_CAPTURE(OwnTimeToBlit, WithChromaAtLeft, Blit{.siting = ChromaSiting::Left})
+    ->Apply(MeasurePictures);
 BENCHMARK_CAPTURE(OwnTimeToBlit, ToNv12, Blit{.target = SurfaceFormat::NV12})->Apply(MeasurePictures);
 /// Bright light on a plain display, frames in between, and a steady camera.
 BENCHMARK_CAPTURE(OwnTimeToBlit, FromBrightLight,

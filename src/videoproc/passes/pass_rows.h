@@ -46,7 +46,6 @@ constexpr ShaderPass Copy(const ComponentSelects& selects = kAllComponents) {
     return {Shader::Copy, 0, Centre, {In(None, LinearIfScaled, selects)}, {kOwnOut}};
 }
 inline constexpr ShaderPass kCopyWords{Shader::Copy, 0, Centre, {kWord}, {kWordOut}};  // whatever they hold
-inline constexpr ShaderPass kMove{Shader::Copy, 0, Centre, {In(None, Linear)}, {kOwnOut}};  // between texels
 /// Scaled by the sampler. Pictures with a border fade out at their edges.
 constexpr ShaderPass ScaleByTaps(bool hasBorder) {
     return {Shader::Copy,

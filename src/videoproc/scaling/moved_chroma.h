@@ -17,13 +17,17 @@ public:
         return picture.GetChromaSiting() == ChromaSiting::Left ? 0.5f : 0;
     }
     /// The second plane of a picture of two, or a copy in which everything lies so many pixels further left.
-    /// It holds until the next call.
-    const HwSurface& Of(VideoSurface& picture, float pixels);
+    /// The copy ends with what is shown of luma and holds until the next call.
+    const HwSurface& Of(VideoSurface& picture, const TextureSize& shown, float pixels,
+                        const VideoSurface& target);
 
 private:
+    Status Draw(const HwSurface& moved, const HwSurface& chroma, const TextureSize& size, float pixels);
+
     GpuDevice& device_;
     PolyphaseScaler scaler_;
     OwnedSurface copy_;
+    OwnedSurface weights_;
 };
 
 }  // namespace mmd

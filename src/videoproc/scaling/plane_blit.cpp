@@ -164,8 +164,9 @@ struct RgbConversion {
     Status Draw() const;
     std::optional<Status> DrawByWeights() const;
     /// Of a picture with two planes, for programs that draw.
-    const HwSurface& CentredChroma() const {
-        return source.Device().Get<MovedChroma>().Of(source, MovedChroma::ShiftOf(source));
+    const HwSurface& CentredChroma(const TextureSize& shown) const {
+        return source.Device().Get<MovedChroma>().Of(source, shown, MovedChroma::ShiftOf(source),
+                                                     destination);
     }
     ConstantList Constants() const { return FloatConstants({rows[0], rows[1], rows[2], {gamma}}); }
 };
@@ -228,7 +229,7 @@ std::optional<Status> RgbConversion::DrawByWeights() const {
     const float texelX = 1 / static_cast<float>(width), texelY = 1 / static_cast<float>(height);
     return RunPass(device, passes::kNv12ToRgbCubic,
                    {.targets = {destination.MainPlane()},
-                    .images = {luma, options.weights->MainPlane(), &CentredChroma()},
+                    .images = {luma, options.weights->MainPlane(), &CentredChroma(size)},
                     .to = to,
                     .from = from,
                     .rotation = options.rotation,
@@ -275,8 +276,8 @@ Status RgbConversion::Draw() const {
             work.sizes = SizesOf(work.images, from);
             break;
         default:
-            work.images = {first, &CentredChroma()};
-            work.sizes = SizesOf(work.images, from);
+            work.sizes = SizesOf({first, second}, from);
+            work.images = {first, &CentredChroma(work.sizes[0])};
             if (options.isSmooth && !to.HasSizeOf(from)) pass = passes::kNv12ToRgbByTaps;
             break;
     }

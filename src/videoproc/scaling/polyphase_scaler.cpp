@@ -20,7 +20,6 @@
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/scaling/moved_chroma.h"
 #include "videoproc/scaling/plane_blit.h"
-#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {
@@ -63,16 +62,14 @@ std::vector<float> ChromaTaps() {
     return weights;
 }
 
-/// Chroma that just moves mixes two samples: more of them would reach too far with those of the next program.
+/// For chroma that just moves.
 std::span<const float> MovingTaps() {
     constexpr uint32_t kTaps = 4, kPhases = 32;
     static const auto kAll = [] {
         std::array<float, size_t{kTaps} * kPhases> all{};
-        for (uint32_t phase = 0; phase < kPhases; ++phase) {
-            const float offset = static_cast<float>(phase) / kPhases;
-            all[kTaps * phase + 1] = 1 - offset;
-            all[kTaps * phase + 2] = offset;
-        }
+        for (uint32_t phase = 0; phase < kPhases; ++phase)
+            std::ranges::copy(FourTapWeights(static_cast<float>(phase) / kPhases, 1, kCubicStrength),
+                              all.begin() + kTaps * phase);
         return all;
     }();
     return kAll;
@@ -290,13 +287,8 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     if (status != Status::Ok) return status;
 
     const ScalerShader& shader = *request.shader;
-    const float siteOfTarget = matrix ? 0 : MovedChroma::ShiftOf(request.destination);
-    const HwSurface& pairs = device_.Get<MovedChroma>().Of(
-        request.source, MovedChroma::ShiftOf(request.source) - siteOfTarget * request.ratio[0]);
     const auto sharpness = static_cast<uint32_t>(device_.Adapter().Tweaks().GetInt64("ScalerSharpness", 2));
     const WorkSizes work = request.GetWorkSizes();
-    ComputePass pass(device_, shader.shader, kScalerTag);
-    pass.Constants(request.GetConstants(work, sharpness));
 
     // A picture ends where the part that is shown ends.
     const auto endAt = [](float end, uint32_t size) {
@@ -305,6 +297,12 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     const TextureSize shown{endAt(request.from.right, request.Source(0).width),
                             endAt(request.from.bottom, request.Source(0).height)},
         colors = ChromaSize(request.Source(1), shown);
+    const float siteOfTarget = matrix ? 0 : MovedChroma::ShiftOf(request.destination);
+    const HwSurface& pairs = device_.Get<MovedChroma>().Of(
+        request.source, shown, MovedChroma::ShiftOf(request.source) - siteOfTarget * request.ratio[0],
+        request.destination);
+    ComputePass pass(device_, shader.shader, kScalerTag);
+    pass.Constants(request.GetConstants(work, sharpness));
     const PassImage luma{.reading = shader.across == 2 ? Reading::Linear : Reading::Nearest};
     const PassImage chroma{.reading = Reading::Linear};
     if (shader.chromaFirst) pass.Image(pairs, chroma, colors);
@@ -403,8 +401,9 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
     return launch.Run({AlignUp(columns, kAcross), AlignUp(items, kDown), 1}, {kAcross, kDown, 1});
 }
 
-Status PolyphaseScaler::MoveChroma(const HwSurface& target, VideoSurface& source, float pixels) {
-    const SurfaceRect all = WholeRect(source);
+Status PolyphaseScaler::MoveChroma(const HwSurface& target, VideoSurface& source, const TextureSize& shown,
+                                   float pixels) {
+    const SurfaceRect all{0, 0, static_cast<float>(shown.width), static_cast<float>(shown.height)};
     return RunKernel({source, source, all, all, nullptr}, 1, target, {pixels, 0});
 }
 

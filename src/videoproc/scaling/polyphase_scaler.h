@@ -40,8 +40,9 @@ public:
     /// count pixels of the picture.
     Status ScaleByKernel(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                          const SurfaceRect& from, size_t plane);
-    /// Chroma alone to a plane of its own, and everything in it so many pixels further left.
-    Status MoveChroma(const HwSurface& target, VideoSurface& source, float pixels);
+    /// Chroma alone, up to the end of what is shown of luma, to a plane of its own, and everything in it so
+    /// many pixels further left.
+    Status MoveChroma(const HwSurface& target, VideoSurface& source, const TextureSize& shown, float pixels);
 
 private:
     /// What a program reads, and what it was made from.

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <gtest/gtest.h>
+#include <numbers>
 #include <tuple>
 
 #include "videoproc/scaling/blit_bed.h"
@@ -144,6 +145,49 @@ TEST(SurfaceBlit, FindsChromaWhereItLies) {
             EXPECT_NEAR(blueOf(ChromaSiting::Left) - blue, kBlue / 2, 1);
             if (blues[scale] == 0) blues[scale] = blue;
             EXPECT_NEAR(blue, blues[scale], 1);
+        }
+}
+
+/// Most programs read chroma as if it lay in the middle of its pixels. Colours half a pixel off would differ
+/// by up to 13.
+TEST(SurfaceBlit, KeepsColorsThatLieAtLeftPixels) {
+    using enum ScalerFilter;
+    constexpr float kWave = 24, kMost = 50, kGrey = 1.164f * (100 - 16), kBlue = 2.017f;  // of BT.601
+    const auto waveAt = [](float x) { return kMost * std::sin(2 * std::numbers::pi_v<float> * x / kWave); };
+    const CscMatrix matrix(ColorConversion::Bt601ToRgb);
+    const auto check = [&](BlitBed& bed, VideoSurface& film, uint32_t width, ScalerFilter filter) {
+        const OwnedSurface rgb = bed.Make(width, kHeight, XRGB8888);
+        const SurfaceRect to = WholeRect(*rgb), from = WholeRect(film);
+        OwnedSurface weights;
+        ASSERT_EQ(WriteCubicWeights(bed.device, weights), Status::Ok);
+        const BlitOptions options{.isSmooth = width != kWidth, .weights = weights.get(), .matrix = &matrix};
+        ASSERT_EQ(filter == None
+                      ? ConvertToRgb(*rgb, film, to, from, options)
+                      : PolyphaseScaler(bed.device).ScaleToRgb(*rgb, film, to, from, filter, matrix),
+                  Status::Ok);
+        const float step = static_cast<float>(kWidth) / static_cast<float>(width);
+        for (uint32_t x = 4; x < width - 4; ++x) {
+            const float place = (static_cast<float>(x) + 0.5f) * step - 0.5f;
+            ASSERT_NEAR(bed.At(*rgb, 0, 4 * x, 9), kGrey + kBlue * waveAt(place), 7) << x;
+        }
+    };
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const auto& [format, bytes] : {std::pair{NV12, 1u}, {P010, 2u}}) {
+            BlitBed bed(chip);
+            const OwnedSurface film = bed.Make(kWidth, kHeight, format);
+            for (uint32_t y = 0; y < kHeight; ++y)
+                for (uint32_t x = 0; x < kWidth; ++x) {
+                    const float color = 128 + (x % 2 == 0 ? waveAt(static_cast<float>(x)) : 0);
+                    bed.Row(*film, 0, y)[bytes * (x + 1) - 1] = std::byte{100};
+                    bed.Row(*film, 1, y / 2)[bytes * (x + 1) - 1] = std::byte(std::lround(color));
+                }
+            film->SetChromaSiting(ChromaSiting::Left);
+            for (const uint32_t width : {kWidth, kWidth * 3 / 2, kWidth / 2})
+                for (const ScalerFilter filter : {None, Taps22, Taps44, Taps88, Adaptive}) {
+                    SCOPED_TRACE(testing::Message() << chip.family << ", " << bytes << " bytes, " << width
+                                                    << ", " << static_cast<uint32_t>(filter));
+                    check(bed, *film, width, filter);
+                }
         }
 }
 
