@@ -19,10 +19,9 @@ std::array<float, 4> FourTapWeights(float offset, float ratio, float strength);
 /// columns in the first row, for rows in the second one.
 Status WriteWeights(GpuDevice& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
                     float strength);
-constexpr float kCubicStrength = 4;  ///< where no ratio matters
 /// The weights that passes use which know no ratio.
 inline Status WriteCubicWeights(GpuDevice& device, OwnedSurface& surface) {
-    return WriteWeights(device, surface, {1, 1}, kCubicStrength);
+    return WriteWeights(device, surface, {1, 1}, 4);
 }
 
 /// The same, fitted to the ratios. `sharpness` is from -50 to 50.

@@ -62,14 +62,16 @@ std::vector<float> ChromaTaps() {
     return weights;
 }
 
-/// For chroma that just moves.
+/// Chroma that just moves mixes two samples: more of them would reach too far with those of the next program.
 std::span<const float> MovingTaps() {
     constexpr uint32_t kTaps = 4, kPhases = 32;
     static const auto kAll = [] {
         std::array<float, size_t{kTaps} * kPhases> all{};
-        for (uint32_t phase = 0; phase < kPhases; ++phase)
-            std::ranges::copy(FourTapWeights(static_cast<float>(phase) / kPhases, 1, kCubicStrength),
-                              all.begin() + kTaps * phase);
+        for (uint32_t phase = 0; phase < kPhases; ++phase) {
+            const float offset = static_cast<float>(phase) / kPhases;
+            all[kTaps * phase + 1] = 1 - offset;
+            all[kTaps * phase + 2] = offset;
+        }
         return all;
     }();
     return kAll;
