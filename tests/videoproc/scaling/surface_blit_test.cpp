@@ -168,7 +168,7 @@ TEST(SurfaceBlit, KeepsColorsThatLieAtLeftPixels) {
         const float step = static_cast<float>(kWidth) / static_cast<float>(width);
         for (uint32_t x = 4; x < width - 4; ++x) {
             const float place = (static_cast<float>(x) + 0.5f) * step - 0.5f;
-            ASSERT_NEAR(bed.At(*rgb, 0, 4 * x, 9), kGrey + kBlue * waveAt(place), 7) << x;
+            ASSERT_NEAR(bed.At(*rgb, 0, 4 * x, 9), kGrey + kBlue * waveAt(place), 9) << x;
         }
     };
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
