@@ -21,27 +21,25 @@ using Bytes = std::span<std::byte>;
 
 constexpr uint32_t kFailed = 0, kOk = 1, kBufferTooSmall = 3, kOutOfMemory = 4;
 
-enum class Question : uint32_t { Supported = 1, WouldRun, WouldRunAnyway, Chosen, Settings, Register };
-
 /// What a question brings along, and where its answer goes.
-class Payload {
+class Details {
 public:
-    static constexpr size_t kSize = 44;
+    explicit Details(Bytes bytes) : asked(At<CapabilityDetails>(bytes, 0)), bytes_(bytes) {}
 
-    explicit Payload(Bytes bytes) : bytes_(bytes) {}
-
-    uint32_t Word(size_t index) const { return At<uint32_t>(bytes_, 4 * index); }
-    uint32_t Capacity() const { return Word(7); }
-    std::byte* Buffer() const { return At<std::byte*>(bytes_, 36); }
-    void SetWritten(size_t count) { Put(bytes_, 32, static_cast<uint32_t>(count)); }
+    std::byte* Answer() const { return At<std::byte*>(bytes_, offsetof(CapabilityDetails, answer)); }
+    void SetWritten(size_t count) {
+        Put(bytes_, offsetof(CapabilityDetails, written), static_cast<uint32_t>(count));
+    }
     template <typename Item>
     void Write(const std::vector<Item>& items) {
-        if (!items.empty()) std::memcpy(Buffer(), items.data(), items.size() * sizeof(Item));
+        if (!items.empty()) std::memcpy(Answer(), items.data(), items.size() * sizeof(Item));
         SetWritten(items.size() * sizeof(Item));
     }
 
+    const CapabilityDetails asked;
+
 private:
-    Bytes bytes_;
+    const Bytes bytes_;
 };
 
 /// Provider's numbers name one feature more than those that a provider may answer for.
@@ -59,14 +57,15 @@ std::vector<FeatureTableEntry> ListModes(const FeatureModes& modes) {
     return list;
 }
 
-std::optional<FeatureModes> FindModes(Question question, const Payload& payload, GpuDevice& device) {
+std::optional<FeatureModes> FindModes(CapabilityQuestion question, const CapabilityDetails& film,
+                                      GpuDevice& device) {
     QualityManager& manager = device.Adapter().Quality();
     std::optional<FeatureModes> modes;
     switch (question) {
-        case Question::Supported:
+        case CapabilityQuestion::Supported:
             manager.WithEngine([&](CapabilityEngine& engine) { modes = engine.GetSupportedModes(); });
             return modes;
-        case Question::Chosen:
+        case CapabilityQuestion::Chosen:
             manager.WithEngine([&](CapabilityEngine& engine) {
                 modes = engine.ReadUserModes(device.Adapter().FeatureTable().GetUserChoices());
             });
@@ -74,44 +73,28 @@ std::optional<FeatureModes> FindModes(Question question, const Payload& payload,
         default:
             break;
     }
-    enum Word : size_t { kDeinterlacing, kWidth, kHeight, kIsInterlaced, kReserved, kIsStereo };
-    if (payload.Word(kReserved) != 0) return {};
-    const bool isInterlaced = payload.Word(kIsInterlaced) != 0;
-    const DecisionInputs inputs{.main = {payload.Word(kWidth), payload.Word(kHeight), SurfaceFormat::NV12},
+    if (film.reserved16 != 0) return {};
+    const bool isInterlaced = film.isInterlaced != 0;
+    const DecisionInputs inputs{.main = {film.width, film.height, SurfaceFormat::NV12},
                                 .isInterlaced = isInterlaced,
-                                .deinterlaceMode = isInterlaced ? payload.Word(kDeinterlacing) : 0,
-                                .isStereo = payload.Word(kIsStereo) != 0};
-    return manager.TryOut(device, inputs, question == Question::WouldRunAnyway);
+                                .deinterlaceMode = isInterlaced ? film.deinterlacing : 0,
+                                .isStereo = film.isStereo != 0};
+    return manager.TryOut(device, inputs, question == CapabilityQuestion::WouldRunAnyway);
 }
 
-uint32_t TellModes(Question question, Payload& payload, GpuDevice& device) {
+uint32_t TellModes(CapabilityQuestion question, Details& details, GpuDevice& device) {
     constexpr uint32_t kNeeded = kProviderFeatureCount * sizeof(FeatureTableEntry);
-    if (payload.Capacity() < kNeeded) {
-        payload.SetWritten(kNeeded);
+    if (details.asked.room < kNeeded) {
+        details.SetWritten(kNeeded);
         return kBufferTooSmall;
     }
-    payload.SetWritten(0);
-    if (!payload.Buffer()) return kFailed;
-    const auto modes = FindModes(question, payload, device);
+    details.SetWritten(0);
+    if (!details.Answer()) return kFailed;
+    const auto modes = FindModes(question, details.asked, device);
     if (!modes) return kFailed;
-    payload.Write(ListModes(*modes));
+    details.Write(ListModes(*modes));
     return kOk;
 }
-
-/// A setting as providers know it.
-struct ProviderSetting {
-    enum Kind : uint32_t { kRange = 1, kChoice, kWholeRange, kSwitch };
-
-    uint32_t group = 0;
-    uint32_t item = 0;
-    uint32_t kind = 0;
-    uint32_t value = 0;
-    uint32_t usual = 0;
-    uint32_t minimum = 0;
-    uint32_t maximum = 0;
-    uint32_t step = 0;
-};
-static_assert(sizeof(ProviderSetting) == 32);
 
 struct SettingName {
     uint32_t group;
@@ -189,15 +172,15 @@ ProviderSetting Describe(const ControlPanel::Row& row, const UserChoices& choice
     return setting;
 }
 
-uint32_t TellSettings(Payload& payload, const ControlPanel& table) {
+uint32_t TellSettings(Details& details, const ControlPanel& table) {
     const std::vector<ControlPanel::Row> rows = table.GetRows();
-    payload.SetWritten(0);
-    if (payload.Capacity() / sizeof(ProviderSetting) < rows.size()) {
-        payload.SetWritten(rows.size() * sizeof(ProviderSetting));
+    details.SetWritten(0);
+    if (details.asked.room / sizeof(ProviderSetting) < rows.size()) {
+        details.SetWritten(rows.size() * sizeof(ProviderSetting));
         return kBufferTooSmall;
     }
     if (rows.empty()) return kOk;
-    if (!payload.Buffer()) return kFailed;
+    if (!details.Answer()) return kFailed;
     const UserChoices choices = table.GetUserChoices();
     const FeatureStrengths strengths = table.GetStrengths();
     std::vector<ProviderSetting> settings;
@@ -211,32 +194,36 @@ uint32_t TellSettings(Payload& payload, const ControlPanel& table) {
         setting.item = name.item;
         settings.push_back(setting);
     }
-    payload.Write(settings);
+    details.Write(settings);
     return kOk;
 }
 
-uint32_t RegisterTable(Bytes payload, const GpuDevice& device, uint32_t frontend) {
-    ProcessState::Get()->capabilityProvider.Register({.type = ProviderType::Table,
-                                                      .context = At<void*>(payload, 8),
-                                                      .tableCallback = At<FeatureTableCallback>(payload, 0)});
-    Put(payload, 16, frontend);
-    Put(payload, 20, device.SerialNumber());
+uint32_t KeepTable(Bytes record, const GpuDevice& device, uint32_t frontend) {
+    using Registration = FeatureTableRegistration;
+    ProcessState::Get()->capabilityProvider.Register(
+        {.type = ProviderType::Table,
+         .context = At<void*>(record, offsetof(Registration, context)),
+         .tableCallback = At<FeatureTableCallback>(record, offsetof(Registration, callback))});
+    Put(record, offsetof(Registration, processor), frontend);
+    Put(record, offsetof(Registration, device), device.SerialNumber());
     return kOk;
 }
 
 uint32_t Answer(Bytes record, GpuDevice& device, uint32_t frontend) try {
-    constexpr size_t kRegistration = 24;
-    const auto question = static_cast<Question>(At<uint32_t>(record, 12));
-    const auto size = At<uint32_t>(record, 16);
-    auto* const memory = At<std::byte*>(record, 20);
+    using enum CapabilityQuestion;
+    const auto request = At<CapabilityRequest>(record, 0);
+    auto* const memory = At<std::byte*>(record, offsetof(CapabilityRequest, details));
     if (!memory) return kFailed;
-    if (question == Question::Register)
-        return size >= kRegistration ? RegisterTable({memory, size}, device, frontend) : kFailed;
-    if (question < Question::Supported || question > Question::Register || size < Payload::kSize)
+    const Bytes bytes(memory, request.detailSize);
+    if (request.question == RegisterTable)
+        return bytes.size() >= sizeof(FeatureTableRegistration) ? KeepTable(bytes, device, frontend)
+                                                                : kFailed;
+    if (request.question < Supported || request.question > RegisterTable ||
+        bytes.size() < sizeof(CapabilityDetails))
         return kFailed;
-    Payload payload({memory, size});
-    return question == Question::Settings ? TellSettings(payload, device.Adapter().FeatureTable())
-                                          : TellModes(question, payload, device);
+    Details details(bytes);
+    return request.question == Settings ? TellSettings(details, device.Adapter().FeatureTable())
+                                        : TellModes(request.question, details, device);
 } catch (const std::bad_alloc&) {
     return kOutOfMemory;
 }
@@ -244,22 +231,25 @@ uint32_t Answer(Bytes record, GpuDevice& device, uint32_t frontend) try {
 }  // namespace
 
 uint32_t HandleCapabilityProviderRequest(void* record, GpuDevice& device, uint32_t frontend) try {
-    constexpr uint32_t kHeader = 12, kCallbackRecord = 28, kQuestionRecord = 32;
+    using CallbackRequest = CapabilityCallbackRequest;
+    constexpr uint32_t kHeader = offsetof(CallbackRequest, callback);
     if (!record) return kFailed;
     uint32_t size = 0;
     std::memcpy(&size, record, sizeof(size));
     if (size < kHeader) return kFailed;
     const Bytes bytes(static_cast<std::byte*>(record), size);
-    const auto type = static_cast<ProviderType>(At<uint32_t>(bytes, 4));
-    if (type == ProviderType::Callback && size >= kCallbackRecord) {
+    const auto type = At<ProviderType>(bytes, offsetof(CallbackRequest, type));
+    if (type == ProviderType::Callback && size >= sizeof(CallbackRequest)) {
         ProcessState::Get()->capabilityProvider.Register(
-            {.type = type, .context = At<void*>(bytes, 20), .callback = At<CapabilityCallback>(bytes, 12)});
+            {.type = type,
+             .context = At<void*>(bytes, offsetof(CallbackRequest, context)),
+             .callback = At<CapabilityCallback>(bytes, offsetof(CallbackRequest, callback))});
         return kOk;
     }
-    if (type != ProviderType::Table || size < kQuestionRecord) return kFailed;
+    if (type != ProviderType::Table || size < sizeof(CapabilityRequest)) return kFailed;
     const uint32_t status = Answer(bytes, device, frontend);
     const bool lacksMemory = status == kBufferTooSmall || status == kOutOfMemory;
-    Put(bytes, 28, status == kOk ? 0 : lacksMemory ? -2 : -1);
+    Put(bytes, offsetof(CapabilityRequest, result), status == kOk ? 0 : lacksMemory ? -2 : -1);
     return status;
 } catch (const std::bad_alloc&) {
     return kOutOfMemory;

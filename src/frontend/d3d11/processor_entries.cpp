@@ -12,6 +12,7 @@
 #include "frontend/d3d11/processor_enumerator.h"
 #include "frontend/d3d11/video_processor.h"
 #include "frontend/host_result.h"
+#include "mmd/capability_provider.h"
 #include "mmd/private_devices.h"
 #include "module/process_state.h"
 #include "services/bytes.h"
@@ -272,15 +273,15 @@ uint32_t SetOutputExtension(DxxDevice* device, const Ticket* place, const Guid* 
 }
 
 uint32_t GetOutputExtension(DxxDevice*, const Ticket*, const Guid* kind, uint32_t size, void* data) {
-    constexpr uint32_t kAnswerSize = 28;
-    constexpr size_t kType = 4, kFunction = 12, kContext = 20;
-    if (!kind || *kind != private_device::kCapabilityProvider || !data || size < kAnswerSize) return kFailed;
-    const std::span answer(static_cast<std::byte*>(data), kAnswerSize);
-    if (At<ProviderType>(answer, kType) != ProviderType::Table) return kFailed;
+    using Answer = CapabilityCallbackRequest;
+    if (!kind || *kind != private_device::kCapabilityProvider || !data || size < sizeof(Answer))
+        return kFailed;
+    const std::span answer(static_cast<std::byte*>(data), sizeof(Answer));
+    if (At<ProviderType>(answer, offsetof(Answer, type)) != ProviderType::Table) return kFailed;
     const auto provider = ProcessState::Get()->capabilityProvider.Get();
     const bool hasTable = provider->type == ProviderType::Table;
-    Put(answer, kFunction, hasTable ? provider->tableCallback : nullptr);
-    Put(answer, kContext, hasTable ? provider->context : nullptr);
+    Put(answer, offsetof(Answer, callback), hasTable ? provider->tableCallback : nullptr);
+    Put(answer, offsetof(Answer, context), hasTable ? provider->context : nullptr);
     return kOk;
 }
 
