@@ -303,7 +303,27 @@ TEST(SentShaders, RoundAnewInEachPicture) {
     EXPECT_EQ(told, (std::vector<std::array<float, 3>>{{0, 0, 0}, {80, 192, 1}, {0, 0, 0}}));
 }
 
-/// No constant tells where chroma lies among its four pixels.
+/// A plain draw reads chroma half a pixel further right where it lies at the left pixels. The way there comes
+/// behind the corners, in parts of the picture.
+TEST(SentShaders, FindChromaAtLeftPixels) {
+    KernelBed bed(sim::kChip130);
+    const OwnedSurface film = bed.Target(), target = bed.Make(320, 192, SurfaceFormat::ARGB8888);
+    constexpr SurfaceRect kAll{0, 0, 320, 192}, kPart{0, 0, 160, 96};
+    for (const auto& [siting, way] :
+         {std::pair{ChromaSiting::Middle, 0.0f}, {ChromaSiting::Left, 0.5f / 160}}) {
+        film->SetChromaSiting(siting);
+        bed.Watch(
+            1039, [&] { EXPECT_EQ(ConvertToRgb(*target, *film, kAll, kPart), Status::Ok); },
+            [&, way = way](const RawProgram& got) {
+                const std::vector<uint32_t> corners = got.CornerConstants();
+                ASSERT_GE(corners.size(), 20u);
+                EXPECT_EQ(std::bit_cast<float>(corners[16]), way);
+                EXPECT_EQ(corners[17], 0u);
+            });
+    }
+}
+
+/// No constant tells others where chroma lies among its four pixels.
 TEST(SentShaders, TakeChromaToLieInTheMiddle) {
     KernelBed bed(sim::kChip130);
     const OwnedSurface film = bed.Target(), target = bed.Make(320, 192, SurfaceFormat::ARGB8888);
@@ -312,12 +332,9 @@ TEST(SentShaders, TakeChromaToLieInTheMiddle) {
     ASSERT_EQ(WriteCubicWeights(bed.device, weights), Status::Ok);
     const CscMatrix matrix(ColorConversion::Bt709ToRgb);
     PolyphaseScaler scaler(bed.device);
-    const auto draw = [&](const BlitOptions& options) {
-        EXPECT_EQ(ConvertToRgb(*target, *film, kAll, kPart, options), Status::Ok);
-    };
+    const BlitOptions options{.isSmooth = true, .weights = weights.get()};
     const std::pair<uint32_t, std::function<void()>> kCases[] = {
-        {1039, [&] { draw({}); }},
-        {1040, [&] { draw({.isSmooth = true, .weights = weights.get()}); }},
+        {1040, [&] { EXPECT_EQ(ConvertToRgb(*target, *film, kAll, kPart, options), Status::Ok); }},
         {1176, [&] {
              EXPECT_EQ(scaler.ScaleToRgb(*target, *film, kAll, kPart, ScalerFilter::Taps44, {matrix}),
                        Status::Ok);

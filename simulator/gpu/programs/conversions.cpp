@@ -46,7 +46,8 @@ public:
         : video_(a),
           toRgb_(ReadMatrix(a, 3)),
           target_(a.Target(0)),
-          place_(a.PlaceOf(0)) {}
+          place_(a.PlaceOf(0)),
+          chromaShift_(a.PlaceOf(1).origin[0]) {}
 
     void operator()(const Span& span) const {
         Coordinates at;
@@ -54,6 +55,7 @@ public:
         Lane u, v;
         place_.Find(span, video_.Luma(), at);
         video_.Luma().Sample(at, span.count, luma);
+        for (uint32_t i = 0; i < span.count; ++i) at.x[i] += chromaShift_;
         video_.ReadChroma(at, span.count, u, v);
         toRgb_(luma.x, u, v, span.count, color);
         target_.Store(span, color);
@@ -64,6 +66,7 @@ private:
     const ToRgb toRgb_;
     const Texture target_;
     const PicturePlace place_;
+    const float chromaShift_;
 };
 
 /// The luma, U and V of a pixel side by side, and an alpha that hides what lies below.

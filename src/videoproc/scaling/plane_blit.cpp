@@ -163,10 +163,9 @@ struct RgbConversion {
     Status RunKernelOnPixels() const;
     Status Draw() const;
     std::optional<Status> DrawByWeights() const;
-    /// Of a picture with two planes, for programs that draw.
-    const HwSurface& CentredChroma(const TextureSize& shown) const {
-        return source.Device().Get<MovedChroma>().Of(source, shown, MovedChroma::ShiftOf(source),
-                                                     destination);
+    /// In parts of the picture's width: how far chroma is read to the right of luma.
+    float ChromaShift(uint32_t width) const {
+        return MovedChroma::ShiftOf(source) / static_cast<float>(width);
     }
     ConstantList Constants() const { return FloatConstants({rows[0], rows[1], rows[2], {gamma}}); }
 };
@@ -194,9 +193,7 @@ Status RgbConversion::RunKernel() const {
         .Image(*destination.MainPlane(), compute::ChannelOrder::RGBA)
         .Set(1.0f, gamma, rows[0], rows[1], rows[2], place.to[0], place.to[1], place.start[0],
              place.start[1]);
-    if (!isPacked)
-        launch.Set(place.chroma[0] + MovedChroma::ShiftOf(source) / static_cast<float>(luma.width),
-                   place.chroma[1]);
+    if (!isPacked) launch.Set(place.chroma[0] + ChromaShift(luma.width), place.chroma[1]);
     return launch.Set(place.step[0], place.step[1]).Run(place.size[0], place.size[1]);
 }
 
@@ -227,9 +224,11 @@ std::optional<Status> RgbConversion::DrawByWeights() const {
     const TextureSize size = ShownSize(*luma, from);
     const auto [width, height] = size;
     const float texelX = 1 / static_cast<float>(width), texelY = 1 / static_cast<float>(height);
+    const HwSurface& centred =
+        device.Get<MovedChroma>().Of(source, size, MovedChroma::ShiftOf(source), destination);
     return RunPass(device, passes::kNv12ToRgbCubic,
                    {.targets = {destination.MainPlane()},
-                    .images = {luma, options.weights->MainPlane(), &CentredChroma(size)},
+                    .images = {luma, options.weights->MainPlane(), &centred},
                     .to = to,
                     .from = from,
                     .rotation = options.rotation,
@@ -276,8 +275,9 @@ Status RgbConversion::Draw() const {
             work.sizes = SizesOf(work.images, from);
             break;
         default:
-            work.sizes = SizesOf({first, second}, from);
-            work.images = {first, &CentredChroma(work.sizes[0])};
+            work.images = {first, second};
+            work.sizes = SizesOf(work.images, from);
+            work.step = {{ChromaShift(work.sizes[0].width)}};
             if (options.isSmooth && !to.HasSizeOf(from)) pass = passes::kNv12ToRgbByTaps;
             break;
     }
