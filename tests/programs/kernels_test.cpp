@@ -5,6 +5,7 @@
 #include "videoproc/features/enhance/block_denoiser.h"
 #include "videoproc/features/enhance/contrast/histogram_contrast.h"
 #include "videoproc/features/enhance/detail_enhancer.h"
+#include "videoproc/features/enhance/drawn_detail_enhancer.h"
 #include "videoproc/features/enhance/feature_bed.h"
 #include "videoproc/features/enhance/fields/deint_pass.h"
 #include "videoproc/features/enhance/gamma_corrector.h"
@@ -301,6 +302,48 @@ TEST(SentShaders, RoundAnewInEachPicture) {
             });
     // The picture counts in words.
     EXPECT_EQ(told, (std::vector<std::array<float, 3>>{{0, 0, 0}, {80, 192, 1}, {0, 0, 0}}));
+}
+
+/// Real programs know no other words, and would take them for something else.
+TEST(SentShaders, GetNoWordsOfOurOwn) {
+    KernelBed bed(sim::kChip130);
+    const OwnedSurface film = bed.Target(), target = bed.Target(),
+                       part = bed.Make(61, 41, SurfaceFormat::NV12);
+    const SurfaceRect all = WholeRect(*film), half{0, 0, 160, 96};
+    OwnedSurface weights;
+    ASSERT_EQ(WriteCubicWeights(bed.device, weights), Status::Ok);
+    const HwSurface &to = *target->MainPlane(), &from = *film->MainPlane();
+    // Which draw's constant, and whether it is one of the corners'.
+    struct Case {
+        uint32_t program;
+        std::function<Status()> run;
+        size_t first;
+        bool isCorner;
+    };
+    const Case kCases[] = {
+        {1024, [&] { return DrawDetail(bed.device, to, from, all, 1, false); }, 12, false},
+        {1041, [&] { return ScalePlane(to, from, all, half, {.isSmooth = true, .weights = weights.get()}); },
+         16, true},
+    };
+    for (const auto& [program, run, first, isCorner] : kCases)
+        bed.Watch(
+            program, [&] { EXPECT_EQ(run(), Status::Ok); },
+            [&](const RawProgram& got) {
+                const std::vector<uint32_t> words = isCorner ? got.CornerConstants() : got.Constants(0);
+                for (size_t i = first; i < first + 4; ++i) EXPECT_EQ(words.at(i), 0u) << program;
+            });
+    PolyphaseScaler scaler(bed.device);
+    bed.Watch(
+        1171,
+        [&] {
+            EXPECT_EQ(scaler.Scale(*part, *film, {21, 11, 61, 41}, all, ScalerFilter::Taps44), Status::Ok);
+        },
+        [](const RawProgram& got) {
+            const std::vector<uint32_t> dispatch = got.Constants(0), own = got.Constants(1);
+            for (size_t i = 11; i < 20; ++i) EXPECT_EQ(dispatch.at(i), 0u) << i;
+            EXPECT_EQ(std::vector(own.begin() + 24, own.begin() + 28),
+                      (std::vector<uint32_t>{21, 11, 40, 30}));
+        });
 }
 
 /// A plain draw reads chroma half a pixel further right where it lies at the left pixels. The way there comes

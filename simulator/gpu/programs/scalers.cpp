@@ -80,13 +80,21 @@ void Multiply(FilteredPlane& plane, float factor) {
         for (float& value : component) value *= factor;
 }
 
+/// A sample of chroma is written for two pixels, from the first one on. The last sample of an odd picture
+/// belongs to one alone, and comes with that also where the part begins at an odd pixel.
+uint32_t CountChroma(int32_t begin, int32_t count, int32_t size) {
+    const bool hasOwn = size % 2 != 0 && begin + count == size;
+    return uint32_t(count + 1 + (hasOwn ? begin % 2 : 0)) / 2;
+}
+
 void ScaleToPlanes(const PictureScaler& scaler, const Texture& luma, const Texture& chroma) {
     const PixelRect& to = scaler.To();
     const float factor = FactorBetweenDepths(scaler.Luma(), luma);
     FilteredPlane plane = scaler.ScaleLuma();
     Multiply(plane, factor);
     StorePlane(plane, 1, luma, uint32_t(to.left), uint32_t(to.top));
-    plane = scaler.ScaleChroma(1, uint32_t(to.width + 1) / 2, uint32_t(to.height + 1) / 2);
+    plane = scaler.ScaleChroma(1, CountChroma(to.left, to.width, int32_t(luma.Width())),
+                               CountChroma(to.top, to.height, int32_t(luma.Height())));
     Multiply(plane, factor);
     StorePlane(plane, 2, chroma, uint32_t(to.left) / 2, uint32_t(to.top) / 2);
 }
@@ -180,7 +188,10 @@ void ScalePlane(const Dispatch& dispatch) {
         for (size_t i = 0; i < 2; ++i)
             start[i] =
                 (start[i] + (targetSite[i] - 0.5f - float(to[i] % 2)) * step[i] - (sourceSite[i] - 0.5f)) / 2;
-        area = {to[0] / 2, to[1] / 2, (area.width + 1) / 2, (area.height + 1) / 2};
+        // A plane of chroma alone doesn't tell whether luma is odd.
+        area = {to[0] / 2, to[1] / 2,
+                int32_t(CountChroma(to[0], area.width, 2 * int32_t(target.Width()) - 1)),
+                int32_t(CountChroma(to[1], area.height, 2 * int32_t(target.Height()) - 1))};
     }
     if (!a.AreValid()) return;
     const PixelRect reached = ClipToReach(dispatch, area, 1, uint32_t(pixels));

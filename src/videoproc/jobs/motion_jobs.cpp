@@ -170,7 +170,8 @@ Status WarpPicture(const Job& job) {
                                   .source = from,
                                   .area = WholeRect(from),
                                   .outside = PlaneOutside::Border,
-                                  .color = {isLuma ? 16.0f / 255 : 0.5f, 0.5f, 0.5f, 0.5f}});
+                                  .color = {isLuma ? 16.0f / 255 : 0.5f, 0.5f, 0.5f, 0.5f},
+                                  .comparison = {.zoom = 0}});
 }
 Status FusePicture(const Job& job) {
     constexpr size_t kWeights = 8;

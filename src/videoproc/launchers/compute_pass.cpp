@@ -14,14 +14,15 @@ namespace {
 
 /// The first constants of every compute program.
 programs::DispatchBlock DescribeDispatch(const std::array<uint32_t, 3>& groups,
-                                         const std::array<uint16_t, 2>& threads, uint32_t sharedBytes) {
+                                         const std::array<uint16_t, 2>& threads) {
     const std::array size{groups[0] * threads[0], groups[1] * threads[1], groups[2]};
     return {
         .globalSize = size,
-        .dimensions = size[2] != 1 ? 3u : size[1] != 1 ? 2u : 1u,
+        .dimensions = size[2] != 1   ? 3u
+                      : size[1] != 1 ? 2u
+                                     : 1u,
         .localSize = {threads[0], threads[1], 1},
         .groups = groups,
-        .sharedBytes = sharedBytes,
     };
 }
 
@@ -101,7 +102,7 @@ void ComputePass::SyncWritten() const {
 Status ComputePass::WriteConstants(const std::array<uint32_t, 3>& groups,
                                    const std::array<uint16_t, 2>& threads) const {
     GpuBlockList& blocks = *device_.MainWriter()->ConstantBlocks();
-    const programs::DispatchBlock dispatch = DescribeDispatch(groups, threads, sharedBytes_);
+    const programs::DispatchBlock dispatch = DescribeDispatch(groups, threads);
     Status status = blocks.Write(0, std::as_bytes(std::span(&dispatch, 1)));
     uint32_t slot = 1;
     for (const auto& [bytes, size] : constants_)

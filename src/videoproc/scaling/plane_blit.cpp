@@ -395,7 +395,7 @@ Status DrawByWeights(GpuDevice& device, const ShaderPass& pass, PassWork work) {
     const auto width = static_cast<float>(size.width), height = static_cast<float>(size.height);
     const auto constants = FloatConstants({{width, height}, {1 / width, 1 / height}});
     work.constants = constants;
-    work.step = {{1 / width, 1 / height}};
+    if (hasChroma) work.step = {{1 / width, 1 / height}};
     return RunPass(device, pass, work);
 }
 

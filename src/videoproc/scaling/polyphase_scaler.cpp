@@ -89,13 +89,6 @@ FilterShape ShapeFor(float ratio, uint32_t taps, uint32_t phases) {
             shrinks ? FilterWindow::ResponseIfNeeded : FilterWindow::Wide};
 }
 
-/// Programs write a sample of chroma for two pixels, from the first one on. Where a picture begins at an odd
-/// pixel, they reach the last sample of an odd target by a pixel behind its edge, which isn't stored.
-float EndToReach(float begin, float end, uint32_t size) {
-    const bool hasOwnChroma = size % 2 != 0 && end == static_cast<float>(size);
-    return hasOwnChroma && std::fmod(std::floor(begin), 2.0f) != 0 ? end + 1 : end;
-}
-
 constexpr uint32_t CountGroups(float pixels, uint32_t perGroup) {
     return DivideUp(static_cast<uint32_t>(std::max(pixels, 0.0f)), perGroup);
 }
@@ -136,8 +129,6 @@ struct PolyphaseScaler::Request {
     const ScalerShader* shader;
     std::array<float, 2> size{to.right - to.left, to.bottom - to.top};
     std::array<float, 2> ratio{(from.right - from.left) / size[0], (from.bottom - from.top) / size[1]};
-    SurfaceRect reached{to.left, to.top, EndToReach(to.left, to.right, destination.GetWidth()),
-                        EndToReach(to.top, to.bottom, destination.GetHeight())};
     float gamma = 1;  ///< of RGB
 
     const HwSurface& Source(size_t plane) const { return *FindPlane(source, plane); }
@@ -156,7 +147,7 @@ struct PolyphaseScaler::Request {
 };
 
 WorkSizes PolyphaseScaler::Request::GetWorkSizes() const {
-    const float width = reached.right - reached.left, height = reached.bottom - reached.top;
+    const auto [width, height] = size;
     const float largest = std::max({1.0f, ratio[0], ratio[1]});
     WorkSizes work{.threads = {32, 2}};
     if (shader->across == 2) {
@@ -215,7 +206,7 @@ ConstantList PolyphaseScaler::Request::GetConstants(const WorkSizes& work, uint3
     uint32_t next = shader->firstConstant;
     ConstantList constants{
         {next, whole(from)},
-        {next + 1, whole(reached)},
+        {next + 1, whole(to)},
         {next + 2, {std::bit_cast<uint32_t>(ratio[0]), std::bit_cast<uint32_t>(ratio[1])}},
     };
     next += 3;
@@ -390,16 +381,15 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
     launch.Image(request.Source(plane), order)
         .Data(tapsFor(0))
         .Data(tapsFor(1))
-        .Set(corners(request.from), corners(request.reached), request.ratio, taps, pixels, rows)
+        .Set(corners(request.from), corners(request.to), request.ratio, taps, pixels, rows)
         .Local(sharedBytes)
         .Image(target, compute::FindUsualOrder(target.format).value_or(order));
     // Where among its four pixels chroma lies.
     constexpr float kMiddle = 0.5f;
     if (!isLuma)
         launch.Set(std::array{kMiddle - shifts[0], kMiddle}, std::array{kMiddle - shifts[1], kMiddle});
-    const SurfaceRect& reached = request.reached;
-    const auto columns = static_cast<uint64_t>(reached.right - reached.left);
-    const auto items = DivideUp(static_cast<uint64_t>(reached.bottom - reached.top), pixels);
+    const auto columns = static_cast<uint64_t>(request.size[0]);
+    const auto items = DivideUp(static_cast<uint64_t>(request.size[1]), pixels);
     return launch.Run({AlignUp(columns, kAcross), AlignUp(items, kDown), 1}, {kAcross, kDown, 1});
 }
 

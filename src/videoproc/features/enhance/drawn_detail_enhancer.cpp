@@ -107,7 +107,9 @@ Status DrawDetail(GpuDevice& device, const HwSurface& target, const HwSurface& s
     const auto all = [](float value) { return std::array{value, value, value, value}; };
     const float width = 1 / static_cast<float>(source.GetWidthInFormat(HwFormat::R8G8B8A8));
     const float height = 1 / static_cast<float>(source.height);
-    const auto constants = FloatConstants({all(kSmall), all(strength / 4), all(kLarge), {width, height}});
+    ConstantList constants = FloatConstants({all(kSmall), all(strength / 4), all(kLarge)});
+    if (isOldProgram)
+        constants.push_back({3, {std::bit_cast<uint32_t>(width), std::bit_cast<uint32_t>(height)}});
     // Rows of as many words may end at different pixels of the last one.
     SurfaceRect from = area;
     if (source.GetWidthInFormat(HwFormat::R8G8B8A8) == target.GetWidthInFormat(HwFormat::R8G8B8A8)) {

@@ -139,7 +139,6 @@ Status CopyPlaneElements(const HwSurface& target, const HwSurface& source) {
 Status CopyPlaneElements(const HwSurface& target, const HwSurface& source, Shader shader) {
     constexpr std::array<uint16_t, 2> kThreads{16, 4};
     return ComputePass(target.owner->Surface().Device(), shader)
-        .Constants({{1, {source.width, source.height}}})
         .Image(source, {HwFormat::None})
         .Target(target)
         .Run(CountGroups({target.width, target.height}, kThreads), kThreads);
