@@ -6,11 +6,9 @@
 #include <dlfcn.h>
 #include <stdexcept>
 
+#include "direct3d11.h"
 #include "mmd/decoder_names.h"
-#include "mmd/dxx_interface.h"
-#include "mmd/event_records.h"
 #include "mmd/mjpeg_records.h"
-#include "photo.h"
 #include "simulator/host/outside_host.h"
 
 namespace {
@@ -18,22 +16,6 @@ namespace {
 using namespace mmd;
 
 constexpr uint32_t kWidth = 320, kHeight = 200;  // of the window
-
-/// What the library can't see of the computer. A host tells it of each new device, and whenever it changes.
-void Tell(const DxxFunctionTable& table) {
-    const auto post = [&](HostEvent::Type type, const void* data) {
-        const DxxEvent event{.event = type, .data = data};
-        Check(table.PostEvent(table.device, &event, nullptr), "PostEvent");
-    };
-    const HostDisplaysEvent displays{.count = 1,
-                                     .displays = {{{.refreshRate = 60, .width = 1920, .height = 1080}}}};
-    post(HostEvent::Displays, &displays);
-    // This host has a control panel of rows only, which the driver keeps.
-    const HostVideoSettings choices{.size = 0};
-    post(HostEvent::VideoSettings, &choices);
-    const HostPowerEvent power{.told = HostPowerEvent::kSaving};  // the computer is not on battery
-    post(HostEvent::Power, &power);
-}
 
 /// A buffer of the application's with a part of a picture.
 DxxCompressedBuffer Fill(sim::OutsideDx11Host& host, HostDecodeBuffer type, const void* data, size_t size) {

@@ -9,7 +9,8 @@
 // Encoding on newer GPUs: the interfaces `Hevc`, `H264`, `DecodeEngineHevc` and `Analysis`. All that can be
 // chosen is a property of the session. To record, an application
 //
-// 1. makes a session (`PropertySessionRequest`) and sets width, height, rates and whatever else it wants,
+// 1. makes a session (`PropertySessionRequest`) and sets width, height, rates and whatever else it wants. The
+//    session begins with 30 pictures a second and a fixed quantiser: bit rates need a rate control, too,
 // 2. lets it run (`PropertyStateChange`), which fixes most properties,
 // 3. for each picture sets the input surface and encodes it (`PropertyEncode`), after which it may draw the
 //    next picture there,
@@ -18,9 +19,10 @@
 //    given the session another size meanwhile and let it run again.
 //
 // Surfaces are NV12, P010, or RGB as windows have it: 32 bits a pixel with 8 or 10 for each colour, in any
-// order. They may be larger than the stream's pictures, which are their upper left part. RGB gets the colours
-// that the application has the stream tell (`EncodeSignal`). Where it says nothing, the stream tells BT.601
-// of small pictures and BT.709 of others.
+// order. They may be larger than the stream's pictures, which are their upper left part. Players show even
+// sizes only: odd ones grow by one. RGB gets the colours that the application has the stream tell
+// (`EncodeSignal`). Where it says nothing, the stream tells BT.601 of small pictures and BT.709 of others.
+// Which colours NV12 and P010 have only the application knows: players guess if it doesn't tell.
 
 namespace mmd {
 
@@ -156,7 +158,7 @@ struct PropertyQuestion {
 
 struct PropertyEncode {
     EncodeCommand command{};
-    uint32_t* number = nullptr;  ///< gets the picture's, by which its output can be told
+    uint32_t* number = nullptr;  ///< needed; gets the picture's, by which its output can be told
 };
 static_assert(sizeof(PropertyEncode) == 32);
 
@@ -297,17 +299,18 @@ struct EncodeH264Property {
         kFrameOption9 = 9,
         kFrameFlag10 = 10,
         kSliceMode = 11,
-        kSliceMbCount = 12,
+        kSliceMbCount = 12,  ///< always; macroblocks in each slice
         kSequenceOption13 = 13,
         kIdrPeriodMode = 14,         ///< 0: key pictures come by `kIdrPicturePeriod`; 1: by the next one
         kIdrPicturePeriod = 15,      ///< in pictures; 0: only the first one, and on request
         kIdrFrameNumberPeriod = 16,  ///< in the application's own numbers, `kInputFrameNumber`
         kSequenceOption17 = 17,
-        kHeaderRepeatMode = 18,      ///< `EncodeHeaderRepeat`
-        kTemporalLayerCount = 19,    ///< up to 4; who leaves out the highest sees half of the pictures
+        kHeaderRepeatMode = 18,  ///< `EncodeHeaderRepeat`
+        /// Up to 4, which have to be made active, too; who leaves out the highest sees half of the pictures.
+        kTemporalLayerCount = 19,
         kActiveTemporalLayers = 20,  ///< always; how many of them there are at the moment
         /// Always; the layer, from 0 on, whose rates and quantisers are read and set. The rate of a layer is
-        /// that of all pictures up to it.
+        /// that of all pictures up to it. What layers don't have is `Unknown` until this is 0 again.
         kLayerSelect = 21,
         kLongTermRefCount = 22,
         kMarkLongTermRef = 23,   ///< always; the picture is kept under the next number
@@ -422,7 +425,7 @@ struct EncodeHevcProperty {
         kAnalysisMode = 9,
         kSessionInitFlag = 10,
         kSliceMode = 11,
-        kCtbsPerSlice = 12,
+        kCtbsPerSlice = 12,  ///< always; blocks of 64 x 64 samples
         kCtbsPerSliceSegment = 13,
         kSequenceValue14 = 14,
         kIntraByFrameNumber = 15,  ///< 1: periods count `kFrameNumber`

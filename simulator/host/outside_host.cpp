@@ -7,16 +7,22 @@
 #include "simulator/host/dx9_host.h"
 
 namespace sim {
+namespace {
+
+HostDescription Describe(const OutsideGpu& gpu) { return {.chip = ChipFor(gpu.family, gpu.revision)}; }
+
+}  // namespace
 
 struct OutsideHost::Parts {
-    const mmd::HostAdapterRecordA recordA = MakeAdapterRecordA({});
-    const mmd::HostAdapterRecordB recordB = MakeAdapterRecordB({});
-    Host host{{}};
+    const HostDescription description;
+    const mmd::HostAdapterRecordA recordA = MakeAdapterRecordA(description);
+    const mmd::HostAdapterRecordB recordB = MakeAdapterRecordB(description);
+    Host host{description};
     Dx9Host dx9{host};
     Dx9Device* device = nullptr;
 };
 
-OutsideHost::OutsideHost() : parts_(std::make_unique<Parts>()) {}
+OutsideHost::OutsideHost(const OutsideGpu& gpu) : parts_(new Parts{Describe(gpu)}) {}
 
 OutsideHost::~OutsideHost() = default;
 
@@ -58,15 +64,16 @@ std::span<std::byte> OutsideHost::Row(mmd::HostHandle surface, uint32_t plane, u
 std::vector<std::string> OutsideHost::Problems() { return parts_->host.Problems(); }
 
 struct OutsideDx11Host::Parts {
-    const mmd::HostAdapterRecordA recordA = MakeAdapterRecordA({});
-    const mmd::HostAdapterRecordB recordB = MakeAdapterRecordB({});
-    Host host{{}};
+    const HostDescription description;
+    const mmd::HostAdapterRecordA recordA = MakeAdapterRecordA(description);
+    const mmd::HostAdapterRecordB recordB = MakeAdapterRecordB(description);
+    Host host{description};
     Dx11Host dx11{host};
     Dx11Device* device = nullptr;
-    std::map<const mmd::Ticket*, SurfaceHandle> surfaces;
+    std::map<const mmd::Ticket*, SurfaceHandle> surfaces{};
 };
 
-OutsideDx11Host::OutsideDx11Host() : parts_(std::make_unique<Parts>()) {}
+OutsideDx11Host::OutsideDx11Host(const OutsideGpu& gpu) : parts_(new Parts{Describe(gpu)}) {}
 
 OutsideDx11Host::~OutsideDx11Host() = default;
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <memory>
 #include <span>
 #include <string>
@@ -10,11 +11,17 @@
 
 namespace sim {
 
+/// A GPU that the library drives. What each can do depends on both numbers.
+struct OutsideGpu {
+    uint32_t family = 130;
+    uint32_t revision = 80;
+};
+
 /// The simulated host and GPU for programs outside this build. They need this header, include/mmd and
 /// libsimulated_host.so; the program brings the library itself.
 class __attribute__((visibility("default"))) OutsideHost {
 public:
-    OutsideHost();
+    explicit OutsideHost(const OutsideGpu& gpu = {});
     OutsideHost(const OutsideHost&) = delete;
     OutsideHost& operator=(const OutsideHost&) = delete;
     ~OutsideHost();
@@ -50,7 +57,7 @@ private:
 /// The same with Direct3D 11, where the host has one call to make and applications need the table.
 class __attribute__((visibility("default"))) OutsideDx11Host {
 public:
-    OutsideDx11Host();
+    explicit OutsideDx11Host(const OutsideGpu& gpu = {});
     OutsideDx11Host(const OutsideDx11Host&) = delete;
     OutsideDx11Host& operator=(const OutsideDx11Host&) = delete;
     ~OutsideDx11Host();

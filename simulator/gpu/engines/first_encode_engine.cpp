@@ -169,6 +169,7 @@ void FirstEncodeEngine::Take(Work& work, const EnginePacket& packet, Stream& str
             if (!needs(27)) break;
             stream.properties.references = words[22];
             stream.properties.orderType = words[14];
+            stream.properties.macroblocksPerSlice = words[10] != 0 ? words[10] : UINT32_MAX;
             stream.refreshedBlocks = words[11];
             stream.hasB = words[19] != 0;
             break;

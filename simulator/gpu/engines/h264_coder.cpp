@@ -45,9 +45,10 @@ void WriteHeaders(ByteList& out, const H264Coder::Stream& stream) {
     AppendUnit(out, set.Bytes());
 }
 
-void WriteSliceHeader(BitWriter& out, const H264Coder::Picture& picture, const H264Coder::Stream& stream) {
+void WriteSliceHeader(BitWriter& out, const H264Coder::Picture& picture, const H264Coder::Stream& stream,
+                      uint32_t macroblock) {
     out.Bits((picture.isReference ? 0x60 : 0) | (picture.isIdr ? 5 : 1), 8);
-    out.Unsigned(0);
+    out.Unsigned(macroblock);
     out.Unsigned(static_cast<uint32_t>(picture.type));
     out.Unsigned(0);
     out.Bits(picture.frameNumber % (1 << kCountBits), kCountBits);
@@ -95,8 +96,6 @@ ByteList H264Coder::Code(const Stream& stream, const Picture& picture) {
     ByteList units;
     if (picture.insertsHeaders) WriteHeaders(units, stream);
     stream.messages.AppendTo(units, picture.messages);
-    BitWriter out;
-    WriteSliceHeader(out, picture, stream);
     const H264Macroblocks blocks{.type = picture.type,
                                  .width = stream.width,
                                  .height = stream.height,
@@ -105,9 +104,10 @@ ByteList H264Coder::Code(const Stream& stream, const Picture& picture) {
                                  .references = picture.references,
                                  .chromaShift = picture.chromaShift,
                                  .freshFrom = picture.freshFrom,
-                                 .freshEnd = picture.freshEnd};
-    blocks.Write(out);
-    AppendUnit(units, out.Bytes());
+                                 .freshEnd = picture.freshEnd,
+                                 .perSlice = stream.macroblocksPerSlice};
+    blocks.Write(units,
+                 [&](BitWriter& out, uint32_t first) { WriteSliceHeader(out, picture, stream, first); });
     return units;
 }
 

@@ -21,6 +21,7 @@ public:
         bool isOfFields = false;
         uint32_t references = 1;
         uint32_t orderType = 0;  // 2: pictures are shown as they come, and slices don't number them
+        uint32_t macroblocksPerSlice = UINT32_MAX;
         H264Messages messages{};
     };
     struct ListChange {

@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "simulator/bitstream/nal_units.h"
 #include "simulator/gpu/engines/cabac_encoder.h"
 
 namespace sim {
@@ -15,7 +16,7 @@ constexpr uint32_t kMacroblock = 16;
 
 /// The samples of one macroblock in the order in which streams store them.
 using Samples = std::array<uint8_t, 384>;
-enum class Kind : uint8_t { Outside, Skipped, Stored, Continued };
+enum class Kind : uint8_t { Outside, Skipped, Stored, Continued, Flat };
 struct Neighbours {
     Kind left, above;
 };
@@ -102,7 +103,8 @@ public:
     virtual ~Entropy() = default;
     virtual void Skip(Neighbours around) = 0;
     virtual void Store(Neighbours around, const Samples& block) = 0;
-    virtual void Continue(Neighbours around) = 0;
+    /// Without coefficients. `isFlat`: it takes nothing from the left, where nothing is.
+    virtual void Continue(Neighbours around, bool isFlat) = 0;
     virtual void EndBlock(bool isLast) = 0;
 };
 
@@ -117,12 +119,12 @@ public:
         while (out_.Position() % 8 != 0) out_.Bits(0, 1);
         for (const uint8_t sample : block) out_.Bits(sample, 8);
     }
-    void Continue(Neighbours around) override {
-        constexpr uint32_t kContinued = 2, kChromaToo = 1;
-        WriteType(kContinued);
-        out_.Unsigned(kChromaToo);
+    void Continue(Neighbours around, bool isFlat) override {
+        constexpr uint32_t kFromLeft = 2, kMeanOfNone = 3;
+        WriteType(isFlat ? kMeanOfNone : kFromLeft);
+        out_.Unsigned(isFlat ? 0 : 1);  // chroma, too
         out_.Signed(0);
-        // No coefficients; how that is said depends on how many the neighbours have.
+        // How it is said that there are no coefficients depends on how many the neighbours have.
         const auto count = [](Kind kind) { return kind == Kind::Stored ? 16 : 0; };
         int expected = count(around.left) + count(around.above);
         if (around.left != Kind::Outside && around.above != Kind::Outside) expected = (expected + 1) / 2;
@@ -192,15 +194,15 @@ public:
         for (const uint8_t sample : block) out_.Bits(sample, 8);
         coder_.Restart();
     }
-    void Continue(Neighbours around) override {
+    void Continue(Neighbours around, bool isFlat) override {
         BeginType(around);
         coder_.End(false);
         const std::array<size_t, 4> places =
             isIntra_ ? std::array<size_t, 4>{3, 4, 6, 7} : std::array<size_t, 4>{1, 2, 3, 3};
-        for (size_t i = 0; i < 4; ++i) coder_.Bit(type_[places[i]], i == 3);
+        for (size_t i = 0; i < 4; ++i) coder_.Bit(type_[places[i]], i == (isFlat ? 2 : 3));
         const size_t alike = (around.left == Kind::Continued) + (around.above == Kind::Continued);
-        coder_.Bit(chroma_[alike], true);
-        coder_.Bit(chroma_[3], false);
+        coder_.Bit(chroma_[alike], !isFlat);
+        if (!isFlat) coder_.Bit(chroma_[3], false);
         coder_.Bit(quantizer_, false);
         const auto counts = [](Kind kind) { return kind == Kind::Outside || kind == Kind::Stored; };
         coder_.Bit(coefficients_[counts(around.left) + 2 * counts(around.above)], false);
@@ -209,7 +211,7 @@ public:
 
 private:
     static size_t CodedAround(Neighbours around) {
-        const auto counts = [](Kind kind) { return kind == Kind::Stored || kind == Kind::Continued; };
+        const auto counts = [](Kind kind) { return kind >= Kind::Stored; };
         return size_t{counts(around.left)} + counts(around.above);
     }
     void BeginType(Neighbours around) {
@@ -231,14 +233,31 @@ private:
 
 }  // namespace
 
-void H264Macroblocks::Write(BitWriter& out) const {
+uint32_t H264Macroblocks::Columns() const { return (width + kMacroblock - 1) / kMacroblock; }
+uint32_t H264Macroblocks::Rows() const { return (height + kMacroblock - 1) / kMacroblock; }
+
+void H264Macroblocks::Write(BitWriter& out) const { WriteSlice(out, 0, Columns() * Rows(), mostBytes); }
+
+void H264Macroblocks::Write(ByteList& units,
+                            const std::function<void(BitWriter& out, uint32_t first)>& begin) const {
+    constexpr size_t kHeaderBytes = 64;
+    const uint32_t count = Columns() * Rows(), step = std::clamp(perSlice, 1u, count);
+    const size_t start = units.size();
+    for (uint32_t first = 0; first < count; first += step) {
+        const size_t reserved = units.size() - start + (count - first - 1) / step * kHeaderBytes;
+        BitWriter out;
+        begin(out, first);
+        WriteSlice(out, first, std::min(first + step, count), mostBytes - std::min(mostBytes, reserved));
+        AppendUnit(units, out.Bytes());
+    }
+}
+
+void H264Macroblocks::WriteSlice(BitWriter& out, uint32_t first, uint32_t end, size_t most) const {
     const std::unique_ptr<Entropy> entropy =
         isArithmetic ? std::unique_ptr<Entropy>(
                            std::make_unique<ArithmeticEntropy>(out, type == Type::I, arithmeticTable))
                      : std::make_unique<PlainEntropy>(out, type);
-    const uint32_t columns = (width + kMacroblock - 1) / kMacroblock,
-                   rows = (height + kMacroblock - 1) / kMacroblock;
-    std::vector<Kind> above(columns, Kind::Outside);
+    const uint32_t columns = Columns(), rows = Rows();
     const auto predict = [&](uint32_t column, uint32_t row) {
         const auto load = [&](size_t list) {
             const uint32_t codedWidth = columns * kMacroblock, codedHeight = rows * kMacroblock;
@@ -252,34 +271,42 @@ void H264Macroblocks::Write(BitWriter& out) const {
         }
         return prediction;
     };
-    const auto isFull = [&](uint32_t column, uint32_t row) {
+    const auto isFull = [&](uint32_t number) {
         constexpr size_t kStoredBytes = sizeof(Samples) + 8, kContinuedBytes = 2;
-        const size_t left = size_t{rows - row} * columns - column;
-        return out.Position() / 8 + kStoredBytes + left * kContinuedBytes > mostBytes;
+        const size_t left = columns * rows - number;  // also in later slices
+        // Black grows in units. In a single slice few pictures have so much of it.
+        const size_t escapes = first != 0 ? sizeof(Samples) / 2 : 0;
+        return out.Position() / 8 + kStoredBytes + escapes + left * kContinuedBytes > most;
     };
-    for (uint32_t row = 0; row < rows; ++row) {
-        Kind left = Kind::Outside;
-        for (uint32_t column = 0; column < columns; ++column) {
-            const Neighbours around{left, above[column]};
-            Samples block = LoadSamples(input, column, row, width, height);
-            const bool mayContinue = column > 0 && !(constrainedIntra && left == Kind::Skipped);
-            const Samples continued = mayContinue ? ContinueSamples(coded, column, row) : Samples{};
-            const bool isFresh = column >= freshFrom && column < freshEnd;
-            if (type != Type::I && !isFresh && predict(column, row) == block) {
-                left = Kind::Skipped;
-                entropy->Skip(around);
-            } else if (mayContinue && (continued == block || isFull(column, row))) {
-                left = Kind::Continued;
-                entropy->Continue(around);
-                block = continued;
-            } else {
-                left = Kind::Stored;
-                entropy->Store(around, block);
-            }
-            above[column] = left;
-            StoreSamples(block, coded, column, row);
-            entropy->EndBlock(row + 1 == rows && column + 1 == columns);
+    // Other slices lie outside.
+    std::vector<Kind> above(columns, Kind::Outside);
+    Kind left = Kind::Outside;
+    for (uint32_t number = first; number < end; ++number) {
+        const uint32_t column = number % columns, row = number / columns;
+        if (column == 0) left = Kind::Outside;
+        const Neighbours around{left, above[column]};
+        Samples block = LoadSamples(input, column, row, width, height);
+        const bool mayContinue = left != Kind::Outside && !(constrainedIntra && left == Kind::Skipped);
+        const Samples continued = mayContinue ? ContinueSamples(coded, column, row) : Samples{};
+        const bool isFresh = column >= freshFrom && column < freshEnd;
+        if (type != Type::I && !isFresh && predict(column, row) == block) {
+            left = Kind::Skipped;
+            entropy->Skip(around);
+        } else if (mayContinue && (continued == block || isFull(number))) {
+            left = Kind::Continued;
+            entropy->Continue(around, false);
+            block = continued;
+        } else if (number == first && number != 0 && isFull(number)) {
+            left = Kind::Flat;
+            entropy->Continue(around, true);
+            block.fill(128);
+        } else {
+            left = Kind::Stored;
+            entropy->Store(around, block);
         }
+        above[column] = left;
+        StoreSamples(block, coded, column, row);
+        entropy->EndBlock(number + 1 == end);
     }
 }
 

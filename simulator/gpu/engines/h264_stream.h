@@ -2,15 +2,16 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 
 #include "simulator/bitstream/bits.h"
 #include "simulator/gpu/engines/picture_memory.h"
 
 namespace sim {
 
-/// The macroblocks of a picture with one slice. One that equals its prediction is skipped, one that continues
-/// the picture from the left is coded as such, all others are stored as samples. So a wrong reference, order
-/// or frame number spoils what decoders show.
+/// The macroblocks of a picture. One that equals its prediction is skipped, one that continues the picture
+/// from the left is coded as such, all others are stored as samples. So a wrong reference, order or frame
+/// number spoils what decoders show.
 struct H264Macroblocks {
     enum class Type : uint32_t { P = 0, B = 1, I = 2 };
 
@@ -25,11 +26,23 @@ struct H264Macroblocks {
     uint32_t arithmeticTable = 0;
     bool constrainedIntra = false;
     uint32_t freshFrom = 0, freshEnd = 0;  // columns that take nothing from other pictures
-    /// When the output has no room for all samples, what is left continues from the left.
+    /// When the output has no room for all samples, what is left continues from the left, or is grey where a
+    /// slice begins.
     size_t mostBytes = SIZE_MAX;
+    uint32_t perSlice = UINT32_MAX;
 
-    /// Appends them to the slice's header and closes the unit. `coded` gets what a decoder shows.
+    // `coded` gets what a decoder shows.
+
+    /// Appends them to the header of a picture's only slice and closes the unit.
     void Write(BitWriter& out) const;
+    /// Appends all slices, each a unit. `begin` writes a slice's header with the number of its first
+    /// macroblock.
+    void Write(ByteList& units, const std::function<void(BitWriter& out, uint32_t first)>& begin) const;
+
+private:
+    uint32_t Columns() const;
+    uint32_t Rows() const;
+    void WriteSlice(BitWriter& out, uint32_t first, uint32_t end, size_t most) const;
 };
 
 }  // namespace sim

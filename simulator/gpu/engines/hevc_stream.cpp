@@ -7,6 +7,7 @@
 #include <span>
 #include <vector>
 
+#include "simulator/bitstream/nal_units.h"
 #include "simulator/gpu/engines/cabac_encoder.h"
 #include "simulator/gpu/engines/hevc_residual.h"
 
@@ -19,7 +20,8 @@ enum IntraMode : uint32_t { kPlanar = 0, kMean = 1, kFromLeft = 10, kFromAbove =
 
 /// What later blocks ask about 16 x 16 samples.
 struct Cell {
-    bool isCoded = false, isIntra = false, isSmall = false;
+    uint32_t slice = 0;  // counted from 1
+    bool isIntra = false, isSmall = false;
     uint32_t mode = kMean;
 };
 
@@ -59,10 +61,7 @@ public:
           depth_(picture.hasTenBits ? 10 : 8),
           out_(out),
           coder_(out),
-          contexts_(picture.isIntra          ? 0
-                    : picture.usesOtherTable ? 2
-                                             : 1,
-                    HevcBlocks::kQuantizer),
+          contexts_(FirstContexts()),
           columns_(picture.width / kCell),
           cells_(columns_ * ((picture.height + kCell - 1) / kCell)) {
         for (size_t plane = 0; plane < 3; ++plane) {
@@ -70,21 +69,34 @@ public:
         }
     }
 
-    void Run() {
-        for (uint32_t y = 0; y < picture_.height; y += kLargest) {
-            for (uint32_t x = 0; x < picture_.width; x += kLargest) {
-                hasToldQuantizer_ = false;
-                CodeTree(x, y, kLargest);
-                coder_.End(x + kLargest >= picture_.width && y + kLargest >= picture_.height);
-            }
+    /// Blocks of the largest kind.
+    uint32_t Count() const { return ColumnCount() * ((picture_.height + kLargest - 1) / kLargest); }
+
+    void BeginSlice() {
+        ++slice_;
+        contexts_ = FirstContexts();
+    }
+    /// Behind the segment's header.
+    void CodeSegment(uint32_t first, uint32_t end) {
+        coder_.Restart();
+        for (uint32_t block = first; block < end; ++block) {
+            hasToldQuantizer_ = false;
+            CodeTree(block % ColumnCount() * kLargest, block / ColumnCount() * kLargest, kLargest);
+            coder_.End(block + 1 == end);
         }
+        writtenBytes_ += out_.Position() / 8;
     }
 
 private:
+    BlockContexts FirstContexts() const {
+        return {picture_.isIntra ? 0u : picture_.usesOtherTable ? 2u : 1u, HevcBlocks::kQuantizer};
+    }
+    uint32_t ColumnCount() const { return (picture_.width + kLargest - 1) / kLargest; }
+    /// Null where blocks of this slice can't look.
     const Cell* At(int64_t x, int64_t y) const {
         if (x < 0 || y < 0 || x >= picture_.width || y >= picture_.height) return nullptr;
         const Cell& cell = cells_[static_cast<size_t>(y) / kCell * columns_ + static_cast<size_t>(x) / kCell];
-        return cell.isCoded ? &cell : nullptr;
+        return cell.slice == slice_ ? &cell : nullptr;
     }
     template <typename Is>
     size_t CountAround(int64_t x, int64_t y, const Is& is) const {
@@ -108,7 +120,7 @@ private:
     }
 
     void CodeBlock(uint32_t x, uint32_t y, uint32_t size) {
-        Cell cell{.isCoded = true, .isSmall = size < kUsual};
+        Cell cell{.slice = slice_, .isSmall = size < kUsual};
         std::array<CodingBlock, 3> blocks;
         for (size_t plane = 0; plane < 3; ++plane)
             Load(picture_.input, plane, x, y, size, true, blocks[plane]);
@@ -133,7 +145,8 @@ private:
     }
 
     /// Leaves what decoders show in `blocks`.
-    void CodeSamples(uint32_t x, uint32_t y, uint32_t size, uint32_t mode, std::array<CodingBlock, 3>& blocks) {
+    void CodeSamples(uint32_t x, uint32_t y, uint32_t size, uint32_t mode,
+                     std::array<CodingBlock, 3>& blocks) {
         const auto log2Size = static_cast<uint32_t>(std::countr_zero(size));
         const int lowest = 6 * (depth_ - 8) + HevcBlocks::kQuantizer;
         const auto formatOf = [&](size_t plane) -> HevcResidual::Format {
@@ -144,8 +157,8 @@ private:
                                               HevcResidual(formatOf(2))};
         const size_t done = size_t{y} * picture_.width + size_t{x} * kLargest,
                      all = size_t{picture_.height} * picture_.width;
-        const bool keepsDetails =
-            out_.Position() / 8 <= picture_.mostBytes / 8 + picture_.mostBytes / all * done / 2;
+        const bool keepsDetails = writtenBytes_ + out_.Position() / 8 <=
+                                  picture_.mostBytes / 8 + picture_.mostBytes / all * done / 2;
         for (size_t plane = 0; plane < 3; ++plane) {
             const uint32_t side = size >> (plane > 0);
             const size_t count = size_t{side} * side;
@@ -268,7 +281,8 @@ private:
         return true;
     }
 
-    void Keep(uint32_t x, uint32_t y, uint32_t size, const Cell& cell, const std::array<CodingBlock, 3>& blocks) {
+    void Keep(uint32_t x, uint32_t y, uint32_t size, const Cell& cell,
+              const std::array<CodingBlock, 3>& blocks) {
         for (uint32_t dy = 0; dy < size; dy += kCell) {
             for (uint32_t dx = 0; dx < size; dx += kCell) {
                 cells_[(y + dy) / kCell * columns_ + (x + dx) / kCell] = cell;
@@ -326,12 +340,39 @@ private:
     BlockContexts contexts_;
     const size_t columns_;
     std::vector<Cell> cells_;
+    uint32_t slice_ = 1;
+    size_t writtenBytes_ = 0;  // in earlier segments
     std::array<std::vector<int16_t>, 3> coded_;
     bool hasToldQuantizer_ = false;  // in this block of 64 x 64
 };
 
 }  // namespace
 
-void HevcBlocks::Write(BitWriter& out) const { Coder(*this, out).Run(); }
+void HevcBlocks::Write(BitWriter& out) const {
+    Coder coder(*this, out);
+    coder.CodeSegment(0, coder.Count());
+}
+
+void HevcBlocks::Write(ByteList& units,
+                       const std::function<void(BitWriter& out, const Segment& segment)>& begin) const {
+    BitWriter out;
+    Coder coder(*this, out);
+    const uint32_t count = coder.Count();
+    const auto behind = [count](uint32_t first, uint32_t most) {
+        return first + std::clamp(most, 1u, count - first);
+    };
+    for (uint32_t first = 0, sliceEnd = 0, end = 0; first < count; first = end) {
+        const bool isDependent = first < sliceEnd;
+        if (!isDependent) {
+            sliceEnd = behind(first, perSlice);
+            coder.BeginSlice();
+        }
+        end = std::min(sliceEnd, behind(first, perSegment));
+        out = {};
+        begin(out, {first, isDependent});
+        coder.CodeSegment(first, end);
+        AppendUnit(units, out.Bytes());
+    }
+}
 
 }  // namespace sim

@@ -20,7 +20,8 @@ struct PacketEncodeEngine::Dialect {
     bool isDecode = false, isOwn = false;
     uint32_t headerUnit = 0, sliceHeader = 0, picture = 0, refresh = 0, references = 0;
     uint32_t output = 0, feedback = 0, feedbackSections = 0;
-    uint32_t codingTools = 0, deblocking = 0, rateMethod = 0, rateOptions = 0, inputKind = 0;
+    uint32_t slices = 0x100001, codingTools = 0, deblocking = 0, rateMethod = 0, rateOptions = 0,
+             inputKind = 0;
     uint32_t codedPicture = 0x10000003;
     uint32_t start = 0, end = 0, encode = 0;
 };
@@ -37,6 +38,7 @@ enum PacketNumber : uint32_t {
     kTaskPacket = 2,
     kFrameSizePacket = 3,
     kLayersPacket = 4,
+    kH264Slices = 0x200001,
     kH264Options = 0x200002,
     kH264References = 0x200003,
     kSubmission = 0x30000001,
@@ -80,6 +82,7 @@ constexpr Dialect kDecodeDialect{.isDecode = true,
                                  .output = 17,
                                  .feedback = 18,
                                  .feedbackSections = 20,
+                                 .slices = 6,
                                  .codingTools = 7,
                                  .deblocking = 14,
                                  .rateMethod = 8,
@@ -95,6 +98,7 @@ constexpr Dialect kOwnDialect{.isDecode = true,
                               .references = 18,
                               .output = 19,
                               .feedback = 20,
+                              .slices = 6,
                               .codingTools = 7,
                               .deblocking = 15,
                               .rateMethod = 8,
@@ -135,6 +139,7 @@ private:
         work_.Report(FaultKind::BadMessage, value, what);
     }
     void TakeFrameSize(std::span<const uint32_t> words);
+    void TakeSlices(uint32_t mode, uint32_t perSlice, uint32_t perSegment);
     void TakeHeaderUnit(std::span<const uint32_t> words);
     void TakeCodingTools(std::span<const uint32_t> words);
     /// That the coded picture may take.
@@ -143,10 +148,11 @@ private:
     std::pair<std::optional<Place>, std::optional<Place>> Places() const;
     std::optional<Place> PlaceOf(size_t slot) const;
     PictureMemory MemoryAt(const Place& place) const;
-    void CodeH264(BitWriter& out, const SliceHeaderPacket& header, const Pictures& pictures,
-                  bool isIntra) const;
-    void CodeHevc(BitWriter& out, const SliceHeaderPacket& header, const Pictures& pictures,
-                  bool isIntra) const;
+    void CodeH264(const SliceHeaderPacket& header, const Pictures& pictures, bool isIntra);
+    void CodeHevc(const SliceHeaderPacket& header, const Pictures& pictures, bool isIntra);
+    std::pair<size_t, size_t> WriteHevcHeader(BitWriter& out, const SliceHeaderPacket& header,
+                                              const HevcBlocks::Segment& segment) const;
+    uint32_t MergeCandidatesOf(const SliceHeaderPacket& header, bool isIntra);
     bool IsDisposable(bool isH264) const;
     void GiveCoded(const PictureMemory& coded) const;
     void Put(uint32_t most);
@@ -186,6 +192,10 @@ void EncodeRun::Take(const EnginePacket& packet) {
         TakeFrameSize(words);
     } else if (is(kLayersPacket, 1)) {
         stream_.layers = words[0];
+    } else if (is(kH264Slices, 2)) {
+        TakeSlices(words[0], words[1], UINT32_MAX);
+    } else if (is(dialect_.slices, 3)) {
+        TakeSlices(words[0], words[1], words[2]);
     } else if (is(kH264Options, 3)) {
         stream_.constrainedIntra = words[0] != 0;
         stream_.isArithmetic = words[1] != 0;
@@ -194,7 +204,7 @@ void EncodeRun::Take(const EnginePacket& packet) {
         field_ = words[0];
         referenceField_ = words[packet.payload.size() > 4 ? 5 : 2];
         fieldsAreStacked_ = words[packet.payload.size() > 4 ? 2 : 1] == 1;
-    } else if (is(dialect_.codingTools, 6)) {
+    } else if (is(dialect_.codingTools, 7)) {
         TakeCodingTools(words);
     } else if (is(dialect_.deblocking, 6)) {
         stream_.deblocks = words[1] == 0;
@@ -238,9 +248,16 @@ void EncodeRun::TakeFrameSize(std::span<const uint32_t> words) {
     if (dialect_.isOwn && words.size() > 7) stream_.referencePitch = words[7];
 }
 
+void EncodeRun::TakeSlices(uint32_t mode, uint32_t perSlice, uint32_t perSegment) {
+    if (mode != 0 || perSlice == 0 || perSegment == 0) Complain(mode, "a kind of slices that nobody knows");
+    stream_.perSlice = perSlice;
+    stream_.perSegment = perSegment;
+}
+
 void EncodeRun::TakeCodingTools(std::span<const uint32_t> words) {
     stream_.constrainedIntra = words[3] != 0;
     stream_.arithmeticTable = words[dialect_.isOwn ? 5 : 4];
+    if (dialect_.isOwn) stream_.mergeCandidates = 5 - std::min(words[6], 4u);
 }
 
 void EncodeRun::TakeHeaderUnit(std::span<const uint32_t> words) {
@@ -352,14 +369,12 @@ void EncodeRun::Code() {
     // Decoders go on showing what they have.
     if (isSpared && IsDisposable(header.IsH264())) return GiveCoded(reference);
     const Pictures pictures{isSpared ? reference : input, coded, reference};
-    BitWriter out;
     if (header.IsH264()) {
-        CodeH264(out, header, pictures, isIntra);
+        CodeH264(header, pictures, isIntra);
     } else {
-        CodeHevc(out, header, pictures, isIntra);
+        CodeHevc(header, pictures, isIntra);
     }
     GiveCoded(coded);
-    AppendUnit(units_, out.Bytes());
     Put(MostBytes());
 }
 
@@ -389,15 +404,8 @@ void EncodeRun::GiveCoded(const PictureMemory& coded) const {
     copy(luma + codedPicture_[3], coded.chroma, coded.chromaPitch, rows / 2);
 }
 
-void EncodeRun::CodeH264(BitWriter& out, const SliceHeaderPacket& header, const Pictures& pictures,
-                         bool isIntra) const {
+void EncodeRun::CodeH264(const SliceHeaderPacket& header, const Pictures& pictures, bool isIntra) {
     constexpr int32_t kToQuantizer0 = -26;
-    header.Write(out, [&](SliceHeaderPacket::Gap gap) {
-        if (gap == SliceHeaderPacket::Gap::FirstMacroblock) return out.Unsigned(0);
-        if (gap == SliceHeaderPacket::Gap::MacroblockQuantizer) return out.Signed(kToQuantizer0);
-        Complain(static_cast<uint64_t>(gap), "a gap that slices of H.264 don't have");
-    });
-    while (stream_.isArithmetic && out.Position() % 8 != 0) out.Flag(true);
     const bool isOfOther = !isIntra && field_ != referenceField_;
     const int32_t shift = !isOfOther ? 0 : field_ == 2 ? 2 : -2;
     const H264Macroblocks blocks{.type = isIntra ? H264Macroblocks::Type::I : H264Macroblocks::Type::P,
@@ -412,25 +420,35 @@ void EncodeRun::CodeH264(BitWriter& out, const SliceHeaderPacket& header, const 
                                  .constrainedIntra = stream_.constrainedIntra,
                                  .freshFrom = refreshed_[0],
                                  .freshEnd = refreshed_[1],
-                                 .mostBytes = picture_[1] - std::min<size_t>(units_.size() + 4, picture_[1])};
-    blocks.Write(out);
+                                 .mostBytes = picture_[1] - std::min<size_t>(units_.size() + 4, picture_[1]),
+                                 .perSlice = stream_.perSlice};
+    blocks.Write(units_, [&](BitWriter& out, uint32_t first) {
+        header.Write(out, [&](SliceHeaderPacket::Gap gap) {
+            if (gap == SliceHeaderPacket::Gap::FirstMacroblock) return out.Unsigned(first);
+            if (gap == SliceHeaderPacket::Gap::MacroblockQuantizer) return out.Signed(kToQuantizer0);
+            Complain(static_cast<uint64_t>(gap), "a gap that slices of H.264 don't have");
+        });
+        while (stream_.isArithmetic && out.Position() % 8 != 0) out.Flag(true);
+    });
 }
 
-void EncodeRun::CodeHevc(BitWriter& out, const SliceHeaderPacket& header, const Pictures& pictures,
-                         bool isIntra) const {
-    constexpr int32_t kToQuantizer = HevcBlocks::kQuantizer - 26;
+/// Writes the header of a segment, and tells where in it that part lies which only independent ones have.
+std::pair<size_t, size_t> EncodeRun::WriteHevcHeader(BitWriter& out, const SliceHeaderPacket& header,
+                                                     const HevcBlocks::Segment& segment) const {
     using Gap = SliceHeaderPacket::Gap;
-    // The decode engine doesn't get the parameter sets.
-    const bool hasLongOrders = stream_.layers == 4 && !dialect_.isOwn;
-    HevcSliceFormat format{.orderBits = stream_.orderBits.value_or(hasLongOrders ? 5 : 4),
-                           .referenceSets = 1u << (std::clamp(stream_.layers, 1u, 4u) - 1)};
-    size_t begin = 0, end = 0;  // of the part that only the first slice of a picture has
+    constexpr int32_t kToQuantizer = HevcBlocks::kQuantizer - 26;
+    constexpr uint32_t kTreeBlock = 64;
+    const uint32_t blocks =
+        (stream_.width + kTreeBlock - 1) / kTreeBlock * ((stream_.height + kTreeBlock - 1) / kTreeBlock);
+    size_t begin = 0, end = 0;
     header.Write(out, [&](Gap gap) {
         switch (gap) {
             case Gap::FirstSegment:
-                return out.Flag(true);
+                return out.Flag(segment.first == 0);
             case Gap::Address:
-                return;
+                if (segment.first == 0) return;
+                out.Flag(segment.isDependent);
+                return out.Bits(segment.first, WidthFor(blocks));
             case Gap::Begin:
                 begin = out.Position();
                 return;
@@ -438,7 +456,6 @@ void EncodeRun::CodeHevc(BitWriter& out, const SliceHeaderPacket& header, const 
                 end = out.Position();
                 return out.Signed(kToQuantizer);
             case Gap::SampleOffsets:
-                format.hasSampleOffsets = true;
                 return out.Bits(0, 2);
             case Gap::LoopFilter:
                 if (stream_.deblocks) out.Flag(true);
@@ -447,16 +464,29 @@ void EncodeRun::CodeHevc(BitWriter& out, const SliceHeaderPacket& header, const 
                 return Complain(static_cast<uint64_t>(gap), "a gap that slices of HEVC don't have");
         }
     });
-    uint32_t candidates = 0;
-    if (!isIntra) {
-        BitWriter slice;
-        BitReader bits(out.Bytes());
-        bits.Skip(begin);
-        slice.Copy(bits, end - begin);
-        candidates = ReadMergeCandidates(slice.Bytes(), end - begin, format);
-        if (candidates == 0) return Complain(0, "a slice header of another length");
-    }
-    out.Close();
+    return {begin, end};
+}
+
+uint32_t EncodeRun::MergeCandidatesOf(const SliceHeaderPacket& header, bool isIntra) {
+    if (stream_.mergeCandidates != 0) return stream_.mergeCandidates;
+    constexpr uint32_t kIdr = 20;
+    if (slice_[0] >> 25 == kIdr) return 0;
+    BitWriter out, slice;
+    const auto [begin, end] = WriteHevcHeader(out, header, {});
+    BitReader bits(out.Bytes());
+    bits.Skip(begin);
+    slice.Copy(bits, end - begin);
+    HevcSliceFormat format{.referenceSets = 1u << (std::clamp(stream_.layers, 1u, 4u) - 1),
+                           .hasSampleOffsets = header.Has(SliceHeaderPacket::Gap::SampleOffsets)};
+    // The decode engine doesn't get the parameter sets.
+    if (stream_.orderBits == 0) stream_.orderBits = FindOrderBits(slice.Bytes(), end - begin, format);
+    format.orderBits = stream_.orderBits;
+    return isIntra ? 0 : ReadMergeCandidates(slice.Bytes(), end - begin, format);
+}
+
+void EncodeRun::CodeHevc(const SliceHeaderPacket& header, const Pictures& pictures, bool isIntra) {
+    const uint32_t candidates = MergeCandidatesOf(header, isIntra);
+    if (!isIntra && candidates == 0) return Complain(0, "a slice header of another length");
     const HevcBlocks blocks{.isIntra = isIntra,
                             .width = stream_.width,
                             .height = stream_.height,
@@ -473,8 +503,19 @@ void EncodeRun::CodeHevc(BitWriter& out, const SliceHeaderPacket& header, const 
                             .constrainedIntra = stream_.constrainedIntra,
                             .freshFrom = refreshed_[0],
                             .freshEnd = refreshed_[1],
-                            .mostBytes = MostBytes()};
-    blocks.Write(out);
+                            .mostBytes = MostBytes(),
+                            .perSlice = stream_.perSlice,
+                            .perSegment = stream_.perSegment};
+    blocks.Write(units_, [&](BitWriter& out, const HevcBlocks::Segment& segment) {
+        const size_t independent = WriteHevcHeader(out, header, segment).first;
+        if (segment.isDependent) {
+            BitReader whole(out.Bytes());
+            BitWriter shorter;
+            shorter.Copy(whole, independent);
+            out = shorter;
+        }
+        out.Close();
+    });
 }
 
 void EncodeRun::Put(uint32_t most) {

@@ -2,7 +2,6 @@
 
 #include <atomic>
 #include <map>
-#include <optional>
 #include <utility>
 
 #include "simulator/gpu/engines/first_encode_engine.h"
@@ -41,10 +40,12 @@ public:
         uint32_t layers = 1;
         bool isArithmetic = false;
         uint32_t arithmeticTable = 0;
+        uint32_t mergeCandidates = 0;  // 0: slices tell
         bool constrainedIntra = false, tellsQuantizer = false, hasTenBits = false;
         std::array<int32_t, 2> chromaQuantizer{};
         bool deblocks = true;
-        std::optional<uint32_t> orderBits{};
+        uint32_t orderBits = 0;                                   // 0: nobody has told
+        uint32_t perSlice = UINT32_MAX, perSegment = UINT32_MAX;  // of the codec's blocks
         uint32_t pictures = 0;
         uint32_t written = 0;  // where the next output goes
     };

@@ -7,15 +7,15 @@ namespace {
 
 constexpr uint32_t kEncodeCopies = 1, kDecodeCopies = 2;
 
-uint32_t ReadCandidates(BitReader in, size_t bits, const HevcSliceFormat& format, bool hasLongTerm) {
+/// Stands behind what a slice says about its own order and the pictures that decoders keep.
+bool SkipOrders(BitReader& in, size_t bits, const HevcSliceFormat& format, bool hasLongTerm) {
     const auto& [orderBits, referenceSets, hasSampleOffsets] = format;
     in.Unsigned();
     in.Skip(orderBits);
     if (in.Flag()) {
-        in.Skip(static_cast<size_t>(std::bit_width(referenceSets - 1)));
-    } else {
-        in.Skip(1);
-        if (in.Unsigned() != 0 || in.Unsigned() != 0) return 0;
+        in.Skip(WidthFor(referenceSets));
+    } else if (in.Flag() || in.Unsigned() != 0 || in.Unsigned() != 0) {
+        return false;
     }
     if (hasLongTerm) {
         for (uint32_t left = in.Unsigned(); left > 0 && in.Position() < bits; --left) {
@@ -24,10 +24,21 @@ uint32_t ReadCandidates(BitReader in, size_t bits, const HevcSliceFormat& format
         }
     }
     if (hasSampleOffsets) in.Skip(2);
+    return true;
+}
+
+uint32_t ReadCandidates(BitReader in, size_t bits, const HevcSliceFormat& format, bool hasLongTerm) {
+    if (!SkipOrders(in, bits, format, hasLongTerm)) return 0;
     const bool hasOwnCount = in.Flag();
     in.Skip(1);
     const uint32_t fewer = in.Unsigned();
     return !hasOwnCount && fewer < 5 && in.Position() == bits ? 5 - fewer : 0;
+}
+
+bool Fits(BitReader in, size_t bits, const HevcSliceFormat& format, bool hasLongTerm) {
+    constexpr uint32_t kISlice = 2;
+    if (BitReader(in).Unsigned() != kISlice) return ReadCandidates(in, bits, format, hasLongTerm) != 0;
+    return SkipOrders(in, bits, format, hasLongTerm) && in.Position() == bits;
 }
 
 }  // namespace
@@ -59,6 +70,20 @@ uint32_t ReadMergeCandidates(ByteView slice, size_t bits, const HevcSliceFormat&
     // The engine isn't told whether there are long-term references. Only one way fits the header's length.
     const uint32_t plain = ReadCandidates(BitReader(slice), bits, format, false);
     return plain != 0 ? plain : ReadCandidates(BitReader(slice), bits, format, true);
+}
+
+uint32_t FindOrderBits(ByteView slice, size_t bits, HevcSliceFormat format) {
+    constexpr uint32_t kMostBits = 16, kLastOrder = 8;
+    for (format.orderBits = 4; format.orderBits <= kMostBits; ++format.orderBits) {
+        BitReader in(slice);
+        in.Unsigned();
+        const uint32_t order = in.Bits(format.orderBits);
+        if (!std::has_single_bit(order) || order > kLastOrder) continue;
+        for (const bool hasLongTerm : {false, true}) {
+            if (Fits(BitReader(slice), bits, format, hasLongTerm)) return format.orderBits;
+        }
+    }
+    return 0;
 }
 
 }  // namespace sim

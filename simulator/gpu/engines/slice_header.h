@@ -26,6 +26,12 @@ public:
 
     bool IsH264() const { return payload_[kBitWords + 2] == kFirstMacroblock; }
 
+    bool Has(Gap gap) const {
+        for (size_t step = kBitWords; step < kWords && payload_[step] != 0; step += 2) {
+            if (GapOf(payload_[step]) == gap) return true;
+        }
+        return false;
+    }
     /// Copies the header's bits and calls `fill` for each gap.
     template <typename Fill>
     void Write(BitWriter& out, const Fill& fill) const {
@@ -63,5 +69,8 @@ struct HevcSliceFormat {
 /// How many vectors the slices of a picture offer to choose from; 0 when the header can't be read. `slice`
 /// begins with the slice's type.
 uint32_t ReadMergeCandidates(ByteView slice, size_t bits, const HevcSliceFormat& format);
+/// How many bits a picture's order takes, where nobody tells: the first one behind an IDR picture has the
+/// order 1, 2, 4 or 8. 0 when the header can't be read.
+uint32_t FindOrderBits(ByteView slice, size_t bits, HevcSliceFormat format);
 
 }  // namespace sim

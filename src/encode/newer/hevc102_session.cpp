@@ -87,16 +87,7 @@ HevcSetRecord Hevc102Session::Sets() const {
     constexpr uint32_t kMostLayers = 4;
     HevcSetRecord sets = HevcSession::Sets();
     sets.hasTenBits = HasTenBits();
-    if (sets.layers == kMostLayers) sets.orderBits = 5;
-    // Who joins a stream that is refreshed bit by bit has to look ahead through a wave. The decode engine
-    // wants short orders.
-    const RefreshSchedule::Settings refresh = ReferenceSettings().refresh;
-    if (refresh.waves != 0 && !Dialect().IsDecodeEngine()) {
-        constexpr uint32_t kMostBits = 16;
-        const uint64_t orders = uint64_t{refresh.waveLength - 1} * refresh.layerStep;
-        const auto ofWave = static_cast<uint32_t>(std::bit_width(orders)) + 1;
-        sets.orderBits = std::clamp(ofWave, sets.orderBits, kMostBits);
-    }
+    if (sets.layers == kMostLayers) sets.orderBits = std::max(sets.orderBits, 5u);
     sets.sampleOffsets = Value(kSaoDisabled) == 0;
     sets.transformSkip = Device().Get<EncodeConfig>().generationD;
     sets.variesQuantizer |= Value(kQpMapMode) != 0 || Value(kAdaptiveQp) == 1;

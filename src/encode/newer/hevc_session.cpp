@@ -1,5 +1,6 @@
 #include "encode/newer/hevc_session.h"
 
+#include <algorithm>
 #include <bit>
 
 #include "encode/newer/settings/hevc_levels.h"
@@ -34,6 +35,15 @@ FrameSize HevcSession::SizeOfFrames() const {
     return size;
 }
 
+/// Who joins a stream that is refreshed bit by bit has to look ahead through a wave.
+uint32_t HevcSession::OrderBits() const {
+    constexpr uint32_t kUsualBits = 4, kMostBits = 16;
+    const RefreshSchedule::Settings refresh = ReferenceSettings().refresh;
+    if (refresh.waves == 0) return kUsualBits;
+    const uint64_t orders = uint64_t{refresh.waveLength - 1} * refresh.layerStep;
+    return std::clamp(static_cast<uint32_t>(std::bit_width(orders)) + 1, kUsualBits, kMostBits);
+}
+
 HevcSetRecord HevcSession::Sets() const {
     const FrameSize size = SizeOfFrames();
     const auto offset = [this](uint8_t id) { return static_cast<int32_t>(Value(id)); };
@@ -46,6 +56,7 @@ HevcSetRecord HevcSession::Sets() const {
             .layers = Value(ids_.layers),
             .longTermSlots = Value(ids_.longTermSlots),
             .keptPictures = ReferenceSettings().KeptPictures(),
+            .orderBits = OrderBits(),
             .asymmetricPartitions = Value(ids_.asymmetricPartitions) != 0,
             .strongSmoothing = Value(ids_.strongSmoothing) != 0,
             .constrainedIntra = Value(ids_.constrainedIntra) != 0,

@@ -52,6 +52,7 @@ protected:
 private:
     HevcReferences::Request Request() const;
     uint32_t LevelOfStream() const;
+    uint32_t OrderBits() const;
     void MakeSets();
     /// Whether players were told something that is no longer true.
     bool HasNewSets() const;

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <gtest/gtest.h>
 #include <memory>
+#include <tuple>
 #include <vector>
 
 #include "encode/film.h"
@@ -140,6 +141,25 @@ TEST(DisplayStream, ShowsTheDisplay) {
         }
         EXPECT_EQ(accepted, refused != 0 ? 19u : 20u);
         ExpectDisplay(sim::DecodeH264(film.stream), accepted);
+    }
+}
+
+TEST(DisplayStream, TellsItsColours) {
+    constexpr uint32_t kBt709 = 1, kBt601 = 6;
+    for (const auto& [width, height, matrix] : {std::tuple(640u, 480u, kBt601), {1280u, 720u, kBt709}}) {
+        SCOPED_TRACE(width);
+        sim::Testbed bed;
+        encode_test::UseOldDisplayEngine(bed.recordB);
+        DisplayFilm film(*bed.OpenDx9().Library(), width, height);
+        ASSERT_EQ(film.Add(), 0u);
+        film.Collect();
+        const auto [pictures, faults] = strict::h264::Read(film.stream);
+        EXPECT_EQ(faults, strict::Faults{});
+        ASSERT_EQ(pictures.size(), 1u);
+        const auto& signal = pictures[0].sequence.usability->signal;
+        EXPECT_TRUE(signal.hasColors);
+        EXPECT_FALSE(signal.isFullRange);
+        EXPECT_EQ(signal.matrix, matrix);
     }
 }
 

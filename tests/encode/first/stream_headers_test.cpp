@@ -199,6 +199,26 @@ TEST(StreamHeaders, KeepWhatBaselinePromises) {
 }
 
 /// The rate changes while parameter sets come with each third picture, or whenever the application likes.
+/// Players lose less of a picture that has several.
+TEST(StreamHeaders, TellOfEachSlice) {
+    constexpr uint32_t kInSlice = 47, kBlocks = 300;
+    TellingFilm film;
+    const ApplicationRecord settings(132, {{12, 1}, {32, 60}, {60, kInSlice}});
+    ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
+    film.Add(4);
+    const strict::h264::Stream stream = film.Read();
+    EXPECT_EQ(stream.faults, strict::Faults{});
+    for (const strict::h264::Picture& picture : stream.pictures) {
+        EXPECT_EQ(std::ranges::count_if(picture.units, [](uint32_t unit) { return unit <= 5; }),
+                  kBlocks / kInSlice + 1);
+    }
+    sim::ByteList all;
+    for (const sim::ByteList& picture : film.pictures) all.insert(all.end(), picture.begin(), picture.end());
+    const std::vector<sim::Frame> shown = sim::DecodeH264(all);
+    ASSERT_EQ(shown.size(), 4u);
+    for (uint32_t i = 0; i < shown.size(); ++i) EXPECT_EQ(shown[i], DrawPicture(i)) << i;
+}
+
 TEST(StreamHeaders, ChangeInFrontOfIdrPicturesAlone) {
     for (const uint32_t layers : {0, 3}) {
         for (const bool asks : {false, true}) {

@@ -335,6 +335,102 @@ TEST(StreamPromises, LetPlayersJoinHevcAtWaves) {
                          Kel::kActiveTemporalLayers, find);
 }
 
+/// Also where a wave is longer than orders usually reach, on engines that never see the parameter sets.
+TEST(StreamPromises, TellWhenLongHevcWavesEnd) {
+    constexpr uint32_t kWave = 12;
+    struct Encoder {
+        const encode_test::PropertyFilm::Codec& codec;
+        sim::Chip chip;
+        uint32_t mode, period, layers, activeLayers, candidates;
+    };
+    const Encoder encoders[] = {
+        {encode_test::kCodecs[0], sim::kChip146, Kel::kRefreshMode, Kel::kRefreshPeriod,
+         Kel::kTemporalLayerCount, Kel::kActiveTemporalLayers, Kel::kMaxMergeCandidates},
+        {encode_test::kCodecs[0], sim::kChip141, Kel::kRefreshMode, Kel::kRefreshPeriod,
+         Kel::kTemporalLayerCount, Kel::kActiveTemporalLayers, Kel::kMaxMergeCandidates},
+        {encode_test::kCodecs[2], sim::kChip141, Own::kRefreshMode, Own::kRefreshPeriod,
+         Own::kTemporalLayerCount, Own::kActiveTemporalLayers, Own::kMaxMergeCandidates}};
+    for (const auto& [codec, chip, mode, period, layerCount, activeLayers, candidates] : encoders) {
+        for (const auto& [layers, active] : {std::pair(1u, 1u), {3u, 1u}, {3u, 3u}, {4u, 2u}}) {
+            SCOPED_TRACE(testing::Message() << static_cast<uint32_t>(codec.interface) << " on " << chip.family
+                                            << ", " << active << " of " << layers << " layers");
+            sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});
+            encode_test::PropertyFilm film(bed.OpenDx9(), codec);
+            for (const auto& [property, value] : {std::pair(mode, 2u),
+                                                  {period, kWave},
+                                                  {layerCount, layers},
+                                                  {activeLayers, active},
+                                                  {candidates, 1 + (layers + active) % 5}}) {
+                ASSERT_EQ(film.encoder.Set(property, value), 0u);
+            }
+            ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+            const uint32_t wave = kWave << (active - 1);
+            for (uint32_t i = 0; i < 2 * wave; ++i) ASSERT_EQ(film.Add(), 0u);
+            EXPECT_TRUE(film.ShowsAll());
+            const auto [pictures, faults] = strict::hevc::Read(film.stream);
+            ExpectNone(faults);
+            ASSERT_EQ(pictures.size(), 2 * wave);
+            EXPECT_EQ(pictures[wave].recoveryOrders, (kWave - 1) << (layers - 1));
+        }
+    }
+}
+
+/// Players lose less of a picture that has them.
+TEST(StreamPromises, HaveTheSlicesThatTheApplicationWants) {
+    struct Encoder {
+        const encode_test::PropertyFilm::Codec& codec;
+        sim::Chip chip;
+        uint32_t perSlice, perSegment, arithmetic;
+    };
+    constexpr uint32_t kNone = 0;
+    const Encoder encoders[] = {
+        {encode_test::kCodecs[1], sim::kChip142, H264::kSliceMbCount, kNone, kNone},
+        {encode_test::kCodecs[1], sim::kChip146, H264::kSliceMbCount, kNone, H264::kCabacEntropyCoding},
+        {encode_test::kCodecs[0], sim::kChip146, Kel::kCtbsPerSlice, Kel::kCtbsPerSliceSegment, kNone},
+        {encode_test::kCodecs[0], sim::kChip141, Kel::kCtbsPerSlice, Kel::kCtbsPerSliceSegment, kNone},
+        {encode_test::kCodecs[2], sim::kChip141, Own::kCtbsPerSlice, Own::kCtbsPerSliceSegment, kNone}};
+    for (const auto& [codec, chip, perSlice, perSegment, arithmetic] : encoders) {
+        SCOPED_TRACE(testing::Message() << static_cast<uint32_t>(codec.interface) << " on " << chip.family);
+        sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});
+        encode_test::PropertyFilm film(bed.OpenDx9(), codec);
+        const bool isH264 = perSegment == kNone;
+        const uint32_t blocks = isH264 ? 300 : 20;  // of a picture
+        if (!isH264) {
+            ASSERT_EQ(film.encoder.Set(perSegment, 3), 0u);
+        }
+        if (arithmetic != kNone) {
+            ASSERT_EQ(film.encoder.Set(arithmetic, 1), 0u);
+        }
+        ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+        std::vector<ptrdiff_t> wanted;
+        for (const uint32_t count : {blocks, blocks / 3, blocks / 4, 11u, blocks / 2 + 1, 2 * blocks}) {
+            ASSERT_EQ(film.encoder.Set(perSlice, count), 0u);
+            ASSERT_EQ(film.Add(), 0u);
+            ptrdiff_t units = 0;
+            for (uint32_t first = 0; first < blocks; first += count) {
+                const uint32_t inSlice = std::min(count, blocks - first);
+                units += isH264 ? 1 : (inSlice + 2) / 3;
+            }
+            wanted.push_back(units);
+        }
+        EXPECT_TRUE(film.ShowsAll());
+        std::vector<ptrdiff_t> units;
+        const auto count = [&](const auto& stream, uint32_t lastSlice) {
+            ExpectNone(stream.faults);
+            for (const auto& picture : stream.pictures) {
+                units.push_back(
+                    std::ranges::count_if(picture.units, [&](uint32_t unit) { return unit <= lastSlice; }));
+            }
+        };
+        if (isH264) {
+            count(strict::h264::Read(film.stream), 5);
+        } else {
+            count(strict::hevc::Read(film.stream), 31);
+        }
+        EXPECT_EQ(units, wanted);
+    }
+}
+
 /// Who joins at a wave needs what comes with key pictures elsewhere.
 TEST(StreamPromises, ComeAgainWithEachWave) {
     constexpr uint32_t kWave = 4, kPictures = 3 * kWave;

@@ -3,6 +3,7 @@
 
 #include "encode/first/settings/encode_params.h"
 #include "encode/framework/h264_levels.h"
+#include "encode/framework/rgb_matrix.h"
 #include "services/bytes.h"
 
 namespace mmd::first {
@@ -129,6 +130,14 @@ void EncodeParams::SetDisplayDefaults(const ParamContext& context) {
     Set(kUnitsParam, context.rateDenominator);
     Set(kTimeScaleParam, 2 * context.rateNumerator);
     Set(kFixedRateParam, 1);
+    // Applications can't tell players what the engine makes of a display's colours.
+    constexpr uint32_t kUnspecifiedFormat = 5;
+    Set(kHasSignalParam, 1);
+    Set(kHasSignalParam + 4, kUnspecifiedFormat);
+    Set(kHasColorsParam, 1);
+    Set(kPrimariesParam, kUnspecifiedMatrix);
+    Set(kTransferParam, kUnspecifiedMatrix);
+    Set(kMatrixParam, MatrixOfRgb(kUnspecifiedMatrix, context.width, context.height));
     Set(kAudioParam, 0x1241);
     SetChanged(kPictureGroup | kRateGroup | kMotionGroup | kSecondMotionGroup | kToolGroup | kVuiGroup);
 }

@@ -1,0 +1,165 @@
+// An application that records a window, on a Direct3D 11 host whose GPU has a newer encoder:
+// recorder LIBRARY VIDEO
+
+#include <cstdio>
+#include <cstring>
+#include <dlfcn.h>
+#include <fstream>
+#include <stdexcept>
+
+#include "direct3d11.h"
+#include "mmd/private_devices.h"
+#include "mmd/property_encoder_records.h"
+#include "simulator/host/outside_host.h"
+
+namespace {
+
+using namespace mmd;
+using Property = EncodeH264Property;
+
+constexpr uint32_t kWidth = 640, kHeight = 480, kPicturesPerSecond = 60;
+
+/// Writes what it is given into a file of H.264.
+class Recorder {
+public:
+    Recorder(const DxxFunctionTable& table, const char* path) : table_(table), file_(path, std::ios::binary) {
+        DxxDecoderArguments arguments{.description = {private_device::kEncoders}, .config = {}};
+        arguments.description.width = static_cast<uint32_t>(EncoderInterface::H264);
+        Check(table.CreateDecoder(table.device, &arguments, &encoders_), "CreateDecoder");
+        PropertySessionRequest request{.session = &session_};
+        Run(request, "the encoder");
+
+        Set(Property::kWidth, kWidth);
+        Set(Property::kHeight, kHeight);
+        Set(Property::kFrameRateNum, kPicturesPerSecond);
+        Set(Property::kRateControlMethod, static_cast<uint32_t>(EncodeRateMethod::Limited));
+        Set(Property::kTargetBitrate, 4'000'000);
+        Set(Property::kPeakBitrate, 6'000'000);
+        Set(Property::kIdrPicturePeriod, 2 * kPicturesPerSecond);  // so that players can jump
+        const EncodeSignal signal;                                 // BT.709
+        PropertyUsability usability{.command = {.number = Number(PropertyEncoderCommand::SetUsability)},
+                                    .part = PropertyUsability::kSignal,
+                                    .values = &signal};
+        Run(usability, "SetUsability");
+        SetState(PropertyStateChange::kRunning);
+    }
+
+    void Add(const Ticket* window) {
+        PropertyWrite input{.property = Property::kInputSurface, .value = {.type = PropertyType::Handle}};
+        Run(input, "the window", window);
+        uint32_t number = 0;
+        PropertyEncode encode{.command = {.number = Number(PropertyEncoderCommand::Encode)},
+                              .number = &number};
+        Run(encode, "Encode");
+        TakeCoded();
+    }
+
+    /// Returns how many pictures there are.
+    uint32_t Finish() {
+        SetState(PropertyStateChange::kIdle);
+        TakeCoded();
+        table_.DestroyDecoder(table_.device, &encoders_);  // and the session
+        return pictures_;
+    }
+
+private:
+    static constexpr uint32_t Number(PropertyEncoderCommand command) {
+        return static_cast<uint32_t>(command);
+    }
+    static EncodeCommand& HeadOf(EncodeCommand& command) { return command; }
+    static EncodeCommand& HeadOf(auto& command) { return command.command; }
+    /// Commands answer twice: the entry, whether there is such a command, and the command, how it went.
+    ClientStatus Send(auto& command, const char* step, const Ticket* surface = nullptr) {
+        HeadOf(command).session = session_;
+        const uint32_t slice = 0;
+        const EncodeInput input{.command = &command, .slices = surface ? &slice : nullptr};
+        const DxxDecoderExtension extension{.input = &input,
+                                            .inputSize = sizeof input,
+                                            .resourceCount = surface ? 1u : 0u,
+                                            .resources = surface ? &surface : nullptr};
+        Check(table_.DecoderExtension(table_.device, &encoders_, &extension), step);
+        return HeadOf(command).status;
+    }
+    void Run(auto& command, const char* step, const Ticket* surface = nullptr) {
+        Check(static_cast<uint32_t>(Send(command, step, surface)), step);
+    }
+    PropertyValue Get(uint32_t property) {
+        PropertyValue value;
+        PropertyRead read{.property = property, .value = &value};
+        Run(read, "GetProperty");
+        return value;
+    }
+    void Set(uint32_t property, uint64_t value) {
+        PropertyWrite write{.property = property, .value = Get(property)};  // for its type
+        write.value.value = value;
+        Run(write, "SetProperty");
+    }
+    void SetState(uint32_t state) {
+        PropertyStateChange change{.state = state};
+        Run(change, "SetState");
+    }
+    void TakeCoded() {
+        EncodeCommand poll{.number = Number(PropertyEncoderCommand::Poll)};
+        for (;;) {
+            const ClientStatus status = Send(poll, "Poll");
+            if (status == ClientStatus::NothingYet) return;
+            Check(static_cast<uint32_t>(status), "Poll");
+            const auto told = [this](OutputProperty property) {
+                return Get(Property::kFirstOutput + static_cast<uint32_t>(property)).value;
+            };
+            file_.write(reinterpret_cast<const char*>(told(OutputProperty::Data)),
+                        static_cast<std::streamsize>(told(OutputProperty::Bytes)));
+            pictures_ += told(OutputProperty::IsLast) != 0;
+        }
+    }
+
+    const DxxFunctionTable& table_;
+    std::ofstream file_;
+    Ticket encoders_{};
+    uint64_t session_ = 0;
+    uint32_t pictures_ = 0;
+};
+
+/// A square that moves over a plain window.
+void Draw(sim::OutsideDx11Host& host, const Ticket* window, uint32_t number) {
+    constexpr uint32_t kGround = 0x204060, kSquare = 0xFFA020, kSide = 96;
+    const uint32_t left = 4 * number % (kWidth - kSide), top = (kHeight - kSide) / 2;
+    for (uint32_t y = 0; y < kHeight; ++y) {
+        const std::span<std::byte> row = host.Row(window, 0, y);
+        for (uint32_t x = 0; x < kWidth; ++x) {
+            const bool isInside = x - left < kSide && y - top < kSide;
+            std::memcpy(&row[4 * x], isInside ? &kSquare : &kGround, 4);
+        }
+    }
+}
+
+}  // namespace
+
+int main(int count, char** arguments) try {
+    if (count != 3) throw std::runtime_error("recorder LIBRARY VIDEO");
+    void* const library = dlopen(arguments[1], RTLD_NOW | RTLD_LOCAL);
+    if (!library) throw std::runtime_error(dlerror());
+    const auto create = reinterpret_cast<decltype(&MmdDxxCreateDevice)>(dlsym(library, "MmdDxxCreateDevice"));
+
+    sim::OutsideDx11Host host({.family = 146, .revision = 1});
+    const DxxFunctionTable* const table = host.OpenDevice(create);
+    if (!table) throw std::runtime_error("the library refuses the GPU");
+    Tell(*table);
+
+    Recorder recorder(*table, arguments[2]);
+    const Ticket* const window = host.CreateSurface(kWidth, kHeight, kXrgb8888);
+    for (uint32_t i = 0; i < kPicturesPerSecond; ++i) {
+        Draw(host, window, i);
+        recorder.Add(window);
+    }
+    std::printf("%s: a recording of %u pictures\n", arguments[2], recorder.Finish());
+
+    host.CloseDevice();
+    dlclose(library);
+    const std::vector<std::string> problems = host.Problems();
+    for (const std::string& problem : problems) std::printf("%s\n", problem.c_str());
+    return problems.empty() ? 0 : 1;
+} catch (const std::exception& error) {
+    std::fprintf(stderr, "%s\n", error.what());
+    return 1;
+}
