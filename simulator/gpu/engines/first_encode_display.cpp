@@ -19,12 +19,12 @@ ByteList FirstEncodeEngine::CodeShown(Stream& stream) {
     picture.idrId = stream.shown % 2;
     picture.input = {luma, chroma, width, width};
     picture.coded = {codedLuma, codedChroma, width, width};
-    stream.properties.messages = {stream.usability, stream.delays};
+    stream.properties.messages = stream.GetMessages();
     return H264Coder::Code(properties, picture);
 }
 
 void FirstEncodeEngine::CodeDisplay(Work& work, Stream& stream, const Group& group) {
-    const std::span<std::byte> indices = work.Resolve(group.feedback, kRecordsStart);
+    const std::span<std::byte> indices = work.Resolve(group.reports, sizeof(driver::ReportIndices));
     if (!stream.display || stream.properties.width == 0 || indices.empty() || group.records == 0) return;
     TransportStream& display = *stream.display;
     ByteList video;
@@ -34,19 +34,16 @@ void FirstEncodeEngine::CodeDisplay(Work& work, Stream& stream, const Group& gro
     const size_t wanted = stream.constantBits / 8;
     const auto filling = static_cast<uint32_t>(video.empty() ? 0 : wanted - std::min(wanted, video.size()));
 
-    std::array<uint32_t, 16> record{};
-    const auto put = [&](size_t flag, size_t place, std::span<std::byte> ring, uint32_t& written,
-                         const ByteList& bytes) {
+    const auto time = static_cast<uint32_t>(display.TimeOf(stream.shown));
+    driver::DisplayReport report{
+        .fillerBytes = filling, .firstWord = {time}, .secondWord = {time}, .type = driver::PictureType::Idr};
+    const auto put = [](uint32_t& isThere, driver::DisplayReport::Data& data, std::span<std::byte> ring,
+                        uint32_t& written, const ByteList& bytes) {
         if (ring.empty() || bytes.empty()) return;
-        record[flag] = 1;
-        record[place] = written;
-        record[place + 1] = static_cast<uint32_t>(bytes.size());
+        isThere = 1;
+        data = {written, static_cast<uint32_t>(bytes.size())};
         written = WriteToRing(ring, written, bytes);
     };
-    const auto time = static_cast<uint32_t>(display.TimeOf(stream.shown));
-    constexpr uint32_t kIdr = 3;
-    constexpr size_t kFirst = 1, kSecond = 2, kFirstPlace = 3, kFilling = 5, kSecondPlace = 7,
-                     kFirstTime = 11, kSecondTime = 13, kType = 15;
     ByteList samples;
     if (display.IsPacked()) {
         video = display.Pack(stream.shown, video, sound, filling);
@@ -54,21 +51,20 @@ void FirstEncodeEngine::CodeDisplay(Work& work, Stream& stream, const Group& gro
         video.resize(video.size() + filling);
         for (const ByteList& block : sound) samples.insert(samples.end(), block.begin(), block.end());
     }
-    if (!video.empty())
-        put(kFirst, kFirstPlace, work.Resolve(group.output, group.outputBytes), stream.written[0], video);
-    put(kSecond, kSecondPlace, stream.secondOutput, stream.secondWritten, samples);
-    record[kFilling] = filling;
-    record[kFirstTime] = record[kSecondTime] = time;
-    record[kType] = kIdr;
+    if (!video.empty()) {
+        put(report.hasFirst, report.first, work.Resolve(group.output, group.outputBytes), stream.written[0],
+            video);
+    }
+    put(report.hasSecond, report.second, stream.secondOutput, stream.secondWritten, samples);
     ++stream.shown;
 
-    std::atomic_ref index(*reinterpret_cast<uint32_t*>(indices.data() + 4));
+    std::atomic_ref index(reinterpret_cast<driver::ReportIndices*>(indices.data())->written);
     const size_t recordBytes = work.GetModel().reportBytes;
-    const uint64_t address = group.feedback + kRecordsStart + index.load() * recordBytes;
+    const uint64_t address = group.reports + sizeof(driver::ReportIndices) + index.load() * recordBytes;
     const std::span<std::byte> bytes = work.Resolve(address, recordBytes);
     if (bytes.empty()) return;
     std::ranges::fill(bytes, std::byte{0});
-    std::ranges::copy(std::as_bytes(std::span(record)), bytes.begin());
+    std::ranges::copy(std::as_bytes(std::span(&report, 1)), bytes.begin());
     index.store((index.load() + 1) % group.records, std::memory_order_release);
 }
 

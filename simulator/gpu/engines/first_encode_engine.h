@@ -6,6 +6,8 @@
 #include <utility>
 #include <vector>
 
+#include "programs/engines/first_encoder/packets.h"
+#include "programs/engines/first_encoder/settings.h"
 #include "simulator/gpu/engines/h264_coder.h"
 #include "simulator/gpu/engines/rgb_input.h"
 #include "simulator/gpu/engines/streams.h"
@@ -14,6 +16,9 @@
 #include "simulator/gpu/memory.h"
 
 namespace sim {
+
+/// As the driver writes it.
+namespace driver = programs::first_encoder;
 
 /// The first encode engine: codes H.264 as its packets say, and reports each task in a ring of records. It
 /// keeps what it coded where the driver says, and complains when it is to refer to something else there,
@@ -32,21 +37,20 @@ public:
     }
 
 private:
-    /// Behind two numbers: how many records the driver has read, and the engine has written.
-    static constexpr size_t kRecordsStart = 8;
-
     struct Kept {
         uint64_t references;  // the buffer
         uint32_t frameNumber, order;
     };
     struct Stream {
         H264Coder::Stream properties;
-        std::vector<uint32_t> usability, delays;  // for its messages to players
-        uint32_t sinceBegin = 0;                  // pictures since the last IDR picture
-        uint32_t refreshedBlocks = 0;             // of each picture in a wave
-        uint32_t nextFresh = 0;                   // column of the wave
-        bool hasB = false;                        // pictures, which are shown before others in front of them
-        uint32_t constantBits = 0;                // that each picture is to have; 0: any number
+        // For its messages to players.
+        std::optional<driver::Usability> usability;
+        std::optional<driver::BufferTiming> bufferTiming;
+        uint32_t sinceBegin = 0;       // pictures since the last IDR picture
+        uint32_t refreshedBlocks = 0;  // of each picture in a wave
+        uint32_t nextFresh = 0;        // column of the wave
+        bool hasB = false;             // pictures, which are shown before others in front of them
+        uint32_t constantBits = 0;     // that each picture is to have; 0: any number
         size_t referencePitch = 0;
         std::map<uint32_t, Kept> kept;      // by where it lies
         std::array<uint32_t, 2> written{};  // of each instance's output
@@ -58,35 +62,43 @@ private:
         uint32_t shown = 0;          // pictures of a display
         uint32_t nextPicture = 0;    // by the driver's count
         bool lacksPictures = false;  // that never came, since the last IDR picture
+
+        H264Messages GetMessages() const {
+            return {usability ? &*usability : nullptr, bufferTiming ? &*bufferTiming : nullptr};
+        }
     };
     /// What a group of packets is about.
     struct Group {
-        uint32_t kind = 0, position = 0, instance = 0;
-        uint64_t references = 0, output = 0, feedback = 0;
+        driver::Group head;
+        uint32_t kind = 0;
+        uint64_t references = 0, output = 0, reports = 0;
         uint32_t outputBytes = 0, records = 0;
         bool isReported = false;
-        std::span<const uint32_t> reconstructed;  // where to write what decoders will see
-        std::span<const uint32_t> band;           // the columns that the driver wants anew
+        std::optional<driver::Reconstructed> reconstructed;  // where to write what decoders will see
+        std::optional<driver::Band> band;                    // the columns that the driver wants anew
     };
 
     static void NotePictures(Stream& stream, std::span<const EnginePacket> packets);
-    Group RunGroup(Work& work, std::span<const EnginePacket> packets, Stream& stream);
+    void RunGroup(Work& work, std::span<const EnginePacket> packets, Stream& stream, Group& group);
     void Take(Work& work, const EnginePacket& packet, Stream& stream, Group& group);
-    void Code(Work& work, const EnginePacket& packet, Stream& stream, Group& group);
+    static void TakeSession(Work& work, const driver::Session& session, Stream& stream);
+    static void TakeSettings(Work& work, const EnginePacket& packet, Stream& stream);
+    static void TakeBuffer(Work& work, const EnginePacket& packet, Stream& stream, Group& group);
+    void Code(Work& work, const driver::Picture& packet, Stream& stream, Group& group);
     // Where the packet says that its picture and those that it refers to are. False: they can't be there.
-    bool FindInput(Work& work, std::span<const uint32_t> words, const Stream& stream,
+    bool FindInput(Work& work, const driver::Picture& packet, const Stream& stream,
                    H264Coder::Picture& picture);
-    static bool FindReferences(Work& work, std::span<const uint32_t> words, const Stream& stream,
+    static bool FindReferences(Work& work, const driver::Picture& packet, const Stream& stream,
                                const Group& group, H264Coder::Picture& picture);
     /// Columns that a wave brings anew, whose picture may be the first one.
-    static void Refresh(std::span<const uint32_t> words, std::span<const uint32_t> band, Stream& stream,
-                        H264Coder::Picture& picture);
-    static void GiveReconstructed(Work& work, const Stream& stream, const Group& group,
+    static void Refresh(const driver::Picture& packet, const std::optional<driver::Band>& band,
+                        Stream& stream, H264Coder::Picture& picture);
+    static void GiveReconstructed(Work& work, const Stream& stream, const driver::Reconstructed& target,
                                   const PictureMemory& coded);
     /// Codes what a display would show: the engine has nothing but its own pictures and sounds.
     void CodeDisplay(Work& work, Stream& stream, const Group& group);
     static ByteList CodeShown(Stream& stream);
-    void Report(Work& work, Group& group, std::span<const std::pair<size_t, uint32_t>> words);
+    void Report(Work& work, Group& group, const driver::Report& report);
 
     std::map<std::pair<uint64_t, uint32_t>, Stream> streams_;  // by context and the driver's name
     RgbInput rgb_;

@@ -25,10 +25,10 @@ void WriteHeaders(ByteList& out, const H264Coder::Stream& stream) {
     sequence.frameMbsOnly = !stream.isOfFields;
     sequence.cropBottom = (rows * kH264Block - stream.height) * (stream.isOfFields ? 2 : 1);
     const auto writeUsability = [&](BitWriter& set) { stream.messages.WriteUsability(set); };
-    if (stream.messages.usability.empty()) {
-        h264::WriteSequenceSet(out, sequence);
-    } else {
+    if (stream.messages.usability) {
         h264::WriteSequenceSet(out, sequence, writeUsability);
+    } else {
+        h264::WriteSequenceSet(out, sequence);
     }
     BitWriter set;
     set.Bits(0x68, 8);

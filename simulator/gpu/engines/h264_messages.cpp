@@ -7,26 +7,6 @@
 namespace sim {
 namespace {
 
-/// Places in the record of usability.
-enum Usability : size_t {
-    kHasAspect = 0,
-    kHasOverscan = 4,
-    kHasSignalType = 6,
-    kHasColours = 9,
-    kHasChromaPlace = 13,
-    kHasTiming = 16,
-    kHasBufferModel = 20,
-    kBitRates = 24,
-    kBufferSizes = 56,
-    kConstantRates = 88,
-    kFirstLength = 120,
-    kLowDelay = 124,
-    kHasStructure = 125,
-    kHasRestriction = 126,
-};
-
-constexpr size_t kFirstDelays = 3, kDelayOffsets = 35;
-
 class Message {
 public:
     enum Type : uint32_t { BufferingPeriod = 0, PictureTiming = 1, RecoveryPoint = 6 };
@@ -41,55 +21,72 @@ public:
     }
 };
 
+void WriteBufferModel(BitWriter& out, const programs::first_encoder::Usability& vui) {
+    out.Unsigned(vui.cpb_cnt_minus1);
+    out.Bits(vui.bit_rate_scale, 4);
+    out.Bits(vui.cpb_size_scale, 4);
+    for (size_t i = 0; i <= vui.cpb_cnt_minus1; ++i) {
+        out.Unsigned(vui.bit_rate_value_minus1[i]);
+        out.Unsigned(vui.cpb_size_value_minus1[i]);
+        out.Flag(vui.cbr_flag[i] != 0);
+    }
+    for (const uint32_t length :
+         {vui.initial_cpb_removal_delay_length_minus1, vui.cpb_removal_delay_length_minus1,
+          vui.dpb_output_delay_length_minus1, vui.time_offset_length}) {
+        out.Bits(length, 5);
+    }
+}
+
 }  // namespace
 
-bool H264Messages::HasBufferModel() const { return !usability.empty() && usability[kHasBufferModel] != 0; }
+bool H264Messages::HasBufferModel() const {
+    return usability && usability->nal_hrd_parameters_present_flag != 0;
+}
 
 void H264Messages::WriteUsability(BitWriter& out) const {
-    const auto begin = [&](size_t place) {
-        out.Flag(usability[place] != 0);
-        return usability[place] != 0;
+    const auto& vui = *usability;
+    const auto begin = [&](uint32_t flag) {
+        out.Flag(flag != 0);
+        return flag != 0;
     };
-    const auto bits = [&](size_t place, uint32_t count) { out.Bits(usability[place], count); };
     constexpr uint32_t kOwnAspect = 255;
-    if (begin(kHasAspect)) {
-        bits(kHasAspect + 1, 8);
-        if (usability[kHasAspect + 1] == kOwnAspect) {
-            for (size_t i = 2; i < 4; ++i) bits(kHasAspect + i, 16);
+    if (begin(vui.aspect_ratio_info_present_flag)) {
+        out.Bits(vui.aspect_ratio_idc, 8);
+        if (vui.aspect_ratio_idc == kOwnAspect) {
+            out.Bits(vui.sar_width, 16);
+            out.Bits(vui.sar_height, 16);
         }
     }
-    if (begin(kHasOverscan)) begin(kHasOverscan + 1);
-    if (begin(kHasSignalType)) {
-        bits(kHasSignalType + 1, 3);
-        begin(kHasSignalType + 2);
-        if (begin(kHasColours)) {
-            for (size_t i = 1; i < 4; ++i) bits(kHasColours + i, 8);
+    if (begin(vui.overscan_info_present_flag)) begin(vui.overscan_appropriate_flag);
+    if (begin(vui.video_signal_type_present_flag)) {
+        out.Bits(vui.video_format, 3);
+        begin(vui.video_full_range_flag);
+        if (begin(vui.colour_description_present_flag)) {
+            out.Bits(vui.colour_primaries, 8);
+            out.Bits(vui.transfer_characteristics, 8);
+            out.Bits(vui.matrix_coefficients, 8);
         }
     }
-    if (begin(kHasChromaPlace)) {
-        for (size_t i = 1; i < 3; ++i) out.Unsigned(usability[kHasChromaPlace + i]);
+    if (begin(vui.chroma_loc_info_present_flag)) {
+        out.Unsigned(vui.chroma_sample_loc_type_top_field);
+        out.Unsigned(vui.chroma_sample_loc_type_bottom_field);
     }
-    if (begin(kHasTiming)) {
-        for (size_t i = 1; i < 3; ++i) bits(kHasTiming + i, 32);
-        begin(kHasTiming + 3);
+    if (begin(vui.timing_info_present_flag)) {
+        out.Bits(vui.num_units_in_tick, 32);
+        out.Bits(vui.time_scale, 32);
+        begin(vui.fixed_frame_rate_flag);
     }
-    if (begin(kHasBufferModel)) {
-        const uint32_t last = usability[kHasBufferModel + 1];
-        out.Unsigned(last);
-        for (size_t i = 2; i < 4; ++i) bits(kHasBufferModel + i, 4);
-        for (size_t i = 0; i <= last; ++i) {
-            out.Unsigned(usability[kBitRates + i]);
-            out.Unsigned(usability[kBufferSizes + i]);
-            begin(kConstantRates + i);
-        }
-        for (size_t i = 0; i < 4; ++i) bits(kFirstLength + i, 5);
-    }
+    if (begin(vui.nal_hrd_parameters_present_flag)) WriteBufferModel(out, vui);
     out.Flag(false);  // the other buffer model
-    if (HasBufferModel()) begin(kLowDelay);
-    begin(kHasStructure);
-    if (begin(kHasRestriction)) {
-        begin(kHasRestriction + 1);
-        for (size_t i = 2; i < 8; ++i) out.Unsigned(usability[kHasRestriction + i]);
+    if (HasBufferModel()) begin(vui.low_delay_hrd_flag);
+    begin(vui.pic_struct_present_flag);
+    if (begin(vui.bitstream_restriction_flag)) {
+        begin(vui.motion_vectors_over_pic_boundaries_flag);
+        for (const uint32_t value :
+             {vui.max_bytes_per_pic_denom, vui.max_bits_per_mb_denom, vui.log2_max_mv_length_horizontal,
+              vui.log2_max_mv_length_vertical, vui.max_num_reorder_frames, vui.max_dec_frame_buffering}) {
+            out.Unsigned(value);
+        }
     }
 }
 
@@ -101,21 +98,20 @@ void H264Messages::AppendTo(ByteList& units, const Picture& picture) const {
     if (HasBufferModel() && (picture.beginsPeriod || picture.framesToRecover != 0)) {
         Message message;
         message.bits.Unsigned(0);
-        const uint32_t length = usability[kFirstLength] + 1;
-        for (size_t i = 0; i <= usability[kHasBufferModel + 1]; ++i) {
-            for (const size_t first : {kFirstDelays, kDelayOffsets}) {
-                message.bits.Bits(delays.empty() ? 0 : delays[first + i], length);
-            }
+        const uint32_t length = usability->initial_cpb_removal_delay_length_minus1 + 1;
+        for (size_t i = 0; i <= usability->cpb_cnt_minus1; ++i) {
+            message.bits.Bits(timing ? timing->initial_cpb_removal_delay[i] : 0, length);
+            message.bits.Bits(timing ? timing->initial_cpb_removal_delay_offset[i] : 0, length);
         }
         message.AppendTo(unit, Message::BufferingPeriod);
     }
-    const bool hasStructure = !usability.empty() && usability[kHasStructure] != 0;
+    const bool hasStructure = usability && usability->pic_struct_present_flag != 0;
     if (HasBufferModel() || hasStructure) {
         Message message;
         if (HasBufferModel()) {
             const uint32_t ticks = picture.field == 0 ? 2 : 1;
-            message.bits.Bits(ticks * picture.number, usability[kFirstLength + 1] + 1);
-            message.bits.Bits(ticks * picture.showDelay, usability[kFirstLength + 2] + 1);
+            message.bits.Bits(ticks * picture.number, usability->cpb_removal_delay_length_minus1 + 1);
+            message.bits.Bits(ticks * picture.showDelay, usability->dpb_output_delay_length_minus1 + 1);
         }
         if (hasStructure) message.bits.Bits(2 * picture.field, 5);  // without a clock's time
         message.AppendTo(unit, Message::PictureTiming);

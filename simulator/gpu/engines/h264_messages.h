@@ -1,16 +1,17 @@
 #pragma once
 
 #include <cstdint>
-#include <span>
 
+#include "programs/engines/first_encoder/settings.h"
 #include "simulator/bitstream/bits.h"
 
 namespace sim {
 
-/// What H.264 streams tell players beside their pictures, made of records in which each value of the standard
-/// has a word: one of usability, one of the times at which decoders take pictures from their buffer.
+/// What H.264 streams tell players beside their pictures.
 struct H264Messages {
-    std::span<const uint32_t> usability, delays;  // empty: the stream has none
+    // Null: the stream has none.
+    const programs::first_encoder::Usability* usability = nullptr;
+    const programs::first_encoder::BufferTiming* timing = nullptr;
 
     bool HasBufferModel() const;
     void WriteUsability(BitWriter& out) const;

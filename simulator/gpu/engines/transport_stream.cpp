@@ -6,22 +6,6 @@
 namespace sim {
 namespace {
 
-/// Words of the driver's block.
-enum LayoutWord : size_t {
-    kVideoPid = 26,
-    kVideoId = 27,
-    kPictureTicks = 28,
-    kSoundPid = 30,
-    kSoundId = 31,
-    kSoundPacketBytes = 32,
-    kSoundTicks = 33,
-    kSoundHeaderBytes = 34,
-    kSoundBytes = 38,
-    kTables = 39,  // two pairs of a place and a size, in words
-    kFirstTable = 43,
-    kPictureTickFraction = 133,
-};
-
 constexpr size_t kPacketBytes = 188, kHeaderBytes = 4, kPayloadBytes = kPacketBytes - kHeaderBytes;
 
 void Append(ByteList& to, std::initializer_list<uint32_t> bytes) {
@@ -50,15 +34,15 @@ uint32_t CountFilling(uint32_t bytes) {
 }  // namespace
 
 uint64_t TransportStream::TimeOf(uint32_t picture) const {
-    const uint64_t fractions = uint64_t{layout_[kPictureTickFraction]} * picture;
-    return uint64_t{layout_[kPictureTicks]} * picture + (fractions >> 32);
+    const uint64_t fractions = uint64_t{layout_.pictureTickFraction} * picture;
+    return uint64_t{layout_.pictureTicks} * picture + (fractions >> 32);
 }
 
 std::vector<ByteList> TransportStream::TakeSound(uint32_t picture) {
     std::vector<ByteList> blocks;
-    if (!HasSound() || layout_[kSoundTicks] == 0) return blocks;
-    for (; uint64_t{soundBlocks_} * layout_[kSoundTicks] < TimeOf(picture + 1); ++soundBlocks_) {
-        blocks.push_back(ByteList(layout_[kSoundBytes], static_cast<std::byte>(soundBlocks_)));
+    if (!HasSound() || layout_.soundTicks == 0) return blocks;
+    for (; uint64_t{soundBlocks_} * layout_.soundTicks < TimeOf(picture + 1); ++soundBlocks_) {
+        blocks.push_back(ByteList(layout_.soundBytes, static_cast<std::byte>(soundBlocks_)));
     }
     return blocks;
 }
@@ -79,11 +63,10 @@ void TransportStream::Add(ByteList& packets, uint32_t pid, ByteView payload) {
 }
 
 void TransportStream::AddTables(ByteList& packets) {
-    const ByteView tables = std::as_bytes(std::span(layout_).subspan(kFirstTable));
+    const ByteView tables = std::as_bytes(std::span(layout_.tables));
     for (size_t table = 0; table < 2; ++table) {
-        const size_t place = 4 * size_t{layout_[kTables + 2 * table]},
-                     size = 4 * size_t{layout_[kTables + 2 * table + 1]};
-        const ByteView packet = tables.subspan(place, size);
+        const auto& [place, size] = layout_.places[table];
+        const ByteView packet = tables.subspan(4 * size_t{place}, 4 * size_t{size});
         const size_t start = packets.size();
         packets.insert(packets.end(), packet.begin(), packet.end());
         packets.resize(start + kPacketBytes, std::byte{0xFF});
@@ -96,7 +79,7 @@ void TransportStream::AddTables(ByteList& packets) {
 void TransportStream::AddClock(ByteList& packets, uint64_t time) const {
     // The second table names the packets that have it.
     constexpr size_t kPlace = 13;
-    const ByteView map = std::as_bytes(std::span(layout_).subspan(kFirstTable + layout_[kTables + 2]));
+    const ByteView map = std::as_bytes(std::span(layout_.tables).subspan(layout_.places[1].place));
     Append(packets, {0x47, std::to_integer<uint32_t>(map[kPlace]) & 31,
                      std::to_integer<uint32_t>(map[kPlace + 1]), 0x20, kPayloadBytes - 1, 0x10});
     const auto ticks = static_cast<uint32_t>(time >> 1);
@@ -115,20 +98,20 @@ ByteList TransportStream::Pack(uint32_t picture, ByteView video, std::span<const
     AddClock(packets, time);
     if (!video.empty()) {
         constexpr uint32_t kTimeBytes = 5;
-        ByteList element = StartElement(layout_[kVideoId], 0, kTimeBytes, time + kDelay);
+        ByteList element = StartElement(layout_.videoId, 0, kTimeBytes, time + kDelay);
         element.insert(element.end(), video.begin(), video.end());
-        Add(packets, layout_[kVideoPid], element);
-        uint32_t& counter = counters_[layout_[kVideoPid]];
+        Add(packets, layout_.videoPid, element);
+        uint32_t& counter = counters_[layout_.videoPid];
         counter = (counter + CountFilling(filling)) % 16;
     }
     const auto first = soundBlocks_ - static_cast<uint32_t>(sound.size());
     for (size_t i = 0; i < sound.size(); ++i) {
-        const uint64_t heard = uint64_t{first + i} * layout_[kSoundTicks] + kDelay;
+        const uint64_t heard = uint64_t{first + i} * layout_.soundTicks + kDelay;
         ByteList element =
-            StartElement(layout_[kSoundId], layout_[kSoundPacketBytes], layout_[kSoundHeaderBytes], heard);
+            StartElement(layout_.soundId, layout_.soundPacketBytes, layout_.soundHeaderBytes, heard);
         Append(element, {0xA0, 6, 0, 9});  // what the samples are like
         element.insert(element.end(), sound[i].begin(), sound[i].end());
-        Add(packets, layout_[kSoundPid], element);
+        Add(packets, layout_.soundPid, element);
     }
     return packets;
 }

@@ -5,20 +5,21 @@
 #include <span>
 #include <vector>
 
+#include "programs/engines/first_encoder/multiplex.h"
 #include "simulator/bitstream/bits.h"
 
 namespace sim {
 
 /// Puts video and sound into the packets of a transport stream, with the tables and numbers that the driver
-/// gives: its block of 139 words.
+/// gives.
 class TransportStream {
 public:
-    explicit TransportStream(std::vector<uint32_t> layout) : layout_(std::move(layout)) {}
+    using Layout = programs::first_encoder::Multiplex;
 
-    bool HasSound() const { return layout_[0] != 0; }
-    bool HasVideo() const { return layout_[3] != 0; }
-    bool IsPacked() const { return layout_[6] == 0 && layout_[8] != 0; }
-    void SetLayout(std::vector<uint32_t> layout) { layout_ = std::move(layout); }
+    bool HasSound() const { return layout_.hasSound != 0; }
+    bool HasVideo() const { return layout_.hasVideo != 0; }
+    bool IsPacked() const { return layout_.isPlain == 0 && layout_.hasTables != 0; }
+    void SetLayout(const Layout& layout) { layout_ = layout; }
 
     /// The time of a picture, in ticks of 1/90,000 s.
     uint64_t TimeOf(uint32_t picture) const;
@@ -33,7 +34,7 @@ private:
     void AddClock(ByteList& packets, uint64_t time) const;
     void Add(ByteList& packets, uint32_t pid, ByteView payload);
 
-    std::vector<uint32_t> layout_;
+    Layout layout_;
     std::map<uint32_t, uint32_t> counters_;  // of each part's packets
     uint32_t soundBlocks_ = 0;
 };

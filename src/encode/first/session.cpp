@@ -29,21 +29,24 @@ AllocationPool::Kind PicturesOf(uint64_t width, uint64_t height, HeapType heapTy
             .black = true};
 }
 
-/// How the engine numbers the types of pictures.
-uint32_t EngineTypeOf(PictureType type) {
-    constexpr std::array<uint32_t, 6> kTypes{0, 3, 2, 0, 1, 4};
+engine::PictureType EngineTypeOf(PictureType type) {
+    using enum engine::PictureType;
+    constexpr std::array kTypes{P, Idr, I, P, B, Disposable};
     return kTypes[static_cast<size_t>(type)];
 }
 
-uint32_t EngineStructureOf(bool field, bool bottom) { return !field ? 0 : bottom ? 2 : 1; }
+engine::Structure EngineStructureOf(bool field, bool bottom) {
+    using enum engine::Structure;
+    return !field ? Frame : bottom ? BottomField : TopField;
+}
 
-std::array<uint32_t, 6> DescribeReference(const DpbEntry& entry, bool field) {
-    return {EngineStructureOf(field, entry.bottomField),
-            EngineTypeOf(entry.type),
-            entry.frameNumber,
-            entry.order,
-            entry.lumaOffset,
-            entry.chromaOffset};
+engine::Reference DescribeReference(const DpbEntry& entry, bool field) {
+    return {.structure = EngineStructureOf(field, entry.bottomField),
+            .type = EngineTypeOf(entry.type),
+            .frameNumber = entry.frameNumber,
+            .order = entry.order,
+            .luma = entry.lumaOffset,
+            .chroma = entry.chromaOffset};
 }
 
 }  // namespace
@@ -222,34 +225,31 @@ Status Session::SendStart() {
     Task* const task = engine_->AcquireTask();
     if (!task) return Status::Failed;
     const RingEngine::ReferenceLayout& layout = engine_->References();
-    std::array<uint32_t, 14> session{1,
-                                     request_.profile,
-                                     request_.level,
-                                     request_.field,
-                                     request_.width,
-                                     request_.height,
-                                     layout.pitch,
-                                     layout.pitch,
-                                     config_.caps.AlignHeight16(request_.height, request_.field) / 8,
-                                     config_.ReferenceLayout()};
+    engine::Session session{.profile = request_.profile,
+                            .level = request_.level,
+                            .codesFields = request_.field,
+                            .width = request_.width,
+                            .height = request_.height,
+                            .lumaPitch = layout.pitch,
+                            .chromaPitch = layout.pitch,
+                            .eighthRows = config_.caps.AlignHeight16(request_.height, request_.field) / 8,
+                            .tiling = config_.ReferenceLayout()};
     if (HasLayers()) {
         const Layers& layers = *request_.layers;
         task->blocks.Set(kLayerKindSlot, std::array{layers.words[0], layers.words[1], layers.mode});
     } else {
-        const auto& [mode, firstSwitch, secondSwitch, percentage] = request_.auxiliary;
-        session[9] |= uint32_t{request_.singleInstance} << 24;
-        session[10] = layout.regionBytes;
-        session[11] = layout.blackLuma;
-        session[12] = layout.blackChroma;
-        session[13] = uint32_t{mode} | uint32_t{firstSwitch} << 8 | uint32_t{secondSwitch} << 16 |
-                      uint32_t{percentage} << 24;
+        session.isSingleInstance = request_.singleInstance;
+        session.regionBytes = layout.regionBytes;
+        session.blackLuma = layout.blackLuma;
+        session.blackChroma = layout.blackChroma;
+        session.auxiliary = request_.auxiliary;
         task->blocks.Set(kSessionWordSlot, request_.auxiliaryWord);
     }
     task->blocks.Set(kSessionSlot, session);
     task->blocks.Set(kScratchSlot, layout.scratch);
     if (request_.isWireless) {
-        task->blocks.Set(kStreamSlot, std::array<uint32_t, 6>{1, 4});
-        task->blocks.Set(kMultiplexSlot, std::array<uint32_t, 4>{0, 0, 0, 1});
+        task->blocks.Set(kStreamSlot, engine::StreamKind{.hasTables = 1, .kind = 4});
+        task->blocks.Set(kMultiplexSlot, engine::Multiplex{.hasVideo = 1});
     }
     task->kind = TaskKind::Start;
     task->frameId = engine_->NextFrameId();
@@ -527,6 +527,41 @@ Status Session::Encode(const Picture& picture, uint32_t& frameId) {
     return Status::Failed;
 }
 
+engine::Picture Session::DescribePicture(const PictureRecord& record) const {
+    const PictureRequest& request = record.request;
+    const uint32_t sets = request.insertsHeaders ? engine::Picture::kParameterSets : 0u,
+                   further = request.insertsMoreHeaders ? engine::Picture::kFurtherHeaders : 0u;
+    engine::Picture picture{.headers = sets | further,
+                            .structure = EngineStructureOf(record.field, request.bottomField),
+                            .outputBytes = engine_->OutputPerTask(),
+                            .option = request.option,
+                            .ends = request.endFlagA,
+                            .endsToo = request.endFlagB,
+                            .referenceUse = {request.referenceUse[0], request.referenceUse[1]},
+                            .type = EngineTypeOf(record.type),
+                            .isIdr = record.type == PictureType::Idr,
+                            .idrId = record.idrId,
+                            .marksBase = record.baseMark,
+                            .isReference = record.isReference,
+                            .layer = record.layer,
+                            .list0 = record.list0,
+                            .markings = record.markings,
+                            .list1 = record.list1,
+                            .keptLuma = record.lumaOffset,
+                            .keptChroma = record.chromaOffset,
+                            .colocated = record.colocatedOffset,
+                            .layerOffsets = record.layerOffsets,
+                            .number = pictures_,
+                            .frameNumber = record.frameNumber,
+                            .order = record.order,
+                            .remaining = record.remaining,
+                            .isInWave = record.refreshRemaining > 0,
+                            .thirdReferenceUse = request.referenceUse[2]};
+    std::ranges::transform(record.references, picture.references.begin(),
+                           [&](const DpbEntry& entry) { return DescribeReference(entry, record.field); });
+    return picture;
+}
+
 /// Makes a task of a picture whose turn has come.
 bool Session::Submit(const PictureRecord& record) {
     const auto waiting = std::ranges::find(waiting_, record.request.frameId, &Waiting::frameId);
@@ -537,33 +572,10 @@ bool Session::Submit(const PictureRecord& record) {
     task->kind = TaskKind::Picture;
     task->frameId = record.request.frameId;
 
-    std::array<uint32_t, 96> block{};
-    const auto put = [&](size_t offset, const auto& value) {
-        Put(std::as_writable_bytes(std::span(block)), offset, value);
-    };
-    const PictureRequest& request = record.request;
-    put(0, uint32_t{request.insertsHeaders} | uint32_t{request.insertsMoreHeaders} << 4);
-    put(4, EngineStructureOf(record.field, request.bottomField));
-    put(8, engine_->OutputPerTask());
-    put(16, std::array<uint32_t, 3>{request.option, request.endFlagA, request.endFlagB});
-    put(58, std::array<uint8_t, 2>{request.referenceUse[0], request.referenceUse[1]});
-    put(64, std::array<uint32_t, 6>{EngineTypeOf(record.type), record.type == PictureType::Idr, record.idrId,
-                                    record.baseMark, record.isReference, record.layer});
-    put(100, record.list0);
-    put(132, record.markings);
-    put(180, record.list1);
-    for (size_t i = 0; i < record.references.size(); ++i) {
-        put(212 + 24 * i, DescribeReference(record.references[i], record.field));
-    }
-    put(284, std::array{record.lumaOffset, record.chromaOffset, record.colocatedOffset});
-    put(296, record.layerOffsets);
-    put(312, std::array{pictures_, record.frameNumber, record.order});
-    put(324, record.remaining);
-    put(340, uint32_t{record.refreshRemaining > 0});
-    put(380, uint32_t{request.referenceUse[2]});
-    task->blocks.Set(kPictureSlot, block);
+    task->blocks.Set(kPictureSlot, DescribePicture(record));
     if (record.refreshCount != 0) {
-        task->blocks.Set(kRefreshSlot, std::array{2u, record.refreshFirst, record.refreshCount});
+        task->blocks.Set(kRefreshSlot,
+                         engine::Band{.first = record.refreshFirst, .count = record.refreshCount});
     }
     const auto& references = record.references;
     const bool needsSecondP = references[2].type == PictureType::P;
@@ -602,10 +614,11 @@ bool Session::DescribeReconstructed(const PictureRecord& record, VideoSurface& s
     if (record.type == PictureType::Disposable || !TakesReconstructed(surface, role)) return false;
     const SurfaceView& view = *surface.GetPlane(role);
     task.reconstructed = &surface;
-    task.blocks.Set(kReconstructedSlot,
-                    std::array<uint32_t, 5>{0, 0, ChromaDistance(surface),
-                                            view.GetPlaneResource(0)->GetPitchInFormat(HwFormat::R8),
-                                            view.GetPlaneResource(1)->GetPitchInFormat(HwFormat::R8)});
+    task.blocks.Set(
+        kReconstructedSlot,
+        engine::Reconstructed{.chromaDistance = ChromaDistance(surface),
+                              .lumaPitch = view.GetPlaneResource(0)->GetPitchInFormat(HwFormat::R8),
+                              .chromaPitch = view.GetPlaneResource(1)->GetPitchInFormat(HwFormat::R8)});
     return true;
 }
 

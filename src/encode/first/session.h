@@ -120,6 +120,7 @@ private:
     /// Has references of the kind that a display's pictures need. New ones are empty.
     Status PrepareReferences(const Picture& picture, PictureRequest& request);
 
+    engine::Picture DescribePicture(const PictureRecord& record) const;
     bool Submit(const PictureRecord& record) override;
     bool TakesReconstructed(VideoSurface& surface, PlaneRole role) const;
     /// False when the surface can't take the picture that later ones refer to.

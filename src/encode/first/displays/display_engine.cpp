@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <atomic>
+#include <bit>
+#include <cstddef>
 
 #include "encode/first/engine/stream_filling.h"
 #include "encode/framework/shared_ring.h"
@@ -23,26 +25,7 @@ constexpr uint32_t kSecondOutputPerTask = 512'000;
 /// The last bit only means something to the host.
 constexpr uint32_t kDisplayMemory = SurfaceRequest::kUseHeapType | SurfaceRequest::kPhysicalAccess | 0x800;
 
-constexpr size_t kIndexBytes = 8, kReadPlace = 0, kWrittenPlace = 4;
-
-/// Places in a record of the engine's. Each output has its fields one after the other.
-enum DisplayRecord : size_t {
-    kHasFirst = 4,
-    kHasSecond = 8,
-    kFirstStart = 12,
-    kFirstFilling = 20,
-    kFault = 24,
-    kSecondStart = 28,
-    kFirstUnused = 36,
-    kSecondUnused = 40,
-    kFirstWord = 44,
-    kSecondWord = 52,
-    kPictureTypePlace = 60,
-    kPictureFlags = 88,
-    kFirstStatistic = 108,
-    kStatisticsFlags = 112,
-    kOtherStatistics = 116,
-};
+using engine::DisplayReport, engine::ReportIndices;
 
 /// What the engine's two outputs hold, by the kind of stream; 0: it hasn't got that output.
 struct OutputTypes {
@@ -59,7 +42,7 @@ DisplayEngine::DisplayEngine(GpuDevice& device, const Session& session, const En
       config_(device.Get<Config>()),
       session_(session),
       stream_(stream),
-      recordBytes_(AlignUp(768 + uint64_t{config_.extraFeedbackBytes}, 4)),
+      recordBytes_(AlignUp(sizeof(DisplayReport) + uint64_t{config_.extraFeedbackBytes}, 4)),
       submitter_(device, stream.Engine()) {}
 
 DisplayEngine::~DisplayEngine() {
@@ -68,7 +51,7 @@ DisplayEngine::~DisplayEngine() {
     constexpr int64_t kLongestWait = 2000, kStep = 60;
     for (int64_t waited = 0; WrittenIndex() != read_ && waited < kLongestWait; waited += kStep) {
         read_ = WrittenIndex();
-        Put(feedback_.bytes, kReadPlace, read_);
+        Put(feedback_.bytes, offsetof(ReportIndices, read), read_);
         platform::Sleep(platform::ms(kStep));
     }
     platform::Sleep(platform::ms(kStep));  // the last record may still be on its way
@@ -107,7 +90,7 @@ Status DisplayEngine::Init() {
         records_ = std::max(session_.records, config_.instances == 1 ? kLeastOfOneInstance : 2);
     }
     const uint64_t outputs = config_.display.outputs;
-    const uint64_t feedbackBytes = kIndexBytes + records_ * recordBytes_;
+    const uint64_t feedbackBytes = sizeof(ReportIndices) + records_ * recordBytes_;
     const OutputTypes& types = kOutputTypes[session_.streamKind];
     constexpr uint32_t kOutputRow = 1024, kRecordRow = 256;
     if (outputs == 0 || outputs > UINT32_MAX / kOutputPerTask || feedbackBytes > UINT32_MAX ||
@@ -151,65 +134,60 @@ bool DisplayEngine::MissesStart() const {
 }
 
 std::span<std::byte> DisplayEngine::Record(uint32_t index) const {
-    return feedback_.bytes.subspan(kIndexBytes + index * recordBytes_, recordBytes_);
+    return feedback_.bytes.subspan(sizeof(ReportIndices) + index * recordBytes_, recordBytes_);
 }
 
-uint32_t DisplayEngine::Word(uint32_t index, size_t offset) const {
-    return At<uint32_t>(Record(index), offset);
-}
+DisplayReport DisplayEngine::Report(uint32_t index) const { return At<DisplayReport>(Record(index), 0); }
 
 uint32_t DisplayEngine::WrittenIndex() const {
     // The engine writes it meanwhile.
-    auto& word = *reinterpret_cast<uint32_t*>(feedback_.bytes.data() + kWrittenPlace);
+    auto& word = *reinterpret_cast<uint32_t*>(feedback_.bytes.data() + offsetof(ReportIndices, written));
     return std::atomic_ref(word).load(std::memory_order_acquire) % records_;
 }
 
 bool DisplayEngine::HasFirst(uint32_t index) const {
-    return Word(index, kHasFirst) != 0 && !(firstIsGone_ && index == read_);
+    return Report(index).hasFirst != 0 && !(firstIsGone_ && index == read_);
 }
 
-bool DisplayEngine::HasSecond(uint32_t index) const { return Word(index, kHasSecond) != 0; }
+bool DisplayEngine::HasSecond(uint32_t index) const { return Report(index).hasSecond != 0; }
 
 std::optional<std::span<std::byte>> DisplayEngine::ReadOutput(Ring& ring, uint32_t index,
-                                                              size_t firstField) const {
-    const bool isSecond = firstField == kSecondStart;
-    const uint64_t start = Word(index, firstField), end = Word(index, firstField + 4);
-    const uint64_t unused = Word(index, isSecond ? kSecondUnused : kFirstUnused);
+                                                              const DisplayReport::Data& data,
+                                                              uint32_t unused) const {
     const uint64_t most = ring.bytes.size();
-    if (start >= most || unused > end || end - unused > most) return {};
-    const uint64_t size = end - unused;
-    return ReadRing(ring.bytes, start, size, ring.joined[index]);
+    if (data.start >= most || unused > data.bytes || data.bytes - unused > most) return {};
+    return ReadRing(ring.bytes, data.start, data.bytes - unused, ring.joined[index]);
 }
 
 bool DisplayEngine::ReadFirst(uint32_t index, Output& output) {
-    const auto data = ReadOutput(first_, index, kFirstStart);
+    const DisplayReport report = Report(index);
+    const auto data = ReadOutput(first_, index, report.first, report.firstUnused);
     if (!data) return false;
     output.type = kOutputTypes[session_.streamKind].first;
     output.data = *data;
-    output.display.word = At<uint64_t>(Record(index), kFirstWord);
+    output.display.word = std::bit_cast<uint64_t>(report.firstWord);
     constexpr std::array<uint32_t, 5> kTypes{3, 0, 2, 1, 5};
-    const uint32_t type = Word(index, kPictureTypePlace);
+    const auto type = static_cast<size_t>(report.type);
     if (output.type != Output::kPacketsWithoutPictures) {
         if (type >= kTypes.size() || kTypes[type] == 0) return false;
         output.pictureType = kTypes[type];
     }
-    output.flags = Word(index, kPictureFlags) & 15;
+    output.flags = report.flags & 15;
     auto& statistics = output.display.statistics;
-    statistics[0] = Word(index, kFirstStatistic);
-    for (size_t i = 1; i < statistics.size(); ++i) {
-        statistics[i] = Word(index, kOtherStatistics + 4 * (i - 1));
-    }
-    output.display.statisticsFlags = Word(index, kStatisticsFlags) & 3;
-    Fill(output, Word(index, kFirstFilling));
+    statistics[0] = report.firstStatistic;
+    std::ranges::copy(report.statistics, statistics.begin() + 1);
+    output.display.statisticsFlags = report.statisticsFlags & 3;
+    Fill(output, report.fillerBytes);
     return true;
 }
 
 bool DisplayEngine::ReadSecond(uint32_t index, Output& output) {
-    const auto data = ReadOutput(second_, index, kSecondStart);
+    const DisplayReport report = Report(index);
+    const auto data = ReadOutput(second_, index, report.second, report.secondUnused);
     if (!data) return false;
     output.type = kOutputTypes[session_.streamKind].second;
     output.data = *data;
-    output.display.word = At<uint64_t>(Record(index), kSecondWord);
+    output.display.word = std::bit_cast<uint64_t>(report.secondWord);
     return true;
 }
 
@@ -233,13 +211,10 @@ void DisplayEngine::PretendOutput() {
     platform::Sleep(platform::ms(1));
     const uint32_t written = WrittenIndex(), next = (written + 1) % records_;
     if (next == read_) return;
-    constexpr uint32_t kIdr = 3;
     const std::span<std::byte> record = Record(written);
     std::ranges::fill(record, std::byte{0});
-    Put(record, kHasFirst, 1u);
-    Put(record, kFirstStart + 4, 1u);
-    Put(record, kPictureTypePlace, kIdr);
-    Put(feedback_.bytes, kWrittenPlace, next);
+    Put(record, 0, DisplayReport{.hasFirst = 1, .first = {.bytes = 1}, .type = engine::PictureType::Idr});
+    Put(feedback_.bytes, offsetof(ReportIndices, written), next);
 }
 
 Status DisplayEngine::QueryOutputs(size_t& count, std::span<Output> outputs) {
@@ -251,10 +226,11 @@ Status DisplayEngine::QueryOutputs(size_t& count, std::span<Output> outputs) {
     uint32_t frameId = nextFrameId_;
     if (outputs.data()) divided_.reset();
     for (uint32_t index = read_; index != written && count < capacity; index = (index + 1) % records_) {
-        if (Word(index, kFault) != 0) TracePoint(TraceCategory::Encoding);
+        if (Report(index).fault != 0) TracePoint(TraceCategory::Encoding);
         if (!HasOutput(index)) {
             // Nobody will release it.
-            if (index == read_) Put(feedback_.bytes, kReadPlace, read_ = (read_ + 1) % records_);
+            if (index == read_)
+                Put(feedback_.bytes, offsetof(ReportIndices, read), read_ = (read_ + 1) % records_);
             continue;
         }
         const auto add = [&](bool (DisplayEngine::*read)(uint32_t, Output&)) {
@@ -294,7 +270,7 @@ void DisplayEngine::Retire(uint32_t frameId) {
         second_.joined.erase(read_);
         read_ = (read_ + 1) % records_;
     }
-    Put(feedback_.bytes, kReadPlace, read_);
+    Put(feedback_.bytes, offsetof(ReportIndices, read), read_);
     std::erase_if(filled_, [&](const Filled& filled) { return filled.frameId < nextFrameId_; });
 }
 

@@ -60,12 +60,14 @@ private:
     bool CreateRing(Ring& ring, uint64_t bytes, uint32_t width) const;
     Status CreateReferences();
     std::span<std::byte> Record(uint32_t index) const;
-    uint32_t Word(uint32_t index, size_t offset) const;
+    engine::DisplayReport Report(uint32_t index) const;
     uint32_t WrittenIndex() const;
     bool HasFirst(uint32_t index) const;
     bool HasSecond(uint32_t index) const;
     bool HasOutput(uint32_t index) const { return HasFirst(index) || HasSecond(index); }
-    std::optional<std::span<std::byte>> ReadOutput(Ring& ring, uint32_t index, size_t firstField) const;
+    std::optional<std::span<std::byte>> ReadOutput(Ring& ring, uint32_t index,
+                                                   const engine::DisplayReport::Data& data,
+                                                   uint32_t unused) const;
     bool ReadFirst(uint32_t index, Output& output);
     bool ReadSecond(uint32_t index, Output& output);
     void Fill(Output& output, uint32_t size);

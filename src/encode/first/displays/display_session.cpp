@@ -87,19 +87,24 @@ Status DisplaySession::SendStart() {
     Task task;
     task.kind = TaskKind::Start;
     task.blocks.Set(kSessionSlot,
-                    std::array<uint32_t, 10>{
-                        1, stream.profile, stream.level, 0, request_.width, request_.height, pitch, pitch,
-                        config_.caps.AlignHeight16(request_.height, false) / 8, config_.ReferenceLayout()});
+                    engine::Session{.profile = stream.profile,
+                                    .level = stream.level,
+                                    .width = request_.width,
+                                    .height = request_.height,
+                                    .lumaPitch = pitch,
+                                    .chromaPitch = pitch,
+                                    .eighthRows = config_.caps.AlignHeight16(request_.height, false) / 8,
+                                    .tiling = config_.ReferenceLayout()});
     task.blocks.Set(kStreamSlot,
-                    std::array<uint32_t, 6>{stream.HasTables(), 1, request_.streamWord, 0, 0, 0});
-    task.blocks.Set(kMultiplexSlot, MakeMultiplexBlock(stream));
+                    engine::StreamKind{.hasTables = stream.HasTables(), .word = request_.streamWord});
+    task.blocks.Set(kMultiplexSlot, MakeMultiplex(stream));
     return engine_->Send(task);
 }
 
 Status DisplaySession::SendMultiplex() {
     Task task;
     task.kind = TaskKind::Settings;
-    task.blocks.Set(kMultiplexSlot, MakeMultiplexBlock(request_.stream));
+    task.blocks.Set(kMultiplexSlot, MakeMultiplex(request_.stream));
     return engine_->Send(task);
 }
 
@@ -144,16 +149,13 @@ Status DisplaySession::RequestIdr() {
     if (sent_.Due() != 0) {
         if (const Status status = SetParams(DueParams()); status != Status::Ok) return status;
     }
-    constexpr uint32_t kIdr = 3;
-    std::array<uint32_t, 17> picture{};
-    picture[2] = DisplayEngine::kOutputPerTask;
-    picture[4] = request_.pictureWord;
-    picture[11] = request_.height;
-    picture[12] = request_.width;
-    picture[16] = kIdr;
     Task task;
     task.kind = TaskKind::PictureParameters;
-    task.blocks.Set(kDisplayPictureSlot, picture);
+    task.blocks.Set(kDisplayPictureSlot, engine::Picture{.outputBytes = DisplayEngine::kOutputPerTask,
+                                                         .option = request_.pictureWord,
+                                                         .chromaRow = request_.height,
+                                                         .lumaPitch = request_.width,
+                                                         .type = engine::PictureType::Idr});
     return engine_->Send(task);
 }
 

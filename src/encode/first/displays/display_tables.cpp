@@ -106,46 +106,43 @@ DisplayTable MakeProgramMap(const DisplayStream& stream) {
     return map.Finish();
 }
 
-MultiplexBlock MakeMultiplexBlock(const DisplayStream& stream) {
+engine::Multiplex MakeMultiplex(const DisplayStream& stream) {
     const auto isKind = [&](std::initializer_list<uint32_t> kinds) {
         return uint32_t{std::ranges::find(kinds, stream.kind) != kinds.end()};
     };
-    MultiplexBlock block{};
-    block[0] = isKind({1, 2, 5, 6});
-    block[3] = isKind({1, 2, 3, 4});
-    block[6] = isKind({2, 4, 6});
-    block[22] = isKind({2, 6});
     // The time of a frame on the stream's clock.
     const double ticks = 90000.0 * stream.rateDenominator / stream.rateNumerator;
-    block[28] = static_cast<uint32_t>(ticks);
-    block[133] = static_cast<uint32_t>((ticks - std::floor(ticks)) * 4294967296.0);
-    if (!stream.HasTables()) return block;
+    engine::Multiplex multiplex{
+        .hasSound = isKind({1, 2, 5, 6}),
+        .hasVideo = isKind({1, 2, 3, 4}),
+        .isPlain = isKind({2, 4, 6}),
+        .hasPlainSound = isKind({2, 6}),
+        .pictureTicks = static_cast<uint32_t>(ticks),
+        .pictureTickFraction = static_cast<uint32_t>((ticks - std::floor(ticks)) * 4294967296.0)};
+    if (!stream.HasTables()) return multiplex;
 
     const bool isSecond = stream.flavour == DisplayStream::kSecond;
     const auto choose = [&](uint32_t second, uint32_t others) { return isSecond ? second : others; };
-    block[1] = isSecond;
-    block[8] = block[9] = 1;
-    block[12] = block[13] = 23;
-    block[26] = stream.VideoPid();
-    block[27] = 0xE0;
-    block[29] = choose(23, 5);
-    block[30] = stream.AudioPid();
-    block[31] = stream.Audio() == DisplayStream::kAac ? 0xC0 : 0xBD;
-    block[32] = choose(1934, 972);
-    block[33] = choose(900, 450);
-    block[34] = choose(7, 5);
-    block[37] = 1;
-    block[38] = choose(1920, 960);
-    // Where the tables lie from word 43 on, in words.
+    multiplex.isForSecondDisplays = isSecond;
+    multiplex.hasTables = multiplex.word9 = multiplex.word37 = 1;
+    multiplex.words12 = {23, 23};
+    multiplex.videoPid = stream.VideoPid();
+    multiplex.videoId = 0xE0;
+    multiplex.word29 = choose(23, 5);
+    multiplex.soundPid = stream.AudioPid();
+    multiplex.soundId = stream.Audio() == DisplayStream::kAac ? 0xC0 : 0xBD;
+    multiplex.soundPacketBytes = choose(1934, 972);
+    multiplex.soundTicks = choose(900, 450);
+    multiplex.soundHeaderBytes = choose(7, 5);
+    multiplex.soundBytes = choose(1920, 960);
     constexpr uint32_t kTableWords = sizeof(DisplayTable) / 4;
-    std::ranges::copy(std::array{0u, kTableWords, kTableWords, kTableWords}, &block[39]);
-    const DisplayTable association = MakeProgramAssociation(), map = MakeProgramMap(stream);
-    std::memcpy(&block[43], association.data(), association.size());
-    std::memcpy(&block[43 + kTableWords], map.data(), map.size());
-    block[130] = 1;
-    block[131] = 96;
-    block[134] = stream.audio;
-    return block;
+    multiplex.places = {{{0, kTableWords}, {kTableWords, kTableWords}}};
+    const auto tables = std::as_writable_bytes(std::span(multiplex.tables));
+    Put(tables, 0, MakeProgramAssociation());
+    Put(tables, sizeof(DisplayTable), MakeProgramMap(stream));
+    multiplex.words130 = {1, 96};
+    multiplex.sound = stream.audio;
+    return multiplex;
 }
 
 }  // namespace mmd::first

@@ -4,7 +4,11 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "programs/engines/first_encoder/multiplex.h"
+
 namespace mmd::first {
+
+namespace engine = programs::first_encoder;
 
 /// What a display's stream is put into packets with.
 struct DisplayStream {
@@ -34,7 +38,6 @@ DisplayTable MakeProgramAssociation();
 DisplayTable MakeProgramMap(const DisplayStream& stream);
 
 /// All that the engine has to know for that.
-using MultiplexBlock = std::array<uint32_t, 139>;
-MultiplexBlock MakeMultiplexBlock(const DisplayStream& stream);
+engine::Multiplex MakeMultiplex(const DisplayStream& stream);
 
 }  // namespace mmd::first

@@ -1,6 +1,7 @@
 #include "encode/first/engine/packet_builder.h"
 
 #include <algorithm>
+#include <cstddef>
 #include <cstring>
 
 #include "encode/first/engine/playback.h"
@@ -11,36 +12,20 @@
 namespace mmd::first {
 namespace {
 
-enum PacketType : uint32_t {
-    kStreamPacket = 0x1,
-    kGroupPacket = 0x2,
-    kEndPacket = 0x2000001,
-    kControlPacket = 0x3000004,
-    kLayerPacket = 0x4000006,
-    kReferencesPacket = 0x5000001,
-    kSecondOutputPacket = 0x5000003,
-    kOutputPacket = 0x5000004,
-    kFeedbackPacket = 0x5000005,
-    kFlushPacket = 0x5000008,
-    kLevelsPacket = 0x5000009,
-    kMapPacket = 0x500000A,
-    kOptionsPacket = 0x500000C,
-};
-
-uint32_t GroupClassOf(TaskKind kind) {
+engine::Group::Class GroupClassOf(TaskKind kind) {
     switch (kind) {
         case TaskKind::Start:
-            return 0;
+            return engine::Group::kStarts;
         case TaskKind::End:
-            return 1;
+            return engine::Group::kEnds;
         case TaskKind::Settings:
-            return 2;
+            return engine::Group::kSets;
         case TaskKind::Picture:
-            return 3;
+            return engine::Group::kCodes;
         case TaskKind::Flush:
-            return 4;
+            return engine::Group::kFlushes;
         default:
-            return 5;
+            return engine::Group::kOther;
     }
 }
 
@@ -57,7 +42,7 @@ bool ReachesEngine(const Config& config, TaskKind kind) {
 void PacketBuilder::Begin(uint32_t streamId) {
     count_ = 0;
     addresses_.clear();
-    AddPacket(kStreamPacket, 4)[0] = streamId;
+    AddPacket(engine::kStream, 4)[0] = streamId;
 }
 
 std::span<uint32_t> PacketBuilder::AddPacket(uint32_t type, size_t payloadBytes) {
@@ -84,10 +69,10 @@ void PacketBuilder::NameAddress(std::span<uint32_t> payload, size_t offset, cons
 
 bool PacketBuilder::AddBuffer(uint32_t type, const HwSurface* plane, std::optional<uint32_t> size) {
     if (!plane) return true;
-    const auto payload = AddPacket(type, size ? 12 : 8);
+    const auto payload = AddPacket(type, size ? sizeof(engine::Buffer) : sizeof(engine::Address));
     if (payload.empty()) return false;
     NameAddress(payload, 0, plane);
-    if (size) payload[2] = *size;
+    if (size) Put(std::as_writable_bytes(payload), offsetof(engine::Buffer, size), *size);
     return true;
 }
 
@@ -105,7 +90,7 @@ bool PacketBuilder::AddBlocks(const TaskBlocks& blocks, std::span<const uint8_t>
         const uint32_t layer = static_cast<uint32_t>(slot) - kRateControlSlot;
         if (slot <= kRateControlSlot || slot >= kMotionSlot) continue;
         // All but the first rate control say for which layer they are.
-        const auto selector = AddPacket(kLayerPacket, 8);
+        const auto selector = AddPacket(engine::kRatesOfLayer, 8);
         if (selector.empty()) return false;
         selector[0] = layer / 2;
         selector[1] = layer % 2;
@@ -120,25 +105,25 @@ bool PacketBuilder::WriteGroup(const Group& group, const Task* task) {
         return count_ != 0;
     }
     const size_t start = count_, addresses = addresses_.size();
-    const auto header = AddPacket(kGroupPacket, 24);
+    const auto header = AddPacket(engine::kGroup, sizeof(engine::Group));
     const auto write = [&] {
         if (header.empty()) return false;
-        header[1] = GroupClassOf(group.kind);
-        header[2] = group.dependencies[0];
-        header[3] = group.dependencies[1];
-        header[4] = group.ringPosition;
-        header[5] = group.instance;
-        if (task && !AddBuffer(kFeedbackPacket, buffers_.feedback, buffers_.feedbackRecords)) return false;
-        return AddBuffer(kReferencesPacket, buffers_.references, {}) &&
-               AddBuffer(kOutputPacket, buffers_.output, buffers_.outputAreaBytes) &&
-               (task ? WriteTask(*task) : AddMark(kFlushPacket));
+        if (task && !AddBuffer(engine::kReports, buffers_.feedback, buffers_.feedbackRecords)) return false;
+        return AddBuffer(engine::kReferences, buffers_.references, {}) &&
+               AddBuffer(engine::kOutput, buffers_.output, buffers_.outputAreaBytes) &&
+               (task ? WriteTask(*task) : AddMark(engine::kFlush));
     };
     if (!write()) {
         count_ = start;
         addresses_.resize(addresses);
         return false;
     }
-    header[0] = static_cast<uint32_t>(count_);
+    Put(std::as_writable_bytes(header), 0,
+        engine::Group{.end = static_cast<uint32_t>(count_),
+                      .taskClass = GroupClassOf(group.kind),
+                      .dependencies = group.dependencies,
+                      .reportPlace = group.ringPosition,
+                      .instance = group.instance});
     return true;
 }
 
@@ -147,7 +132,7 @@ bool PacketBuilder::WriteTask(const Task& task) {
         case TaskKind::Start:
             return WriteStart(task.blocks);
         case TaskKind::End:
-            return AddMark(kEndPacket);
+            return AddMark(engine::kEnd);
         case TaskKind::Settings: {
             constexpr uint8_t kSlots[] = {kPictureGroupSlot,
                                           kDisplayGroupSlot,
@@ -177,7 +162,7 @@ bool PacketBuilder::WriteTask(const Task& task) {
         case TaskKind::PictureParameters:
             return !AddBlock(task.blocks, kDisplayPictureSlot).empty();
         case TaskKind::Control:
-            return AddMark(kControlPacket);
+            return AddMark(engine::kControl);
         case TaskKind::Flush:
             break;
     }
@@ -186,7 +171,7 @@ bool PacketBuilder::WriteTask(const Task& task) {
 
 bool PacketBuilder::WriteStart(const TaskBlocks& blocks) {
     if (options_.levels) {
-        auto payload = AddPacket(kLevelsPacket, 72);
+        auto payload = AddPacket(engine::kClocks, 72);
         if (payload.empty()) return false;
         for (const VideoLoadTracker::Level& level : *options_.levels) {
             payload[0] = level.lowestEngine;
@@ -195,7 +180,7 @@ bool PacketBuilder::WriteStart(const TaskBlocks& blocks) {
             payload = payload.subspan(3);
         }
     }
-    const auto options = AddPacket(kOptionsPacket, 8);
+    const auto options = AddPacket(engine::kOptions, 8);
     if (options.empty()) return false;
     options[1] = options_.reservesCache;
     const uint8_t slots[] = {blocks.Has(kSessionSlot) ? kSessionSlot : kShortSessionSlot,
@@ -207,38 +192,42 @@ bool PacketBuilder::WriteStart(const TaskBlocks& blocks) {
                              kMultiplexSlot};
     constexpr uint8_t kLast[] = {kSessionWordSlot};
     return AddBlocks(blocks, slots) &&
-           AddBuffer(kSecondOutputPacket, buffers_.secondOutput, buffers_.secondOutputBytes) &&
+           AddBuffer(engine::kSecondOutput, buffers_.secondOutput, buffers_.secondOutputBytes) &&
            AddBlocks(blocks, kLast);
 }
 
 bool PacketBuilder::WritePicture(const Task& task) {
+    auto picture = task.blocks.Get<engine::Picture>(kPictureSlot);
     VideoSurface* const reconstructed = task.reconstructed.Get();
     if (task.blocks.Has(kReconstructedSlot) && reconstructed) {
         const auto payload = AddBlock(task.blocks, kReconstructedSlot);
         if (payload.empty()) return false;
-        constexpr size_t kStructure = 4;
-        const auto role = At<PlaneRole>(task.blocks.Get(kPictureSlot), kStructure);
-        NameAddress(payload, 0, reconstructed->GetPlane(role)->GetPlaneResource(0));
+        const auto role = static_cast<PlaneRole>(picture.structure);
+        NameAddress(payload, offsetof(engine::Reconstructed, luma),
+                    reconstructed->GetPlane(role)->GetPlaneResource(0));
     }
     if (const HwSurface* const map = task.input.MapPlane()) {
-        const auto payload = AddPacket(kMapPacket, 32);
+        constexpr size_t kMapPacketBytes = 32;
+        const auto payload = AddPacket(engine::kMap, kMapPacketBytes);
         if (payload.empty()) return false;
         NameAddress(payload, 0, map);
-        payload[2] = task.input.MapBytes();
+        Put(std::as_writable_bytes(payload), offsetof(engine::Buffer, size), task.input.MapBytes());
     }
     constexpr uint8_t kRefresh[] = {kRefreshSlot};
     if (!AddBlocks(task.blocks, kRefresh)) return false;
 
-    const auto picture = AddBlock(task.blocks, kPictureSlot);
-    if (picture.empty()) return false;
     const InputPicture::Layout layout = task.input.GetLayout();
-    const auto bytes = std::as_writable_bytes(picture);
-    Put(bytes, 44, std::array{layout.chromaRow, layout.lumaPitch, layout.chromaPitch});
-    Put(bytes, 56, layout.layoutClass);
-    Put(bytes, 57, layout.tiling);
-    Put(bytes, 60, layout.packed);
-    NameAddress(picture, 28, layout.luma);
-    NameAddress(picture, 36, layout.chroma);
+    picture.chromaRow = layout.chromaRow;
+    picture.lumaPitch = layout.lumaPitch;
+    picture.chromaPitch = layout.chromaPitch;
+    picture.layoutClass = layout.layoutClass;
+    picture.tiling = layout.tiling;
+    picture.packedLayout = layout.packed;
+    const auto payload = AddPacket(engine::kPicture, sizeof picture);
+    if (payload.empty()) return false;
+    Put(std::as_writable_bytes(payload), 0, picture);
+    NameAddress(payload, offsetof(engine::Picture, luma), layout.luma);
+    NameAddress(payload, offsetof(engine::Picture, chroma), layout.chroma);
     return true;
 }
 

@@ -1,6 +1,7 @@
 #include "encode/first/engine/ring_engine.h"
 
 #include <algorithm>
+#include <cstddef>
 #include <cstring>
 #include <mutex>
 #include <new>
@@ -22,36 +23,10 @@
 namespace mmd::first {
 namespace {
 
-constexpr uint32_t kNotExecuted = 0x10000001;
+using engine::Report, engine::ReportIndices;
+
 /// Stands in a record until the engine writes it.
 constexpr uint32_t kUnwritten = UINT32_MAX;
-
-/// Words of a feedback record.
-enum FeedbackIndex : size_t {
-    kStatusWord = 0,
-    kCompletedWord = 1,
-    kOffsetWord = 3,
-    kUsedWord = 4,
-    kFillerWord = 5,
-    kInstanceWord = 6,
-    kUnusedWord = 9,
-    kTypeWord = 15,
-    kSegmentWord = 17,
-    kCompactWord = 21,
-    kFlagsWord = 22,
-    kMaskWord = 23,
-    kIndexWord = 24,
-    kStatisticsWord = 25,
-    kSecondOffsetWord = 38,
-    kSecondSizeWord = 39,
-};
-
-/// What the feedback buffer begins with: records that the library has read, and that the engine has written.
-enum FeedbackHeader : size_t { kReadIndex = 0, kWrittenIndex = 1 };
-constexpr size_t kFeedbackHeaderBytes = 8;
-
-/// Where a picture's block tells whether it is an IDR picture, and whether others may refer to it.
-constexpr size_t kIsIdr = 68, kIsReference = 80;
 
 uint32_t BytesPerTask(const RingEngine::Session& session) {
     constexpr uint32_t kPerMacroblock = 640;
@@ -87,7 +62,7 @@ RingEngine::RingEngine(GpuDevice& device, const Session& session, EncodeStream& 
       stream_(stream),
       submitter_(device, stream.Engine()),
       outputPerTask_(BytesPerTask(session)),
-      recordBytes_(AlignUp(768 + uint64_t{config_.extraFeedbackBytes}, 4)),
+      recordBytes_(AlignUp(sizeof(Report) + uint64_t{config_.extraFeedbackBytes}, 4)),
       nextFrameId_(session.firstFrameId) {}
 
 RingEngine::~RingEngine() {
@@ -141,7 +116,7 @@ Status RingEngine::CreateBuffers() {
     const uint64_t instances = session_.singleInstance ? 1 : 2;
     const uint64_t outputBytes = instances * session_.amounts.outputs * outputPerTask_;
     const uint64_t records = std::max(session_.amounts.feedback, 2u);
-    const uint64_t feedbackBytes = kFeedbackHeaderBytes + records * recordBytes_;
+    const uint64_t feedbackBytes = sizeof(ReportIndices) + records * recordBytes_;
     if (outputBytes == 0 || outputBytes > UINT32_MAX || feedbackBytes > UINT32_MAX) return Status::Failed;
     output_ = CreateBuffer(outputBytes);
     feedback_ = CreateBuffer(feedbackBytes);
@@ -221,34 +196,39 @@ Status RingEngine::CreateReferences() try {
     return Status::OutOfMemory;
 }
 
-std::atomic_ref<uint32_t> RingEngine::Index(size_t which) const {
-    return std::atomic_ref(*reinterpret_cast<uint32_t*>(feedbackBytes_ + which * sizeof(uint32_t)));
+std::atomic_ref<uint32_t> RingEngine::Index(uint32_t ReportIndices::*which) const {
+    return std::atomic_ref(reinterpret_cast<ReportIndices*>(feedbackBytes_)->*which);
 }
 
-void RingEngine::SetIndex(size_t which, uint64_t position) {
+void RingEngine::SetIndex(uint32_t ReportIndices::*which, uint64_t position) {
     Index(which).store(static_cast<uint32_t>(position % tasks_.size()), std::memory_order_release);
 }
 
 std::span<std::byte> RingEngine::FeedbackRecord(uint64_t position) const {
-    return {feedbackBytes_ + kFeedbackHeaderBytes + position % tasks_.size() * recordBytes_, recordBytes_};
+    return {feedbackBytes_ + sizeof(ReportIndices) + position % tasks_.size() * recordBytes_, recordBytes_};
 }
 
-uint32_t RingEngine::FeedbackWord(uint64_t position, size_t index) const {
-    return At<uint32_t>(FeedbackRecord(position), 4 * index);
+uint32_t RingEngine::StatusOf(uint64_t position) const {
+    return At<uint32_t>(FeedbackRecord(position), offsetof(Report, status));
 }
 
-uint64_t RingEngine::Completed() const { return CountWritten(retired_, Index(kWrittenIndex), tasks_.size()); }
-
-bool RingEngine::IsPending(uint64_t position) const {
-    return FeedbackWord(position, kStatusWord) == kNotExecuted;
+void RingEngine::SetStatus(uint64_t position, uint32_t status) const {
+    Put(FeedbackRecord(position), offsetof(Report, status), status);
 }
 
-bool RingEngine::IsDone(uint64_t position) const { return FeedbackWord(position, kCompletedWord) != 0; }
+uint64_t RingEngine::Completed() const {
+    return CountWritten(retired_, Index(&ReportIndices::written), tasks_.size());
+}
+
+bool RingEngine::IsPending(uint64_t position) const { return StatusOf(position) == Report::kNotExecuted; }
+
+bool RingEngine::IsDone(uint64_t position) const {
+    return At<uint32_t>(FeedbackRecord(position), offsetof(Report, hasPicture)) != 0;
+}
 
 /// Pictures whose record the engine never wrote are lost: the host hasn't let it have them.
 bool RingEngine::IsSilent(uint64_t position) {
-    const bool isLost =
-        !session_.playback && IsPicture(position) && FeedbackWord(position, kStatusWord) == kUnwritten;
+    const bool isLost = !session_.playback && IsPicture(position) && StatusOf(position) == kUnwritten;
     return !IsPending(position) && !IsDone(position) && !isLost;
 }
 
@@ -266,13 +246,13 @@ bool RingEngine::IsEngineIdle() {
 /// commands without a word.
 bool RingEngine::FindLost() {
     if (IsMeantToLose() || Completed() >= submitted_ || !IsEngineIdle()) return false;
-    SetIndex(kWrittenIndex, submitted_);
+    SetIndex(&ReportIndices::written, submitted_);
     return true;
 }
 
 void RingEngine::Lose(uint64_t position) {
     if (session_.playback) return;  // its pictures are as they were recorded
-    if (At<uint32_t>(TaskAt(position).blocks.Get(kPictureSlot), kIsReference) == 0) return;
+    if (TaskAt(position).blocks.Get<engine::Picture>(kPictureSlot).isReference == 0) return;
     hasLoss_ = missesReference_ = true;
     while (++position < head_) LoseWithOthers(position);
 }
@@ -280,16 +260,16 @@ void RingEngine::Lose(uint64_t position) {
 void RingEngine::LoseWithOthers(uint64_t position) {
     if (!missesReference_ || !IsPicture(position)) return;
     Task& task = TaskAt(position);
-    missesReference_ = missesSettings_ || At<uint32_t>(task.blocks.Get(kPictureSlot), kIsIdr) == 0;
+    missesReference_ = missesSettings_ || task.blocks.Get<engine::Picture>(kPictureSlot).isIdr == 0;
     if (missesReference_) task.output = Output{.frameId = task.frameId};
 }
 
 void RingEngine::CheckSettings(uint64_t position) {
     if (IsPicture(position) || IsMeantToLose()) return;
-    const bool isWritten = FeedbackWord(position, kStatusWord) != kUnwritten;
+    const bool isWritten = StatusOf(position) != kUnwritten;
     reportsSettings_ |= isWritten;
     if (isWritten || !reportsSettings_ || TaskAt(position).kind != TaskKind::Settings) return;
-    Put(FeedbackRecord(position), 4 * kStatusWord, 0u);  // known from now on
+    SetStatus(position, 0);  // known from now on
     hasLoss_ = missesReference_ = missesSettings_ = true;
     while (++position < head_) LoseWithOthers(position);
 }
@@ -301,7 +281,7 @@ void RingEngine::RetireUpTo(uint64_t end, bool keepsStatistics) {
         }
         TaskAt(position).Reset();
     }
-    SetIndex(kReadIndex, end);
+    SetIndex(&ReportIndices::read, end);
     retired_ = end;
 }
 
@@ -381,7 +361,7 @@ bool RingEngine::Recover(Status& status) {
     status = SendFlush();
     if (status != Status::Ok) return false;
     submitted_ = *stalled_;
-    SetIndex(kWrittenIndex, submitted_);
+    SetIndex(&ReportIndices::written, submitted_);
     stalled_.reset();
     return true;
 }
@@ -396,9 +376,10 @@ RingEngine::Room RingEngine::FindRoom() {
         if (runs && !IsPicture(position)) continue;
         room.pictures += runs;
         uint64_t& left = room.bytes[TaskAt(position).instance];
-        const uint64_t used = runs               ? outputPerTask_
-                              : IsDone(position) ? FeedbackWord(position, kUsedWord)
-                                                 : 0;
+        const uint64_t used = runs ? outputPerTask_
+                              : IsDone(position)
+                                  ? At<uint32_t>(FeedbackRecord(position), offsetof(Report, bytes))
+                                  : 0;
         left -= std::min(left, used);
     }
     return room;
@@ -462,9 +443,7 @@ void RingEngine::Pair(Batch& batch) {
     const Task& first = TaskAt(submitted_);
     if (batch.count < 2 || first.kind != TaskKind::Picture) return;
     const auto isDisposable = [](const Task& task) {
-        constexpr size_t kType = 64;
-        constexpr uint32_t kDisposable = 4;
-        return At<uint32_t>(task.blocks.Get(kPictureSlot), kType) == kDisposable;
+        return task.blocks.Get<engine::Picture>(kPictureSlot).type == engine::PictureType::Disposable;
     };
     for (uint32_t i = 1; i < batch.count; ++i) {
         const Task& second = TaskAt(submitted_ + i);
@@ -500,7 +479,8 @@ Status RingEngine::Send(Batch& batch) {
             group.dependencies = {2 * batch.dependencies[0], 2 * batch.dependencies[1]};
         }
         if (!builder_->WriteGroup(group, &task)) break;  // the rest goes next
-        Put(FeedbackRecord(position), 4 * kStatusWord, std::array<uint32_t, 2>{kUnwritten});
+        SetStatus(position, kUnwritten);
+        Put(FeedbackRecord(position), offsetof(Report, hasPicture), 0u);
         if (isPicture) inputs[pictures++] = task.input.Surface();
     }
     if (count == 0) return Status::Failed;
@@ -526,9 +506,9 @@ void RingEngine::PretendDone(uint32_t count) {
     for (uint64_t position = submitted_; position < submitted_ + count; ++position) {
         const std::span<std::byte> bytes = FeedbackRecord(position);
         std::ranges::fill(bytes, std::byte{0});
-        Put(bytes, 4 * kCompletedWord, uint32_t{TaskAt(position).kind == TaskKind::Picture});
+        Put(bytes, offsetof(Report, hasPicture), uint32_t{IsPicture(position)});
     }
-    SetIndex(kWrittenIndex, submitted_ + count);
+    SetIndex(&ReportIndices::written, submitted_ + count);
 }
 
 std::optional<std::span<std::byte>> RingEngine::ReadRegion(uint32_t instance, uint32_t offset, uint32_t size,
@@ -542,35 +522,30 @@ std::optional<std::span<std::byte>> RingEngine::ReadRegion(uint32_t instance, ui
 
 std::optional<Output> RingEngine::ReadOutput(uint64_t position) {
     Task& task = TaskAt(position);
-    const auto word = [&](size_t index) { return FeedbackWord(position, index); };
+    const auto report = At<Report>(FeedbackRecord(position), 0);
     constexpr std::array<uint32_t, 4> kStatuses{Output::kDone, Output::kFirstClass, Output::kSecondClass,
                                                 Output::kThirdClass};
     constexpr std::array<uint32_t, 4> kTypes{3, 4, 2, 1};
+    const auto type = static_cast<size_t>(report.type);
     Output output{.frameId = task.frameId};
-    if (word(kInstanceWord) != task.instance) TracePoint(TraceCategory::Encoding);
-    if (word(kStatusWord) < kStatuses.size()) output.status = kStatuses[word(kStatusWord)];
-    const uint32_t unused = std::min(word(kUnusedWord), word(kUsedWord));
-    const auto data = ReadRegion(task.instance, word(kOffsetWord), word(kUsedWord) - unused, task.joined);
-    const auto second =
-        ReadRegion(task.instance, word(kSecondOffsetWord), word(kSecondSizeWord), task.joinedSecond);
-    if (!data || !second || word(kTypeWord) >= kTypes.size()) {
+    if (report.instance != task.instance) TracePoint(TraceCategory::Encoding);
+    if (report.status < kStatuses.size()) output.status = kStatuses[report.status];
+    const uint32_t unused = std::min(report.unusedBytes, report.bytes);
+    const auto data = ReadRegion(task.instance, report.start, report.bytes - unused, task.joined);
+    const auto second = ReadRegion(task.instance, report.secondStart, report.secondBytes, task.joinedSecond);
+    if (!data || !second || type >= kTypes.size()) {
         TracePoint(TraceCategory::Encoding);
         return {};
     }
     output.data = *data;
     output.secondRegion = *second;
-    if (word(kCompactWord) != 0) {
-        output.data =
-            CompactSegments(output.data, std::array{word(kSegmentWord), word(kSegmentWord + 1),
-                                                    word(kSegmentWord + 2), word(kSegmentWord + 3)});
-    }
-    WriteFiller(output.data, word(kFillerWord));
-    output.pictureType = kTypes[word(kTypeWord)];
-    const uint32_t flags = word(kFlagsWord);
-    output.flags = flags & 7;
-    if (flags >> 4 & 1) output.longTermMask = word(kMaskWord);
-    if (flags >> 5 & 1) output.longTermIndex = static_cast<uint16_t>(word(kIndexWord));
-    output.statistics = {word(kStatisticsWord), word(kStatisticsWord + 1)};
+    if (report.isInParts != 0) output.data = CompactSegments(output.data, report.lastParts);
+    WriteFiller(output.data, report.fillerBytes);
+    output.pictureType = kTypes[type];
+    output.flags = report.flags & 7;
+    if (report.flags >> 4 & 1) output.longTermMask = report.longTermMask;
+    if (report.flags >> 5 & 1) output.longTermIndex = static_cast<uint16_t>(report.longTermIndex);
+    output.statistics = report.statistics;
     output.feedback = FeedbackRecord(position);
     return output;
 }

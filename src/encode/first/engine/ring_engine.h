@@ -105,9 +105,10 @@ private:
     Task& TaskAt(uint64_t position) { return tasks_[position % tasks_.size()]; }
     bool IsPicture(uint64_t position) { return TaskAt(position).kind == TaskKind::Picture; }
     std::span<std::byte> FeedbackRecord(uint64_t position) const;
-    uint32_t FeedbackWord(uint64_t position, size_t index) const;
-    std::atomic_ref<uint32_t> Index(size_t which) const;
-    void SetIndex(size_t which, uint64_t position);
+    uint32_t StatusOf(uint64_t position) const;
+    void SetStatus(uint64_t position, uint32_t status) const;
+    std::atomic_ref<uint32_t> Index(uint32_t engine::ReportIndices::*which) const;
+    void SetIndex(uint32_t engine::ReportIndices::*which, uint64_t position);
     /// How many tasks the engine has completed, counted as all positions.
     uint64_t Completed() const;
     bool IsPending(uint64_t position) const;

@@ -4,7 +4,12 @@
 #include <cstdint>
 #include <optional>
 
+#include "programs/engines/first_encoder/packets.h"
+
 namespace mmd::first {
+
+namespace engine = programs::first_encoder;
+using engine::ListChange, engine::Marking;
 
 inline constexpr uint32_t kNone = 0xFFFFFFFF;
 
@@ -47,23 +52,6 @@ struct DpbEntry {
     uint32_t frameNumber = 0;
     uint32_t order = 0;
     uint32_t longTermIndex = kNone;
-};
-
-/// How a reference list differs from the usual one.
-struct ListChange {
-    enum Kind : uint32_t { kEnd = 0, kShortTerm = 1, kLongTerm = 2 };
-
-    uint32_t kind = kEnd;
-    uint32_t value = 0;
-};
-
-/// Has the decoder forget or keep a picture.
-struct Marking {
-    enum Operation : uint32_t { kEnd = 0, kForget = 1, kLimitLongTerm = 4, kKeepThis = 6 };
-
-    uint32_t operation = kEnd;
-    uint32_t pictureDifference = 0;
-    uint32_t longTermValue = 0;
 };
 
 /// All that a picture's place in the stream decides.

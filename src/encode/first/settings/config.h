@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -37,9 +38,9 @@ public:
     explicit Config(GpuDevice& device);
 
     /// How the engine is told whether reference pictures are tiled, and how.
-    uint32_t ReferenceLayout() const {
-        const bool isTiled = referenceTiling != 0 && referenceTiling != 2;
-        return isTiled ? (referenceTiling == 3 ? 0 : 1) | 2 << 8 : 0;
+    std::array<uint8_t, 2> ReferenceLayout() const {
+        if (referenceTiling == 0 || referenceTiling == 2) return {};
+        return {uint8_t{referenceTiling != 3}, 2};
     }
 
     /// Whether there are streams of what a display shows.

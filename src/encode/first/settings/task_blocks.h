@@ -6,6 +6,11 @@
 #include <cstdint>
 #include <span>
 
+#include "programs/engines/first_encoder/multiplex.h"
+#include "programs/engines/first_encoder/packets.h"
+#include "programs/engines/first_encoder/settings.h"
+#include "services/bytes.h"
+
 namespace mmd::first {
 
 /// Parameters of a task, by the numbers that stand for them. The gaps are surfaces and what only other kinds
@@ -37,6 +42,8 @@ enum TaskSlot : uint8_t {
     kExtraWordSlot = 46,
 };
 
+namespace engine = programs::first_encoder;
+
 /// The packet that carries a parameter, and the parameter's size.
 struct BlockPacket {
     uint8_t slot;
@@ -44,41 +51,42 @@ struct BlockPacket {
     uint16_t bytes;
 };
 
+/// Of parameters without a record here nobody knows what they are; no session sends them.
 inline constexpr std::array<BlockPacket, 34> kBlockPackets{{
-    {kSessionSlot, 0x1000001, 56},
-    {kShortSessionSlot, 0x1000004, 12},
-    {kLayerKindSlot, 0x1000002, 12},
-    {kStreamSlot, 0x1000003, 24},
+    {kSessionSlot, engine::kSession, sizeof(engine::Session)},
+    {kShortSessionSlot, engine::kShortSession, 12},
+    {kLayerKindSlot, engine::kLayerKind, 12},
+    {kStreamSlot, engine::kStreamKind, sizeof(engine::StreamKind)},
     {4, 0x1000006, 16},
     {5, 0x1000007, 20},
-    {kScratchSlot, 0x5000002, 64},
-    {kPictureSlot, 0x3000001, 384},
-    {kDisplayPictureSlot, 0x3000003, 384},
+    {kScratchSlot, engine::kScratch, 64},
+    {kPictureSlot, engine::kPicture, sizeof(engine::Picture)},
+    {kDisplayPictureSlot, engine::kDisplayPicture, sizeof(engine::Picture)},
     {10, 0x3000006, 152},
-    {kReconstructedSlot, 0x5000006, 20},
-    {kMultiplexSlot, 0x1000005, 556},
-    {kPictureGroupSlot, 0x4000002, 108},
-    {kLayerGroupSlot, 0x4000004, 44},
-    {kDisplayGroupSlot, 0x4000003, 8},
-    {kRateControlSlot, 0x4000005, 104},
-    {kRateControlSlot + 1, 0x4000005, 104},
-    {kRateControlSlot + 2, 0x4000005, 104},
-    {kRateControlSlot + 3, 0x4000005, 104},
-    {kRateControlSlot + 4, 0x4000005, 104},
-    {kRateControlSlot + 5, 0x4000005, 104},
-    {kRateControlSlot + 6, 0x4000005, 104},
-    {kRateControlSlot + 7, 0x4000005, 104},
-    {kMotionSlot, 0x4000007, 96},
-    {kSecondMotionSlot, 0x4000008, 68},
-    {kToolSlot, 0x4000001, 4},
-    {kVuiSlot, 0x4000009, 536},
-    {kHrdSlot, 0x400000A, 268},
-    {kTimingSlot, 0x400000B, 64},
-    {kRegionSlot, 0x400000C, 72},
-    {kLastGroupSlot, 0x400000D, 8},
-    {kRefreshSlot, 0x500000E, 12},
-    {kSessionWordSlot, 0x500000F, 4},
-    {kExtraWordSlot, 0x5000010, 4},
+    {kReconstructedSlot, engine::kReconstructed, sizeof(engine::Reconstructed)},
+    {kMultiplexSlot, engine::kMultiplex, sizeof(engine::Multiplex)},
+    {kPictureGroupSlot, engine::kPictureSettings, sizeof(engine::PictureSettings)},
+    {kLayerGroupSlot, engine::kLayers, sizeof(engine::LayerSettings)},
+    {kDisplayGroupSlot, engine::kDisplaySettings, sizeof(engine::DisplaySettings)},
+    {kRateControlSlot, engine::kRates, sizeof(engine::Rates)},
+    {kRateControlSlot + 1, engine::kRates, sizeof(engine::Rates)},
+    {kRateControlSlot + 2, engine::kRates, sizeof(engine::Rates)},
+    {kRateControlSlot + 3, engine::kRates, sizeof(engine::Rates)},
+    {kRateControlSlot + 4, engine::kRates, sizeof(engine::Rates)},
+    {kRateControlSlot + 5, engine::kRates, sizeof(engine::Rates)},
+    {kRateControlSlot + 6, engine::kRates, sizeof(engine::Rates)},
+    {kRateControlSlot + 7, engine::kRates, sizeof(engine::Rates)},
+    {kMotionSlot, engine::kSearch, sizeof(engine::Search)},
+    {kSecondMotionSlot, engine::kSecondSearch, sizeof(engine::SecondSearch)},
+    {kToolSlot, engine::kTools, 4},
+    {kVuiSlot, engine::kUsability, sizeof(engine::Usability)},
+    {kHrdSlot, engine::kBufferTiming, sizeof(engine::BufferTiming)},
+    {kTimingSlot, engine::kPictureTiming, sizeof(engine::PictureTiming)},
+    {kRegionSlot, engine::kPanScan, sizeof(engine::PanScan)},
+    {kLastGroupSlot, engine::kSwitches, 8},
+    {kRefreshSlot, engine::kBand, sizeof(engine::Band)},
+    {kSessionWordSlot, engine::kSessionWord, 4},
+    {kExtraWordSlot, engine::kExtraWord, 4},
 }};
 
 /// The parameters that a task has, each with a copy of its bytes.
@@ -93,6 +101,11 @@ public:
     }
     bool Has(uint8_t slot) const { return present_[slot]; }
     std::span<const std::byte> Get(uint8_t slot) const;
+    /// The parameter as the record that it is.
+    template <typename T>
+    T Get(uint8_t slot) const {
+        return At<T>(Get(slot), 0);
+    }
 
     static const BlockPacket& PacketOf(uint8_t slot);
 

@@ -1,0 +1,220 @@
+#include <algorithm>
+#include <cstdint>
+#include <gtest/gtest.h>
+#include <map>
+#include <vector>
+
+#include "encode/film.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/video_encoder.h"
+#include "support/packet_list.h"
+
+// Where the engine looks for what it is told. Library and simulated engine share their records, so numbers
+// that both got wrong show here alone.
+
+namespace mmd::first::engine_packets_test {
+namespace {
+
+using sim::ApplicationRecord;
+using sim::VideoEncoder;
+
+/// The words of a packet that aren't 0.
+using Words = std::map<size_t, uint32_t>;
+
+Words WordsOf(const std::vector<uint32_t>& payload) {
+    Words words;
+    for (size_t i = 0; i < payload.size(); ++i) {
+        if (payload[i] != 0) words[i] = payload[i];
+    }
+    return words;
+}
+
+constexpr uint32_t kNone = 0xFFFFFFFF;
+
+TEST(EnginePackets, TellOfAStreamAndItsPictures) {
+    sim::Testbed bed;
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    VideoEncoder encoder(dx9, {.width = 320, .height = 244, .profile = 66, .level = 21});
+    const sim::SurfaceHandle surface = dx9.CreateSurface({.width = 320, .height = 244});
+    for (int i = 0; i < 2; ++i) {
+        ASSERT_EQ(encoder.Encode(surface), 0u);
+        ASSERT_EQ(encoder.Take().size(), 1u);
+    }
+    const std::map<uint32_t, std::vector<Words>> expected{
+        {0x1000001,
+         {{{0, 1}, {1, 66}, {2, 21}, {4, 320}, {5, 244}, {6, 512}, {7, 512}, {8, 32}, {9, 0x01000201}}}},
+        {0x4000002, {{{10, 320}, {11, 320}, {18, 64}, {21, 1}, {22, 2}, {23, 1}, {24, 1}, {25, 1}}}},
+        {0x4000005,
+         {{{0, 4},
+           {1, 10'000'000},
+           {2, 10'000'000},
+           {3, 30},
+           {4, 1024},
+           {5, 22},
+           {6, 22},
+           {7, 22},
+           {8, 10'000'000},
+           {9, 1},
+           {10, 48},
+           {13, 333'333},
+           {14, 333'333},
+           {15, 0x55555555},
+           {17, 51},
+           {21, 4},
+           {22, 2}}}},
+        {0x4000007,
+         {{{0, 1},
+           {1, 1},
+           {2, 1},
+           {5, 2},
+           {6, 16},
+           {7, 16},
+           {8, 16},
+           {9, 16},
+           {13, 120},
+           {16, 1},
+           {17, 1},
+           {18, 4},
+           {19, 4}}}},
+        {0x4000008, {{{13, 1}, {14, 4}, {15, 5}, {16, 5}}}},
+        {0x4000009, {{{7, 5},    {10, 2},   {11, 2},  {12, 2},    {16, 1},    {17, 1},   {18, 60},
+                      {19, 1},   {22, 4},   {23, 6},  {24, 9764}, {56, 9764}, {120, 23}, {121, 23},
+                      {122, 23}, {123, 24}, {127, 1}, {128, 2},   {129, 1},   {130, 16}, {131, 16}}}},
+        {0x400000A, {{{1, 60}, {3, 67'500}, {35, 22'500}}}},
+        {0x400000B, {{{1, 3000}, {4, 1}, {7, 0x100}}}},
+        {0x400000C, {{{4, 1}, {8, 20}, {9, 20}, {14, 15}, {15, 15}}}},
+        {0x3000001,
+         {{{0, 17},     {2, 204'800}, {11, 244},   {12, 512},   {13, 512},     {14, 0x01010000},
+           {16, 3},     {17, 1},      {20, 1},     {57, kNone}, {58, kNone},   {63, kNone},
+           {64, kNone}, {69, kNone},  {70, kNone}, {71, 256},   {72, 131'328}, {74, kNone},
+           {75, kNone}, {76, kNone},  {77, kNone}, {81, 18},    {82, 1006}},
+          {{2, 204'800}, {11, 244},     {12, 512},     {13, 512},   {14, 0x01010000}, {20, 1},
+           {54, 3},      {57, 256},     {58, 131'328}, {63, kNone}, {64, kNone},      {69, kNone},
+           {70, kNone},  {71, 196'864}, {72, 327'936}, {74, kNone}, {75, kNone},      {76, kNone},
+           {77, kNone},  {78, 1},       {79, 1},       {80, 1},     {81, 17},         {82, 1006}}}}};
+    const PacketList packets = PacketsOf(bed.journal.submissions);
+    for (const auto& [type, payloads] : expected) {
+        const auto found = packets.find(type);
+        ASSERT_NE(found, packets.end()) << std::hex << type;
+        std::vector<Words> words;
+        std::ranges::transform(found->second, std::back_inserter(words), WordsOf);
+        EXPECT_EQ(words, payloads) << std::hex << type;
+    }
+}
+
+/// Each field of an application's records has a number of its own here.
+TEST(EnginePackets, CarryWhatApplicationsChoose) {
+    struct Case {
+        uint32_t item;
+        ApplicationRecord::Words fields;
+        uint32_t packet;
+        Words words;
+    };
+    const Case cases[] = {
+        {1,
+         {{4, 0x3D7}, {8, 101},   {12, 102}, {16, 103}, {20, 104},  {24, 105},  {28, 106},
+          {32, 107},  {36, 108},  {40, 109}, {44, 110}, {48, 111},  {52, 112},  {56, 113},
+          {60, 114},  {72, 115},  {88, 16},  {92, 117}, {100, 120}, {108, 118}, {112, 3},
+          {116, 1},   {120, 119}, {124, 1},  {128, 121}},
+         0x4000002,
+         {{0, 101},  {1, 102},  {2, 103},  {3, 104},  {4, 105}, {5, 106}, {6, 110},  {7, 111},  {8, 112},
+          {9, 113},  {10, 114}, {11, 118}, {13, 115}, {15, 1},  {16, 16}, {17, 117}, {18, 120}, {19, 3},
+          {20, 119}, {21, 2},   {22, 3},   {23, 1},   {24, 1},  {25, 1},  {26, 121}}},
+        {2,
+         {{4, 0xDFF}, {8, 4},    {12, 1'000'000}, {16, 2'000'000}, {20, 25},  {24, 1},   {28, 106}, {32, 7},
+          {36, 8},    {40, 9},   {44, 3'000'000}, {48, 111},       {52, 12},  {56, 113}, {60, 14},  {64, 115},
+          {68, 116},  {72, 117}, {76, 18},        {80, 19},        {88, 120}, {92, 121}},
+         0x4000005,
+         {{0, 4},       {1, 1'000'000}, {2, 2'000'000}, {3, 25},   {4, 106},  {5, 7},
+          {6, 8},       {7, 9},         {8, 3'000'000}, {9, 1},    {10, 12},  {11, 111},
+          {13, 40'000}, {14, 80'000},   {16, 113},      {17, 14},  {18, 115}, {19, 116},
+          {20, 117},    {21, 18},       {22, 19},       {24, 120}, {25, 121}}},
+        {3,
+         {{4, 1}, {8, 101}, {28, 106}, {84, 120}, {88, 121}, {100, 124}},
+         0x4000007,
+         {{0, 101}, {5, 106}, {19, 120}, {20, 121}, {23, 124}}},
+        {4,
+         {{4, 1}, {8, 101}, {20, 104}, {24, 111}, {28, 112}, {32, 113}, {36, 105}, {56, 110}},
+         0x4000008,
+         {{0, 101},
+          {3, 104},
+          {4, 105},
+          {9, 110},
+          {10, 111},
+          {11, 112},
+          {12, 113},
+          {13, 1},
+          {14, 4},
+          {15, 5},
+          {16, 5}}},
+        {6,
+         {{8, 1}, {12, 101}, {16, 102}, {20, 103}, {144, 134}, {148, 135}, {272, 166}},
+         0x400000A,
+         {{0, 1}, {1, 101}, {2, 102}, {3, 103}, {34, 134}, {35, 135}, {66, 166}}},
+        {7,
+         {{8, 1},
+          {12, 101},
+          {16, 102},
+          {20, 103},
+          {24, 1},
+          {32, 1},
+          {36, 106},
+          {44, 108},
+          {48, 109},
+          {56, 111},
+          {60, 112},
+          {68, 114}},
+         0x400000B,
+         {{0, 1},
+          {1, 101},
+          {2, 102},
+          {3, 103},
+          {4, 1},
+          {6, 1},
+          {7, 106},
+          {9, 108},
+          {10, 109},
+          {12, 111},
+          {13, 112},
+          {15, 114}}},
+        {8,
+         {{8, 1}, {12, 101}, {24, 1}, {28, 105}, {40, 108}, {52, 111}, {64, 114}, {76, 117}},
+         0x400000C,
+         {{0, 1}, {1, 101}, {4, 1}, {5, 105}, {8, 108}, {11, 111}, {14, 114}, {17, 117}}},
+        {9, {{8, 1}, {12, 101}}, 0x400000D, {{0, 1}, {1, 101}}},
+        {12, {{8, 101}}, 0x5000010, {{0, 101}}},
+    };
+    for (const auto& [item, fields, packet, words] : cases) {
+        SCOPED_TRACE(item);
+        sim::Testbed bed;
+        VideoEncoder encoder(bed.OpenDx9(), {.width = 320, .height = 240, .references = 3});
+        const auto kind = static_cast<VideoEncoder::ParameterItem>(item);
+        ASSERT_EQ(encoder.SetParameters(kind, ApplicationRecord(544, fields)), 0u);
+        const PacketList packets = PacketsOf(bed.journal.submissions);
+        ASSERT_TRUE(packets.contains(packet));
+        EXPECT_EQ(WordsOf(packets.at(packet).back()), words);
+    }
+}
+
+/// What players are told has the order of the standard, behind the record's size and flags.
+TEST(EnginePackets, CarryWhatPlayersAreTold) {
+    sim::Testbed bed;
+    VideoEncoder encoder(bed.OpenDx9(), {.width = 320, .height = 240});
+    ApplicationRecord record(544, {{84, 1}});
+    Words words{{19, 1}, {24, 9764}};  // the rate isn't the application's to say here
+    const auto put = [&](size_t word, uint32_t value) {
+        record.Put(8 + 4 * word, value);
+        words[word] = value;
+    };
+    for (const size_t flag : {0, 4, 6, 9, 13, 16, 20, 125, 126}) put(flag, 1);
+    for (const size_t word : {1,  2,  3,  5,   7,   8,   10,  11,  12,  14,  15,  17,  18, 22,
+                              23, 56, 88, 120, 123, 124, 127, 128, 129, 130, 131, 132, 133}) {
+        put(word, 1 + word % 5);
+    }
+    words[133] = std::max(words[133], 2u);  // decoders keep as many as the stream needs
+    ASSERT_EQ(encoder.SetParameters(static_cast<VideoEncoder::ParameterItem>(5), record), 0u);
+    EXPECT_EQ(WordsOf(PacketsOf(bed.journal.submissions)[0x4000009].back()), words);
+}
+
+}  // namespace
+}  // namespace mmd::first::engine_packets_test
