@@ -3,6 +3,7 @@
 
 #include "support/raw_programs.h"
 #include "videoproc/features/enhance/block_denoiser.h"
+#include "videoproc/features/enhance/contrast/contrast_passes.h"
 #include "videoproc/features/enhance/contrast/histogram_contrast.h"
 #include "videoproc/features/enhance/detail_enhancer.h"
 #include "videoproc/features/enhance/drawn_detail_enhancer.h"
@@ -302,6 +303,54 @@ TEST(SentShaders, RoundAnewInEachPicture) {
             });
     // The picture counts in words.
     EXPECT_EQ(told, (std::vector<std::array<float, 3>>{{0, 0, 0}, {80, 192, 1}, {0, 0, 0}}));
+}
+
+/// How an element of an image is described on family 143: kinds of numbers follow each other for each size.
+uint32_t ElementOf(const std::vector<uint32_t>& image) { return image.at(1) >> 20 & 0x1FF; }
+
+TEST(SentKernels, ReadNumbersAsTheyLieInMemory) {
+    KernelBed bed(sim::kChip143);
+    const OwnedSurface film = bed.Target(), target = bed.Target(),
+                       deep = bed.Make(320, 192, SurfaceFormat::P010),
+                       screen = bed.Make(320, 192, SurfaceFormat::XRGB8888),
+                       text = bed.Make(64, 32, SurfaceFormat::AYUV8888);
+    const SurfaceRect all = WholeRect(*film);
+    constexpr uint32_t kByte = 5, kFourBytes = 60, kWord = 11, kTwoWords = 27;
+    bed.Watch(
+        162, [&] { EXPECT_EQ(ConvertToRgb(*screen, *deep, all, all), Status::Ok); },
+        [&](const RawProgram& program) {
+            EXPECT_EQ(ElementOf(program.Image(0)), kWord);
+            EXPECT_EQ(ElementOf(program.Image(1)), kTwoWords);
+        });
+    bed.Watch(
+        56,
+        [&] {
+            EXPECT_EQ(AdjustLuma(*target->MainPlane(), *film->MainPlane(), all, all, {.brightness = 9}),
+                      Status::Ok);
+        },
+        [&](const RawProgram& program) { EXPECT_EQ(ElementOf(program.Written(0)), kByte); });
+    bed.Watch(
+        62,
+        [&] { EXPECT_EQ(BlendSubstream(*target, *text, WholeRect(*text), WholeRect(*text)), Status::Ok); },
+        [&](const RawProgram& program) {
+            EXPECT_EQ(ElementOf(program.Image(0)), kByte);
+            EXPECT_EQ(ElementOf(program.Image(1)), kFourBytes);
+            EXPECT_EQ(ElementOf(program.Written(0)), kByte);
+        });
+}
+
+/// A thread copies four bytes.
+TEST(SentShaders, WriteFourPixelsOfLumaAtOnce) {
+    KernelBed bed(sim::kChip130);
+    const OwnedSurface film = bed.Target(), target = bed.Target();
+    bed.Watch(
+        1190, [&] { EXPECT_EQ(CopyPlaneElements(*target->MainPlane(), *film->MainPlane()), Status::Ok); },
+        [&](const RawProgram& program) {
+            constexpr uint32_t kFourBytes = 10, kByte = 1;
+            EXPECT_EQ(program.Written(0).at(1) >> 20 & 0x3F, kFourBytes);
+            EXPECT_EQ(program.Image(0).at(1) >> 20 & 0x3F, kByte);
+            EXPECT_EQ(program.Groups(), (std::array{5u, 48u, 1u}));
+        });
 }
 
 /// Real programs know no other words, and would take them for something else.

@@ -61,7 +61,7 @@ class AdjustByControls {
 public:
     explicit AdjustByControls(const Arguments& a)
         : source_(a.Sampled("input")),
-          target_(a["output"]),
+          target_(Texture(a["output"]).AsFractions()),
           left_(a["dst_posX"]),
           top_(a["dst_posY"]),
           // Eight bits are the upper ones of sixteen.

@@ -202,7 +202,7 @@ void ConvertLight(const Dispatch& dispatch) {
         a.Has("pScalingCoefBuf") ? ReadFilterTable(a["pScalingCoefBuf"], 4, kPhases) : FilterTable{};
     // They end with the part that is shown.
     const uint32_t right = uint32_t(std::max(from[2], 1)), bottom = uint32_t(std::max(from[3], 1));
-    const Texture source = Texture(a[isRgb ? "inputRGB" : "srcImageY"]).CutTo(right, bottom);
+    const Texture source = Texture(a[isRgb ? "inputRGB" : "srcImageY"]).AsFractions().CutTo(right, bottom);
     const Texture chroma = isRgb ? source : Texture(a["srcImageUV"]).CutTo((right + 1) / 2, (bottom + 1) / 2);
     const Texture target = a[toRgb ? "dstImageRGB" : "dstImageY"];
     const Texture targetChroma = toRgb ? target : Texture(a["dstImageUV"]);

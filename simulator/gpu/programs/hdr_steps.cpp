@@ -65,7 +65,7 @@ void ScaleToLight(const Dispatch& dispatch) {
     constexpr uint32_t kPhases = 128, kCurve = 1024;
     using Corners = std::array<int32_t, 4>;
     const Arguments a(dispatch);
-    const Texture luma = a["dataSrc"], chroma = a["dataSrcUV"], target = a["dataDst"];
+    const Texture luma = Texture(a["dataSrc"]).AsFractions(), chroma = a["dataSrcUV"], target = a["dataDst"];
     const FilterTable taps = ReadFilterTable(a["pCoef"], 4, kPhases);
     const Corners from = a["rectSrc"], to = a["rectDst"];
     const std::array<float, 2> step = a["scale"];

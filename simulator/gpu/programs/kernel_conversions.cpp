@@ -73,8 +73,8 @@ template <bool kIsPacked>
 class ConvertToRgb {
 public:
     explicit ConvertToRgb(const Arguments& a)
-        : luma_(a.Sampled("srcY")),
-          chroma_(a.Sampled("srcUV")),
+        : luma_(a.Sampled("srcY").AsFractions()),
+          chroma_(a.Sampled("srcUV").AsFractions()),
           target_(a["dst"]),
           lumaPlace_(a, luma_),
           chromaPlace_(FindChroma(a, luma_)),

@@ -160,9 +160,9 @@ private:
 class SubstreamOnPlane {
 public:
     explicit SubstreamOnPlane(const Arguments& a)
-        : below_(a["videoSurf_R"]),
-          target_(a["videoSurf_W"]),
-          substream_(a["substream"]),
+        : below_(Texture(a["videoSurf_R"]).AsFractions()),
+          target_(Texture(a["videoSurf_W"]).AsFractions()),
+          substream_(Texture(a["substream"]).AsFractions()),
           left_(a["dstRectLeft"]),
           top_(a["dstRectTop"]),
           fromLeft_(a["srcRectLeft"]),
@@ -211,9 +211,9 @@ private:
 class SubstreamOnWords {
 public:
     explicit SubstreamOnWords(const Arguments& a)
-        : below_(a["videoSurf_R"]),
-          target_(a["videoSurf_W"]),
-          substream_(a["substream"]),
+        : below_(Texture(a["videoSurf_R"]).AsFractions()),
+          target_(Texture(a["videoSurf_W"]).AsFractions()),
+          substream_(Texture(a["substream"]).AsFractions()),
           width_(a["substreamWidth"]),
           left_(a["dstLeft"]),
           top_(a["dstTop"]),
@@ -296,7 +296,7 @@ public:
         : luma_(a.Sampled("videoSurf_R")),
           chroma_(a.Sampled("videoSurfUV_R")),
           substream_(a.Sampled("substream").WeighedBy(&Texels::w)),
-          target_(a["videoSurf_W"]),
+          target_(Texture(a["videoSurf_W"]).AsFractions()),
           toRgb_({{{a["cscRr"], a["cscRg"], a["cscRb"], a["cscRa"]},
                    {a["cscGr"], a["cscGg"], a["cscGb"], a["cscGa"]},
                    {a["cscBr"], a["cscBg"], a["cscBb"], a["cscBa"]}}},

@@ -101,9 +101,9 @@ private:
 class Views {
 public:
     Views(const Arguments& a, std::string_view first, std::string_view second)
-        : first_(a[first]),
-          second_(a[second]),
-          target_(a["output"]),
+        : first_(Texture(a[first]).AsFractions()),
+          second_(Texture(a[second]).AsFractions()),
+          target_(Texture(a["output"]).AsFractions()),
           firstStart_{a["src1_posX"], a["src1_posY"]},
           secondStart_{a["src2_posX"], a["src2_posY"]},
           start_{a["dst_posX"], a["dst_posY"]} {}

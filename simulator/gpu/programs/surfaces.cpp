@@ -182,19 +182,39 @@ private:
     std::vector<Texture> sources_, targets_;
 };
 
-/// Copies elements to their own places.
+/// Copies elements to their own places. Those of the target may hold several of the source's.
+template <uint32_t kRows>
 class CopyElements {
 public:
     explicit CopyElements(const ShaderArguments& a) : source_(a.Sampled(0)), target_(a.Written(0)) {}
 
     void operator()(const Span& span) const {
-        if (span.y >= target_.Height()) return;
-        Texels texels;
-        source_.Load(span, texels);
-        target_.Store(span, texels);
+        for (uint32_t row = 0; row < kRows; ++row) Copy({span.x, kRows * span.y + row, span.count});
     }
 
 private:
+    static constexpr Lane Texels::*kLanes[] = {&Texels::x, &Texels::y, &Texels::z, &Texels::w};
+
+    static uint32_t CountLanes(const Texture& texture) {
+        const auto& bits = texture.GetImage().format.bits;
+        return uint32_t(std::ranges::count_if(bits, [](uint8_t count) { return count != 0; }));
+    }
+    void Copy(const Span& span) const {
+        if (span.y >= target_.Height()) return;
+        const uint32_t lanes = std::max(CountLanes(source_), 1u);
+        const uint32_t held = std::max(CountLanes(target_) / lanes, 1u);
+        Coordinates at;
+        Texels texels, all;
+        at.y.fill(float(span.y) + 0.5f);
+        for (uint32_t k = 0; k < held; ++k) {
+            for (uint32_t i = 0; i < span.count; ++i) at.x[i] = float(held * (span.x + i) + k) + 0.5f;
+            source_.SampleTexels(at, span.count, texels);
+            for (uint32_t lane = 0; lane < lanes; ++lane)
+                all.*kLanes[k * lanes + lane] = texels.*kLanes[lane];
+        }
+        target_.Store(span, all);
+    }
+
     const Texture source_, target_;
 };
 
@@ -219,10 +239,10 @@ void Yuy2ToNv12(const Dispatch& dispatch) {
 }
 
 constexpr ComputeProgram kSurfaceDispatches[] = {
-    {Shader::CopyElements, RunShader<CopyElements>},
-    {Shader::CopySingles, RunShader<CopyElements>},
-    {Shader::CopyPairs, RunShader<CopyElements>},
-    {Shader::CopyLuma, RunShader<CopyElements>},
+    {Shader::CopyElements, RunShader<CopyElements<1>>},
+    {Shader::CopySingles, RunShader<CopyElements<1>>},
+    {Shader::CopyPairs, RunShader<CopyElements<1>>},
+    {Shader::CopyLuma, RunShader<CopyElements<2>>},
     {Shader::Yuy2ToNv12, Yuy2ToNv12},
 };
 

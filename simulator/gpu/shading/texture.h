@@ -38,6 +38,13 @@ public:
         weighed.alpha_ = alpha;
         return weighed;
     }
+    /// The same texture, of whose whole numbers the largest counts as 1.
+    Texture AsFractions() const {
+        Texture fractions = *this;
+        Number& number = fractions.image_.format.number;
+        if (number == Number::UnsignedInteger) number = Number::UnsignedNormalized;
+        return fractions;
+    }
     /// The same texture, which ends earlier.
     Texture CutTo(uint32_t width, uint32_t height) const {
         Texture part = *this;

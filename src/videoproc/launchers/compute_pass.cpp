@@ -60,8 +60,8 @@ ComputePass& ComputePass::Writes(const HwSurface& plane, uint32_t elementBytes) 
     return *this;
 }
 
-ComputePass& ComputePass::Target(const HwSurface& plane, ChannelOrder order) {
-    targets_.push_back({&plane, order});
+ComputePass& ComputePass::Target(const HwSurface& plane, ChannelOrder order, HwFormat format) {
+    targets_.push_back({&plane, order, format == HwFormat::None ? plane.format : format});
     return *this;
 }
 
@@ -121,8 +121,7 @@ void ComputePass::BindPlanes(const ShaderLibrary& shaders) const {
                              plane->GetSizeBytes() / elementBytes, 0);
     }
     for (uint32_t i = 0; i < targets_.size(); ++i)
-        targets_[i].plane->BindRenderTarget(i, targets_[i].plane->format, NumberKind::Unset,
-                                            targets_[i].order);
+        targets_[i].plane->BindRenderTarget(i, targets_[i].format, NumberKind::Unset, targets_[i].order);
 }
 
 }  // namespace mmd

@@ -49,8 +49,9 @@ public:
     /// Planes as memory, by elements of so many bytes.
     ComputePass& Reads(const HwSurface& plane, uint32_t elementBytes = 4);
     ComputePass& Writes(const HwSurface& plane, uint32_t elementBytes = 4);
-    /// A picture that is written by elements.
-    ComputePass& Target(const HwSurface& plane, ChannelOrder order = ChannelOrder::Rgba);
+    /// A picture that is written by elements: the plane's own, or larger ones.
+    ComputePass& Target(const HwSurface& plane, ChannelOrder order = ChannelOrder::Rgba,
+                        HwFormat format = HwFormat::None);
     /// Memory that a group of threads shares, if the pass chooses its size.
     ComputePass& SharedBytes(uint32_t bytes);
 
@@ -80,6 +81,7 @@ private:
     struct TargetPlane {
         const HwSurface* plane;
         ChannelOrder order;
+        HwFormat format;
     };
 
     ComputePass& AddBlock(std::span<const std::byte> bytes);

@@ -71,6 +71,13 @@ KernelLaunch& KernelLaunch::Image(const HwSurface& plane) {
     return Image(plane, compute::FindUsualOrder(plane.format).value_or(compute::ChannelOrder::R));
 }
 
+KernelLaunch& KernelLaunch::Codes(const HwSurface& plane, compute::ChannelOrder order,
+                                  const TextureSize& size) {
+    const bool isDeep = plane.owner->Surface().GetFormat() == SurfaceFormat::P010;
+    return Image(plane, order,
+                 isDeep ? compute::ChannelType::UnsignedInt16 : compute::ChannelType::UnsignedInt8, size);
+}
+
 KernelLaunch& KernelLaunch::Buffer(const HwSurface& plane) {
     const HwSurface* const frame = isGood_ ? FindFramePlane(plane) : nullptr;
     isGood_ = frame != nullptr;

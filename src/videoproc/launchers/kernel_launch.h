@@ -34,6 +34,9 @@ public:
     KernelLaunch& Image(const HwSurface& plane, compute::ChannelOrder order, const TextureSize& size = {});
     /// With the plane's own channels.
     KernelLaunch& Image(const HwSurface& plane);
+    /// The same for kernels that read or write the numbers as they lie in memory, not parts of the largest
+    /// one.
+    KernelLaunch& Codes(const HwSurface& plane, compute::ChannelOrder order, const TextureSize& size = {});
     /// A plane as memory.
     KernelLaunch& Buffer(const HwSurface& plane);
     /// Constants that go with the command.

@@ -142,7 +142,7 @@ Status FuseByKernel(GpuDevice& device, KernelName kernel, const PlaneFusion& fus
         .Set(std::array{turn.across[0], turn.across[1], turn.down[0], turn.down[1]},
              std::array{turn.across[3], turn.down[3]},
              std::array{static_cast<float>(frame.width), static_cast<float>(frame.height)})
-        .Image(fusion.weights)
+        .Image(fusion.weights, compute::ChannelOrder::RGBA, compute::ChannelType::Float)
         .Set(area, SurfaceRect{area.left + x, area.top + y, area.right - x, area.bottom - y}, area.left)
         .Run({items(area.right - area.left), items(area.bottom - area.top), 1}, {kGroup, kGroup, 1});
 }

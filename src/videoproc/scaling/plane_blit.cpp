@@ -188,9 +188,12 @@ Status RgbConversion::RunKernel() const {
     const ConverterPlace place(to, from, isPacked ? luma.GetWidthInFormat(HwFormat::R8G8) : luma.width,
                                luma.height);
     KernelLaunch launch(source.Device(), ChooseKernel());
-    launch.Image(luma, isPacked ? compute::ChannelOrder::RG : compute::ChannelOrder::R)
-        .Image(*chroma, isPacked ? compute::ChannelOrder::RGBA : compute::ChannelOrder::RG)
-        .Image(*destination.MainPlane(), compute::ChannelOrder::RGBA)
+    if (source.GetFormat() == SurfaceFormat::P010)
+        launch.Codes(luma, compute::ChannelOrder::R).Codes(*chroma, compute::ChannelOrder::RG);
+    else
+        launch.Image(luma, isPacked ? compute::ChannelOrder::RG : compute::ChannelOrder::R)
+            .Image(*chroma, isPacked ? compute::ChannelOrder::RGBA : compute::ChannelOrder::RG);
+    launch.Image(*destination.MainPlane(), compute::ChannelOrder::RGBA)
         .Set(1.0f, gamma, rows[0], rows[1], rows[2], place.to[0], place.to[1], place.start[0],
              place.start[1]);
     if (!isPacked) launch.Set(place.chroma[0] + ChromaShift(luma.width), place.chroma[1]);

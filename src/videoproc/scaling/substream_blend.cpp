@@ -32,9 +32,9 @@ Status BlendByKernels(VideoSurface& video, const HwSurface& over, const SurfaceR
     const HwSurface& first = *FindPlane(video, 0);
     const auto blend = [&](KernelName kernel, const HwSurface& plane, compute::ChannelOrder order) {
         KernelLaunch launch(video.Device(), kernel);
-        launch.Image(plane, order)
-            .Image(plane, order)
-            .Image(over, compute::ChannelOrder::RGBA, SizeUpTo(over, from));
+        launch.Codes(plane, order)
+            .Codes(plane, order)
+            .Codes(over, compute::ChannelOrder::RGBA, SizeUpTo(over, from));
         return launch;
     };
     if (video.GetFormat() == SurfaceFormat::YUY2) {
@@ -203,7 +203,7 @@ Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLa
         KernelLaunch launch(device, KernelName::SubstreamOnNv12ToRgb);
         launch.Image(*luma, compute::ChannelOrder::R)
             .Image(*chroma, compute::ChannelOrder::RG)
-            .Image(*out, compute::ChannelOrder::RGBA)
+            .Codes(*out, compute::ChannelOrder::RGBA)
             .Image(*above, compute::ChannelOrder::RGBA)
             .Set(gamma);
         for (const CscMatrix::Row& row : rows) launch.Set(row[0], row[1], row[2], row[3]);

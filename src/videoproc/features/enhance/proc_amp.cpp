@@ -84,7 +84,7 @@ Status AdjustLuma(const HwSurface& target, const HwSurface& source, const Surfac
                         .constants = FloatConstants({all, {f.luma, f.luma, f.luma, f.luma}, {}})});
     }
     KernelLaunch launch(device, KernelName::AdjustLuma);
-    launch.Image(source, compute::ChannelOrder::R).Image(target, compute::ChannelOrder::R);
+    launch.Image(source, compute::ChannelOrder::R).Codes(target, compute::ChannelOrder::R);
     launch.Set(colors.brightness, colors.contrast);
     SetPlace(launch, to, from);
     return Run(launch, target, source, to);
@@ -106,7 +106,7 @@ Status AdjustChroma(const HwSurface& target, const HwSurface& source, const Surf
                                                      {f.sine, -f.sine, f.sine, -f.sine}})});
     }
     KernelLaunch launch(device, KernelName::AdjustChroma);
-    launch.Image(source, compute::ChannelOrder::RG).Image(target, compute::ChannelOrder::RG);
+    launch.Image(source, compute::ChannelOrder::RG).Codes(target, compute::ChannelOrder::RG);
     launch.Set(colors.hue, colors.contrast, colors.saturation);
     SetPlace(launch, to, from);
     return Run(launch, target, source, to);
@@ -128,7 +128,7 @@ Status AdjustPackedPixels(const HwSurface& target, const HwSurface& source, cons
             {.targets = {&target}, .images = {&source}, .to = to, .from = from, .constants = constants});
     }
     KernelLaunch launch(device, KernelName::AdjustYuy2);
-    launch.Image(source, compute::ChannelOrder::RGBA).Image(target, compute::ChannelOrder::RGBA);
+    launch.Image(source, compute::ChannelOrder::RGBA).Codes(target, compute::ChannelOrder::RGBA);
     launch.Set(colors.hue, colors.contrast, colors.saturation, colors.brightness);
     SetPlace(launch, to, from);
     launch.Set(static_cast<int32_t>(isUyvy));

@@ -114,7 +114,7 @@ private:
 };
 
 const std::array<HdrCombinedFilter::Launch::Argument, 47> HdrCombinedFilter::Launch::kArguments{{
-    {"srcImageY", [](auto& a, auto& launch) { launch.Image(a.Source(0), compute::ChannelOrder::R); }},
+    {"srcImageY", [](auto& a, auto& launch) { launch.Codes(a.Source(0), compute::ChannelOrder::R); }},
     {"srcImageUV", [](auto& a, auto& launch) { launch.Image(a.Source(1), compute::ChannelOrder::RG); }},
     {"inputRGB", [](auto& a, auto& launch) { launch.Image(a.Source(0), compute::ChannelOrder::RGBA); }},
     {"dstImageY", [](auto& a, auto& launch) { launch.Image(a.Target(0), compute::ChannelOrder::R); }},

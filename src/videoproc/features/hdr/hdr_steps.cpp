@@ -65,7 +65,7 @@ Status HdrToRgbF16Converter::Run(const Work& work) {
         work.colors.curve == programs::LightCurve::Usual ? kPictures : GetOutputGamma(device_);
 
     KernelLaunch launch(device_, work.curve ? KernelName::ScaleHdrWithCurve : KernelName::ScaleHdr);
-    launch.Image(*FindPlane(source, 0), compute::ChannelOrder::R)
+    launch.Codes(*FindPlane(source, 0), compute::ChannelOrder::R)
         .Image(*FindPlane(source, 1), compute::ChannelOrder::RG)
         .Data(weights_)
         .Data(FlatRows(MakeDecodingRows(source, work.colors, work.controls)))

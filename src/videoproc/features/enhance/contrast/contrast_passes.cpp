@@ -125,8 +125,8 @@ Status EnhanceDelayed(const DelayedPlanes& planes, const PlanePart& part, const 
                        .unknownModes = numbers.modesBToD})
         .Image(planes.source, four)
         .Image(planes.last, four)
-        .Target(planes.target)
-        .Target(planes.next);
+        .Target(planes.target, ChannelOrder::Rgba, FourOf(planes.target))
+        .Target(planes.next, ChannelOrder::Rgba, FourOf(planes.next));
     if (planes.table) pass.Reads(*planes.table).Writes(*planes.spentCounts).Writes(*planes.counts);
     return pass.Run(LumaGroups(part, bytes), kContrastThreads);
 }
@@ -138,10 +138,12 @@ Status CopyPlaneElements(const HwSurface& target, const HwSurface& source) {
 
 Status CopyPlaneElements(const HwSurface& target, const HwSurface& source, Shader shader) {
     constexpr std::array<uint16_t, 2> kThreads{16, 4};
+    const HwFormat written = shader == Shader::CopyElements ? target.format : FourOf(target);
+    const uint32_t rows = shader == Shader::CopyLuma ? 2 : 1;  // of each thread
     return ComputePass(target.owner->Surface().Device(), shader)
         .Image(source, {HwFormat::None})
-        .Target(target)
-        .Run(CountGroups({target.width, target.height}, kThreads), kThreads);
+        .Target(target, ChannelOrder::Rgba, written)
+        .Run(CountGroups({target.GetWidthInFormat(written), target.height}, kThreads, {1, rows}), kThreads);
 }
 
 }  // namespace mmd
