@@ -58,10 +58,10 @@ using H264 = mmd::H264Property;
 using Hevc = mmd::Hevc102Property;
 using Interface = sim::PropertyEncoder::Interface;
 BENCHMARK_CAPTURE(OwnTimeToEncodeByProperties, H264, Interface::H264,
-                  {H264::kWidth, H264::kHeight, H264::kInputSurface})
+                  {H264::kWidth, H264::kHeight, H264::kInputPicture})
     ->Apply(mmd::MeasurePictures);
 BENCHMARK_CAPTURE(OwnTimeToEncodeByProperties, Hevc, Interface::Hevc,
-                  {Hevc::kPictureWidth, Hevc::kPictureHeight, Hevc::kInputPicture})
+                  {Hevc::kWidth, Hevc::kHeight, Hevc::kInputPicture})
     ->Apply(mmd::MeasurePictures);
 
 }  // namespace

@@ -31,12 +31,12 @@ public:
 
         Set(Property::kWidth, kWidth);
         Set(Property::kHeight, kHeight);
-        Set(Property::kFrameRateNum, kPicturesPerSecond);
+        Set(Property::kFrameRateNumerator, kPicturesPerSecond);
         Set(Property::kRateControlMethod, static_cast<uint32_t>(EncodeRateMethod::Limited));
         Set(Property::kTargetBitrate, 4'000'000);
         Set(Property::kPeakBitrate, 6'000'000);
-        Set(Property::kIdrPicturePeriod, 2 * kPicturesPerSecond);  // so that players can jump
-        const EncodeSignal signal;                                 // BT.709
+        Set(Property::kKeyPeriod, 2 * kPicturesPerSecond);  // so that players can jump
+        const EncodeSignal signal;                          // BT.709
         PropertyUsability usability{.command = {.number = Number(PropertyEncoderCommand::SetUsability)},
                                     .part = PropertyUsability::kSignal,
                                     .values = &signal};
@@ -45,7 +45,7 @@ public:
     }
 
     void Add(const Ticket* window) {
-        PropertyWrite input{.property = Property::kInputSurface, .value = {.type = PropertyType::Handle}};
+        PropertyWrite input{.property = Property::kInputPicture, .value = {.type = PropertyType::Handle}};
         Run(input, "the window", window);
         uint32_t number = 0;
         PropertyEncode encode{.command = {.number = Number(PropertyEncoderCommand::Encode)},

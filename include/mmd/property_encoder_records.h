@@ -252,7 +252,7 @@ enum class EncodePictureType : uint32_t {
     OtherPredicted = 4,  ///< the engine's other way; can't become a long-term picture
 };
 
-/// For `kRateControlMethod` and `kRateControlMode`.
+/// For `kRateControlMethod`.
 enum class EncodeRateMethod : uint32_t {
     FixedQuantizer = 0,  ///< that of the quantiser properties: bit rates don't count
     Limited = 1,         ///< between target and peak, as are the next one and 4, which few GPUs have
@@ -260,7 +260,7 @@ enum class EncodeRateMethod : uint32_t {
     Constant = 3,  ///< at the target
 };
 
-/// For `kIntraRefreshMode` and `kRefreshMode`: columns that refer to no earlier picture take the place of key
+/// For `kRefreshMode`: columns that refer to no earlier picture take the place of key
 /// pictures, which spares a link their size. The refresh period counts the pictures of a wave; of temporal
 /// layers those of the lowest.
 enum class EncodeRefreshMode : uint32_t {
@@ -269,7 +269,7 @@ enum class EncodeRefreshMode : uint32_t {
     Always = 2,         ///< one wave after the other
 };
 
-/// For `kHeaderRepeatMode` and `kHeaderInsertionMode`: where parameter sets come besides the first picture
+/// For `kHeaderRepeatMode`: where parameter sets come besides the first picture
 /// and key pictures that were asked for.
 enum class EncodeHeaderRepeat : uint32_t {
     Never = 0,
@@ -285,26 +285,26 @@ struct EncodeH264Property {
     static constexpr uint32_t kOutputKind = 104;
 
     enum Id : uint8_t {
-        kUsageMode = 0,
+        kInputKind = 0,
         /// 1: each picture is a field, and height and rate are those of fields. The surface holds the frame;
         /// `kIsBottomField` says which of its fields is next.
         kFieldCoding = 1,
         kWidth = 2,  ///< from 112 on
         kHeight = 3,
-        kProfileIdc = 4,  ///< 66, 77 or 100
-        kLevelIdc = 5,    ///< 10 times the level; bounds the size, so it has to be set first
+        kProfile = 4,  ///< 66, 77 or 100
+        kLevel = 5,    ///< 10 times the level; bounds the size, so it has to be set first
         kConstraintFlags = 6,
         kNumRefFrames = 7,  ///< layers and long-term pictures need some
         kPocType = 8,
-        kFrameOption9 = 9,
-        kFrameFlag10 = 10,
+        kAnalysisMode = 9,
+        kInitFlag10 = 10,
         kSliceMode = 11,
-        kSliceMbCount = 12,  ///< always; macroblocks in each slice
-        kSequenceOption13 = 13,
-        kIdrPeriodMode = 14,         ///< 0: key pictures come by `kIdrPicturePeriod`; 1: by the next one
-        kIdrPicturePeriod = 15,      ///< in pictures; 0: only the first one, and on request
-        kIdrFrameNumberPeriod = 16,  ///< in the application's own numbers, `kInputFrameNumber`
-        kSequenceOption17 = 17,
+        kMacroblocksPerSlice = 12,  ///< always
+        kOutputsPerPicture = 13,    ///< pieces in which a picture may come
+        kPeriodsByNumber = 14,      ///< 0: key pictures come by `kKeyPeriod`; 1: by the next one
+        kKeyPeriod = 15,            ///< in pictures; 0: only the first one, and on request
+        kKeyNumberPeriod = 16,      ///< in the application's own numbers, `kPictureNumber`
+        kReserved17 = 17,
         kHeaderRepeatMode = 18,  ///< `EncodeHeaderRepeat`
         /// Up to 4, which have to be made active, too; who leaves out the highest sees half of the pictures.
         kTemporalLayerCount = 19,
@@ -312,97 +312,94 @@ struct EncodeH264Property {
         /// Always; the layer, from 0 on, whose rates and quantisers are read and set. The rate of a layer is
         /// that of all pictures up to it. What layers don't have is `Unknown` until this is 0 again.
         kLayerSelect = 21,
-        kLongTermRefCount = 22,
-        kMarkLongTermRef = 23,   ///< always; the picture is kept under the next number
-        kLongTermRefIndex = 24,  ///< always
-        kLongTermRefMask = 25,   ///< always; a bit for each kept picture that stays
-        kDropReferences = 26,    ///< always; the picture refers to kept ones only, after a loss
-        kIntraRefreshMode = 27,  ///< `EncodeRefreshMode`
-        kIntraRefreshPeriod = 28,
+        kLongTermCount = 22,    ///< pictures that can be kept
+        kMarkLongTerm = 23,     ///< always; the picture is kept under the next number
+        kLongTermIndex = 24,    ///< always
+        kLongTermMask = 25,     ///< always; a bit for each kept picture that stays
+        kUseLongTermOnly = 26,  ///< always; the picture refers to kept ones only, after a loss
+        kRefreshMode = 27,      ///< `EncodeRefreshMode`
+        kRefreshPeriod = 28,    ///< pictures of a wave
         kConstrainedIntraPred = 29,
         kCabacEntropyCoding = 30,
         kCabacInitIdc = 31,
-        kRateControlMethod = 32,  ///< `EncodeRateMethod`
-        kFrameRateNum = 33,       ///< always; pictures in `kFrameRateDen` seconds
-        kFrameRateDen = 34,       ///< always
-        kTargetBitrate = 35,      ///< always; bits per second
-        kPeakBitrate = 36,        ///< always
-        kLayerRateOption37 = 37,
-        kRateControlOption38 = 38,
-        kOption39 = 39,
-        kLayerQpOption40 = 40,
+        kRateControlMethod = 32,     ///< `EncodeRateMethod`
+        kFrameRateNumerator = 33,    ///< always; pictures in `kFrameRateDenominator` seconds
+        kFrameRateDenominator = 34,  ///< always
+        kTargetBitrate = 35,         ///< always; bits per second
+        kPeakBitrate = 36,           ///< always
+        kRateBufferSize = 37,
+        kInitialBufferLevel = 38,
+        kReserved39 = 39,
+        kMaxPictureSize = 40,
         kMaxQpIntra = 41,
         kMinQpIntra = 42,
         kQpIntra = 43,
         kMaxQpInter = 44,
         kMinQpInter = 45,
         kQpInter = 46,
-        kLayerFlag47 = 47,
-        kLayerFlag48 = 48,
-        kLayerFlag49 = 49,
-        kRateControlOption50 = 50,
-        kRateControlOption51 = 51,
-        kRateControlOption52 = 52,
-        kDisableDeblocking = 53,
+        kLayerRateOption = 47,
+        kLayerRateFlagA = 48,
+        kLayerRateFlagB = 49,
+        kAdaptiveQp = 50,
+        kRatePercentage = 51,
+        kRateSessionQp = 52,
+        kDeblockingDisabled = 53,
         kDeblockingAlphaOffsetDiv2 = 54,
         kDeblockingBetaOffsetDiv2 = 55,
         kChromaQpOffset = 56,
         kSecondChromaQpOffset = 57,
-        kEncodeParam58 = 58,
-        kStreamFlag60 = 60,
-        kStreamFlag61 = 61,
-        kEncodeParam63 = 63,
-        kEncodeParam64 = 64,
-        kEncodeParam65 = 65,
-        kEncodeParam66 = 66,
-        kEncodeParam67 = 67,
-        kEncodeParam68 = 68,
-        kEncodeParam69 = 69,
-        kEncodeParam70 = 70,
-        kEncodeParam71 = 71,
-        kEncodeParam80 = 80,
-        kEncodeParam82 = 82,
-        kEncodeParam83 = 83,
-        kEncodeParam84 = 84,
-        kEncodeParam85 = 85,
-        kEncodeParam86 = 86,
-        kEncodeParam87 = 87,
-        kEncodeParam88 = 88,
-        kInputSurface = 89,  ///< always
-        kPictureFlag90 = 90,
-        kIsBottomField = kPictureFlag90,  ///< always; a flag
-        kInputFrameNumber = 91,           ///< always
-        kPictureBuffer92 = 92,
-        kReconstructed = kPictureBuffer92,  ///< always; an NV12 surface that gets what decoders will show
-        kPictureTypeRequest = 93,           ///< always; `EncodePictureType`
-        kPictureFlag94 = 94,
-        kRepeatHeaders = kPictureFlag94,  ///< always; a flag: parameter sets come with the picture
-        kPictureFlag95 = 95,
-        kPictureBuffer105 = 105,
-        kPictureBuffer106 = 106,
-        kPictureOption107 = 107,
-        kFeedbackRingSize108 = 108,
-        kTableOption109 = 109,
-        kSequenceFlag110 = 110,
-        kSequenceFlag111 = 111,
-        kTableOption112 = 112,
-        kSequenceFlag113 = 113,
-        kSequenceOption114 = 114,
-        kSequenceFlag115 = 115,
-        kSequenceFlag116 = 116,
-        kOption120 = 120,
-        kRateControlOption121 = 121,
-        kRateControlOption122 = 122,
-        kInsertAud = 123,  ///< always; a delimiter in front of each picture
+        kTuning58 = 58,
+        kCodingToolFlag60 = 60,
+        kCodingToolFlag61 = 61,
+        kTuning63 = 63,
+        kTuning64 = 64,
+        kTuning65 = 65,
+        kTuning66 = 66,
+        kTuning67 = 67,
+        kTuning68 = 68,
+        kTuning69 = 69,
+        kTuning70 = 70,
+        kTuning71 = 71,
+        kTuning80 = 80,
+        kTuning82 = 82,
+        kTuning83 = 83,
+        kTuning84 = 84,
+        kTuning85 = 85,
+        kTuning86 = 86,
+        kTuning87 = 87,
+        kTuning88 = 88,
+        kInputPicture = 89,        ///< always
+        kIsBottomField = 90,       ///< always; a flag
+        kPictureNumber = 91,       ///< always
+        kReconstructed = 92,       ///< always; an NV12 surface that gets what decoders will show
+        kPictureTypeRequest = 93,  ///< always; `EncodePictureType`
+        kRepeatHeaders = 94,       ///< always; a flag: parameter sets come with the picture
+        kReserved95 = 95,
+        kReadBuffer = 105,
+        kQpMapBuffer = 106,
+        kQpMapMode = 107,
+        kFeedbackRingSize = 108,
+        kInputOption = 109,
+        kInputFlagB = 110,
+        kInputFlagC = 111,
+        kInputDepth = 112,
+        kInputFlagA = 113,
+        kOutputOption = 114,
+        kOutputFlagC = 115,
+        kOutputFlagA = 116,
+        kSessionWord = 120,
+        kPreEncodeMode = 121,
+        kAdaptiveQpStrength = 122,
+        kInsertDelimiters = 123,  ///< always; a delimiter in front of each picture
         kBPictureCount = 124,
-        kLayerSetupOption125 = 125,
-        kLayerSetupFlag126 = 126,
+        kReserved125 = 125,
+        kReserved126 = 126,
         kWeightedBipredMode = 127,
         kPictureFlag128 = 128,
-        kPictureBuffer129 = 129,
-        kPictureOption130 = 130,
-        kPictureBuffer131 = 131,
-        kLongTermRefMode = 132,
+        kWrittenBuffer = 129,
+        kWritesBuffer = 130,
+        kReadPicture = 131,
+        kLongTermMode = 132,
     };
 };
 
@@ -413,9 +410,9 @@ struct EncodeHevcProperty {
     static constexpr uint32_t kOutputKind = 108;
 
     enum Id : uint8_t {
-        kFormatCode = 0,
-        kPictureWidth = 1,   ///< from 192 on
-        kPictureHeight = 2,  ///< from 128 on
+        kInputKind = 0,
+        kWidth = 1,   ///< from 192 on
+        kHeight = 2,  ///< from 128 on
         kProfile = 3,
         kTier = 4,
         kLevel = 5,  ///< 30 times the level; not set: as high as the stream needs
@@ -423,15 +420,15 @@ struct EncodeHevcProperty {
         kCtbSize = 7,
         kMinCuSize = 8,
         kAnalysisMode = 9,
-        kSessionInitFlag = 10,
+        kInitFlag10 = 10,
         kSliceMode = 11,
         kCtbsPerSlice = 12,  ///< always; blocks of 64 x 64 samples
         kCtbsPerSliceSegment = 13,
-        kSequenceValue14 = 14,
-        kIntraByFrameNumber = 15,  ///< 1: periods count `kFrameNumber`
-        kIdrInterval = 16,         ///< of so many pictures that begin a period one is an IDR picture; 0: none
-        kIntraPeriod = 17,         ///< in pictures; 0: only the first one, and on request
-        kFrameNumberPeriod = 18,
+        kOutputsPerPicture = 14,
+        kPeriodsByNumber = 15,  ///< 1: periods count `kPictureNumber`
+        kIdrInterval = 16,      ///< of so many pictures that begin a period one is an IDR picture; 0: none
+        kKeyPeriod = 17,        ///< in pictures; 0: only the first one, and on request
+        kKeyNumberPeriod = 18,
         kReserved19 = 19,
         kHeaderRepeatMode = 20,
         kTemporalLayerCount = 21,
@@ -439,11 +436,11 @@ struct EncodeHevcProperty {
         kReserved23 = 23,
         kReserved24 = 24,
         kLayerSelect = 25,
-        kLongTermSlotCount = 26,
+        kLongTermCount = 26,
         kMarkLongTerm = 27,
-        kLongTermSlotIndex = 28,
-        kLongTermReferenceMask = 29,  ///< always; a bit for each kept picture that stays
-        kUseLongTermReference = 30,   ///< always; the picture refers to these only, after a loss
+        kLongTermIndex = 28,
+        kLongTermMask = 29,     ///< always; a bit for each kept picture that stays
+        kUseLongTermOnly = 30,  ///< always; the picture refers to these only, after a loss
         kRefreshMode = 31,
         kRefreshPeriod = 32,
         kAmpEnabled = 33,
@@ -452,7 +449,7 @@ struct EncodeHevcProperty {
         kParallelMergeLevel = 36,
         kCabacInitMode = 37,
         kMaxMergeCandidates = 38,
-        kRateControlMode = 39,
+        kRateControlMethod = 39,
         kFrameRateNumerator = 40,
         kFrameRateDenominator = 41,
         kTargetBitrate = 42,
@@ -461,12 +458,12 @@ struct EncodeHevcProperty {
         kInitialBufferLevel = 45,
         kReserved46 = 46,
         kMaxPictureSize = 47,
-        kMaxQpA = 48,
-        kMinQpA = 49,
-        kQpA = 50,
-        kMaxQpB = 51,
-        kMinQpB = 52,
-        kQpB = 53,
+        kMaxQpIntra = 48,
+        kMinQpIntra = 49,
+        kQpIntra = 50,
+        kMaxQpInter = 51,
+        kMinQpInter = 52,
+        kQpInter = 53,
         kLayerRateOption = 54,
         kLayerRateFlagA = 55,
         kLayerRateFlagB = 56,
@@ -508,35 +505,33 @@ struct EncodeHevcProperty {
         kTuning92 = 92,
         kTuning93 = 93,
         kInputPicture = 94,
-        kFrameNumber = 95,
-        kPictureHandle96 = 96,
-        kReconstructed = kPictureHandle96,  ///< always; a surface of the stream's depth
+        kPictureNumber = 95,
+        kReconstructed = 96,  ///< always; a surface of the stream's depth
         kPictureTypeRequest = 97,
         kRepeatHeaders = 98,
-        kPictureFlag99 = 99,
-        kPictureHandle109 = 109,
+        kReserved99 = 99,
+        kReadBuffer = 109,
         kQpMapBuffer = 111,
         kQpMapMode = 112,
-        kEngineInfoWord = 113,
-        kFormatSelectA = 114,
-        kFormatFlagA = 115,
-        kFormatFlagB = 116,
-        kFormatDepthA = 117,
-        kFormatFlagC = 118,
-        kFormatSelectB = 119,
-        kFormatFlagD = 120,
-        kFormatDepthB = 121,
-        kHasTenBits = kFormatDepthB,  ///< 1: the stream's samples have ten bits
-        kFormatFlagE = 122,
+        kBlockRateLimit = 113,  ///< only told; blocks of 64 x 64 samples that the engine codes in a second
+        kInputOption = 114,
+        kInputFlagB = 115,
+        kInputFlagC = 116,
+        kInputDepth = 117,
+        kInputFlagA = 118,
+        kOutputOption = 119,
+        kOutputFlagC = 120,
+        kHasTenBits = 121,  ///< 1: the stream's samples have ten bits
+        kOutputFlagA = 122,
         kSaoDisabled = 123,
-        kSessionWord124 = 124,
+        kSessionWord = 124,
         kPreEncodeMode = 125,
         kAdaptiveQpStrength = 126,
-        kLayerControlFlag = 127,
-        kControlFlag128 = 128,
-        kPictureHandle129 = 129,
-        kPictureFlag130 = 130,
-        kPictureHandle131 = 131,
+        kInsertDelimiters = 127,
+        kPictureFlag128 = 128,
+        kWrittenBuffer = 129,
+        kWritesBuffer = 130,
+        kReadPicture = 131,
         kLongTermMode = 132,
     };
 };
@@ -549,8 +544,8 @@ struct DecodeEngineHevcProperty {
 
     enum Id : uint8_t {
         kReserved0 = 0,
-        kPictureWidth = 1,
-        kPictureHeight = 2,
+        kWidth = 1,
+        kHeight = 2,
         kProfile = 3,
         kTier = 4,
         kLevel = 5,
@@ -561,23 +556,23 @@ struct DecodeEngineHevcProperty {
         kSliceMode = 10,
         kCtbsPerSlice = 11,
         kCtbsPerSliceSegment = 12,
-        kOutputsPerFrame = 13,
-        kIntraPeriodByTime = 14,
-        kIdrControl = 15,
-        kIntraPeriodFrames = 16,
-        kIntraPeriodTime = 17,
+        kOutputsPerPicture = 13,
+        kPeriodsByNumber = 14,
+        kIdrInterval = 15,
+        kKeyPeriod = 16,
+        kKeyNumberPeriod = 17,
         kReserved18 = 18,
-        kHeaderInsertionMode = 19,
+        kHeaderRepeatMode = 19,
         kTemporalLayerCount = 20,
         kActiveTemporalLayers = 21,
         kReserved22 = 22,
         kReserved23 = 23,
         kLayerSelect = 24,
-        kLongTermSlotCount = 25,
+        kLongTermCount = 25,
         kMarkLongTerm = 26,
-        kLongTermSlotIndex = 27,
-        kLongTermKeepMask = 28,
-        kApplyLongTermKeepMask = 29,
+        kLongTermIndex = 27,
+        kLongTermMask = 28,
+        kUseLongTermOnly = 29,
         kRefreshMode = 30,
         kRefreshPeriod = 31,
         kAmpEnabled = 32,
@@ -586,7 +581,7 @@ struct DecodeEngineHevcProperty {
         kParallelMergeLevel = 35,
         kCabacInitMode = 36,
         kMaxMergeCandidates = 37,
-        kRateControlMode = 38,
+        kRateControlMethod = 38,
         kFrameRateNumerator = 39,
         kFrameRateDenominator = 40,
         kTargetBitrate = 41,
@@ -594,16 +589,16 @@ struct DecodeEngineHevcProperty {
         kRateBufferSize = 43,
         kInitialBufferLevel = 44,
         kMaxPictureSize = 45,
-        kMaxQpA = 46,
-        kMinQpA = 47,
-        kQpA = 48,
-        kMaxQpB = 49,
-        kMinQpB = 50,
-        kQpB = 51,
+        kMaxQpIntra = 46,
+        kMinQpIntra = 47,
+        kQpIntra = 48,
+        kMaxQpInter = 49,
+        kMinQpInter = 50,
+        kQpInter = 51,
         kLayerRateOption = 52,
         kLayerRateFlagA = 53,
         kLayerRateFlagB = 54,
-        kRateSessionFlag = 55,
+        kAdaptiveQp = 55,
         kRatePercentage = 56,
         kRateSessionQp = 57,
         kDeblockingDisabled = 58,
@@ -639,13 +634,13 @@ struct DecodeEngineHevcProperty {
         kTuning88 = 88,
         kTuning89 = 89,
         kInputPicture = 90,
-        kPictureTimestamp = 91,
-        kSecondPicture = 92,
+        kPictureNumber = 91,
+        kReconstructed = 92,
         kPictureTypeRequest = 93,
         kRepeatHeaders = 94,
-        kPictureFlag95 = 95,
-        kInitFlagA = 105,
-        kInitFlagB = 106,
+        kReserved95 = 95,
+        kInitFlag105 = 105,
+        kInitFlag106 = 106,
         kTuning107 = 107,
         kTuning108 = 108,
     };

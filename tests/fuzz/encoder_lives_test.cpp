@@ -25,10 +25,9 @@ struct Kind {
     uint32_t width, height, input;  // properties
 };
 constexpr Kind kKinds[] = {
-    {Interface::H264, H264Property::kWidth, H264Property::kHeight, H264Property::kInputSurface},
-    {Interface::Hevc, Hevc102Property::kPictureWidth, Hevc102Property::kPictureHeight,
-     Hevc102Property::kInputPicture},
-    {Interface::DecodeEngineHevc, Hevc106Property::kPictureWidth, Hevc106Property::kPictureHeight,
+    {Interface::H264, H264Property::kWidth, H264Property::kHeight, H264Property::kInputPicture},
+    {Interface::Hevc, Hevc102Property::kWidth, Hevc102Property::kHeight, Hevc102Property::kInputPicture},
+    {Interface::DecodeEngineHevc, Hevc106Property::kWidth, Hevc106Property::kHeight,
      Hevc106Property::kInputPicture}};
 
 struct Application {

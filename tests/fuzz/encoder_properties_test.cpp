@@ -28,10 +28,10 @@ struct Engine {
     uint32_t input;  ///< the property that holds the picture
 };
 constexpr Engine kEngines[] = {{Interface::Hevc, sim::kChip143, Hevc102Property::kInputPicture},
-                               {Interface::H264, sim::kChip142, H264Property::kInputSurface},
+                               {Interface::H264, sim::kChip142, H264Property::kInputPicture},
                                {Interface::DecodeEngineHevc, sim::kChip141, Hevc106Property::kInputPicture},
                                {Interface::Hevc, sim::kChip141, Hevc102Property::kInputPicture},
-                               {Interface::H264, sim::kChip146, H264Property::kInputSurface}};
+                               {Interface::H264, sim::kChip146, H264Property::kInputPicture}};
 
 /// Whatever an application sets, in any state of its session, nothing is touched that isn't the encoder's,
 /// and a new one works. Each round depends on its number alone.

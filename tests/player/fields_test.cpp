@@ -168,8 +168,8 @@ TEST(Fields, OfH264ComeBackFromTheEncoder) {
             sim::DrawFrame(device.View(surface), frame);
             film.frames.push_back(frame);
             for (const bool isBottom : {false, true}) {
-                encoder.Set(H264::kPictureFlag90, isBottom);
-                encoder.SetSurface(H264::kInputSurface, surface);
+                encoder.Set(H264::kIsBottomField, isBottom);
+                encoder.SetSurface(H264::kInputPicture, surface);
                 ASSERT_EQ(encoder.Encode(), 0u);
                 while (const auto output = encoder.Poll())
                     stream.insert(stream.end(), output->data.begin(), output->data.end());

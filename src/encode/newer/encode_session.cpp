@@ -23,10 +23,10 @@ EncodeSubmitter::AddressKinds AddressKindsOf(PacketEngine engine) {
 }
 
 /// Some engines code certain pictures from copies only.
-bool CopiesInput(GpuDevice& device, const EncodeSession::Place& place, uint32_t usage) {
+bool CopiesInput(GpuDevice& device, const EncodeSession::Place& place, uint32_t kind) {
     constexpr uint32_t kSecondInstance = 2;
-    if (place.packets == PacketEngine::GenerationB) return usage != 0;
-    if (place.packets != PacketEngine::GenerationC || usage != 1) return false;
+    if (place.packets == PacketEngine::GenerationB) return kind != 0;
+    if (place.packets != PacketEngine::GenerationC || kind != 1) return false;
     return place.instance == kSecondInstance || !device.Get<EncodeConfig>().extendedModes;
 }
 
@@ -172,7 +172,7 @@ Status EncodeSession::StartRun() try {
     Status status = CreateEngineBuffer(device_, run->sessionBuffer, kSessionBufferBytes, memory_.session);
     if (status == Status::Ok) status = run->rings.Create(device_, RingSizes(), memory_);
     if (status == Status::Ok && interface_.tuning && !dialect_.IsDecodeEngine()) {
-        run->copiesInput = CopiesInput(device_, place_, Properties().Value(interface_.tuning->usage));
+        run->copiesInput = CopiesInput(device_, place_, Properties().Value(interface_.tuning->kind));
         status = run->table.Load(device_, Properties(), *interface_.tuning, memory_.table, run->copiesInput);
     }
     if (status != Status::Ok) return status;
@@ -235,8 +235,8 @@ void EncodeSession::Stop() {
     StopEngine();
 }
 
-/// Pictures that were accepted are the application's, also those that the engine has yet to code. It is waited
-/// for as long as pictures come.
+/// Pictures that were accepted are the application's, also those that the engine has yet to code. It is
+/// waited for as long as pictures come.
 void EncodeSession::KeepOutputs() try {
     constexpr int64_t kLongestWait = 1000;
     int64_t lastCame = platform::WallClockMs();
@@ -322,16 +322,15 @@ VideoUsability::Timing EncodeSession::TimingOfRate() const {
 }
 
 SurfaceFormat EncodeSession::FormatOfStream() const {
-    constexpr uint32_t kTenBits = 1;
-    const std::optional<uint8_t> depth = interface_.tuning ? interface_.tuning->outputDepth : std::nullopt;
-    return depth && Properties().Value(*depth) == kTenBits ? SurfaceFormat::P010 : SurfaceFormat::NV12;
+    const std::optional<uint8_t> tenBits = interface_.tuning ? interface_.tuning->hasTenBits : std::nullopt;
+    return tenBits && Properties().Value(*tenBits) != 0 ? SurfaceFormat::P010 : SurfaceFormat::NV12;
 }
 
 SurfaceFormat EncodeSession::FormatToRead(SurfaceFormat format) const {
     const SurfaceFormat ofStream = FormatOfStream();
     if (run_->copiesInput) return ofStream;
     // An engine that hasn't heard of other kinds takes all pictures for some like the stream's.
-    if (!run_->table.HasUsage()) {
+    if (!run_->table.HasOtherKind()) {
         const bool isLikeStream = IsTwoPlane420(format) && IsNv12Layout(format) == IsNv12Layout(ofStream);
         return isLikeStream ? format : ofStream;
     }
@@ -373,7 +372,7 @@ void EncodeSession::Write(EncodeTask& task) {
     const bool isPicture = task.GetKind() == EncodeTask::Kind::Picture;
     if (interface_.tuning) {
         // What is said about copies comes with each of them, and is taken back with the next picture.
-        const bool isOfOtherKind = task.isConverted && run_->table.HasUsage();
+        const bool isOfOtherKind = task.isConverted && run_->table.HasOtherKind();
         if (isOfOtherKind) Properties().Sent().OnChange(ConfigPart::TuningTable);
         if (isPicture || !run_->copiesInput) {
             Bring(ConfigPart::TuningTable,
@@ -527,7 +526,7 @@ VideoSurface* EncodeSession::UseSurface(EncodeTask& task, Packet packet, uint8_t
 
 void EncodeSession::WriteFurtherSurfaces(EncodeTask& task, const FurtherSurfaces& properties) const {
     PacketBuilder& packets = task.Packets();
-    WriteWrittenPicture(packets, UseSurface(task, Packet::WrittenPicture, properties.writtenPicture));
+    WriteWrittenPicture(packets, UseSurface(task, Packet::WrittenPicture, properties.reconstructed));
     WriteReadPicture(packets, UseSurface(task, Packet::ReadPicture, properties.readPicture));
     WriteReadBuffer(packets, UseSurface(task, Packet::ReadBuffer, properties.readBuffer));
     const uint32_t mapMode = Properties().Value(properties.qpMapMode);

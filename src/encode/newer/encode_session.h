@@ -30,7 +30,7 @@ class EncodeSession : public PropertySession {
 public:
     /// The properties that name the surfaces besides the picture, or say whether there is one.
     struct FurtherSurfaces {
-        uint8_t writtenPicture, readPicture, readBuffer;
+        uint8_t reconstructed, readPicture, readBuffer;
         uint8_t qpMapMode, qpMap;
         uint8_t writesBuffer, writtenBuffer;
     };
@@ -45,6 +45,29 @@ public:
         uint32_t rightAtFirst = 0;  ///< parts of the configuration that the engine needs once they change
         bool codesHevc = false;
         const char* logName = nullptr;  ///< null: nobody wants a log
+
+        /// With the numbers that an interface's property list has for them.
+        template <class P>
+        static Interface Of(const SessionProperties::Description& properties) {
+            Interface all{.properties = properties,
+                          .rates = RateProperties::Of<P>(),
+                          .width = P::kWidth,
+                          .height = P::kHeight,
+                          .inputPicture = P::kInputPicture};
+            if constexpr (requires { P::kInputKind; }) {
+                all.tuning = TuningProperties::Of<P>();
+                all.furtherSurfaces = FurtherSurfaces{.reconstructed = P::kReconstructed,
+                                                      .readPicture = P::kReadPicture,
+                                                      .readBuffer = P::kReadBuffer,
+                                                      .qpMapMode = P::kQpMapMode,
+                                                      .qpMap = P::kQpMapBuffer,
+                                                      .writesBuffer = P::kWritesBuffer,
+                                                      .writtenBuffer = P::kWrittenBuffer};
+                all.sessionWord = P::kSessionWord;
+                all.rightAtFirst = ConfigPart::Tuning;
+            }
+            return all;
+        }
     };
     /// Where a session runs.
     struct Place {

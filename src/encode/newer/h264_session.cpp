@@ -26,50 +26,11 @@ uint32_t OrderRangeFor(uint32_t reordered) {
 
 EncodeSession::Interface H264Session::InterfaceFor(GpuDevice& device, const Place& place) {
     const auto& config = device.Get<EncodeConfig>();
-    return {.properties = H264Property::Describe(config, place.instance == kSecondInstance),
-            .rates = {.layers = kTemporalLayerCount,
-                      .method = kRateControlMethod,
-                      .bufferLevel = kRateControlOption38,
-                      .adaptiveQp = kRateControlOption50,
-                      .percentage = kRateControlOption51,
-                      .sessionQp = kRateControlOption52,
-                      .preEncode = kRateControlOption121,
-                      .adaptiveStrength = kRateControlOption122,
-                      .pictureFlag = kPictureFlag128,
-                      .numerator = kFrameRateNum,
-                      .denominator = kFrameRateDen,
-                      .target = kTargetBitrate,
-                      .peak = kPeakBitrate,
-                      .bufferSize = kLayerRateOption37,
-                      .intra = {.value = kQpIntra, .minimum = kMinQpIntra, .maximum = kMaxQpIntra},
-                      .predicted = {.value = kQpInter, .minimum = kMinQpInter, .maximum = kMaxQpInter},
-                      .mostBytes = kLayerQpOption40,
-                      .option = kLayerFlag47,
-                      .firstFlag = kLayerFlag48,
-                      .secondFlag = kLayerFlag49},
-            .tuning = TuningProperties{.usage = kUsageMode,
-                                       .select = kTableOption109,
-                                       .depth = kTableOption112,
-                                       .firstFlag = kSequenceFlag113,
-                                       .secondFlag = kSequenceFlag110,
-                                       .thirdFlag = kSequenceFlag111,
-                                       .outputSelect = kSequenceOption114,
-                                       .outputFlag = kSequenceFlag115,
-                                       .lastFlag = kSequenceFlag116,
-                                       .choose = ChooseH264Table},
-            .width = kWidth,
-            .height = kHeight,
-            .inputPicture = kInputSurface,
-            .furtherSurfaces = EncodeSession::FurtherSurfaces{.writtenPicture = kPictureBuffer92,
-                                                              .readPicture = kPictureBuffer131,
-                                                              .readBuffer = kPictureBuffer105,
-                                                              .qpMapMode = kPictureOption107,
-                                                              .qpMap = kPictureBuffer106,
-                                                              .writesBuffer = kPictureOption130,
-                                                              .writtenBuffer = kPictureBuffer129},
-            .sessionWord = kOption120,
-            .rightAtFirst = ConfigPart::Tuning,
-            .logName = config.logDumpEnabled ? "kelh264_log.txt" : nullptr};
+    Interface all =
+        Interface::Of<H264Property>(H264Property::Describe(config, place.instance == kSecondInstance));
+    all.tuning->choose = ChooseH264Table;
+    if (config.logDumpEnabled) all.logName = "kelh264_log.txt";
+    return all;
 }
 
 H264Session::H264Session(GpuDevice& device, const Place& place)
@@ -92,8 +53,8 @@ void H264Session::KeepState() {
 FrameSize H264Session::SizeOfFrames() const {
     const SessionProperties& values = Properties();
     FrameSize size = FrameSize::Of(values.Value(kWidth), values.Value(kHeight), kMacroblock, kMacroblock);
-    size.analysis = values.Value(kFrameOption9);
-    size.flag = values.Value(kFrameFlag10) != 0;
+    size.analysis = values.Value(kAnalysisMode);
+    size.flag = values.Value(kInitFlag10) != 0;
     size.secondFlag = Instance() == kSecondInstance;
     return size;
 }
@@ -103,7 +64,7 @@ H264SetRecord H264Session::Sets() const {
     const FrameSize size = SizeOfFrames();
     const uint32_t reordered = values.Value(kBPictureCount);
     const bool codesFields = values.Value(kFieldCoding) != 0;
-    return {.profile = values.Value(kProfileIdc),
+    return {.profile = values.Value(kProfile),
             .constraints = values.Value(kConstraintFlags),
             .level = LevelOfStream(),
             .orderType = values.Value(kPocType),
@@ -118,7 +79,7 @@ H264SetRecord H264Session::Sets() const {
             .framesOnly = !codesFields,
             .arithmeticCoding = values.Value(kCabacEntropyCoding) != 0,
             .implicitWeights = reordered != 0 && values.Value(kWeightedBipredMode) == 2 &&
-                               values.Value(kProfileIdc) != kH264Baseline,
+                               values.Value(kProfile) != kH264Baseline,
             .constrainedIntra = values.Value(kConstrainedIntraPred) != 0,
             .usability = UsabilityOfStream()};
 }
@@ -126,12 +87,12 @@ H264SetRecord H264Session::Sets() const {
 uint32_t H264Session::LevelOfStream() const {
     const SessionProperties& values = Properties();
     const FrameSize size = SizeOfFrames();
-    const uint32_t level = values.Value(kLevelIdc);
+    const uint32_t level = values.Value(kLevel);
     LevelNeeds needs{.columns = size.width / kMacroblock,
                      .rows = size.height / kMacroblock * LinesPerRow(),
                      .storedFrames = ReferenceFrames()};
     // Some applications have reasons to sign fast films as slower ones.
-    if (!values.IsChosen(kLevelIdc)) {
+    if (!values.IsChosen(kLevel)) {
         const auto [pictures, seconds] = Rates().Pictures();
         needs.secondMacroblocks =
             DivideUp(uint64_t{needs.columns} * needs.rows * pictures, uint64_t{seconds} * LinesPerRow());
@@ -158,23 +119,23 @@ EncodeRings::Sizes H264Session::RingSizes() const {
     const FrameSize size = SizeOfFrames();
     const bool hasSlices = Dialect().Engine() == PacketEngine::GenerationC;
     return RingSizesFor(uint64_t{size.width} * size.height * 3 / 2,
-                        hasSlices ? Properties().Value(kSequenceOption13) : 1);
+                        hasSlices ? Properties().Value(kOutputsPerPicture) : 1);
 }
 
 H264ReferenceSettings H264Session::ReferenceSettings() const {
     const SessionProperties& values = Properties();
     return {.referenceFrames = values.Value(kNumRefFrames),
             .temporalLayers = values.Value(kTemporalLayerCount),
-            .longTermCount = values.Value(kLongTermRefCount),
-            .keepsLongTerm = values.Value(kLongTermRefMode) == 1,
-            .refresh = {.byNumber = values.Value(kIdrPeriodMode) == 1,
-                        .period = values.Value(kIdrPicturePeriod),
-                        .numberPeriod = values.Value(kIdrFrameNumberPeriod),
-                        .waves = values.Value(kIntraRefreshMode),
-                        .waveLength = values.Value(kIntraRefreshPeriod),
+            .longTermCount = values.Value(kLongTermCount),
+            .keepsLongTerm = values.Value(kLongTermMode) == 1,
+            .refresh = {.byNumber = values.Value(kPeriodsByNumber) == 1,
+                        .period = values.Value(kKeyPeriod),
+                        .numberPeriod = values.Value(kKeyNumberPeriod),
+                        .waves = values.Value(kRefreshMode),
+                        .waveLength = values.Value(kRefreshPeriod),
                         .layerStep = 1u << (values.Value(kTemporalLayerCount) - 1),
                         .columns = SizeOfFrames().width / kMacroblock,
-                        .overlaps = values.Value(kDisableDeblocking) == 0}};
+                        .overlaps = values.Value(kDeblockingDisabled) == 0}};
 }
 
 Status H264Session::BeginStream() {
@@ -208,7 +169,7 @@ Status H264Session::CreatePool(uint32_t pictures) {
     const auto& config = Device().Get<EncodeConfig>();
     PoolNeeds needs{.size = SizeOfFrames(), .pictures = pictures};
     needs.hasSmaller = needs.size.analysis != 0;
-    if (config.canPreEncode && Properties().Value(kRateControlOption121) != 0) {
+    if (config.canPreEncode && Properties().Value(kPreEncodeMode) != 0) {
         needs.hasSmaller = true;
         const uint64_t step = state_.sets.framesOnly ? 4 : 1;
         const auto blocksOf = [step](uint32_t width, uint32_t height) {
@@ -225,21 +186,21 @@ Status H264Session::CreatePool(uint32_t pictures) {
 void H264Session::WriteConfiguration(PacketBuilder& packets) {
     Bring(ConfigPart::FrameSize, [&](const PropertyReader&) { WriteFrameSize(packets, SizeOfFrames()); });
     Bring(ConfigPart::SessionWord,
-          [&](const PropertyReader& read) { packets.Write(Packet::SessionWord, {read(kOption120)}); });
+          [&](const PropertyReader& read) { packets.Write(Packet::SessionWord, {read(kSessionWord)}); });
     Bring(ConfigPart::Layers, [&](const PropertyReader& read) {
         packets.Write(Packet::Layers, {read(kTemporalLayerCount), read(kActiveTemporalLayers)});
     });
     Bring(ConfigPart::SliceControl, [&](const PropertyReader& read) {
-        packets.Write(Packet::H264SliceControl, {read(kSliceMode), read(kSliceMbCount)});
+        packets.Write(Packet::H264SliceControl, {read(kSliceMode), read(kMacroblocksPerSlice)});
     });
     Bring(ConfigPart::StreamOptions, [&](const PropertyReader& read) {
         packets.Write(Packet::H264StreamOptions,
                       {read(kConstrainedIntraPred), read(kCabacEntropyCoding), read(kCabacInitIdc),
-                       read(kStreamFlag60), read(kStreamFlag61), read(kProfileIdc), read(kLevelIdc),
+                       read(kCodingToolFlag60), read(kCodingToolFlag61), read(kProfile), read(kLevel),
                        read(kBPictureCount) != 0, read(kWeightedBipredMode)});
     });
     Bring(ConfigPart::Deblocking, [&](const PropertyReader& read) {
-        packets.Write(Packet::H264Deblocking, {read(kDisableDeblocking), read(kDeblockingAlphaOffsetDiv2),
+        packets.Write(Packet::H264Deblocking, {read(kDeblockingDisabled), read(kDeblockingAlphaOffsetDiv2),
                                                read(kDeblockingBetaOffsetDiv2)});
     });
     WriteTuningOrPreset(packets);
@@ -247,30 +208,28 @@ void H264Session::WriteConfiguration(PacketBuilder& packets) {
 
 void H264Session::WriteTuning(PacketBuilder& packets, const PropertyReader& read) {
     constexpr uint32_t kFirstMode = 4, kFirstWithVectors = 31, kVectorBits = 0x70;
-    packets.Write(Packet::EncodeMode, {read(kEncodeParam58) + kFirstMode, read(kEncodeParam80)});
-    const uint32_t vectors = read(kLevelIdc) >= kFirstWithVectors ? kVectorBits : 0;
-    WriteH264Tuning(
-        packets,
-        {read(kEncodeParam63), read(kEncodeParam64), read(kEncodeParam65), read(kEncodeParam66),
-         read(kEncodeParam67), read(kEncodeParam68), read(kEncodeParam69), read(kEncodeParam70),
-         read(kEncodeParam71) | vectors, read(kEncodeParam82), read(kEncodeParam83), read(kEncodeParam84),
-         read(kEncodeParam85), read(kEncodeParam86), read(kEncodeParam87), read(kEncodeParam88)});
+    packets.Write(Packet::EncodeMode, {read(kTuning58) + kFirstMode, read(kTuning80)});
+    const uint32_t vectors = read(kLevel) >= kFirstWithVectors ? kVectorBits : 0;
+    WriteH264Tuning(packets, {read(kTuning63), read(kTuning64), read(kTuning65), read(kTuning66),
+                              read(kTuning67), read(kTuning68), read(kTuning69), read(kTuning70),
+                              read(kTuning71) | vectors, read(kTuning82), read(kTuning83), read(kTuning84),
+                              read(kTuning85), read(kTuning86), read(kTuning87), read(kTuning88)});
 }
 
 H264PictureRequest H264Session::Request() const {
     const SessionProperties& values = Properties();
     auto field = H264SliceRecord::Field::None;
     if (!state_.sets.framesOnly) {
-        const bool isBottom = values.Value(kPictureFlag90) != 0;
+        const bool isBottom = values.Value(kIsBottomField) != 0;
         field = isBottom ? H264SliceRecord::Field::Bottom : H264SliceRecord::Field::Top;
     }
     return {.type = values.Value(kPictureTypeRequest),
-            .frameNumber = values.Value(kInputFrameNumber),
+            .frameNumber = values.Value(kPictureNumber),
             .activeLayers = values.Value(kActiveTemporalLayers),
-            .marksLongTerm = values.Value(kMarkLongTermRef) != 0,
-            .longTermIndex = values.Value(kLongTermRefIndex),
-            .longTermMask = values.Value(kLongTermRefMask),
-            .dropsReferences = values.Value(kDropReferences) != 0,
+            .marksLongTerm = values.Value(kMarkLongTerm) != 0,
+            .longTermIndex = values.Value(kLongTermIndex),
+            .longTermMask = values.Value(kLongTermMask),
+            .dropsReferences = values.Value(kUseLongTermOnly) != 0,
             .field = field};
 }
 
@@ -293,7 +252,7 @@ void H264Session::WriteUnits(EncodeTask& task, bool repeatsSets) {
             task.AddHeader(unit.Bytes());
         }
     };
-    if (Properties().Value(kInsertAud) != 0)
+    if (Properties().Value(kInsertDelimiters) != 0)
         write(HeaderUnit::Delimiter, WriteH264Delimiter(picture_.type == 0));
     if (!repeatsSets) return;
     write(HeaderUnit::SequenceSet, state_.sequenceSet);
@@ -322,7 +281,7 @@ void H264Session::WriteHeaders(EncodeTask& task) {
         (repeatMode_ == kEachPeriod && (picture_.isRefreshPoint || picture_.wholeAfter)) ||
         (repeatMode_ == kEachIdr && slice.isIdr);
     const bool isNew = slice.isIdr && RenewSequenceSet();
-    WriteUnits(task, picture_.isFirst || isNew || isRepeatPoint || Properties().Value(kPictureFlag94) != 0);
+    WriteUnits(task, picture_.isFirst || isNew || isRepeatPoint || Properties().Value(kRepeatHeaders) != 0);
     if (picture_.wholeAfter) {
         packets.WriteHeaderUnit(HeaderUnit::Other, WriteH264RecoveryPoint(*picture_.wholeAfter).Bytes());
     }
@@ -332,7 +291,7 @@ void H264Session::WriteHeaders(EncodeTask& task) {
     }
     const SessionProperties& values = Properties();
     slice.arithmeticTable = values.Value(kCabacInitIdc);
-    slice.deblockingDisabled = values.Value(kDisableDeblocking) != 0;
+    slice.deblockingDisabled = values.Value(kDeblockingDisabled) != 0;
     slice.alphaOffsetDiv2 = static_cast<int32_t>(values.Value(kDeblockingAlphaOffsetDiv2));
     slice.betaOffsetDiv2 = static_cast<int32_t>(values.Value(kDeblockingBetaOffsetDiv2));
     SliceTemplate header;

@@ -12,72 +12,27 @@
 namespace mmd {
 namespace {
 
-constexpr HevcPropertyIds kKelHevcIds = [] {
-    using enum Hevc102Property::Id;
-    HevcPropertyIds ids = HevcCommonIds<Hevc102Property>();
-    ids.intraByNumber = kIntraByFrameNumber;
-    ids.idrInterval = kIdrInterval;
-    ids.intraPeriod = kIntraPeriod;
-    ids.numberPeriod = kFrameNumberPeriod;
-    ids.repeatMode = kHeaderRepeatMode;
-    ids.number = kFrameNumber;
-    ids.longTermMask = kLongTermReferenceMask;
-    ids.usesLongTerm = kUseLongTermReference;
-    return ids;
-}();
+constexpr HevcPropertyIds kIds102 = HevcPropertyIds::Of<Hevc102Property>();
 
-constexpr RateProperties kKelHevcRates = [] {
-    using enum Hevc102Property::Id;
-    RateProperties rates = HevcCommonRates<Hevc102Property>();
-    rates.adaptiveQp = kAdaptiveQp;
-    rates.preEncode = kPreEncodeMode;
-    rates.adaptiveStrength = kAdaptiveQpStrength;
-    rates.pictureFlag = kControlFlag128;
-    return rates;
-}();
-
-EncodeSession::Interface InterfaceOfKelHevc(GpuDevice& device) {
-    using enum Hevc102Property::Id;
-    return {.properties = Hevc102Property::kDescription,
-            .rates = kKelHevcRates,
-            .tuning = TuningProperties{.usage = kFormatCode,
-                                       .select = kFormatSelectA,
-                                       .depth = kFormatDepthA,
-                                       .firstFlag = kFormatFlagC,
-                                       .secondFlag = kFormatFlagA,
-                                       .thirdFlag = kFormatFlagB,
-                                       .outputSelect = kFormatSelectB,
-                                       .outputFlag = kFormatFlagD,
-                                       .lastFlag = kFormatFlagE,
-                                       .outputDepth = kFormatDepthB,
-                                       .choose = ChooseHevcTable},
-            .width = kPictureWidth,
-            .height = kPictureHeight,
-            .inputPicture = kInputPicture,
-            .furtherSurfaces = EncodeSession::FurtherSurfaces{.writtenPicture = kPictureHandle96,
-                                                              .readPicture = kPictureHandle131,
-                                                              .readBuffer = kPictureHandle109,
-                                                              .qpMapMode = kQpMapMode,
-                                                              .qpMap = kQpMapBuffer,
-                                                              .writesBuffer = kPictureFlag130,
-                                                              .writtenBuffer = kPictureHandle129},
-            .sessionWord = kSessionWord124,
-            .rightAtFirst = ConfigPart::Tuning,
-            .codesHevc = true,
-            .logName = device.Get<EncodeConfig>().logDumpEnabled ? "kelhevc_log.txt" : nullptr};
+EncodeSession::Interface DescribeInterface102(GpuDevice& device) {
+    auto all = EncodeSession::Interface::Of<Hevc102Property>(Hevc102Property::kDescription);
+    all.tuning->choose = ChooseHevcTable;
+    all.codesHevc = true;
+    if (device.Get<EncodeConfig>().logDumpEnabled) all.logName = "kelhevc_log.txt";
+    return all;
 }
 
 }  // namespace
 
 Hevc102Session::Hevc102Session(GpuDevice& device, const Place& place)
-    : HevcSession(device, InterfaceOfKelHevc(device), place, kKelHevcIds) {
+    : HevcSession(device, DescribeInterface102(device), place, kIds102) {
     Hevc102Property::Limit(Properties(), device.Get<EncodeConfig>());
     // The engine gets the tuning once one of its properties has changed.
     PacketBuilder unused(Dialect());
     WriteTuning(unused, PropertyReader(Properties(), ConfigPart::Tuning));
 }
 
-bool Hevc102Session::HasTenBits() const { return Value(kFormatDepthB) == 1; }
+bool Hevc102Session::HasTenBits() const { return Value(kHasTenBits) == 1; }
 
 bool Hevc102Session::PreEncodes() const {
     return Device().Get<EncodeConfig>().canPreEncode && Value(kPreEncodeMode) != 0;
@@ -109,7 +64,7 @@ uint32_t Hevc102Session::StatisticsBytes() const {
     return AlignUp((quarter * kBytesEach + AlignUp(blocks, 4u)) * 4, FrameSize::kPitchStep);
 }
 
-bool Hevc102Session::WritesDelimiter() const { return Value(kLayerControlFlag) != 0; }
+bool Hevc102Session::WritesDelimiter() const { return Value(kInsertDelimiters) != 0; }
 
 ClientStatus Hevc102Session::SetDisplayMetadata(uint32_t kind, uint32_t mode, ClientRecord values) {
     enum Kind : uint32_t { kMasteringDisplay, kContentLight };
@@ -149,18 +104,18 @@ EncodeRings::Sizes Hevc102Session::RingSizes() const {
     const PacketEngine engine = Dialect().Engine();
     const bool hasSlices = engine == PacketEngine::GenerationC || engine == PacketEngine::Decode;
     return RingSizesFor(uint64_t{size.width} * size.height * 3 / 2 * (HasTenBits() ? 2 : 1),
-                        hasSlices ? Value(kSequenceValue14) : 1);
+                        hasSlices ? Value(kOutputsPerPicture) : 1);
 }
 
 void Hevc102Session::WriteConfiguration(PacketBuilder& packets) {
     Bring(ConfigPart::FrameSize, [&](const PropertyReader& read) {
         FrameSize size = SizeOfFrames();
         size.analysis = read(kAnalysisMode);
-        size.flag = read(kSessionInitFlag) != 0;
+        size.flag = read(kInitFlag10) != 0;
         WriteFrameSize(packets, size);
     });
     Bring(ConfigPart::SessionWord,
-          [&](const PropertyReader& read) { packets.Write(Packet::SessionWord, {read(kSessionWord124)}); });
+          [&](const PropertyReader& read) { packets.Write(Packet::SessionWord, {read(kSessionWord)}); });
     WriteLayersAndSlices(packets);
     Bring(ConfigPart::StreamOptions, [&](const PropertyReader& read) {
         constexpr uint32_t kSmallestBlock = 0;  // 8 samples

@@ -11,42 +11,19 @@
 namespace mmd {
 namespace {
 
-constexpr HevcPropertyIds kHevcEncIds = [] {
-    using enum Hevc106Property::Id;
-    HevcPropertyIds ids = HevcCommonIds<Hevc106Property>();
-    ids.intraByNumber = kIntraPeriodByTime;
-    ids.idrInterval = kIdrControl;
-    ids.intraPeriod = kIntraPeriodFrames;
-    ids.numberPeriod = kIntraPeriodTime;
-    ids.repeatMode = kHeaderInsertionMode;
-    ids.number = kPictureTimestamp;
-    ids.longTermMask = kLongTermKeepMask;
-    ids.usesLongTerm = kApplyLongTermKeepMask;
-    return ids;
-}();
+constexpr HevcPropertyIds kIds106 = HevcPropertyIds::Of<Hevc106Property>();
 
-constexpr RateProperties kHevcEncRates = [] {
-    using enum Hevc106Property::Id;
-    RateProperties rates = HevcCommonRates<Hevc106Property>();
-    rates.adaptiveQp = kRateSessionFlag;
-    return rates;
-}();
-
-EncodeSession::Interface InterfaceOfHevcEnc(GpuDevice& device) {
-    using enum Hevc106Property::Id;
-    return {.properties = Hevc106Property::kDescription,
-            .rates = kHevcEncRates,
-            .width = kPictureWidth,
-            .height = kPictureHeight,
-            .inputPicture = kInputPicture,
-            .codesHevc = true,
-            .logName = device.Get<Hevc106Config>().dumpsLog ? "hevc_enc_log.txt" : nullptr};
+EncodeSession::Interface DescribeInterface106(GpuDevice& device) {
+    auto all = EncodeSession::Interface::Of<Hevc106Property>(Hevc106Property::kDescription);
+    all.codesHevc = true;
+    if (device.Get<Hevc106Config>().dumpsLog) all.logName = "hevc_enc_log.txt";
+    return all;
 }
 
 }  // namespace
 
 Hevc106Session::Hevc106Session(GpuDevice& device, const Place& place)
-    : HevcSession(device, InterfaceOfHevcEnc(device), place, kHevcEncIds) {}
+    : HevcSession(device, DescribeInterface106(device), place, kIds106) {}
 
 HevcReferences::Settings Hevc106Session::ReferenceSettings() const {
     HevcReferences::Settings settings = HevcSession::ReferenceSettings();
@@ -75,7 +52,7 @@ ClientStatus Hevc106Session::SetPreset(uint32_t level) {
         {kTuning108, {0, 0, 1}}};
     constexpr uint32_t kFastest = 0, kFast = 5, kGood = 10, kLargeRows = 480;
     if (level != kFastest && level != kFast && level != kGood) return ClientStatus::InvalidArgument;
-    const size_t column = level == kGood ? 0 : Value(kPictureHeight) > kLargeRows ? 1 : 2;
+    const size_t column = level == kGood ? 0 : Value(kHeight) > kLargeRows ? 1 : 2;
     SessionProperties& properties = Properties();
     for (const auto& [id, values] : kRows) {
         if (id >= kTuning107 && values[column] == 0) continue;  // stays as it is
@@ -91,7 +68,7 @@ EncodeRings::Sizes Hevc106Session::RingSizes() const {
     constexpr uint32_t kRecordBytes = 384;
     const FrameSize size = SizeOfFrames();
     const uint32_t pictures = Device().Get<Hevc106Config>().worstCaseOutputs;
-    const uint32_t recordsEach = Value(kOutputsPerFrame);
+    const uint32_t recordsEach = Value(kOutputsPerPicture);
     const uint64_t pictureBytes = AlignUp(uint64_t{size.width} * size.height * 3 / 4, FrameSize::kPitchStep);
     return {.pictureBytes = static_cast<uint32_t>(pictureBytes),
             .pictures = pictures,
@@ -104,8 +81,8 @@ void Hevc106Session::WriteConfiguration(PacketBuilder& packets) {
     Bring(ConfigPart::FrameSize, [&](const PropertyReader& read) {
         FrameSize size = SizeOfFrames();
         size.analysis = read(kAnalysisMode);
-        size.flag = read(kInitFlagA) != 0;
-        size.secondFlag = read(kInitFlagB) != 0;
+        size.flag = read(kInitFlag105) != 0;
+        size.secondFlag = read(kInitFlag106) != 0;
         WriteFrameSize(packets, size);
     });
     WriteLayersAndSlices(packets);
@@ -139,7 +116,7 @@ void Hevc106Session::WriteTuning(PacketBuilder& packets, const PropertyReader& r
 
 void Hevc106Session::WritePicture(EncodeTask& task) {
     PacketBuilder& packets = task.Packets();
-    WriteWrittenPicture(packets, UseSurface(task, Packet::WrittenPicture, kSecondPicture));
+    WriteWrittenPicture(packets, UseSurface(task, Packet::WrittenPicture, kReconstructed));
     const HevcReferences::Picture& picture = Picture();
     const ReferencePool& pool = Pool();
     PlacedPicture placed;

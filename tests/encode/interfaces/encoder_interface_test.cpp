@@ -47,8 +47,8 @@ TEST(EncoderInterface, TellsTheDriverHowMuchThereIsToCode) {
     for (const auto& [interface, width, height, command] :
          {std::tuple{PropertyEncoder::Interface::H264, H264Property::kWidth + 0u, H264Property::kHeight + 0u,
                      17u},
-          std::tuple{PropertyEncoder::Interface::Hevc, Hevc102Property::kPictureWidth + 0u,
-                     Hevc102Property::kPictureHeight + 0u, 19u}}) {
+          std::tuple{PropertyEncoder::Interface::Hevc, Hevc102Property::kWidth + 0u,
+                     Hevc102Property::kHeight + 0u, 19u}}) {
         Bed bed(kSubjects[0]);
         PropertyEncoder encoder(bed.dx9, interface);
         ASSERT_EQ(encoder.Set(width, 1920), 0u);
@@ -172,12 +172,12 @@ TEST(EncoderInterface, WeighsSpeedAgainstQuality) {
     };
     expectOnly(kUsualPreset);
     for (const auto& [level, preset] : {std::pair{0u, kFastPreset}, {5u, kUsualPreset}, {10u, kGoodPreset}}) {
-        EXPECT_EQ(encoder.Set(H264Property::kEncodeParam83, level % 3), 0u);
+        EXPECT_EQ(encoder.Set(H264Property::kTuning83, level % 3), 0u);
         EXPECT_EQ(encoder.Command(kSetPreset, level), 0u);
         expectOnly(preset);
     }
     EXPECT_EQ(encoder.Command(kSetPreset, 7u), Status::kInvalid);
-    EXPECT_EQ(encoder.Set(H264Property::kEncodeParam83, 3), 0u);
+    EXPECT_EQ(encoder.Set(H264Property::kTuning83, 3), 0u);
     expectOnly(kValues);
 }
 
@@ -188,10 +188,10 @@ TEST(EncoderInterface, KeepsTheMarkOfARefusedPicture) {
         uint32_t count, marks, index, type, outputIndex;
     };
     const Case cases[] = {
-        {kSubjects[0], encode_test::H264::kLongTermRefCount, encode_test::H264::kMarkLongTermRef,
-         encode_test::H264::kLongTermRefIndex, encode_test::H264::kPictureTypeRequest, 102},
-        {kSubjects[1], encode_test::Kel::kLongTermSlotCount, encode_test::Kel::kMarkLongTerm,
-         encode_test::Kel::kLongTermSlotIndex, encode_test::Kel::kPictureTypeRequest, 106},
+        {kSubjects[0], encode_test::H264::kLongTermCount, encode_test::H264::kMarkLongTerm,
+         encode_test::H264::kLongTermIndex, encode_test::H264::kPictureTypeRequest, 102},
+        {kSubjects[1], encode_test::Kel::kLongTermCount, encode_test::Kel::kMarkLongTerm,
+         encode_test::Kel::kLongTermIndex, encode_test::Kel::kPictureTypeRequest, 106},
     };
     for (const auto& [subject, count, marks, index, type, outputIndex] : cases) {
         SCOPED_TRACE(subject.name);

@@ -182,7 +182,7 @@ TEST(EncoderProperties, HaveAnEffect) {
 
 /// The engine searches as it was told, also in the sessions behind the first one.
 TEST(EncoderProperties, OutliveSessions) {
-    constexpr std::pair<size_t, uint32_t> kTunings[] = {{0, H264::kEncodeParam63},
+    constexpr std::pair<size_t, uint32_t> kTunings[] = {{0, H264::kTuning63},
                                                         {1, encode_test::Kel::kTuning75}};
     for (const auto& [subject, tuning] : kTunings) {
         SCOPED_TRACE(kSubjects[subject].name);
@@ -206,17 +206,17 @@ TEST(EncoderProperties, LimitEachOther) {
     using enum H264Property::Id;
     Bed bed(kSubjects[0]);
     PropertyEncoder encoder(bed.dx9, PropertyEncoder::Interface::H264);
-    EXPECT_EQ(Ask(encoder, kLevelIdc, false).values, (std::vector<uint64_t>{40, 41, 42, 50, 51, 52}));
+    EXPECT_EQ(Ask(encoder, kLevel, false).values, (std::vector<uint64_t>{40, 41, 42, 50, 51, 52}));
     EXPECT_EQ(Ask(encoder, kWidth, false).values, (std::vector<uint64_t>{112, 1920}));
     EXPECT_EQ(encoder.Set(kWidth, 2048), Status::kInvalid);
-    EXPECT_EQ(encoder.Set(kLevelIdc, 31), Status::kInvalid);
+    EXPECT_EQ(encoder.Set(kLevel, 31), Status::kInvalid);
     EXPECT_EQ(Ask(encoder, kNumRefFrames, false).values, (std::vector<uint64_t>{1, 4}));
     EXPECT_EQ(encoder.Set(kTemporalLayerCount, 3), Status::kInvalid) << "too few references";
     EXPECT_EQ(encoder.Set(kNumRefFrames, 3), 0u);
     EXPECT_EQ(encoder.Set(kTemporalLayerCount, 3), 0u);
-    EXPECT_EQ(encoder.Set(kLongTermRefCount, 1), 0u);
+    EXPECT_EQ(encoder.Set(kLongTermCount, 1), 0u);
     EXPECT_EQ(Ask(encoder, kNumRefFrames, false).values, (std::vector<uint64_t>{3, 4}));
-    EXPECT_EQ(encoder.Set(kLevelIdc, 51), 0u);
+    EXPECT_EQ(encoder.Set(kLevel, 51), 0u);
     EXPECT_EQ(encoder.Set(kWidth, 4096), 0u);
 }
 
@@ -224,8 +224,7 @@ TEST(EncoderProperties, LimitEachOther) {
 TEST(EncoderProperties, AllowWhatTheEngineKnows) {
     sim::Testbed bed({.chip = sim::kChip143, .settings = {{"KelEnableZam", "1"}}});
     PropertyEncoder encoder(bed.OpenDx9(), PropertyEncoder::Interface::H264);
-    for (const auto& [id, most] :
-         {std::pair{H264::kRateControlMethod, 3u}, {H264::kRateControlOption50, 1u}}) {
+    for (const auto& [id, most] : {std::pair{H264::kRateControlMethod, 3u}, {H264::kAdaptiveQp, 1u}}) {
         EXPECT_EQ(encoder.Set(id, most), 0u);
         EXPECT_EQ(encoder.Set(id, most + 1), Status::kInvalid);
     }
@@ -254,7 +253,7 @@ TEST(EncoderProperties, TellAboutTheLastOutput) {
     EXPECT_EQ(encoder.Set(kPictureNumber, PropertyEncoder::Value{.type = 2}), Status::kNotAllowed);
     for (const auto& [when, id, size] : kSubjects[0].size) encoder.Set(id, size);
     ASSERT_EQ(encoder.SetState(PropertyEncoder::kRunning), 0u);
-    encoder.SetSurface(H264::kInputSurface, bed.surface);
+    encoder.SetSurface(H264::kInputPicture, bed.surface);
     ASSERT_EQ(encoder.Set(H264::kPictureTypeRequest, 2), 0u);
     uint32_t last = 0;
     for (int i = 0; i < 2; ++i) {
@@ -276,7 +275,7 @@ TEST(EncoderProperties, WantAPlaceForTheirChoices) {
     PropertyEncoder encoder(bed.dx9, PropertyEncoder::Interface::H264);
     uint32_t count = 16;
     struct {
-        uint32_t id = H264::kProfileIdc, fixed = 0;
+        uint32_t id = H264::kProfile, fixed = 0;
         void* count;
         void* choices = nullptr;
     } arguments{.count = &count};

@@ -88,7 +88,7 @@ TEST(EncoderNotices, MayEndTheirSessionOnNewerEngines) {
     encoder.Set(H264Property::kHeight, 240);
     for (int i = 0; i < 2; ++i) {
         ASSERT_EQ(encoder.SetState(PropertyEncoder::kRunning), 0u);
-        encoder.SetSurface(H264Property::kInputSurface, device.CreateSurface({.width = 320, .height = 240}));
+        encoder.SetSurface(H264Property::kInputPicture, device.CreateSurface({.width = 320, .height = 240}));
         EXPECT_EQ(encoder.Encode(), 0u);
         leaver.returned.Set();
         EXPECT_TRUE(leaver.gone.Wait(kLong));
@@ -109,9 +109,9 @@ TEST(EncoderNotices, AreNotLateWhereReportsAreFew) {
     PropertyEncoder encoder(device, PropertyEncoder::Interface::H264, 0, &callback);
     encoder.Set(H264Property::kWidth, 320);
     encoder.Set(H264Property::kHeight, 240);
-    ASSERT_EQ(encoder.Set(H264Property::kSequenceOption13, kMostPieces), 0u);
+    ASSERT_EQ(encoder.Set(H264Property::kOutputsPerPicture, kMostPieces), 0u);
     ASSERT_EQ(encoder.SetState(PropertyEncoder::kRunning), 0u);
-    encoder.SetSurface(H264Property::kInputSurface, device.CreateSurface({.width = 320, .height = 240}));
+    encoder.SetSurface(H264Property::kInputPicture, device.CreateSurface({.width = 320, .height = 240}));
     bed.gpu.Hold();
     for (int i = 0; i < 2; ++i) ASSERT_EQ(encoder.Encode(), 0u);
     EXPECT_TRUE(bed.gpu.RunNext());

@@ -267,59 +267,41 @@ struct Newer {
 };
 
 template <class P>
-constexpr Newer HevcOn(const char* name, EncoderInterface interface, sim::Chip chip, uint32_t keyPeriod) {
-    return {.name = name,
-            .interface = interface,
-            .chip = chip,
-            .width = P::kPictureWidth,
-            .height = P::kPictureHeight,
-            .input = P::kInputPicture,
-            .type = P::kPictureTypeRequest,
-            .repeats = P::kRepeatHeaders,
-            .firstOutput = P::kFirstOutput,
-            .layers = P::kTemporalLayerCount,
-            .activeLayers = P::kActiveTemporalLayers,
-            .layerSelect = P::kLayerSelect,
-            .keyPeriod = keyPeriod,
-            .refreshMode = P::kRefreshMode,
-            .refreshPeriod = P::kRefreshPeriod,
-            .rate = P::kFrameRateNumerator};
-}
-constexpr Newer H264On(const char* name, sim::Chip chip) {
-    using P = EncodeH264Property;
-    return {.name = name,
-            .interface = EncoderInterface::H264,
-            .chip = chip,
-            .width = P::kWidth,
-            .height = P::kHeight,
-            .input = P::kInputSurface,
-            .type = P::kPictureTypeRequest,
-            .repeats = P::kRepeatHeaders,
-            .firstOutput = P::kFirstOutput,
-            .layers = P::kTemporalLayerCount,
-            .activeLayers = P::kActiveTemporalLayers,
-            .layerSelect = P::kLayerSelect,
-            .keyPeriod = P::kIdrPicturePeriod,
-            .refreshMode = P::kIntraRefreshMode,
-            .refreshPeriod = P::kIntraRefreshPeriod,
-            .rate = P::kFrameRateNum,
-            .references = P::kNumRefFrames,
-            .codesFields = P::kFieldCoding,
-            .isBottom = P::kIsBottomField};
+constexpr Newer On(const char* name, EncoderInterface interface, sim::Chip chip) {
+    Newer ids{.name = name,
+              .interface = interface,
+              .chip = chip,
+              .width = P::kWidth,
+              .height = P::kHeight,
+              .input = P::kInputPicture,
+              .type = P::kPictureTypeRequest,
+              .repeats = P::kRepeatHeaders,
+              .firstOutput = P::kFirstOutput,
+              .layers = P::kTemporalLayerCount,
+              .activeLayers = P::kActiveTemporalLayers,
+              .layerSelect = P::kLayerSelect,
+              .keyPeriod = P::kKeyPeriod,
+              .refreshMode = P::kRefreshMode,
+              .refreshPeriod = P::kRefreshPeriod,
+              .rate = P::kFrameRateNumerator};
+    if constexpr (requires { P::kFieldCoding; }) {
+        ids.references = P::kNumRefFrames;
+        ids.codesFields = P::kFieldCoding;
+        ids.isBottom = P::kIsBottomField;
+    }
+    return ids;
 }
 
-const Newer kNewer[] = {H264On("H.264, first engine", sim::kChip142),
-                        H264On("H.264, second engine", sim::kChip143),
-                        H264On("H.264, third engine", sim::kChip146),
-                        HevcOn<EncodeHevcProperty>("HEVC, first engine", EncoderInterface::Hevc,
-                                                   sim::kChip142, EncodeHevcProperty::kIntraPeriod),
-                        HevcOn<EncodeHevcProperty>("HEVC, third engine", EncoderInterface::Hevc,
-                                                   sim::kChip146, EncodeHevcProperty::kIntraPeriod),
-                        HevcOn<EncodeHevcProperty>("HEVC, decode engine", EncoderInterface::Hevc,
-                                                   sim::kChip141, EncodeHevcProperty::kIntraPeriod),
-                        HevcOn<DecodeEngineHevcProperty>("HEVC, decode engine's own interface",
-                                                         EncoderInterface::DecodeEngineHevc, sim::kChip141,
-                                                         DecodeEngineHevcProperty::kIntraPeriodFrames)};
+using H264 = EncodeH264Property;
+using Hevc = EncodeHevcProperty;
+const Newer kNewer[] = {On<H264>("H.264, first engine", EncoderInterface::H264, sim::kChip142),
+                        On<H264>("H.264, second engine", EncoderInterface::H264, sim::kChip143),
+                        On<H264>("H.264, third engine", EncoderInterface::H264, sim::kChip146),
+                        On<Hevc>("HEVC, first engine", EncoderInterface::Hevc, sim::kChip142),
+                        On<Hevc>("HEVC, third engine", EncoderInterface::Hevc, sim::kChip146),
+                        On<Hevc>("HEVC, decode engine", EncoderInterface::Hevc, sim::kChip141),
+                        On<DecodeEngineHevcProperty>("HEVC, decode engine's own interface",
+                                                     EncoderInterface::DecodeEngineHevc, sim::kChip141)};
 
 /// A session of a newer encoder, by what `mmd/property_encoder_records.h` says.
 class NewerSession {

@@ -72,13 +72,13 @@ public:
     template <typename Device>
     explicit H264Film(Device& device)
         : PropertyFilm(device, {PropertyEncoder::Interface::H264, H264::kWidth, H264::kHeight,
-                                H264::kInputSurface, sim::DecodeH264}) {}
+                                H264::kInputPicture, sim::DecodeH264}) {}
 };
 class HevcFilm : public encode_test::PropertyFilm {
 public:
     template <typename Device>
     explicit HevcFilm(Device& device)
-        : PropertyFilm(device, {PropertyEncoder::Interface::Hevc, Kel::kPictureWidth, Kel::kPictureHeight,
+        : PropertyFilm(device, {PropertyEncoder::Interface::Hevc, Kel::kWidth, Kel::kHeight,
                                 Kel::kInputPicture, sim::DecodeHevc}) {}
 };
 
@@ -93,26 +93,29 @@ TEST(StreamPromises, OfH264AreKept) {
     using P = H264;
     const Case cases[] = {
         {"usual", {}, 41, 30},
-        {"fast", {{P::kFrameRateNum, 60}}, 42, 60},
-        {"not quite as fast", {{P::kFrameRateNum, 30000}, {P::kFrameRateDen, 1001}}, 41, 30 / 1.001},
-        {"very fast", {{P::kFrameRateNum, 240}}, 52, 240},
+        {"fast", {{P::kFrameRateNumerator, 60}}, 42, 60},
+        {"not quite as fast",
+         {{P::kFrameRateNumerator, 30000}, {P::kFrameRateDenominator, 1001}},
+         41,
+         30 / 1.001},
+        {"very fast", {{P::kFrameRateNumerator, 240}}, 52, 240},
         {"fast with its upper layer",
-         {{P::kTemporalLayerCount, 2}, {P::kLayerSelect, 1}, {P::kFrameRateNum, 60}},
+         {{P::kTemporalLayerCount, 2}, {P::kLayerSelect, 1}, {P::kFrameRateNumerator, 60}},
          42,
          60},
         {"without the fast layer any more",
          {{P::kTemporalLayerCount, 2},
           {P::kLayerSelect, 1},
-          {P::kFrameRateNum, 60},
+          {P::kFrameRateNumerator, 60},
           {P::kLayerSelect, 0},
           {P::kTemporalLayerCount, 1}},
          41,
          30},
-        {"wide", {{P::kHeight, 112}, {P::kWidth, 4096}, {P::kLevelIdc, 32}}, 40, 30},
-        {"baseline", {{P::kProfileIdc, 66}}, 41, 30},
-        {"with all promises", {{P::kProfileIdc, 100}, {P::kConstraintFlags, 255}}, 41, 30},
+        {"wide", {{P::kHeight, 112}, {P::kWidth, 4096}, {P::kLevel, 32}}, 40, 30},
+        {"baseline", {{P::kProfile, 66}}, 41, 30},
+        {"with all promises", {{P::kProfile, 100}, {P::kConstraintFlags, 255}}, 41, 30},
         {"fields",
-         {{P::kHeight, 544}, {P::kLevelIdc, 32}, {P::kFieldCoding, 1}, {P::kFrameRateNum, 50}},
+         {{P::kHeight, 544}, {P::kLevel, 32}, {P::kFieldCoding, 1}, {P::kFrameRateNumerator, 50}},
          40,
          25},
         {"small fields with all promises",
@@ -152,16 +155,16 @@ TEST(StreamPromises, OfHevcAreKept) {
           {P::kTemporalLayerCount, 1}},
          120,
          30},
-        {"small", {{P::kPictureWidth, 640}, {P::kPictureHeight, 360}}, 63, 30},
-        {"with more bits", {{P::kRateControlMode, 1}, {P::kPeakBitrate, 15'000'000}}, 123, 30},
-        {"in the high tier", {{P::kTier, 1}, {P::kPictureWidth, 640}, {P::kPictureHeight, 360}}, 120, 30},
+        {"small", {{P::kWidth, 640}, {P::kHeight, 360}}, 63, 30},
+        {"with more bits", {{P::kRateControlMethod, 1}, {P::kPeakBitrate, 15'000'000}}, 123, 30},
+        {"in the high tier", {{P::kTier, 1}, {P::kWidth, 640}, {P::kHeight, 360}}, 120, 30},
         {"chosen", {{P::kLevel, 153}}, 153, 30},
         {"chosen, for pictures that grow when they are coded",
-         {{P::kPictureWidth, 1360}, {P::kPictureHeight, 720}, {P::kLevel, 93}},
+         {{P::kWidth, 1360}, {P::kHeight, 720}, {P::kLevel, 93}},
          120,
          30},
         {"chosen, with many pictures to keep",
-         {{P::kPictureWidth, 1280}, {P::kPictureHeight, 704}, {P::kLevel, 93}, {P::kLongTermSlotCount, 8}},
+         {{P::kWidth, 1280}, {P::kHeight, 704}, {P::kLevel, 93}, {P::kLongTermCount, 8}},
          120,
          30},
     };
@@ -201,7 +204,7 @@ TEST(StreamPromises, AreRefusedWherePlayersDoNotKnowThem) {
     EXPECT_EQ(sequence.usability->aspectRatio.width, 4u) << "what was refused changes nothing";
     EXPECT_EQ(sequence.usability->signal.transfer, 16u);
 
-    ASSERT_EQ(encoder.Set(H264::kProfileIdc, 66), 0u);
+    ASSERT_EQ(encoder.Set(H264::kProfile, 66), 0u);
     ASSERT_EQ(encoder.Set(H264::kCabacEntropyCoding, 1), 0u);
     EXPECT_EQ(encoder.SetState(PropertyEncoder::kRunning), PropertyEncoder::kFailed) << "no such Baseline";
 
@@ -231,7 +234,7 @@ TEST(StreamPromises, HoldWithoutUpperLayers) {
     }
     for (uint32_t i = 0; i < kPictures; ++i) {
         const bool isKey = i == 5 || i == 6 || i == 21;
-        h264.encoder.Set(H264::kPictureFlag94, 1);  // repeats the sets
+        h264.encoder.Set(H264::kRepeatHeaders, 1);  // repeats the sets
         h264.encoder.Set(H264::kPictureTypeRequest, isKey);
         hevc.encoder.Set(Kel::kRepeatHeaders, 1);
         hevc.encoder.Set(Kel::kPictureTypeRequest, isKey);
@@ -321,7 +324,7 @@ TEST(StreamPromises, LetPlayersJoinH264AtWaves) {
         ExpectNone(faults);
         return WavesIn(pictures, &strict::h264::Picture::recoveryFrames, layers == 1 ? 3 : 6);
     };
-    JoinAtWave<H264Film>(H264::kIntraRefreshMode, H264::kIntraRefreshPeriod, H264::kTemporalLayerCount,
+    JoinAtWave<H264Film>(H264::kRefreshMode, H264::kRefreshPeriod, H264::kTemporalLayerCount,
                          H264::kActiveTemporalLayers, find);
 }
 
@@ -384,8 +387,9 @@ TEST(StreamPromises, HaveTheSlicesThatTheApplicationWants) {
     };
     constexpr uint32_t kNone = 0;
     const Encoder encoders[] = {
-        {encode_test::kCodecs[1], sim::kChip142, H264::kSliceMbCount, kNone, kNone},
-        {encode_test::kCodecs[1], sim::kChip146, H264::kSliceMbCount, kNone, H264::kCabacEntropyCoding},
+        {encode_test::kCodecs[1], sim::kChip142, H264::kMacroblocksPerSlice, kNone, kNone},
+        {encode_test::kCodecs[1], sim::kChip146, H264::kMacroblocksPerSlice, kNone,
+         H264::kCabacEntropyCoding},
         {encode_test::kCodecs[0], sim::kChip146, Kel::kCtbsPerSlice, Kel::kCtbsPerSliceSegment, kNone},
         {encode_test::kCodecs[0], sim::kChip141, Kel::kCtbsPerSlice, Kel::kCtbsPerSliceSegment, kNone},
         {encode_test::kCodecs[2], sim::kChip141, Own::kCtbsPerSlice, Own::kCtbsPerSliceSegment, kNone}};
@@ -436,8 +440,8 @@ TEST(StreamPromises, ComeAgainWithEachWave) {
     constexpr uint32_t kWave = 4, kPictures = 3 * kWave;
     sim::Testbed bed({.chip = sim::kChip146});
     H264Film h264(bed.OpenDx9());
-    ASSERT_EQ(h264.encoder.Set(H264::kIntraRefreshMode, 2), 0u);
-    ASSERT_EQ(h264.encoder.Set(H264::kIntraRefreshPeriod, kWave), 0u);
+    ASSERT_EQ(h264.encoder.Set(H264::kRefreshMode, 2), 0u);
+    ASSERT_EQ(h264.encoder.Set(H264::kRefreshPeriod, kWave), 0u);
     ASSERT_EQ(h264.encoder.Set(H264::kHeaderRepeatMode, 1), 0u);
     HevcFilm hevc(bed.OpenDx9());
     ASSERT_EQ(hevc.encoder.Set(Kel::kRefreshMode, 2), 0u);
@@ -486,7 +490,7 @@ TEST(StreamPromises, ComeWithKeyPicturesOnRequest) {
             ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
             size_t joined = 0;
             for (uint32_t picture = 0; picture < 8; ++picture) {
-                if (codesFields) film.encoder.Set(H264::kPictureFlag90, picture % 2);
+                if (codesFields) film.encoder.Set(H264::kIsBottomField, picture % 2);
                 film.encoder.Set(types[i], picture == 4);
                 if (picture == 4) joined = film.stream.size();
                 ASSERT_EQ(film.Add(), 0u);
@@ -513,7 +517,7 @@ TEST(StreamPromises, LetHevcRecordingsFollowEachOther) {
     sim::Testbed bed({.chip = sim::kChip146});
     HevcFilm film(bed.OpenDx9());
     ASSERT_EQ(film.encoder.Set(Kel::kIdrInterval, 0), 0u);
-    ASSERT_EQ(film.encoder.Set(Kel::kIntraPeriod, 4), 0u);
+    ASSERT_EQ(film.encoder.Set(Kel::kKeyPeriod, 4), 0u);
     ASSERT_EQ(SetContentLight(film.encoder, true), 0u);
     for (int recording = 0; recording < 3; ++recording) {
         ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
@@ -544,8 +548,8 @@ TEST(StreamPromises, ChangeWithIdrPictures) {
     sim::Testbed bed({.chip = sim::kChip146});
     HevcFilm film(bed.OpenDx9());
     ASSERT_EQ(film.encoder.Set(Kel::kIdrInterval, 0), 0u);
-    ASSERT_EQ(film.encoder.Set(Kel::kIntraPeriod, 4), 0u);
-    ASSERT_EQ(film.encoder.Set(Kel::kRateControlMode, 1), 0u);
+    ASSERT_EQ(film.encoder.Set(Kel::kKeyPeriod, 4), 0u);
+    ASSERT_EQ(film.encoder.Set(Kel::kRateControlMethod, 1), 0u);
     ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
     for (int i = 0; i < 18; ++i) {
         if (i == 6) film.encoder.Set(Kel::kFrameRateNumerator, 60);
@@ -570,7 +574,7 @@ TEST(StreamPromises, ChangeWithIdrPictures) {
 TEST(StreamPromises, OfBaselineHoldWithReorderedPictures) {
     sim::Testbed bed({.chip = sim::kChip146});
     H264Film film(bed.OpenDx9());
-    ASSERT_EQ(film.encoder.Set(H264::kProfileIdc, 66), 0u);
+    ASSERT_EQ(film.encoder.Set(H264::kProfile, 66), 0u);
     ASSERT_EQ(film.encoder.Set(H264::kNumRefFrames, 2), 0u);
     ASSERT_EQ(film.encoder.Set(H264::kBPictureCount, 1), 0u);
     ASSERT_EQ(film.encoder.Set(H264::kWeightedBipredMode, 2), 0u);
@@ -611,13 +615,13 @@ TEST(StreamPromises, OfColoursHoldForRgb) {
         for (const auto& [name, signal, red, blue, isFull, matrix] : cases) {
             SCOPED_TRACE(testing::Message() << name << " on " << chip.family << " for usage " << usage);
             H264Film film(dx9);
-            ASSERT_EQ(film.encoder.Set(H264::kUsageMode, usage), 0u);
-            ASSERT_EQ(film.encoder.Set(H264::kTableOption109, tuning), 0u);
+            ASSERT_EQ(film.encoder.Set(H264::kInputKind, usage), 0u);
+            ASSERT_EQ(film.encoder.Set(H264::kInputOption, tuning), 0u);
             if (signal) {
                 ASSERT_EQ(SetUsability(film.encoder, kSetH264Usability, kSignal, *signal), 0u);
             }
             ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
-            ASSERT_EQ(film.encoder.SetSurface(H264::kInputSurface, picture), 0u);
+            ASSERT_EQ(film.encoder.SetSurface(H264::kInputPicture, picture), 0u);
             ASSERT_EQ(film.encoder.Encode(), 0u);
             film.Collect();
             const auto [pictures, faults] = strict::h264::Read(film.stream);

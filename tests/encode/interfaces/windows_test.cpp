@@ -64,7 +64,7 @@ bool RecordByProperties(Device& device, const PropertyFilm::Codec& codec) {
         if (!film.encoder) return false;
         // Engines of HEVC that know ten bits lose none of them.
         const bool hasTenBits = codec.interface == encode_test::Interface::Hevc &&
-                                film.encoder.Set(encode_test::Kel::kFormatDepthB, 1) == 0;
+                                film.encoder.Set(encode_test::Kel::kHasTenBits, 1) == 0;
         EXPECT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
         EXPECT_EQ(film.encoder.SetSurface(codec.input, MakeWindow(device, format)), 0u);
         EXPECT_EQ(film.encoder.Encode(), 0u);
@@ -125,10 +125,10 @@ TEST(Windows, AreNotTakenForOtherOnes) {
     for (const uint32_t format : {sim::kArgb8888, sim::kAbgr8888, sim::kRgb2101010}) {
         SCOPED_TRACE(format);
         PropertyFilm film(dx9, encode_test::kCodecs[1]);
-        ASSERT_EQ(film.encoder.Set(H264::kUsageMode, 1), 0u);
-        ASSERT_EQ(film.encoder.Set(H264::kTableOption109, 1), 0u);
+        ASSERT_EQ(film.encoder.Set(H264::kInputKind, 1), 0u);
+        ASSERT_EQ(film.encoder.Set(H264::kInputOption, 1), 0u);
         ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
-        ASSERT_EQ(film.encoder.SetSurface(H264::kInputSurface, MakeWindow(dx9, format)), 0u);
+        ASSERT_EQ(film.encoder.SetSurface(H264::kInputPicture, MakeWindow(dx9, format)), 0u);
         ASSERT_EQ(film.encoder.Encode(), 0u);
         film.Collect();
         const bool isRead = bed.gpu.TakeFaults().empty();

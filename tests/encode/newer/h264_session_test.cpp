@@ -33,7 +33,7 @@ class Film : public encode_test::PropertyFilm {
 public:
     explicit Film(sim::Dx9Device& dx9, const Options& options = {})
         : PropertyFilm(dx9,
-                       {PropertyEncoder::Interface::H264, H264::kWidth, H264::kHeight, H264::kInputSurface,
+                       {PropertyEncoder::Interface::H264, H264::kWidth, H264::kHeight, H264::kInputPicture,
                         sim::DecodeH264},
                        options) {}
 };
@@ -63,18 +63,18 @@ struct RandomSession : encode_test::Dice {
         constexpr std::array<uint32_t, 5> kOfLayers{0, 1, 1, 2, 4};
         EXPECT_EQ(encoder.Set(H264::kNumRefFrames, kOfLayers[layers] + longTerm + Up(8)), 0u);
         EXPECT_EQ(encoder.Set(H264::kTemporalLayerCount, layers), 0u);
-        EXPECT_EQ(encoder.Set(H264::kLongTermRefCount, longTerm), 0u);
+        EXPECT_EQ(encoder.Set(H264::kLongTermCount, longTerm), 0u);
         EXPECT_EQ(encoder.Set(H264::kActiveTemporalLayers, 1 + Up(layers - 1)), 0u);
-        EXPECT_EQ(encoder.Set(H264::kIdrPicturePeriod, Chance(50) ? 0 : 3 + Up(20)), 0u);
+        EXPECT_EQ(encoder.Set(H264::kKeyPeriod, Chance(50) ? 0 : 3 + Up(20)), 0u);
         EXPECT_EQ(encoder.Set(H264::kCabacEntropyCoding, Up(1)), 0u);
-        EXPECT_EQ(encoder.Set(H264::kLongTermRefMode, Up(1)), 0u);
+        EXPECT_EQ(encoder.Set(H264::kLongTermMode, Up(1)), 0u);
     }
     void ChoosePicture(PropertyEncoder& encoder) {
         const bool marks = longTerm != 0 && Chance(15);
-        encoder.Set(H264::kMarkLongTermRef, marks);
-        encoder.Set(H264::kLongTermRefIndex, marks ? Up(longTerm - 1) : 0);
-        encoder.Set(H264::kLongTermRefMask, Up(0xFFFF));
-        encoder.Set(H264::kDropReferences, Chance(10));
+        encoder.Set(H264::kMarkLongTerm, marks);
+        encoder.Set(H264::kLongTermIndex, marks ? Up(longTerm - 1) : 0);
+        encoder.Set(H264::kLongTermMask, Up(0xFFFF));
+        encoder.Set(H264::kUseLongTermOnly, Chance(10));
         encoder.Set(H264::kPictureTypeRequest, Chance(80) ? 0 : Up(marks ? 3 : 5));
         if (Chance(10)) encoder.Set(H264::kActiveTemporalLayers, 1 + Up(layers - 1));
     }
@@ -112,7 +112,7 @@ TEST(H264Session, SurvivesRefusalsOfTheHost) {
             const bool copies = after % 2 != 0;
             Testbed bed({.chip = copies ? sim::kChip142 : sim::kChip146});
             Film film(bed.OpenDx9());
-            film.encoder.Set(H264::kUsageMode, copies);
+            film.encoder.Set(H264::kInputKind, copies);
             film.encoder.Set(H264::kNumRefFrames, 4);
             film.encoder.Set(H264::kTemporalLayerCount, 4);
             film.encoder.Set(H264::kActiveTemporalLayers, 4);
@@ -162,7 +162,7 @@ TEST(H264Session, ForgetsSurfacesOfPicturesThatWait) {
     film.collects = false;
     for (int i = 0; i < 8; ++i) ASSERT_EQ(film.Add(), 0u) << i;
     const sim::SurfaceHandle gone = dx9.CreateSurface({.width = kWidth, .height = kHeight});
-    film.encoder.SetSurface(H264::kInputSurface, gone);
+    film.encoder.SetSurface(H264::kInputPicture, gone);
     dx9.DestroySurface(gone);
     EXPECT_EQ(film.encoder.Encode(), PropertyEncoder::kFailed) << "a surface that has ended";
     EXPECT_TRUE(film.ShowsAll());
@@ -175,7 +175,7 @@ TEST(H264Session, TellsWhenAPictureIsReady) {
                                           [](void* context) { ++*static_cast<std::atomic<int>*>(context); }};
     Film film(bed.OpenDx9(), {.callback = &count});
     constexpr uint32_t kPieces = 4;  // of each picture
-    ASSERT_EQ(film.encoder.Set(H264::kSequenceOption13, kPieces), 0u);
+    ASSERT_EQ(film.encoder.Set(H264::kOutputsPerPicture, kPieces), 0u);
     ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
     for (int i = 0; i < 5; ++i) ASSERT_EQ(film.Add(), 0u);
     for (int i = 0; i < 2000 && pictures < 5; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -188,7 +188,7 @@ TEST(H264Session, LogsWhatTheEngineSaysAboutEachPiece) {
     std::filesystem::remove(log);
     Testbed bed({.chip = sim::kChip143, .settings = {{"KelEnableLogDump", "1"}}});
     Film film(bed.OpenDx9());
-    ASSERT_EQ(film.encoder.Set(H264::kSequenceOption13, 3), 0u);
+    ASSERT_EQ(film.encoder.Set(H264::kOutputsPerPicture, 3), 0u);
     ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
     for (int i = 0; i < 8; ++i) ASSERT_EQ(film.Add(), 0u);
     EXPECT_TRUE(film.ShowsAll());
@@ -206,7 +206,7 @@ TEST(H264Session, GivesCodedPictures) {
         Film film(dx9);
         ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
         const sim::SurfaceHandle written = dx9.CreateSurface({.width = 2 * kWidth, .height = 2 * kHeight});
-        ASSERT_EQ(film.encoder.SetSurface(H264::kPictureBuffer92, written), 0u);
+        ASSERT_EQ(film.encoder.SetSurface(H264::kReconstructed, written), 0u);
         for (uint32_t i = 0; i < 3; ++i) {
             ASSERT_EQ(film.Add(), 0u);
             EXPECT_EQ(sim::ReadFrame(dx9.View(written), kWidth, kHeight), encode_test::DrawPicture(i));
@@ -231,7 +231,7 @@ TEST(H264Session, CodesCopiesWhereTheEngineWantsThem) {
         SCOPED_TRACE(name);
         Testbed bed({.chip = chip});
         Film film(bed.OpenDx9(), {.mode = mode});
-        ASSERT_EQ(film.encoder.Set(H264::kUsageMode, kCommonUse), 0u);
+        ASSERT_EQ(film.encoder.Set(H264::kInputKind, kCommonUse), 0u);
         EXPECT_EQ(film.encoder.SetState(PropertyEncoder::kRunning) == 0, copies) << "needs a file of tables";
         if (!copies) continue;
         for (int i = 0; i < 5; ++i) ASSERT_EQ(film.Add(), 0u) << i;
@@ -248,7 +248,7 @@ TEST(H264Session, CodesFieldsFromThoseOfTheirParity) {
     ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
     const size_t first = bed.journal.submissions.size();
     for (uint32_t i = 0; i < 6; ++i) {
-        film.encoder.Set(H264::kPictureFlag90, i % 2);
+        film.encoder.Set(H264::kIsBottomField, i % 2);
         ASSERT_EQ(film.Add(), 0u);
     }
     constexpr uint32_t kPicture = 15, kTypeWord = 0, kReferenceWord = 9;
@@ -272,7 +272,7 @@ TEST(H264Session, CodesFieldsOfCopies) {
         SCOPED_TRACE(copiesAll);
         Testbed bed({.chip = copiesAll ? sim::kChip142 : sim::kChip146});
         Film film(bed.OpenDx9());
-        ASSERT_EQ(film.encoder.Set(H264::kUsageMode, copiesAll), 0u);
+        ASSERT_EQ(film.encoder.Set(H264::kInputKind, copiesAll), 0u);
         ASSERT_EQ(film.encoder.Set(H264::kFieldCoding, 1), 0u);
         ASSERT_EQ(film.encoder.Set(H264::kHeight, kHeight / 2), 0u);
         ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
@@ -324,16 +324,15 @@ TEST(H264Session, RefusesPicturesWhoseOtherSurfacesHaveEndedOrAreTooSmall) {
     Film film(dx9);
     ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
     const sim::SurfaceHandle written = dx9.CreateSurface({.width = kWidth, .height = kHeight});
-    ASSERT_EQ(film.encoder.SetSurface(H264::kPictureBuffer92, written), 0u);
+    ASSERT_EQ(film.encoder.SetSurface(H264::kReconstructed, written), 0u);
     ASSERT_EQ(film.Add(), 0u);
     dx9.DestroySurface(written);
     EXPECT_EQ(film.Add(), PropertyEncoder::kFailed);
     const sim::SurfaceHandle small = dx9.CreateSurface({.width = kWidth, .height = kHeight / 2});
-    ASSERT_EQ(film.encoder.SetSurface(H264::kPictureBuffer92, small), 0u);
+    ASSERT_EQ(film.encoder.SetSurface(H264::kReconstructed, small), 0u);
     EXPECT_EQ(film.Add(), PropertyEncoder::kFailed);
     ASSERT_EQ(
-        film.encoder.Set(H264::kPictureBuffer92, PropertyEncoder::Value{.type = PropertyEncoder::kHandle}),
-        0u);
+        film.encoder.Set(H264::kReconstructed, PropertyEncoder::Value{.type = PropertyEncoder::kHandle}), 0u);
     ASSERT_EQ(film.Add(), 0u);
     EXPECT_TRUE(film.ShowsAll());
 }

@@ -33,45 +33,45 @@ struct Ids {
     uint32_t input, type, marksLongTerm, longTermIndex, longTermMask, usesLongTerm;
 };
 constexpr Ids kKelIds{.interface = PropertyEncoder::Interface::Hevc,
-                      .width = Kel::kPictureWidth,
-                      .height = Kel::kPictureHeight,
+                      .width = Kel::kWidth,
+                      .height = Kel::kHeight,
                       .layers = Kel::kTemporalLayerCount,
                       .activeLayers = Kel::kActiveTemporalLayers,
-                      .longTermSlots = Kel::kLongTermSlotCount,
+                      .longTermSlots = Kel::kLongTermCount,
                       .idrInterval = Kel::kIdrInterval,
-                      .intraPeriod = Kel::kIntraPeriod,
+                      .intraPeriod = Kel::kKeyPeriod,
                       .refreshMode = Kel::kRefreshMode,
                       .refreshPeriod = Kel::kRefreshPeriod,
                       .arithmeticTable = Kel::kCabacInitMode,
                       .mergeCandidates = Kel::kMaxMergeCandidates,
                       .constrainedIntra = Kel::kConstrainedIntraPred,
-                      .rateMethod = Kel::kRateControlMode,
+                      .rateMethod = Kel::kRateControlMethod,
                       .input = Kel::kInputPicture,
                       .type = Kel::kPictureTypeRequest,
                       .marksLongTerm = Kel::kMarkLongTerm,
-                      .longTermIndex = Kel::kLongTermSlotIndex,
-                      .longTermMask = Kel::kLongTermReferenceMask,
-                      .usesLongTerm = Kel::kUseLongTermReference};
+                      .longTermIndex = Kel::kLongTermIndex,
+                      .longTermMask = Kel::kLongTermMask,
+                      .usesLongTerm = Kel::kUseLongTermOnly};
 constexpr Ids kOwnIds{.interface = PropertyEncoder::Interface::DecodeEngineHevc,
-                      .width = Own::kPictureWidth,
-                      .height = Own::kPictureHeight,
+                      .width = Own::kWidth,
+                      .height = Own::kHeight,
                       .layers = Own::kTemporalLayerCount,
                       .activeLayers = Own::kActiveTemporalLayers,
-                      .longTermSlots = Own::kLongTermSlotCount,
-                      .idrInterval = Own::kIdrControl,
-                      .intraPeriod = Own::kIntraPeriodFrames,
+                      .longTermSlots = Own::kLongTermCount,
+                      .idrInterval = Own::kIdrInterval,
+                      .intraPeriod = Own::kKeyPeriod,
                       .refreshMode = Own::kRefreshMode,
                       .refreshPeriod = Own::kRefreshPeriod,
                       .arithmeticTable = Own::kCabacInitMode,
                       .mergeCandidates = Own::kMaxMergeCandidates,
                       .constrainedIntra = Own::kConstrainedIntraPred,
-                      .rateMethod = Own::kRateControlMode,
+                      .rateMethod = Own::kRateControlMethod,
                       .input = Own::kInputPicture,
                       .type = Own::kPictureTypeRequest,
                       .marksLongTerm = Own::kMarkLongTerm,
-                      .longTermIndex = Own::kLongTermSlotIndex,
-                      .longTermMask = Own::kLongTermKeepMask,
-                      .usesLongTerm = Own::kApplyLongTermKeepMask};
+                      .longTermIndex = Own::kLongTermIndex,
+                      .longTermMask = Own::kLongTermMask,
+                      .usesLongTerm = Own::kUseLongTermOnly};
 
 /// An application that encodes HEVC by properties.
 class Film : public encode_test::PropertyFilm {
@@ -116,8 +116,8 @@ TEST(HevcSession, CodesTenBits) {
         SCOPED_TRACE(chip.family);
         Testbed bed({.chip = chip});
         Film film(bed.OpenDx9(), kKelIds, true);
-        ASSERT_EQ(film.encoder.Set(Kel::kFormatCode, format), 0u);
-        ASSERT_EQ(film.encoder.Set(Kel::kFormatDepthB, 1), 0u);
+        ASSERT_EQ(film.encoder.Set(Kel::kInputKind, format), 0u);
+        ASSERT_EQ(film.encoder.Set(Kel::kHasTenBits, 1), 0u);
         ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
         for (int i = 0; i < 8; ++i) ASSERT_EQ(film.Add(), 0u) << i;
         EXPECT_TRUE(film.ShowsAll());
@@ -138,8 +138,8 @@ TEST(HevcSession, CodesRgb) {
             {.width = encode_test::kWidth, .height = encode_test::kHeight, .format = sim::kArgb8888});
         encode_test::DrawTwoColors(dx9.View(picture));
         Film film(dx9, kKelIds);
-        ASSERT_EQ(film.encoder.Set(Kel::kFormatCode, format), 0u);
-        ASSERT_EQ(film.encoder.Set(Kel::kFormatDepthB, hasTenBits), 0u);
+        ASSERT_EQ(film.encoder.Set(Kel::kInputKind, format), 0u);
+        ASSERT_EQ(film.encoder.Set(Kel::kHasTenBits, hasTenBits), 0u);
         ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
         ASSERT_EQ(film.encoder.SetSurface(Kel::kInputPicture, picture), 0u);
         ASSERT_EQ(film.encoder.Encode(), 0u);
@@ -158,12 +158,12 @@ TEST(HevcSession, GivesCodedPictures) {
         sim::Dx9Device& dx9 = bed.OpenDx9();
         Film film(dx9, *ids, hasTenBits);
         if (hasTenBits) {
-            ASSERT_EQ(film.encoder.Set(Kel::kFormatDepthB, 1), 0u);
+            ASSERT_EQ(film.encoder.Set(Kel::kHasTenBits, 1), 0u);
         }
         const sim::SurfaceHandle coded = dx9.CreateSurface({.width = encode_test::kWidth,
                                                             .height = encode_test::kHeight,
                                                             .format = hasTenBits ? sim::kP010 : sim::kNv12});
-        const uint32_t property = ids == &kKelIds ? Kel::kPictureHandle96 + 0u : Own::kSecondPicture + 0u;
+        const uint32_t property = ids == &kKelIds ? Kel::kReconstructed + 0u : Own::kReconstructed + 0u;
         ASSERT_EQ(film.encoder.SetSurface(property, coded), 0u);
         ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
         for (uint32_t i = 0; i < kPictures; ++i) ASSERT_EQ(film.Add(), 0u);
@@ -384,11 +384,11 @@ TEST(HevcSession, NeedsNoTablesOnTheDecodeEngine) {
     Testbed bed({.chip = chip, .settings = settings});
     sim::Dx9Device& dx9 = bed.OpenDx9();
     Film film(dx9, *ids);
-    ASSERT_EQ(film.encoder.Set(Kel::kFormatCode, 1), 0u);
+    ASSERT_EQ(film.encoder.Set(Kel::kInputKind, 1), 0u);
     ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
     const sim::SurfaceHandle rgb = dx9.CreateSurface(
         {.width = encode_test::kWidth, .height = encode_test::kHeight, .format = sim::kArgb8888});
-    ASSERT_EQ(film.encoder.SetSurface(Kel::kPictureHandle131, rgb), 0u);
+    ASSERT_EQ(film.encoder.SetSurface(Kel::kReadPicture, rgb), 0u);
     film.collects = false;
     for (int i = 0; i < 8; ++i) ASSERT_EQ(film.Add(), 0u) << i;
     EXPECT_TRUE(film.ShowsAll());

@@ -6,34 +6,26 @@
 namespace mmd::tuning_table_test {
 namespace {
 
-enum Id : uint8_t {
-    kUsage,
-    kSelect,
-    kDepth,
-    kFirst,
-    kSecond,
-    kThird,
-    kOutputSelect,
-    kOutputFlag,
-    kLast,
-    kOutputDepth,
-    kCount
+struct Ids {
+    enum Id : uint8_t {
+        kInputKind,
+        kInputOption,
+        kInputDepth,
+        kInputFlagA,
+        kInputFlagB,
+        kInputFlagC,
+        kOutputOption,
+        kOutputFlagA,
+        kOutputFlagC,
+        kHasTenBits,
+        kCount
+    };
 };
+using enum Ids::Id;
 constexpr uint32_t kUnsupported = 99;
+constexpr TuningProperties kProperties = TuningProperties::Of<Ids>();
 
-constexpr TuningProperties kProperties{.usage = kUsage,
-                                       .select = kSelect,
-                                       .depth = kDepth,
-                                       .firstFlag = kFirst,
-                                       .secondFlag = kSecond,
-                                       .thirdFlag = kThird,
-                                       .outputSelect = kOutputSelect,
-                                       .outputFlag = kOutputFlag,
-                                       .lastFlag = kLast,
-                                       .outputDepth = kOutputDepth,
-                                       .choose = ChooseHevcTable};
-
-SessionProperties GraphWith(const std::vector<std::pair<Id, int64_t>>& values) {
+SessionProperties GraphWith(const std::vector<std::pair<Ids::Id, int64_t>>& values) {
     static constexpr auto kTable = [] {
         std::array<Property, kCount> table{};
         for (uint8_t id = 0; id < kCount; ++id) table[id] = Range(id, Settable::Always, 0, 0, 15);
@@ -46,23 +38,23 @@ SessionProperties GraphWith(const std::vector<std::pair<Id, int64_t>>& values) {
 
 TEST(TuningTable, IsChosenByTheKindOfPictures) {
     struct Case {
-        std::vector<std::pair<Id, int64_t>> values;
+        std::vector<std::pair<Ids::Id, int64_t>> values;
         uint32_t h264, hevc;
     };
     // The engine's own kinds 1 to 8 are 4, 5, 6, 1, 2, 3, 7, 8 here.
     const Case cases[] = {
         {{}, 0, 0},
-        {{{kUsage, 5}, {kSelect, 4}}, 1, 1},
-        {{{kUsage, 5}, {kSecond, 1}}, 2, 2},
-        {{{kUsage, 5}, {kSelect, 2}, {kSecond, 1}}, 0, 0},
-        {{{kUsage, 5}, {kSecond, 1}, {kOutputSelect, 4}}, 2, kUnsupported},
-        {{{kUsage, 1}, {kSelect, 4}, {kDepth, 2}}, 6, 6},
-        {{{kUsage, 1}, {kSelect, 4}, {kDepth, 1}}, 3, 3},
-        {{{kUsage, 1}, {kSelect, 2}, {kDepth, 2}}, 3, 3},
-        {{{kUsage, 1}, {kSelect, 2}, {kDepth, 2}, {kOutputSelect, 4}, {kLast, 1}}, 3, 7},
-        {{{kUsage, 1}, {kOutputSelect, 4}, {kOutputDepth, 1}, {kLast, 1}}, 2, 11},
-        {{{kUsage, 1}, {kOutputSelect, 4}, {kLast, 1}}, 2, kUnsupported},
-        {{{kUsage, 1}, {kSelect, 4}, {kOutputSelect, 4}, {kOutputDepth, 1}}, 3, 8},
+        {{{kInputKind, 5}, {kInputOption, 4}}, 1, 1},
+        {{{kInputKind, 5}, {kInputFlagB, 1}}, 2, 2},
+        {{{kInputKind, 5}, {kInputOption, 2}, {kInputFlagB, 1}}, 0, 0},
+        {{{kInputKind, 5}, {kInputFlagB, 1}, {kOutputOption, 4}}, 2, kUnsupported},
+        {{{kInputKind, 1}, {kInputOption, 4}, {kInputDepth, 2}}, 6, 6},
+        {{{kInputKind, 1}, {kInputOption, 4}, {kInputDepth, 1}}, 3, 3},
+        {{{kInputKind, 1}, {kInputOption, 2}, {kInputDepth, 2}}, 3, 3},
+        {{{kInputKind, 1}, {kInputOption, 2}, {kInputDepth, 2}, {kOutputOption, 4}, {kOutputFlagA, 1}}, 3, 7},
+        {{{kInputKind, 1}, {kOutputOption, 4}, {kHasTenBits, 1}, {kOutputFlagA, 1}}, 2, 11},
+        {{{kInputKind, 1}, {kOutputOption, 4}, {kOutputFlagA, 1}}, 2, kUnsupported},
+        {{{kInputKind, 1}, {kInputOption, 4}, {kOutputOption, 4}, {kHasTenBits, 1}}, 3, 8},
     };
     for (size_t i = 0; i < std::size(cases); ++i) {
         SCOPED_TRACE(i);

@@ -155,8 +155,8 @@ public:
             Add(name,
                 [this, extension = request.extension] { dx9_.Call<DestroyExtensionDevice>(extension); });
         }
-        hevc_->Set(Hevc102Property::kPictureWidth, 64);
-        hevc_->Set(Hevc102Property::kPictureHeight, 64);
+        hevc_->Set(Hevc102Property::kWidth, 64);
+        hevc_->Set(Hevc102Property::kHeight, 64);
         HostCreateOverlayRequest create{.picture = Shown()};
         EXPECT_EQ(dx9_.Call<CreateOverlay>(create), kOk);
         overlay_ = create.overlay;

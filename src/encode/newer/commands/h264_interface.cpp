@@ -46,7 +46,7 @@ std::unique_ptr<EncodeSession> CreateH264Session(GpuDevice& device, uint32_t ins
 
 }  // namespace
 
-constinit const CodecHandler::Interface kKelH264Interface{
+constinit const CodecHandler::Interface kH264Interface{
     .commands = kH264Commands,
     .version = 0x110000,
     .propertyCount = 133,

@@ -5,6 +5,6 @@
 namespace mmd {
 
 /// How applications reach the H.264 encoders of the newer engines.
-extern const CodecHandler::Interface kKelH264Interface;
+extern const CodecHandler::Interface kH264Interface;
 
 }  // namespace mmd

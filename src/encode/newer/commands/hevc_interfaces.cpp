@@ -17,18 +17,18 @@ constexpr auto kHevcCommands = [] {
                       Destroy,       SetUsability,     SetDisplayMetadata, QueryEngine, CreateWithCallback};
 }();
 /// The decode engine's own interface lacks the last four.
-constexpr size_t kHevcEncCommands = 16;
+constexpr size_t kCommands106 = 16;
 
 uint64_t PlaceOfPicture(const EncodeOutput& output) { return output.picture.code + 1; }
 
 using Output = CodecHandler::OutputProperty;
 
-constexpr auto kKelHevcOutputs = WithCommonOutputs<Hevc102Property::kFirstOutput>(
+constexpr auto kOutputs102 = WithCommonOutputs<Hevc102Property::kFirstOutput>(
     std::array{Output{108, PropertyType::Unsigned,
                       [](const EncodeOutput& o) { return uint64_t{o.picture.type != 0 ? 2u : 1u}; }, true},
                Output{110, PropertyType::Unsigned, PlaceOfPicture, true}});
 
-constexpr auto kHevcEncOutputs = [] {
+constexpr auto kOutputs106 = [] {
     auto outputs = WithCommonOutputs<Hevc106Property::kFirstOutput>(std::array{
         Output{104, PropertyType::Unsigned, [](const EncodeOutput& o) { return uint64_t{o.encodeTime}; }},
         Output{109, PropertyType::Unsigned, [](const EncodeOutput& o) { return uint64_t{o.mode ? 2u : 1u}; },
@@ -37,15 +37,15 @@ constexpr auto kHevcEncOutputs = [] {
     return outputs;
 }();
 
-constexpr uint8_t kKelInstances[] = {0, 0, 1, 2, 3, 4}, kDecodeInstances[] = {0, 0, 1, 0};
+constexpr uint8_t kInstances102[] = {0, 0, 1, 2, 3, 4}, kInstances106[] = {0, 0, 1, 0};
 
-std::unique_ptr<EncodeSession> CreateKelHevcSession(GpuDevice& device, uint32_t instance) {
+std::unique_ptr<EncodeSession> CreateHevc102Session(GpuDevice& device, uint32_t instance) {
     const auto place = EncodeSession::PlaceOf(device, instance);
     if (!device.Get<EncodeConfig>().hevcEnabled || !place) return nullptr;
     return std::make_unique<Hevc102Session>(device, *place);
 }
 
-std::unique_ptr<EncodeSession> CreateHevcEncSession(GpuDevice& device, uint32_t instance) {
+std::unique_ptr<EncodeSession> CreateHevc106Session(GpuDevice& device, uint32_t instance) {
     constexpr uint32_t kDecodeEngine = 12;
     if (!device.Get<Hevc106Config>().isEnabled) return nullptr;
     const EncodeSession::Place place{.packets = PacketEngine::Interface106,
@@ -56,25 +56,25 @@ std::unique_ptr<EncodeSession> CreateHevcEncSession(GpuDevice& device, uint32_t 
 
 }  // namespace
 
-constinit const CodecHandler::Interface kKelHevcInterface{
+constinit const CodecHandler::Interface kHevc102Interface{
     .commands = kHevcCommands,
     .version = 0x100000,
     .propertyCount = 133,
-    .outputs = kKelHevcOutputs,
-    .instances = kKelInstances,
+    .outputs = kOutputs102,
+    .instances = kInstances102,
     .acceptsVersion = [](uint16_t, uint16_t minor) { return minor == 0; },
-    .create = CreateKelHevcSession,
+    .create = CreateHevc102Session,
     .codesHevc = true,
 };
 
-constinit const CodecHandler::Interface kHevcEncInterface{
-    .commands = std::span(kHevcCommands).first(kHevcEncCommands),
+constinit const CodecHandler::Interface kHevc106Interface{
+    .commands = std::span(kHevcCommands).first(kCommands106),
     .version = 0x40007,
     .propertyCount = uint64_t{UINT32_MAX} + 1,
-    .outputs = kHevcEncOutputs,
-    .instances = kDecodeInstances,
+    .outputs = kOutputs106,
+    .instances = kInstances106,
     .acceptsVersion = [](uint16_t major, uint16_t minor) { return minor == 0 || (major == 4 && minor == 7); },
-    .create = CreateHevcEncSession,
+    .create = CreateHevc106Session,
     .codesHevc = true,
     .tellsMinimumFirst = true,
 };

@@ -5,7 +5,7 @@
 namespace mmd {
 
 /// How applications reach the HEVC encoders: of the newer engines, and of the decode engine by itself.
-extern const CodecHandler::Interface kKelHevcInterface;
-extern const CodecHandler::Interface kHevcEncInterface;
+extern const CodecHandler::Interface kHevc102Interface;
+extern const CodecHandler::Interface kHevc106Interface;
 
 }  // namespace mmd

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "encode/newer/engine/packet_builder.h"
 #include "encode/newer/settings/session_properties.h"
@@ -21,6 +22,38 @@ struct RateProperties {
     Qp intra, predicted;
     uint8_t mostBytes;
     uint8_t option, firstFlag, secondFlag;
+
+    /// With the numbers that an interface's property list has for them.
+    template <class P>
+    static constexpr RateProperties Of() {
+        RateProperties rates{
+            .layers = P::kTemporalLayerCount,
+            .method = P::kRateControlMethod,
+            .bufferLevel = P::kInitialBufferLevel,
+            .adaptiveQp = P::kAdaptiveQp,
+            .percentage = P::kRatePercentage,
+            .sessionQp = P::kRateSessionQp,
+            .preEncode = {},
+            .adaptiveStrength = {},
+            .pictureFlag = {},
+            .numerator = P::kFrameRateNumerator,
+            .denominator = P::kFrameRateDenominator,
+            .target = P::kTargetBitrate,
+            .peak = P::kPeakBitrate,
+            .bufferSize = P::kRateBufferSize,
+            .intra = {.value = P::kQpIntra, .minimum = P::kMinQpIntra, .maximum = P::kMaxQpIntra},
+            .predicted = {.value = P::kQpInter, .minimum = P::kMinQpInter, .maximum = P::kMaxQpInter},
+            .mostBytes = P::kMaxPictureSize,
+            .option = P::kLayerRateOption,
+            .firstFlag = P::kLayerRateFlagA,
+            .secondFlag = P::kLayerRateFlagB};
+        if constexpr (requires { P::kPreEncodeMode; }) {
+            rates.preEncode = P::kPreEncodeMode;
+            rates.adaptiveStrength = P::kAdaptiveQpStrength;
+            rates.pictureFlag = P::kPictureFlag128;
+        }
+        return rates;
+    }
 };
 
 /// Keeps an engine's rate control in step with the properties.

@@ -7,25 +7,25 @@
 namespace mmd {
 namespace {
 
-constexpr auto kKelHevcProperties = [] {
+constexpr auto kProperties102 = [] {
     using enum Hevc102Property::Id;
     constexpr Settable kAlways = Settable::Always, kIdle = Settable::WhileIdle, kNever = Settable::Never;
     return WithHevcCommonProperties<Hevc102Property>(std::array{
-        Choice(kFormatCode, kIdle, 0, {0, 1, 4, 2, 3, 5, 6, 7, 8}),
-        Range(kPictureHeight, kIdle, 1088, 128, 4096),
-        Flag(kSessionInitFlag, kIdle, 0, {1, 0}),
-        Range(kSequenceValue14, kIdle, 1, 1, 1),
-        Choice(kIntraByFrameNumber, kIdle, 0, {0, 1}),
+        Choice(kInputKind, kIdle, 0, {0, 1, 4, 2, 3, 5, 6, 7, 8}),
+        Range(kHeight, kIdle, 1088, 128, 4096),
+        Flag(kInitFlag10, kIdle, 0, {1, 0}),
+        Range(kOutputsPerPicture, kIdle, 1, 1, 1),
+        Choice(kPeriodsByNumber, kIdle, 0, {0, 1}),
         Range(kIdrInterval, kIdle, 1, 0, 65535),
-        Range(kIntraPeriod, kIdle, 0, 0, 4294967294),
-        Range(kFrameNumberPeriod, kIdle, 0, 0, 4294967294),
+        Range(kKeyPeriod, kIdle, 0, 0, 4294967294),
+        Range(kKeyNumberPeriod, kIdle, 0, 0, 4294967294),
         Range(kReserved19, kIdle, 16, 1, 4294967294),
         Choice(kHeaderRepeatMode, kIdle, 0, {0, 1, 2}),
         Flag(kReserved23, kIdle, 1, {1, 0}),
         Flag(kReserved24, kIdle, 1, {1, 0}),
         Flag(kMarkLongTerm, kAlways, 0, {1, 0}),
-        Range(kLongTermReferenceMask, kAlways, 0, 0, 65535),
-        Flag(kUseLongTermReference, kAlways, 0, {1, 0}),
+        Range(kLongTermMask, kAlways, 0, 0, 65535),
+        Flag(kUseLongTermOnly, kAlways, 0, {1, 0}),
         PerLayer(Range(kFrameRateNumerator, kAlways, 30, 1, 65535)),
         PerLayer(Range(kFrameRateDenominator, kAlways, 1, 1, 65535)),
         PerLayer(Range(kTargetBitrate, kAlways, 10000000, 1, 2147483647)),
@@ -62,32 +62,32 @@ constexpr auto kKelHevcProperties = [] {
         Flag(kTuning91, kIdle, 0),
         Flag(kTuning92, kIdle, 0),
         Flag(kTuning93, kIdle, 0),
-        Range(kFrameNumber, kAlways, 0, 0, 4294967295),
-        HandleOf(kPictureHandle96),
+        Range(kPictureNumber, kAlways, 0, 0, 4294967295),
+        HandleOf(kReconstructed),
         Choice(kPictureTypeRequest, kAlways, 0, {0, 1, 2, 3, 4}),
-        Flag(kPictureFlag99, kAlways, 0),
-        HandleOf(kPictureHandle109),
+        Flag(kReserved99, kAlways, 0),
+        HandleOf(kReadBuffer),
         HandleOf(kQpMapBuffer),
         Choice(kQpMapMode, kAlways, 0, {0, 1, 2, 3, 4}),
-        Range(kEngineInfoWord, kNever, 0, 0, 0),
-        Choice(kFormatSelectA, kIdle, 0, {0, 1, 2, 3, 4}),
-        Choice(kFormatFlagA, kIdle, 0, {0, 1}),
-        Choice(kFormatFlagB, kIdle, 0, {0, 1}),
-        Choice(kFormatDepthA, kIdle, 0, {0, 1, 2}),
-        Choice(kFormatFlagC, kIdle, 0, {0, 1}),
-        Choice(kFormatSelectB, kIdle, 0, {0, 1, 2, 3, 4}),
-        Choice(kFormatFlagD, kIdle, 0, {0, 1}),
-        Choice(kFormatDepthB, kIdle, 0, {0, 1}),
-        Choice(kFormatFlagE, kIdle, 0, {0, 1}),
+        Range(kBlockRateLimit, kNever, 0, 0, 0),
+        Choice(kInputOption, kIdle, 0, {0, 1, 2, 3, 4}),
+        Choice(kInputFlagB, kIdle, 0, {0, 1}),
+        Choice(kInputFlagC, kIdle, 0, {0, 1}),
+        Choice(kInputDepth, kIdle, 0, {0, 1, 2}),
+        Choice(kInputFlagA, kIdle, 0, {0, 1}),
+        Choice(kOutputOption, kIdle, 0, {0, 1, 2, 3, 4}),
+        Choice(kOutputFlagC, kIdle, 0, {0, 1}),
+        Choice(kHasTenBits, kIdle, 0, {0, 1}),
+        Choice(kOutputFlagA, kIdle, 0, {0, 1}),
         Flag(kSaoDisabled, kIdle, 1, {1, 0}),
-        Range(kSessionWord124, kIdle, 0, 0, 4294967295),
+        Range(kSessionWord, kIdle, 0, 0, 4294967295),
         Choice(kPreEncodeMode, kIdle, 0, {0, 1, 15}),
         Range(kAdaptiveQpStrength, kIdle, 6, 0, 10),
-        Flag(kLayerControlFlag, kAlways, 1),
-        Choice(kControlFlag128, kAlways, 0, {0, 1}),
-        HandleOf(kPictureHandle129),
-        Choice(kPictureFlag130, kAlways, 0, {0, 1}),
-        HandleOf(kPictureHandle131),
+        Flag(kInsertDelimiters, kAlways, 1),
+        Choice(kPictureFlag128, kAlways, 0, {0, 1}),
+        HandleOf(kWrittenBuffer),
+        Choice(kWritesBuffer, kAlways, 0, {0, 1}),
+        HandleOf(kReadPicture),
         Choice(kLongTermMode, kIdle, 0, {0, 1}),
     });
 }();
@@ -95,17 +95,17 @@ constexpr auto kKelHevcProperties = [] {
 }  // namespace
 
 constinit const SessionProperties::Description Hevc102Property::kDescription{
-    .properties = kKelHevcProperties, .rules = kHevcRules<Hevc102Property>, .layerSelect = kLayerSelect};
+    .properties = kProperties102, .rules = kHevcRules<Hevc102Property>, .layerSelect = kLayerSelect};
 
 void Hevc102Property::Limit(SessionProperties& session, const EncodeConfig& config) {
     const bool isNewer = config.generationC || config.generationD;
     if (!config.extendedModes) {
-        session.LimitChoices(kFormatCode, config.generationC ? 3 : 2);
-        session.LimitChoices(kFormatSelectA, 1);
-        session.LimitChoices(kFormatSelectB, 1);
-        session.LimitChoices(kFormatFlagA, 1);
-        session.LimitChoices(kFormatDepthA, config.generationC ? 2 : 1);
-        if (!config.generationC) session.LimitChoices(kFormatDepthB, 1);
+        session.LimitChoices(kInputKind, config.generationC ? 3 : 2);
+        session.LimitChoices(kInputOption, 1);
+        session.LimitChoices(kOutputOption, 1);
+        session.LimitChoices(kInputFlagB, 1);
+        session.LimitChoices(kInputDepth, config.generationC ? 2 : 1);
+        if (!config.generationC) session.LimitChoices(kHasTenBits, 1);
     }
     if (!config.qpMap) session.LimitChoices(kQpMapMode, 1);
     if (isNewer) {
@@ -115,13 +115,13 @@ void Hevc102Property::Limit(SessionProperties& session, const EncodeConfig& conf
     }
     if (config.encodes8K) {
         constexpr int64_t kMostTreeBlocks = 8704;
-        session.LimitRange(kPictureWidth, 192, 8192);
-        session.LimitRange(kPictureHeight, 128, 4352);
+        session.LimitRange(kWidth, 192, 8192);
+        session.LimitRange(kHeight, 128, 4352);
         session.LimitRange(kCtbsPerSlice, 1, kMostTreeBlocks);
         session.LimitRange(kCtbsPerSliceSegment, 1, kMostTreeBlocks);
     }
-    if (config.multiSlice) session.LimitRange(kSequenceValue14, 1, 64);
-    session.Fix(kEngineInfoWord, config.firstRateLimit);
+    if (config.multiSlice) session.LimitRange(kOutputsPerPicture, 1, 64);
+    session.Fix(kBlockRateLimit, config.firstRateLimit);
 }
 
 }  // namespace mmd

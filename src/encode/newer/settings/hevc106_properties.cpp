@@ -7,31 +7,31 @@
 namespace mmd {
 namespace {
 
-constexpr auto kHevcEncProperties = [] {
+constexpr auto kProperties106 = [] {
     using enum Hevc106Property::Id;
     constexpr Settable kAlways = Settable::Always, kIdle = Settable::WhileIdle;
     return WithHevcCommonProperties<Hevc106Property>(std::array{
         Choice(kReserved0, kIdle, 0, {0}),
-        Range(kPictureHeight, kIdle, 1088, 128, 2176),
-        Range(kOutputsPerFrame, kIdle, 1, 1, 1),
-        Choice(kIntraPeriodByTime, kIdle, 0, {0, 1}),
-        Range(kIdrControl, kIdle, 1, 0, 65535),
-        Range(kIntraPeriodFrames, kIdle, 0, 0, 65535),
-        Range(kIntraPeriodTime, kIdle, 0, 0, 65535),
+        Range(kHeight, kIdle, 1088, 128, 2176),
+        Range(kOutputsPerPicture, kIdle, 1, 1, 1),
+        Choice(kPeriodsByNumber, kIdle, 0, {0, 1}),
+        Range(kIdrInterval, kIdle, 1, 0, 65535),
+        Range(kKeyPeriod, kIdle, 0, 0, 65535),
+        Range(kKeyNumberPeriod, kIdle, 0, 0, 65535),
         Range(kReserved18, kIdle, 16, 1, 65535),
-        Choice(kHeaderInsertionMode, kIdle, 0, {0, 1, 2}),
+        Choice(kHeaderRepeatMode, kIdle, 0, {0, 1, 2}),
         Flag(kReserved22, kIdle, 1),
         Flag(kReserved23, kIdle, 1),
         Flag(kMarkLongTerm, kAlways, 0),
-        Range(kLongTermKeepMask, kAlways, 0, 0, 65535),
-        Flag(kApplyLongTermKeepMask, kAlways, 0),
+        Range(kLongTermMask, kAlways, 0, 0, 65535),
+        Flag(kUseLongTermOnly, kAlways, 0),
         PerLayer(Range(kFrameRateNumerator, kIdle, 0, 0, 65535)),
         PerLayer(Range(kFrameRateDenominator, kIdle, 0, 0, 65535)),
         PerLayer(Range(kTargetBitrate, kAlways, 0, 0, 2147483647)),
         PerLayer(Range(kPeakBitrate, kAlways, 0, 0, 2147483647)),
         PerLayer(Range(kRateBufferSize, kIdle, 0, 0, 2147483647)),
         Range(kInitialBufferLevel, kIdle, 0, 0, 2147483647),
-        Choice(kRateSessionFlag, kIdle, 0, {0, 1}),
+        Choice(kAdaptiveQp, kIdle, 0, {0, 1}),
         Choice(kTuning64, kIdle, 2, {0, 2, 1, 3}),
         Flag(kTuning65, kIdle, 0),
         Flag(kTuning66, kIdle, 1),
@@ -58,12 +58,12 @@ constexpr auto kHevcEncProperties = [] {
         Flag(kTuning87, kIdle, 0),
         Flag(kTuning88, kIdle, 0),
         Flag(kTuning89, kIdle, 0),
-        Range(kPictureTimestamp, kAlways, 0, 0, 4294967295),
-        HandleOf(kSecondPicture),
+        Range(kPictureNumber, kAlways, 0, 0, 4294967295),
+        HandleOf(kReconstructed),
         Choice(kPictureTypeRequest, kAlways, 0, {0, 1, 2, 3}),
-        Flag(kPictureFlag95, kAlways, 0),
-        Flag(kInitFlagA, kIdle, 0),
-        Flag(kInitFlagB, kIdle, 0),
+        Flag(kReserved95, kAlways, 0),
+        Flag(kInitFlag105, kIdle, 0),
+        Flag(kInitFlag106, kIdle, 0),
         Flag(kTuning107, kIdle, 0),
         Flag(kTuning108, kIdle, 0),
     });
@@ -72,7 +72,7 @@ constexpr auto kHevcEncProperties = [] {
 }  // namespace
 
 constinit const SessionProperties::Description Hevc106Property::kDescription{
-    .properties = kHevcEncProperties,
+    .properties = kProperties106,
     .rules = kHevcRules<Hevc106Property>,
     .layerSelect = kLayerSelect,
     .ignoresEqualValues = true};

@@ -22,6 +22,48 @@ struct HevcPropertyIds {
     // Of each picture.
     uint8_t number, type, repeatsSets;
     uint8_t marksLongTerm, longTermIndex, longTermMask, usesLongTerm;
+
+    template <class P>
+    static constexpr HevcPropertyIds Of() {
+        return {.width = P::kWidth,
+                .height = P::kHeight,
+                .tier = P::kTier,
+                .level = P::kLevel,
+                .analysis = P::kAnalysisMode,
+                .sliceMode = P::kSliceMode,
+                .treeBlocksPerSlice = P::kCtbsPerSlice,
+                .treeBlocksPerSegment = P::kCtbsPerSliceSegment,
+                .asymmetricPartitions = P::kAmpEnabled,
+                .strongSmoothing = P::kStrongIntraSmoothing,
+                .constrainedIntra = P::kConstrainedIntraPred,
+                .mergeLevel = P::kParallelMergeLevel,
+                .arithmeticTable = P::kCabacInitMode,
+                .mergeCandidates = P::kMaxMergeCandidates,
+                .filtersAcrossSlices = P::kLoopFilterAcrossSlices,
+                .deblockingDisabled = P::kDeblockingDisabled,
+                .betaOffset = P::kBetaOffsetDiv2,
+                .tcOffset = P::kTcOffsetDiv2,
+                .cbQuantizer = P::kCbQpOffset,
+                .crQuantizer = P::kCrQpOffset,
+                .rateMethod = P::kRateControlMethod,
+                .layers = P::kTemporalLayerCount,
+                .activeLayers = P::kActiveTemporalLayers,
+                .longTermSlots = P::kLongTermCount,
+                .intraByNumber = P::kPeriodsByNumber,
+                .idrInterval = P::kIdrInterval,
+                .intraPeriod = P::kKeyPeriod,
+                .numberPeriod = P::kKeyNumberPeriod,
+                .repeatMode = P::kHeaderRepeatMode,
+                .refreshMode = P::kRefreshMode,
+                .refreshPeriod = P::kRefreshPeriod,
+                .number = P::kPictureNumber,
+                .type = P::kPictureTypeRequest,
+                .repeatsSets = P::kRepeatHeaders,
+                .marksLongTerm = P::kMarkLongTerm,
+                .longTermIndex = P::kLongTermIndex,
+                .longTermMask = P::kLongTermMask,
+                .usesLongTerm = P::kUseLongTermOnly};
+    }
 };
 
 // Both HEVC interfaces offer most of a stream's properties alike, each under numbers of its own: `P` is an
@@ -31,7 +73,7 @@ template <class P>
 constexpr auto HevcCommonProperties() {
     constexpr Settable kAlways = Settable::Always, kIdle = Settable::WhileIdle;
     return std::array{
-        Range(P::kPictureWidth, kIdle, 1920, 192, 4096),
+        Range(P::kWidth, kIdle, 1920, 192, 4096),
         Choice(P::kProfile, kIdle, 1, {1}),
         Choice(P::kTier, kIdle, 0, {0, 1}),
         Choice(P::kLevel, kIdle, 186, {30, 60, 63, 90, 93, 120, 123, 150, 153, 156, 180, 183, 186}),
@@ -45,8 +87,8 @@ constexpr auto HevcCommonProperties() {
         Range(P::kTemporalLayerCount, kIdle, 1, 1, 4),
         Range(P::kActiveTemporalLayers, kAlways, 1, 1, 4),
         Range(P::kLayerSelect, kAlways, 0, 0, 3),
-        Range(P::kLongTermSlotCount, kIdle, 0, 0, 16),
-        Range(P::kLongTermSlotIndex, kAlways, 0, 0, 15),
+        Range(P::kLongTermCount, kIdle, 0, 0, 16),
+        Range(P::kLongTermIndex, kAlways, 0, 0, 15),
         Choice(P::kRefreshMode, kIdle, 0, {0, 1, 2}),
         Range(P::kRefreshPeriod, kIdle, 8, 1, 65535),
         Flag(P::kAmpEnabled, kIdle, 1),
@@ -55,14 +97,14 @@ constexpr auto HevcCommonProperties() {
         Choice(P::kParallelMergeLevel, kIdle, 4, {64, 32, 16, 8, 4}),
         Choice(P::kCabacInitMode, kIdle, 0, {0, 1, 2}),
         Range(P::kMaxMergeCandidates, kIdle, 5, 1, 5),
-        Choice(P::kRateControlMode, kIdle, 0, {0, 1, 2, 3}),
+        Choice(P::kRateControlMethod, kIdle, 0, {0, 1, 2, 3}),
         PerLayer(Range(P::kMaxPictureSize, kAlways, 0, 0, 2147483647)),
-        PerLayer(Range(P::kMaxQpA, kAlways, 51, 0, 51)),
-        PerLayer(Range(P::kMinQpA, kAlways, 0, 0, 51)),
-        PerLayer(Range(P::kQpA, kAlways, 26, 0, 51)),
-        PerLayer(Range(P::kMaxQpB, kAlways, 51, 0, 51)),
-        PerLayer(Range(P::kMinQpB, kAlways, 0, 0, 51)),
-        PerLayer(Range(P::kQpB, kAlways, 26, 0, 51)),
+        PerLayer(Range(P::kMaxQpIntra, kAlways, 51, 0, 51)),
+        PerLayer(Range(P::kMinQpIntra, kAlways, 0, 0, 51)),
+        PerLayer(Range(P::kQpIntra, kAlways, 26, 0, 51)),
+        PerLayer(Range(P::kMaxQpInter, kAlways, 51, 0, 51)),
+        PerLayer(Range(P::kMinQpInter, kAlways, 0, 0, 51)),
+        PerLayer(Range(P::kQpInter, kAlways, 26, 0, 51)),
         PerLayer(Range(P::kLayerRateOption, kAlways, 0, 0, 2)),
         PerLayer(Flag(P::kLayerRateFlagA, kAlways, 0)),
         PerLayer(Flag(P::kLayerRateFlagB, kAlways, 1)),
@@ -90,70 +132,9 @@ constexpr auto WithHevcCommonProperties(const std::array<Property, kCount>& own)
 
 template <class P>
 inline constexpr PropertyRule kHevcRules[] = {
-    {.id = P::kPictureWidth, .bounds = BoundHevcSide<P::kLevel, P::kPictureHeight>},
-    {.id = P::kPictureHeight, .bounds = BoundHevcSide<P::kLevel, P::kPictureWidth>},
-    {.id = P::kLevel, .allows = HoldsHevcPicture<P::kPictureWidth, P::kPictureHeight>},
+    {.id = P::kWidth, .bounds = BoundHevcSide<P::kLevel, P::kHeight>},
+    {.id = P::kHeight, .bounds = BoundHevcSide<P::kLevel, P::kWidth>},
+    {.id = P::kLevel, .allows = HoldsHevcPicture<P::kWidth, P::kHeight>},
 };
-
-/// Without those whose meaning differs.
-template <class P>
-constexpr HevcPropertyIds HevcCommonIds() {
-    HevcPropertyIds ids{};
-    ids.width = P::kPictureWidth;
-    ids.height = P::kPictureHeight;
-    ids.tier = P::kTier;
-    ids.level = P::kLevel;
-    ids.analysis = P::kAnalysisMode;
-    ids.sliceMode = P::kSliceMode;
-    ids.treeBlocksPerSlice = P::kCtbsPerSlice;
-    ids.treeBlocksPerSegment = P::kCtbsPerSliceSegment;
-    ids.asymmetricPartitions = P::kAmpEnabled;
-    ids.strongSmoothing = P::kStrongIntraSmoothing;
-    ids.constrainedIntra = P::kConstrainedIntraPred;
-    ids.mergeLevel = P::kParallelMergeLevel;
-    ids.arithmeticTable = P::kCabacInitMode;
-    ids.mergeCandidates = P::kMaxMergeCandidates;
-    ids.filtersAcrossSlices = P::kLoopFilterAcrossSlices;
-    ids.deblockingDisabled = P::kDeblockingDisabled;
-    ids.betaOffset = P::kBetaOffsetDiv2;
-    ids.tcOffset = P::kTcOffsetDiv2;
-    ids.cbQuantizer = P::kCbQpOffset;
-    ids.crQuantizer = P::kCrQpOffset;
-    ids.rateMethod = P::kRateControlMode;
-    ids.layers = P::kTemporalLayerCount;
-    ids.activeLayers = P::kActiveTemporalLayers;
-    ids.longTermSlots = P::kLongTermSlotCount;
-    ids.refreshMode = P::kRefreshMode;
-    ids.refreshPeriod = P::kRefreshPeriod;
-    ids.type = P::kPictureTypeRequest;
-    ids.repeatsSets = P::kRepeatHeaders;
-    ids.marksLongTerm = P::kMarkLongTerm;
-    ids.longTermIndex = P::kLongTermSlotIndex;
-    return ids;
-}
-
-template <class P>
-constexpr RateProperties HevcCommonRates() {
-    return {.layers = P::kTemporalLayerCount,
-            .method = P::kRateControlMode,
-            .bufferLevel = P::kInitialBufferLevel,
-            .adaptiveQp = 0,
-            .percentage = P::kRatePercentage,
-            .sessionQp = P::kRateSessionQp,
-            .preEncode = {},
-            .adaptiveStrength = {},
-            .pictureFlag = {},
-            .numerator = P::kFrameRateNumerator,
-            .denominator = P::kFrameRateDenominator,
-            .target = P::kTargetBitrate,
-            .peak = P::kPeakBitrate,
-            .bufferSize = P::kRateBufferSize,
-            .intra = {.value = P::kQpA, .minimum = P::kMinQpA, .maximum = P::kMaxQpA},
-            .predicted = {.value = P::kQpB, .minimum = P::kMinQpB, .maximum = P::kMaxQpB},
-            .mostBytes = P::kMaxPictureSize,
-            .option = P::kLayerRateOption,
-            .firstFlag = P::kLayerRateFlagA,
-            .secondFlag = P::kLayerRateFlagB};
-}
 
 }  // namespace mmd

@@ -10,23 +10,23 @@ constexpr uint32_t kNone = 0;
 constexpr std::nullopt_t kUnsupported = std::nullopt;
 
 /// How the engine numbers the kinds of pictures.
-constexpr std::array<uint32_t, 9> kUsageCodes{0, 4, 5, 6, 1, 2, 3, 7, 8};
-constexpr uint32_t kFirstWideUsage = 4;
-constexpr std::array<uint32_t, 9> kTableUsageCodes{0, 1, 2, 3, 4, 8, 6, 7, 5};
+constexpr std::array<uint32_t, 9> kKindCodes{0, 4, 5, 6, 1, 2, 3, 7, 8};
+constexpr uint32_t kFirstWideKind = 4;
+constexpr std::array<uint32_t, 9> kTableKindCodes{0, 1, 2, 3, 4, 8, 6, 7, 5};
 
 /// Which table the wishes of an HEVC stream lead to: the first row that fits, or else none.
 struct HevcChoice {
     static constexpr uint32_t kAny = UINT32_MAX;
 
-    uint32_t flag = kAny, select = kAny, depth = kAny;
-    uint32_t outputSelect = kAny, outputDepth = kAny, lastFlag = kAny;
+    uint32_t flagB = kAny, option = kAny, depth = kAny;
+    uint32_t outputOption = kAny, hasTenBits = kAny, outputFlagA = kAny;
     std::optional<uint32_t> table = kNone;
 
     constexpr bool Fits(const HevcChoice& wish) const {
         const auto fits = [](uint32_t own, uint32_t wanted) { return own == kAny || own == wanted; };
-        return fits(flag, wish.flag) && fits(select, wish.select) && fits(depth, wish.depth) &&
-               fits(outputSelect, wish.outputSelect) && fits(outputDepth, wish.outputDepth) &&
-               fits(lastFlag, wish.lastFlag);
+        return fits(flagB, wish.flagB) && fits(option, wish.option) && fits(depth, wish.depth) &&
+               fits(outputOption, wish.outputOption) && fits(hasTenBits, wish.hasTenBits) &&
+               fits(outputFlagA, wish.outputFlagA);
     }
 };
 
@@ -75,50 +75,50 @@ std::optional<uint32_t> TableFor(const HevcChoice& wish, std::span<const HevcCho
 
 std::optional<uint32_t> ChooseH264Table(const SessionProperties& session,
                                         const TuningProperties& properties) {
-    const uint32_t usage = session.Value(properties.usage);
-    const uint32_t select = session.Value(properties.select), depth = session.Value(properties.depth);
-    if (usage == 0) return kNone;
-    if (select == 0) return 2;
-    if (usage >= 4 && usage <= 6) return select == 4 ? 1 : kNone;
-    if (select == 2) return depth == 2 ? 3 : kNone;
-    if (select == 4) return depth == 2 ? 6 : 3;
+    const uint32_t kind = session.Value(properties.kind);
+    const uint32_t option = session.Value(properties.option), depth = session.Value(properties.depth);
+    if (kind == 0) return kNone;
+    if (option == 0) return 2;
+    if (kind >= 4 && kind <= 6) return option == 4 ? 1 : kNone;
+    if (option == 2) return depth == 2 ? 3 : kNone;
+    if (option == 4) return depth == 2 ? 6 : 3;
     return kNone;
 }
 
 std::optional<uint32_t> ChooseHevcTable(const SessionProperties& session,
                                         const TuningProperties& properties) {
-    const uint32_t usage = kUsageCodes[session.Value(properties.usage)];
-    if (usage == 0) return kNone;
-    const HevcChoice choice{
-        .flag = session.Value(properties.secondFlag),
-        .select = session.Value(properties.select),
-        .depth = session.Value(properties.depth),
-        .outputSelect = session.Value(properties.outputSelect),
-        .outputDepth = properties.outputDepth ? session.Value(*properties.outputDepth) : 0,
-        .lastFlag = session.Value(properties.lastFlag)};
-    return usage < kFirstWideUsage ? TableFor(choice, kNarrowChoices) : TableFor(choice, kWideChoices);
+    const uint32_t kind = kKindCodes[session.Value(properties.kind)];
+    if (kind == 0) return kNone;
+    const HevcChoice choice{.flagB = session.Value(properties.flagB),
+                            .option = session.Value(properties.option),
+                            .depth = session.Value(properties.depth),
+                            .outputOption = session.Value(properties.outputOption),
+                            .hasTenBits = properties.hasTenBits ? session.Value(*properties.hasTenBits) : 0,
+                            .outputFlagA = session.Value(properties.outputFlagA)};
+    return kind < kFirstWideKind ? TableFor(choice, kNarrowChoices) : TableFor(choice, kWideChoices);
 }
 
 Status TuningTable::Load(GpuDevice& device, const SessionProperties& session,
                          const TuningProperties& properties, const SurfaceRequest& request,
                          bool copiesInput) {
-    const uint32_t usage = kUsageCodes[session.Value(properties.usage)];
-    const uint32_t depth = properties.outputDepth ? session.Value(*properties.outputDepth) : 0;
-    options_ = {session.Value(properties.outputSelect), session.Value(properties.lastFlag),
-                session.Value(properties.outputFlag), depth};
-    selectsOfCopies_ = {options_[0], 0, options_[1], 0, options_[2], options_[3], 0};
+    const uint32_t kind = kKindCodes[session.Value(properties.kind)];
+    const uint32_t hasTenBits = properties.hasTenBits ? session.Value(*properties.hasTenBits) : 0;
+    output_ = {.option = session.Value(properties.outputOption),
+               .flagA = session.Value(properties.outputFlagA),
+               .flagC = session.Value(properties.outputFlagC),
+               .depth = hasTenBits};
     if (copiesInput) {
-        selects_ = selectsOfCopies_;
+        input_ = output_;
         return Status::Ok;
     }
-    hasUsage_ = usage != 0;
-    selects_ = {session.Value(properties.select),
-                usage >= kFirstWideUsage,
-                session.Value(properties.firstFlag),
-                session.Value(properties.secondFlag),
-                session.Value(properties.thirdFlag),
-                hasUsage_ ? session.Value(properties.depth) : depth,
-                kTableUsageCodes[usage]};
+    hasOtherKind_ = kind != 0;
+    input_ = {.option = session.Value(properties.option),
+              .isWide = kind >= kFirstWideKind,
+              .flagA = session.Value(properties.flagA),
+              .flagB = session.Value(properties.flagB),
+              .flagC = session.Value(properties.flagC),
+              .depth = hasOtherKind_ ? session.Value(properties.depth) : hasTenBits,
+              .kind = kTableKindCodes[kind]};
     const std::optional<uint32_t> id = properties.choose(session, properties);
     if (!id) return Status::NotSupported;
     if (*id == kNone) return Status::Ok;
@@ -127,9 +127,10 @@ Status TuningTable::Load(GpuDevice& device, const SessionProperties& session,
 }
 
 void TuningTable::WriteChoice(PacketBuilder& packets, bool isCopy) const {
-    const auto& [select, isWide, first, second, third, depth, usage] = isCopy ? selectsOfCopies_ : selects_;
-    packets.Write(Packet::TableSelect, {select, isWide, first, second, third, depth, usage});
-    packets.Write(Packet::TableOptions, {options_[0], options_[1], options_[2], options_[3]});
+    const Pictures& input = isCopy ? output_ : input_;
+    packets.Write(Packet::TableSelect, {input.option, input.isWide, input.flagA, input.flagB, input.flagC,
+                                        input.depth, input.kind});
+    packets.Write(Packet::TableOptions, {output_.option, output_.flagA, output_.flagC, output_.depth});
 }
 
 void TuningTable::WriteTable(PacketBuilder& packets) const {

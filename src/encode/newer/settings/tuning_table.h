@@ -11,12 +11,28 @@ namespace mmd {
 
 /// The properties that say with which values an engine is tuned, and for what kind of pictures.
 struct TuningProperties {
-    uint8_t usage, select, depth;
-    uint8_t firstFlag, secondFlag, thirdFlag;
-    uint8_t outputSelect, outputFlag, lastFlag;
-    std::optional<uint8_t> outputDepth{};
+    uint8_t kind;
+    uint8_t option, flagA, flagB, flagC, depth;
+    uint8_t outputOption, outputFlagA, outputFlagC;
+    std::optional<uint8_t> hasTenBits{};  ///< the output
     /// Which table of the file the engine needs: 0 for none, empty when it can't code such pictures.
-    std::optional<uint32_t> (*choose)(const SessionProperties&, const TuningProperties&);
+    std::optional<uint32_t> (*choose)(const SessionProperties&, const TuningProperties&) = nullptr;
+
+    /// With the numbers that an interface's property list has for them.
+    template <class P>
+    static constexpr TuningProperties Of() {
+        TuningProperties tuning{.kind = P::kInputKind,
+                                .option = P::kInputOption,
+                                .flagA = P::kInputFlagA,
+                                .flagB = P::kInputFlagB,
+                                .flagC = P::kInputFlagC,
+                                .depth = P::kInputDepth,
+                                .outputOption = P::kOutputOption,
+                                .outputFlagA = P::kOutputFlagA,
+                                .outputFlagC = P::kOutputFlagC};
+        if constexpr (requires { P::kHasTenBits; }) tuning.hasTenBits = P::kHasTenBits;
+        return tuning;
+    }
 };
 
 std::optional<uint32_t> ChooseH264Table(const SessionProperties& session, const TuningProperties& properties);
@@ -30,7 +46,7 @@ public:
                 const SurfaceRequest& request, bool copiesInput);
 
     /// Whether the engine learns that it gets pictures of another kind than the stream's.
-    bool HasUsage() const { return hasUsage_; }
+    bool HasOtherKind() const { return hasOtherKind_; }
     /// What the engine is told once. `isCopy`: the picture is of the stream's kind, not of the one that the
     /// application has named.
     void WriteChoice(PacketBuilder& packets, bool isCopy) const;
@@ -38,10 +54,16 @@ public:
     void WriteTable(PacketBuilder& packets) const;
 
 private:
+    /// What the engine hears of pictures. Those that it makes have no kind.
+    struct Pictures {
+        uint32_t option = 0;
+        bool isWide = false;
+        uint32_t flagA = 0, flagB = 0, flagC = 0, depth = 0, kind = 0;
+    };
+
     DefinitionsTable table_;
-    std::array<uint32_t, 7> selects_{}, selectsOfCopies_{};
-    std::array<uint32_t, 4> options_{};
-    bool hasUsage_ = false;
+    Pictures input_, output_;
+    bool hasOtherKind_ = false;
 };
 
 }  // namespace mmd
