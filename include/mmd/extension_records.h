@@ -62,7 +62,7 @@ static_assert(sizeof(HostExtensionRequest) == 64 && offsetof(HostExtensionReques
 /// What a processor can do.
 struct HostProcessorCaps {
     uint32_t inputPool = 3;  ///< where applications should put its input
-    uint32_t futureSamples = 0;
+    uint32_t futureSamples = 0;  ///< to hand over beside the picture that is due, as far as they are there
     uint32_t pastSamples = 0;
     uint32_t targetFormat = 0;
     uint32_t deinterlacing = 0;
@@ -130,7 +130,7 @@ struct HostExtensionBlit {
     uint32_t reserved88 = 0;
     Packed<uint64_t> repeat{};  ///< address of a count
     std::array<uint32_t, 7> reserved100{};
-    const HostVideoSample* samples = nullptr;
+    const HostVideoSample* samples = nullptr;  ///< of videos, the oldest first; times tell which one is due
     uint32_t sampleCount = 0;
     uint32_t reserved140 = 0;
 };

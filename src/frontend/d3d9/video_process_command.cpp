@@ -90,7 +90,6 @@ void VideoProcessCommand::Follow(BltParams& params, const VideoSurface& target) 
     params.isJump =
         shown.time < last_.time || 2 * (shown.time - last_.time) > 3 * (sample.end - sample.start);
     last_ = shown;
-    delay_.Follow(params);
 }
 
 uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blt) {

@@ -38,7 +38,6 @@ private:
     uint32_t kind_ = 0;      ///< which of the processors it is
     Ref<VideoSurface> target_;
     Shown last_;
-    DelayWatch delay_;
     RateWatch rates_;
     // Of the last blit, for the memory of their lists.
     std::vector<BltSample> samples_;

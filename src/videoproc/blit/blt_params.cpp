@@ -63,12 +63,33 @@ bool IsSteady(const BltParams& params) {
            !IsConstricted(params, middle) && !IsConstricted(params, first);
 }
 
-void ChooseDeinterlacer(BltParams& params, std::optional<uint32_t> told) {
+/// Displays tell times that aren't exact.
+int64_t ToleranceOf(const BltSample& sample) { return (sample.end - sample.start) / 2 / 10; }
+
+/// The picture that is due by its time. Empty where pictures have none of their own, or a later one.
+std::optional<size_t> FindDue(const BltParams& params) {
+    const auto& pictures = params.pictures;
+    const auto isLater = [](const BltSample& first, const BltSample& next) {
+        return first.start >= next.start;
+    };
+    if (std::ranges::adjacent_find(pictures, isLater) != pictures.end()) return {};
+    for (size_t i = pictures.size(); i > 0; --i)
+        if (pictures[i - 1].start <= params.time + ToleranceOf(pictures[i - 1])) return i - 1;
+    return {};
+}
+
+/// For who doesn't tell which one is present.
+size_t FindPresent(const BltParams& params) {
     constexpr uint32_t kNeedsNext = 3;
+    const size_t last = params.pictures.size() - 1;
+    const bool isLate = params.processor >= kNeedsNext && IsSteady(params);
+    return FindDue(params).value_or(isLate ? last - 1 : last);
+}
+
+void ChooseDeinterlacer(BltParams& params, std::optional<uint32_t> futureSamples) {
     const auto& pictures = params.pictures;
     const size_t last = pictures.size() - 1;
-    const uint32_t futureSamples = told.value_or(params.processor >= kNeedsNext && IsSteady(params));
-    params.current = futureSamples <= last ? last - futureSamples : last;
+    params.current = futureSamples ? last - std::min<size_t>(*futureSamples, last) : FindPresent(params);
 
     const size_t current = params.current;
     const BltSample& present = pictures[current];
@@ -108,7 +129,7 @@ bool IsOddFieldDue(const BltParams& params) {
     const bool startsOdd = !sample.format.StartsEven();
     const int64_t half = (sample.end - sample.start) / 2;
     if (half <= 0) return startsOdd;
-    const bool isSecond = (half / 10 + params.time - sample.start) / half % 2 != 0;
+    const bool isSecond = (ToleranceOf(sample) + params.time - sample.start) / half % 2 != 0;
     return isSecond != startsOdd;
 }
 

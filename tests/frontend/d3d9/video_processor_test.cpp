@@ -257,43 +257,59 @@ TEST(VideoProcessor, ShowsOneFieldAfterTheOther) {
     }
 }
 
-/// An application that hands over the last three pictures sees each of them, one after the other: the last
-/// one that came, or the one before it once its neighbours are there. So it is where fields and whole frames
-/// take turns, and after a seek.
-TEST(VideoProcessor, ShowsEachPictureOnceWhereFieldsAndFramesTakeTurns) {
+/// An application that hands over the neighbours that a processor asks for sees each picture once, when it is
+/// due: where fields and whole frames take turns, and after a seek. So does one that never has the next
+/// picture.
+TEST(VideoProcessor, ShowsEachFieldOnceAndInTime) {
     constexpr uint32_t kPictures = 18;
     constexpr int64_t kTime = 400, kSeek = 1'000'000;
     constexpr uint32_t kFields = 0b101110011101110111;  // a bit for each picture
+    constexpr HostVideoDescription kVideo{.extendedFormat = 3, .format = sim::kNv12};
+    const auto hasFields = [](uint32_t picture) { return (kFields >> picture & 1) != 0; };
     const auto lumaOf = [](uint32_t picture, uint32_t field) { return int(20 + 12 * picture + 6 * field); };
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
-        SCOPED_TRACE(chip.family);
-        Player player(chip, processor::kWithNeighbours3);
-        std::vector<sim::SurfaceHandle> videos;
-        for (uint32_t i = 0; i < kPictures; ++i)
-            videos.push_back(player.MakeVideo(
-                [&](uint32_t line) { return lumaOf(i, (kFields >> i & 1) != 0 ? line % 2 : 0); }));
-        for (const int64_t start : {int64_t{0}, kSeek, kSeek / 2}) {
-            std::vector<uint32_t> shown;
-            for (uint32_t newest = 0; newest < kPictures; ++newest) {
-                player.samples.clear();
-                for (uint32_t i = newest < 2 ? 0 : newest - 2; i <= newest; ++i) {
-                    player.Add(videos[i], kAll,
-                               (kFields >> i & 1) != 0 ? HostSampleFormat::EvenFieldFirst
-                                                       : HostSampleFormat::Progressive);
-                    player.samples.back().startTime = start + i * kTime;
-                    player.samples.back().endTime = start + (i + 1) * kTime;
+        std::array<Guid, 6> kinds{};
+        uint32_t count = 0;
+        sim::Testbed bed({.chip = chip});
+        sim::Dx9Device& dx9 = bed.OpenDx9();
+        const auto ask = [&](HostCapsQuery type, const void* info, auto& answer) {
+            EXPECT_EQ(dx9.GetCaps({.type = type, .info = info, .data = &answer, .dataSize = sizeof(answer)}),
+                      0u);
+        };
+        ask(HostCapsQuery::ProcessorGuidCount, &kVideo, count);
+        ask(HostCapsQuery::ProcessorGuids, &kVideo, kinds);
+        for (uint32_t kind = 0; kind < 2 * count; ++kind) {
+            HostProcessorCaps caps;
+            const HostExtensionRequest question{
+                .guid = &kinds[kind / 2], .video = kVideo, .targetFormat = kXrgb};
+            ask(HostCapsQuery::ProcessorCaps, &question, caps);
+            if (kind % 2 == 1) caps = {.futureSamples = 0, .pastSamples = 2};
+            SCOPED_TRACE(testing::Message() << chip.family << ", processor " << kind / 2 << " of " << count
+                                            << " with " << caps.pastSamples << " and " << caps.futureSamples);
+            Player player(chip, kinds[kind / 2]);
+            std::vector<sim::SurfaceHandle> videos;
+            for (uint32_t i = 0; i < kPictures; ++i)
+                videos.push_back(
+                    player.MakeVideo([&](uint32_t line) { return lumaOf(i, hasFields(i) ? line % 2 : 0); }));
+            for (const int64_t start : {int64_t{0}, kSeek, kSeek / 2})
+                for (uint32_t due = 0; due < kPictures; ++due) {
+                    player.samples.clear();
+                    const uint32_t last = std::min(due + caps.futureSamples, kPictures - 1);
+                    for (uint32_t i = due - std::min(due, caps.pastSamples); i <= last; ++i) {
+                        player.Add(videos[i], kAll,
+                                   hasFields(i) ? HostSampleFormat::EvenFieldFirst
+                                                : HostSampleFormat::Progressive);
+                        player.samples.back().startTime = start + i * kTime;
+                        player.samples.back().endTime = start + (i + 1) * kTime;
+                    }
+                    for (uint32_t field = 0; field <= uint32_t{hasFields(due)}; ++field) {
+                        player.blt.targetTime = start + due * kTime + field * kTime / 2;
+                        ASSERT_EQ(player.Show(), 0u);
+                        // Each field has lines of its own.
+                        EXPECT_NEAR(player.At(30, 10 + field)[0], (lumaOf(due, field) - 16) * 255 / 219, 3)
+                            << "picture " << due << ", field " << field;
+                    }
                 }
-                for (uint32_t field = 0; field <= (kFields >> newest & 1); ++field) {
-                    player.blt.targetTime = start + newest * kTime + field * kTime / 2;
-                    ASSERT_EQ(player.Show(), 0u);
-                    // Each field has lines of its own.
-                    const uint32_t picture = newest < 2 ? newest : newest - 1;
-                    const bool isHeld = newest == 2, hasFields = (kFields >> picture & 1) != 0;
-                    const uint32_t due = !hasFields ? 0 : isHeld ? 1 : field;
-                    EXPECT_NEAR(player.At(30, 10 + due)[0], (lumaOf(picture, due) - 16) * 255 / 219, 3)
-                        << "picture " << picture << " once " << newest << " is there, field " << due;
-                }
-            }
         }
     }
 }

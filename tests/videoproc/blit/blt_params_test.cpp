@@ -18,6 +18,7 @@ struct Case {
     uint32_t deinterlacer;
     bool showsOddField;
     bool changesSize = false;  ///< with the newest picture
+    int64_t step = 400;        ///< from one picture to the next
 };
 
 TEST(BltParams, ChooseThePictureItsFieldAndTheDeinterlacer) {
@@ -30,8 +31,10 @@ TEST(BltParams, ChooseThePictureItsFieldAndTheDeinterlacer) {
         {"odd fields first", {OddFieldFirst, OddFieldFirst, OddFieldFirst}, 400, 1, 5, true},
         {"the first picture", {EvenFieldFirst}, 0, 0, 1, false},
         {"frames follow", {EvenFieldFirst, EvenFieldFirst, Progressive}, 400, 1, 2, false},
-        {"and go on", {EvenFieldFirst, Progressive, Progressive}, 800, 1, 0, false},
-        {"fields follow", {Progressive, Progressive, EvenFieldFirst}, 800, 1, 0, false},
+        {"and go on", {EvenFieldFirst, Progressive, Progressive}, 800, 2, 0, false},
+        {"fields follow", {Progressive, Progressive, EvenFieldFirst}, 800, 2, 1, false},
+        {"nobody has the next picture", {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst}, 800, 2, 2, false},
+        {"no times", {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst}, 0, 1, 5, false, false, 0},
         {"a pause", {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst}, 4000, 2, 2, false},
         {"another film", {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst}, 800, 2, 1, false, true},
     };
@@ -39,7 +42,7 @@ TEST(BltParams, ChooseThePictureItsFieldAndTheDeinterlacer) {
         SCOPED_TRACE(c.name);
         std::vector<BltSample> samples;
         for (const HostSampleFormat fields : c.fields) {
-            const auto start = static_cast<int64_t>(samples.size()) * 400;
+            const auto start = static_cast<int64_t>(samples.size()) * c.step;
             samples.push_back({.start = start, .end = start + 400, .surface = surface.get()});
             samples.back().format.fields = fields;
         }

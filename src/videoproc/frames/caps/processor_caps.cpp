@@ -83,9 +83,8 @@ std::optional<HostProcessorCaps> DescribeProcessor(const AdapterCore& adapter, c
     if (query.processor >= std::size(kProcessors) || !TakesInput(query.processor, query.input)) return {};
     const Processor& processor = kProcessors[query.processor];
     const bool isVideo = TakesVideo(adapter, query.input);
-    // Direct3D 9 players only hand over what is there already, so films come one picture later there.
-    const auto& [past, future] = processor.neighbours;
-    return HostProcessorCaps{.pastSamples = past + future,
+    return HostProcessorCaps{.futureSamples = processor.neighbours.future,
+                             .pastSamples = processor.neighbours.past,
                              .targetFormat = SurfaceFormatToD3dFormat(query.target),
                              .deinterlacing = processor.method,
                              .colorControls = isVideo ? kAllControls : 0,
