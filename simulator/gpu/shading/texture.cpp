@@ -43,6 +43,14 @@ int32_t ToPlace(float at) { return RoundDown(Limit(at)); }
 /// Finer steps between texels are lost, so that unscaled passes hit the edges between them exactly.
 int32_t ToRoundedPlace(float at) { return RoundDown(Limit(at) * 256 + 0.5f) >> 8; }
 
+/// Where filters find a place between the middles of texels. They have no finer steps either, so next to a
+/// middle nothing mixes.
+float ToFilteredPlace(float at) {
+    constexpr float kLeast = 1.0f / 512;
+    const float place = Limit(at - 0.5f), whole = float(RoundDown(place + 0.5f));
+    return std::abs(place - whole) < kLeast ? whole : place;
+}
+
 /// Whether all places lie in one row of the picture.
 bool IsLevel(const Lane& y, uint32_t count) {
     int32_t others = 0;
@@ -68,7 +76,7 @@ struct Texture::Taps {
 
     Taps(const Lane& at, uint32_t count) {
         for (uint32_t i = 0; i < count; ++i) {
-            const float place = Limit(at[i] - 0.5f);
+            const float place = ToFilteredPlace(at[i]);
             first[i] = RoundDown(place);
             weights[1][i] = place - float(first[i]);
             weights[0][i] = 1 - weights[1][i];
@@ -164,13 +172,13 @@ void Texture::SampleLinear(const Coordinates& at, uint32_t count, Texels& texels
     Lane right, down;
     int32_t anyRight = 0, anyDown = 0;
     for (uint32_t i = 0; i < count; ++i) {
-        const float x = Limit(at.x[i] - 0.5f);
+        const float x = ToFilteredPlace(at.x[i]);
         places.x[i] = RoundDown(x);
         right[i] = x - float(places.x[i]);
         anyRight |= int32_t(right[i] != 0);
     }
     if (IsLevel(at.y, count)) {
-        const float y = Limit(at.y[0] - 0.5f);
+        const float y = ToFilteredPlace(at.y[0]);
         const int32_t row = RoundDown(y);
         const Columns columns = FindColumns(places.x, count, 2);
         if (CanRead(columns, row, 2)) {
@@ -196,7 +204,7 @@ void Texture::SampleLinear(const Coordinates& at, uint32_t count, Texels& texels
         }
     }
     for (uint32_t i = 0; i < count; ++i) {
-        const float y = Limit(at.y[i] - 0.5f);
+        const float y = ToFilteredPlace(at.y[i]);
         places.y[i] = RoundDown(y);
         down[i] = y - float(places.y[i]);
         anyDown |= int32_t(down[i] != 0);

@@ -48,7 +48,7 @@ public:
         const auto step = maker_.Describe(layers);
         // Pixels that share their chroma each get the user's curve, which isn't that of their mean.
         const bool meetsInPixels =
-            intermediate_ && step && step->layers.videos != 0 && ChangesBlendedColors(target_);
+            intermediate_ && step && step->layers.videos != 0 && ChangesBlendedColors(target_, colors_.light);
         if (step && !meetsInPixels && (isLast || !intermediate_)) return maker_.Add(*step, layers, areas);
         // Two layers of a kind that every compositor blends tell whether it can do so here.
         const bool hasChroma =
@@ -171,10 +171,13 @@ bool ComposePlan::MeetOnPixels(std::span<const FrameLayer> layers, StepMaker& ma
         return layer.destination.IsEmpty() || layers[0].destination.Contains(layer.destination);
     };
     if (ComposedTargetOf(target.GetFormat()) != programs::ComposedTarget::Nv12 || !intermediate ||
-        ChangesBlendedColors(target) || !std::ranges::all_of(layers, liesOverLowest))
+        !std::ranges::all_of(layers, liesOverLowest))
         return false;
     mixed_.clear();
-    for (size_t i = 1; i < layers.size(); ++i) {
+    // Pixels that share their chroma each get the user's curve, which isn't that of their mean.
+    const bool areAllMixed = ChangesBlendedColors(target, colors.light);
+    if (areAllMixed) mixed_.push_back(layers[0].destination);
+    for (size_t i = 1; i < layers.size() && !areAllMixed; ++i) {
         if (layers[i].IsOpaque())
             FindSharedPixels(parts_, target, Intersect(layers[i].destination, layers[0].destination));
         else
@@ -182,22 +185,8 @@ bool ComposePlan::MeetOnPixels(std::span<const FrameLayer> layers, StepMaker& ma
         for (const PixelRect& area : mixed_) CutOut(parts_, area, kPixelsOfPlace);
         mixed_.insert(mixed_.end(), parts_.begin(), parts_.end());
     }
-    if (!mixed_.empty()) {
-        PixelRect around = mixed_[0];
-        for (const PixelRect& area : mixed_) around = Join(around, area);
-        // Pixels beside the frame share chroma with its last ones, so it goes on there.
-        const PixelRect &all = layers[0].destination, wider = Intersect(OnPairs(all), WholeOf(target));
-        around = Intersect(OnPairs(around), wider);
-        met_.assign(layers.begin(), layers.end());
-        std::erase_if(met_, [&](FrameLayer& layer) {
-            layer.Widen(all, wider);
-            return !layer.ClipTo(around);
-        });
-        const ComposeOutput pixels{*intermediate, nullptr, colors};
-        StepMaker pixelMaker(pixels, compositor, steps_);
-        if (!stack_.Draw(met_, pixelMaker)) return false;
-    }
-    for (size_t i = 0; i < layers.size(); ++i) {
+    if (!mixed_.empty() && !DrawOnPixels(layers, maker, compositor)) return false;
+    for (size_t i = 0; i < layers.size() && !areAllMixed; ++i) {
         if (i != 0 && !layers[i].IsOpaque()) continue;
         FindVisible(parts_, layers, i, &maker);
         if (!parts_.empty() && !maker.AddAlone(layers[i], parts_)) return false;
@@ -207,11 +196,33 @@ bool ComposePlan::MeetOnPixels(std::span<const FrameLayer> layers, StepMaker& ma
     return maker.AddAlone(finished, mixed_);
 }
 
+bool ComposePlan::DrawOnPixels(std::span<const FrameLayer> layers, const StepMaker& maker,
+                               const Compositor& compositor) {
+    const auto& [target, intermediate, colors] = maker.Output();
+    PixelRect around = mixed_[0];
+    for (const PixelRect& area : mixed_) around = Join(around, area);
+    // Pixels beside the frame share chroma with its last ones, so it goes on there.
+    const PixelRect &all = layers[0].destination, wider = Intersect(OnPairs(all), WholeOf(target));
+    around = Intersect(OnPairs(around), wider);
+    met_.assign(layers.begin(), layers.end());
+    std::erase_if(met_, [&](FrameLayer& layer) {
+        layer.Widen(all, wider);
+        return !layer.ClipTo(around);
+    });
+    const ComposeOutput pixels{*intermediate, nullptr, colors};
+    StepMaker pixelMaker(pixels, compositor, steps_);
+    if (stack_.Draw(met_, pixelMaker)) return true;
+    steps_.Clear();
+    RegionSteps steps(pixelMaker, true, &memory_);
+    AddRegions(met_, steps, &memory_);
+    return pixelMaker.StepCount() != 0;
+}
+
 std::span<const ComposeStep> ComposePlan::Make(std::span<const FrameLayer> layers,
                                                const ComposeOutput& output, const Compositor& compositor) {
     const bool hasCodes =
         std::ranges::all_of(layers, [](const FrameLayer& layer) { return layer.weight == 1; }) &&
-        !ChangesBlendedColors(output.target);
+        !ChangesBlendedColors(output.target, output.colors.light);
     const bool isAnyTurned =
         std::ranges::any_of(layers, [](const FrameLayer& layer) { return layer.rotation != 0; });
     const Settings& settings = output.target.Device().Adapter().GetSettings();
@@ -221,7 +232,7 @@ std::span<const ComposeStep> ComposePlan::Make(std::span<const FrameLayer> layer
     steps_.Clear();
     if (!comeOneByOne && stack_.Draw(layers, maker)) return steps_.All();
     steps_.Clear();
-    if (!comeOneByOne && hasCodes && MeetOnPixels(layers, maker, compositor)) return steps_.All();
+    if (!comeOneByOne && MeetOnPixels(layers, maker, compositor)) return steps_.All();
     steps_.Clear();
     RegionSteps steps(maker, hasCodes, &memory_);
     if (comeOneByOne) {

@@ -21,6 +21,9 @@ private:
     /// there goes on to the target. The rest keeps its codes. False where the lowest layer doesn't lie under
     /// all others.
     bool MeetOnPixels(std::span<const FrameLayer> layers, StepMaker& maker, const Compositor& compositor);
+    /// Draws what is mixed to the intermediate surface.
+    bool DrawOnPixels(std::span<const FrameLayer> layers, const StepMaker& maker,
+                      const Compositor& compositor);
 
     ComposeSteps steps_;
     LayerStack stack_;

@@ -90,6 +90,6 @@ bool HasOwnChroma(const VideoSurface& target, const PixelRect& area);
 
 /// Whether what the target holds would get the display's curve once more when pictures are laid over it: on
 /// two planes it counts as a video.
-bool ChangesBlendedColors(const VideoSurface& target);
+bool ChangesBlendedColors(const VideoSurface& target, const PictureLight& light);
 
 }  // namespace mmd

@@ -334,7 +334,7 @@ Compositor& FrameComposer::CompositorFor(std::span<const FrameLayer> layers, con
 
 Status FrameComposer::Draw(std::span<const FrameLayer> layers, ComposeOutput output) {
     Compositor& compositor = CompositorFor(layers, output.colors.light);
-    const bool changesColors = ChangesBlendedColors(output.target);
+    const bool changesColors = ChangesBlendedColors(output.target, output.colors.light);
     // Turned pictures come one after the other, and would leave their colour to the pixels beside them.
     const bool isAnyTurned =
         std::ranges::any_of(layers, [](const FrameLayer& layer) { return layer.rotation != 0; });
@@ -342,6 +342,9 @@ Status FrameComposer::Draw(std::span<const FrameLayer> layers, ComposeOutput out
         isAnyTurned && layers.size() > 1 && std::ranges::any_of(layers, [&](const FrameLayer& layer) {
             return !HasOwnChroma(output.target, layer.destination);
         });
+    const bool changesVideo = changesColors && std::ranges::any_of(layers, [](const FrameLayer& layer) {
+                                  return layer.kind == FrameLayer::Kind::Video;
+                              });
     std::span<const ComposeStep> steps;
     const auto blendsWrongly = [&] {
         steps = plan_.Make(layers, output, compositor);
@@ -350,7 +353,7 @@ Status FrameComposer::Draw(std::span<const FrameLayer> layers, ComposeOutput out
         });
     };
     const bool needsRgb = ComposedTargetOf(output.target.GetFormat()) == programs::ComposedTarget::Nv12 &&
-                          (usesKernels_ || &compositor != compositor_.get() || colorsOthers ||
+                          (usesKernels_ || &compositor != compositor_.get() || colorsOthers || changesVideo ||
                            blendsWrongly() || std::ranges::any_of(layers, [&](const FrameLayer& layer) {
                                return &layer != layers.data() && layer.IsOpaque() &&
                                       !HasOwnChroma(output.target, layer.destination);

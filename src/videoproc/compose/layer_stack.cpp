@@ -39,8 +39,8 @@ bool LayerStack::Draw(std::span<const FrameLayer> layers, StepMaker& maker) {
     const programs::ComposedTarget target = ComposedTargetOf(output.target.GetFormat());
     const bool blends = target == programs::ComposedTarget::Rgb ||
                         (target == programs::ComposedTarget::Nv12 && !output.intermediate);
-    if (!blends || ChangesBlendedColors(output.target) || !std::ranges::all_of(layers, canLieOver) ||
-        !FillGaps(layers, maker))
+    if (!blends || ChangesBlendedColors(output.target, output.colors.light) ||
+        !std::ranges::all_of(layers, canLieOver) || !FillGaps(layers, maker))
         return false;
     for (size_t i = 0; i < layers.size(); ++i) {
         const FrameLayer& layer = layers[i];

@@ -230,6 +230,11 @@ TEST_P(FilmsUnderText, LookAsTheyDoAlone) {
     EXPECT_LE(different, count / 200) << changed.str();
 }
 
+HostRect SomeOf(uint32_t right, uint32_t bottom, std::mt19937& random) {
+    const auto left = int32_t(random() % (right / 3)), top = int32_t(random() % (bottom / 3));
+    return {left, top, int32_t(right - random() % (right / 3)), int32_t(bottom - random() % (bottom / 3))};
+}
+
 /// A film that is shown twice at the same time: alone, and under texts that nobody sees.
 struct Sequence {
     Kind film, output;
@@ -238,6 +243,7 @@ struct Sequence {
     uint32_t windowWidth, windowHeight;  ///< of the output
     std::optional<HostRect> part{}, place{};
     bool hasFields;
+    uint32_t quarters = 0;  ///< by which the film is turned
 
     explicit Sequence(std::mt19937& random) {
         const auto below = [&](size_t count) { return random() % count; };
@@ -251,14 +257,10 @@ struct Sequence {
         windowHeight = even(48, 120);
         width = below(3) == 0 ? windowWidth : even(40, 240);
         height = below(3) == 0 ? windowHeight : even(32, 160);
-        const auto rectIn = [&](uint32_t right, uint32_t bottom) {
-            const int32_t left = int32_t(below(right / 3)), top = int32_t(below(bottom / 3));
-            return HostRect{left, top, int32_t(right - below(right / 3)),
-                            int32_t(bottom - below(bottom / 3))};
-        };
-        if (below(4) == 0) part = rectIn(width, height);
-        if (below(3) == 0) place = rectIn(windowWidth, windowHeight);
+        if (below(4) == 0) part = SomeOf(width, height, random);
+        if (below(3) == 0) place = SomeOf(windowWidth, windowHeight, random);
         hasFields = below(4) == 0;
+        if (below(6) == 0) quarters = 1 + uint32_t(below(3));
     }
 };
 
@@ -278,7 +280,7 @@ std::ostream& operator<<(std::ostream& text, const Sequence& sequence) {
     tell(sequence.output);
     text << ' ' << sequence.windowWidth << " x " << sequence.windowHeight << ',';
     tellRect(" at ", sequence.place);
-    return text << " wish " << int(sequence.wish);
+    return text << " wish " << int(sequence.wish) << " turned " << sequence.quarters;
 }
 
 /// One of both.
@@ -293,12 +295,11 @@ public:
                                 .inputHeight = sequence.height,
                                 .outputRate = {50, 1}},
                                0, SettingsFor(sequence.wish)),
-          sequence_(sequence),
-          screen_(device.CreateSurface({.width = sequence.windowWidth,
-                                        .height = sequence.windowHeight,
-                                        .format = sequence.output.format})) {
+          sequence_(sequence) {
+        Resize(sequence.windowWidth, sequence.windowHeight);
         SetState(*this, sequence_.wish, sequence_.film, sequence_.output, sequence_.part);
-        if (sequence.place) Set(&Table::SetDestinationRect, 0u, 1, &*sequence.place);
+        if (sequence.place) Move(*sequence.place);
+        if (sequence.quarters != 0) Set(&Table::SetRotation, 0u, 1, sequence.quarters);
         Set(&Table::SetFrameFormat, 0u, uint32_t{sequence.hasFields});
         device.Call(&Table::GetRateConversion, &enumerator, 0u, &neighbours_);
         for (uint32_t i = 0; i < kPictures; ++i)
@@ -306,6 +307,13 @@ public:
                 Input(Paint(*this, sequence.film.format, sequence.width, sequence.height, 3 * i)));
         text_ = Input(Surface(sim::kArgb8888, 0));
     }
+
+    void Resize(uint32_t width, uint32_t height) {
+        width_ = width;
+        height_ = height;
+        screen_ = device.CreateSurface({.width = width, .height = height, .format = sequence_.output.format});
+    }
+    void Move(const HostRect& place) { Set(&Table::SetDestinationRect, 0u, 1, &place); }
 
     /// Places of texts, of which each shows nothing.
     std::vector<double> Show(uint32_t picture, uint32_t field, std::span<const HostRect> texts) {
@@ -325,7 +333,7 @@ public:
         }
         EXPECT_EQ(Blit(Output(screen_), streams, frame_++), 0u) << sequence_;
         device.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, device.Library());
-        return Read(*this, screen_, sequence_.output.format, sequence_.windowWidth, sequence_.windowHeight);
+        return Read(*this, screen_, sequence_.output.format, width_, height_);
     }
 
 private:
@@ -337,27 +345,27 @@ private:
     }
 
     const Sequence sequence_;
-    const sim::SurfaceHandle screen_;
+    uint32_t width_ = 0, height_ = 0;  ///< of the output
+    sim::SurfaceHandle screen_;
     std::vector<const Ticket*> pictures_;
     const Ticket* text_ = nullptr;
     DxxRateConversion neighbours_;
     uint32_t frame_ = 0;
 };
 
-/// By how many of 255 steps texts change one of the film's frames that come and go while it plays, seeks and
-/// pauses.
+/// By how many of 255 steps texts that come and go change one of the film's frames while it plays, seeks,
+/// pauses, moves and gets another window.
 double ChangeByTexts(const sim::Chip& chip, const Sequence& sequence, std::mt19937& random) {
     constexpr uint32_t kFrames = 10;
     const auto below = [&](uint32_t count) { return int32_t(random() % count); };
     Screening alone(chip, sequence), under(chip, sequence);
     std::vector<HostRect> texts;
-    uint32_t picture = Screening::kPictures;
+    uint32_t picture = Screening::kPictures, width = sequence.windowWidth, height = sequence.windowHeight;
     double most = 0;
     for (uint32_t frame = 0; frame < kFrames; ++frame) {
         if (below(3) == 0) {
             texts.clear();
-            const auto [width, height] = std::pair(sequence.windowWidth, sequence.windowHeight);
-            if (below(4) == 0) texts.push_back({0, 0, int32_t(width), int32_t(height)});
+            if (below(3) == 0) texts.push_back({0, 0, int32_t(width), int32_t(height)});
             for (int i = below(Screening::kMostTexts); i > 0; --i) {
                 const int32_t left = below(width - 1), top = below(height - 1);
                 texts.push_back({left, top, left + 1 + below(width - uint32_t(left)),
@@ -368,6 +376,15 @@ double ChangeByTexts(const sim::Chip& chip, const Sequence& sequence, std::mt199
             const std::vector<double> first = alone.Show(picture, field, {}),
                                       second = under.Show(picture, field, texts);
             for (size_t i = 0; i < first.size(); ++i) most = std::max(most, std::abs(first[i] - second[i]));
+        }
+        if (below(16) == 0) {
+            width += 2 * uint32_t(below(20));
+            height += 2 * uint32_t(below(20));
+            for (Screening* const each : {&alone, &under}) each->Resize(width, height);
+        }
+        if (below(16) == 0) {
+            const HostRect place = SomeOf(width, height, random);
+            for (Screening* const each : {&alone, &under}) each->Move(place);
         }
         const int32_t event = below(8);
         picture += event == 0 ? 0 : event == 1 ? 5 : 1;
@@ -380,8 +397,10 @@ TEST_P(FilmsUnderText, LookAsTheyDoAloneWhileTextsComeAndGo) {
     constexpr double kMost = 6;
     const char* const wanted = std::getenv("MMD_SEQUENCES");
     const size_t count = wanted ? std::strtoul(wanted, nullptr, 10) : 6;
-    for (uint32_t i = 0; i < count; ++i) {
-        std::mt19937 random(i);
+    const char* const begin = std::getenv("MMD_FIRST_SEQUENCE");
+    const size_t first = begin ? std::strtoul(begin, nullptr, 10) : 0;
+    for (size_t i = first; i < first + count; ++i) {
+        std::mt19937 random(static_cast<uint32_t>(i));
         const Sequence sequence(random);
         EXPECT_LE(ChangeByTexts(GetParam(), sequence, random), kMost) << i << ": " << sequence;
     }
