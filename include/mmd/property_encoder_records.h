@@ -63,6 +63,13 @@ enum class HevcEncoderCommand : uint32_t {
     CreateWithNotice = 20,
 };
 
+/// The same for `Analysis`, which has no more.
+enum class AnalysisCommand : uint32_t {
+    DescribeOutput = 10,  ///< `AnalysisDescription`, while the session runs
+    Analyze = 11,         ///< looks at the pictures that the properties name; done when the engine is
+    Destroy = 12,
+};
+
 enum class PropertyType : uint32_t { Flag = 0, Signed = 1, Unsigned = 2, Handle = 3, Wide = 4 };
 
 /// A property's value as applications pass it.
@@ -190,6 +197,8 @@ struct EncodeSignal {
     uint32_t primaries = 1;    ///< 1 BT.709, 9 BT.2020
     uint32_t transfer = 1;     ///< 1 BT.709, 16 PQ, 18 HLG
     uint32_t matrix = 1;       ///< 1 BT.709, 6 BT.601, 9 BT.2020
+
+    bool operator==(const EncodeSignal&) const = default;
 };
 
 struct EncodeTiming {
@@ -197,6 +206,8 @@ struct EncodeTiming {
     uint32_t timeScale = 60;   ///< ticks in a second. In H.264 a frame has two
     uint32_t isFixed = 0;      ///< HEVC: order counts are proportional to time
     uint32_t ticksMinus1 = 0;  ///< of HEVC alone: from one order count to the next
+
+    bool operator==(const EncodeTiming&) const = default;
 };
 
 /// What bright displays need to know (HDR). The stream tells it with pictures that others can join at, or
@@ -228,6 +239,21 @@ struct EncodeContentLight {
     uint32_t brightest = 0;      ///< of all pixels
     uint32_t brightestMean = 0;  ///< of a picture
 };
+
+/// Which parts the output buffer will have.
+struct AnalysisDescription {
+    struct Part {
+        uint32_t kind = 0;  ///< a bit of `kOutputParts`
+        uint32_t offset = 0;
+        uint32_t bytes = 0;
+        std::array<uint32_t, 29> reserved12{};
+    };
+
+    EncodeCommand command{.number = 10};
+    Part* parts = nullptr;      ///< room for three
+    uint32_t* count = nullptr;  ///< gets their number
+};
+static_assert(sizeof(AnalysisDescription) == 40 && sizeof(AnalysisDescription::Part) == 128);
 
 /// Properties that tell about the output of the last poll, from the interface's `kFirstOutput` on.
 enum class OutputProperty : uint32_t {

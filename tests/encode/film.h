@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
@@ -10,10 +11,12 @@
 #include <memory>
 #include <random>
 #include <span>
+#include <type_traits>
 #include <utility>
 #include <vector>
 
 #include "module/adapter_hw_record.h"
+#include "platform/clock.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/frame.h"
 #include "simulator/player/property_encoder.h"
@@ -175,6 +178,14 @@ inline void UseOldDisplayEngine(HostAdapterRecordB& record) {
     const auto engines = ListedEngines(record);
     const auto place = std::ranges::find(engines, kDisplayEngine) - engines.begin();
     record.Put(kInstances + 8 * static_cast<size_t>(place), 0u);
+}
+
+/// Waits until one of the library's threads has counted so far. Only where it never does, that ends by the
+/// clock.
+template <typename T>
+void AwaitCount(const std::atomic<T>& count, std::type_identity_t<T> wanted) {
+    const int64_t end = platform::WallClockMs() + 60'000;
+    while (count < wanted && platform::WallClockMs() < end) platform::Sleep(platform::ms(1));
 }
 
 /// Chooses what a session does by chance, the same for each seed.

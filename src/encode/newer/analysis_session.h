@@ -12,10 +12,7 @@ namespace mmd {
 /// block.
 class AnalysisSession final : public PropertySession {
 public:
-    /// A part of what the engine writes into the output.
-    struct Part {
-        uint32_t kind, offset, bytes;
-    };
+    using Part = AnalysisDescription::Part;
 
     AnalysisSession(GpuDevice& device, const EncodeSession::Place& place);
     ~AnalysisSession() override { Stop(); }

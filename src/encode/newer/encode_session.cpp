@@ -138,9 +138,7 @@ ClientStatus EncodeSession::SetPreset(uint32_t level) {
     return ClientStatus::Ok;
 }
 
-ClientStatus EncodeSession::SetDisplayMetadata(uint32_t, uint32_t, ClientRecord) {
-    return ClientStatus::Failed;
-}
+ClientStatus EncodeSession::SetDisplayMetadata(uint32_t, ClientRecord, bool) { return ClientStatus::Failed; }
 
 Status EncodeSession::CreateReferences(const PoolNeeds& needs) {
     const auto [pool, bytes] = LayOutPool(needs);
@@ -314,11 +312,11 @@ VideoUsability EncodeSession::UsabilityOfStream() const {
     return usability;
 }
 
-VideoUsability::Timing EncodeSession::TimingOfRate() const {
+EncodeTiming EncodeSession::TimingOfRate() const {
     const auto [pictures, seconds] = rates_.Pictures();
     // In H.264 a tick is a field.
     const uint32_t ticks = !interface_.codesHevc && LinesPerRow() == 1 ? 2 : 1;
-    return {.unitsInTick = seconds, .timeScale = pictures * ticks, .fixedRate = 0};
+    return {.unitsInTick = seconds, .timeScale = pictures * ticks};
 }
 
 SurfaceFormat EncodeSession::FormatOfStream() const {

@@ -102,7 +102,7 @@ public:
     /// Weighs speed against quality: 0 fast, 5, 10 good.
     virtual ClientStatus SetPreset(uint32_t level);
     /// What bright displays need to know, of one of two kinds.
-    virtual ClientStatus SetDisplayMetadata(uint32_t kind, uint32_t mode, ClientRecord values);
+    virtual ClientStatus SetDisplayMetadata(uint32_t kind, ClientRecord values, bool onlyAtEntries);
 
 protected:
     // The codec's part, in the order in which it is called.
@@ -173,7 +173,7 @@ private:
     void Write(EncodeTask& task);
     void WriteRings(PacketBuilder& packets) const;
     void WriteFurtherSurfaces(EncodeTask& task, const FurtherSurfaces& properties) const;
-    VideoUsability::Timing TimingOfRate() const;
+    EncodeTiming TimingOfRate() const;
     bool HoldsPicture(const VideoSurface& surface, uint32_t linesPerRow) const;
     /// Of the samples that the engine codes. Where it takes copies only, they are in it.
     SurfaceFormat FormatOfStream() const;

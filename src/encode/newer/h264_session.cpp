@@ -234,8 +234,8 @@ H264PictureRequest H264Session::Request() const {
 }
 
 bool H264Session::RenewSequenceSet() {
-    const std::optional<VideoUsability::Timing> timing = state_.sets.usability.timing;
-    const std::optional<VideoUsability::Signal> signal = state_.sets.usability.signal;
+    const std::optional<EncodeTiming> timing = state_.sets.usability.timing;
+    const std::optional<EncodeSignal> signal = state_.sets.usability.signal;
     const H264SetRecord sets = Sets();
     if (sets.usability.timing == timing && sets.usability.signal == signal) return false;
     state_.sets = sets;

@@ -66,22 +66,12 @@ uint32_t Hevc102Session::StatisticsBytes() const {
 
 bool Hevc102Session::WritesDelimiter() const { return Value(kInsertDelimiters) != 0; }
 
-ClientStatus Hevc102Session::SetDisplayMetadata(uint32_t kind, uint32_t mode, ClientRecord values) {
-    enum Kind : uint32_t { kMasteringDisplay, kContentLight };
-    if (kind > kContentLight || mode > 1) return ClientStatus::InvalidArgument;
-    if (!values) return ClientStatus::Ok;
-    const auto word = [&](size_t index) { return values.Get(4 * index); };
-    if (kind == kContentLight) {
-        contentLight_ = {WriteHevcContentLight({.brightest = word(0), .brightestMean = word(1)}), mode == 1};
-        return ClientStatus::Ok;
+ClientStatus Hevc102Session::SetDisplayMetadata(uint32_t kind, ClientRecord values, bool onlyAtEntries) {
+    if (kind == PropertyDisplayMetadata::kContentLight) {
+        contentLight_ = {WriteHevcContentLight(values.Get<EncodeContentLight>(0)), onlyAtEntries};
+    } else {
+        masteringDisplay_ = {WriteHevcMasteringDisplay(values.Get<EncodeMasteringDisplay>(0)), onlyAtEntries};
     }
-    const HevcMasteringDisplay display{.primaryX = {word(0), word(1), word(2)},
-                                       .primaryY = {word(3), word(4), word(5)},
-                                       .whiteX = word(6),
-                                       .whiteY = word(7),
-                                       .maxLuminance = word(8),
-                                       .minLuminance = word(9)};
-    masteringDisplay_ = {WriteHevcMasteringDisplay(display), mode == 1};
     return ClientStatus::Ok;
 }
 

@@ -13,7 +13,7 @@ class Hevc102Session final : public HevcSession {
 public:
     Hevc102Session(GpuDevice& device, const Place& place);
 
-    ClientStatus SetDisplayMetadata(uint32_t kind, uint32_t mode, ClientRecord values) override;
+    ClientStatus SetDisplayMetadata(uint32_t kind, ClientRecord values, bool onlyAtEntries) override;
 
 private:
     using enum Hevc102Property::Id;

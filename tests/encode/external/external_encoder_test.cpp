@@ -1,9 +1,8 @@
 #include <atomic>
-#include <chrono>
 #include <cstring>
 #include <gtest/gtest.h>
-#include <thread>
 
+#include "encode/film.h"
 #include "encode/framework/interface_handler.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "gpu/video_surface.h"
@@ -70,9 +69,7 @@ TEST(ExternalEncoder, PassesCommandsOnAndTellsWhenTheyAreDone) {
         EXPECT_EQ(sent.dwords[3], 88u);
         EXPECT_EQ(sent.dwords[11], 77u);
         EXPECT_EQ(sent.dwords[12], static_cast<uint32_t>(picture->MainPlane()->GetGpuAddress()));
-        for (int wait = 0; wait < 2000 && done < i; ++wait) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        }
+        encode_test::AwaitCount(done, i);
         EXPECT_EQ(done, i);
     }
     submission.Put(12, 2u);
@@ -98,9 +95,7 @@ TEST(ExternalEncoder, TellsNothingAsDoneBeforeItIs) {
         submission.Put(0, commands.data()).Put(8, 16u);
         bridge.bed.gpu.Hold();
         ASSERT_EQ(bridge.Call(5, reinterpret_cast<const void*>(session), submission.Address()), 0u);
-        for (int wait = 0; wait < 2000 && done == 0; ++wait) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        }
+        encode_test::AwaitCount(done, 1);
         EXPECT_EQ(done, 1u);
         EXPECT_TRUE(bridge.bed.gpu.IsDone(bridge.bed.journal.submissions.back().number));
         bridge.bed.gpu.Release();
@@ -118,9 +113,7 @@ TEST(ExternalEncoder, AsksAgainWhatIsDoneWhereTheHostRefuses) {
     submission.Put(0, commands.data()).Put(8, 16u);
     bridge.bed.faults.Fail(sim::Callback::LockAllocation, 3, 1);  // behind that of who writes the commands
     ASSERT_EQ(bridge.Call(5, reinterpret_cast<const void*>(session), submission.Address()), 0u);
-    for (int wait = 0; wait < 2000 && done == 0; ++wait) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
+    encode_test::AwaitCount(done, 1);
     EXPECT_EQ(done, 1u);
     EXPECT_FALSE(bridge.bed.faults.TakeFailure(sim::Callback::LockAllocation));
 }
@@ -147,9 +140,7 @@ TEST(ExternalEncoder, LosesNoNoticeWhenMemoryRunsShort) {
         const uint64_t accepted = command.Get(4) == 0;
         EXPECT_EQ(bridge.bed.journal.submissions.size() - before, accepted);
         EXPECT_EQ(bridge.Call(5, reinterpret_cast<const void*>(session), submission.Address()), 0u);
-        for (int wait = 0; wait < 500 && done < accepted + 1; ++wait) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        }
+        encode_test::AwaitCount(done, accepted + 1);
         EXPECT_EQ(done, accepted + 1);
     }
 }
@@ -189,9 +180,7 @@ TEST(ExternalEncoder, ServesTheLibraryOfAnApplication) {
         ASSERT_EQ(memory.size(), sizeof commands);
         EXPECT_EQ(std::memcmp(memory.data(), commands.data(), memory.size()), 0);
     }
-    for (int wait = 0; wait < 2000 && done < 3; ++wait) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
+    encode_test::AwaitCount(done, 3);
     EXPECT_EQ(done, 3u);
     EXPECT_EQ(bridge.Call(4, handle), 0u);
     EXPECT_EQ(bridge.Call(7, reinterpret_cast<const void*>(library)), 0u);

@@ -125,7 +125,7 @@ TEST(EncoderInterface, TellsDecodersHowToShowItsStream) {
         return encoder.Command(kSetUsability, arguments);
     };
     const auto expectSet = [&](VideoUsability usability) {
-        if (!usability.timing) usability.timing = {.unitsInTick = 1, .timeScale = 60, .fixedRate = 0};
+        if (!usability.timing) usability.timing = {.unitsInTick = 1, .timeScale = 60};
         std::array<std::byte, 256> set;
         uint32_t size = set.size();
         const std::array<void*, 2> arguments{set.data(), &size};
@@ -140,9 +140,9 @@ TEST(EncoderInterface, TellsDecodersHowToShowItsStream) {
     const std::array<uint32_t, 6> values{5, 1, 2, 4, 5, 6};
     const VideoUsability parts[] = {{.aspectRatio = VideoUsability::AspectRatio{5, 1, 2}},
                                     {.overscan = 5},
-                                    {.signal = VideoUsability::Signal{5, 1, 2, 4, 5, 6}},
+                                    {.signal = EncodeSignal{5, 1, 2, 4, 5, 6}},
                                     {.chromaLocation = VideoUsability::ChromaLocation{5, 1}},
-                                    {.timing = VideoUsability::Timing{5, 1, 2}}};
+                                    {.timing = EncodeTiming{5, 1, 2}}};
     for (uint32_t part = 0; part < std::size(parts); ++part) {
         SCOPED_TRACE(part);
         EXPECT_EQ(say(part, values.data()), 0u);

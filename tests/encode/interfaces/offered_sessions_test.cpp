@@ -124,9 +124,7 @@ struct Application {
         EXPECT_EQ(film.encoder.PollStatus(), sim::PropertyEncoder::kFailed);
         film.ForgetLast();
     }
-    void AwaitNotices(int expected) const {
-        for (int i = 0; i < 500 && notices < expected; ++i) platform::Sleep(platform::ms(1));
-    }
+    void AwaitNotices(int expected) const { encode_test::AwaitCount(notices, expected); }
 
     const bool hasNotices;
     std::atomic<int> notices = 0;

@@ -1,23 +1,23 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
-#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <iterator>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include "encode/film.h"
 #include "encode/newer/settings/h264_properties.h"
+#include "simulator/bitstream/nal_units.h"
 #include "simulator/gpu/engines/packet_encode_engine.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/plain_decode.h"
 #include "simulator/player/property_encoder.h"
 #include "simulator/player/video_encoder.h"
 #include "support/packet_list.h"
+#include "support/strict_h264.h"
 
 namespace mmd::h264_session_test {
 namespace {
@@ -178,7 +178,7 @@ TEST(H264Session, TellsWhenAPictureIsReady) {
     ASSERT_EQ(film.encoder.Set(H264::kOutputsPerPicture, kPieces), 0u);
     ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
     for (int i = 0; i < 5; ++i) ASSERT_EQ(film.Add(), 0u);
-    for (int i = 0; i < 2000 && pictures < 5; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    encode_test::AwaitCount(pictures, 5);
     EXPECT_EQ(pictures, 5);
     EXPECT_TRUE(film.ShowsAll());
 }
@@ -286,19 +286,21 @@ TEST(H264Session, SaysThatFieldsNeedTwoReferenceFrames) {
     constexpr uint32_t kWriteSequenceSet = 11;
     Testbed bed({.chip = sim::kChip146});
     Film film(bed.OpenDx9());
-    const auto writeSet = [&](uint32_t codesFields, uint32_t references) {
+    struct Case {
+        uint32_t codesFields, chosen, told;
+    };
+    for (const auto& [codesFields, chosen, told] : {Case{1, 1, 2}, {1, 2, 2}, {1, 3, 3}, {0, 1, 1}}) {
         EXPECT_EQ(film.encoder.Set(H264::kFieldCoding, codesFields), 0u);
-        EXPECT_EQ(film.encoder.Set(H264::kNumRefFrames, references), 0u);
-        std::vector<uint8_t> set(1024);
+        EXPECT_EQ(film.encoder.Set(H264::kNumRefFrames, chosen), 0u);
+        sim::ByteList set(1024);
         auto size = static_cast<uint32_t>(set.size());
         const std::array<void*, 2> arguments{set.data(), &size};
         EXPECT_EQ(film.encoder.Command(kWriteSequenceSet, arguments), 0u);
         set.resize(size);
-        return set;
-    };
-    EXPECT_EQ(writeSet(1, 1), writeSet(1, 2));
-    EXPECT_NE(writeSet(1, 3), writeSet(1, 2));
-    EXPECT_NE(writeSet(0, 1), writeSet(0, 2));
+        strict::Faults faults;
+        EXPECT_EQ(strict::h264::ReadSequenceSet(sim::SplitUnits(set).at(0), faults).referenceFrames, told);
+        EXPECT_EQ(faults, strict::Faults{});
+    }
 }
 
 TEST(H264Session, TellsChangesOfLayersWithoutPictures) {

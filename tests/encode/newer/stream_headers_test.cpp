@@ -91,9 +91,9 @@ TEST(StreamHeaders, OfH264AreRightForDecoders) {
     };
     const VideoUsability usability{.aspectRatio = VideoUsability::AspectRatio{255, 4, 3},
                                    .overscan = 1,
-                                   .signal = VideoUsability::Signal{5, 1, 1, 1, 1, 1},
+                                   .signal = EncodeSignal{5, 1, 1, 1, 1, 1},
                                    .chromaLocation = VideoUsability::ChromaLocation{1, 1},
-                                   .timing = VideoUsability::Timing{1001, 60000, 1}};
+                                   .timing = EncodeTiming{1001, 60000, 1}};
     const Case cases[] = {
         {"plain", {}},
         {"cropped", {.cropRight = 5, .cropBottom = 4}},
@@ -165,10 +165,10 @@ TEST(StreamHeaders, OfHevcAreRightForDecoders) {
         size_t mostBytes = SIZE_MAX;
     };
     const VideoUsability usability{.aspectRatio = VideoUsability::AspectRatio{255, 4, 3},
-                                   .signal = VideoUsability::Signal{5, 1, 1, 1, 1, 1},
+                                   .signal = EncodeSignal{5, 1, 1, 1, 1, 1},
                                    .chromaLocation = VideoUsability::ChromaLocation{1, 1},
                                    .displayWindow = std::array<uint32_t, 4>{1, 2, 3, 100000},
-                                   .timing = VideoUsability::Timing{1001, 60000, 1, 4}};
+                                   .timing = EncodeTiming{1001, 60000, 1, 4}};
     const Case cases[] = {
         {"plain", {}},
         {"cropped", {.cropRight = 5, .cropBottom = 4}},

@@ -36,29 +36,26 @@ ClientStatus AnalysisHandler::Run(PropertyCommand number, Client& client, Client
     auto& analysis = static_cast<AnalysisClient&>(client);
     switch (number) {
         case PropertyCommand::SetPreset:
-            if (client.state != Client::kIdle) return ClientStatus::NotAllowed;
-            if (command.Get(kArguments) != 0) return ClientStatus::InvalidArgument;
+            if (client.state != PropertyStateChange::kIdle) return ClientStatus::NotAllowed;
+            if (command.Get(&PropertyPreset::preset) != 0) return ClientStatus::InvalidArgument;
             analysis.session->RestoreDefaults();
             return ClientStatus::Ok;
         case PropertyCommand::DescribeOutput:
             return DescribeOutput(analysis, command);
         default:
-            if (client.state != Client::kRunning) return ClientStatus::NotAllowed;
+            if (client.state != PropertyStateChange::kRunning) return ClientStatus::NotAllowed;
             return analysis.session->Run() == Status::Ok ? ClientStatus::Ok : ClientStatus::Failed;
     }
 }
 
 ClientStatus AnalysisHandler::DescribeOutput(const AnalysisClient& client, ClientRecord command) const {
-    constexpr size_t kPartBytes = 128;
-    const ClientRecord out = command.Follow(kArguments), count = command.Follow(kSecondArgument);
+    const ClientRecord out = command.Follow(&AnalysisDescription::parts);
+    const ClientRecord count = command.Follow(&AnalysisDescription::count);
     if (!out || !count) return ClientStatus::InvalidArgument;
-    if (client.state != Client::kRunning) return ClientStatus::Failed;
-    std::array<AnalysisSession::Part, 3> parts{};
+    if (client.state != PropertyStateChange::kRunning) return ClientStatus::Failed;
+    std::array<AnalysisDescription::Part, 3> parts;
     const size_t found = client.session->DescribeOutput(parts);
-    for (size_t i = 0; i < found; ++i) {
-        out.Put(i * kPartBytes, std::array<std::byte, kPartBytes>{});
-        out.Put(i * kPartBytes, parts[i]);
-    }
+    out.CopyFrom(std::as_bytes(std::span(parts).first(found)));
     count.Put(0, static_cast<uint32_t>(found));
     return ClientStatus::Ok;
 }

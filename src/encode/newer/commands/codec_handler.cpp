@@ -18,8 +18,8 @@ ClientStatus SetUsabilityPart(std::optional<T>& part, ClientRecord values, size_
     std::optional<T> wanted;
     if (values) {
         values.CopyTo(std::as_writable_bytes(std::span(&wanted.emplace(), 1)).first(bytes));
-        if constexpr (requires { wanted->IsKnown(); }) {
-            if (!wanted->IsKnown()) return ClientStatus::InvalidArgument;
+        if constexpr (requires { VideoUsability::IsKnown(*wanted); }) {
+            if (!VideoUsability::IsKnown(*wanted)) return ClientStatus::InvalidArgument;
         }
     }
     part = wanted;
@@ -29,9 +29,10 @@ ClientStatus SetUsabilityPart(std::optional<T>& part, ClientRecord values, size_
 }  // namespace
 
 std::unique_ptr<PropertyHandler::Client> CodecHandler::Create(Request request) {
-    if (request.mode < 0 || static_cast<size_t>(request.mode) >= interface_.instances.size()) return nullptr;
+    if (request.instance < 0 || static_cast<size_t>(request.instance) >= interface_.instances.size())
+        return nullptr;
     auto client = std::make_unique<EncodeClient>();
-    client->session = interface_.create(device_, interface_.instances[static_cast<size_t>(request.mode)]);
+    client->session = interface_.create(device_, interface_.instances[static_cast<size_t>(request.instance)]);
     if (!client->session || client->session->Open(std::move(request.onPicture)) != Status::Ok) return nullptr;
     return client;
 }
@@ -40,8 +41,8 @@ ClientStatus CodecHandler::Run(PropertyCommand number, Client& client, ClientRec
     auto& encoder = static_cast<EncodeClient&>(client);
     switch (number) {
         case PropertyCommand::SetPreset:
-            if (client.state != Client::kIdle) return ClientStatus::NotAllowed;
-            return encoder.session->SetPreset(command.Get(kArguments));
+            if (client.state != PropertyStateChange::kIdle) return ClientStatus::NotAllowed;
+            return encoder.session->SetPreset(command.Get(&PropertyPreset::preset));
         case PropertyCommand::WriteVideoSet:
             return WriteSet(encoder, HeaderUnit::VideoSet, command);
         case PropertyCommand::WriteSequenceSet:
@@ -77,7 +78,8 @@ std::optional<ClientStatus> CodecHandler::GetOutput(Client& client, uint32_t id,
 }
 
 ClientStatus CodecHandler::WriteSet(EncodeClient& client, HeaderUnit unit, ClientRecord command) const {
-    const ClientRecord out = command.Follow(kArguments), size = command.Follow(kSecondArgument);
+    const ClientRecord out = command.Follow(&PropertyHeader::unit),
+                       size = command.Follow(&PropertyHeader::size);
     if (!size) return ClientStatus::InvalidArgument;
     const std::optional<NalUnit> set = client.session->ParameterSet(unit);
     if (!set) return ClientStatus::Failed;
@@ -89,9 +91,9 @@ ClientStatus CodecHandler::WriteSet(EncodeClient& client, HeaderUnit unit, Clien
 }
 
 ClientStatus CodecHandler::Encode(EncodeClient& client, ClientRecord command) const {
-    const ClientRecord out = command.Follow(kArguments);
+    const ClientRecord out = command.Follow(&PropertyEncode::number);
     if (!out) return ClientStatus::InvalidArgument;
-    if (client.state != Client::kRunning) return ClientStatus::NotAllowed;
+    if (client.state != PropertyStateChange::kRunning) return ClientStatus::NotAllowed;
     uint32_t number = 0;
     const Status status = client.session->Encode(number);
     if (number != 0) out.Put(0, number);
@@ -113,13 +115,12 @@ ClientStatus CodecHandler::PollOutput(EncodeClient& client) const {
 }
 
 ClientStatus CodecHandler::SetUsability(EncodeClient& client, ClientRecord command) const {
-    enum Part : uint32_t { kAspectRatio, kOverscan, kSignal, kChromaLocation, kWindow, kTiming, kParts };
-    // H.264 has no window.
-    uint32_t part = command.Get(kArguments);
-    if (!interface_.codesHevc && part >= kWindow) ++part;
-    if (part >= kParts) return ClientStatus::InvalidArgument;
+    using enum PropertyUsability::Part;
+    uint32_t part = command.Get(&PropertyUsability::part);
+    if (!interface_.codesHevc && part >= kH264Timing) part += kTiming - kH264Timing;
+    if (part > kTiming) return ClientStatus::InvalidArgument;
     if (client.session->IsRunning()) return ClientStatus::Failed;
-    const ClientRecord values = command.Follow(kSecondArgument);
+    const ClientRecord values = command.Follow(&PropertyUsability::values);
     VideoUsability& usability = client.session->Usability();
     switch (part) {
         case kAspectRatio:
@@ -133,21 +134,23 @@ ClientStatus CodecHandler::SetUsability(EncodeClient& client, ClientRecord comma
         case kWindow:
             return SetUsabilityPart(usability.displayWindow, values);
         default:
-            constexpr size_t kH264Timing = 12;
-            return SetUsabilityPart(usability.timing, values,
-                                    interface_.codesHevc ? sizeof(VideoUsability::Timing) : kH264Timing);
+            return SetUsabilityPart(
+                usability.timing, values,
+                interface_.codesHevc ? sizeof(EncodeTiming) : offsetof(EncodeTiming, ticksMinus1));
     }
 }
 
 ClientStatus CodecHandler::SetDisplayMetadata(EncodeClient& client, ClientRecord command) const {
-    const uint32_t kind = command.Get(kArguments), mode = command.Get(kThirdArgument);
-    if (kind > 1 || mode > 1) return ClientStatus::InvalidArgument;
-    const ClientRecord values = command.Follow(kSecondArgument);
-    return values ? client.session->SetDisplayMetadata(kind, mode, values) : ClientStatus::Ok;
+    const uint32_t kind = command.Get(&PropertyDisplayMetadata::kind);
+    const uint32_t onlyAtEntries = command.Get(&PropertyDisplayMetadata::onlyAtEntries);
+    if (kind > PropertyDisplayMetadata::kContentLight || onlyAtEntries > 1)
+        return ClientStatus::InvalidArgument;
+    const ClientRecord values = command.Follow(&PropertyDisplayMetadata::values);
+    return values ? client.session->SetDisplayMetadata(kind, values, onlyAtEntries != 0) : ClientStatus::Ok;
 }
 
 ClientStatus CodecHandler::QueryEngine(ClientRecord command) const {
-    const ClientRecord out = command.Follow(kArguments);
+    const ClientRecord out = command.Follow(&PropertyQuestion::answer);
     if (!out) return ClientStatus::InvalidArgument;
     const auto& config = device_.Get<EncodeConfig>();
     // Where there are no newer engines, the decode engine codes HEVC, and an older one H.264.

@@ -5,15 +5,9 @@
 #include <new>
 
 namespace mmd {
-namespace {
-
-/// Places in every command.
-constexpr size_t kHandle = 8, kCommandStatus = 16;
-
-}  // namespace
 
 bool PropertyHandler::Execute(ClientRecord command, std::span<VideoSurface* const> surfaces) {
-    const uint32_t number = command.Get(0);
+    const uint32_t number = command.Get(&EncodeCommand::number);
     const bool isKnown = number >= 1 && number <= commands_.size();
     ClientStatus status = ClientStatus::Unknown;
     try {
@@ -21,15 +15,15 @@ bool PropertyHandler::Execute(ClientRecord command, std::span<VideoSurface* cons
     } catch (const std::bad_alloc&) {
         status = ClientStatus::OutOfMemory;
     }
-    command.Put(kCommandStatus, status);
+    command.Put(&EncodeCommand::status, status);
     return isKnown;
 }
 
 ClientStatus PropertyHandler::Run(ClientRecord command, std::span<VideoSurface* const> surfaces) {
-    const PropertyCommand number = commands_[command.Get(0) - 1];
+    const PropertyCommand number = commands_[command.Get(&EncodeCommand::number) - 1];
     switch (number) {
         case PropertyCommand::GetVersion: {
-            const ClientRecord out = command.Follow(kArguments);
+            const ClientRecord out = command.Follow(&PropertyQuestion::answer);
             if (!out) return ClientStatus::InvalidArgument;
             out.Put(0, version_);
             return ClientStatus::Ok;
@@ -42,7 +36,7 @@ ClientStatus PropertyHandler::Run(ClientRecord command, std::span<VideoSurface* 
         default:
             break;
     }
-    const auto handle = command.Get<uint64_t>(kHandle);
+    const auto handle = command.Get(&EncodeCommand::session);
     const auto found = std::ranges::find(
         clients_, handle, [](const auto& client) { return reinterpret_cast<uint64_t>(client.get()); });
     if (handle == 0 || found == clients_.end()) return ClientStatus::InvalidArgument;
@@ -52,7 +46,7 @@ ClientStatus PropertyHandler::Run(ClientRecord command, std::span<VideoSurface* 
             clients_.erase(found);
             return ClientStatus::Ok;
         case PropertyCommand::SetState:
-            return SetState(client, command.Get(kArguments));
+            return SetState(client, command.Get(&PropertyStateChange::state));
         case PropertyCommand::GetProperty:
         case PropertyCommand::SetProperty:
         case PropertyCommand::GetRange:
@@ -66,17 +60,21 @@ ClientStatus PropertyHandler::Run(ClientRecord command, std::span<VideoSurface* 
     }
 }
 
-ClientStatus PropertyHandler::CreateClient(ClientRecord command, bool hasCallback) {
-    const ClientRecord handle = command.Follow(hasCallback ? kThirdArgument : kSecondArgument);
+ClientStatus PropertyHandler::CreateClient(ClientRecord command, bool hasNotice) {
+    const ClientRecord handle = hasNotice ? command.Follow(&PropertyNoticedRequest::session)
+                                          : command.Follow(&PropertySessionRequest::session);
     if (!handle) return ClientStatus::InvalidArgument;
     handle.Put(0, uint64_t{0});
-    Request request{.minor = command.Get<uint16_t>(kArguments),
-                    .major = command.Get<uint16_t>(kArguments + 2),
-                    .mode = command.Get<int32_t>(kArguments + 4)};
+    // Both begin alike.
+    const uint32_t version = command.Get(&PropertySessionRequest::version);
+    Request request{.minor = static_cast<uint16_t>(version),
+                    .major = static_cast<uint16_t>(version >> 16),
+                    .instance = command.Get(&PropertySessionRequest::instance)};
     if (!AcceptsVersion(request.major, request.minor)) return ClientStatus::WrongVersion;
-    if (const ClientRecord callback = hasCallback ? command.Follow(kSecondArgument) : ClientRecord()) {
-        const auto function = callback.Get<void (*)(void*)>(8);
-        if (function) request.onPicture = [function, context = callback.Get<void*>(0)] { function(context); };
+    if (const ClientRecord notice =
+            hasNotice ? command.Follow(&PropertyNoticedRequest::notice) : ClientRecord()) {
+        const auto [context, function] = notice.Get<PropertyNotice>(0);
+        if (function) request.onPicture = [function, context] { function(context); };
     }
     std::unique_ptr<Client> client = Create(std::move(request));
     if (!client) return ClientStatus::Failed;
@@ -88,12 +86,13 @@ ClientStatus PropertyHandler::CreateClient(ClientRecord command, bool hasCallbac
 ClientStatus PropertyHandler::SetState(Client& client, uint32_t state) {
     if (state == client.state) return ClientStatus::Ok;
     PropertySession& session = client.Session();
-    if (state == Client::kIdle) {
+    if (state == PropertyStateChange::kIdle) {
         session.Stop();
         client.ForgetOutput();
     }
-    if (state == Client::kHeld && client.state == Client::kIdle) return ClientStatus::NotAllowed;
-    if (state == Client::kRunning && !session.IsRunning() && session.Start() != Status::Ok) {
+    if (state == PropertyStateChange::kHeld && client.state == PropertyStateChange::kIdle)
+        return ClientStatus::NotAllowed;
+    if (state == PropertyStateChange::kRunning && !session.IsRunning() && session.Start() != Status::Ok) {
         return ClientStatus::Failed;
     }
     client.state = state;
@@ -103,9 +102,9 @@ ClientStatus PropertyHandler::SetState(Client& client, uint32_t state) {
 ClientStatus PropertyHandler::RunOnProperty(PropertyCommand number, Client& client, ClientRecord command,
                                             std::span<VideoSurface* const> surfaces) {
     SessionProperties& properties = client.Session().Properties();
-    const uint32_t id = command.Get(kArguments);
+    const uint32_t id = command.Get(&PropertyRead::property);  // which stands there in all of them
     if (number == PropertyCommand::SetProperty) return SetProperty(client, id, command, surfaces);
-    const ClientRecord first = command.Follow(kSecondArgument);
+    const ClientRecord first = command.Follow(&PropertyRead::value);
     if (!first) return ClientStatus::InvalidArgument;
     if (number == PropertyCommand::HasProperty) {
         first.Put(0, uint32_t{id < propertyCount_ && properties.Has(id)});
@@ -119,10 +118,10 @@ ClientStatus PropertyHandler::RunOnProperty(PropertyCommand number, Client& clie
         if (status == ClientStatus::Ok) first.Put(0, value);
         return status;
     }
-    const ClientRecord second = command.Follow(kThirdArgument);  // the records above end before
+    const ClientRecord second = command.Follow(&PropertyLimits::second);  // the records above end before
     if (!second) return ClientStatus::InvalidArgument;
     if (IsOutput(id)) return ClientStatus::NotAllowed;
-    const bool fixed = command.Get(kArguments + 4) == 1;
+    const bool fixed = command.Get(&PropertyLimits::isAlone) == 1;
     if (number == PropertyCommand::GetRange) {
         PropertyValue minimum, maximum;
         const ClientStatus status = properties.GetRange(id, fixed, minimum, maximum);
@@ -146,7 +145,7 @@ ClientStatus PropertyHandler::SetProperty(Client& client, uint32_t id, ClientRec
                                           std::span<VideoSurface* const> surfaces) {
     if (id >= propertyCount_) return ClientStatus::InvalidArgument;
     if (IsOutput(id)) return ClientStatus::NotAllowed;
-    const auto value = command.Get<PropertyValue>(kSecondArgument);
+    const auto value = command.Get(&PropertyWrite::value);
     if (value.type != PropertyType::Handle) return client.Session().Properties().Set(id, value);
     // Without a surface the value is only a number of the application's.
     if (surfaces.empty() && value.value != 0) return ClientStatus::InvalidArgument;

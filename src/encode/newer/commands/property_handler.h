@@ -53,13 +53,13 @@ protected:
         /// The session has stopped.
         virtual void ForgetOutput() {}
 
-        enum State : uint32_t { kIdle = 0, kRunning = 1, kHeld = 2 };
-        uint32_t state = kIdle;  ///< as the application has set it, also to other values
+        /// As the application has set it, also to other values.
+        uint32_t state = PropertyStateChange::kIdle;
     };
     /// What comes with the wish for a session.
     struct Request {
         uint16_t minor = 0, major = 0;
-        int32_t mode = 0;
+        int32_t instance = 0;
         std::function<void()> onPicture{};
     };
 
@@ -83,12 +83,9 @@ protected:
     /// The order in which the ends of a range are told.
     virtual bool TellsMinimumFirst() const { return false; }
 
-    /// Where the fields of a command begin.
-    static constexpr size_t kArguments = 24, kSecondArgument = 32, kThirdArgument = 40;
-
 private:
     ClientStatus Run(ClientRecord command, std::span<VideoSurface* const> surfaces);
-    ClientStatus CreateClient(ClientRecord command, bool hasCallback);
+    ClientStatus CreateClient(ClientRecord command, bool hasNotice);
     ClientStatus SetState(Client& client, uint32_t state);
     ClientStatus RunOnProperty(PropertyCommand number, Client& client, ClientRecord command,
                                std::span<VideoSurface* const> surfaces);

@@ -46,7 +46,7 @@ void WriteH264Usability(HeaderBits& out, const H264SetRecord& sets) {
     if (usability.timing) {
         out.Bits(usability.timing->unitsInTick, 32);
         out.Bits(usability.timing->timeScale, 32);
-        out.Bits(usability.timing->fixedRate, 1);
+        out.Bits(usability.timing->isFixed, 1);
     }
     out.Bits(0, 3);  // no buffering parameters, no structure of pictures
     out.Flag(true);

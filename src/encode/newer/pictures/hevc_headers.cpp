@@ -76,8 +76,8 @@ void WriteHevcUsability(HeaderBits& out, const VideoUsability& usability) {
     if (usability.timing) {
         out.Bits(usability.timing->unitsInTick, 32);
         out.Bits(usability.timing->timeScale, 32);
-        out.Flag(usability.timing->fixedRate != 0);
-        if (usability.timing->fixedRate != 0) out.Unsigned(usability.timing->ticksMinus1);
+        out.Flag(usability.timing->isFixed != 0);
+        if (usability.timing->isFixed != 0) out.Unsigned(usability.timing->ticksMinus1);
         out.Flag(false);
     }
     out.Flag(false);
@@ -245,21 +245,21 @@ NalUnit WriteHevcRecoveryPoint(uint32_t orders) {
     return WriteMessage(HeaderOf(kInformation), 2, kMessage, payload);
 }
 
-NalUnit WriteHevcMasteringDisplay(const HevcMasteringDisplay& display) {
+NalUnit WriteHevcMasteringDisplay(const EncodeMasteringDisplay& display) {
     constexpr uint32_t kMessage = 137;
     HeaderBits payload;
     for (size_t i = 0; i < 3; ++i) {
-        payload.Bits(display.primaryX[i], 16);
-        payload.Bits(display.primaryY[i], 16);
+        payload.Bits(display.x[i], 16);
+        payload.Bits(display.y[i], 16);
     }
     payload.Bits(display.whiteX, 16);
     payload.Bits(display.whiteY, 16);
-    payload.Bits(display.maxLuminance, 32);
-    payload.Bits(display.minLuminance, 32);
+    payload.Bits(display.brightest, 32);
+    payload.Bits(display.darkest, 32);
     return WriteMessage(HeaderOf(kInformation), 2, kMessage, payload);
 }
 
-NalUnit WriteHevcContentLight(const HevcContentLight& light) {
+NalUnit WriteHevcContentLight(const EncodeContentLight& light) {
     constexpr uint32_t kMessage = 144;
     HeaderBits payload;
     payload.Bits(light.brightest, 16);

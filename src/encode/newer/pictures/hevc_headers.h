@@ -67,17 +67,7 @@ bool WriteHevcSliceHeader(const HevcSetRecord& sets, const HevcSliceRecord& slic
 /// Players can join the stream here: the picture that many orders on is whole.
 NalUnit WriteHevcRecoveryPoint(uint32_t orders);
 
-/// The display for which a film was made, in the units of the stream.
-struct HevcMasteringDisplay {
-    std::array<uint32_t, 3> primaryX{}, primaryY{};
-    uint32_t whiteX = 0, whiteY = 0;
-    uint32_t maxLuminance = 0, minLuminance = 0;
-};
-struct HevcContentLight {
-    uint32_t brightest = 0, brightestMean = 0;
-};
-
-NalUnit WriteHevcMasteringDisplay(const HevcMasteringDisplay& display);
-NalUnit WriteHevcContentLight(const HevcContentLight& light);
+NalUnit WriteHevcMasteringDisplay(const EncodeMasteringDisplay& display);
+NalUnit WriteHevcContentLight(const EncodeContentLight& light);
 
 }  // namespace mmd

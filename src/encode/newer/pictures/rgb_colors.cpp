@@ -13,16 +13,13 @@ uint32_t MatrixFor(const VideoUsability& usability, uint32_t width, uint32_t hei
 }  // namespace
 
 ColorConversion ConversionOfRgb(const VideoUsability& usability, uint32_t width, uint32_t height) {
-    const bool hasFullRange = usability.signal && (usability.signal->fullRange & 1) != 0;
+    const bool hasFullRange = usability.signal && (usability.signal->isFullRange & 1) != 0;
     return ConversionOfRgb(MatrixFor(usability, width, height), hasFullRange);
 }
 
-VideoUsability::Signal SignalOfRgb(const VideoUsability& usability, uint32_t width, uint32_t height) {
-    constexpr uint32_t kUnspecified = 2, kUnspecifiedFormat = 5;
-    VideoUsability::Signal signal{};
-    signal.format = kUnspecifiedFormat;
-    if (usability.signal) signal = *usability.signal;
-    if (signal.hasColors == 0) signal.primaries = signal.transfer = kUnspecified;
+EncodeSignal SignalOfRgb(const VideoUsability& usability, uint32_t width, uint32_t height) {
+    EncodeSignal signal = usability.signal.value_or(EncodeSignal{.hasColors = 0});
+    if (signal.hasColors == 0) signal.primaries = signal.transfer = kUnspecifiedMatrix;
     signal.hasColors = 1;
     signal.matrix = MatrixFor(usability, width, height);
     return signal;

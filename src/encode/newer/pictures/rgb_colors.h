@@ -13,6 +13,6 @@ ColorConversion ConversionOfRgb(const VideoUsability& usability, uint32_t width,
 
 /// What the stream says then. Of the matrix that is always what has become of the pictures, whatever the
 /// application has said.
-VideoUsability::Signal SignalOfRgb(const VideoUsability& usability, uint32_t width, uint32_t height);
+EncodeSignal SignalOfRgb(const VideoUsability& usability, uint32_t width, uint32_t height);
 
 }  // namespace mmd

@@ -10,22 +10,24 @@ constexpr bool IsColorCode(uint32_t code, uint32_t last) { return code != 0 && c
 
 }  // namespace
 
-bool VideoUsability::AspectRatio::IsKnown() const {
+bool VideoUsability::IsKnown(const AspectRatio& ratio) {
     constexpr uint32_t kLastRatio = 16;
-    return code == kOwnRatio ? width != 0 && height != 0 && (width | height) <= 0xFFFF : code <= kLastRatio;
+    if (ratio.code != kOwnRatio) return ratio.code <= kLastRatio;
+    return ratio.width != 0 && ratio.height != 0 && (ratio.width | ratio.height) <= 0xFFFF;
 }
 
-bool VideoUsability::Signal::IsKnown() const {
+bool VideoUsability::IsKnown(const EncodeSignal& signal) {
     constexpr uint32_t kLastFormat = 5, kLastPrimaries = 12, kFurtherPrimaries = 22;
     constexpr uint32_t kLastTransfer = 18, kLastMatrix = 14;
-    if (format > kLastFormat) return false;
-    return hasColors == 0 || ((IsColorCode(primaries, kLastPrimaries) || primaries == kFurtherPrimaries) &&
-                              IsColorCode(transfer, kLastTransfer) && IsColorCode(matrix, kLastMatrix));
+    if (signal.format > kLastFormat) return false;
+    return signal.hasColors == 0 ||
+           ((IsColorCode(signal.primaries, kLastPrimaries) || signal.primaries == kFurtherPrimaries) &&
+            IsColorCode(signal.transfer, kLastTransfer) && IsColorCode(signal.matrix, kLastMatrix));
 }
 
-bool VideoUsability::ChromaLocation::IsKnown() const {
+bool VideoUsability::IsKnown(const ChromaLocation& location) {
     constexpr uint32_t kLastPlace = 5;
-    return topField <= kLastPlace && bottomField <= kLastPlace;
+    return location.topField <= kLastPlace && location.bottomField <= kLastPlace;
 }
 
 void VideoUsability::WriteSignal(HeaderBits& out) const {
@@ -42,7 +44,7 @@ void VideoUsability::WriteSignal(HeaderBits& out) const {
     out.Flag(signal.has_value());
     if (signal) {
         out.Bits(signal->format, 3);
-        out.Bits(signal->fullRange, 1);
+        out.Bits(signal->isFullRange, 1);
         out.Flag(signal->hasColors != 0);
         if (signal->hasColors != 0) {
             out.Bits(signal->primaries, 8);
