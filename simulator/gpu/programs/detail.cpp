@@ -24,8 +24,21 @@ constexpr uint32_t kPixels = 4;
 /// The softer a picture, the more it takes to bring back what it lost, and the more its rounding stands out,
 /// as dots along blurred edges. So little ones of these differences fade.
 float FadeRounding(float lost, float softness) {
-    constexpr float kRounding = 10;
+    constexpr float kRounding = 8;
+    if (softness == 0) return 0;
     return lost * std::min(std::fabs(lost) / (kRounding * softness), 1.0f);
+}
+
+/// How much more of its detail a picture gets.
+struct Amount {
+    float lost;  ///< of what it lost
+    float own;   ///< of how pixels stand out as it is
+};
+/// A gain of 1 brings all back that was lost. Who wants more gets it, whether anything was lost or not.
+Amount AmountFor(float gain) {
+    constexpr float kBeyond = 0.25f;
+    const float beyond = std::max(gain - 1, 0.0f);
+    return {.lost = std::min(gain, 1.0f) + kBeyond * beyond, .own = beyond};
 }
 
 /// The limits of what is added, in steps of 255.
@@ -33,34 +46,53 @@ struct Limits {
     float zeroCrossing;
     float edge;
     float overshoot;
-    float gain;
+    Amount amount;
 };
 
-/// `difference` is what the pixel needs more. Small ones add less and less, as they may be noise, and so do
-/// those where hardly anything is to be seen.
-uint8_t Enhance(int pixel, float difference, int least, int most, const Limits& limits) {
-    constexpr float kClear = 1.0f / 12;
-    const auto range = float(most - least);
-    const float change = limits.gain * difference * std::min(range * kClear, 1.0f),
-                widened = limits.overshoot * range;
-    const float certainty = std::min(8 * std::fabs(change) / std::max(limits.zeroCrossing, 0.01f), 1.0f);
+/// What a pixel needs more.
+struct Difference {
+    float lost = 0;
+    float own = 0;  ///< to its surroundings
+};
+
+/// The range of brightness next to a pixel.
+struct Range {
+    float least, most;
+};
+/// Where noise alone makes the range, nothing is to be seen.
+Range WithoutNoise(uint8_t pixel, uint8_t least, uint8_t most, float noise) {
+    const float part = 3 * noise;
+    return {std::min(float(pixel), float(least) + part), std::max(float(pixel), float(most) - part)};
+}
+
+/// Small differences add less and less, as they may be noise, and so do those where hardly anything is to be
+/// seen.
+uint8_t Enhance(uint8_t pixel, const Difference& difference, const Range& around, const Limits& limits) {
+    constexpr float kClear = 1.0f / 12, kFarOut = 8;
+    const float range = around.most - around.least, widened = limits.overshoot * range;
+    const float lost = limits.amount.lost * difference.lost;
+    const float certainty = std::min(8 * std::fabs(lost) / std::max(limits.zeroCrossing, 0.01f), 1.0f);
+    // What stands out far needs hardly more.
+    const float own = limits.amount.own * difference.own / (1 + std::fabs(difference.own) / kFarOut);
     constexpr float kMostPerEdge = 2;  // soft edges lack more than fine detail does
     const float mostAdded = kMostPerEdge * limits.edge;
-    const float added = std::clamp(certainty * change, -mostAdded, mostAdded);
-    const float value = std::clamp(float(pixel) + added, float(least) - widened, float(most) + widened);
+    const float added =
+        std::clamp((certainty * lost + own) * std::min(range * kClear, 1.0f), -mostAdded, mostAdded);
+    const float value = std::clamp(float(pixel) + added, around.least - widened, around.most + widened);
     return uint8_t(std::clamp(value, 0.0f, 255.0f) + 0.5f);
 }
 
+/// How a pixel differs from all of its surroundings, in place of what it lost.
+constexpr LostWeights kOwn{.nearest = 2, .further = -1};
+
 /// Maps of differences have a sign and half steps.
 constexpr float kStepsInMap = 2;
-/// How much of what was lost comes back. The library's usual gains are 1.9 for small pictures and 3 for
-/// others: both bring back all, and higher ones a little more.
-float FindPart(float gain) {
-    constexpr float kAll = 1.9f, kBeyond = 0.25f;
-    const float part = gain / kAll;
-    return part <= 1 ? part : 1 + kBeyond * (part - 1);
+
+/// What the library asks for unless the user wants more. Small pictures get less.
+float UsualGain(const ByteRows& picture) {
+    constexpr uint32_t kSmall = 768 * 576;
+    return picture.Width() * picture.Height() <= kSmall ? 1.93f : 2.97f;
 }
-constexpr float kUsualDrawnGain = 2;
 
 template <bool kIsLarge>
 class FindDetail {
@@ -70,18 +102,9 @@ public:
           map_(a[kIsLarge ? "Output" : "dataMap"]),
           most_(a[kIsLarge ? "Maxput" : "dataMax"]),
           least_(a[kIsLarge ? "Minput" : "dataMin"]),
-          softness_(FindSoftness(source_)),
-          weights_(RestoringWeights(softness_)) {
-        if constexpr (kIsLarge) {
-            filterWeight_ = kPerNearest * std::exchange(weights_.nearest, 0);
-            const Buffer filter = a["Filter"];
-            std::memcpy(filter_.data(), filter.memory.data(),
-                        std::min(filter.memory.size(), sizeof(filter_)));
-            // The weight that all have in common takes away the mean of all. That of the nearest pixels tells
-            // more.
-            const float common = filter_[0];
-            for (float& weight : filter_) ownWeight_ += weight -= common;
-        }
+          look_(LookAt(source_)),
+          weights_(RestoringWeights(look_.softness)) {
+        if constexpr (kIsLarge) ReadFilter(a["Filter"]);
     }
 
     void operator()(const Span& span) const {
@@ -90,49 +113,68 @@ public:
         const uint32_t last = std::min({kPixels * (span.x + span.count), source_.Width(), map_.Width()});
         if (first >= last) return;
         const uint32_t count = last - first;
-        uint8_t* const map = map_[span.y] + first;
-        if (softness_ == 0) {
-            // All pixels stay as they are.
-            for (const ByteRows* const limit : {&most_, &least_})
-                std::copy_n(source_[span.y] + first, count, (*limit)[span.y] + first);
-            std::fill_n(map, count, uint8_t{0});
-            return;
-        }
-        const Surroundings around(source_, first, span.y, count, weights_);
-        std::copy_n(around.most.begin(), count, most_[span.y] + first);
-        std::copy_n(around.least.begin(), count, least_[span.y] + first);
+        const uint8_t* const own = source_[span.y] + first;
+        Surroundings around(source_, first, span.y, count, weights_);
+        if constexpr (kIsLarge) AddFilter(first, span.y, count, around.lost.data());
         for (uint32_t i = 0; i < count; ++i) {
-            float lost = around.lost[i];
-            if constexpr (kIsLarge) lost += filterWeight_ * Filter(first + i, span.y);
-            const float steps = std::clamp(kStepsInMap * FadeRounding(lost, softness_), -127.0f, 127.0f);
-            map[i] = uint8_t(int8_t(std::lround(steps)));
+            const Range range = WithoutNoise(own[i], around.least[i], around.most[i], look_.noise);
+            most_[span.y][first + i] = uint8_t(std::lround(range.most));
+            least_[span.y][first + i] = uint8_t(std::lround(range.least));
+            const float steps = kStepsInMap * FadeRounding(around.lost[i], look_.softness);
+            map_[span.y][first + i] = uint8_t(int8_t(std::lround(std::clamp(steps, -127.0f, 127.0f))));
         }
     }
 
 private:
     static constexpr int kReach = 5, kSize = 2 * kReach + 1;
-    /// The filter stands in for the nearest pixels, from which it differs in strength.
-    static constexpr float kPerNearest = 1.65f;
+    struct Tap {
+        int x, y;
+        float weight;
+    };
 
-    float Filter(int64_t x, int64_t y) const {
-        const auto across = [&](int64_t row) {
-            return source_.At(x - 1, row) + 2 * source_.At(x, row) + source_.At(x + 1, row);
-        };
-        float sum = -ownWeight_ * float(across(y - 1) + 2 * across(y) + across(y + 1)) / 16;
-        size_t next = 0;
-        for (int64_t row = y - kReach; row <= y + kReach; ++row) {
-            const uint8_t* const line = source_[row];
-            for (int64_t column = x - kReach; column <= x + kReach; ++column)
-                sum += filter_[next++] * float(line[std::clamp<int64_t>(column, 0, source_.Width() - 1)]);
+    /// The filter stands in for the nearest pixels, so it treats the finest waves as those do.
+    void ReadFilter(const Buffer& buffer) {
+        std::array<float, kSize * kSize> filter{};
+        std::memcpy(filter.data(), buffer.memory.data(), std::min(buffer.memory.size(), sizeof(filter)));
+        // The weight that all have in common takes away the mean of all. That of the nearest pixels tells
+        // more.
+        const float common = filter[0];
+        float all = 0, finest = 0;
+        for (float& weight : filter) {
+            weight = common - weight;
+            constexpr float kNothing = 0.001f;
+            if (std::fabs(weight) < kNothing) weight = 0;
+            all += weight;
         }
-        return -sum;
+        for (int i = 0; i < 9; ++i) {
+            const int x = i % 3 - 1, y = i / 3 - 1;
+            filter[size_t((y + kReach) * kSize + x + kReach)] -=
+                all * float((2 - std::abs(x)) * (2 - std::abs(y))) / 16;
+        }
+        for (size_t i = 0; i < filter.size(); ++i) finest += i % 2 == 0 ? filter[i] : -filter[i];
+        if (!(finest > 0)) return;
+        const float scale = std::exchange(weights_.nearest, 0) / finest;
+        for (int i = 0; i < kSize * kSize; ++i)
+            if (const float weight = filter[size_t(i)]; weight != 0)
+                taps_.push_back({i % kSize - kReach, i / kSize - kReach, scale * weight});
+    }
+    void AddFilter(uint32_t first, uint32_t y, uint32_t count, float* sums) const {
+        const int64_t last = int64_t{source_.Width()} - 1;
+        for (const Tap& tap : taps_) {
+            const uint8_t* const row = source_[int64_t{y} + tap.y];
+            const int64_t left = int64_t{first} + tap.x;
+            if (left >= 0 && left + count <= last + 1)
+                for (uint32_t i = 0; i < count; ++i) sums[i] += tap.weight * float(row[left + i]);
+            else
+                for (uint32_t i = 0; i < count; ++i)
+                    sums[i] += tap.weight * float(row[std::clamp<int64_t>(left + i, 0, last)]);
+        }
     }
 
     const ByteRows source_, map_, most_, least_;
-    const float softness_;
+    const Look look_;
     LostWeights weights_;
-    float filterWeight_ = 0, ownWeight_ = 0;
-    std::array<float, kSize * kSize> filter_{};
+    std::vector<Tap> taps_;
 };
 
 class AddDetail {
@@ -144,17 +186,23 @@ public:
           least_(a["dataMin"]),
           target_(a["dataDst"]) {
         const std::array<float, 4> settings = a["filterSetting"];
-        limits_ = {settings[0] * 255, settings[1] * 255, settings[2], FindPart(settings[3]) / kStepsInMap};
+        limits_ = {settings[0] * 255, settings[1] * 255, settings[2],
+                   AmountFor(settings[3] / UsualGain(source_))};
     }
 
     void operator()(const Span& span) const {
         if (!source_.Has(span.y) || !target_.Has(span.y)) return;
+        const uint32_t first = kPixels * span.x;
         const uint32_t last = std::min({kPixels * (span.x + span.count), source_.Width(), target_.Width()});
+        if (first >= last) return;
+        std::array<float, Surroundings::kMost> own{};
+        if (limits_.amount.own > 0) own = Surroundings(source_, first, span.y, last - first, kOwn).lost;
         const uint8_t *const source = source_[span.y], *const map = map_[span.y],
                              *const least = least_[span.y], *const most = most_[span.y];
         uint8_t* const target = target_[span.y];
-        for (uint32_t x = kPixels * span.x; x < last; ++x)
-            target[x] = Enhance(source[x], float(int8_t(map[x])), least[x], most[x], limits_);
+        for (uint32_t x = first; x < last; ++x)
+            target[x] = Enhance(source[x], {float(int8_t(map[x])) / kStepsInMap, own[x - first]},
+                                {float(least[x]), float(most[x])}, limits_);
     }
 
 private:
@@ -170,9 +218,9 @@ public:
           source_(named_),
           target_(a.Target(0)),
           place_(a.PlaceOf(0)),
-          softness_(FindSoftness(source_)),
-          limits_{a.Constant(0)[0] * 255, a.Constant(2)[0] * 255, 0.1f,
-                  4 * a.Constant(1)[0] / kUsualDrawnGain} {}
+          look_(LookAt(source_)),
+          limits_{a.Constant(0)[0] * 255, a.Constant(2)[0] * 255, 0.3f, AmountFor(GainOf(a.Constant(1)[0]))} {
+    }
 
     void operator()(const Span& span) const {
         const Span from = FindElement(place_, named_, span);
@@ -181,22 +229,26 @@ public:
         uint8_t* const out = target_[span.y] + kPixels * size_t{span.x};
         if (first >= last) return;
         const uint32_t count = last - first;
-        const uint8_t* const own = source_[from.y] + first;
-        if (softness_ == 0) {
-            std::copy_n(own, count, out);
-            return;
-        }
-        const Surroundings around(source_, first, from.y, count, RestoringWeights(softness_));
+        const uint8_t* const pixels = source_[from.y] + first;
+        const Surroundings around(source_, first, from.y, count, RestoringWeights(look_.softness));
+        std::array<float, Surroundings::kMost> own{};
+        if (limits_.amount.own > 0) own = Surroundings(source_, first, from.y, count, kOwn).lost;
         for (uint32_t i = 0; i < count; ++i)
-            out[i] = Enhance(own[i], FadeRounding(around.lost[i], softness_), around.least[i], around.most[i],
-                             limits_);
+            out[i] = Enhance(pixels[i], {FadeRounding(around.lost[i], look_.softness), own[i]},
+                             WithoutNoise(pixels[i], around.least[i], around.most[i], look_.noise), limits_);
     }
 
 private:
+    /// The user's strength, of which a little is usual.
+    static float GainOf(float strength) {
+        constexpr float kUsual = 0.09f, kRange = 1.2f;
+        return strength < kUsual ? strength / kUsual : 1 + kRange * (strength - kUsual);
+    }
+
     const Texture named_;
     const ByteRows source_, target_;
     const PicturePlace place_;
-    const float softness_;
+    const Look look_;
     const Limits limits_;
 };
 

@@ -1,93 +1,138 @@
 #include "simulator/gpu/programs/surroundings.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <functional>
 
 #include "simulator/gpu/shading/dispatch.h"
 
 namespace sim {
 namespace {
 
-/// How strong a picture's finest waves are, and those of twice their length: sums of squares.
+/// Sums of squares: how strong waves of two, four and eight pixels are.
 struct Waves {
-    float finest, next;
+    float finest = 0, next = 0, coarse = 0;
+    float count = 0;  ///< of pixels
 };
-constexpr uint32_t kFurthest = 2;  ///< pixels on both sides that tell
+constexpr uint32_t kFurthest = 4;  ///< pixels on both sides that tell
 
 /// Across and down.
 Waves FindWaves(const ByteRows& picture, uint32_t first, uint32_t last, int64_t y) {
-    const uint8_t* const own = picture[y];
-    const std::array<const uint8_t*, kFurthest> above{picture[y - 1], picture[y - 2]},
-        below{picture[y + 1], picture[y + 2]};
-    int32_t finest = 0, next = 0;
-    const auto add = [&](int middle, int near, int far) {
-        const int fine = 4 * middle - 3 * near + far, coarse = 2 * middle - far;
+    const auto row = [&](int64_t distance) { return picture[y + distance]; };
+    const uint8_t* const own = row(0);
+    const std::array<const uint8_t*, 3> above{row(-1), row(-2), row(-4)}, below{row(1), row(2), row(4)};
+    int32_t finest = 0, next = 0, coarse = 0;
+    const auto add = [&](int middle, int near, int far, int furthest) {
+        const int fine = 4 * middle - 3 * near + far, twice = 2 * middle - far, most = 2 * middle - furthest;
         finest += fine * fine;
-        next += coarse * coarse;
+        next += twice * twice;
+        coarse += most * most;
     };
     for (uint32_t x = first; x < last; ++x) {
-        add(own[x], own[x - 1] + own[x + 1], own[x - 2] + own[x + 2]);
-        add(own[x], above[0][x] + below[0][x], above[1][x] + below[1][x]);
+        add(own[x], own[x - 1] + own[x + 1], own[x - 2] + own[x + 2], own[x - 4] + own[x + 4]);
+        add(own[x], above[0][x] + below[0][x], above[1][x] + below[1][x], above[2][x] + below[2][x]);
     }
-    return {float(finest), float(next)};
+    return {float(finest), float(next), float(coarse), float(last - first)};
 }
 
-}  // namespace
-
-float FindSoftness(const ByteRows& picture) {
-    if (picture.Width() <= 2 * kFurthest || picture.Height() <= 2 * kFurthest) return 0;
+/// Of each area of the picture, without what whole numbers alone make.
+std::vector<Waves> FindWaves(const ByteRows& picture) {
     constexpr uint32_t kArea = 16;  // pixels each way
+    constexpr float kFew = 32;
     const uint32_t across = (picture.Width() + kArea - 1) / kArea,
                    down = (picture.Height() + kArea - 1) / kArea;
     std::vector<Waves> areas(size_t{across} * down);
-    constexpr uint32_t kStep = 4;  // of rows, as these tell enough
     ForEachBand(down, picture.Width(), [&](uint32_t begin, uint32_t end) {
         const auto place = [](uint32_t pixel, uint32_t size) {
             return std::clamp(pixel, kFurthest, size - kFurthest);
         };
         for (uint32_t y = place(begin * kArea, picture.Height()); y < place(end * kArea, picture.Height());
-             y += kStep)
+             ++y)
             for (uint32_t column = 0; column < across; ++column) {
-                const uint32_t first = place(column * kArea, picture.Width()),
-                               last = place((column + 1) * kArea, picture.Width());
-                const Waves waves = FindWaves(picture, first, last, y);
+                const Waves waves = FindWaves(picture, place(column * kArea, picture.Width()),
+                                              place((column + 1) * kArea, picture.Width()), y);
                 Waves& area = areas[size_t{y / kArea} * across + column];
                 area.finest += waves.finest;
                 area.next += waves.next;
+                area.coarse += waves.coarse;
+                area.count += waves.count;
             }
     });
+    std::erase_if(areas, [](const Waves& area) { return area.count < kFew; });
+    constexpr Waves kRounding{.finest = 6, .next = 1, .coarse = 1};
+    for (Waves& area : areas) {
+        area.finest = area.finest / area.count - kRounding.finest;
+        area.next = area.next / area.count - kRounding.next;
+        area.coarse = area.coarse / area.count - kRounding.coarse;
+    }
+    return areas;
+}
 
-    // Few pixels tell little, and flat places nothing.
-    constexpr uint32_t kReach = 2;
-    constexpr float kPixels = kArea * kArea / kStep, kLeast = 4 * kPixels;
-    constexpr Waves kRounding{6 * kPixels, kPixels};  // whole numbers alone make these
-    std::vector<float> found;
-    for (uint32_t y = 0; y < down; ++y)
-        for (uint32_t x = 0; x < across; ++x) {
-            Waves all{};
-            float count = 0;
-            for (uint32_t row = std::max(y, kReach) - kReach; row <= std::min(y + kReach, down - 1); ++row)
-                for (uint32_t column = std::max(x, kReach) - kReach;
-                     column <= std::min(x + kReach, across - 1); ++column) {
-                    all.finest += areas[size_t{row} * across + column].finest;
-                    all.next += areas[size_t{row} * across + column].next;
-                    ++count;
-                }
-            if (all.next > kLeast * count)
-                found.push_back((all.finest - kRounding.finest * count) /
-                                (all.next - kRounding.next * count));
-        }
-    const float enough = 16 * float(found.size()) / float(areas.size()) - 1;
-    if (enough <= 0) return 0;
-    const auto sharp = found.begin() + ptrdiff_t(found.size() * 3 / 4);
-    std::ranges::nth_element(found, sharp);
+/// How soft pictures usually are whose finest waves are so strong.
+float SoftnessOf(float fineness) {
+    struct Point {
+        float fineness, softness;
+    };
+    constexpr std::array<Point, 4> kPoints{{{0.5f, 0.08f}, {-0.2f, 0.42f}, {-1.0f, 0.52f}, {-2.0f, 0.82f}}};
+    float softness = kPoints[0].softness;
+    for (size_t i = 1; i < kPoints.size(); ++i) {
+        const auto& [from, start] = kPoints[i - 1];
+        const auto& [to, end] = kPoints[i];
+        softness += (end - start) * std::clamp((from - fineness) / (from - to), 0.0f, 1.0f);
+    }
+    return softness;
+}
 
-    // Softness takes the finest waves first. Sharp pictures have more than half as much of them.
-    constexpr float kSharp = -0.6f, kFade = 0.1f, kSoftest = -3.6f, kPerStep = 0.33f, kLeastSoftness = 0.45f;
-    const float fineness = std::log(std::max(*sharp, std::exp(kSoftest)));
-    // It fades, as pictures that follow each other are to look alike.
-    return std::max(-kPerStep * fineness, kLeastSoftness) *
-           std::clamp((kSharp - fineness) / kFade, 0.0f, 1.0f) * std::min(enough, 1.0f);
+/// Softness takes the finest waves first. The sharper half tells: other things may be out of focus.
+float FindSoftness(std::vector<Waves> areas) {
+    constexpr float kLeast = 3, kClear = 15;  // flat places tell nothing
+    const auto count = float(areas.size());
+    std::erase_if(areas, [](const Waves& area) { return area.next <= kLeast; });
+    std::ranges::sort(areas, std::greater{}, [](const Waves& area) { return area.finest / area.next; });
+    const auto weightOf = [](const Waves& area) {
+        return std::min((area.next - kLeast) / (kClear - kLeast), 1.0f);
+    };
+    float all = 0, finest = 0, coarse = 0;
+    for (const Waves& area : areas) all += weightOf(area);
+    const float enough = 16 * all / count - 1, half = all / 2;
+    if (!(enough > 0)) return 0;
+    float left = half;
+    for (auto area = areas.begin(); left > 0 && area != areas.end(); ++area) {
+        const float weight = std::min(weightOf(*area), left);
+        finest += weight * area->finest / area->next;
+        coarse += weight * area->coarse / area->next;
+        left -= weight;
+    }
+    const auto log = [&](float sum) { return std::log(std::max(sum / half, 0.001f)); };
+    // Some pictures have less fine detail than others by nature. They also have less of the next.
+    const float fineness = log(finest) + log(coarse) / 2;
+    return SoftnessOf(fineness) * std::min(enough, 1.0f);
+}
+
+/// What fills the quietest quarter of the picture, and has all waves alike.
+float FindNoise(std::vector<Waves> areas) {
+    // Borders have none.
+    std::erase_if(areas, [](const Waves& area) { return area.next <= 0 && area.finest <= 0; });
+    if (areas.empty()) return 0;
+    const auto quiet = areas.begin() + ptrdiff_t((areas.size() + 3) / 4);
+    std::ranges::nth_element(areas, quiet - 1, {}, &Waves::finest);
+    float finest = 0, next = 0;
+    for (auto area = areas.begin(); area != quiet; ++area) {
+        finest += std::max(area->finest, 0.0f);
+        next += std::max(area->next, 0.01f);
+    }
+    constexpr float kTexture = 2.7f, kNoise = 4, kPerSquare = 72;
+    return std::sqrt(finest / float(quiet - areas.begin()) / kPerSquare) *
+           std::clamp((finest / next - kTexture) / (kNoise - kTexture), 0.0f, 1.0f);
+}
+
+}  // namespace
+
+Look LookAt(const ByteRows& picture) {
+    if (picture.Width() <= 2 * kFurthest || picture.Height() <= 2 * kFurthest) return {};
+    const std::vector<Waves> areas = FindWaves(picture);
+    return {FindSoftness(areas), FindNoise(areas)};
 }
 
 LostWeights RestoringWeights(float softness) {

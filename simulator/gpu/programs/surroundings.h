@@ -7,9 +7,12 @@
 
 namespace sim {
 
-/// How soft a picture is as a whole: 0 for sharp ones, about 1 where a bell a pixel wide has gone over it.
-/// Things out of focus don't count as long as others are sharp.
-float FindSoftness(const ByteRows& picture);
+/// How a picture looks as a whole.
+struct Look {
+    float softness = 0;  ///< hardly any for sharp ones, about 1 where a bell a pixel wide has gone over it
+    float noise = 0;     ///< how far it goes up and down, in steps of 255
+};
+Look LookAt(const ByteRows& picture);
 
 /// What softness took from pixels: parts of how they differ from the mean around, and of how that differs.
 struct LostWeights {

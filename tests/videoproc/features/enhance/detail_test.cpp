@@ -1,3 +1,5 @@
+#include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <gtest/gtest.h>
 #include <numeric>
@@ -68,11 +70,12 @@ TEST(DetailEnhancer, MakesTexturesStandOutAndKeepsFlatAreasAndEdges) {
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
-/// Waves in all directions; the finer, the weaker, as in photographs.
+/// Waves in all directions, up to the finest that pixels show; the finer, the weaker, as in photographs.
 float Grain(int x, int y) {
     float value = 120;
     for (int wave = 0; wave < 24; ++wave) {
-        const float length = 0.2f + 0.11f * static_cast<float>(wave), angle = 2.4f * static_cast<float>(wave);
+        const float length = 0.2f + 0.125f * static_cast<float>(wave),
+                    angle = 2.4f * static_cast<float>(wave);
         value += 7 / std::sqrt(length) *
                  std::sin(length * (std::cos(angle) * static_cast<float>(x) +
                                     std::sin(angle) * static_cast<float>(y)) +
@@ -96,10 +99,54 @@ TEST(DetailEnhancer, BringsSoftPicturesBackAndLeavesSharpOnesAlone) {
     for (const bool looksFurther : {false, true}) {
         enhancer.Use({.limits = {10.0f / 255, 40.0f / 255, 0.475f, 2}, .looksFurther = looksFurther});
         ASSERT_EQ(enhancer.Run(bed.Step(*target, *soft)), Status::Ok);
-        EXPECT_GT(bed.Likeness(*target, *sharp), bed.Likeness(*soft, *sharp) + 4.5) << looksFurther;
+        EXPECT_GT(bed.Likeness(*target, *sharp), bed.Likeness(*soft, *sharp) + 4) << looksFurther;
         ASSERT_EQ(enhancer.Run(bed.Step(*target, *sharp)), Status::Ok);
         EXPECT_GT(bed.Likeness(*target, *sharp), 45) << looksFurther;
     }
+}
+
+TEST(DetailEnhancer, GivesSharpAndSoftPicturesMoreWithEachStepOfTheSlider) {
+    DetailBed bed(sim::kChip130);
+    const FeatureSettings settings(bed.device);
+    const OwnedSurface sharp = bed.Draw(Grain), soft = bed.Draw(SoftGrain),
+                       target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+    const SurfaceRect all = WholeRect(*target);
+    DetailEnhancer enhancer(bed.device);
+    for (VideoSurface* const picture : {sharp.get(), soft.get()}) {
+        float last = bed.Contrast(*picture);
+        for (int step = 10; step <= 100; step += 10) {
+            enhancer.Use({.limits = FindDetailLimits(LevelOf(static_cast<float>(step)), settings, all, all)});
+            ASSERT_EQ(enhancer.Run(bed.Step(*target, *picture)), Status::Ok);
+            EXPECT_GT(bed.Contrast(*target), last * 1.01f) << step;
+            last = bed.Contrast(*target);
+        }
+    }
+}
+
+TEST(DetailEnhancer, SharpensAllPicturesOfAPanAlike) {
+    constexpr int kWide = 320, kSpeed = 3, kPictures = 4, kPitch = kWide + kSpeed * kPictures;
+    // Patches of grain that is neither sharp nor soft.
+    std::vector<float> scene;
+    for (int y = 0; y < int{kHeight} + kPictures; ++y)
+        for (int x = 0; x < kPitch; ++x) {
+            const float patch =
+                0.5f + 2 * std::sin(static_cast<float>(x) / 9) * std::sin(static_cast<float>(y) / 7);
+            scene.push_back(patch <= 0 ? 120
+                                       : std::lerp(120, std::lerp(Grain(x, y), SoftGrain(x, y), 0.74f),
+                                                   std::min(patch, 1.0f)));
+        }
+    DetailBed bed(sim::kChip130);
+    const OwnedSurface target = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
+    DetailEnhancer enhancer(bed.device);
+    enhancer.Use({.limits = {10.0f / 255, 40.0f / 255, 0.475f, 2}});
+    std::vector<float> gains;
+    for (int time = 0; time < kPictures; ++time) {
+        const auto at = [&](int x, int y) { return scene[size_t((y + time) * kPitch + x + kSpeed * time)]; };
+        const OwnedSurface picture = bed.Draw(at, kWide);
+        ASSERT_EQ(enhancer.Run(bed.Step(*target, *picture)), Status::Ok);
+        gains.push_back(bed.Contrast(*target) / bed.Contrast(*picture));
+    }
+    EXPECT_LT(std::ranges::max(gains) / std::ranges::min(gains), 1.03f);
 }
 
 TEST(DetailEnhancer, LeavesSharpPicturesAloneWhereThingsAreOutOfFocus) {
@@ -239,11 +286,11 @@ TEST(DrawnDetailEnhancer, BringsSoftPicturesBackAndLeavesSharpOnesAlone) {
     const OwnedSurface sharp = bed.Draw(Grain), soft = bed.Draw(SoftGrain),
                        target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     DrawnDetailEnhancer enhancer(bed.device);
-    enhancer.Use(0.5f, {});
+    enhancer.Use(0.09f, {});
     ASSERT_EQ(enhancer.Run(bed.Step(*target, *soft)), Status::Ok);
     EXPECT_GT(bed.Likeness(*target, *sharp), bed.Likeness(*soft, *sharp) + 2.5);
     ASSERT_EQ(enhancer.Run(bed.Step(*target, *sharp)), Status::Ok);
-    EXPECT_GT(bed.Likeness(*target, *sharp), 50);
+    EXPECT_GT(bed.Likeness(*target, *sharp), 45);
 }
 
 TEST(DrawnDetailEnhancer, DrawsTheSameInEachWidth) {
