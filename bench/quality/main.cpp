@@ -8,6 +8,7 @@
 #include <cstring>
 #include <filesystem>
 #include <functional>
+#include <optional>
 #include <stdexcept>
 #include <string>
 #include <vector>
@@ -72,15 +73,28 @@ struct Feature {
     Way way;
     const char* setting = nullptr;  ///< which switches it on
     std::vector<Spoiled> damages{kClean};
-    int before = 6;  ///< pictures that aren't measured, as the feature has yet to learn
+    int before = 6;             ///< pictures that aren't measured, as the feature has yet to learn
+    bool followsHands = false;  ///< it matters how these move the camera
 };
 const std::vector<Spoiled> kBroadcasts{
     kClean, {"broadcast 0.5", Broadcast<50>}, {"broadcast 2", Broadcast<200>}, {"noise 2", WithNoise<2>}};
 const Feature kFeatures[] = {
     {"deinterlacing", Way::Fields},
-    {.name = "film in fields", .way = Way::FilmInFields, .damages = kBroadcasts, .before = 70},
-    {.name = "never film", .way = Way::Fields, .damages = kBroadcasts, .before = 70},  // interlaced for long
-    {"denoised fields", Way::Fields, "Denoise_ENABLE_DEF", {{"noise 4", WithNoise<4>}}, 12},
+    {.name = "film in fields",
+     .way = Way::FilmInFields,
+     .damages = kBroadcasts,
+     .before = 70,
+     .followsHands = true},
+    {.name = "never film",  // interlaced for long
+     .way = Way::Fields,
+     .damages = kBroadcasts,
+     .before = 70,
+     .followsHands = true},
+    {"denoised fields",
+     Way::Fields,
+     "Denoise_ENABLE_DEF",
+     {kClean, {"noise 4", WithNoise<4>}, {"noise 11", WithNoise<11>}},
+     12},
     {"denoising",
      Way::Frames,
      "Denoise_ENABLE_DEF",
@@ -103,10 +117,17 @@ const Feature kFeatures[] = {
 struct Material {
     const char* name;
     Motion motion;
+    bool isByHand = false;
 };
-constexpr Material kMaterials[] = {{"still", Motion::Still},      {"slow pan", Motion::SlowPan},
-                                   {"fast pan", Motion::FastPan}, {"zoom", Motion::Zoom},
-                                   {"layers", Motion::Layers},    {"cuts", Motion::Cuts}};
+constexpr Material kMaterials[] = {{"still", Motion::Still},
+                                   {"slow pan", Motion::SlowPan},
+                                   {"fast pan", Motion::FastPan},
+                                   {"zoom", Motion::Zoom},
+                                   {"layers", Motion::Layers},
+                                   {"cuts", Motion::Cuts},
+                                   {"hand-held", Motion::HandHeld, true},
+                                   {"sway", Motion::Sway, true},
+                                   {"pan with pauses", Motion::Pauses, true}};
 
 struct Options {
     std::vector<Photograph> photographs{};
@@ -177,8 +198,9 @@ void ShowSizes(Screening& screening, const Scene& scene, Screening::Size film, S
     }
 }
 
-/// `timeOf` tells which picture of the scene a field shows.
-void ShowFields(Screening& screening, const Scene& scene, const Spoiled& damage, int before,
+/// `timeOf` tells which picture of the scene a field shows. What `plain` shows is the state before, if it is
+/// there, and else the picture as it came, with both of its fields.
+void ShowFields(Screening& screening, Screening* plain, const Scene& scene, const Spoiled& damage, int before,
                 const std::function<double(int)>& timeOf, const Judge& judge) {
     constexpr int kMeasured = 10;
     sim::Frame last;
@@ -187,9 +209,11 @@ void ShowFields(Screening& screening, const Scene& scene, const Spoiled& damage,
         const sim::Frame joined =
             damage.spoil(JoinFields(truths[0], truths[1]), static_cast<uint32_t>(picture));
         screening.Add(joined);
+        if (plain) plain->Add(joined);
         for (int field = 0; field < 2 && picture > 0; ++field) {
-            const sim::Frame shown = screening.ShowField(field != 0);
-            if (picture > before) judge({scene.At(timeOf(2 * (picture - 1) + field)), last, shown});
+            const sim::Frame shown = screening.ShowField(field != 0),
+                             plainly = plain ? plain->ShowField(field != 0) : last;
+            if (picture > before) judge({scene.At(timeOf(2 * (picture - 1) + field)), plainly, shown});
         }
         last = joined;
     }
@@ -223,13 +247,17 @@ void Show(const sim::Chip& chip, const Settings& settings, const Feature& featur
     switch (feature.way) {
         case Way::Frames:
             return ShowFrames(screening, scene, damage, feature.before, judge);
-        case Way::Fields:
+        case Way::Fields: {
+            std::optional<Screening> plain;
+            if (feature.setting) plain.emplace(chip, Settings{{feature.setting, "0"}}, film, shown);
             return ShowFields(
-                screening, scene, damage, feature.before, [](int field) { return field / 2.0; }, judge);
+                screening, plain ? &*plain : nullptr, scene, damage, feature.before,
+                [](int field) { return field / 2.0; }, judge);
+        }
         case Way::FilmInFields:
             // Each picture lasts for three fields, then for two.
             return ShowFields(
-                screening, scene, damage, feature.before,
+                screening, nullptr, scene, damage, feature.before,
                 [](int field) { return field / 5 * 2 + (field % 5 >= 3 ? 1 : 0); }, judge);
         case Way::Between:
             return ShowBetween(screening, scene, feature.before, judge);
@@ -383,8 +411,10 @@ void MeasureAll(int count, char** arguments) {
     if (options.showsDefaults) return MeasureDefaults(options.photographs, options.chips, options.words);
     std::printf("| feature | film | GPU | nothing | now | least gain |\n|---|---|---|---|---|---|\n");
     for (const Feature& feature : kFeatures)
-        for (const Material& material : kMaterials)
+        for (const Material& material : kMaterials) {
+            if (material.isByHand && !feature.followsHands) continue;
             for (const Spoiled& damage : feature.damages) Measure(options, feature, material, damage);
+        }
 }
 
 }  // namespace quality

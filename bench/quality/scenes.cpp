@@ -130,6 +130,23 @@ sim::Frame Scene::At(double time, uint32_t width, uint32_t height) const {
             part.left += 30 + 14 * std::sin(time * 2.4) + 8 * std::sin(time * 1.1);
             part.top += 20 + 12 * std::cos(time * 1.9) + 6 * std::sin(time * 2.9);
             break;
+        case Motion::HandHeld:
+            part = See(main, 0, 0, 0);
+            part.left += 40 + 6 * std::sin(time * 0.31) + 2.4 * std::sin(time * 1.13) + std::sin(time * 2.3);
+            part.top +=
+                20 + 4 * std::cos(time * 0.27) + 1.8 * std::sin(time * 0.91) + 0.8 * std::cos(time * 1.9);
+            break;
+        case Motion::Sway:
+            part = See(main, 0, 0, 0);
+            part.left += 40 + 8 * std::sin(time * 0.09);
+            part.top += 20 + 3 * std::cos(time * 0.07);
+            break;
+        case Motion::Pauses: {
+            constexpr double kPause = 12;  // pictures
+            const double since = std::fmod(time, 2 * kPause);
+            part = See(main, (time - since) / 2 + std::min(since, kPause), 1.5, 0);
+            break;
+        }
     }
     sim::Frame frame{.width = width, .height = height, .planes = {}};
     for (size_t plane = 0; plane < 3; ++plane) {

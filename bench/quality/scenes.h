@@ -9,7 +9,7 @@
 namespace quality {
 
 /// How a film of photographs moves.
-enum class Motion : uint8_t { Still, SlowPan, FastPan, Zoom, Layers, Cuts, Shaking };
+enum class Motion : uint8_t { Still, SlowPan, FastPan, Zoom, Layers, Cuts, Shaking, HandHeld, Sway, Pauses };
 
 /// A film whose truth is known at any time and in any size.
 class Scene {

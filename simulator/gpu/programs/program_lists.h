@@ -24,6 +24,7 @@ extern const std::span<const ComputeProgram> kMotionKernels;
 extern const std::span<const ComputeProgram> kFrameRateKernels;
 extern const std::span<const ComputeProgram> kAdjustmentKernels;
 extern const std::span<const ComputeProgram> kFieldKernels;
+extern const std::span<const ComputeProgram> kFilmKernels;
 extern const std::span<const ComputeProgram> kFiveFieldShaders;
 extern const std::span<const ComputeProgram> kNoisePrograms;
 extern const std::span<const ComputeProgram> kContrastShaders;
@@ -56,7 +57,7 @@ inline constexpr const std::span<const ComputeProgram>* kComputePrograms[] = {
     &kHdrStepKernels,     &kSceneChangePrograms, &kMotionKernels,    &kFrameRateKernels,
     &kAdjustmentKernels,  &kFieldKernels,        &kFiveFieldShaders, &kNoisePrograms,
     &kContrastShaders,    &kColorShaders,        &kDetailPrograms,   &kArtefactKernels,
-    &kBlockSearchShaders, &kWarpKernels,
+    &kBlockSearchShaders, &kWarpKernels,         &kFilmKernels,
 };
 
 inline constexpr const std::span<const DrawnProgram>* kDrawnPrograms[] = {

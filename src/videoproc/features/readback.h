@@ -61,7 +61,8 @@ class Readback {
     static_assert(std::is_trivially_copyable_v<Numbers>);
 
 public:
-    explicit Readback(GpuDevice& device) : memory_(device, sizeof(Numbers)) {}
+    /// What lies behind the numbers belongs to the GPU alone.
+    explicit Readback(GpuDevice& device, uint32_t bytes = sizeof(Numbers)) : memory_(device, bytes) {}
 
     HwSurface* Target() { return memory_.Target(); }
     /// Empty for the first picture, and after a failure.

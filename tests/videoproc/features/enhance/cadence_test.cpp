@@ -57,20 +57,22 @@ constexpr float kMist = 2;  // all that is left of the stripes
 TEST(CadenceDetector, WeavesFilmToTheBit) {
     struct Film {
         sim::Chip chip;
-        float grain = 0, stripes = 80, speed = 7, sway = 0;
+        float grain = 0, stripes = 80, speed = 7, sway = 0, lift = 0;
     };
-    for (const auto& [chip, grain, stripes, speed, sway] : {Film{sim::kChip110},
-                                                            {sim::kChip130, kSand},
-                                                            {sim::kChip130, 0, kMist},
-                                                            {sim::kChip130, 0, kMist, 1.4f},
-                                                            {sim::kChip130, kLeaves, 60, 0, 1.5f},
-                                                            {sim::kChip141},
-                                                            {sim::kChip143, kSand}}) {
+    for (const auto& [chip, grain, stripes, speed, sway, lift] : {Film{sim::kChip110},
+                                                                  {sim::kChip130, kSand},
+                                                                  {sim::kChip130, 0, kMist},
+                                                                  {sim::kChip130, 0, kMist, 1.4f},
+                                                                  {sim::kChip130, kLeaves, 60, 0, 1.5f},
+                                                                  {sim::kChip130, kSand, 60, 0, 1.5f, 2},
+                                                                  {sim::kChip141},
+                                                                  {sim::kChip143, kSand}}) {
         FilmBed bed(chip);
         bed.grain = grain;
         bed.stripes = stripes;
         bed.speed = speed;
         bed.sway = sway;
+        bed.lift = lift;
         CadenceDetector detector(bed.device);
         const OwnedSurface frame = bed.Make(FilmBed::kWidth, FilmBed::kHeight, SurfaceFormat::NV12);
         std::array<OwnedSurface, 3> pictures{bed.Pair(0), bed.Pair(1), bed.Pair(2)};
@@ -185,13 +187,37 @@ TEST(CadenceDetector, KnowsFilmsWhileTheGpuLags) {
     for (const auto& [frame, time] : woven) EXPECT_EQ(bed.Likeness(*frame, *bed.Pan({time, time})), 99);
 }
 
+/// Coders that take both fields of a picture for one bring each line nearer to those beside it.
+void CodeAsOne(FilmBed& bed, const VideoSurface& picture, int quarters) {
+    std::vector<std::byte> above(FilmBed::kWidth);
+    for (uint32_t y = 1; y + 1 < FilmBed::kHeight; ++y) {
+        const std::span row = bed.Row(picture, 0, y), below = bed.Row(picture, 0, y + 1);
+        if (y == 1) std::ranges::copy(bed.Row(picture, 0, 0).first(above.size()), above.begin());
+        for (size_t x = 0; x < above.size(); ++x) {
+            const int own = std::to_integer<int>(row[x]),
+                      others = (std::to_integer<int>(above[x]) + std::to_integer<int>(below[x])) / 2;
+            above[x] = std::exchange(row[x], std::byte((own * (4 - quarters) + others * quarters + 2) / 4));
+        }
+    }
+}
+
 TEST(CadenceDetector, LeavesVideoAlone) {
-    for (const auto& [grain, stripes] : {std::pair{0.0f, 80.0f}, {kSand, 80.0f}, {0.0f, kMist}}) {
+    struct Video {
+        float grain = 0, stripes = 80, speed = 7;
+        int coding = 0;
+    };
+    for (const auto& [grain, stripes, speed, coding] :
+         {Video{}, {kSand}, {0, kMist}, {.speed = 0.7f, .coding = 1}}) {
         FilmBed bed(sim::kChip130);
         bed.grain = grain;
         bed.stripes = stripes;
+        bed.speed = speed;
         CadenceDetector detector(bed.device);
-        const auto film = [&](int index) { return bed.Pan({2 * index, 2 * index + 1}); };
+        const auto film = [&](int index) {
+            OwnedSurface picture = bed.Pan({2 * index, 2 * index + 1});
+            if (coding > 0) CodeAsOne(bed, *picture, coding);
+            return picture;
+        };
         std::array<OwnedSurface, 3> pictures{film(0), film(1), film(2)};
         for (int i = 3; i < 32; ++i) {
             for (const bool isOdd : {false, true})

@@ -19,7 +19,8 @@ Status MeasureFields(GpuDevice& device, const HwSurface& previous, const HwSurfa
 /// Finds film among the fields of a stream, and puts its pictures together again. One object for a stream.
 class CadenceDetector {
 public:
-    explicit CadenceDetector(GpuDevice& device) : device_(device), counts_(device), joiner_(device) {}
+    explicit CadenceDetector(GpuDevice& device)
+        : device_(device), counts_(device, kRecordBytes), joiner_(device) {}
 
     /// Some GPUs list the kernel, but have no program with it.
     static bool IsAvailable(GpuDevice& device);
@@ -32,7 +33,8 @@ public:
     void Restart();
 
 private:
-    using Counts = std::array<uint32_t, 8>;
+    using Counts = std::array<uint32_t, 3>;
+    static constexpr uint32_t kRecordBytes = 32;
 
     /// Counts in the fields after the present one, and reads what was counted in it. Empty after a failure.
     std::optional<FieldDifference> Measure(const FieldWindow& window);
