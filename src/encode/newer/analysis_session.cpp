@@ -111,9 +111,9 @@ Status AnalysisSession::Run() {
     BeginTask();
     WriteConfiguration();
     const FrameSize size = SizeOfPictures();
-    const auto chroma = static_cast<uint32_t>(AlignUp(uint64_t{size.Pitch()} * size.height, 256));
-    packets_.Write(Packet::ReferencePool,
-                   {references_->MainPlane(), 0, size.Pitch(), size.Pitch(), 1, 0, chroma});
+    packet::ReferencePool pool{.pitches = {size.Pitch(), size.Pitch()}, .count = 1};
+    pool.pictures[0].chroma = static_cast<uint32_t>(AlignUp(uint64_t{size.Pitch()} * size.height, 256));
+    packets_.Write(Packet::ReferencePool, pool, {{&packet::ReferencePool::memory, references_->MainPlane()}});
     WriteInput(*input);
     if (output) WriteOutput(*second, *output);
     packets_.Write(Packet::Run);
@@ -122,7 +122,8 @@ Status AnalysisSession::Run() {
 
 void AnalysisSession::BeginTask() {
     packets_.Begin({.sessionBuffer = sessionBuffer_->MainPlane(), .task = 1, .isSubmission = false});
-    packets_.Write(Packet::OutputRing, {1, codedBuffer_->MainPlane(), outputBytes_, 0});
+    packets_.Write(Packet::OutputRing, packet::OutputRing{.bytes = outputBytes_},
+                   {{&packet::OutputRing::address, codedBuffer_->MainPlane()}});
 }
 
 Status AnalysisSession::Send(VideoSurface* input) {
@@ -144,7 +145,9 @@ void AnalysisSession::WriteConfiguration() {
             read(id);
         }
         constexpr uint32_t kLeast = 1, kMost = 51;
-        packets_.Write(Packet::LayerQp, {read(AnalysisProperty::kQp), kLeast, kMost});
+        packets_.Write(
+            Packet::LayerQp,
+            packet::LayerQp{.value = read(AnalysisProperty::kQp), .minimum = kLeast, .maximum = kMost});
     });
 }
 
@@ -153,17 +156,25 @@ void AnalysisSession::WriteStream(const PropertyReader& read) {
     const FrameSize size = SizeOfPictures();
     for (const uint8_t id : {kWidth, kHeight, kStandard}) read(id);
     const uint32_t level = read(kSessionLevel), pixels = size.width * size.height;
-    const bool levelA = level >= 1, levelB = level == 2;
+    const uint32_t levelA = level >= 1, levelB = level == 2;
     WriteFrameSize(packets_, size);
     if (size.codesHevc) {
-        packets_.Write(Packet::HevcSliceControl, {0, pixels / 64, pixels / 64});
-        packets_.Write(Packet::HevcDeblocking, {0, 1, 0, 0, 0, 0, 1});
-        packets_.Write(Packet::HevcCodingTools, {0, read(kSessionFlag13) == 0, read(kSessionFlag14),
-                                                 read(kSessionFlag11), 0, levelA, levelB});
+        packets_.Write(Packet::HevcSliceControl, packet::HevcSliceControl{.blocksPerSlice = pixels / 64,
+                                                                          .blocksPerSegment = pixels / 64});
+        packets_.Write(Packet::HevcDeblocking, packet::HevcDeblocking{.isDisabled = 1, .isSaoDisabled = 1});
+        packets_.Write(Packet::HevcCodingTools,
+                       packet::HevcCodingTools{.amp_disabled = read(kSessionFlag13) == 0,
+                                               .strong_intra_smoothing = read(kSessionFlag14),
+                                               .constrained_intra_pred = read(kSessionFlag11),
+                                               .flag68 = levelA,
+                                               .flag69 = levelB});
     } else {
-        packets_.Write(Packet::H264SliceControl, {0, pixels / 16});
-        packets_.Write(Packet::H264Deblocking, {1});
-        packets_.Write(Packet::H264StreamOptions, {read(kSessionFlag11), 0, 0, levelA, levelB});
+        packets_.Write(Packet::H264SliceControl,
+                       packet::H264SliceControl{.macroblocksPerSlice = pixels / 16});
+        packets_.Write(Packet::H264Deblocking, packet::H264Deblocking{.isDisabled = 1});
+        packets_.Write(Packet::H264StreamOptions,
+                       packet::H264StreamOptions{
+                           .constrainedIntra = read(kSessionFlag11), .flag60 = levelA, .flag61 = levelB});
     }
 }
 
@@ -175,15 +186,17 @@ void AnalysisSession::WriteTuning(const PropertyReader& read) {
     }
     const uint32_t mode = read(kMode);
     if (CodesHevc()) {
-        packets_.Write(Packet::EncodeMode, {mode, read(kEncodeFlag12)});
-        packets_.Write(Packet::HevcTuning,
-                       {read(19), read(20), read(21), read(22), read(23), read(24), read(25), read(26),
-                        read(28), read(29), read(30), read(31), 1, 1, read(kHevcFlag37), read(kHevcFlag38)});
+        packets_.Write(Packet::EncodeMode, packet::EncodeMode{.mode = mode, .flag = read(kEncodeFlag12)});
+        packets_.Write(
+            Packet::HevcTuning,
+            std::array{read(19), read(20), read(21), read(22), read(23), read(24), read(25), read(26),
+                       read(28), read(29), read(30), read(31), 1u, 1u, read(kHevcFlag37), read(kHevcFlag38)});
         return;
     }
     constexpr std::array<uint32_t, 6> kModeCodes{4, 7, 5, 8, 6, 9};
-    packets_.Write(Packet::EncodeMode, {kModeCodes[mode], read(kEncodeFlag12)});
-    std::array<PacketField, 16> values;
+    packets_.Write(Packet::EncodeMode,
+                   packet::EncodeMode{.mode = kModeCodes[mode], .flag = read(kEncodeFlag12)});
+    std::array<uint32_t, 16> values;
     for (uint8_t i = 0; i < values.size(); ++i) values[i] = read(static_cast<uint8_t>(kH264Tuning39 + i));
     WriteH264Tuning(packets_, values);
 }
@@ -194,26 +207,29 @@ void AnalysisSession::WriteInput(VideoSurface& input) {
         packets_, input,
         {.type = kPredicted, .outputBytes = pictureBytes_, .reference = kNoReference, .isHevc = true});
     if (CodesHevc()) return;
-    constexpr int32_t kNone = -1;
     if (place_.packets == PacketEngine::GenerationD) {
-        packets_.Write(Packet::H264References, {0, 0, 0, 0, 0, 0, 0, kNone, 0, 0, 0, 0, kNone});
+        packets_.Write(Packet::H264References, packet::WideH264References{});
     } else {
-        packets_.Write(Packet::H264References, {0, 0, 0, kNone});
+        packets_.Write(Packet::H264References, packet::H264References{});
     }
 }
 
 void AnalysisSession::WriteOutput(VideoSurface& second, VideoSurface& output) {
     using enum AnalysisProperty::Id;
-    const uint32_t granularity = Properties().Value(kGranularity), parts = Properties().Value(kOutputParts);
-    const HwSurface& luma = *second.MainPlane();
+    using Record = packet::AnalysisOutput;
+    Record record{.granularity = Properties().Value(kGranularity), .parts = Properties().Value(kOutputParts)};
+    const HwSurface &luma = *second.MainPlane(), &chroma = PlaneOf(second, 1);
     if (place_.packets == PacketEngine::GenerationC) {
-        packets_.Write(Packet::AnalysisOutput, {granularity, parts, output.MainPlane(), &luma});
+        packets_.Write(Packet::AnalysisOutput, record,
+                       {{&Record::output, output.MainPlane()}, {&Record::luma, &luma}});
         return;
     }
-    const HwSurface& chroma = PlaneOf(second, 1);
-    packets_.Write(Packet::AnalysisOutput, {granularity, parts, output.MainPlane(), &luma, &chroma,
-                                            luma.GetPitchInFormat(HwFormat::R8),
-                                            chroma.GetPitchInFormat(HwFormat::R8G8), luma.swizzleMode});
+    record.lumaPitch = luma.GetPitchInFormat(HwFormat::R8);
+    record.chromaPitch = chroma.GetPitchInFormat(HwFormat::R8G8);
+    record.swizzleMode = luma.swizzleMode;
+    packets_.Write(
+        Packet::AnalysisOutput, record,
+        {{&Record::output, output.MainPlane()}, {&Record::luma, &luma}, {&Record::chroma, &chroma}});
 }
 
 bool AnalysisSession::HasRoom(const VideoSurface& output) const {

@@ -392,18 +392,26 @@ void EncodeSession::WriteRings(PacketBuilder& packets) const {
     const EncodeRings& rings = run_->rings;
     const EncodeRings::Sizes& sizes = rings.GetSizes();
     if (place_.packets == PacketEngine::Interface106) {
-        packets.Write(Packet::FeedbackRing, {rings.Feedback(), sizes.records});
-        packets.Write(Packet::OutputRing, {rings.Output(), rings.OutputBytes()});
+        using Ring = packet::Ring106;
+        packets.Write(Packet::FeedbackRing, Ring{.size = sizes.records},
+                      {{&Ring::address, rings.Feedback()}});
+        packets.Write(Packet::OutputRing, Ring{.size = rings.OutputBytes()},
+                      {{&Ring::address, rings.Output()}});
         return;
     }
     const uint32_t recordBytes = dialect_.FeedbackBytes();
-    packets.Write(Packet::FeedbackRing, {1, rings.Feedback(), sizes.records, recordBytes});
+    packets.Write(Packet::FeedbackRing,
+                  packet::ReportRing{.reports = sizes.records, .reportBytes = recordBytes},
+                  {{&packet::ReportRing::address, rings.Feedback()}});
     if (sizes.recordBytes > recordBytes) {
-        constexpr uint32_t kFirstSection = 0x8000001, kSecondSection = 0x8000002;
+        packet::ReportSections further;
         const auto [first, second] = dialect_.FeedbackSections();
-        packets.Write(Packet::FeedbackSections, {kFirstSection, first, kSecondSection, second});
+        further.sections[0].bytes = first;
+        further.sections[1].bytes = second;
+        packets.Write(Packet::FeedbackSections, further);
     }
-    packets.Write(Packet::OutputRing, {1, rings.Output(), rings.OutputBytes(), 0});
+    packets.Write(Packet::OutputRing, packet::OutputRing{.bytes = rings.OutputBytes()},
+                  {{&packet::OutputRing::address, rings.Output()}});
 }
 
 Status EncodeSession::Send(EncodeTask& task) {

@@ -185,30 +185,43 @@ Status H264Session::CreatePool(uint32_t pictures) {
 
 void H264Session::WriteConfiguration(PacketBuilder& packets) {
     Bring(ConfigPart::FrameSize, [&](const PropertyReader&) { WriteFrameSize(packets, SizeOfFrames()); });
-    Bring(ConfigPart::SessionWord,
-          [&](const PropertyReader& read) { packets.Write(Packet::SessionWord, {read(kSessionWord)}); });
+    Bring(ConfigPart::SessionWord, [&](const PropertyReader& read) {
+        packets.Write(Packet::SessionWord, packet::SessionWord{read(kSessionWord)});
+    });
     Bring(ConfigPart::Layers, [&](const PropertyReader& read) {
-        packets.Write(Packet::Layers, {read(kTemporalLayerCount), read(kActiveTemporalLayers)});
+        packets.Write(Packet::Layers, packet::Layers{.count = read(kTemporalLayerCount),
+                                                     .active = read(kActiveTemporalLayers)});
     });
     Bring(ConfigPart::SliceControl, [&](const PropertyReader& read) {
-        packets.Write(Packet::H264SliceControl, {read(kSliceMode), read(kMacroblocksPerSlice)});
+        packets.Write(Packet::H264SliceControl,
+                      packet::H264SliceControl{.mode = read(kSliceMode),
+                                               .macroblocksPerSlice = read(kMacroblocksPerSlice)});
     });
     Bring(ConfigPart::StreamOptions, [&](const PropertyReader& read) {
         packets.Write(Packet::H264StreamOptions,
-                      {read(kConstrainedIntraPred), read(kCabacEntropyCoding), read(kCabacInitIdc),
-                       read(kCodingToolFlag60), read(kCodingToolFlag61), read(kProfile), read(kLevel),
-                       read(kBPictureCount) != 0, read(kWeightedBipredMode)});
+                      packet::H264StreamOptions{.constrainedIntra = read(kConstrainedIntraPred),
+                                                .isArithmetic = read(kCabacEntropyCoding),
+                                                .cabac_init_idc = read(kCabacInitIdc),
+                                                .flag60 = read(kCodingToolFlag60),
+                                                .flag61 = read(kCodingToolFlag61),
+                                                .profile_idc = read(kProfile),
+                                                .level_idc = read(kLevel),
+                                                .reorders = read(kBPictureCount) != 0,
+                                                .weighted_bipred_idc = read(kWeightedBipredMode)});
     });
     Bring(ConfigPart::Deblocking, [&](const PropertyReader& read) {
-        packets.Write(Packet::H264Deblocking, {read(kDeblockingDisabled), read(kDeblockingAlphaOffsetDiv2),
-                                               read(kDeblockingBetaOffsetDiv2)});
+        packets.Write(Packet::H264Deblocking,
+                      packet::H264Deblocking{.isDisabled = read(kDeblockingDisabled),
+                                             .alphaOffsetDiv2 = read.Signed(kDeblockingAlphaOffsetDiv2),
+                                             .betaOffsetDiv2 = read.Signed(kDeblockingBetaOffsetDiv2)});
     });
     WriteTuningOrPreset(packets);
 }
 
 void H264Session::WriteTuning(PacketBuilder& packets, const PropertyReader& read) {
     constexpr uint32_t kFirstMode = 4, kFirstWithVectors = 31, kVectorBits = 0x70;
-    packets.Write(Packet::EncodeMode, {read(kTuning58) + kFirstMode, read(kTuning80)});
+    packets.Write(Packet::EncodeMode,
+                  packet::EncodeMode{.mode = read(kTuning58) + kFirstMode, .flag = read(kTuning80)});
     const uint32_t vectors = read(kLevel) >= kFirstWithVectors ? kVectorBits : 0;
     WriteH264Tuning(packets, {read(kTuning63), read(kTuning64), read(kTuning65), read(kTuning66),
                               read(kTuning67), read(kTuning68), read(kTuning69), read(kTuning70),
@@ -299,7 +312,7 @@ void H264Session::WriteHeaders(EncodeTask& task) {
     packets.WriteSliceHeader(header);
     if (state_.sets.framesOnly) {
         const auto& [mode, first, columns] = picture_.refresh;
-        packets.Write(Packet::IntraRefresh, {mode, first, columns});
+        packets.Write(Packet::IntraRefresh, packet::IntraRefresh{mode, first, columns});
     }
     WriteReferencePool(packets, Pool());
 }
@@ -316,15 +329,21 @@ void H264Session::WritePicture(EncodeTask& task) {
     const uint32_t layout = field == 0 ? 0 : stacked;
     const H264Picture::Reference& reference = picture_.reference;
     const auto referenceField = static_cast<uint32_t>(reference.field);
-    constexpr int32_t kNone = -1;
     if (Dialect().Engine() == PacketEngine::GenerationD) {
-        const uint32_t intra = PictureTypeCode(0);
+        packets.Write(Packet::H264References,
+                      packet::WideH264References{.field = field,
+                                                 .order = picture_.slice.order,
+                                                 .layout = layout,
+                                                 .referenceType = PictureTypeCode(reference.type),
+                                                 .isLongTerm = reference.isLongTerm,
+                                                 .referenceField = referenceField,
+                                                 .referenceOrder = reference.order,
+                                                 .noneType = packet::PictureType::Intra,
+                                                 .otherNoneType = packet::PictureType::Intra});
+    } else {
         packets.Write(
             Packet::H264References,
-            {field, picture_.slice.order, layout, PictureTypeCode(reference.type), reference.isLongTerm,
-             referenceField, reference.order, kNone, intra, 0, 0, 0, kNone, intra});
-    } else {
-        packets.Write(Packet::H264References, {field, layout, referenceField, kNone});
+            packet::H264References{.field = field, .layout = layout, .referenceField = referenceField});
     }
 }
 

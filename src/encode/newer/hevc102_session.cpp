@@ -104,46 +104,45 @@ void Hevc102Session::WriteConfiguration(PacketBuilder& packets) {
         size.flag = read(kInitFlag10) != 0;
         WriteFrameSize(packets, size);
     });
-    Bring(ConfigPart::SessionWord,
-          [&](const PropertyReader& read) { packets.Write(Packet::SessionWord, {read(kSessionWord)}); });
+    Bring(ConfigPart::SessionWord, [&](const PropertyReader& read) {
+        packets.Write(Packet::SessionWord, packet::SessionWord{read(kSessionWord)});
+    });
     WriteLayersAndSlices(packets);
     Bring(ConfigPart::StreamOptions, [&](const PropertyReader& read) {
-        constexpr uint32_t kSmallestBlock = 0;  // 8 samples
-        packets.Write(
-            Packet::HevcCodingTools,
-            {kSmallestBlock, read(kAmpEnabled) == 0, read(kStrongIntraSmoothing), read(kConstrainedIntraPred),
-             read(kCabacInitMode), read(kCodingToolFlag68), read(kCodingToolFlag69)});
+        packets.Write(Packet::HevcCodingTools,
+                      packet::HevcCodingTools{.amp_disabled = read(kAmpEnabled) == 0,
+                                              .strong_intra_smoothing = read(kStrongIntraSmoothing),
+                                              .constrained_intra_pred = read(kConstrainedIntraPred),
+                                              .cabac_init = read(kCabacInitMode),
+                                              .flag68 = read(kCodingToolFlag68),
+                                              .flag69 = read(kCodingToolFlag69)});
     });
-    Bring(ConfigPart::Deblocking, [&](const PropertyReader& read) {
-        packets.Write(Packet::HevcDeblocking,
-                      {read(kLoopFilterAcrossSlices), read(kDeblockingDisabled), read(kBetaOffsetDiv2),
-                       read(kTcOffsetDiv2), read(kCbQpOffset), read(kCrQpOffset), read(kSaoDisabled)});
-    });
+    WriteDeblocking(packets);
     WriteTuningOrPreset(packets);
 }
 
 void Hevc102Session::WriteTuning(PacketBuilder& packets, const PropertyReader& read) {
     const uint32_t mode = read(kTuning66);
     // The decode engine takes everything in one packet, encode engines only a part.
-    const std::array<PacketField, 27> all{mode == 3 ? 1u : mode, read(kTuning67),
-                                          read(kTuning70),       read(kTuning71),
-                                          read(kTuning72),       read(kTuning73),
-                                          read(kTuning74),       read(kTuning75),
-                                          read(kTuning76),       read(kTuning77),
-                                          read(kTuning78),       read(kTuning79),
-                                          read(kTuning80),       0,
-                                          read(kTuning81),       read(kTuning82),
-                                          read(kTuning83),       read(kTuning84),
-                                          read(kTuning85),       read(kTuning86),
-                                          read(kTuning91),       read(kTuning87),
-                                          read(kTuning88),       read(kTuning89),
-                                          read(kTuning90),       read(kTuning92),
-                                          read(kTuning93)};
+    const std::array<uint32_t, 27> all{mode == 3 ? 1u : mode, read(kTuning67),
+                                       read(kTuning70),       read(kTuning71),
+                                       read(kTuning72),       read(kTuning73),
+                                       read(kTuning74),       read(kTuning75),
+                                       read(kTuning76),       read(kTuning77),
+                                       read(kTuning78),       read(kTuning79),
+                                       read(kTuning80),       0,
+                                       read(kTuning81),       read(kTuning82),
+                                       read(kTuning83),       read(kTuning84),
+                                       read(kTuning85),       read(kTuning86),
+                                       read(kTuning91),       read(kTuning87),
+                                       read(kTuning88),       read(kTuning89),
+                                       read(kTuning90),       read(kTuning92),
+                                       read(kTuning93)};
     if (Dialect().IsDecodeEngine()) return packets.Write(Packet::HevcTuning, all);
-    packets.Write(Packet::EncodeMode, {mode, read(kTuning91)});
+    packets.Write(Packet::EncodeMode, packet::EncodeMode{.mode = mode, .flag = read(kTuning91)});
     packets.Write(Packet::HevcTuning,
-                  {all[5], all[6], all[7], all[8], all[9], all[10], all[11], all[12], all[15], all[16],
-                   all[17], all[18], all[23], all[24], all[25], all[26]});
+                  std::array{all[5], all[6], all[7], all[8], all[9], all[10], all[11], all[12], all[15],
+                             all[16], all[17], all[18], all[23], all[24], all[25], all[26]});
 }
 
 void Hevc102Session::WritePicture(EncodeTask& task) {

@@ -87,27 +87,28 @@ void Hevc106Session::WriteConfiguration(PacketBuilder& packets) {
     });
     WriteLayersAndSlices(packets);
     Bring(ConfigPart::StreamOptions, [&](const PropertyReader& read) {
-        constexpr uint32_t kSmallestBlock = 0;  // 8 samples
-        packets.Write(Packet::HevcCodingTools,
-                      {kSmallestBlock, read(kAmpEnabled), read(kStrongIntraSmoothing),
-                       read(kConstrainedIntraPred), std::countr_zero(read(kParallelMergeLevel)) - 2,
-                       read(kCabacInitMode), 5 - read(kMaxMergeCandidates)});
+        const auto mergeLevel = static_cast<uint32_t>(std::countr_zero(read(kParallelMergeLevel)));
+        packets.Write(
+            Packet::HevcCodingTools,
+            packet::HevcCodingTools106{.amp_enabled = read(kAmpEnabled),
+                                       .strong_intra_smoothing = read(kStrongIntraSmoothing),
+                                       .constrained_intra_pred = read(kConstrainedIntraPred),
+                                       .log2_parallel_merge_level_minus2 = mergeLevel - 2,
+                                       .cabac_init = read(kCabacInitMode),
+                                       .five_minus_max_num_merge_cand = 5 - read(kMaxMergeCandidates)});
     });
     Bring(ConfigPart::Tuning, [&](const PropertyReader& read) { WriteTuning(packets, read); });
-    Bring(ConfigPart::Deblocking, [&](const PropertyReader& read) {
-        packets.Write(Packet::HevcDeblocking,
-                      {read(kLoopFilterAcrossSlices), read(kDeblockingDisabled), read(kBetaOffsetDiv2),
-                       read(kTcOffsetDiv2), read(kCbQpOffset), read(kCrQpOffset)});
-    });
+    WriteDeblocking(packets);
 }
 
 void Hevc106Session::WriteTuning(PacketBuilder& packets, const PropertyReader& read) {
     const uint32_t fix = Device().Get<Hevc106Config>().fixesChroma ? 1 : 0;
-    packets.Write(Packet::HevcTuning,
-                  {read(kTuning64),       read(kTuning65),       read(kTuning66),       read(kTuning67),
+    packets.Write(
+        Packet::HevcTuning,
+        std::array{read(kTuning64),       read(kTuning65),       read(kTuning66),       read(kTuning67),
                    read(kTuning68),       read(kTuning69),       read(kTuning70),       read(kTuning71),
                    read(kTuning72),       read(kTuning73),       read(kTuning74),       read(kTuning77),
-                   read(kTuning78),       read(kTuning75),       read(kTuning76),       0,
+                   read(kTuning78),       read(kTuning75),       read(kTuning76),       0u,
                    read(kTuning79),       read(kTuning80) | fix, read(kTuning81) | fix, read(kTuning82) | fix,
                    read(kTuning83) | fix, read(kTuning84),       read(kTuning89),       read(kTuning85),
                    read(kTuning86),       read(kTuning87),       read(kTuning88),       read(kTuning107),
@@ -119,17 +120,18 @@ void Hevc106Session::WritePicture(EncodeTask& task) {
     WriteWrittenPicture(packets, UseSurface(task, Packet::WrittenPicture, kReconstructed));
     const HevcReferences::Picture& picture = Picture();
     const ReferencePool& pool = Pool();
-    PlacedPicture placed;
-    placed.type = picture.kind;
-    placed.outputBytes = Rings().pictureBytes;
-    placed.place = pool.pictures[picture.slot];
-    if (picture.reference) placed.reference = pool.pictures[*picture.reference];
+    const packet::PoolPlace& kept = pool.pictures[picture.slot];
+    packet::Picture106 record{.outputBytes = Rings().pictureBytes,
+                              .type = PictureTypeCode(picture.kind),
+                              .keptLuma = kept.luma,
+                              .keptChroma = kept.chroma};
+    if (picture.reference) record.reference = pool.pictures[*picture.reference];
     if (HasSmallerPictures()) {
-        placed.extra = {.luma = pool.extra[0], .chroma = pool.extra[1]};
-        placed.smallerPlace = pool.smaller[picture.slot];
-        if (picture.reference) placed.smallerReference = pool.smaller[*picture.reference];
+        record.extra = {.luma = pool.extra[0], .chroma = pool.extra[1]};
+        record.smallerKept = pool.smaller[picture.slot];
+        if (picture.reference) record.smallerReference = pool.smaller[*picture.reference];
     }
-    WritePlacedPicture(packets, *task.input, placed, Device().Get<Hevc106Config>().tellsSwizzleMode);
+    WriteInputPicture106(packets, *task.input, record, Device().Get<Hevc106Config>().tellsSwizzleMode);
 }
 
 }  // namespace mmd

@@ -21,11 +21,28 @@ NalUnit WriteSet(HeaderUnit kind, const HevcSetRecord& sets) {
 
 void HevcSession::WriteLayersAndSlices(PacketBuilder& packets) {
     Bring(ConfigPart::Layers, [&](const PropertyReader& read) {
-        packets.Write(Packet::Layers, {read(ids_.layers), read(ids_.activeLayers)});
+        packets.Write(Packet::Layers,
+                      packet::Layers{.count = read(ids_.layers), .active = read(ids_.activeLayers)});
     });
     Bring(ConfigPart::SliceControl, [&](const PropertyReader& read) {
-        packets.Write(Packet::HevcSliceControl, {read(ids_.sliceMode) == 1, read(ids_.treeBlocksPerSlice),
-                                                 read(ids_.treeBlocksPerSegment)});
+        packets.Write(Packet::HevcSliceControl,
+                      packet::HevcSliceControl{.mode = read(ids_.sliceMode) == 1,
+                                               .blocksPerSlice = read(ids_.treeBlocksPerSlice),
+                                               .blocksPerSegment = read(ids_.treeBlocksPerSegment)});
+    });
+}
+
+void HevcSession::WriteDeblocking(PacketBuilder& packets) {
+    Bring(ConfigPart::Deblocking, [&](const PropertyReader& read) {
+        packets.Write(
+            Packet::HevcDeblocking,
+            packet::HevcDeblocking{.filtersAcrossSlices = read(ids_.filtersAcrossSlices),
+                                   .isDisabled = read(ids_.deblockingDisabled),
+                                   .beta_offset_div2 = read.Signed(ids_.betaOffset),
+                                   .tc_offset_div2 = read.Signed(ids_.tcOffset),
+                                   .cb_qp_offset = read.Signed(ids_.cbQuantizer),
+                                   .cr_qp_offset = read.Signed(ids_.crQuantizer),
+                                   .isSaoDisabled = ids_.saoDisabled ? read(*ids_.saoDisabled) : 0});
     });
 }
 
@@ -226,7 +243,7 @@ void HevcSession::WriteHeaders(EncodeTask& task) {
     const bool isInterface106 = Dialect().Engine() == PacketEngine::Interface106;
     if (!isInterface106) WriteReferencePool(packets, Pool());
     const auto& [mode, first, columns] = picture_.refresh;
-    packets.Write(Packet::IntraRefresh, {mode, first, columns});
+    packets.Write(Packet::IntraRefresh, packet::IntraRefresh{mode, first, columns});
     if (isInterface106) WriteReferencePool(packets, Pool());
 }
 

@@ -42,6 +42,7 @@ protected:
 
     /// These parts of the configuration, where the engine doesn't have them.
     void WriteLayersAndSlices(PacketBuilder& packets);
+    void WriteDeblocking(PacketBuilder& packets);
     uint32_t Value(uint8_t id) const { return Properties().Value(id); }
     FrameSize SizeOfFrames() const;
     /// To the engine, or where it doesn't write headers itself, in front of its output.

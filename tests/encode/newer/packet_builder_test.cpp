@@ -55,9 +55,9 @@ TEST(PacketBuilder, CutsPacketsAndLeavesOutWhatEnginesLack) {
     Bed bed;
     const auto packets = Begin(PacketEngine::GenerationB, bed.plane);
     const size_t before = packets->Words().size();
-    packets->Write(Packet::TableSelect, {1, 2, 3});
+    packets->Write(Packet::TableSelect, packet::TableSelect{1, 2, 3});
     EXPECT_EQ(packets->Words().size(), before);
-    packets->Write(Packet::RateOptions, {1, 2, 3, 4, 5});
+    packets->Write(Packet::RateOptions, packet::RateOptions{1, 2, 3, 4, 5});
     const std::span words = packets->Words().subspan(before);
     EXPECT_EQ(std::vector(words.begin(), words.end()), (std::vector<uint32_t>{24, 9, 1, 2, 3, 4}));
 
@@ -72,7 +72,9 @@ TEST(PacketBuilder, CutsPacketsAndLeavesOutWhatEnginesLack) {
 TEST(PacketBuilder, KeepsItsFirstFailure) {
     Bed bed;
     const auto packets = Begin(PacketEngine::GenerationD, bed.plane);
-    for (int i = 0; i < 100; ++i) packets->Write(Packet::OutputRing, {1, &bed.plane});
+    for (int i = 0; i < 100; ++i)
+        packets->Write(Packet::OutputRing, packet::OutputRing{},
+                       {{&packet::OutputRing::address, &bed.plane}});
     EXPECT_EQ(packets->Addresses().size(), EncodeSubmitter::kMostAddresses);
     packets->Refuse();
     EXPECT_EQ(packets->Finish(), Status::OutOfMemory);
@@ -85,9 +87,9 @@ TEST(PacketBuilder, KeepsItsFirstFailure) {
 TEST(PacketBuilder, TellsWhatTheEngineReadsAndWrites) {
     Bed bed;
     const auto packets = Begin(PacketEngine::GenerationD, bed.plane);
-    packets->Write(Packet::FeedbackRing, {1, &bed.plane});
-    packets->Write(Packet::Picture, {0, 0, &bed.other});
-    packets->Write(Packet::OutputRing, {1, &bed.other});
+    packets->Write(Packet::FeedbackRing, packet::ReportRing{}, {{&packet::ReportRing::address, &bed.plane}});
+    packets->Write(Packet::Picture, packet::Picture{}, {{&packet::Picture::luma, &bed.other}});
+    packets->Write(Packet::OutputRing, packet::OutputRing{}, {{&packet::OutputRing::address, &bed.other}});
     std::vector<PacketBuilder::MemoryUse> read, written;
     packets->ListAllocations(read, written);
     using Uses = std::vector<PacketBuilder::MemoryUse>;

@@ -1,6 +1,8 @@
 #include "encode/newer/engine/packet_builder.h"
 
 #include <algorithm>
+#include <cstddef>
+#include <cstring>
 
 #include "gpu/hw_surface.h"
 #include "services/bytes.h"
@@ -21,26 +23,22 @@ std::span<uint32_t> PacketBuilder::Append(uint32_t type, size_t bytes) {
     return packet.subspan(kHeaderWords);
 }
 
-void PacketBuilder::Write(Packet packet, std::span<const PacketField> fields) {
+std::span<uint32_t> PacketBuilder::WriteWords(Packet packet, std::span<const uint32_t> words) {
     const auto [type, bytes] = dialect_.FormOf(packet);
-    if (bytes == 0) return;
+    if (bytes == 0) return {};
     const std::span payload = Append(type, bytes);
-    const size_t begin = used_ - payload.size();
-    size_t place = 0;
-    for (const PacketField& field : fields) {
-        const size_t end = place + field.Words();
-        if (end > payload.size()) break;
-        if (!field.Plane()) {
-            payload[place] = field.Word();
-        } else if (addressCount_ < addresses_.size()) {
-            users_[addressCount_] = packet;
-            addresses_[addressCount_++] = {.plane = field.Plane(),
-                                           .dword = static_cast<uint32_t>(begin + place)};
-        } else {
-            Refuse(Status::OutOfMemory);
-        }
-        place = end;
-    }
+    std::ranges::copy(words.first(std::min(words.size(), payload.size())), payload.begin());
+    return payload;
+}
+
+void PacketBuilder::PutAddress(Packet packet, std::span<const uint32_t> payload, size_t word,
+                               const HwSurface* plane) {
+    constexpr size_t kAddressWords = 2;
+    if (!plane || word + kAddressWords > payload.size()) return;
+    if (addressCount_ == addresses_.size()) return Refuse(Status::OutOfMemory);
+    users_[addressCount_] = packet;
+    const auto begin = static_cast<uint32_t>(payload.data() - words_.data());
+    addresses_[addressCount_++] = {.plane = plane, .dword = begin + static_cast<uint32_t>(word)};
 }
 
 void PacketBuilder::TakeBack(Packet packet) {
@@ -62,24 +60,25 @@ void PacketBuilder::Begin(const TaskBegin& begin) {
     status_ = Status::Ok;
     used_ = addressCount_ = 0;
     isSubmission_ = begin.isSubmission && dialect_.FormOf(Packet::Submission).bytes != 0;
-    if (isSubmission_) Write(Packet::Submission, {2});
-    switch (dialect_.Engine()) {
-        case PacketEngine::Decode:
-            Write(Packet::Session, {0, dialect_.Version(), begin.sessionBuffer});
-            break;
-        case PacketEngine::Interface106:
-            Write(Packet::Session, {begin.streamId, 0, begin.sessionBuffer});
-            break;
-        default:
-            Write(Packet::Session, {dialect_.Version(), begin.sessionBuffer, 1});
+    if (isSubmission_) Write(Packet::Submission, packet::Submission{});
+    if (dialect_.IsDecodeEngine()) {
+        const bool isInterface106 = dialect_.Engine() == PacketEngine::Interface106;
+        const packet::DecodeSession session{.stream = isInterface106 ? begin.streamId : 0,
+                                            .version = dialect_.Version()};
+        Write(Packet::Session, session, {{&packet::DecodeSession::buffer, begin.sessionBuffer}});
+    } else {
+        Write(Packet::Session, packet::Session{.version = dialect_.Version()},
+              {{&packet::Session::buffer, begin.sessionBuffer}});
     }
     task_ = used_;
-    Write(Packet::Task, {0, begin.task, begin.records});
+    Write(Packet::Task, packet::Task{.number = begin.task, .reports = begin.records});
 }
 
 Status PacketBuilder::Finish() {
     if (status_ != Status::Ok) return status_;
-    constexpr size_t kSubmissionLength = 3, kTaskLength = 2;
+    constexpr size_t kSubmissionLength =
+        kHeaderWords + offsetof(packet::Submission, bytes) / sizeof(uint32_t);
+    constexpr size_t kTaskLength = kHeaderWords + offsetof(packet::Task, bytes) / sizeof(uint32_t);
     if (isSubmission_) words_[kSubmissionLength] = static_cast<uint32_t>(used_ * sizeof(uint32_t));
     words_[task_ + kTaskLength] = static_cast<uint32_t>((used_ - task_) * sizeof(uint32_t));
     return Status::Ok;
@@ -91,27 +90,21 @@ void PacketBuilder::WriteHeaderUnit(HeaderUnit unit, std::span<const std::byte> 
     const auto [type, size] = dialect_.FormOf(Packet::HeaderUnit);
     const std::span payload = Append(type, size + bytes.size());
     if (payload.empty()) return;
-    payload[0] = *code;
-    payload[1] = static_cast<uint32_t>(bytes.size());
-    // The first byte is the highest of its word.
+    const packet::HeaderUnit head{.kind = *code, .bytes = static_cast<uint32_t>(bytes.size())};
+    std::memcpy(payload.data(), &head, sizeof head);
+    const std::span packed = payload.subspan(sizeof head / sizeof(uint32_t));
     for (size_t i = 0; i < bytes.size(); ++i)
-        payload[2 + i / 4] |= std::to_integer<uint32_t>(bytes[i]) << (24 - i % 4 * 8);
+        packed[i / 4] |= std::to_integer<uint32_t>(bytes[i]) << (24 - i % 4 * 8);
 }
 
 void PacketBuilder::WriteSliceHeader(const SliceTemplate& header) {
-    const auto [type, bytes] = dialect_.FormOf(Packet::SliceHeader);
-    const std::span payload = Append(type, bytes);
-    if (payload.empty()) return;
-    std::ranges::copy(header.words, payload.begin());
-    size_t place = header.words.size();
-    for (const auto& [what, bits] : header.steps) {
-        if (what == SliceStep::End) break;
-        const std::optional<uint32_t> code = dialect_.CodeOf(what);
+    packet::SliceHeader record{.words = header.words};
+    for (size_t i = 0; i < header.steps.size() && header.steps[i].what != SliceStep::End; ++i) {
+        const std::optional<uint32_t> code = dialect_.CodeOf(header.steps[i].what);
         if (!code) return Refuse();
-        payload[place] = *code;
-        payload[place + 1] = bits;
-        place += 2;
+        record.steps[i] = {.code = *code, .bits = header.steps[i].bits};
     }
+    Write(Packet::SliceHeader, record);
 }
 
 void PacketBuilder::ListAllocations(std::vector<MemoryUse>& read, std::vector<MemoryUse>& written) const {
@@ -142,10 +135,10 @@ void PacketBuilder::ListAllocations(std::vector<MemoryUse>& read, std::vector<Me
     }
     if (!feedback) return;
     // The engine writes the reports, and how far it got; the other index is the library's.
-    constexpr uint32_t kIndexBytes = 4, kHeaderBytes = 8;
+    constexpr uint32_t kHeaderBytes = sizeof(packet::ReportIndices);
     read.push_back(*feedback);
     written.push_back({feedback->plane, kHeaderBytes, feedback->bytes - kHeaderBytes});
-    written.push_back({feedback->plane, kIndexBytes, kIndexBytes});
+    written.push_back({feedback->plane, offsetof(packet::ReportIndices, written), sizeof(uint32_t)});
 }
 
 }  // namespace mmd

@@ -1,35 +1,22 @@
 #pragma once
 
 #include <array>
-#include <concepts>
+#include <bit>
 #include <cstddef>
 #include <cstdint>
 #include <initializer_list>
 #include <span>
+#include <type_traits>
 #include <vector>
 
 #include "encode/framework/encode_submitter.h"
 #include "encode/newer/engine/packet_dialect.h"
+#include "programs/engines/newer_encoders/packets.h"
 #include "services/status.h"
 
 namespace mmd {
 
-/// A word of a packet, or an address, which takes two. That of no plane is 0.
-class PacketField {
-public:
-    PacketField() = default;
-    PacketField(std::integral auto word) : word_(static_cast<uint32_t>(word)) {}
-    PacketField(const HwSurface* plane) : words_(2), plane_(plane) {}
-
-    size_t Words() const { return words_; }
-    uint32_t Word() const { return word_; }
-    const HwSurface* Plane() const { return plane_; }
-
-private:
-    uint32_t word_ = 0;
-    uint32_t words_ = 1;
-    const HwSurface* plane_ = nullptr;
-};
+namespace packet = programs::newer_encoders;
 
 /// Writes the packets of one task, in its engine's dialect. It keeps its first failure, so that only the end
 /// needs a look at it.
@@ -52,12 +39,22 @@ public:
     /// Tells the engine where the task ends. Whatever went wrong since its begin is the answer.
     Status Finish();
 
-    /// The fields stand from the packet's third word on; those that the engine's packet has no room for are
-    /// left out, the others are 0. Engines that lack the packet get none.
-    void Write(Packet packet, std::span<const PacketField> fields);
-    void Write(Packet packet, std::initializer_list<PacketField> fields = {}) {
-        Write(packet, std::span(fields.begin(), fields.size()));
+    /// Where a packet's record names memory. That of no plane is 0.
+    template <class Record>
+    struct Place {
+        packet::Address Record::*field;
+        const HwSurface* plane;
+    };
+    /// What the engine's packet has no room for is left out. Engines that lack the packet get none.
+    template <class Record>
+    void Write(Packet packet, const Record& record,
+               std::initializer_list<Place<std::type_identity_t<Record>>> places = {}) {
+        const auto words = std::bit_cast<std::array<uint32_t, sizeof(Record) / sizeof(uint32_t)>>(record);
+        const std::span payload = WriteWords(packet, words);
+        for (const auto& [field, plane] : places) PutAddress(packet, payload, WordOf(field), plane);
     }
+    void Write(Packet packet) { WriteWords(packet, {}); }
+
     /// The surface that an optional packet names has ended: the engine hears that there is none.
     void TakeBack(Packet packet);
     void WriteHeaderUnit(HeaderUnit unit, std::span<const std::byte> bytes);
@@ -86,6 +83,14 @@ public:
 private:
     static constexpr size_t kHeaderWords = 2;
 
+    template <class Record>
+    static size_t WordOf(packet::Address Record::*field) {
+        static constexpr Record kAny{};
+        return static_cast<size_t>(reinterpret_cast<const uint32_t*>(&(kAny.*field)) -
+                                   reinterpret_cast<const uint32_t*>(&kAny));
+    }
+    std::span<uint32_t> WriteWords(Packet packet, std::span<const uint32_t> words);
+    void PutAddress(Packet packet, std::span<const uint32_t> payload, size_t word, const HwSurface* plane);
     /// The payload of a new packet, all 0; empty when it doesn't fit.
     std::span<uint32_t> Append(uint32_t type, size_t bytes);
 

@@ -8,26 +8,6 @@
 namespace mmd {
 namespace {
 
-constexpr const HwSurface* kNoPlane = nullptr;
-
-/// Fields of a packet with long lists.
-class FieldList {
-public:
-    FieldList& Add(std::initializer_list<PacketField> fields) {
-        for (const PacketField& field : fields) fields_[count_++] = field;
-        return *this;
-    }
-    FieldList& Add(std::span<const PoolPlace, ReferencePool::kMost> places) {
-        for (const auto& [luma, chroma] : places) Add({luma, chroma});
-        return *this;
-    }
-    std::span<const PacketField> Fields() const { return std::span(fields_).first(count_); }
-
-private:
-    std::array<PacketField, 160> fields_;
-    size_t count_ = 0;
-};
-
 uint32_t SwizzleModeOf(VideoSurface& surface) {
     const uint32_t mode = surface.MainPlane()->swizzleMode;
     return mode < kNoSwizzleMode ? mode : 0;
@@ -91,23 +71,35 @@ std::array<uint32_t, 2> DecodeLayout(PacketBuilder& packets, VideoSurface& input
 
 }  // namespace
 
-void WriteFrameSize(PacketBuilder& packets, const FrameSize& size) {
-    const auto& [width, height, columns, rows, analysis, flag, second, codesHevc] = size;
+void WriteFrameSize(PacketBuilder& packets, const FrameSize& frames) {
+    const packet::PictureSize size{.width = frames.width,
+                                   .height = frames.height,
+                                   .addedColumns = frames.addedColumns,
+                                   .addedRows = frames.addedRows};
+    const auto write = [&](const auto& record) { packets.Write(Packet::FrameSize, record); };
     switch (packets.Dialect().Engine()) {
         case PacketEngine::GenerationD:
-            packets.Write(Packet::FrameSize,
-                          {!codesHevc, width, height, columns, rows, analysis, flag, 0, second});
-            break;
+            return write(packet::WideFrameSize{.codesH264 = !frames.codesHevc,
+                                               .size = size,
+                                               .analysisMode = frames.analysis,
+                                               .flag10 = frames.flag,
+                                               .isSecondInstance = frames.secondFlag});
         case PacketEngine::Interface106:
-            packets.Write(Packet::FrameSize, {1, width, height, columns, rows, 0, 0, size.Pitch(),
-                                              size.Pitch(), analysis, flag, second});
-            break;
+            return write(packet::FrameSize106{.size = size,
+                                              .lumaPitch = frames.Pitch(),
+                                              .chromaPitch = frames.Pitch(),
+                                              .analysisMode = frames.analysis,
+                                              .flag105 = frames.flag,
+                                              .flag106 = frames.secondFlag});
         case PacketEngine::Decode:
-            packets.Write(Packet::FrameSize, {width, height, columns, rows, analysis, flag});
-            break;
+            return write(packet::DecodeFrameSize{
+                .size = size, .analysisMode = frames.analysis, .flag10 = frames.flag});
         default:
-            packets.Write(Packet::FrameSize,
-                          {!codesHevc, width, height, columns, rows, analysis, flag, second});
+            return write(packet::FrameSize{.codesH264 = !frames.codesHevc,
+                                           .size = size,
+                                           .analysisMode = frames.analysis,
+                                           .flag10 = frames.flag,
+                                           .isSecondInstance = frames.secondFlag});
     }
 }
 
@@ -115,45 +107,54 @@ bool ReadsFormat(const PacketDialect& dialect, SurfaceFormat format, bool isHevc
     return PitchesOf(format, dialect, isHevc).first != HwFormat::None;
 }
 
-void WriteH264Tuning(PacketBuilder& packets, const std::array<PacketField, 16>& values) {
+void WriteH264Tuning(PacketBuilder& packets, const std::array<uint32_t, 16>& values) {
     if (packets.Dialect().Engine() != PacketEngine::GenerationD)
         return packets.Write(Packet::H264Tuning, values);
     constexpr size_t kGap = 9;  // a word of the newest engine's own
-    std::array<PacketField, 17> fields;
-    std::ranges::copy(std::span(values).first(kGap), fields.begin());
-    fields[kGap] = 0;
-    std::ranges::copy(std::span(values).subspan(kGap), fields.begin() + kGap + 1);
-    packets.Write(Packet::H264Tuning, fields);
+    std::array<uint32_t, 17> wide{};
+    std::copy_n(values.begin(), kGap, wide.begin());
+    std::copy(values.begin() + kGap, values.end(), wide.begin() + kGap + 1);
+    packets.Write(Packet::H264Tuning, wide);
 }
 
 void WriteReferencePool(PacketBuilder& packets, const ReferencePool& pool) {
-    const uint32_t pitch = pool.pitch;
+    const packet::PoolPitches pitches{pool.pitch, pool.pitch};
     const auto& [first, second, third] = pool.extra;
-    FieldList list;
-    list.Add({pool.memory});
+    const auto write = [&]<class Record>(Record record) {
+        if constexpr (requires { record.smaller; }) {
+            record.pitches = record.smallerPitches = pitches;
+            record.count = pool.count;
+            record.pictures = pool.pictures;
+            record.smaller = pool.smaller;
+        }
+        packets.Write(Packet::ReferencePool, record, {{&Record::memory, pool.memory}});
+    };
     switch (packets.Dialect().Engine()) {
-        case PacketEngine::GenerationD:
-            list.Add({0, pitch, pitch, pool.count}).Add(pool.pictures);
-            list.Add({0, pitch, pitch}).Add(pool.smaller);
-            list.Add({first, second, third, pool.statistics, pool.streams[0], pool.streams[1]});
-            break;
-        case PacketEngine::GenerationB:
-            list.Add({1, pitch, pitch, pool.count}).Add(pool.pictures);
-            list.Add({pitch, pitch}).Add(pool.smaller).Add({first, second, pool.statistics});
-            break;
-        case PacketEngine::GenerationC:
-            list.Add({0, pitch, pitch, pool.count}).Add(pool.pictures);
-            list.Add({pitch, pitch}).Add(pool.smaller);
-            list.Add({0, 0, pool.statistics, first, second, third});
-            break;
+        case PacketEngine::GenerationD: {
+            packet::NewestReferencePool record;
+            record.extra = pool.extra;
+            record.statistics = pool.statistics;
+            record.streams = pool.streams;
+            return write(record);
+        }
+        case PacketEngine::GenerationB: {
+            packet::OldestReferencePool record;
+            record.word8 = 1;
+            record.extra = {first, second};
+            record.statistics = pool.statistics;
+            return write(record);
+        }
+        case PacketEngine::GenerationC: {
+            packet::MiddleReferencePool record;
+            record.statistics = pool.statistics;
+            record.extra = pool.extra;
+            return write(record);
+        }
         case PacketEngine::Decode:
-            list.Add({0, 0, pitch, pitch, pool.count}).Add(pool.pictures);
-            list.Add({pitch, pitch}).Add(pool.smaller).Add({first, second});
-            break;
+            return write(packet::DecodeReferencePool{.extra = {first, second}});
         case PacketEngine::Interface106:
-            break;
+            return write(packet::ReferencePool{});
     }
-    packets.Write(Packet::ReferencePool, list.Fields());
 }
 
 std::pair<ReferencePool, uint64_t> LayOutPool(const PoolNeeds& needs) {
@@ -165,7 +166,7 @@ std::pair<ReferencePool, uint64_t> LayOutPool(const PoolNeeds& needs) {
     const auto take = [&end](uint64_t bytes) {
         return static_cast<uint32_t>(std::exchange(end, end + bytes));
     };
-    const auto takePicture = [&]() -> PoolPlace {
+    const auto takePicture = [&]() -> packet::PoolPlace {
         const uint32_t luma = take(lumaBytes);
         return {.luma = luma, .chroma = take(chromaBytes)};
     };
@@ -183,22 +184,30 @@ std::pair<ReferencePool, uint64_t> LayOutPool(const PoolNeeds& needs) {
     return {pool, end};
 }
 
-uint32_t PictureTypeCode(uint32_t type) {
-    constexpr std::array<uint32_t, 4> kCodes{2, 1, 3, 0};
+packet::PictureType PictureTypeCode(uint32_t type) {
+    using enum packet::PictureType;
+    constexpr std::array kCodes{Intra, Predicted, OtherPredicted, Bidirectional};
     return kCodes[type];
 }
 
 void WriteInputPicture(PacketBuilder& packets, VideoSurface& input, const PooledPicture& picture,
                        bool tellsSwizzleMode) {
     const PacketDialect& dialect = packets.Dialect();
-    const uint32_t type = PictureTypeCode(picture.type);
     if (dialect.IsDecodeEngine()) {
         if (!IsNv12Layout(input.GetFormat()) || !HasTwoPlanes(input)) return packets.Refuse();
         const uint32_t pitch = PlaneOf(input, 0).GetPitchInFormat(HwFormat::R8);
         const auto [layout, tiling] = DecodeLayout(packets, input, tellsSwizzleMode);
-        packets.Write(Packet::Picture, {type, picture.outputBytes, &PlaneOf(input, 0), &PlaneOf(input, 1),
-                                        pitch, pitch, layout, tiling, picture.reference, picture.place});
-        return;
+        using Record = packet::DecodePicture;
+        return packets.Write(Packet::Picture,
+                             Record{.type = PictureTypeCode(picture.type),
+                                    .outputBytes = picture.outputBytes,
+                                    .lumaPitch = pitch,
+                                    .chromaPitch = pitch,
+                                    .layout = layout,
+                                    .tiling = tiling,
+                                    .reference = picture.reference,
+                                    .place = picture.place},
+                             {{&Record::luma, &PlaneOf(input, 0)}, {&Record::chroma, &PlaneOf(input, 1)}});
     }
     const auto [first, chroma] = PitchesOf(input.GetFormat(), dialect, picture.isHevc);
     const uint32_t swizzleMode = SwizzleModeOf(input);
@@ -207,43 +216,35 @@ void WriteInputPicture(PacketBuilder& packets, VideoSurface& input, const Pooled
         return packets.Refuse();
     }
     const HwSurface& plane = PlaneOf(input, 0);
-    const HwSurface* const second = chroma == HwFormat::None ? kNoPlane : &PlaneOf(input, 1);
+    const HwSurface* const second = chroma == HwFormat::None ? nullptr : &PlaneOf(input, 1);
     const uint32_t pitch = plane.GetPitchInFormat(first);
-    packets.Write(Packet::Picture, {type, picture.outputBytes, &plane, second, pitch,
-                                    second ? second->GetPitchInFormat(chroma) : pitch / 2, swizzleMode,
-                                    picture.reference, picture.place});
+    using Record = packet::Picture;
+    packets.Write(Packet::Picture,
+                  Record{.type = PictureTypeCode(picture.type),
+                         .outputBytes = picture.outputBytes,
+                         .lumaPitch = pitch,
+                         .chromaPitch = second ? second->GetPitchInFormat(chroma) : pitch / 2,
+                         .swizzleMode = swizzleMode,
+                         .reference = picture.reference,
+                         .place = picture.place},
+                  {{&Record::luma, &plane}, {&Record::chroma, second}});
 }
 
-void WritePlacedPicture(PacketBuilder& packets, VideoSurface& input, const PlacedPicture& picture,
-                        bool tellsSwizzleMode) {
+void WriteInputPicture106(PacketBuilder& packets, VideoSurface& input, packet::Picture106 picture,
+                          bool tellsSwizzleMode) {
     if (!IsNv12Layout(input.GetFormat()) || !HasTwoPlanes(input)) return packets.Refuse();
-    const uint32_t pitch = PlaneOf(input, 0).GetPitchInFormat(HwFormat::R8);
+    picture.lumaPitch = picture.chromaPitch = PlaneOf(input, 0).GetPitchInFormat(HwFormat::R8);
     const auto [layout, tiling] = DecodeLayout(packets, input, tellsSwizzleMode);
-    packets.Write(Packet::Picture, {picture.outputBytes,
-                                    &PlaneOf(input, 0),
-                                    &PlaneOf(input, 1),
-                                    0,
-                                    0,
-                                    pitch,
-                                    pitch,
-                                    layout,
-                                    tiling,
-                                    PictureTypeCode(picture.type),
-                                    picture.reference.luma,
-                                    picture.reference.chroma,
-                                    picture.place.luma,
-                                    0,
-                                    picture.place.chroma,
-                                    picture.extra.luma,
-                                    picture.extra.chroma,
-                                    picture.smallerPlace.luma,
-                                    picture.smallerPlace.chroma,
-                                    picture.smallerReference.luma,
-                                    picture.smallerReference.chroma});
+    picture.layout = layout;
+    picture.tiling = tiling;
+    using Record = packet::Picture106;
+    packets.Write(Packet::Picture, picture,
+                  {{&Record::luma, &PlaneOf(input, 0)}, {&Record::chroma, &PlaneOf(input, 1)}});
 }
 
 void WriteWrittenPicture(PacketBuilder& packets, VideoSurface* surface) {
-    if (!surface) return packets.Write(Packet::WrittenPicture, {0});
+    using Record = packet::Reconstructed;
+    if (!surface) return packets.Write(Packet::WrittenPicture, Record{});
     if (!HasTwoPlanes(*surface)) return packets.Refuse();
     const PacketEngine engine = packets.Dialect().Engine();
     const SurfaceFormat format = surface->GetFormat();
@@ -252,35 +253,52 @@ void WriteWrittenPicture(PacketBuilder& packets, VideoSurface* surface) {
     const bool isKnown = !countsSamples || isWide || format == SurfaceFormat::NV12;
     const uint32_t pitch =
         isKnown ? PlaneOf(*surface, 0).GetPitchInFormat(isWide ? HwFormat::R16 : HwFormat::R8) : 0;
-    packets.Write(Packet::WrittenPicture, {1, &PlaneOf(*surface, 0), ChromaDistance(*surface), pitch, pitch});
+    packets.Write(Packet::WrittenPicture,
+                  Record{.isWanted = 1,
+                         .chromaDistance = ChromaDistance(*surface),
+                         .lumaPitch = pitch,
+                         .chromaPitch = pitch},
+                  {{&Record::luma, &PlaneOf(*surface, 0)}});
 }
 
 void WriteReadPicture(PacketBuilder& packets, VideoSurface* surface) {
-    if (!surface) return packets.Write(Packet::ReadPicture, {0});
+    using Record = packet::ReadPicture;
+    using WideRecord = packet::WideReadPicture;
+    if (!surface) return packets.Write(Packet::ReadPicture, Record{});
     if (surface->GetFormat() != SurfaceFormat::NV12 || SwizzleModeOf(*surface) != 0) return packets.Refuse();
     const HwSurface& luma = PlaneOf(*surface, 0);
     const HwSurface& chroma = PlaneOf(*surface, 1);
     const uint32_t pitch = luma.GetPitchInFormat(HwFormat::R8);
     const uint32_t chromaPitch = chroma.GetPitchInFormat(HwFormat::R8G8);
     if (packets.Dialect().Engine() == PacketEngine::GenerationD) {
-        packets.Write(Packet::ReadPicture, {1, &luma, &chroma, pitch, chromaPitch});
+        packets.Write(Packet::ReadPicture,
+                      WideRecord{.isThere = 1, .lumaPitch = pitch, .chromaPitch = chromaPitch},
+                      {{&WideRecord::luma, &luma}, {&WideRecord::chroma, &chroma}});
     } else {
-        packets.Write(Packet::ReadPicture, {1, &luma, ChromaDistance(*surface), pitch, chromaPitch});
+        packets.Write(Packet::ReadPicture,
+                      Record{.isThere = 1,
+                             .chromaDistance = ChromaDistance(*surface),
+                             .lumaPitch = pitch,
+                             .chromaPitch = chromaPitch},
+                      {{&Record::luma, &luma}});
     }
 }
 
 void WriteReadBuffer(PacketBuilder& packets, VideoSurface* surface) {
-    packets.Write(Packet::ReadBuffer, {surface != nullptr, surface ? surface->MainPlane() : kNoPlane});
+    packets.Write(Packet::ReadBuffer, packet::FurtherBuffer{.isThere = surface != nullptr},
+                  {{&packet::FurtherBuffer::address, surface ? surface->MainPlane() : nullptr}});
 }
 
 void WriteQpMap(PacketBuilder& packets, uint32_t mode, VideoSurface* surface) {
-    if (mode == 0 || !surface) return packets.Write(Packet::QpMap, {mode});
-    const HwSurface* const map = surface->MainPlane();
-    packets.Write(Packet::QpMap, {mode, map, map->GetPitchInFormat(HwFormat::R32)});
+    packet::QpMap record{.mode = mode};
+    const HwSurface* const map = mode != 0 && surface ? surface->MainPlane() : nullptr;
+    if (map) record.pitch = map->GetPitchInFormat(HwFormat::R32);
+    packets.Write(Packet::QpMap, record, {{&packet::QpMap::address, map}});
 }
 
 void WriteWrittenBuffer(PacketBuilder& packets, bool isOn, VideoSurface* surface) {
-    packets.Write(Packet::WrittenBuffer, {isOn, isOn && surface ? surface->MainPlane() : kNoPlane});
+    packets.Write(Packet::WrittenBuffer, packet::FurtherBuffer{.isThere = isOn},
+                  {{&packet::FurtherBuffer::address, isOn && surface ? surface->MainPlane() : nullptr}});
 }
 
 }  // namespace mmd

@@ -42,23 +42,16 @@ void WriteFrameSize(PacketBuilder& packets, const FrameSize& size);
 bool ReadsFormat(const PacketDialect& dialect, SurfaceFormat format, bool isHevc);
 
 /// How hard an H.264 engine searches, value by value.
-void WriteH264Tuning(PacketBuilder& packets, const std::array<PacketField, 16>& values);
-
-/// Where a picture's planes lie in the memory for references, in bytes.
-struct PoolPlace {
-    uint32_t luma = 0, chroma = 0;
-};
+void WriteH264Tuning(PacketBuilder& packets, const std::array<uint32_t, 16>& values);
 
 /// The memory in which an engine keeps the pictures that it has coded.
 struct ReferencePool {
-    static constexpr size_t kMost = 34;
-
     const HwSurface* memory = nullptr;
     uint32_t pitch = 0;
     uint32_t count = 0;
-    std::array<PoolPlace, kMost> pictures{};
-    std::array<PoolPlace, kMost> smaller{};  ///< the same pictures for the first search
-    std::array<uint32_t, 3> extra{};         ///< three more pictures without chroma
+    packet::PoolPlaces pictures{};
+    packet::PoolPlaces smaller{};     ///< the same pictures for the first search
+    std::array<uint32_t, 3> extra{};  ///< three more pictures without chroma
     uint32_t statistics = 0;
     std::array<uint32_t, 2> streams{};  ///< two areas as large as a coded picture
 };
@@ -76,8 +69,8 @@ struct PoolNeeds {
 /// A pool with everything in its place, and how many bytes that takes.
 std::pair<ReferencePool, uint64_t> LayOutPool(const PoolNeeds& needs);
 
-/// The number by which engines know a type of picture: 0 intra, 1 and 2 predicted, 3 from both sides.
-uint32_t PictureTypeCode(uint32_t type);
+/// How engines know a type of picture: 0 intra, 1 and 2 predicted, 3 from both sides.
+packet::PictureType PictureTypeCode(uint32_t type);
 
 /// A picture to be coded, with the places of its reference and of itself in the pool.
 struct PooledPicture {
@@ -91,16 +84,9 @@ struct PooledPicture {
 void WriteInputPicture(PacketBuilder& packets, VideoSurface& input, const PooledPicture& picture,
                        bool tellsSwizzleMode = false);
 
-/// The same for the decode engine's own interface, which names offsets.
-struct PlacedPicture {
-    static constexpr PoolPlace kNone{UINT32_MAX, UINT32_MAX};
-
-    uint32_t type = 0;
-    uint32_t outputBytes = 0;
-    PoolPlace reference = kNone, place, extra = kNone, smallerPlace = kNone, smallerReference = kNone;
-};
-void WritePlacedPicture(PacketBuilder& packets, VideoSurface& input, const PlacedPicture& picture,
-                        bool tellsSwizzleMode);
+/// The same for the decode engine's own interface: adds the input to what is known of the picture.
+void WriteInputPicture106(PacketBuilder& packets, VideoSurface& input, packet::Picture106 picture,
+                          bool tellsSwizzleMode);
 
 // Further surfaces of the application. Null: the picture goes without.
 

@@ -48,13 +48,13 @@ void EncodeRates::Write(PacketBuilder& packets, uint32_t layer, bool isIntra) co
             ReadLayerQp(each, isIntra);  // so that changes are known
         }
         if (isInterface106) {
-            packets.Write(Packet::LayerSelect, {0});
+            packets.Write(Packet::LayerSelect, packet::LayerSelect{});
             WriteOptions(packets, read);
         }
     });
     if (properties_.pictureFlag) {
         session_.Bring(ConfigPart::PictureFlag, [&](const PropertyReader& read) {
-            packets.Write(Packet::PictureFlag, {read(*properties_.pictureFlag)});
+            packets.Write(Packet::PictureFlag, packet::PictureFlag{read(*properties_.pictureFlag)});
         });
     }
     for (uint32_t each = 0; each < SessionProperties::kLayers; ++each) {
@@ -70,18 +70,21 @@ void EncodeRates::Write(PacketBuilder& packets, uint32_t layer, bool isIntra) co
 }
 
 void EncodeRates::WriteMethod(PacketBuilder& packets, const PropertyReader& read) const {
-    packets.Write(Packet::RateMethod, {read(properties_.method), read(properties_.bufferLevel)});
+    packets.Write(Packet::RateMethod,
+                  packet::RateMethod{.method = read(properties_.method),
+                                     .initialBufferLevel = read(properties_.bufferLevel)});
 }
 
 void EncodeRates::WriteOptions(PacketBuilder& packets, const PropertyReader& read) const {
-    const uint32_t adaptiveQp = read(properties_.adaptiveQp);
-    uint32_t preEncode = preEncodes_ && properties_.preEncode ? read(*properties_.preEncode) : 0;
-    constexpr uint32_t kAutomatic = 15, kAutomaticCode = 255;
-    if (preEncode == kAutomatic) preEncode = kAutomaticCode;
-    const uint32_t strength =
-        adaptiveQp != 0 && properties_.adaptiveStrength ? read(*properties_.adaptiveStrength) : 0;
-    packets.Write(Packet::RateOptions, {adaptiveQp, read(properties_.percentage), read(properties_.sessionQp),
-                                        preEncode, strength});
+    packet::RateOptions options{.adaptiveQp = read(properties_.adaptiveQp),
+                                .percentage = read(properties_.percentage),
+                                .sessionQp = read(properties_.sessionQp)};
+    constexpr uint32_t kAutomatic = 15;
+    if (preEncodes_ && properties_.preEncode) options.preEncode = read(*properties_.preEncode);
+    if (options.preEncode == kAutomatic) options.preEncode = packet::RateOptions::kAutomatic;
+    if (options.adaptiveQp != 0 && properties_.adaptiveStrength)
+        options.adaptiveStrength = read(*properties_.adaptiveStrength);
+    packets.Write(Packet::RateOptions, options);
 }
 
 void EncodeRates::WriteLayerRate(PacketBuilder& packets, uint32_t layer) const {
@@ -96,14 +99,20 @@ void EncodeRates::WriteLayerRate(PacketBuilder& packets, uint32_t layer) const {
         RateFrom(read(properties_.numerator, layer), read(properties_.denominator, layer));
 
     const uint64_t peakPerPicture = peak * denominator;
-    const uint64_t fraction = (peakPerPicture % numerator << 32) / numerator;
-    packets.Write(Packet::LayerSelect, {layer});
+    packets.Write(Packet::LayerSelect, packet::LayerSelect{layer});
     packets.Write(Packet::LayerRate,
-                  {target, peak, numerator, denominator, read(properties_.bufferSize, layer),
-                   target * denominator / numerator, peakPerPicture / numerator, fraction});
+                  packet::LayerRate{
+                      .target = static_cast<uint32_t>(target),
+                      .peak = static_cast<uint32_t>(peak),
+                      .rateNumerator = numerator,
+                      .rateDenominator = denominator,
+                      .bufferSize = read(properties_.bufferSize, layer),
+                      .targetPerPicture = static_cast<uint32_t>(target * denominator / numerator),
+                      .peakPerPicture = static_cast<uint32_t>(peakPerPicture / numerator),
+                      .peakFraction = static_cast<uint32_t>((peakPerPicture % numerator << 32) / numerator)});
 }
 
-std::array<uint32_t, 7> EncodeRates::ReadLayerQp(uint32_t layer, bool isIntra) const {
+packet::LayerQp EncodeRates::ReadLayerQp(uint32_t layer, bool isIntra) const {
     const PropertyReader read(session_, ConfigPart::LayerQp << layer);
     // Both are read: the next picture may need the other.
     const auto bounds = [&](const RateProperties::Qp& qp) {
@@ -111,19 +120,19 @@ std::array<uint32_t, 7> EncodeRates::ReadLayerQp(uint32_t layer, bool isIntra) c
     };
     const std::array intra = bounds(properties_.intra), predicted = bounds(properties_.predicted);
     const auto& [value, minimum, maximum] = isIntra ? intra : predicted;
-    return {value,
-            minimum,
-            maximum,
-            read(properties_.mostBytes, layer),
-            read(properties_.option, layer),
-            read(properties_.firstFlag, layer),
-            read(properties_.secondFlag, layer)};
+    return {.value = value,
+            .minimum = minimum,
+            .maximum = maximum,
+            .maxPictureSize = read(properties_.maxPictureSize, layer),
+            .option = read(properties_.option, layer),
+            .flagA = read(properties_.flagA, layer),
+            .flagB = read(properties_.flagB, layer)};
 }
 
 void EncodeRates::WriteLayerQp(PacketBuilder& packets, uint32_t layer, bool isIntra) const {
-    const auto [value, minimum, maximum, mostBytes, option, first, second] = ReadLayerQp(layer, isIntra);
-    packets.Write(Packet::LayerSelect, {layer});
-    packets.Write(Packet::LayerQp, {value, minimum, maximum, mostBytes, option, first, second});
+    const packet::LayerQp qp = ReadLayerQp(layer, isIntra);
+    packets.Write(Packet::LayerSelect, packet::LayerSelect{layer});
+    packets.Write(Packet::LayerQp, qp);
 }
 
 }  // namespace mmd

@@ -20,8 +20,8 @@ struct RateProperties {
         uint8_t value, minimum, maximum;
     };
     Qp intra, predicted;
-    uint8_t mostBytes;
-    uint8_t option, firstFlag, secondFlag;
+    uint8_t maxPictureSize;
+    uint8_t option, flagA, flagB;
 
     /// With the numbers that an interface's property list has for them.
     template <class P>
@@ -43,10 +43,10 @@ struct RateProperties {
             .bufferSize = P::kRateBufferSize,
             .intra = {.value = P::kQpIntra, .minimum = P::kMinQpIntra, .maximum = P::kMaxQpIntra},
             .predicted = {.value = P::kQpInter, .minimum = P::kMinQpInter, .maximum = P::kMaxQpInter},
-            .mostBytes = P::kMaxPictureSize,
+            .maxPictureSize = P::kMaxPictureSize,
             .option = P::kLayerRateOption,
-            .firstFlag = P::kLayerRateFlagA,
-            .secondFlag = P::kLayerRateFlagB};
+            .flagA = P::kLayerRateFlagA,
+            .flagB = P::kLayerRateFlagB};
         if constexpr (requires { P::kPreEncodeMode; }) {
             rates.preEncode = P::kPreEncodeMode;
             rates.adaptiveStrength = P::kAdaptiveQpStrength;
@@ -82,7 +82,7 @@ private:
     void WriteMethod(PacketBuilder& packets, const PropertyReader& read) const;
     void WriteOptions(PacketBuilder& packets, const PropertyReader& read) const;
     void WriteLayerRate(PacketBuilder& packets, uint32_t layer) const;
-    std::array<uint32_t, 7> ReadLayerQp(uint32_t layer, bool isIntra) const;
+    packet::LayerQp ReadLayerQp(uint32_t layer, bool isIntra) const;
     void WriteLayerQp(PacketBuilder& packets, uint32_t layer, bool isIntra) const;
 
     const RateProperties& properties_;

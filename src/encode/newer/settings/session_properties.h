@@ -147,6 +147,7 @@ public:
     PropertyReader(SessionProperties& session, uint32_t part) : session_(session), part_(part) {}
 
     uint32_t operator()(uint8_t id, uint32_t layer = 0) const;
+    int32_t Signed(uint8_t id) const { return static_cast<int32_t>((*this)(id)); }
 
 private:
     SessionProperties& session_;

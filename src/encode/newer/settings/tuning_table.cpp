@@ -108,7 +108,7 @@ Status TuningTable::Load(GpuDevice& device, const SessionProperties& session,
                .flagC = session.Value(properties.outputFlagC),
                .depth = hasTenBits};
     if (copiesInput) {
-        input_ = output_;
+        input_ = LikeOutput();
         return Status::Ok;
     }
     hasOtherKind_ = kind != 0;
@@ -127,15 +127,14 @@ Status TuningTable::Load(GpuDevice& device, const SessionProperties& session,
 }
 
 void TuningTable::WriteChoice(PacketBuilder& packets, bool isCopy) const {
-    const Pictures& input = isCopy ? output_ : input_;
-    packets.Write(Packet::TableSelect, {input.option, input.isWide, input.flagA, input.flagB, input.flagC,
-                                        input.depth, input.kind});
-    packets.Write(Packet::TableOptions, {output_.option, output_.flagA, output_.flagC, output_.depth});
+    packets.Write(Packet::TableSelect, isCopy ? LikeOutput() : input_);
+    packets.Write(Packet::TableOptions, output_);
 }
 
 void TuningTable::WriteTable(PacketBuilder& packets) const {
-    constexpr uint32_t kFormat = 1728;
-    if (table_) packets.Write(Packet::Table, {table_.buffer->MainPlane(), table_.bytes, kFormat});
+    if (!table_) return;
+    packets.Write(Packet::Table, packet::Table{.bytes = table_.bytes},
+                  {{&packet::Table::address, table_.buffer->MainPlane()}});
 }
 
 }  // namespace mmd

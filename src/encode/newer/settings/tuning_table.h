@@ -54,15 +54,14 @@ public:
     void WriteTable(PacketBuilder& packets) const;
 
 private:
-    /// What the engine hears of pictures. Those that it makes have no kind.
-    struct Pictures {
-        uint32_t option = 0;
-        bool isWide = false;
-        uint32_t flagA = 0, flagB = 0, flagC = 0, depth = 0, kind = 0;
-    };
+    packet::TableSelect LikeOutput() const {
+        return {
+            .option = output_.option, .flagA = output_.flagA, .flagC = output_.flagC, .depth = output_.depth};
+    }
 
     DefinitionsTable table_;
-    Pictures input_, output_;
+    packet::TableSelect input_;
+    packet::TableOptions output_;
     bool hasOtherKind_ = false;
 };
 
