@@ -1,8 +1,11 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
+#include <bit>
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 /// What the encode engines behind the first one are sent in packets, and what they report, for the library
 /// and the simulated engines alike. Each packet's size and type stand in front of its record. An engine's
@@ -10,6 +13,14 @@
 /// too, and its own interface (106) have some records of their own. Words with a number in place of a name
 /// are settings that only the engines know, as the applications' properties number them.
 namespace programs::newer_encoders {
+
+/// The record that the words begin with. What they are too short for is 0.
+template <class Record>
+Record Read(std::span<const uint32_t> words) {
+    std::array<uint32_t, sizeof(Record) / sizeof(uint32_t)> own{};
+    std::ranges::copy(words.first(std::min(own.size(), words.size())), own.begin());
+    return std::bit_cast<Record>(own);
+}
 
 struct Address {
     uint32_t high = 0, low = 0;
@@ -483,8 +494,8 @@ struct ReportIndices {
     uint32_t written = 0;
 };
 
-/// A piece of a task's output.
-struct Report {
+/// A piece of a task's output, with which all reports begin.
+struct ReportedPiece {
     uint32_t task = 0;
     uint32_t isFirst = 0;
     uint32_t isLast = 0;
@@ -492,23 +503,21 @@ struct Report {
     uint32_t hasData = 0;
     uint32_t start = 0;  ///< in the output's ring
     uint32_t bytes = 0;
+};
+static_assert(offsetof(ReportedPiece, hasData) == 16 && sizeof(ReportedPiece) == 28);
+struct Report {
+    ReportedPiece piece{};
     uint32_t reserved28 = 0;
     uint32_t unusedBytes = 0;  ///< at the end
     uint32_t hasStatistics = 0;
     std::array<uint32_t, 2> statistics{};
 };
-static_assert(offsetof(Report, hasData) == 16 && offsetof(Report, unusedBytes) == 32 && sizeof(Report) == 48);
+static_assert(offsetof(Report, unusedBytes) == 32 && sizeof(Report) == 48);
 /// The decode engine's, whose pieces the library may have to fill up.
 struct DecodeReport {
     enum Filler : uint32_t { kWanted = 2 };
 
-    uint32_t task = 0;
-    uint32_t isFirst = 0;
-    uint32_t isLast = 0;
-    uint32_t reserved12 = 0;
-    uint32_t hasData = 0;
-    uint32_t start = 0;
-    uint32_t bytes = 0;
+    ReportedPiece piece{};
     uint32_t filler = 0;
     uint32_t fillerBytes = 0;
     uint32_t unusedBytes = 0;
@@ -516,7 +525,7 @@ struct DecodeReport {
 static_assert(offsetof(DecodeReport, filler) == 28 && sizeof(DecodeReport) == 40);
 /// Through its own interface it tells more.
 struct Report106 {
-    DecodeReport piece{};
+    DecodeReport report{};
     std::array<uint32_t, 68> reserved40{};
     uint32_t microseconds = 0;
     uint32_t mode = 0;

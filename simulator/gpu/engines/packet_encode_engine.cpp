@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "programs/engines/newer_encoders/packets.h"
 #include "simulator/bitstream/hevc_syntax.h"
 #include "simulator/bitstream/nal_units.h"
 #include "simulator/gpu/engines/h264_stream.h"
@@ -27,6 +28,8 @@ struct PacketEncodeEngine::Dialect {
 };
 
 namespace {
+
+namespace records = programs::newer_encoders;
 
 using Dialect = PacketEncodeEngine::Dialect;
 using Stream = PacketEncodeEngine::Stream;
@@ -107,6 +110,8 @@ constexpr Dialect kOwnDialect{.isDecode = true,
                               .end = 0x8000002,
                               .encode = 0x8000003};
 
+uint64_t ToAddress(const records::Address& address) { return uint64_t{address.high} << 32 | address.low; }
+
 /// One run of the engine: a picture, or the begin or end of a session.
 class EncodeRun {
 public:
@@ -128,25 +133,50 @@ private:
         uint64_t address = 0;
         uint32_t bytes = 0;
     };
+    /// Where pictures are kept.
+    struct Pool {
+        uint64_t address = 0;
+        records::PoolPitches pitches{};
+        uint32_t count = 0;
+        records::PoolPlaces places{};
+    };
     struct Place {
         uint64_t luma = 0, chroma = 0;
+    };
+    /// What is to be coded, whichever engine is told so.
+    struct Task {
+        records::PictureType type{};
+        uint32_t mostBytes = 0;
+        uint64_t luma = 0, chroma = 0;
+        uint32_t lumaPitch = 0, chromaPitch = 0;
+        std::optional<Place> coded, reference;
     };
     struct Pictures {
         PictureMemory input, coded, reference;
     };
 
+    /// The packet's record if it is of that type. It may end behind `least` words.
+    template <class Record>
+    std::optional<Record> As(const EnginePacket& packet, uint32_t type,
+                             size_t least = sizeof(Record) / sizeof(uint32_t)) const {
+        if (type == 0 || packet.type != type) return std::nullopt;
+        if (packet.payload.size() >= least) return records::Read<Record>(packet.payload);
+        work_.Report(FaultKind::CutPacket, type, "too short for what it is");
+        return std::nullopt;
+    }
     void Complain(uint64_t value, const char* what) const {
         work_.Report(FaultKind::BadMessage, value, what);
     }
-    void TakeFrameSize(std::span<const uint32_t> words);
+    bool TakeSettings(const EnginePacket& packet);
+    bool TakeH264Settings(const EnginePacket& packet);
+    bool TakeHevcSettings(const EnginePacket& packet);
+    bool TakeMemory(const EnginePacket& packet);
+    void TakeFrameSize(const records::PictureSize& size);
     void TakeSlices(uint32_t mode, uint32_t perSlice, uint32_t perSegment);
     void TakeHeaderUnit(std::span<const uint32_t> words);
-    void TakeCodingTools(std::span<const uint32_t> words);
-    /// That the coded picture may take.
-    uint32_t MostBytes() const { return picture_[dialect_.isOwn ? 0 : 1]; }
-    PictureMemory Input();
-    std::pair<std::optional<Place>, std::optional<Place>> Places() const;
+    Task ReadTask() const;
     std::optional<Place> PlaceOf(size_t slot) const;
+    PictureMemory Input(const Task& task);
     PictureMemory MemoryAt(const Place& place) const;
     void CodeH264(const SliceHeaderPacket& header, const Pictures& pictures, bool isIntra);
     void CodeHevc(const SliceHeaderPacket& header, const Pictures& pictures, bool isIntra);
@@ -164,7 +194,10 @@ private:
     const Manner manner_;
     uint32_t number_ = 0, records_ = 0;
     std::array<uint32_t, 2> refreshed_{};  // columns, from the first to before the second
-    std::span<const uint32_t> slice_, picture_, pool_, codedPicture_;
+    std::span<const uint32_t> slice_, picture_;
+    std::optional<Pool> pool_;
+    records::Reconstructed reconstructed_;
+    uint32_t mostBytes_ = 0;  // that the coded picture may take
     uint64_t analysis_ = 0;
     RgbInput rgb_;
     uint32_t field_ = 0, referenceField_ = 0;  // 1 top, 2 bottom
@@ -176,76 +209,134 @@ private:
 };
 
 void EncodeRun::Take(const EnginePacket& packet) {
-    const std::span<const uint32_t> words = packet.payload;
-    const auto is = [&](uint32_t type, size_t needed) {
-        if (type == 0 || packet.type != type) return false;
-        if (words.size() < needed) work_.Report(FaultKind::CutPacket, type, "too short for what it is");
-        return words.size() >= needed;
-    };
-    const size_t first = dialect_.isOwn ? 0 : 1;
-    if (is(kTaskPacket, 3)) {
-        if (words[0] != 4 * (work_.GetDwords().size() - packet.dword))
-            Complain(words[0], "the task's length");
-        number_ = words[1];
-        records_ = std::min(words[2], manner_.mostReports);
-    } else if (is(kFrameSizePacket, 6)) {
-        TakeFrameSize(words);
-    } else if (is(kLayersPacket, 1)) {
-        stream_.layers = words[0];
-    } else if (is(kH264Slices, 2)) {
-        TakeSlices(words[0], words[1], UINT32_MAX);
-    } else if (is(dialect_.slices, 3)) {
-        TakeSlices(words[0], words[1], words[2]);
-    } else if (is(kH264Options, 3)) {
-        stream_.constrainedIntra = words[0] != 0;
-        stream_.isArithmetic = words[1] != 0;
-        stream_.arithmeticTable = words[2];
-    } else if (is(kH264References, 3)) {
-        field_ = words[0];
-        referenceField_ = words[packet.payload.size() > 4 ? 5 : 2];
-        fieldsAreStacked_ = words[packet.payload.size() > 4 ? 2 : 1] == 1;
-    } else if (is(dialect_.codingTools, 7)) {
-        TakeCodingTools(words);
-    } else if (is(dialect_.deblocking, 6)) {
-        stream_.deblocks = words[1] == 0;
-        if (dialect_.isDecode) {
-            stream_.chromaQuantizer = {static_cast<int32_t>(words[4]), static_cast<int32_t>(words[5])};
-        }
-    } else if (is(dialect_.rateMethod, 1) || is(dialect_.rateOptions, 1)) {
-        stream_.tellsQuantizer |= words[0] != 0;
-    } else if (is(dialect_.inputKind, 7)) {
-        stream_.hasOtherInput = words[6] != 0;
-    } else if (is(dialect_.headerUnit, 2)) {
-        TakeHeaderUnit(words);
-    } else if (is(dialect_.sliceHeader, 48)) {
-        slice_ = words;
-    } else if (is(dialect_.picture, 11)) {
-        picture_ = words;
-    } else if (is(dialect_.refresh, 3)) {
-        refreshed_ = {words[1], words[0] != 0 ? words[1] + words[2] : 0};
-    } else if (is(dialect_.references, 2)) {
-        pool_ = words;
-    } else if (is(dialect_.codedPicture, 6)) {
-        codedPicture_ = words;
-    } else if (!dialect_.isDecode && is(kAnalysisOutput, 4)) {
-        analysis_ = AddressIn(words, 2);
-    } else if (is(dialect_.output, 3)) {
-        output_ = {AddressIn(words, first), words[first + 2]};
-    } else if (is(dialect_.feedback, 3)) {
-        constexpr uint32_t kOwnRecordBytes = 384;
-        feedback_ = {AddressIn(words, first), words[first + 2], dialect_.isOwn ? kOwnRecordBytes : words[4]};
-    } else if (is(dialect_.feedbackSections, 5)) {
-        feedback_.bytes += words[1] + words[3];
+    if (const auto task = As<records::Task>(packet, kTaskPacket)) {
+        if (task->bytes != 4 * (work_.GetDwords().size() - packet.dword))
+            Complain(task->bytes, "the task's length");
+        number_ = task->number;
+        records_ = std::min(task->reports, manner_.mostReports);
+    } else if (As<records::HeaderUnit>(packet, dialect_.headerUnit)) {
+        TakeHeaderUnit(packet.payload);
+    } else if (As<records::SliceHeader>(packet, dialect_.sliceHeader)) {
+        slice_ = packet.payload;
+    } else if (As<records::Picture>(packet, dialect_.picture)) {
+        picture_ = packet.payload;
+    } else if (const auto refresh = As<records::IntraRefresh>(packet, dialect_.refresh)) {
+        refreshed_ = {refresh->first, refresh->mode != 0 ? refresh->first + refresh->count : 0};
+    } else {
+        TakeSettings(packet) || TakeH264Settings(packet) || TakeHevcSettings(packet) || TakeMemory(packet);
     }
 }
 
-void EncodeRun::TakeFrameSize(std::span<const uint32_t> words) {
-    const size_t first = dialect_.isDecode && !dialect_.isOwn ? 0 : 1;
-    stream_.width = words[first];
-    stream_.height = words[first + 1];
-    stream_.paddingRight = words[first + 2];
-    stream_.paddingBottom = words[first + 3];
-    if (dialect_.isOwn && words.size() > 7) stream_.referencePitch = words[7];
+bool EncodeRun::TakeSettings(const EnginePacket& packet) {
+    if (packet.type == kFrameSizePacket) {
+        if (dialect_.isOwn) {
+            if (const auto frame = As<records::FrameSize106>(packet, kFrameSizePacket)) {
+                TakeFrameSize(frame->size);
+                stream_.referencePitch = frame->lumaPitch;
+            }
+        } else if (dialect_.isDecode) {
+            if (const auto frame = As<records::DecodeFrameSize>(packet, kFrameSizePacket))
+                TakeFrameSize(frame->size);
+        } else if (const auto frame = As<records::FrameSize>(packet, kFrameSizePacket)) {
+            TakeFrameSize(frame->size);
+        }
+    } else if (const auto layers = As<records::Layers>(packet, kLayersPacket)) {
+        stream_.layers = layers->count;
+    } else if (const auto method = As<records::RateMethod>(packet, dialect_.rateMethod)) {
+        stream_.tellsQuantizer |= method->method != 0;
+    } else if (const auto rate = As<records::RateOptions>(packet, dialect_.rateOptions, 1)) {
+        stream_.tellsQuantizer |= rate->adaptiveQp != 0;
+    } else if (const auto input = As<records::TableSelect>(packet, dialect_.inputKind)) {
+        stream_.hasOtherInput = input->kind != 0;
+    } else {
+        return false;
+    }
+    return true;
+}
+
+bool EncodeRun::TakeH264Settings(const EnginePacket& packet) {
+    constexpr size_t kShortOptions = 7, kShortReferences = 4;
+    if (const auto slices = As<records::H264SliceControl>(packet, kH264Slices)) {
+        TakeSlices(slices->mode, slices->macroblocksPerSlice, UINT32_MAX);
+    } else if (const auto options = As<records::H264StreamOptions>(packet, kH264Options, kShortOptions)) {
+        stream_.constrainedIntra = options->constrainedIntra != 0;
+        stream_.isArithmetic = options->isArithmetic != 0;
+        stream_.arithmeticTable = options->cabac_init_idc;
+    } else if (packet.type == kH264References && packet.payload.size() > kShortReferences) {
+        if (const auto wide = As<records::WideH264References>(packet, kH264References)) {
+            field_ = wide->field;
+            referenceField_ = wide->referenceField;
+            fieldsAreStacked_ = wide->layout == 1;
+        }
+    } else if (const auto references = As<records::H264References>(packet, kH264References)) {
+        field_ = references->field;
+        referenceField_ = references->referenceField;
+        fieldsAreStacked_ = references->layout == 1;
+    } else {
+        return false;
+    }
+    return true;
+}
+
+bool EncodeRun::TakeHevcSettings(const EnginePacket& packet) {
+    constexpr size_t kShortDeblocking = 6;
+    if (const auto slices = As<records::HevcSliceControl>(packet, dialect_.slices)) {
+        TakeSlices(slices->mode, slices->blocksPerSlice, slices->blocksPerSegment);
+    } else if (const auto deblocking =
+                   As<records::HevcDeblocking>(packet, dialect_.deblocking, kShortDeblocking)) {
+        stream_.deblocks = deblocking->isDisabled == 0;
+        if (dialect_.isDecode) stream_.chromaQuantizer = {deblocking->cb_qp_offset, deblocking->cr_qp_offset};
+    } else if (dialect_.isOwn) {
+        const auto tools = As<records::HevcCodingTools106>(packet, dialect_.codingTools);
+        if (!tools) return false;
+        stream_.constrainedIntra = tools->constrained_intra_pred != 0;
+        stream_.arithmeticTable = tools->cabac_init;
+        stream_.mergeCandidates = 5 - std::min(tools->five_minus_max_num_merge_cand, 4u);
+    } else if (const auto tools = As<records::HevcCodingTools>(packet, dialect_.codingTools)) {
+        stream_.constrainedIntra = tools->constrained_intra_pred != 0;
+        stream_.arithmeticTable = tools->cabac_init;
+    } else {
+        return false;
+    }
+    return true;
+}
+
+bool EncodeRun::TakeMemory(const EnginePacket& packet) {
+    constexpr size_t kAnalysisWords = 7;
+    if (packet.type == dialect_.references) {
+        if (dialect_.isOwn) {
+            if (const auto pool = As<records::Address>(packet, packet.type)) pool_ = {ToAddress(*pool)};
+        } else if (dialect_.isDecode) {
+            if (const auto pool = As<records::DecodeReferencePool>(packet, packet.type))
+                pool_ = {ToAddress(pool->memory), pool->pitches, pool->count, pool->pictures};
+        } else if (const auto pool = As<records::ReferencePool>(packet, packet.type)) {
+            pool_ = {ToAddress(pool->memory), pool->pitches, pool->count, pool->pictures};
+        }
+    } else if (const auto reconstructed = As<records::Reconstructed>(packet, dialect_.codedPicture)) {
+        reconstructed_ = *reconstructed;
+    } else if (dialect_.isOwn) {
+        if (const auto output = As<records::Ring106>(packet, dialect_.output))
+            output_ = {ToAddress(output->address), output->size};
+        if (const auto reports = As<records::Ring106>(packet, dialect_.feedback))
+            feedback_ = {ToAddress(reports->address), reports->size, sizeof(records::Report106)};
+    } else if (const auto output = As<records::OutputRing>(packet, dialect_.output)) {
+        output_ = {ToAddress(output->address), output->bytes};
+    } else if (const auto reports = As<records::ReportRing>(packet, dialect_.feedback)) {
+        feedback_ = {ToAddress(reports->address), reports->reports, reports->reportBytes};
+    } else if (const auto more = As<records::ReportSections>(packet, dialect_.feedbackSections)) {
+        for (const auto& section : more->sections) feedback_.bytes += section.bytes;
+    } else if (!dialect_.isDecode) {
+        if (const auto analysis = As<records::AnalysisOutput>(packet, kAnalysisOutput, kAnalysisWords))
+            analysis_ = ToAddress(analysis->output);
+    }
+    return true;
+}
+
+void EncodeRun::TakeFrameSize(const records::PictureSize& size) {
+    stream_.width = size.width;
+    stream_.height = size.height;
+    stream_.paddingRight = size.addedColumns;
+    stream_.paddingBottom = size.addedRows;
 }
 
 void EncodeRun::TakeSlices(uint32_t mode, uint32_t perSlice, uint32_t perSegment) {
@@ -254,15 +345,9 @@ void EncodeRun::TakeSlices(uint32_t mode, uint32_t perSlice, uint32_t perSegment
     stream_.perSegment = perSegment;
 }
 
-void EncodeRun::TakeCodingTools(std::span<const uint32_t> words) {
-    stream_.constrainedIntra = words[3] != 0;
-    stream_.arithmeticTable = words[dialect_.isOwn ? 5 : 4];
-    if (dialect_.isOwn) stream_.mergeCandidates = 5 - std::min(words[6], 4u);
-}
-
 void EncodeRun::TakeHeaderUnit(std::span<const uint32_t> words) {
-    const uint32_t bytes = words[1];
-    const std::span<const uint32_t> packed = words.subspan(2);
+    const uint32_t bytes = records::Read<records::HeaderUnit>(words).bytes;
+    const std::span<const uint32_t> packed = words.subspan(sizeof(records::HeaderUnit) / 4);
     if (bytes > 4 * packed.size()) return Complain(bytes, "a header unit is cut");
     const size_t start = units_.size();
     for (uint32_t i = 0; i < bytes; ++i) {
@@ -284,24 +369,51 @@ void EncodeRun::TakeHeaderUnit(std::span<const uint32_t> words) {
 }
 
 std::optional<EncodeRun::Place> EncodeRun::PlaceOf(size_t slot) const {
-    const size_t count = dialect_.isDecode ? 6 : 5, entry = count + 1 + 2 * slot;
-    if (pool_.size() <= entry + 1 || slot >= pool_[count]) return std::nullopt;
-    const uint64_t pool = AddressIn(pool_, 0);
-    return Place{pool + pool_[entry], pool + pool_[entry + 1]};
+    if (slot >= std::min<size_t>(pool_->count, pool_->places.size())) return std::nullopt;
+    return Place{pool_->address + pool_->places[slot].luma, pool_->address + pool_->places[slot].chroma};
 }
 
 PictureMemory EncodeRun::MemoryAt(const Place& place) const {
     const size_t bytes = stream_.hasTenBits ? 2 : 1;
-    const size_t pitch = bytes * (dialect_.isOwn ? stream_.referencePitch : pool_[dialect_.isDecode ? 4 : 3]);
+    const size_t pitch = bytes * (dialect_.isOwn ? stream_.referencePitch : pool_->pitches.luma);
     return {work_.Resolve(place.luma, pitch * stream_.height),
             work_.Resolve(place.chroma, pitch * stream_.height / 2), pitch, pitch};
 }
 
+EncodeRun::Task EncodeRun::ReadTask() const {
+    const auto read = [](const auto& picture) {
+        return Task{picture.type,
+                    picture.outputBytes,
+                    ToAddress(picture.luma),
+                    ToAddress(picture.chroma),
+                    picture.lumaPitch,
+                    picture.chromaPitch,
+                    {},
+                    {}};
+    };
+    if (dialect_.isOwn) {
+        const auto picture = records::Read<records::Picture106>(picture_);
+        Task task = read(picture);
+        const uint64_t pool = pool_->address;
+        task.coded = {pool + picture.keptLuma, pool + picture.keptChroma};
+        if (picture.reference.luma != records::Picture106::kNone)
+            task.reference = {pool + picture.reference.luma, pool + picture.reference.chroma};
+        return task;
+    }
+    const auto readPlaced = [&](const auto& picture) {
+        Task task = read(picture);
+        task.coded = PlaceOf(picture.place);
+        task.reference = PlaceOf(static_cast<uint32_t>(picture.reference));
+        return task;
+    };
+    return dialect_.isDecode ? readPlaced(records::Read<records::DecodePicture>(picture_))
+                             : readPlaced(records::Read<records::Picture>(picture_));
+}
+
 /// The application's picture, or the field of it that is to be coded. Empty when it can't be read.
-PictureMemory EncodeRun::Input() {
-    const size_t address = dialect_.isOwn ? 1 : 2, pitches = dialect_.isOwn ? 7 : 6;
+PictureMemory EncodeRun::Input(const Task& task) {
     const uint32_t shownRows = stream_.height - stream_.paddingBottom;
-    const uint64_t luma = AddressIn(picture_, address), chroma = AddressIn(picture_, address + 2);
+    const uint64_t luma = task.luma, chroma = task.chroma;
     const bool isRgb = chroma == 0 && !dialect_.isDecode;
     const size_t bytes = isRgb ? 4 : stream_.hasTenBits ? 2 : 1;
     if (chroma == 0 && !isRgb) {
@@ -312,8 +424,8 @@ PictureMemory EncodeRun::Input() {
         Complain(luma, "an input without chroma, of which nobody has told");
         return {};
     }
-    size_t pitch = picture_[pitches] * bytes;
-    size_t chromaPitch = picture_[pitches + 1] * bytes * (dialect_.isDecode ? 1 : 2);
+    size_t pitch = task.lumaPitch * bytes;
+    size_t chromaPitch = task.chromaPitch * bytes * (dialect_.isDecode ? 1 : 2);
     size_t lumaStart = 0, chromaStart = 0;
     if (field_ != 0) {
         const size_t second = field_ - 1;
@@ -334,33 +446,19 @@ PictureMemory EncodeRun::Input() {
             chromaPitch};
 }
 
-/// Where the picture goes, and where the one lies that it refers to.
-std::pair<std::optional<EncodeRun::Place>, std::optional<EncodeRun::Place>> EncodeRun::Places() const {
-    if (dialect_.isOwn) {
-        const uint64_t pool = AddressIn(pool_, 0);
-        std::optional<Place> source;
-        if (picture_[12] != UINT32_MAX) source = {pool + picture_[12], pool + picture_[13]};
-        return {Place{pool + picture_[14], pool + picture_[16]}, source};
-    }
-    const size_t slots = dialect_.isDecode ? 10 : 9;
-    if (picture_.size() <= slots + 1) return {};
-    return {PlaceOf(picture_[slots + 1]), PlaceOf(picture_[slots])};
-}
-
 void EncodeRun::Code() {
     if (!stream_.isStarted) return Complain(0, "a picture without a session");
-    if (slice_.empty() || picture_.empty() || pool_.empty())
-        return Complain(0, "a picture without all it needs");
+    if (slice_.empty() || picture_.empty() || !pool_) return Complain(0, "a picture without all it needs");
     if (stream_.width == 0 || stream_.height == 0) return Complain(0, "a picture before its size");
-    constexpr uint32_t kIntra = 2;
-    const uint32_t type = picture_[dialect_.isOwn ? 11 : 0];
-    const bool isIntra = type == kIntra;
-    const PictureMemory input = Input();
+    const Task task = ReadTask();
+    mostBytes_ = task.mostBytes;
+    const bool isIntra = task.type == records::PictureType::Intra;
+    const PictureMemory input = Input(task);
     if (input.luma.empty() || input.chroma.empty()) return;
-    const auto [target, source] = Places();
-    if (!target || (!isIntra && !source)) return Complain(type, "a picture without its place");
-    const PictureMemory coded = MemoryAt(*target);
-    const PictureMemory reference = isIntra ? PictureMemory{} : MemoryAt(*source);
+    if (!task.coded || (!isIntra && !task.reference))
+        return Complain(static_cast<uint32_t>(task.type), "a picture without its place");
+    const PictureMemory coded = MemoryAt(*task.coded);
+    const PictureMemory reference = isIntra ? PictureMemory{} : MemoryAt(*task.reference);
     if (coded.luma.empty() || coded.chroma.empty() || (!isIntra && reference.luma.empty())) return;
 
     const SliceHeaderPacket header(slice_, dialect_.isDecode);
@@ -375,7 +473,7 @@ void EncodeRun::Code() {
         CodeHevc(header, pictures, isIntra);
     }
     GiveCoded(coded);
-    Put(MostBytes());
+    Put(mostBytes_);
 }
 
 /// Whether no other picture refers to this one.
@@ -388,12 +486,11 @@ bool EncodeRun::IsDisposable(bool isH264) const {
 
 /// Who wants it gets the picture as decoders show it.
 void EncodeRun::GiveCoded(const PictureMemory& coded) const {
-    const bool isWanted = !codedPicture_.empty() && codedPicture_[0] != 0 && field_ == 0;
-    if (!isWanted) return;
-    const size_t bytes = stream_.hasTenBits ? 2 : 1, pitch = bytes * codedPicture_[4];
+    if (reconstructed_.isWanted == 0 || field_ != 0) return;
+    const size_t bytes = stream_.hasTenBits ? 2 : 1, pitch = bytes * reconstructed_.lumaPitch;
     const size_t width = bytes * (stream_.width - stream_.paddingRight);
     const size_t rows = stream_.height - stream_.paddingBottom;
-    const uint64_t luma = AddressIn(codedPicture_, 1);
+    const uint64_t luma = ToAddress(reconstructed_.luma);
     const auto copy = [&](uint64_t to, std::span<const std::byte> from, size_t fromPitch, size_t count) {
         const std::span<std::byte> target = work_.Resolve(to, pitch * (count - 1) + width);
         for (size_t row = 0; row < count && !target.empty(); ++row) {
@@ -401,7 +498,7 @@ void EncodeRun::GiveCoded(const PictureMemory& coded) const {
         }
     };
     copy(luma, coded.luma, coded.lumaPitch, rows);
-    copy(luma + codedPicture_[3], coded.chroma, coded.chromaPitch, rows / 2);
+    copy(luma + reconstructed_.chromaDistance, coded.chroma, coded.chromaPitch, rows / 2);
 }
 
 void EncodeRun::CodeH264(const SliceHeaderPacket& header, const Pictures& pictures, bool isIntra) {
@@ -420,7 +517,7 @@ void EncodeRun::CodeH264(const SliceHeaderPacket& header, const Pictures& pictur
                                  .constrainedIntra = stream_.constrainedIntra,
                                  .freshFrom = refreshed_[0],
                                  .freshEnd = refreshed_[1],
-                                 .mostBytes = picture_[1] - std::min<size_t>(units_.size() + 4, picture_[1]),
+                                 .mostBytes = mostBytes_ - std::min<size_t>(units_.size() + 4, mostBytes_),
                                  .perSlice = stream_.perSlice};
     blocks.Write(units_, [&](BitWriter& out, uint32_t first) {
         header.Write(out, [&](SliceHeaderPacket::Gap gap) {
@@ -503,7 +600,7 @@ void EncodeRun::CodeHevc(const SliceHeaderPacket& header, const Pictures& pictur
                             .constrainedIntra = stream_.constrainedIntra,
                             .freshFrom = refreshed_[0],
                             .freshEnd = refreshed_[1],
-                            .mostBytes = MostBytes(),
+                            .mostBytes = mostBytes_,
                             .perSlice = stream_.perSlice,
                             .perSegment = stream_.perSegment};
     blocks.Write(units_, [&](BitWriter& out, const HevcBlocks::Segment& segment) {
@@ -545,39 +642,39 @@ void EncodeRun::Report() {
 }
 
 bool EncodeRun::ReportPiece(uint32_t piece) {
-    constexpr uint64_t kReadIndex = 0, kWriteIndex = 4, kRecords = 8;
-    const uint32_t index = work_.Load<uint32_t>(feedback_.address + kWriteIndex).value_or(0);
+    using Indices = records::ReportIndices;
+    const uint64_t written = feedback_.address + offsetof(Indices, written);
+    const uint32_t index = work_.Load<uint32_t>(written).value_or(0);
     if (index >= feedback_.records) {
         Complain(index, "no such record");
         return false;
     }
     const uint32_t next = (index + 1) % feedback_.records;
-    if (next == work_.Load<uint32_t>(feedback_.address + kReadIndex)) {
+    if (next == work_.Load<uint32_t>(feedback_.address + offsetof(Indices, read))) {
         Complain(index, "too many records");
         return false;
     }
-    const uint64_t record = feedback_.address + kRecords + uint64_t{index} * feedback_.bytes;
+    const uint64_t record = feedback_.address + sizeof(Indices) + uint64_t{index} * feedback_.bytes;
     const std::span<std::byte> bytes = work_.Resolve(record, feedback_.bytes);
     if (bytes.empty()) return false;
     std::ranges::fill(bytes, std::byte{0});
-    const auto put = [&](size_t word, uint32_t value) { work_.Store(record + 4 * word, value); };
-    put(0, number_);
-    put(1, piece == 0);
-    put(2, piece + 1 == records_);
+    // What all engines tell alike, and what only the one does that has the longest reports.
+    records::Report106 report;
+    records::ReportedPiece& told = report.report.piece;
+    told = {.task = number_, .isFirst = piece == 0, .isLast = piece + 1 == records_};
     if (coded_) {
         const auto [place, size] = *coded_;
         const auto begin = static_cast<uint32_t>(uint64_t{size} * piece / records_);
         const auto end = static_cast<uint32_t>(uint64_t{size} * (piece + 1) / records_);
-        put(4, 1);
-        put(5, (place + begin) % output_.bytes);
-        put(6, end - begin);
+        told.hasData = 1;
+        told.start = (place + begin) % output_.bytes;
+        told.bytes = end - begin;
     }
-    constexpr size_t kOwnMicroseconds = 78, kOwnMode = 79;
-    if (dialect_.isOwn) {
-        put(kOwnMicroseconds, 1000);
-        put(kOwnMode, 1);
-    }
-    work_.Store(feedback_.address + kWriteIndex, next);
+    report.microseconds = 1000;
+    report.mode = 1;
+    const ByteView all = std::as_bytes(std::span(&report, 1));
+    std::ranges::copy(all.first(dialect_.isOwn ? sizeof report : sizeof told), bytes.begin());
+    work_.Store(written, next);
     return true;
 }
 

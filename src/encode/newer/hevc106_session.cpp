@@ -65,7 +65,6 @@ ClientStatus Hevc106Session::SetPreset(uint32_t level) {
 }
 
 EncodeRings::Sizes Hevc106Session::RingSizes() const {
-    constexpr uint32_t kRecordBytes = 384;
     const FrameSize size = SizeOfFrames();
     const uint32_t pictures = Device().Get<Hevc106Config>().worstCaseOutputs;
     const uint32_t recordsEach = Value(kOutputsPerPicture);
@@ -73,7 +72,7 @@ EncodeRings::Sizes Hevc106Session::RingSizes() const {
     return {.pictureBytes = static_cast<uint32_t>(pictureBytes),
             .pictures = pictures,
             .records = pictures * recordsEach,
-            .recordBytes = kRecordBytes,
+            .recordBytes = sizeof(packet::Report106),
             .recordsPerPicture = recordsEach};
 }
 

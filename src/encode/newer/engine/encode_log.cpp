@@ -108,7 +108,7 @@ void EncodeLog::Write(const FeedbackRecord& record) const {
         if (fields.names.data() == kResetMode && engine_ == PacketEngine::GenerationD) continue;
         size_t word = fields.word;
         for (const char* const name : fields.names) {
-            uint32_t value = record[word++];
+            uint32_t value = record.words[word++];
             if (fields.names.data() == kThroughput && value != 0) value = kMicrosecondsPerSecond / value;
             line += name;
             line += ", " + std::to_string(static_cast<int32_t>(value)) + ", ";

@@ -8,9 +8,10 @@
 namespace mmd {
 namespace {
 
-/// What the ring of reports begins with: how far the library has read, and the engine written.
-enum RingIndex : size_t { kRead = 0, kWritten = 1 };
-constexpr uint32_t kRingHeaderBytes = 8;
+using packet::ReportedPiece;
+using packet::ReportIndices;
+
+constexpr uint32_t kRingHeaderBytes = sizeof(ReportIndices);
 
 std::byte* CreateShared(GpuDevice& device, OwnedSurface& buffer, uint64_t bytes,
                         const SurfaceRequest& request) {
@@ -33,13 +34,13 @@ Status EncodeRings::Create(GpuDevice& device, const Sizes& sizes, const EngineMe
     return pictures_ ? Status::Ok : Status::Failed;
 }
 
-std::atomic_ref<uint32_t> EncodeRings::Index(size_t which) const {
-    return std::atomic_ref(*reinterpret_cast<uint32_t*>(reports_ + which * sizeof(uint32_t)));
+std::atomic_ref<uint32_t> EncodeRings::Index(uint32_t ReportIndices::*index) const {
+    return std::atomic_ref(reinterpret_cast<ReportIndices*>(reports_)->*index);
 }
 
 std::optional<FeedbackRecord> EncodeRings::Peek() const {
-    const uint32_t read = Index(kRead).load(std::memory_order_relaxed) % sizes_.records;
-    if (read == Index(kWritten).load(std::memory_order_acquire) % sizes_.records) return {};
+    const uint32_t read = Index(&ReportIndices::read).load(std::memory_order_relaxed) % sizes_.records;
+    if (read == Index(&ReportIndices::written).load(std::memory_order_acquire) % sizes_.records) return {};
     FeedbackRecord record;
     const size_t bytes = std::min<size_t>(sizes_.recordBytes, sizeof record.words);
     std::memcpy(record.words.data(), reports_ + kRingHeaderBytes + size_t{read} * sizes_.recordBytes, bytes);
@@ -47,25 +48,24 @@ std::optional<FeedbackRecord> EncodeRings::Peek() const {
 }
 
 void EncodeRings::Take() {
-    const uint32_t read = Index(kRead).load(std::memory_order_relaxed) % sizes_.records;
+    const uint32_t read = Index(&ReportIndices::read).load(std::memory_order_relaxed) % sizes_.records;
     // Whoever no longer finds the report has to find this.
-    if (Word(read, FeedbackRecord::kIsLast) == 1) lastReported_ = Word(read, FeedbackRecord::kTask);
-    Index(kRead).store((read + 1) % sizes_.records, std::memory_order_release);
+    if (Load(read, &ReportedPiece::isLast) == 1) lastReported_ = Load(read, &ReportedPiece::task);
+    Index(&ReportIndices::read).store((read + 1) % sizes_.records, std::memory_order_release);
 }
 
-uint32_t EncodeRings::Word(uint32_t place, FeedbackRecord::Word word) const {
+uint32_t EncodeRings::Load(uint32_t place, uint32_t ReportedPiece::*part) const {
     std::byte* const report = reports_ + kRingHeaderBytes + size_t{place} * sizes_.recordBytes;
-    return std::atomic_ref(*reinterpret_cast<uint32_t*>(report + word * sizeof(uint32_t)))
-        .load(std::memory_order_acquire);
+    return std::atomic_ref(reinterpret_cast<ReportedPiece*>(report)->*part).load(std::memory_order_acquire);
 }
 
 bool EncodeRings::IsReported(uint32_t task) const {
     // The engine works in order. Where it writes a report anew while this looks, that is about a later task.
-    const uint32_t written = Index(kWritten).load(std::memory_order_acquire) % sizes_.records;
-    uint32_t place = Index(kRead).load(std::memory_order_acquire) % sizes_.records;
+    const uint32_t written = Index(&ReportIndices::written).load(std::memory_order_acquire) % sizes_.records;
+    uint32_t place = Index(&ReportIndices::read).load(std::memory_order_acquire) % sizes_.records;
     for (; place != written; place = (place + 1) % sizes_.records) {
-        const auto age = static_cast<int32_t>(Word(place, FeedbackRecord::kTask) - task);
-        if (age > 0 || (age == 0 && Word(place, FeedbackRecord::kIsLast) == 1)) return true;
+        const auto age = static_cast<int32_t>(Load(place, &ReportedPiece::task) - task);
+        if (age > 0 || (age == 0 && Load(place, &ReportedPiece::isLast) == 1)) return true;
     }
     return static_cast<int32_t>(lastReported_ - task) >= 0;
 }

@@ -9,16 +9,21 @@
 #include <vector>
 
 #include "encode/newer/engine/engine_memory.h"
+#include "programs/engines/newer_encoders/packets.h"
 
 namespace mmd {
 
+namespace packet = programs::newer_encoders;
+
 /// What an engine tells about a piece of a task's output. Engines report fewer words than there is room for.
 struct FeedbackRecord {
-    enum Word : size_t { kTask = 0, kIsFirst = 1, kIsLast = 2, kHasData = 4, kOffset = 5, kBytes = 6 };
-
     std::array<uint32_t, 106> words{};
 
-    uint32_t operator[](size_t word) const { return words[word]; }
+    template <class Report>
+    Report As() const {
+        return packet::Read<Report>(words);
+    }
+    packet::ReportedPiece Piece() const { return As<packet::ReportedPiece>(); }
 };
 
 /// The memory that an engine shares with the library: a ring of reports, and one of coded pictures.
@@ -54,9 +59,9 @@ public:
     std::span<std::byte> Piece(uint32_t offset, uint32_t bytes, std::vector<std::byte>& joined) const;
 
 private:
-    std::atomic_ref<uint32_t> Index(size_t which) const;
-    /// A word of a report that the engine may be about to write.
-    uint32_t Word(uint32_t place, FeedbackRecord::Word word) const;
+    std::atomic_ref<uint32_t> Index(uint32_t packet::ReportIndices::*index) const;
+    /// A part of a report that the engine may be about to write.
+    uint32_t Load(uint32_t place, uint32_t packet::ReportedPiece::*part) const;
 
     Sizes sizes_;
     OwnedSurface feedback_, output_;

@@ -8,15 +8,7 @@
 namespace mmd {
 namespace {
 
-// Words of a report whose place depends on the engine.
-constexpr size_t kFillerMode = 7, kFillerBytes = 8;  // of the decode engine
-constexpr size_t kKelUnusedBytes = 8, kDecodeUnusedBytes = 9;
-constexpr size_t kHasStatistics = 9, kStatistics = 10;
-constexpr size_t kEncodeTime = 78, kMode = 79;
-
-bool HasData(const FeedbackRecord& record) {
-    return record[FeedbackRecord::kHasData] == 1 && record[FeedbackRecord::kBytes] != 0;
-}
+bool HasData(const packet::ReportedPiece& piece) { return piece.hasData == 1 && piece.bytes != 0; }
 
 /// Ends a piece with a unit of HEVC that means nothing.
 void WriteFiller(std::span<std::byte> unit) {
@@ -59,9 +51,7 @@ bool EncodeTask::MayDispatch(std::span<const std::unique_ptr<EncodeTask>> inFlig
     return bytes <= context_.rings.OutputBytes() && records < context_.rings.GetSizes().records;
 }
 
-bool EncodeTask::IsComplete() const {
-    return !records_.empty() && records_.back()[FeedbackRecord::kIsLast] == 1;
-}
+bool EncodeTask::IsComplete() const { return !records_.empty() && records_.back().Piece().isLast == 1; }
 
 bool EncodeTask::Context::IsEngineIdle() const {
     constexpr uint32_t kAsks = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
@@ -78,13 +68,12 @@ void EncodeTask::Collect() {
     while (!isLost_ && !IsComplete()) {
         const std::optional<FeedbackRecord> record = context_.rings.Peek();
         if (!record && !IsDropped()) return;
-        const auto age = record ? static_cast<int32_t>((*record)[FeedbackRecord::kTask] - number_) : 1;
+        const auto age = record ? static_cast<int32_t>(record->Piece().task - number_) : 1;
         // The engine works in order: nothing more will come about this one.
         isLost_ = age > 0;
         if (isLost_) {
             // A report about a task that there never was can only be this one's.
-            const bool isWrong =
-                record && static_cast<int32_t>((*record)[FeedbackRecord::kTask] - context_.lastSent) > 0;
+            const bool isWrong = record && static_cast<int32_t>(record->Piece().task - context_.lastSent) > 0;
             if (isWrong) context_.rings.Take();
             break;
         }
@@ -95,18 +84,17 @@ void EncodeTask::Collect() {
     heldRecords_ = 0;
     heldBytes_ = 0;
     for (const FeedbackRecord& record : records_) {
-        if (HasData(record)) heldBytes_ += record[FeedbackRecord::kBytes];
+        if (HasData(record.Piece())) heldBytes_ += record.Piece().bytes;
     }
 }
 
-std::span<std::byte> EncodeTask::PieceOf(const FeedbackRecord& record) {
-    if (!HasData(record)) return {};
-    return context_.rings.Piece(record[FeedbackRecord::kOffset], record[FeedbackRecord::kBytes], joined_);
+std::span<std::byte> EncodeTask::DataOf(const packet::ReportedPiece& piece) {
+    return HasData(piece) ? context_.rings.Piece(piece.start, piece.bytes, joined_) : std::span<std::byte>();
 }
 
 TaskProgress EncodeTask::PollOutput(EncodeOutput& output) {
     Collect();
-    const bool hasData = std::ranges::any_of(records_, HasData);
+    const bool hasData = std::ranges::any_of(records_, HasData, &FeedbackRecord::Piece);
     output = {.task = number_, .isLeftOut = IsComplete() && !hasData, .picture = picture};
     if (isLost_ && (nextRecord_ == records_.size() || !hasData))
         return kind_ == Kind::End ? TaskProgress::Done : TaskProgress::Failed;
@@ -126,30 +114,36 @@ TaskProgress EncodeTask::PollOutput(EncodeOutput& output) {
     if (nextRecord_ == records_.size()) return IsComplete() ? TaskProgress::Done : TaskProgress::Waiting;
 
     const FeedbackRecord& record = records_[nextRecord_];
-    std::span<std::byte> piece = PieceOf(record);
-    if (piece.empty() && HasData(record)) return TaskProgress::Failed;  // such a place the ring doesn't have
-    const uint32_t unused = record[dialect.IsDecodeEngine() ? kDecodeUnusedBytes : kKelUnusedBytes];
-    piece = piece.first(piece.size() - std::min<size_t>(unused, piece.size()));
+    const packet::ReportedPiece piece = record.Piece();
+    std::span<std::byte> data = DataOf(piece);
+    if (data.empty() && HasData(piece)) return TaskProgress::Failed;  // such a place the ring doesn't have
+    const auto leaveOut = [&](uint32_t bytes) {
+        data = data.first(data.size() - std::min<size_t>(bytes, data.size()));
+    };
     if (dialect.IsDecodeEngine()) {
-        constexpr uint32_t kHasFiller = 2, kLeastFiller = 8;
-        const uint32_t filler = record[kFillerBytes];
-        if (record[kFillerMode] == kHasFiller && filler >= kLeastFiller && filler <= piece.size()) {
-            WriteFiller(piece.last(filler));
+        const auto report = record.As<packet::DecodeReport>();
+        leaveOut(report.unusedBytes);
+        constexpr uint32_t kLeastFiller = 8;
+        const uint32_t filler = report.fillerBytes;
+        if (report.filler == packet::DecodeReport::kWanted && filler >= kLeastFiller &&
+            filler <= data.size()) {
+            WriteFiller(data.last(filler));
         }
+    } else {
+        const auto report = record.As<packet::Report>();
+        leaveOut(report.unusedBytes);
+        if (report.hasStatistics == 1) output.statistics = report.statistics;
     }
-    output.data = piece;
-    output.isFirst =
-        !headerIsOut_ && (isInterface106 ? nextRecord_ == 0 : record[FeedbackRecord::kIsFirst] == 1);
-    output.isLast = record[FeedbackRecord::kIsLast] == 1;
+    output.data = data;
+    output.isFirst = !headerIsOut_ && (isInterface106 ? nextRecord_ == 0 : piece.isFirst == 1);
+    output.isLast = piece.isLast == 1;
     output.tag = 1;
-    if (!dialect.IsDecodeEngine() && record[kHasStatistics] == 1) {
-        output.statistics = {record[kStatistics], record[kStatistics + 1]};
-    }
     if (isInterface106) {
-        output.encodeTime = record[kEncodeTime];
-        output.mode = record[kMode] == 1;
+        const auto report = record.As<packet::Report106>();
+        output.encodeTime = report.microseconds;
+        output.mode = report.mode == 1;
     }
-    if (context_.log && (isInterface106 || !piece.empty())) context_.log->Write(record);
+    if (context_.log && (isInterface106 || !data.empty())) context_.log->Write(record);
     ++nextRecord_;
     return TaskProgress::Output;
 }

@@ -108,7 +108,7 @@ private:
     /// host can drop commands without a word.
     bool IsDropped() const;
     bool IsComplete() const;
-    std::span<std::byte> PieceOf(const FeedbackRecord& record);
+    std::span<std::byte> DataOf(const packet::ReportedPiece& piece);
 
     const Context& context_;
     PacketBuilder packets_;

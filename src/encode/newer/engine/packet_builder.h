@@ -16,8 +16,6 @@
 
 namespace mmd {
 
-namespace packet = programs::newer_encoders;
-
 /// Writes the packets of one task, in its engine's dialect. It keeps its first failure, so that only the end
 /// needs a look at it.
 class PacketBuilder {

@@ -6,8 +6,11 @@
 #include <optional>
 
 #include "encode/newer/pictures/slice_template.h"
+#include "programs/engines/newer_encoders/packets.h"
 
 namespace mmd {
+
+namespace packet = programs::newer_encoders;
 
 /// The engines that take packets.
 enum class PacketEngine : uint8_t {
@@ -108,7 +111,9 @@ public:
     /// The version of the packets, as the engine wants it.
     uint32_t Version() const;
     /// What the engine reports about a piece of output: always, and in two sections when statistics are on.
-    uint32_t FeedbackBytes() const { return IsDecodeEngine() ? 40 : 48; }
+    uint32_t FeedbackBytes() const {
+        return IsDecodeEngine() ? sizeof(packet::DecodeReport) : sizeof(packet::Report);
+    }
     std::array<uint32_t, 2> FeedbackSections() const;
 
 private:
