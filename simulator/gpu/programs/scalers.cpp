@@ -23,6 +23,14 @@ namespace {
 using programs::ScalerShader;
 using programs::ScalerWord;
 
+/// What lies behind the part that is shown doesn't mix with its edges.
+Texture CutTo(const Texture& picture, int32_t right, int32_t bottom) {
+    return picture.CutTo(uint32_t(std::max(right, 1)), uint32_t(std::max(bottom, 1)));
+}
+Texture CutToChroma(const Texture& chroma, int32_t right, int32_t bottom) {
+    return CutTo(chroma, (right + 1) / 2, (bottom + 1) / 2);
+}
+
 /// A picture with chroma of half the size in its second plane.
 class PictureScaler {
 public:
@@ -42,8 +50,11 @@ public:
         const uint32_t place = shader.ConstantOf(ScalerWord::PixelsPerThread);
         const uint32_t pixels = place == 0 ? 2 : std::bit_cast<uint32_t>(arguments.Constant(place, 1)[0]);
         const bool isRow = shader.across == 8;  // of a thread's pixels; with four taps a column
-        if (arguments.AreValid())
-            to_ = ClipToReach(dispatch, to, isRow || place == 0 ? pixels : 1, isRow ? 1 : pixels);
+        if (!arguments.AreValid()) return;
+        to_ = ClipToReach(dispatch, to, isRow || place == 0 ? pixels : 1, isRow ? 1 : pixels);
+        const int32_t right = from_.left + from_.width, bottom = from_.top + from_.height;
+        luma_ = CutTo(luma_, right, bottom);
+        chroma_ = CutToChroma(chroma_, right, bottom);
     }
 
     const Texture& Luma() const { return luma_; }
@@ -67,7 +78,7 @@ private:
     static constexpr uint32_t kFirstTable = 12;
 
     const ScalerShader& shader_;
-    const Texture luma_, chroma_;
+    Texture luma_, chroma_;
     const PixelRect from_;
     const std::array<float, 4> step_;
     std::array<FilterTable, 3> tables_{};
@@ -158,14 +169,6 @@ using KernelRect = std::array<int32_t, 4>;  // left, top, right, bottom
 FilterTable ReadFilterTable(const Arguments& a, std::string_view name, std::string_view taps) {
     const int32_t count = a[taps];
     return ReadFilterTable(Buffer(a[name]), uint32_t(count), 32);
-}
-
-/// What lies behind the part that is shown doesn't mix with its edges.
-Texture CutTo(const Texture& picture, int32_t right, int32_t bottom) {
-    return picture.CutTo(uint32_t(std::max(right, 1)), uint32_t(std::max(bottom, 1)));
-}
-Texture CutToChroma(const Texture& chroma, int32_t right, int32_t bottom) {
-    return CutTo(chroma, (right + 1) / 2, (bottom + 1) / 2);
 }
 
 /// One plane. A work item does several pixels of a column.

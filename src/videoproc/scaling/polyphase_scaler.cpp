@@ -298,9 +298,13 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     pass.Constants(request.GetConstants(work, sharpness));
     const PassImage luma{.reading = shader.across == 2 ? Reading::Linear : Reading::Nearest};
     const PassImage chroma{.reading = Reading::Linear};
-    if (shader.chromaFirst) pass.Image(pairs, chroma, colors);
-    pass.Image(request.Source(0), luma, shown);
-    if (!shader.chromaFirst) pass.Image(pairs, chroma, colors);
+    // Programs with four taps see whole rows.
+    const auto seen = [&](const TextureSize& size) {
+        return TextureSize{shader.across == 4 ? 0 : size.width, size.height};
+    };
+    if (shader.chromaFirst) pass.Image(pairs, chroma, seen(colors));
+    pass.Image(request.Source(0), luma, seen(shown));
+    if (!shader.chromaFirst) pass.Image(pairs, chroma, seen(colors));
 
     for (size_t i = 0; i < std::min<size_t>(shader.tables, luma_.size()); ++i)
         pass.Reads(*luma_[i].surface->MainPlane());
