@@ -20,7 +20,7 @@ struct EncodeH264PictureSettings {
         kHasWord21 = 2,
         kHasWord22 = 4,
         kHasHighestLayer = 8,  ///< version 3 only
-        kHasAlignment = 16,
+        kHasConstraintFlags = 16,
         kHasLayers = 32,  ///< version 3 only
         kHasRefreshed = 64,
         kHasBFrames = 128,
@@ -42,7 +42,8 @@ struct EncodeH264PictureSettings {
     uint32_t idrPeriod = 0;
     uint32_t iPeriod = 0;
     uint32_t headerPeriod = 0;
-    std::array<uint32_t, 4> words9{};
+    std::array<uint32_t, 3> words9{};
+    uint32_t croppedRowPairs = 0;  ///< that players hide below the picture, besides those that they have to
     uint32_t macroblocksPerSlice = 0;  ///< 0: one slice
     uint32_t slices = 0;               ///< only told
     uint32_t refresh = kNoRefresh;
@@ -52,7 +53,7 @@ struct EncodeH264PictureSettings {
     uint32_t word21 = 0;
     uint32_t word22 = 0;
     uint32_t highestLayer = 0;
-    uint32_t alignment = 0;
+    uint32_t constraintFlags = 0;  ///< constraint_set0_flag to constraint_set5_flag, from bit 7 down
     uint32_t hasLayers = 0;
     uint32_t refreshed = 0;     ///< macroblocks in each picture of a wave
     uint32_t bFrames = 0;       ///< between two others
@@ -74,7 +75,7 @@ struct EncodeH264RateSettings {
         kHasHighestQp = 8,
         kHasWord18 = 16,
         kHasWord19 = 32,
-        kHasWord20 = 64,
+        kHasKeepsToBuffer = 64,
         kHasFirstOffset = 128,
         kHasSecondOffset = 256,
         kHasKept = 512,
@@ -106,7 +107,9 @@ struct EncodeH264RateSettings {
     uint32_t fullness = 0;  ///< of the buffer when the stream begins, in 64ths
     uint32_t word16 = 0;
     uint32_t highestQp = 51;
-    std::array<uint32_t, 3> words18{};
+    uint32_t word18 = 0;
+    uint32_t word19 = 0;
+    uint32_t keepsToBuffer = 0;  ///< 1: whatever that costs the pictures
     std::array<int32_t, 2> qpOffsets{};
     uint32_t keepsBitsPerPicture = 0;  ///< 1: though the rates change
     std::array<uint32_t, 2> words24{};
@@ -238,38 +241,38 @@ struct EncodeH264BufferTiming {
 };
 static_assert(sizeof(EncodeH264BufferTiming) == 276);
 
-/// A time code in the stream.
+/// A time code in the stream: the standard's pic_timing, annex D.
 struct EncodeH264PictureTiming {
     uint32_t size = sizeof(EncodeH264PictureTiming);
     uint32_t flags = 0;
     uint32_t isOn = 0;
     uint32_t ticksPerFrame = 0;  ///< in 1/90,000 s
-    std::array<uint32_t, 2> words2{};
-    uint32_t hasClock = 0;
-    std::array<uint32_t, 2> words5{};
+    uint32_t dpb_output_delay = 0;
+    uint32_t pic_struct = 0;
+    std::array<uint32_t, 3> clock_timestamp_flag{};
     /// From the lowest bit on: ct_type (2 bits), nuit_field_based_flag, counting_type (5),
     /// full_timestamp_flag, discontinuity_flag, cnt_dropped_flag, n_frames (8), flags for seconds, minutes
     /// and hours.
     std::array<uint32_t, 3> clocks{};
     std::array<uint32_t, 3> times{};  ///< seconds (6 bits), minutes (6), hours (5)
-    std::array<uint32_t, 3> words13{};
+    std::array<uint32_t, 3> time_offset{};
 };
 static_assert(sizeof(EncodeH264PictureTiming) == 72 && offsetof(EncodeH264PictureTiming, clocks) == 36);
 
-/// Parts of the pictures that matter most, in macroblocks.
-struct EncodeH264Regions {
-    uint32_t size = sizeof(EncodeH264Regions);
+/// What players show whose screens have another shape: the standard's pan_scan_rect, annex D. In macroblocks.
+struct EncodeH264PanScan {
+    uint32_t size = sizeof(EncodeH264PanScan);
     uint32_t flags = 0;
     uint32_t isOn = 0;
     std::array<uint32_t, 3> words1{};
-    uint32_t countMinus1 = 0;
+    uint32_t pan_scan_cnt_minus1 = 0;
     std::array<uint32_t, 3> left{};
     std::array<uint32_t, 3> right{};
     std::array<uint32_t, 3> top{};
     std::array<uint32_t, 3> bottom{};
     uint32_t word17 = 0;
 };
-static_assert(sizeof(EncodeH264Regions) == 80 && offsetof(EncodeH264Regions, left) == 28);
+static_assert(sizeof(EncodeH264PanScan) == 80 && offsetof(EncodeH264PanScan, left) == 28);
 
 /// Two settings of the engine's own: `kSwitch` has both words, `kWord` the first.
 struct EncodeH264EngineSettings {

@@ -96,7 +96,7 @@ bool IsSound(const SequenceSet& set) {
 std::optional<SequenceSet> ReadSequenceSet(BitReader& in) {
     SequenceSet set;
     set.profile = in.Bits(8);
-    in.Skip(8);
+    set.constraintFlags = in.Bits(8);
     set.level = in.Bits(8);
     set.id = in.Unsigned();
     if (IsHighProfile(set.profile)) {
@@ -277,7 +277,7 @@ void WriteSequenceSet(ByteList& stream, const SequenceSet& set,
     BitWriter out;
     out.Bits(0x67, 8);
     out.Bits(set.profile, 8);
-    out.Bits(0, 8);
+    out.Bits(set.constraintFlags, 8);
     out.Bits(set.level, 8);
     out.Unsigned(set.id);
     if (IsHighProfile(set.profile)) {

@@ -43,7 +43,7 @@ struct ScalingLists {
 
 struct SequenceSet {
     uint32_t id = 0;
-    uint32_t profile = 66, level = 51;
+    uint32_t profile = 66, constraintFlags = 0, level = 51;
     uint32_t chromaFormat = 1, bitDepthLumaMinus8 = 0, bitDepthChromaMinus8 = 0;
     std::optional<ScalingLists> scaling;
     uint32_t log2MaxFrameNumMinus4 = 0;

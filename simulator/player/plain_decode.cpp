@@ -11,6 +11,7 @@ namespace {
 template <class Sample>
 std::vector<uint16_t> CopyPlane(const void* samples, int stride, uint32_t width, uint32_t height) {
     std::vector<uint16_t> plane;
+    plane.reserve(size_t{width} * height);
     for (uint32_t y = 0; y < height; ++y) {
         const auto* row =
             reinterpret_cast<const Sample*>(static_cast<const uint8_t*>(samples) + y * size_t(stride));
@@ -52,6 +53,7 @@ Frame DecodeJpeg(ByteView image) {
     decoder.do_fancy_upsampling = FALSE;
     jpeg_start_decompress(&decoder);
     Frame frame{decoder.output_width, decoder.output_height, {}};
+    for (std::vector<uint16_t>& plane : frame.planes) plane.reserve(size_t{frame.width} * frame.height);
     std::vector<uint8_t> row(size_t{3} * frame.width);
     while (decoder.output_scanline < frame.height) {
         JSAMPROW pointer = row.data();

@@ -12,7 +12,17 @@
 namespace mmd {
 namespace {
 
-/// What a type in the host's engine list says.
+/// Types in the host's engine list. The last two decode and encode with the same cores.
+enum HostEngine : uint8_t {
+    kDecoder = 3,
+    kSecondDecoder = 35,
+    kEncoder = 22,
+    kSecondEncoder = 36,
+    kCores = 41,
+    kSecondCores = 48
+};
+
+/// What such a type says.
 struct EngineType {
     static constexpr uint8_t kNoKind = 0xFF;
 
@@ -24,15 +34,15 @@ struct EngineType {
 };
 
 constexpr EngineType kEngineTypes[] = {
-    {3, 0, DisplayPipe::kDecoder, 0, 1},
-    {35, 1, DisplayPipe::kDecoder, 0, 1},
+    {kDecoder, 0, DisplayPipe::kDecoder, 0, 1},
+    {kSecondDecoder, 1, DisplayPipe::kDecoder, 0, 1},
     {28, 0, DisplayPipe::kDecoder, 0},
     {44, 1, DisplayPipe::kDecoder, 0},
     {20, 0, DisplayPipe::kJpegDecoder, 0, 8},
     {38, 1, DisplayPipe::kJpegDecoder, 0, 8},
     {29, 0, DisplayPipe::kJpegDecoder, 0},
-    {22, 0, 0, 1, 12},
-    {36, 0, 0, 1, 12},
+    {kEncoder, 0, 0, 1, 12},
+    {kSecondEncoder, 0, 0, 1, 12},
     {23, 0, 0, 2, 13},
     {37, 1, 0, 2, 13},
     {10, 0, 0, 2, 5},
@@ -42,8 +52,8 @@ constexpr EngineType kEngineTypes[] = {
     {45, 1, DisplayPipe::kEncoder, 1},
     {46, 1, DisplayPipe::kEncoder, 2, 22},
     {47, 1, DisplayPipe::kEncoder, 4, 23},
-    {41, 0, DisplayPipe::kDecoder | DisplayPipe::kEncoder, 0, 18},
-    {48, 1, DisplayPipe::kDecoder | DisplayPipe::kEncoder, 0, 18},
+    {kCores, 0, DisplayPipe::kDecoder | DisplayPipe::kEncoder, 0, 18},
+    {kSecondCores, 1, DisplayPipe::kDecoder | DisplayPipe::kEncoder, 0, 18},
 };
 
 uint32_t CountUnits(std::span<const uint32_t> masks) {
@@ -177,42 +187,11 @@ void EngineIdTable::TakeEngines(const HostAdapterRecordB& b, AdapterHwRecord& re
         record.enginePresent[kind] = instance[0] != 0 && instance[1] != 0;
     }
 
-    std::array<DisplayPipe, kDisplayPipeCount> pipes;
+    Pipes pipes;
     for (DisplayPipe& pipe : pipes) {
         pipe.missing = DisplayPipe::kDecoder | DisplayPipe::kEncoder | DisplayPipe::kJpegDecoder;
     }
-    for (const uint8_t type : list) {
-        const auto* row = std::ranges::find(kEngineTypes, type, &EngineType::type);
-        if (row == std::end(kEngineTypes)) continue;
-        DisplayPipe& pipe = pipes[row->pipe];
-        pipe.missing &= ~row->engines;
-        pipe.encoders |= row->encoders;
-        if (row->kind != EngineType::kNoKind) hostEngines_[row->kind] = type;
-        switch (type) {
-            case 3:
-            case 35:
-                record.decodeInstance = row->pipe;
-                break;
-            case 36:
-                // The second encoder also takes the place that the first one held for both.
-                if (hostEngines_[13] == 22) {
-                    hostEngines_[13] = type;
-                    pipes[1].encoders |= 1;
-                }
-                break;
-            case 41:
-            case 48:
-                record.hasSharedCores = true;
-                pipe.encoders = 8;
-                hostEngines_[14] = 61;
-                hostEngines_[15] = 62;
-                hostEngines_[16] = 63;
-                break;
-            default:
-                break;
-        }
-    }
-
+    for (const uint8_t type : list) TakeEngine(type, pipes, record);
     record.hostEngines = hostEngines_;
 
     if (record.pipeCount > kDisplayPipeCount) return;
@@ -221,6 +200,29 @@ void EngineIdTable::TakeEngines(const HostAdapterRecordB& b, AdapterHwRecord& re
         pipes[i].type = words[0];
         pipes[i].words = {words[1], words[2], words[3]};
         record.pipes[i] = pipes[i];
+    }
+}
+
+void EngineIdTable::TakeEngine(uint8_t type, Pipes& pipes, AdapterHwRecord& record) {
+    const auto* row = std::ranges::find(kEngineTypes, type, &EngineType::type);
+    if (row == std::end(kEngineTypes)) return;
+    DisplayPipe& pipe = pipes[row->pipe];
+    pipe.missing &= ~row->engines;
+    pipe.encoders |= row->encoders;
+    if (row->kind != EngineType::kNoKind) hostEngines_[row->kind] = type;
+
+    if (type == kDecoder || type == kSecondDecoder) record.decodeInstance = row->pipe;
+    constexpr size_t kSecondEncoderKind = 13, kFirstNewerEncoderKind = 14;
+    // The second encoder also takes the place that the first one held for both.
+    if (type == kSecondEncoder && hostEngines_[kSecondEncoderKind] == kEncoder) {
+        hostEngines_[kSecondEncoderKind] = type;
+        pipes[1].encoders |= 1;
+    }
+    if (type == kCores || type == kSecondCores) {
+        record.hasSharedCores = true;
+        pipe.encoders = 8;
+        constexpr std::array kEncodersOfCores{61u, 62u, 63u};
+        std::ranges::copy(kEncodersOfCores, hostEngines_.begin() + kFirstNewerEncoderKind);
     }
 }
 

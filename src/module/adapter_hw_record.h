@@ -129,6 +129,10 @@ public:
 private:
     static constexpr HostEngines kUsual{0,  kNoEngine, 4,  8,  9,  9,  9,  19, kNoEngine, 9,  9,  9,
                                         22, 22,        30, 30, 30, 33, 28, 29, 45,        45, 45, 0};
+    using Pipes = std::array<DisplayPipe, kDisplayPipeCount>;
+
+    /// What it means for the pipes, and for all engines, that the host lists one of such a type.
+    void TakeEngine(uint8_t type, Pipes& pipes, AdapterHwRecord& record);
 
     platform::Mutex lock_;
     std::array<uint8_t, 64> list_{};  ///< the engines of the GPU that the table is for

@@ -35,11 +35,14 @@ inline sim::Frame DrawPicture(uint32_t number, uint32_t width = kWidth, uint32_t
     for (size_t plane = 0; plane < 3; ++plane) {
         const uint32_t columns = plane == 0 ? width : width / 2, rows = plane == 0 ? height : height / 2;
         const uint32_t block = plane == 0 ? 32 : 16;
+        std::vector<uint16_t>& samples = frame.planes[plane];
+        samples.resize(size_t{columns} * rows);
         for (uint32_t y = 0; y < rows; ++y) {
             for (uint32_t x = 0; x < columns; ++x) {
                 const uint32_t bit = (x / block + 3 * (y / block)) % 8;
                 const size_t sample = 60 + 20 * plane + (number >> bit & 1) * 90;
-                frame.planes[plane].push_back(static_cast<uint16_t>(hasTenBits ? 4 * sample + bit : sample));
+                samples[size_t{y} * columns + x] =
+                    static_cast<uint16_t>(hasTenBits ? 4 * sample + bit : sample);
             }
         }
     }

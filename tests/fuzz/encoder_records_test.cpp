@@ -69,9 +69,11 @@ const CommandForm kCommandForms[] = {{1},           {2},           {3, {}, {16}}
                                      {56},          {58},          {59},
                                      {60}};
 
-/// The same for all commands that say what there is, make streams or make them anew.
+/// The same for all commands that say what there is, make streams or make them anew. What applications have
+/// behind their records stays as it is.
 TEST(EncoderCommands, MayHoldAnything) {
     constexpr uint32_t kCreate = 5, kCreateDisplay = 50;
+    uint32_t streams = 0, displays = 0;
     for (uint32_t round = 0; round < 25; ++round) {
         SCOPED_TRACE(round);
         std::minstd_rand random(round + 1);
@@ -82,7 +84,7 @@ TEST(EncoderCommands, MayHoldAnything) {
         uint64_t session = 0, display = 0;
         for (int step = 0; step < 120; ++step) {
             const CommandForm& form = kCommandForms[random() % std::size(kCommandForms)];
-            constexpr uint32_t kBytes = 2200;
+            constexpr uint32_t kBytes = 2200, kLongest = 1024, kOthers = 0x5EED5EED;
             ApplicationRecord in(kBytes), out(kBytes), further(kBytes), answer(kBytes);
             // Sizes that streams can have, so that some of them come into being.
             const bool isUsual = random() % 2 == 0;
@@ -107,12 +109,28 @@ TEST(EncoderCommands, MayHoldAnything) {
             ApplicationRecord command(40);
             command.Put(0, form.number).Put(8, form.number > kCreateDisplay ? display : session);
             command.Put(24, in.Address()).Put(32, out.Address());
+            for (ApplicationRecord* const record : {&out, &answer}) record->Put(kLongest, kOthers);
             encoders->Execute(ClientRecord(command.Address()), {});
+            for (const ApplicationRecord* const record : {&out, &answer})
+                ASSERT_EQ(record->Get(kLongest), kOthers) << "command " << form.number;
             if (command.Get(16) != 0) continue;
-            if (form.number == kCreate) session = command.Get<uint64_t>(8);
-            if (form.number == kCreateDisplay) display = command.Get<uint64_t>(8);
+            if (form.number == kCreate) {
+                session = command.Get<uint64_t>(8);
+                ++streams;
+            }
+            if (form.number == kCreateDisplay) {
+                display = command.Get<uint64_t>(8);
+                ++displays;
+            }
         }
+        // Whatever happened to the others, a new stream works.
+        sim::Dx9Device& device = bed.OpenDx9();
+        sim::VideoEncoder encoder(device, {.width = 320, .height = 240});
+        EXPECT_EQ(encoder.Encode(device.CreateSurface({.width = 320, .height = 240})), 0u);
+        EXPECT_EQ(encoder.Take().size(), 1u);
     }
+    EXPECT_GT(streams, 20u);
+    EXPECT_GT(displays, 5u);
 }
 
 }  // namespace

@@ -142,6 +142,8 @@ struct Usability {
     uint32_t log2_max_mv_length_vertical = 0;
     uint32_t max_num_reorder_frames = 0;
     uint32_t max_dec_frame_buffering = 0;
+
+    bool operator==(const Usability&) const = default;
 };
 static_assert(sizeof(Usability) == 536 && offsetof(Usability, timing_info_present_flag) == 64 &&
               offsetof(Usability, bit_rate_value_minus1) == 96 &&

@@ -140,6 +140,7 @@ void FirstEncodeEngine::TakeSettings(Work& work, const EnginePacket& packet, Str
     switch (packet.type) {
         case driver::kPictureSettings:
             if (const auto settings = Read<driver::PictureSettings>(work, packet)) {
+                stream.properties.constraintFlags = settings->constraintFlags;
                 stream.properties.references = settings->references;
                 stream.properties.orderType = settings->pic_order_cnt_type;
                 const uint32_t slice = settings->macroblocksPerSlice;

@@ -15,6 +15,7 @@ void WriteHeaders(ByteList& out, const H264Coder::Stream& stream) {
                    rows = (stream.height + kH264Block - 1) / kH264Block;
     h264::SequenceSet sequence;
     sequence.profile = stream.profile;
+    sequence.constraintFlags = stream.constraintFlags;
     sequence.level = stream.level;
     sequence.log2MaxFrameNumMinus4 = sequence.log2MaxOrderCountLsbMinus4 = kCountBits - 4;
     sequence.orderCountType = stream.orderType;

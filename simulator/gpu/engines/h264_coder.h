@@ -16,7 +16,7 @@ public:
     using Type = H264Macroblocks::Type;
 
     struct Stream {
-        uint32_t profile = 66, level = 10;
+        uint32_t profile = 66, constraintFlags = 0, level = 10;
         uint32_t width = 0, height = 0;  // of a picture, which may be a field
         bool isOfFields = false;
         uint32_t references = 1;

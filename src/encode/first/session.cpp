@@ -56,7 +56,7 @@ Session::Session(GpuDevice& device, const Request& request, std::function<void()
 
 Session::~Session() {
     SendEnd();
-    gop_.reset();
+    order_.reset();
     waiting_.clear();
     engine_.reset();
 }
@@ -190,13 +190,13 @@ Status Session::Build(uint16_t firstIdrId) {
                                        .amounts = config_.full,
                                        .firstFrameId = nextFrameId_});
     if (status != Status::Ok) return status;
-    gop_ = MakeGopManager(firstIdrId);
+    order_ = MakePictureOrder(firstIdrId);
     return SendStart();
 }
 
-std::unique_ptr<PictureOrderBase> Session::MakeGopManager(uint16_t firstIdrId) {
+std::unique_ptr<PictureOrderBase> Session::MakePictureOrder(uint16_t firstIdrId) {
     const uint32_t pitch = engine_->References().pitch;
-    layerGop_ = nullptr;
+    layerOrder_ = nullptr;
     if (!HasLayers()) {
         return std::make_unique<PictureOrder>(PictureOrder::Session{.width = request_.width,
                                                                     .height = request_.height,
@@ -209,16 +209,16 @@ std::unique_ptr<PictureOrderBase> Session::MakeGopManager(uint16_t firstIdrId) {
                                                                     .mostWaiting = engine_->MostTasks() - 1},
                                               firstIdrId, static_cast<PictureSink&>(*this));
     }
-    auto gop = std::make_unique<LayerOrder>(LayerOrder::Session{.width = request_.width,
-                                                                .height = request_.height,
-                                                                .pitch = pitch,
-                                                                .layers = request_.layers->count,
-                                                                .references = references_,
-                                                                .longTermCount = request_.longTermCount},
-                                            firstIdrId, static_cast<PictureSink&>(*this));
-    layerGop_ = gop.get();
-    params_.mostLayers = std::min(gop->GetMostLayers(), request_.layers->count);
-    return gop;
+    auto order = std::make_unique<LayerOrder>(LayerOrder::Session{.width = request_.width,
+                                                                  .height = request_.height,
+                                                                  .pitch = pitch,
+                                                                  .layers = request_.layers->count,
+                                                                  .references = references_,
+                                                                  .longTermCount = request_.longTermCount},
+                                              firstIdrId, static_cast<PictureSink&>(*this));
+    layerOrder_ = order.get();
+    params_.mostLayers = std::min(order->GetMostLayers(), request_.layers->count);
+    return order;
 }
 
 Status Session::SendStart() {
@@ -275,10 +275,11 @@ void Session::KeepOutputs() try {
     const int64_t start = platform::WallClockMs();
     std::array<Output, 16> outputs;
     const auto hasMore = [&] {
-        return gop_ && ((gop_->CanFlush() && gop_->QueuedPictureCount() != 0) || engine_->HasPictures());
+        return order_ &&
+               ((order_->CanFlush() && order_->QueuedPictureCount() != 0) || engine_->HasPictures());
     };
     while (hasMore() && platform::WallClockMs() - start <= kLongestWait) {
-        if (gop_->CanFlush()) gop_->Flush(false, false);  // as far as there is room
+        if (order_->CanFlush()) order_->Flush(false, false);  // as far as there is room
         size_t count = 0;
         if (QueryEngine(count, outputs, false) != Status::Ok) return;
         const std::span<const Output> listed = std::span(outputs).first(count);
@@ -297,10 +298,10 @@ void Session::KeepOutputs() try {
 
 Status Session::ReInitialize(const Request& request) {
     KeepOutputs();
-    if (gop_) nextIdrId_ = gop_->NextIdrId();
+    if (order_) nextIdrId_ = order_->NextIdrId();
     SendEnd();
     if (engine_) nextFrameId_ = engine_->NextFrameId();
-    gop_.reset();
+    order_.reset();
     waiting_.clear();
     engine_.reset();
     request_ = request;
@@ -308,7 +309,7 @@ Status Session::ReInitialize(const Request& request) {
     if (const Status status = stream_->SetDemand(Demand()); status != Status::Ok) return status;
     // The engine gets no pictures of a stream that it doesn't know.
     Undo undo([this] {
-        gop_.reset();
+        order_.reset();
         engine_.reset();
     });
     return undo.Judge(Build(nextIdrId_));
@@ -324,9 +325,9 @@ Status Session::TurnToFields() {
     Status status = ReInitialize(request);
     if (status == Status::Ok) {
         EncodeParams params = values;
-        params.SetChanged(sent_.Due());
+        params.changed = sent_.Due();
         // A field has fewer macroblocks to refresh.
-        params.Set(kRefreshParam, std::min(params.Get(kRefreshParam), params_.macroblocks));
+        params.picture.refreshed = std::min(params.picture.refreshed, params_.macroblocks);
         status = SetParams(params);
     }
     return undo.Judge(status);
@@ -340,8 +341,8 @@ Status Session::Control(uint32_t request) {
 }
 
 bool Session::DefersLayers(const EncodeParams& params) const {
-    return layerGop_ && !layerGop_->IsBetweenUnits() &&
-           params.Get(kHighestLayerParam) + 1 != layerGop_->GetLayerCount();
+    return layerOrder_ && !layerOrder_->IsBetweenUnits() &&
+           params.layers.highestLayer + 1 != layerOrder_->GetLayerCount();
 }
 
 /// Sends the start once more if the engine may have missed it along with pictures.
@@ -352,49 +353,49 @@ Status Session::MakeUpForLoss() {
 
 /// Whether the engine can take all pictures that wait, and a task more.
 bool Session::HasRoom() {
-    if (gop_->QueuedPictureCount() < engine_->FreeTaskCount()) return true;
+    if (order_->QueuedPictureCount() < engine_->FreeTaskCount()) return true;
     engine_->StopPairing();
     return false;
 }
 
 Status Session::SetParams(EncodeParams params) {
-    if (!gop_) return Status::Failed;
+    if (!order_) return Status::Failed;
     if (const Status status = MakeUpForLoss(); status != Status::Ok) return status;
     if (!HasRoom()) return Status::Busy;
     if (!params.Validate(params_)) return Status::Failed;
     // New layers come with a later picture, where a pattern begins.
-    const bool defers = (params.Changed() | sent_.Due()) & kLayerGroup && DefersLayers(params);
+    const bool defers = (params.changed | sent_.Due()) & kLayerGroup && DefersLayers(params);
     const EncodeParams wanted = params;
-    EncodeParams merged = gop_->CanFlush() ? DueParams() : values_;
+    EncodeParams merged = order_->CanFlush() ? DueParams() : values_;
     if (defers) {
-        params.SetChanged(params.Changed() & ~kLayerGroup);
-        merged.SetChanged(merged.Changed() & ~kLayerGroup);
+        params.changed &= ~kLayerGroup;
+        merged.changed &= ~kLayerGroup;
     }
     merged.Merge(params, params_);
-    if (merged.Changed() != 0) {
+    if (merged.changed != 0) {
         // Pictures that wait belong to the pattern that ends here.
-        if (!gop_->CanFlush() || !gop_->Flush(false, false)) return Status::Failed;
+        if (!order_->CanFlush() || !order_->Flush(false, false)) return Status::Failed;
         Task* const task = engine_->AcquireTask();
         if (!task || !merged.Write(task->blocks, params_)) return Status::Failed;
         task->kind = TaskKind::Settings;
         task->frameId = engine_->NextFrameId();
         if (const Status status = engine_->Commit(); status != Status::Ok) return status;
-        const uint32_t groups = merged.Changed();
-        merged.SetChanged(0);
+        const uint32_t groups = merged.changed;
+        merged.changed = 0;
         sent_.OnChange(groups);
         params_.wasSent = true;
-        GopConfig config = merged.MakeGopConfig(params_);
+        OrderConfig config = merged.MakeOrderConfig(params_);
         config.hasNewHeaders = !merged.HasSameHeaders(values_);
         if (defers) {
-            config.layers = layerGop_->GetLayerCount();
-            config.wholeUnits = layerGop_->CountsWholeUnits();
+            config.layers = layerOrder_->GetLayerCount();
+            config.wholeUnits = layerOrder_->CountsWholeUnits();
         }
-        if (!gop_->Configure(config)) return Status::Failed;
+        if (!order_->Configure(config)) return Status::Failed;
         values_ = merged;
         sent_.OnSent(groups);
     }
     if (defers) {
-        values_.TakeLayers(wanted);
+        values_.layers = wanted.layers;
         sent_.OnChange(kLayerGroup);
     }
     return Status::Ok;
@@ -402,36 +403,36 @@ Status Session::SetParams(EncodeParams params) {
 
 /// How RGB becomes what the stream says from its next IDR picture on.
 ColorConversion Session::ToldColors() const {
-    const bool hasSignal = values_.Get(kHasSignalParam) != 0;
-    const bool hasMatrix = hasSignal && values_.Get(kHasColorsParam) != 0;
-    const uint32_t matrix = hasMatrix ? values_.Get(kMatrixParam) : kUnspecifiedMatrix;
+    const engine::Usability& told = values_.usability;
+    const bool hasSignal = told.video_signal_type_present_flag != 0;
+    const bool hasMatrix = hasSignal && told.colour_description_present_flag != 0;
+    const uint32_t matrix = hasMatrix ? told.matrix_coefficients : kUnspecifiedMatrix;
     return ConversionOfRgb(MatrixOfRgb(matrix, request_.width, request_.height),
-                           hasSignal && values_.Get(kFullRangeParam) != 0);
+                           hasSignal && told.video_full_range_flag != 0);
 }
 
 /// Players hear what becomes of RGB, also where the application says nothing of it or what can't be. Most
 /// would guess otherwise.
 Status Session::TellColorsOfRgb() {
     EncodeParams params = values_;
-    const bool hasSignal = params.Get(kHasSignalParam) != 0;
-    const bool hasColors = hasSignal && params.Get(kHasColorsParam) != 0;
-    const uint32_t told = hasColors ? params.Get(kMatrixParam) : kUnspecifiedMatrix;
+    engine::Usability& usability = params.usability;
+    const bool hasSignal = usability.video_signal_type_present_flag != 0;
+    const bool hasColors = hasSignal && usability.colour_description_present_flag != 0;
+    const uint32_t told = hasColors ? usability.matrix_coefficients : kUnspecifiedMatrix;
     const uint32_t matrix = MatrixOfRgb(told, request_.width, request_.height);
-    if (told == matrix || LeavesRgbToEngine() || !gop_->CanFlush()) return Status::Ok;
-    if (!hasSignal) params.Set(kFullRangeParam, 0);
+    if (told == matrix || LeavesRgbToEngine() || !order_->CanFlush()) return Status::Ok;
+    if (!hasSignal) usability.video_full_range_flag = 0;
     if (!hasColors) {
-        params.Set(kPrimariesParam, kUnspecifiedMatrix);
-        params.Set(kTransferParam, kUnspecifiedMatrix);
+        usability.colour_primaries = usability.transfer_characteristics = kUnspecifiedMatrix;
     }
-    params.Set(kHasSignalParam, 1);
-    params.Set(kHasColorsParam, 1);
-    params.Set(kMatrixParam, matrix);
-    params.SetChanged(kVuiGroup);
+    usability.video_signal_type_present_flag = usability.colour_description_present_flag = 1;
+    usability.matrix_coefficients = matrix;
+    params.changed = kUsabilityGroup;
     return SetParams(params);
 }
 
 bool Session::NeedsCopy(const VideoSurface& surface, bool mayKeepInput) const {
-    if (gop_->GetBFrameCount() != 0) return true;  // it may wait until the application has drawn others
+    if (order_->GetBFrameCount() != 0) return true;  // it may wait until the application has drawn others
     if (IsWindowRgb(surface.GetFormat()) && !LeavesRgbToEngine()) return true;
     if (!config_.copiesInput) return false;
     if (config_.copiesAllInput || request_.field || !mayKeepInput) return true;
@@ -447,7 +448,7 @@ Status Session::PrepareReferences(const Picture& picture, PictureRequest& reques
     const bool isMarked = picture.input->IsProtected() || protectsPictures_;
     // Pictures that wait refer to those that there are.
     const bool changes = isMarked != engine_->HasMarkedReferences();
-    if (changes && gop_->CanFlush() && !gop_->Flush(false, false)) return Status::Failed;
+    if (changes && order_->CanFlush() && !order_->Flush(false, false)) return Status::Failed;
     bool isNew = false;
     if (const Status status = engine_->MarkReferences(isMarked, isNew); status != Status::Ok) return status;
     needsIdr_ = needsIdr_ || isNew;
@@ -478,13 +479,13 @@ Status Session::TakeInput(const Picture& picture, bool mayKeepInput, Waiting& wa
 }
 
 Status Session::Encode(const Picture& picture, uint32_t& frameId) {
-    if (!gop_) return Status::Failed;
+    if (!order_) return Status::Failed;
     if (const Status status = MakeUpForLoss(); status != Status::Ok) return status;
     const bool isRgb = picture.input && IsWindowRgb(picture.input->GetFormat());
     if (isRgb) {
         if (const Status status = TellColorsOfRgb(); status != Status::Ok) return status;
     }
-    if (sent_.Due() != 0 && gop_->CanFlush()) {
+    if (sent_.Due() != 0 && order_->CanFlush()) {
         if (const Status status = SetParams(DueParams()); status != Status::Ok) return status;
     }
     if (!HasRoom()) return Status::Busy;
@@ -495,7 +496,7 @@ Status Session::Encode(const Picture& picture, uint32_t& frameId) {
     if (!picture.input) {
         frameId = 0;
         const bool ends = !HasLayers() && (request.endFlagA || request.endFlagB);
-        return ends && gop_->Flush(request.endFlagA, request.endFlagB) ? Status::Ok : Status::Failed;
+        return ends && order_->Flush(request.endFlagA, request.endFlagB) ? Status::Ok : Status::Failed;
     }
     if (!CanCode(picture)) return Status::Failed;
     if (HasLayers()) request.refresh = request.direct = false;
@@ -511,7 +512,7 @@ Status Session::Encode(const Picture& picture, uint32_t& frameId) {
     }
     if (needsIdr_) request.BeginAnew();
     // Until then the old colours go on.
-    if (isRgb && ToldColors() != shownColors_) gop_->BeginAnew();
+    if (isRgb && ToldColors() != shownColors_) order_->BeginAnew();
 
     Waiting waiting;
     waiting.frameId = engine_->NextFrameId();
@@ -522,7 +523,7 @@ Status Session::Encode(const Picture& picture, uint32_t& frameId) {
     request.isGivenBack = picture.reconstructed != nullptr;
 
     waiting_.push_back(std::move(waiting));
-    if (gop_->AddPicture(request)) return Status::Ok;
+    if (order_->AddPicture(request)) return Status::Ok;
     std::erase_if(waiting_, [&](const Waiting& other) { return other.frameId == request.frameId; });
     return Status::Failed;
 }

@@ -103,7 +103,7 @@ private:
     bool ValidateLayers();
     bool CheckLevel(uint32_t leastReferences);
     Status Build(uint16_t firstIdrId);
-    std::unique_ptr<PictureOrderBase> MakeGopManager(uint16_t firstIdrId);
+    std::unique_ptr<PictureOrderBase> MakePictureOrder(uint16_t firstIdrId);
     Status SendStart();
     Status QueryEngine(size_t& count, std::span<Output> outputs, bool waits);
     Status MakeUpForLoss();
@@ -112,7 +112,9 @@ private:
     bool DefersLayers(const EncodeParams& params) const;
     bool CanCode(const Picture& picture) const;
     /// Which converts it in its own way: only where settings want no copies, and the application no colours.
-    bool LeavesRgbToEngine() const { return !config_.copiesInput && values_.Get(kHasSignalParam) == 0; }
+    bool LeavesRgbToEngine() const {
+        return !config_.copiesInput && values_.usability.video_signal_type_present_flag == 0;
+    }
     ColorConversion ToldColors() const;
     Status TellColorsOfRgb();
     bool NeedsCopy(const VideoSurface& surface, bool mayKeepInput) const;
@@ -138,8 +140,8 @@ private:
     uint32_t nextFrameId_ = 1;  ///< of an engine to come
     uint16_t nextIdrId_ = 0;    ///< once a new start succeeds
     uint32_t pictures_ = 0;     ///< that the engine has got, or will get once it has room
-    std::unique_ptr<PictureOrderBase> gop_;
-    LayerOrder* layerGop_ = nullptr;  ///< the same, where there are layers
+    std::unique_ptr<PictureOrderBase> order_;
+    LayerOrder* layerOrder_ = nullptr;  ///< the same, where there are layers
 };
 
 }  // namespace mmd::first

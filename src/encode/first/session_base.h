@@ -43,13 +43,13 @@ protected:
     explicit SessionBase(GpuDevice& device) : device_(device), config_(device.Get<Config>()) {}
     void SetDefaults() {
         values_.SetDefaults(params_);
-        sent_ = SentConfig(~values_.Changed());
-        values_.SetChanged(0);
+        sent_ = SentConfig(~values_.changed);
+        values_.changed = 0;
     }
     /// The parameters with those groups as changed that the engine has yet to get.
     EncodeParams DueParams() const {
         EncodeParams due = values_;
-        due.SetChanged(sent_.Due());
+        due.changed = sent_.Due();
         return due;
     }
     /// Where settings keep everything from the engines, the stream stays closed.

@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
-#include <chrono>
 #include <gtest/gtest.h>
 #include <string>
 #include <thread>
@@ -394,7 +393,7 @@ TEST(H264Encoding, TellsWhenAPictureIsReady) {
     StreamFilm film(bed.OpenDx9(),
                     {.width = kWidth, .height = kHeight, .onPicture = count, .context = &pictures});
     for (int i = 0; i < 5; ++i) ASSERT_EQ(film.Add(), 0u);
-    for (int i = 0; i < 2000 && pictures < 5; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    encode_test::AwaitCount(pictures, 5);
     EXPECT_EQ(pictures, 5);
     EXPECT_TRUE(film.ShowsAll());
 }

@@ -20,7 +20,7 @@ struct Coded final : PictureSink {
     std::array<uint32_t, 4> remaining{};
 };
 
-TEST(GopManager, EndsFieldStreamsWithBothFieldsOfTheLastFrameInOrder) {
+TEST(PictureOrder, EndsFieldStreamsWithBothFieldsOfTheLastFrameInOrder) {
     Coded coded;
     PictureOrder manager(
         {.width = 64, .height = 64, .pitch = 256, .field = true, .allowsB = true, .references = 3}, 0, coded);
@@ -36,10 +36,10 @@ TEST(GopManager, EndsFieldStreamsWithBothFieldsOfTheLastFrameInOrder) {
 }
 
 /// Rate control counts what is to come at the start, after a while and with each change.
-TEST(GopManager, CountsTheComingFields) {
+TEST(PictureOrder, CountsTheComingFields) {
     Coded coded;
     PictureOrder manager({.width = 64, .height = 64, .pitch = 256, .field = true, .references = 3}, 0, coded);
-    const GopConfig config{.idrPeriod = 6, .countingPeriods = {8}, .counts = true};
+    const OrderConfig config{.idrPeriod = 6, .countingPeriods = {8}, .counts = true};
     ASSERT_TRUE(manager.Configure(config));
     for (uint32_t i = 0; i < 30; ++i) {
         if (i == 4 || i == 21) {
@@ -55,7 +55,7 @@ TEST(GopManager, CountsTheComingFields) {
 }
 
 /// Only some of them are played through.
-TEST(GopManager, CountsTheComingPicturesOfLongPeriods) {
+TEST(PictureOrder, CountsTheComingPicturesOfLongPeriods) {
     Coded coded;
     PictureOrder manager({.width = 64, .height = 64, .pitch = 256}, 0, coded);
     ASSERT_TRUE(manager.Configure({.idrPeriod = 8, .countingPeriods = {800'000}, .counts = true}));
@@ -63,7 +63,7 @@ TEST(GopManager, CountsTheComingPicturesOfLongPeriods) {
     EXPECT_EQ(coded.remaining, (std::array<uint32_t, 4>{100'000, 700'000, 0, 0}));
 }
 
-TEST(GopManager, CountsToTheSameEndWhenAnApplicationAsksForAType) {
+TEST(PictureOrder, CountsToTheSameEndWhenAnApplicationAsksForAType) {
     Coded coded;
     PictureOrder manager({.width = 64, .height = 64, .pitch = 256}, 0, coded);
     ASSERT_TRUE(manager.Configure({.countingPeriods = {8}, .counts = true}));
@@ -75,7 +75,7 @@ TEST(GopManager, CountsToTheSameEndWhenAnApplicationAsksForAType) {
 }
 
 /// The picture takes the place of four that would have refreshed what is shown.
-TEST(GopManager, CountsTheComingPicturesBehindALostOne) {
+TEST(PictureOrder, CountsTheComingPicturesBehindALostOne) {
     Coded coded;
     PictureOrder manager({.width = 64, .height = 64, .pitch = 256}, 0, coded);
     ASSERT_TRUE(
@@ -89,7 +89,7 @@ TEST(GopManager, CountsTheComingPicturesBehindALostOne) {
 }
 
 /// Only long-term pictures may be referred to, and there are none.
-TEST(GopManager, KeepsReferencesThatARefusedPictureWouldForget) {
+TEST(PictureOrder, KeepsReferencesThatARefusedPictureWouldForget) {
     for (const PictureType type : {PictureType::Automatic, PictureType::B, PictureType::I}) {
         Coded coded;
         PictureOrder manager({.width = 64, .height = 64, .pitch = 256, .allowsB = true, .references = 3}, 0,
@@ -129,7 +129,7 @@ struct Decoder final : PictureSink {
     size_t most = 0;
 };
 
-TEST(GopManager, LeavesDecodersRoomForBFrames) {
+TEST(PictureOrder, LeavesDecodersRoomForBFrames) {
     const auto code = [](uint32_t laterBFrames, PictureType laterType) {
         Decoder decoder;
         PictureOrder manager(

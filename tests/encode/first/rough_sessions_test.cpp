@@ -7,7 +7,6 @@
 
 #include "encode/film.h"
 #include "encode/first/stream_film.h"
-#include "platform/clock.h"
 #include "simulator/gpu/engines/first_encode_engine.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/video_encoder.h"
@@ -361,7 +360,7 @@ bool EncodeWithoutMemory(Device& device, VideoEncoder::Properties stream, uint32
     film.failingAllocation = 0;
     for (int i = 0; i < 3; ++i) EXPECT_EQ(film.Add(), 0u) << "the session is dead";
     EXPECT_TRUE(film.HasAll());
-    for (int i = 0; i < 500 && notices < film.types.size(); ++i) platform::Sleep(platform::ms(1));
+    encode_test::AwaitCount(notices, static_cast<uint32_t>(film.types.size()));
     EXPECT_EQ(notices, film.types.size());
     return hasFailed;
 }

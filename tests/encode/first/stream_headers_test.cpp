@@ -194,8 +194,11 @@ TEST(StreamHeaders, KeepWhatBaselinePromises) {
     ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, encode_test::PictureSettings(0, 2)), 0u);
     EXPECT_EQ(film.Give({.part = VideoEncoder::Part::TopField}), VideoEncoder::kFailed);
     film.Add(6);
-    EXPECT_EQ(film.Read().faults, strict::Faults{});
-    EXPECT_EQ(film.Read().pictures.size(), 6u);
+    const strict::h264::Stream stream = film.Read();
+    EXPECT_EQ(stream.faults, strict::Faults{});
+    ASSERT_EQ(stream.pictures.size(), 6u);
+    constexpr uint32_t kIsConstrained = 0x40;  // many players know nothing else of the profile
+    EXPECT_EQ(stream.pictures[0].sequence.constraints, kIsConstrained);
 }
 
 /// The rate changes while parameter sets come with each third picture, or whenever the application likes.

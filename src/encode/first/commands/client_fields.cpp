@@ -1,14 +1,12 @@
 #include "encode/first/commands/client_fields.h"
 
-#include <algorithm>
-#include <iterator>
+#include "mmd/h264_encoder_settings.h"
+#include "services/bytes.h"
 
 namespace mmd::first {
 namespace {
 
 using Rule = ClientField::Rule;
-
-constexpr uint32_t kClientRefreshModes[] = {0, 6, 7};
 
 constexpr uint32_t KeepHighBits(uint32_t value, uint32_t old, uint32_t bits) {
     const uint32_t mask = (1u << bits) - 1;
@@ -44,25 +42,27 @@ uint32_t Received(Rule rule, uint32_t value, uint32_t old) {
 
 }  // namespace
 
-void ReadFields(EncodeParams& params, std::span<const ClientField> fields, const ClientRecord& record,
+void ReadFields(ParamRecord& params, std::span<const ClientField> fields, const ClientRecord& record,
                 uint32_t version, uint32_t flags, size_t shift) {
+    const std::span<std::byte> own = std::as_writable_bytes(std::span(&params, 1));
     for (const ClientField& field : fields) {
         if (!IsIn(field, version, flags)) continue;
         for (size_t i = 0; i < field.words; ++i) {
             const size_t from = field.client + 4 * i, to = field.record + shift + 4 * i;
             const uint32_t value = field.rule == Rule::Byte ? record.Get<uint8_t>(from) : record.Get(from);
-            params.Set(to, Received(field.rule, value, params.Get(to)));
+            Put(own, to, Received(field.rule, value, At<uint32_t>(own, to)));
         }
     }
 }
 
-void WriteFields(const EncodeParams& params, std::span<const ClientField> fields, const ClientRecord& record,
+void WriteFields(const ParamRecord& params, std::span<const ClientField> fields, const ClientRecord& record,
                  uint32_t version, uint32_t flags, size_t shift) {
+    const std::span<const std::byte> own = std::as_bytes(std::span(&params, 1));
     for (const ClientField& field : fields) {
         if (!IsIn(field, version, flags)) continue;
         for (size_t i = 0; i < field.words; ++i) {
             const size_t to = field.client + 4 * i;
-            const uint32_t value = params.Get(field.record + shift + 4 * i);
+            const auto value = At<uint32_t>(own, field.record + shift + 4 * i);
             switch (field.rule) {
                 case Rule::Byte:
                     record.Put(to, static_cast<uint8_t>(value));
@@ -85,15 +85,14 @@ void WriteFields(const EncodeParams& params, std::span<const ClientField> fields
     }
 }
 
-bool ReadRefreshMode(EncodeParams& params, uint32_t mode) {
-    const auto* const known = std::ranges::find(kClientRefreshModes, mode);
-    if (known == std::end(kClientRefreshModes)) return false;
-    params.Set(kRefreshModeParam, static_cast<uint32_t>(known - kClientRefreshModes));
+bool ReadRefresh(ParamRecord& params, uint32_t refresh) {
+    using Pictures = EncodeH264PictureSettings;
+    if (refresh != Pictures::kNoRefresh && refresh != Pictures::kFirstRefresh &&
+        refresh != Pictures::kSecondRefresh) {
+        return false;
+    }
+    params.picture.refresh = refresh;
     return true;
-}
-
-uint32_t ClientRefreshMode(const EncodeParams& params) {
-    return kClientRefreshModes[std::min(params.Get(kRefreshModeParam), 2u)];
 }
 
 }  // namespace mmd::first

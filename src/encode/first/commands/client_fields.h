@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <span>
 
@@ -29,17 +30,18 @@ struct ClientField {
     Rule rule = Rule::Plain;
 };
 
-/// A field of the first rate-control block in the session's record.
-constexpr uint16_t RateField(size_t offset) { return static_cast<uint16_t>(kRateParam + offset); }
+/// A field of the first rates in the session's record.
+constexpr uint16_t RateField(size_t offset) {
+    return static_cast<uint16_t>(offsetof(ParamRecord, rates) + offset);
+}
 
 /// The same fields, `shift` bytes further in the session's record. Those without their flag stay as they are.
-void ReadFields(EncodeParams& params, std::span<const ClientField> fields, const ClientRecord& record,
+void ReadFields(ParamRecord& params, std::span<const ClientField> fields, const ClientRecord& record,
                 uint32_t version, uint32_t flags, size_t shift = 0);
-void WriteFields(const EncodeParams& params, std::span<const ClientField> fields, const ClientRecord& record,
+void WriteFields(const ParamRecord& params, std::span<const ClientField> fields, const ClientRecord& record,
                  uint32_t version, uint32_t flags, size_t shift = 0);
 
-/// How applications number the ways of refreshing a picture bit by bit.
-bool ReadRefreshMode(EncodeParams& params, uint32_t mode);
-uint32_t ClientRefreshMode(const EncodeParams& params);
+/// False when there is no such way of refreshing pictures bit by bit.
+bool ReadRefresh(ParamRecord& params, uint32_t refresh);
 
 }  // namespace mmd::first

@@ -4,6 +4,7 @@
 #include "encode/first/commands/h264_handler.h"
 #include "encode/first/settings/encode_queries.h"
 #include "mmd/display_encoder_records.h"
+#include "mmd/h264_encoder_settings.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -16,47 +17,51 @@ using Rule = ClientField::Rule;
 constexpr uint8_t kAlwaysThere = ClientField::kAlways;
 
 using Settings = EncodeDisplaySettings;
+using Record = ParamRecord;
+using enum EncodeH264PictureSettings::Refresh;
 
 /// What applications decide about a display's stream, and what else they may want to.
 constexpr ClientField kDisplayFields[] = {
-    {offsetof(Settings, idrPeriod), kIdrPeriodParam},
-    {offsetof(Settings, word12), 80},
-    {offsetof(Settings, word16), 4},
-    {offsetof(Settings, method), RateField(kMethodRate), 3},
-    {offsetof(Settings, ratePeriod), RateField(kPeriodRate)},
-    {offsetof(Settings, sound), kAudioParam, 1, 1, 4},
-    {offsetof(Settings, bufferBits), RateField(kBufferRate), 1, 2, 5},
-    {offsetof(Settings, fullness), RateField(kFullnessRate), 1, 3, 5},
-    {offsetof(Settings, word52), RateField(kSmoothingRate), 1, 4, 5},
-    {offsetof(Settings, highestQp), RateField(kMaxQpRate), 1, 5, 5},
-    {offsetof(Settings, word60), 272, 1, 6, 5},
-    {offsetof(Settings, refreshesOnce), kOverlapParam, 1, 7, 5},
-    {offsetof(Settings, macroblocksPerSlice), kSliceParam, 1, 8, 5},
-    {offsetof(Settings, keepsBitsPerPicture), RateField(kKeepsTargetRate), 1, 9, 6},
-    {offsetof(Settings, switch76), 276, 1, 10, 6, Rule::Doubled},
-    {offsetof(Settings, qpOfI), RateField(kQpRate), 1, 11, 6},
-    {offsetof(Settings, qpOfP), 224, 1, 12, 6},
-    {offsetof(Settings, search), 1036, 1, 13, 6},
-    {offsetof(Settings, search) + 4, 1040, 1, 14, 6},
-    {offsetof(Settings, tellsTiming), kHasTimingParam, 1, 15, 6}};
-constexpr ClientField kMoreDisplayFields[] = {{4, 8},
-                                              {8, 12},
-                                              {12, 20, 2},
-                                              {20, 32, 2},
-                                              {28, 40, 4},
-                                              {48, 68},
-                                              {56, 212, 1, kAlwaysThere, 0, Rule::ReadOnly},
-                                              {60, 228},
-                                              {64, 236, 1, kAlwaysThere, 0, Rule::ReadOnly},
-                                              {68, 244},
-                                              {72, 280},
-                                              {80, 1032},
-                                              {84, 1044, 17},
-                                              {156, 1128, 4},
-                                              {172, 1168, 2},
-                                              {180, 1176, 1, kAlwaysThere, 0, Rule::Byte},
-                                              {188, 1180}};
-constexpr size_t kMoreRefreshMode = 44;
+    {offsetof(Settings, idrPeriod), offsetof(Record, picture.idrPeriod)},
+    {offsetof(Settings, word12), offsetof(Record, picture.word19)},
+    {offsetof(Settings, word16), offsetof(Record, picture.word0)},
+    {offsetof(Settings, method), RateField(offsetof(engine::Rates, method)), 3},
+    {offsetof(Settings, ratePeriod), RateField(offsetof(engine::Rates, period))},
+    {offsetof(Settings, sound), offsetof(Record, sound), 1, 1, 4},
+    {offsetof(Settings, bufferBits), RateField(offsetof(engine::Rates, bufferBits)), 1, 2, 5},
+    {offsetof(Settings, fullness), RateField(offsetof(engine::Rates, fullness)), 1, 3, 5},
+    {offsetof(Settings, word52), RateField(offsetof(engine::Rates, word16)), 1, 4, 5},
+    {offsetof(Settings, highestQp), RateField(offsetof(engine::Rates, highestQp)), 1, 5, 5},
+    {offsetof(Settings, word60), RateField(offsetof(engine::Rates, word18)), 1, 6, 5},
+    {offsetof(Settings, refreshesOnce), offsetof(Record, picture.refreshesOnce), 1, 7, 5},
+    {offsetof(Settings, macroblocksPerSlice), offsetof(Record, picture.macroblocksPerSlice), 1, 8, 5},
+    {offsetof(Settings, keepsBitsPerPicture), RateField(offsetof(engine::Rates, keepsBitsPerPicture)), 1, 9,
+     6},
+    {offsetof(Settings, switch76), RateField(offsetof(engine::Rates, word19)), 1, 10, 6, Rule::Doubled},
+    {offsetof(Settings, qpOfI), RateField(offsetof(engine::Rates, qps)), 1, 11, 6},
+    {offsetof(Settings, qpOfP), RateField(offsetof(engine::Rates, qps) + 4), 1, 12, 6},
+    {offsetof(Settings, search), offsetof(Record, search) + 4, 1, 13, 6},
+    {offsetof(Settings, search) + 4, offsetof(Record, search) + 8, 1, 14, 6},
+    {offsetof(Settings, tellsTiming), offsetof(Record, usability.timing_info_present_flag), 1, 15, 6}};
+constexpr ClientField kMoreDisplayFields[] = {
+    {4, offsetof(Record, picture.codesArithmetically)},
+    {8, offsetof(Record, picture.word2)},
+    {12, offsetof(Record, picture.words4), 2},
+    {20, offsetof(Record, picture.iPeriod), 2},
+    {28, offsetof(Record, picture.words9), 4},
+    {48, offsetof(Record, picture.word16)},
+    {56, RateField(offsetof(engine::Rates, rateNumerator)), 1, kAlwaysThere, 0, Rule::ReadOnly},
+    {60, RateField(offsetof(engine::Rates, qps) + 8)},
+    {64, RateField(offsetof(engine::Rates, rateDenominator)), 1, kAlwaysThere, 0, Rule::ReadOnly},
+    {68, RateField(offsetof(engine::Rates, word11))},
+    {72, RateField(offsetof(engine::Rates, keepsToBuffer))},
+    {80, offsetof(Record, search)},
+    {84, offsetof(Record, search) + 12, 17},
+    {156, offsetof(Record, secondSearch), 4},
+    {172, offsetof(Record, secondSearch) + 40, 2},
+    {180, offsetof(Record, secondSearch) + 48, 1, kAlwaysThere, 0, Rule::Byte},
+    {188, offsetof(Record, tools)}};
+constexpr size_t kMoreRefresh = 44;
 
 /// The record with more fields, if the application has one.
 ClientRecord MoreFieldsOf(ClientRecord block) {
@@ -104,11 +109,12 @@ ClientStatus H264Handler::GetDisplayParams(const Client& client, ClientRecord in
     const uint32_t flags = record.Get(kRecordFlags);
     WriteFields(params, kDisplayFields, record, version_, flags);
     if (version_ >= 4 && flags & Settings::kHasRefreshed) {
-        record.Put(&Settings::refreshed, params.Get(kRefreshModeParam) != 0 ? params.Get(kRefreshParam) : 0);
+        const PictureParams& picture = params.picture;
+        record.Put(&Settings::refreshed, picture.refresh != kNoRefresh ? picture.refreshed : 0);
     }
     if (!more) return ClientStatus::Ok;
     WriteFields(params, kMoreDisplayFields, more, version_, 0);
-    more.Put(kMoreRefreshMode, ClientRefreshMode(params));
+    more.Put(kMoreRefresh, params.picture.refresh);
     return ClientStatus::Ok;
 }
 
@@ -120,31 +126,30 @@ ClientStatus H264Handler::SetDisplayParams(Client& client, ClientRecord in) cons
     EncodeParams params = display.Params();
     const DisplayStream& stream = display.Stream();
     uint32_t changed = kPictureGroup | kRateGroup;
-    if (stream.flavour == DisplayStream::kSecond && stream.profile == 66) params.Set(kAlignmentParam, 64);
-    if (stream.profile >= 77) params.Set(kEntropyParam, 1);
+    if (stream.flavour == DisplayStream::kSecond && stream.profile == 66) params.picture.constraintFlags = 64;
+    if (stream.profile >= 77) params.picture.codesArithmetically = 1;
 
     const uint32_t flags = record.Get(kRecordFlags);
     ReadFields(params, kDisplayFields, record, version_, flags);
     if (version_ >= 4) {
         const uint32_t refresh = flags & Settings::kHasRefreshed ? record.Get(&Settings::refreshed) : 0;
         if (refresh != 0) {
-            params.Set(kRefreshParam, refresh);
-            params.Set(kRefreshModeParam, 1);
+            params.picture.refreshed = refresh;
+            params.picture.refresh = kFirstRefresh;
         }
-        if (flags & Settings::kHasSound) changed |= kAudioGroup;
+        if (flags & Settings::kHasSound) changed |= kSoundGroup;
     }
     if (version_ >= 5 && stream.flavour == DisplayStream::kThird) {
-        constexpr uint32_t kLimited = 6;
-        params.Set(EncodeParams::RateBlock(0) + kMethodRate, kLimited);
-        params.Set(EncodeParams::RateBlock(0) + kHrdRate, 1);
+        params.rates[0].method = engine::Rates::kOtherVariable;
+        params.rates[0].keepsToBuffer = 1;
     }
-    if (version_ >= 6) changed |= kMotionGroup | kVuiGroup;
+    if (version_ >= 6) changed |= kSearchGroup | kUsabilityGroup;
     if (more) {
         ReadFields(params, kMoreDisplayFields, more, version_, 0);
-        if (!ReadRefreshMode(params, more.Get(kMoreRefreshMode))) return ClientStatus::InvalidArgument;
-        changed |= kMotionGroup | kSecondMotionGroup | kToolGroup;
+        if (!ReadRefresh(params, more.Get(kMoreRefresh))) return ClientStatus::InvalidArgument;
+        changed |= kSearchGroup | kSecondSearchGroup | kToolGroup;
     }
-    params.SetChanged(changed);
+    params.changed = changed;
     return ClientStatusOf(display.SetParams(params));
 }
 

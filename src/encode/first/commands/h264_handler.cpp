@@ -23,19 +23,19 @@ uint32_t GroupOfGetter(Command command) {
         case Command::GetRateSettings:
             return kRateGroup;
         case Command::GetSearchSettings:
-            return kMotionGroup;
+            return kSearchGroup;
         case Command::GetSecondSearchSettings:
-            return kSecondMotionGroup;
+            return kSecondSearchGroup;
         case Command::GetUsability:
-            return kVuiGroup;
+            return kUsabilityGroup;
         case Command::GetBufferTiming:
-            return kHrdGroup;
+            return kBufferTimingGroup;
         case Command::GetPictureTiming:
-            return kTimingGroup;
-        case Command::GetRegions:
-            return kRegionGroup;
+            return kPictureTimingGroup;
+        case Command::GetPanScan:
+            return kPanScanGroup;
         case Command::GetSwitch:
-            return kLastGroup;
+            return kSwitchGroup;
         case Command::GetLayerSettings:
             return kLayerGroup;
         case Command::GetLayerRate:

@@ -13,10 +13,19 @@ namespace mmd::first {
 namespace {
 
 /// The groups of parameters by the type of an item that changes them; 0 for those that are skipped.
-constexpr std::array<uint32_t, 13> kGroupsOfItems{
-    0,           kPictureGroup,  kRateGroup,   kMotionGroup, kSecondMotionGroup,
-    kVuiGroup,   kHrdGroup,      kTimingGroup, kRegionGroup, kLastGroup,
-    kLayerGroup, kAllRateGroups, kExtraGroup};
+constexpr std::array<uint32_t, 13> kGroupsOfItems{0,
+                                                  kPictureGroup,
+                                                  kRateGroup,
+                                                  kSearchGroup,
+                                                  kSecondSearchGroup,
+                                                  kUsabilityGroup,
+                                                  kBufferTimingGroup,
+                                                  kPictureTimingGroup,
+                                                  kPanScanGroup,
+                                                  kSwitchGroup,
+                                                  kLayerGroup,
+                                                  kAllRateGroups,
+                                                  kExtraGroup};
 
 /// Optional fields of a record, by the version from which on they exist and the flag that says they are
 /// there.
@@ -247,11 +256,11 @@ ClientStatus H264Handler::SetParams(Client& client, ClientRecord in) {
     constexpr uint32_t kToolItem = 3;
     if (const ClientRecord item = FindTaggedBlock(in.Follow(24), kToolItem, sizeof(uint64_t))) {
         if (const ClientRecord record = item.Follow(0)) {
-            params.Set(kToolParam, record.Get(4));
-            params.SetChanged(params.Changed() | kToolGroup);
+            params.tools = record.Get(4);
+            params.changed |= kToolGroup;
         }
     }
-    if (params.Changed() == 0) return ClientStatus::Ok;
+    if (params.changed == 0) return ClientStatus::Ok;
     return ClientStatusOf(client.stream->SetParams(params));
 }
 

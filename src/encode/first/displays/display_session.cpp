@@ -110,18 +110,18 @@ Status DisplaySession::SendMultiplex() {
 
 Status DisplaySession::SetParams(EncodeParams params) {
     if (!engine_ || !params.Validate(params_)) return Status::Failed;
-    const bool hasAudio = (params.Changed() & kAudioGroup) != 0;
-    params.SetChanged(params.Changed() & ~kAudioGroup);
+    const bool hasAudio = (params.changed & kSoundGroup) != 0;
+    params.changed &= ~kSoundGroup;
     EncodeParams merged = DueParams();
     merged.Merge(params, params_);
-    if (merged.Changed() != 0) {
+    if (merged.changed != 0) {
         Task task;
         task.kind = TaskKind::Settings;
         if (!merged.Write(task.blocks, params_)) return Status::Failed;
         if (const Status status = engine_->Send(task); status != Status::Ok) return Status::Failed;
-        sent_.OnChange(merged.Changed());
-        sent_.OnSent(merged.Changed());
-        merged.SetChanged(0);
+        sent_.OnChange(merged.changed);
+        sent_.OnSent(merged.changed);
+        merged.changed = 0;
         params_.wasSent = true;
         values_ = merged;
     }
@@ -129,15 +129,15 @@ Status DisplaySession::SetParams(EncodeParams params) {
 
     const DisplayStream before = request_.stream;
     DisplayStream& stream = request_.stream;
-    if (const uint32_t audio = params.Get(kAudioParam); audio != stream.audio) {
-        stream.audio = audio;
+    if (params.sound != stream.audio) {
+        stream.audio = params.sound;
         stream.tablesVersion = (stream.tablesVersion + 1) % 32;
     }
     if (SendMultiplex() != Status::Ok) {
         stream = before;
         return Status::Failed;
     }
-    values_.Set(kAudioParam, stream.audio);
+    values_.sound = stream.audio;
     return Status::Ok;
 }
 

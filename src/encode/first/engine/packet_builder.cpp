@@ -88,7 +88,7 @@ bool PacketBuilder::AddBlocks(const TaskBlocks& blocks, std::span<const uint8_t>
         if (!blocks.Has(slot)) continue;
         if (AddBlock(blocks, slot).empty()) return false;
         const uint32_t layer = static_cast<uint32_t>(slot) - kRateControlSlot;
-        if (slot <= kRateControlSlot || slot >= kMotionSlot) continue;
+        if (slot <= kRateControlSlot || slot >= kSearchSlot) continue;
         // All but the first rate control say for which layer they are.
         const auto selector = AddPacket(engine::kRatesOfLayer, 8);
         if (selector.empty()) return false;
@@ -134,26 +134,16 @@ bool PacketBuilder::WriteTask(const Task& task) {
         case TaskKind::End:
             return AddMark(engine::kEnd);
         case TaskKind::Settings: {
-            constexpr uint8_t kSlots[] = {kPictureGroupSlot,
-                                          kDisplayGroupSlot,
-                                          kLayerGroupSlot,
-                                          kRateControlSlot,
-                                          kRateControlSlot + 1,
-                                          kRateControlSlot + 2,
-                                          kRateControlSlot + 3,
-                                          kRateControlSlot + 4,
-                                          kRateControlSlot + 5,
-                                          kRateControlSlot + 6,
-                                          kRateControlSlot + 7,
-                                          kMotionSlot,
-                                          kSecondMotionSlot,
-                                          kToolSlot,
-                                          kVuiSlot,
-                                          kHrdSlot,
-                                          kTimingSlot,
-                                          kRegionSlot,
-                                          kLastGroupSlot,
-                                          kMultiplexSlot,
+            constexpr uint8_t kSlots[] = {kPictureGroupSlot,    kDisplayGroupSlot,
+                                          kLayerGroupSlot,      kRateControlSlot,
+                                          kRateControlSlot + 1, kRateControlSlot + 2,
+                                          kRateControlSlot + 3, kRateControlSlot + 4,
+                                          kRateControlSlot + 5, kRateControlSlot + 6,
+                                          kRateControlSlot + 7, kSearchSlot,
+                                          kSecondSearchSlot,    kToolSlot,
+                                          kUsabilitySlot,       kBufferTimingSlot,
+                                          kPictureTimingSlot,   kPanScanSlot,
+                                          kSwitchSlot,          kMultiplexSlot,
                                           kExtraWordSlot};
             return AddBlocks(task.blocks, kSlots);
         }

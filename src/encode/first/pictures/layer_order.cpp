@@ -73,7 +73,7 @@ LayerOrder::LayerOrder(const Session& session, uint16_t firstIdrId, PictureSink&
     : PictureOrderBase(PlacesOf(session), std::max(session.longTermCount, 1u), 1, firstIdrId, sink),
       session_(session) {}
 
-bool LayerOrder::Configure(const GopConfig& config) {
+bool LayerOrder::Configure(const OrderConfig& config) {
     if (config.layers == 0 || config.layers > session_.layers) return false;
     state_.hasNewHeaders |= state_.pictures != 0 && config.hasNewHeaders;
     config_ = config;

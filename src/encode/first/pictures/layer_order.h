@@ -24,7 +24,7 @@ public:
 
     LayerOrder(const Session& session, uint16_t firstIdrId, PictureSink& sink);
 
-    bool Configure(const GopConfig& config) override;
+    bool Configure(const OrderConfig& config) override;
     bool AddPicture(const PictureRequest& request) override;
     void BeginAnew() override { state_.beginsAnew = true; }
     bool Flush(bool, bool) override { return true; }
@@ -77,7 +77,7 @@ private:
     bool LookAhead(const PictureRequest& first, const Snapshot& before);
 
     const Session session_;
-    GopConfig config_;
+    OrderConfig config_;
     State state_;
 };
 

@@ -4,6 +4,7 @@
 #include <bit>
 #include <numeric>
 #include <span>
+#include <utility>
 
 #include "services/bytes.h"
 
@@ -59,7 +60,7 @@ PictureOrder::PictureOrder(const Session& session, uint16_t firstIdrId, PictureS
     session_.mostWaiting -= session_.mostWaiting % fieldFactor_;
 }
 
-bool PictureOrder::Configure(const GopConfig& config) {
+bool PictureOrder::Configure(const OrderConfig& config) {
     if (config.bFrames > 0 && (!session_.allowsB || config.codesInOrder || config.refreshPeriod > 0)) {
         return false;
     }
@@ -124,8 +125,7 @@ bool PictureOrder::CodeWaiting(const PictureRequest& request) {
     if (state_.queued == 0) return true;
     const Plan plan = state_;
     PictureRequest next = request;
-    bool recounts = false;
-    const PictureType type = ChooseType(next, recounts);
+    const PictureType type = ChooseType(next).type;
     static_cast<Plan&>(state_) = plan;
     if (request.endFlagA && session_.field && state_.queued % 2 != 0) {
         const std::optional<Snapshot> before = Save();
@@ -139,87 +139,89 @@ bool PictureOrder::CodeWaiting(const PictureRequest& request) {
 }
 
 /// The type that the periods, the application and the stream's start ask for.
-PictureType PictureOrder::ChooseType(PictureRequest& request, bool& recounts) {
-    const uint32_t n = state_.pictures;
-    PictureType type = PictureType::Automatic;
-    bool beginsWave = request.refresh && config_.refreshPeriod != 0;
-    const auto fulfil = [&](PictureType wanted) {
-        type = wanted;
-        recounts = true;
-        // Such a picture takes the place of all that would be refreshed.
-        if (wanted == PictureType::Idr || wanted == PictureType::I) state_.refreshRemaining = 0;
-    };
-    const auto startPeriod = [&](PictureType first) {
-        type = first;
-        state_.refreshRemaining = n == 0 ? 0 : config_.refreshPeriod;
-        beginsWave |= state_.refreshRemaining != 0;
-    };
-    if (IsDue(n, config_.iPeriod)) startPeriod(PictureType::I);
-    if (IsDue(n, config_.idrPeriod)) startPeriod(PictureType::Idr);
-    // Whoever joins the stream where a wave of refreshed columns begins needs them, too.
-    if (beginsWave || IsDue(n, config_.headerPeriod))
-        request.insertsHeaders = request.insertsMoreHeaders = true;
+PictureOrder::Choice PictureOrder::ChooseType(PictureRequest& request) {
+    const bool isSecondField = session_.field && !IsFirstField();
+    Choice choice{.type = BeginPeriods(request)};
     if (state_.hasNewHeaders && (request.insertsHeaders || request.insertsMoreHeaders)) {
         request.insertsHeaders = request.insertsMoreHeaders = false;
         state_.beginsAnew = true;
     }
-
-    const bool isSecondField = session_.field && !IsFirstField();
-    const bool followsDisposable = state_.last == PictureType::Disposable && state_.queued == 0;
-    if (state_.beginsAnew && !isSecondField) {
-        state_.beginsAnew = false;
-        request.BeginAnew();
+    if (isSecondField) {
+        KeepWish(request);
+    } else {
+        if (std::exchange(state_.beginsAnew, false)) request.BeginAnew();
+        TakeWish(request, choice);
     }
-    if (isSecondField && request.beginsAnew) {
-        // The next frame does.
-    } else if (isSecondField && followsDisposable && request.type == PictureType::Disposable) {
-        // Its frame is disposable already: the next one needn't be.
-    } else if (request.type != PictureType::Automatic && isSecondField) {
-        state_.pendingType = static_cast<uint32_t>(request.type);
-    } else if (request.type != PictureType::Automatic) {
-        fulfil(request.type);
-    } else if (state_.pendingType != 0 && !isSecondField) {
-        const auto pending = static_cast<PictureType>(state_.pendingType);
-        const bool isPossible = pending == PictureType::B            ? config_.bFrames != 0
-                                : pending == PictureType::Disposable ? !request.isGivenBack
-                                                                     : true;
-        fulfil(isPossible ? pending : type);
-        state_.pendingType = 0;
+    if (request.endFlagA && (choice.type == PictureType::Automatic || choice.type == PictureType::B)) {
+        choice.type = PictureType::P;
     }
-    if (request.endFlagA && (type == PictureType::Automatic || type == PictureType::B)) type = PictureType::P;
-
-    if (config_.counts) {
-        if (state_.recounts) {
-            recounts = recounts || n != 0;
-        } else if (IsDue(n, config_.countingPeriods[0]) && !isSecondField) {
-            recounts = state_.recounts = true;
-        }
-    }
-    if (n == 0) {
-        type = PictureType::Idr;
-        recounts = true;
-    } else if (session_.field && state_.order == 1) {
-        type = PictureType::P;
-    } else if (followsDisposable) {
-        // Both fields are. Order that follows from frame numbers doesn't allow two such frames in turn.
-        if (isSecondField) {
-            type = PictureType::Disposable;
-        } else if (config_.codesInOrder && type == PictureType::Disposable) {
-            type = PictureType::P;
-        }
-    }
-    if (type == PictureType::Idr && state_.refreshRemaining == 0) {
+    choice.recounts |= BeginsCount(isSecondField);
+    choice.type = FitIntoFrame(choice.type, isSecondField);
+    if (choice.type == PictureType::Idr && state_.refreshRemaining == 0) {
         request.insertsHeaders = request.insertsMoreHeaders = true;
     }
-    return type;
+    return choice;
+}
+
+/// The type with which a period begins, or a wave of refreshed columns in its place.
+PictureType PictureOrder::BeginPeriods(PictureRequest& request) {
+    const uint32_t n = state_.pictures;
+    const bool isIdr = IsDue(n, config_.idrPeriod), isI = IsDue(n, config_.iPeriod);
+    if (isIdr || isI) state_.refreshRemaining = n == 0 ? 0 : config_.refreshPeriod;
+    const bool beginsWave =
+        ((isIdr || isI) && state_.refreshRemaining != 0) || (request.refresh && config_.refreshPeriod != 0);
+    // Whoever joins the stream where a wave begins needs headers, too.
+    if (beginsWave || IsDue(n, config_.headerPeriod))
+        request.insertsHeaders = request.insertsMoreHeaders = true;
+    return isIdr ? PictureType::Idr : isI ? PictureType::I : PictureType::Automatic;
+}
+
+/// Both fields of a frame have the type that was wanted of the first one: the next frame gets another.
+void PictureOrder::KeepWish(const PictureRequest& request) {
+    const bool isFulfilled = request.type == PictureType::Disposable && FollowsDisposable();
+    if (request.type == PictureType::Automatic || request.beginsAnew || isFulfilled) return;
+    state_.pendingType = request.type;
+}
+
+void PictureOrder::TakeWish(const PictureRequest& request, Choice& choice) {
+    PictureType wish = request.type;
+    if (wish == PictureType::Automatic) {
+        wish = std::exchange(state_.pendingType, PictureType::Automatic);
+        if (wish == PictureType::Automatic) return;
+    }
+    choice.recounts = true;
+    const bool isImpossible =
+        request.type == PictureType::Automatic && ((wish == PictureType::B && config_.bFrames == 0) ||
+                                                   (wish == PictureType::Disposable && request.isGivenBack));
+    if (isImpossible) return;
+    choice.type = wish;
+    // Such a picture takes the place of all that would be refreshed.
+    if (wish == PictureType::Idr || wish == PictureType::I) state_.refreshRemaining = 0;
+}
+
+/// Whether rate control is to hear anew what is to come.
+bool PictureOrder::BeginsCount(bool isSecondField) {
+    if (state_.pictures == 0) return true;
+    if (!config_.counts) return false;
+    state_.recounts |= IsDue(state_.pictures, config_.countingPeriods[0]) && !isSecondField;
+    return state_.recounts;
+}
+
+/// What can be of that type where the stream begins, and in a frame whose first field has one.
+PictureType PictureOrder::FitIntoFrame(PictureType type, bool isSecondField) const {
+    if (state_.pictures == 0) return PictureType::Idr;
+    if (session_.field && state_.order == 1) return PictureType::P;
+    if (!FollowsDisposable()) return type;
+    if (isSecondField) return PictureType::Disposable;
+    // Order that follows from frame numbers doesn't allow two such frames in turn.
+    return config_.codesInOrder && type == PictureType::Disposable ? PictureType::P : type;
 }
 
 bool PictureOrder::Take(const PictureRequest& given) {
     PictureRequest request = given;
     state_.expectsBottom = !request.bottomField;
 
-    bool recounts = false;
-    const PictureType type = ChooseType(request, recounts);
+    const auto [type, recounts] = ChooseType(request);
     if (type == PictureType::B && config_.bFrames == 0) return false;
     if (!SetLongTermRequest(request, type)) return false;
     if (recounts) {

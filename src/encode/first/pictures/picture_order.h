@@ -29,7 +29,7 @@ public:
 
     PictureOrder(const Session& session, uint16_t firstIdrId, PictureSink& sink);
 
-    bool Configure(const GopConfig& config) override;
+    bool Configure(const OrderConfig& config) override;
     bool AddPicture(const PictureRequest& request) override;
     void BeginAnew() override { state_.beginsAnew = true; }
     bool Flush(bool endFlagA, bool endFlagB) override;
@@ -50,7 +50,7 @@ private:
     struct Plan {
         bool recounts = true;
         uint32_t refreshRemaining = 0;
-        uint32_t pendingType = 0;
+        PictureType pendingType{};
         bool beginsAnew = false;  ///< with the next frame
     };
     struct State : Plan {
@@ -90,7 +90,17 @@ private:
     bool CanGiveUpField() const;
     void GiveUpField();
     bool Take(const PictureRequest& request);
-    PictureType ChooseType(PictureRequest& request, bool& recounts);
+    struct Choice {
+        PictureType type{};
+        bool recounts = false;
+    };
+    Choice ChooseType(PictureRequest& request);
+    PictureType BeginPeriods(PictureRequest& request);
+    void KeepWish(const PictureRequest& request);
+    void TakeWish(const PictureRequest& request, Choice& choice);
+    bool BeginsCount(bool isSecondField);
+    PictureType FitIntoFrame(PictureType type, bool isSecondField) const;
+    bool FollowsDisposable() const { return state_.last == PictureType::Disposable && state_.queued == 0; }
     bool WaitsForAnchor(PictureType type) const;
     bool Queue(const PictureRequest& request);
     bool CodeWaiting(const PictureRequest& request);
@@ -106,7 +116,7 @@ private:
     bool IsFirstField() const { return session_.field && state_.order % 2 == 0; }
 
     Session session_;
-    GopConfig config_;
+    OrderConfig config_;
     uint32_t bottomColocated_;
     bool canGoBack_ = true;  ///< who only looks ahead needn't, which saves much copying
     State state_;

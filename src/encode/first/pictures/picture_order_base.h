@@ -8,7 +8,7 @@
 namespace mmd::first {
 
 /// How often a stream has which pictures. A period of 0 stands for never.
-struct GopConfig {
+struct OrderConfig {
     bool codesInOrder = false;  ///< picture order follows from the frame number
     uint32_t bFrames = 0;
     bool bReferences = true;
@@ -31,7 +31,7 @@ public:
     virtual ~PictureOrderBase() = default;
 
     /// False when the parts contradict each other.
-    virtual bool Configure(const GopConfig& config) = 0;
+    virtual bool Configure(const OrderConfig& config) = 0;
     /// Codes the picture, or keeps it until the one that it needs has come. False: the picture was not taken.
     virtual bool AddPicture(const PictureRequest& request) = 0;
     /// Decoders need other headers, which they take with an IDR picture: the next one that can be becomes it.

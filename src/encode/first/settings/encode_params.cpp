@@ -5,27 +5,14 @@
 #include "encode/first/pictures/picture_order.h"
 #include "encode/first/settings/encode_queries.h"
 #include "encode/framework/h264_levels.h"
+#include "mmd/h264_encoder_settings.h"
 #include "services/bytes.h"
 
 namespace mmd::first {
 namespace {
 
-/// A group that goes to the engine as it is.
-struct PlainGroup {
-    uint32_t group;
-    uint16_t offset, bytes;
-    uint8_t slot;
-};
-constexpr PlainGroup kPlainGroups[] = {
-    {kMotionGroup, 1032, 96, kMotionSlot},  {kSecondMotionGroup, 1128, 52, kSecondMotionSlot},
-    {kToolGroup, 1180, 4, kToolSlot},       {kVuiGroup, 1184, 536, kVuiSlot},
-    {kHrdGroup, 1720, 268, kHrdSlot},       {kTimingGroup, 1988, 64, kTimingSlot},
-    {kRegionGroup, 2052, 72, kRegionSlot},  {kLastGroup, 2124, 8, kLastGroupSlot},
-    {kExtraGroup, 2136, 4, kExtraWordSlot},
-};
-constexpr PlainGroup kPictureRow{kPictureGroup, 4, 132, kPictureGroupSlot};
-constexpr PlainGroup kLayerRow{kLayerGroup, 136, 64, kLayerGroupSlot};
-constexpr uint16_t kRateBlockBytes = 104;
+using engine::PictureTiming, engine::Rates, engine::Usability;
+using Pictures = EncodeH264PictureSettings;
 
 constexpr uint32_t RateGroupOf(uint32_t block) { return uint32_t{kRateGroup} << block; }
 
@@ -33,23 +20,22 @@ constexpr uint32_t RateGroupOf(uint32_t block) { return uint32_t{kRateGroup} << 
 
 bool EncodeParams::Validate(const ParamContext& context) {
     const bool isDisplay = context.mode == EncodeMode::Display;
-    if (Changed() & kPictureGroup &&
+    if (changed & kPictureGroup &&
         !(isDisplay ? ValidateDisplayPicture(context) : ValidatePicture(context))) {
         return false;
     }
-    if (context.mode == EncodeMode::Layers && Changed() & kLayerGroup &&
+    if (context.mode == EncodeMode::Layers && changed & kLayerGroup &&
         // Only streams with layers of quality have base pictures to mark.
-        (Get(kHighestQualityParam) > 0 || Get(kBaseMarkParam) != 0 ||
-         Get(kHighestLayerParam) >= context.mostLayers)) {
+        (layers.highestQuality > 0 || layers.marksBase != 0 || layers.highestLayer >= context.mostLayers)) {
         return false;
     }
     for (uint32_t block = 0; block < kRateBlocks; ++block) {
-        if (Changed() & RateGroupOf(block) && !ValidateRate(context, block)) return false;
+        if (changed & RateGroupOf(block) && !ValidateRate(context, block)) return false;
     }
-    if (Changed() & kMotionGroup && !isDisplay) CorrectSearch(context);
-    if (Changed() & kSecondMotionGroup && context.isWireless) Set(kSecondMotionParam + 48, 0);
-    if (Changed() & kVuiGroup) {
-        if (!isDisplay) Set(kBufferCountParam, 0);
+    if (changed & kSearchGroup && !isDisplay) CorrectSearch(context);
+    if (changed & kSecondSearchGroup && context.isWireless) secondSearch[12] = 0;
+    if (changed & kUsabilityGroup) {
+        if (!isDisplay) usability.cpb_cnt_minus1 = 0;
         if (!IsUsable(context)) return false;
     }
     return true;
@@ -57,270 +43,266 @@ bool EncodeParams::Validate(const ParamContext& context) {
 
 void EncodeParams::CorrectSearch(const ParamContext& context) {
     const uint64_t columns = DivideUp(context.width, 16);
-    if (columns == 3 || columns == 6 || context.height / 16 == 4) Set(kMotionParam + 20, 1);
-    constexpr size_t kTools = kMotionParam + 52;
-    if (context.isWireless) Set(kTools, Get(kTools) & ~0x80u);
+    if (columns == 3 || columns == 6 || context.height / 16 == 4) search.words[5] = 1;
+    if (context.isWireless) search.words[13] &= ~0x80u;
 }
 
 /// Whether the standard has what players are told. Some show nothing where it doesn't.
 bool EncodeParams::IsUsable(const ParamContext& context) const {
     constexpr uint32_t kLastAspect = 16, kOwnAspect = 255;
     struct Limit {
-        size_t offset;
+        uint32_t Usability::*value;
         uint32_t most;
     };
-    constexpr Limit kLimits[] = {{1212, 7},
-                                 {kPrimariesParam, 255},
-                                 {kTransferParam, 255},
-                                 {kMatrixParam, 255},
-                                 {1240, 5},
-                                 {1244, 5},
-                                 {1696, 16},
-                                 {1700, 16},
-                                 {1704, 16},
-                                 {1708, 16}};
-    if (Get(kHasRestrictionParam) != 0) {
+    constexpr Limit kLimits[] = {{&Usability::video_format, 7},
+                                 {&Usability::colour_primaries, 255},
+                                 {&Usability::transfer_characteristics, 255},
+                                 {&Usability::matrix_coefficients, 255},
+                                 {&Usability::chroma_sample_loc_type_top_field, 5},
+                                 {&Usability::chroma_sample_loc_type_bottom_field, 5},
+                                 {&Usability::max_bytes_per_pic_denom, 16},
+                                 {&Usability::max_bits_per_mb_denom, 16},
+                                 {&Usability::log2_max_mv_length_horizontal, 16},
+                                 {&Usability::log2_max_mv_length_vertical, 16}};
+    if (usability.bitstream_restriction_flag != 0) {
         const auto frame = static_cast<uint32_t>(DivideUp(context.width, 16) * DivideUp(context.height, 16));
         const uint32_t most = MostStoredFrames(LimitsOfLevel(context.level), frame);
-        if (std::max(Get(kReorderedParam), Get(kDecodedBufferParam)) > most) return false;
+        if (std::max(usability.max_num_reorder_frames, usability.max_dec_frame_buffering) > most)
+            return false;
     }
-    if (Get(kHasTimingParam) != 0 && Get(kTimeScaleParam) == 0) return false;
-    const uint32_t aspect = Get(kVuiParam + 4);
-    return Get(kUnitsParam) != 0 && (aspect <= kLastAspect || aspect == kOwnAspect) &&
-           std::ranges::all_of(kLimits, [&](const Limit& limit) { return Get(limit.offset) <= limit.most; });
+    if (usability.timing_info_present_flag != 0 && usability.time_scale == 0) return false;
+    const uint32_t aspect = usability.aspect_ratio_idc;
+    return usability.num_units_in_tick != 0 && (aspect <= kLastAspect || aspect == kOwnAspect) &&
+           std::ranges::all_of(kLimits,
+                               [&](const Limit& limit) { return usability.*limit.value <= limit.most; });
 }
 
 /// Decoders that are told how much they have to keep need room for all references, and for a picture that
 /// comes before those that are shown first. Whether anything was missing.
 bool EncodeParams::CorrectRestriction(const ParamContext& context) {
-    if (Get(kHasRestrictionParam) == 0) return false;
-    const uint32_t buffered = Get(kDecodedBufferParam), reordered = Get(kReorderedParam);
-    Set(kReorderedParam, std::max(reordered, uint32_t{Get(kBFramesParam) != 0}));
-    Set(kDecodedBufferParam, std::max({buffered, context.references, Get(kReorderedParam)}));
-    return buffered != Get(kDecodedBufferParam) || reordered != Get(kReorderedParam);
+    if (usability.bitstream_restriction_flag == 0) return false;
+    uint32_t& reordered = usability.max_num_reorder_frames;
+    uint32_t& buffered = usability.max_dec_frame_buffering;
+    const std::array before{reordered, buffered};
+    reordered = std::max(reordered, uint32_t{picture.bFrames != 0});
+    buffered = std::max({buffered, context.references, reordered});
+    return before != std::array{reordered, buffered};
 }
 
 bool EncodeParams::ValidatePicture(const ParamContext& context) {
     const bool hasLayers = context.mode == EncodeMode::Layers;
-    if (context.profile == kH264Baseline) {
-        Set(kEntropyParam, 0);
-        Set(kBFramesParam, 0);
-    }
-    if (Get(kSliceParam) > context.macroblocks) {
+    if (context.profile == kH264Baseline) picture.codesArithmetically = picture.bFrames = 0;
+    if (picture.macroblocksPerSlice > context.macroblocks) {
         if (hasLayers) return false;
-        Set(kSliceParam, context.macroblocks);
+        picture.macroblocksPerSlice = context.macroblocks;
     }
-    if (!hasLayers && Get(kBSwitchParam) == 2) Set(kBFramesParam, 0);
-    const uint32_t bFrames = Get(kBFramesParam), refreshMode = Get(kRefreshModeParam);
-    const uint32_t refresh = Get(kRefreshParam), order = Get(kOrderParam);
-    constexpr size_t kPictureWord21 = 88;
-    const bool refreshes = refreshMode != 0;
-    return bFrames <= (context.allowsB ? PictureOrder::kMaxQueue : 0) &&
-           !(bFrames != 0 && (refreshes || context.keepsLongTerm || order == 2)) &&
-           refreshMode <= (hasLayers ? 0 : 2) &&
-           !(refreshes && (refresh == 0 || refresh > context.macroblocks)) && (order == 0 || order == 2) &&
-           Get(kPictureWord21) <= 31 && Get(kAlignmentParam) % 4 == 0;
+    if (!hasLayers && picture.bSwitch == 2) picture.bFrames = 0;
+    const bool refreshes = picture.refresh != Pictures::kNoRefresh;
+    const bool isInOrder = picture.order == 2;
+    return picture.bFrames <= (context.allowsB ? PictureOrder::kMaxQueue : 0) &&
+           !(picture.bFrames != 0 && (refreshes || context.keepsLongTerm || isInOrder)) &&
+           !(refreshes && (hasLayers || !CanRefresh(context))) && (picture.order == 0 || isInOrder) &&
+           picture.word21 <= 31 && picture.constraintFlags % 4 == 0;
 }
 
 bool EncodeParams::ValidateDisplayPicture(const ParamContext& context) const {
-    const uint32_t refresh = Get(kRefreshParam);
-    const bool refreshes = Get(kRefreshModeParam) == 1;
-    return Get(kSliceParam) <= context.macroblocks && Get(kBFramesParam) == 0 &&
-           !(refreshes && (refresh == 0 || refresh > context.macroblocks));
+    const bool refreshes = picture.refresh == Pictures::kFirstRefresh;
+    return picture.macroblocksPerSlice <= context.macroblocks && picture.bFrames == 0 &&
+           !(refreshes && !CanRefresh(context));
+}
+
+bool EncodeParams::CanRefresh(const ParamContext& context) const {
+    return picture.refreshed != 0 && picture.refreshed <= context.macroblocks;
 }
 
 bool EncodeParams::ValidateRate(const ParamContext& context, uint32_t block) {
-    const auto get = [&](size_t offset) { return Get(RateBlock(block) + offset); };
-    const auto set = [&](size_t offset, uint32_t value) { Set(RateBlock(block) + offset, value); };
+    Rates& rate = rates[block];
     const bool isFull = context.mode == EncodeMode::Full, isDisplay = context.mode == EncodeMode::Display;
     const size_t methods = context.mode == EncodeMode::Layers ? kLayerMethodsCaps : kMethodsCaps;
-    if (!IsListed(*context.caps, methods, get(kMethodRate))) return false;
-    set(kFullnessRate, std::min(get(kFullnessRate), 64u));
-    if (context.isWireless && get(kNumeratorRate) != 0) {
-        const double frames = 5.0 * get(kDenominatorRate) / get(kNumeratorRate);
-        set(kBufferRate, static_cast<uint32_t>(std::min(frames * get(kBitrate), 4e9)));
+    if (!IsListed(*context.caps, methods, rate.method)) return false;
+    rate.fullness = std::min(rate.fullness, 64u);
+    if (context.isWireless && rate.rateNumerator != 0) {
+        const double frames = 5.0 * rate.rateDenominator / rate.rateNumerator;
+        rate.bufferBits = static_cast<uint32_t>(std::min(frames * rate.bitrate, 4e9));
     }
     if (isFull) {
-        for (const size_t offset : {kQpOffsetRate + 0, kQpOffsetRate + 4}) {
-            constexpr auto kLimit = static_cast<int32_t>(kHighestQp);
-            set(offset,
-                static_cast<uint32_t>(std::clamp(static_cast<int32_t>(get(offset)), -kLimit, kLimit)));
-        }
+        constexpr auto kLimit = static_cast<int32_t>(kHighestQp);
+        for (int32_t& offset : rate.qpOffsets) offset = std::clamp(offset, -kLimit, kLimit);
     }
-    if (get(kMethodRate) == kFixedQp) {
-        for (size_t i = 0; i < (isDisplay ? 2 : 3); ++i) {
-            set(kQpRate + 4 * i, std::min(get(kQpRate + 4 * i), kHighestQp));
-        }
+    if (rate.method == Rates::kFixedQp) {
+        for (uint32_t& qp : std::span(rate.qps).first(isDisplay ? 2 : 3)) qp = std::min(qp, kHighestQp);
         return true;
     }
     CorrectRates(context, block);
-    return get(kBitrate) <= At<uint32_t>(*context.caps, kMaxBitrateCaps) &&
-           (get(kKeepsTargetRate) != 1 || context.wasSent) && get(kDenominatorRate) != 0 &&
-           get(kDenominatorRate) <= get(kNumeratorRate);
+    return rate.bitrate <= At<uint32_t>(*context.caps, kMaxBitrateCaps) &&
+           (rate.keepsBitsPerPicture != 1 || context.wasSent) && rate.rateDenominator != 0 &&
+           rate.rateDenominator <= rate.rateNumerator;
 }
 
 /// Brings the bit rates and the period of a block into what its method makes of them.
 void EncodeParams::CorrectRates(const ParamContext& context, uint32_t block) {
-    const auto get = [&](size_t offset) { return Get(RateBlock(block) + offset); };
-    const auto set = [&](size_t offset, uint32_t value) { Set(RateBlock(block) + offset, value); };
+    Rates& rate = rates[block];
     const bool isFull = context.mode == EncodeMode::Full;
-    switch (get(kMethodRate)) {
-        case kOldConstant:
-        case kConstant:
-        case kOtherConstant:
-            if (get(kMethodRate) == kOldConstant) set(kMethodRate, kConstant);
-            set(kPeakRate, get(kBitrate));
+    switch (rate.method) {
+        case Rates::kOldConstant:
+        case Rates::kConstant:
+        case Rates::kOtherConstant:
+            if (rate.method == Rates::kOldConstant) rate.method = Rates::kConstant;
+            rate.peakBitrate = rate.bitrate;
             break;
         default:
-            if (get(kMethodRate) == kOldVariable) set(kMethodRate, kVariable);
-            set(kPeakRate, std::max(get(kPeakRate), get(kBitrate)));
-            if (context.isWireless) set(kSmoothingRate, 20);
+            if (rate.method == Rates::kOldVariable) rate.method = Rates::kVariable;
+            rate.peakBitrate = std::max(rate.peakBitrate, rate.bitrate);
+            if (context.isWireless) rate.word16 = 20;
             break;
     }
-    if (isFull && get(kMethodRate) == kOtherVariable &&
-        uint64_t{get(kBitrate)} * 11 > uint64_t{get(kPeakRate)} * 10) {
-        set(kBitrate, static_cast<uint32_t>(uint64_t{get(kPeakRate)} * 10 / 11));
+    if (isFull && rate.method == Rates::kOtherVariable &&
+        uint64_t{rate.bitrate} * 11 > uint64_t{rate.peakBitrate} * 10) {
+        rate.bitrate = static_cast<uint32_t>(uint64_t{rate.peakBitrate} * 10 / 11);
     }
-    if (get(kPeriodRate) == 0 && context.mode != EncodeMode::Display) {
-        set(kPeriodRate, isFull ? 1024 : block < 2 ? 128 : 128u << (block / 2 - 1));
+    if (rate.period == 0 && context.mode != EncodeMode::Display) {
+        rate.period = isFull ? 1024 : block < 2 ? 128 : 128u << (block / 2 - 1);
     }
 }
 
 /// The groups that change with the first block of rate control.
 uint32_t EncodeParams::DeriveFromRate(const EncodeParams& before, const ParamContext& context) {
-    if (Rate(kMethodRate) == 0 || Rate(kKeepsTargetRate) == 1) return 0;
-    uint32_t changed = kVuiGroup;
-    ComputeVui();
+    const Rates &rate = rates[0], &old = before.rates[0];
+    if (rate.method == Rates::kFixedQp || rate.keepsBitsPerPicture == 1) return 0;
+    uint32_t groups = kUsabilityGroup;
+    ComputeUsability();
     if (context.mode == EncodeMode::Full) {
-        Set(kHrdPeriodParam, std::min(Get(kHrdPeriodParam), Rate(kPeriodRate)));
+        bufferTiming.period = std::min(bufferTiming.period, rate.period);
         ComputeDelays();
-        changed |= kHrdGroup;
+        groups |= kBufferTimingGroup;
     }
-    if (Rate(kNumeratorRate) == before.Rate(kNumeratorRate) &&
-        Rate(kDenominatorRate) == before.Rate(kDenominatorRate)) {
-        return changed;
-    }
+    if (rate.rateNumerator == old.rateNumerator && rate.rateDenominator == old.rateDenominator) return groups;
     ComputeTimingFlags();
-    return changed | kTimingGroup;
+    return groups | kPictureTimingGroup;
 }
 
 void EncodeParams::Merge(const EncodeParams& given, const ParamContext& context) {
     const EncodeParams before = *this;
-    uint32_t changed = Changed();
-    const auto take = [&](uint32_t group, size_t offset, size_t bytes) {
-        if (!(given.Changed() & group)) return false;
-        std::ranges::copy(given.Bytes(offset, bytes), Bytes(offset, bytes).begin());
+    const auto take = [&](uint32_t group, auto& own, const auto& other) {
+        if (!(given.changed & group)) return false;
+        own = other;
         changed |= group;
         return true;
     };
     const bool isFull = context.mode == EncodeMode::Full;
-    if (take(kPictureRow.group, kPictureRow.offset, kPictureRow.bytes) &&
-        Get(kIdrPeriodParam) != before.Get(kIdrPeriodParam)) {
+    if (take(kPictureGroup, picture, given.picture) && picture.idrPeriod != before.picture.idrPeriod) {
         changed |= kRateGroup;
         if (isFull) {
-            changed |= kHrdGroup;
-            Set(kHrdPeriodParam, Get(kIdrPeriodParam));
+            changed |= kBufferTimingGroup;
+            bufferTiming.period = picture.idrPeriod;
         }
     }
-    if (context.mode == EncodeMode::Layers && take(kLayerRow.group, kLayerRow.offset, kLayerRow.bytes) &&
-        Get(kHighestLayerParam) != before.Get(kHighestLayerParam)) {
-        for (uint32_t layer = 0; layer <= Get(kHighestLayerParam); ++layer) changed |= RateGroupOf(2 * layer);
+    if (context.mode == EncodeMode::Layers && take(kLayerGroup, layers, given.layers) &&
+        layers.highestLayer != before.layers.highestLayer) {
+        for (uint32_t layer = 0; layer <= layers.highestLayer; ++layer) changed |= RateGroupOf(2 * layer);
     }
     for (uint32_t block = 0; block < kRateBlocks; ++block) {
-        if (!take(RateGroupOf(block), RateBlock(block), kRateBlockBytes)) continue;
+        if (!take(RateGroupOf(block), rates[block], given.rates[block])) continue;
         ComputeTargets(block);
         if (block == 0) changed |= DeriveFromRate(before, context);
     }
-    for (const PlainGroup& group : kPlainGroups) {
-        if (take(group.group, group.offset, group.bytes) && group.group == kVuiGroup && isFull &&
-            Get(kBufferCountParam) != before.Get(kBufferCountParam)) {
-            changed |= kHrdGroup;
-            ComputeDelays();
-        }
+    take(kSearchGroup, search, given.search);
+    take(kSecondSearchGroup, secondSearch, given.secondSearch);
+    take(kToolGroup, tools, given.tools);
+    if (take(kUsabilityGroup, usability, given.usability) && isFull &&
+        usability.cpb_cnt_minus1 != before.usability.cpb_cnt_minus1) {
+        changed |= kBufferTimingGroup;
+        ComputeDelays();
     }
-    take(kAudioGroup, kAudioParam, 4);
-    if (CorrectRestriction(context)) changed |= kVuiGroup;
-    SetChanged(changed);
-}
-
-void EncodeParams::TakeLayers(const EncodeParams& given) {
-    std::ranges::copy(given.Bytes(kLayerRow.offset, kLayerRow.bytes),
-                      Bytes(kLayerRow.offset, kLayerRow.bytes).begin());
+    take(kBufferTimingGroup, bufferTiming, given.bufferTiming);
+    take(kPictureTimingGroup, pictureTiming, given.pictureTiming);
+    take(kPanScanGroup, panScan, given.panScan);
+    take(kSwitchGroup, switches, given.switches);
+    take(kExtraGroup, extra, given.extra);
+    take(kSoundGroup, sound, given.sound);
+    if (CorrectRestriction(context)) changed |= kUsabilityGroup;
 }
 
 bool EncodeParams::WritePictureGroup(TaskBlocks& blocks, const ParamContext& context) const {
-    constexpr uint32_t kRefreshCodes[] = {0, 6, 7};
-    const uint32_t refreshMode = Get(kRefreshModeParam), bFrames = Get(kBFramesParam);
-    if (refreshMode > 2 || (refreshMode == 2 && (*context.caps)[kRefreshCaps] == std::byte{0})) return false;
-    // Where the engine's words come from; those without a place of their own are put in below.
-    constexpr std::array<uint8_t, 27> kPlaces{4,  8, 12, 16, 20, 24,  40,  44, 48, 52, 56, 60,  0,  68,
-                                              84, 0, 88, 92, 96, 100, 124, 0,  0,  0,  0,  128, 132};
-    std::array<uint32_t, kPlaces.size()> words{};
-    std::ranges::transform(kPlaces, words.begin(), [this](size_t place) { return Get(place); });
-    words[12] = kRefreshCodes[refreshMode];
-    words[15] = PictureOrder::OrderBitsMinus4(bFrames);
-    words[21] = bFrames != 0 ? 2 : 1;
-    words[22] = context.references;
-    words[23] = words[24] = 1;
-    blocks.Set(kPictureGroupSlot, words);
+    if (picture.refresh == Pictures::kSecondRefresh && (*context.caps)[kRefreshCaps] == std::byte{0})
+        return false;
+    blocks.Set(kPictureGroupSlot, engine::PictureSettings{.word0 = picture.word0,
+                                                          .codesArithmetically = picture.codesArithmetically,
+                                                          .word2 = picture.word2,
+                                                          .refreshesOnce = picture.refreshesOnce,
+                                                          .words4 = picture.words4,
+                                                          .words9 = picture.words9,
+                                                          .croppedRowPairs = picture.croppedRowPairs,
+                                                          .macroblocksPerSlice = picture.macroblocksPerSlice,
+                                                          .refreshed = picture.refreshed,
+                                                          .refresh = picture.refresh,
+                                                          .word16 = picture.word16,
+                                                          .pic_order_cnt_type = picture.order,
+                                                          .log2_max_pic_order_cnt_lsb_minus4 =
+                                                              PictureOrder::OrderBitsMinus4(picture.bFrames),
+                                                          .word21 = picture.word21,
+                                                          .word22 = picture.word22,
+                                                          .constraintFlags = picture.constraintFlags,
+                                                          .bFrames = picture.bFrames,
+                                                          .word30 = picture.word30,
+                                                          .reorders = picture.bFrames != 0 ? 2u : 1u,
+                                                          .references = context.references,
+                                                          .bSwitch = picture.bSwitch,
+                                                          .word32 = picture.word32});
     if (context.mode == EncodeMode::Display) {
-        constexpr size_t kDisplayWord = 80;
-        blocks.Set(kDisplayGroupSlot, std::array{Get(kIdrPeriodParam), Get(kDisplayWord)});
+        blocks.Set(kDisplayGroupSlot,
+                   engine::DisplaySettings{.idrPeriod = picture.idrPeriod, .word19 = picture.word19});
     }
     return true;
 }
 
 bool EncodeParams::Write(TaskBlocks& blocks, const ParamContext& context) const {
-    if (Changed() & kPictureGroup && !WritePictureGroup(blocks, context)) return false;
-    if (Changed() & kLayerGroup) {
-        constexpr size_t kLayerBytes = 172, kLayerWord = 192;
-        std::array<uint32_t, 11> layers{};
-        std::copy_n(words_.begin() + kLayerRow.offset / 4, 9, layers.begin());
-        for (size_t i = 0; i < 4; ++i) layers[9] |= (Get(kLayerBytes + 4 * i) & 0xFF) << 8 * i;
-        layers[10] = Get(kLayerWord);
-        blocks.Set(kLayerRow.slot, layers);
-    }
+    if (changed & kPictureGroup && !WritePictureGroup(blocks, context)) return false;
+    const auto write = [&](uint32_t group, uint8_t slot, const auto& record) {
+        if (changed & group) blocks.Set(slot, record);
+    };
+    engine::LayerSettings layerSettings{.highestQuality = layers.highestQuality,
+                                        .highestLayer = layers.highestLayer,
+                                        .words2 = layers.words2,
+                                        .word14 = layers.word14};
+    std::ranges::transform(layers.bytes, layerSettings.bytes.begin(),
+                           [](uint32_t value) { return static_cast<uint8_t>(value); });
+    write(kLayerGroup, kLayerGroupSlot, layerSettings);
     for (uint32_t block = 0; block < kRateBlocks; ++block) {
-        if (!(Changed() & RateGroupOf(block))) continue;
-        blocks.Set(static_cast<uint8_t>(kRateControlSlot + block), Bytes(RateBlock(block), kRateBlockBytes));
+        write(RateGroupOf(block), static_cast<uint8_t>(kRateControlSlot + block), rates[block]);
     }
-    for (const PlainGroup& group : kPlainGroups) {
-        if (!(Changed() & group.group)) continue;
-        if (group.group == kSecondMotionGroup) {
-            std::array<uint32_t, 17> motion{};
-            std::copy_n(words_.begin() + kSecondMotionParam / 4, 13, motion.begin());
-            std::ranges::copy(std::array<uint32_t, 4>{1, 4, 5, 5}, motion.begin() + 13);
-            blocks.Set(group.slot, motion);
-        } else if (group.group == kTimingGroup) {
-            std::array<uint32_t, 16> timing{};
-            std::copy_n(words_.begin() + kTimingParam / 4, timing.size(), timing.begin());
-            for (size_t i = 7; i < 10; ++i) timing[i] &= (1u << 22) - 1;
-            for (size_t i = 10; i < 13; ++i) timing[i] &= (1u << 17) - 1;
-            blocks.Set(group.slot, timing);
-        } else {
-            blocks.Set(group.slot, Bytes(group.offset, group.bytes));
-        }
-    }
+    write(kSearchGroup, kSearchSlot, search);
+    write(kSecondSearchGroup, kSecondSearchSlot, engine::SecondSearch{.words = secondSearch});
+    write(kToolGroup, kToolSlot, tools);
+    write(kUsabilityGroup, kUsabilitySlot, usability);
+    write(kBufferTimingGroup, kBufferTimingSlot, bufferTiming);
+    PictureTiming timing = pictureTiming;
+    for (uint32_t& clock : timing.clocks) clock &= PictureTiming::kClock;
+    for (uint32_t& time : timing.times) time &= PictureTiming::kTime;
+    write(kPictureTimingGroup, kPictureTimingSlot, timing);
+    write(kPanScanGroup, kPanScanSlot, panScan);
+    write(kSwitchGroup, kSwitchSlot, switches);
+    write(kExtraGroup, kExtraWordSlot, extra);
     return true;
 }
 
-GopConfig EncodeParams::MakeGopConfig(const ParamContext& context) const {
-    GopConfig config{.codesInOrder = Get(kOrderParam) == 2,
-                     .bFrames = Get(kBFramesParam),
-                     .bReferences = (Get(kBOptionParam) & 0xFF) == 0,
-                     .idrPeriod = Get(kIdrPeriodParam),
-                     .iPeriod = Get(kIPeriodParam),
-                     .headerPeriod = Get(kHeaderPeriodParam),
-                     .countingPeriods = {Rate(kPeriodRate), Get(RateBlock(2) + kPeriodRate),
-                                         Get(RateBlock(4) + kPeriodRate), Get(RateBlock(6) + kPeriodRate)},
-                     .counts = Rate(kMethodRate) != 0,
-                     .refreshOverlaps = Get(kOverlapParam) == 0,
-                     .layers = Get(kHighestLayerParam) + 1,
-                     .wholeUnits = (Get(kWholeUnitsParam) & 0xFF) != 0};
-    if (Get(kRefreshModeParam) != 0) {
+OrderConfig EncodeParams::MakeOrderConfig(const ParamContext& context) const {
+    OrderConfig config{
+        .codesInOrder = picture.order == 2,
+        .bFrames = picture.bFrames,
+        .bReferences = (picture.dropsBFrames & 0xFF) == 0,
+        .idrPeriod = picture.idrPeriod,
+        .iPeriod = picture.iPeriod,
+        .headerPeriod = picture.headerPeriod,
+        .countingPeriods = {rates[0].period, rates[2].period, rates[4].period, rates[6].period},
+        .counts = rates[0].method != Rates::kFixedQp,
+        .refreshOverlaps = picture.refreshesOnce == 0,
+        .layers = layers.highestLayer + 1,
+        .wholeUnits = (layers.hasWholeUnits & 0xFF) != 0};
+    if (picture.refresh != Pictures::kNoRefresh) {
         const uint64_t width = DivideUp(context.width, 16);
         // Of a field where fields are coded.
-        const uint64_t columns = DivideUp(Get(kRefreshParam), context.macroblocks / width);
+        const uint64_t columns = DivideUp(picture.refreshed, context.macroblocks / width);
         config.refreshUnits = static_cast<uint32_t>(columns);
         config.refreshPeriod = static_cast<uint32_t>(DivideUp(width, columns));
         // Without periods to begin with, the waves follow each other.
@@ -331,13 +313,20 @@ GopConfig EncodeParams::MakeGopConfig(const ParamContext& context) const {
 }
 
 bool EncodeParams::HasSameHeaders(const EncodeParams& other) const {
-    const auto isSame = [&](size_t first, size_t end) {
-        return std::ranges::equal(Bytes(first, end - first), other.Bytes(first, end - first));
+    const auto told = [](Usability vui) {
+        if (vui.timing_info_present_flag == 0) {
+            vui.num_units_in_tick = vui.time_scale = vui.fixed_frame_rate_flag = 0;
+        }
+        if (vui.nal_hrd_parameters_present_flag == 0) {
+            vui.bit_rate_value_minus1 = vui.cpb_size_value_minus1 = vui.cbr_flag = {};
+            vui.cpb_cnt_minus1 = vui.bit_rate_scale = vui.cpb_size_scale = 0;
+            vui.initial_cpb_removal_delay_length_minus1 = vui.cpb_removal_delay_length_minus1 = 0;
+            vui.dpb_output_delay_length_minus1 = vui.time_offset_length = 0;
+            vui.low_delay_hrd_flag = 0;
+        }
+        return vui;
     };
-    return isSame(kVuiParam, kUnitsParam) && isSame(kHasBufferModelParam, kBufferCountParam) &&
-           isSame(kBufferModelEndParam, kHrdParam) &&
-           (Get(kHasTimingParam) == 0 || isSame(kUnitsParam, kHasBufferModelParam)) &&
-           (Get(kHasBufferModelParam) == 0 || isSame(kBufferCountParam, kBufferModelEndParam));
+    return told(usability) == told(other.usability);
 }
 
 }  // namespace mmd::first
