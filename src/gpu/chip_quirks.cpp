@@ -8,8 +8,8 @@ namespace mmd {
 
 struct ChipQuirks::Defaults {
     ChipTraits traits;
-    uint32_t firstRateLimit;
-    uint32_t secondRateLimit;
+    uint32_t blocksPerSecond;
+    uint32_t macroblocksPerSecond;
     ChipCheck check;
     bool limitsSwizzleModes;
 };
@@ -17,33 +17,33 @@ struct ChipQuirks::Defaults {
 const ChipQuirks::Defaults& ChipQuirks::DefaultsOf(GpuVariant variant) {
     using enum GpuVariant;
     using enum ChipTrait;
-    static constexpr Defaults kOlder{{UhdOption121}, 0, 0, ChipCheck::None, false};
-    static constexpr Defaults k130c{{HevcEncoder, UhdOption121}, 61200, 0, ChipCheck::None, false};
+    static constexpr Defaults kOlder{{PreEncodesUhd}, 0, 0, ChipCheck::None, false};
+    static constexpr Defaults k130c{{HevcEncoder, PreEncodesUhd}, 61200, 0, ChipCheck::None, false};
     static constexpr Defaults k141{
-        {HevcEncoder, CapsFlag13, UhdOption121, MultiSlice}, 122400, 0, ChipCheck::ByDevice141, false};
+        {HevcEncoder, TellsSwizzleMode, PreEncodesUhd, MultiSlice}, 122400, 0, ChipCheck::ByDevice141, false};
     static constexpr Defaults k142a{
-        {HevcEncoder, H264Encoder, GenerationB, CapsFlag13, Option121, UhdOption121, QpMap},
+        {HevcEncoder, H264Encoder, GenerationB, TellsSwizzleMode, PreEncodes, PreEncodesUhd, QpMap},
         61200,
         979200,
         ChipCheck::None,
         false};
     static constexpr Defaults k142b{
-        {HevcEncoder, H264Encoder, GenerationC, CapsFlag13, Option121, UhdOption121, Asw, MultiSlice, QpMap,
-         RateControlMode4, RateOption50Mode2},
+        {HevcEncoder, H264Encoder, GenerationC, TellsSwizzleMode, PreEncodes, PreEncodesUhd, Analysis,
+         MultiSlice, QpMap, RateMethod4, AdaptiveQpMode2},
         121500,
         1944000,
         ChipCheck::ByRevision142b,
         true};
     static constexpr Defaults k143a{
-        {HevcEncoder, H264Encoder, GenerationC, CapsFlag13, Option121, UhdOption121, Asw, MultiSlice, QpMap,
-         ExtendedModes, RateControlMode4, RateOption50Mode2},
+        {HevcEncoder, H264Encoder, GenerationC, TellsSwizzleMode, PreEncodes, PreEncodesUhd, Analysis,
+         MultiSlice, QpMap, ReadsOtherKinds, RateMethod4, AdaptiveQpMode2},
         121500,
         1944000,
         ChipCheck::None,
         true};
     static constexpr Defaults k143b{
-        {HevcEncoder, H264Encoder, GenerationD, CapsFlag13, Option121, UhdOption121, Asw, QpMap, Encodes8K,
-         PrefersLocalMemory, CapturesFromPipe, ExtendedModes, RateControlMode4, RateOption50Mode2},
+        {HevcEncoder, H264Encoder, GenerationD, TellsSwizzleMode, PreEncodes, PreEncodesUhd, Analysis, QpMap,
+         Encodes8K, PrefersLocalMemory, CapturesFromPipe, ReadsOtherKinds, RateMethod4, AdaptiveQpMode2},
         121500,
         1944000,
         ChipCheck::ByRevision143b,
@@ -74,8 +74,8 @@ const ChipQuirks::Defaults& ChipQuirks::DefaultsOf(GpuVariant variant) {
 
 ChipQuirks::ChipQuirks(GpuVariant variant)
     : traits_(DefaultsOf(variant).traits),
-      firstRateLimit_(DefaultsOf(variant).firstRateLimit),
-      secondRateLimit_(DefaultsOf(variant).secondRateLimit),
+      blocksPerSecond_(DefaultsOf(variant).blocksPerSecond),
+      macroblocksPerSecond_(DefaultsOf(variant).macroblocksPerSecond),
       check_(DefaultsOf(variant).check),
       limitsSwizzleModes_(DefaultsOf(variant).limitsSwizzleModes) {}
 
@@ -94,12 +94,12 @@ void ChipQuirks::Init(const AdapterInfo& info) {
             break;
         case ChipCheck::ByRevision142b:
             if ((device == 0x1636 && revisionIn(225, 227)) || (device == 0x1638 && revisionIn(225, 226))) {
-                traits_.Set(ChipTrait::UhdOption121, false);
+                traits_.Set(ChipTrait::PreEncodesUhd, false);
             }
             break;
         case ChipCheck::ByRevision143b:
-            if (revisionIn(40, 59) || revisionIn(192, 207)) traits_.Set(ChipTrait::CapsFlag36, true);
-            if (revisionIn(50, 59) || revisionIn(200, 207)) traits_.Set(ChipTrait::UhdOption121, false);
+            if (revisionIn(40, 59) || revisionIn(192, 207)) traits_.Set(ChipTrait::KeepsStreams, true);
+            if (revisionIn(50, 59) || revisionIn(200, 207)) traits_.Set(ChipTrait::PreEncodesUhd, false);
             break;
     }
 }

@@ -12,7 +12,7 @@ class AdapterInfo;
 struct DisplayPipe;
 enum class SurfaceFormat : uint32_t;
 
-/// What single chips have for encoders. Numbers stand where only the engine knows what they mean.
+/// What single chips have for encoders.
 enum class ChipTrait : uint8_t {
     HevcEncoder,
     H264Encoder,
@@ -20,20 +20,20 @@ enum class ChipTrait : uint8_t {
     GenerationB,
     GenerationC,
     GenerationD,
-    CapsFlag13,
-    Chip686C,  ///< the one with this PCI id
-    Option121,
-    UhdOption121,
-    Asw,
-    MultiSlice,
+    TellsSwizzleMode,  ///< the decode engine wants it when it encodes
+    Chip686C,          ///< the one with this PCI id
+    PreEncodes,        ///< looks at a smaller copy of the picture first
+    PreEncodesUhd,     ///< also where the second engine codes 3840 x 2160 and more
+    Analysis,
+    MultiSlice,  ///< pictures may come out in pieces
     QpMap,
     Encodes8K,
     PrefersLocalMemory,
     CapturesFromPipe,  ///< an encoder may take pictures from a display pipe
-    ExtendedModes,
-    RateControlMode4,
-    RateOption50Mode2,
-    CapsFlag36,
+    ReadsOtherKinds,   ///< of pictures than the stream has, such as RGB
+    RateMethod4,
+    AdaptiveQpMode2,
+    KeepsStreams,  ///< the second engine wants room for coded pictures
 };
 
 class ChipTraits {
@@ -66,9 +66,10 @@ public:
     uint32_t GetSelectedDisplayPipe() const { return selectedPipe_; }
 
     bool Has(ChipTrait trait) const { return traits_.Has(trait); }
-    uint32_t FirstRateLimit() const { return firstRateLimit_; }
-    /// For whoever lists what a chip can do: no encoder needs it.
-    uint32_t SecondRateLimit() const { return secondRateLimit_; }
+    /// What HEVC engines code: blocks of 64 x 64 samples.
+    uint32_t BlocksPerSecond() const { return blocksPerSecond_; }
+    /// The same for H.264. For whoever lists what a chip can do: no encoder needs it.
+    uint32_t MacroblocksPerSecond() const { return macroblocksPerSecond_; }
 
 private:
     enum class ChipCheck : uint8_t { None, ByDevice141, ByRevision142b, ByRevision143b };
@@ -76,8 +77,8 @@ private:
     static const Defaults& DefaultsOf(GpuVariant variant);
 
     ChipTraits traits_;
-    uint32_t firstRateLimit_;
-    uint32_t secondRateLimit_;
+    uint32_t blocksPerSecond_;
+    uint32_t macroblocksPerSecond_;
     ChipCheck check_;
     bool limitsSwizzleModes_;
     uint32_t selectedPipe_ = 0;

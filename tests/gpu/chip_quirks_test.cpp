@@ -13,7 +13,7 @@ TEST(ChipQuirks, AreCorrectedByThePciIdsOfAChip) {
     struct Case {
         GpuVariant variant;
         uint32_t device, revision;
-        bool is686C, hasUhdOption121, hasCapsFlag36;
+        bool is686C, preEncodesUhd, keepsStreams;
     };
     const Case cases[] = {
         {Gpu130c, 0x686C, 50, false, true, false},   {Gpu141a, 0x686C, 0, true, true, false},
@@ -29,8 +29,8 @@ TEST(ChipQuirks, AreCorrectedByThePciIdsOfAChip) {
         quirks.Init(
             AdapterInfo({.deviceIds = 0xABCD0000 | chip.device, .pciRevision = chip.revision}, {}, {}));
         EXPECT_EQ(quirks.Has(ChipTrait::Chip686C), chip.is686C);
-        EXPECT_EQ(quirks.Has(ChipTrait::UhdOption121), chip.hasUhdOption121);
-        EXPECT_EQ(quirks.Has(ChipTrait::CapsFlag36), chip.hasCapsFlag36);
+        EXPECT_EQ(quirks.Has(ChipTrait::PreEncodesUhd), chip.preEncodesUhd);
+        EXPECT_EQ(quirks.Has(ChipTrait::KeepsStreams), chip.keepsStreams);
     }
 }
 

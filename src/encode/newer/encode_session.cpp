@@ -27,7 +27,7 @@ bool CopiesInput(GpuDevice& device, const EncodeSession::Place& place, uint32_t 
     constexpr uint32_t kSecondInstance = 2;
     if (place.packets == PacketEngine::GenerationB) return kind != 0;
     if (place.packets != PacketEngine::GenerationC || kind != 1) return false;
-    return place.instance == kSecondInstance || !device.Get<EncodeConfig>().extendedModes;
+    return place.instance == kSecondInstance || !device.Get<EncodeConfig>().readsOtherKinds;
 }
 
 }  // namespace

@@ -55,7 +55,7 @@ FrameSize H264Session::SizeOfFrames() const {
     FrameSize size = FrameSize::Of(values.Value(kWidth), values.Value(kHeight), kMacroblock, kMacroblock);
     size.analysis = values.Value(kAnalysisMode);
     size.flag = values.Value(kInitFlag10) != 0;
-    size.secondFlag = Instance() == kSecondInstance;
+    size.isSecondInstance = Instance() == kSecondInstance;
     return size;
 }
 
@@ -179,7 +179,7 @@ Status H264Session::CreatePool(uint32_t pictures) {
         needs.statisticsBytes = AlignUp((blocksOf(width, height) + 4 * blocksOf(width / 4, height / 4)) * 4,
                                         FrameSize::kPitchStep);
     }
-    if (config.capsFlag36 && Instance() == kSecondInstance) needs.streamBytes = Rings().pictureBytes;
+    if (config.keepsStreams && Instance() == kSecondInstance) needs.streamBytes = Rings().pictureBytes;
     return CreateReferences(needs);
 }
 

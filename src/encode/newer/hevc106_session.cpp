@@ -81,7 +81,7 @@ void Hevc106Session::WriteConfiguration(PacketBuilder& packets) {
         FrameSize size = SizeOfFrames();
         size.analysis = read(kAnalysisMode);
         size.flag = read(kInitFlag105) != 0;
-        size.secondFlag = read(kInitFlag106) != 0;
+        size.isSecondInstance = read(kInitFlag106) != 0;
         WriteFrameSize(packets, size);
     });
     WriteLayersAndSlices(packets);

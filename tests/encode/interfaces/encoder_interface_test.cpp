@@ -190,8 +190,8 @@ TEST(EncoderInterface, KeepsTheMarkOfARefusedPicture) {
     const Case cases[] = {
         {kSubjects[0], encode_test::H264::kLongTermCount, encode_test::H264::kMarkLongTerm,
          encode_test::H264::kLongTermIndex, encode_test::H264::kPictureTypeRequest, 102},
-        {kSubjects[1], encode_test::Kel::kLongTermCount, encode_test::Kel::kMarkLongTerm,
-         encode_test::Kel::kLongTermIndex, encode_test::Kel::kPictureTypeRequest, 106},
+        {kSubjects[1], encode_test::Hevc102::kLongTermCount, encode_test::Hevc102::kMarkLongTerm,
+         encode_test::Hevc102::kLongTermIndex, encode_test::Hevc102::kPictureTypeRequest, 106},
     };
     for (const auto& [subject, count, marks, index, type, outputIndex] : cases) {
         SCOPED_TRACE(subject.name);

@@ -183,7 +183,7 @@ TEST(EncoderProperties, HaveAnEffect) {
 /// The engine searches as it was told, also in the sessions behind the first one.
 TEST(EncoderProperties, OutliveSessions) {
     constexpr std::pair<size_t, uint32_t> kTunings[] = {{0, H264::kTuning63},
-                                                        {1, encode_test::Kel::kTuning75}};
+                                                        {1, encode_test::Hevc102::kTuning75}};
     for (const auto& [subject, tuning] : kTunings) {
         SCOPED_TRACE(kSubjects[subject].name);
         Bed bed(kSubjects[subject]);

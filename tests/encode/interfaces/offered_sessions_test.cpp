@@ -72,7 +72,7 @@ TEST(OfferedSessions, ConvertPicturesOfAnotherDepth) {
             sim::Testbed bed({.chip = chip});
             PropertyFilm film(bed.OpenDx9(), codec, {.hasTenBits = hasTenBits});
             if (!hasTenBits) {
-                ASSERT_EQ(film.encoder.Set(encode_test::Kel::kHasTenBits, 1), 0u);
+                ASSERT_EQ(film.encoder.Set(encode_test::Hevc102::kHasTenBits, 1), 0u);
             }
             ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
             for (int i = 0; i < 2; ++i) ASSERT_EQ(film.Add(), 0u);
@@ -104,7 +104,7 @@ TEST(OfferedSessions, ReadTexturesForUnderlays) {
 TEST(OfferedSessions, WaitForCopiesOfTheirPictures) {
     sim::Testbed bed({.chip = sim::kChip142});
     PropertyFilm film(bed.OpenDx9(), kCodecs[0]);
-    ASSERT_EQ(film.encoder.Set(encode_test::Kel::kInputKind, 1), 0u);
+    ASSERT_EQ(film.encoder.Set(encode_test::Hevc102::kInputKind, 1), 0u);
     ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
     ASSERT_EQ(film.Add(), 0u);
     const sim::HostCall* const wait = bed.journal.Last(sim::Callback::ReleaseObject);

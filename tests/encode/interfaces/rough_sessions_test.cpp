@@ -26,8 +26,8 @@ using encode_test::kHeight;
 using encode_test::kWidth;
 using sim::PropertyEncoder;
 using H264 = H264Property;
-using Kel = Hevc102Property;
-using Own = Hevc106Property;
+using Hevc102 = Hevc102Property;
+using Hevc106 = Hevc106Property;
 
 /// An encoder with the properties that make its life hard; 0 for those that it lacks.
 struct Encoder {
@@ -42,56 +42,52 @@ struct Encoder {
     uint32_t writesBuffer = 0, writtenBuffer = 0;
 };
 
-constexpr Encoder H264On(const char* name, sim::Chip chip) {
+/// What all interfaces have.
+template <class Property>
+constexpr Encoder Basics(const char* name, sim::Chip chip, PropertyEncoder::Interface interface) {
     return {.name = name,
-            .interface = PropertyEncoder::Interface::H264,
+            .interface = interface,
             .chip = chip,
-            .width = H264::kWidth,
-            .height = H264::kHeight,
-            .input = H264::kInputPicture,
-            .type = H264::kPictureTypeRequest,
-            .layers = H264::kTemporalLayerCount,
-            .activeLayers = H264::kActiveTemporalLayers,
-            .refreshMode = H264::kRefreshMode,
-            .refreshPeriod = H264::kRefreshPeriod,
-            .keyPeriod = H264::kKeyPeriod,
-            .rate = H264::kFrameRateNumerator,
-            .pieces = H264::kOutputsPerPicture,
-            .references = H264::kNumRefFrames,
-            .reordered = H264::kBPictureCount,
-            .codesFields = H264::kFieldCoding,
-            .isBottom = H264::kIsBottomField,
-            .written = H264::kReconstructed,
-            .read = H264::kReadPicture,
-            .readBuffer = H264::kReadBuffer,
-            .mapMode = H264::kQpMapMode,
-            .map = H264::kQpMapBuffer,
-            .writesBuffer = H264::kWritesBuffer,
-            .writtenBuffer = H264::kWrittenBuffer};
+            .width = Property::kWidth,
+            .height = Property::kHeight,
+            .input = Property::kInputPicture,
+            .type = Property::kPictureTypeRequest,
+            .layers = Property::kTemporalLayerCount,
+            .activeLayers = Property::kActiveTemporalLayers,
+            .refreshMode = Property::kRefreshMode,
+            .refreshPeriod = Property::kRefreshPeriod,
+            .keyPeriod = Property::kKeyPeriod,
+            .rate = Property::kFrameRateNumerator,
+            .written = Property::kReconstructed};
 }
-
+/// And what the encode engines know besides.
+template <class Property>
+constexpr Encoder OnEngine(const char* name, sim::Chip chip, PropertyEncoder::Interface interface) {
+    Encoder encoder = Basics<Property>(name, chip, interface);
+    encoder.pieces = Property::kOutputsPerPicture;
+    encoder.read = Property::kReadPicture;
+    encoder.readBuffer = Property::kReadBuffer;
+    encoder.mapMode = Property::kQpMapMode;
+    encoder.map = Property::kQpMapBuffer;
+    encoder.writesBuffer = Property::kWritesBuffer;
+    encoder.writtenBuffer = Property::kWrittenBuffer;
+    return encoder;
+}
+constexpr Encoder H264On(const char* name, sim::Chip chip) {
+    Encoder encoder = OnEngine<H264>(name, chip, PropertyEncoder::Interface::H264);
+    encoder.references = H264::kNumRefFrames;
+    encoder.reordered = H264::kBPictureCount;
+    encoder.codesFields = H264::kFieldCoding;
+    encoder.isBottom = H264::kIsBottomField;
+    return encoder;
+}
 constexpr Encoder HevcOn(const char* name, sim::Chip chip) {
-    return {.name = name,
-            .interface = PropertyEncoder::Interface::Hevc,
-            .chip = chip,
-            .width = Kel::kWidth,
-            .height = Kel::kHeight,
-            .input = Kel::kInputPicture,
-            .type = Kel::kPictureTypeRequest,
-            .layers = Kel::kTemporalLayerCount,
-            .activeLayers = Kel::kActiveTemporalLayers,
-            .refreshMode = Kel::kRefreshMode,
-            .refreshPeriod = Kel::kRefreshPeriod,
-            .keyPeriod = Kel::kKeyPeriod,
-            .rate = Kel::kFrameRateNumerator,
-            .pieces = Kel::kOutputsPerPicture,
-            .written = Kel::kReconstructed,
-            .read = Kel::kReadPicture,
-            .readBuffer = Kel::kReadBuffer,
-            .mapMode = Kel::kQpMapMode,
-            .map = Kel::kQpMapBuffer,
-            .writesBuffer = Kel::kWritesBuffer,
-            .writtenBuffer = Kel::kWrittenBuffer};
+    return OnEngine<Hevc102>(name, chip, PropertyEncoder::Interface::Hevc);
+}
+constexpr Encoder DecodeEngineOn(const char* name, sim::Chip chip) {
+    Encoder encoder = Basics<Hevc106>(name, chip, PropertyEncoder::Interface::DecodeEngineHevc);
+    encoder.rate = Hevc106::kTargetBitrate;
+    return encoder;
 }
 
 const Encoder kEncoders[] = {
@@ -102,20 +98,7 @@ const Encoder kEncoders[] = {
     HevcOn("HEVC, second engine", sim::kChip143),
     HevcOn("HEVC, third engine", sim::kChip146),
     HevcOn("HEVC, decode engine", sim::kChip141),
-    {.name = "HEVC, decode engine's own interface",
-     .interface = PropertyEncoder::Interface::DecodeEngineHevc,
-     .chip = sim::kChip141,
-     .width = Own::kWidth,
-     .height = Own::kHeight,
-     .input = Own::kInputPicture,
-     .type = Own::kPictureTypeRequest,
-     .layers = Own::kTemporalLayerCount,
-     .activeLayers = Own::kActiveTemporalLayers,
-     .refreshMode = Own::kRefreshMode,
-     .refreshPeriod = Own::kRefreshPeriod,
-     .keyPeriod = Own::kKeyPeriod,
-     .rate = Own::kTargetBitrate,
-     .written = Own::kReconstructed},
+    DecodeEngineOn("HEVC, decode engine's own interface", sim::kChip141),
 };
 
 /// An application that hardly looks after its outputs, on an engine that does as it likes.

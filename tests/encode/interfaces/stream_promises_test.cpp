@@ -24,10 +24,10 @@ namespace mmd::stream_promises_test {
 namespace {
 
 using encode_test::H264;
-using encode_test::Kel;
+using encode_test::Hevc102;
+using encode_test::Hevc106;
 using encode_test::kHeight;
 using encode_test::kWidth;
-using encode_test::Own;
 using sim::PropertyEncoder;
 
 enum H264Command : uint32_t { kWriteH264Set = 11, kSetH264Usability = 16 };
@@ -78,8 +78,8 @@ class HevcFilm : public encode_test::PropertyFilm {
 public:
     template <typename Device>
     explicit HevcFilm(Device& device)
-        : PropertyFilm(device, {PropertyEncoder::Interface::Hevc, Kel::kWidth, Kel::kHeight,
-                                Kel::kInputPicture, sim::DecodeHevc}) {}
+        : PropertyFilm(device, {PropertyEncoder::Interface::Hevc, Hevc102::kWidth, Hevc102::kHeight,
+                                Hevc102::kInputPicture, sim::DecodeHevc}) {}
 };
 
 struct Case {
@@ -139,7 +139,7 @@ TEST(StreamPromises, OfH264AreKept) {
 }
 
 TEST(StreamPromises, OfHevcAreKept) {
-    using P = Kel;
+    using P = Hevc102;
     const Case cases[] = {
         {"usual", {}, 120, 30},
         {"fast", {{P::kFrameRateNumerator, 60}}, 123, 60},
@@ -227,7 +227,7 @@ TEST(StreamPromises, HoldWithoutUpperLayers) {
     ASSERT_EQ(SetContentLight(hevc.encoder, false), 0u);
     for (const auto& [encoder, layers, active] :
          {std::tuple(&h264.encoder, H264::kTemporalLayerCount + 0, H264::kActiveTemporalLayers + 0),
-          {&hevc.encoder, Kel::kTemporalLayerCount + 0, Kel::kActiveTemporalLayers + 0}}) {
+          {&hevc.encoder, Hevc102::kTemporalLayerCount + 0, Hevc102::kActiveTemporalLayers + 0}}) {
         ASSERT_EQ(encoder->Set(static_cast<uint32_t>(layers), 4), 0u);
         ASSERT_EQ(encoder->Set(static_cast<uint32_t>(active), 4), 0u);
         ASSERT_EQ(encoder->SetState(PropertyEncoder::kRunning), 0u);
@@ -236,8 +236,8 @@ TEST(StreamPromises, HoldWithoutUpperLayers) {
         const bool isKey = i == 5 || i == 6 || i == 21;
         h264.encoder.Set(H264::kRepeatHeaders, 1);  // repeats the sets
         h264.encoder.Set(H264::kPictureTypeRequest, isKey);
-        hevc.encoder.Set(Kel::kRepeatHeaders, 1);
-        hevc.encoder.Set(Kel::kPictureTypeRequest, isKey);
+        hevc.encoder.Set(Hevc102::kRepeatHeaders, 1);
+        hevc.encoder.Set(Hevc102::kPictureTypeRequest, isKey);
         ASSERT_EQ(h264.Add(), 0u);
         ASSERT_EQ(hevc.Add(), 0u);
     }
@@ -334,8 +334,8 @@ TEST(StreamPromises, LetPlayersJoinHevcAtWaves) {
         ExpectNone(faults);
         return WavesIn(pictures, &strict::hevc::Picture::recoveryOrders, layers == 1 ? 3 : 12);
     };
-    JoinAtWave<HevcFilm>(Kel::kRefreshMode, Kel::kRefreshPeriod, Kel::kTemporalLayerCount,
-                         Kel::kActiveTemporalLayers, find);
+    JoinAtWave<HevcFilm>(Hevc102::kRefreshMode, Hevc102::kRefreshPeriod, Hevc102::kTemporalLayerCount,
+                         Hevc102::kActiveTemporalLayers, find);
 }
 
 /// Also where a wave is longer than orders usually reach, on engines that never see the parameter sets.
@@ -347,12 +347,12 @@ TEST(StreamPromises, TellWhenLongHevcWavesEnd) {
         uint32_t mode, period, layers, activeLayers, candidates;
     };
     const Encoder encoders[] = {
-        {encode_test::kCodecs[0], sim::kChip146, Kel::kRefreshMode, Kel::kRefreshPeriod,
-         Kel::kTemporalLayerCount, Kel::kActiveTemporalLayers, Kel::kMaxMergeCandidates},
-        {encode_test::kCodecs[0], sim::kChip141, Kel::kRefreshMode, Kel::kRefreshPeriod,
-         Kel::kTemporalLayerCount, Kel::kActiveTemporalLayers, Kel::kMaxMergeCandidates},
-        {encode_test::kCodecs[2], sim::kChip141, Own::kRefreshMode, Own::kRefreshPeriod,
-         Own::kTemporalLayerCount, Own::kActiveTemporalLayers, Own::kMaxMergeCandidates}};
+        {encode_test::kCodecs[0], sim::kChip146, Hevc102::kRefreshMode, Hevc102::kRefreshPeriod,
+         Hevc102::kTemporalLayerCount, Hevc102::kActiveTemporalLayers, Hevc102::kMaxMergeCandidates},
+        {encode_test::kCodecs[0], sim::kChip141, Hevc102::kRefreshMode, Hevc102::kRefreshPeriod,
+         Hevc102::kTemporalLayerCount, Hevc102::kActiveTemporalLayers, Hevc102::kMaxMergeCandidates},
+        {encode_test::kCodecs[2], sim::kChip141, Hevc106::kRefreshMode, Hevc106::kRefreshPeriod,
+         Hevc106::kTemporalLayerCount, Hevc106::kActiveTemporalLayers, Hevc106::kMaxMergeCandidates}};
     for (const auto& [codec, chip, mode, period, layerCount, activeLayers, candidates] : encoders) {
         for (const auto& [layers, active] : {std::pair(1u, 1u), {3u, 1u}, {3u, 3u}, {4u, 2u}}) {
             SCOPED_TRACE(testing::Message() << static_cast<uint32_t>(codec.interface) << " on " << chip.family
@@ -390,9 +390,12 @@ TEST(StreamPromises, HaveTheSlicesThatTheApplicationWants) {
         {encode_test::kCodecs[1], sim::kChip142, H264::kMacroblocksPerSlice, kNone, kNone},
         {encode_test::kCodecs[1], sim::kChip146, H264::kMacroblocksPerSlice, kNone,
          H264::kCabacEntropyCoding},
-        {encode_test::kCodecs[0], sim::kChip146, Kel::kCtbsPerSlice, Kel::kCtbsPerSliceSegment, kNone},
-        {encode_test::kCodecs[0], sim::kChip141, Kel::kCtbsPerSlice, Kel::kCtbsPerSliceSegment, kNone},
-        {encode_test::kCodecs[2], sim::kChip141, Own::kCtbsPerSlice, Own::kCtbsPerSliceSegment, kNone}};
+        {encode_test::kCodecs[0], sim::kChip146, Hevc102::kCtbsPerSlice, Hevc102::kCtbsPerSliceSegment,
+         kNone},
+        {encode_test::kCodecs[0], sim::kChip141, Hevc102::kCtbsPerSlice, Hevc102::kCtbsPerSliceSegment,
+         kNone},
+        {encode_test::kCodecs[2], sim::kChip141, Hevc106::kCtbsPerSlice, Hevc106::kCtbsPerSliceSegment,
+         kNone}};
     for (const auto& [codec, chip, perSlice, perSegment, arithmetic] : encoders) {
         SCOPED_TRACE(testing::Message() << static_cast<uint32_t>(codec.interface) << " on " << chip.family);
         sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});
@@ -444,9 +447,9 @@ TEST(StreamPromises, ComeAgainWithEachWave) {
     ASSERT_EQ(h264.encoder.Set(H264::kRefreshPeriod, kWave), 0u);
     ASSERT_EQ(h264.encoder.Set(H264::kHeaderRepeatMode, 1), 0u);
     HevcFilm hevc(bed.OpenDx9());
-    ASSERT_EQ(hevc.encoder.Set(Kel::kRefreshMode, 2), 0u);
-    ASSERT_EQ(hevc.encoder.Set(Kel::kRefreshPeriod, kWave), 0u);
-    ASSERT_EQ(hevc.encoder.Set(Kel::kHeaderRepeatMode, 1), 0u);
+    ASSERT_EQ(hevc.encoder.Set(Hevc102::kRefreshMode, 2), 0u);
+    ASSERT_EQ(hevc.encoder.Set(Hevc102::kRefreshPeriod, kWave), 0u);
+    ASSERT_EQ(hevc.encoder.Set(Hevc102::kHeaderRepeatMode, 1), 0u);
     ASSERT_EQ(SetContentLight(hevc.encoder, true), 0u);
     for (PropertyEncoder* const encoder : {&h264.encoder, &hevc.encoder})
         ASSERT_EQ(encoder->SetState(PropertyEncoder::kRunning), 0u);
@@ -476,7 +479,8 @@ TEST(StreamPromises, ComeAgainWithEachWave) {
 /// nobody has chosen that.
 TEST(StreamPromises, ComeWithKeyPicturesOnRequest) {
     sim::Testbed bed({.chip = sim::kChip146, .settings = {{"HevcEncEnable", "1"}}});
-    const uint32_t types[] = {Kel::kPictureTypeRequest, H264::kPictureTypeRequest, Own::kPictureTypeRequest};
+    const uint32_t types[] = {Hevc102::kPictureTypeRequest, H264::kPictureTypeRequest,
+                              Hevc106::kPictureTypeRequest};
     for (size_t i = 0; i < std::size(encode_test::kCodecs); ++i) {
         const encode_test::PropertyFilm::Codec& codec = encode_test::kCodecs[i];
         for (const bool codesFields : {false, true}) {
@@ -516,8 +520,8 @@ TEST(StreamPromises, OfTheDecodeEnginesOwnInterfaceHaveARate) {
 TEST(StreamPromises, LetHevcRecordingsFollowEachOther) {
     sim::Testbed bed({.chip = sim::kChip146});
     HevcFilm film(bed.OpenDx9());
-    ASSERT_EQ(film.encoder.Set(Kel::kIdrInterval, 0), 0u);
-    ASSERT_EQ(film.encoder.Set(Kel::kKeyPeriod, 4), 0u);
+    ASSERT_EQ(film.encoder.Set(Hevc102::kIdrInterval, 0), 0u);
+    ASSERT_EQ(film.encoder.Set(Hevc102::kKeyPeriod, 4), 0u);
     ASSERT_EQ(SetContentLight(film.encoder, true), 0u);
     for (int recording = 0; recording < 3; ++recording) {
         ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
@@ -547,13 +551,13 @@ TEST(StreamPromises, LetH264RecordingsFollowEachOther) {
 TEST(StreamPromises, ChangeWithIdrPictures) {
     sim::Testbed bed({.chip = sim::kChip146});
     HevcFilm film(bed.OpenDx9());
-    ASSERT_EQ(film.encoder.Set(Kel::kIdrInterval, 0), 0u);
-    ASSERT_EQ(film.encoder.Set(Kel::kKeyPeriod, 4), 0u);
-    ASSERT_EQ(film.encoder.Set(Kel::kRateControlMethod, 1), 0u);
+    ASSERT_EQ(film.encoder.Set(Hevc102::kIdrInterval, 0), 0u);
+    ASSERT_EQ(film.encoder.Set(Hevc102::kKeyPeriod, 4), 0u);
+    ASSERT_EQ(film.encoder.Set(Hevc102::kRateControlMethod, 1), 0u);
     ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
     for (int i = 0; i < 18; ++i) {
-        if (i == 6) film.encoder.Set(Kel::kFrameRateNumerator, 60);
-        if (i == 10) film.encoder.Set(Kel::kPeakBitrate, 15'000'000);
+        if (i == 6) film.encoder.Set(Hevc102::kFrameRateNumerator, 60);
+        if (i == 10) film.encoder.Set(Hevc102::kPeakBitrate, 15'000'000);
         ASSERT_EQ(film.Add(), 0u);
     }
     EXPECT_TRUE(film.ShowsAll());

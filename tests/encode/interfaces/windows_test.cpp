@@ -64,7 +64,7 @@ bool RecordByProperties(Device& device, const PropertyFilm::Codec& codec) {
         if (!film.encoder) return false;
         // Engines of HEVC that know ten bits lose none of them.
         const bool hasTenBits = codec.interface == encode_test::Interface::Hevc &&
-                                film.encoder.Set(encode_test::Kel::kHasTenBits, 1) == 0;
+                                film.encoder.Set(encode_test::Hevc102::kHasTenBits, 1) == 0;
         EXPECT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
         EXPECT_EQ(film.encoder.SetSurface(codec.input, MakeWindow(device, format)), 0u);
         EXPECT_EQ(film.encoder.Encode(), 0u);

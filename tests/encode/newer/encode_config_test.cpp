@@ -41,7 +41,7 @@ TEST(EncodeConfig, FollowsThePciRevision) {
     struct Case {
         sim::Chip chip;
         uint32_t revision;
-        bool uhdOption121, capsFlag36;
+        bool preEncodesUhd, keepsStreams;
     };
     const Case cases[] = {{sim::kChip146, 0, true, false},
                           {sim::kChip146, 40, true, true},
@@ -52,8 +52,8 @@ TEST(EncodeConfig, FollowsThePciRevision) {
         c.chip.pciRevision = c.revision;
         sim::Testbed bed({.chip = c.chip});
         const auto& config = bed.OpenDx9().Library()->Get<EncodeConfig>();
-        EXPECT_EQ(config.uhdOption121, c.uhdOption121);
-        EXPECT_EQ(config.capsFlag36, c.capsFlag36);
+        EXPECT_EQ(config.preEncodesUhd, c.preEncodesUhd);
+        EXPECT_EQ(config.keepsStreams, c.keepsStreams);
     }
 }
 

@@ -21,8 +21,8 @@ namespace {
 
 using sim::PropertyEncoder;
 using sim::Testbed;
-using Kel = Hevc102Property;
-using Own = Hevc106Property;
+using Hevc102 = Hevc102Property;
+using Hevc106 = Hevc106Property;
 
 /// The numbers that the interfaces give to the properties that the tests use.
 struct Ids {
@@ -32,46 +32,31 @@ struct Ids {
     uint32_t constrainedIntra, rateMethod;
     uint32_t input, type, marksLongTerm, longTermIndex, longTermMask, usesLongTerm;
 };
-constexpr Ids kKelIds{.interface = PropertyEncoder::Interface::Hevc,
-                      .width = Kel::kWidth,
-                      .height = Kel::kHeight,
-                      .layers = Kel::kTemporalLayerCount,
-                      .activeLayers = Kel::kActiveTemporalLayers,
-                      .longTermSlots = Kel::kLongTermCount,
-                      .idrInterval = Kel::kIdrInterval,
-                      .intraPeriod = Kel::kKeyPeriod,
-                      .refreshMode = Kel::kRefreshMode,
-                      .refreshPeriod = Kel::kRefreshPeriod,
-                      .arithmeticTable = Kel::kCabacInitMode,
-                      .mergeCandidates = Kel::kMaxMergeCandidates,
-                      .constrainedIntra = Kel::kConstrainedIntraPred,
-                      .rateMethod = Kel::kRateControlMethod,
-                      .input = Kel::kInputPicture,
-                      .type = Kel::kPictureTypeRequest,
-                      .marksLongTerm = Kel::kMarkLongTerm,
-                      .longTermIndex = Kel::kLongTermIndex,
-                      .longTermMask = Kel::kLongTermMask,
-                      .usesLongTerm = Kel::kUseLongTermOnly};
-constexpr Ids kOwnIds{.interface = PropertyEncoder::Interface::DecodeEngineHevc,
-                      .width = Own::kWidth,
-                      .height = Own::kHeight,
-                      .layers = Own::kTemporalLayerCount,
-                      .activeLayers = Own::kActiveTemporalLayers,
-                      .longTermSlots = Own::kLongTermCount,
-                      .idrInterval = Own::kIdrInterval,
-                      .intraPeriod = Own::kKeyPeriod,
-                      .refreshMode = Own::kRefreshMode,
-                      .refreshPeriod = Own::kRefreshPeriod,
-                      .arithmeticTable = Own::kCabacInitMode,
-                      .mergeCandidates = Own::kMaxMergeCandidates,
-                      .constrainedIntra = Own::kConstrainedIntraPred,
-                      .rateMethod = Own::kRateControlMethod,
-                      .input = Own::kInputPicture,
-                      .type = Own::kPictureTypeRequest,
-                      .marksLongTerm = Own::kMarkLongTerm,
-                      .longTermIndex = Own::kLongTermIndex,
-                      .longTermMask = Own::kLongTermMask,
-                      .usesLongTerm = Own::kUseLongTermOnly};
+template <class Property>
+constexpr Ids IdsOf(PropertyEncoder::Interface interface) {
+    return {.interface = interface,
+            .width = Property::kWidth,
+            .height = Property::kHeight,
+            .layers = Property::kTemporalLayerCount,
+            .activeLayers = Property::kActiveTemporalLayers,
+            .longTermSlots = Property::kLongTermCount,
+            .idrInterval = Property::kIdrInterval,
+            .intraPeriod = Property::kKeyPeriod,
+            .refreshMode = Property::kRefreshMode,
+            .refreshPeriod = Property::kRefreshPeriod,
+            .arithmeticTable = Property::kCabacInitMode,
+            .mergeCandidates = Property::kMaxMergeCandidates,
+            .constrainedIntra = Property::kConstrainedIntraPred,
+            .rateMethod = Property::kRateControlMethod,
+            .input = Property::kInputPicture,
+            .type = Property::kPictureTypeRequest,
+            .marksLongTerm = Property::kMarkLongTerm,
+            .longTermIndex = Property::kLongTermIndex,
+            .longTermMask = Property::kLongTermMask,
+            .usesLongTerm = Property::kUseLongTermOnly};
+}
+constexpr Ids kHevc102Ids = IdsOf<Hevc102>(PropertyEncoder::Interface::Hevc);
+constexpr Ids kHevc106Ids = IdsOf<Hevc106>(PropertyEncoder::Interface::DecodeEngineHevc);
 
 /// An application that encodes HEVC by properties.
 class Film : public encode_test::PropertyFilm {
@@ -89,11 +74,11 @@ struct Engine {
     decltype(sim::HostDescription::settings) settings{};
 };
 const Engine kEngines[] = {
-    {"first encode engine", &kKelIds, sim::ChipFor(142, 1)},
-    {"second encode engine", &kKelIds, sim::kChip143},
-    {"third encode engine", &kKelIds, sim::kChip146},
-    {"decode engine", &kKelIds, sim::kChip141},
-    {"decode engine's own interface", &kOwnIds, sim::kChip141, {{"HevcEncEnable", "1"}}},
+    {"first encode engine", &kHevc102Ids, sim::ChipFor(142, 1)},
+    {"second encode engine", &kHevc102Ids, sim::kChip143},
+    {"third encode engine", &kHevc102Ids, sim::kChip146},
+    {"decode engine", &kHevc102Ids, sim::kChip141},
+    {"decode engine's own interface", &kHevc106Ids, sim::kChip141, {{"HevcEncEnable", "1"}}},
 };
 
 TEST(HevcSession, GivesThePicturesBack) {
@@ -115,9 +100,9 @@ TEST(HevcSession, CodesTenBits) {
                                        {sim::ChipFor(142, 145), kCopied}}) {
         SCOPED_TRACE(chip.family);
         Testbed bed({.chip = chip});
-        Film film(bed.OpenDx9(), kKelIds, true);
-        ASSERT_EQ(film.encoder.Set(Kel::kInputKind, format), 0u);
-        ASSERT_EQ(film.encoder.Set(Kel::kHasTenBits, 1), 0u);
+        Film film(bed.OpenDx9(), kHevc102Ids, true);
+        ASSERT_EQ(film.encoder.Set(Hevc102::kInputKind, format), 0u);
+        ASSERT_EQ(film.encoder.Set(Hevc102::kHasTenBits, 1), 0u);
         ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
         for (int i = 0; i < 8; ++i) ASSERT_EQ(film.Add(), 0u) << i;
         EXPECT_TRUE(film.ShowsAll());
@@ -137,11 +122,11 @@ TEST(HevcSession, CodesRgb) {
         const sim::SurfaceHandle picture = dx9.CreateSurface(
             {.width = encode_test::kWidth, .height = encode_test::kHeight, .format = sim::kArgb8888});
         encode_test::DrawTwoColors(dx9.View(picture));
-        Film film(dx9, kKelIds);
-        ASSERT_EQ(film.encoder.Set(Kel::kInputKind, format), 0u);
-        ASSERT_EQ(film.encoder.Set(Kel::kHasTenBits, hasTenBits), 0u);
+        Film film(dx9, kHevc102Ids);
+        ASSERT_EQ(film.encoder.Set(Hevc102::kInputKind, format), 0u);
+        ASSERT_EQ(film.encoder.Set(Hevc102::kHasTenBits, hasTenBits), 0u);
         ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
-        ASSERT_EQ(film.encoder.SetSurface(Kel::kInputPicture, picture), 0u);
+        ASSERT_EQ(film.encoder.SetSurface(Hevc102::kInputPicture, picture), 0u);
         ASSERT_EQ(film.encoder.Encode(), 0u);
         film.Collect();
         EXPECT_TRUE(encode_test::ShowsTwoColors(sim::DecodeHevc(film.stream), hasTenBits));
@@ -158,12 +143,13 @@ TEST(HevcSession, GivesCodedPictures) {
         sim::Dx9Device& dx9 = bed.OpenDx9();
         Film film(dx9, *ids, hasTenBits);
         if (hasTenBits) {
-            ASSERT_EQ(film.encoder.Set(Kel::kHasTenBits, 1), 0u);
+            ASSERT_EQ(film.encoder.Set(Hevc102::kHasTenBits, 1), 0u);
         }
         const sim::SurfaceHandle coded = dx9.CreateSurface({.width = encode_test::kWidth,
                                                             .height = encode_test::kHeight,
                                                             .format = hasTenBits ? sim::kP010 : sim::kNv12});
-        const uint32_t property = ids == &kKelIds ? Kel::kReconstructed + 0u : Own::kReconstructed + 0u;
+        const uint32_t property =
+            ids == &kHevc102Ids ? Hevc102::kReconstructed + 0u : Hevc106::kReconstructed + 0u;
         ASSERT_EQ(film.encoder.SetSurface(property, coded), 0u);
         ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
         for (uint32_t i = 0; i < kPictures; ++i) ASSERT_EQ(film.Add(), 0u);
@@ -198,8 +184,8 @@ public:
         EXPECT_EQ(encoder.Set(ids_.mergeCandidates, 1 + Up(4)), 0u);
         EXPECT_EQ(encoder.Set(ids_.constrainedIntra, Up(1)), 0u);
         EXPECT_EQ(encoder.Set(ids_.rateMethod, Up(3)), 0u);
-        if (&ids_ == &kKelIds) {
-            EXPECT_EQ(encoder.Set(Kel::kLongTermMode, Up(1)), 0u);
+        if (&ids_ == &kHevc102Ids) {
+            EXPECT_EQ(encoder.Set(Hevc102::kLongTermMode, Up(1)), 0u);
         }
     }
     void ChoosePicture(PropertyEncoder& encoder) {
@@ -333,7 +319,7 @@ TEST(HevcSession, PutsHeadersWhereTheyAreWanted) {
         SCOPED_TRACE(name);
         Testbed bed({.chip = chip, .settings = settings});
         Film film(bed.OpenDx9(), *ids);
-        ASSERT_EQ(film.encoder.Set(Kel::kHeaderRepeatMode, 2), 0u);
+        ASSERT_EQ(film.encoder.Set(Hevc102::kHeaderRepeatMode, 2), 0u);
         ASSERT_EQ(film.encoder.Command(kSetDisplayMetadata, metadata), 0u);
         ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
         for (const uint32_t type : {0, 0, 1}) {
@@ -384,11 +370,11 @@ TEST(HevcSession, NeedsNoTablesOnTheDecodeEngine) {
     Testbed bed({.chip = chip, .settings = settings});
     sim::Dx9Device& dx9 = bed.OpenDx9();
     Film film(dx9, *ids);
-    ASSERT_EQ(film.encoder.Set(Kel::kInputKind, 1), 0u);
+    ASSERT_EQ(film.encoder.Set(Hevc102::kInputKind, 1), 0u);
     ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
     const sim::SurfaceHandle rgb = dx9.CreateSurface(
         {.width = encode_test::kWidth, .height = encode_test::kHeight, .format = sim::kArgb8888});
-    ASSERT_EQ(film.encoder.SetSurface(Kel::kReadPicture, rgb), 0u);
+    ASSERT_EQ(film.encoder.SetSurface(Hevc102::kReadPicture, rgb), 0u);
     film.collects = false;
     for (int i = 0; i < 8; ++i) ASSERT_EQ(film.Add(), 0u) << i;
     EXPECT_TRUE(film.ShowsAll());

@@ -25,7 +25,7 @@ bool AnalysisHandler::AcceptsVersion(uint16_t major, uint16_t minor) const {
 
 std::unique_ptr<PropertyHandler::Client> AnalysisHandler::Create(Request) {
     const auto place = EncodeSession::PlaceOf(device_, 0);
-    if (!device_.Get<EncodeConfig>().aswEnabled || !place) return nullptr;
+    if (!device_.Get<EncodeConfig>().canAnalyze || !place) return nullptr;
     auto client = std::make_unique<AnalysisClient>();
     client->session = std::make_unique<AnalysisSession>(device_, *place);
     if (client->session->Open() != Status::Ok) return nullptr;

@@ -83,14 +83,14 @@ void WriteFrameSize(PacketBuilder& packets, const FrameSize& frames) {
                                                .size = size,
                                                .analysisMode = frames.analysis,
                                                .flag10 = frames.flag,
-                                               .isSecondInstance = frames.secondFlag});
+                                               .isSecondInstance = frames.isSecondInstance});
         case PacketEngine::Interface106:
             return write(packet::FrameSize106{.size = size,
                                               .lumaPitch = frames.Pitch(),
                                               .chromaPitch = frames.Pitch(),
                                               .analysisMode = frames.analysis,
                                               .flag105 = frames.flag,
-                                              .flag106 = frames.secondFlag});
+                                              .flag106 = frames.isSecondInstance});
         case PacketEngine::Decode:
             return write(packet::DecodeFrameSize{
                 .size = size, .analysisMode = frames.analysis, .flag10 = frames.flag});
@@ -99,7 +99,7 @@ void WriteFrameSize(PacketBuilder& packets, const FrameSize& frames) {
                                            .size = size,
                                            .analysisMode = frames.analysis,
                                            .flag10 = frames.flag,
-                                           .isSecondInstance = frames.secondFlag});
+                                           .isSecondInstance = frames.isSecondInstance});
     }
 }
 

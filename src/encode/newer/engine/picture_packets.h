@@ -23,7 +23,7 @@ struct FrameSize {
     uint32_t analysis = 0;
     bool flag = false;
     /// H.264: the engine's second instance codes. The decode engine's own interface: one more flag.
-    bool secondFlag = false;
+    bool isSecondInstance = false;
     bool codesHevc = false;
 
     static constexpr FrameSize Of(uint32_t width, uint32_t height, uint32_t columnStep, uint32_t rowStep) {

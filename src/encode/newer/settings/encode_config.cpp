@@ -23,24 +23,24 @@ EncodeConfig::EncodeConfig(GpuDevice& device) {
     generationB = chip.Has(ChipTrait::GenerationB);
     generationC = chip.Has(ChipTrait::GenerationC);
     generationD = chip.Has(ChipTrait::GenerationD);
-    tellsSwizzleMode = chip.Has(ChipTrait::CapsFlag13);
-    firstRateLimit = chip.FirstRateLimit();
-    constexpr uint32_t kFirstWithOption121 = 2018;
+    tellsSwizzleMode = chip.Has(ChipTrait::TellsSwizzleMode);
+    blocksPerSecond = chip.BlocksPerSecond();
+    constexpr uint32_t kFirstWithPreEncoding = 2018;
     const uint32_t year = info.Hardware().platformGeneration;
     canPreEncode =
-        chip.Has(ChipTrait::Option121) &&
-        (year > kFirstWithOption121 || (year == kFirstWithOption121 && info.Hardware().hwWord97 != 0));
-    uhdOption121 = chip.Has(ChipTrait::UhdOption121);
-    aswEnabled = chip.Has(ChipTrait::Asw);
+        chip.Has(ChipTrait::PreEncodes) &&
+        (year > kFirstWithPreEncoding || (year == kFirstWithPreEncoding && info.Hardware().hwWord97 != 0));
+    preEncodesUhd = chip.Has(ChipTrait::PreEncodesUhd);
+    canAnalyze = chip.Has(ChipTrait::Analysis);
     multiSlice = chip.Has(ChipTrait::MultiSlice);
     qpMap = chip.Has(ChipTrait::QpMap);
     encodes8K = chip.Has(ChipTrait::Encodes8K);
     prefersLocalMemory = chip.Has(ChipTrait::PrefersLocalMemory);
     encodeInstance = chip.GetSelectedDisplayPipe();
-    extendedModes = chip.Has(ChipTrait::ExtendedModes);
-    rateControlMode4 = chip.Has(ChipTrait::RateControlMode4);
-    rateOption50Mode2 = chip.Has(ChipTrait::RateOption50Mode2);
-    capsFlag36 = chip.Has(ChipTrait::CapsFlag36);
+    readsOtherKinds = chip.Has(ChipTrait::ReadsOtherKinds);
+    rateMethod4 = chip.Has(ChipTrait::RateMethod4);
+    adaptiveQpMode2 = chip.Has(ChipTrait::AdaptiveQpMode2);
+    keepsStreams = chip.Has(ChipTrait::KeepsStreams);
 
     OverrideBy(settings, Setting::KelEnableHevc, hevcEnabled);
     if (settings.GetValue(Setting::KelDisableHevc63) == 1) hevcEnabled = false;
@@ -51,7 +51,7 @@ EncodeConfig::EncodeConfig(GpuDevice& device) {
     OverrideBy(settings, Setting::KelHevcNumWorstCaseOutputs, worstCaseOutputs);
     logDumpEnabled = settings.IsOn(Setting::KelEnableLogDump);
     OverrideBy(settings, Setting::KelHevcFeedbackRingSize, feedbackRingSize);
-    OverrideBy(settings, Setting::KelEnableAsw, aswEnabled);
+    OverrideBy(settings, Setting::KelEnableAsw, canAnalyze);
     OverrideBy(settings, Setting::KelEnableQpMap, qpMap);
     OverrideBy(settings, Setting::KelEnable8KEncoding, encodes8K);
     OverrideBy(settings, Setting::KelZam3EncodeMemoryLocalPreferable, prefersLocalMemory);

@@ -31,20 +31,20 @@ struct EncodeConfig {
     uint32_t feedbackRingSize = 16;
     bool logDumpEnabled = false;
     bool tellsSwizzleMode = false;
-    uint32_t firstRateLimit = 0;
+    uint32_t blocksPerSecond = 0;  ///< of HEVC
 
     bool canPreEncode = false;
-    bool uhdOption121 = true;
-    bool aswEnabled = false;
+    bool preEncodesUhd = true;
+    bool canAnalyze = false;
     bool multiSlice = false;
     bool qpMap = false;
     bool encodes8K = false;
     bool prefersLocalMemory = false;  ///< of generation D
     uint32_t encodeInstance = 0;      ///< not 0: the second set of engines encodes
-    bool extendedModes = false;
-    bool rateControlMode4 = false;
-    bool rateOption50Mode2 = false;
-    bool capsFlag36 = false;
+    bool readsOtherKinds = false;
+    bool rateMethod4 = false;
+    bool adaptiveQpMode2 = false;
+    bool keepsStreams = false;
 };
 
 }  // namespace mmd

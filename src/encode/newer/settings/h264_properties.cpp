@@ -180,7 +180,7 @@ constexpr PropertyRule kH264Rules[] = {
 }  // namespace
 
 SessionProperties::Description H264Property::Describe(const EncodeConfig& config, bool isSecondInstance) {
-    const bool limitsPreEncoding = isSecondInstance && !config.uhdOption121;
+    const bool limitsPreEncoding = isSecondInstance && !config.preEncodesUhd;
     const size_t rules = std::size(kH264Rules) - (limitsPreEncoding ? 0 : 1);
     return {.properties = kH264Properties,
             .rules = std::span(kH264Rules).first(rules),
@@ -188,14 +188,14 @@ SessionProperties::Description H264Property::Describe(const EncodeConfig& config
 }
 
 void H264Property::Limit(SessionProperties& session, const EncodeConfig& config) {
-    if (!config.extendedModes) {
+    if (!config.readsOtherKinds) {
         session.LimitChoices(kInputKind, 2);
         for (const Id id : {kInputOption, kInputFlagB, kInputDepth, kOutputOption}) {
             session.LimitChoices(id, 1);
         }
     }
-    if (!config.rateControlMode4 || config.generationB) session.LimitChoices(kRateControlMethod, 4);
-    if (!config.rateOption50Mode2 || config.generationB) session.LimitChoices(kAdaptiveQp, 2);
+    if (!config.rateMethod4 || config.generationB) session.LimitChoices(kRateControlMethod, 4);
+    if (!config.adaptiveQpMode2 || config.generationB) session.LimitChoices(kAdaptiveQp, 2);
     if (!config.multiSlice) session.LimitRange(kOutputsPerPicture, 1, 1);
     if (!config.generationD) {
         session.LimitRange(kBPictureCount, 0, 0);

@@ -99,7 +99,7 @@ constinit const SessionProperties::Description Hevc102Property::kDescription{
 
 void Hevc102Property::Limit(SessionProperties& session, const EncodeConfig& config) {
     const bool isNewer = config.generationC || config.generationD;
-    if (!config.extendedModes) {
+    if (!config.readsOtherKinds) {
         session.LimitChoices(kInputKind, config.generationC ? 3 : 2);
         session.LimitChoices(kInputOption, 1);
         session.LimitChoices(kOutputOption, 1);
@@ -121,7 +121,7 @@ void Hevc102Property::Limit(SessionProperties& session, const EncodeConfig& conf
         session.LimitRange(kCtbsPerSliceSegment, 1, kMostTreeBlocks);
     }
     if (config.multiSlice) session.LimitRange(kOutputsPerPicture, 1, 64);
-    session.Fix(kBlockRateLimit, config.firstRateLimit);
+    session.Fix(kBlockRateLimit, config.blocksPerSecond);
 }
 
 }  // namespace mmd
