@@ -83,18 +83,18 @@ struct LogFields {
     uint8_t word;
 };
 
-constexpr LogFields kKelLine[] = {{kTotalCycles, 88}, {kLayer, 66},    {kFrameQp, 12},   {kQps, 13},
-                                  {kPreEncode, 56},   {kCosts, 24},    {kResetMode, 65}, {kCycles, 101},
-                                  {kHistogram, 94},   {kLatencies, 91}};
+constexpr LogFields kEncodeLine[] = {{kTotalCycles, 88}, {kLayer, 66},    {kFrameQp, 12},   {kQps, 13},
+                                     {kPreEncode, 56},   {kCosts, 24},    {kResetMode, 65}, {kCycles, 101},
+                                     {kHistogram, 94},   {kLatencies, 91}};
 constexpr LogFields kDecodeLine[] = {{kThroughput, 78}, {kLayer, 62},  {kQps, 10},   {kPreEncode, 53},
                                      {kCosts, 21},      {kCycles, 63}, {kMemory, 81}};
-constexpr LogFields kOwnLine[] = {{kThroughput, 78}, {kLayer, 64}, {kFiller, 7},  {kQps, 12},
+constexpr LogFields k106Line[] = {{kThroughput, 78}, {kLayer, 64}, {kFiller, 7},  {kQps, 12},
                                   {kPreEncode, 55},  {kCosts, 23}, {kCycles, 94}, {kMemory, 81}};
 
 std::span<const LogFields> LineOf(PacketEngine engine) {
     if (engine == PacketEngine::Decode) return kDecodeLine;
-    if (engine == PacketEngine::Interface106) return kOwnLine;
-    return kKelLine;
+    if (engine == PacketEngine::Interface106) return k106Line;
+    return kEncodeLine;
 }
 
 }  // namespace
