@@ -397,6 +397,8 @@ static_assert(sizeof(DxxEscapeHeader) == 128);
 static_assert(offsetof(DxxEscapeHeader, status) == 72);
 
 struct DxxDeviceState {
+    enum Flags : uint32_t { kStereo = 0x1, kExclusive = 0x2 };
+
     uint32_t size = 64;
     uint32_t flags = 0;
     uint32_t reserved8[14]{};

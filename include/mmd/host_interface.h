@@ -116,7 +116,7 @@ struct MmdllHostRecord {
     uint32_t (*HostAddAllocationRefEx)(HostHandle device, const HostAllocationRef* reference){};
     /// How many dwords each buffer holds that is acquired before the next release.
     uint32_t (*HostGetCommandBufferSize)(HostHandle device, HostHandle context){};
-    uint32_t (*HostGetStateWord)(HostHandle device, uint32_t kind, void* answer){};
+    uint32_t (*HostGetStateWord)(HostHandle device, HostState kind, void* answer){};
     /// An application's surface is going to be used by the GPU.
     uint32_t (*HostLockAllocationEx)(HostHandle device, const HostAccessRecord* access, void* output,
                                      GpuDevice* caller){};

@@ -136,6 +136,21 @@ struct HostEscapeRecord {
 };
 static_assert(sizeof(HostEscapeRecord) == 80 && offsetof(HostEscapeRecord, flags) == 40);
 
+/// The states of a device that the library asks for. The answer has one word, but for `Display`.
+enum class HostState : uint32_t {
+    Exclusive = 1,  ///< 1: the application has the display for itself
+    Display = 2,    ///< the answer is a `HostDisplayState`
+    Third = 3,      ///< the host's business
+};
+struct HostDisplayState {
+    enum Flags : uint32_t { kStereo = 0x40 };  ///< the display shows a picture for each eye
+
+    uint32_t size = sizeof(HostDisplayState);
+    uint32_t flags = 0;
+    uint32_t reserved8[14]{};
+};
+static_assert(sizeof(HostDisplayState) == 64);
+
 struct HostContextRequest {
     uint32_t flags = 0;
     uint32_t engine = 0;

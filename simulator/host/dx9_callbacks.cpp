@@ -408,14 +408,17 @@ uint32_t Escape(Dx9Device& device, const mmd::HostEscapeRecord* escape) {
                                            .longWord = escape->longWord});
 }
 
-uint32_t GetStateWord(Dx9Device& device, uint32_t kind, void* answer) {
-    if (kind < 1 || kind > device.hostState.size()) {
-        device.GetHost().journal.Misuse("no state word " + std::to_string(kind));
+uint32_t GetStateWord(Dx9Device& device, mmd::HostState kind, void* answer) {
+    const auto number = static_cast<uint32_t>(kind);
+    if (number < 1 || number > device.hostState.size()) {
+        device.GetHost().journal.Misuse("no state word " + std::to_string(number));
         return kRefused;
     }
-    // The second one stands in a record, behind its size.
-    const uint32_t word = device.hostState[kind - 1];
-    std::memcpy(static_cast<std::byte*>(answer) + (kind == 2 ? sizeof(word) : 0), &word, sizeof(word));
+    const uint32_t word = device.hostState[number - 1];
+    if (kind == mmd::HostState::Display)
+        static_cast<mmd::HostDisplayState*>(answer)->flags = word;
+    else
+        std::memcpy(answer, &word, sizeof(word));
     return kDone;
 }
 

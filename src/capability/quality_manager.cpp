@@ -191,11 +191,11 @@ uint32_t QualityManager::LimitFor(uint32_t hostLimit) const {
 }
 
 uint32_t QualityManager::GetStreamLimitA(GpuDevice& device) const {
-    return LimitFor(device.Adapter().Info().Hardware().hwWord93);
+    return LimitFor(device.Adapter().Info().Hardware().streamLimit);
 }
 
 uint32_t QualityManager::GetStreamLimitB(GpuDevice& device) const {
-    return LimitFor(device.Adapter().Info().Hardware().hwWord94);
+    return LimitFor(device.Adapter().Info().Hardware().streamLimitToo);
 }
 
 std::optional<bool> QualityManager::QueuesHostEvents() const {

@@ -28,7 +28,7 @@ DecodeConfig DecodeConfig::Load(const Settings& settings, const DecodeCaps& caps
 
 DecodeConfig DecodeConfig::Load(const Settings& settings, const DecodeCaps& caps, const AdapterInfo& info,
                                 DecodeConfig config) {
-    config.copiesWords = caps.Has(DecodeFeature::WordCopies) && info.Hardware().hwFlag428;
+    config.copiesWords = caps.Has(DecodeFeature::WordCopies) && info.Hardware().hasSyncObjects;
     config.LoadSettings(settings);
     return config;
 }

@@ -118,7 +118,7 @@ void DecodeSession::Destroy() {
     if (environment_.config.Tosses(DecodeConfig::kTeardown)) return;
     FinishStatistics();
     GpuDevice& device = environment_.device;
-    if (!device.Adapter().Info().Hardware().hwFlag433) SendDestroyMessage();
+    if (!device.Adapter().Info().Hardware().followsEncoders) SendDestroyMessage();
     if (initialized_) {
         device.Adapter().Quality().UnregisterDecodeStream(device, decoder_->StreamHandle());
     }

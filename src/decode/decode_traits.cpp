@@ -223,22 +223,22 @@ void ApplyAdapter(Traits& traits, GpuVariant variant, const AdapterInfo& info) {
         case Gpu130c:
         case Gpu141a:
         case Gpu141b:
-            if (info.Hardware().hwFlag449) traits.heaps.bitstream = HeapType::Visible;
+            if (info.Hardware().hasVisibleBitstreams) traits.heaps.bitstream = HeapType::Visible;
             return;
         case Gpu135a:
             traits.features.Set(ShortTargetDescription, info.GetRevisionId() == 1);
             return;
         case Gpu142b:
         case Gpu146:
-            traits.features.Set(ThirdHeap, info.Hardware().hwFlag468);
-            traits.features.Set(FourthHeap, info.Hardware().hwFlag469);
-            if (variant == Gpu142b && info.Hardware().hwFlag462) traits.heaps = AllIn(HeapType::Staging);
+            traits.features.Set(ThirdHeap, info.Hardware().hasThirdHeap);
+            traits.features.Set(FourthHeap, info.Hardware().hasFourthHeap);
+            if (variant == Gpu142b && info.Hardware().stagesDecoding) traits.heaps = AllIn(HeapType::Staging);
             break;
         default:
             break;
     }
     if (traits.heaps.message == HeapType::Dynamic && !info.Hardware().forbidsEscapes &&
-        !info.Hardware().hwFlag432) {
+        !info.Hardware().keepsMessages) {
         traits.heaps.message = HeapType::Visible;
     }
 }

@@ -63,7 +63,7 @@ void CommandWriter::TagPass(uint32_t bit) {
 
 bool CommandWriter::WriteFenceMarker(uint32_t value) {
     const AdapterCore& adapter = device_.Adapter();
-    if (!adapter.Info().Hardware().hwFlag433 || !adapter.Fences().IsTracked(Kind())) return false;
+    if (!adapter.Info().Hardware().followsEncoders || !adapter.Fences().IsTracked(Kind())) return false;
     if (EnsureStreamOpen()) context_->AddMarker(value);
     return true;
 }

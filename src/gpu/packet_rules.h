@@ -27,7 +27,7 @@ enum class QueueForm : uint8_t { None, InAddress, Alone };
 /// Neighbouring registers and their first values. A few values depend on the adapter or the device.
 struct StateWrite {
     enum class Kind : uint8_t { Context, Shader, ShaderIndexed, UserConfig, Instances };
-    enum class Value : uint8_t { Fixed, HwWord28, HwWord33, TargetMask, WaveLimit };
+    enum class Value : uint8_t { Fixed, FirstRasterState, SecondRasterState, TargetMask, WaveLimit };
 
     Kind kind = Kind::Context;
     Value value = Value::Fixed;

@@ -123,7 +123,7 @@ void PacketWriter::SetContextRegRange(uint32_t first, std::span<const uint32_t> 
     if (rules_.packets >= PacketSet::From120) {
         if (first == 0xA2AA) index = 1;
         if (first == 0xA2D6) index = 2;
-        if (first == 0xA0D4 && device_.Adapter().Info().Hardware().hwFlag430) index = 3;
+        if (first == 0xA0D4 && device_.Adapter().Info().Hardware().indexesRegisters) index = 3;
     }
     WriteRegisters(*this, kContextSpace, first, values, index);
 }
@@ -184,10 +184,10 @@ uint32_t PacketWriter::StateValue(const StateWrite& write) const {
     switch (write.value) {
         case StateWrite::Value::Fixed:
             break;
-        case StateWrite::Value::HwWord28:
-            return info.Hardware().hwWord28;
-        case StateWrite::Value::HwWord33:
-            return info.Hardware().hwWord33;
+        case StateWrite::Value::FirstRasterState:
+            return info.Hardware().firstRasterState;
+        case StateWrite::Value::SecondRasterState:
+            return info.Hardware().secondRasterState;
         case StateWrite::Value::TargetMask:
             return TargetMask();
         case StateWrite::Value::WaveLimit: {
@@ -225,7 +225,7 @@ void PacketWriter::WriteInitialState() {
     const size_t start = Context().Written();
     if (IsComputeStream()) {
         WriteState(rules_.computeState);
-        if (device_.Adapter().Info().Hardware().hwFlag144) {
+        if (device_.Adapter().Info().Hardware().clearsComputeState) {
             SetShReg(0x2E14, 0);
             SetShRegRange(reg::kComputeUserData, std::array<uint32_t, 16>{});
         }

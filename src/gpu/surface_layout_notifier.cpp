@@ -32,7 +32,7 @@ bool NotifySurfaceLayout(VideoSurface& surface, uint32_t state) {
 
     const EscapeBlock<132> request{128,
                                    2,
-                                   surface.QueryHostInfo6(),
+                                   surface.AllocationNumber(),
                                    adapter.Quality().GetStreamLimitA(device),
                                    adapter.Quality().GetStreamLimitB(device),
                                    state,

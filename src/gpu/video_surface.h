@@ -247,8 +247,8 @@ public:
     /// use for it.
     virtual void SetColorConversion(const HostColorConversion* /*conversion*/) {}
 
-    /// How messages to the kernel-mode driver name the surface.
-    virtual uint32_t QueryHostInfo6() const { return 0; }
+    /// Names the surface in messages to the kernel-mode driver.
+    virtual uint32_t AllocationNumber() const { return 0; }
 
     /// In RGB of ten bits, which either colour may begin.
     virtual bool BeginsWithRed() const { return false; }

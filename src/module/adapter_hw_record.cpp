@@ -76,13 +76,13 @@ void ReadFamilyFields(const HostAdapterRecordB& b, AdapterHwRecord& record) {
 
     const auto masks = kUnits.In(b);
     record.unitMasks = {{{masks[0], masks[1]}, {masks[2], masks[3]}}};
-    record.hwWord28 = kFirstRasterState.In(b);
+    record.firstRasterState = kFirstRasterState.In(b);
     record.tileModes = kTileModes.In(b);
     record.tileModeCount = static_cast<uint32_t>(record.tileModes.size());
-    record.hwFlag356 = (kUnitFlags.In(b) & kHasNoTraceControl) != 0;
-    record.hwFlag430 = (kUnitFlags.In(b) & kIndexesRegisters) != 0;
+    record.hasNoTraceControl = (kUnitFlags.In(b) & kHasNoTraceControl) != 0;
+    record.indexesRegisters = (kUnitFlags.In(b) & kIndexesRegisters) != 0;
     if (family >= 120) {
-        record.hwWord33 = kSecondRasterState.In(b);
+        record.secondRasterState = kSecondRasterState.In(b);
         record.macroTileModes = kMacroTileModes.In(b);
         record.macroTileModeCount = static_cast<uint32_t>(record.macroTileModes.size());
     }
@@ -131,8 +131,8 @@ void ReadRecordA(const HostAdapterRecordA& a, AdapterHwRecord& record) {
     record.hwWord20 = word(0x204);
     record.processorCores = kProcessorCores.In(a);
     record.hasOwnProcessor = (kPlatformFlags.In(a) & kHasOwnProcessor) != 0;
-    record.hwFlag144 = (kHostFlags.In(a) & kClearsComputeState) != 0;
-    record.hwFlag428 = (kHostFlags.In(a) & kHasSyncObjects) != 0;
+    record.clearsComputeState = (kHostFlags.In(a) & kClearsComputeState) != 0;
+    record.hasSyncObjects = (kHostFlags.In(a) & kHasSyncObjects) != 0;
     record.hostWordBC = word(0xBC);
     record.hostFlag1F6 = a.At<uint8_t>(0x1F6) & 1;
 }
@@ -147,25 +147,25 @@ void ReadRecordB(const HostAdapterRecordB& b, AdapterHwRecord& record) {
     record.memoryFigure = kPowerAndMemory.In(b) & 0x3FFFFFFF;
     record.hasOverlays = (kOverlayFlags.In(b) & kHasOverlays) != 0;
     record.hwFlag461 = bit(0x3030, 1);
-    record.hwFlag462 = (kOverlayFlags.In(b) & kStagesDecoding) != 0;
+    record.stagesDecoding = (kOverlayFlags.In(b) & kStagesDecoding) != 0;
     record.underlaySupported = kHasUnderlay.In(b) != 0;
-    record.hwWord93 = kStreamLimit.In(b);
-    record.hwWord94 = kStreamLimitToo.In(b);
-    record.hwFlag381 = (kEngineFlags.In(b) & kMarksJobs) != 0;
+    record.streamLimit = kStreamLimit.In(b);
+    record.streamLimitToo = kStreamLimitToo.In(b);
+    record.marksJobs = (kEngineFlags.In(b) & kMarksJobs) != 0;
     record.hasJpegEngine = (kEngineFlags.In(b) & kHasJpegEngine) != 0;
-    record.hwFlag433 = (kEngineFlags.In(b) & kFollowsEncoders) != 0;
-    record.platformGeneration = kPlatformYear.In(b);
-    record.hwWord97 = kPlatformRelease.In(b);
+    record.followsEncoders = (kEngineFlags.In(b) & kFollowsEncoders) != 0;
+    record.platformYear = kPlatformYear.In(b);
+    record.platformRelease = kPlatformRelease.In(b);
     record.displayFormat = {kDisplayFormat.In(b) & 0xFF, kDisplayFormat.In(b) >> 8 & 0x1F,
                             kDisplayFormat.In(b) >> 13 & 7};
-    record.hwFlag449 = (kMemoryFlags.In(b) & kVisibleBitstreams) != 0;
-    record.hwFlag432 = (kMemoryFlags.In(b) & kKeepsMessages) != 0;
+    record.hasVisibleBitstreams = (kMemoryFlags.In(b) & kVisibleBitstreams) != 0;
+    record.keepsMessages = (kMemoryFlags.In(b) & kKeepsMessages) != 0;
     record.forbidsEscapes = (kMemoryFlags.In(b) & kForbidsEscapes) != 0;
     record.hasClockTable = kHasClockTable.In(b) != 0;
-    record.hwWord114 = kEncodeEngines.In(b);
-    record.hwWord115 = kEncodeEngineWord.In(b);
-    record.hwFlag468 = (kHeapFlags.In(b) & kHasThirdHeap) != 0;
-    record.hwFlag469 = (kHeapFlags.In(b) & kHasFourthHeap) != 0;
+    record.encodeEngines = kEncodeEngines.In(b);
+    record.encodeEngineWord = kEncodeEngineWord.In(b);
+    record.hasThirdHeap = (kHeapFlags.In(b) & kHasThirdHeap) != 0;
+    record.hasFourthHeap = (kHeapFlags.In(b) & kHasFourthHeap) != 0;
     record.hostFlag3654 = bit(0x3654, 0);
     record.pipeCount = kPipeCount.In(b);
 }

@@ -35,8 +35,8 @@ struct DisplayFormatTriple {
 /// The host's numbers of the engines that the GPU has, 0 where a place is free.
 std::array<uint8_t, 64> ListedEngines(const HostAdapterRecordB& b);
 
-/// What the library keeps of the host's two records. Where the host alone knows what a field means, the field
-/// has only a number; some of these nobody asks for.
+/// What the library keeps of the host's two records, where `mmd/adapter_fields.h` explains most of it. Fields
+/// with a number in place of a name mean something to the host alone, and nobody asks for them.
 struct AdapterHwRecord {
     uint32_t deviceIds = 0;     ///< PCI device id in the low half
     uint32_t subsystemIds = 0;  ///< vendor in the low half
@@ -60,50 +60,50 @@ struct AdapterHwRecord {
     uint32_t activeUnitCount = 0;
     bool hasOwnProcessor = false;  ///< GPU and processor are of one maker
     std::array<std::array<uint32_t, 2>, 2> unitMasks{};
-    uint32_t hwWord28 = 0;
+    uint32_t firstRasterState = 0;
     std::array<uint32_t, 4> secondUnitMasks{};
-    uint32_t hwWord33 = 0;
+    uint32_t secondRasterState = 0;
     uint32_t clockFrequency = 0;  ///< ticks of the GPU clock in a second
     uint32_t hwWord35 = 0;
-    bool hwFlag144 = false;
+    bool clearsComputeState = false;
     std::array<uint32_t, 32> tileModes{};
     uint32_t tileModeCount = 0;
     std::array<uint32_t, 16> macroTileModes{};
     uint32_t macroTileModeCount = 0;
     uint32_t powerLimit = 0;
     uint32_t memoryFigure = 0;
-    bool hwFlag356 = false;
+    bool hasNoTraceControl = false;
     bool hwFlag357 = false;
     uint32_t shaderEngines = 0;
     uint32_t shaderArrays = 0;
     bool hasOverlays = false;
     bool underlaySupported = false;  ///< a setting may switch it on as well
-    uint32_t hwWord93 = 0;
-    uint32_t hwWord94 = 0;
+    uint32_t streamLimit = 0;  ///< how many videos the host shows at once
+    uint32_t streamLimitToo = 0;
     bool hasJpegEngine = false;
-    bool hwFlag381 = false;
-    uint32_t platformGeneration = 0;
-    uint32_t hwWord97 = 0;
+    bool marksJobs = false;
+    uint32_t platformYear = 0;
+    uint32_t platformRelease = 0;
     DisplayFormatTriple displayFormat{};
     HostEngines hostEngines{};
     std::array<bool, kEngineKindCount> enginePresent{};
-    bool hwFlag428 = false;
+    bool hasSyncObjects = false;
     bool hasSwizzleModes = false;  ///< the newer addressing, from family 141 on
-    bool hwFlag430 = false;
+    bool indexesRegisters = false;
     bool forbidsEscapes = false;
-    bool hwFlag432 = false;
-    bool hwFlag433 = false;
+    bool keepsMessages = false;
+    bool followsEncoders = false;
     int32_t decodeInstance = -1;  ///< of the dedicated decode engine; -1 without one
     bool hasClockTable = false;   ///< from the host
     uint32_t hwWord111 = 0;
     bool hasSharedCores = false;  ///< which both decode and encode
-    bool hwFlag449 = false;
-    uint32_t hwWord114 = 0;
-    uint32_t hwWord115 = 0;
+    bool hasVisibleBitstreams = false;
+    uint32_t encodeEngines = 0;
+    uint32_t encodeEngineWord = 0;
     bool hwFlag461 = false;
-    bool hwFlag462 = false;
-    bool hwFlag468 = false;
-    bool hwFlag469 = false;
+    bool stagesDecoding = false;
+    bool hasThirdHeap = false;
+    bool hasFourthHeap = false;
     uint32_t hostWordBC = 0;
     bool hostFlag1F6 = false;
     bool hostFlag3654 = false;

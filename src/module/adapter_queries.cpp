@@ -438,7 +438,7 @@ uint32_t AdapterInfo::GetTargetRefreshRate(const GpuDevice& device, size_t index
 }
 
 std::optional<std::array<uint32_t, 3>> AdapterInfo::QueryDisplayValues(GpuDevice& device) const {
-    const EscapeBlock<64> request{uint32_t{device.QueryHostState2Bit6()}};
+    const EscapeBlock<64> request{uint32_t{device.IsStereo()}};
     const auto answer = Ask(device, 0x08000103, request, EscapeBlock<140>{});
     if (!answer) return {};
     const auto second = answer->At<uint32_t>(4);

@@ -84,10 +84,12 @@ public:
     GpuEntryTable* GetEntryTable() const { return entryTable_.get(); }
     PerfMonitor& GetPerfMonitor() const { return *perfMonitor_; }
 
-    /// States that the host keeps for the device; what they mean is the host's business.
-    virtual bool QueryHostState1() { return false; }
+    /// Whether the application has the display for itself.
+    virtual bool IsExclusive() { return false; }
+    /// Whether the display shows a picture for each eye.
+    virtual bool IsStereo() { return false; }
+    /// Only the host knows what this state means.
     virtual bool QueryHostState3() { return false; }
-    virtual bool QueryHostState2Bit6() { return false; }
     /// Whether clocks come from the table that the host handed over at the adapter's opening.
     virtual bool UsesClockTable();
     virtual bool HasOverlayHelper() const { return false; }

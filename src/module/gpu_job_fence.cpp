@@ -17,7 +17,7 @@ bool IsEncoder(EngineKind kind) {
 
 bool GpuJobFence::IsTracked(EngineKind kind) const {
     if (kind == EngineKind::Decode) return !info_.Hardware().forbidsEscapes;
-    return IsEncoder(kind) && info_.Hardware().hwFlag433;
+    return IsEncoder(kind) && info_.Hardware().followsEncoders;
 }
 
 GpuJobFence::Values* GpuJobFence::ValuesOf(EngineKind kind) {

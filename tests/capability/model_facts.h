@@ -17,7 +17,7 @@ inline GpuFacts PlainGpu(uint32_t family, uint32_t revision) {
     gpu.memoryWidth = 128;
     gpu.memoryKind = 32;
     gpu.memoryFigure = 4000;
-    gpu.platformGeneration = 2016;
+    gpu.platformYear = 2016;
     gpu.currentClocks = EngineClocks{kEngineClock, kMemoryClock};
     gpu.playbackClocks = LevelClocks{kEngineClock, kMemoryClock, kVideoClock, kVideoClock};
     gpu.highestClocks = gpu.playbackClocks;

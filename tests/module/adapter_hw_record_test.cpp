@@ -42,7 +42,7 @@ TEST(AdapterHwRecord, FindsTheUnitsOfEachFamily) {
 TEST(AdapterHwRecord, TakesEachFieldFromTheFamilysOwnPlace) {
     struct Case {
         uint32_t family;
-        uint32_t word33, word35, firstSecondMask;
+        uint32_t secondRasterState, word35, firstSecondMask;
         size_t arrayB;
         bool flag357, flag429;
         uint32_t word111;
@@ -65,7 +65,7 @@ TEST(AdapterHwRecord, TakesEachFieldFromTheFamilysOwnPlace) {
         adapter_a::kFamily.Put(host.a, expected.family);
         const AdapterHwRecord record = host.Build();
         EXPECT_EQ(record.unitMasks[0][0], 3u);
-        EXPECT_EQ(record.hwWord33, expected.word33);
+        EXPECT_EQ(record.secondRasterState, expected.secondRasterState);
         EXPECT_EQ(record.hwWord35, expected.word35);
         EXPECT_EQ(record.secondUnitMasks[0], expected.firstSecondMask);
         EXPECT_EQ(record.macroTileModeCount, expected.arrayB);

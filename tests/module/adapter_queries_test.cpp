@@ -25,7 +25,7 @@ public:
         return driver_.Answer(code, input, output);
     }
     bool UsesClockTable() override { return usesClockTable; }
-    bool QueryHostState2Bit6() override { return true; }
+    bool IsStereo() override { return true; }
     bool HasOverlayHelper() const override { return hasOverlay; }
 
     bool usesClockTable = false;

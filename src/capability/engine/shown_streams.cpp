@@ -22,12 +22,12 @@ uint32_t CadenceRateOf(GpuDevice& device) {
 
 bool IsStereo(const ActivityList& streams, GpuDevice& device) {
     return streams.Has(CodecFlag::H264View) || streams.Has(CodecFlag::H264Stereo) ||
-           device.Adapter().Tweaks().GetBool("CM_Tweak_IsStereo", device.QueryHostState2Bit6());
+           device.Adapter().Tweaks().GetBool("CM_Tweak_IsStereo", device.IsStereo());
 }
 
 void DescribeDevice(DecisionInputs& inputs, const ActivityList& streams, GpuDevice& device) {
     inputs.isStereo = IsStereo(streams, device);
-    inputs.isExclusive = device.Adapter().Tweaks().GetBool("CM_Tweak_IsExclusive", device.QueryHostState1());
+    inputs.isExclusive = device.Adapter().Tweaks().GetBool("CM_Tweak_IsExclusive", device.IsExclusive());
     inputs.cadenceRate = CadenceRateOf(device);
 }
 

@@ -65,7 +65,7 @@ bool ClassRules::HasPowerFloor() const {
 }
 
 bool ClassRules::HasNewerShaders() const {
-    return gpu_.platformGeneration >= 2015 && Signed(settings_, Setting::EnableBigSWVQ) >= 1;
+    return gpu_.platformYear >= 2015 && Signed(settings_, Setting::EnableBigSWVQ) >= 1;
 }
 
 uint32_t ClassRules::GetMaxLevel(uint32_t useCaseType) const {

@@ -69,7 +69,7 @@ GpuFacts GpuFacts::Read(const AdapterCore& adapter, GpuDevice* device) {
                    .sustainableClocks = {},
                    .systemGeneration = AdapterInfo::GetSystemGeneration(),
                    .servicePack = AdapterInfo::GetServicePackMajor(),
-                   .platformGeneration = info.Hardware().platformGeneration,
+                   .platformYear = info.Hardware().platformYear,
                    .processorCores = info.Hardware().processorCores,
                    .hasOwnProcessor = info.Hardware().hasOwnProcessor,
                    .is64Bit = sizeof(void*) == 8,

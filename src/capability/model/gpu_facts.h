@@ -63,7 +63,7 @@ struct GpuFacts {
     // The platform.
     uint32_t systemGeneration = 0;  ///< 3 to 6; newer systems have higher numbers
     uint32_t servicePack = 0;
-    uint32_t platformGeneration = 0;  ///< a year
+    uint32_t platformYear = 0;  ///< a year
     uint32_t processorCores = 0;
     bool hasOwnProcessor = false;  ///< of the GPU's own maker
     bool is64Bit = false;          ///< the process

@@ -28,8 +28,8 @@ public:
     uint32_t Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,
                     EscapeOptions options = {}) override;
 
-    bool QueryHostState1() override { return QueryState() & 2; }
-    bool QueryHostState2Bit6() override { return QueryState() & 1; }
+    bool IsExclusive() override { return QueryState() & DxxDeviceState::kExclusive; }
+    bool IsStereo() override { return QueryState() & DxxDeviceState::kStereo; }
 
 private:
     std::unique_ptr<GpuJobContext> CreateJobContext(EngineKind kind) override;

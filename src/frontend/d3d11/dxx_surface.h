@@ -48,7 +48,7 @@ public:
     void AddToResidency() override;
     void RemoveFromResidency() override;
 
-    uint32_t QueryHostInfo6() const override { return layout_.allocationNumber; }
+    uint32_t AllocationNumber() const override { return layout_.allocationNumber; }
     bool BeginsWithRed() const override { return true; }
 
 private:

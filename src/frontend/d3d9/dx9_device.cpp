@@ -20,9 +20,6 @@
 namespace mmd {
 namespace {
 
-/// The kinds of state that the host keeps for a device.
-enum HostState : uint32_t { kState1 = 1, kState2 = 2, kState3 = 3 };
-
 uint32_t HostStateWord(HostHandle device, HostState kind) {
     uint32_t word = 0;
     if (const auto getState = Host().HostGetStateWord) getState(device, kind, &word);
@@ -112,16 +109,16 @@ bool Dx9GpuDevice::SetFullScreenOptimization(bool on) {
     return Escape(kFullScreen, request.Bytes(), answer.Bytes(), {.flag = true}) == 0;
 }
 
-bool Dx9GpuDevice::QueryHostState1() { return HostStateWord(HostDevice(), kState1) == 1; }
+bool Dx9GpuDevice::IsExclusive() { return HostStateWord(HostDevice(), HostState::Exclusive) == 1; }
 
-bool Dx9GpuDevice::QueryHostState3() { return HostStateWord(HostDevice(), kState3) != 0; }
+bool Dx9GpuDevice::QueryHostState3() { return HostStateWord(HostDevice(), HostState::Third) != 0; }
 
-bool Dx9GpuDevice::QueryHostState2Bit6() {
+bool Dx9GpuDevice::IsStereo() {
     const auto getState = Host().HostGetStateWord;
     if (!getState) return false;
-    EscapeBlock<64> state{64};
-    getState(HostDevice(), kState2, state.Bytes().data());
-    return state.At<uint32_t>(4) >> 6 & 1;
+    HostDisplayState state;
+    getState(HostDevice(), HostState::Display, &state);
+    return state.flags & HostDisplayState::kStereo;
 }
 
 }  // namespace mmd

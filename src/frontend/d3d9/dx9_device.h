@@ -24,9 +24,9 @@ public:
     bool HasOverlayHelper() const override { return true; }
     bool SetFullScreenOptimization(bool on) override;
 
-    bool QueryHostState1() override;
+    bool IsExclusive() override;
     bool QueryHostState3() override;
-    bool QueryHostState2Bit6() override;
+    bool IsStereo() override;
 
 private:
     std::unique_ptr<GpuJobContext> CreateJobContext(EngineKind kind) override;

@@ -351,13 +351,13 @@ void Dx9VideoSurface::ClearPendingFlag(uint32_t uses) {
     VideoSurface::ClearPendingFlag(uses);
 }
 
-uint32_t Dx9VideoSurface::QueryHostInfo6() const {
+uint32_t Dx9VideoSurface::AllocationNumber() const {
     return Query<uint32_t>(HostSurfaceQuery::AllocationNumber);
 }
 
-uint32_t Dx9VideoSurface::GetCachedHostInfo6() {
-    if (hostInfo6_ == 0) hostInfo6_ = QueryHostInfo6();
-    return hostInfo6_;
+uint32_t Dx9VideoSurface::CachedAllocationNumber() {
+    if (allocationNumber_ == 0) allocationNumber_ = AllocationNumber();
+    return allocationNumber_;
 }
 
 bool Dx9VideoSurface::IsHostInfo13Set() const { return Query<uint32_t>(HostSurfaceQuery::Word13) == 1; }

@@ -54,9 +54,9 @@ public:
     /// Ties the surface to another one of its device, which then takes its place; null ends that.
     void LinkTo(Dx9VideoSurface* other);
 
-    uint32_t QueryHostInfo6() const override;
+    uint32_t AllocationNumber() const override;
     /// The same, asked once.
-    uint32_t GetCachedHostInfo6();
+    uint32_t CachedAllocationNumber();
     /// Words that the host keeps for the surface; their meaning is the host's business.
     bool IsHostInfo13Set() const;
     uint32_t QueryHostInfo14() const;
@@ -86,7 +86,7 @@ private:
     std::unique_ptr<HostObjectPair> auxObject_;
     bool sharedReleased_ = false;
     bool usesOverlayPlane_ = false;
-    uint32_t hostInfo6_ = 0;  // 0: not asked yet
+    uint32_t allocationNumber_ = 0;  // 0: not asked yet
     Ref<Dx9VideoSurface> linked_;
 };
 

@@ -176,7 +176,7 @@ OverlayDescription OverlayHelper::MakeDescription(OverlayDescription::Flags flag
 
 HostOverlayInfo OverlayHelper::MakeInfo(const VideoSurface& surface,
                                         const OverlayDescription& description) const {
-    return {.allocation = surface.QueryHostInfo6(),
+    return {.allocation = surface.AllocationNumber(),
             .destination = state_.destination,
             .source = state_.destination,
             .description = &description};
@@ -331,7 +331,7 @@ OverlayHelper::Answer OverlayHelper::Flip(size_t buffer, const OverlayPresentati
     if (!IsHostMode()) return FlipByDriver(buffer, presentation);
     const OverlayDescription description = MakeDescription(OverlayDescription::kShownByHost);
     HostFlipOverlayRecord record{
-        .overlay = hostOverlay_, .allocation = surface->QueryHostInfo6(), .description = &description};
+        .overlay = hostOverlay_, .allocation = surface->AllocationNumber(), .description = &description};
     const bool isKnown = record.allocation != 0;
     return isKnown && CallHost(Host().HostFlipOverlay, device_, record) ? Answer::Done : Answer::Failed;
 }

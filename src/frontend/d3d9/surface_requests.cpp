@@ -94,7 +94,7 @@ uint32_t MmdBltSurface(GpuDevice*, const HostBltRequest* request, HostRequestRes
     if (!from || !to || &from->Device() != &to->Device()) return kLeftToHost;
     Dx9VideoSurface &source = *from, &destination = *to;
     GpuDevice& device = source.Device();
-    if (device.QueryHostState1()) return kLeftToHost;
+    if (device.IsExclusive()) return kLeftToHost;
     const SurfaceRect toRect = ToSurfaceRect(request->destinationRect),
                       fromRect = ToSurfaceRect(request->sourceRect);
     const bool arePictures = HasPixels(request->destinationRect) && HasPixels(request->sourceRect);

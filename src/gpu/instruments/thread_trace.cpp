@@ -158,7 +158,7 @@ void ThreadTrace::SelectEngine(uint32_t engine) {
 void ThreadTrace::SelectAllEngines() { WriteRegister(registers_.engineSelect, 0xE0000000); }
 
 void ThreadTrace::WriteExtraControl(uint32_t value) {
-    if (!device_.Adapter().Info().Hardware().hwFlag356) WriteRegister(kExtraControl, value);
+    if (!device_.Adapter().Info().Hardware().hasNoTraceControl) WriteRegister(kExtraControl, value);
 }
 
 uint32_t ThreadTrace::TraceMode() const {

@@ -147,7 +147,7 @@ TEST(Dx9Device, ReadsTheHostsStates) {
     sim::Dx9Device& dx9 = bed.OpenDx9();
     GpuDevice& device = *dx9.Library();
     const auto states = [&] {
-        return std::array{device.QueryHostState1(), device.QueryHostState2Bit6(), device.QueryHostState3()};
+        return std::array{device.IsExclusive(), device.IsStereo(), device.QueryHostState3()};
     };
     EXPECT_EQ(states(), (std::array{false, false, false}));
     dx9.hostState[0] = 2;  // only 1 counts
@@ -155,7 +155,7 @@ TEST(Dx9Device, ReadsTheHostsStates) {
     dx9.hostState[2] = 2;
     EXPECT_EQ(states(), (std::array{false, true, true}));
     dx9.hostState[0] = 1;
-    EXPECT_TRUE(device.QueryHostState1());
+    EXPECT_TRUE(device.IsExclusive());
     Host().HostGetStateWord = nullptr;
     EXPECT_EQ(states(), (std::array{false, false, false}));
 }

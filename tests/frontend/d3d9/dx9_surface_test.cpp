@@ -140,9 +140,9 @@ TEST(Dx9Surface, PassesTheHostsWordsOn) {
     EXPECT_FALSE(surface.IsHostInfo13Set());
     EXPECT_EQ(surface.QueryHostInfo14(), 14u);
     EXPECT_EQ(surface.QueryHostInfo15(), 15u);
-    EXPECT_EQ(surface.GetCachedHostInfo6(), bed.dx9.Facts(handle).allocation);
+    EXPECT_EQ(surface.CachedAllocationNumber(), bed.dx9.Facts(handle).allocation);
     bed.bed.journal.calls.clear();
-    EXPECT_EQ(surface.GetCachedHostInfo6(), bed.dx9.Facts(handle).allocation);
+    EXPECT_EQ(surface.CachedAllocationNumber(), bed.dx9.Facts(handle).allocation);
     EXPECT_THAT(bed.bed.journal.calls, IsEmpty());
 
     constexpr HostColorConversion kConversion;

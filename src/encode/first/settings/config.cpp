@@ -35,9 +35,9 @@ Config::Config(GpuDevice& device) : caps(device.Adapter().Info()) {
     displayEngine = hasDisplayEngine ? wirelessEngine : IfReachable(device, kOldDisplayEngine);
     const Settings& settings = device.Adapter().GetSettings();
     constexpr uint32_t kFirstWithSoftwareModes = 2016;
-    if (info.Hardware().platformGeneration >= kFirstWithSoftwareModes) {
+    if (info.Hardware().platformYear >= kFirstWithSoftwareModes) {
         softwarePhase2 =
-            settings.IsOn(Setting::QorBigSWSkypeOptimizationP2Enable) && info.Hardware().hwFlag428;
+            settings.IsOn(Setting::QorBigSWSkypeOptimizationP2Enable) && info.Hardware().hasSyncObjects;
         const uint32_t usual = EncoderCaps::kAbilities.twoPipes ? 0 : 3;
         softwareMode = settings.IsOn(Setting::QorBigSWSkypeOptimizationEnable) ? 7 : usual;
     }

@@ -17,7 +17,7 @@ void EngineReport::Refresh() {
 EngineReport::EngineInfo EngineReport::QueryEngineInfo() const {
     if (device_.UsesClockTable()) {
         const AdapterInfo& info = device_.Adapter().Info();
-        return {.values = {info.Hardware().hwWord115, info.Hardware().hwWord114}};
+        return {.values = {info.Hardware().encodeEngineWord, info.Hardware().encodeEngines}};
     }
     constexpr uint32_t kEngineInfo = 0x03004F03;
     const EscapeBlock<68> request{64, 64};

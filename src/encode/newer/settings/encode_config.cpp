@@ -26,10 +26,10 @@ EncodeConfig::EncodeConfig(GpuDevice& device) {
     tellsSwizzleMode = chip.Has(ChipTrait::TellsSwizzleMode);
     blocksPerSecond = chip.BlocksPerSecond();
     constexpr uint32_t kFirstWithPreEncoding = 2018;
-    const uint32_t year = info.Hardware().platformGeneration;
-    canPreEncode =
-        chip.Has(ChipTrait::PreEncodes) &&
-        (year > kFirstWithPreEncoding || (year == kFirstWithPreEncoding && info.Hardware().hwWord97 != 0));
+    const uint32_t year = info.Hardware().platformYear;
+    canPreEncode = chip.Has(ChipTrait::PreEncodes) &&
+                   (year > kFirstWithPreEncoding ||
+                    (year == kFirstWithPreEncoding && info.Hardware().platformRelease != 0));
     preEncodesUhd = chip.Has(ChipTrait::PreEncodesUhd);
     canAnalyze = chip.Has(ChipTrait::Analysis);
     multiSlice = chip.Has(ChipTrait::MultiSlice);
