@@ -20,7 +20,7 @@ BENCHMARK(QueryFeature);
 /// What a blit asks once.
 void ReadUserChoices(benchmark::State& state) {
     sim::Testbed bed;
-    const mmd::ControlPanel& table = bed.OpenDx9().Library()->Adapter().FeatureTable();
+    const mmd::ControlPanel& table = bed.OpenDx9().Library()->Adapter().Panel();
     for (auto _ : state) benchmark::DoNotOptimize(table.GetUserChoices());
 }
 BENCHMARK(ReadUserChoices);

@@ -29,7 +29,7 @@ static_assert(sizeof(DxxPlacement) == 64);
 /// What a resource is to be like.
 struct DxxResourceArguments {
     enum BindFlags : uint32_t { kDecodes = 0x200, kEncodes = 0x400 };
-    enum MiscFlags : uint32_t { kUnderlayA = 0x2, kUnderlayB = 0x200, kMarked = 0x400 };
+    enum MiscFlags : uint32_t { kUnderlayA = 0x2, kUnderlayB = 0x200, kProtected = 0x400 };
 
     uint32_t size = 192;
     uint32_t reserved4 = 0;

@@ -54,11 +54,11 @@ bool IsWhole(Dx11Device& device, const Record* record) {
 uint32_t CreateResource(Dx11Device& device, const mmd::DxxCreateRecord* record,
                         mmd::DxxCreatedSurface* created) {
     if (!IsWhole(device, record) || !IsWhole(device, created)) return kFailure;
-    constexpr uint32_t kMarked = 0x40;
+    constexpr uint32_t kProtected = 0x40;
     const HostHandle resource = device.CreateResource(
         {.width = record->width,
          .height = record->height,
-         .miscFlags = record->flags & kMarked ? mmd::DxxResourceArguments::kMarked : 0u,
+         .miscFlags = record->flags & kProtected ? mmd::DxxResourceArguments::kProtected : 0u,
          .format = record->format,
          .placement = record->placement},
         {.format = FormatOfDxgi(record->format), .width = record->width, .height = record->height});
@@ -196,7 +196,8 @@ uint32_t NoteResidency(Dx11Device& device, const mmd::DxxResidency* residency) {
     const std::span entries(residency->entries, residency->count);
     return Answer(std::ranges::all_of(entries, [&](const mmd::DxxResidency::Entry& entry) {
         const SurfaceHandle surface = host.allocations.SurfaceOf(entry.allocation);
-        if (surface && surface.subresource != entry.slice) host.journal.Misuse("a slice's memory as another's");
+        if (surface && surface.subresource != entry.slice)
+            host.journal.Misuse("a slice's memory as another's");
         return entry.size == sizeof(entry) && surface;
     }));
 }

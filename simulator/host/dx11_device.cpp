@@ -75,7 +75,7 @@ SurfaceHandle Dx11Device::CreateSurface(const SurfaceDescription& description) {
                                         .format = DxgiFormatOf(description.format)};
     if (isBuffer) arguments.decoderBuffer = static_cast<uint32_t>(buffer - kDecoderBuffers) + 1;
     if (description.use == Use::DecodeTarget) arguments.bindFlags = mmd::DxxResourceArguments::kDecodes;
-    if (description.isMarked) arguments.miscFlags = mmd::DxxResourceArguments::kMarked;
+    if (description.isProtected) arguments.miscFlags = mmd::DxxResourceArguments::kProtected;
     if (description.isForUnderlay) {
         arguments.miscFlags |= mmd::DxxResourceArguments::kUnderlayA | mmd::DxxResourceArguments::kUnderlayB;
     }

@@ -30,7 +30,7 @@ struct SurfaceDescription {
     uint32_t pool = 2;   ///< 1 system memory, 2 video memory
     uint32_t count = 1;  ///< surfaces of the resource
     // Of a Direct3D 11 device:
-    bool isMarked = false;       ///< its context has to know when it works on them
+    bool isProtected = false;    ///< its context has to know when it works on them
     bool isForUnderlay = false;  ///< of the display
 };
 

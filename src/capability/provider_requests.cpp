@@ -67,7 +67,7 @@ std::optional<FeatureModes> FindModes(CapabilityQuestion question, const Capabil
             return modes;
         case CapabilityQuestion::Chosen:
             manager.WithEngine([&](CapabilityEngine& engine) {
-                modes = engine.ReadUserModes(device.Adapter().FeatureTable().GetUserChoices());
+                modes = engine.ReadUserModes(device.Adapter().Panel().GetUserChoices());
             });
             return modes;
         default:
@@ -222,7 +222,7 @@ uint32_t Answer(Bytes record, GpuDevice& device, uint32_t frontend) try {
         bytes.size() < sizeof(CapabilityDetails))
         return kFailed;
     Details details(bytes);
-    return request.question == Settings ? TellSettings(details, device.Adapter().FeatureTable())
+    return request.question == Settings ? TellSettings(details, device.Adapter().Panel())
                                         : TellModes(request.question, details, device);
 } catch (const std::bad_alloc&) {
     return kOutOfMemory;

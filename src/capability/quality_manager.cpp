@@ -211,7 +211,7 @@ std::optional<bool> QualityManager::IsUnderlayPossible(GpuDevice& device) {
 
 Status QualityManager::OnAvailableModesChanged(GpuDevice& device) {
     Publish();  // the report asks for them
-    return adapter_->FeatureTable().ReportCapabilities(device);
+    return adapter_->Panel().ReportCapabilities(device);
 }
 
 void QualityManager::TryComputer(const GpuFacts& gpu, const UserChoices& choices,
@@ -236,7 +236,7 @@ GpuFacts QualityManager::GetFacts(GpuDevice* device) {
 }
 
 UserChoices QualityManager::GetUserChoices() const {
-    return triedChoices_ ? *triedChoices_ : adapter_->FeatureTable().GetUserChoices();
+    return triedChoices_ ? *triedChoices_ : adapter_->Panel().GetUserChoices();
 }
 
 std::optional<FeatureModes> QualityManager::TryOut(GpuDevice& device, const DecisionInputs& inputs,

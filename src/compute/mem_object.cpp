@@ -155,14 +155,14 @@ void MemObject::KeepHostCopy(OwnedSurface copy) {
 
 Status MemObject::CopyToHost(VideoSurface& copy) const {
     const std::scoped_lock graphics(context_.HostDevice().GraphicsLock());
-    if (IsShared()) SharedSurface().ClearPendingFlag(VideoSurface::kReadUse);
+    if (IsShared()) SharedSurface().AnnounceUse(VideoSurface::kReadUse);
     const Status status = CopyFromSharedSurface();
     return status == Status::Ok ? CopySurface(copy, *surface_) : status;
 }
 
 Status MemObject::CopyFromHost(VideoSurface& copy) const {
     const std::scoped_lock graphics(context_.HostDevice().GraphicsLock());
-    if (IsShared()) SharedSurface().ClearPendingFlag(VideoSurface::kWriteUse);
+    if (IsShared()) SharedSurface().AnnounceUse(VideoSurface::kWriteUse);
     const Status status = CopySurface(*surface_, copy);
     if (status != Status::Ok) return status;
     NoteWritten();

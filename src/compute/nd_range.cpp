@@ -290,7 +290,7 @@ public:
 private:
     const Bindings& GetBindings() const { return kept_ ? *kept_ : kernel_.GetBindings(); }
 
-    /// Calls `visit(object, uses)`, with uses as in `VideoSurface::ClearPendingFlag`. Leaves out what has
+    /// Calls `visit(object, uses)`, with uses as in `VideoSurface::AnnounceUse`. Leaves out what has
     /// gone since the dispatch was recorded.
     template <typename Visit>
     void ForEachShared(Visit visit) const {
@@ -343,7 +343,7 @@ void NDRangeCommand::MarkWritten() const {
 bool NDRangeCommand::TakeShared() const {
     bool isTaken = true;
     ForEachShared([&](const MemObject& object, uint32_t uses) {
-        object.SharedSurface().ClearPendingFlag(uses);
+        object.SharedSurface().AnnounceUse(uses);
         isTaken = isTaken && object.CopyFromSharedSurface() == Status::Ok;
     });
     return isTaken;

@@ -167,7 +167,7 @@ Status DecodeSession::SendDestroyMessage() {
 }
 
 void DecodeSession::SetRenderTarget(VideoSurface* surface) {
-    if (surface) surface->ClearPendingFlag(VideoSurface::kWriteUse);
+    if (surface) surface->AnnounceUse(VideoSurface::kWriteUse);
     renderTarget_ = surface;
     SetOutput(surface);
 }

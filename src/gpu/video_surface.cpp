@@ -178,7 +178,7 @@ Status VideoSurface::UnlockCopy() {
     return gpuAccessible_ ? UnlockAllocation() : Status::Failed;
 }
 
-void VideoSurface::ClearPendingFlag(uint32_t uses) {
+void VideoSurface::AnnounceUse(uint32_t uses) {
     if ((uses & kReadUse) && isBackingAhead_ && isBackingFresh_ && backingUses_ == 0) CopyBack();
     if ((uses & kWriteUse) == 0) return;
     MarkWritten();

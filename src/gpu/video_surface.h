@@ -242,7 +242,7 @@ public:
     /// Tells the host about a use to come. A write marks the surface as written.
     static constexpr uint32_t kReadUse = 1;
     static constexpr uint32_t kWriteUse = 2;
-    virtual void ClearPendingFlag(uint32_t uses);
+    virtual void AnnounceUse(uint32_t uses);
     /// How the host turns the picture into RGB when it copies it; null leaves that to the host. Some have no
     /// use for it.
     virtual void SetColorConversion(const HostColorConversion* /*conversion*/) {}
@@ -263,7 +263,8 @@ public:
     /// Set until the surface is first used as a decode target.
     bool IsNewTarget() const { return isNewTarget_; }
     void NoteTargetUse() { isNewTarget_ = false; }
-    /// A mark of the host's, or what the surface was requested with. What is made of its picture gets it too.
+    /// As the host made the surface or the library asked for it. What is made of its picture is protected,
+    /// too.
     bool IsProtected() const { return isProtected_; }
     bool IsVideoFormatSurface() const { return videoFormat_; }
     SurfaceBlobSet& Blobs() { return blobs_; }

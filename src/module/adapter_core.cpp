@@ -3,7 +3,7 @@
 #include <new>
 
 #include "capability/control_panel.h"
-#include "capability/features/listed_feature_table.h"
+#include "capability/features/listed_panel.h"
 #include "capability/quality_manager.h"
 #include "capability/system_info.h"
 #include "decode/decode_caps.h"
@@ -107,15 +107,15 @@ Status AdapterCore::CreateServices(const AdapterHwRecord& record) {
     powerQueue_ = std::make_unique<DecodePowerQueue>();
     tweaks_ = std::make_unique<TweakParameters>(*settings_);
 
-    featureTable_ = CreateFeatureTable();
+    panel_ = CreatePanel();
     systemInfo_ = CreateSystemInfo();
-    if (const Status status = featureTable_->Build(*this); status != Status::Ok) return status;
+    if (const Status status = panel_->Build(*this); status != Status::Ok) return status;
 
     const auto variant = FindGpuVariant(info_->GetFamilyId(), info_->GetRevisionId());
     if (!variant) return Status::Failed;
     variant_ = *variant;
 
-    manager_ = CreateCapManager();
+    manager_ = CreateQualityManager();
     if (const Status status = manager_->Initialize(*this); status != Status::Ok) {
         TracePoint(TraceCategory::Objects);
         return status;
@@ -140,13 +140,13 @@ void AdapterCore::CreateBackgroundServices() try {
     TracePoint(TraceCategory::Arguments);
 }
 
-std::unique_ptr<ControlPanel> AdapterCore::CreateFeatureTable() {
-    return CreateListedFeatureTable(*settings_);
-}
+std::unique_ptr<ControlPanel> AdapterCore::CreatePanel() { return CreateControlPanel(*settings_); }
 
 std::unique_ptr<SystemInfo> AdapterCore::CreateSystemInfo() { return std::make_unique<SystemInfo>(*this); }
 
-std::unique_ptr<QualityManager> AdapterCore::CreateCapManager() { return std::make_unique<QualityManager>(); }
+std::unique_ptr<QualityManager> AdapterCore::CreateQualityManager() {
+    return std::make_unique<QualityManager>();
+}
 
 ActivitySource& AdapterCore::Activity() const { return *powerQueue_; }
 

@@ -62,7 +62,7 @@ public:
     DecodeCaps& GetDecodeCaps() const { return *decodeCaps_; }
     ComputerState& Computer() const { return *computer_; }
     EventDispatcher& Dispatcher() const { return *dispatcher_; }
-    ControlPanel& FeatureTable() const { return *featureTable_; }
+    ControlPanel& Panel() const { return *panel_; }
     SystemInfo& GetSystemInfo() const { return *systemInfo_; }
     DecodePowerQueue& PowerQueue() const { return *powerQueue_; }
     ActivitySource& Activity() const;
@@ -81,9 +81,9 @@ public:
 
 protected:
     // What a test may put its own in place of.
-    virtual std::unique_ptr<ControlPanel> CreateFeatureTable();
+    virtual std::unique_ptr<ControlPanel> CreatePanel();
     virtual std::unique_ptr<SystemInfo> CreateSystemInfo();
-    virtual std::unique_ptr<QualityManager> CreateCapManager();
+    virtual std::unique_ptr<QualityManager> CreateQualityManager();
 
 private:
     Status CreateServices(const AdapterHwRecord& record);
@@ -102,7 +102,7 @@ private:
     std::unique_ptr<GpuJobFence> fences_;
     std::unique_ptr<PowerServices> powerServices_;
     std::unique_ptr<ThreadPool> pool_;
-    std::unique_ptr<ControlPanel> featureTable_;
+    std::unique_ptr<ControlPanel> panel_;
     std::unique_ptr<SystemInfo> systemInfo_;
     std::unique_ptr<TweakParameters> tweaks_;
     std::unique_ptr<ChipQuirks> quirks_;

@@ -78,7 +78,7 @@ struct AdapterHwRecord {
     uint32_t shaderArrays = 0;
     bool hasOverlays = false;
     bool underlaySupported = false;  ///< a setting may switch it on as well
-    uint32_t streamLimit = 0;  ///< how many videos the host shows at once
+    uint32_t streamLimit = 0;        ///< how many videos the host shows at once
     uint32_t streamLimitToo = 0;
     bool hasJpegEngine = false;
     bool marksJobs = false;

@@ -139,8 +139,8 @@ public:
         return Status::Ok;
     }
     virtual void Evict() {}
-    /// Tells the host whether the context works on surfaces that it has marked.
-    virtual void SetWorksOnMarked(bool) {}
+    /// Tells the host whether the context works on protected surfaces.
+    virtual void SetWorksOnProtected(bool) {}
 
     /// Keeps the values that are or were not 0 until the next flush sends them to the host.
     void SetEngineValues(const EngineValues& values);

@@ -76,7 +76,7 @@ public:
     void Run() override {
         if (!event_.IsKeptAtOnce()) dispatcher_.Keep(device_, event_);
         dispatcher_.NotifyManager(device_, event_);
-        if (isRest_) dispatcher_.adapter_.FeatureTable().PublishFeatures(device_);
+        if (isRest_) dispatcher_.adapter_.Panel().PublishFeatures(device_);
     }
 
 private:
@@ -173,7 +173,7 @@ void EventDispatcher::QueueEvent(GpuDevice& device, const Event& event) {
     if (event.IsKeptAtOnce()) Keep(device, event);
     // The manager reacts on delivery. What follows from the new contents alone is brought up to date now.
     if (event.type == HostEvent::Power || event.type == HostEvent::VideoSettings) {
-        adapter_.FeatureTable().BroadcastStreamState(device);
+        adapter_.Panel().BroadcastStreamState(device);
     }
     adapter_.Pool()->Push(WorkerKind::Events, std::move(task));
 }
@@ -200,10 +200,10 @@ void EventDispatcher::Keep(GpuDevice& device, const Event& event) {
             adapter_.PowerQueue().Loads().Refresh(device);
             // On battery the control panel may offer less, even where the GPU could run it.
             adapter_.Quality().UpdateAvailableModesNow(device);
-            adapter_.FeatureTable().PublishFeatures(device);
+            adapter_.Panel().PublishFeatures(device);
             break;
         case HostEvent::VideoSettings: {
-            ControlPanel& features = adapter_.FeatureTable();
+            ControlPanel& features = adapter_.Panel();
             features.SetSettingsBlock(event.Bytes());
             features.ReadFeatureStates(device);
             features.RefreshVideoSettingHandler(device);

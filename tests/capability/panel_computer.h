@@ -45,7 +45,7 @@ struct PanelComputer {
     GpuDevice& device = *bed.OpenDx9().Library();
     AdapterCore& adapter = device.Adapter();
     QualityManager& manager = adapter.Quality();
-    ControlPanel& table = adapter.FeatureTable();
+    ControlPanel& table = adapter.Panel();
 };
 
 }  // namespace mmd

@@ -110,7 +110,7 @@ TEST(CapabilityEngines, OfferWhatTheDisplaysLeaveTimeFor) {
     };
     const auto offerOf = [](EngineComputer& computer) {
         std::string offer;
-        for (const ControlPanel::Row& row : computer.adapter.FeatureTable().GetRows()) {
+        for (const ControlPanel::Row& row : computer.adapter.Panel().GetRows()) {
             const std::string name(row.entry.name.data(), strnlen(row.entry.name.data(), 16));
             const auto shown = computer.bed.driver.FindFeature(name);
             if (shown) offer += name + ' ' + std::to_string(shown->flags & FeatureEntry::kOffered) + '\n';

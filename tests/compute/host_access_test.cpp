@@ -50,7 +50,7 @@ TEST(HostAccess, ReachesPicturesThroughTheirCopies) {
             surface->SetGpuAccessible(false);
             EXPECT_EQ(ComputeBed::Read(*surface)[64 * 5 + 7] == luma[64 * 5 + 7], flags == kMapRead);
             surface->SetGpuAccessible(true);
-            surface->ClearPendingFlag(VideoSurface::kWriteUse);
+            surface->AnnounceUse(VideoSurface::kWriteUse);
         }
     }
 }

@@ -285,7 +285,7 @@ TEST(IntermediateTargets, FollowTheirTargets) {
         ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces({}, application.pitch), Status::Ok);
         VideoSurface& target = application.MakeTarget();
         ASSERT_EQ(application.Decode(target, 1), Status::Ok);
-        target.ClearPendingFlag(VideoSurface::kWriteUse);
+        target.AnnounceUse(VideoSurface::kWriteUse);
         std::ranges::fill(application.SurfaceBed::Look(target).bytes, std::byte{9});
         EXPECT_EQ(application.ReadOnce(target), 9u);
         ASSERT_EQ(application.Decode(target, 2), Status::Ok);

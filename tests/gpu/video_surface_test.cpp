@@ -306,13 +306,13 @@ TEST_F(SurfaceCopy, KeepsChangesThatCantGoBack) {
     EXPECT_EQ(FirstByte(), std::byte{1});
 
     failToWrite(2);
-    surface_.ClearPendingFlag(VideoSurface::kReadUse);
+    surface_.AnnounceUse(VideoSurface::kReadUse);
     EXPECT_EQ(FirstByte(), std::byte{2});
 
     failToWrite(3);
     FirstByte() = std::byte{4};
-    surface_.ClearPendingFlag(VideoSurface::kWriteUse);
-    surface_.ClearPendingFlag(VideoSurface::kReadUse);
+    surface_.AnnounceUse(VideoSurface::kWriteUse);
+    surface_.AnnounceUse(VideoSurface::kReadUse);
     EXPECT_EQ(*Lock(HostLockArguments::kReadOnly), std::byte{4});
     Unlock();
 }
@@ -323,10 +323,10 @@ TEST_F(SurfaceCopy, IsTakenAnewAfterTheGpuHasWritten) {
     Unlock();
     EXPECT_EQ(FirstByte(), std::byte{1});
     FirstByte() = std::byte{2};
-    surface_.ClearPendingFlag(VideoSurface::kReadUse);
+    surface_.AnnounceUse(VideoSurface::kReadUse);
     EXPECT_EQ(*Lock(HostLockArguments::kReadOnly), std::byte{9});
     Unlock();
-    surface_.ClearPendingFlag(VideoSurface::kWriteUse);
+    surface_.AnnounceUse(VideoSurface::kWriteUse);
     EXPECT_EQ(*Lock(HostLockArguments::kReadOnly), std::byte{2});
     Unlock();
 }

@@ -92,8 +92,10 @@ private:
         RecordingAdapter& adapter;
     };
 
-    std::unique_ptr<ControlPanel> CreateFeatureTable() override { return std::make_unique<Features>(*this); }
-    std::unique_ptr<QualityManager> CreateCapManager() override { return std::make_unique<Manager>(*this); }
+    std::unique_ptr<ControlPanel> CreatePanel() override { return std::make_unique<Features>(*this); }
+    std::unique_ptr<QualityManager> CreateQualityManager() override {
+        return std::make_unique<Manager>(*this);
+    }
 
     Answers answers_;
     std::mutex lock_;

@@ -119,7 +119,7 @@ private:
         void UpdateAvailableModes(GpuDevice&) override { ++decisions; }
         int& decisions;
     };
-    std::unique_ptr<QualityManager> CreateCapManager() override {
+    std::unique_ptr<QualityManager> CreateQualityManager() override {
         return std::make_unique<Manager>(decisions);
     }
 };

@@ -217,7 +217,7 @@ void BandwidthEngine::SendStateReport(GpuDevice& device, std::string_view event,
          .pcomAvailable = available_,
          .otherAvailable = available_,
          .current = current_,
-         .wanted = ReadUserModes(adapter_.FeatureTable().GetUserChoices())},
+         .wanted = ReadUserModes(adapter_.Panel().GetUserChoices())},
         event);
 }
 

@@ -316,7 +316,7 @@ void AddVersions(ReportText& report, GpuDevice& device, const SystemState& state
     report.Add({{"numHeatPaceEvents", state.heatPaceEvents},
                 {"cmVersion", state.modelVersion},
                 {"dxVersion", state.source},
-                {"isEnforceSmoothPlayback", !adapter.FeatureTable().GetUserChoices().overridesModel},
+                {"isEnforceSmoothPlayback", !adapter.Panel().GetUserChoices().overridesModel},
                 {"pipelineId", state.modelVersion == kModel ? state.current.pipelineId : 0}});
 }
 

@@ -306,7 +306,7 @@ Status UseCaseEngine::UpdateCurrentModes(GpuDevice& device) {
 
 SystemState UseCaseEngine::DescribeState(GpuDevice& device) const {
     const GpuFacts gpu = adapter_.Quality().GetFacts(&device);
-    const UserChoices choices = adapter_.FeatureTable().GetUserChoices();
+    const UserChoices choices = adapter_.Panel().GetUserChoices();
     SystemState state{.shown = shown_.inputs,
                       .streams = streams_.Streams(),
                       .source = static_cast<uint32_t>(shown_.source),

@@ -198,8 +198,7 @@ FeatureStrengths DetailedChoices::MakeStrengths() const {
     return strengths;
 }
 
-ListedFeatureTable::Answers DetailedChoices::MakeAnswers(const BatteryRows& battery,
-                                                         bool scalesWithDetail) const {
+ListedPanel::Answers DetailedChoices::MakeAnswers(const BatteryRows& battery, bool scalesWithDetail) const {
     constexpr uint32_t kLastMethod = 5;
     const uint32_t method = rows_.Choice(DeintMethod).value_or(0);
     UserChoices choices{.deinterlaceMethod = method <= kLastMethod ? method : 0,

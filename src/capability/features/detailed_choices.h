@@ -1,6 +1,6 @@
 #pragma once
 
-#include "capability/features/listed_feature_table.h"
+#include "capability/features/listed_panel.h"
 #include "mmd/event_records.h"
 
 namespace mmd {
@@ -22,7 +22,7 @@ public:
 
     void Take(const VideoProfile& profile);
     /// `scalesWithDetail`: detail is enhanced while pictures are scaled.
-    ListedFeatureTable::Answers MakeAnswers(const BatteryRows& battery, bool scalesWithDetail) const;
+    ListedPanel::Answers MakeAnswers(const BatteryRows& battery, bool scalesWithDetail) const;
 
 private:
     void Take(const ProfileValue& value);

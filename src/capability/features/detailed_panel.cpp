@@ -33,7 +33,7 @@ uint32_t DeinterlacingSteps(uint32_t modes) {
 }  // namespace
 
 DetailedPanel::DetailedPanel(const Settings& settings)
-    : ListedFeatureTable(settings, SuperResolution, CQProfile4), block_(ReadDefaultVideoSettings(settings)) {}
+    : ListedPanel(settings, SuperResolution, CQProfile4), block_(ReadDefaultVideoSettings(settings)) {}
 
 Status DetailedPanel::Build(AdapterCore& adapter) {
     const auto isClassic =
@@ -41,7 +41,7 @@ Status DetailedPanel::Build(AdapterCore& adapter) {
     if (!isClassic && adapter.GetSystemInfo().GetCapabilityClass() >= kFirstClassWithPowerRows) {
         battery_ = {OPAllFeatures, OPQuorlVidOnly};
     }
-    return ListedFeatureTable::Build(adapter);
+    return ListedPanel::Build(adapter);
 }
 
 void DetailedPanel::SetSettingsBlock(std::span<const std::byte> bytes) {
@@ -174,7 +174,7 @@ void DetailedPanel::OfferDeinterlacing() {
     rows_.SetChoices(DeintMethod, (2u << steps) - 1, 1u << steps);
 }
 
-ListedFeatureTable::Answers DetailedPanel::MakeAnswers(const VideoProfile& profile) const {
+ListedPanel::Answers DetailedPanel::MakeAnswers(const VideoProfile& profile) const {
     DetailedChoices choices(settings_, rows_, block_);
     choices.Take(profile);
     return choices.MakeAnswers(battery_, scalesWithDetail_);
@@ -218,7 +218,7 @@ Status DetailedPanel::ReportCapabilities(GpuDevice& device) {
     }
     EscapeBlock<32> answer{32};
     device.Escape(VqEscapes::kCapabilities, report.Bytes(), answer.Bytes());
-    return ListedFeatureTable::ReportCapabilities(device);
+    return ListedPanel::ReportCapabilities(device);
 }
 
 }  // namespace mmd

@@ -5,7 +5,7 @@
 namespace mmd {
 
 /// The detailed control panel: a switch and a strength for each feature.
-class DetailedPanel final : public ListedFeatureTable {
+class DetailedPanel final : public ListedPanel {
 public:
     explicit DetailedPanel(const Settings& settings);
 

@@ -1,11 +1,11 @@
 #include <algorithm>
 
-#include "capability/features/listed_feature_table.h"
+#include "capability/features/listed_panel.h"
 
 namespace mmd {
 namespace {
 
-using Answers = ListedFeatureTable::Answers;
+using Answers = ListedPanel::Answers;
 
 struct ProfileSwitch {
     std::string_view name;

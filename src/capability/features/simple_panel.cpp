@@ -61,7 +61,7 @@ bool IsDesktopCompositor() {
 }  // namespace
 
 SimplePanel::SimplePanel(const Settings& settings)
-    : ListedFeatureTable(settings, CQSupport, BatteryAllVQ), isCompositor_(IsDesktopCompositor()) {}
+    : ListedPanel(settings, CQSupport, BatteryAllVQ), isCompositor_(IsDesktopCompositor()) {}
 
 void SimplePanel::Offer(GpuDevice&) {
     const QualityManager& manager = Adapter().Quality();
@@ -131,7 +131,7 @@ SimplePanel::Mixture SimplePanel::ChosenMixture() const {
     return preset < std::size(kPresets) ? kPresets[preset] : Mixture{};
 }
 
-ListedFeatureTable::Answers SimplePanel::MakeAnswers(const VideoProfile& profile) const {
+ListedPanel::Answers SimplePanel::MakeAnswers(const VideoProfile& profile) const {
     const HostVideoSettings block = ReadDefaultVideoSettings(settings_);
     const bool isDefault = IsDefaultPreset();
     UserChoices choices{

@@ -1,11 +1,11 @@
 #pragma once
 
-#include "capability/features/listed_feature_table.h"
+#include "capability/features/listed_panel.h"
 
 namespace mmd {
 
 /// The simple control panel: one preset decides about all features, or the user's own mixture of a few.
-class SimplePanel final : public ListedFeatureTable {
+class SimplePanel final : public ListedPanel {
 public:
     explicit SimplePanel(const Settings& settings);
 

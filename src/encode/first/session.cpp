@@ -445,14 +445,15 @@ bool Session::NeedsCopy(const VideoSurface& surface, bool mayKeepInput) const {
 }
 
 Status Session::PrepareReferences(const Picture& picture, PictureRequest& request) {
-    const bool isMarked = picture.input->IsProtected() || protectsPictures_;
+    const bool isProtected = picture.input->IsProtected() || protectsPictures_;
     // Pictures that wait refer to those that there are.
-    const bool changes = isMarked != engine_->HasMarkedReferences();
+    const bool changes = isProtected != engine_->HasMarkedReferences();
     if (changes && order_->CanFlush() && !order_->Flush(false, false)) return Status::Failed;
     bool isNew = false;
-    if (const Status status = engine_->MarkReferences(isMarked, isNew); status != Status::Ok) return status;
+    if (const Status status = engine_->MarkReferences(isProtected, isNew); status != Status::Ok)
+        return status;
     needsIdr_ = needsIdr_ || isNew;
-    request.referenceUse = {config_.twoPipesDisabled, true, isMarked};
+    request.referenceUse = {config_.twoPipesDisabled, true, isProtected};
     return Status::Ok;
 }
 
@@ -468,7 +469,7 @@ bool Session::CanCode(const Picture& picture) const {
 Status Session::TakeInput(const Picture& picture, bool mayKeepInput, Waiting& waiting) {
     const InputPicture::Use use{.view = picture.view,
                                 .copies = NeedsCopy(*picture.input, picture.mayKeepInput && mayKeepInput),
-                                .isMarked = protectsPictures_ && !HasLayers(),
+                                .isProtected = protectsPictures_ && !HasLayers(),
                                 .fromRgb = shownColors_.value_or(ToldColors())};
     Status status = waiting.input.Take(*source_, *picture.input, use);
     for (const Picture::Map& map : picture.maps) {

@@ -17,7 +17,7 @@ class CopyWork {
 public:
     CopyWork(GpuJobContext& context, VideoSurface& copy, VideoSurface& picture)
         : context_(context), copy_(copy), picture_(picture) {
-        context_.SetWorksOnMarked(picture_.IsProtected() || copy_.IsProtected());
+        context_.SetWorksOnProtected(picture_.IsProtected() || copy_.IsProtected());
         context_.ReleaseSecondSync(picture_);
         context_.ReleaseFirstSync(copy_);
     }
@@ -26,7 +26,7 @@ public:
     ~CopyWork() {
         context_.AcquireSecondSync(copy_);
         context_.AcquireFirstSync(picture_);
-        context_.SetWorksOnMarked(false);
+        context_.SetWorksOnProtected(false);
         context_.Evict();
     }
 

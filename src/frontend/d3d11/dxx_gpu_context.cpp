@@ -253,9 +253,9 @@ void DxxGpuContext::Evict() {
     resident_.clear();
 }
 
-void DxxGpuContext::SetWorksOnMarked(bool works) {
-    if (works == worksOnMarked_) return;
-    worksOnMarked_ = works;
+void DxxGpuContext::SetWorksOnProtected(bool works) {
+    if (works == worksOnProtected_) return;
+    worksOnProtected_ = works;
     const DxxContextMode record{.context = context_, .mode = works};
     if (const auto set = Device().Callbacks().SetContextMode) set(device_.HostDevice(), &record);
 }

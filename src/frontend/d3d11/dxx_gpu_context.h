@@ -36,7 +36,7 @@ public:
 
     Status MakeResident(std::span<VideoSurface* const> surfaces, const VideoSurface* read) override;
     void Evict() override;
-    void SetWorksOnMarked(bool works) override;
+    void SetWorksOnProtected(bool works) override;
 
 private:
     const DxxDevice& Device() const;
@@ -59,7 +59,7 @@ private:
     uint32_t syncObject_ = 0;  ///< 0: none
     uint32_t fenceValue_ = 1;  ///< comes next; the host's objects begin with 0, which is always reached
     std::vector<ResidentSurface> resident_;
-    bool worksOnMarked_ = false;
+    bool worksOnProtected_ = false;
     MarkerWords::Word* endOfJob_ = nullptr;  ///< null before the first job that is marked
     bool earlierJobsEnded_ = false;          ///< when the latest was marked
 };

@@ -47,7 +47,7 @@ DxxVideoSurface::DxxVideoSurface(DxxDevice& device, const DxxResourceArguments& 
     videoFormat_ = format == SurfaceFormat::NV12Tiled || format == SurfaceFormat::NV12 ||
                    format == SurfaceFormat::YUY2 ||
                    settings.GetValue(Setting::ForceVidMemAccessedPhysically) == 1;
-    isProtected_ = arguments.miscFlags & DxxResourceArguments::kMarked;
+    isProtected_ = arguments.miscFlags & DxxResourceArguments::kProtected;
     if (arguments.slices > 1) slices_.resize(arguments.slices - 1);
 }
 

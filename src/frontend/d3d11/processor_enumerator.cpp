@@ -86,8 +86,7 @@ DxxProcessorCaps ProcessorEnumerator::GetCaps() const {
         // GPUs with the other mode alone convert what Direct3D 9 hosts compose, and nothing else.
         constexpr uint32_t kAnyFilm = 2;
         const uint32_t modes = adapter.Quality().QueryAvailable(VqFeature::FrameRateConv);
-        if ((modes & kAnyFilm) != 0 && adapter.FeatureTable().GetUserChoices().frameRateConv)
-            conversions += 2;
+        if ((modes & kAnyFilm) != 0 && adapter.Panel().GetUserChoices().frameRateConv) conversions += 2;
     }
     return {.device = 25,
             .features = (knowsLight ? kLightFeatures : kPlainFeatures) | kMoreFeatures,

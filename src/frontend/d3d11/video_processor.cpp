@@ -120,16 +120,16 @@ float ControlValue(const VideoProcessor::Stream& stream, uint32_t filter) {
     return level ? static_cast<float>(*level) * range.step : range.usual;
 }
 
-/// Lives during work that the host wants to know of if it has marked the pictures.
-class MarkedWork {
+/// Lives during work that the host wants to know of if the pictures are protected.
+class ProtectedWork {
 public:
-    MarkedWork(const DxxDevice& device, bool isMarked)
+    ProtectedWork(const DxxDevice& device, bool isProtected)
         : context_(static_cast<DxxGpuContext&>(device.MainWriter()->Context())) {
-        context_.SetWorksOnMarked(isMarked);
+        context_.SetWorksOnProtected(isProtected);
     }
-    MarkedWork(const MarkedWork&) = delete;
-    MarkedWork& operator=(const MarkedWork&) = delete;
-    ~MarkedWork() { context_.SetWorksOnMarked(false); }
+    ProtectedWork(const ProtectedWork&) = delete;
+    ProtectedWork& operator=(const ProtectedWork&) = delete;
+    ~ProtectedWork() { context_.SetWorksOnProtected(false); }
 
 private:
     DxxGpuContext& context_;
@@ -215,7 +215,7 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
     Describe(*outputs[0], shown);
     const AnnouncedWork work(device_, NoticeKind::VideoProcessing);
     const ResidentWhile resident(device_.Residency(), EngineKind::Graphics, ListSurfaces(*output, shown));
-    const MarkedWork marked(device_, ShowsMarked(shown));
+    const ProtectedWork protection(device_, ShowsProtected(shown));
     device_.GetPerfMonitor().BeginFrame();
     outputs[0]->ApplyUnderlayState(true);
     const uint32_t mode = device_.Adapter().GetSettings().GetValue(Setting::DX11_1_VpBltMode);
@@ -256,7 +256,7 @@ std::span<const ResidentSurface> VideoProcessor::ListSurfaces(const ProcessorVie
     return used_;
 }
 
-bool VideoProcessor::ShowsMarked(std::span<const DxxProcessorStream> shown) const {
+bool VideoProcessor::ShowsProtected(std::span<const DxxProcessorStream> shown) const {
     return std::ranges::any_of(shown, [&](const DxxProcessorStream& stream) {
         const VideoSurface* const surface = stream.isEnabled == 0 ? nullptr : FindInput(stream.input).surface;
         return surface && surface->IsProtected();

@@ -117,8 +117,8 @@ private:
     /// All that a blit reads and writes.
     std::span<const ResidentSurface> ListSurfaces(const ProcessorView& output,
                                                   std::span<const DxxProcessorStream> shown);
-    /// Whether the host has marked one of the pictures.
-    bool ShowsMarked(std::span<const DxxProcessorStream> shown) const;
+    /// Whether one of the pictures is protected.
+    bool ShowsProtected(std::span<const DxxProcessorStream> shown) const;
     /// Whether the output only gets the finished frame, as some do that are made of bright streams.
     bool HidesSteps(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const;
     /// Around films it is black, whatever lies over them; other pictures leave the rest.

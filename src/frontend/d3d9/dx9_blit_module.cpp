@@ -58,7 +58,7 @@ Status Dx9BlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& re
     const Status status = fill(device_.HostDevice(), &record) != 0 ? Status::Ok : Status::Failed;
     // The host may have filled the surface that stands in for this one.
     if (auto* filled = Dx9VideoSurface::ResolveHostBuffer(device_, target.Resource(), target.Subresource())) {
-        filled->ClearPendingFlag(VideoSurface::kReadUse | VideoSurface::kWriteUse);
+        filled->AnnounceUse(VideoSurface::kReadUse | VideoSurface::kWriteUse);
     } else {
         TracePoint(TraceCategory::Policies);
     }

@@ -341,14 +341,14 @@ void Dx9VideoSurface::SetColorConversion(const HostColorConversion* conversion) 
     }
 }
 
-void Dx9VideoSurface::ClearPendingFlag(uint32_t uses) {
+void Dx9VideoSurface::AnnounceUse(uint32_t uses) {
     if (const auto announce = Host().HostLockAllocationEx) {
         const HostAccessRecord access{
             .resource = resource_, .subresource = subresource_, .flags = uses & (kReadUse | kWriteUse)};
         std::array<uint64_t, 16> answer{};
         announce(device_.HostDevice(), &access, &answer, &device_);
     }
-    VideoSurface::ClearPendingFlag(uses);
+    VideoSurface::AnnounceUse(uses);
 }
 
 uint32_t Dx9VideoSurface::AllocationNumber() const {

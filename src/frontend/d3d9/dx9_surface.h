@@ -49,7 +49,7 @@ public:
     void RemoveFromResidency() override;
 
     void ReportToHost() override;
-    void ClearPendingFlag(uint32_t uses) override;
+    void AnnounceUse(uint32_t uses) override;
     void SetColorConversion(const HostColorConversion* conversion) override;
     /// Ties the surface to another one of its device, which then takes its place; null ends that.
     void LinkTo(Dx9VideoSurface* other);

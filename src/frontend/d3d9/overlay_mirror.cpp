@@ -29,7 +29,7 @@ void OverlayMirror::Begin(const VideoSurface& picture) {
 }
 
 void OverlayMirror::Show(VideoSurface& picture) {
-    const bool isWanted = device_.Adapter().FeatureTable().GetUserChoices().mirrorsOverlays;
+    const bool isWanted = device_.Adapter().Panel().GetUserChoices().mirrorsOverlays;
     if (!isWanted || isLeft_) Hide();
     if (!isWanted || isLeft_) return;
     if (!underlay_ && CreateUnderlay() != Status::Ok) return;

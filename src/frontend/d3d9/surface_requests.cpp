@@ -33,8 +33,8 @@ bool HasPixels(const HostRect& rect) { return rect.right > rect.left && rect.bot
 bool AreReady(Dx9VideoSurface& destination, Dx9VideoSurface& source) {
     if (!source.HasAddress() || !destination.HasAddress()) return false;
     if (source.SetupAllocation() != Status::Ok || destination.SetupAllocation() != Status::Ok) return false;
-    source.ClearPendingFlag(VideoSurface::kReadUse);
-    destination.ClearPendingFlag(VideoSurface::kWriteUse);
+    source.AnnounceUse(VideoSurface::kReadUse);
+    destination.AnnounceUse(VideoSurface::kWriteUse);
     return true;
 }
 
@@ -77,7 +77,7 @@ uint32_t MmdColorFillSurface(GpuDevice* device, const HostFillRequest* request,
     VideoSurface* const surface =
         Dx9VideoSurface::ResolveHostSurface(*device, request->resource, request->subresource);
     if (!surface || !surface->HasPlaneDescriptors()) return kLeftToHost;
-    surface->ClearPendingFlag(VideoSurface::kWriteUse);
+    surface->AnnounceUse(VideoSurface::kWriteUse);
     const SequenceWatch watch(surface->Device());
     const Status status = FillSurfaceRect(*surface, ToSurfaceRect(*request->rect), request->color);
     surface->Device().MainWriter()->SubmitAndTime();

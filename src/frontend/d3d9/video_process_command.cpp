@@ -84,7 +84,7 @@ void VideoProcessCommand::Follow(BltParams& params, const VideoSurface& target) 
     const BltSample& sample = params.Current();
     const Shown shown{params.time, sample.surface, static_cast<uint32_t>(target.GetFormat())};
     params.isRepeated = shown == last_;
-    const bool isSmoothed = Device().Adapter().FeatureTable().GetUserChoices().frameRateConv;
+    const bool isSmoothed = Device().Adapter().Panel().GetUserChoices().frameRateConv;
     const RateConversion rates = rates_.Follow(params.time, sample.start, sample.end);
     if (isSmoothed && !sample.format.IsInterlaced()) params.rates = rates;
     params.isJump =

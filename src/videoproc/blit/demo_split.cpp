@@ -36,7 +36,7 @@ DemoSplit::Mode DemoSplit::FindMode() const {
     const uint32_t demo = adapter.Quality().QueryCurrent(VqFeature::DemoMode);
     // A film that is steadied can stand beside itself without this.
     const bool comparesAlone = (adapter.Quality().QueryCurrent(VqFeature::CameraShake) & kSteadies) != 0 &&
-                               adapter.FeatureTable().GetStrengths().showsShakeBesideOriginal;
+                               adapter.Panel().GetStrengths().showsShakeBesideOriginal;
     if ((demo & kHalf) != 0 && !comparesAlone) return Mode::Split;
     return (demo & kWhole) != 0 ? Mode::Plain : Mode::Off;
 }
@@ -59,7 +59,7 @@ void DemoSplit::ReportShown() {
     constexpr int64_t kLongEnough = 10000;
     const int64_t now = platform::WallClockMs();
     if (!start_) start_ = now;
-    if (now - *start_ > kLongEnough) device_.Adapter().FeatureTable().AcknowledgeVideoProbe(device_);
+    if (now - *start_ > kLongEnough) device_.Adapter().Panel().AcknowledgeVideoProbe(device_);
 }
 
 Status DemoSplit::Blt(VideoSurface& target, const BltParams& params, bool isMain) {

@@ -165,8 +165,8 @@ private:
     /// The frame that is due, if the sample has fields, and less noise.
     Status MakeFrame(Picture& picture) {
         const CadenceSettings settings = ReadCadenceSettings(FeatureSettings(device_), device_, params_);
-        const Status status = stages_.cadence.Process(picture.surface, params_, settings);
-        const std::optional<FilmCadence>& film = stages_.cadence.Film();
+        const Status status = stages_.frameMaker.Process(picture.surface, params_, settings);
+        const std::optional<FilmCadence>& film = stages_.frameMaker.Film();
         rates_.mayBegin = settings.finds24 || settings.finds30;
         // Frames that repeat the pictures of a film make room for those between them.
         if (film && rates_.cadence == Cadence::None) {
@@ -501,7 +501,7 @@ private:
 
 HostVideoProcess::Stages::Stages(GpuDevice& device)
     : samples(device),
-      cadence(device),
+      frameMaker(device),
       enhancements(device),
       rates(device),
       superResolution(device),
@@ -509,7 +509,7 @@ HostVideoProcess::Stages::Stages(GpuDevice& device)
       light(device) {}
 
 HostVideoProcess::HostVideoProcess(GpuDevice& device) : device_(device) {
-    device.Adapter().FeatureTable().FollowApplication(device);
+    device.Adapter().Panel().FollowApplication(device);
 }
 
 Status HostVideoProcess::Blt(VideoSurface& target, const BltParams& params) {
@@ -527,9 +527,9 @@ Status HostVideoProcess::Blt(VideoSurface& target, const BltParams& params) {
     if (IsEmpty(readable.target)) return Status::Ok;
 
     const PerfMarkerScope marker(device_);
-    target.ClearPendingFlag(VideoSurface::kReadUse | VideoSurface::kWriteUse);
+    target.AnnounceUse(VideoSurface::kReadUse | VideoSurface::kWriteUse);
     for (const std::vector<BltSample>* const samples : {&params.pictures, &params.overlays})
-        for (const BltSample& sample : *samples) sample.surface->ClearPendingFlag(VideoSurface::kReadUse);
+        for (const BltSample& sample : *samples) sample.surface->AnnounceUse(VideoSurface::kReadUse);
 
     // Later blits rely on what this one is to keep for them, so nothing is left unless all went well.
     std::unique_ptr<Stages> stages = stages_ ? std::move(stages_) : std::make_unique<Stages>(device_);
@@ -544,7 +544,7 @@ Status HostVideoProcess::Blt(VideoSurface& target, const BltParams& params) {
     if (status != Status::Ok) return status;
     RecordBlit(target, params);
     stages_ = std::move(stages);
-    if (!hasShown_) device_.Adapter().FeatureTable().FollowApplication(device_);
+    if (!hasShown_) device_.Adapter().Panel().FollowApplication(device_);
     hasShown_ = true;
     return Status::Ok;
 }

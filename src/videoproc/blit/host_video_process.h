@@ -38,7 +38,7 @@ private:
 
         SampleCopies samples;
         OwnedSurface beneath;  ///< what the target held, where that is shown
-        FrameMaker cadence;
+        FrameMaker frameMaker;
         EnhancementPipeline enhancements;
         FrameRateConverter rates;
         SuperResolution superResolution;

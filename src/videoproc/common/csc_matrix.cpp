@@ -114,7 +114,7 @@ ColorConversion ConversionFor(const VideoSurface& source, RgbRange range, Transf
 ColorControls ColorsOf(const GpuDevice& device, const ColorAdjustment& adjustment) {
     // What a demonstration compares with shows pictures as they are.
     if (device.Adapter().Quality().IsOverridden()) return {};
-    const auto user = device.Adapter().FeatureTable().GetUserColors();
+    const auto user = device.Adapter().Panel().GetUserColors();
     if (user && !adjustment.ignoresUser) return adjustment.usesUserColors ? *user : ColorControls{};
     // All zeros come from callers that have nothing to adjust.
     constexpr ColorControls kNone{.contrast = 0, .saturation = 0};
@@ -124,7 +124,7 @@ ColorControls ColorsOf(const GpuDevice& device, const ColorAdjustment& adjustmen
 
 std::optional<RgbRange> UsersRange(const GpuDevice& device) {
     const AdapterCore& adapter = device.Adapter();
-    const uint32_t users = adapter.FeatureTable().GetDynamicRange();
+    const uint32_t users = adapter.Panel().GetDynamicRange();
     if (users == 0 || (adapter.Quality().QueryCurrent(VqFeature::ColorRange) & 1) == 0) return {};
     return users == 1 ? RgbRange::Studio : RgbRange::Full;
 }

@@ -304,14 +304,14 @@ Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurfa
                                  return !layer.surface || HasPlanes(*layer.surface);
                              });
     if (!areAllThere) return Status::Failed;
-    target.ClearPendingFlag(VideoSurface::kWriteUse);
+    target.AnnounceUse(VideoSurface::kWriteUse);
     read_.clear();
     for (const FrameLayer& layer : composed_) {
         if (layer.surface && std::ranges::find(read_, layer.surface) == read_.end())
             read_.push_back(layer.surface);
     }
     for (VideoSurface* const picture : read_) {
-        picture->ClearPendingFlag(VideoSurface::kReadUse);
+        picture->AnnounceUse(VideoSurface::kReadUse);
         picture->AddToResidency();
     }
     status = Draw(composed_, {target, nullptr, colors});
@@ -382,7 +382,7 @@ Status FrameComposer::Draw(std::span<const FrameLayer> layers, ComposeOutput out
     return status;
 }
 
-Status FrameComposer::MakePictures(std::span<FrameLayer> layers, size_t place, bool areMarked) {
+Status FrameComposer::MakePictures(std::span<FrameLayer> layers, size_t place, bool areProtected) {
     pictures_.resize(std::max(pictures_.size(), place + layers.size()));
     parts_.resize(pictures_.size());
     given_.assign(layers.begin(), layers.end());
@@ -401,7 +401,7 @@ Status FrameComposer::MakePictures(std::span<FrameLayer> layers, size_t place, b
         }
         if (layer.surface && layer.surface->GetFormat() == SurfaceFormat::NV12Stacked) {
             status = KeepSurface(device_, picture, layer.surface->GetWidth(), layer.surface->GetHeight(),
-                                 SurfaceFormat::NV12, areMarked || layer.surface->IsProtected());
+                                 SurfaceFormat::NV12, areProtected || layer.surface->IsProtected());
             if (status == Status::Ok) {
                 picture->SetChromaSiting(layer.surface->GetChromaSiting());
                 status = BlitSurface(*picture, *layer.surface);
@@ -409,19 +409,20 @@ Status FrameComposer::MakePictures(std::span<FrameLayer> layers, size_t place, b
             layer.surface = picture.get();
         } else if (i != 0 && layer.kind == FrameLayer::Kind::Color && !layer.IsOpaque()) {
             constexpr uint32_t kSide = 2;
-            status = KeepSurface(device_, picture, kSide, kSide, SurfaceFormat::XRGB8888, areMarked);
+            status = KeepSurface(device_, picture, kSide, kSide, SurfaceFormat::XRGB8888, areProtected);
             if (status == Status::Ok) status = FillSurface(*picture, layer.color);
             layer.kind = FrameLayer::Kind::Plane;
             layer.source = {0, 0, kSide, kSide};
             layer.surface = picture.get();
         }
-        if (status == Status::Ok && layer.surface) status = CutOutPart(layer, parts_[place + i], areMarked);
+        if (status == Status::Ok && layer.surface)
+            status = CutOutPart(layer, parts_[place + i], areProtected);
         if (status != Status::Ok) return status;
     }
     return Status::Ok;
 }
 
-Status FrameComposer::CutOutPart(FrameLayer& layer, OwnedSurface& part, bool isMarked) const {
+Status FrameComposer::CutOutPart(FrameLayer& layer, OwnedSurface& part, bool isProtected) const {
     VideoSurface& picture = *layer.surface;
     // Colours of videos lie between those beside them also when nothing is scaled.
     const bool mixesPixels = layer.IsScaled() || layer.kind == FrameLayer::Kind::Video;
@@ -432,10 +433,10 @@ Status FrameComposer::CutOutPart(FrameLayer& layer, OwnedSurface& part, bool isM
     const bool hasMoreColumns =
         EndsInside(picture, {layer.wholeSource.left, 0, layer.wholeSource.right, height});
     if (!BeginsInside(picture, layer.wholeSource) && !(usesKernels_ && hasMoreColumns)) return Status::Ok;
-    picture.ClearPendingFlag(VideoSurface::kReadUse);
+    picture.AnnounceUse(VideoSurface::kReadUse);
     VideoSurface* copy = &picture;
     SurfaceRect shown = layer.wholeSource;
-    const Status status = CutOut(copy, shown, part, isMarked || picture.IsProtected());
+    const Status status = CutOut(copy, shown, part, isProtected || picture.IsProtected());
     ShowInstead(layer, copy, shown);
     return status;
 }

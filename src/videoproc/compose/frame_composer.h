@@ -112,8 +112,8 @@ private:
     /// Layers that no program reads as they are become pictures: decode targets whose fields lie apart,
     /// colours that blend with what lies below, and scaled parts of which programs can't be told the edges.
     /// `place` is the first one's in the frame.
-    Status MakePictures(std::span<FrameLayer> layers, size_t place, bool areMarked);
-    Status CutOutPart(FrameLayer& layer, OwnedSurface& part, bool isMarked) const;
+    Status MakePictures(std::span<FrameLayer> layers, size_t place, bool areProtected);
+    Status CutOutPart(FrameLayer& layer, OwnedSurface& part, bool isProtected) const;
 
     GpuDevice& device_;
     const bool usesKernels_;

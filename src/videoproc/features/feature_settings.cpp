@@ -14,8 +14,8 @@ namespace mmd {
 
 FeatureSettings::FeatureSettings(GpuDevice& device)
     : device_(device),
-      choices_(device.Adapter().FeatureTable().GetUserChoices()),
-      strengths_(device.Adapter().FeatureTable().GetStrengths()) {}
+      choices_(device.Adapter().Panel().GetUserChoices()),
+      strengths_(device.Adapter().Panel().GetStrengths()) {}
 
 uint32_t FeatureSettings::Modes(VqFeature feature) const {
     return device_.Adapter().Quality().QueryCurrent(feature);

@@ -8,17 +8,17 @@
 namespace mmd {
 
 bool IsKept(const OwnedSurface& surface, uint32_t width, uint32_t height, SurfaceFormat format,
-            bool isMarked) {
+            bool isProtected) {
     return surface && surface->GetWidth() == width && surface->GetHeight() == height &&
-           surface->GetFormat() == format && surface->IsProtected() == isMarked;
+           surface->GetFormat() == format && surface->IsProtected() == isProtected;
 }
 
 Status KeepSurface(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
-                   SurfaceFormat format, bool isMarked) {
-    if (IsKept(surface, width, height, format, isMarked)) return Status::Ok;
+                   SurfaceFormat format, bool isProtected) {
+    if (IsKept(surface, width, height, format, isProtected)) return Status::Ok;
     surface.reset();
-    const SurfaceRequest request{.flags = isMarked ? uint32_t{SurfaceRequest::kProtected}
-                                                   : uint32_t{SurfaceRequest::kUseHeapType}};
+    const SurfaceRequest request{.flags = isProtected ? uint32_t{SurfaceRequest::kProtected}
+                                                      : uint32_t{SurfaceRequest::kUseHeapType}};
     Status status = CreateSurface(device, surface, width, height, format, request);
     if (status == Status::Ok) status = FillSurface(*surface, 0);
     if (status != Status::Ok) surface.reset();
@@ -26,10 +26,10 @@ Status KeepSurface(GpuDevice& device, OwnedSurface& surface, uint32_t width, uin
 }
 
 Status KeepRoom(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
-                SurfaceFormat format, bool isMarked) {
+                SurfaceFormat format, bool isProtected) {
     const bool isLike =
-        surface && IsKept(surface, surface->GetWidth(), surface->GetHeight(), format, isMarked);
-    if (!isLike) return KeepSurface(device, surface, width, height, format, isMarked);
+        surface && IsKept(surface, surface->GetWidth(), surface->GetHeight(), format, isProtected);
+    if (!isLike) return KeepSurface(device, surface, width, height, format, isProtected);
     if (surface->FitPicture(width, height)) return Status::Ok;
     // Who needs more will soon need still more.
     const auto grown = [](uint32_t wanted, uint32_t most) {
@@ -38,9 +38,9 @@ Status KeepRoom(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32
                               : std::max(wanted, std::min((wanted + wanted / 2 + 15) / 16 * 16, kLargest));
     };
     const Status status = KeepSurface(device, surface, grown(width, surface->MostWidth()),
-                                      grown(height, surface->MostHeight()), format, isMarked);
+                                      grown(height, surface->MostHeight()), format, isProtected);
     if (status == Status::Ok && surface->FitPicture(width, height)) return status;
-    return KeepSurface(device, surface, width, height, format, isMarked);
+    return KeepSurface(device, surface, width, height, format, isProtected);
 }
 
 }  // namespace mmd

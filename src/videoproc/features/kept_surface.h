@@ -9,13 +9,13 @@ namespace mmd {
 
 /// Whether `KeepSurface` leaves the surface as it is, and with it what it holds.
 bool IsKept(const OwnedSurface& surface, uint32_t width, uint32_t height, SurfaceFormat format,
-            bool isMarked = false);
+            bool isProtected = false);
 inline bool IsKept(const OwnedSurface& surface, const VideoSurface& like, SurfaceFormat format) {
     return IsKept(surface, like.GetWidth(), like.GetHeight(), format, like.IsProtected());
 }
 
-/// Whether a surface between the two has to be marked: to protect what it shows, and because the host lets
-/// work for marked targets write to such surfaces only.
+/// Whether a surface between the two has to be protected: for what it shows, and because the host lets
+/// work for protected targets write to such surfaces only.
 inline bool NeedsProtection(const VideoSurface& target, const VideoSurface& source) {
     return target.IsProtected() || source.IsProtected();
 }
@@ -23,8 +23,8 @@ inline bool NeedsProtection(const VideoSurface& target, const VideoSurface& sour
 /// Makes a surface that a feature keeps from picture to picture, unless it has this size and format already.
 /// New ones hold zeros.
 Status KeepSurface(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
-                   SurfaceFormat format = SurfaceFormat::XRGB8888, bool isMarked = false);
-/// As large as another one, with its chroma in the same place, and marked if that is.
+                   SurfaceFormat format = SurfaceFormat::XRGB8888, bool isProtected = false);
+/// As large as another one, with its chroma in the same place, and protected if that is.
 inline Status KeepSurface(GpuDevice& device, OwnedSurface& surface, const VideoSurface& like,
                           SurfaceFormat format) {
     const Status status =
@@ -35,6 +35,6 @@ inline Status KeepSurface(GpuDevice& device, OwnedSurface& surface, const VideoS
 /// For pictures that are written as a whole before anybody reads them: those of other sizes take turns in the
 /// same memory, which only grows.
 Status KeepRoom(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
-                SurfaceFormat format, bool isMarked = false);
+                SurfaceFormat format, bool isProtected = false);
 
 }  // namespace mmd

@@ -17,7 +17,7 @@ public:
     /// Makes room for a new surface, which still holds something old. One of another size empties the ring
     /// first.
     Status Advance(GpuDevice& device, uint32_t width, uint32_t height, SurfaceFormat format,
-                   bool isMarked = false);
+                   bool isProtected = false);
     /// The newest one has the age 0. Null where there is none.
     VideoSurface* At(size_t age) const;
     size_t Count() const { return count_; }

@@ -24,8 +24,8 @@ namespace {
 
 using programs::LightCurve;
 
-/// Then the host lets the GPU write to marked surfaces only, whatever picture they are made of.
-bool HasMarked(const ComposedFrame& frame) {
+/// Then the host lets the GPU write to protected surfaces only, whatever picture they are made of.
+bool HasProtected(const ComposedFrame& frame) {
     return std::ranges::any_of(frame.streams, [](const FrameStream& stream) {
         return stream.views[0].surface && stream.views[0].surface->IsProtected();
     });
@@ -128,7 +128,7 @@ Status StreamProcess::Draw(FrameStream& stream, size_t view, const ComposedFrame
     if (stream.rotation % 180 != 0 && !IsEmpty(place.source)) std::swap(to.right, to.bottom);
     const Status status =
         KeepRoom(device_, kept, static_cast<uint32_t>(to.right), static_cast<uint32_t>(to.bottom), format,
-                 shown.surface->IsProtected() || HasMarked(frame));
+                 shown.surface->IsProtected() || HasProtected(frame));
     if (status != Status::Ok) return status;
     MarkAsComposed(*kept);
     kept->SetChromaSiting(facts.siting.value_or(shown.surface->GetChromaSiting()));
@@ -168,10 +168,10 @@ Status StreamProcess::FitKeyed(FrameStream& stream, size_t view, const ComposedF
 Status StreamProcess::TakeOffBias(FrameStream& stream, size_t view, const ComposedFrame& frame) {
     FrameStream::View& shown = stream.views[view];
     VideoSurface& picture = *shown.surface;
-    const bool isMarked = picture.IsProtected() || HasMarked(frame);
+    const bool isProtected = picture.IsProtected() || HasProtected(frame);
     for (OwnedSurface* const kept : {&picture_, &unbiased_}) {
         const Status status = KeepSurface(device_, *kept, picture.GetWidth(), picture.GetHeight(),
-                                          SurfaceFormat::RGB2101010, isMarked);
+                                          SurfaceFormat::RGB2101010, isProtected);
         if (status != Status::Ok) return status;
     }
     // Its pixels have an alpha of their own, which says nothing of the bias.
@@ -188,12 +188,12 @@ Status StreamProcess::ChangeRange(FrameStream& stream, size_t view, const Compos
                                   StreamPlan::Range range) {
     FrameStream::View& shown = stream.views[view];
     VideoSurface& picture = *shown.surface;
-    const bool isMarked = picture.IsProtected() || HasMarked(frame);
+    const bool isProtected = picture.IsProtected() || HasProtected(frame);
     const uint32_t width = picture.GetWidth(), height = picture.GetHeight();
     VideoSurface* pixels = &picture;
-    Status status = KeepSurface(device_, ranged_, width, height, SurfaceFormat::ARGB8888, isMarked);
+    Status status = KeepSurface(device_, ranged_, width, height, SurfaceFormat::ARGB8888, isProtected);
     if (status == Status::Ok && picture.GetFormat() != SurfaceFormat::ARGB8888) {
-        status = KeepSurface(device_, deep_, width, height, SurfaceFormat::ARGB8888, isMarked);
+        status = KeepSurface(device_, deep_, width, height, SurfaceFormat::ARGB8888, isProtected);
         if (status == Status::Ok)
             status = Redraw(*deep_, picture, ColorsOf(stream, picture).InFullRgb(), frame);
         pixels = deep_.get();
@@ -218,7 +218,7 @@ Status StreamProcess::ScaleWithAlpha(FrameStream& stream, size_t view, const Com
     if (stream.rotation % 180 != 0) std::swap(to.right, to.bottom);
     const Status status =
         KeepRoom(device_, scaled_, static_cast<uint32_t>(to.right), static_cast<uint32_t>(to.bottom),
-                 picture.GetFormat(), picture.IsProtected() || HasMarked(frame));
+                 picture.GetFormat(), picture.IsProtected() || HasProtected(frame));
     if (status != Status::Ok) return status;
     shown.surface = scaled_.get();
     shown.source = to;
@@ -232,7 +232,7 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
     VideoSurface& picture = *shown.surface;
     const auto sizeOf = [&](uint32_t size) { return IsTwoPlane420(format) ? OnPairs(size) : size; };
     Status status = KeepSurface(device_, picture_, sizeOf(picture.GetWidth()), sizeOf(picture.GetHeight()),
-                                format, picture.IsProtected() || HasMarked(frame));
+                                format, picture.IsProtected() || HasProtected(frame));
     if (status != Status::Ok) return status;
     const bool hasPlanes = IsTwoPlane420(format);
     const ChromaSiting siting =
@@ -276,15 +276,15 @@ Status StreamProcess::Redraw(VideoSurface& target, VideoSurface& picture, const 
 Status StreamProcess::Separate(VideoSurface& picture, PictureColors& colors, const ComposedFrame& frame,
                                bool toHlg, uint32_t scale, ChromaSiting siting) {
     using enum SurfaceFormat;
-    const bool isMarked = picture.IsProtected() || HasMarked(frame);
+    const bool isProtected = picture.IsProtected() || HasProtected(frame);
     const uint32_t width = picture.GetWidth(), height = picture.GetHeight();
     Status status =
-        KeepSurface(device_, planes_, OnPairs(scale * width), OnPairs(scale * height), P010, isMarked);
+        KeepSurface(device_, planes_, OnPairs(scale * width), OnPairs(scale * height), P010, isProtected);
     if (status != Status::Ok) return status;
     planes_->SetChromaSiting(siting);
     VideoSurface* deep = &picture;
     if (picture.GetFormat() != RGB2101010 && picture.GetFormat() != R16G16B16A16F) {
-        status = KeepSurface(device_, deep_, width, height, RGB2101010, isMarked);
+        status = KeepSurface(device_, deep_, width, height, RGB2101010, isProtected);
         if (status == Status::Ok) status = Redraw(*deep_, picture, colors, frame);
         if (status != Status::Ok) return status;
         deep = deep_.get();

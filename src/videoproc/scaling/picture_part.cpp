@@ -56,7 +56,7 @@ bool MixesPixels(const VideoSurface& target, const SurfaceRect& to, const VideoS
     return !to.HasSizeOf(rotation % 180 != 0 ? turned : from) || had[0] > wanted[0] || had[1] > wanted[1];
 }
 
-Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, bool isMarked) {
+Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, bool isProtected) {
     VideoSurface& whole = *picture;
     const auto [across, down] = SharingPixels(whole);
     const float left = FirstOf(part.left, across), top = FirstOf(part.top, down);
@@ -67,7 +67,7 @@ Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, boo
         !(left >= 0 && top >= 0 && all.right >= 1 && all.bottom >= 1))
         return Status::Ok;
     Status status = KeepRoom(whole.Device(), kept, static_cast<uint32_t>(all.right),
-                             static_cast<uint32_t>(all.bottom), whole.GetFormat(), isMarked);
+                             static_cast<uint32_t>(all.bottom), whole.GetFormat(), isProtected);
     if (status != Status::Ok) return status;
     kept->SetChromaSiting(whole.GetChromaSiting());
     for (size_t i = 0; const HwSurface* const plane = FindPlane(whole, i); ++i) {

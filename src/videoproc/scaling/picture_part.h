@@ -24,6 +24,6 @@ bool MixesPixels(const VideoSurface& target, const SurfaceRect& to, const VideoS
 
 /// Makes the part a picture of its own, so that its edges don't mix with what lies beside it when it is
 /// scaled. Both then tell the new one; pictures in the decode engine's layouts stay as they are.
-Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, bool isMarked);
+Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, bool isProtected);
 
 }  // namespace mmd

@@ -34,7 +34,7 @@ public:
     uint32_t Add(const sim::VideoEncoder::Request& request = {}) {
         if (endsSurfaces) {
             surface_ = device_.CreateSurface(
-                {.width = properties_.width, .height = properties_.height, .isMarked = marksSurfaces});
+                {.width = properties_.width, .height = properties_.height, .isProtected = marksSurfaces});
         }
         const sim::Frame frame = DrawPicture(number_++, properties_.width, properties_.height);
         sim::DrawFrame(device_.View(surface_), frame);

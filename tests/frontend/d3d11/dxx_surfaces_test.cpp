@@ -126,7 +126,7 @@ TEST(DxxSurfaces, KeepChangesThatTheHostLost) {
         bed.faults.Fail(Callback::DxxReleaseCommandBuffer, kBothTries);
         EXPECT_NE(surface.UnlockAllocation(), Status::Ok);
         first = std::byte{};
-        surface.ClearPendingFlag(VideoSurface::kReadUse);
+        surface.AnnounceUse(VideoSurface::kReadUse);
         EXPECT_EQ(first, std::byte{9});
 
         first = std::byte{5};

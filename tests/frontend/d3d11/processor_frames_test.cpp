@@ -994,31 +994,32 @@ TEST(ProcessorFrames, GiveNoPictureUpThatTheHostDidntKeep) {
     }
 }
 
-TEST(ProcessorFrames, AnnounceWorkOnMarkedPictures) {
+TEST(ProcessorFrames, AnnounceWorkOnProtectedPictures) {
     Application app;
     const Ticket* const output = app.Output(app.Surface(sim::kArgb8888, 0));
-    for (const bool isMarked : {false, true}) {
-        const Ticket* const video =
-            app.Input(app.device.CreateSurface({.width = kWidth, .height = kHeight, .isMarked = isMarked}));
+    for (const bool isProtected : {false, true}) {
+        const Ticket* const video = app.Input(
+            app.device.CreateSurface({.width = kWidth, .height = kHeight, .isProtected = isProtected}));
         const size_t before = app.bed.journal.calls.size();
         EXPECT_EQ(app.Blit(output, {video}), 0u);
         std::vector<int> modes;
         for (const sim::HostCall& call : CallsOf(app.bed.journal, Callback::DxxSetContextMode, before))
             modes.push_back(call.Record<DxxContextMode>().mode);
-        EXPECT_EQ(modes, isMarked ? (std::vector{1, 0}) : std::vector<int>{});
+        EXPECT_EQ(modes, isProtected ? (std::vector{1, 0}) : std::vector<int>{});
     }
 }
 
-/// Work on marked pictures may write to marked surfaces only.
-TEST(ProcessorFrames, MarkWhatTheyMakeOfMarkedPictures) {
+/// Work on protected pictures may write to protected surfaces only.
+TEST(ProcessorFrames, ProtectWhatTheyMakeOfProtectedPictures) {
     constexpr uint32_t kMark = 0x40, kBytes = 61;
     for (const uint32_t format : {sim::kArgb8888, sim::kNv12}) {
         Application app(sim::kChip146);
-        const auto marked = [&](uint32_t kind) {
+        const auto guarded = [&](uint32_t kind) {
             return app.device.CreateSurface(
-                {.width = kWidth, .height = kHeight, .format = kind, .isMarked = true});
+                {.width = kWidth, .height = kHeight, .format = kind, .isProtected = true});
         };
-        const Ticket *const video = app.Input(marked(sim::kNv12)), *const output = app.Output(marked(format)),
+        const Ticket *const video = app.Input(guarded(sim::kNv12)),
+                            *const output = app.Output(guarded(format)),
                             *const above = app.Input(app.Surface(sim::kArgb8888, 200));
         app.Set(&Table::SetFilter, 0u, 0u, 1, 20);
         app.Set(&Table::SetRotation, 1u, 1, 1u);
@@ -1037,19 +1038,19 @@ TEST(ProcessorFrames, MarkWhatTheyMakeOfMarkedPictures) {
 }
 
 /// So do features that keep a film's pictures for later ones.
-TEST(ProcessorFrames, MarkWhatTheyKeepOfMarkedFilms) {
+TEST(ProcessorFrames, ProtectWhatTheyKeepOfProtectedFilms) {
     constexpr uint32_t kMark = 0x40, kNv12 = 103;
     constexpr uint32_t kWide = 160, kHigh = 128;  // smaller films aren't steadied
     for (const auto& [feature, rate] : {std::pair{"CmMode_FrameRateConv", 2u}, {"CmMode_CameraShake", 0u}}) {
         Application app(sim::kChip130, Application::kContent, rate,
                         {{"CmMode_Denoise", "1"}, {feature, "2"}});
         app.Set(&Table::SetAutoProcessing, 0u, 1);
-        const auto marked = [&](uint32_t format) {
+        const auto guarded = [&](uint32_t format) {
             return app.device.CreateSurface(
-                {.width = kWide, .height = kHigh, .format = format, .isMarked = true});
+                {.width = kWide, .height = kHigh, .format = format, .isProtected = true});
         };
-        const Ticket *const video = app.Input(marked(sim::kNv12)), *const output =
-                                                                       app.Output(marked(sim::kArgb8888));
+        const Ticket *const video = app.Input(guarded(sim::kNv12)), *const output =
+                                                                        app.Output(guarded(sim::kArgb8888));
         const size_t before = app.bed.journal.calls.size();
         for (uint32_t frame = 0; frame < 6; ++frame) {
             const DxxProcessorStream stream{.isEnabled = 1, .outputIndex = frame, .input = video};

@@ -150,7 +150,7 @@ TEST(Dx9Surface, PassesTheHostsWordsOn) {
     EXPECT_TRUE(bed.dx9.Facts(handle).convertsColors);
     surface.SetColorConversion(nullptr);
     EXPECT_FALSE(bed.dx9.Facts(handle).convertsColors);
-    surface.ClearPendingFlag(VideoSurface::kWriteUse);
+    surface.AnnounceUse(VideoSurface::kWriteUse);
     EXPECT_EQ(bed.bed.journal.Last(Callback::LockAllocationEx)->Record<HostAccessRecord>().flags,
               HostAccessRecord::kWrite);
     surface.ReportToHost();

@@ -446,21 +446,21 @@ TEST(VpDevice, KeepsTenBitsUnderOtherPictures) {
     }
 }
 
-/// A host that shows marked pictures lets the GPU write to surfaces with such a mark only.
-TEST(VpDevice, MarksAllThatItMakesBesideMarkedPictures) {
+/// A host that shows protected pictures lets the GPU write to protected surfaces only.
+TEST(VpDevice, ProtectsAllThatItMakesBesideProtectedPictures) {
     FrameBed bed;
-    OwnedSurface marked;
-    ASSERT_EQ(CreateSurface(bed.device, marked, kWidth, kHeight, NV12,
+    OwnedSurface guarded;
+    ASSERT_EQ(CreateSurface(bed.device, guarded, kWidth, kHeight, NV12,
                             {.flags = SurfaceRequest::kProtected | SurfaceRequest::kUseHeapType}),
               Status::Ok);
-    for (const bool hasMarked : {false, true}) {
+    for (const bool hasProtected : {false, true}) {
         std::vector streams{Show(bed.Video(99), kAll), Show(bed.Video(99), kAll)};
-        if (hasMarked) streams[1].views[0].surface = marked.get();
+        if (hasProtected) streams[1].views[0].surface = guarded.get();
         streams[0].fields = HostSampleFormat::EvenFieldFirst;
         StreamProcess process(bed.device);
         VideoSurface& target = bed.Target();
         EXPECT_EQ(process.Prepare(streams[0], 0, {.outputs = {&target}, .streams = streams}), Status::Ok);
-        EXPECT_EQ(streams[0].views[0].surface->IsProtected(), hasMarked);
+        EXPECT_EQ(streams[0].views[0].surface->IsProtected(), hasProtected);
     }
 }
 

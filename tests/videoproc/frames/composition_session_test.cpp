@@ -175,7 +175,7 @@ TEST(CompositionSession, RefusesWhatItCannotShow) {
              plane.flags = Stream::kIsColor;
              plane.moreFlags = Stream::kIsReduced;
          }},
-        {"memory that isn't marked", Refused,
+        {"memory that isn't protected", Refused,
          [](SessionBed& bed) { bed.Add(&bed.Plane(kRed), kAll, Stream::kMemoryPicture); }},
     };
     for (const auto& [what, result, add] : cases) {
@@ -688,7 +688,7 @@ TEST(CompositionSession, HeedsTheApplicationsColorsWhateverTheUserChose) {
             const std::array<std::byte, 128> nothing{};
             bed.bed.driver.Choose("Preset", {.option = kVivid});
             bed.bed.Entries().PostEvent(&bed.device, kVideoSettings, nothing.data());
-            ASSERT_TRUE(bed.device.Adapter().FeatureTable().GetUserColors());
+            ASSERT_TRUE(bed.device.Adapter().Panel().GetUserColors());
         }
         Stream& film = bed.Add(&bed.Video(100), kAll, Stream::kMainVideo);
         film.flags = Stream::kHasControls;

@@ -31,7 +31,7 @@ public:
     struct Use {
         PlaneRole view = PlaneRole::Frame;  ///< the frame or the field that the picture is
         bool copies = true;                 ///< at once
-        bool isMarked = false;              ///< a copy is to be marked whatever the surface is
+        bool isProtected = false;           ///< a copy is to be marked whatever the surface is
         ColorConversion fromRgb{};          ///< how a copy gets its colours from RGB
     };
     /// The words of a picture's packet that tell where its planes lie.

@@ -127,14 +127,14 @@ Status RingEngine::CreateBuffers() {
     return Status::Ok;
 }
 
-Status RingEngine::MarkReferences(bool isMarked, bool& isNew) {
+Status RingEngine::MarkReferences(bool isProtected, bool& isNew) {
     isNew = false;
-    if (isMarked == hasMarkedReferences_) return Status::Ok;
+    if (isProtected == hasMarkedReferences_) return Status::Ok;
     if (HasWaitingTasks()) return Status::Busy;  // they still need the old ones
     const std::scoped_lock lock(referencesLock_);
     OwnedSurface old = std::move(references_);
     const ReferenceLayout oldLayout = layout_;
-    hasMarkedReferences_ = isMarked;
+    hasMarkedReferences_ = isProtected;
     const Status status = CreateReferences();
     isNew = status == Status::Ok;
     if (isNew) {
@@ -142,7 +142,7 @@ Status RingEngine::MarkReferences(bool isMarked, bool& isNew) {
     } else {  // the session goes on with those that it has
         references_ = std::move(old);
         layout_ = oldLayout;
-        hasMarkedReferences_ = !isMarked;
+        hasMarkedReferences_ = !isProtected;
     }
     buffers_.references = references_->MainPlane();
     return status;

@@ -54,7 +54,7 @@ public:
     const ReferenceLayout& References() const { return layout_; }
     bool HasMarkedReferences() const { return hasMarkedReferences_; }
     /// Makes the references anew, and empty, if the host is to treat them otherwise than now.
-    Status MarkReferences(bool isMarked, bool& isNew);
+    Status MarkReferences(bool isProtected, bool& isNew);
     uint32_t OutputPerTask() const { return outputPerTask_; }
     uint32_t NextFrameId() { return nextFrameId_++; }
 

@@ -29,13 +29,14 @@ AllocationRef InputCopies::Copy(AllocationPool& pool, VideoSurface& surface, con
     return status == Status::Ok ? std::move(copy) : AllocationRef();
 }
 
-AllocationPool& InputCopies::PoolFor(uint32_t width, uint32_t height, SurfaceFormat format, bool isMarked) {
+AllocationPool& InputCopies::PoolFor(uint32_t width, uint32_t height, SurfaceFormat format,
+                                     bool isProtected) {
     for (const Pool& pool : pools_) {
         if (pool.width == width && pool.height == height && pool.format == format &&
-            pool.isMarked == isMarked)
+            pool.isProtected == isProtected)
             return *pool.surfaces;
     }
-    const uint32_t mark = isMarked ? uint32_t{SurfaceRequest::kProtected} : 0;
+    const uint32_t mark = isProtected ? uint32_t{SurfaceRequest::kProtected} : 0;
     const AllocationPool::Kind kind{
         .width = width,
         .height = height,
@@ -44,7 +45,7 @@ AllocationPool& InputCopies::PoolFor(uint32_t width, uint32_t height, SurfaceFor
                     .flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kSwizzle | mark,
                     .alignment = 1,
                     .extra = 256}};
-    pools_.push_back({width, height, format, isMarked, std::make_unique<AllocationPool>(device_, kind)});
+    pools_.push_back({width, height, format, isProtected, std::make_unique<AllocationPool>(device_, kind)});
     return *pools_.back().surfaces;
 }
 

@@ -28,11 +28,11 @@ private:
     struct Pool {
         uint32_t width, height;
         SurfaceFormat format;
-        bool isMarked;  ///< as pictures that the host has marked
+        bool isProtected;  ///< as pictures that the host has marked
         std::unique_ptr<AllocationPool> surfaces;
     };
 
-    AllocationPool& PoolFor(uint32_t width, uint32_t height, SurfaceFormat format, bool isMarked);
+    AllocationPool& PoolFor(uint32_t width, uint32_t height, SurfaceFormat format, bool isProtected);
     AllocationRef Copy(AllocationPool& pool, VideoSurface& surface, const CscMatrix* fromRgb);
 
     GpuDevice& device_;

@@ -168,12 +168,12 @@ Status Denoiser::DenoiseFields(FieldWindow& window, const DenoiseSettings& setti
     }
     // Every second field has the same lines.
     if (settings.measures && next->Role() != PlaneRole::BottomField) noise_.Measure(*luma);
-    const bool isMarked = next->Surface().IsProtected();
+    const bool isProtected = next->Surface().IsProtected();
     Status status = Status::Ok;
     for (OwnedSurface& field : fields_) {
-        if (!IsKept(field, luma->width, luma->height, SurfaceFormat::NV12, isMarked)) fieldCount_ = 0;
+        if (!IsKept(field, luma->width, luma->height, SurfaceFormat::NV12, isProtected)) fieldCount_ = 0;
         if (status == Status::Ok)
-            status = KeepSurface(device_, field, luma->width, luma->height, SurfaceFormat::NV12, isMarked);
+            status = KeepSurface(device_, field, luma->width, luma->height, SurfaceFormat::NV12, isProtected);
     }
     if (status != Status::Ok) return status;
 

@@ -304,7 +304,7 @@ Status StabilizationFeature::Process(VideoSurface& picture, const FeatureSetting
                             finest, settings.view);
     if (status != Status::Ok) isActive_ = false;
     if (record.isJudged && settings.reportsShake)
-        device_.Adapter().FeatureTable().SetMotionDetectStatus(device_, record.isShaking);
+        device_.Adapter().Panel().SetMotionDetectStatus(device_, record.isShaking);
     return status;
 }
 

@@ -197,28 +197,28 @@ TEST(Denoiser, MakesTheSameByKernelsAsByDrawing) {
     EXPECT_TRUE(made[0] == made[1]);
 }
 
-TEST(Denoiser, KeepsMarkedPicturesApart) {
+TEST(Denoiser, KeepsProtectedPicturesApart) {
     DenoiserBed bed(sim::kChip130);
     Denoiser denoiser(bed.device);
     const OwnedSurface picture = bed.Noisy(0, false);
-    std::array<OwnedSurface, 3> marked;
-    for (OwnedSurface& copy : marked) {
+    std::array<OwnedSurface, 3> guarded;
+    for (OwnedSurface& copy : guarded) {
         ASSERT_EQ(CreateSurface(bed.device, copy, kWidth, kHeight, SurfaceFormat::NV12,
                                 {.flags = SurfaceRequest::kProtected}),
                   Status::Ok);
         ASSERT_EQ(BlitSurface(*copy, *picture), Status::Ok);
     }
     EXPECT_EQ(denoiser.DenoiseFrame(*picture, kUsual), nullptr);
-    EXPECT_EQ(denoiser.DenoiseFrame(*marked[0], kUsual), nullptr);
-    VideoSurface* const result = denoiser.DenoiseFrame(*marked[0], kUsual);
+    EXPECT_EQ(denoiser.DenoiseFrame(*guarded[0], kUsual), nullptr);
+    VideoSurface* const result = denoiser.DenoiseFrame(*guarded[0], kUsual);
     ASSERT_TRUE(result);
     EXPECT_TRUE(result->IsProtected());
     EXPECT_EQ(bed.Likeness(*result, *picture), 99);
 
     FieldWindow window, denoised;
     for (size_t i = 0; i < 5; ++i) {
-        std::ranges::rotate(marked, marked.begin() + (i > 0 && i % 2 == 0));
-        window = FieldBed::Around({marked[0].get(), marked[1].get(), marked[2].get()}, i % 2 != 0);
+        std::ranges::rotate(guarded, guarded.begin() + (i > 0 && i % 2 == 0));
+        window = FieldBed::Around({guarded[0].get(), guarded[1].get(), guarded[2].get()}, i % 2 != 0);
         denoised = window;
         EXPECT_EQ(denoiser.DenoiseFields(denoised, kUsual), Status::Ok);
     }

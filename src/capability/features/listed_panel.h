@@ -11,7 +11,7 @@ namespace mmd {
 
 /// A table whose rows the kernel-mode driver shows in the control panel. What the user chooses there arrives
 /// with an event of the host; until then the settings hold.
-class ListedFeatureTable : public ControlPanel {
+class ListedPanel : public ControlPanel {
 public:
     /// What the rows amount to.
     struct Answers {
@@ -37,7 +37,7 @@ public:
     float GetGammaStrength() const override;
 
 protected:
-    ListedFeatureTable(const Settings& settings, VqRow first, VqRow last)
+    ListedPanel(const Settings& settings, VqRow first, VqRow last)
         : ControlPanel(settings), rows_(settings, first, last) {}
 
     /// Marks the rows that the GPU can run at all, and those that it may run now.
@@ -74,9 +74,9 @@ private:
 };
 
 /// Puts an application's values in place of the user's, where all that is known of these is their answers.
-void ApplyProfile(const VideoProfile& profile, ListedFeatureTable::Answers& answers);
+void ApplyProfile(const VideoProfile& profile, ListedPanel::Answers& answers);
 
 /// The table of presets, or the detailed one where the settings keep presets away.
-std::unique_ptr<ControlPanel> CreateListedFeatureTable(const Settings& settings);
+std::unique_ptr<ControlPanel> CreateControlPanel(const Settings& settings);
 
 }  // namespace mmd

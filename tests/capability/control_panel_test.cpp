@@ -21,7 +21,7 @@ using enum VqFeature;
 
 using Computer = PanelComputer;
 
-TEST(FeatureTable, APresetChangesWhatRuns) {
+TEST(ControlPanel, APresetChangesWhatRuns) {
     for (const char* strategy : {"2", "3"}) {
         Computer computer({.chip = sim::kChip141, .settings = {{"CmStrategyDecision", strategy}}});
         computer.Show();
@@ -44,12 +44,12 @@ TEST(FeatureTable, APresetChangesWhatRuns) {
 }
 
 /// The driver keeps them. The library asks for them once the host says that there are some.
-TEST(FeatureTable, ChoicesOfAnEarlierRunCountFromTheHostsFirstEventOn) {
+TEST(ControlPanel, ChoicesOfAnEarlierRunCountFromTheHostsFirstEventOn) {
     sim::Testbed bed({.chip = sim::kChip141});
     for (const bool isFirstRun : {true, false}) {
         AdapterCore* const adapter = bed.OpenAdapter();
         sim::Dx9Device& dx9 = bed.OpenDx9();
-        const auto denoise = [&] { return adapter->FeatureTable().GetStrengths().denoise; };
+        const auto denoise = [&] { return adapter->Panel().GetStrengths().denoise; };
         EXPECT_EQ(denoise(), 64) << "by the settings";
         if (isFirstRun) bed.driver.Choose("Preset", {.option = 1 << 4});
         const HostVideoSettings choices{.size = 0};
@@ -61,7 +61,7 @@ TEST(FeatureTable, ChoicesOfAnEarlierRunCountFromTheHostsFirstEventOn) {
 }
 
 /// The last preset is the user's own mixture.
-TEST(FeatureTable, TheUserMixesSharpnessAndColor) {
+TEST(ControlPanel, TheUserMixesSharpnessAndColor) {
     Computer computer({.chip = sim::kChip141});
     computer.Choose("Sharpness", {.level = 3});
     computer.Choose("Color", {.level = 9});
@@ -77,7 +77,7 @@ TEST(FeatureTable, TheUserMixesSharpnessAndColor) {
 }
 
 /// No row of the simple panel tells how strong these are.
-TEST(FeatureTable, TheSimplePanelKeepsTheStrengthsOfTheSettings) {
+TEST(ControlPanel, TheSimplePanelKeepsTheStrengthsOfTheSettings) {
     Computer computer(
         {.chip = sim::kChip120, .settings = {{"Deblocking_DEF", "80"}, {"Fleshtone_DEF", "30"}}});
     for (const uint32_t preset : {0u, 1u << 4, 1u}) {
@@ -90,7 +90,7 @@ TEST(FeatureTable, TheSimplePanelKeepsTheStrengthsOfTheSettings) {
 }
 
 /// There is less time for details while motion is smoothed.
-TEST(FeatureTable, FilmsStaySharpWhileTheirMotionIsSmoothed) {
+TEST(ControlPanel, FilmsStaySharpWhileTheirMotionIsSmoothed) {
     for (const uint32_t revision : {20, 40}) {
         Computer computer({.chip = sim::ChipFor(120, revision)});
         computer.Choose("Sharpness", {.level = 2});
@@ -103,7 +103,7 @@ TEST(FeatureTable, FilmsStaySharpWhileTheirMotionIsSmoothed) {
     }
 }
 
-TEST(FeatureTable, EachFeatureHasARowOfItsOwn) {
+TEST(ControlPanel, EachFeatureHasARowOfItsOwn) {
     for (const char* strategy : {"2", "3"}) {
         Computer computer({.chip = sim::kChip141,
                            .settings = {{"QMXNextVideoSettings_NA", "1"}, {"CmStrategyDecision", strategy}}});
@@ -129,7 +129,7 @@ TEST(FeatureTable, EachFeatureHasARowOfItsOwn) {
 }
 
 /// The panel of newer GPUs locks the single strengths. Each step steadies films more than the one before.
-TEST(FeatureTable, OneChoiceTellsHowSteadyFilmsBecome) {
+TEST(ControlPanel, OneChoiceTellsHowSteadyFilmsBecome) {
     Computer computer({.chip = sim::kChip141, .settings = {{"QMXNextVideoSettings_NA", "1"}}});
     EXPECT_EQ(computer.table.GetStrengths().shakeStrength, 1);
     uint32_t window = 0;
@@ -145,7 +145,7 @@ TEST(FeatureTable, OneChoiceTellsHowSteadyFilmsBecome) {
 
 /// On both engines: as long as the user allows nothing else, fields still become frames as the application
 /// wants, or in the simpler way that the user prescribes.
-TEST(FeatureTable, Direct3D11DeinterlacesAsTheApplicationAndTheUserWant) {
+TEST(ControlPanel, Direct3D11DeinterlacesAsTheApplicationAndTheUserWant) {
     for (const sim::Chip& chip : {sim::ChipFor(130, 20), sim::kChip141}) {
         SCOPED_TRACE(chip.family);
         Computer computer(
@@ -175,7 +175,7 @@ TEST(FeatureTable, Direct3D11DeinterlacesAsTheApplicationAndTheUserWant) {
 
 /// A use case each has noise and colours in mind. The user may want the one and still has the other to
 /// choose.
-TEST(FeatureTable, FeaturesStaySupportedBesideOthers) {
+TEST(ControlPanel, FeaturesStaySupportedBesideOthers) {
     CapabilityRecord clean = PlainRecord(), vivid = PlainRecord();
     clean.features.denoise = vivid.features.colorVibrance = 1;
     const std::filesystem::path folder = testing::TempDir() + "use_cases_" + std::to_string(getpid());
@@ -196,7 +196,7 @@ TEST(FeatureTable, FeaturesStaySupportedBesideOthers) {
 }
 
 /// Where nothing tells the power scheme, it limits nothing.
-TEST(FeatureTable, FilmsAreImprovedWithoutPowerEvents) {
+TEST(ControlPanel, FilmsAreImprovedWithoutPowerEvents) {
     for (const sim::Chip& chip : {sim::ChipFor(130, 80), sim::kChip141})
         for (const char* setting : {"EnableMMDQueues", "EnabledPowerServices", "EnableEventDispatcher"}) {
             Computer computer({.chip = chip, .settings = {{setting, "0"}}});
@@ -208,7 +208,7 @@ TEST(FeatureTable, FilmsAreImprovedWithoutPowerEvents) {
 }
 
 /// A thrifty power scheme leaves films as they are, unless the user wants everything.
-TEST(FeatureTable, TheUserMayHaveAllFeaturesInEachPowerScheme) {
+TEST(ControlPanel, TheUserMayHaveAllFeaturesInEachPowerScheme) {
     constexpr uint32_t kPowerSetting = 9;
     Computer computer({.chip = sim::kChip141, .settings = {{"QMXNextVideoSettings_NA", "1"}}});
     computer.Show();
@@ -222,7 +222,7 @@ TEST(FeatureTable, TheUserMayHaveAllFeaturesInEachPowerScheme) {
 
 /// What the user allows on battery makes the engine judge the GPU anew. Where memory runs out, it does so
 /// with the next event.
-TEST(FeatureTable, TheUsersFeaturesComeBackAfterMemoryRanOut) {
+TEST(ControlPanel, TheUsersFeaturesComeBackAfterMemoryRanOut) {
     constexpr uint32_t kPowerSetting = 9;
     Computer computer({.chip = sim::ChipFor(135, 1),
                        .settings = {{"QMXNextVideoSettings_NA", "1"}, {"CmStrategyDecision", "3"}}});
@@ -257,7 +257,7 @@ TEST(FeatureTable, TheUsersFeaturesComeBackAfterMemoryRanOut) {
 }
 
 /// A driver that is busy gets time.
-TEST(FeatureTable, AsksForRefusedChoicesWithTheNextEvent) {
+TEST(ControlPanel, AsksForRefusedChoicesWithTheNextEvent) {
     constexpr uint32_t kPower = 1;
     Computer computer({.chip = sim::kChip141});
     const auto countQuestions = [&] {
@@ -274,7 +274,7 @@ TEST(FeatureTable, AsksForRefusedChoicesWithTheNextEvent) {
 }
 
 /// A film that is steadied gets no frames between its own.
-TEST(FeatureTable, OffersSmootherMotionOrASteadyCamera) {
+TEST(ControlPanel, OffersSmootherMotionOrASteadyCamera) {
     for (const bool isDetailed : {false, true}) {
         Computer computer(
             {.chip = sim::kChip141, .settings = {{"QMXNextVideoSettings_NA", isDetailed ? "1" : "0"}}});
@@ -291,7 +291,7 @@ TEST(FeatureTable, OffersSmootherMotionOrASteadyCamera) {
 }
 
 /// Some features are one program, which not all GPUs have.
-TEST(FeatureTable, OffersNothingWithoutItsProgram) {
+TEST(ControlPanel, OffersNothingWithoutItsProgram) {
     struct Case {
         sim::Chip chip;
         uint32_t chroma, sign;
@@ -306,7 +306,7 @@ TEST(FeatureTable, OffersNothingWithoutItsProgram) {
 }
 
 /// Without what needs the user's leave there, Direct3D 11 gets all that others get.
-TEST(FeatureTable, AsksAboutDirect3D11WhereItMakesADifference) {
+TEST(ControlPanel, AsksAboutDirect3D11WhereItMakesADifference) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Computer computer({.chip = chip, .settings = {{"QMXNextVideoSettings_NA", "1"}}});
         computer.Show();
@@ -315,7 +315,7 @@ TEST(FeatureTable, AsksAboutDirect3D11WhereItMakesADifference) {
     }
 }
 
-TEST(FeatureTable, SettingsKeepRowsAway) {
+TEST(ControlPanel, SettingsKeepRowsAway) {
     Computer computer(
         {.chip = sim::kChip141, .settings = {{"QMXNextVideoSettings_NA", "1"}, {"Denoise_NA", "1"}}});
     for (const char* row : {"DeNoise", "SRDeNoise"}) EXPECT_EQ(computer.FlagsOf(row) & 1, 0u);
@@ -323,7 +323,7 @@ TEST(FeatureTable, SettingsKeepRowsAway) {
     EXPECT_FALSE(computer.table.GetUserChoices().denoise);
 }
 
-TEST(FeatureTable, TellsTheStrengthOfGamma) {
+TEST(ControlPanel, TellsTheStrengthOfGamma) {
     for (const auto& [gamma, strength] :
          {std::pair{"0", 0.0f}, {"50", 0.0f}, {"100", 1 / 6.0f}, {"350", 1.0f}}) {
         Computer computer({.chip = sim::kChip141, .settings = {{"StaticGamma", gamma}}});
@@ -332,7 +332,7 @@ TEST(FeatureTable, TellsTheStrengthOfGamma) {
 }
 
 /// Without a blit the streams of decoders decide, where their pictures go to a plane of the display.
-TEST(FeatureTable, APresetReachesProcessesThatOnlyDecode) {
+TEST(ControlPanel, APresetReachesProcessesThatOnlyDecode) {
     for (const char* strategy : {"2", "3"}) {
         Computer computer(
             {.chip = sim::kChip141, .settings = {{"CmStrategyDecision", strategy}}, .underlay = true});
@@ -347,7 +347,7 @@ TEST(FeatureTable, APresetReachesProcessesThatOnlyDecode) {
 }
 
 /// On battery only if the user lets everything run there.
-TEST(FeatureTable, OffersASteadyCameraWherePowerAllowsIt) {
+TEST(ControlPanel, OffersASteadyCameraWherePowerAllowsIt) {
     for (const sim::Chip& chip : {sim::ChipFor(130, 20), sim::kChip141}) {
         SCOPED_TRACE(chip.family);
         Computer computer({.chip = chip, .settings = {{"QMXNextVideoSettings_NA", "1"}}});
@@ -373,7 +373,7 @@ TEST(FeatureTable, OffersASteadyCameraWherePowerAllowsIt) {
 }
 
 /// Without the advanced controls one row stretches all colours.
-TEST(FeatureTable, StretchesColorsTogetherOrEachOnItsOwn) {
+TEST(ControlPanel, StretchesColorsTogetherOrEachOnItsOwn) {
     for (const bool isAdvanced : {false, true}) {
         Computer computer({.chip = sim::kChip141,
                            .settings = {{"QMXNextVideoSettings_NA", "1"},

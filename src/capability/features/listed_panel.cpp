@@ -1,4 +1,4 @@
-#include "capability/features/listed_feature_table.h"
+#include "capability/features/listed_panel.h"
 
 #include <algorithm>
 #include <mutex>
@@ -34,14 +34,14 @@ bool Send(GpuDevice& device, uint32_t code, std::span<const std::byte> block) {
 
 }  // namespace
 
-Status ListedFeatureTable::Build(AdapterCore& adapter) {
+Status ListedPanel::Build(AdapterCore& adapter) {
     const std::scoped_lock lock(work_);
     adapter_ = &adapter;
     Renew();
     return Status::Ok;
 }
 
-std::vector<ControlPanel::Row> ListedFeatureTable::GetRows() const {
+std::vector<ControlPanel::Row> ListedPanel::GetRows() const {
     const std::scoped_lock lock(work_);
     std::vector<Row> rows;
     for (size_t i = 0; i < rows_.Entries().size(); ++i) {
@@ -51,14 +51,14 @@ std::vector<ControlPanel::Row> ListedFeatureTable::GetRows() const {
     return rows;
 }
 
-void ListedFeatureTable::Renew() {
+void ListedPanel::Renew() {
     Answers answers = MakeAnswers(profile_);
     Tune(answers.choices, adapter_->Tweaks());
     const std::scoped_lock lock(answersLock_);
     answers_ = answers;
 }
 
-float ListedFeatureTable::GetGammaStrength() const {
+float ListedPanel::GetGammaStrength() const {
     constexpr float kWeakest = 50, kRange = 300;
     const float gamma = Read(&Answers::strengths).staticGamma;
     if (gamma == 0) return 0;
@@ -66,7 +66,7 @@ float ListedFeatureTable::GetGammaStrength() const {
     return (gamma - kWeakest) / kRange;
 }
 
-void ListedFeatureTable::ReadFeatureStates(GpuDevice& device) {
+void ListedPanel::ReadFeatureStates(GpuDevice& device) {
     const std::scoped_lock lock(work_);
     const std::span<FeatureState> states = rows_.States();
     const EscapeBlock<VqEscapes::kHeader> request{VqEscapes::kHeader - 4};
@@ -86,7 +86,7 @@ void ListedFeatureTable::ReadFeatureStates(GpuDevice& device) {
 }
 
 /// Only a control panel that knows profiles has them loaded. Where that fails, the last one stays.
-Status ListedFeatureTable::RefreshVideoSettingHandler(GpuDevice& device) {
+Status ListedPanel::RefreshVideoSettingHandler(GpuDevice& device) {
     const std::scoped_lock lock(work_);
     Status status = Status::Ok;
     if (rows_.IsEnabled(VqRow::CQSupport)) {
@@ -98,7 +98,7 @@ Status ListedFeatureTable::RefreshVideoSettingHandler(GpuDevice& device) {
     return status;
 }
 
-Status ListedFeatureTable::LoadProfile(GpuDevice& device) {
+Status ListedPanel::LoadProfile(GpuDevice& device) {
     constexpr size_t kProcesses = 5;
     std::array<AppDetector::ProcessProfile, kProcesses> processes;
     for (size_t i = 0; i < processes.size(); ++i) {
@@ -116,7 +116,7 @@ Status ListedFeatureTable::LoadProfile(GpuDevice& device) {
     return Status::Ok;
 }
 
-void ListedFeatureTable::FollowApplication(GpuDevice& device) {
+void ListedPanel::FollowApplication(GpuDevice& device) {
     {
         const std::scoped_lock lock(work_);
         if (!rows_.IsEnabled(VqRow::CQSupport)) return;
@@ -125,12 +125,12 @@ void ListedFeatureTable::FollowApplication(GpuDevice& device) {
     adapter_->Quality().OnUserChoices(device);
 }
 
-bool ListedFeatureTable::SendState(GpuDevice& device, VqRow row) {
+bool ListedPanel::SendState(GpuDevice& device, VqRow row) {
     return Send(device, VqEscapes::kSetState,
                 BlockOf(std::span<const FeatureState>(&rows_.StateOf(row), 1), 8));
 }
 
-Status ListedFeatureTable::Publish(GpuDevice& device, bool isForced) {
+Status ListedPanel::Publish(GpuDevice& device, bool isForced) {
     const std::scoped_lock lock(work_);
     if (unread_ == Unread::Due) {
         ReadFeatureStates(device);
@@ -151,7 +151,7 @@ Status ListedFeatureTable::Publish(GpuDevice& device, bool isForced) {
     return isSent ? Status::Ok : Status::Failed;
 }
 
-Status ListedFeatureTable::PublishFeatures(GpuDevice& device) {
+Status ListedPanel::PublishFeatures(GpuDevice& device) {
     Status status = Status::Failed;
     // The engine's lock comes first, as when the engine itself reports.
     adapter_->Quality().WithEngine([&](CapabilityEngine&) { status = Publish(device, false); });
@@ -159,9 +159,9 @@ Status ListedFeatureTable::PublishFeatures(GpuDevice& device) {
 }
 
 /// The simple panel has to know of other capabilities in any case.
-Status ListedFeatureTable::ReportCapabilities(GpuDevice& device) { return Publish(device, !IsDetailed()); }
+Status ListedPanel::ReportCapabilities(GpuDevice& device) { return Publish(device, !IsDetailed()); }
 
-void ListedFeatureTable::BroadcastStreamState(GpuDevice& device) {
+void ListedPanel::BroadcastStreamState(GpuDevice& device) {
     enum State : uint32_t { kForUnderlay = 1, kNotForUnderlay = 2 };
     ObjectRegistry* const registry = ObjectRegistry::Get();
     if (!registry || !adapter_->Info().IsUnderlaySupported(device)) return;

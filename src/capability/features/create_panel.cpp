@@ -4,7 +4,7 @@
 
 namespace mmd {
 
-std::unique_ptr<ControlPanel> CreateListedFeatureTable(const Settings& settings) {
+std::unique_ptr<ControlPanel> CreateControlPanel(const Settings& settings) {
     if (settings.GetValue(Setting::QMXNextVideoSettings_NA) == 1)
         return std::make_unique<DetailedPanel>(settings);
     return std::make_unique<SimplePanel>(settings);
