@@ -98,7 +98,8 @@ struct MmdllHostRecord {
     HostHandle (*HostCreateContext)(HostHandle device, uint32_t engine, uint32_t zero){};
     uint32_t (*HostDestroyContext)(HostHandle device, HostHandle context){};
     Unused reserved224{};
-    /// Objects that keep engines off a surface while a context has acquired them.
+    /// Objects by which engines take turns at a surface. A context acquires one behind its work; whichever
+    /// releases it then goes on after that work.
     HostHandle (*HostCreateObject)(HostHandle device, uint32_t mask, uint32_t zero){};
     uint32_t (*HostDestroyObject)(HostHandle device, HostHandle object){};
     uint32_t (*HostReleaseObject)(HostHandle device, HostHandle context, uint32_t count,

@@ -9,6 +9,8 @@
 #include "module/device_base.h"
 #include "platform/process.h"
 #include "platform/text.h"
+#include "services/bytes.h"
+#include "services/escape_block.h"
 #include "services/settings.h"
 #include "services/trace.h"
 

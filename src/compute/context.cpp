@@ -9,6 +9,7 @@
 #include "gpu/packet_writer.h"
 #include "kernels/library/kernel_library.h"
 #include "module/device_base.h"
+#include "programs/kernels/copies.h"
 #include "programs/kernels/kernel_ids.h"
 #include "services/bytes.h"
 #include "services/trace.h"
@@ -70,6 +71,7 @@ uint32_t Context::StoreConstants(std::span<const std::byte> data) {
 }
 
 Ref<Kernel> Context::GetBuiltInKernel(KernelName kernel) {
+    static_assert(std::size(programs::kBuiltInKernels) == kBuiltInKernels);
     KernelLibrary& library = HostDevice().Get<KernelLibrary>();
     if (owner_ == Owner::KernelLibrary) return Ref<Kernel>::Share(library.GetKernel(kernel));
     Ref<Kernel>& made = builtInKernels_[static_cast<size_t>(kernel) - 1];

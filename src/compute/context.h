@@ -10,7 +10,6 @@
 #include "compute/device.h"
 #include "gpu/video_surface.h"
 #include "kernels/library/kernel_set.h"
-#include "programs/kernels/copies.h"
 #include "platform/sync.h"
 
 namespace mmd::compute {
@@ -33,9 +32,8 @@ public:
     /// graphics lock.
     std::vector<MemObject*>& Copies() { return copies_; }
 
-    /// Null on GPUs that don't have them. Whoever sets their arguments holds the lock until the command has a
-    /// copy.
-    /// One of those that the runtime itself copies and fills with.
+    /// One of those that the runtime itself copies and fills with. Null on GPUs that don't have them. Whoever
+    /// sets their arguments holds the lock until the command has a copy.
     Ref<Kernel> GetBuiltInKernel(KernelName kernel);
     platform::Mutex& BuiltInLock() { return builtInLock_; }
 
@@ -55,6 +53,7 @@ private:
     ~Context() override;
 
     static constexpr uint32_t kSlots = 2048;  ///< of a block, each as long as the alignment
+    static constexpr size_t kBuiltInKernels = 10;
 
     bool AddBlock();
     /// Goes on in the oldest block, or in a new one while the GPU still reads that.
@@ -65,7 +64,7 @@ private:
     std::vector<MemObject*> copies_;
     platform::Mutex builtInLock_;
     Ref<Program> builtInProgram_;
-    std::array<Ref<Kernel>, std::size(programs::kBuiltInKernels)> builtInKernels_;
+    std::array<Ref<Kernel>, kBuiltInKernels> builtInKernels_;
     std::vector<OwnedSurface> blocks_;  ///< of constants; the present one is the last, and locked
     bool isHung_ = false;               ///< the GPU has read none of them for too long
     uint32_t nextSlot_ = 0;

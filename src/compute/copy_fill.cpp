@@ -10,6 +10,7 @@
 #include "compute/create_object.h"
 #include "compute/kernel.h"
 #include "compute/nd_range.h"
+#include "programs/kernels/kernel_name.h"
 #include "services/bytes.h"
 
 namespace mmd::compute {

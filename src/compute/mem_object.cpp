@@ -174,10 +174,10 @@ Status MemObject::CopySurface(VideoSurface& to, VideoSurface& from) const {
     const SurfaceRect all{0, 0, static_cast<float>(from.GetWidth()), static_cast<float>(from.GetHeight())};
     GpuDevice& device = surface_->Device();
     const SequenceWatch watch(device);
-    if (IsShared()) SharedSurface().AddToResidency();
+    if (IsShared()) SharedSurface().BeginGraphicsUse();
     const Status status = device.GetBlitModule().Blit(to, from, all, all);
     device.MainWriter()->SubmitAndTime();
-    if (IsShared()) SharedSurface().RemoveFromResidency();
+    if (IsShared()) SharedSurface().EndGraphicsUse();
     return watch.Judge(status);
 }
 

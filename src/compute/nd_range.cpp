@@ -271,8 +271,7 @@ public:
         ForEachShared([&](const MemObject& object, uint32_t) {
             isBack = object.CopyToSharedSurface() == Status::Ok && isBack;
         });
-        ForEachShared(
-            [](const MemObject& object, uint32_t) { object.SharedSurface().RemoveFromResidency(); });
+        ForEachShared([](const MemObject& object, uint32_t) { object.SharedSurface().EndGraphicsUse(); });
         if (WantsCompletion()) NoteBatch(kernel_.GetContext().HostDevice());
         return isBack;
     }
@@ -319,7 +318,7 @@ bool NDRangeCommand::Execute() {
     Dispatch dispatch(kernel_, GetBindings(), groups_);
     if (IsLost() || !dispatch.Prepare() || !TakeShared()) return false;
     const SequenceWatch watch(kernel_.GetContext().HostDevice());
-    ForEachShared([](const MemObject& object, uint32_t) { object.SharedSurface().AddToResidency(); });
+    ForEachShared([](const MemObject& object, uint32_t) { object.SharedSurface().BeginGraphicsUse(); });
     if (watch.Judge(dispatch.Write()) != Status::Ok) {
         Complete();
         return false;

@@ -10,6 +10,7 @@
 #include "gpu/packet_writer.h"
 #include "gpu/surface_file.h"
 #include "gpu/surface_lock.h"
+#include "gpu/surface_turn.h"
 #include "gpu/video_surface.h"
 #include "module/device_base.h"
 #include "platform/files.h"

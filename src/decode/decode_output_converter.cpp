@@ -55,7 +55,7 @@ VideoSurface* DecodeOutputConverter::Take(Ring& ring, const VideoSurface& target
                                 SurfaceRequest::kSwizzle,
                        .alignment = kLinear});
     }
-    if (surface && surface->EnsureAuxObject() != Status::Ok) surface.reset();
+    if (surface && surface->PrepareTurns() != Status::Ok) surface.reset();
     if (surface) ring.next = (ring.next + 1) % ring.surfaces.size();
     return surface.get();
 }

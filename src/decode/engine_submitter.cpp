@@ -4,6 +4,7 @@
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_marks.h"
+#include "gpu/surface_turn.h"
 #include "gpu/video_surface.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
@@ -73,15 +74,14 @@ Status EngineSubmitter::SendCommands(std::span<VideoSurface* const> targets) con
     const bool waitsForGraphics = environment_.device.Adapter().GetSettings().IsOn(Setting::HWWim_Serialize);
     const SequenceWatch watch(writer);
     writer.EndCommands();
-    for (VideoSurface* target : targets) {
-        if (waitsForGraphics) graphics.AcquireSecondSync(*target);
-        Context().ReleaseSecondSync(*target);
+    if (waitsForGraphics)
+        for (VideoSurface* const target : targets) graphics.EndTurn(TurnOf::Graphics, *target);
+    {
+        const SurfaceTurn turn(Context(), TurnOf::VideoEngines, targets);
+        writer.SubmitAndTime();
     }
-    writer.SubmitAndTime();
-    for (VideoSurface* target : targets) {
-        Context().AcquireFirstSync(*target);
-        if (waitsForGraphics) graphics.ReleaseFirstSync(*target);
-    }
+    if (waitsForGraphics)
+        for (VideoSurface* const target : targets) graphics.BeginTurn(TurnOf::Graphics, *target);
     return watch.Judge(Status::Ok);
 }
 

@@ -10,6 +10,7 @@
 #include "gpu/packet_writer.h"
 #include "gpu/surface_layout_policy.h"
 #include "gpu/surface_lock.h"
+#include "gpu/surface_turn.h"
 #include "gpu/video_surface.h"
 #include "kernels/shader/shader_library.h"
 #include "module/adapter_core.h"
@@ -30,7 +31,7 @@ Status CreateCopySurface(GpuDevice& device, OwnedSurface& surface,
     Status status = CreateSurface(
         device, surface, request.width, request.height, request.format,
         {.heapType = HeapType::Cached, .flags = SurfaceRequest::kUseHeapType | kHostFlag | flags});
-    if (status == Status::Ok) status = surface->EnsureAuxObject();
+    if (status == Status::Ok) status = surface->PrepareTurns();
     if (status != Status::Ok) surface.reset();
     return status;
 }
@@ -154,7 +155,7 @@ void IntermediateTargets::Picture::Renew(const Request& request, const std::shar
     place_ = pool->next;
     // The engine must not get ahead of the copies.
     VideoSurface* const surface = pool->places[place_].surface.get();
-    if (surface && tools_.KeepsOrder()) tools_.EngineContext().ReleaseSecondSync(*surface);
+    if (surface && tools_.KeepsOrder()) tools_.EngineContext().BeginTurn(TurnOf::VideoEngines, *surface);
 }
 
 void IntermediateTargets::Picture::Drop() {
@@ -219,12 +220,12 @@ Status IntermediateTargets::Picture::CopyTo(VideoSurface& surface) const {
     PacketWriter& graphics = *tools_.environment.device.MainWriter();
     const SequenceWatch watch(tools_.environment.device);
     const GraphicsTurn turn(target_);
-    tools_.EngineContext().AcquireFirstSync(surface);
+    tools_.EngineContext().EndTurn(TurnOf::VideoEngines, surface);
     graphics.SubmitAndTime();
-    graphics.Context().ReleaseFirstSync(surface);
+    graphics.Context().BeginTurn(TurnOf::Graphics, surface);
     const Status status = BlitSurface(surface, target_, WholeRect(surface), RectOf(width, height), options);
     graphics.SubmitAndTime();
-    if (tools_.KeepsOrder()) graphics.Context().AcquireSecondSync(surface);
+    if (tools_.KeepsOrder()) graphics.Context().EndTurn(TurnOf::Graphics, surface);
     return watch.Judge(status);
 }
 

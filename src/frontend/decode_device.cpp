@@ -5,6 +5,7 @@
 #include "gpu/surface_lock.h"
 #include "gpu/video_surface.h"
 #include "services/driver_escapes.h"
+#include "services/escape_block.h"
 #include "services/trace.h"
 
 namespace mmd {

@@ -9,6 +9,7 @@
 #include "module/device_base.h"
 #include "module/gpu_job_fence.h"
 #include "power/power_capability.h"
+#include "services/escape_block.h"
 #include "services/settings.h"
 #include "services/trace.h"
 

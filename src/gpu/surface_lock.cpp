@@ -41,13 +41,6 @@ Status ReadBytes(VideoSurface& surface, std::span<std::byte> bytes) {
     return Status::Ok;
 }
 
-GraphicsTurn::GraphicsTurn(VideoSurface& surface)
-    : turn_(surface.Device().GraphicsLock()), surface_(surface) {
-    surface_.Device().MainWriter()->Context().ReleaseFirstSync(surface_);
-}
-
-GraphicsTurn::~GraphicsTurn() { surface_.Device().MainWriter()->Context().AcquireSecondSync(surface_); }
-
 void SendMark(VideoSurface& mark) {
     constexpr std::array<uint32_t, 1> kMark{1};
     GpuDevice& device = mark.Device();

@@ -2,11 +2,9 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <mutex>
 #include <span>
 
 #include "gpu/video_surface.h"
-#include "platform/sync.h"
 #include "services/status.h"
 
 namespace mmd {
@@ -37,19 +35,6 @@ private:
 Status WriteBytes(VideoSurface& surface, std::span<const std::byte> bytes,
                   uint32_t flags = VideoSurface::kDiscard);
 Status ReadBytes(VideoSurface& surface, std::span<std::byte> bytes);
-
-/// While it exists, other engines keep off a surface that graphics reads or writes.
-class GraphicsTurn {
-public:
-    explicit GraphicsTurn(VideoSurface& surface);
-    GraphicsTurn(const GraphicsTurn&) = delete;
-    GraphicsTurn& operator=(const GraphicsTurn&) = delete;
-    ~GraphicsTurn();
-
-private:
-    const std::scoped_lock<platform::Mutex> turn_;
-    VideoSurface& surface_;
-};
 
 /// The GPU writes into the surface, which may be tiny, after all that graphics commands have told it so far.
 void SendMark(VideoSurface& mark);

@@ -8,6 +8,7 @@
 #include "gpu/packet_writer.h"
 #include "gpu/resource_module.h"
 #include "gpu/surface_lock.h"
+#include "gpu/surface_turn.h"
 #include "gpu/underlay_event_view.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"

@@ -224,11 +224,12 @@ public:
     void SetCpuPicture(std::unique_ptr<CpuPicture> picture) { cpuPicture_ = std::move(picture); }
     CpuPicture* GetCpuPicture() const { return cpuPicture_.get(); }
 
-    /// Makes the synchronisation objects that engines share the surface with.
-    virtual Status EnsureAuxObject() = 0;
-    /// Lets other engines at the surface, and keeps them off again.
-    virtual void AddToResidency() {}
-    virtual void RemoveFromResidency() {}
+    /// Needed before engines take turns at the surface. Without it, and always on Direct3D 11, nobody waits.
+    virtual Status PrepareTurns() = 0;
+    /// Graphics works with the surface in between: its turn on Direct3D 9; on Direct3D 11 the host keeps the
+    /// surface in GPU memory. Another begin before the end changes nothing.
+    virtual void BeginGraphicsUse() {}
+    virtual void EndGraphicsUse() {}
 
     /// The GPU or the host writes the surface, which makes copies for the CPU outdated.
     void MarkWritten() {

@@ -13,6 +13,7 @@
 #include "power/computer_state.h"
 #include "power/power_capability.h"
 #include "services/debug_print.h"
+#include "services/escape_block.h"
 #include "services/settings.h"
 #include "services/trace.h"
 

@@ -16,6 +16,7 @@
 #include "module/adapter_info.h"
 #include "module/object_registry.h"
 #include "module/process_state.h"
+#include "services/escape_block.h"
 #include "services/settings.h"
 #include "services/trace.h"
 

@@ -59,6 +59,13 @@ struct SubmissionTag {
 };
 static_assert(sizeof(SubmissionTag) == 72);
 
+/// Graphics and the engines that decode and encode take turns at surfaces which both use. Such a surface has
+/// an object of the host for either side. Whose work is sent acquires his own; the next turn begins by
+/// releasing that, whosever it is, and the host lets its work wait for the work before. Graphics that helps a
+/// video engine, as when it fills a decoder's target, takes that one's turn. On Direct3D 11 the host sees to
+/// all this itself.
+enum class TurnOf : uint8_t { Graphics, VideoEngines };
+
 /// A context on one of the GPU's engines, as the host gives it: command buffers, the allocations that they
 /// name, and fences. One command writer uses it at a time.
 class GpuJobContext {
@@ -125,12 +132,9 @@ public:
     /// Marks this place of the stream as one that signals `value`.
     virtual void AddMarker(uint32_t value) = 0;
 
-    /// Engines take turns at a surface that they share. Before its work, one lets go of the first or the
-    /// second of the surface's objects; afterwards it takes the other one.
-    virtual void AcquireFirstSync(VideoSurface&) {}
-    virtual void ReleaseFirstSync(VideoSurface&) {}
-    virtual void AcquireSecondSync(VideoSurface&) {}
-    virtual void ReleaseSecondSync(VideoSurface&) {}
+    /// The commands of a side's turn at a surface are sent between the two. `SurfaceTurn` sees to both.
+    virtual void BeginTurn(TurnOf /*side*/, VideoSurface&) {}
+    virtual void EndTurn(TurnOf /*side*/, VideoSurface&) {}
 
     /// Has the host keep surfaces in GPU memory until `Evict`, because this engine works with them. It only
     /// reads `read`.

@@ -8,6 +8,7 @@
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "power/power_capability.h"
+#include "services/escape_block.h"
 #include "services/settings.h"
 #include "services/trace.h"
 

@@ -8,6 +8,7 @@
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "platform/clock.h"
+#include "services/escape_block.h"
 #include "services/settings.h"
 #include "services/thread_pool.h"
 #include "services/trace.h"

@@ -4,6 +4,7 @@
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "power/decode_power_queue.h"
+#include "services/escape_block.h"
 #include "services/settings.h"
 
 namespace mmd {

@@ -9,6 +9,7 @@
 #include "module/device_base.h"
 #include "power/computer_state.h"
 #include "services/bytes.h"
+#include "services/escape_block.h"
 #include "services/trace.h"
 
 namespace mmd {

@@ -1,13 +1,9 @@
 #pragma once
 
-#include <array>
 #include <cstddef>
 #include <cstdint>
-#include <initializer_list>
 #include <optional>
 #include <span>
-
-#include "services/bytes.h"
 
 namespace mmd {
 
@@ -32,55 +28,6 @@ public:
     static constexpr uint32_t kDriverRequest = 0x03000000;
     uint32_t EscapeCommand(std::span<const std::byte> input, std::span<std::byte> output) {
         return Escape(kDriverRequest, input, output);
-    }
-};
-
-/// A zeroed block of an escape, written and read by offset.
-template <size_t kSize>
-class EscapeBlock {
-public:
-    EscapeBlock() = default;
-    /// A block that begins with these words.
-    EscapeBlock(std::initializer_list<uint32_t> words) {
-        size_t offset = 0;
-        for (uint32_t word : words) {
-            Put(offset, word);
-            offset += sizeof(word);
-        }
-    }
-
-    template <typename T>
-    T At(size_t offset) const {
-        return mmd::At<T>(bytes_, offset);
-    }
-    template <typename T>
-    void Put(size_t offset, const T& value) {
-        mmd::Put(bytes_, offset, value);
-    }
-
-    std::span<std::byte> Bytes() { return bytes_; }
-    std::span<const std::byte> Bytes() const { return bytes_; }
-
-private:
-    alignas(8) std::array<std::byte, kSize> bytes_{};
-};
-
-/// The block of a driver request: a frame that names the command and counts the parameters behind it.
-template <size_t kSize>
-class DriverRequest : public EscapeBlock<kSize> {
-public:
-    static constexpr size_t kParameters = 24;
-
-    explicit DriverRequest(uint32_t command, std::initializer_list<uint32_t> parameters = {}) {
-        this->Put(0, static_cast<uint32_t>(kSize - 4));
-        this->Put(4, uint32_t{16});
-        this->Put(8, command);
-        if constexpr (kSize > 20) this->Put(20, static_cast<uint32_t>(kSize - 20));
-        size_t offset = kParameters;
-        for (uint32_t word : parameters) {
-            this->Put(offset, word);
-            offset += sizeof(word);
-        }
     }
 };
 

@@ -7,6 +7,7 @@
 #include "platform/settings_store.h"
 #include "platform/text.h"
 #include "services/driver_escapes.h"
+#include "services/escape_block.h"
 
 namespace mmd {
 namespace {

@@ -5,6 +5,7 @@
 
 #include "mmd/video_profile_records.h"
 #include "platform/text.h"
+#include "services/bytes.h"
 #include "tests/capability/panel_computer.h"
 
 namespace mmd::app_detector_test {

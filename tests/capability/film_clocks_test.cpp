@@ -17,6 +17,7 @@
 #include "platform/clock.h"
 #include "power/event_dispatcher.h"
 #include "power/frame_rate_tracker.h"
+#include "services/bytes.h"
 #include "services/thread_pool.h"
 #include "simulator/host/testbed.h"
 

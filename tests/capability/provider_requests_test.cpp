@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 
 #include "module/process_state.h"
+#include "services/bytes.h"
+#include "services/escape_block.h"
 #include "tests/capability/panel_computer.h"
 
 namespace mmd::provider_requests_test {

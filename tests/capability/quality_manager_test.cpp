@@ -7,6 +7,7 @@
 #include "engine_computer.h"
 #include "module/process_state.h"
 #include "power/decode_power_queue.h"
+#include "services/bytes.h"
 #include "services/thread_pool.h"
 #include "support/failing_heap.h"
 #include "videoproc/features/feature_settings.h"

@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include "engine_computer.h"
+#include "services/bytes.h"
 #include "support/monitor_tool.h"
 
 namespace mmd::state_report_test {

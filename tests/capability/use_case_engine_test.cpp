@@ -8,6 +8,7 @@
 #include "engine_computer.h"
 #include "module/power_state_block.h"
 #include "power/decode_power_queue.h"
+#include "services/bytes.h"
 #include "services/thread_pool.h"
 #include "support/failing_heap.h"
 

@@ -4,6 +4,7 @@
 #include "compute/container.h"
 #include "compute/nd_range.h"
 #include "compute/sampler.h"
+#include "programs/kernels/kernel_name.h"
 
 namespace mmd::compute::kernel_test {
 namespace {

@@ -3,6 +3,7 @@
 
 #include "compute/compute_bed.h"
 #include "compute/nd_range.h"
+#include "programs/kernels/kernel_name.h"
 #include "simulator/player/clip.h"
 #include "simulator/player/clip_player.h"
 
@@ -15,7 +16,8 @@ constexpr ImageFormat kRgba8{ChannelOrder::RGBA, ChannelType::UnormInt8};
 
 /// Sets the arguments in order and runs the kernel for each pixel.
 template <typename... Values>
-CallStatus Launch(ComputeBed& bed, KernelName name, uint64_t width, uint64_t height, const Values&... values) {
+CallStatus Launch(ComputeBed& bed, KernelName name, uint64_t width, uint64_t height,
+                  const Values&... values) {
     Kernel* const kernel = bed.library.GetKernel(name);
     if (!kernel) return CallStatus::InvalidKernel;
     uint32_t index = 0;
@@ -51,17 +53,18 @@ Pictures Work(const sim::Clip& clip, const sim::Chip& chip) {
         MemObject *const source = from.Get(), *const target = to.Get();
         const auto w = static_cast<int32_t>(width >> plane), h = static_cast<int32_t>(height >> plane);
         constexpr int32_t kNone = 0;
-        EXPECT_EQ(Launch(bed, KernelName::CopyRect, uint64_t(w), uint64_t(h), source, target, kNone, kNone, 1.0f / float(w),
-                         1.0f / float(h), w, h, 0.5f / float(w), 0.5f / float(h), w, h, kNone, kNone),
+        EXPECT_EQ(Launch(bed, KernelName::CopyRect, uint64_t(w), uint64_t(h), source, target, kNone, kNone,
+                         1.0f / float(w), 1.0f / float(h), w, h, 0.5f / float(w), 0.5f / float(h), w, h,
+                         kNone, kNone),
                   CallStatus::Success);
     }
     const auto luma = wrap(picture, 0, kR8), chroma = wrap(picture, 1, kRG8), screen = wrap(*rgb, 0, kRgba8);
     MemObject *const y = luma.Get(), *const uv = chroma.Get(), *const target = screen.Get();
     using Row = std::array<float, 4>;
     const float stepX = 1.0f / float(width), stepY = 1.0f / float(height);
-    EXPECT_EQ(Launch(bed, KernelName::ComposeNv12Plain, width, height, y, uv, target, 1.0f, 1.0f, 0.0f, Row{1, 0, 0, 0},
-                     Row{0, 1, 0, 0}, Row{0, 0, 1, 0}, int32_t{0}, int32_t{0}, stepX / 2, stepY / 2, stepX,
-                     stepY, int32_t{0}, int32_t{1}),
+    EXPECT_EQ(Launch(bed, KernelName::ComposeNv12Plain, width, height, y, uv, target, 1.0f, 1.0f, 0.0f,
+                     Row{1, 0, 0, 0}, Row{0, 1, 0, 0}, Row{0, 0, 1, 0}, int32_t{0}, int32_t{0}, stepX / 2,
+                     stepY / 2, stepX, stepY, int32_t{0}, int32_t{1}),
               CallStatus::Success);
     EXPECT_EQ(bed.queue.Finish(), CallStatus::Success);
     return {bed.Read(picture, 0), bed.Read(*copy, 0), bed.Read(*copy, 1), bed.Read(picture, 1),

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "services/driver_escapes.h"
+#include "services/escape_block.h"
 #include "services/settings.h"
 
 namespace sim::kernel_driver_test {

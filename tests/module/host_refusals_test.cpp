@@ -39,11 +39,11 @@ Status Draw(GpuDevice& device) {
 Status FillSharedSurface(GpuDevice& device) {
     OwnedSurface surface;
     Status status = CreateSurface(device, surface, 64, 64, SurfaceFormat::XRGB8888);
-    if (status == Status::Ok) status = surface->EnsureAuxObject();
+    if (status == Status::Ok) status = surface->PrepareTurns();
     if (status != Status::Ok) return status;
-    surface->AddToResidency();
+    surface->BeginGraphicsUse();
     status = FillSurface(*surface, 7);
-    surface->RemoveFromResidency();
+    surface->EndGraphicsUse();
     return status;
 }
 

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/machine.h"
+#include "services/bytes.h"
 #include "services/driver_escapes.h"
 #include "support/loaded_settings.h"
 

@@ -11,6 +11,8 @@
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "power/computer_state.h"
+#include "services/bytes.h"
+#include "services/escape_block.h"
 #include "services/settings.h"
 
 namespace mmd {

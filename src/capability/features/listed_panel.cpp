@@ -10,6 +10,8 @@
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "module/object_registry.h"
+#include "services/bytes.h"
+#include "services/escape_block.h"
 #include "services/trace.h"
 
 namespace mmd {

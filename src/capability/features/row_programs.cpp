@@ -5,6 +5,7 @@
 #include "kernels/library/kernel_set.h"
 #include "kernels/shader/shader_program.h"
 #include "kernels/shader/shader_rules.h"
+#include "programs/kernels/kernel_name.h"
 
 namespace mmd {
 namespace {

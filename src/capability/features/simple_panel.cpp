@@ -10,6 +10,7 @@
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "platform/process.h"
+#include "services/escape_block.h"
 #include "services/settings.h"
 
 namespace mmd {

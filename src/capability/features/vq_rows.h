@@ -5,9 +5,10 @@
 #include <string_view>
 
 #include "mmd/vq_feature_records.h"
-#include "services/settings.h"
 
 namespace mmd {
+
+enum class Setting : uint32_t;
 
 /// The rows of the control panel, by their names there.
 enum class VqRow : uint8_t {

@@ -3,6 +3,7 @@
 #include "gpu/command_scope.h"
 #include "gpu/hw_surface.h"
 #include "gpu/packet_writer.h"
+#include "gpu/surface_turn.h"
 #include "gpu/video_surface.h"
 #include "module/device_base.h"
 
@@ -36,9 +37,10 @@ Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const Packet
     }
     writer.WriteDwords(packets);
     writer.EndCommands();
-    for (VideoSurface* const surface : surfaces) context.ReleaseSecondSync(*surface);
-    writer.SubmitAndTime();
-    for (VideoSurface* const surface : surfaces) context.AcquireFirstSync(*surface);
+    {
+        const SurfaceTurn turn(context, TurnOf::VideoEngines, surfaces);
+        writer.SubmitAndTime();
+    }
     context.Evict();
     return watch.Judge(Status::Ok);
 }

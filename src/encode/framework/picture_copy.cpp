@@ -12,20 +12,21 @@
 namespace mmd {
 namespace {
 
-/// Graphics has its turn with both surfaces while this lives, however the copy ends.
+/// Graphics works with both surfaces while this lives, however the copy ends: with the picture for the
+/// encoder.
 class CopyWork {
 public:
     CopyWork(GpuJobContext& context, VideoSurface& copy, VideoSurface& picture)
         : context_(context), copy_(copy), picture_(picture) {
         context_.SetWorksOnProtected(picture_.IsProtected() || copy_.IsProtected());
-        context_.ReleaseSecondSync(picture_);
-        context_.ReleaseFirstSync(copy_);
+        context_.BeginTurn(TurnOf::VideoEngines, picture_);
+        context_.BeginTurn(TurnOf::Graphics, copy_);
     }
     CopyWork(const CopyWork&) = delete;
     CopyWork& operator=(const CopyWork&) = delete;
     ~CopyWork() {
-        context_.AcquireSecondSync(copy_);
-        context_.AcquireFirstSync(picture_);
+        context_.EndTurn(TurnOf::Graphics, copy_);
+        context_.EndTurn(TurnOf::VideoEngines, picture_);
         context_.SetWorksOnProtected(false);
         context_.Evict();
     }

@@ -173,13 +173,13 @@ Status DxxVideoSurface::Unlock(uint32_t hostFlags) {
     return Status::Ok;
 }
 
-void DxxVideoSurface::AddToResidency() {
+void DxxVideoSurface::BeginGraphicsUse() {
     if (resident_) return;
     const ResidentSurface entry{this};
     resident_ = Host().Residency().MakeResident(EngineKind::Graphics, {&entry, 1}) == Status::Ok;
 }
 
-void DxxVideoSurface::RemoveFromResidency() {
+void DxxVideoSurface::EndGraphicsUse() {
     if (!resident_) return;
     const ResidentSurface entry{this};
     Host().Residency().Evict(EngineKind::Graphics, {&entry, 1});

@@ -44,9 +44,9 @@ public:
     Status Unlock(uint32_t hostFlags = 0) override;
 
     /// This host needs nothing for surfaces that engines share.
-    Status EnsureAuxObject() override { return Status::Ok; }
-    void AddToResidency() override;
-    void RemoveFromResidency() override;
+    Status PrepareTurns() override { return Status::Ok; }
+    void BeginGraphicsUse() override;
+    void EndGraphicsUse() override;
 
     uint32_t AllocationNumber() const override { return layout_.allocationNumber; }
     bool BeginsWithRed() const override { return true; }

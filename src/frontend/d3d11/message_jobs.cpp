@@ -10,6 +10,7 @@
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/dxx_surface.h"
 #include "mmd/engine_job_records.h"
+#include "services/escape_block.h"
 
 namespace mmd {
 namespace {

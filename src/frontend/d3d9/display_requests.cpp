@@ -8,6 +8,7 @@
 #include "mmd/display_records.h"
 #include "module/device_base.h"
 #include "platform/desktop.h"
+#include "services/escape_block.h"
 
 namespace mmd {
 namespace {

@@ -13,7 +13,7 @@
 #include "frontend/host_result.h"
 #include "gpu/instruments/perf_monitor.h"
 #include "gpu/packet_writer.h"
-#include "gpu/surface_lock.h"
+#include "gpu/surface_turn.h"
 #include "mmd/decoder_names.h"
 #include "module/adapter_core.h"
 #include "services/settings.h"
@@ -37,22 +37,6 @@ constexpr Dx9Decoder::NoticeRule kNotices[] = {
     {Setting::EnableDecodeCreateDestroyEvents, NoticeKind::DecodeDevice}};
 
 bool HasData(const HostPrivateData* block) { return block && block->data; }
-
-/// Other engines keep off a surface while graphics writes it.
-class GraphicsWrite {
-public:
-    explicit GraphicsWrite(VideoSurface& surface)
-        : surface_(surface), graphics_(surface.Device().MainWriter()->Context()) {
-        graphics_.ReleaseSecondSync(surface_);
-    }
-    GraphicsWrite(const GraphicsWrite&) = delete;
-    GraphicsWrite& operator=(const GraphicsWrite&) = delete;
-    ~GraphicsWrite() { graphics_.AcquireFirstSync(surface_); }
-
-private:
-    VideoSurface& surface_;
-    GpuJobContext& graphics_;
-};
 
 }  // namespace
 
@@ -87,12 +71,12 @@ uint32_t Dx9Decoder::SetRenderTarget(const HostDecodeTarget& request) {
     if (!decoder_) return kUnexpected;
     Dx9VideoSurface* const target =
         Dx9VideoSurface::ResolveHostSurface(device_, request.resource, request.subresource);
-    const bool isReady = target && target->EnsureAuxObject() == Status::Ok;
+    const bool isReady = target && target->PrepareTurns() == Status::Ok;
     decoder_->Session().SetRenderTarget(target);
     if (!isReady) return kOutOfMemory;
     const bool fills = device_.Adapter().GetSettings().IsOn(Setting::EnableColorFillBlack);
     if (!fills || !target->IsNewTarget()) return kOk;
-    const GraphicsWrite write(*target);
+    const SurfaceTurn turn(device_.MainWriter()->Context(), TurnOf::VideoEngines, *target);
     return From(FillBlack(*target), kOutOfMemory);
 }
 
@@ -129,10 +113,10 @@ uint32_t Dx9Decoder::EndFrame(const HostDecodeFrame&) {
     device_.Adapter().Quality().FlushPowerRequests(device_);
     const uint32_t failure = session.HasFrame() ? kStillDrawing : kInvalidCall;
 
-    if (output) engine.ReleaseFirstSync(*output.Get());
+    if (output) engine.BeginTurn(TurnOf::Graphics, *output.Get());
     const Status status = decoder_->EndFrame();
     // A session that gave up has none of its own surfaces any more.
-    if (output) engine.AcquireSecondSync(*output.Get());
+    if (output) engine.EndTurn(TurnOf::Graphics, *output.Get());
     session.CompleteFrame();
     if (status == Status::Ok && session.GetLastResult() == Status::Ok && session.NeedsOutputConversion()) {
         return ConvertOutput(session);
@@ -143,8 +127,8 @@ uint32_t Dx9Decoder::EndFrame(const HostDecodeFrame&) {
 uint32_t Dx9Decoder::ConvertOutput(DecodeSession& session) const {
     VideoSurface* const target = session.GetRenderTarget();
     if (!target) return kFailed;
-    const GraphicsTurn turn(*session.GetOutputSurface());
-    const GraphicsWrite write(*target);
+    const GraphicsTurn reading(*session.GetOutputSurface());
+    const SurfaceTurn writing(device_.MainWriter()->Context(), TurnOf::VideoEngines, *target);
     return From(session.ConvertOutput(), kFailed);
 }
 

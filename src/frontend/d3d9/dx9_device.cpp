@@ -14,6 +14,7 @@
 #include "module/process_state.h"
 #include "platform/own_library.h"
 #include "power/decode_power_queue.h"
+#include "services/escape_block.h"
 #include "services/settings.h"
 #include "services/trace.h"
 

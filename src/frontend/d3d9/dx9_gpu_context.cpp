@@ -9,6 +9,7 @@
 #include "module/device_base.h"
 #include "module/process_state.h"
 #include "power/context_clocks.h"
+#include "services/escape_block.h"
 #include "services/settings.h"
 #include "services/trace.h"
 
@@ -31,11 +32,6 @@ public:
 };
 constexpr Guid kRegisterTag{0x5B1D2F6E, 0x81C4, 0x4E0B, {0x9A, 0x37, 0x6C, 0xD2, 0x15, 0xF8, 0x40, 0xB3}};
 constexpr Guid kSubmissionTag{0xC07A94D1, 0x3E52, 0x47F6, {0xB5, 0x0C, 0x29, 0x8E, 0x71, 0xDA, 0x63, 0x1F}};
-
-/// Null for a surface that no other engine uses.
-HostObjectPair* SyncObjects(VideoSurface& surface) {
-    return static_cast<Dx9VideoSurface&>(surface).AuxObject();
-}
 
 /// What the host knows of a context; empty when it doesn't tell. Programs can't run then, so it is asked
 /// twice.
@@ -227,24 +223,19 @@ void Dx9GpuContext::AddMarker(uint32_t value) {
     AddAllocation({.lowValue = value, .lowKind = kMarker, .highKind = kNoAddress});
 }
 
-void Dx9GpuContext::AcquireFirstSync(VideoSurface& surface) {
-    if (HostObjectPair* const objects = SyncObjects(surface)) objects->first->Acquire(context_);
+void Dx9GpuContext::BeginTurn(TurnOf side, VideoSurface& surface) {
+    TurnObjects* const objects = static_cast<Dx9VideoSurface&>(surface).Turns();
+    if (!objects) return;
+    const bool isGraphics = side == TurnOf::Graphics;
+    HostObjectHolder& own = isGraphics ? *objects->graphics : *objects->videoEngines;
+    HostObjectHolder& others = isGraphics ? *objects->videoEngines : *objects->graphics;
+    if (!others.Release(context_)) own.Release(context_);
 }
 
-void Dx9GpuContext::AcquireSecondSync(VideoSurface& surface) {
-    if (HostObjectPair* const objects = SyncObjects(surface)) objects->second->Acquire(context_);
-}
-
-// Whichever of the two is held lets the other engines in.
-
-void Dx9GpuContext::ReleaseFirstSync(VideoSurface& surface) {
-    HostObjectPair* const objects = SyncObjects(surface);
-    if (objects && !objects->first->Release(context_)) objects->second->Release(context_);
-}
-
-void Dx9GpuContext::ReleaseSecondSync(VideoSurface& surface) {
-    HostObjectPair* const objects = SyncObjects(surface);
-    if (objects && !objects->second->Release(context_)) objects->first->Release(context_);
+void Dx9GpuContext::EndTurn(TurnOf side, VideoSurface& surface) {
+    TurnObjects* const objects = static_cast<Dx9VideoSurface&>(surface).Turns();
+    if (!objects) return;
+    (side == TurnOf::Graphics ? objects->graphics : objects->videoEngines)->Acquire(context_);
 }
 
 bool Dx9GpuContext::SendEngineValues(const uint32_t* values, uint32_t mask) {

@@ -24,10 +24,8 @@ public:
         return SendWorkload(stream, load, stream.handle);
     }
 
-    void AcquireFirstSync(VideoSurface& surface) override;
-    void ReleaseFirstSync(VideoSurface& surface) override;
-    void AcquireSecondSync(VideoSurface& surface) override;
-    void ReleaseSecondSync(VideoSurface& surface) override;
+    void BeginTurn(TurnOf side, VideoSurface& surface) override;
+    void EndTurn(TurnOf side, VideoSurface& surface) override;
 
     void SendRegisterTag(uint64_t dirtyRegisters) override;
     void SendSubmissionTag(SubmissionTag& tag) override;

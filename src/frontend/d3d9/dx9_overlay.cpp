@@ -12,7 +12,7 @@
 #include "frontend/d3d9/overlay_mirror.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
-#include "gpu/surface_lock.h"
+#include "gpu/surface_turn.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "videoproc/common/csc_matrix.h"

@@ -297,21 +297,21 @@ Status Dx9VideoSurface::Unlock(uint32_t hostFlags) {
     return Status::Ok;
 }
 
-Status Dx9VideoSurface::EnsureAuxObject() {
-    if (!auxObject_) auxObject_ = HostObjectPair::Create(device_.HostDevice());
-    return auxObject_ ? Status::Ok : Status::Failed;
+Status Dx9VideoSurface::PrepareTurns() {
+    if (!turns_) turns_ = TurnObjects::Create(device_.HostDevice());
+    return turns_ ? Status::Ok : Status::Failed;
 }
 
-void Dx9VideoSurface::AddToResidency() {
-    if (sharedReleased_) return;
-    device_.MainWriter()->Context().ReleaseFirstSync(*this);
-    sharedReleased_ = true;
+void Dx9VideoSurface::BeginGraphicsUse() {
+    if (isGraphicsTurn_) return;
+    device_.MainWriter()->Context().BeginTurn(TurnOf::Graphics, *this);
+    isGraphicsTurn_ = true;
 }
 
-void Dx9VideoSurface::RemoveFromResidency() {
-    if (!sharedReleased_) return;
-    device_.MainWriter()->Context().AcquireSecondSync(*this);
-    sharedReleased_ = false;
+void Dx9VideoSurface::EndGraphicsUse() {
+    if (!isGraphicsTurn_) return;
+    device_.MainWriter()->Context().EndTurn(TurnOf::Graphics, *this);
+    isGraphicsTurn_ = false;
 }
 
 void Dx9VideoSurface::SetProperty(const HostAllocationProperty& property) {

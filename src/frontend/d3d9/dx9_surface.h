@@ -37,16 +37,16 @@ public:
     /// Engines can't reach an application's system memory.
     bool HasAddress() const { return hasAddress_; }
     bool BeginsWithRed() const override { return beginsWithRed_; }
-    /// Null until `EnsureAuxObject`.
-    HostObjectPair* AuxObject() const { return auxObject_.get(); }
+    /// Null until `PrepareTurns`.
+    TurnObjects* Turns() const { return turns_.get(); }
 
     Status SetupAllocation() override;
     Status Lock(uint32_t flags) override;
     Status Unlock(uint32_t hostFlags = 0) override;
 
-    Status EnsureAuxObject() override;
-    void AddToResidency() override;
-    void RemoveFromResidency() override;
+    Status PrepareTurns() override;
+    void BeginGraphicsUse() override;
+    void EndGraphicsUse() override;
 
     void ReportToHost() override;
     void AnnounceUse(uint32_t uses) override;
@@ -83,8 +83,8 @@ private:
     std::optional<HostHandle> allocation_;
     AllocationLayout layout_;  ///< that the planes were made for
     SurfaceFormat laidOutAs_ = SurfaceFormat::Invalid;
-    std::unique_ptr<HostObjectPair> auxObject_;
-    bool sharedReleased_ = false;
+    std::unique_ptr<TurnObjects> turns_;
+    bool isGraphicsTurn_ = false;
     bool usesOverlayPlane_ = false;
     uint32_t allocationNumber_ = 0;  // 0: not asked yet
     Ref<Dx9VideoSurface> linked_;

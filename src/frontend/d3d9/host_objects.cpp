@@ -44,11 +44,11 @@ bool HostObjectHolder::Release(HostHandle context) {
     return true;
 }
 
-std::unique_ptr<HostObjectPair> HostObjectPair::Create(HostHandle device) {
-    std::unique_ptr<HostObjectPair> pair(new (std::nothrow) HostObjectPair);
-    if (pair) pair->first = HostObjectHolder::Create(device);
-    if (pair && pair->first) pair->second = HostObjectHolder::Create(device);
-    if (pair && pair->second) return pair;
+std::unique_ptr<TurnObjects> TurnObjects::Create(HostHandle device) {
+    std::unique_ptr<TurnObjects> pair(new (std::nothrow) TurnObjects);
+    if (pair) pair->videoEngines = HostObjectHolder::Create(device);
+    if (pair && pair->videoEngines) pair->graphics = HostObjectHolder::Create(device);
+    if (pair && pair->graphics) return pair;
     TracePoint(TraceCategory::HostObjects);
     return nullptr;
 }

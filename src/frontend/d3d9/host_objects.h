@@ -6,8 +6,7 @@
 
 namespace mmd {
 
-/// A synchronisation object of the host. While the library has acquired it, other engines keep off what it
-/// stands for.
+/// An object of the host by which engines take turns, as `TurnOf` explains.
 class HostObjectHolder {
 public:
     /// Null when the host makes none.
@@ -29,13 +28,13 @@ private:
     bool acquired_ = false;
 };
 
-/// The two objects of a surface that engines share.
-struct HostObjectPair {
+/// Those of a surface, one for each side.
+struct TurnObjects {
     /// Null unless the host makes both.
-    static std::unique_ptr<HostObjectPair> Create(HostHandle device);
+    static std::unique_ptr<TurnObjects> Create(HostHandle device);
 
-    std::unique_ptr<HostObjectHolder> first;
-    std::unique_ptr<HostObjectHolder> second;
+    std::unique_ptr<HostObjectHolder> videoEngines;
+    std::unique_ptr<HostObjectHolder> graphics;
 };
 
 }  // namespace mmd

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "services/driver_escapes.h"
+#include "services/escape_block.h"
 
 namespace mmd {
 namespace {

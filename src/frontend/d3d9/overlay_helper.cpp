@@ -10,6 +10,7 @@
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "module/process_state.h"
+#include "services/escape_block.h"
 
 namespace mmd {
 namespace {

@@ -8,6 +8,7 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "services/escape_block.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {

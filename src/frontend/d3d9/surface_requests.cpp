@@ -10,8 +10,8 @@
 #include "gpu/blit_module.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
-#include "gpu/surface_lock.h"
 #include "gpu/surface_marks.h"
+#include "gpu/surface_turn.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "power/event_dispatcher.h"
@@ -116,7 +116,7 @@ uint32_t MmdBltSurface(GpuDevice*, const HostBltRequest* request, HostRequestRes
         return isDone ? kHandled : kLeftToHost;
     };
     if (scalesRgb && ScaleRgb(destination, source, toRect, fromRect)) return answer(true);
-    if (scalesRgb || !source.AuxObject() || SurfaceMarks(source).isDecoded) {
+    if (scalesRgb || !source.Turns() || SurfaceMarks(source).isDecoded) {
         if (IsYuv(source.GetFormat()) && IsRgb(destination.GetFormat())) {
             const HostColorConversion conversion = CscMatrix(source).ForHost();
             source.SetColorConversion(&conversion);

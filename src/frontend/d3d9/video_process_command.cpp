@@ -13,6 +13,7 @@
 #include "frontend/host_result.h"
 #include "gpu/instruments/perf_monitor.h"
 #include "gpu/packet_writer.h"
+#include "gpu/surface_turn.h"
 #include "module/process_state.h"
 #include "services/trace.h"
 #include "videoproc/blit/stream_description.h"
@@ -35,24 +36,6 @@ uint32_t PackBackground(const std::array<uint16_t, 4>& color) {
     const uint32_t codes = byte(y) << 16 | byte(u) << 8 | byte(v);
     return byte(alpha) << 24 | (codes != 0 ? codes : kBlack);
 }
-
-/// Other engines keep off the pictures while a blit reads them.
-class SampleUse {
-public:
-    SampleUse(GpuDevice& device, const std::vector<BltSample>& samples)
-        : context_(device.MainWriter()->Context()), samples_(samples) {
-        for (const BltSample& sample : samples_) context_.ReleaseFirstSync(*sample.surface);
-    }
-    SampleUse(const SampleUse&) = delete;
-    SampleUse& operator=(const SampleUse&) = delete;
-    ~SampleUse() {
-        for (const BltSample& sample : samples_) context_.AcquireSecondSync(*sample.surface);
-    }
-
-private:
-    GpuJobContext& context_;
-    const std::vector<BltSample>& samples_;
-};
 
 }  // namespace
 
@@ -126,7 +109,10 @@ uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blt) {
                        .pictures = std::move(params.pictures),
                        .overlays = std::move(params.overlays),
                        .processor = kind_};
-    const SampleUse use(Device(), samples);
+    std::array<VideoSurface*, kMostSamples> pictures;
+    std::ranges::transform(samples, pictures.begin(), &BltSample::surface);
+    const SurfaceTurn turn(Device().MainWriter()->Context(), TurnOf::Graphics,
+                           std::span(pictures).first(samples.size()));
     AddSamples(params, samples);
     if (params.pictures.empty()) return kFailed;  // texts alone aren't video
     Follow(params, *target);

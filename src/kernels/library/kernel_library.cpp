@@ -6,13 +6,17 @@
 #include "compute/program.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "programs/kernels/kernel_ids.h"
 #include "services/bytes.h"
 #include "services/trace.h"
 
 namespace mmd {
 
 KernelLibrary::KernelLibrary(GpuDevice& device)
-    : device_(device), set_(KernelSet::Of(device.Adapter().Variant())) {}
+    : device_(device),
+      set_(KernelSet::Of(device.Adapter().Variant())),
+      programs_(programs::kKernelPrograms),
+      kernels_(programs::kKernelNumbers) {}
 
 KernelLibrary::~KernelLibrary() = default;
 

@@ -3,12 +3,12 @@
 #include <array>
 #include <cstdint>
 #include <string_view>
+#include <vector>
 
 #include "compute/context.h"
 #include "compute/kernel.h"
 #include "compute/queue.h"
 #include "kernels/library/kernel_set.h"
-#include "programs/kernels/kernel_ids.h"
 
 namespace mmd {
 
@@ -59,8 +59,8 @@ private:
     const KernelSet& set_;
     compute::Ref<compute::Context> context_;
     compute::Ref<compute::CommandQueue> queue_;
-    std::array<compute::Ref<compute::Program>, programs::kKernelPrograms> programs_;
-    std::array<compute::Ref<compute::Kernel>, programs::kKernelNumbers> kernels_;
+    std::vector<compute::Ref<compute::Program>> programs_;  ///< by their numbers, as the kernels
+    std::vector<compute::Ref<compute::Kernel>> kernels_;
 };
 
 /// Items of a kernel, each of which does a few pixels, over a rectangle: `offset` becomes the item with the

@@ -6,7 +6,10 @@
 #include <string_view>
 
 #include "gpu/gpu_variant.h"
-#include "programs/kernels/kernel_name.h"
+
+namespace programs {
+enum class KernelName : uint32_t;
+}
 
 namespace mmd {
 

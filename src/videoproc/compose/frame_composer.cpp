@@ -119,18 +119,18 @@ Status CopyPictures(std::span<const ComposeStep> steps) {
     return Status::Ok;
 }
 
-/// Other engines keep off the pictures of layers meanwhile, also where only parts of them are copied.
+/// Graphics works with the pictures of layers meanwhile, also where only parts of them are copied.
 class PicturesUse {
 public:
     explicit PicturesUse(std::span<const FrameLayer> layers) : layers_(layers) {
         for (const FrameLayer& layer : layers_)
-            if (layer.surface) layer.surface->AddToResidency();
+            if (layer.surface) layer.surface->BeginGraphicsUse();
     }
     PicturesUse(const PicturesUse&) = delete;
     PicturesUse& operator=(const PicturesUse&) = delete;
     ~PicturesUse() {
         for (const FrameLayer& layer : layers_)
-            if (layer.surface) layer.surface->RemoveFromResidency();
+            if (layer.surface) layer.surface->EndGraphicsUse();
     }
 
 private:
@@ -312,7 +312,7 @@ Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurfa
     }
     for (VideoSurface* const picture : read_) {
         picture->AnnounceUse(VideoSurface::kReadUse);
-        picture->AddToResidency();
+        picture->BeginGraphicsUse();
     }
     status = Draw(composed_, {target, nullptr, colors});
     SurfaceView* const frame = target.GetPlane(PlaneRole::Frame);
@@ -320,7 +320,7 @@ Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurfa
     if (usesKernels_ && frame && NeedsLastPass(device_.Adapter()))
         ScalePlanes(*frame, *frame, kCorner, kCorner);
     device_.MainWriter()->SubmitAndTime();
-    for (VideoSurface* const picture : read_) picture->RemoveFromResidency();
+    for (VideoSurface* const picture : read_) picture->EndGraphicsUse();
     return watch.Judge(status);
 }
 

@@ -8,7 +8,7 @@
 #include "gpu/blit_module.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
-#include "gpu/surface_lock.h"
+#include "gpu/surface_turn.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "services/setting_overrides.h"

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <initializer_list>
 
+#include "programs/kernels/kernel_name.h"
 #include "videoproc/features/enhance/scene_change_detector.h"
 #include "videoproc/features/frc/film_analysis.h"
 #include "videoproc/features/frc/motion_estimator.h"
@@ -80,7 +81,7 @@ Status RefineField(const Job& job) {
     if (!AreAlike(job, {2, 3}) || !AreAlike(job, {4, 5})) return Status::Failed;
     VectorRefinement refinement{
         .first = job.Plane(0), .second = job.Plane(1), .from = FieldAt(job, 2), .to = FieldAt(job, 4)};
-    if (Kernel == MotionEstimator::kWithModel.refine) refinement.gain = job.words[0];
+    if (Kernel == KernelName::NewerRefineVectors) refinement.gain = job.words[0];
     return RefineVectors(job.device, Kernel, refinement);
 }
 
@@ -290,9 +291,9 @@ constexpr JobRow kFrameRateRows[] = {
     {KernelJob::HalveFilm, None, 2, 0, HalveFilm},
     {KernelJob::SearchFilm, None, 4, 0, SearchFilm},
     {KernelJob::SearchFilmWithHistory, None, 9, 1, SearchFilmWithHistory},
-    {KernelJob::FilterField, None, 4, 0, FilterField<MotionEstimator::kPlain.median>},
+    {KernelJob::FilterField, None, 4, 0, FilterField<KernelName::OlderFilterVectors>},
     {KernelJob::RefineField, None, 6, 0, RefineField<KernelName::OlderRefineOnce>},
-    {KernelJob::RefineSingleLayer, None, 6, 0, RefineField<MotionEstimator::kPlain.refine>},
+    {KernelJob::RefineSingleLayer, None, 6, 0, RefineField<KernelName::OlderRefineVectors>},
     {Shader::CountZones, None, 2, 0, CountFilmLevels},
     {Shader::CompareZones, None, 5, 0, CompareFilmLevels},
     {KernelJob::BlurByOlder, None, 2, 0, BlurFilmByOlder},
@@ -302,8 +303,8 @@ constexpr JobRow kFrameRateRows[] = {
     {KernelJob::InterpolateByOlder, None, 10, 6, InterpolateByOlder},
     {KernelJob::CorrectOlderVectors, None, 12, 7, CorrectOlderVectors},
     {KernelJob::SearchFilmWithModel, None, 7, 4, SearchFilmWithModel},
-    {KernelJob::FilterFieldWithModel, None, 4, 0, FilterField<MotionEstimator::kWithModel.median>},
-    {KernelJob::RefineFieldWithModel, None, 6, 1, RefineField<MotionEstimator::kWithModel.refine>},
+    {KernelJob::FilterFieldWithModel, None, 4, 0, FilterField<KernelName::NewerFilterVectors>},
+    {KernelJob::RefineFieldWithModel, None, 6, 1, RefineField<KernelName::NewerRefineVectors>},
     {KernelJob::FindMotion, None, 5, 3, FindMotion},
     {KernelJob::StartMotion, None, 2, 1, StartMotion},
     {KernelJob::CountMotion, None, 3, 3, CountMotion},

@@ -11,6 +11,7 @@
 #include "gpu/blit_module.h"
 #include "gpu/hw_surface.h"
 #include "kernels/library/kernel_library.h"
+#include "programs/kernels/kernel_name.h"
 #include "services/status.h"
 
 namespace mmd {

@@ -12,6 +12,7 @@
 #include "mmd/capability_provider.h"
 #include "module/adapter_core.h"
 #include "services/driver_escapes.h"
+#include "services/escape_block.h"
 #include "services/thread_pool.h"
 #include "support/failing_heap.h"
 

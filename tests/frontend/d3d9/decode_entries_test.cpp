@@ -95,7 +95,7 @@ TEST(DecodeEntries, KeepOtherEnginesOffPicturesThatGraphicsConverts) {
     ASSERT_EQ(player.DecodeNext(), 0u);
     const auto* const target = Dx9VideoSurface::ResolveHostSurface(*dx9.Library(), resource, subresource);
     ASSERT_TRUE(target);
-    EXPECT_TRUE(target->AuxObject()->first->Release(0));
+    EXPECT_TRUE(target->Turns()->videoEngines->Release(0));
 }
 
 TEST(DecodeEntries, CreateDecodersThatTheAdapterHas) {

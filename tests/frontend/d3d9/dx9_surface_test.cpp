@@ -167,21 +167,21 @@ TEST(Dx9Surface, TakesTurnsWithOtherEngines) {
         bed.bed.journal.calls.clear();
         return made;
     };
-    surface.AddToResidency();
-    surface.RemoveFromResidency();
+    surface.BeginGraphicsUse();
+    surface.EndGraphicsUse();
     bed.bed.faults.Fail(Callback::CreateObject);
-    EXPECT_EQ(surface.EnsureAuxObject(), Status::Failed);
-    EXPECT_EQ(surface.EnsureAuxObject(), Status::Ok);
+    EXPECT_EQ(surface.PrepareTurns(), Status::Failed);
+    EXPECT_EQ(surface.PrepareTurns(), Status::Ok);
     calls();
-    EXPECT_EQ(surface.EnsureAuxObject(), Status::Ok);
-    surface.RemoveFromResidency();
-    surface.AddToResidency();
+    EXPECT_EQ(surface.PrepareTurns(), Status::Ok);
+    surface.EndGraphicsUse();
+    surface.BeginGraphicsUse();
     EXPECT_THAT(calls(), IsEmpty());
-    surface.RemoveFromResidency();
-    surface.RemoveFromResidency();
+    surface.EndGraphicsUse();
+    surface.EndGraphicsUse();
     EXPECT_THAT(calls(), ElementsAre(Callback::AcquireObject));
-    surface.AddToResidency();
-    surface.AddToResidency();
+    surface.BeginGraphicsUse();
+    surface.BeginGraphicsUse();
     EXPECT_THAT(calls(), ElementsAre(Callback::ReleaseObject));
 }
 

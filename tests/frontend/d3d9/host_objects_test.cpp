@@ -70,14 +70,14 @@ TEST_F(HostObjectsTest, ARefusedAcquisitionIsReleasedAllTheSame) {
 }
 
 TEST_F(HostObjectsTest, APairIsCompleteOrNothing) {
-    EXPECT_TRUE(HostObjectPair::Create(kDevice));
+    EXPECT_TRUE(TurnObjects::Create(kDevice));
     EXPECT_EQ(calls, "create1 create2 destroy2 destroy1 ");
     calls = {};
     objects = 1;
-    EXPECT_FALSE(HostObjectPair::Create(kDevice));
+    EXPECT_FALSE(TurnObjects::Create(kDevice));
     EXPECT_EQ(calls, "create2 destroy2 ");
     Host().HostCreateObject = nullptr;
-    EXPECT_FALSE(HostObjectPair::Create(kDevice));
+    EXPECT_FALSE(TurnObjects::Create(kDevice));
 }
 
 }  // namespace

@@ -80,7 +80,7 @@ TEST_F(SurfaceRequests, CopiesSurfacesThatEnginesShare) {
     const auto blt = [&] { return bed_.Entries().BltSurface(&device_, &request, &result_); };
     EXPECT_EQ(blt(), 1u) << "no engine shares it";
 
-    ASSERT_EQ(source.EnsureAuxObject(), Status::Ok);
+    ASSERT_EQ(source.PrepareTurns(), Status::Ok);
     dx9_.hostState[0] = 1;
     EXPECT_EQ(blt(), 1u);
     dx9_.hostState[0] = 0;

@@ -11,6 +11,7 @@
 #include "mmd/vq_feature_records.h"
 #include "platform/clock.h"
 #include "services/driver_escapes.h"
+#include "services/escape_block.h"
 #include "simulator/host/testbed.h"
 
 namespace mmd::demo_split_test {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "kernels/library/kernel_library.h"
+#include "programs/kernels/kernel_name.h"
 #include "videoproc/compose/frame_bed.h"
 #include "videoproc/frames/stream_process.h"
 

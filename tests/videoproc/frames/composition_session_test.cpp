@@ -304,8 +304,8 @@ TEST(CompositionSession, WaitsForVideosThatOtherEnginesWrite) {
     const auto& calls = bed.bed.journal.calls;
     for (const uint32_t moreFlags : {0u, uint32_t{Stream::kIsReduced}}) {
         VideoSurface& film = bed.Video(235);
-        ASSERT_EQ(film.EnsureAuxObject(), Status::Ok);
-        bed.device.MainWriter()->Context().AcquireFirstSync(film);
+        ASSERT_EQ(film.PrepareTurns(), Status::Ok);
+        bed.device.MainWriter()->Context().EndTurn(TurnOf::VideoEngines, film);
         const auto before = static_cast<ptrdiff_t>(calls.size());
         Stream& stream = bed.Add(&film, kAll, Stream::kMainVideo);
         stream.field = 1;
@@ -323,7 +323,7 @@ TEST(CompositionSession, WaitsForVideosThatOtherEnginesWrite) {
 TEST(CompositionSession, KeepsDecodersOffPicturesThatAreCropped) {
     SessionBed bed;
     VideoSurface& film = bed.Video(235);
-    ASSERT_EQ(film.EnsureAuxObject(), Status::Ok);
+    ASSERT_EQ(film.PrepareTurns(), Status::Ok);
     bed.Add(&film, kAll, Stream::kSecondVideo).source = {7, 5, 41, 31};
     EXPECT_EQ(bed.Compose(), Ok);
     const auto last = [&calls = bed.bed.journal.calls](sim::Callback callback) {

@@ -5,6 +5,7 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "services/escape_block.h"
 
 namespace mmd::first {
 

@@ -188,6 +188,10 @@ Status StartMotionModel(GpuDevice& device, const HwSurface& model, const HwSurfa
         .Run({1, 1, 1}, {1, 1, 1});
 }
 
+constinit const MotionEstimator::Kernels MotionEstimator::kPlain{KernelName::OlderFilterVectors,
+                                                                 KernelName::OlderRefineVectors, false},
+    MotionEstimator::kWithModel{KernelName::NewerFilterVectors, KernelName::NewerRefineVectors, true};
+
 Status MotionEstimator::MakeFields(Fields& fields) {
     const auto make = [&](MotionField& field, uint32_t width, uint32_t height) {
         field.width = width;

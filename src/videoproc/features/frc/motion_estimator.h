@@ -97,8 +97,7 @@ public:
         KernelName median, refine;
         bool hasModel;
     };
-    static constexpr Kernels kPlain{KernelName::OlderFilterVectors, KernelName::OlderRefineVectors, false},
-        kWithModel{KernelName::NewerFilterVectors, KernelName::NewerRefineVectors, true};
+    static const Kernels kPlain, kWithModel;
 
     MotionEstimator(GpuDevice& device, const Kernels& kernels, uint32_t levels)
         : device_(device), kernels_(kernels), levels_(levels) {}

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "gpu/instruments/perf_scope.h"
+#include "programs/kernels/kernel_name.h"
 #include "services/bytes.h"
 #include "videoproc/features/frc/film_analysis.h"
 #include "videoproc/features/frc/newer_rate_converter_steps.h"

@@ -5,6 +5,7 @@
 #include "gpu/surface_lock.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "programs/kernels/kernel_name.h"
 #include "services/bytes.h"
 #include "services/settings.h"
 #include "services/trace.h"
