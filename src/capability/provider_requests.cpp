@@ -8,6 +8,7 @@
 #include "capability/engine/stream_descriptions.h"
 #include "capability/provider_features.h"
 #include "capability/quality_manager.h"
+#include "capability/try_outs.h"
 #include "mmd/vq_feature_records.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
@@ -79,7 +80,7 @@ std::optional<FeatureModes> FindModes(CapabilityQuestion question, const Capabil
                                 .isInterlaced = isInterlaced,
                                 .deinterlaceMode = isInterlaced ? film.deinterlacing : 0,
                                 .isStereo = film.isStereo != 0};
-    return manager.TryOut(device, inputs, question == CapabilityQuestion::WouldRunAnyway);
+    return TryStreams(device, inputs, question == CapabilityQuestion::WouldRunAnyway);
 }
 
 uint32_t TellModes(CapabilityQuestion question, Details& details, GpuDevice& device) {

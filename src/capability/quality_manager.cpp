@@ -1,6 +1,5 @@
 #include "capability/quality_manager.h"
 
-#include <new>
 #include <utility>
 
 #include "capability/control_panel.h"
@@ -8,12 +7,10 @@
 #include "capability/engine/bandwidth_engine.h"
 #include "capability/engine/use_case_engine.h"
 #include "capability/model/gpu_facts.h"
-#include "capability/sysinfo/what_if_choices.h"
 #include "capability/system_info.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
-#include "module/process_state.h"
 #include "services/setting_overrides.h"
 #include "services/settings.h"
 #include "services/thread_pool.h"
@@ -21,20 +18,6 @@
 
 namespace mmd {
 namespace {
-
-/// Lets something stand in another's place for a while.
-template <typename Thing>
-class StandIn {
-public:
-    StandIn(const Thing*& place, const Thing& thing) : place_(place), outer_(std::exchange(place, &thing)) {}
-    StandIn(const StandIn&) = delete;
-    StandIn& operator=(const StandIn&) = delete;
-    ~StandIn() { place_ = outer_; }
-
-private:
-    const Thing*& place_;
-    const Thing* const outer_;
-};
 
 constinit thread_local QualityManager::OwnModes* ownModes = nullptr;  ///< of the blit on this thread
 
@@ -60,8 +43,9 @@ bool QualityManager::UsesRirEngine(const AdapterCore& adapter) {
            (family == 135 && revision >= 97 && revision <= 254) || (family == 130 && revision >= 80);
 }
 
-std::unique_ptr<CapabilityEngine> QualityManager::MakeEngine(
-    const CapabilityEngine::Environment& environment) const {
+std::unique_ptr<CapabilityEngine> QualityManager::MakeEngine(ActivityList& streams, Listener& listener,
+                                                             bool asksForClocks) const {
+    const CapabilityEngine::Environment environment{*adapter_, streams, listener, asksForClocks};
     if (UsesRirEngine(*adapter_)) return std::make_unique<BandwidthEngine>(environment);
     return std::make_unique<UseCaseEngine>(environment);
 }
@@ -72,7 +56,8 @@ Status QualityManager::Initialize(AdapterCore& adapter) {
     kind_ = ChooseKind();
     ignoresRequests_ = adapter.GetSettings().IsOn(Setting::Devazizev);
     streams_ = std::make_unique<ActivityList>([this](GpuDevice& device) { NotifyPowerEvent(device); });
-    engine_ = MakeEngine({adapter, *streams_, *this});
+    basis_ = std::make_unique<DecisionBasis>(adapter);
+    engine_ = MakeEngine(*streams_, *this, true);
     // Hosts ask before there is a device. Then all that the GPU can run counts as available.
     const Status status = engine_->UpdateSupportedModes(nullptr);
     supported_.Take(engine_->GetSupportedModes());
@@ -124,50 +109,28 @@ void QualityManager::Publish() {
     isStabilizationClass_ = engine_->IsStabilizationClass();
 }
 
-uint32_t QualityManager::Query(VqFeature feature, const Published& modes, bool supportQuery) const {
-    const uint32_t value = modes[feature];
-    if (!ProcessState::Get()->capabilityProvider.IsActive()) return value;
-    const uint32_t id = ProviderIdOf(feature);
-    return id == 0 ? value : QueryFeature(id, value, supportQuery);
+uint32_t QualityManager::Query(VqFeature feature, const Published& modes, bool mayRun) const {
+    const uint32_t id = ProviderAnswers::IsWanted() ? ProviderIdOf(feature) : 0;
+    return id == 0 ? modes[feature] : AskProvider(id, modes[feature], mayRun);
 }
 
-uint32_t QualityManager::QueryFeature(uint32_t providerId, uint32_t value, bool supportQuery) const {
-    const CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
-    if (!provider.IsActive()) return value;
-    uint32_t answer = MapFeatureValueToProvider(providerId, value);
-    const CapabilityProvider::Use registration = provider.Get();
-    const bool isOverridden = isOverridden_;
-    if (registration->type == ProviderType::Callback && registration->callback) {
-        answer =
-            registration->callback(registration->context, providerId, answer, isOverridden, supportQuery);
-    } else if (registration->type == ProviderType::Table && !supportQuery && !isOverridden &&
-               providerId >= 1 && providerId <= table_.size() && table_[providerId - 1].featureId != 0) {
-        answer = std::atomic_ref(const_cast<uint32_t&>(table_[providerId - 1].value)).load();
-    }
-    return MapFeatureValueFromProvider(providerId, answer);
+uint32_t QualityManager::AskProvider(uint32_t providerId, uint32_t value, bool mayRun) const {
+    return provider_.Ask(providerId, value, mayRun, isOverridden_);
 }
 
-void QualityManager::RefreshFeatureTable(uint32_t device, uint32_t processor) {
-    const CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
-    if (!provider.IsActive()) return;
-    const CapabilityProvider::Use registration = provider.Get();
-    if (registration->type != ProviderType::Table || !registration->tableCallback) return;
-    for (uint32_t id = 1; id <= table_.size(); ++id) {
-        const std::optional<VqFeature> feature = FeatureOfProviderId(id);
-        if (!feature && id != kPipelineWordId) continue;
-        const uint32_t value = feature ? Current()[*feature] : Current().pipelineWord.load();
-        std::atomic_ref(table_[id - 1].featureId).store(id);
-        std::atomic_ref(table_[id - 1].value).store(MapFeatureValueToProvider(id, value));
-    }
-    FeatureTableNotice notice{processor, device, table_.data(), kProviderFeatureCount};
-    registration->tableCallback(registration->context, &notice);
+void QualityManager::TellProvider(uint32_t device, uint32_t processor) {
+    if (!ProviderAnswers::IsWanted()) return;
+    FeatureModes running;
+    for (size_t i = 0; i < kVqFeatureCount; ++i) running[static_cast<VqFeature>(i)] = Current().modes[i];
+    running.pipelineWord = Current().pipelineWord;
+    provider_.Tell(running, device, processor);
 }
 
 uint32_t QualityManager::QueryDetail() const {
     using enum VqFeature;
     constexpr uint32_t kAfterScaling = 8;
     const uint32_t modes = Current()[SuperRes] != 0 ? kAfterScaling : Current()[DetailEnhance];
-    return QueryFeature(ProviderIdOf(DetailEnhance), modes, false);
+    return AskProvider(ProviderIdOf(DetailEnhance), modes, false);
 }
 
 bool QualityManager::UsesLargePrograms() const {
@@ -214,44 +177,8 @@ Status QualityManager::OnAvailableModesChanged(GpuDevice& device) {
     return adapter_->Panel().ReportCapabilities(device);
 }
 
-void QualityManager::TryComputer(const GpuFacts& gpu, const UserChoices& choices,
-                                 const std::function<void(CapabilityEngine&, ActivityList&)>& trial) {
-    struct Nobody final : Listener {
-        Status OnAvailableModesChanged(GpuDevice&) override { return Status::Ok; }
-    } nobody;
-    ActivityList streams([](GpuDevice&) {});
-    const std::scoped_lock lock(lock_);
-    const StandIn computer(triedFacts_, gpu);
-    const StandIn user(triedChoices_, choices);
-    trial(*MakeEngine({*adapter_, streams, nobody, false}), streams);
-}
+GpuFacts QualityManager::GetFacts(GpuDevice* device) { return basis_->GetFacts(device); }
 
-GpuFacts QualityManager::GetFacts(GpuDevice* device) {
-    if (triedFacts_) return *triedFacts_;
-    GpuFacts facts = GpuFacts::Read(*adapter_, device);
-    if (!device) return facts;
-    if (facts_) facts.KeepClocksOf(*facts_);
-    facts_ = std::make_unique<GpuFacts>(facts);
-    return facts;
-}
-
-UserChoices QualityManager::GetUserChoices() const {
-    return triedChoices_ ? *triedChoices_ : adapter_->Panel().GetUserChoices();
-}
-
-std::optional<FeatureModes> QualityManager::TryOut(GpuDevice& device, const DecisionInputs& inputs,
-                                                   bool overridesModel) {
-    const std::scoped_lock lock(lock_);
-    if (!engine_ || !engine_->SetDecisionInputs(inputs)) return {};
-    const UserChoices choices = WhatIfChoices(GetUserChoices(), engine_->GetSupportedModes(), overridesModel);
-    std::optional<FeatureModes> modes;
-    {
-        const StandIn user(triedChoices_, choices);
-        TakeUserChoices(device);
-        modes = engine_->GetCurrentModes();
-    }
-    TakeUserChoices(device);  // so that the user's own choices hold again
-    return modes;
-}
+UserChoices QualityManager::GetUserChoices() const { return basis_->GetUserChoices(); }
 
 }  // namespace mmd

@@ -3,15 +3,14 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <type_traits>
 
+#include "capability/decision_basis.h"
 #include "capability/engine/capability_engine.h"
-#include "capability/provider_features.h"
-#include "mmd/capability_provider.h"
+#include "capability/provider_answers.h"
 #include "module/tracked_object.h"
 #include "platform/sync.h"
 #include "services/pool_memory.h"
@@ -21,7 +20,6 @@ namespace mmd {
 
 class ActivityList;
 class PictureWatch;
-struct DecisionInputs;
 struct Dx11StreamDescriptor;
 struct GpuFacts;
 struct ComposingReport;
@@ -56,10 +54,10 @@ public:
     uint32_t QueryCurrent(VqFeature feature) const { return Query(feature, Current(), false); }
     uint32_t QueryAvailable(VqFeature feature) const { return Query(feature, available_, true); }
     uint32_t QuerySupported(VqFeature feature) const { return Query(feature, supported_, true); }
-    /// The provider's answer for modes that the caller puts together.
-    uint32_t QueryFeature(uint32_t providerId, uint32_t value, bool supportQuery) const;
+    /// The provider's answer for modes that the caller puts together: whether they may run, or do.
+    uint32_t AskProvider(uint32_t providerId, uint32_t value, bool mayRun) const;
     /// After each blit: a provider with a table hears what runs now, by the numbers of device and processor.
-    void RefreshFeatureTable(uint32_t device, uint32_t processor);
+    void TellProvider(uint32_t device, uint32_t processor);
 
     /// The modes in which details are enhanced now. Where small pictures are made larger with care, that
     /// comes after scaling, unless a provider decides otherwise.
@@ -146,16 +144,14 @@ public:
         return status;
     }
 
-    /// What would run for other streams, if the user wanted everything. The engine keeps the streams until
-    /// the next blit. Empty without an engine or a size.
-    std::optional<FeatureModes> TryOut(GpuDevice& device, const DecisionInputs& inputs, bool overridesModel);
-    /// Lets `trial` work with an engine of its own, which takes the computer for another one. Nothing of it
-    /// stays, and no other thread notices.
-    void TryComputer(const GpuFacts& gpu, const UserChoices& choices,
-                     const std::function<void(CapabilityEngine&, ActivityList&)>& trial);
     // For the engine while it works: this computer and its user, or those that a program tries out.
     GpuFacts GetFacts(GpuDevice* device);
     UserChoices GetUserChoices() const;
+    // For `try_outs.h`, the first two while nobody else works with the engine.
+    DecisionBasis& Basis() { return *basis_; }
+    std::unique_ptr<CapabilityEngine> MakeEngine(ActivityList& streams, Listener& listener,
+                                                 bool asksForClocks) const;
+    platform::Mutex& EngineLock() { return lock_; }
 
     /// The device's films pause, or have ended: it needs no clocks until the next picture.
     Status PauseClocks(GpuDevice& device, const PictureWatch& watch);
@@ -167,6 +163,7 @@ public:
     void RefreshModel(GpuDevice& device);
     virtual void NotifyPowerEvent(GpuDevice& device);
     virtual void OnUserChoices(GpuDevice& device);
+    void TakeUserChoices(GpuDevice& device);  ///< at once
     virtual void OnDisplays(GpuDevice& device);
     virtual void NotifyProtectionEvent(GpuDevice& device);
     virtual void OnHeat(GpuDevice& device, uint32_t engineClock);
@@ -199,9 +196,8 @@ private:
     Status Carry(GpuDevice& device, Waiting waiting, const Request& request);
 
     RequestMode ChooseKind() const;
-    std::unique_ptr<CapabilityEngine> MakeEngine(const CapabilityEngine::Environment& environment) const;
     const Published& Current() const;
-    uint32_t Query(VqFeature feature, const Published& modes, bool supportQuery) const;
+    uint32_t Query(VqFeature feature, const Published& modes, bool mayRun) const;
     uint32_t LimitFor(uint32_t hostLimit) const;
     void Publish();
     Status OnAvailableModesChanged(GpuDevice& device) override;
@@ -209,7 +205,6 @@ private:
     void PostStreamState(GpuDevice& device, CapabilityEngine& engine);
     Status AddStream(GpuDevice& device, const DecodeStreamInfo& info, uint32_t handle);
     void ForceDecodeStreamDescriptor(GpuDevice& device, const DecodeStreamInfo& info);
-    void TakeUserChoices(GpuDevice& device);
 
     /// Any thread may use it.
     class RequestMemory final : public std::pmr::memory_resource {
@@ -241,9 +236,7 @@ private:
     bool ignoresRequests_ = false;
     bool overridesModel_ = false;  ///< the user's choices for which the model was made
     uint32_t batteryMode_ = 0;
-    const UserChoices* triedChoices_ = nullptr;
-    const GpuFacts* triedFacts_ = nullptr;
-    std::unique_ptr<GpuFacts> facts_;  ///< as a device read them last
+    std::unique_ptr<DecisionBasis> basis_;
 
     Published current_;
     Published available_;
@@ -251,7 +244,7 @@ private:
     std::atomic<bool> isOverridden_ = false;
     std::atomic<bool> hasNewPrograms_ = false;
     std::atomic<bool> isStabilizationClass_ = false;
-    std::array<FeatureTableEntry, kProviderFeatureCount> table_{};  ///< shared with a provider
+    ProviderAnswers provider_;
 };
 
 class QualityManager::OwnModes {

@@ -5,9 +5,11 @@
 #include <cmath>
 
 #include "capability/engine/activity_list.h"
+#include "capability/engine/deinterlacing.h"
 #include "capability/engine/stream_descriptions.h"
 #include "capability/quality_manager.h"
 #include "capability/sysinfo/described_system.h"
+#include "capability/try_outs.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 
@@ -35,7 +37,7 @@ uint32_t Pack(const QualityManager& manager, const FeatureModes& modes, bool run
     for (const auto& [feature, bit, reported] : kReportedFeatures) {
         const bool isSuperResolution = runs && feature == DetailEnhance && modes[SuperRes] != 0;
         const uint32_t value =
-            manager.QueryFeature(ProviderIdOf(feature), isSuperResolution ? 8 : modes[feature], !runs);
+            manager.AskProvider(ProviderIdOf(feature), isSuperResolution ? 8 : modes[feature], !runs);
         word |= (reported == 1 ? uint32_t{value != 0} : value & reported) << bit;
     }
     return word;
@@ -48,13 +50,13 @@ uint32_t LengthOf(float from, float to) {
 }
 
 DecisionInputs InputsOf(const SystemDescription& system, SurfaceFormat format) {
-    constexpr std::array<uint32_t, 5> kMethods{0, 1, 2, 4, 8};
+    constexpr auto kLastMethod = static_cast<uint32_t>(DeintMode::CAF7Y);
     const uint32_t method = system.choices >> 6 & 0xFF;
     StreamDescriptor shown{.main = {LengthOf(static_cast<float>(system.shownLeft), system.shownRight),
                                     LengthOf(system.shownTop, system.shownBottom), format},
                            .streamCount = 1};
     shown.streams[0] = shown.main;
-    if (system.isInterlaced != 0 && method < kMethods.size()) shown.deinterlaceMode = kMethods[method];
+    if (system.isInterlaced != 0 && method <= kLastMethod) shown.deinterlaceMode = kDeintBits[method];
     DecisionInputs inputs;
     Describe(inputs, shown);
     return inputs;
@@ -83,13 +85,13 @@ SystemReport ReportOn(const SystemDescription& system, SurfaceFormat format, Gpu
         running = engine.GetCurrentModes();
         largest = engine.GetPcomSupportedModes().pcomLimits;
     };
-    manager.TryComputer(FactsOf(system), ChoicesOf(system), decide);
+    TryComputer(manager, FactsOf(system), ChoicesOf(system), decide);
 
     // A provider of capabilities has its say once the engine is free again.
     const uint32_t decodeId = ProviderIdOf(Decode1stStream);
-    return {.decodeClasses = {manager.QueryFeature(decodeId, supported[Decode1stStream], true),
-                              manager.QueryFeature(decodeId, supported[Decode2ndStream], true)},
-            .composesPictures = manager.QueryFeature(ProviderIdOf(MCOM), supported[MCOM], true),
+    return {.decodeClasses = {manager.AskProvider(decodeId, supported[Decode1stStream], true),
+                              manager.AskProvider(decodeId, supported[Decode2ndStream], true)},
+            .composesPictures = manager.AskProvider(ProviderIdOf(MCOM), supported[MCOM], true),
             .largestOutput = {largest.width, largest.height, largest.depth, largest.frameRate},
             .supported = Pack(manager, supported, false),
             .available = Pack(manager, available, false),

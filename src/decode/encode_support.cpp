@@ -26,11 +26,11 @@ void QueryEncodeFeatureSupport(QualityManager& manager, EncodeStreamSupport& ans
         second = modes[Decode2ndStream] | composing[Decode2ndStream];
     });
     answer.status = NotAvailable;
-    if ((manager.QueryFeature(ProviderIdOf(MCOM), composes, true) & 1) == 0) return;
+    if ((manager.AskProvider(ProviderIdOf(MCOM), composes, true) & 1) == 0) return;
 
     const uint32_t decodeId = ProviderIdOf(Decode1stStream);
-    first = manager.QueryFeature(decodeId, first, true);
-    second = manager.QueryFeature(decodeId, second, true);
+    first = manager.AskProvider(decodeId, first, true);
+    second = manager.AskProvider(decodeId, second, true);
     const auto has = [](uint32_t classes, uint32_t all) { return (classes & all) == all; };
     const bool progressive = has(first, kHdProgressive), interlaced = has(first, kHdInterlaced);
     answer.status = Yes;

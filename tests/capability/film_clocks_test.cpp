@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "capability/engine/deinterlacing.h"
 #include "capability/engine/stream_descriptions.h"
 #include "capability/quality_manager.h"
 #include "frontend/d3d11/dxx_device.h"

@@ -131,7 +131,7 @@ TEST(QualityManager, LetsAProviderAnswer) {
     computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
     CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
     const auto ask = [&](uint32_t id, uint32_t value) {
-        return computer.manager.QueryFeature(id, value, false);
+        return computer.manager.AskProvider(id, value, false);
     };
     EXPECT_EQ(ask(2, ~0u), ~0u) << "there is none";
 
@@ -157,7 +157,7 @@ TEST(QualityManager, LetsAProviderAnswer) {
                            EXPECT_EQ(notice->table[0].value, 8u);
                            notice->table[0].value = 4;
                        }});
-    computer.manager.RefreshFeatureTable(1, 2);
+    computer.manager.TellProvider(1, 2);
     EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 4u);
     EXPECT_EQ(computer.manager.QueryAvailable(Scaling), 1u) << "the table tells what runs, not what may run";
     provider.Register({});

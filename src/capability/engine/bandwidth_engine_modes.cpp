@@ -5,6 +5,7 @@
 
 #include "capability/engine/activity_list.h"
 #include "capability/engine/bandwidth_engine.h"
+#include "capability/engine/deinterlacing.h"
 #include "capability/engine/display_load.h"
 #include "capability/engine/level_features.h"
 #include "capability/engine/rir_overrides.h"

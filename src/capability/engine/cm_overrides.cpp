@@ -4,6 +4,7 @@
 #include <array>
 #include <iterator>
 
+#include "capability/engine/deinterlacing.h"
 #include "capability/engine/limit_overrides.h"
 #include "capability/engine/vq_feature_rules.h"
 #include "services/setting_overrides.h"

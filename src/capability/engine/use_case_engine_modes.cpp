@@ -7,6 +7,7 @@
 #include "capability/control_panel.h"
 #include "capability/engine/activity_list.h"
 #include "capability/engine/cm_overrides.h"
+#include "capability/engine/deinterlacing.h"
 #include "capability/engine/display_load.h"
 #include "capability/engine/shown_streams.h"
 #include "capability/engine/use_case_engine.h"

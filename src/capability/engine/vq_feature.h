@@ -10,7 +10,7 @@ namespace mmd {
 enum class VqFeature : uint8_t {
     Decode1stStream,  ///< codecs and sizes that the GPU decodes: a bit of `decode_classes.h` each
     Decode2ndStream,  ///< the same beside a first stream
-    Deinterlace,      ///< 1, 2, 4, 8 and 64, in rising order of cost; from 4 on they adapt to motion
+    Deinterlace,      ///< see `kDeintBits`
     Denoise,          ///< levels 1, 2, 4
     Pulldown,
     Scaling,
@@ -41,30 +41,5 @@ enum class VqFeature : uint8_t {
     ColorStretch,
 };
 inline constexpr size_t kVqFeatureCount = 31;
-
-/// The methods of deinterlacing that adapt to motion. Only with one of them a cadence is looked for.
-inline constexpr uint32_t kAdaptiveDeinterlacing = 4 | 8 | 64;
-
-/// The dearest method of a mask.
-constexpr uint32_t HighestDeinterlacing(uint32_t mask) {
-    for (const uint32_t method : {64u, 8u, 4u, 2u, 1u}) {
-        if (mask & method) return method;
-    }
-    return 0;
-}
-/// A method with all simpler ones; 0 for anything else than a method.
-constexpr uint32_t DeinterlacingUpTo(uint32_t method) {
-    switch (method) {
-        case 1:
-        case 2:
-        case 4:
-        case 8:
-            return 2 * method - 1;
-        case 64:
-            return 64 | 15;
-        default:
-            return 0;
-    }
-}
 
 }  // namespace mmd

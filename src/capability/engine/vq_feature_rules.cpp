@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "capability/engine/deinterlacing.h"
 #include "services/settings.h"
 
 namespace mmd {
@@ -10,9 +11,8 @@ namespace {
 
 /// The method that the user prescribes.
 std::optional<uint32_t> MethodOf(const UserChoices& choices) {
-    constexpr uint32_t kMethods[] = {0, 1, 2, 4, 8, 64};
-    if (choices.isDeinterlaceAutomatic || choices.deinterlaceMethod >= std::size(kMethods)) return {};
-    return kMethods[choices.deinterlaceMethod];
+    if (choices.isDeinterlaceAutomatic || choices.deinterlaceMethod >= kDeintBits.size()) return {};
+    return kDeintBits[choices.deinterlaceMethod];
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <mutex>
 
+#include "capability/engine/deinterlacing.h"
 #include "capability/features/default_video_settings.h"
 #include "capability/features/row_programs.h"
 #include "capability/quality_manager.h"
@@ -21,16 +22,6 @@ namespace {
 using enum VqRow;
 
 constexpr uint32_t kFirstClassWithPowerRows = 58;
-
-/// The mode that the control panel calls by the number of its highest bit.
-uint32_t DeinterlacingSteps(uint32_t modes) {
-    uint32_t steps = 0;
-    for (uint32_t step = 1; const uint32_t method : {1u, 2u, 4u, 8u, 64u}) {
-        if ((modes & method) != 0) steps = step;
-        ++step;
-    }
-    return steps;
-}
 
 }  // namespace
 
@@ -172,7 +163,8 @@ void DetailedPanel::MakeAvailable() {
 }
 
 void DetailedPanel::OfferDeinterlacing() {
-    const uint32_t steps = DeinterlacingSteps(Adapter().Quality().QueryAvailable(VqFeature::Deinterlace));
+    const uint32_t modes = Adapter().Quality().QueryAvailable(VqFeature::Deinterlace);
+    const auto steps = static_cast<uint32_t>(DearestDeintMode(modes));
     rows_.SetChoices(DeintMethod, (2u << steps) - 1, 1u << steps);
 }
 

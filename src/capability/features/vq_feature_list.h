@@ -1,11 +1,14 @@
 #pragma once
 
+#include <optional>
 #include <span>
 #include <vector>
 
 #include "capability/features/vq_rows.h"
 
 namespace mmd {
+
+class Settings;
 
 /// The rows of one table: what the GPU offers of each, and what the user made of it.
 class VqFeatureList {

@@ -2,6 +2,8 @@
 
 #include <array>
 
+#include "services/settings.h"
+
 namespace mmd {
 namespace {
 
@@ -13,7 +15,6 @@ constexpr std::array<VqRowRule, kVqRowCount> kRows{{
      kind,           Setting::notAvailable,                                                        \
      Setting::usual, {__VA_ARGS__}},
 #include "capability/features/vq_rows.inc"
-#include "services/settings.h"
 #undef MMD_VQ_ROW
 }};
 

@@ -5,6 +5,7 @@
 #include <tuple>
 #include <utility>
 
+#include "capability/engine/deinterlacing.h"
 #include "capability/engine/stream_descriptions.h"
 #include "capability/quality_manager.h"
 #include "frontend/announced_work.h"
@@ -86,8 +87,7 @@ SurfaceRect WithEdges(const SurfaceRect& part, const SurfaceRect& all) {
 
 /// The mode of the feature that a deinterlacer belongs to.
 uint32_t DeinterlacingOf(uint32_t deinterlacer) {
-    constexpr std::array<uint32_t, 6> kModes{0, 1, 2, 4, 8, 64};
-    return deinterlacer < kModes.size() ? kModes[deinterlacer] : 0;
+    return deinterlacer < kDeintBits.size() ? kDeintBits[deinterlacer] : 0;
 }
 
 /// Whether the application names a colour space with the colours of ultra-high definition.
@@ -498,7 +498,7 @@ void VideoProcessor::Describe(const VideoSurface& output, std::span<const DxxPro
         described.restrictsLevels |= marks.isProtected;
     }
     device_.Adapter().Quality().SetStreamInfoDX11(device_, described);
-    device_.Adapter().Quality().RefreshFeatureTable(device_.SerialNumber(), number_);
+    device_.Adapter().Quality().TellProvider(device_.SerialNumber(), number_);
 }
 
 StreamProcess& VideoProcessor::ProcessOf(size_t stream, size_t view) {

@@ -121,7 +121,7 @@ void OverlayFrames::Announce(const BltParams& params) {
     manager.AddHoldReference();
     manager.SetStreamInfoDX9(device_, DescribeStreams(params, *frame_));
     manager.ReleaseHoldReference();
-    manager.RefreshFeatureTable(device_.SerialNumber(), number_);
+    manager.TellProvider(device_.SerialNumber(), number_);
 }
 
 Status OverlayFrames::Smooth(VideoSurface*& picture) {

@@ -118,7 +118,7 @@ uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blt) {
     Follow(params, *target);
     AdapterCore& adapter = Device().Adapter();
     adapter.Quality().SetStreamInfoDX9(Device(), DescribeStreams(params, *target));
-    adapter.Quality().RefreshFeatureTable(Device().SerialNumber(), number_);
+    adapter.Quality().TellProvider(Device().SerialNumber(), number_);
 
     PerfMonitor& monitor = Device().GetPerfMonitor();
     monitor.BeginFrame();

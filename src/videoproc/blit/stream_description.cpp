@@ -1,8 +1,8 @@
 #include "videoproc/blit/stream_description.h"
 
 #include <algorithm>
-#include <array>
 
+#include "capability/engine/deinterlacing.h"
 #include "gpu/surface_marks.h"
 
 namespace mmd {
@@ -18,7 +18,6 @@ PictureDescription Describe(const BltSample& sample) {
 }  // namespace
 
 StreamDescriptor DescribeStreams(const BltParams& params, const VideoSurface& target) {
-    constexpr std::array<uint32_t, 6> kDeinterlacing{0, 1, 2, 4, 8, 64};
     StreamDescriptor streams;
     streams.outputKind = IsRgb(target.GetFormat()) ? OutputKind::Rgb : OutputKind::Yuv;
     for (const std::vector<BltSample>* const samples : {&params.pictures, &params.overlays})
@@ -28,7 +27,7 @@ StreamDescriptor DescribeStreams(const BltParams& params, const VideoSurface& ta
     if (params.pictures.empty()) return streams;
     const BltSample& main = params.Current();
     const SurfaceMarks marks(*main.surface);
-    if (main.format.IsInterlaced()) streams.deinterlaceMode = kDeinterlacing[params.processor];
+    if (main.format.IsInterlaced()) streams.deinterlaceMode = kDeintBits[params.processor];
     streams.main = Describe(main);
     streams.isBypassed = marks.isReady;
     return streams;

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "capability/engine/deinterlacing.h"
 #include "capability/engine/stream_descriptions.h"
 #include "capability/quality_manager.h"
 #include "capability/queue_pause.h"
@@ -253,7 +254,7 @@ void CompositionSession::Announce(const ViewLayers& layers, const VideoSurface& 
     // One right after the other, as blits of other devices describe what they show, too.
     if (videos.streamCount != 0) manager.SetStreamInfoDX9(device_, videos);
     manager.SetStreamInfoPCOM(device_, load);
-    manager.RefreshFeatureTable(device_.SerialNumber(), number_);
+    manager.TellProvider(device_.SerialNumber(), number_);
 }
 
 CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& target) {

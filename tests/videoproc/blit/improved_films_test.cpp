@@ -56,7 +56,7 @@ struct FilmsBed : PictureBed {
         AddSamples(params, {sample});
         manager.SetStreamInfoDX9(device, DescribeStreams(params, *target));
         device.Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, &device);
-        manager.RefreshFeatureTable(device.SerialNumber(), 1);
+        manager.TellProvider(device.SerialNumber(), 1);
         device.Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, &device);
         EXPECT_NE(manager.QueryCurrent(VqFeature::Denoise), 0u);
         for (int film = 0; film < 2; ++film)

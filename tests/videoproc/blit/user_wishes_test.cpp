@@ -93,7 +93,7 @@ struct Player : FeatureBed {
             AdapterCore& adapter = device.Adapter();
             adapter.Quality().SetStreamInfoDX9(device, DescribeStreams(params, *target));
             adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device);
-            adapter.Quality().RefreshFeatureTable(device.SerialNumber(), 1);
+            adapter.Quality().TellProvider(device.SerialNumber(), 1);
             adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device);
             EXPECT_EQ(process.Blt(*target, params), Status::Ok);
             device.MainWriter()->SubmitAndTime();

@@ -4,6 +4,7 @@
 #include <initializer_list>
 
 #include "capability/control_panel.h"
+#include "capability/engine/deinterlacing.h"
 #include "capability/engine/feature_modes.h"
 #include "capability/engine/stream_descriptions.h"
 #include "capability/quality_manager.h"

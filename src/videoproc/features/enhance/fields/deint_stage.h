@@ -4,14 +4,12 @@
 #include <cstdint>
 #include <optional>
 
+#include "capability/engine/deinterlacing.h"
 #include "videoproc/features/enhance/fields/deint_pass.h"
 #include "videoproc/features/enhance/fields/field_window.h"
 #include "videoproc/features/enhance/fields/five_field_deinterlacer.h"
 
 namespace mmd {
-
-/// How frames are made of fields; the better ones come later.
-enum class DeintMode : uint8_t { None, Bob, MA1, MA2, CAF7Y, FiveFields };
 
 /// Makes frames of fields. It keeps what moved in the last fields.
 class DeintStage {

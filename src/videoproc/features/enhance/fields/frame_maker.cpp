@@ -17,21 +17,6 @@
 namespace mmd {
 namespace {
 
-DeintMode ModeOf(uint32_t deinterlacing) {
-    switch (HighestDeinterlacing(deinterlacing)) {
-        case 2:
-            return DeintMode::MA1;
-        case 4:
-            return DeintMode::MA2;
-        case 8:
-            return DeintMode::CAF7Y;
-        case 64:
-            return DeintMode::FiveFields;
-        default:
-            return DeintMode::Bob;
-    }
-}
-
 /// Developers may try out other ways where edges would be followed.
 DeintMode TuneMode(DeintMode mode, const FeatureSettings& settings) {
     if (mode != DeintMode::CAF7Y) return mode;
@@ -56,7 +41,7 @@ DeintMode FindDeinterlacing(const FeatureSettings& settings) {
     const UserChoices& user = settings.Choices();
     if (!user.isDeinterlaceAutomatic && user.deinterlaceMethod == 0) return DeintMode::None;
     const uint32_t modes = settings.Tuned("DeinterlaceMethod", settings.Modes(VqFeature::Deinterlace));
-    return TuneMode(ModeOf(modes), settings);
+    return TuneMode(std::max(DeintMode::Bob, DearestDeintMode(modes)), settings);
 }
 
 bool LooksForFilm(const FeatureSettings& settings, GpuDevice& device) {

@@ -1,0 +1,39 @@
+#include "capability/provider_answers.h"
+
+#include <atomic>
+
+#include "capability/engine/feature_modes.h"
+#include "module/process_state.h"
+
+namespace mmd {
+
+bool ProviderAnswers::IsWanted() { return ProcessState::Get()->capabilityProvider.IsActive(); }
+
+uint32_t ProviderAnswers::Ask(uint32_t providerId, uint32_t value, bool mayRun, bool isOverridden) const {
+    if (!IsWanted()) return value;
+    uint32_t answer = MapFeatureValueToProvider(providerId, value);
+    const CapabilityProvider::Use registration = ProcessState::Get()->capabilityProvider.Get();
+    if (registration->type == ProviderType::Callback && registration->callback) {
+        answer = registration->callback(registration->context, providerId, answer, isOverridden, mayRun);
+    } else if (registration->type == ProviderType::Table && !mayRun && !isOverridden && providerId >= 1 &&
+               providerId <= table_.size() && table_[providerId - 1].featureId != 0) {
+        answer = std::atomic_ref(const_cast<uint32_t&>(table_[providerId - 1].value)).load();
+    }
+    return MapFeatureValueFromProvider(providerId, answer);
+}
+
+void ProviderAnswers::Tell(const FeatureModes& running, uint32_t device, uint32_t processor) {
+    const CapabilityProvider::Use registration = ProcessState::Get()->capabilityProvider.Get();
+    if (registration->type != ProviderType::Table || !registration->tableCallback) return;
+    for (uint32_t id = 1; id <= table_.size(); ++id) {
+        const std::optional<VqFeature> feature = FeatureOfProviderId(id);
+        if (!feature && id != kPipelineWordId) continue;
+        const uint32_t value = feature ? running[*feature] : running.pipelineWord;
+        std::atomic_ref(table_[id - 1].featureId).store(id);
+        std::atomic_ref(table_[id - 1].value).store(MapFeatureValueToProvider(id, value));
+    }
+    FeatureTableNotice notice{processor, device, table_.data(), kProviderFeatureCount};
+    registration->tableCallback(registration->context, &notice);
+}
+
+}  // namespace mmd

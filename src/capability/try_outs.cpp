@@ -1,0 +1,40 @@
+#include "capability/try_outs.h"
+
+#include "capability/decision_basis.h"
+#include "capability/engine/activity_list.h"
+#include "capability/quality_manager.h"
+#include "capability/sysinfo/what_if_choices.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+
+namespace mmd {
+
+std::optional<FeatureModes> TryStreams(GpuDevice& device, const DecisionInputs& inputs, bool overridesModel) {
+    QualityManager& manager = device.Adapter().Quality();
+    std::optional<FeatureModes> modes;
+    manager.WithEngine([&](CapabilityEngine& engine) {
+        if (!engine.SetDecisionInputs(inputs)) return;
+        const UserChoices choices =
+            WhatIfChoices(manager.GetUserChoices(), engine.GetSupportedModes(), overridesModel);
+        {
+            const DecisionBasis::Trial trial(manager.Basis(), choices);
+            manager.TakeUserChoices(device);
+            modes = engine.GetCurrentModes();
+        }
+        manager.TakeUserChoices(device);  // so that the user's own choices hold again
+    });
+    return modes;
+}
+
+void TryComputer(QualityManager& manager, const GpuFacts& gpu, const UserChoices& choices,
+                 const std::function<void(CapabilityEngine&, ActivityList&)>& trial) {
+    struct Nobody final : CapabilityEngine::Listener {
+        Status OnAvailableModesChanged(GpuDevice&) override { return Status::Ok; }
+    } nobody;
+    ActivityList streams([](GpuDevice&) {});
+    const std::scoped_lock lock(manager.EngineLock());
+    const DecisionBasis::Trial other(manager.Basis(), choices, &gpu);
+    trial(*manager.MakeEngine(streams, nobody, false), streams);
+}
+
+}  // namespace mmd
