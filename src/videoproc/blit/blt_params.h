@@ -123,8 +123,8 @@ private:
     uint32_t repetitions_ = 0;
 };
 
-/// Where only pictures are at hand that are there already, films come one picture late as soon as the next one
-/// may help to join fields. The picture at which that begins is due twice.
+/// Where only pictures are at hand that are there already, films come one picture late as soon as the next
+/// one may help to join fields. The picture at which that begins is due twice.
 class DelayWatch {
 public:
     /// Whether it is this one. Then its last field stays, as the first one doesn't come back.

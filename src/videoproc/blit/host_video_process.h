@@ -5,13 +5,8 @@
 #include "gpu/video_surface.h"
 #include "services/status.h"
 #include "videoproc/blit/blt_params.h"
-#include "videoproc/blit/enhancement_pipeline.h"
+#include "videoproc/blit/picture_maker.h"
 #include "videoproc/blit/sample_copies.h"
-#include "videoproc/features/enhance/fields/frame_maker.h"
-#include "videoproc/features/enhance/super_resolution.h"
-#include "videoproc/features/frc/frame_rate_converter.h"
-#include "videoproc/features/hdr/hdr_blit.h"
-#include "videoproc/scaling/scaling_blit.h"
 
 namespace mmd {
 
@@ -26,35 +21,18 @@ public:
     void Forget() { stages_.reset(); }
 
 private:
-    /// A picture on its way to the target.
-    struct Picture {
-        VideoSurface* surface = nullptr;
-        SurfaceRect source{};
-    };
-    class Run;
-    /// The steps of a blit with what they keep for the next one.
+    /// What the steps of a blit keep for the next one.
     struct Stages {
-        explicit Stages(GpuDevice& device);
+        explicit Stages(GpuDevice& device) : samples(device), pictures(device), drawing(device) {}
 
         SampleCopies samples;
         OwnedSurface beneath;  ///< what the target held, where that is shown
-        FrameMaker frameMaker;
-        EnhancementPipeline enhancements;
-        FrameRateConverter rates;
-        SuperResolution superResolution;
-        ScalingBlit scaler;
-        HdrBlit light;
-        OwnedSurface part;      ///< of a picture that is scaled, without what lies beside it
-        OwnedSurface enlarged;  ///< the picture in the size in which it is shown
-        OwnedSurface canvas;    ///< where overlays come together with the picture
-        OwnedSurface colors;    ///< the same for RGB targets: pixels with Y, U and V
-        OwnedSurface overlay;   ///< the part that is shown, or that in its new size
-        OwnedSurface pixels;    ///< of a packed picture, one by one
-        OwnedSurface adjusted;  ///< the picture in other colours, where it isn't scaled yet
-        OwnedSurface sited;     ///< the same with its chroma where the target has it
-        OwnedSurface grey;      ///< what lies over RGB to limit its range
+        PictureMaker pictures;
+        BlitDrawing::Stages drawing;
     };
 
+    /// Makes the picture, plans the blit, and draws it.
+    static Status Show(Stages& stages, VideoSurface& target, const BltParams& params);
     /// Shows a copy where the target itself is among the pictures, which would be read while it is written.
     Status CopyTarget(Stages& stages, VideoSurface& target, BltParams& params) const;
     /// Whether packed pictures must lie in planes for this blit.

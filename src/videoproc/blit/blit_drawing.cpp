@@ -1,0 +1,272 @@
+#include "videoproc/blit/blit_drawing.h"
+
+#include <cmath>
+
+#include "module/device_base.h"
+#include "services/bytes.h"
+#include "videoproc/common/csc_matrix.h"
+#include "videoproc/features/enhance/proc_amp.h"
+#include "videoproc/features/enhance/whole_words.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/scaling/rect_bands.h"
+#include "videoproc/scaling/substream_blend.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+namespace {
+
+using enum SurfaceFormat;
+
+/// Pixels that a part touches, even if only at an edge.
+uint32_t SizeOf(float first, float last) {
+    return static_cast<uint32_t>(std::ceil(last) - std::floor(first));
+}
+
+/// Programs adjust packed pixels in pairs.
+bool HasWholeWords(const VideoSurface& target, const SurfaceRect& to, const SurfaceRect& from) {
+    const auto isEven = [](float edge) { return std::fmod(edge, 2.0f) == 0; };
+    const bool endsWithWord = isEven(to.right) || to.right == static_cast<float>(target.GetWidth());
+    return IsTwoPlane420(target.GetFormat()) || (isEven(to.left) && endsWithWord && isEven(from.left));
+}
+
+}  // namespace
+
+Status BlitDrawing::Draw(ShownPart picture) {
+    Status status = Status::Ok;
+    if (picture.surface && plan_.first != ColorControls{}) status = Adjust(picture, plan_.first);
+    if (status != Status::Ok) return status;
+    if (!plan_.meetsTextsInYuv || !(BlendAtOnce(picture) || BlendInPixels(picture)))
+        status = plan_.canvas == Invalid ? Fill(target_, picture) : DrawOverCanvas(picture);
+    return status == Status::Ok && plan_.isLimitedLast ? LimitRange() : status;
+}
+
+/// Grey over all of it brings black to 16 and white to 235.
+Status BlitDrawing::LimitRange() {
+    constexpr uint32_t kSide = 2, kGrey = 0x24717171;
+    Status status = KeepSurface(device_, stages_.grey, kSide, kSide, ARGB8888, target_.IsProtected());
+    if (status == Status::Ok) status = FillSurface(*stages_.grey, kGrey);
+    return status == Status::Ok
+               ? BlendOnPixels(target_, *stages_.grey, WholeRect(*stages_.grey), params_.target)
+               : status;
+}
+
+/// One overlay and nothing special: a single draw does all. It has no filters, so pictures that would get
+/// one without the overlay go another way.
+bool BlitDrawing::BlendAtOnce(const ShownPart& picture) {
+    const bool isFiltered = !params_.Current().destination.HasSizeOf(picture.source) ||
+                            (plan_.scaling.isForced && plan_.scaling.filter != ScalerFilter::None);
+    if (params_.overlays.size() != 1 || !IsNv12Layout(picture.surface->GetFormat()) ||
+        params_.overlays[0].surface->GetFormat() != AYUV8888 ||
+        picture.surface->GetChromaSiting() != ChromaSiting::Middle || isFiltered)
+        return false;
+    const BltSample& overlay = params_.overlays[0];
+    // Around a picture the program goes on with what lies there in its surface.
+    const auto endsWithSurface = [&](const SurfaceRect& to, const SurfaceRect& from) {
+        return !(to.top > params_.target.top && from.top > 0) &&
+               !(to.left > params_.target.left && from.left > 0);
+    };
+    const SurfaceRect& to = params_.Current().destination;
+    if (!endsWithSurface(to, picture.source) || !endsWithSurface(overlay.destination, overlay.source))
+        return false;
+    return BlendToRgb(target_, params_.target, {*picture.surface, picture.source, to},
+                      {*overlay.surface, overlay.source, overlay.destination}, params_.background,
+                      plan_.matrix) == Status::Ok;
+}
+
+/// The picture goes through the programs that it has without overlays, but its pixels stay YUV until
+/// these lie over it.
+bool BlitDrawing::BlendInPixels(const ShownPart& picture) {
+    if (!TakesSubstreams(device_.Adapter(), picture.surface->GetFormat())) return false;
+    const SurfaceRect& shown = params_.target;
+    const uint32_t width = SizeOf(shown.left, shown.right), height = SizeOf(shown.top, shown.bottom);
+    const SurfaceRect all{0, 0, static_cast<float>(width), static_cast<float>(height)};
+    if (KeepRoom(device_, stages_.colors, width, height, ARGB8888,
+                 NeedsProtection(target_, *picture.surface)) != Status::Ok)
+        return false;
+    VideoSurface& colors = *stages_.colors;
+    return Fill(colors, picture, {-shown.left, -shown.top}) == Status::Ok &&
+           ConvertPixelsToRgb(target_, colors, shown, all, plan_.matrix) == Status::Ok;
+}
+
+/// The canvas holds what is shown and nothing else. Pixels that share their chroma on the target also share
+/// it there, and an odd one stands alone at the end only if it does so on the target. Where pixels are copied
+/// one by one, it ends with a whole element of chroma.
+Status BlitDrawing::DrawOverCanvas(const ShownPart& picture) {
+    const SurfaceFormat wanted = target_.GetFormat();
+    const SurfaceRect& shown = params_.target;
+    const uint32_t width = SizeOf(shown.left, shown.right), height = SizeOf(shown.top, shown.bottom);
+    const bool keepsChroma = !ShowsRgb(target_) && HasWholeWords(target_, shown, shown);
+    const bool sharesLines = keepsChroma && IsTwoPlane420(wanted);
+    const uint32_t left = (keepsChroma ? static_cast<uint32_t>(shown.left) : width) % 2,
+                   top = (sharesLines ? static_cast<uint32_t>(shown.top) : height) % 2;
+    const SurfaceRect part{static_cast<float>(left), static_cast<float>(top),
+                           static_cast<float>(left + width), static_cast<float>(top + height)};
+    const auto endOf = [](uint32_t pixels, float edge, uint32_t size) {
+        return edge == static_cast<float>(size) ? pixels : static_cast<uint32_t>(AlignUp(pixels, 2));
+    };
+    Status status =
+        KeepRoom(device_, stages_.canvas, endOf(left + width, shown.right, target_.GetWidth()),
+                 endOf(top + height, shown.bottom, target_.GetHeight()), plan_.canvas, target_.IsProtected());
+    if (status != Status::Ok) return status;
+    VideoSurface& canvas = *stages_.canvas;
+    status = Fill(canvas, picture, {part.left - shown.left, part.top - shown.top});
+    return status == Status::Ok ? Copy(target_, {&canvas, part}, shown) : status;
+}
+
+/// `offset`: from the target's pixels to those of the surface.
+Status BlitDrawing::Fill(VideoSurface& surface, const ShownPart& picture,
+                         const std::array<float, 2>& offset) {
+    const auto moved = [&](const SurfaceRect& rect) {
+        const auto& [x, y] = offset;
+        return SurfaceRect{rect.left + x, rect.top + y, rect.right + x, rect.bottom + y};
+    };
+    const SurfaceRect to = picture.surface ? moved(params_.Current().destination) : SurfaceRect{};
+    Status status = FillAround(surface, moved(params_.target), to);
+    if (status == Status::Ok && picture.surface) status = Copy(surface, picture, to);
+    for (const BltSample& overlay : params_.overlays) {
+        if (status != Status::Ok) return status;
+        if (!IsEmpty(overlay.source) && !IsEmpty(overlay.destination))
+            status = Lay(surface, overlay, moved(overlay.destination));
+    }
+    return status;
+}
+
+/// Kernels don't scale what they blend, so overlays of another size come to them in that of the target.
+/// Programs that draw do, but also see what lies beside a part.
+Status BlitDrawing::Lay(VideoSurface& surface, const BltSample& overlay, const SurfaceRect& to) {
+    const SurfaceRect& from = overlay.source;
+    const SurfaceRect part{std::floor(from.left), std::floor(from.top), std::ceil(from.right),
+                           std::ceil(from.bottom)};
+    const bool hasPixels = IsRgb(surface.GetFormat());
+    const bool isScaledThere = hasPixels || ScalesSubstreams(surface);
+    const auto blend = hasPixels ? BlendOnPixels : BlendSubstream;
+    const bool isWhole = part.HasSizeOf(WholeRect(*overlay.surface));
+    if (to.HasSizeOf(from) || (isScaledThere && isWhole)) return blend(surface, *overlay.surface, from, to);
+    const SurfaceRect& size = isScaledThere ? part : to;
+    const SurfaceRect all{0, 0, std::ceil(size.right - size.left), std::ceil(size.bottom - size.top)};
+    Status status = KeepRoom(device_, stages_.overlay, static_cast<uint32_t>(all.right),
+                             static_cast<uint32_t>(all.bottom), overlay.surface->GetFormat());
+    if (status != Status::Ok) return status;
+    VideoSurface& kept = *stages_.overlay;
+    status = ScalePlane(*kept.MainPlane(), *overlay.surface->MainPlane(), all, isScaledThere ? part : from);
+    if (status != Status::Ok) return status;
+    const SurfaceRect inPart{from.left - part.left, from.top - part.top, from.right - part.left,
+                             from.bottom - part.top};
+    return blend(surface, kept, isScaledThere ? inPart : all, to);
+}
+
+Status BlitDrawing::FillAround(VideoSurface& surface, const SurfaceRect& outer, const SurfaceRect& inner) {
+    const uint32_t color = BackgroundFor(surface);
+    if (IsEmpty(inner)) return FillSurfaceRect(surface, outer, color);
+    for (const SurfaceRect& band : BandsAround(inner, outer)) {
+        if (IsEmpty(band)) continue;
+        const Status status = FillSurfaceRect(surface, band, color);
+        if (status != Status::Ok) return status;
+    }
+    return Status::Ok;
+}
+
+/// Bars stay black, whatever adjusts the picture.
+uint32_t BlitDrawing::BackgroundFor(const VideoSurface& surface) const {
+    if (!ShowsRgb(surface) || &surface == stages_.colors.get()) return params_.background;
+    return (surface.GetFormat() == R16G16B16A16F ? CscMatrix(ColorConversion::Bt709ToRgb) : plan_.plainMatrix)
+        .ConvertPacked(params_.background);
+}
+
+Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceRect& to) {
+    HdrBlit& light = stages_.light;
+    if (light.IsNeeded(target, *picture.surface, params_.light)) {
+        const Status sited = PlaceChroma(picture, target);
+        if (sited != Status::Ok) return sited;
+        const ColorControls colors =
+            ShowsRgb(target) ? ColorsOf(device_, {.application = &params_.colors, .usesUserColors = true})
+                             : params_.colors;
+        const Status status = light.Run(target, *picture.surface, to, picture.source, params_.light, colors);
+        // Where the GPU has no program for it, wrong light is better than no picture.
+        if (status != Status::NotSupported) return status;
+    }
+
+    if (&target == &target_ && plan_.last != ColorControls{}) {
+        if (to.HasSizeOf(picture.source) && picture.surface->GetFormat() == target.GetFormat() &&
+            HasWholeWords(target, to, picture.source))
+            return AdjustColors(target, *picture.surface, to, picture.source, plan_.last);
+        const Status status = Adjust(picture, plan_.last);
+        if (status != Status::Ok) return status;
+    }
+    if (ScaleWell(target, picture, to) == Status::Ok) return Status::Ok;
+    if (IsPacked(target.GetFormat()) && IsPacked(picture.surface->GetFormat()) &&
+        TakesSubstreams(device_.Adapter(), target.GetFormat()) && !HasWholeWords(target, to, picture.source))
+        return LayPixels(target, picture, to);
+    if (&target != stages_.colors.get()) {
+        // RGB that is YUV for a while gets its own colours back.
+        const bool comesBack = &target != &target_ && IsRgb(picture.surface->GetFormat());
+        const CscMatrix matrix = comesBack ? CscMatrix(InverseOf(plan_.matrix.Conversion())) : plan_.matrix;
+        return BlitSurface(target, *picture.surface, to, picture.source,
+                           {.matrix = &matrix, .gamma = params_.gamma});
+    }
+    // The host would make RGB of it.
+    return ConvertToRgb(target, *picture.surface, to, picture.source, {.matrix = &keepsYuv_, .gamma = 1});
+}
+
+/// Programs that change light leave chroma on its side of the pixels.
+Status BlitDrawing::PlaceChroma(ShownPart& picture, const VideoSurface& target) {
+    VideoSurface& source = *picture.surface;
+    const auto isLeft = [](const VideoSurface& surface) {
+        return surface.GetChromaSiting() == ChromaSiting::Left;
+    };
+    if (!IsTwoPlane420(source.GetFormat()) || !IsTwoPlane420(target.GetFormat()) ||
+        isLeft(source) == isLeft(target))
+        return Status::Ok;
+    const Status status = KeepRoom(device_, stages_.sited, source.GetWidth(), source.GetHeight(),
+                                   source.GetFormat(), NeedsProtection(target, source));
+    if (status != Status::Ok) return status;
+    stages_.sited->SetChromaSiting(target.GetChromaSiting());
+    const SurfaceRect all = WholeRect(source);
+    if (stages_.scaler.MoveChroma(*stages_.sited, source, all, all) == Status::Ok)
+        picture.surface = stages_.sited.get();
+    return Status::Ok;
+}
+
+/// The host copies packed pixels in pairs. Pictures that begin or end within one are laid there as
+/// overlays are.
+Status BlitDrawing::LayPixels(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to) {
+    const SurfaceRect all{0, 0, std::ceil(to.right - to.left), std::ceil(to.bottom - to.top)};
+    Status status =
+        KeepRoom(device_, stages_.pixels, static_cast<uint32_t>(all.right), static_cast<uint32_t>(all.bottom),
+                 AYUV8888, NeedsProtection(target, *picture.surface));
+    if (status == Status::Ok) status = BlitSurface(*stages_.pixels, *picture.surface, all, picture.source);
+    return status == Status::Ok ? BlendSubstream(target, *stages_.pixels, all, to) : status;
+}
+
+Status BlitDrawing::Adjust(ShownPart& picture, const ColorControls& colors) {
+    VideoSurface &source = *picture.surface, *&adjusted = picture.surface;
+    const Status status = KeepRoom(device_, stages_.adjusted, source.GetWidth(), source.GetHeight(),
+                                   source.GetFormat(), NeedsProtection(target_, source));
+    if (status != Status::Ok) return status;
+    adjusted = stages_.adjusted.get();
+    adjusted->SetChromaSiting(source.GetChromaSiting());
+    // Filters also read what lies around the part that is shown.
+    const SurfaceRect all = WholeRect(source);
+    return AdjustColors(*adjusted, source, all, all, colors);
+}
+
+/// With the best filter there is. Fails where plain copies do.
+Status BlitDrawing::ScaleWell(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to) {
+    const SurfaceFormat had = picture.surface->GetFormat(), wanted = target.GetFormat();
+    ScalingBlit& scaler = stages_.scaler;
+    const bool isScaled = !to.HasSizeOf(picture.source);
+    if (IsTwoPlane420(had) && IsPlainRgb(wanted) &&
+        (isScaled || (plan_.scaling.isForced && plan_.scaling.filter != ScalerFilter::None)))
+        return scaler.ScaleToRgb(target, *picture.surface, to, picture.source,
+                                 &target == stages_.colors.get() ? RgbColors(keepsYuv_, 1)
+                                                                 : RgbColors(plan_.matrix, params_.gamma),
+                                 plan_.scaling.filter);
+    if (!isScaled) return scaler.MoveChroma(target, *picture.surface, to, picture.source);
+    if (IsTwoPlane420(had) && IsTwoPlane420(wanted))
+        return scaler.Scale(target, *picture.surface, to, picture.source, plan_.scaling.filter);
+    if (IsPlainRgb(had) && had == wanted)
+        return scaler.ScaleRgb(target, *picture.surface, to, picture.source);
+    return Status::NotSupported;
+}
+
+}  // namespace mmd

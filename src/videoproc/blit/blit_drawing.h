@@ -1,0 +1,68 @@
+#pragma once
+
+#include <array>
+
+#include "gpu/blit_module.h"
+#include "gpu/video_surface.h"
+#include "services/status.h"
+#include "videoproc/blit/blit_plan.h"
+#include "videoproc/blit/blt_params.h"
+#include "videoproc/features/hdr/hdr_blit.h"
+#include "videoproc/scaling/scaling_blit.h"
+
+namespace mmd {
+
+/// The part of a picture that is shown, on its way to the target.
+struct ShownPart {
+    VideoSurface* surface = nullptr;
+    SurfaceRect source{};
+};
+
+/// Brings a picture and the texts over it onto the target, as the plan says.
+class BlitDrawing {
+public:
+    /// What it keeps for the next blit.
+    struct Stages {
+        explicit Stages(GpuDevice& device) : scaler(device), light(device) {}
+
+        ScalingBlit scaler;
+        HdrBlit light;
+        OwnedSurface canvas;    ///< where texts come together with the picture
+        OwnedSurface colors;    ///< the same for RGB targets: pixels with Y, U and V
+        OwnedSurface overlay;   ///< the part that is shown, or that in its new size
+        OwnedSurface pixels;    ///< of a packed picture, one by one
+        OwnedSurface adjusted;  ///< the picture in other colours, where it isn't scaled yet
+        OwnedSurface sited;     ///< the same with its chroma where the target has it
+        OwnedSurface grey;      ///< what lies over RGB to limit its range
+    };
+
+    BlitDrawing(Stages& stages, VideoSurface& target, const BltParams& params, const BlitPlan& plan)
+        : device_(target.Device()), stages_(stages), target_(target), params_(params), plan_(plan) {}
+
+    /// Without a picture, only what lies over it and the background.
+    Status Draw(ShownPart picture);
+
+private:
+    Status LimitRange();
+    bool BlendAtOnce(const ShownPart& picture);
+    bool BlendInPixels(const ShownPart& picture);
+    Status DrawOverCanvas(const ShownPart& picture);
+    Status Fill(VideoSurface& surface, const ShownPart& picture, const std::array<float, 2>& offset = {});
+    Status Lay(VideoSurface& surface, const BltSample& overlay, const SurfaceRect& to);
+    Status FillAround(VideoSurface& surface, const SurfaceRect& outer, const SurfaceRect& inner);
+    uint32_t BackgroundFor(const VideoSurface& surface) const;
+    Status Copy(VideoSurface& target, ShownPart picture, const SurfaceRect& to);
+    Status ScaleWell(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to);
+    Status PlaceChroma(ShownPart& picture, const VideoSurface& target);
+    Status LayPixels(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to);
+    Status Adjust(ShownPart& picture, const ColorControls& colors);
+
+    GpuDevice& device_;
+    Stages& stages_;
+    VideoSurface& target_;
+    const BltParams& params_;
+    const BlitPlan& plan_;
+    const CscMatrix keepsYuv_ = CscMatrix::KeepingYuv();
+};
+
+}  // namespace mmd

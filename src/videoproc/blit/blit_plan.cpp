@@ -1,0 +1,141 @@
+#include "videoproc/blit/blit_plan.h"
+
+#include <array>
+#include <utility>
+
+#include "capability/quality_manager.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/settings.h"
+#include "services/tweak_parameters.h"
+#include "videoproc/common/output_gamma.h"
+#include "videoproc/features/hdr/hdr_combined_filter.h"
+#include "videoproc/scaling/substream_blend.h"
+
+namespace mmd {
+namespace {
+
+using enum SurfaceFormat;
+
+/// The colours of YUV that begins with 0 in place of 16.
+class FullYuv {
+public:
+    explicit FullYuv(const BltParams& params)
+        : isIt_(!params.light.source && !params.pictures.empty() &&
+                params.Current().format.range == RgbRange::Full &&
+                IsYuv(params.Current().surface->GetFormat())) {}
+
+    CscMatrix MatrixFor(const CscMatrix& usual) const { return isIt_ ? usual.FromFullYuv() : usual; }
+    /// Programs adjust YUV around the black of the usual range.
+    ColorControls Adjusting(ColorControls colors) const {
+        constexpr float kBlack = 16;
+        if (isIt_) colors.brightness += kBlack * (colors.contrast - 1);
+        return colors;
+    }
+    /// Brings it into the usual range, too, which is the one that becomes RGB.
+    ColorControls Narrowing(ColorControls colors) const {
+        constexpr float kLuma = 219.0f / 255, kChroma = 224.0f / 255;
+        if (!isIt_) return colors;
+        colors.brightness += 16 * kLuma * colors.contrast;
+        colors.contrast *= kLuma;
+        colors.saturation *= kChroma / kLuma;
+        return colors;
+    }
+
+private:
+    const bool isIt_;
+};
+
+ColorAdjustment AdjustmentOf(const BltParams& params) {
+    return {.application = &params.colors, .usesUserColors = true};
+}
+
+CscMatrix FindMatrix(const VideoSurface& target, const BltParams& params) {
+    const ColorAdjustment adjustment = AdjustmentOf(params);
+    if (params.light.source) return {target.Device(), params.light.source->ToRgb(), adjustment};
+    const PictureFormat had = params.pictures.empty() ? PictureFormat() : params.Current().format;
+    return FullYuv(params).MatrixFor(
+        {params.pictures.empty() ? target : *params.Current().surface, adjustment, params.format.range,
+         had.matrix != TransferMatrix::Unspecified ? had.matrix : params.format.matrix});
+}
+
+/// Programs raise RGB to the display's gamma after they convert it, which only suits the full range.
+bool IsLimitedLast(const VideoSurface& target, const BltParams& params, ColorConversion conversion) {
+    // Under overlays, pictures of RGB are YUV for a while.
+    const bool isYuv =
+        params.pictures.empty() || !params.overlays.empty() || IsYuv(params.Current().surface->GetFormat());
+    return !params.light.source && ToFullRgb(conversion) != conversion && isYuv &&
+           IsPlainRgb(target.GetFormat()) && GetOutputGamma(target.Device()) != 1;
+}
+
+void PlanColors(BlitPlan& plan, const VideoSurface& target, const BltParams& params,
+                const VideoSurface* picture, bool changesLight) {
+    const FullYuv full(params);
+    plan.matrix = FindMatrix(target, params);
+    plan.isLimitedLast = IsLimitedLast(target, params, plan.matrix.Conversion());
+    if (plan.isLimitedLast)
+        plan.matrix = full.MatrixFor(
+            CscMatrix(target.Device(), ToFullRgb(plan.matrix.Conversion()), AdjustmentOf(params)));
+    plan.plainMatrix = CscMatrix(plan.matrix.Conversion());
+    if (!picture) {
+        plan.matrix = plan.plainMatrix;
+        return;
+    }
+    constexpr ColorControls kNotGiven{.contrast = 0, .saturation = 0};
+    const ColorControls ofYuv = params.colors == kNotGiven ? ColorControls{} : full.Adjusting(params.colors);
+    const bool toRgb = ShowsRgb(target);
+    if (params.overlays.empty() || changesLight) {
+        if (!toRgb) plan.last = ofYuv;
+        return;
+    }
+    // Texts share the matrix of the picture, but neither its range nor what adjusts it.
+    ColorControls colors = ofYuv;
+    if (toRgb) {
+        colors = ColorsOf(target.Device(), AdjustmentOf(params));
+        colors.brightness *= colors.contrast;  // which comes last there
+        colors = full.Narrowing(colors);
+        plan.matrix = plan.plainMatrix;
+    }
+    const SurfaceFormat format = picture->GetFormat();
+    if (IsTwoPlane420(format) || IsPacked(format)) plan.first = colors;
+}
+
+}  // namespace
+
+bool ShowsRgb(const VideoSurface& target) {
+    return IsRgb(target.GetFormat()) || IsRgbOfEightBits(target.GetFormat());
+}
+
+FilterChoice ChooseFilter(const GpuDevice& device, const BltParams& params) {
+    using enum ScalerFilter;
+    const AdapterCore& adapter = device.Adapter();
+    const bool isForced = adapter.GetSettings().IsOn(Setting::ToneMapper_Enable) || params.light.stream;
+    const uint32_t modes =
+        adapter.Tweaks().GetUInt("ScalerModes", adapter.Quality().QueryCurrent(VqFeature::Scaling));
+    if ((modes & 0x60) != 0) return {Adaptive, isForced};
+    constexpr std::array<std::pair<uint32_t, ScalerFilter>, 4> kBits{
+        {{0x10, Taps88}, {0x8, Taps84}, {0x4, Taps44}, {0x2, Taps22}}};
+    for (const auto& [bit, filter] : kBits)
+        if ((modes & bit) != 0) return {filter, isForced};
+    // These have no program for the plain filter.
+    if (adapter.Variant() < GpuVariant::Gpu143a) return {None, isForced};
+    return {(modes & 1) != 0 || isForced ? Taps44 : Taps22, isForced};
+}
+
+BlitPlan PlanBlit(const VideoSurface& target, const BltParams& params, const VideoSurface* picture,
+                  bool changesLight) {
+    const AdapterCore& adapter = target.Device().Adapter();
+    BlitPlan plan;
+    plan.scaling = ChooseFilter(target.Device(), params);
+    PlanColors(plan, target, params, picture, changesLight);
+    if (params.overlays.empty()) return plan;
+
+    const SurfaceFormat wanted = target.GetFormat(), had = picture ? picture->GetFormat() : wanted;
+    plan.meetsTextsInYuv = picture && IsPlainRgb(wanted) && !changesLight;
+    const bool meetsOnTarget =
+        had == wanted && TakesSubstreams(adapter, wanted) && plan.last == ColorControls{};
+    if (!meetsOnTarget) plan.canvas = TakesSubstreams(adapter, had) ? had : NV12;
+    return plan;
+}
+
+}  // namespace mmd

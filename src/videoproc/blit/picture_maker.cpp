@@ -1,0 +1,94 @@
+#include "videoproc/blit/picture_maker.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "module/device_base.h"
+#include "services/bytes.h"
+#include "videoproc/blit/blit_plan.h"
+#include "videoproc/blit/blit_record.h"
+#include "videoproc/features/enhance/whole_words.h"
+#include "videoproc/features/feature_settings.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/scaling/picture_part.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+
+Status PictureMaker::Make(ShownPart& picture, VideoSurface& target, const BltParams& params,
+                          ScalingBlit& scaler) {
+    const BltSample& sample = params.Current();
+    const bool isImproved = ComesFromBlit(*sample.surface);  // by the blit that has shown it
+    RateConversion rates = params.rates;
+    picture = {sample.surface, sample.source};
+    Status status = MakeFrame(picture.surface, params, rates);
+    // Films at another rate are made of their last pictures, of which other parts may have been shown.
+    const SurfaceRect part =
+        rates.IsWanted() || rates.mayBegin ? WholeRect(*picture.surface) : picture.source;
+    if (status == Status::Ok) status = enhancements_.Run(picture.surface, part, params, target);
+    if (status == Status::Ok && !isImproved)
+        status = rates_.Convert(picture.surface, ShownPicture(params), rates);
+    if (status == Status::Ok) status = LeaveOthersOut(picture, target, params);
+    return status == Status::Ok && !isImproved ? Enlarge(picture, target, params, scaler) : status;
+}
+
+/// The frame that is due, if the sample has fields, and less noise.
+Status PictureMaker::MakeFrame(VideoSurface*& picture, const BltParams& params, RateConversion& rates) {
+    const CadenceSettings settings = ReadCadenceSettings(FeatureSettings(device_), device_, params);
+    const Status status = frames_.Process(picture, params, settings);
+    const std::optional<FilmCadence>& film = frames_.Film();
+    rates.mayBegin = settings.finds24 || settings.finds30;
+    // Frames that repeat the pictures of a film make room for those between them.
+    if (film && rates.cadence == Cadence::None) {
+        rates.cadence = film->kind == FilmCadence::Kind::Film24 ? Cadence::FiveForTwo : Cadence::TwoForOne;
+        rates.phase = film->phase;
+    }
+    return status;
+}
+
+/// Filters are told where a part ends, but not where it begins.
+Status PictureMaker::LeaveOthersOut(ShownPart& picture, const VideoSurface& target, const BltParams& params) {
+    if (!BeginsInside(*picture.surface, picture.source) ||
+        !MixesPixels(target, params.Current().destination, *picture.surface, picture.source))
+        return Status::Ok;
+    return CutOut(picture.surface, picture.source, part_, NeedsProtection(target, *picture.surface));
+}
+
+/// Scales the picture and gives it details that scaling alone doesn't bring.
+Status PictureMaker::Enlarge(ShownPart& picture, const VideoSurface& target, const BltParams& params,
+                             ScalingBlit& scaler) {
+    const FeatureSettings settings(device_);
+    const SurfaceRect &from = picture.source, &to = params.Current().destination;
+    const float width = to.right - to.left, height = to.bottom - to.top;
+    if (picture.surface->GetFormat() != SurfaceFormat::NV12 || !SuperResolution::IsWanted(settings))
+        return Status::Ok;
+    // For the largest screens, details come before scaling.
+    constexpr float kWidest = 5376, kHighest = 3328;
+    SurfaceRect all{0, 0, from.right - from.left, from.bottom - from.top};
+    if (width <= std::max(all.right, kWidest) && height <= std::max(all.bottom, kHighest))
+        all = {0, 0, width, height};
+    if (all.right < 1 || all.bottom < 1) return Status::Ok;
+    Status status =
+        KeepSurface(device_, enlarged_, static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(all.right), 4)),
+                    static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(all.bottom), 2)), SurfaceFormat::NV12,
+                    NeedsProtection(target, *picture.surface));
+    if (status != Status::Ok) return status;
+    VideoSurface& enlarged = *enlarged_;
+    enlarged.SetChromaSiting(picture.surface->GetChromaSiting());
+    const Status scaled = all.HasSizeOf(from) ? scaler.MoveChroma(enlarged, *picture.surface, all, from)
+                                              : scaler.Scale(enlarged, *picture.surface, all, from,
+                                                             ChooseFilter(device_, params).filter);
+    if (scaled != Status::Ok) status = BlitSurface(enlarged, *picture.surface, all, from);
+    const float ratio = std::max(width / (from.right - from.left), height / (from.bottom - from.top));
+    for (uint32_t i = 0; i < 2 && status == Status::Ok; ++i)
+        status = ExtendPicture(*FindPlane(enlarged, i), static_cast<uint32_t>(all.right) >> i,
+                               static_cast<uint32_t>(all.bottom) >> i);
+    if (status == Status::Ok)
+        status = superResolution_.Enhance(
+            enlarged, ReadSuperResolution(settings, enlarged.GetWidth(), ratio, params.CurrentRange()));
+    picture = {&enlarged, all};
+    return status;
+}
+
+}  // namespace mmd
