@@ -181,102 +181,126 @@ private:
     float white_ = kPlainWhite;
 };
 
-/// The colours of a scaled picture.
-struct ScaledColors {
-    FilteredPlane first;  ///< luma, or red and green
-    FilteredPlane rest;   ///< chroma, or blue
-};
-
-void ConvertLight(const Dispatch& dispatch) {
+/// What a kernel is told of pictures and colours. Only kernels of one kind have each of the arguments.
+struct LightArguments {
     using Corners = std::array<int32_t, 4>;
-    constexpr uint32_t kPhases = 128;
+    static constexpr uint32_t kPhases = 128;
 
-    const Arguments a(dispatch);
-    const LightPath path(a);
-    const bool isRgb = a.Has("inputRGB"), toRgb = a.Has("dstImageRGB");
-    const Corners from = a["rectSrc"], to = a["rectDst"];
-    const std::array<float, 2> step = a["scalingRatio"];
-    const int32_t lines = a.Has("deltaDstY") ? int32_t(a["deltaDstY"]) : 1;
-    const float siting = a["chromaCositing"];
-    const FilterTable taps =
-        a.Has("pScalingCoefBuf") ? ReadFilterTable(a["pScalingCoefBuf"], 4, kPhases) : FilterTable{};
-    // They end with the part that is shown.
-    const uint32_t right = uint32_t(std::max(from[2], 1)), bottom = uint32_t(std::max(from[3], 1));
-    const Texture source = Texture(a[isRgb ? "inputRGB" : "srcImageY"]).AsFractions().CutTo(right, bottom);
-    const Texture chroma = isRgb ? source : Texture(a["srcImageUV"]).CutTo((right + 1) / 2, (bottom + 1) / 2);
-    const Texture target = a[toRgb ? "dstImageRGB" : "dstImageY"];
-    const Texture targetChroma = toRgb ? target : Texture(a["dstImageUV"]);
-    const auto readRows = [&](std::string_view name) {
+    explicit LightArguments(const Arguments& a)
+        : isRgb(a.Has("inputRGB")),
+          toRgb(a.Has("dstImageRGB")),
+          from(a["rectSrc"]),
+          to(a["rectDst"]),
+          step(a["scalingRatio"]),
+          lines(a.Has("deltaDstY") ? int32_t(a["deltaDstY"]) : 1),
+          siting(a["chromaCositing"]),
+          taps(a.Has("pScalingCoefBuf") ? ReadFilterTable(a["pScalingCoefBuf"], 4, kPhases) : FilterTable{}),
+          source(Texture(a[isRgb ? "inputRGB" : "srcImageY"]).AsFractions().CutTo(Right(), Bottom())),
+          chroma(isRgb ? source : Texture(a["srcImageUV"]).CutTo((Right() + 1) / 2, (Bottom() + 1) / 2)),
+          target(a[toRgb ? "dstImageRGB" : "dstImageY"]),
+          targetChroma(toRgb ? target : Texture(a["dstImageUV"])) {
+        if (!isRgb) decode = ReadRows(a["pCscMatrixBuf"]);
+        if (!toRgb) encode = ReadRows(a[a.Has("pCSCOutMatrix") ? "pCSCOutMatrix" : "pCscOutMatrixBuf"]);
+    }
+
+    // Pictures end with the part that is shown.
+    uint32_t Right() const { return uint32_t(std::max(from[2], 1)); }
+    uint32_t Bottom() const { return uint32_t(std::max(from[3], 1)); }
+
+    static Rows ReadRows(const Buffer& buffer) {
         Rows rows{};
-        const Buffer buffer = a[name];
         if (buffer.memory.size() >= sizeof(rows)) std::memcpy(&rows, buffer.memory.data(), sizeof(rows));
         return rows;
-    };
-    const Rows decode = isRgb ? Rows{} : readRows("pCscMatrixBuf");
-    const Rows encode =
-        toRgb ? Rows{} : readRows(a.Has("pCSCOutMatrix") ? "pCSCOutMatrix" : "pCscOutMatrixBuf");
+    }
+
+    const bool isRgb, toRgb;
+    const Corners from, to;
+    const std::array<float, 2> step;
+    const int32_t lines;
+    const float siting;  ///< 0: chroma lies between two columns, else on the first of them
+    const FilterTable taps;
+    const Texture source, chroma, target, targetChroma;
+    Rows decode{}, encode{};
+};
+
+/// The picture in its new size, with the colours that it came with.
+class ScaledPicture {
+public:
+    ScaledPicture(const LightArguments& told, const PixelRect& area) : isRgb_(told.isRgb) {
+        const FilterAxis across{float(told.from[0]), told.step[0], uint32_t(area.width)};
+        const FilterAxis down{float(told.from[1]), told.step[1], uint32_t(area.height)};
+        first_ = FilterPlane(told.source, isRgb_ ? 2 : 1, across, told.taps, down, told.taps);
+        if (isRgb_) {
+            rest_ = FilterPlane(told.source.Selecting({2, 3, 0, 1}), 1, across, told.taps, down, told.taps);
+        } else {
+            const FilterAxis half{(across.start - told.siting) / 2, told.step[0] / 2, across.count};
+            rest_ = FilterPlane(told.chroma, 2, half, {}, {down.start / 2, told.step[1] / 2, down.count}, {});
+        }
+    }
+
+    Color At(uint32_t x, uint32_t y) const {
+        return isRgb_ ? Color{first_.Row(0, y)[x], first_.Row(1, y)[x], rest_.Row(0, y)[x]}
+                      : Color{first_.Row(0, y)[x], rest_.Row(0, y)[x], rest_.Row(1, y)[x]};
+    }
+
+private:
+    const bool isRgb_;
+    FilteredPlane first_;  ///< luma, or red and green
+    FilteredPlane rest_;   ///< chroma, or blue
+};
+
+/// Adds a row's part in the chroma that pixels share. `before`: that of the pixel on the left.
+void ShareChroma(const Lane& line, uint32_t count, bool isBetween, float before, float weight, Lane& sum) {
+    for (uint32_t i = 0; i < count; i += 2) {
+        const float here = line[i], next = line[std::min(i + 1, count - 1)];
+        const float last = i == 0 ? before : line[i - 1];
+        sum[i / 2] += (isBetween ? (here + next) / 2 : (last + 2 * here + next) / 4) / weight;
+    }
+}
+
+/// Stores up to two rows of pixels from a place of `area` on, and the chroma that they share.
+template <typename ColorAt>
+void StoreRows(const LightArguments& told, const PixelRect& area, uint32_t x, uint32_t y, ColorAt colorAt) {
+    const uint32_t count = std::min(kSpan, uint32_t(area.width) - x);
+    const uint32_t rows = std::min(2u, uint32_t(area.height) - y);
+    const uint32_t left = uint32_t(area.left) + x, top = uint32_t(area.top) + y;
+    const bool isBetween = told.siting == 0;
+    Texels pixels, shared = {};
+    for (uint32_t row = 0; row < rows; ++row) {
+        for (uint32_t i = 0; i < count; ++i) {
+            const Color color = colorAt(x + i, y + row);
+            pixels.x[i] = color[0];
+            pixels.y[i] = color[1];
+            pixels.z[i] = color[2];
+            pixels.w[i] = 1;
+        }
+        told.target.Store({left, top + row, count}, pixels);
+        if (told.toRgb) continue;
+        const Color before = isBetween ? Color{} : colorAt(std::max(x, 1u) - 1, y + row);
+        ShareChroma(pixels.y, count, isBetween, before[1], float(rows), shared.x);
+        ShareChroma(pixels.z, count, isBetween, before[2], float(rows), shared.y);
+    }
+    if (!told.toRgb) told.targetChroma.Store({left / 2, top / 2, (count + 1) / 2}, shared);
+}
+
+void ConvertLight(const Dispatch& dispatch) {
+    const Arguments a(dispatch);
+    const LightPath path(a);
+    const LightArguments told(a);
     if (!a.AreValid()) return;
 
+    const auto& [left, top, right, bottom] = told.to;
     const PixelRect area =
-        ClipToReach(dispatch, {to[0], to[1], to[2] - to[0], to[3] - to[1]}, 1, uint32_t(lines));
-    const FilterAxis across{float(from[0]), step[0], uint32_t(area.width)};
-    const FilterAxis down{float(from[1]), step[1], uint32_t(area.height)};
-    ScaledColors scaled;
-    if (isRgb) {
-        scaled.first = FilterPlane(source, 2, across, taps, down, taps);
-        scaled.rest = FilterPlane(source.Selecting({2, 3, 0, 1}), 1, across, taps, down, taps);
-    } else {
-        const FilterAxis half{(across.start - siting) / 2, step[0] / 2, across.count};
-        scaled.first = FilterPlane(source, 1, across, taps, down, taps);
-        scaled.rest = FilterPlane(chroma, 2, half, {}, {down.start / 2, step[1] / 2, down.count}, {});
-    }
-    const auto colorAt = [&](uint32_t x, uint32_t y) -> Color {
-        const Color parts =
-            isRgb ? Color{scaled.first.Row(0, y)[x], scaled.first.Row(1, y)[x], scaled.rest.Row(0, y)[x]}
-                  : Color{scaled.first.Row(0, y)[x], scaled.rest.Row(0, y)[x], scaled.rest.Row(1, y)[x]};
-        return path(isRgb ? parts : Mix(decode, parts));
+        ClipToReach(dispatch, {left, top, right - left, bottom - top}, 1, uint32_t(told.lines));
+    const ScaledPicture picture(told, area);
+    const auto colorAt = [&](uint32_t x, uint32_t y) {
+        const Color had = picture.At(x, y), color = path(told.isRgb ? had : Mix(told.decode, had));
+        return told.toRgb ? color : Mix(told.encode, color);
     };
-    const auto encodedAt = [&](uint32_t x, uint32_t y) {
-        const Color color = colorAt(x, y);
-        return toRgb ? color : Mix(encode, color);
-    };
-    // Chroma lies between two columns, or on the first of them.
-    const bool isBetween = siting == 0;
     // Four pixels share their chroma, so bands have an even number of rows.
     ForEachBand((uint32_t(area.height) + 1) / 2, 2 * uint32_t(area.width), [&](uint32_t begin, uint32_t end) {
-        Texels out[2], shared;
         for (uint32_t y = 2 * begin; y < std::min(2 * end, uint32_t(area.height)); y += 2)
-            for (uint32_t x = 0; x < uint32_t(area.width); x += kSpan) {
-                const uint32_t count = std::min(kSpan, uint32_t(area.width) - x);
-                const uint32_t rows = std::min(2u, uint32_t(area.height) - y);
-                shared = {};
-                for (uint32_t row = 0; row < rows; ++row) {
-                    for (uint32_t i = 0; i < count; ++i) {
-                        const Color color = encodedAt(x + i, y + row);
-                        out[row].x[i] = color[0];
-                        out[row].y[i] = color[1];
-                        out[row].z[i] = color[2];
-                        out[row].w[i] = 1;
-                    }
-                    target.Store({uint32_t(area.left) + x, uint32_t(area.top) + y + row, count}, out[row]);
-                    if (toRgb) continue;
-                    const Color before = isBetween ? Color{} : encodedAt(std::max(x, 1u) - 1, y + row);
-                    const auto share = [&](const Lane& line, float first, Lane& sum) {
-                        for (uint32_t i = 0; i < count; i += 2) {
-                            const float here = line[i], next = line[std::min(i + 1, count - 1)];
-                            const float last = i == 0 ? first : line[i - 1];
-                            sum[i / 2] +=
-                                (isBetween ? (here + next) / 2 : (last + 2 * here + next) / 4) / float(rows);
-                        }
-                    };
-                    share(out[row].y, before[1], shared.x);
-                    share(out[row].z, before[2], shared.y);
-                }
-                if (!toRgb)
-                    targetChroma.Store(
-                        {(uint32_t(area.left) + x) / 2, (uint32_t(area.top) + y) / 2, (count + 1) / 2},
-                        shared);
-            }
+            for (uint32_t x = 0; x < uint32_t(area.width); x += kSpan) StoreRows(told, area, x, y, colorAt);
     });
 }
 
