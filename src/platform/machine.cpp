@@ -16,9 +16,29 @@ namespace {
 // Guards the two pointers and every use of the machines behind them.
 constinit Mutex machineMutex;
 constinit const Machine* scopedMachine = nullptr;
-constinit const Machine* attachedMachine = nullptr;
+
+struct DescribedMachine {
+    std::string file;
+    Machine machine;
+};
+constinit DescribedMachine* attachedMachine = nullptr;
+
+std::optional<Machine> ReadMachine(const std::string& path) {
+    std::optional<File> file = File::Open(path, Mode::Read);
+    if (!file) return {};
+    std::string text(file->Size(), '\0');
+    text.resize(file->Read(std::as_writable_bytes(std::span(text))));
+    return ParseMachine(text);
+}
 
 }  // namespace
+
+bool IgnoringCase::operator()(std::string_view a, std::string_view b) const {
+    const auto small = [](char letter) {
+        return letter >= 'A' && letter <= 'Z' ? static_cast<char>(letter - 'A' + 'a') : letter;
+    };
+    return std::ranges::lexicographical_compare(a, b, {}, small, small);
+}
 
 void Machine::SetValue(std::string_view key, StoredValue value) {
     std::vector<StoredValue>& values = keys[std::string(key)];
@@ -37,14 +57,19 @@ void Machine::SetText(std::string_view key, std::string_view name, std::string_v
 
 void AttachPlatform() {
     OrNothing([] {
-        auto machine = std::make_unique<Machine>();
-        if (std::optional<File> file = File::Open(MachineFilePath(), Mode::Read)) {
-            std::string text(file->Size(), '\0');
-            text.resize(file->Read(std::as_writable_bytes(std::span(text))));
-            *machine = ParseMachine(text);
-        }
+        auto described = std::make_unique<DescribedMachine>(MachineFilePath());
+        if (auto machine = ReadMachine(described->file)) described->machine = std::move(*machine);
         const std::scoped_lock lock(machineMutex);
-        delete std::exchange(attachedMachine, machine.release());
+        delete std::exchange(attachedMachine, described.release());
+    });
+}
+
+void RefreshKeys() {
+    OrNothing([] {
+        const std::scoped_lock lock(machineMutex);
+        if (!attachedMachine) return;
+        if (auto machine = ReadMachine(attachedMachine->file))
+            attachedMachine->machine.keys = std::move(machine->keys);
     });
 }
 
@@ -55,8 +80,8 @@ void DetachPlatform() {
     delete std::exchange(attachedMachine, nullptr);
 }
 
-MachineInForce::MachineInForce()
-    : lock_(machineMutex), machine_(scopedMachine ? scopedMachine : attachedMachine) {
+MachineInForce::MachineInForce() : lock_(machineMutex), machine_(scopedMachine) {
+    if (!machine_ && attachedMachine) machine_ = &attachedMachine->machine;
     if (!machine_) machine_ = &defaults_.emplace();
 }
 

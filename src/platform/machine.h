@@ -26,6 +26,12 @@ namespace mmd::platform {
 inline constexpr Guid kBalancedScheme{
     0x381B4222, 0xF694, 0x41F0, {0x96, 0x85, 0xFF, 0x5B, 0xB2, 0x60, 0xDF, 0x2E}};
 
+/// Keys and their values have one name whatever the case of its letters.
+struct IgnoringCase {
+    using is_transparent = void;
+    bool operator()(std::string_view a, std::string_view b) const;
+};
+
 /// What this computer can't tell about itself, and where its services report to.
 struct Machine {
     std::string systemDirectory{};     ///< empty: beside the library
@@ -39,8 +45,9 @@ struct Machine {
     std::map<uint64_t, std::string> windows{};  ///< window -> display name; others: the first display
     PowerStatus power{1, 255};
     Guid scheme = kBalancedScheme;
-    std::map<Guid, std::pair<uint32_t, uint32_t>> schemeValues{};     ///< setting -> AC and DC index
-    std::map<std::string, std::vector<StoredValue>> keys{};           ///< `*\NAME`: any key that ends so
+    std::map<Guid, std::pair<uint32_t, uint32_t>> schemeValues{};  ///< setting -> AC and DC index
+    /// Settings; `*\NAME` serves any key that ends so.
+    std::map<std::string, std::vector<StoredValue>, IgnoringCase> keys{};
     std::optional<ProcessInfo> process{};                             ///< unset: the real one
     std::map<std::string, std::string> environment{};                 ///< before the real one
     std::map<std::string, std::map<std::string, void*>> libraries{};  ///< built in, before files

@@ -32,6 +32,11 @@ bool Take(std::string_view& text, char separator) {
     return true;
 }
 
+bool IsSame(std::string_view a, std::string_view b) {
+    const IgnoringCase isBefore;
+    return !isBefore(a, b) && !isBefore(b, a);
+}
+
 /// One description that is being read.
 class MachineReader {
 public:
@@ -46,6 +51,7 @@ private:
     bool ReadValue(std::string_view name, std::string_view value);
 
     std::string section_;
+    bool isMachine_ = false;
     bool ownDisplays_ = false;
 };
 
@@ -55,14 +61,15 @@ bool MachineReader::ReadLine(std::string_view line) {
     if (line.front() == '[') {
         section_ = line.substr(1, line.find(']') - 1);
         if (!line.ends_with(']')) return false;
-        if (section_ != "machine") machine.keys[section_];
+        isMachine_ = IsSame(section_, "machine");
+        if (!isMachine_) machine.keys[section_];
         return true;
     }
     const size_t sign = line.find('=');
     if (sign == line.npos || section_.empty()) return false;
     const std::string_view name = Trimmed(line.substr(0, sign));
     const std::string_view value = Trimmed(line.substr(sign + 1));
-    return section_ == "machine" ? ReadProperty(name, value) : ReadValue(name, value);
+    return isMachine_ ? ReadProperty(name, value) : ReadValue(name, value);
 }
 
 bool MachineReader::ReadProperty(std::string_view name, std::string_view value) {

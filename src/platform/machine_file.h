@@ -25,7 +25,8 @@ std::string MachineFilePath();
 ///     Raw = hex:01 02 FF                    # binary
 ///     Ignored = number:5
 ///
-/// `[*\DXVA]` serves every key of that last name which has no section of its own.
+/// `[*\DXVA]` serves every key of that last name which has no section of its own. Names of sections may have
+/// letters of any case.
 /// Comments stand on lines of their own. Lines that make no sense are named on the debugger's output and left
 /// out.
 Machine ParseMachine(std::string_view text);

@@ -8,7 +8,7 @@ namespace mmd::platform {
 std::optional<std::vector<StoredValue>> ReadKey(std::string_view key) {
     return OrNothing([&]() -> std::optional<std::vector<StoredValue>> {
         const MachineInForce machine;
-        auto found = machine->keys.find(std::string(key));
+        auto found = machine->keys.find(key);
         if (found == machine->keys.end() && key.find('\\') != key.npos) {
             found = machine->keys.find(std::string("*").append(key.substr(key.rfind('\\'))));
         }

@@ -126,6 +126,7 @@ Settings::Settings() {
 }
 
 bool Settings::Load(std::string_view deviceRegistryPath) {
+    platform::RefreshKeys();
     return ReadKeyValues(deviceRegistryPath, "\\DXVA") &&
            ReadKeyValues("\\REGISTRY\\MACHINE\\SOFTWARE\\Vyr\\Crispane\\WebSites", {});
 }

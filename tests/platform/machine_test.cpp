@@ -70,6 +70,22 @@ Shared=1
     EXPECT_TRUE(ReadKey("SOFTWARE\\Elsewhere")->empty());
 }
 
+TEST_F(MachineFileTest, KeysHaveLettersOfAnyCaseAndMayChange) {
+    const auto value = [] {
+        const auto values = ReadKey("SYSTEM\\Video\\0000\\DXVA");
+        return values && values->size() == 1 ? values->front().data.size() : 0;
+    };
+    Attach("[System\\video\\0000\\dxva]\nDenoise = 1\n[*\\DXVA]\nDenoise = 12345\n");
+    EXPECT_EQ(value(), 1u);
+    std::ofstream(path_) << "[*\\Dxva]\nDenoise = 12\n";
+    EXPECT_EQ(value(), 1u);
+    RefreshKeys();
+    EXPECT_EQ(value(), 2u);
+    std::filesystem::remove(path_);
+    RefreshKeys();
+    EXPECT_EQ(value(), 2u) << "where the file is gone, what was read stays";
+}
+
 TEST_F(MachineFileTest, DescribesTheComputer) {
     Attach(
         "[machine]\r\n"
