@@ -21,21 +21,22 @@ enum class Setting : uint32_t {
 #undef MMD_SETTING
 };
 
+/// Settings with texts, named like their values as well. None has a default.
 enum class TextSetting : uint32_t {
-    LoggerDirectoryPath,
-    ThreadTracingDumpPath,
-    ThreadTracingShaders,
-    ThreadTracingFilters,
-    ThreadTracingPerfCounters,
-    ThreadTracingHostAddress,
-    DebugLogLevels,
-    VQDebugLogLevels,
-    WimDebugLogLevels,
-    VpDebugLogLevels,
-    QorFWStatsDumpPath,
-    url0,
+    LoggerDirectoryPath,        ///< a folder for logs and dumps, unless LoggerTempFolderUsage is 1
+    ThreadTracingDumpPath,      ///< another one for thread traces
+    ThreadTracingShaders,       ///< numbers of the work that is traced: `perf_events.h` names it
+    ThreadTracingFilters,       ///< or of whole sections
+    ThreadTracingPerfCounters,  ///< numbers of the counters that traces have
+    ThreadTracingHostAddress,   ///< IPv4 of a tool that takes traces in place of files
+    DebugLogLevels,             ///< pairs of digits that switch trace points on, as the README tells
+    VQDebugLogLevels,           ///< the same for dumps: by category,
+    WimDebugLogLevels,          ///< of decoders,
+    VpDebugLogLevels,           ///< and of video processing; the encoder's are further down
+    QorFWStatsDumpPath,         ///< a folder for what the first encode engine tells of its pictures
+    url0,                       ///< the first web site with good films. GPUs of class 58 then steady films
     QorDebugLogLevels,
-    WimDownsamplingRatio,
+    WimDownsamplingRatio,  ///< what decoded pictures are made smaller by
 };
 
 /// How the kernel-mode driver names the type of a registry value. Texts are converted, other types pass as
