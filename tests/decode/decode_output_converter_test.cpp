@@ -132,6 +132,17 @@ Samples ReadRow(const sim::SurfaceView& surface, uint32_t y) {
     return row;
 }
 
+/// The same row of an image that a library for photos has decoded.
+Samples RowOf(const sim::Frame& image, uint32_t y) {
+    Samples row;
+    for (size_t x = 0; x < image.width; ++x) {
+        const size_t place = y * size_t{image.width} + x;
+        row[0].push_back(image.planes[0][place]);
+        row[1 + x % 2].push_back(image.planes[1 + x % 2][place]);
+    }
+    return row;
+}
+
 void ExpectAlike(const Samples& row, const Samples& wanted) {
     EXPECT_EQ(row[0], wanted[0]);
     for (const size_t part : {1, 2}) {
@@ -151,13 +162,13 @@ TEST(DecodeOutputConverter, BringsImagesIntoTargetsOfAnotherLayout) {
             const sim::Clip clip = sim::OpenClip(film);
             sim::Clip converted = clip;
             converted.stream.format = clip.stream.format == sim::kNv12 ? sim::kYuy2 : sim::kNv12;
-            sim::ClipPlayer usual(device, clip), other(device, converted);
-            while (usual.HasNext()) {
-                const sim::SurfaceHandle wanted = usual.NextTarget(), target = other.NextTarget();
-                ASSERT_EQ(usual.DecodeNext(), 0u);
-                ASSERT_EQ(other.DecodeNext(), 0u);
+            sim::ClipPlayer player(device, converted);
+            for (const sim::Clip::Picture& picture : clip.pictures) {
+                const sim::SurfaceHandle target = player.NextTarget();
+                ASSERT_EQ(player.DecodeNext(), 0u);
+                const sim::Frame wanted = sim::DecodeJpeg(picture.buffers[1].data);
                 for (const uint32_t y : {0u, 41u, 90u})
-                    ExpectAlike(ReadRow(device.View(target), y), ReadRow(device.View(wanted), y));
+                    ExpectAlike(ReadRow(device.View(target), y), RowOf(wanted, y));
             }
         }
     }
@@ -175,9 +186,6 @@ TEST(DecodeOutputConverter, FollowsTheSamplingOfEachImage) {
             for (const size_t film : {0, 1, 0, 1}) {
                 SCOPED_TRACE(testing::Message() << film << " to " << format << " on " << chip.family);
                 const sim::Clip::Picture& picture = films[film].pictures[0];
-                sim::ClipPlayer usual(device, films[film]);
-                const sim::SurfaceHandle wanted = usual.NextTarget();
-                ASSERT_EQ(usual.DecodeNext(), 0u);
                 const sim::SurfaceHandle target = device.CreateSurface({.width = picture.width,
                                                                         .height = picture.height,
                                                                         .format = format,
@@ -185,7 +193,8 @@ TEST(DecodeOutputConverter, FollowsTheSamplingOfEachImage) {
                 const sim::PictureBuffers& all = picture.buffers;
                 const sim::PictureBuffers calls[] = {{all[0]}, {all.begin() + 1, all.end()}};
                 ASSERT_EQ(decoder.Decode(target, calls), 0u);
-                ExpectAlike(ReadRow(device.View(target), 41), ReadRow(device.View(wanted), 41));
+                ExpectAlike(ReadRow(device.View(target), 41),
+                            RowOf(sim::DecodeJpeg(picture.buffers[1].data), 41));
             }
         }
         EXPECT_THAT(bed.gpu.TakeFaults(), IsEmpty());

@@ -96,7 +96,7 @@ TEST(Vp9Decoder, BringsTheUsualProbabilities) {
 TEST(Vp9Decoder, TellsHowItsReferencesLie) {
     const DecodeFeatures features{ItemMessage, Vp9References};
     for (const bool isTenBit : {false, true}) {
-        Stream stream(With(features), isTenBit);
+        Stream stream(With(features), isTenBit, 634);
         ASSERT_EQ(stream.decoder.Init(), Status::Ok);
         ASSERT_EQ(stream.Decode(), Status::Ok);
         const sim::ByteView message = stream.Look(DecodeBuffer::Message);
@@ -109,6 +109,8 @@ TEST(Vp9Decoder, TellsHowItsReferencesLie) {
         EXPECT_EQ(ReadU32(message, kLayout + 4), 640u);
         EXPECT_EQ(ReadU32(message, kLayout + 8), 368u);
         EXPECT_EQ(ReadU32(message, kLayout + 12), 640u * 368 * (isTenBit ? 3 : 2) / 2);
+        EXPECT_EQ(ReadU32(message, kLayout + 16), 320u);
+        EXPECT_EQ(ReadU32(message, kLayout + 20), 184u);
         EXPECT_EQ(ReadU32(message, kLayout + 24), 640u * 368 / 2 * (isTenBit ? 3 : 2) / 2);
         EXPECT_EQ(ReadU8(message, kLayout + 28), 9u);
         EXPECT_EQ(ReadU8(message, kLayout + 46), 16u);
