@@ -64,18 +64,9 @@ constexpr std::array<std::optional<PictureColors>, 20> kSpaces{
     PictureColors{Matrix::Bt2020, false, LightCurve::Hlg},
 };
 
-SurfaceRect Scaled(const SurfaceRect& rect, const std::array<float, 2>& scale) {
-    return {rect.left * scale[0], rect.top * scale[1], rect.right * scale[0], rect.bottom * scale[1]};
-}
-
 /// All pixels that the rectangle touches.
 SurfaceRect Outward(const SurfaceRect& rect) {
     return {std::floor(rect.left), std::floor(rect.top), std::ceil(rect.right), std::ceil(rect.bottom)};
-}
-
-SurfaceRect Clipped(const SurfaceRect& rect, const SurfaceRect& all) {
-    return {std::max(rect.left, all.left), std::max(rect.top, all.top), std::min(rect.right, all.right),
-            std::min(rect.bottom, all.bottom)};
 }
 
 /// What a part of a smaller picture needs around it to be enlarged.
@@ -171,7 +162,8 @@ VideoProcessor::VideoProcessor(DxxDevice& device, const ProcessorEnumerator& enu
       number_(ProcessState::Get()->nextProcessorNumber++),
       wantsQuality_(enumerator.WantsQuality()),
       cadence_(rateConversion <= 2 ? static_cast<Cadence>(rateConversion) : Cadence::None),
-      composer_(device) {
+      composer_(device),
+      interim_(device) {
     if (ObjectRegistry* const registry = FindRegistry())
         registry->Register(this, &device_, NoticeKind::VideoProcessing);
     QualityManager& manager = device.Adapter().Quality();
@@ -222,7 +214,7 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
     const bool isComposable = ComposedTargetOf(outputs[0]->GetFormat()) != programs::ComposedTarget::Other;
     const bool isDirect = !constriction && !HidesSteps(*outputs[0], shown) &&
                           (isComposable || IsPackedCopy(*outputs[0], shown));
-    if (isDirect) intermediates_ = {};
+    if (isDirect) interim_.Drop();
     const SequenceWatch watch(device_);
     const Status status = mode != 0  ? CopyFirst(*outputs[0], shown, mode)
                           : isDirect ? Show(outputs, shown, WholeRect(*outputs[0]), {1, 1})
@@ -328,54 +320,24 @@ Status VideoProcessor::CopyFirst(VideoSurface& output, std::span<const DxxProces
 }
 
 Status VideoProcessor::ShowIndirectly(const Outputs& outputs, std::span<const DxxProcessorStream> shown) {
-    const uint32_t width = outputs[0]->GetWidth(), height = outputs[0]->GetHeight();
-    DxxSize size = constriction.value_or(DxxSize{width, height});
-    if (std::max(size.width, size.height) > SurfaceLayoutPolicy::kLargestSide) {
+    const VideoSurface& output = *outputs[0];
+    std::optional<InterimFrame::Size> size;
+    if (constriction) size = {constriction->width, constriction->height};
+    if (size && ((*size)[0] > output.GetWidth() || (*size)[1] > output.GetHeight()))
         TracePoint(TraceCategory::ProcessorFrames);
-        return Status::Failed;
+    // What no stream covers stays as it was. Beside a target, pixels may share their chroma with it.
+    const bool keepsPixels = !(background || ShowsFilm(shown)) || (target && !constriction);
+    Status status = interim_.Begin(outputs, size, keepsPixels);
+    if (status == Status::Ok) {
+        status = Show(interim_.Drawn(), shown, interim_.All(), interim_.Scale());
+        // So does what lies around the target. Bars keep their chroma from the video between them.
+        const SurfaceRect all = WholeRect(output);
+        if (status == Status::Ok)
+            status = interim_.Finish(target ? Clipped(*target, all) : all,
+                                     constriction ? std::nullopt : streams[0].destination);
+        device_.MainWriter()->SubmitAndTime();
     }
-    const bool isKnown = ComposedTargetOf(outputs[0]->GetFormat()) != programs::ComposedTarget::Other;
-    const SurfaceFormat format = isKnown ? outputs[0]->GetFormat() : SurfaceFormat::NV12;
-    // Two pixels share their colour.
-    if (constriction && IsTwoPlane420(format))
-        size = {size.width + size.width % 2, size.height + size.height % 2};
-    const SurfaceRect all = WholeRect(*outputs[0]);
-    const SurfaceRect part =
-        constriction ? SurfaceRect{0, 0, static_cast<float>(size.width), static_cast<float>(size.height)}
-                     : all;
-    Outputs drawn{};
-    for (size_t eye = 0; eye < outputs.size() && outputs[eye]; ++eye) {
-        Status status = KeepSurface(device_, intermediates_[eye], size.width, size.height, format,
-                                    outputs[eye]->IsProtected());
-        drawn[eye] = intermediates_[eye].get();
-        // What no stream covers stays as it was. Beside a target, pixels may share their chroma with it.
-        const bool keepsPixels = !(background || ShowsFilm(shown)) || (target && !constriction);
-        if (status == Status::Ok) drawn[eye]->SetChromaSiting(outputs[eye]->GetChromaSiting());
-        if (status == Status::Ok && keepsPixels)
-            status = BlitSurface(*drawn[eye], *outputs[eye], part, WholeRect(*outputs[eye]));
-        if (status != Status::Ok) {
-            TracePoint(TraceCategory::ProcessorFrames);
-            return status;
-        }
-    }
-    const std::array<float, 2> scale{part.right / all.right, part.bottom / all.bottom};
-    if (constriction && (constriction->width > width || constriction->height > height))
-        TracePoint(TraceCategory::ProcessorFrames);
-    Status status = Show(drawn, shown, part, scale);
-    // So does what lies around the target.
-    const SurfaceRect changed = target ? Clipped(*target, all) : all;
-    FixedList<SurfaceRect, 5> parts{changed};
-    // Bars keep their chroma from the video between them.
-    if (!constriction && streams[0].destination) {
-        parts[0] = Clipped(*streams[0].destination, changed);
-        for (const SurfaceRect& band : BandsAround(parts[0], changed)) parts.push_back(band);
-    }
-    for (size_t eye = 0; eye < outputs.size() && outputs[eye]; ++eye)
-        for (const SurfaceRect& each : parts)
-            if (status == Status::Ok && !IsEmpty(each))
-                status = BlitSurface(*outputs[eye], *drawn[eye], each, Scaled(each, scale));
     if (status != Status::Ok) TracePoint(TraceCategory::ProcessorFrames);
-    device_.MainWriter()->SubmitAndTime();
     return status;
 }
 

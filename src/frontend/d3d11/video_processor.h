@@ -12,6 +12,7 @@
 #include "mmd/dxx_processor_records.h"
 #include "module/tracked_object.h"
 #include "videoproc/compose/frame_composer.h"
+#include "videoproc/frames/interim_frame.h"
 #include "videoproc/frames/stream_process.h"
 
 namespace mmd {
@@ -85,7 +86,7 @@ public:
     std::array<Stream, kStreams> streams{};
 
 private:
-    using Outputs = std::array<VideoSurface*, 2>;
+    using Outputs = InterimFrame::Outputs;
     struct Input {
         const ProcessorView* view;
         VideoSurface* surface;  ///< null once it is gone, and on another device
@@ -97,7 +98,7 @@ private:
 
     /// Shows the first stream as it is, for developers: by its rectangles, or all of it.
     Status CopyFirst(VideoSurface& output, std::span<const DxxProcessorStream> shown, uint32_t mode);
-    /// Draws where the compositor can't, or in fewer pixels than the output has.
+    /// By an `InterimFrame`.
     Status ShowIndirectly(const Outputs& outputs, std::span<const DxxProcessorStream> shown);
     /// `all` is the part of the outputs that frames fill.
     Status Show(const Outputs& outputs, std::span<const DxxProcessorStream> shown, const SurfaceRect& all,
@@ -145,7 +146,7 @@ private:
     std::vector<ResidentSurface> used_;
     std::vector<FrameStream> shown_;
     std::array<std::array<std::unique_ptr<StreamProcess>, 2>, kStreams> processes_;
-    std::array<OwnedSurface, 2> intermediates_;
+    InterimFrame interim_;
 };
 
 }  // namespace mmd

@@ -11,6 +11,14 @@ constexpr bool IsEmpty(const SurfaceRect& rect) {
     return !(rect.right > rect.left && rect.bottom > rect.top);
 }
 
+constexpr SurfaceRect Clipped(const SurfaceRect& rect, const SurfaceRect& all) {
+    return {std::max(rect.left, all.left), std::max(rect.top, all.top), std::min(rect.right, all.right),
+            std::min(rect.bottom, all.bottom)};
+}
+constexpr SurfaceRect Scaled(const SurfaceRect& rect, const std::array<float, 2>& scale) {
+    return {rect.left * scale[0], rect.top * scale[1], rect.right * scale[0], rect.bottom * scale[1]};
+}
+
 /// Cuts a rectangle to the area, and in proportion the one that belongs to it.
 constexpr void ClipTogether(SurfaceRect& rect, SurfaceRect& other, const SurfaceRect& area) {
     const auto clip = [](float& first, float& last, float& otherFirst, float& otherLast, float least,

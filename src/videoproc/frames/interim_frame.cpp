@@ -1,0 +1,53 @@
+#include "videoproc/frames/interim_frame.h"
+
+#include <algorithm>
+
+#include "gpu/surface_layout_policy.h"
+#include "services/fixed_list.h"
+#include "videoproc/compose/compose_step.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/scaling/rect_bands.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+
+Status InterimFrame::Begin(const Outputs& outputs, const std::optional<Size>& wanted, bool keepsPixels) {
+    const SurfaceRect whole = WholeRect(*outputs[0]);
+    const SurfaceFormat own = outputs[0]->GetFormat();
+    const SurfaceFormat format =
+        ComposedTargetOf(own) != programs::ComposedTarget::Other ? own : SurfaceFormat::NV12;
+    Size size = wanted.value_or(Size{outputs[0]->GetWidth(), outputs[0]->GetHeight()});
+    if (std::ranges::max(size) > SurfaceLayoutPolicy::kLargestSide) return Status::Failed;
+    // Two pixels share their colour.
+    if (wanted && IsTwoPlane420(format))
+        for (uint32_t& side : size) side += side % 2;
+    all_ = {0, 0, static_cast<float>(size[0]), static_cast<float>(size[1])};
+    scale_ = {all_.right / whole.right, all_.bottom / whole.bottom};
+    outputs_ = outputs;
+    drawn_ = {};
+    for (size_t eye = 0; eye < outputs.size() && outputs[eye]; ++eye) {
+        VideoSurface& output = *outputs[eye];
+        Status status = KeepSurface(device_, surfaces_[eye], size[0], size[1], format, output.IsProtected());
+        if (status != Status::Ok) return status;
+        drawn_[eye] = surfaces_[eye].get();
+        drawn_[eye]->SetChromaSiting(output.GetChromaSiting());
+        if (keepsPixels) status = BlitSurface(*drawn_[eye], output, all_, WholeRect(output));
+        if (status != Status::Ok) return status;
+    }
+    return Status::Ok;
+}
+
+Status InterimFrame::Finish(const SurfaceRect& changed, const std::optional<SurfaceRect>& film) {
+    FixedList<SurfaceRect, 5> parts{film ? Clipped(*film, changed) : changed};
+    if (film)
+        for (const SurfaceRect& band : BandsAround(parts[0], changed)) parts.push_back(band);
+    for (size_t eye = 0; eye < outputs_.size() && outputs_[eye]; ++eye)
+        for (const SurfaceRect& part : parts) {
+            if (IsEmpty(part)) continue;
+            const Status status = BlitSurface(*outputs_[eye], *drawn_[eye], part, Scaled(part, scale_));
+            if (status != Status::Ok) return status;
+        }
+    return Status::Ok;
+}
+
+}  // namespace mmd
