@@ -8,7 +8,14 @@ namespace mmd {
 
 /// How frames are made of fields, in rising order of cost. Users and applications count the modes like this,
 /// too.
-enum class DeintMode : uint8_t { None, Bob, MA1, MA2, CAF7Y, FiveFields };
+enum class DeintMode : uint8_t {
+    None,
+    Bob,         ///< the lines of one field, drawn out
+    MA1,         ///< with lines of the field before, where nothing moves
+    MA2,         ///< with those of both neighbours
+    CAF7Y,       ///< the same, but along edges where something moves
+    FiveFields,  ///< the same, from two fields on either side
+};
 
 /// The bit of each mode in `VqFeature::Deinterlace`.
 inline constexpr std::array<uint32_t, 6> kDeintBits{0, 1, 2, 4, 8, 64};

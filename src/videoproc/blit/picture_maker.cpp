@@ -35,7 +35,7 @@ Status PictureMaker::Make(ShownPart& picture, VideoSurface& target, const BltPar
 
 /// The frame that is due, if the sample has fields, and less noise.
 Status PictureMaker::MakeFrame(VideoSurface*& picture, const BltParams& params, RateConversion& rates) {
-    const CadenceSettings settings = ReadCadenceSettings(FeatureSettings(device_), device_, params);
+    const FrameSettings settings = ReadFrameSettings(FeatureSettings(device_), device_, params);
     const Status status = frames_.Process(picture, params, settings);
     const std::optional<FilmCadence>& film = frames_.Film();
     rates.mayBegin = settings.finds24 || settings.finds30;

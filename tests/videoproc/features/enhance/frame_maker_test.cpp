@@ -45,7 +45,7 @@ private:
 TEST(FrameMaker, DeinterlacesUntilItKnowsTheFilm) {
     StreamBed bed(sim::kChip130);
     FrameMaker stage(bed.device);
-    const CadenceSettings settings{.deinterlacing = DeintMode::MA2, .findsFilm = true, .finds24 = true};
+    const FrameSettings settings{.deinterlacing = DeintMode::MA2, .findsFilm = true, .finds24 = true};
     int equal = 0;
     std::optional<FilmCadence> last;
     for (int field = 2; field < 140; ++field) {
@@ -78,10 +78,10 @@ TEST(FrameMaker, ShowsTheSameOnASecondTarget) {
     for (const DeintMode mode : {DeintMode::MA2, DeintMode::FiveFields}) {
         StreamBed bed(sim::kChip130);
         FrameMaker once(bed.device), twice(bed.device);
-        const CadenceSettings settings{.deinterlacing = mode,
-                                       .findsFilm = true,
-                                       .finds24 = true,
-                                       .denoise = {.isOn = true, .level = 0.5f}};
+        const FrameSettings settings{.deinterlacing = mode,
+                                     .findsFilm = true,
+                                     .finds24 = true,
+                                     .denoise = {.isOn = true, .level = 0.5f}};
         for (int field = 2; field < 115; ++field) {
             const BltParams params = bed.Around(field / 2, field % 2 != 0);
             VideoSurface* wanted = params.Current().surface;
@@ -114,11 +114,10 @@ TEST(FrameMaker, ShowsTheSameOnASecondTarget) {
 TEST(FrameMaker, StaysOnePictureLateOnASecondTarget) {
     StreamBed bed(sim::kChip130);
     FrameMaker once(bed.device), twice(bed.device);
-    const CadenceSettings settings{
-        .contrast = {.hasContrast = true,
-                     .noiseLevel = 0.5f,
-                     .detailLevel = 0.5f,
-                     .table = {.maker = ContrastTableSettings::Maker::CurveKernel}}};
+    const FrameSettings settings{.contrast = {.hasContrast = true,
+                                              .noiseLevel = 0.5f,
+                                              .detailLevel = 0.5f,
+                                              .table = {.maker = ContrastTableSettings::Maker::CurveKernel}}};
     for (int i = 1; i < 8; ++i) {
         const OwnedSurface frame = bed.Pan({i, i});
         BltParams params;
@@ -137,7 +136,7 @@ TEST(FrameMaker, StaysOnePictureLateOnASecondTarget) {
 TEST(FrameMaker, KeepsContrastOverJumps) {
     FeatureBed bed(sim::kChip130);
     FrameMaker stage(bed.device);
-    const CadenceSettings settings{
+    const FrameSettings settings{
         .contrast = {.hasContrast = true, .table = {.maker = ContrastTableSettings::Maker::CpuCurve}}};
     const OwnedSurface film = bed.Dull(90, 150);
     std::vector<int> last;
@@ -162,7 +161,7 @@ TEST(FrameMaker, DenoisesFramesAnewAfterTheirContrastWasAdjusted) {
     FrameMaker stage(bed.device);
     constexpr int kAdjusted = 3, kAnew = 5;
     for (int i = 1; i < 8; ++i) {
-        CadenceSettings settings{.denoise = {.isOn = true, .level = 0.5f}};
+        FrameSettings settings{.denoise = {.isOn = true, .level = 0.5f}};
         if (i >= kAdjusted && i < kAnew) settings.contrast.detailLevel = 0.5f;
         const OwnedSurface frame = bed.Pan({i, i});
         BltParams params;
@@ -185,10 +184,10 @@ TEST(FrameMaker, CleansInterlacedFilmsAlsoForWhoWantsNoDeinterlacing) {
     ASSERT_EQ(FindDeinterlacing(features), DeintMode::None);
     BltParams film = bed.Around(1, false);
     ASSERT_TRUE(film.ShowsField());
-    const float interlaced = ReadCadenceSettings(features, bed.device, film).contrast.noiseLevel;
+    const float interlaced = ReadFrameSettings(features, bed.device, film).contrast.noiseLevel;
     film.deinterlacer = 0;
     EXPECT_GT(interlaced, 0);
-    EXPECT_EQ(interlaced, ReadCadenceSettings(features, bed.device, film).contrast.noiseLevel);
+    EXPECT_EQ(interlaced, ReadFrameSettings(features, bed.device, film).contrast.noiseLevel);
 }
 
 TEST(FrameMaker, MakesFramesOfAllFormatsOnAllGpus) {

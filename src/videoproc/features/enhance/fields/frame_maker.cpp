@@ -49,8 +49,7 @@ bool LooksForFilm(const FeatureSettings& settings, GpuDevice& device) {
            (settings.Tuned("FindFilm24", false) || settings.Tuned("FindFilm30", false));
 }
 
-CadenceSettings ReadCadenceSettings(const FeatureSettings& settings, GpuDevice& device,
-                                    const BltParams& params) {
+FrameSettings ReadFrameSettings(const FeatureSettings& settings, GpuDevice& device, const BltParams& params) {
     enum ContrastMode : uint32_t { kCleans = 1, kSharpens = 2, kAdjusts = 4 };
     const BltSample& sample = params.Current();
     const PicturePlace shown = params.ShownPlace();
@@ -89,7 +88,7 @@ void FrameMaker::FollowTime(const BltSample& sample) {
     repetitions_.Forget();
 }
 
-Status FrameMaker::Process(VideoSurface*& picture, const BltParams& params, const CadenceSettings& settings) {
+Status FrameMaker::Process(VideoSurface*& picture, const BltParams& params, const FrameSettings& settings) {
     const BltSample& sample = params.Current();
     const bool hasFields = params.ShowsField() && settings.deinterlacing != DeintMode::None,
                findsFilm = settings.finds24 || settings.finds30;
@@ -129,7 +128,7 @@ Status FrameMaker::Process(VideoSurface*& picture, const BltParams& params, cons
     return DrawDebugText(*picture, text, {.x = 6, .y = 20});
 }
 
-Status FrameMaker::AdjustContrast(VideoSurface*& picture, const CadenceSettings& settings, bool isRepeated) {
+Status FrameMaker::AdjustContrast(VideoSurface*& picture, const FrameSettings& settings, bool isRepeated) {
     if (!settings.contrast.IsOn() || !FindPlane(*picture, 1) || !KnowsPlanesOf(picture->GetFormat()) ||
         ComesFromBlit(*picture)) {
         contrast_.Invalidate();
@@ -142,7 +141,7 @@ Status FrameMaker::AdjustContrast(VideoSurface*& picture, const CadenceSettings&
     return status;
 }
 
-Status FrameMaker::MakeFrame(VideoSurface*& picture, const BltParams& params, const CadenceSettings& settings,
+Status FrameMaker::MakeFrame(VideoSurface*& picture, const BltParams& params, const FrameSettings& settings,
                              bool isRepeated) {
     VideoSurface& original = *params.Current().surface;
     FieldWindow window = FindFields(params);
@@ -170,7 +169,7 @@ Status FrameMaker::EnsureFrame(VideoSurface& like) {
     return KeepSurface(device_, frame_, like, format);
 }
 
-Status FrameMaker::JoinFields(FieldWindow& window, DeintMode mode, const CadenceSettings& settings) {
+Status FrameMaker::JoinFields(FieldWindow& window, DeintMode mode, const FrameSettings& settings) {
     const bool followsFilm = settings.findsFilm && mode >= DeintMode::MA2;
     if (followsFilm) {
         detector_.Detect(window);

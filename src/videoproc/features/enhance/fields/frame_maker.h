@@ -14,7 +14,8 @@ namespace mmd {
 /// The best way to make frames of fields that may run. None if the user wants them to stay together.
 DeintMode FindDeinterlacing(const FeatureSettings& settings);
 
-struct CadenceSettings {
+/// What is to be done with fields, and with frames before all else.
+struct FrameSettings {
     DeintMode deinterlacing = DeintMode::Bob;
     bool findsFilm = false;
     // Film among whole frames.
@@ -27,8 +28,7 @@ struct CadenceSettings {
 };
 /// Whether film may turn up among whole frames at any time.
 bool LooksForFilm(const FeatureSettings& settings, GpuDevice& device);
-CadenceSettings ReadCadenceSettings(const FeatureSettings& settings, GpuDevice& device,
-                                    const BltParams& params);
+FrameSettings ReadFrameSettings(const FeatureSettings& settings, GpuDevice& device, const BltParams& params);
 
 /// The first step with a picture of a stream: makes a frame of its fields, or puts together the film that
 /// they carry, and takes noise away.
@@ -44,19 +44,19 @@ public:
 
     /// `picture` is that of the blit's present sample, or a copy in another layout. If something is done with
     /// it, the frame that comes out takes its place until the next call.
-    Status Process(VideoSurface*& picture, const BltParams& params, const CadenceSettings& settings);
+    Status Process(VideoSurface*& picture, const BltParams& params, const FrameSettings& settings);
     /// What was found out about the present picture.
     const std::optional<FilmCadence>& Film() const { return film_; }
 
 private:
     void FollowTime(const BltSample& sample);
-    Status MakeFrame(VideoSurface*& picture, const BltParams& params, const CadenceSettings& settings,
+    Status MakeFrame(VideoSurface*& picture, const BltParams& params, const FrameSettings& settings,
                      bool isRepeated);
-    Status JoinFields(FieldWindow& window, DeintMode mode, const CadenceSettings& settings);
+    Status JoinFields(FieldWindow& window, DeintMode mode, const FrameSettings& settings);
     Status AddLastLines();
     Status Spread(VideoSurface*& picture, bool isOdd);
     Status EnsureFrame(VideoSurface& like);
-    Status AdjustContrast(VideoSurface*& picture, const CadenceSettings& settings, bool isRepeated);
+    Status AdjustContrast(VideoSurface*& picture, const FrameSettings& settings, bool isRepeated);
 
     GpuDevice& device_;
     DeintStage deinterlacer_;
