@@ -78,12 +78,18 @@ public:
 
     virtual Status Build(AdapterCore&) { return Status::Ok; }
 
-    /// What a change in the control panel sets off.
-    virtual void SetSettingsBlock(std::span<const std::byte>) {}
+    // What a change in the control panel sets off, in this order.
+    /// What the host's event brings along.
+    virtual void TakeSettings(std::span<const std::byte>) {}
+    /// Asks the kernel-mode driver for the user's choices and sliders.
     virtual void ReadFeatureStates(GpuDevice&) {}
-    virtual Status RefreshVideoSettingHandler(GpuDevice&) { return Status::Ok; }
+    /// The same for those that he made for this application.
+    virtual Status ReloadProfile(GpuDevice&) { return Status::Ok; }
+    /// Tells the driver which rows the panel may offer from now on.
     virtual Status PublishFeatures(GpuDevice&) { return Status::Ok; }
-    virtual void BroadcastStreamState(GpuDevice&) {}
+
+    /// Tells whoever follows notices whether the device's films may go to an underlay.
+    virtual void AnnounceUnderlayState(GpuDevice&) {}
 
     /// An application shows video: the profile that the control panel has for it counts from now on.
     virtual void FollowApplication(GpuDevice&) {}

@@ -55,7 +55,7 @@ Status QualityManager::Initialize(AdapterCore& adapter) {
     adapter_ = &adapter;
     kind_ = ChooseKind();
     ignoresRequests_ = adapter.GetSettings().IsOn(Setting::Devazizev);
-    streams_ = std::make_unique<ActivityList>([this](GpuDevice& device) { NotifyPowerEvent(device); });
+    streams_ = std::make_unique<ActivityList>([this](GpuDevice& device) { OnPower(device); });
     basis_ = std::make_unique<DecisionBasis>(adapter);
     engine_ = MakeEngine(*streams_, *this, true);
     // Hosts ask before there is a device. Then all that the GPU can run counts as available.

@@ -161,13 +161,13 @@ public:
     /// For who needs to know them before he goes on.
     virtual Status UpdateAvailableModesNow(GpuDevice& device);
     void RefreshModel(GpuDevice& device);
-    virtual void NotifyPowerEvent(GpuDevice& device);
+    virtual void OnPower(GpuDevice& device);
     virtual void OnUserChoices(GpuDevice& device);
     void TakeUserChoices(GpuDevice& device);  ///< at once
     virtual void OnDisplays(GpuDevice& device);
-    virtual void NotifyProtectionEvent(GpuDevice& device);
+    virtual void OnProtection(GpuDevice& device);
     virtual void OnHeat(GpuDevice& device, uint32_t engineClock);
-    virtual void NotifyPowerPolicyEvent(GpuDevice& device, uint32_t playbackLevel);
+    virtual void OnPowerPolicy(GpuDevice& device, uint32_t playbackLevel);
 
 private:
     template <typename Request>

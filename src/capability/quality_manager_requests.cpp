@@ -189,7 +189,7 @@ Status QualityManager::SetDecodeStreamValue(GpuDevice& device, const PictureDesc
 }
 
 void QualityManager::TouchDecodeStream(GpuDevice& device, uint32_t handle) {
-    if (streams_->Touch(handle)) NotifyPowerEvent(device);
+    if (streams_->Touch(handle)) OnPower(device);
     if (!device.Get<PictureWatch>().Note()) return;
     Carry(device, Waiting::Yes, [this, &device] {
         return WithEngine([&](CapabilityEngine& engine) { engine.ResumeClocks(device); });
@@ -301,10 +301,10 @@ void QualityManager::PostStreamState(GpuDevice& device, CapabilityEngine& engine
     if (!device.Get<PictureWatch>().IsIdle()) engine.AdaptClocks(device);
 }
 
-void QualityManager::NotifyPowerEvent(GpuDevice& device) {
+void QualityManager::OnPower(GpuDevice& device) {
     Carry(device, Waiting::No, [this, &device] {
         return IfWanted([&](CapabilityEngine& engine) {
-            engine.NotifyPowerEvent(device);
+            engine.OnPower(device);
             engine.SendStateReport(device, "the power changes", ReportSubject::Anything);
             PostStreamState(device, engine);
         });
@@ -358,9 +358,9 @@ void QualityManager::OnDisplays(GpuDevice& device) {
     });
 }
 
-void QualityManager::NotifyProtectionEvent(GpuDevice& device) {
+void QualityManager::OnProtection(GpuDevice& device) {
     Carry(device, Waiting::No, [this, &device] {
-        return WithEngine([&](CapabilityEngine& engine) { engine.NotifyProtectionEvent(device); });
+        return WithEngine([&](CapabilityEngine& engine) { engine.OnProtection(device); });
     });
 }
 
@@ -370,9 +370,9 @@ void QualityManager::OnHeat(GpuDevice& device, uint32_t engineClock) {
     });
 }
 
-void QualityManager::NotifyPowerPolicyEvent(GpuDevice& device, uint32_t) {
+void QualityManager::OnPowerPolicy(GpuDevice& device, uint32_t) {
     Carry(device, Waiting::No, [this, &device] {
-        return WithEngine([&](CapabilityEngine& engine) { return engine.NotifyPowerPolicyEvent(device); });
+        return WithEngine([&](CapabilityEngine& engine) { return engine.OnPowerPolicy(device); });
     });
 }
 

@@ -173,7 +173,7 @@ void EventDispatcher::QueueEvent(GpuDevice& device, const Event& event) {
     if (event.IsKeptAtOnce()) Keep(device, event);
     // The manager reacts on delivery. What follows from the new contents alone is brought up to date now.
     if (event.type == HostEvent::Power || event.type == HostEvent::VideoSettings) {
-        adapter_.Panel().BroadcastStreamState(device);
+        adapter_.Panel().AnnounceUnderlayState(device);
     }
     adapter_.Pool()->Push(WorkerKind::Events, std::move(task));
 }
@@ -203,11 +203,11 @@ void EventDispatcher::Keep(GpuDevice& device, const Event& event) {
             adapter_.Panel().PublishFeatures(device);
             break;
         case HostEvent::VideoSettings: {
-            ControlPanel& features = adapter_.Panel();
-            features.SetSettingsBlock(event.Bytes());
-            features.ReadFeatureStates(device);
-            features.RefreshVideoSettingHandler(device);
-            features.PublishFeatures(device);
+            ControlPanel& panel = adapter_.Panel();
+            panel.TakeSettings(event.Bytes());
+            panel.ReadFeatureStates(device);
+            panel.ReloadProfile(device);
+            panel.PublishFeatures(device);
             break;
         }
         case HostEvent::Displays: {
@@ -234,7 +234,7 @@ void EventDispatcher::NotifyManager(GpuDevice& device, const Event& event) {
     QualityManager& manager = adapter_.Quality();
     switch (event.type) {
         case HostEvent::Power:
-            manager.NotifyPowerEvent(device);
+            manager.OnPower(device);
             break;
         case HostEvent::VideoSettings:
             manager.OnUserChoices(device);
@@ -243,7 +243,7 @@ void EventDispatcher::NotifyManager(GpuDevice& device, const Event& event) {
             manager.OnDisplays(device);
             break;
         case HostEvent::Protection:
-            manager.NotifyProtectionEvent(device);
+            manager.OnProtection(device);
             break;
         case HostEvent::Heat: {
             const auto heat = event.data.At<HostHeatEvent>(0);
@@ -251,7 +251,7 @@ void EventDispatcher::NotifyManager(GpuDevice& device, const Event& event) {
             break;
         }
         case kPowerSetting:
-            manager.NotifyPowerPolicyEvent(device, event.data.At<PowerStateBlock>(0).videoPlaybackLevel);
+            manager.OnPowerPolicy(device, event.data.At<PowerStateBlock>(0).videoPlaybackLevel);
             break;
     }
 }

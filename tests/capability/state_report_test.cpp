@@ -64,9 +64,9 @@ TEST(StateReports, TellWhatTheEngineKnowsAndDecides) {
         computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 8));
         EXPECT_THAT(watched.TakeReport(), HasSubstr("eventDescription:shown, exclusive mode;"));
 
-        computer.manager.NotifyPowerEvent(computer.device);
+        computer.manager.OnPower(computer.device);
         watched.TakeReport();
-        computer.manager.NotifyPowerEvent(computer.device);
+        computer.manager.OnPower(computer.device);
         EXPECT_EQ(watched.TakeReport(), "") << "nothing is new";
     }
 }

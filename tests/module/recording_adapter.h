@@ -55,9 +55,9 @@ public:
 private:
     struct Features : ControlPanel {
         explicit Features(RecordingAdapter& owner) : ControlPanel(owner.GetSettings()), adapter(owner) {}
-        void SetSettingsBlock(std::span<const std::byte> block) override { blockSize = block.size(); }
+        void TakeSettings(std::span<const std::byte> block) override { blockSize = block.size(); }
         void ReadFeatureStates(GpuDevice& d) override { adapter.Note("read", d, blockSize); }
-        Status RefreshVideoSettingHandler(GpuDevice& d) override {
+        Status ReloadProfile(GpuDevice& d) override {
             adapter.Note("refresh", d);
             return Status::Ok;
         }
@@ -65,7 +65,7 @@ private:
             adapter.Note("publish", d);
             return Status::Ok;
         }
-        void BroadcastStreamState(GpuDevice& d) override { adapter.Note("broadcast", d); }
+        void AnnounceUnderlayState(GpuDevice& d) override { adapter.Note("broadcast", d); }
 
         RecordingAdapter& adapter;
         uint32_t blockSize = 0;
@@ -80,14 +80,12 @@ private:
         std::optional<bool> IsUnderlayPossible(GpuDevice&) override {
             return adapter.answers_.isUnderlayPossible;
         }
-        void NotifyPowerEvent(GpuDevice& d) override { adapter.Note("power", d); }
+        void OnPower(GpuDevice& d) override { adapter.Note("power", d); }
         void OnUserChoices(GpuDevice& d) override { adapter.Note("settings", d); }
         void OnDisplays(GpuDevice& d) override { adapter.Note("displays", d); }
-        void NotifyProtectionEvent(GpuDevice& d) override { adapter.Note("state", d); }
+        void OnProtection(GpuDevice& d) override { adapter.Note("state", d); }
         void OnHeat(GpuDevice& d, uint32_t clock) override { adapter.Note("heat", d, clock); }
-        void NotifyPowerPolicyEvent(GpuDevice& d, uint32_t level) override {
-            adapter.Note("policy", d, level);
-        }
+        void OnPowerPolicy(GpuDevice& d, uint32_t level) override { adapter.Note("policy", d, level); }
 
         RecordingAdapter& adapter;
     };

@@ -167,7 +167,7 @@ void BandwidthEngine::RefreshSystemInfo(GpuDevice& device) {
     Replace(inputs_.gpuEngines, GetSettings().GetValue(Setting::RIR_gpuEngines));
 }
 
-void BandwidthEngine::NotifyPowerEvent(GpuDevice& device) {
+void BandwidthEngine::OnPower(GpuDevice& device) {
     RefreshSystemInfo(device);
     UpdateAvailableModes(device);
     DebugPrint("@RIRCore::NotifyPowerEvent\n");
@@ -175,21 +175,21 @@ void BandwidthEngine::NotifyPowerEvent(GpuDevice& device) {
     DebugPrint("RIRCore::NotifyPowerEvent@\n");
 }
 
-Status BandwidthEngine::NotifyPowerPolicyEvent(GpuDevice& device) {
+Status BandwidthEngine::OnPowerPolicy(GpuDevice& device) {
     RefreshSystemInfo(device);
     UpdateAvailableModes(device);
-    DebugPrint("@RIRCore::NotifyPowerPolicyEvent\n");
+    DebugPrint("@RIRCore::NotifyPowerEventPolicy\n");
     UpdateCurrentModes(device);
-    DebugPrint("RIRCore::NotifyPowerPolicyEvent@\n");
+    DebugPrint("RIRCore::NotifyPowerEventPolicy@\n");
     return Status::Ok;
 }
 
-void BandwidthEngine::NotifyProtectionEvent(GpuDevice& device) {
+void BandwidthEngine::OnProtection(GpuDevice& device) {
     const bool isProtected = adapter_.Computer().IsProtected();
     if (std::exchange(shown_.isProtected, isProtected) == isProtected) return;
-    DebugPrint("@RIRCore::NotifyProtectionEvent\n");
+    DebugPrint("@RIRCore::OnProtection\n");
     UpdateCurrentModes(device);
-    DebugPrint("RIRCore::NotifyProtectionEvent@\n");
+    DebugPrint("RIRCore::OnProtection@\n");
     SendStateReport(device, "protection changes", ReportSubject::Anything);
 }
 

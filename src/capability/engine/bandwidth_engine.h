@@ -42,9 +42,9 @@ public:
     bool UpdateDecodeModes(GpuDevice&) override { return current_.activeMask != 0; }
     void SetOverrideMode(GpuDevice& device, OverrideMode mode) override;
 
-    void NotifyPowerEvent(GpuDevice& device) override;
-    Status NotifyPowerPolicyEvent(GpuDevice& device) override;
-    void NotifyProtectionEvent(GpuDevice& device) override;
+    void OnPower(GpuDevice& device) override;
+    Status OnPowerPolicy(GpuDevice& device) override;
+    void OnProtection(GpuDevice& device) override;
     void SetUnderlayState(GpuDevice& device, uint32_t state) override;
     void SendStateReport(GpuDevice& device, std::string_view event, ReportSubject subject) override;
 

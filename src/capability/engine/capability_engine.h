@@ -117,9 +117,9 @@ public:
     virtual void ReloadModel() {}
 
     // Events.
-    virtual void NotifyPowerEvent(GpuDevice& device) = 0;
-    virtual Status NotifyPowerPolicyEvent(GpuDevice& device) = 0;
-    virtual void NotifyProtectionEvent(GpuDevice&) {}
+    virtual void OnPower(GpuDevice& device) = 0;
+    virtual Status OnPowerPolicy(GpuDevice& device) = 0;
+    virtual void OnProtection(GpuDevice&) {}
     /// The GPU was slowed down to this clock, in units of 10 kHz, because of its heat.
     virtual void OnHeat(GpuDevice&, uint32_t /*engineClock*/) {}
     virtual uint32_t GetHeatPaceEventCount() const { return 0; }

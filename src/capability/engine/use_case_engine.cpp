@@ -188,17 +188,17 @@ void UseCaseEngine::RefreshCurrentModes(GpuDevice& device, bool clearStreams) {
     Decide(device, false);
 }
 
-void UseCaseEngine::NotifyPowerEvent(GpuDevice& device) {
+void UseCaseEngine::OnPower(GpuDevice& device) {
     DecidePowerLevel(device, false);
     clocks_.ForgetHistory();
     UpdateAvailableModes(device);
     UpdateCurrentModes(device);
 }
 
-Status UseCaseEngine::NotifyPowerPolicyEvent(GpuDevice& device) {
+Status UseCaseEngine::OnPowerPolicy(GpuDevice& device) {
     const bool isOther = playbackLevel_ && *playbackLevel_ != adapter_.Computer().PlaybackLevel();
     if (isOther && selector_.FollowsPowerScheme()) ApplyModel(device);
-    NotifyPowerEvent(device);
+    OnPower(device);
     UpdateDecodeModes(device);
     return Status::Ok;
 }

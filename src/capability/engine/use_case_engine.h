@@ -61,8 +61,8 @@ public:
     void ApplyModel(GpuDevice& device) override;
     void ReloadModel() override;
 
-    void NotifyPowerEvent(GpuDevice& device) override;
-    Status NotifyPowerPolicyEvent(GpuDevice& device) override;
+    void OnPower(GpuDevice& device) override;
+    Status OnPowerPolicy(GpuDevice& device) override;
     void OnHeat(GpuDevice& device, uint32_t engineClock) override;
     uint32_t GetHeatPaceEventCount() const override { return heatPaceEvents_; }
     void SetUnderlayState(GpuDevice& device, uint32_t state) override;

@@ -37,7 +37,7 @@ Status DetailedPanel::Build(AdapterCore& adapter) {
     return ListedPanel::Build(adapter);
 }
 
-void DetailedPanel::SetSettingsBlock(std::span<const std::byte> bytes) {
+void DetailedPanel::TakeSettings(std::span<const std::byte> bytes) {
     HostVideoSettings block;
     if (!ReadRecord(bytes, block) || block.size != sizeof(block)) return;
     const std::scoped_lock lock(work_);

@@ -10,7 +10,7 @@ public:
     explicit DetailedPanel(const Settings& settings);
 
     Status Build(AdapterCore& adapter) override;
-    void SetSettingsBlock(std::span<const std::byte> block) override;
+    void TakeSettings(std::span<const std::byte> block) override;
     Status ReportCapabilities(GpuDevice& device) override;
     void SetMotionDetectStatus(GpuDevice& device, bool isMoving) override;
 

@@ -88,7 +88,7 @@ void ListedPanel::ReadFeatureStates(GpuDevice& device) {
 }
 
 /// Only a control panel that knows profiles has them loaded. Where that fails, the last one stays.
-Status ListedPanel::RefreshVideoSettingHandler(GpuDevice& device) {
+Status ListedPanel::ReloadProfile(GpuDevice& device) {
     const std::scoped_lock lock(work_);
     Status status = Status::Ok;
     if (rows_.IsEnabled(VqRow::CQSupport)) {
@@ -123,7 +123,7 @@ void ListedPanel::FollowApplication(GpuDevice& device) {
         const std::scoped_lock lock(work_);
         if (!rows_.IsEnabled(VqRow::CQSupport)) return;
     }
-    if (RefreshVideoSettingHandler(device) != Status::Ok || PublishFeatures(device) != Status::Ok) return;
+    if (ReloadProfile(device) != Status::Ok || PublishFeatures(device) != Status::Ok) return;
     adapter_->Quality().OnUserChoices(device);
 }
 
@@ -163,7 +163,7 @@ Status ListedPanel::PublishFeatures(GpuDevice& device) {
 /// The simple panel has to know of other capabilities in any case.
 Status ListedPanel::ReportCapabilities(GpuDevice& device) { return Publish(device, !IsDetailed()); }
 
-void ListedPanel::BroadcastStreamState(GpuDevice& device) {
+void ListedPanel::AnnounceUnderlayState(GpuDevice& device) {
     enum State : uint32_t { kForUnderlay = 1, kNotForUnderlay = 2 };
     ObjectRegistry* const registry = ObjectRegistry::Get();
     if (!registry || !adapter_->Info().IsUnderlaySupported(device)) return;

@@ -24,9 +24,9 @@ public:
     std::vector<Row> GetRows() const override;
 
     void ReadFeatureStates(GpuDevice& device) override;
-    Status RefreshVideoSettingHandler(GpuDevice& device) override;
+    Status ReloadProfile(GpuDevice& device) override;
     Status PublishFeatures(GpuDevice& device) override;
-    void BroadcastStreamState(GpuDevice& device) override;
+    void AnnounceUnderlayState(GpuDevice& device) override;
     void FollowApplication(GpuDevice& device) override;
     Status ReportCapabilities(GpuDevice& device) override;
 

@@ -42,12 +42,12 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
         if (due == 1) video.surface = kept_[due].surface.get();
         return Status::Ok;
     }
-    constexpr uint32_t kWithNeighbours = 5;  // as far as they are there
+    constexpr auto kBest = static_cast<uint32_t>(DeintMode::FiveFields);  // if its neighbours are there
     FrameStream stream{.fields = part == Part::Frame      ? HostSampleFormat::Progressive
                                  : part == Part::OddField ? HostSampleFormat::OddFieldFirst
                                                           : HostSampleFormat::EvenFieldFirst,
                        .showsOddField = part == Part::OddField,
-                       .deinterlacer = kWithNeighbours,
+                       .deinterlacer = kBest,
                        .rates = shown.rates};
     FrameStream::View& view = stream.views[0];
     view = {.surface = picture, .source = WholeRect(*picture), .start = shown.start, .end = shown.end};
@@ -105,8 +105,7 @@ bool VideoFrames::GoesOn(size_t index) const {
 }
 
 bool VideoFrames::WaitsForNext() const {
-    const bool looksAtNext =
-        delay_.IsLate() || FindDeinterlacing(FeatureSettings(device_)) >= DeintMode::MA2;
+    const bool looksAtNext = delay_.IsLate() || FindDeinterlacing(FeatureSettings(device_)) >= DeintMode::MA2;
     if (!looksAtNext || !GoesOn(0) || !GoesOn(1)) return false;
     // Menus stand still after their last picture.
     return platform::Ticks() - lastCame_ < 2 * (kept_[0].end - kept_[0].start);
