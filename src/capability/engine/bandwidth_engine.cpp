@@ -178,18 +178,18 @@ void BandwidthEngine::OnPower(GpuDevice& device) {
 Status BandwidthEngine::OnPowerPolicy(GpuDevice& device) {
     RefreshSystemInfo(device);
     UpdateAvailableModes(device);
-    DebugPrint("@RIRCore::NotifyPowerEventPolicy\n");
+    DebugPrint("@RIRCore::NotifyPowerPolicyEvent\n");
     UpdateCurrentModes(device);
-    DebugPrint("RIRCore::NotifyPowerEventPolicy@\n");
+    DebugPrint("RIRCore::NotifyPowerPolicyEvent@\n");
     return Status::Ok;
 }
 
 void BandwidthEngine::OnProtection(GpuDevice& device) {
     const bool isProtected = adapter_.Computer().IsProtected();
     if (std::exchange(shown_.isProtected, isProtected) == isProtected) return;
-    DebugPrint("@RIRCore::OnProtection\n");
+    DebugPrint("@RIRCore::NotifyProtectionEvent\n");
     UpdateCurrentModes(device);
-    DebugPrint("RIRCore::OnProtection@\n");
+    DebugPrint("RIRCore::NotifyProtectionEvent@\n");
     SendStateReport(device, "protection changes", ReportSubject::Anything);
 }
 
