@@ -6,6 +6,7 @@
 #include "gpu/packet_writer.h"
 #include "kernels/library/kernel_library.h"
 #include "module/device_base.h"
+#include "programs/kernels/kernel_name.h"
 #include "simulator/host/testbed.h"
 
 namespace {

@@ -88,7 +88,7 @@ sim::Frame Screening::Blit(BltParams params) {
     AdapterCore& adapter = device_.Adapter();
     adapter.Quality().SetStreamInfoDX9(device_, DescribeStreams(params, *target_));
     adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device_);
-    adapter.Quality().RefreshFeatureTable(device_.SerialNumber(), 1);
+    adapter.Quality().TellProvider(device_.SerialNumber(), 1);
     adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device_);
     if (process_.Blt(*target_, params) != Status::Ok) throw std::runtime_error("a picture can't be shown");
     device_.MainWriter()->SubmitAndTime();

@@ -15,7 +15,7 @@
 namespace mmd {
 namespace {
 
-PlaneTurn TurnOf(const FrameCorrection& correction) {
+PlaneTurn RotationOf(const FrameCorrection& correction) {
     return {{correction.xx, correction.xy, 0, correction.x}, {correction.yx, correction.yy, 0, correction.y}};
 }
 
@@ -123,7 +123,7 @@ Status StabilizationOverlay::DrawPlane(VideoSurface& target, size_t plane, const
     std::array<PlaneTurn, kFrames> turns;
     for (size_t i = 0; i < kFrames; ++i) {
         frames[i] = FindPlane(*ring_.At(ages[order[i]]), plane);
-        turns[i] = TurnOf(settings.isTest ? settings.test : record.corrections[order[i]]);
+        turns[i] = RotationOf(settings.isTest ? settings.test : record.corrections[order[i]]);
         if (!frames[i]) return Status::Failed;
     }
     if (!to) return Status::Failed;
