@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "simulator/gpu/programs/byte_rows.h"
+#include "simulator/gpu/programs/crossed_lines.h"
 #include "simulator/gpu/programs/moving_parts.h"
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/shading/draw.h"
@@ -15,12 +16,18 @@ namespace sim {
 namespace fields {
 namespace {
 
-enum class Method : uint8_t { Mean, Previous, Motion, Edges, MapOnly };
+/// `Edges` is `LumaMotion` for work items of four bytes.
+enum class Method : uint8_t { Mean, Previous, Motion, LumaMotion, Edges, MapOnly };
+constexpr bool NeedsPrevious(Method method) { return method != Method::Mean; }
+constexpr bool NeedsMotion(Method method) { return method > Method::Previous; }
+constexpr bool JoinsByMotion(Method method) { return NeedsMotion(method) && method != Method::MapOnly; }
 
 /// What lies around one missing line, as bytes.
 struct MissingLine {
     const uint8_t* above = nullptr;  // of the present field
     const uint8_t* below = nullptr;
+    const uint8_t* farAbove = nullptr;
+    const uint8_t* farBelow = nullptr;
     const uint8_t* previous = nullptr;  // the same line in the neighbouring fields
     const uint8_t* next = nullptr;
     NeighbourLine nearPrevious{};
@@ -38,30 +45,17 @@ int Motion(const MissingLine& m, size_t x) {
     return kStrength * std::abs(m.previous[x] - m.next[x]);
 }
 
-/// Along a diagonal, if the lines above and below are much more alike there than straight.
-uint8_t AlongEdge(const MissingLine& m, uint32_t x) {
-    const uint8_t above = m.above[x], below = m.below[x];
-    if (x < 2 || x + 2 >= m.width) return Mean(above, below);
-    const auto difference = [&](int side) {
-        int sum = 0;
-        for (int i = -1; i <= 1; ++i)
-            sum += std::abs(m.above[int(x) + i + side] - m.below[int(x) + i - side]);
-        return sum;
-    };
-    const int straight = difference(0), left = difference(-1), right = difference(1);
-    if (2 * std::min(left, right) >= straight) return Mean(above, below);
-    const int side = left < right ? -1 : 1;
-    return Mean(m.above[int(x) + side], m.below[int(x) - side]);
-}
-
 template <Method kMethod>
 void Fill(const MissingLine& m, uint32_t first, uint32_t last) {
     constexpr int kStill = 16, kMoving = MovingParts::kAll;
     std::optional<MovingParts> parts;
-    if constexpr (kMethod == Method::Motion || kMethod == Method::Edges)
+    if constexpr (JoinsByMotion(kMethod))
         parts.emplace(m.nearPrevious, first, last, m.width, [&](size_t x) {
             return std::max<int>({Motion(m, x), m.maps[0][x], m.maps[1][x]});
         });
+    std::optional<CrossedLines> crossed;
+    if constexpr (JoinsByMotion(kMethod) && kMethod != Method::Motion)
+        crossed.emplace(CrossedLines::Lines{m.farAbove, m.above, m.below, m.farBelow}, first, last, m.width);
     for (uint32_t x = first; x < last; ++x) {
         if constexpr (kMethod == Method::Mean) {
             m.line[x] = Mean(m.above[x], m.below[x]);
@@ -74,15 +68,12 @@ void Fill(const MissingLine& m, uint32_t first, uint32_t last) {
         } else {
             const int moving = (*parts)[x - first];
             const int still = Mean(m.previous[x], m.next[x]);
-            const int spread = kMethod == Method::Edges ? AlongEdge(m, x) : Mean(m.above[x], m.below[x]);
+            const int spread = crossed ? (*crossed)[x - first] : Mean(m.above[x], m.below[x]);
             m.newMap[x] = uint8_t(std::min(Motion(m, x), 255));
             m.line[x] = uint8_t((still * (kMoving - moving) + spread * moving + kMoving / 2) / kMoving);
         }
     }
 }
-
-constexpr bool NeedsPrevious(Method method) { return method != Method::Mean; }
-constexpr bool NeedsMotion(Method method) { return method > Method::Previous; }
 
 /// A work item is an element of a line of the field; where edges are followed, a word.
 template <Method kMethod>
@@ -120,9 +111,14 @@ public:
         if (first >= last) return;
         const int64_t y = top_ + span.y;
         // An odd field has the line below the missing one.
-        const int64_t other = std::clamp<int64_t>(isOdd_ ? y - 1 : y + 1, 0, LinesOf(present_) - 1);
-        MissingLine missing{.above = LineOf(present_, isOdd_ ? other : y, isOdd_),
-                            .below = LineOf(present_, isOdd_ ? y : other, isOdd_),
+        const int64_t above = isOdd_ ? y - 1 : y;
+        const auto lineAt = [&](int64_t line) {
+            return LineOf(present_, std::clamp<int64_t>(line, 0, LinesOf(present_) - 1), isOdd_);
+        };
+        MissingLine missing{.above = lineAt(above),
+                            .below = lineAt(above + 1),
+                            .farAbove = lineAt(above - 1),
+                            .farBelow = lineAt(above + 2),
                             .width = present_.Width()};
         if (NeedsPrevious(kMethod)) missing.previous = LineOf(previous_, y, !isOdd_);
         if (NeedsMotion(kMethod)) {
@@ -163,7 +159,7 @@ template <Method kMethod>
 class DeinterlaceByDrawing {
 public:
     explicit DeinterlaceByDrawing(const DrawArguments& a) {
-        constexpr bool kHasMaps = kMethod == Method::Motion || kMethod == Method::Edges;
+        constexpr bool kHasMaps = JoinsByMotion(kMethod);
         if constexpr (kMethod == Method::Previous) {
             previous_ = ByteRows(a.Sampled(0));
             named_ = a.Sampled(1);
@@ -195,9 +191,11 @@ public:
         const uint32_t first = kBytes * from.x,
                        last = std::min(first + kBytes * span.count, present_.Width());
         if (first >= last) return;
-        const int64_t y = from.y, other = isOdd_ ? y - 1 : y + 1;
-        MissingLine missing{.above = present_[isOdd_ ? other : y],
-                            .below = present_[isOdd_ ? y : other],
+        const int64_t y = from.y, above = isOdd_ ? y - 1 : y;
+        MissingLine missing{.above = present_[above],
+                            .below = present_[above + 1],
+                            .farAbove = present_[above - 1],
+                            .farBelow = present_[above + 2],
                             .previous = previous_[y],
                             .next = next_.Height() != 0 ? next_[y] : nullptr,
                             .nearPrevious = {previous_[y], previous_[y - 1], previous_[y + 1]},
@@ -248,11 +246,13 @@ public:
         const uint32_t first = kBytes * from.x,
                        last = std::min(first + kBytes * span.count, present_.Width());
         if (first >= last) return;
-        const int64_t y = from.y, other = isOdd_ ? y - 1 : y + 1;
+        const int64_t y = from.y, above = isOdd_ ? y - 1 : y;
         const bool isOwn = span.y % 2 == (isOdd_ ? 1 : 0);
         const int64_t shift = int64_t{kBytes} * span.x - first;
-        MissingLine missing{.above = present_[isOdd_ ? other : y],
-                            .below = present_[isOdd_ ? y : other],
+        MissingLine missing{.above = present_[above],
+                            .below = present_[above + 1],
+                            .farAbove = present_[above - 1],
+                            .farBelow = present_[above + 2],
                             .previous = previous_[y],
                             .next = next_.Height() != 0 ? next_[y] : nullptr,
                             .nearPrevious = {previous_[y], previous_[y - 1], previous_[y + 1]},
@@ -290,12 +290,12 @@ constexpr ComputeProgram kDeinterlacingKernels[] = {
     {KernelName::UpdateMotionMap, RunKernel<DeinterlaceByKernel<Method::MapOnly>>},
     {KernelName::DeintEdges, RunKernel<DeinterlaceByKernel<Method::Edges>>},
     {KernelName::DeintPrevious, RunKernel<DeinterlaceByKernel<Method::Previous>>},
-    {KernelName::DeintMotion, RunKernel<DeinterlaceByKernel<Method::Motion>>},
+    {KernelName::DeintMotion, RunKernel<DeinterlaceByKernel<Method::LumaMotion>>},
 };
 
 constexpr DrawnProgram kDeinterlacingDraws[] = {
-    {Shader::DeinterlaceLuma, RunPixels<DeinterlaceByDrawing<Method::Motion>>},
-    {Shader::DeinterlaceLumaToFrame, RunPixels<DeinterlaceToFrame<Method::Motion, 4>>},
+    {Shader::DeinterlaceLuma, RunPixels<DeinterlaceByDrawing<Method::LumaMotion>>},
+    {Shader::DeinterlaceLumaToFrame, RunPixels<DeinterlaceToFrame<Method::LumaMotion, 4>>},
     {Shader::DeinterlaceChroma, RunPixels<DeinterlaceByDrawing<Method::Motion>>},
     {Shader::DeinterlaceChromaToFrame, RunPixels<DeinterlaceToFrame<Method::Motion, 4>>},
     {Shader::DeinterlaceByEdges, RunPixels<DeinterlaceByDrawing<Method::Edges>>},

@@ -5,6 +5,7 @@
 
 #include "programs/shaders/field_records.h"
 #include "simulator/gpu/programs/byte_rows.h"
+#include "simulator/gpu/programs/crossed_lines.h"
 #include "simulator/gpu/programs/moving_parts.h"
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/shading/shader_arguments.h"
@@ -28,7 +29,7 @@ struct Part {
     uint32_t first, last;
 };
 
-/// Its own lines, and the mean of those for the missing ones.
+/// Its own lines, and what lies between those for the missing ones.
 class SpreadField {
 public:
     explicit SpreadField(const ShaderArguments& a) : SpreadField(a, a.Record<records::SpreadField>()) {}
@@ -37,13 +38,14 @@ public:
         const Part part(span, field_);
         if (part.IsEmpty(span, field_) || !frame_.Has(2 * int64_t{span.y} + 1)) return;
         const uint8_t* const line = field_[span.y];
-        const uint8_t* const other = field_[isOdd_ ? int64_t{span.y} - 1 : int64_t{span.y} + 1];
+        const int64_t above = int64_t{span.y} - (isOdd_ ? 1 : 0);
+        const CrossedLines between({field_[above - 1], field_[above], field_[above + 1], field_[above + 2]},
+                                   part.first, part.last, field_.Width());
         for (const ByteRows* const target : {&frame_, &copy_}) {
             uint8_t* const own = (*target)[2 * int64_t{span.y} + (isOdd_ ? 1 : 0)];
             uint8_t* const missing = (*target)[2 * int64_t{span.y} + (isOdd_ ? 0 : 1)];
             std::memcpy(own + part.first, line + part.first, part.last - part.first);
-            for (uint32_t x = part.first; x < part.last; ++x)
-                missing[x] = uint8_t((line[x] + other[x] + 1) / 2);
+            for (uint32_t x = part.first; x < part.last; ++x) missing[x] = between[x - part.first];
         }
     }
 

@@ -123,6 +123,36 @@ TEST(DeintPass, DrawsWholeFramesLikeTheirFields) {
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
+/// Bars that lean and move fast, where the other fields don't help.
+TEST(DeintStage, DrawsNoDotsAlongDiagonals) {
+    for (const auto& [chip, mode] : {std::pair{sim::kChip130, MA2},
+                                     {sim::kChip130, CAF7Y},
+                                     {sim::kChip130, FiveFields},
+                                     {sim::kChip143, MA2},
+                                     {sim::kChip143, CAF7Y}}) {
+        FieldBed bed(chip);
+        const auto film = [&](std::array<int, 2> times) {
+            OwnedSurface picture = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+            for (uint32_t y = 0; y < kHeight; ++y)
+                for (uint32_t x = 0; x < kWidth; ++x) {
+                    const auto place = static_cast<float>(x) + 1.5f * static_cast<float>(y) -
+                                       9 * static_cast<float>(times[y % 2]);
+                    const float side = 3 * std::sin(place / 6);
+                    bed.Row(*picture, 0, y)[x] =
+                        std::byte(std::lround(120 + 90 * std::clamp(side, -1.0f, 1.0f)));
+                }
+            return picture;
+        };
+        const std::array pictures{film({0, 1}), film({2, 3}), film({4, 5})};
+        const OwnedSurface frame = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+        DeintStage stage(bed.device);
+        const FieldWindow window =
+            FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, false);
+        EXPECT_EQ(stage.Deinterlace(mode, *frame, window), Status::Ok);
+        EXPECT_GT(bed.Likeness(*frame, *film({2, 2})), 32) << chip.family << " " << int(mode);
+    }
+}
+
 TEST(DeintStage, FiveFieldsKeepStillScenesAndForgetMotion) {
     FieldBed bed(sim::kChip130);
     DeintStage stage(bed.device);
