@@ -11,7 +11,9 @@
 #include "videoproc/features/enhance/fields/deint_pass.h"
 #include "videoproc/features/enhance/gamma_corrector.h"
 #include "videoproc/features/enhance/proc_amp.h"
+#include "videoproc/features/enhance/super_resolution.h"
 #include "videoproc/features/kept_surface.h"
+#include "videoproc/features/stabilize/motion_refinement.h"
 #include "videoproc/frames/composition_session.h"
 #include "videoproc/jobs/job_executor.h"
 #include "videoproc/launchers/compute_pass.h"
@@ -351,6 +353,35 @@ TEST(SentShaders, WriteFourPixelsOfLumaAtOnce) {
             EXPECT_EQ(program.Image(0).at(1) >> 20 & 0x3F, kByte);
             EXPECT_EQ(program.Groups(), (std::array{5u, 48u, 1u}));
         });
+}
+
+TEST(SentShaders, AreToldSizesThatAreNotThoseOfTheirThreads) {
+    KernelBed bed(sim::kChip130);
+    const OwnedSurface film = bed.Target(), target = bed.Target();
+    const HwSurface &from = *film->MainPlane(), &to = *target->MainPlane();
+    BlockView view(bed.device);
+    struct Case {
+        uint32_t program;
+        std::function<Status()> run;
+        std::vector<uint32_t> words;
+    };
+    const Case kCases[] = {
+        {1075,
+         [&] { return view.Draw(*target, from, from, {.across = 10, .blocks = 60}, {.mode = 1}); },
+         {0, 0, 1, 2, 8, 32, 1, 0, 0, 0, 1}},
+        {1123,
+         [&] { return SuperResolution(bed.device).Enhance(*target, {}); },
+         {15360, 1, 1, 2, 256, 1, 1, 0, 60, 1, 1}},
+        {1190, [&] { return CopyPlaneElements(to, from); }, {320, 192, 1, 2, 16, 4, 1, 0, 20, 48, 1}},
+    };
+    for (const auto& [program, run, words] : kCases)
+        bed.Watch(
+            program, [&] { EXPECT_EQ(run(), Status::Ok); },
+            [&](const RawProgram& got) {
+                std::vector<uint32_t> first = got.Constants(0);
+                first.resize(words.size());
+                EXPECT_EQ(first, words) << program;
+            });
 }
 
 /// Real programs know no other words, and would take them for something else.

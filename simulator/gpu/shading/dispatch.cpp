@@ -45,6 +45,13 @@ bool IsToldItsSize(const ProgramCode& code) {
     });
 }
 
+/// Some are told the size of a picture, or none, and don't look at it.
+bool IgnoresToldSize(uint32_t program) {
+    using enum programs::Shader;
+    return std::ranges::any_of(std::array{ShowBlocks, CopyElements, CopySingles, CopyPairs, CopyLuma},
+                               [program](Shader shader) { return CodeNumberOf(shader) == program; });
+}
+
 /// Kernels find their arguments behind the constants of the dispatch.
 bool ReadArguments(Dispatch& dispatch, const Buffer& constants, uint32_t id) {
     const Work& work = dispatch.work;
@@ -189,6 +196,7 @@ void RunDispatch(const Work& work, const RegisterFile& registers, std::array<uin
     if (!ReadFrom(*constants, 0, dispatch.block))
         return work.Report(FaultKind::OutOfBounds, constants->address,
                            "the constants of the dispatch are cut");
+    if (IgnoresToldSize(code->number)) dispatch.block.globalSize = items;
     for (uint32_t i = 0; i < 3; ++i)
         if (dispatch.block.globalSize[i] != items[i])
             return work.Report(FaultKind::BadArgument, address, "dimension ", i, " has ", items[i],

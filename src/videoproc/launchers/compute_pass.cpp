@@ -26,6 +26,16 @@ programs::DispatchBlock DescribeDispatch(const std::array<uint32_t, 3>& groups,
     };
 }
 
+programs::DispatchBlock DescribeSize(const std::array<uint32_t, 2>& size,
+                                     const std::array<uint16_t, 2>& threads) {
+    return {
+        .globalSize = {size[0], size[1], 1},
+        .dimensions = 2,
+        .localSize = {threads[0], threads[1], 1},
+        .groups = {size[0] / threads[0], size[1] / threads[1], 1},
+    };
+}
+
 }  // namespace
 
 ComputePass& ComputePass::Constants(std::initializer_list<ConstantRegister> registers) {
@@ -62,6 +72,11 @@ ComputePass& ComputePass::Writes(const HwSurface& plane, uint32_t elementBytes) 
 
 ComputePass& ComputePass::Target(const HwSurface& plane, ChannelOrder order, HwFormat format) {
     targets_.push_back({&plane, order, format == HwFormat::None ? plane.format : format});
+    return *this;
+}
+
+ComputePass& ComputePass::Tells(const std::array<uint32_t, 2>& size) {
+    toldSize_ = size;
     return *this;
 }
 
@@ -102,7 +117,8 @@ void ComputePass::SyncWritten() const {
 Status ComputePass::WriteConstants(const std::array<uint32_t, 3>& groups,
                                    const std::array<uint16_t, 2>& threads) const {
     GpuBlockList& blocks = *device_.MainWriter()->ConstantBlocks();
-    const programs::DispatchBlock dispatch = DescribeDispatch(groups, threads);
+    const programs::DispatchBlock dispatch =
+        toldSize_ ? DescribeSize(*toldSize_, threads) : DescribeDispatch(groups, threads);
     Status status = blocks.Write(0, std::as_bytes(std::span(&dispatch, 1)));
     uint32_t slot = 1;
     for (const auto& [bytes, size] : constants_)

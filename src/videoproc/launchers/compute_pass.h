@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <initializer_list>
+#include <optional>
 #include <span>
 #include <type_traits>
 
@@ -52,6 +53,8 @@ public:
     /// A picture that is written by elements: the plane's own, or larger ones.
     ComputePass& Target(const HwSurface& plane, ChannelOrder order = ChannelOrder::Rgba,
                         HwFormat format = HwFormat::None);
+    /// For programs that are told another size than that of their threads, or two dimensions for one row.
+    ComputePass& Tells(const std::array<uint32_t, 2>& size);
     /// Memory that a group of threads shares, if the pass chooses its size.
     ComputePass& SharedBytes(uint32_t bytes);
 
@@ -97,6 +100,7 @@ private:
     FixedList<Picture, 8> images_;
     FixedList<Buffer, 16> buffers_;
     FixedList<TargetPlane, 4> targets_;
+    std::optional<std::array<uint32_t, 2>> toldSize_;
     uint32_t sharedBytes_ = 0;
 };
 

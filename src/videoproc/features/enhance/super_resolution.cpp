@@ -156,12 +156,14 @@ Status SuperResolution::AddBands(const HwSurface& luma, const SuperResolutionSet
 }
 
 Status SuperResolution::Apply(const HwSurface& luma, const SuperResolutionSettings& settings) const {
-    const uint64_t groups = DivideUp(luma.width, 4) * luma.height;
+    constexpr uint16_t kThreads = 256;
+    const auto groups = static_cast<uint32_t>(DivideUp(DivideUp(luma.width, 4) * luma.height, kThreads));
     return ComputePass(device_, Shader::ApplyBands, kBandTag)
         .Constants(BandConstants(2, luma, settings.low, settings.high, 0))
         .Writes(luma, 1)
         .Reads(*sums_->MainPlane())
-        .Run({static_cast<uint32_t>(DivideUp(groups, 256)), 1}, {256, 1});
+        .Tells({groups * kThreads, 1})
+        .Run({groups, 1}, {kThreads, 1});
 }
 
 /// The sums make the enhanced picture wherever they are applied.

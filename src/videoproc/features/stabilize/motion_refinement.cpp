@@ -99,6 +99,7 @@ Status BlockView::Draw(VideoSurface& target, const HwSurface& picture, const HwS
                  .Reads(vectors, 16)
                  .Reads(vectors, 16)
                  .Writes(drawn, 16)
+                 .Tells({0, 0})
                  .Run({static_cast<uint32_t>(DivideUp(width, kBlock)),
                        static_cast<uint32_t>(DivideUp(picture.height, kBlock))},
                       {8, 32});

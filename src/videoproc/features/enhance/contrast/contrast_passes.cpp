@@ -140,9 +140,11 @@ Status CopyPlaneElements(const HwSurface& target, const HwSurface& source, Shade
     constexpr std::array<uint16_t, 2> kThreads{16, 4};
     const HwFormat written = shader == Shader::CopyElements ? target.format : FourOf(target);
     const uint32_t rows = shader == Shader::CopyLuma ? 2 : 1;  // of each thread
-    return ComputePass(target.owner->Surface().Device(), shader)
+    VideoSurface& picture = source.owner->Surface();
+    return ComputePass(picture.Device(), shader)
         .Image(source, {HwFormat::None})
         .Target(target, ChannelOrder::Rgba, written)
+        .Tells({picture.GetWidth(), picture.GetHeight()})
         .Run(CountGroups({target.GetWidthInFormat(written), target.height}, kThreads, {1, rows}), kThreads);
 }
 
