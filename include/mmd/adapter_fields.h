@@ -52,8 +52,8 @@ namespace adapter_a {
 using Word = RecordField<HostAdapterRecordA, uint32_t>;
 
 inline constexpr Word kDeviceIds{0x2C};         ///< PCI device id in the low half
-inline constexpr Word kFamily{0x30};            ///< * 110 to 146
-inline constexpr Word kRevision{0x34};          ///< *
+inline constexpr Word kFamily{0x30};            ///< * 110, 120, 125, 130, 135, 141, 142, 143 or 146
+inline constexpr Word kRevision{0x34};          ///< * each family has 1, but 120, which begins with 20
 inline constexpr Word kSubsystemIds{0x38};      ///< vendor in the low half
 inline constexpr Word kAddressingEngine{0x3C};  ///< 10, from family 141 on 13
 inline constexpr Word kMemoryChannels{0x40};

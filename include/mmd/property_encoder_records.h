@@ -320,7 +320,7 @@ struct EncodeH264Property {
         kProfile = 4,  ///< 66, 77 or 100
         kLevel = 5,    ///< 10 times the level; bounds the size, so it has to be set first
         kConstraintFlags = 6,
-        kNumRefFrames = 7,  ///< layers and long-term pictures need some
+        kNumRefFrames = 7,  ///< 1, with 3 layers 2, with 4 layers 4; one more for each kept picture
         kPocType = 8,
         kAnalysisMode = 9,
         kInitFlag10 = 10,

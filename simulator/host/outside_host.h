@@ -11,7 +11,8 @@
 
 namespace sim {
 
-/// A GPU that the library drives. What each can do depends on both numbers.
+/// A GPU that the library drives: `mmd/adapter_fields.h` says which there are. What each can do depends on
+/// both numbers.
 struct OutsideGpu {
     uint32_t family = 130;
     uint32_t revision = 80;
