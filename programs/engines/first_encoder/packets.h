@@ -73,6 +73,23 @@ struct Buffer {
     uint32_t size = 0;
 };
 
+struct Options {
+    uint32_t reserved0 = 0;
+    uint32_t reservesCache = 0;
+};
+
+/// One of the six levels that clocks can have.
+struct Clocks {
+    uint32_t lowestEngine = 0;
+    uint32_t lowestMemory = 0;
+    uint32_t engine = 0;
+};
+
+struct RatesOfLayer {
+    uint32_t layer = 0;
+    uint32_t quality = 0;
+};
+
 struct Session {
     uint32_t kind = 1;
     uint32_t profile = 0;

@@ -44,9 +44,9 @@ Status PlaybackSession::ReInitialize(const Request& request) {
 }
 
 bool PlaybackSession::Validate() const {
-    return request_.width != 0 && request_.width <= At<uint32_t>(caps_, kMaxWidthCaps) &&
-           request_.height != 0 && request_.height <= At<uint32_t>(caps_, kMaxHeightCaps) &&
-           request_.rateNumerator != 0 && request_.rateDenominator != 0;
+    return request_.width != 0 && request_.width <= caps_.mostWidth && request_.height != 0 &&
+           request_.height <= caps_.mostHeight && request_.rateNumerator != 0 &&
+           request_.rateDenominator != 0;
 }
 
 Status PlaybackSession::Begin() {
@@ -86,7 +86,7 @@ Status PlaybackSession::PlayPackage(uint32_t& frameId) {
     Task* const task = engine_->AcquireTask();
     if (!task) return Status::Busy;
     task->kind = TaskKind::Picture;
-    task->blocks.Set(kPictureSlot, std::array<uint32_t, 3>{0, 0, engine_->OutputPerTask()});
+    task->blocks.Set(kPictureSlot, engine::Picture{.outputBytes = engine_->OutputPerTask()});
     if (const Status status = task->input.TakeEmpty(*source_); status != Status::Ok) return status;
     frameId = task->frameId = engine_->NextFrameId();
     return engine_->Commit();

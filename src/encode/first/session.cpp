@@ -81,23 +81,18 @@ uint32_t Session::Demand() const {
 
 bool Session::HasLayer(uint32_t layer, uint32_t quality) const {
     if (!HasLayers()) return SessionBase::HasLayer(layer, quality);
-    return layer <= At<uint32_t>(caps_, kHighestLayerCaps) &&
-           quality <= At<uint32_t>(caps_, kHighestQualityCaps);
+    return layer <= caps_.highestLayer && quality == 0;
 }
 
 bool Session::Validate() {
     const auto caps = QueryModeCaps(device_, Mode());
     if (!caps) return false;
     caps_ = *caps;
-    const auto isWithin = [&](uint32_t value, size_t most, size_t least) {
-        return value >= At<uint32_t>(caps_, least) && value <= At<uint32_t>(caps_, most);
-    };
     Request& request = request_;
     if (request.usage != 1 && request.usage != 10) request.usage = 5;
-    if (!isWithin(request.width, kMaxWidthCaps, kMinWidthCaps) ||
-        !isWithin(request.height, kMaxHeightCaps, kMinHeightCaps) || request.rateNumerator == 0 ||
-        request.rateDenominator == 0 || !IsListed(caps_, kProfilesCaps, request.profile) ||
-        !IsListed(caps_, kLevelsCaps, request.level) || request.references > kMostReferences) {
+    if (!caps_.HasSize(request.width, request.height) || request.rateNumerator == 0 ||
+        request.rateDenominator == 0 || !IsListed(caps_.profiles, request.profile) ||
+        !IsListed(caps_.levels, request.level) || request.references > kMostReferences) {
         return false;
     }
     if (!request.keepsLongTerm) request.longTermCount = 0;
@@ -133,9 +128,9 @@ bool Session::Validate() {
 bool Session::ValidateFull(uint32_t& leastReferences) {
     Request& request = request_;
     if (config_.instances < 2 || config_.blocksDisplays) request.singleInstance = true;
-    request.isWireless = request.isWireless && caps_[kWirelessCaps] != std::byte{0};
+    request.isWireless = request.isWireless && caps_.hasDisplays;
     if (request.isWireless) request.singleInstance = true;
-    codesB_ = caps_[kBFramesCaps] != std::byte{0};
+    codesB_ = caps_.hasBFrames;
     const uint32_t leastWithoutB = request.field ? 2 : 1;
     leastReferences = leastWithoutB + codesB_;
     if (request.references == 0 || request.references >= leastReferences) return true;
@@ -147,8 +142,7 @@ bool Session::ValidateFull(uint32_t& leastReferences) {
 bool Session::ValidateLayers() {
     request_.singleInstance = config_.instances < 2;
     const uint32_t count = request_.layers->count;
-    return !request_.field && request_.layers->mode == 0 && count >= 1 &&
-           count <= At<uint32_t>(caps_, kHighestLayerCaps) + 1;
+    return !request_.field && request_.layers->mode == 0 && count >= 1 && count <= caps_.highestLayer + 1;
 }
 
 /// The level decides how many pictures a decoder can keep.
@@ -462,7 +456,7 @@ bool Session::CanCode(const Picture& picture) const {
     if ((picture.view != PlaneRole::Frame) != request_.field) return false;
     if (picture.reconstructed && !TakesReconstructed(*picture.reconstructed, picture.view)) return false;
     if (HasLayers()) return true;
-    return !(picture.request.refresh && caps_[kRefreshCaps] == std::byte{0}) &&
+    return !(picture.request.refresh && !EncoderCaps::kAbilities.secondRefresh) &&
            !(picture.request.direct && !config_.takesDirectPictures);
 }
 

@@ -57,7 +57,7 @@ protected:
 
     GpuDevice& device_;
     const Config& config_;
-    EncoderCaps::Block caps_{};
+    ModeCaps caps_;
     ParamContext params_;
     EncodeParams values_;
     SentConfig sent_;  ///< by groups of them

@@ -25,18 +25,33 @@ EncodeMode ModeOf(EncodeH264Codec codec) {
     return known == std::end(kCodecs) ? EncodeMode::Display : known->first;
 }
 
-/// Copies what an engine can do into an application's record.
-class CapsWriter {
-public:
-    CapsWriter(const EncoderCaps::Block& caps, ClientRecord record, uint32_t version)
-        : caps_(caps), record_(record), version_(version) {}
+using Abilities = EncodeH264Abilities;
 
-    uint32_t Word(size_t offset) const { return At<uint32_t>(caps_, offset); }
-    uint32_t Flag(size_t offset) const { return caps_[offset] != std::byte{0}; }
-    void Put(size_t offset, uint32_t value) { record_.Put(offset, value); }
-    void PutFurther(uint32_t field, uint32_t value) { Put(Further(field), value); }
-    void CopyList(size_t to, size_t from) {
-        for (uint32_t i = 0; i <= Word(from); ++i) Put(to + 4 * i, Word(from + 4 * i));
+/// Copies what an engine can do into an application's record.
+class AbilityWriter {
+public:
+    AbilityWriter(ClientRecord record, uint32_t version) : record_(record), version_(version) {}
+
+    /// What all codecs with pictures have. Lists have their length before them.
+    void PutCommon(const ModeCaps& caps) {
+        record_.Put(&Abilities::mostWidth, caps.mostWidth);
+        record_.Put(&Abilities::leastWidth, caps.leastWidth);
+        record_.Put(&Abilities::mostHeight, caps.mostHeight);
+        record_.Put(&Abilities::leastHeight, caps.leastHeight);
+        record_.Put(&Abilities::highestBitrate, caps.highestBitrate);
+        // Applications number differently how pictures may be made up.
+        constexpr std::array<uint32_t, 5> kStructures{0, 1, 3, 4, 2};
+        std::array<uint32_t, 2> structures{};
+        std::ranges::transform(caps.structures, structures.begin(),
+                               [&](uint32_t structure) { return kStructures[structure]; });
+        PutList(offsetof(Abilities, structureCount), std::span(structures).first(caps.structures.size()));
+        PutList(offsetof(Abilities, profileCount), caps.profiles);
+        PutList(offsetof(Abilities, levelCount), caps.levels);
+        PutList(offsetof(Abilities, methodCount), caps.methods);
+        record_.Put(&Abilities::feature, kYes);
+    }
+    void PutFurther(uint32_t field, uint32_t value) {
+        record_.Put(offsetof(Abilities, further) + 4 * field, value);
     }
     /// Fields that only later versions know. Each group has a bit in the record's flags.
     void PutLater(uint32_t version, uint32_t field, std::initializer_list<uint32_t> values) {
@@ -48,57 +63,42 @@ public:
     }
     void Finish() { record_.Put(kRecordFlags, flags_); }
 
-private:
-    static size_t Further(uint32_t field) { return offsetof(EncodeH264Abilities, further) + 4 * field; }
+    static constexpr uint32_t kYes = 2;
 
-    const EncoderCaps::Block& caps_;
+private:
+    void PutList(size_t offset, std::span<const uint32_t> values) {
+        record_.Put(offset, static_cast<uint32_t>(values.size()));
+        record_.CopyFrom(std::as_bytes(values), offset + 4);
+    }
+
     const ClientRecord record_;
     const uint32_t version_;
     uint32_t flags_ = 0, nextBit_ = 1;
 };
 
-using Abilities = EncodeH264Abilities;
+/// Features of which only the application knows what they are. No engine has them.
+constexpr uint32_t kMissing = 0;
 
-void WriteCommonCaps(CapsWriter& writer) {
-    for (size_t i = 0; i < 5; ++i) writer.Put(offsetof(Abilities, mostWidth) + 4 * i, writer.Word(4 * i));
-    writer.CopyList(offsetof(Abilities, profileCount), kProfilesCaps);
-    writer.CopyList(offsetof(Abilities, levelCount), kLevelsCaps);
-    // Applications number differently how pictures may be made up.
-    constexpr std::array<uint32_t, 5> kStructures{0, 1, 3, 4, 2};
-    constexpr size_t kCount = offsetof(Abilities, structureCount);
-    writer.Put(kCount, writer.Word(kStructuresCaps));
-    for (uint32_t i = 1; i <= writer.Word(kStructuresCaps); ++i) {
-        const uint32_t structure = writer.Word(kStructuresCaps + 4 * i);
-        writer.Put(kCount + 4 * i, structure < kStructures.size() ? kStructures[structure] : 0);
-    }
+void PutFullAbilities(AbilityWriter& writer, const ModeCaps& caps) {
+    writer.PutCommon(caps);
+    writer.PutLater(4, Abilities::kHasBFrames, {caps.hasBFrames});
+    writer.PutLater(5, Abilities::kMostReferences, {caps.mostReferences, caps.leastReferences});
+    writer.PutLater(6, Abilities::kFirstFeature, {kMissing});
+    writer.PutLater(8, Abilities::kIsForDisplays, {caps.hasDisplays});
+    writer.PutLater(9, Abilities::kSecondFeature, {kMissing, kMissing});
+    writer.PutLater(15, Abilities::kFourthFeature, {kMissing});
+    writer.PutLater(16, Abilities::kHasSecondRefresh, {EncoderCaps::kAbilities.secondRefresh});
 }
 
-void WriteFullCaps(CapsWriter& writer) {
-    WriteCommonCaps(writer);
-    writer.CopyList(offsetof(Abilities, methodCount), kMethodsCaps);
-    writer.Put(offsetof(Abilities, feature), 1 + writer.Flag(169));
-    writer.PutLater(4, Abilities::kHasBFrames, {writer.Flag(kBFramesCaps)});
-    writer.PutLater(5, Abilities::kMostReferences,
-                    {writer.Word(kReferencesCaps), writer.Word(kReferencesCaps + 4)});
-    writer.PutLater(6, Abilities::kFirstFeature, {writer.Flag(272)});
-    writer.PutLater(8, Abilities::kIsForDisplays, {writer.Flag(kWirelessCaps)});
-    writer.PutLater(9, Abilities::kSecondFeature, {writer.Flag(274), writer.Flag(275)});
-    writer.PutLater(15, Abilities::kFourthFeature, {writer.Flag(276)});
-    writer.PutLater(16, Abilities::kHasSecondRefresh, {writer.Flag(kRefreshCaps)});
-}
-
-void WriteLayerCaps(CapsWriter& writer) {
-    WriteCommonCaps(writer);
-    writer.CopyList(offsetof(Abilities, methodCount), kLayerMethodsCaps);
-    writer.Put(offsetof(Abilities, feature), 1 + writer.Flag(185));
-    writer.PutFurther(Abilities::kLayersHaveBFrames, writer.Flag(kBFramesCaps));
-    writer.PutFurther(Abilities::kHighestLayer, writer.Word(kHighestLayerCaps));
-    writer.PutFurther(Abilities::kHighestQuality, writer.Word(kHighestQualityCaps));
-    writer.PutFurther(Abilities::kHasThirdMode, writer.Word(180));
-    writer.PutFurther(Abilities::kHasSecondMode, writer.Flag(184));
-    writer.PutLater(5, Abilities::kMostLayerReferences,
-                    {writer.Word(kLayerReferencesCaps), writer.Word(kLayerReferencesCaps + 4)});
-    writer.PutLater(6, Abilities::kLayerFeature, {writer.Flag(288)});
+void PutLayerAbilities(AbilityWriter& writer, const ModeCaps& caps) {
+    writer.PutCommon(caps);
+    writer.PutFurther(Abilities::kLayersHaveBFrames, caps.hasBFrames);
+    writer.PutFurther(Abilities::kHighestLayer, caps.highestLayer);
+    writer.PutFurther(Abilities::kHighestQuality, 0);
+    writer.PutFurther(Abilities::kHasThirdMode, kMissing);
+    writer.PutFurther(Abilities::kHasSecondMode, kMissing);
+    writer.PutLater(5, Abilities::kMostLayerReferences, {caps.mostReferences, caps.leastReferences});
+    writer.PutLater(6, Abilities::kLayerFeature, {kMissing});
 }
 
 LimitsQuery ReadLimitsQuery(ClientRecord record) {
@@ -159,14 +159,14 @@ ClientStatus H264Handler::DescribeCodec(ClientRecord in, ClientRecord out) const
     }
     const auto caps = QueryModeCaps(device_, mode);
     if (!caps) return ClientStatus::Failed;
-    CapsWriter writer(*caps, record, version_);
+    AbilityWriter writer(record, version_);
     if (mode == EncodeMode::Full) {
-        WriteFullCaps(writer);
+        PutFullAbilities(writer, *caps);
     } else if (mode == EncodeMode::Layers) {
-        WriteLayerCaps(writer);
+        PutLayerAbilities(writer, *caps);
     } else {
-        writer.Put(offsetof(EncodeH264EntropyAbilities, feature), 1 + writer.Flag(0));
-        writer.Put(offsetof(EncodeH264EntropyAbilities, word), writer.Word(4));
+        record.Put(&EncodeH264EntropyAbilities::feature, AbilityWriter::kYes);
+        record.Put(&EncodeH264EntropyAbilities::word, 16u);
     }
     writer.Finish();
     return ClientStatus::Ok;

@@ -159,10 +159,8 @@ ClientStatus H264Handler::DescribeDisplays(ClientRecord out) const {
     const auto caps = QueryModeCaps(device_, EncodeMode::Display);
     if (!caps) return ClientStatus::Failed;
     if (version_ < kFirstWithKinds) return ClientStatus::Ok;
-    for (uint32_t i = 0; i <= At<uint32_t>(*caps, kStreamKindsCaps); ++i) {
-        out.Put(offsetof(EncodeDisplayAbilities, kindCount) + 4 * i,
-                At<uint32_t>(*caps, kStreamKindsCaps + 4 * i));
-    }
+    out.Put(&EncodeDisplayAbilities::kindCount, static_cast<uint32_t>(caps->streamKinds.size()));
+    out.CopyFrom(std::as_bytes(caps->streamKinds), offsetof(EncodeDisplayAbilities, kinds));
     return ClientStatus::Ok;
 }
 

@@ -29,11 +29,9 @@ bool DisplaySession::Validate() {
     if (!caps || !config_.CodesDisplays() || stream.rateDenominator == 0) return false;
     caps_ = *caps;
     constexpr ValueRange kRates{23, 60};
-    const ValueRange widths{At<uint32_t>(caps_, kMinWidthCaps), At<uint32_t>(caps_, kMaxWidthCaps)};
-    const ValueRange heights{At<uint32_t>(caps_, kMinHeightCaps), At<uint32_t>(caps_, kMaxHeightCaps)};
-    if (!kRates.Has(stream.rateNumerator / stream.rateDenominator) || !widths.Has(request_.width) ||
-        !heights.Has(request_.height) || !IsListed(caps_, kProfilesCaps, stream.profile) ||
-        !IsListed(caps_, kLevelsCaps, stream.level)) {
+    if (!kRates.Has(stream.rateNumerator / stream.rateDenominator) ||
+        !caps_.HasSize(request_.width, request_.height) || !IsListed(caps_.profiles, stream.profile) ||
+        !IsListed(caps_.levels, stream.level)) {
         return false;
     }
     if (request_.records != 0) request_.records = std::clamp(request_.records, 3u, 32u);

@@ -90,10 +90,8 @@ bool PacketBuilder::AddBlocks(const TaskBlocks& blocks, std::span<const uint8_t>
         const uint32_t layer = static_cast<uint32_t>(slot) - kRateControlSlot;
         if (slot <= kRateControlSlot || slot >= kSearchSlot) continue;
         // All but the first rate control say for which layer they are.
-        const auto selector = AddPacket(engine::kRatesOfLayer, 8);
-        if (selector.empty()) return false;
-        selector[0] = layer / 2;
-        selector[1] = layer % 2;
+        if (AddRecord(engine::kRatesOfLayer, engine::RatesOfLayer{layer / 2, layer % 2}).empty())
+            return false;
     }
     return true;
 }
@@ -161,18 +159,14 @@ bool PacketBuilder::WriteTask(const Task& task) {
 
 bool PacketBuilder::WriteStart(const TaskBlocks& blocks) {
     if (options_.levels) {
-        auto payload = AddPacket(engine::kClocks, 72);
-        if (payload.empty()) return false;
-        for (const VideoLoadTracker::Level& level : *options_.levels) {
-            payload[0] = level.lowestEngine;
-            payload[1] = level.lowestMemory;
-            payload[2] = level.engine;
-            payload = payload.subspan(3);
-        }
+        std::array<engine::Clocks, 6> clocks;
+        std::ranges::transform(*options_.levels, clocks.begin(), [](const VideoLoadTracker::Level& level) {
+            return engine::Clocks{level.lowestEngine, level.lowestMemory, level.engine};
+        });
+        if (AddRecord(engine::kClocks, clocks).empty()) return false;
     }
-    const auto options = AddPacket(engine::kOptions, 8);
-    if (options.empty()) return false;
-    options[1] = options_.reservesCache;
+    if (AddRecord(engine::kOptions, engine::Options{.reservesCache = options_.reservesCache}).empty())
+        return false;
     const uint8_t slots[] = {blocks.Has(kSessionSlot) ? kSessionSlot : kShortSessionSlot,
                              kScratchSlot,
                              kStreamSlot,
@@ -213,9 +207,8 @@ bool PacketBuilder::WritePicture(const Task& task) {
     picture.layoutClass = layout.layoutClass;
     picture.tiling = layout.tiling;
     picture.packedLayout = layout.packed;
-    const auto payload = AddPacket(engine::kPicture, sizeof picture);
+    const auto payload = AddRecord(engine::kPicture, picture);
     if (payload.empty()) return false;
-    Put(std::as_writable_bytes(payload), 0, picture);
     NameAddress(payload, offsetof(engine::Picture, luma), layout.luma);
     NameAddress(payload, offsetof(engine::Picture, chroma), layout.chroma);
     return true;

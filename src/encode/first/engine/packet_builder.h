@@ -62,6 +62,12 @@ private:
     bool WritePicture(const Task& task);
     /// The payload; empty when there is no room for it.
     std::span<uint32_t> AddPacket(uint32_t type, size_t payloadBytes);
+    template <typename T>
+    std::span<uint32_t> AddRecord(uint32_t type, const T& record) {
+        const auto payload = AddPacket(type, sizeof record);
+        if (!payload.empty()) Put(std::as_writable_bytes(payload), 0, record);
+        return payload;
+    }
     /// A packet without a payload.
     bool AddMark(uint32_t type);
     bool AddBuffer(uint32_t type, const HwSurface* plane, std::optional<uint32_t> size);

@@ -173,11 +173,9 @@ bool Playback::ApplyPatch(const Package& package, uint32_t type, std::span<const
         case kFirstZero:
         case kSecondZero:
             return put(uint8_t{0});
-        case kOutputPerTask: {
-            constexpr size_t kOutputSpace = 8;
+        case kOutputPerTask:
             return package.task.blocks.Has(kPictureSlot) &&
-                   put(At<uint32_t>(package.task.blocks.Get(kPictureSlot), kOutputSpace));
-        }
+                   put(package.task.blocks.Get<engine::Picture>(kPictureSlot).outputBytes);
         default:
             return false;
     }

@@ -118,8 +118,7 @@ bool EncodeParams::CanRefresh(const ParamContext& context) const {
 bool EncodeParams::ValidateRate(const ParamContext& context, uint32_t block) {
     Rates& rate = rates[block];
     const bool isFull = context.mode == EncodeMode::Full, isDisplay = context.mode == EncodeMode::Display;
-    const size_t methods = context.mode == EncodeMode::Layers ? kLayerMethodsCaps : kMethodsCaps;
-    if (!IsListed(*context.caps, methods, rate.method)) return false;
+    if (!IsListed(context.caps->methods, rate.method)) return false;
     rate.fullness = std::min(rate.fullness, 64u);
     if (context.isWireless && rate.rateNumerator != 0) {
         const double frames = 5.0 * rate.rateDenominator / rate.rateNumerator;
@@ -134,7 +133,7 @@ bool EncodeParams::ValidateRate(const ParamContext& context, uint32_t block) {
         return true;
     }
     CorrectRates(context, block);
-    return rate.bitrate <= At<uint32_t>(*context.caps, kMaxBitrateCaps) &&
+    return rate.bitrate <= context.caps->highestBitrate &&
            (rate.keepsBitsPerPicture != 1 || context.wasSent) && rate.rateDenominator != 0 &&
            rate.rateDenominator <= rate.rateNumerator;
 }
@@ -224,8 +223,7 @@ void EncodeParams::Merge(const EncodeParams& given, const ParamContext& context)
 }
 
 bool EncodeParams::WritePictureGroup(TaskBlocks& blocks, const ParamContext& context) const {
-    if (picture.refresh == Pictures::kSecondRefresh && (*context.caps)[kRefreshCaps] == std::byte{0})
-        return false;
+    if (picture.refresh == Pictures::kSecondRefresh && !EncoderCaps::kAbilities.secondRefresh) return false;
     blocks.Set(kPictureGroupSlot, engine::PictureSettings{.word0 = picture.word0,
                                                           .codesArithmetically = picture.codesArithmetically,
                                                           .word2 = picture.word2,

@@ -114,7 +114,7 @@ struct ParamContext {
     bool allowsB = false;
     bool keepsLongTerm = false;
     bool wasSent = false;  ///< the engine has had parameters before
-    const EncoderCaps::Block* caps = nullptr;
+    const ModeCaps* caps = nullptr;
 };
 
 /// A session's encoding parameters, of which applications read and write groups.

@@ -35,19 +35,16 @@ Speedup SpeedupOf(const Config& config) {
     return keepsBlocks ? Speedup{0.59, 0.54, 0.46} : Speedup{};
 }
 
-uint32_t Speed(uint32_t value, double factor) { return value + static_cast<uint32_t>(value * factor); }
-
-/// The record's numbers with the speed-up; each pair tells at which clock the engine does how much.
-void ApplySpeedup(EncoderCaps::Block& caps, const Speedup& speedup) {
-    const auto apply = [&](size_t offset, double factor) {
-        Put(std::span(caps), offset, Speed(At<uint32_t>(caps, offset), factor));
-    };
-    apply(252, speedup.fast);
-    apply(260, speedup.normal);
-    apply(268, speedup.fast);
-    apply(268, speedup.best);
-    apply(276, speedup.normal);
-    apply(284, speedup.best);
+/// How many macroblocks the engine codes with all that it has, by the place of the throughput.
+uint32_t FasterThroughput(const ModeCaps& caps, EncodeMode mode, size_t place, const Speedup& speedup) {
+    uint32_t macroblocks = caps.throughputs[place].macroblocks;
+    const auto apply = [&](double factor) { macroblocks += static_cast<uint32_t>(macroblocks * factor); };
+    // One of them is told with both.
+    const size_t both = mode == EncodeMode::Full ? 2 : 0;
+    if (place == 0 || place == both) apply(speedup.fast);
+    if (place == 1) apply(speedup.normal);
+    if (place == 2 || place == both) apply(speedup.best);
+    return macroblocks;
 }
 
 /// The lowest level that has room for so many pictures.
@@ -65,7 +62,7 @@ uint32_t LeastLevel(uint32_t macroblocks, uint32_t references) {
 /// Finds out what one decision leaves of the others.
 class LimitsFinder {
 public:
-    LimitsFinder(const LimitsQuery& query, const EncoderCaps::Block& caps) : query_(query), caps_(caps) {}
+    LimitsFinder(const LimitsQuery& query, const ModeCaps& caps) : query_(query), caps_(caps) {}
 
     bool Find() {
         return FindLevel() && FindSize() && FindReferences() && FindLongTermCount() && FindLayers();
@@ -83,21 +80,17 @@ private:
     bool FindLayers();
 
     const LimitsQuery& query_;
-    const EncoderCaps::Block& caps_;
+    const ModeCaps& caps_;
     uint32_t frameMacroblocks_ = 0, storedMacroblocks_ = 0;
 };
 
 bool LimitsFinder::FindLevel() {
     limits.level = limits.highestLevel = query_.level.value_or(0);
     if (query_.level) {
-        if (!IsListed(caps_, kLevelsCaps, *query_.level)) return false;
+        if (!IsListed(caps_.levels, *query_.level)) return false;
     } else {
-        limits.level = UINT32_MAX;
-        for (uint32_t i = 1; i <= At<uint32_t>(caps_, kLevelsCaps); ++i) {
-            const auto level = At<uint32_t>(caps_, kLevelsCaps + 4 * i);
-            limits.level = std::min(limits.level, level);
-            limits.highestLevel = std::max(limits.highestLevel, level);
-        }
+        limits.level = std::ranges::min(caps_.levels);
+        limits.highestLevel = std::ranges::max(caps_.levels);
     }
     const LevelLimits allowed = LimitsOfLevel(limits.highestLevel);
     frameMacroblocks_ = allowed.frameMacroblocks;
@@ -106,9 +99,8 @@ bool LimitsFinder::FindLevel() {
 }
 
 bool LimitsFinder::FindSize() {
-    const auto word = [&](size_t offset) { return At<uint32_t>(caps_, offset); };
-    const ValueRange widths{word(kMinWidthCaps), word(kMaxWidthCaps)};
-    const ValueRange heights{word(kMinHeightCaps), word(kMaxHeightCaps)};
+    const ValueRange widths{caps_.leastWidth, caps_.mostWidth};
+    const ValueRange heights{caps_.leastHeight, caps_.mostHeight};
     limits.width = widths;
     limits.height = heights;
     if (query_.width) {
@@ -131,13 +123,12 @@ bool LimitsFinder::FindSize() {
 }
 
 bool LimitsFinder::FindReferences() {
-    const size_t place = HasLayers() ? kLayerReferencesCaps : kReferencesCaps;
-    limits.references = {1, At<uint32_t>(caps_, place)};
+    limits.references = {1, caps_.mostReferences};
     const uint32_t picture =
         std::min(frameMacroblocks_, MacroblocksOf(limits.width.most, limits.height.most));
     const uint32_t stored = std::min(kMostReferences, storedMacroblocks_ / picture);
     if (stored == 0) return false;
-    limits.bFrames = caps_[kBFramesCaps] != std::byte{0};
+    limits.bFrames = caps_.hasBFrames;
     if (WantsB()) {
         if (!limits.bFrames || limits.references.most < 2 || stored < 2) return false;
         limits.references.least = 2;
@@ -180,7 +171,7 @@ bool LimitsFinder::FindLayers() {
         if (const uint32_t count = query_.longTermCount.value_or(0); count != 0) {
             most = limits.references.most == count ? 2 : 4;
         }
-        limits.layers.most = std::min(At<uint32_t>(caps_, kHighestLayerCaps) + 1, most);
+        limits.layers.most = std::min(caps_.highestLayer + 1, most);
     }
     if (!query_.layers) return true;
     if (*query_.layers > limits.layers.most) return false;
@@ -190,17 +181,11 @@ bool LimitsFinder::FindLayers() {
 
 }  // namespace
 
-std::optional<EncoderCaps::Block> QueryModeCaps(GpuDevice& device, EncodeMode mode) {
+std::optional<ModeCaps> QueryModeCaps(GpuDevice& device, EncodeMode mode) {
     const auto& config = device.Get<Config>();
-    const uint32_t bit = 1u << static_cast<uint32_t>(mode);
-    if (!(config.modes & bit)) return {};
-    EncoderCaps::Block caps = config.caps.BlockFor(bit);
-    const std::array references{kMostReferences, 1u};
-    if (mode == EncodeMode::Full) {
-        Put(std::span(caps), kReferencesCaps, references);
-        if (!config.wirelessEngine) caps[kWirelessCaps] = std::byte{0};
-    }
-    if (mode == EncodeMode::Layers) Put(std::span(caps), kLayerReferencesCaps, references);
+    if (!(config.modes >> static_cast<uint32_t>(mode) & 1)) return {};
+    ModeCaps caps = config.caps.Of(mode);
+    caps.hasDisplays = caps.hasDisplays && config.wirelessEngine;
     return caps;
 }
 
@@ -213,22 +198,21 @@ std::optional<uint32_t> QueryThroughput(GpuDevice& device, const ThroughputQuery
         if (!levels) return {};
         clock = levels->back().engine;
     }
-    auto caps = QueryModeCaps(device, query.mode);
+    const auto caps = QueryModeCaps(device, query.mode);
     if (!caps) return {};
-    ApplySpeedup(*caps, SpeedupOf(config));
 
     struct Usage {
         uint32_t usage, slowAnswer;
-        size_t pair;
     };
-    constexpr std::array<Usage, 3> kUsages{{{1, 124'200, 0}, {5, 108'000, 8}, {10, 48'000, 16}}};
+    constexpr std::array<Usage, 3> kUsages{{{1, 124'200}, {5, 108'000}, {10, 48'000}}};
     constexpr uint32_t kSlowClock = 37'500;
     const Usage* usage = std::ranges::find(kUsages, query.lowLatency ? 5 : query.usage, &Usage::usage);
     if (usage == kUsages.end()) usage = kUsages.begin();
     if (clock <= kSlowClock) return usage->slowAnswer;
-    const size_t first = query.mode == EncodeMode::Full ? kThroughputCaps : kLayerThroughputCaps;
-    const double divisor = At<uint32_t>(*caps, first + usage->pair);
-    return static_cast<uint32_t>(clock / divisor * At<uint32_t>(*caps, first + usage->pair + 4));
+    const auto place = static_cast<size_t>(usage - kUsages.begin());
+    const double divisor = caps->throughputs[place].clock;
+    return static_cast<uint32_t>(clock / divisor *
+                                 FasterThroughput(*caps, query.mode, place, SpeedupOf(config)));
 }
 
 std::optional<StreamLimits> QueryLimits(GpuDevice& device, const LimitsQuery& query) {

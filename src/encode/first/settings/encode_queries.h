@@ -44,6 +44,6 @@ struct StreamLimits {
 std::optional<StreamLimits> QueryLimits(GpuDevice& device, const LimitsQuery& query);
 
 /// What applications get to know of an encoding mode. Empty when the device hasn't got it.
-std::optional<EncoderCaps::Block> QueryModeCaps(GpuDevice& device, EncodeMode mode);
+std::optional<ModeCaps> QueryModeCaps(GpuDevice& device, EncodeMode mode);
 
 }  // namespace mmd::first

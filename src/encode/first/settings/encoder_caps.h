@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -20,21 +21,45 @@ struct EncoderAbilities {
     bool offloading = false;  ///< of macroblocks
     bool reservedCache = false;
     bool directPictures = false;  ///< coded by themselves, outside of the stream's order
+    bool secondRefresh = false;   ///< a second way to refresh pictures, which applications may begin
+};
+
+/// What the engine can do in one of these ways, and for which streams.
+struct ModeCaps {
+    /// How many macroblocks it codes in a second at a clock.
+    struct Throughput {
+        uint32_t clock = 0;
+        uint32_t macroblocks = 0;
+    };
+
+    uint32_t mostWidth = 0, leastWidth = 0;
+    uint32_t mostHeight = 0, leastHeight = 0;
+    uint32_t highestBitrate = 0;
+    std::span<const uint32_t> structures{};  ///< 1 frames, 4 fields
+    std::span<const uint32_t> profiles{}, levels{};
+    std::span<const uint32_t> methods{};  ///< of keeping to a rate
+    bool hasBFrames = false;
+    uint32_t mostReferences = 0, leastReferences = 0;
+    std::array<Throughput, 3> throughputs{};  ///< fast, normal, best pictures
+    bool hasDisplays = false;                 ///< streams to wireless ones
+    uint32_t highestLayer = 0;
+    std::span<const uint32_t> streamKinds{};  ///< of what displays show
+
+    bool HasSize(uint32_t width, uint32_t height) const {
+        return width >= leastWidth && width <= mostWidth && height >= leastHeight && height <= mostHeight;
+    }
 };
 
 /// What a GPU's first encode engine can do.
 class EncoderCaps {
 public:
     static constexpr size_t kModes = 4;
-    /// What an application gets to know of a mode. `CapsOffset` has its places.
-    using Block = std::array<std::byte, 500>;
 
     explicit EncoderCaps(const AdapterInfo& info);
 
     /// For whoever asks about the GPU alone. Sessions ask the configuration, which settings can narrow.
     bool IsModeSupported(uint32_t modes) const { return (modes & kAllModes) != 0; }
-    /// That of the lowest mode in the mask; without one, of the first.
-    const Block& BlockFor(uint32_t modes) const;
+    const ModeCaps& Of(EncodeMode mode) const { return modes_[static_cast<size_t>(mode)]; }
 
     /// What the engine makes of a picture's size.
     uint32_t AlignHeight16(uint32_t height, bool field) const;
@@ -50,43 +75,12 @@ public:
     static constexpr uint32_t kReferenceTiling = 1;
 
 private:
-    void FillFull(uint32_t maxWidth, uint32_t maxHeight);
-    void FillLayers(uint32_t maxWidth, uint32_t maxHeight);
-    void FillOthers();
-
     const bool isFirst_;  ///< the oldest GPUs' engine
-    const bool hasLevel52_;
-    std::array<Block, kModes> blocks_{};
+    std::array<ModeCaps, kModes> modes_{};
 };
 
-/// Places in the record of a mode.
-enum CapsOffset : size_t {
-    kMaxWidthCaps = 0,
-    kMinWidthCaps = 4,
-    kMaxHeightCaps = 8,
-    kMinHeightCaps = 12,
-    kMaxBitrateCaps = 16,
-    kStructuresCaps = 20,
-    kProfilesCaps = 64,
-    kLevelsCaps = 100,
-    kBFramesCaps = 168,
-    // Of the full mode.
-    kMethodsCaps = 172,
-    kReferencesCaps = 240,  ///< the most, then the least
-    kThroughputCaps = 248,
-    kWirelessCaps = 273,
-    kRefreshCaps = 277,
-    // Of displays.
-    kStreamKindsCaps = 240,
-    // Of the one with layers.
-    kHighestLayerCaps = 172,
-    kHighestQualityCaps = 176,
-    kLayerMethodsCaps = 188,
-    kLayerReferencesCaps = 256,
-    kLayerThroughputCaps = 264,
-};
-
-/// Whether a list in such a record has a value. Lists begin with their length.
-bool IsListed(const EncoderCaps::Block& caps, size_t list, uint32_t value);
+inline bool IsListed(std::span<const uint32_t> values, uint32_t value) {
+    return std::ranges::find(values, value) != values.end();
+}
 
 }  // namespace mmd::first
