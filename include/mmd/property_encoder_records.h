@@ -417,7 +417,7 @@ struct EncodeH264Property {
         kPreEncodeMode = 121,
         kAdaptiveQpStrength = 122,
         kInsertDelimiters = 123,  ///< always; a delimiter in front of each picture
-        kBPictureCount = 124,
+        kBPictureCount = 124,     ///< headers leave room for them, but none are coded
         kReserved125 = 125,
         kReserved126 = 126,
         kWeightedBipredMode = 127,
