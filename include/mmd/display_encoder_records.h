@@ -62,7 +62,7 @@ struct EncodeDisplaySettings {
         kHasWord52 = 16,
         kHasHighestQp = 32,
         kHasWord60 = 64,
-        kHasOverlap = 128,
+        kHasDeblocking = 128,
         kHasSlices = 256,
         kHasKept = 512,
         kHasSwitch = 1024,
@@ -77,7 +77,7 @@ struct EncodeDisplaySettings {
     uint32_t flags = 0;
     uint32_t idrPeriod = 0;  ///< pictures; 0: only the first one, and each start's
     uint32_t word12 = 0;
-    uint32_t word16 = 0;
+    uint32_t constrained_intra_pred_flag = 0;
     uint32_t method = 0;   ///< `EncodeH264RateSettings::Method`
     uint32_t bitrate = 0;  ///< bits per second
     uint32_t peakBitrate = 0;
@@ -89,7 +89,7 @@ struct EncodeDisplaySettings {
     uint32_t word52 = 0;
     uint32_t highestQp = 0;
     uint32_t word60 = 0;
-    uint32_t refreshesOnce = 0;
+    uint32_t disable_deblocking_filter_idc = 0;
     uint32_t macroblocksPerSlice = 0;
     uint32_t keepsBitsPerPicture = 0;
     uint32_t switch76 = 0;

@@ -14,6 +14,7 @@
 
 namespace mmd {
 
+/// Fields that have names of the standard for H.264 are meant like there.
 struct EncodeH264PictureSettings {
     enum Flags : uint32_t {
         kHasOrder = 1,
@@ -33,17 +34,18 @@ struct EncodeH264PictureSettings {
 
     uint32_t size = sizeof(EncodeH264PictureSettings);
     uint32_t flags = 0;
-    uint32_t word0 = 0;
+    uint32_t constrained_intra_pred_flag = 0;
     uint32_t codesArithmetically = 0;  ///< CABAC, which Baseline hasn't got
-    uint32_t word2 = 0;
-    uint32_t refreshesOnce = 0;  ///< 0: refreshed parts overlap
-    std::array<uint32_t, 2> words4{};
+    uint32_t cabac_init_idc = 0;
+    uint32_t disable_deblocking_filter_idc = 0;  ///< 0: columns that are refreshed overlap, too
+    uint32_t slice_alpha_c0_offset_div2 = 0;
+    uint32_t slice_beta_offset_div2 = 0;
     // In pictures; 0: never, but for the first one and on request.
     uint32_t idrPeriod = 0;
     uint32_t iPeriod = 0;
     uint32_t headerPeriod = 0;
-    std::array<uint32_t, 3> words9{};
-    uint32_t croppedRowPairs = 0;  ///< that players hide below the picture, besides those that they have to
+    /// What players hide: frame_crop_left_offset, right, top and bottom. 0: what only fills up macroblocks.
+    std::array<uint32_t, 4> crop{};
     uint32_t macroblocksPerSlice = 0;  ///< 0: one slice
     uint32_t slices = 0;               ///< only told
     uint32_t refresh = kNoRefresh;

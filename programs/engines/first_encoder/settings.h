@@ -9,13 +9,13 @@
 namespace programs::first_encoder {
 
 struct PictureSettings {
-    uint32_t word0 = 0;
+    uint32_t constrained_intra_pred_flag = 0;
     uint32_t codesArithmetically = 0;
-    uint32_t word2 = 0;
-    uint32_t refreshesOnce = 0;
-    std::array<uint32_t, 2> words4{};
-    std::array<uint32_t, 3> words9{};
-    uint32_t croppedRowPairs = 0;  ///< at the bottom, where nobody else tells
+    uint32_t cabac_init_idc = 0;
+    uint32_t disable_deblocking_filter_idc = 0;
+    uint32_t slice_alpha_c0_offset_div2 = 0;
+    uint32_t slice_beta_offset_div2 = 0;
+    std::array<uint32_t, 4> crop{};  ///< left, right, top, bottom, as the standard counts
     uint32_t macroblocksPerSlice = 0;
     uint32_t refreshed = 0;  ///< macroblocks in each picture of a wave
     uint32_t refresh = 0;    ///< as applications number the ways

@@ -15,7 +15,7 @@ using Record = ParamRecord;
 
 using Pictures = EncodeH264PictureSettings;
 constexpr ClientField kPictureFields[] = {
-    {offsetof(Pictures, word0), offsetof(Record, picture.word0), 14},
+    {offsetof(Pictures, constrained_intra_pred_flag), offsetof(Record, picture), 14},
     {offsetof(Pictures, word16), offsetof(Record, picture.word16)},
     {offsetof(Pictures, order), offsetof(Record, picture.order), 1, 0, 3},
     {offsetof(Pictures, word21), offsetof(Record, picture.word21), 1, 1, 3},

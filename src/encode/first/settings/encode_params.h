@@ -16,16 +16,16 @@ struct OrderConfig;
 /// How pictures are coded. Fields with a number go from the application to the engine as they are; the
 /// numbers are those of the application's record.
 struct PictureParams {
-    uint32_t word0 = 0;
+    uint32_t constrained_intra_pred_flag = 0;
     uint32_t codesArithmetically = 0;
-    uint32_t word2 = 0;
-    uint32_t refreshesOnce = 0;
-    std::array<uint32_t, 2> words4{};
+    uint32_t cabac_init_idc = 0;
+    uint32_t disable_deblocking_filter_idc = 0;
+    uint32_t slice_alpha_c0_offset_div2 = 0;
+    uint32_t slice_beta_offset_div2 = 0;
     uint32_t idrPeriod = 0;
     uint32_t iPeriod = 0;
     uint32_t headerPeriod = 0;
-    std::array<uint32_t, 3> words9{};
-    uint32_t croppedRowPairs = 0;
+    std::array<uint32_t, 4> crop{};  ///< left, right, top, bottom
     uint32_t macroblocksPerSlice = 0;
     uint32_t refreshed = 0;  ///< macroblocks in each picture of a wave
     uint32_t refresh = 0;    ///< `EncodeH264PictureSettings::Refresh`

@@ -116,7 +116,7 @@ void EncodeParams::SetStreamDefaults(const ParamContext& context) {
 }
 
 void EncodeParams::SetDisplayDefaults(const ParamContext& context) {
-    picture.croppedRowPairs = static_cast<uint32_t>(AlignUp(context.height, 16) - context.height) / 2;
+    picture.crop[3] = static_cast<uint32_t>(AlignUp(context.height, 16) - context.height) / 2;
     picture.macroblocksPerSlice = picture.refreshed = context.macroblocks;
     picture.bSwitch = 1;
 
