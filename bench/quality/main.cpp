@@ -19,6 +19,7 @@
 #include "bench/quality/photograph.h"
 #include "bench/quality/scenes.h"
 #include "bench/quality/screening.h"
+#include "bench/quality/sliders.h"
 #include "demo/picture_file.h"
 
 namespace quality {
@@ -34,6 +35,7 @@ constexpr char kHelp[] =
     "  --set NAME=VALUE   a setting of the computer, for all films\n"
     "  --defaults         in place of features: ordinary films as players show them without any wish of the\n"
     "                     user, against the same with all features off\n"
+    "  --sliders          in place of features: what each step of the control panels' sliders does\n"
     "  --plain            without the settings that switch the features on\n"
     "  --chroma           compares the colours in place of luma\n"
     "  --blocks           how much larger steps are between coded blocks than inside them, in place of dB\n"
@@ -136,7 +138,7 @@ struct Options {
     std::vector<std::string> words{};
     std::filesystem::path folder{};
     bool comparesChroma = false, looksForBlocks = false, showsEach = false, isPlain = false;
-    bool showsDefaults = false;
+    bool showsDefaults = false, showsSliders = false;
 };
 
 /// The mean difference between neighbours across the edges of coded blocks, less that of all others.
@@ -383,6 +385,8 @@ Options ReadOptions(int count, char** arguments) {
             options.settings.emplace_back(setting.substr(0, end), setting.substr(end + 1));
         } else if (word == "--defaults") {
             options.showsDefaults = true;
+        } else if (word == "--sliders") {
+            options.showsSliders = true;
         } else if (word == "--plain") {
             options.isPlain = true;
         } else if (word == "--chroma") {
@@ -409,6 +413,8 @@ Options ReadOptions(int count, char** arguments) {
 void MeasureAll(int count, char** arguments) {
     const Options options = ReadOptions(count, arguments);
     if (options.showsDefaults) return MeasureDefaults(options.photographs, options.chips, options.words);
+    if (options.showsSliders)
+        return MeasureSliders(options.photographs, options.chips, options.words, options.showsEach);
     std::printf("| feature | film | GPU | nothing | now | least gain |\n|---|---|---|---|---|---|\n");
     for (const Feature& feature : kFeatures)
         for (const Material& material : kMaterials) {

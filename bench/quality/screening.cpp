@@ -8,6 +8,7 @@
 #include "gpu/resource_module.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "power/event_dispatcher.h"
 #include "services/thread_pool.h"
 #include "videoproc/blit/stream_description.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -38,6 +39,14 @@ Screening::~Screening() { device_.Adapter().Quality().ReleaseHoldReference(); }
 sim::SurfaceView Screening::View(const VideoSurface& surface) {
     const auto& own = static_cast<const Dx9VideoSurface&>(surface);
     return dx9_.View({own.Resource(), own.Subresource()});
+}
+
+void Screening::Choose(const char* row, const sim::UserChoice& choice) {
+    constexpr uint32_t kVideoSettings = 2;
+    const std::array<std::byte, 128> nothing{};
+    bed_.driver.Choose(row, choice);
+    bed_.Entries().PostEvent(&device_, kVideoSettings, nothing.data());
+    device_.Adapter().Dispatcher().FlushEventsOf(device_);
 }
 
 void Screening::Add(const sim::Frame& picture) {

@@ -30,6 +30,8 @@ public:
     Screening& operator=(const Screening&) = delete;
     ~Screening();
 
+    /// The user changes a row of the control panel.
+    void Choose(const char* row, const sim::UserChoice& choice);
     /// Hands over the film's next picture.
     void Add(const sim::Frame& picture);
     /// The last one as it is shown, or with `rates` what lies between earlier ones.

@@ -9,6 +9,7 @@
 
 #include "programs/histogram_spikes.h"
 #include "programs/shaders/adaptation_records.h"
+#include "simulator/gpu/programs/coded_blocks.h"
 #include "simulator/gpu/programs/plane_shader.h"
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/shading/draw.h"
@@ -301,7 +302,8 @@ void WeakenForDrawings(const Dispatch& dispatch) {
     std::ranges::fill(lumas, 0u);
 }
 
-// Noise around edges. Maps have a byte for each pixel, some for each 2 by 2.
+// Noise around edges. Maps have a byte for each pixel, some for each 2 by 2. The small one tells how much
+// noise edges have.
 
 void FindEdges(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
@@ -311,6 +313,7 @@ void FindEdges(const Dispatch& dispatch) {
     const ByteRows luma = a.Plane(0, 4 * told.pitch).CutTo(width, height);
     const ByteRows edges = a.Plane(1, 4 * told.mapPitch), half = a.Plane(2, 4 * told.halfPitch);
     if (!a.AreValid()) return;
+    const uint8_t noise = ToByte(255 * FindCodingNoise(luma));
     for (uint32_t y = 0; y < height; y += 2)
         for (uint32_t x = 0; x < width; x += 2) {
             int most = 0;
@@ -321,7 +324,7 @@ void FindEdges(const Dispatch& dispatch) {
                 if (edges.Has(atY)) edges[atY][atX] = uint8_t(edge);
                 most = std::max(most, edge);
             }
-            if (half.Has(y / 2)) half[y / 2][x / 2] = uint8_t(most > int(told.firstThreshold) ? most : 0);
+            if (half.Has(y / 2)) half[y / 2][x / 2] = most > int(told.firstThreshold) ? noise : uint8_t{0};
         }
 }
 
@@ -375,10 +378,10 @@ void FindNoisyPixels(const Dispatch& dispatch) {
     if (!a.AreValid()) return;
     for (int64_t y = 0; y < int64_t{told.rows}; ++y)
         for (int64_t x = 0; x < 4 * int64_t{told.columns} && strengths.Has(y); ++x) {
-            const bool mayRing = spread.At(x / 2, y / 2) != 0 && texture.At(x, y) == 0;
+            const int noise = texture.At(x, y) == 0 ? spread.At(x / 2, y / 2) : 0;
             const float isNoEdge =
                 std::clamp(2 - float(edges.At(x, y)) / std::max(threshold, 1.0f), 0.0f, 1.0f);
-            strengths[y][x] = ToByte(mayRing ? 255 * isNoEdge : 0);
+            strengths[y][x] = ToByte(float(noise) * isNoEdge);
         }
 }
 

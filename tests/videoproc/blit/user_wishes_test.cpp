@@ -58,9 +58,9 @@ struct Player : FeatureBed {
                 case Fault::Noise:
                     return value + int(std::lround(noise(random)));
                 case Fault::Ringing:
-                    return y >= kHeight / 2 && x % 80 >= 30 && fromFence < 6
-                               ? value + ((x + y) % 2 == 0 ? 6 : -6)
-                               : value;
+                    // What was compressed shows its blocks, too.
+                    if (y < kHeight / 2) return value + int(x / 8 + y / 8) % 2;
+                    return x % 80 >= 30 && fromFence < 6 ? value + ((x + y) % 2 == 0 ? 6 : -6) : value;
                 case Fault::Blocks:
                     return value + 3 * (int(x / 8 * 5 + y / 8 * 3) % 9 - 4);
                 case Fault::Contours:
@@ -200,7 +200,7 @@ constexpr Wish kWishes[] = {
      {"20", "100"},
      Fault::Ringing,
      NearnessToTruth,
-     0.2},
+     0.15},
     {"MosquitoNR",
      "2",
      "MosquitoNoiseRemoval_ENABLE",
@@ -208,7 +208,7 @@ constexpr Wish kWishes[] = {
      {"20", "100"},
      Fault::Ringing,
      NearnessToTruth,
-     0.2},
+     0.15},
     {"DeBlock",
      "1",
      "Deblocking_ENABLE",

@@ -224,9 +224,11 @@ float Bar(int x, int y, float ringing) {
 
 TEST(MosquitoNoiseReducer, StrongerLevelsLeaveLessRinging) {
     DetailBed bed(sim::kChip130);
-    const OwnedSurface truth = bed.Draw([](int x, int y) { return Bar(x, y, 0); });
-    const OwnedSurface rings = bed.Draw([](int x, int y) { return Bar(x, y, 6); });
-    const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12), texture = bed.Draw(Texture);
+    // What was compressed shows its blocks, too.
+    const auto blocks = [](int x, int y) { return static_cast<float>((x / 8 * 5 + y / 8 * 3) % 3); };
+    const OwnedSurface truth = bed.Draw([&](int x, int y) { return Bar(x, y, 0) + blocks(x, y); });
+    const OwnedSurface rings = bed.Draw([&](int x, int y) { return Bar(x, y, 6) + blocks(x, y); });
+    const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     MosquitoNoiseReducer reducer(bed.device);
     float last = bed.Likeness(*rings, *truth);
     for (const uint32_t strength : {30u, 60u, 100u}) {
@@ -235,9 +237,13 @@ TEST(MosquitoNoiseReducer, StrongerLevelsLeaveLessRinging) {
         EXPECT_GT(bed.Likeness(*target, *truth), last + 0.3f) << strength;
         last = bed.Likeness(*target, *truth);
     }
-    // Textures without edges are no ringing.
-    ASSERT_EQ(reducer.Run(bed.Step(*target, *texture)), Status::Ok);
-    EXPECT_EQ(bed.Likeness(*target, *texture), 99);
+    // Textures are no ringing, also where there are edges.
+    for (const float edge : {0.0f, 0.5f}) {
+        const OwnedSurface texture =
+            bed.Draw([&](int x, int y) { return std::lerp(Grain(x, y), Bar(x, y, 0), edge); });
+        ASSERT_EQ(reducer.Run(bed.Step(*target, *texture)), Status::Ok);
+        EXPECT_EQ(bed.Likeness(*target, *texture), 99) << edge;
+    }
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
