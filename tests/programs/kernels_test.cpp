@@ -12,6 +12,7 @@
 #include "videoproc/features/enhance/gamma_corrector.h"
 #include "videoproc/features/enhance/proc_amp.h"
 #include "videoproc/features/enhance/super_resolution.h"
+#include "videoproc/features/enhance/surface_rect_copy.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/features/stabilize/motion_refinement.h"
 #include "videoproc/frames/composition_session.h"
@@ -92,6 +93,21 @@ TEST(SentKernels, FollowEdgesInWordsOnEveryGpu) {
                 EXPECT_EQ(std::pair(constants.at(0), constants.at(1)), std::pair(80u, 96u)) << chip.family;
             });
     }
+}
+
+TEST(SentKernels, AreToldTheirDimensions) {
+    KernelBed bed(sim::kChip130);
+    const OwnedSurface film = bed.Target(), target = bed.Target();
+    const std::vector<VideoSurface*> all(6, film.get());
+    std::vector<uint32_t> isOdd{0};
+    const auto expect = [&](uint32_t kernel, uint32_t dimensions, const std::function<Status()>& run) {
+        bed.Watch(
+            kernel, [&] { EXPECT_EQ(run(), Status::Ok); },
+            [&](const RawProgram& program) { EXPECT_EQ(program.Constants(0).at(3), dimensions) << kernel; });
+    };
+    expect(3, 2, [&] { return CopyPlanesByKernel(*target, *film); });
+    expect(27, 2, [&] { return CorrectGamma(*target, *film, CscMatrix(ColorConversion::Bt709ToRgb), 0.5f); });
+    expect(55, 3, [&] { return ExecuteJob({bed.device, 346, all, isOdd}); });
 }
 
 TEST(SentKernels, GetTheWayBackFromRgbAsRowsOfYuv) {

@@ -71,7 +71,7 @@ Status GammaJob(const Job& job) {
     launch.Buffer(job.Plane(2)).Buffer(job.Plane(3)).Set(job.Number(4));
     image(4);
     image(5);
-    return launch.Run(luma.GetWidthInFormat(HwFormat::R32), (luma.height + 1) / 2, 8);
+    return launch.Run(luma.GetWidthInFormat(HwFormat::R32), (luma.height + 1) / 2, 8, 2);
 }
 
 constexpr JobRow kColorEnhancementRows[] = {

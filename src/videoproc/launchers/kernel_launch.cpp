@@ -110,11 +110,11 @@ void KernelLaunch::Note(compute::CallStatus status) {
     isGood_ = false;
 }
 
-Status KernelLaunch::Run(uint64_t width, uint64_t height, uint32_t group) {
+Status KernelLaunch::Run(uint64_t width, uint64_t height, uint32_t group, uint32_t dimensions) {
     if (group == 0) return Enqueue(2, {width, height, 1}, nullptr, {});
     const auto whole = [group](uint64_t items) { return AlignUp(items, group); };
     const Size groups{group, group, 1};
-    return Enqueue(3, {whole(width), whole(height), 1}, &groups, {});
+    return Enqueue(dimensions, {whole(width), whole(height), 1}, &groups, {});
 }
 
 Status KernelLaunch::Run(const Size& size, const Size& group, const Size& offset) {

@@ -57,7 +57,7 @@ public:
     using Size = std::array<uint64_t, 3>;
     /// Whole groups of `group` by `group` items that cover the area; 0 leaves their size to the runtime.
     /// `NotSupported` only for a kernel that the GPU doesn't have.
-    Status Run(uint64_t width, uint64_t height, uint32_t group = 0);
+    Status Run(uint64_t width, uint64_t height, uint32_t group = 0, uint32_t dimensions = 3);
     /// Without a depth there are two dimensions.
     Status Run(const Size& size, const Size& group, const Size& offset = {});
 

@@ -394,7 +394,7 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
         launch.Set(std::array{kMiddle - shifts[0], kMiddle}, std::array{kMiddle - shifts[1], kMiddle});
     const auto columns = static_cast<uint64_t>(request.size[0]);
     const auto items = DivideUp(static_cast<uint64_t>(request.size[1]), pixels);
-    return launch.Run({AlignUp(columns, kAcross), AlignUp(items, kDown), 1}, {kAcross, kDown, 1});
+    return launch.Run({AlignUp(columns, kAcross), AlignUp(items, kDown)}, {kAcross, kDown});
 }
 
 Status PolyphaseScaler::MoveChroma(const HwSurface& target, VideoSurface& source, const TextureSize& shown,

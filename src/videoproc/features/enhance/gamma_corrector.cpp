@@ -37,7 +37,7 @@ Status CorrectGamma(VideoSurface& target, VideoSurface& source, const CscMatrix&
         .Set(gamma)
         .Image(newLuma, R, UnsignedInt32)
         .Image(*newChroma, R, UnsignedInt32)
-        .Run(luma.GetWidthInFormat(HwFormat::R32), (luma.height + 1) / 2, 8);
+        .Run(luma.GetWidthInFormat(HwFormat::R32), (luma.height + 1) / 2, 8, 2);
 }
 
 }  // namespace mmd

@@ -120,7 +120,9 @@ Status FilterVectors(GpuDevice& device, KernelName kernel, const VectorPlanes& t
         .Buffer(target.vectors)
         .Buffer(target.differences)
         .Set(size.width, size.height, size.pitch)
-        .Run({AlignUp(size.width, 16), AlignUp(size.height, 4), 1}, {16, 4, 1});
+        .Run({AlignUp(size.width, 16), AlignUp(size.height, 4),
+              kernel == KernelName::OlderFilterVectors ? 0u : 1u},
+             {16, 4, 1});
 }
 
 Status RefineVectors(GpuDevice& device, KernelName kernel, const VectorRefinement& refinement) {

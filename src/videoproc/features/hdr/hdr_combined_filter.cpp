@@ -88,7 +88,7 @@ struct HdrCombinedFilter::Launch {
     uint32_t linesPerItem = 1;
     float sourceLines = 0;  ///< that a group reads
     uint32_t sharedBytes = 0;
-    std::array<uint64_t, 3> size{1, 1, 1}, group{8, 8, 1};
+    std::array<uint64_t, 3> size{1, 1}, group{8, 8};
 
     Launch(const HdrCombinedFilter& owner, const HdrConversion& wanted, float lightFactor);
     Status Run(GpuDevice& device) const;
@@ -216,9 +216,9 @@ void HdrCombinedFilter::Launch::ChooseSizes() {
     const bool isRgbSource =
         kernel == KernelName::HdrLightToYuvByTables || kernel == KernelName::HdrTenBitsToYuvByTables;
     linesPerItem = isLinear ? 1 : 4;
-    group = {8, isLinear || isRgbSource ? 8u : 16u, 1};
+    group = {8, isLinear || isRgbSource ? 8u : 16u};
     const float lines = std::ceil(height / static_cast<float>(linesPerItem));
-    size = {RoundUpTo(8, std::ceil(width)), RoundUpTo(static_cast<uint32_t>(group[1]), lines), 1};
+    size = {RoundUpTo(8, std::ceil(width)), RoundUpTo(static_cast<uint32_t>(group[1]), lines)};
     sourceLines = static_cast<float>(group[1] * linesPerItem) * ratio[1] + 3;
     sharedBytes = isRgbSource ? (static_cast<uint32_t>(std::max(1.0f, ratio[0]) * 64) + 12) * 32
                               : static_cast<uint32_t>(std::ceil(sourceLines)) * 32;

@@ -79,7 +79,7 @@ Status HdrToRgbF16Converter::Run(const Work& work) {
         return AlignUp(static_cast<uint64_t>(std::ceil(items)), unit);
     };
     const Status status =
-        launch.Run({whole(width, kAcross), whole(height / kLines, kDown), 1}, {kAcross, kDown, 1});
+        launch.Run({whole(width, kAcross), whole(height / kLines, kDown)}, {kAcross, kDown});
     DrawDebugText(target, "P010ToRGBF16 HDR", {.x = 10, .y = 10, .background = 0xFF0000});
     return status;
 }
@@ -98,13 +98,13 @@ Status HdrDynamicToneMapper::BuildAdaptiveCurve(VideoSurface& source, const HdrM
                  .Buffer(*detector_.Result())
                  .Buffer(*statistics_->MainPlane())
                  .Set(percent, 99 * percent, static_cast<float>(percent) / 2)
-                 .Run({256, 1, 1}, {256, 1, 1});
+                 .Run({256, 1}, {256, 1});
     if (status != Status::Ok) return status;
     status = KernelLaunch(device_, KernelName::MakeToneCurve)
                  .Buffer(*curve_->MainPlane())
                  .Buffer(*statistics_->MainPlane())
                  .Set(PqOfNits(kDarkest), PqOfNits(kKnee * display.range.most), PqOfNits(display.range.most))
-                 .Run({kEntries, 1, 1}, {64, 1, 1});
+                 .Run({kEntries, 1}, {64, 1});
     constexpr uint32_t kShowsCurve = 88;
     if (status == Status::Ok &&
         device_.Adapter().GetSettings().GetValue(Setting::EnableVisualizer) == kShowsCurve)
@@ -131,14 +131,14 @@ Status HdrDynamicToneMapper::ShowCurve(VideoSurface& picture) {
                               .Buffer(*detector_.Result())
                               .Set(SceneChangeDetector::kZones, static_cast<int32_t>(marks[0]),
                                    static_cast<int32_t>(marks[1]), 0, 16, 64)
-                              .Run({256, 1, 1}, {256, 1, 1});
+                              .Run({256, 1}, {256, 1});
     if (status != Status::Ok) return status;
     return KernelLaunch(device_, KernelName::DrawToneCurve)
         .Image(*luma, compute::ChannelOrder::R, type)
         .Image(*chroma, compute::ChannelOrder::RG, type)
         .Buffer(*curve_->MainPlane())
         .Set(1024u, 256u, 0, 255, 0, 768)
-        .Run({1024, 1, 1}, {256, 1, 1});
+        .Run({1024, 1}, {256, 1});
 }
 
 Status HdrDynamicToneMapper::RunToneMapping(const HdrConversion& light) {
@@ -163,7 +163,7 @@ Status HdrDynamicToneMapper::RunToneMapping(const HdrConversion& light) {
              1.0f, 1.0f, 1.0f, brightest)
         .Data(FlatRows(matrices.toTarget))
         .Run(static_cast<uint64_t>(light.to.right - light.to.left),
-             static_cast<uint64_t>(light.to.bottom - light.to.top), kGroup);
+             static_cast<uint64_t>(light.to.bottom - light.to.top), kGroup, 2);
 }
 
 }  // namespace mmd
