@@ -29,25 +29,51 @@ struct PixelPair {
     bool hasMoved;
 };
 
+constexpr uint32_t kPlaces = 24 * 14;  ///< small ones all over a picture
+
+/// From where on `width` pixels and `height` lines lie in the picture.
+std::array<uint32_t, 2> FindPlace(uint32_t index, uint32_t width, uint32_t height) {
+    constexpr uint32_t kAcross = 24, kDown = kPlaces / kAcross;
+    return {width * (index % kAcross) / (kAcross - 1) & ~1u, height * (index / kAcross) / (kDown - 1)};
+}
+
+/// Whether every other line was made of its neighbours: that bends less between them.
+template <typename Find>
+bool ComesFromFields(uint32_t width, uint32_t height, const Find& find) {
+    constexpr uint32_t kWidth = 16, kLines = 4;
+    if (width < kWidth || height < kLines) return false;
+    std::array<int, 2> bends{};
+    for (uint32_t i = 0; i < kPlaces; ++i) {
+        const auto [left, top] = FindPlace(i, width - kWidth, height - kLines);
+        for (uint32_t y = top + 1; y < top + kLines - 1; ++y)
+            for (uint32_t x = left; x < left + kWidth; ++x)
+                bends[y % 2] += std::abs(2 * find(x, y).now - find(x, y - 1).now - find(x, y + 1).now);
+    }
+    const auto [least, most] = std::ranges::minmax(bends);
+    return most > least + least / 10;
+}
+
 /// How far two pictures differ by their noise alone, as a mean in steps of 255. It looks at small places all
 /// over them, each `find(x, y, first, second)` after the other: things move in some, but not in the quietest.
 template <typename Find>
 float MeasureNoise(uint32_t width, uint32_t height, const Find& find) {
-    constexpr uint32_t kAcross = 24, kDown = 14, kWidth = 16, kLines = 2;
+    constexpr uint32_t kWidth = 16, kLines = 2;
     constexpr int kBlack = 20, kGrey = 128, kPixels = int(kWidth * kLines);
     if (width < kWidth || height < kLines) return 0;
     struct Place {
         float noise;
         int alike, squares, texture;
     };
+    // Lines that were made of their neighbours share the noise of these.
+    const bool areFields = ComesFromFields(width, height, find);
+    const uint32_t step = areFields ? 2 : 1, reach = step * (kLines - 1) + 1;
     std::vector<Place> places;
-    for (uint32_t i = 0; i < kAcross * kDown; ++i) {
-        const uint32_t left = (width - kWidth) * (i % kAcross) / (kAcross - 1) & ~1u,
-                       top = (height - kLines) * (i / kAcross) / (kDown - 1);
+    for (uint32_t i = 0; i < kPlaces; ++i) {
+        const auto [left, top] = FindPlace(i, width - kWidth, height - reach);
         int differences = 0, sum = 0, alike = 0, squares = 0, texture = 0;
         std::array<int, kWidth> above{};
         bool isBlack = true, isGrey = true;
-        for (uint32_t y = top; y < top + kLines; ++y)
+        for (uint32_t y = top; y < top + reach; y += step)
             for (uint32_t x = left; x < left + kWidth; ++x) {
                 const auto [now, before, hasMoved] = find(x, y);
                 const int difference = now - before;
@@ -66,9 +92,10 @@ float MeasureNoise(uint32_t width, uint32_t height, const Find& find) {
                               texture});
     }
     const size_t quiet = places.size() / 4;
-    if (places.size() < kAcross * kDown / 4) return 0;
+    if (places.size() < kPlaces / 4) return 0;
     std::ranges::nth_element(places, places.begin() + ptrdiff_t(quiet), {}, &Place::noise);
-    constexpr float kAboveQuietest = 1.5f;  // as noise is everywhere
+    // As noise is everywhere. The quietest places of fields are means of several.
+    const float aboveQuietest = areFields ? 2.5f : 1.5f;
     float level = 0, alike = 0, texture = 0;
     for (const Place& place : std::span(places).first(quiet)) {
         level += place.noise / float(quiet);
@@ -82,7 +109,7 @@ float MeasureNoise(uint32_t width, uint32_t height, const Find& find) {
     if (texture > 0) level *= std::clamp((level / texture - moved) / (noisy - moved), 0.0f, 1.0f);
     // Lines have noise of their own, but share what moves: grain that fills the picture is no noise.
     constexpr float kNoise = 0.15f, kGrain = 0.45f;
-    return kAboveQuietest * level * std::clamp((kGrain - alike) / (kGrain - kNoise), 0.0f, 1.0f);
+    return aboveQuietest * level * std::clamp((kGrain - alike) / (kGrain - kNoise), 0.0f, 1.0f);
 }
 
 /// Up here and down there, so that small differences don't stay for ever.

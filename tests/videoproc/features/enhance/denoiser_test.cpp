@@ -310,6 +310,42 @@ TEST(BlockDenoiser, StrongerLevelsLeaveLessNoise) {
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
+/// Half of the lines of an interlaced film's frames are made of the others, and share their noise.
+TEST(BlockDenoiser, FindsNoiseInFramesOfFields) {
+    DenoiserBed bed(sim::kChip120);
+    BlockDenoiser denoiser(bed.device);
+    OwnedSurface vectors;
+    ASSERT_EQ(KeepSurface(bed.device, vectors, 64, 1), Status::Ok);
+    const BlockMotion motion{*vectors->MainPlane(), 4};
+    const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+    std::mt19937 random(1);
+    std::normal_distribution<float> noise(120, 8);
+    const auto unrest = [&](const VideoSurface& picture) {
+        double sum = 0;
+        for (const std::byte luma : bed.Bytes(picture, 0))
+            sum += std::pow(std::to_integer<int>(luma) - 120, 2);
+        return std::sqrt(sum / (kWidth * kHeight));
+    };
+    double before = 0;
+    for (uint32_t i = 0; i < 12; ++i) {
+        const OwnedSurface picture = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+        for (uint32_t y = i % 2; y < kHeight; y += 2)
+            for (std::byte& luma : bed.Row(*picture, 0, y).first(kWidth))
+                luma = std::byte(std::lround(noise(random)));
+        for (uint32_t y = 1 - i % 2; y < kHeight; y += 2)
+            for (uint32_t x = 0; x < kWidth; ++x) {
+                const auto at = [&](uint32_t line) {
+                    return std::to_integer<int>(bed.Row(*picture, 0, line)[x]);
+                };
+                const uint32_t above = y == 0 ? 1 : y - 1, below = y + 1 == kHeight ? y - 1 : y + 1;
+                bed.Row(*picture, 0, y)[x] = std::byte((at(above) + at(below)) / 2);
+            }
+        EXPECT_EQ(denoiser.Denoise(*target, *picture, FindBlockWeights(0.64f), &motion), Status::Ok);
+        before = unrest(*picture);
+    }
+    EXPECT_LT(unrest(*target), 0.6 * before);
+}
+
 TEST(TemporalBlend, LetsTheLastPictureShineThrough) {
     FieldBed bed(sim::kChip110);
     TemporalBlend blend(bed.device);
