@@ -11,6 +11,7 @@
 #include <string_view>
 
 #include "mmd/display_records.h"
+#include "mmd/driver_codes.h"
 #include "mmd/video_profile_records.h"
 #include "mmd/vq_feature_records.h"
 #include "platform/text.h"
@@ -36,10 +37,11 @@ struct DriverState {
 
 namespace {
 
+namespace escape = mmd::driver_escape;
+namespace request = mmd::driver_request;
 using In = std::span<const std::byte>;
 using Out = std::span<std::byte>;
 
-constexpr uint32_t kDriverRequest = 0x03000000;
 constexpr uint32_t kRequestRefused = 1;
 /// Clocks travel in units of 10 kHz.
 constexpr uint32_t kUnitsPerMHz = 100;
@@ -402,34 +404,34 @@ uint32_t MarkStereoModes(DriverState&, In in, Out out) {
 }
 
 constexpr Request kEscapes[] = {
-    {0x01000B03, 80, 420, Zeros<12, 16>},  // overlays in use, decode contexts
-    {0x01001603, 8, kNoAnswer, Accept},    // power level
-    {0x01002203, 32, 96, DescribeDisplay},
-    {0x01003703, 132, kNoAnswer, Accept},  // surface layout
+    {escape::kUsage, 80, 420, Zeros<12, 16>},
+    {escape::kDecodeLevel, 8, kNoAnswer, Accept},
+    {escape::kDisplay, 32, 96, DescribeDisplay},
+    {escape::kSurfaceLayout, 132, kNoAnswer, Accept},
     {mmd::DisplayRateEscape::kCode, sizeof(mmd::DisplayRateEscape), sizeof(mmd::DisplayRateAnswer), HoldRate},
-    {0x03000301, 8, 8, ReadRegister},
+    {escape::kRegister, 8, 8, ReadRegister},
     {mmd::VideoProfileEscapes::kSize, mmd::VideoProfileEscapes::kSizeQuery, mmd::VideoProfileEscapes::kBlock,
      FindProfile},
     {mmd::VideoProfileEscapes::kRead, mmd::VideoProfileEscapes::kBlock, mmd::VideoProfileEscapes::kBlock,
      ReadProfile},
     {mmd::StereoModesEscape::kCode, mmd::StereoModesEscape::kSize, mmd::StereoModesEscape::kAnswer,
      MarkStereoModes},
-    {0x03003D03, 68, 68, Zeros<8>},  // switchable graphics
-    {0x03004D03, 0, 64, OpenFence},
-    {0x03004E03, 64, kNoAnswer, Accept},  // end of a fence
-    {0x03004F03, 68, 68, DescribeDecodeEngines},
-    {0x03005603, 36, 36, Accept},       // values for an engine's jobs
-    {0x03005703, 36, 36, Zeros<4, 8>},  // the answer to one
-    {0x0300AC03, 64, 64, KeepEngineWords},
-    {0x05000603, 67, kNoAnswer, Accept},  // tags of jobs
-    {0x05000603, 99, kNoAnswer, Accept},
+    {escape::kSwitchableGraphics, 68, 68, Zeros<8>},
+    {escape::kOpenFence, 0, 64, OpenFence},
+    {escape::kCloseFence, 64, kNoAnswer, Accept},
+    {escape::kEngineReport, 68, 68, DescribeDecodeEngines},
+    {escape::kSendJobValues, 36, 36, Accept},
+    {escape::kAskForJobValue, 36, 36, Zeros<4, 8>},
+    {escape::kEngineWords, 64, 64, KeepEngineWords},
+    {escape::kJobTag, 67, kNoAnswer, Accept},
+    {escape::kJobTag, 99, kNoAnswer, Accept},
     {mmd::OverlayNotice::kCode, 32, 32, TakeOverlayNotice},
-    {0x06000D03, 124, 32, Accept},        // an overlay is shown,
-    {0x06000E03, 32, 32, Accept},         // hidden,
-    {0x06000F03, 124, 32, Accept},        // moved
-    {0x06001103, 32, 32, Zeros<12>},      // what overlays can do
-    {0x06001203, 16, kNoAnswer, Accept},  // full screen
-    {0x06001303, 32, 32, CountFlips},
+    {mmd::OverlayShowEscape::kCode, 124, 32, Accept},
+    {escape::kHideOverlay, 32, 32, Accept},
+    {mmd::OverlayMoveEscape::kCode, 124, 32, Accept},
+    {escape::kOverlayAbilities, 32, 32, Zeros<12>},
+    {escape::kFullScreen, 16, kNoAnswer, Accept},
+    {escape::kFlipsDone, 32, 32, CountFlips},
     {0x06001403, 148, 32, Zeros<4, 8, 12>},  // a flip
     {mmd::DisplayStreamEscape::kCode, sizeof(mmd::DisplayStreamEscape), sizeof(mmd::DisplayStreamEscape),
      SwitchPairs},
@@ -438,43 +440,43 @@ constexpr Request kEscapes[] = {
     {mmd::VqEscapes::kEntries, 68, 68, KeepFeatures, sizeof(mmd::FeatureEntry)},
     {mmd::VqEscapes::kSetState, 132, 68, SetChoice},
     {mmd::VqEscapes::kStates, 68, 68, TellChoices, 0, sizeof(mmd::FeatureState)},
-    {0x08000103, 64, 140, Zeros<0, 4, 8>},
+    {escape::kDisplayValues, 64, 140, Zeros<0, 4, 8>},
 };
 
 constexpr Request kRequests[] = {
     {mmd::VideoProfileEscapes::kName, mmd::VideoProfileEscapes::kNameNotice,
      mmd::VideoProfileEscapes::kNameNoticeAnswer, Accept},
-    {0x0022000F, 20, 36, Zeros<8>},  // power support
-    {0x00400105, 20, 92, Zeros<44, 52>},
-    {0x0040010D, 100, 84, ReadValue},
-    {0x00400116, 100, 84, WriteValue},
-    {0x00400132, 20, 196, DescribeFirmwareAndMemory},
-    {0x0040013F, 20, 36,
+    {request::kPowerManaged, 20, 36, Zeros<8>},
+    {request::kDisplayScaling, 20, 92, Zeros<44, 52>},
+    {request::kReadValue, 100, 84, ReadValue},
+    {request::kWriteValue, 100, 84, WriteValue},
+    {request::kFirmwareAndMemory, 20, 196, DescribeFirmwareAndMemory},
+    {request::kReportedClocks, 20, 36,
      [](DriverState& driver, In in, Out out) {
          constexpr uint32_t kBothValid = 3;
          Put(out, 8, kBothValid);
          return PresentClocks<16, 20>(driver, in, out);
      }},
-    {0x00400144, 20, 36,
+    {request::kDecodePermission, 20, 36,
      [](DriverState& driver, In, Out out) {
          Put(out, 8, driver.host.decodeForbidden);
          Put(out, 12, driver.host.decodeForbidden ? 3 : 0);
          return 0u;
      }},
-    {0x00400160, 148, 68, Zeros<20>},  // engine clocks
-    {0x00A00004, 52, 2340, DescribeColors},
-    {0x00A00005, 52, kNoAnswer, SetColors, 32},
-    {0x00A00008, 52, kNoAnswer, SetColors, 32},
-    {0x00C00001, 28, 28, DescribePowerManagement},
-    {0x00C00003, 20, 24, PresentClocks<12, 20>},
-    {0x00C0001F, 32, 32, PresentClocks<12, 20>},
-    {0x00C00028, 36, 36, DescribePowerLevel},
-    {0x00C00033, 156, 140, RequestPowerState},
-    {0x00C00035, 20, 8, CountClockLevels},
-    {0x00C00036, 20, 20 + 32 * kClockLevels, DescribeClockLevels},
-    {0x00C0003F, 20, 40, PresentClocks<8, 12>},
-    {0x00C00066, 20, 36, DescribePresentClocks},
-    {0x00C0009B, 20, 772, PresentClocks<20, 60, 1>},
+    {request::kEngineClocks, 148, 68, Zeros<20>},
+    {request::kReadColors, 52, 2340, DescribeColors},
+    {request::kWriteColors, 52, kNoAnswer, SetColors, 32},
+    {request::kWriteOverlayColors, 52, kNoAnswer, SetColors, 32},
+    {request::kPowerSupport, 28, 28, DescribePowerManagement},
+    {request::kClocks, 20, 24, PresentClocks<12, 20>},
+    {request::kNominalClocks, 32, 32, PresentClocks<12, 20>},
+    {request::kLevelClocks, 36, 36, DescribePowerLevel},
+    {request::kPowerState, 156, 140, RequestPowerState},
+    {request::kCountClockLevels, 20, 8, CountClockLevels},
+    {request::kClockLevels, 20, 20 + 32 * kClockLevels, DescribeClockLevels},
+    {request::kClockPair, 20, 40, PresentClocks<8, 12>},
+    {request::kSustainableClocks, 20, 36, DescribePresentClocks},
+    {request::kSensors, 20, 772, PresentClocks<20, 60, 1>},
 };
 
 }  // namespace
@@ -497,7 +499,7 @@ void KernelDriver::SetDisplays(const std::vector<mmd::platform::DisplayMode>& mo
 }
 
 uint32_t KernelDriver::Answer(uint32_t code, In input, Out output, const EscapeExtras& extras) {
-    const uint32_t command = code == kDriverRequest && input.size() >= 20 ? Read(input, 8) : 0;
+    const uint32_t command = code == escape::kRequest && input.size() >= 20 ? Read(input, 8) : 0;
     const uint32_t status = Respond(code, command, extras.stream, input, output);
     if (journal_.recording) {
         journal_.Note(EscapeCall{.code = code,
@@ -511,7 +513,7 @@ uint32_t KernelDriver::Answer(uint32_t code, In input, Out output, const EscapeE
 }
 
 uint32_t KernelDriver::Answer(uint32_t code, Out block, const EscapeExtras& extras) {
-    const bool isRequest = code == kDriverRequest;
+    const bool isRequest = code == escape::kRequest;
     const uint32_t key = isRequest && block.size() >= 20 ? Read(block, 8) : code;
     const auto rows = isRequest ? std::span<const Request>(kRequests) : std::span<const Request>(kEscapes);
     size_t inputSize = block.size();
@@ -549,7 +551,7 @@ std::optional<mmd::FeatureEntry> KernelDriver::FindFeature(std::string_view row)
 }
 
 uint32_t KernelDriver::Respond(uint32_t code, uint32_t command, HostHandle stream, In input, Out output) {
-    const bool isRequest = code == kDriverRequest;
+    const bool isRequest = code == escape::kRequest;
     const uint32_t key = isRequest ? command : code;
     const auto rows = isRequest ? std::span<const Request>(kRequests) : std::span<const Request>(kEscapes);
     const auto row = std::ranges::find_if(rows, [&](const Request& candidate) {

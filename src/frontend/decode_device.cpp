@@ -4,6 +4,7 @@
 #include "gpu/command_scope.h"
 #include "gpu/surface_lock.h"
 #include "gpu/video_surface.h"
+#include "mmd/driver_codes.h"
 #include "services/driver_escapes.h"
 #include "services/escape_block.h"
 #include "services/trace.h"
@@ -70,8 +71,7 @@ void ThreadedDecodeDevice::WaitForOutput() {
 }
 
 bool QueryDecodeEscapeCaps(DriverEscapes& driver) {
-    constexpr uint32_t kDecodePermission = 0x00400144;
-    const DriverRequest<20> request(kDecodePermission);
+    const DriverRequest<20> request(driver_request::kDecodePermission);
     EscapeBlock<36> answer{32};
     if (driver.EscapeCommand(request.Bytes(), answer.Bytes()) != 0) return false;
     constexpr uint32_t kValid = 1, kForbidden = 3;

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "capability/quality_manager.h"
+#include "mmd/driver_codes.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -15,12 +16,6 @@
 
 namespace mmd {
 namespace {
-
-enum EscapeCode : uint32_t {
-    kOpenFence = 0x03004D03,
-    kCloseFence = 0x03004E03,
-    kEngineWords = 0x0300AC03,
-};
 
 /// What the kernel-mode driver is to do with the words that it keeps for an engine.
 enum EngineWordsOperation : uint32_t { kSetWorkload = 0, kClearWorkload = 1, kQueryWords = 2 };
@@ -121,7 +116,7 @@ Status HostGpuContext::OpenStream(const EngineRequest& request, EngineStream& st
         status = CreateFence(FlagsFor(request), stream);
     } else {
         EscapeBlock<64> answer{64};
-        if (SendEscape(kOpenFence, {}, answer.Bytes()) == 0) {
+        if (SendEscape(driver_escape::kOpenFence, {}, answer.Bytes()) == 0) {
             stream.handle = answer.At<uint32_t>(4);
             status = Status::Ok;
         }
@@ -163,7 +158,8 @@ void HostGpuContext::EndStream(const EngineStream& stream, bool last) {
         device_.Adapter().Fences().Release(kind_, stream.handle);
     } else if (stream.handle != 0 && !fenceEndsWithContext && (last || IsContextHealthy())) {
         const EscapeBlock<64> request{64, stream.handle};
-        if (SendEscape(kCloseFence, request.Bytes(), {}) != 0) TracePoint(TraceCategory::Commands);
+        if (SendEscape(driver_escape::kCloseFence, request.Bytes(), {}) != 0)
+            TracePoint(TraceCategory::Commands);
     }
 }
 
@@ -186,19 +182,21 @@ void HostGpuContext::FlushEngineValues() {
 uint32_t HostGpuContext::SendWorkload(const EngineStream& stream, uint32_t first, uint32_t second) const {
     const EscapeBlock<64> request{64, first, second, 0, kSetWorkload};
     EscapeBlock<64> answer{64};
-    return device_.Escape(kEngineWords, request.Bytes(), answer.Bytes(), NameStream(stream.syncObject));
+    return device_.Escape(driver_escape::kEngineWords, request.Bytes(), answer.Bytes(),
+                          NameStream(stream.syncObject));
 }
 
 uint32_t HostGpuContext::ClearWorkload(const EngineStream& stream) {
     const EscapeBlock<64> request{64, stream.handle, 0, 0, kClearWorkload};
     EscapeBlock<64> answer{64};
-    return device_.Escape(kEngineWords, request.Bytes(), answer.Bytes(), NameStream(stream.syncObject));
+    return device_.Escape(driver_escape::kEngineWords, request.Bytes(), answer.Bytes(),
+                          NameStream(stream.syncObject));
 }
 
 Status HostGpuContext::QueryEngineWords(uint32_t& first, uint32_t& second) {
     const EscapeBlock<64> request{64, 0, 0, HostEngine(), kQueryWords};
     EscapeBlock<64> answer{64};
-    if (SendEscape(kEngineWords, request.Bytes(), answer.Bytes()) != 0) return Status::Failed;
+    if (SendEscape(driver_escape::kEngineWords, request.Bytes(), answer.Bytes()) != 0) return Status::Failed;
     first = answer.At<uint32_t>(0);
     second = answer.At<uint32_t>(4);
     return Status::Ok;

@@ -2,6 +2,7 @@
 
 #include "capability/quality_manager.h"
 #include "gpu/video_surface.h"
+#include "mmd/driver_codes.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -21,7 +22,6 @@ uint32_t TilingCode(const AdapterInfo& info, const HwSurface& plane) {
 
 bool NotifySurfaceLayout(VideoSurface& surface, uint32_t state) {
     constexpr uint32_t kFirstFamilyWithout = 142;
-    constexpr uint32_t kSurfaceLayout = 0x01003703;
     GpuDevice& device = surface.Device();
     const AdapterCore& adapter = device.Adapter();
     if (adapter.Info().GetFamilyId() >= kFirstFamilyWithout) return true;
@@ -46,7 +46,7 @@ bool NotifySurfaceLayout(VideoSurface& surface, uint32_t state) {
                                    static_cast<uint32_t>(chroma->offset),
                                    chroma->pitch};
     EscapeBlock<132> answer{128};
-    return device.Escape(kSurfaceLayout, request.Bytes(), answer.Bytes()) == 0;
+    return device.Escape(driver_escape::kSurfaceLayout, request.Bytes(), answer.Bytes()) == 0;
 }
 
 }  // namespace mmd

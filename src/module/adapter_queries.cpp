@@ -4,6 +4,7 @@
 
 #include "gpu/surface_format.h"
 #include "mmd/adapter_fields.h"
+#include "mmd/driver_codes.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -56,11 +57,10 @@ uint32_t MemoryTypeCode(std::string_view name) {
 
 /// Overlays in use and decode contexts.
 std::optional<EscapeBlock<420>> QueryUse(DriverEscapes& driver) {
-    return Ask(driver, 0x01000B03, EscapeBlock<80>{5}, EscapeBlock<420>{416});
+    return Ask(driver, driver_escape::kUsage, EscapeBlock<80>{5}, EscapeBlock<420>{416});
 }
 
 constexpr uint32_t kUnitsPerMHz = 100;
-constexpr uint32_t kNominalClocks = 0x00C0001F;
 
 void PrintEngineClock(const EngineClocks& clocks) {
     DebugPrint("GetCachedClocks provided value pEngClk : %ldMHz\n",
@@ -69,14 +69,14 @@ void PrintEngineClock(const EngineClocks& clocks) {
 
 /// The clocks as the driver has them at the moment.
 std::optional<EngineClocks> QueryClocks(DriverEscapes& driver) {
-    const DriverRequest<20> request(0x00C00003);
+    const DriverRequest<20> request(driver_request::kClocks);
     EscapeBlock<24> answer{20, 20};
     const uint32_t status = driver.EscapeCommand(request.Bytes(), answer.Bytes());
     if (status == 0) return EngineClocks{answer.At<uint32_t>(12), answer.At<uint32_t>(20)};
 
     constexpr uint32_t kAskOtherwise = 3;
     if (status != kAskOtherwise) return {};
-    const DriverRequest<20> sensors(0x00C0009B);
+    const DriverRequest<20> sensors(driver_request::kSensors);
     EscapeBlock<772> values{16};
     if (driver.EscapeCommand(sensors.Bytes(), values.Bytes()) != 0) return {};
     return EngineClocks{values.At<uint32_t>(20) * kUnitsPerMHz, values.At<uint32_t>(60) * kUnitsPerMHz};
@@ -91,7 +91,7 @@ std::optional<EngineClocks> AskDisplayLibrary() {
     if (!escape) return {};
 
     // The library puts the size in front by itself.
-    const DriverRequest<32> request(kNominalClocks, {1});
+    const DriverRequest<32> request(driver_request::kNominalClocks, {1});
     const auto body = request.Bytes().subspan(4);
     for (const platform::Display& display : platform::Displays()) {
         if (!display.attached) continue;
@@ -165,12 +165,13 @@ bool AdapterInfo::IsUnderlaySupported(const GpuDevice& device) const {
 }
 
 bool AdapterInfo::HasSwitchableGraphics(GpuDevice& device) const {
-    const auto answer = Ask(device, 0x03003D03, EscapeBlock<68>{68, 64}, EscapeBlock<68>{68, 64});
+    const auto answer =
+        Ask(device, driver_escape::kSwitchableGraphics, EscapeBlock<68>{68, 64}, EscapeBlock<68>{68, 64});
     return answer && answer->At<uint32_t>(8) == 1;
 }
 
 bool AdapterInfo::IsPowerManaged(GpuDevice& device) const {
-    const auto answer = Ask<36>(device, DriverRequest<20>(0x0022000F));
+    const auto answer = Ask<36>(device, DriverRequest<20>(driver_request::kPowerManaged));
     return answer && answer->At<uint32_t>(8) != 0;
 }
 
@@ -205,7 +206,7 @@ bool AdapterInfo::QueryClocksDirect(GpuDevice* device, EngineClocks& clocks) con
     std::optional<EngineClocks> reported;
     if (!device) {
         reported = AskDisplayLibrary();
-    } else if (const auto answer = Ask<32>(*device, DriverRequest<32>(kNominalClocks, {1}))) {
+    } else if (const auto answer = Ask<32>(*device, DriverRequest<32>(driver_request::kNominalClocks, {1}))) {
         reported = {answer->At<uint32_t>(12), answer->At<uint32_t>(20)};
     }
     clocks = reported.value_or(
@@ -214,13 +215,13 @@ bool AdapterInfo::QueryClocksDirect(GpuDevice* device, EngineClocks& clocks) con
 }
 
 std::optional<EngineClocks> AdapterInfo::QueryClockPair(GpuDevice& device) const {
-    const auto answer = Ask<40>(device, DriverRequest<20>(0x00C0003F));
+    const auto answer = Ask<40>(device, DriverRequest<20>(driver_request::kClockPair));
     if (!answer) return {};
     return EngineClocks{answer->At<uint32_t>(8), answer->At<uint32_t>(12)};
 }
 
 std::optional<AdapterInfo::ReportedClocks> AdapterInfo::QueryReportedClocks(GpuDevice& device) const {
-    const auto answer = Ask<36>(device, DriverRequest<20>(0x0040013F));
+    const auto answer = Ask<36>(device, DriverRequest<20>(driver_request::kReportedClocks));
     if (!answer) return {};
     const auto valid = answer->At<uint32_t>(8);
     ReportedClocks clocks;
@@ -230,7 +231,7 @@ std::optional<AdapterInfo::ReportedClocks> AdapterInfo::QueryReportedClocks(GpuD
 }
 
 std::optional<LevelClocks> AdapterInfo::GetLevelClocks(GpuDevice& device, uint32_t level) const {
-    const auto answer = Ask<36>(device, DriverRequest<36>(0x00C00028, {level}));
+    const auto answer = Ask<36>(device, DriverRequest<36>(driver_request::kLevelClocks, {level}));
     if (!answer) return {};
     return LevelClocks{.engine = answer->At<uint32_t>(12),
                        .memory = answer->At<uint32_t>(20),
@@ -259,7 +260,7 @@ std::optional<LevelClocks> AdapterInfo::GetClockLimits(GpuDevice& device) const 
 }
 
 bool AdapterInfo::QueryMemoryInfo(GpuDevice& device) {
-    const auto answer = Ask<196>(device, DriverRequest<20>(0x00400132));
+    const auto answer = Ask<196>(device, DriverRequest<20>(driver_request::kFirmwareAndMemory));
     if (!answer) return false;
     FirmwareInfo firmware{TextAt<24>(*answer, 16), TextAt<24>(*answer, 104), TextAt<64>(*answer, 40)};
 
@@ -296,7 +297,9 @@ bool AdapterInfo::RefreshDisplayTargets(GpuDevice& device) {
     for (uint32_t i = 0; i < kDisplayTargetCount; ++i) {
         DisplayTarget& target = targets[i];
         target.flags |= 31;
-        const auto ask = [&] { return Ask(device, 0x01002203, EscapeBlock<32>{32, i}, EscapeBlock<96>{96}); };
+        const auto ask = [&] {
+            return Ask(device, driver_escape::kDisplay, EscapeBlock<32>{32, i}, EscapeBlock<96>{96});
+        };
         auto answer = ask();
         if (!answer) answer = ask();  // a display that has gone would stay until the next change
         known = answer.has_value();
@@ -325,7 +328,7 @@ void AdapterInfo::RefreshDisplays(GpuDevice& device) {
 }
 
 bool AdapterInfo::RefreshDisplayScaling(GpuDevice& device) {
-    const auto answer = Ask<92>(device, DriverRequest<20>(0x00400105));
+    const auto answer = Ask<92>(device, DriverRequest<20>(driver_request::kDisplayScaling));
     if (!answer) return false;
     const auto modes = answer->At<uint32_t>(52);
     const std::scoped_lock lock(lock_);
@@ -440,7 +443,7 @@ uint32_t AdapterInfo::GetTargetRefreshRate(const GpuDevice& device, size_t index
 
 std::optional<std::array<uint32_t, 3>> AdapterInfo::QueryDisplayValues(GpuDevice& device) const {
     const EscapeBlock<64> request{uint32_t{device.IsStereo()}};
-    const auto answer = Ask(device, 0x08000103, request, EscapeBlock<140>{});
+    const auto answer = Ask(device, driver_escape::kDisplayValues, request, EscapeBlock<140>{});
     if (!answer) return {};
     const auto second = answer->At<uint32_t>(4);
     return std::array{uint32_t{answer->At<uint32_t>(0) == 1}, second == 1 || second == 2 ? second : 0,

@@ -12,6 +12,7 @@
 #include "gpu/packet_writer.h"
 #include "gpu/resource_module.h"
 #include "gpu/surface_layout_policy.h"
+#include "mmd/driver_codes.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/object_registry.h"
@@ -98,10 +99,9 @@ bool GpuDevice::UsesClockTable() {
 }
 
 uint32_t GpuDevice::QueryKernelWord(uint32_t number) {
-    constexpr uint32_t kKernelWord = 0x03000301;
     const EscapeBlock<8> request{8, number};
     EscapeBlock<8> answer{8};
-    if (Escape(kKernelWord, request.Bytes(), answer.Bytes()) == 0) return answer.At<uint32_t>(4);
+    if (Escape(driver_escape::kRegister, request.Bytes(), answer.Bytes()) == 0) return answer.At<uint32_t>(4);
     TracePoint(TraceCategory::Arguments);
     return 0;
 }

@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "gpu/packet_writer.h"
+#include "mmd/driver_codes.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -44,8 +45,8 @@ public:
     EngineMessage(GpuDevice& device, EngineKind engine, MessageKind kind, uint32_t mode = 0)
         : device_(device),
           engine_(engine),
-          request_(0x00400160, {92, 0, 0, EngineCodeOf(engine, device), static_cast<uint32_t>(kind) + mode}) {
-    }
+          request_(driver_request::kEngineClocks,
+                   {92, 0, 0, EngineCodeOf(engine, device), static_cast<uint32_t>(kind) + mode}) {}
 
     template <typename T>
     void Put(size_t offset, const T& value) {
@@ -186,7 +187,7 @@ std::optional<SustainableClocks> DecodePowerQueue::QuerySustainableClocks(GpuDev
         return SustainableClocks{.engine = clocks.engine / kUnitsPerMHz,
                                  .memory = clocks.memory / kUnitsPerMHz};
     }
-    const DriverRequest<20> request(0x00C00066);
+    const DriverRequest<20> request(driver_request::kSustainableClocks);
     EscapeBlock<36> answer{32, 32};
     if (device.EscapeCommand(request.Bytes(), answer.Bytes()) != 0) return {};
     SustainableClocks clocks{.engine = answer.At<uint32_t>(8) / kUnitsPerMHz,

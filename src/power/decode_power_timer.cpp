@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "capability/quality_manager.h"
+#include "mmd/driver_codes.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "platform/clock.h"
@@ -114,10 +115,10 @@ Status DecodePowerTimer::ChangeLevel(std::unique_lock<platform::Mutex> lock, Gpu
 
 bool DecodePowerTimer::SendChange(GpuDevice& device, DecodePowerLevel level) const {
     const auto send = [&](bool on, DecodePowerLevel which) {
-        constexpr uint32_t kPowerLevel = 0x01001603;
         const EscapeBlock<8> request{on, static_cast<uint32_t>(which)};
         const bool mayAccessHardware = !device.Adapter().GetSettings().IsOn(Setting::DisableHardwareAccess);
-        return device.Escape(kPowerLevel, request.Bytes(), {}, {.flag = mayAccessHardware}) == 0;
+        return device.Escape(driver_escape::kDecodeLevel, request.Bytes(), {}, {.flag = mayAccessHardware}) ==
+               0;
     };
     // The old level ends last, so that the clocks never drop in between.
     if (level != DecodePowerLevel::None && !send(true, level)) return false;

@@ -1,5 +1,6 @@
 #include "power/power_capability.h"
 
+#include "mmd/driver_codes.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -14,7 +15,7 @@ namespace {
 class ContextRequest {
 public:
     ContextRequest(uint32_t handle, const EngineClocks& clocks)
-        : request_(0x00C00033, {kSetClocks, handle, 3, clocks.engine, clocks.memory}) {
+        : request_(driver_request::kPowerState, {kSetClocks, handle, 3, clocks.engine, clocks.memory}) {
         request_.Put(72, uint32_t{1});
     }
 
@@ -39,8 +40,7 @@ bool HasEngineRequests(const GpuDevice& device) {
 
 std::optional<std::array<uint32_t, 4>> QueryPowerCapability(DriverEscapes& driver,
                                                             PowerCapability capability) {
-    constexpr uint32_t kCommand = 0x00C00001;
-    const DriverRequest<28> request(kCommand, {static_cast<uint32_t>(capability)});
+    const DriverRequest<28> request(driver_request::kPowerSupport, {static_cast<uint32_t>(capability)});
     EscapeBlock<28> answer{20, 20};
     if (driver.EscapeCommand(request.Bytes(), answer.Bytes()) != 0) return {};
     return answer.At<std::array<uint32_t, 4>>(8);

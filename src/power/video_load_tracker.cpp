@@ -5,6 +5,7 @@
 #include <span>
 
 #include "gpu/packet_writer.h"
+#include "mmd/driver_codes.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "power/computer_state.h"
@@ -60,14 +61,14 @@ std::array<Level, 9> CachedLevels(const AdapterCore& adapter) {
 
 /// Empty when the driver refuses.
 std::optional<std::vector<Level>> QueryLevels(GpuDevice& device) {
-    const DriverRequest<20> countRequest(0x00C00035);
+    const DriverRequest<20> countRequest(driver_request::kCountClockLevels);
     EscapeBlock<8> countAnswer{4};
     if (device.EscapeCommand(countRequest.Bytes(), countAnswer.Bytes()) != 0) return {};
     constexpr uint32_t kMostLevels = 256;
     const uint32_t count = std::clamp(countAnswer.At<uint32_t>(4), 1u, kMostLevels);
 
     constexpr size_t kFirst = 20, kSize = 32;
-    const DriverRequest<20> request(0x00C00036);
+    const DriverRequest<20> request(driver_request::kClockLevels);
     std::vector<std::byte> answer(kFirst + count * kSize);
     Put(std::span(answer), 0, std::array<uint32_t, 2>{48, 48});
     if (device.EscapeCommand(request.Bytes(), answer) != 0) return {};
@@ -213,7 +214,8 @@ Status VideoLoadTracker::RequestLevel(GpuDevice& device, const Stream& stream, c
     const size_t group = *GroupOf(stream.engine);
     const std::array clocks{level.lowestEngine, level.lowestMemory, level.engine, level.memory};
     if (!stream.policy.perEngine) {
-        DriverRequest<156> request(0x00C00033, {static_cast<uint32_t>(group) + 9, handles_[group], 0});
+        DriverRequest<156> request(driver_request::kPowerState,
+                                   {static_cast<uint32_t>(group) + 9, handles_[group], 0});
         request.Put(36, clocks);
         EscapeBlock<140> answer{136, 136};
         if (device.EscapeCommand(request.Bytes(), answer.Bytes()) != 0 || answer.At<uint32_t>(44) != 0) {
@@ -224,7 +226,8 @@ Status VideoLoadTracker::RequestLevel(GpuDevice& device, const Stream& stream, c
     }
     const auto engine = static_cast<uint32_t>(stream.engine);
     const uint32_t code = engine == 5 ? 10 : engine == 9 || engine == 11 ? 24 : 9;
-    DriverRequest<148> request(0x00400160, {92, 0, 0, code, 1, engine == 6 || engine == 11 ? 2u : 0u});
+    DriverRequest<148> request(driver_request::kEngineClocks,
+                               {92, 0, 0, code, 1, engine == 6 || engine == 11 ? 2u : 0u});
     request.Put(52, clocks);
     request.Put(72, level.lowestEngine);
     EscapeBlock<68> answer{64, 64};

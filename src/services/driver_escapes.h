@@ -24,7 +24,7 @@ public:
     virtual uint32_t Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,
                             EscapeOptions options = {}) = 0;
 
-    /// The carrier of driver requests.
+    /// A driver request, which the escape with this code carries.
     static constexpr uint32_t kDriverRequest = 0x03000000;
     uint32_t EscapeCommand(std::span<const std::byte> input, std::span<std::byte> output) {
         return Escape(kDriverRequest, input, output);

@@ -4,6 +4,7 @@
 #include <charconv>
 #include <cstring>
 
+#include "mmd/driver_codes.h"
 #include "platform/settings_store.h"
 #include "platform/text.h"
 #include "services/driver_escapes.h"
@@ -100,9 +101,6 @@ std::optional<std::string> TextOf(const platform::StoredValue& value) {
     return text;
 }
 
-constexpr uint32_t kReadDriverValue = 0x0040010D;
-constexpr uint32_t kWriteDriverValue = 0x00400116;
-
 /// Has the kernel-mode driver read a value into `data` or write it from there.
 bool RequestDriverValue(DriverEscapes& driver, uint32_t command, const char* valueName, DriverValueType type,
                         const void* data, size_t size, const char* subkey) {
@@ -174,12 +172,14 @@ std::optional<std::string_view> Settings::GetNameById(Setting id) {
 bool Settings::ReadDriverValue(DriverEscapes& driver, const char* valueName, std::span<std::byte> out,
                                const char* subkey, DriverValueType type) {
     if (type != DriverValueType::Text) {
-        return RequestDriverValue(driver, kReadDriverValue, valueName, type, out.data(), out.size(), subkey);
+        return RequestDriverValue(driver, driver_request::kReadValue, valueName, type, out.data(), out.size(),
+                                  subkey);
     }
 
     std::array<char16_t, 256> wide{};
     constexpr size_t kCapacity = sizeof(wide) - sizeof(char16_t);
-    if (!RequestDriverValue(driver, kReadDriverValue, valueName, type, wide.data(), kCapacity, subkey)) {
+    if (!RequestDriverValue(driver, driver_request::kReadValue, valueName, type, wide.data(), kCapacity,
+                            subkey)) {
         return false;
     }
     const std::string text = platform::ToUtf8({wide.begin(), std::ranges::find(wide, u'\0')});
@@ -192,7 +192,8 @@ bool Settings::ReadDriverValue(DriverEscapes& driver, const char* valueName, std
 
 bool Settings::WriteDriverValue(DriverEscapes& driver, const char* valueName, DriverValueType type,
                                 std::span<const std::byte> data, const char* subkey) {
-    return RequestDriverValue(driver, kWriteDriverValue, valueName, type, data.data(), data.size(), subkey);
+    return RequestDriverValue(driver, driver_request::kWriteValue, valueName, type, data.data(), data.size(),
+                              subkey);
 }
 
 }  // namespace mmd

@@ -6,6 +6,7 @@
 #include "capability/features/default_video_settings.h"
 #include "capability/quality_manager.h"
 #include "capability/system_info.h"
+#include "mmd/driver_codes.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -217,10 +218,10 @@ void SimplePanel::AcknowledgeVideoProbe(GpuDevice& device) {
 }
 
 void SimplePanel::PushColorAdjustments(GpuDevice& device) const {
-    constexpr uint32_t kRead = 0x00A00004, kWrite = 0x00A00005;
     constexpr size_t kFirstRecord = 40, kRecord = 36, kFirstItem = 52, kItem = 32, kCount = 32;
     EscapeBlock<2340> displays{2336};
-    if (device.EscapeCommand(DriverRequest<52>(kRead).Bytes(), displays.Bytes()) != 0) return;
+    if (device.EscapeCommand(DriverRequest<52>(driver_request::kReadColors).Bytes(), displays.Bytes()) != 0)
+        return;
 
     const Mixture mixture = ChosenMixture();
     const struct {
@@ -228,7 +229,7 @@ void SimplePanel::PushColorAdjustments(GpuDevice& device) const {
         float change;  ///< from the display's usual value
     } adjustments[] = {
         {0, mixture.brightness}, {3, mixture.saturation - 100}, {1, mixture.contrast - 100}, {2, 0}};
-    DriverRequest<kFirstItem + std::size(adjustments) * kItem> request(kWrite);
+    DriverRequest<kFirstItem + std::size(adjustments) * kItem> request(driver_request::kWriteColors);
     uint32_t count = 0;
     for (const auto& [kind, change] : adjustments) {
         const size_t record = kFirstRecord + kind * kRecord;

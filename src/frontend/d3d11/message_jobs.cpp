@@ -9,6 +9,7 @@
 #include "encode/framework/encode_submitter.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/dxx_surface.h"
+#include "mmd/driver_codes.h"
 #include "mmd/engine_job_records.h"
 #include "services/escape_block.h"
 
@@ -135,7 +136,6 @@ ClientStatus MessageJobHandler::Run(ClientRecord command, std::span<VideoSurface
 }
 
 ClientStatus MessageJobHandler::SendValues(ClientRecord command) {
-    constexpr uint32_t kCode = 0x03005603;
     const ClientRecord values = command.Follow(offsetof(Command, input));
     const ClientRecord second = values ? values.Follow(&MessageJobValues::second) : ClientRecord();
     if (!second) return ClientStatus::InvalidArgument;
@@ -143,19 +143,20 @@ ClientStatus MessageJobHandler::SendValues(ClientRecord command) {
     input.Put(4, values.Get(&MessageJobValues::first));
     input.Put(12, second.Get(0));
     input.Put(16, values.Get(&MessageJobValues::third));
-    return device_.Escape(kCode, input.Bytes(), output.Bytes()) == 0 ? ClientStatus::Ok
-                                                                     : ClientStatus::Failed;
+    return device_.Escape(driver_escape::kSendJobValues, input.Bytes(), output.Bytes()) == 0
+               ? ClientStatus::Ok
+               : ClientStatus::Failed;
 }
 
 ClientStatus MessageJobHandler::AskForValue(ClientRecord command) {
-    constexpr uint32_t kCode = 0x03005703;
     const ClientRecord question = command.Follow(offsetof(Command, input)),
                        place = command.Follow(&Command::output);
     if (!question || !place) return ClientStatus::InvalidArgument;
     const ClientRecord answer = place.Follow(0);
     EscapeBlock<36> input{32}, output{32};
     input.Put(4, question.Get<uint64_t>(0));
-    if (!answer || device_.Escape(kCode, input.Bytes(), output.Bytes()) != 0) return ClientStatus::Failed;
+    if (!answer || device_.Escape(driver_escape::kAskForJobValue, input.Bytes(), output.Bytes()) != 0)
+        return ClientStatus::Failed;
     answer.Put(0, output.At<uint64_t>(4));
     return ClientStatus::Ok;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "frontend/d3d9/dx9_surface.h"
+#include "mmd/driver_codes.h"
 #include "mmd/guid.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
@@ -15,8 +16,6 @@
 
 namespace mmd {
 namespace {
-
-constexpr uint32_t kJobTag = 0x05000603;
 
 /// Tells a job from others in the kernel-mode driver's log. The driver knows the kinds of tags by their type.
 template <size_t kSize>
@@ -258,7 +257,7 @@ void Dx9GpuContext::SendRegisterTag(uint64_t dirtyRegisters) {
     JobTag<67> tag(kRegisterTag, 40);
     tag.Put(tag.kPayload, HostEngine());
     tag.Put(tag.kPayload + 16, dirtyRegisters);
-    device_.Escape(kJobTag, tag.Bytes(), {});
+    device_.Escape(driver_escape::kJobTag, tag.Bytes(), {});
 }
 
 void Dx9GpuContext::SendSubmissionTag(SubmissionTag& submission) {
@@ -267,7 +266,7 @@ void Dx9GpuContext::SendSubmissionTag(SubmissionTag& submission) {
     if (std::ranges::all_of(words, [](uint32_t word) { return word == 0; })) return;
     JobTag<99> tag(kSubmissionTag, sizeof(submission));
     tag.Put(tag.kPayload, submission);
-    device_.Escape(kJobTag, tag.Bytes(), {});
+    device_.Escape(driver_escape::kJobTag, tag.Bytes(), {});
     words[0] = words[2] = words[3] = 0;
 }
 

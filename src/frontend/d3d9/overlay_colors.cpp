@@ -4,6 +4,7 @@
 #include <cmath>
 #include <optional>
 
+#include "mmd/driver_codes.h"
 #include "services/driver_escapes.h"
 #include "services/escape_block.h"
 
@@ -39,7 +40,7 @@ using Adjustments = std::array<Adjustment, std::size(kControls)>;
 
 std::optional<Adjustments> ReadAdjustments(DriverEscapes& driver) {
     constexpr uint32_t kAnswer = 2340, kFirst = 40, kRecord = 36;
-    const DriverRequest<52> request(0x00A00004);
+    const DriverRequest<52> request(driver_request::kReadColors);
     EscapeBlock<kAnswer> answer{kAnswer - 4};
     if (driver.EscapeCommand(request.Bytes(), answer.Bytes()) != 0) return {};
     Adjustments adjustments;
@@ -90,7 +91,7 @@ void WriteOverlayColors(DriverEscapes& driver, const HostOverlayColors& colors) 
     if (!adjustments) return;
     constexpr size_t kFirst = 52, kItem = 32;
     constexpr uint32_t kParameters = 32;  // without the items
-    DriverRequest<kFirst + std::size(kControls) * kItem> request(0x00A00008);
+    DriverRequest<kFirst + std::size(kControls) * kItem> request(driver_request::kWriteOverlayColors);
     uint32_t count = 0;
     for (const Control& control : kControls) {
         const Adjustment& adjustment = (*adjustments)[control.kind];

@@ -6,6 +6,7 @@
 #include "gpu/command_scope.h"
 #include "gpu/packet_names.h"
 #include "gpu/packet_writer.h"
+#include "mmd/driver_codes.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -14,9 +15,6 @@
 
 namespace mmd {
 namespace {
-
-constexpr uint32_t kCapabilitiesEscape = 0x06001103;
-constexpr uint32_t kHideEscape = 0x06000E03;
 
 /// A host without the callback refuses.
 template <typename Record>
@@ -79,7 +77,7 @@ Status OverlayHelper::Create(const PlaneRequest& request) {
     sentColors_ = {};
     const EscapeBlock<32> question{32, 12};
     EscapeBlock<32> answer{32};
-    if (device_.Escape(kCapabilitiesEscape, question.Bytes(), answer.Bytes()) == 0)
+    if (device_.Escape(driver_escape::kOverlayAbilities, question.Bytes(), answer.Bytes()) == 0)
         capabilities_ = answer.At<uint32_t>(12);
     return Status::Ok;
 }
@@ -109,10 +107,10 @@ void OverlayHelper::Release() {
 
 /// A driver that can't tell how far the display is doesn't stop the film.
 bool OverlayHelper::AcquireNext(size_t& buffer) const {
-    constexpr uint32_t kFlipsDone = 0x06001303, kUnderlay = 1;
+    constexpr uint32_t kUnderlay = 1;
     const EscapeBlock<32> question{32, mode_ == PlaneMode::Underlay ? kUnderlay : 0};
     EscapeBlock<32> answer{32};
-    const bool isKnown = device_.Escape(kFlipsDone, question.Bytes(), answer.Bytes()) == 0;
+    const bool isKnown = device_.Escape(driver_escape::kFlipsDone, question.Bytes(), answer.Bytes()) == 0;
     const auto pending = isKnown ? static_cast<int32_t>(state_.flip - answer.At<uint32_t>(4)) : int32_t{0};
     const size_t count = GetBufferCount();
     if (count == 0 || pending >= static_cast<int32_t>(count) - 1) return false;
@@ -224,7 +222,7 @@ OverlayHelper::Answer OverlayHelper::Hide() {
     } else {
         const EscapeBlock<32> request{32};
         OverlayFlipAnswer answer;
-        if (!Tell(kHideEscape, request.Bytes(), answer)) return Answer::Failed;
+        if (!Tell(driver_escape::kHideOverlay, request.Bytes(), answer)) return Answer::Failed;
     }
     isShown_ = false;
     return Answer::Done;

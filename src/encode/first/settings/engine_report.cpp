@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "mmd/driver_codes.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -20,11 +21,11 @@ EngineReport::EngineInfo EngineReport::QueryEngineInfo() const {
         const AdapterInfo& info = device_.Adapter().Info();
         return {.values = {info.Hardware().encodeEngineWord, info.Hardware().encodeEngines}};
     }
-    constexpr uint32_t kEngineInfo = 0x03004F03;
     const EscapeBlock<68> request{64, 64};
     EscapeBlock<68> answer{64};
     // A driver that doesn't know has one engine.
-    if (device_.Escape(kEngineInfo, request.Bytes(), answer.Bytes()) != 0) return {.values = {0, 1}};
+    if (device_.Escape(driver_escape::kEngineReport, request.Bytes(), answer.Bytes()) != 0)
+        return {.values = {0, 1}};
     return {.values = answer.At<std::array<uint32_t, 8>>(8), .flag = (answer.At<uint8_t>(56) & 1) != 0};
 }
 
