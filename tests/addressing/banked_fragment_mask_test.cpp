@@ -1,3 +1,5 @@
+#include <array>
+#include <bit>
 #include <gtest/gtest.h>
 #include <string>
 
@@ -60,6 +62,52 @@ TEST_P(FragmentMask, EachSampleHasItsOwnPlace) {
 
 INSTANTIATE_TEST_SUITE_P(Engines, FragmentMask, testing::ValuesIn(kEngineCases),
                          [](const auto& test) { return std::string(test.param.name); });
+
+/// Where another implementation, made from scratch, saw them as well. There and back alone, all could be
+/// wrong.
+TEST(FragmentMaskPlaces, StayWhereTheyAre) {
+    struct Case {
+        size_t engine;
+        uint32_t seed;
+        std::array<uint64_t, 3> bytes;
+    };
+    constexpr Case kCases[] = {{0, 1, {1550, 35016, 210699}}, {0, 2, {6158, 48008, 261707}},
+                               {1, 4, {569, 41955, 254767}},  {1, 5, {569, 25187, 162863}},
+                               {2, 1, {569, 23523, 241455}},  {2, 4, {313, 37603, 249647}},
+                               {3, 1, {1081, 50915, 810799}}, {3, 4, {313, 19171, 151343}}};
+    for (const Case& known : kCases) {
+        Dice dice(known.seed);
+        EnginePtr library;
+        while (!library) library = kEngineCases[known.engine].make(dice);
+        FragmentMaskLayout layout;
+        ASSERT_EQ(TileModes(*library).ComputeFragmentMaskLayout({.tileMode = TileMode::MacroThin,
+                                                                 .width = 300,
+                                                                 .height = 200,
+                                                                 .numSlices = 2,
+                                                                 .numSamples = 4,
+                                                                 .numFrags = 4,
+                                                                 .resolved = true},
+                                                                layout),
+                  AddressingStatus::Success);
+        const PixelSurface mask{.bpp = std::bit_ceil(layout.format.bits),
+                                .pitch = layout.pitch,
+                                .height = layout.height,
+                                .numSlices = layout.depth,
+                                .numSamples = layout.format.samples,
+                                .tileMode = layout.tileMode,
+                                .tileType = TileType::Thin,
+                                .tileInfo = layout.tileInfo};
+        constexpr ElementCoord kPlaces[] = {
+            {.x = 13, .y = 6}, {.x = 201, .y = 77}, {.x = 299, .y = 199, .z = 1}};
+        for (size_t i = 0; i < 3; ++i) {
+            PixelAddress address;
+            ASSERT_EQ(TileModes(*library).AddressFromCoord(mask, kPlaces[i], address),
+                      AddressingStatus::Success);
+            EXPECT_EQ(address.byte, known.bytes[i])
+                << kEngineCases[known.engine].name << ", seed " << known.seed;
+        }
+    }
+}
 
 TEST(FragmentMaskFormat, DependsOnSamplesAndFragments) {
     Dice dice(1);
