@@ -5,8 +5,8 @@
 #include <mutex>
 
 #include "mmd/video_profile_records.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "platform/process.h"
 #include "platform/text.h"
 #include "services/bytes.h"
@@ -156,9 +156,7 @@ bool AppDetector::IsLyncHost() {
     return IsSameName(name_, "LyncMX.exe");
 }
 
-bool AppDetector::HasUrlSetting() const {
-    return device_.Adapter().GetSettings().GetText(TextSetting::url0).has_value();
-}
+bool AppDetector::HasUrlSetting() const { return SettingsOf(device_).GetText(TextSetting::url0).has_value(); }
 
 bool AppDetector::IsProfileApplied() const {
     const std::scoped_lock lock(lock_);

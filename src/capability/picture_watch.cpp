@@ -4,8 +4,7 @@
 #include <utility>
 
 #include "capability/quality_manager.h"
-#include "module/adapter_core.h"
-#include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/settings.h"
 #include "services/trace.h"
 
@@ -14,7 +13,7 @@ namespace mmd {
 PictureWatch::PictureWatch(GpuDevice& device) : device_(device), timer_([this] { OnTimer(); }) {}
 
 platform::ms PictureWatch::Choose(uint32_t usual) const {
-    const uint32_t wanted = device_.Adapter().GetSettings().GetValue(Setting::BltTimerFrequency);
+    const uint32_t wanted = SettingsOf(device_).GetValue(Setting::BltTimerFrequency);
     return platform::ms{wanted == 0 ? usual : wanted};
 }
 
@@ -44,7 +43,7 @@ void PictureWatch::OnTimer() {
         isIdle_ = true;
         isRunning_ = false;
     }
-    if (device_.Adapter().Quality().PauseClocks(device_, *this) == Status::Ok) return;
+    if (QualityOf(device_).PauseClocks(device_, *this) == Status::Ok) return;
     // The driver was busy.
     const std::scoped_lock lock(lock_);
     if (isIdle_) isRunning_ = timer_.Start(Period());

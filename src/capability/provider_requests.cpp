@@ -10,8 +10,8 @@
 #include "capability/quality_manager.h"
 #include "capability/try_outs.h"
 #include "mmd/vq_feature_records.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "module/process_state.h"
 #include "services/bytes.h"
 
@@ -60,7 +60,7 @@ std::vector<FeatureTableEntry> ListModes(const FeatureModes& modes) {
 
 std::optional<FeatureModes> FindModes(CapabilityQuestion question, const CapabilityDetails& film,
                                       GpuDevice& device) {
-    QualityManager& manager = device.Adapter().Quality();
+    QualityManager& manager = QualityOf(device);
     std::optional<FeatureModes> modes;
     switch (question) {
         case CapabilityQuestion::Supported:
@@ -68,7 +68,7 @@ std::optional<FeatureModes> FindModes(CapabilityQuestion question, const Capabil
             return modes;
         case CapabilityQuestion::Chosen:
             manager.WithEngine([&](CapabilityEngine& engine) {
-                modes = engine.ReadUserModes(device.Adapter().Panel().GetUserChoices());
+                modes = engine.ReadUserModes(PanelOf(device).GetUserChoices());
             });
             return modes;
         default:
@@ -223,7 +223,7 @@ uint32_t Answer(Bytes record, GpuDevice& device, uint32_t frontend) try {
         bytes.size() < sizeof(CapabilityDetails))
         return kFailed;
     Details details(bytes);
-    return request.question == Settings ? TellSettings(details, device.Adapter().Panel())
+    return request.question == Settings ? TellSettings(details, PanelOf(device))
                                         : TellModes(request.question, details, device);
 } catch (const std::bad_alloc&) {
     return kOutOfMemory;

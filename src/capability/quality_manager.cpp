@@ -10,7 +10,7 @@
 #include "capability/system_info.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
-#include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/setting_overrides.h"
 #include "services/settings.h"
 #include "services/thread_pool.h"
@@ -154,11 +154,11 @@ uint32_t QualityManager::LimitFor(uint32_t hostLimit) const {
 }
 
 uint32_t QualityManager::GetStreamLimitA(GpuDevice& device) const {
-    return LimitFor(device.Adapter().Info().Hardware().streamLimit);
+    return LimitFor(InfoOf(device).Hardware().streamLimit);
 }
 
 uint32_t QualityManager::GetStreamLimitB(GpuDevice& device) const {
-    return LimitFor(device.Adapter().Info().Hardware().streamLimitToo);
+    return LimitFor(InfoOf(device).Hardware().streamLimitToo);
 }
 
 std::optional<bool> QualityManager::QueuesHostEvents() const {

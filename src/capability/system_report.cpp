@@ -10,8 +10,7 @@
 #include "capability/quality_manager.h"
 #include "capability/sysinfo/described_system.h"
 #include "capability/try_outs.h"
-#include "module/adapter_core.h"
-#include "module/device_base.h"
+#include "module/device_services.h"
 
 namespace mmd {
 namespace {
@@ -65,7 +64,7 @@ DecisionInputs InputsOf(const SystemDescription& system, SurfaceFormat format) {
 }  // namespace
 
 SystemReport ReportOn(const SystemDescription& system, SurfaceFormat format, GpuDevice& device) {
-    QualityManager& manager = device.Adapter().Quality();
+    QualityManager& manager = QualityOf(device);
     FeatureModes supported, available, running;
     FeatureModes::ComposingLimits largest;
     const auto decide = [&](CapabilityEngine& engine, ActivityList& streams) {

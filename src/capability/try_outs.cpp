@@ -4,13 +4,12 @@
 #include "capability/engine/activity_list.h"
 #include "capability/quality_manager.h"
 #include "capability/sysinfo/what_if_choices.h"
-#include "module/adapter_core.h"
-#include "module/device_base.h"
+#include "module/device_services.h"
 
 namespace mmd {
 
 std::optional<FeatureModes> TryStreams(GpuDevice& device, const DecisionInputs& inputs, bool overridesModel) {
-    QualityManager& manager = device.Adapter().Quality();
+    QualityManager& manager = QualityOf(device);
     std::optional<FeatureModes> modes;
     manager.WithEngine([&](CapabilityEngine& engine) {
         if (!engine.SetDecisionInputs(inputs)) return;

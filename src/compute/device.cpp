@@ -6,9 +6,9 @@
 
 #include "compute/event_watch.h"
 #include "compute/queue.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 
 namespace mmd::compute {
 namespace {
@@ -99,7 +99,7 @@ CallStatus Device::GetInfo(const InfoQuery& query) const {
         kMemorySize = 0x101F,
         kGeneration = 0x21001
     };
-    const AdapterInfo& info = hostDevice_.Adapter().Info();
+    const AdapterInfo& info = InfoOf(hostDevice_);
     switch (query.parameter) {
         case kComputeUnits:
             return query.Answer(info.Hardware().activeUnitCount);

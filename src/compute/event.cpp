@@ -9,8 +9,8 @@
 #include "gpu/command_scope.h"
 #include "gpu/instruments/gpu_timestamps.h"
 #include "gpu/instruments/perf_monitor.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 
 namespace mmd::compute {
 
@@ -96,7 +96,7 @@ Execution Event::RefreshStatus() {
         if (isAtGpu && (!timestamps || timestamps->IsDone(stamp_))) {
             status_ = Execution::Complete;
             const auto ticks = timestamps ? timestamps->Find(stamp_) : std::nullopt;
-            const AdapterInfo& info = device.Adapter().Info();
+            const AdapterInfo& info = InfoOf(device);
             if (ticks) times_ = {GpuTicksToSeconds(info, ticks->begin), GpuTicksToSeconds(info, ticks->end)};
         }
         status = status_;

@@ -10,8 +10,8 @@
 #include "gpu/instruments/gpu_timestamps.h"
 #include "gpu/instruments/perf_monitor.h"
 #include "gpu/packet_writer.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/settings.h"
 
 namespace mmd::compute {
@@ -138,7 +138,7 @@ CallStatus DeferredQueue::Submit(Command& command, bool blocking) {
         commands_.push_back(Ref<Command>::Share(&command));
         TellEvent(command, Execution::Queued);
     }
-    const Settings& settings = GetContext().HostDevice().Adapter().GetSettings();
+    const Settings& settings = SettingsOf(GetContext().HostDevice());
     const bool isImmediate = settings.GetValue(Setting::ZupCommandQueueImmediate) == 1;
     return blocking || isImmediate ? Finish(&command) : CallStatus::Success;
 }

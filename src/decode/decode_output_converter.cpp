@@ -4,8 +4,8 @@
 #include "decode/decode_config.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/trace.h"
 #include "videoproc/scaling/surface_blit.h"
 
@@ -49,7 +49,7 @@ VideoSurface* DecodeOutputConverter::Take(Ring& ring, const VideoSurface& target
     }
     if (!surface) {
         CreateSurface(environment_.device, surface, target.GetWidth(), target.GetHeight(), format,
-                      {.heapType = environment_.config.PictureHeap(environment_.device.Adapter().Info(),
+                      {.heapType = environment_.config.PictureHeap(InfoOf(environment_.device),
                                                                    environment_.caps.Heaps().target),
                        .flags = flags | environment_.config.SurfaceFlags() | SurfaceRequest::kUseHeapType |
                                 SurfaceRequest::kSwizzle,

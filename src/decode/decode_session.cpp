@@ -13,9 +13,9 @@
 #include "decode/decoder_base.h"
 #include "gpu/surface_lock.h"
 #include "gpu/surface_marks.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "power/frame_rate_tracker.h"
 #include "services/settings.h"
 #include "services/trace.h"
@@ -50,7 +50,7 @@ DecodeSession::~DecodeSession() {
 
 bool DecodeSession::UsesJpegEngine() const {
     return info_.codec == CodecFlag::MotionJpeg && environment_.caps.Has(DecodeFeature::JpegEngine) &&
-           environment_.device.Adapter().Info().Hardware().hasJpegEngine;
+           InfoOf(environment_.device).Hardware().hasJpegEngine;
 }
 
 EngineKind DecodeSession::GetEngine() const {
@@ -88,7 +88,7 @@ Status DecodeSession::CreateDecoder(const DecodeStreamInfo& info, bool delayedSt
     if (status == Status::Ok) StartStatistics();
     if (status == Status::Ok) {
         GpuDevice& device = environment_.device;
-        QualityManager& quality = device.Adapter().Quality();
+        QualityManager& quality = QualityOf(device);
         status = quality.RegisterDecodeStream(device, info, decoder_->StreamHandle());
         if (status != Status::Ok) quality.UnregisterDecodeStream(device, decoder_->StreamHandle());
     }
@@ -118,9 +118,9 @@ void DecodeSession::Destroy() {
     if (environment_.config.Tosses(DecodeConfig::kTeardown)) return;
     FinishStatistics();
     GpuDevice& device = environment_.device;
-    if (!device.Adapter().Info().Hardware().followsEncoders) SendDestroyMessage();
+    if (!InfoOf(device).Hardware().followsEncoders) SendDestroyMessage();
     if (initialized_) {
-        device.Adapter().Quality().UnregisterDecodeStream(device, decoder_->StreamHandle());
+        QualityOf(device).UnregisterDecodeStream(device, decoder_->StreamHandle());
     }
     if (decoder_) decoder_->ReleaseBuffers();
     decoder_.reset();
@@ -198,7 +198,7 @@ Status DecodeSession::Execute(std::span<const HostBuffer> buffers) {
     dumper_.DumpHostBuffers(buffers, pictureNumber_);
     Status status = decoder_->ExecuteBuffers(buffers);
     if (status == Status::Ok) status = ChooseOutput();
-    environment_.device.Adapter().Quality().TouchDecodeStream(environment_.device, decoder_->StreamHandle());
+    QualityOf(environment_.device).TouchDecodeStream(environment_.device, decoder_->StreamHandle());
     return status;
 }
 
@@ -240,7 +240,7 @@ Status DecodeSession::EndFrame() {
 }
 
 Status DecodeSession::FinishPicture() {
-    const Settings& settings = environment_.device.Adapter().GetSettings();
+    const Settings& settings = SettingsOf(environment_.device);
     VideoSurface* const output = outputSurface_.Get();
     VideoSurface* const target = renderTarget_.Get();
     if (!output || !target) return Status::Failed;
@@ -268,8 +268,7 @@ Status DecodeSession::ResetStream() {
     }
     status = SendCreateMessage();
     GpuDevice& device = environment_.device;
-    const Status told =
-        device.Adapter().Quality().ResizeDecodeStream(device, width, height, decoder_->StreamHandle());
+    const Status told = QualityOf(device).ResizeDecodeStream(device, width, height, decoder_->StreamHandle());
     return status == Status::Ok ? told : status;
 }
 
@@ -346,8 +345,7 @@ Status DecodeSession::SetVideoDescription(const PictureDescription& description)
         decoder_->SetScaledOutput(0, 0);
     }
     GpuDevice& device = environment_.device;
-    const Status told =
-        device.Adapter().Quality().SetDecodeStreamValue(device, description, decoder_->StreamHandle());
+    const Status told = QualityOf(device).SetDecodeStreamValue(device, description, decoder_->StreamHandle());
     if (told != Status::Ok) TracePoint(TraceCategory::Decoding);
     return Status::Ok;
 }

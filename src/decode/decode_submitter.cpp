@@ -8,9 +8,8 @@
 #include "gpu/packet_names.h"
 #include "gpu/packet_writer.h"
 #include "gpu/video_surface.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
-#include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -116,7 +115,7 @@ Status DecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPictur
 bool DecodeSubmitter::WriteJob(const DecodeSubmission& submission, bool isPicture) const {
     constexpr uint32_t kBudget = 100;
     const DecodeCaps& caps = environment_.caps;
-    const bool hasPrefix = environment_.device.Adapter().Info().Hardware().hasSharedCores;
+    const bool hasPrefix = InfoOf(environment_.device).Hardware().hasSharedCores;
     PacketWriter& writer = Writer();
     writer.BeginCommands(kBudget, true);
     if (!writer.EnsureRoom(kBudget)) return false;

@@ -3,8 +3,7 @@
 #include "decode/decode_caps.h"
 #include "decode/decode_message.h"
 #include "gpu/video_surface.h"
-#include "module/adapter_core.h"
-#include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/settings.h"
 
 namespace mmd {
@@ -12,9 +11,7 @@ namespace {
 
 using Field = DecodeMessage::Field;
 
-const Settings& SettingsOf(const DecodeEnvironment& environment) {
-    return environment.device.Adapter().GetSettings();
-}
+const Settings& SettingsOf(const DecodeEnvironment& environment) { return SettingsOf(environment.device); }
 
 /// An unused target may be laid out as the settings want it.
 void ApplyTilingOverride(const DecodeEnvironment& environment, VideoSurface& target, bool isScaled) {

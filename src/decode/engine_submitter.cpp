@@ -6,8 +6,8 @@
 #include "gpu/surface_marks.h"
 #include "gpu/surface_turn.h"
 #include "gpu/video_surface.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/settings.h"
 #include "services/trace.h"
 
@@ -71,7 +71,7 @@ Status EngineSubmitter::RunJob(bool isWritten, uint32_t tag, std::span<VideoSurf
 Status EngineSubmitter::SendCommands(std::span<VideoSurface* const> targets) const {
     PacketWriter& writer = Writer();
     GpuJobContext& graphics = environment_.device.MainWriter()->Context();
-    const bool waitsForGraphics = environment_.device.Adapter().GetSettings().IsOn(Setting::HWWim_Serialize);
+    const bool waitsForGraphics = SettingsOf(environment_.device).IsOn(Setting::HWWim_Serialize);
     const SequenceWatch watch(writer);
     writer.EndCommands();
     if (waitsForGraphics)

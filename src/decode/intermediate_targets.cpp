@@ -13,8 +13,8 @@
 #include "gpu/surface_turn.h"
 #include "gpu/video_surface.h"
 #include "kernels/shader/shader_library.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/settings.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -372,7 +372,7 @@ GpuJobContext& IntermediateTargets::Tools::EngineContext() const {
 }
 
 bool IntermediateTargets::Tools::KeepsOrder() const {
-    return !environment.device.Adapter().GetSettings().IsOn(Setting::ADT_DisableBackPressureSync);
+    return !SettingsOf(environment.device).IsOn(Setting::ADT_DisableBackPressureSync);
 }
 
 }  // namespace mmd

@@ -4,8 +4,7 @@
 
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
-#include "module/adapter_core.h"
-#include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/bytes.h"
 
 namespace mmd {
@@ -76,7 +75,7 @@ Status InternalTargets::FindSurface(uint32_t width, uint32_t height, uint64_t by
     OwnedSurface created;
     const Status status =
         CreateSurface(environment_.device, created, width, height, SurfaceFormat::NV12,
-                      {.heapType = environment_.config.PictureHeap(environment_.device.Adapter().Info(),
+                      {.heapType = environment_.config.PictureHeap(InfoOf(environment_.device),
                                                                    environment_.caps.Heaps().references),
                        .flags = SurfaceRequest::kUseHeapType | kHostFlag | environment_.config.SurfaceFlags(),
                        .alignment = 4,

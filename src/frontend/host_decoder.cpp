@@ -10,6 +10,7 @@
 #include "gpu/video_surface.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "module/object_registry.h"
 #include "services/settings.h"
 
@@ -37,7 +38,7 @@ HostDecoder::~HostDecoder() {
 }
 
 bool HostDecoder::HearsOf(const NoticeRule& notice) const {
-    const Settings& settings = device_.Adapter().GetSettings();
+    const Settings& settings = SettingsOf(device_);
     return settings.IsOn(Setting::EnableEventDispatcher) && settings.IsOn(notice.setting);
 }
 
@@ -81,7 +82,7 @@ void HostDecoder::ReleaseDecoder() {
     if (!decoder_) return;
     decoder_->Destroy();
     decoder_.reset();
-    QualityManager& manager = device_.Adapter().Quality();
+    QualityManager& manager = QualityOf(device_);
     manager.CloseDevice(device_);
     manager.FlushPowerRequests(device_);
 }

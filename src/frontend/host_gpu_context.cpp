@@ -8,6 +8,7 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "module/gpu_job_fence.h"
 #include "power/power_capability.h"
 #include "services/escape_block.h"
@@ -107,7 +108,7 @@ Status HostGpuContext::TakePowerState() {
 }
 
 void HostGpuContext::ReleasePowerState() {
-    if (powerState_ != 0) device_.Adapter().Quality().RemovePowerContext(std::exchange(powerState_, 0));
+    if (powerState_ != 0) QualityOf(device_).RemovePowerContext(std::exchange(powerState_, 0));
 }
 
 Status HostGpuContext::OpenStream(const EngineRequest& request, EngineStream& stream) {

@@ -8,8 +8,8 @@
 
 #include "capability/queue_pause.h"
 #include "gpu/instruments/perf_monitor.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "platform/files.h"
 #include "services/bytes.h"
 #include "services/settings.h"
@@ -20,7 +20,7 @@ namespace {
 
 /// For tools that compare programs: how long the last submission took.
 void WriteTime(const GpuDevice& device) {
-    if (device.Adapter().GetSettings().GetValue(Setting::SubmitOnDraw) != 1) return;
+    if (SettingsOf(device).GetValue(Setting::SubmitOnDraw) != 1) return;
     auto file = platform::File::Open(
         platform::PathOf(platform::Place::ShaderResults) + "ShaderTestResults.txt", platform::Mode::Append);
     if (!file) return;

@@ -6,8 +6,8 @@
 
 #include "gpu/packet_writer.h"
 #include "gpu/video_surface.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 
 namespace mmd {
 
@@ -55,8 +55,7 @@ const HwSurface* AlignedPlanes::Take(const HwSurface& plane, ImageAccess access)
         moved.gpuBase = place->gpuBase;
         moved.offset = place->offset;
         // Newer GPUs take an image's pitch from its memory.
-        if (device_.Adapter().Variant() >= GpuVariant::Gpu143a)
-            moved.pitch = place->pitch / plane.bytesPerElement;
+        if (VariantOf(device_) >= GpuVariant::Gpu143a) moved.pitch = place->pitch / plane.bytesPerElement;
         Move(plane, moved, false);
     }
     copy->isWritten |= access == ImageAccess::Write;

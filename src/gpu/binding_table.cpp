@@ -5,14 +5,14 @@
 
 #include "gpu/gpu_entry_table.h"
 #include "gpu/gpu_variant.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/trace.h"
 
 namespace mmd {
 
 BindingTable::BindingTable(GpuDevice& device)
-    : device_(device), isNewer_(device.Adapter().Variant() >= GpuVariant::Gpu143a) {}
+    : device_(device), isNewer_(VariantOf(device) >= GpuVariant::Gpu143a) {}
 
 template <size_t kWidth>
 void BindingTable::Group<kWidth>::Reset() {

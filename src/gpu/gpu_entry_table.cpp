@@ -2,9 +2,9 @@
 
 #include "gpu/packet_names.h"
 #include "gpu/packet_writer.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -23,7 +23,7 @@ Status GpuEntryTable::BindTable() {
     const std::array halves{static_cast<uint32_t>(address), static_cast<uint32_t>(address >> 32)};
     Relocation relocation{
         .allocation = plane.allocation, .lowValue = halves[0], .lowKind = field::kBuffer.low, .lowDword = 2};
-    const bool hasHighHalf = device_.Adapter().Info().GetFamilyId() != 110;
+    const bool hasHighHalf = InfoOf(device_).GetFamilyId() != 110;
     if (hasHighHalf) {
         relocation.highValue = halves[1];
         relocation.highKind = field::kBuffer.high;

@@ -8,14 +8,13 @@
 #include "gpu/packet_writer.h"
 #include "gpu/plane_rules.h"
 #include "gpu/video_surface.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/trace.h"
 
 namespace mmd {
 
-HwSurface::HwSurface(GpuDevice& device)
-    : device_(device), rules_(PlaneRules::Of(device.Adapter().Variant())) {}
+HwSurface::HwSurface(GpuDevice& device) : device_(device), rules_(PlaneRules::Of(VariantOf(device))) {}
 
 uint32_t HwSurface::GetAllocSizeBytes() const {
     if (paddedHeight < height) TracePoint(TraceCategory::Surfaces);

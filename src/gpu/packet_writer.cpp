@@ -12,9 +12,9 @@
 #include "gpu/packet_names.h"
 #include "gpu/packet_rules.h"
 #include "gpu/video_surface.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -114,7 +114,7 @@ constexpr uint32_t kCacheFlushEvent = 7;
 }  // namespace
 
 PacketWriter::PacketWriter(GpuDevice& device, std::unique_ptr<GpuJobContext> context)
-    : CommandWriter(device, std::move(context)), rules_(PacketRules::Of(device.Adapter().Variant())) {}
+    : CommandWriter(device, std::move(context)), rules_(PacketRules::Of(VariantOf(device))) {}
 
 // Registers.
 
@@ -123,7 +123,7 @@ void PacketWriter::SetContextRegRange(uint32_t first, std::span<const uint32_t> 
     if (rules_.packets >= PacketSet::From120) {
         if (first == 0xA2AA) index = 1;
         if (first == 0xA2D6) index = 2;
-        if (first == 0xA0D4 && device_.Adapter().Info().Hardware().indexesRegisters) index = 3;
+        if (first == 0xA0D4 && InfoOf(device_).Hardware().indexesRegisters) index = 3;
     }
     WriteRegisters(*this, kContextSpace, first, values, index);
 }
@@ -180,7 +180,7 @@ void PacketWriter::WriteState(std::span<const StateWrite> state) {
 
 uint32_t PacketWriter::StateValue(const StateWrite& write) const {
     constexpr uint32_t kWavesOfUnit = 40;
-    const AdapterInfo& info = device_.Adapter().Info();
+    const AdapterInfo& info = InfoOf(device_);
     switch (write.value) {
         case StateWrite::Value::Fixed:
             break;
@@ -225,7 +225,7 @@ void PacketWriter::WriteInitialState() {
     const size_t start = Context().Written();
     if (IsComputeStream()) {
         WriteState(rules_.computeState);
-        if (device_.Adapter().Info().Hardware().clearsComputeState) {
+        if (InfoOf(device_).Hardware().clearsComputeState) {
             SetShReg(0x2E14, 0);
             SetShRegRange(reg::kComputeUserData, std::array<uint32_t, 16>{});
         }
@@ -480,7 +480,7 @@ void PacketWriter::WriteRawRegister(uint32_t number, uint32_t condition, uint32_
 }
 
 uint32_t PacketWriter::EngineBase() const {
-    const bool isSecond = rules_.twoEngines && device_.Adapter().Info().Hardware().decodeInstance == 1;
+    const bool isSecond = rules_.twoEngines && InfoOf(device_).Hardware().decodeInstance == 1;
     return isSecond ? PacketRules::kSecondEngineBase : PacketRules::kEngineBase;
 }
 

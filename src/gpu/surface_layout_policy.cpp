@@ -9,6 +9,7 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/bytes.h"
 #include "services/trace.h"
 
@@ -49,7 +50,7 @@ MemoryRegisters ReadMemoryRegisters(GpuDevice& device, bool hasSwizzleModes) {
 
 /// What the GPU's registers and the host tell of its memory.
 SurfaceAddressingCreateInput DescribeMemory(GpuDevice& device) {
-    const AdapterInfo& info = device.Adapter().Info();
+    const AdapterInfo& info = InfoOf(device);
     const bool hasSwizzleModes = info.Hardware().hasSwizzleModes;
     const std::span<const uint32_t> tileModes = info.Hardware().TileModes();
     const std::span<const uint32_t> macroModes = info.Hardware().MacroTileModes();
@@ -149,7 +150,7 @@ void SurfaceLayoutPolicy::UseFixedAlignments(uint32_t width, uint32_t height, Ta
     layout.chroma.pitch = AlignUp(width / 2, kChromaPitchUnit);
     layout.chroma.height = AlignUp(height / 2, kUnit);
     layout.tileMode = kTileMode;
-    if (device_.Adapter().Info().Hardware().hasSwizzleModes) layout.swizzleMode = kSwizzleMode;
+    if (InfoOf(device_).Hardware().hasSwizzleModes) layout.swizzleMode = kSwizzleMode;
     layout.alignment = kUnit;
 }
 

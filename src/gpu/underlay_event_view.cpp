@@ -3,8 +3,7 @@
 #include "capability/quality_manager.h"
 #include "gpu/surface_layout_notifier.h"
 #include "gpu/video_surface.h"
-#include "module/adapter_core.h"
-#include "module/device_base.h"
+#include "module/device_services.h"
 #include "module/object_registry.h"
 #include "services/settings.h"
 #include "services/trace.h"
@@ -16,7 +15,7 @@ constexpr NoticeKind kKinds[] = {NoticeKind::UnderlayChange, NoticeKind::Underla
 
 /// The registry, unless the settings keep underlay notices away from it.
 ObjectRegistry* RegistryFor(const GpuDevice& device) {
-    const Settings& settings = device.Adapter().GetSettings();
+    const Settings& settings = SettingsOf(device);
     const bool enabled =
         settings.IsOn(Setting::EnableEventDispatcher) && settings.IsOn(Setting::EnableUnderlayEvents);
     return enabled ? ObjectRegistry::Get() : nullptr;
@@ -38,7 +37,7 @@ void UnregisterForUnderlay(TrackedObject& owner, GpuDevice& device) {
 
 bool UnderlayEventView::Register(GpuDevice& device) {
     RegisterForUnderlay(*this, device);
-    const bool possible = device.Adapter().Quality().IsUnderlayPossible(device).value_or(false);
+    const bool possible = QualityOf(device).IsUnderlayPossible(device).value_or(false);
     state_ = possible ? State::Allowed : State::NotAllowed;
     return possible;
 }

@@ -4,9 +4,9 @@
 
 #include "gpu/packet_writer.h"
 #include "gpu/plane_registers.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "platform/clock.h"
 #include "services/trace.h"
 
@@ -66,7 +66,7 @@ const HwSurface* ShownPlane(const VideoSurface& surface) {
 }  // namespace
 
 UnderlayPlane::UnderlayPlane(GpuDevice& device)
-    : UnderlayPlane(device, PlaneRegisters::Of(device.Adapter().Info().GetFamilyId())) {}
+    : UnderlayPlane(device, PlaneRegisters::Of(InfoOf(device).GetFamilyId())) {}
 
 // The ring.
 

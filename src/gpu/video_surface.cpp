@@ -10,9 +10,9 @@
 #include "gpu/surface_lock.h"
 #include "gpu/surface_turn.h"
 #include "gpu/underlay_event_view.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -188,7 +188,7 @@ void VideoSurface::AnnounceUse(uint32_t uses) {
 }
 
 bool VideoSurface::UsesUnderlays() const {
-    return underlayCapable_ && device_.Adapter().Info().IsUnderlaySupported(device_);
+    return underlayCapable_ && InfoOf(device_).IsUnderlaySupported(device_);
 }
 
 Status VideoSurface::EnsureUnderlayEvents() {

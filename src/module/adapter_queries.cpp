@@ -8,6 +8,7 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "platform/desktop.h"
 #include "platform/dynamic_library.h"
 #include "platform/system.h"
@@ -160,7 +161,7 @@ uint32_t AdapterInfo::GetActiveDecodeContexts(GpuDevice& device) const {
 }
 
 bool AdapterInfo::IsUnderlaySupported(const GpuDevice& device) const {
-    return device.Adapter().GetSettings().IsOn(Setting::UnderlayHWSupport) && device.HasOverlayHelper() &&
+    return SettingsOf(device).IsOn(Setting::UnderlayHWSupport) && device.HasOverlayHelper() &&
            record_.underlaySupported;
 }
 

@@ -6,6 +6,7 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "power/decode_power_queue.h"
 
 namespace mmd {
@@ -73,7 +74,7 @@ EngineClocks ClocksOfSecondEncoder(const AdapterInfo& info, EngineClocks clocks,
 
 /// Leaves the choice to the driver where nothing is known. Empty when there is nothing to ask for.
 Status ChooseClocks(GpuDevice& device, Need need, ClockRules rules, std::optional<EngineClocks>& clocks) {
-    const AdapterInfo& info = device.Adapter().Info();
+    const AdapterInfo& info = InfoOf(device);
     const bool isDxx = rules == ClockRules::Dxx, isSecond = need == Need::SecondEncoder;
     const bool isKnown =
         isSecond ? !isDxx || info.GetFamilyId() == 130 || IsSlow(info) : need == Need::FirstEncoder;
@@ -94,7 +95,7 @@ Status ChooseClocks(GpuDevice& device, Need need, ClockRules rules, std::optiona
 }  // namespace
 
 Status RequestContextClocks(GpuDevice& device, EngineKind engine, ClockRules rules) {
-    const Need need = NeedOf(device.Adapter().Info(), engine, rules);
+    const Need need = NeedOf(InfoOf(device), engine, rules);
     if (need == Need::Nothing) return Status::Ok;
     std::optional<EngineClocks> clocks;
     Status status = ChooseClocks(device, need, rules, clocks);

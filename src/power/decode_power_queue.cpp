@@ -8,6 +8,7 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "power/power_capability.h"
 #include "services/escape_block.h"
 #include "services/settings.h"
@@ -27,7 +28,7 @@ bool IsStepDown(DecodePowerLevel from, DecodePowerLevel to) {
 uint32_t EngineCodeOf(EngineKind engine, const GpuDevice& device) {
     constexpr std::array<uint8_t, 8> kCodes{0, 3, 4, 8, 9, 10, 9, 8};
     const auto kind = static_cast<size_t>(engine);
-    return kind < kCodes.size() ? kCodes[kind] : device.Adapter().Info().GetHostEngine(engine);
+    return kind < kCodes.size() ? kCodes[kind] : InfoOf(device).GetHostEngine(engine);
 }
 
 /// What a message to an engine is about. Requests come in two modes.
@@ -83,16 +84,16 @@ EngineMessage ClockMessage(GpuDevice& device, EngineKind engine, const ClockRequ
 }
 
 bool RequestsClocksOfEngines(const GpuDevice& device) {
-    return device.Adapter().GetSettings().IsOn(Setting::Cm_EnableContextBasedPowerManagement);
+    return SettingsOf(device).IsOn(Setting::Cm_EnableContextBasedPowerManagement);
 }
 
 /// Newer GPUs find the clocks by themselves.
 bool NeedsClockRequests(const GpuDevice& device) {
-    const AdapterInfo& info = device.Adapter().Info();
+    const AdapterInfo& info = InfoOf(device);
     const uint32_t family = info.GetFamilyId();
     const uint32_t revision = info.GetRevisionId();
     const bool isNewer = family >= 143 || (family == 142 && revision >= 145 && revision <= 254);
-    return !isNewer || device.Adapter().GetSettings().IsOn(Setting::EnableClkRqstOstra10Above);
+    return !isNewer || SettingsOf(device).IsOn(Setting::EnableClkRqstOstra10Above);
 }
 
 }  // namespace
@@ -146,7 +147,7 @@ std::optional<Status> DecodePowerQueue::SendClocks(GpuDevice& device, const Cloc
     const bool isKnownMode = mode < kRequestModes;
     if (!isKnownMode) TracePoint(TraceCategory::Arguments);
     if (!isKnownMode || device.UsesClockTable()) {
-        if (offered) *offered = device.Adapter().Info().GetCachedClocks(device);
+        if (offered) *offered = InfoOf(device).GetCachedClocks(device);
         return isKnownMode ? Status::Ok : Status::NotSupported;
     }
     EngineMessage message = ClockMessage(device, engine, request, mode);
@@ -183,7 +184,7 @@ Status DecodePowerQueue::SendEngineLevelRequest(GpuDevice& device, const EngineL
 std::optional<SustainableClocks> DecodePowerQueue::QuerySustainableClocks(GpuDevice& device) {
     if (!RequestsClocksOfEngines(device)) return SustainableClocks{};
     if (device.UsesClockTable()) {
-        const EngineClocks clocks = device.Adapter().Info().GetCachedClocks(device);
+        const EngineClocks clocks = InfoOf(device).GetCachedClocks(device);
         return SustainableClocks{.engine = clocks.engine / kUnitsPerMHz,
                                  .memory = clocks.memory / kUnitsPerMHz};
     }
@@ -224,7 +225,7 @@ Status DecodePowerQueue::QueryEngineState(GpuDevice& device, ActivityQuery query
 bool DecodePowerQueue::IsQueueModeSupported(GpuDevice& device) {
     const auto answer = QueryPowerCapability(device, PowerCapability::QueueMode);
     return answer && answer->front() == 1 && answer->back() == 1 &&
-           !device.Adapter().GetSettings().IsOn(Setting::Cm_WimQMode);
+           !SettingsOf(device).IsOn(Setting::Cm_WimQMode);
 }
 
 }  // namespace mmd

@@ -8,6 +8,7 @@
 #include "mmd/driver_codes.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "platform/clock.h"
 #include "services/escape_block.h"
 #include "services/settings.h"
@@ -109,14 +110,14 @@ Status DecodePowerTimer::ChangeLevel(std::unique_lock<platform::Mutex> lock, Gpu
         level_ = level;
     }
     lock.unlock();
-    device.Adapter().Quality().UpdateAvailableModes(device);
+    QualityOf(device).UpdateAvailableModes(device);
     return Status::Ok;
 }
 
 bool DecodePowerTimer::SendChange(GpuDevice& device, DecodePowerLevel level) const {
     const auto send = [&](bool on, DecodePowerLevel which) {
         const EscapeBlock<8> request{on, static_cast<uint32_t>(which)};
-        const bool mayAccessHardware = !device.Adapter().GetSettings().IsOn(Setting::DisableHardwareAccess);
+        const bool mayAccessHardware = !SettingsOf(device).IsOn(Setting::DisableHardwareAccess);
         return device.Escape(driver_escape::kDecodeLevel, request.Bytes(), {}, {.flag = mayAccessHardware}) ==
                0;
     };

@@ -1,9 +1,9 @@
 #include "power/power_capability.h"
 
 #include "mmd/driver_codes.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "power/decode_power_queue.h"
 #include "services/escape_block.h"
 #include "services/settings.h"
@@ -33,7 +33,7 @@ private:
 };
 
 bool HasEngineRequests(const GpuDevice& device) {
-    return device.Adapter().GetSettings().IsOn(Setting::Cm_EnableContextBasedPowerManagement);
+    return SettingsOf(device).IsOn(Setting::Cm_EnableContextBasedPowerManagement);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "capability/sysinfo/user_choices.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "power/frame_rate_tracker.h"
 #include "services/setting_overrides.h"
 #include "services/settings.h"
@@ -14,7 +15,7 @@
 namespace mmd {
 
 uint32_t CadenceRateOf(GpuDevice& device) {
-    const auto forced = OverrideOf(device.Adapter().GetSettings(), Setting::FrameRateEstimateForceFps);
+    const auto forced = OverrideOf(SettingsOf(device), Setting::FrameRateEstimateForceFps);
     if (forced) return *forced;
     constexpr uint32_t kRates[] = {60, 30, 30, 60};
     return kRates[static_cast<size_t>(device.Get<FrameRateTracker>().GetRate())];
@@ -22,12 +23,12 @@ uint32_t CadenceRateOf(GpuDevice& device) {
 
 bool IsStereo(const ActivityList& streams, GpuDevice& device) {
     return streams.Has(CodecFlag::H264View) || streams.Has(CodecFlag::H264Stereo) ||
-           device.Adapter().Tweaks().GetBool("CM_Tweak_IsStereo", device.IsStereo());
+           TweaksOf(device).GetBool("CM_Tweak_IsStereo", device.IsStereo());
 }
 
 void DescribeDevice(DecisionInputs& inputs, const ActivityList& streams, GpuDevice& device) {
     inputs.isStereo = IsStereo(streams, device);
-    inputs.isExclusive = device.Adapter().Tweaks().GetBool("CM_Tweak_IsExclusive", device.IsExclusive());
+    inputs.isExclusive = TweaksOf(device).GetBool("CM_Tweak_IsExclusive", device.IsExclusive());
     inputs.cadenceRate = CadenceRateOf(device);
 }
 

@@ -12,6 +12,7 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "platform/desktop.h"
 #include "power/computer_state.h"
 #include "power/decode_power_queue.h"
@@ -201,7 +202,7 @@ uint64_t WholeMHz(uint32_t clock) { return clock / kClockUnitsPerMHz; }
 /// In which clocks the GPU works at this moment, asked for the report alone.
 EngineClocks ReadClocks(GpuDevice& device, const GpuFacts& gpu) {
     constexpr uint32_t kFirstFamilyWithReports = 120;
-    const AdapterInfo& info = device.Adapter().Info();
+    const AdapterInfo& info = InfoOf(device);
     if (gpu.family < kFirstFamilyWithReports) return info.QueryClockPair(device).value_or(EngineClocks{});
     const auto clocks = info.QueryReportedClocks(device).value_or(AdapterInfo::ReportedClocks{});
     return {clocks.engine.value_or(0), clocks.memory.value_or(0)};
@@ -293,7 +294,7 @@ void AddClocks(ReportText& report, const GpuFacts& gpu) {
 }
 
 void AddPlatform(ReportText& report, GpuDevice& device, const GpuFacts& gpu, const SystemState& state) {
-    const AdapterInfo& info = device.Adapter().Info();
+    const AdapterInfo& info = InfoOf(device);
     report.Add({{"driverInstance", device.SerialNumber()},
                 {"os", gpu.systemGeneration},
                 {"servicePack", gpu.servicePack},

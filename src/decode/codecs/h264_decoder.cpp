@@ -7,8 +7,7 @@
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
 #include "gpu/decode_stream_info.h"
-#include "module/adapter_core.h"
-#include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/bytes.h"
 #include "services/settings.h"
 #include "services/trace.h"
@@ -83,7 +82,7 @@ std::unique_ptr<DecoderBase> CreateH264Decoder(const DecodeEnvironment& environm
 H264Decoder::H264Decoder(const DecodeEnvironment& environment, Views views, uint32_t width, uint32_t height)
     : VldDecoderBase(environment, ChooseEngine(environment.caps), width, height),
       views_(views),
-      keepsMemory_(environment.device.Adapter().GetSettings().IsOn(Setting::HWWim_DisableMemSizeChange)) {
+      keepsMemory_(SettingsOf(environment.device).IsOn(Setting::HWWim_DisableMemSizeChange)) {
     if (!IsNewEngine()) return;
     constexpr uint32_t kReferenceFlag = 0x8000;
     referenceFlags_ = kReferenceFlag;
@@ -108,7 +107,7 @@ DecodeMessage::Opening H264Decoder::DescribeStream() const {
 }
 
 Status H264Decoder::AllocateCodecBuffers() {
-    const Settings& settings = environment_.device.Adapter().GetSettings();
+    const Settings& settings = SettingsOf(environment_.device);
     const Generation& generation = IsNewEngine() ? kSecondGeneration : kFirstGeneration;
     const uint64_t samples = uint64_t{GetWidth()} * GetHeight();
     const auto isEnough = [&](const Generation::Bitstream& bitstream) {

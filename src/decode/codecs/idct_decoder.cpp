@@ -6,8 +6,7 @@
 #include "decode/decode_config.h"
 #include "gpu/decode_stream_info.h"
 #include "mmd/mpeg2_records.h"
-#include "module/adapter_core.h"
-#include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/bytes.h"
 
 namespace mmd {
@@ -87,7 +86,7 @@ Status IdctDecoder::AllocateReferences() {
     uint32_t flags = SurfaceRequest::kUseHeapType | environment_.config.SurfaceFlags();
     if (caps.Has(DecodeFeature::PhysicalAccess)) flags |= SurfaceRequest::kPhysicalAccess;
     const HeapType heap =
-        environment_.config.PictureHeap(environment_.device.Adapter().Info(), caps.Heaps().references);
+        environment_.config.PictureHeap(InfoOf(environment_.device), caps.Heaps().references);
     return CreateSurface(environment_.device, references_, static_cast<uint32_t>(width),
                          static_cast<uint32_t>(height), SurfaceFormat::NV12,
                          {.heapType = heap, .flags = flags});

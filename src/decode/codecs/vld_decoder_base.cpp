@@ -7,8 +7,7 @@
 #include "decode/decode_config.h"
 #include "decode/decode_target.h"
 #include "gpu/surface_lock.h"
-#include "module/adapter_core.h"
-#include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/bytes.h"
 
 namespace mmd {
@@ -96,8 +95,7 @@ Status VldDecoderBase::AllocateEngineMemory() {
         references_ = {};
     } else {
         if (referenceBytes_ == 0) return Status::Failed;
-        const HeapType heap =
-            environment_.config.PictureHeap(environment_.device.Adapter().Info(), heaps.references);
+        const HeapType heap = environment_.config.PictureHeap(InfoOf(environment_.device), heaps.references);
         const Status status = Resize(references_, referenceBytes_, heap, referenceFlags_);
         if (status != Status::Ok) return status;
     }

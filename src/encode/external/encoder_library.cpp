@@ -2,15 +2,14 @@
 
 #include <string>
 
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
-#include "module/device_base.h"
+#include "module/device_services.h"
 #include "platform/dynamic_library.h"
 
 namespace mmd {
 
 uint64_t LoadEncoderLibrary(const GpuDevice& device, const char* name) {
-    const std::string directory(device.Adapter().Info().GetDriverDirectory());
+    const std::string directory(InfoOf(device).GetDriverDirectory());
     auto library = platform::DynamicLibrary::Open(name, directory);
     return library ? library->Release() : 0;
 }

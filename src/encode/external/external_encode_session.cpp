@@ -5,9 +5,8 @@
 
 #include "gpu/surface_lock.h"
 #include "mmd/external_encoder_records.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
-#include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -97,7 +96,7 @@ std::vector<size_t> ExternalEncodeSession::ListEngines(const AdapterInfo& info) 
 Status ExternalEncodeSession::Init(const Request& request) {
     if (!request.callback.function) return Status::Failed;
     callback_ = request.callback;
-    const AdapterInfo& info = device_.Adapter().Info();
+    const AdapterInfo& info = InfoOf(device_);
     if (!IsSupported(info)) return Status::NotSupported;
 
     struct Core {

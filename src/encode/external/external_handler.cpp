@@ -5,9 +5,9 @@
 
 #include "encode/external/encoder_library.h"
 #include "gpu/packet_writer.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "platform/dynamic_library.h"
 
 namespace mmd {
@@ -94,7 +94,7 @@ ExternalStatus ExternalHandler::RunOnSession(ExternalCommand number, ClientRecor
 }
 
 ExternalStatus ExternalHandler::ReportEngines(ClientRecord report) const {
-    const AdapterInfo& info = device_.Adapter().Info();
+    const AdapterInfo& info = InfoOf(device_);
     report.Put(&ExternalEngines::family, info.GetFamilyId());
     report.Put(&ExternalEngines::revision, info.GetRevisionId());
     report.Put(&ExternalEngines::device, info.GetDeviceIdLow());
@@ -134,7 +134,7 @@ ExternalStatus ExternalHandler::LoadLibrary(ClientRecord handle) const {
 ExternalStatus ExternalHandler::QueryEngine(ClientRecord command) const {
     const ClientRecord words = command.Follow(kSecondArgument);
     if (command.Get<uint64_t>(kFirstArgument) == 0 || !words ||
-        !ExternalEncodeSession::IsSupported(device_.Adapter().Info())) {
+        !ExternalEncodeSession::IsSupported(InfoOf(device_))) {
         return ExternalStatus::InvalidArgument;
     }
     constexpr EngineKind kFirstEncoder{14};

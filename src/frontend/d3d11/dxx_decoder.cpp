@@ -22,6 +22,7 @@
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
+#include "module/device_services.h"
 #include "services/settings.h"
 #include "services/trace.h"
 #include "videoproc/common/debug_text.h"
@@ -123,7 +124,7 @@ uint32_t DxxDecoder::CreateDecoder(const DxxDecoderArguments& arguments) try {
                                 .height = description.height,
                                 .format = SurfaceFormatFromDxgi(description.format),
                                 .codec = FindCodec(description.profile)};
-    const Settings& settings = device_.Adapter().GetSettings();
+    const Settings& settings = SettingsOf(device_);
     const DecodeCaps& caps = device_.Adapter().GetDecodeCaps();
     if (info.codec == CodecFlag::None) return kInvalidArgument;
     if (!caps.IsSizeSupported(info.width, info.height, info.codec) || !caps.HasCodec(info.codec)) {
@@ -150,7 +151,7 @@ uint32_t DxxDecoder::BeginFrame(const DxxFrameArguments& frame) {
     DxxVideoSurface* const target = view ? OfDevice(device_, view->Surface()) : nullptr;
     decoder_->Session().SetRenderTarget(target);
     if (!target) return kFailed;
-    const bool fills = device_.Adapter().GetSettings().IsOn(Setting::EnableDXXColorFillBlack);
+    const bool fills = SettingsOf(device_).IsOn(Setting::EnableDXXColorFillBlack);
     if (fills && target->IsNewTarget()) {
         const ResidentUse use(Host().Residency(), EngineKind::Graphics, target);
         FillBlack(*target);
@@ -185,7 +186,7 @@ uint32_t DxxDecoder::Submit(std::span<const Buffer> buffers) {
         TracePoint(TraceCategory::Decoding);
         if (surface) return kFailed;  // the engine would make another picture of the rest
     }
-    device_.Adapter().Quality().FlushPowerRequests(device_);
+    QualityOf(device_).FlushPowerRequests(device_);
     return From(decoder_->Session().Execute(buffers_.All()), kFailed);
 }
 
@@ -198,7 +199,7 @@ uint32_t DxxDecoder::SubmitBuffers(std::span<const DxxCompressedBuffer64> buffer
 uint32_t DxxDecoder::EndFrame() {
     if (!decoder_) return kFailed;
     DecodeSession& session = decoder_->Session();
-    device_.Adapter().Quality().FlushPowerRequests(device_);
+    QualityOf(device_).FlushPowerRequests(device_);
 
     ResidentUse use(Host().Residency(), session.GetEngine(), session.GetOutputSurface());
     if (use.GetStatus() != Status::Ok) return kFailed;
@@ -217,7 +218,7 @@ uint32_t DxxDecoder::EndFrame() {
     session.CompleteFrame();
     if (status != Status::Ok) return kFailed;
     const bool isChanged =
-        session.NeedsOutputConversion() || device_.Adapter().GetSettings().IsOn(Setting::EnableVisualizer);
+        session.NeedsOutputConversion() || SettingsOf(device_).IsOn(Setting::EnableVisualizer);
     return session.GetLastResult() == Status::Ok && isChanged ? FinishOutput(session) : kOk;
 }
 
@@ -231,7 +232,7 @@ uint32_t DxxDecoder::FinishOutput(DecodeSession& session) {
     }
     const Status status = converts ? session.ConvertOutput() : Status::Ok;
     VideoSurface* const picture = session.GetOutputSurface();
-    if (picture && device_.Adapter().GetSettings().IsOn(Setting::EnableVisualizer)) DescribeTarget(*picture);
+    if (picture && SettingsOf(device_).IsOn(Setting::EnableVisualizer)) DescribeTarget(*picture);
     if (status == Status::Ok) device_.MainWriter()->SubmitAndTime();
     return From(status, kFailed);
 }

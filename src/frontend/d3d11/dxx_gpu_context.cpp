@@ -2,8 +2,8 @@
 
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/dxx_surface.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
+#include "module/device_services.h"
 #include "module/process_state.h"
 #include "power/context_clocks.h"
 #include "services/trace.h"
@@ -50,7 +50,7 @@ void DxxGpuContext::CreateSyncObject() {
     DxxSyncObject created;
     // Waiting for what nobody signals would end at once.
     const bool isComplete = Device().Callbacks().SignalSyncObject && Device().Callbacks().DestroySyncObject;
-    if (!create || !isComplete || !device_.Adapter().Info().Hardware().hasSyncObjects) return;
+    if (!create || !isComplete || !InfoOf(device_).Hardware().hasSyncObjects) return;
     if (create(device_.HostDevice(), &created) == 0) syncObject_ = created.handle;
 }
 
@@ -203,7 +203,7 @@ void DxxGpuContext::AddMarker(uint32_t value) {
 /// The host sets a word once the engine has come this far.
 void DxxGpuContext::MarkEndOfJob() {
     constexpr uint32_t kEndOfJob = 181;
-    if (!device_.Adapter().Info().Hardware().marksJobs) return;
+    if (!InfoOf(device_).Hardware().marksJobs) return;
     if (!endOfJob_) endOfJob_ = &ProcessState::Get()->markerWords.Take();
     const auto address = reinterpret_cast<uint64_t>(endOfJob_);
     earlierJobsEnded_ = endOfJob_->exchange(0) == MarkerWords::kReached;

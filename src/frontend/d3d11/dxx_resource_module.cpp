@@ -8,6 +8,7 @@
 #include "gpu/surface_layout_policy.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
+#include "module/device_services.h"
 #include "services/settings.h"
 #include "services/trace.h"
 
@@ -47,7 +48,7 @@ DxxCreateRecord Describe(const DxxDevice& device, const SurfaceRequest& request,
                                        {SurfaceRequest::kProtected, 0x40}};
     constexpr uint32_t kAlways = 0x2, kUnusual = 0x1;
     const bool isLaidOut = format == SurfaceFormat::NV12Tiled || format == SurfaceFormat::NV12Stacked;
-    const AdapterInfo& info = device.Adapter().Info();
+    const AdapterInfo& info = InfoOf(device);
 
     DxxCreateRecord record{.format = SurfaceFormatToDxgi(isLaidOut ? SurfaceFormat::NV12 : format),
                            .width = width,
@@ -98,7 +99,7 @@ Status DxxResourceModule::CreateSurface(VideoSurface*& surface, uint32_t width, 
     const DxxRuntimeCallbacks& host = device_.Callbacks();
     const bool isInPieces = (request.flags & kMayBeInPieces) != 0 && heapType == HeapType::GpuOnly &&
                             format == SurfaceFormat::X8 && host.MapRange &&
-                            device_.Adapter().GetSettings().GetValue(Setting::EnableDynamicMapping) == 1;
+                            SettingsOf(device_).GetValue(Setting::EnableDynamicMapping) == 1;
     if (isInPieces) return CreateInPieces(surface, width, height, request, record.placement);
 
     DxxCreatedSurface result;

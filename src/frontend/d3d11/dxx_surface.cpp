@@ -6,8 +6,8 @@
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/dxx_formats.h"
 #include "gpu/packet_writer.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
+#include "module/device_services.h"
 #include "services/settings.h"
 #include "services/trace.h"
 
@@ -39,7 +39,7 @@ constexpr uint32_t LayoutWord(uint32_t word) {
 DxxVideoSurface::DxxVideoSurface(DxxDevice& device, const DxxResourceArguments& arguments,
                                  SurfaceFormat format)
     : VideoSurface(device, arguments.width, arguments.height, format), arguments_(arguments), array_(*this) {
-    const Settings& settings = device.Adapter().GetSettings();
+    const Settings& settings = SettingsOf(device);
     decodes_ = arguments.bindFlags & DxxResourceArguments::kDecodes || arguments.decoderBuffer != 0;
     shared_ = arguments.secondHandle != 0;
     underlayCapable_ = arguments.miscFlags & DxxResourceArguments::kUnderlayA &&
@@ -114,7 +114,7 @@ Status DxxVideoSurface::SetLayout(const DxxSliceLayout& layout) {
 
 Status DxxVideoSurface::SetupAllocation() {
     if (!hasMemory_ || width_ == 0 || height_ == 0) return Status::Failed;
-    const bool hasSwizzleModes = device_.Adapter().Info().Hardware().hasSwizzleModes;
+    const bool hasSwizzleModes = InfoOf(device_).Hardware().hasSwizzleModes;
     AllocationLayout layout{.pitch = layout_.pitch,
                             .height = layout_.lumaRows,
                             .gpuAddress = layout_.gpuAddress,
@@ -138,13 +138,13 @@ Status DxxVideoSurface::SetupAllocation() {
 }
 
 uint32_t DxxVideoSurface::GetTileMode(uint32_t hostMode) const {
-    if (device_.Adapter().Info().Hardware().hasSwizzleModes) return kNoTileMode;
+    if (InfoOf(device_).Hardware().hasSwizzleModes) return kNoTileMode;
     const auto row = std::ranges::find(kTileModes, hostMode, &TileModeNumbers::gpu);
     return row == std::end(kTileModes) ? 0 : row->host;
 }
 
 uint32_t DxxVideoSurface::GetSwizzleMode(uint32_t hostMode) const {
-    if (!device_.Adapter().Info().Hardware().hasSwizzleModes) return kNoSwizzleMode;
+    if (!InfoOf(device_).Hardware().hasSwizzleModes) return kNoSwizzleMode;
     return hostMode < kNoSwizzleMode ? hostMode : 0;
 }
 

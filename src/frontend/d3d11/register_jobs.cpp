@@ -8,8 +8,8 @@
 #include "gpu/packet_names.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_lock.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
+#include "module/device_services.h"
 
 namespace mmd {
 namespace {
@@ -111,7 +111,7 @@ private:
 Status RunProgram(DxxDevice& device, const Numbers& numbers, Surfaces surfaces) {
     constexpr uint32_t kBudget = 512, kRegisterJob = 7;
     const auto hasPlane = [](VideoSurface* surface) { return surface->MainPlane() != nullptr; };
-    const bool hasRegisters = device.Adapter().Info().Hardware().hasSwizzleModes;
+    const bool hasRegisters = InfoOf(device).Hardware().hasSwizzleModes;
     if (!hasRegisters || !std::ranges::all_of(surfaces, hasPlane)) return Status::Failed;
 
     PacketWriter& writer = *device.GetEngineWriter(kRegisterEngine);

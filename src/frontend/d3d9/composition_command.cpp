@@ -9,8 +9,8 @@
 #include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/dx9_surface.h"
 #include "frontend/host_result.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
+#include "module/device_services.h"
 #include "videoproc/frames/caps/composition_caps.h"
 
 namespace mmd {
@@ -79,8 +79,8 @@ CompositionResult CompositionCommand::OpenSession(const CompositionOpening& open
                                                   CompositionOpened& opened) {
     using Opening = CompositionOpening;
     constexpr uint32_t kToOverlay = Opening::kDrawsToOverlay, kToHost = Opening::kDrawsToHostSurfaces;
-    const bool toOverlay = (opening.flags & (kToOverlay | kToHost)) == kToOverlay &&
-                           Device().Adapter().Info().Hardware().hasOverlays;
+    const bool toOverlay =
+        (opening.flags & (kToOverlay | kToHost)) == kToOverlay && InfoOf(Device()).Hardware().hasOverlays;
     // To the session, the overlay's surfaces are like any others.
     Opening plain = opening;
     if (toOverlay) plain.flags = (opening.flags & ~(kToOverlay | Opening::kTellsFlips)) | kToHost;

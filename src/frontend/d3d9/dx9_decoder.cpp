@@ -16,6 +16,7 @@
 #include "gpu/surface_turn.h"
 #include "mmd/decoder_names.h"
 #include "module/adapter_core.h"
+#include "module/device_services.h"
 #include "services/settings.h"
 
 namespace mmd {
@@ -58,7 +59,7 @@ uint32_t Dx9Decoder::CreateDecoder(const HostDecodeDeviceRequest& request) try {
     if (!caps.HasCodec(info.codec) || info.codec == CodecFlag::Private6) return kOk;
     if (IsRefused(info)) return kFailed;
 
-    const bool hasThread = device_.Adapter().GetSettings().IsOn(Setting::EnableDx9MTDecoder);
+    const bool hasThread = SettingsOf(device_).IsOn(Setting::EnableDx9MTDecoder);
     const uint32_t result = StartDecoder(*request.profile, info, hasThread, kOutOfMemory);
     if (result != kOk) ReleaseDecoder();
     return result;
@@ -74,7 +75,7 @@ uint32_t Dx9Decoder::SetRenderTarget(const HostDecodeTarget& request) {
     const bool isReady = target && target->PrepareTurns() == Status::Ok;
     decoder_->Session().SetRenderTarget(target);
     if (!isReady) return kOutOfMemory;
-    const bool fills = device_.Adapter().GetSettings().IsOn(Setting::EnableColorFillBlack);
+    const bool fills = SettingsOf(device_).IsOn(Setting::EnableColorFillBlack);
     if (!fills || !target->IsNewTarget()) return kOk;
     const SurfaceTurn turn(device_.MainWriter()->Context(), TurnOf::VideoEngines, *target);
     return From(FillBlack(*target), kOutOfMemory);
@@ -92,7 +93,7 @@ uint32_t Dx9Decoder::Execute(const HostDecodeBuffers& request) {
     if (!request.buffers && request.count != 0) return kOutOfMemory;
     const CompressedBuffersUse use(buffers_);
     if (!LockBuffers(request)) return kOutOfMemory;
-    device_.Adapter().Quality().FlushPowerRequests(device_);
+    QualityOf(device_).FlushPowerRequests(device_);
     return From(decoder_->Session().Execute(buffers_.All()), kOutOfMemory);
 }
 
@@ -110,7 +111,7 @@ uint32_t Dx9Decoder::EndFrame(const HostDecodeFrame&) {
     DecodeSession& session = decoder_->Session();
     GpuJobContext& engine = device_.GetEngineWriter(session.GetEngine())->Context();
     const Ref<VideoSurface> output = session.GetOutputSurface();
-    device_.Adapter().Quality().FlushPowerRequests(device_);
+    QualityOf(device_).FlushPowerRequests(device_);
     const uint32_t failure = session.HasFrame() ? kStillDrawing : kInvalidCall;
 
     if (output) engine.BeginTurn(TurnOf::Graphics, *output.Get());

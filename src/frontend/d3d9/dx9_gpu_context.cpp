@@ -5,9 +5,9 @@
 #include "frontend/d3d9/dx9_surface.h"
 #include "mmd/driver_codes.h"
 #include "mmd/guid.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "module/process_state.h"
 #include "power/context_clocks.h"
 #include "services/escape_block.h"
@@ -69,7 +69,7 @@ HostGpuContext::ContextForm Dx9GpuContext::FormOf(EngineKind kind) {
 
 Dx9GpuContext::~Dx9GpuContext() { DestroyContext(); }
 
-uint32_t Dx9GpuContext::HostEngine() const { return device_.Adapter().Info().GetHostEngine(kind_); }
+uint32_t Dx9GpuContext::HostEngine() const { return InfoOf(device_).GetHostEngine(kind_); }
 
 /// The first user of a JPEG engine needs none.
 bool Dx9GpuContext::NeedsStream(bool first) const { return !(first && IsJpeg()); }
@@ -253,7 +253,7 @@ EscapeOptions Dx9GpuContext::NameStream(HostHandle syncObject) const {
 }
 
 void Dx9GpuContext::SendRegisterTag(uint64_t dirtyRegisters) {
-    if (!device_.Adapter().GetSettings().IsOn(Setting::JobTagging)) return;
+    if (!SettingsOf(device_).IsOn(Setting::JobTagging)) return;
     JobTag<67> tag(kRegisterTag, 40);
     tag.Put(tag.kPayload, HostEngine());
     tag.Put(tag.kPayload + 16, dirtyRegisters);
@@ -261,7 +261,7 @@ void Dx9GpuContext::SendRegisterTag(uint64_t dirtyRegisters) {
 }
 
 void Dx9GpuContext::SendSubmissionTag(SubmissionTag& submission) {
-    if (kind_ != EngineKind::Graphics || !device_.Adapter().GetSettings().IsOn(Setting::JobTagging)) return;
+    if (kind_ != EngineKind::Graphics || !SettingsOf(device_).IsOn(Setting::JobTagging)) return;
     const auto words = std::span(submission.words).first<8>();
     if (std::ranges::all_of(words, [](uint32_t word) { return word == 0; })) return;
     JobTag<99> tag(kSubmissionTag, sizeof(submission));

@@ -15,6 +15,8 @@
 #include "gpu/surface_turn.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
+#include "module/device_services.h"
+#include "power/event_dispatcher.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/picture_part.h"
@@ -120,7 +122,7 @@ bool Dx9Overlay::Hide() {
 
 bool Dx9Overlay::IsBeyondPlane(const HostOverlayPicture& picture) const {
     const VideoSurface* const plane = plane_.GetBuffer(0);
-    const DisplaySize display = device_.Adapter().Info().GetMaxTargetSize();
+    const DisplaySize display = InfoOf(device_).GetMaxTargetSize();
     const auto isBeyond = [](int32_t end, uint32_t size, uint32_t now) {
         return size < now && end > static_cast<int32_t>(size);
     };

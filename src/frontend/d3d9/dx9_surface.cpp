@@ -16,6 +16,7 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "module/process_state.h"
 #include "services/settings.h"
 #include "services/trace.h"
@@ -196,7 +197,7 @@ Dx9VideoSurface::Dx9VideoSurface(GpuDevice& device, const HostCreateArguments& a
       hasAddress_(kHeapOfPool[arguments.pool] != HeapType::System),
       beginsWithRed_(arguments.format == kAbgr2101010) {
     constexpr uint32_t kDecodes = HostCreateArguments::kDecodeTarget | HostCreateArguments::kCompressedBuffer;
-    const Settings& settings = device.Adapter().GetSettings();
+    const Settings& settings = SettingsOf(device);
     decodes_ = arguments.flags & kDecodes;
     shared_ = arguments.resource != 0;
     heapType_ = kHeapOfPool[arguments.pool];
@@ -212,7 +213,7 @@ Dx9VideoSurface::~Dx9VideoSurface() {
 Status Dx9VideoSurface::SetupAllocation() {
     const std::scoped_lock turn(layoutLock_);
     if (width_ == 0 || height_ == 0) return Status::Failed;
-    const bool hasSwizzleModes = device_.Adapter().Info().Hardware().hasSwizzleModes;
+    const bool hasSwizzleModes = InfoOf(device_).Hardware().hasSwizzleModes;
     if (!allocation_) {
         const auto allocation = Query<HostHandle>(HostSurfaceQuery::Allocation);
         if (allocation == 0) return Status::Failed;  // another use may ask again
@@ -257,12 +258,12 @@ Status Dx9VideoSurface::SetupAllocation() {
 }
 
 uint32_t Dx9VideoSurface::GetTileMode(uint32_t hostMode) const {
-    if (device_.Adapter().Info().Hardware().hasSwizzleModes) return kNoTileMode;
+    if (InfoOf(device_).Hardware().hasSwizzleModes) return kNoTileMode;
     return hostMode < kNoTileMode ? hostMode : 0;
 }
 
 uint32_t Dx9VideoSurface::GetSwizzleMode(uint32_t hostMode) const {
-    if (!device_.Adapter().Info().Hardware().hasSwizzleModes) return kNoSwizzleMode;
+    if (!InfoOf(device_).Hardware().hasSwizzleModes) return kNoSwizzleMode;
     return hostMode < kNoSwizzleMode ? hostMode : 0;
 }
 

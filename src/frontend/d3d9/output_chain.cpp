@@ -3,8 +3,8 @@
 #include <utility>
 
 #include "frontend/d3d9/dx9_device.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
+#include "module/device_services.h"
 #include "platform/clock.h"
 
 namespace mmd {
@@ -43,7 +43,7 @@ CompositionResult OutputChain::Open(const OutputChainRequest& request) {
 }
 
 void OutputChain::FollowDisplay() {
-    const auto display = device_.Adapter().Info().GetDisplayTarget(request_.display);
+    const auto display = InfoOf(device_).GetDisplayTarget(request_.display);
     const bool isSame = display && display->width == display_.width && display->height == display_.height &&
                         display->rotation == display_.rotation;
     if (!isOpen_ || queued_ != 0 || (isSame && length_ != 0)) return;
@@ -62,7 +62,7 @@ CompositionResult OutputChain::Begin() {
                             .mode = request_.hasPairs ? PlaneMode::FieldPairs : PlaneMode::Immediate,
                             .tenBits = request_.isDeep};
     if (plane_.CreateForSource(request_.display, ring) != Status::Ok) return OutOfMemory;
-    display_ = device_.Adapter().Info().GetDisplayTarget(request_.display).value_or(DisplayTarget{});
+    display_ = InfoOf(device_).GetDisplayTarget(request_.display).value_or(DisplayTarget{});
     length_ = static_cast<uint32_t>(plane_.GetBufferCount());
     write_ = read_ = queued_ = 0;
     shownPlace_.reset();

@@ -5,8 +5,8 @@
 
 #include "capability/quality_manager.h"
 #include "gpu/instruments/perf_monitor.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "module/process_state.h"
 #include "platform/clock.h"
 #include "videoproc/blit/stream_description.h"
@@ -50,7 +50,7 @@ void OverlayFrames::Restart() {
 
 uint32_t OverlayFrames::FindProcessor(const VideoSurface& picture) const {
     // What runs now is nothing unless fields have been shown before.
-    const uint32_t methods = device_.Adapter().Quality().QuerySupported(VqFeature::Deinterlace);
+    const uint32_t methods = QualityOf(device_).QuerySupported(VqFeature::Deinterlace);
     const SurfaceFormat format = picture.GetFormat();
     const bool hasPlanes = IsNv12Layout(format) || format == SurfaceFormat::YV12;
     if (hasPlanes && (methods & 8) != 0) return 4;
@@ -117,7 +117,7 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
 }
 
 void OverlayFrames::Announce(const BltParams& params) {
-    QualityManager& manager = device_.Adapter().Quality();
+    QualityManager& manager = QualityOf(device_);
     manager.AddHoldReference();
     manager.SetStreamInfoDX9(device_, DescribeStreams(params, *frame_));
     manager.ReleaseHoldReference();

@@ -7,9 +7,9 @@
 #include "gpu/packet_names.h"
 #include "gpu/packet_writer.h"
 #include "mmd/driver_codes.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "module/process_state.h"
 #include "services/escape_block.h"
 
@@ -84,7 +84,7 @@ Status OverlayHelper::Create(const PlaneRequest& request) {
 
 Status OverlayHelper::CreateForSource(uint32_t sourceId, PlaneRequest request) {
     constexpr uint32_t kFirst = 0xFFFFFFFF;
-    const auto target = device_.Adapter().Info().GetDisplayTarget(sourceId != kFirst ? sourceId : 0);
+    const auto target = InfoOf(device_).GetDisplayTarget(sourceId != kFirst ? sourceId : 0);
     if (!target) return Status::Failed;
     request.width = target->width;
     request.height = target->height;
@@ -93,7 +93,7 @@ Status OverlayHelper::CreateForSource(uint32_t sourceId, PlaneRequest request) {
 }
 
 Status OverlayHelper::CreateForHost(SurfaceFormat format) {
-    const DisplaySize size = device_.Adapter().Info().GetMaxTargetSize();
+    const DisplaySize size = InfoOf(device_).GetMaxTargetSize();
     return Create({.format = format,
                    .width = size.width,
                    .height = size.height,

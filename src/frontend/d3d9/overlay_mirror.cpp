@@ -5,9 +5,9 @@
 
 #include "capability/control_panel.h"
 #include "frontend/d3d9/overlay_helper.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/escape_block.h"
 #include "videoproc/scaling/surface_blit.h"
 
@@ -30,7 +30,7 @@ void OverlayMirror::Begin(const VideoSurface& picture) {
 }
 
 void OverlayMirror::Show(VideoSurface& picture) {
-    const bool isWanted = device_.Adapter().Panel().GetUserChoices().mirrorsOverlays;
+    const bool isWanted = PanelOf(device_).GetUserChoices().mirrorsOverlays;
     if (!isWanted || isLeft_) Hide();
     if (!isWanted || isLeft_) return;
     if (!underlay_ && CreateUnderlay() != Status::Ok) return;
@@ -48,7 +48,7 @@ void OverlayMirror::Hide() {
 }
 
 Status OverlayMirror::CreateUnderlay() {
-    const auto display = device_.Adapter().Info().GetDisplayTarget(0);
+    const auto display = InfoOf(device_).GetDisplayTarget(0);
     if (!display) return Status::Failed;
     underlay_ = std::make_unique<OverlayHelper>(device_);
     buffer_ = 0;

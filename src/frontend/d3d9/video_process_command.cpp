@@ -14,7 +14,10 @@
 #include "gpu/instruments/perf_monitor.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_turn.h"
+#include "module/adapter_core.h"
+#include "module/device_services.h"
 #include "module/process_state.h"
+#include "power/event_dispatcher.h"
 #include "services/trace.h"
 #include "videoproc/blit/stream_description.h"
 #include "videoproc/frames/caps/processor_caps.h"
@@ -41,7 +44,7 @@ uint32_t PackBackground(const std::array<uint16_t, 4>& color) {
 
 VideoProcessCommand::VideoProcessCommand(Dx9GpuDevice& device)
     : ExtensionDevice(device), processor_(device), number_(ProcessState::Get()->nextProcessorNumber++) {
-    device.Adapter().Quality().AddHoldReference();
+    QualityOf(device).AddHoldReference();
 }
 
 VideoProcessCommand::~VideoProcessCommand() {
@@ -67,7 +70,7 @@ void VideoProcessCommand::Follow(BltParams& params, const VideoSurface& target) 
     const BltSample& sample = params.Current();
     const Shown shown{params.time, sample.surface, static_cast<uint32_t>(target.GetFormat())};
     params.isRepeated = shown == last_;
-    const bool isSmoothed = Device().Adapter().Panel().GetUserChoices().frameRateConv;
+    const bool isSmoothed = PanelOf(Device()).GetUserChoices().frameRateConv;
     const RateConversion rates = rates_.Follow(params.time, sample.start, sample.end);
     if (isSmoothed && !sample.format.IsInterlaced()) params.rates = rates;
     params.isJump =

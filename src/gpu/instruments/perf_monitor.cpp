@@ -7,8 +7,8 @@
 #include "gpu/instruments/perf_report.h"
 #include "gpu/instruments/trace_recorder.h"
 #include "gpu/packet_writer.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "module/process_state.h"
 #include "services/settings.h"
 #include "services/software_counters.h"
@@ -35,7 +35,7 @@ PerfMonitor::~PerfMonitor() = default;
 
 void PerfMonitor::EnsureStarted() {
     if (isStarted_) return;
-    const Settings& settings = device_.Adapter().GetSettings();
+    const Settings& settings = SettingsOf(device_);
     const bool wantsTimestamps = settings.IsOn(Setting::EnablePerformanceTesting);
     const bool wantsTrace = settings.IsOn(Setting::EnableThreadTracing);
     if (!wantsTimestamps && !wantsTrace) return;
@@ -107,7 +107,7 @@ void PerfMonitor::AfterEndOfCommands() {
     const bool isLost = !device_.MainWriter()->Context().HasRoomFor(0);
     if (hasStamp_ && isLost) timestamps_->ForgetNewest();
     if (report_ && timestamps_ && isLost) report_->ForgetSubmissions(timestamps_->Newest() + 1);
-    if (device_.Adapter().GetSettings().GetValue(Setting::SubmitOnDraw) == 1) {
+    if (SettingsOf(device_).GetValue(Setting::SubmitOnDraw) == 1) {
         device_.MainWriter()->SubmitAndTime();
         if (timestamps_) MeasureLastSubmission();
     }
@@ -124,7 +124,7 @@ void PerfMonitor::MeasureLastSubmission() {
     const uint64_t batch = timestamps_->Newest();
     if (!timestamps_->WaitUntilDone(batch, kLimit)) return TracePoint(TraceCategory::Performance);
     if (const auto times = timestamps_->Find(batch))
-        lastSubmissionSeconds_ = GpuTicksToSeconds(device_.Adapter().Info(), times->end - times->begin);
+        lastSubmissionSeconds_ = GpuTicksToSeconds(InfoOf(device_), times->end - times->begin);
 }
 
 void PerfMonitor::BeforeFlush() {

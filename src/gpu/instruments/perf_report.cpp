@@ -9,6 +9,7 @@
 #include "gpu/resource_module.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "module/engine_activity.h"
 #include "platform/clock.h"
 #include "services/monitor_client.h"
@@ -49,7 +50,7 @@ PerfReport::~PerfReport() {
 }
 
 std::unique_ptr<PerfReport> PerfReport::Create(GpuDevice& device, ReportOrigins& origins) {
-    const Settings& settings = device.Adapter().GetSettings();
+    const Settings& settings = SettingsOf(device);
     auto link =
         RealTimeMonitorClient::Create(settings.GetValue(Setting::RealTimeMonitorIP),
                                       static_cast<uint16_t>(settings.GetValue(Setting::RealTimeMonitorPort)),
@@ -80,7 +81,7 @@ void PerfReport::Send(uint32_t frame, const GpuTimestamps* timestamps) {
     const bool isComplete = WriteSubmissions(writer, timestamps);
     writer.WriteKey("completeFrame");
     writer.WriteBool(isComplete);
-    if (device_.Adapter().GetSettings().IsOn(Setting::RealTimeCacMonitoring)) WriteActivity(writer, frame);
+    if (SettingsOf(device_).IsOn(Setting::RealTimeCacMonitoring)) WriteActivity(writer, frame);
     writer.End();
     if (!client_.SendReport()) TracePoint(TraceCategory::Json);
 }
@@ -170,7 +171,7 @@ void PerfReport::WriteActivity(JsonWriter& writer, uint32_t frame) {
 
 double PerfReport::SecondsOf(uint64_t gpuTicks) {
     if (origins_.gpuTicks == 0) origins_.gpuTicks = gpuTicks;
-    const AdapterInfo& info = device_.Adapter().Info();
+    const AdapterInfo& info = InfoOf(device_);
     return gpuTicks >= origins_.gpuTicks ? GpuTicksToSeconds(info, gpuTicks - origins_.gpuTicks)
                                          : -GpuTicksToSeconds(info, origins_.gpuTicks - gpuTicks);
 }

@@ -2,20 +2,18 @@
 
 #include <cstdint>
 
-#include "gpu/instruments/perf_monitor.h"
-#include "module/device_base.h"
-
 namespace mmd {
+
+class GpuDevice;
+class PerfMonitor;
 
 /// Marks work as one of the sections that tools know by their numbers, 0 to 66.
 class PerfScope {
 public:
-    PerfScope(GpuDevice& device, uint32_t section) : monitor_(device.GetPerfMonitor()), section_(section) {
-        monitor_.EnterSection(section_);
-    }
+    PerfScope(GpuDevice& device, uint32_t section);
     PerfScope(const PerfScope&) = delete;
     PerfScope& operator=(const PerfScope&) = delete;
-    ~PerfScope() { monitor_.LeaveSection(section_); }
+    ~PerfScope();
 
 private:
     PerfMonitor& monitor_;
@@ -25,10 +23,10 @@ private:
 /// Marks the work of one video-processing blit.
 class PerfMarkerScope {
 public:
-    explicit PerfMarkerScope(GpuDevice& device) : monitor_(device.GetPerfMonitor()) { monitor_.BeginBlit(); }
+    explicit PerfMarkerScope(GpuDevice& device);
     PerfMarkerScope(const PerfMarkerScope&) = delete;
     PerfMarkerScope& operator=(const PerfMarkerScope&) = delete;
-    ~PerfMarkerScope() { monitor_.EndBlit(); }
+    ~PerfMarkerScope();
 
 private:
     PerfMonitor& monitor_;

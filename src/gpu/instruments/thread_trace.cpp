@@ -4,9 +4,9 @@
 
 #include "gpu/packet_writer.h"
 #include "gpu/surface_lock.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/bytes.h"
 
 namespace mmd {
@@ -64,7 +64,7 @@ private:
 };
 
 ThreadTrace::ThreadTrace(GpuDevice& device)
-    : device_(device), registers_(RegistersOf(device.Adapter().Info().GetFamilyId())) {}
+    : device_(device), registers_(RegistersOf(InfoOf(device).GetFamilyId())) {}
 
 Status ThreadTrace::CreateResultSurface() {
     if (result_) return Status::Ok;
@@ -73,13 +73,13 @@ Status ThreadTrace::CreateResultSurface() {
                          {.heapType = HeapType::Staging, .flags = 0});
 }
 
-uint32_t ThreadTrace::GetEngineCount() const { return device_.Adapter().Info().Hardware().shaderEngines; }
+uint32_t ThreadTrace::GetEngineCount() const { return InfoOf(device_).Hardware().shaderEngines; }
 
 bool ThreadTrace::SetParameters(const ThreadTraceParameters& parameters) {
     using P = ThreadTraceParameters;
     const auto& words = parameters.words;
     const bool isValid = words[P::kCounterStages] >= 15 && words[P::kSelection] < 3 &&
-                         words[P::kTargetArray] < device_.Adapter().Info().Hardware().shaderArrays &&
+                         words[P::kTargetArray] < InfoOf(device_).Hardware().shaderArrays &&
                          words[P::kTargetUnit] < 16;
     if (isValid) parameters_ = parameters;
     return isValid;
@@ -144,7 +144,7 @@ uint32_t ThreadTrace::GetEngineDataSize(uint32_t engine) {
 
 void ThreadTrace::WriteRegister(uint32_t number, uint32_t value) {
     PacketWriter& writer = *device_.MainWriter();
-    if (device_.Adapter().Info().GetFamilyId() == 110) {
+    if (InfoOf(device_).GetFamilyId() == 110) {
         writer.SetConfigReg(number, value);
     } else {
         writer.WriteCopyData(CopyEnd::Immediate(value), CopyEnd::ToRegister(number));
@@ -158,7 +158,7 @@ void ThreadTrace::SelectEngine(uint32_t engine) {
 void ThreadTrace::SelectAllEngines() { WriteRegister(registers_.engineSelect, 0xE0000000); }
 
 void ThreadTrace::WriteExtraControl(uint32_t value) {
-    if (!device_.Adapter().Info().Hardware().hasNoTraceControl) WriteRegister(kExtraControl, value);
+    if (!InfoOf(device_).Hardware().hasNoTraceControl) WriteRegister(kExtraControl, value);
 }
 
 uint32_t ThreadTrace::TraceMode() const {

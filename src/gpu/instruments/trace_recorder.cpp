@@ -13,6 +13,7 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "platform/files.h"
 #include "platform/socket.h"
 #include "services/log_folder.h"
@@ -54,11 +55,10 @@ private:
 TraceRecorder::TraceRecorder(GpuDevice& device, const FrameCount& frames)
     : device_(device),
       frames_(frames),
-      mode_(device.Adapter().GetSettings().GetValue(Setting::EnableThreadTracing)),
-      firstFrame_(device.Adapter().GetSettings().GetValue(Setting::ThreadTracingFrameStart)),
-      frameCount_(device.Adapter().GetSettings().GetValue(Setting::ThreadTracingFrameCount)),
-      pool_(device.Adapter().GetSettings().IsOn(Setting::ThreadTracingDumpAsync) ? device.Adapter().Pool()
-                                                                                 : nullptr),
+      mode_(SettingsOf(device).GetValue(Setting::EnableThreadTracing)),
+      firstFrame_(SettingsOf(device).GetValue(Setting::ThreadTracingFrameStart)),
+      frameCount_(SettingsOf(device).GetValue(Setting::ThreadTracingFrameCount)),
+      pool_(SettingsOf(device).IsOn(Setting::ThreadTracingDumpAsync) ? device.Adapter().Pool() : nullptr),
       trace_(device) {}
 
 TraceRecorder::~TraceRecorder() {
@@ -73,7 +73,7 @@ std::unique_ptr<TraceRecorder> TraceRecorder::Create(GpuDevice& device, const Fr
 }
 
 bool TraceRecorder::Initialize() {
-    const Settings& settings = device_.Adapter().GetSettings();
+    const Settings& settings = SettingsOf(device_);
     ThreadTraceParameters parameters;
     parameters.words[ThreadTraceParameters::kTargetUnit] = settings.GetValue(Setting::ThreadTracingTargetCu);
     parameters.words[ThreadTraceParameters::kTargetArray] = settings.GetValue(Setting::ThreadTracingTargetSh);
@@ -88,7 +88,7 @@ bool TraceRecorder::Initialize() {
 
 /// One list at most is read.
 bool TraceRecorder::ReadSelection(ThreadTraceParameters& parameters) {
-    const Settings& settings = device_.Adapter().GetSettings();
+    const Settings& settings = SettingsOf(device_);
     const auto sections = settings.GetText(TextSetting::ThreadTracingFilters);
     const auto events = settings.GetText(TextSetting::ThreadTracingShaders);
     if (!sections && !events) return true;
@@ -164,7 +164,7 @@ void TraceRecorder::BeginSubmission(uint32_t event, uint32_t job) {
     if (!IsInWindow()) return;
     if (!RecordsFrames()) Start();
     if (wantsClock_) {
-        if (const auto clock = device_.Adapter().Info().GetEngineClock(device_))
+        if (const auto clock = InfoOf(device_).GetEngineClock(device_))
             WriteMarker(TraceMarker::EngineClock, *clock);
         wantsClock_ = false;
     }
@@ -222,7 +222,7 @@ void TraceRecorder::Dump() {
 
 void TraceRecorder::WriteDump() {
     const ThreadTraceParameters& parameters = trace_.GetParameters();
-    TraceDump dump{.header = {.family = device_.Adapter().Info().GetFamilyId(), .frame = frames_.ended},
+    TraceDump dump{.header = {.family = InfoOf(device_).GetFamilyId(), .frame = frames_.ended},
                    .targetUnit = parameters.words[ThreadTraceParameters::kTargetUnit],
                    .targetArray = parameters.words[ThreadTraceParameters::kTargetArray]};
     for (uint32_t engine = 0; engine < buffers_.size(); ++engine) dump.engines.push_back(ReadEngine(engine));

@@ -4,8 +4,7 @@
 
 #include "compute/device.h"
 #include "compute/program.h"
-#include "module/adapter_core.h"
-#include "module/device_base.h"
+#include "module/device_services.h"
 #include "programs/kernels/kernel_ids.h"
 #include "services/bytes.h"
 #include "services/trace.h"
@@ -14,7 +13,7 @@ namespace mmd {
 
 KernelLibrary::KernelLibrary(GpuDevice& device)
     : device_(device),
-      set_(KernelSet::Of(device.Adapter().Variant())),
+      set_(KernelSet::Of(VariantOf(device))),
       programs_(programs::kKernelPrograms),
       kernels_(programs::kKernelNumbers) {}
 

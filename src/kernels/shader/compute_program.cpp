@@ -7,8 +7,8 @@
 #include "gpu/packet_writer.h"
 #include "gpu/surface_lock.h"
 #include "kernels/shader/compute_scratch.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/bytes.h"
 #include "services/trace.h"
 
@@ -39,9 +39,7 @@ uint32_t FirstUserRegister(ProgramStage stage) {
 }
 
 /// Bytes that one step of the limit stands for.
-uint32_t LocalUnit(const GpuDevice& device) {
-    return device.Adapter().Variant() <= GpuVariant::Gpu110c ? 256 : 512;
-}
+uint32_t LocalUnit(const GpuDevice& device) { return VariantOf(device) <= GpuVariant::Gpu110c ? 256 : 512; }
 
 Status Upload(GpuDevice& device, std::span<const std::byte> code, OwnedSurface& uploaded) {
     OwnedSurface surface;
@@ -138,7 +136,7 @@ Status WriteComputeState(GpuDevice& device, const ComputeState& state) {
                                    : entry.value;
         writer.SetShReg(entry.number, value);
     }
-    const bool isNewer = device.Adapter().Variant() >= GpuVariant::Gpu143a;
+    const bool isNewer = VariantOf(device) >= GpuVariant::Gpu143a;
     if (isNewer &&
         std::ranges::find(state.registers, kUserAccumulator, &RegisterValue::number) == state.registers.end())
         writer.SetShReg(kUserAccumulator, 0);

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "gpu/packet_writer.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -14,7 +14,7 @@ Status ComputeScratch::Bind(uint32_t dwords) {
     constexpr uint32_t kDword = sizeof(uint32_t), kUnitBytes = 0xFF000, kWavesOfUnit = 16;
     constexpr uint32_t kThreads = 64, kLeastDwords = 256, kMostDwords = 0x1FFF00;  // of a wave
     constexpr uint32_t kMostWaves = 0xFFF;
-    const uint32_t units = std::max(device_.Adapter().Info().Hardware().activeUnitCount, 1u);
+    const uint32_t units = std::max(InfoOf(device_).Hardware().activeUnitCount, 1u);
     const uint32_t bytes = units * kUnitBytes;
     if (dwords > std::min(bytes / kDword, kMostDwords) / kThreads) return Status::NotSupported;
     if (!buffer_) {

@@ -13,8 +13,8 @@
 #include "kernels/shader/shader_program.h"
 #include "kernels/shader/shader_rules.h"
 #include "kernels/shader/stage_state.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/bytes.h"
 #include "services/trace.h"
 
@@ -41,7 +41,7 @@ void MarkUsed(SubmissionTag& tag, Shader shader) {
 
 ShaderLibrary::ShaderLibrary(GpuDevice& device)
     : device_(device),
-      rules_(ShaderRules::Of(device.Adapter().Variant())),
+      rules_(ShaderRules::Of(VariantOf(device))),
       programs_(kShaderTables[static_cast<size_t>(rules_.table)]),
       uses_(programs_.size()),
       codeHeap_(device, rules_.gpuCopies) {

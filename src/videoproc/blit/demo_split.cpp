@@ -6,6 +6,7 @@
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "platform/clock.h"
 #include "services/trace.h"
 #include "services/tweak_parameters.h"
@@ -23,7 +24,7 @@ public:
     ~PlainModes() { Set(OverrideMode::Off); }
 
 private:
-    void Set(OverrideMode mode) { device_.Adapter().Quality().SetOverrideMode(device_, mode); }
+    void Set(OverrideMode mode) { QualityOf(device_).SetOverrideMode(device_, mode); }
 
     GpuDevice& device_;
 };
@@ -44,7 +45,7 @@ DemoSplit::Mode DemoSplit::FindMode() const {
 Status DemoSplit::BltHalf(VideoSurface& target, const BltParams& params, Mode mode, bool isPlain) {
     BltParams half = params;
     if (mode == Mode::Split) {
-        const uint32_t layout = device_.Adapter().Tweaks().GetUInt("DemoLayout", 0);
+        const uint32_t layout = TweaksOf(device_).GetUInt("DemoLayout", 0);
         ApplyDemoSplit(half, {.isRight = !isPlain, .layout = static_cast<SplitLayout>(layout)});
     }
     if (!isPlain) return usual_.Blt(target, half);
@@ -59,7 +60,7 @@ void DemoSplit::ReportShown() {
     constexpr int64_t kLongEnough = 10000;
     const int64_t now = platform::WallClockMs();
     if (!start_) start_ = now;
-    if (now - *start_ > kLongEnough) device_.Adapter().Panel().AcknowledgeVideoProbe(device_);
+    if (now - *start_ > kLongEnough) PanelOf(device_).AcknowledgeVideoProbe(device_);
 }
 
 Status DemoSplit::Blt(VideoSurface& target, const BltParams& params, bool isMain) {

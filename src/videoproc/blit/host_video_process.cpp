@@ -7,8 +7,8 @@
 #include "gpu/command_scope.h"
 #include "gpu/instruments/perf_scope.h"
 #include "gpu/packet_writer.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "videoproc/blit/blit_record.h"
 #include "videoproc/blit/blit_texts.h"
 #include "videoproc/blit/clip_params.h"
@@ -26,7 +26,7 @@ constexpr uint32_t kVideoBlits = 1;  ///< a toss point: developers measure what 
 }  // namespace
 
 HostVideoProcess::HostVideoProcess(GpuDevice& device) : device_(device) {
-    device.Adapter().Panel().FollowApplication(device);
+    PanelOf(device).FollowApplication(device);
 }
 
 Status HostVideoProcess::Blt(VideoSurface& target, const BltParams& params) {
@@ -61,7 +61,7 @@ Status HostVideoProcess::Blt(VideoSurface& target, const BltParams& params) {
     if (status != Status::Ok) return status;
     RecordBlit(target, params);
     stages_ = std::move(stages);
-    if (!hasShown_) device_.Adapter().Panel().FollowApplication(device_);
+    if (!hasShown_) PanelOf(device_).FollowApplication(device_);
     hasShown_ = true;
     return Status::Ok;
 }
@@ -102,7 +102,7 @@ bool HostVideoProcess::WantsPlanes(const VideoSurface& target, const BltParams& 
     const bool isPackedTarget = IsPacked(target.GetFormat());
     return !isPackedTarget && ((!params.overlays.empty() && !IsPlainRgb(target.GetFormat())) ||
                                IsTwoPlane420(target.GetFormat()) || params.light.ChangesLight() ||
-                               (device_.Adapter().Quality().QueryCurrent(VqFeature::YUY2ToNV12) & 1) != 0);
+                               (QualityOf(device_).QueryCurrent(VqFeature::YUY2ToNV12) & 1) != 0);
 }
 
 }  // namespace mmd

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "gpu/instruments/perf_scope.h"
-#include "module/adapter_core.h"
+#include "module/device_services.h"
 #include "services/tweak_parameters.h"
 #include "videoproc/blit/blit_record.h"
 #include "videoproc/common/debug_text.h"
@@ -56,9 +56,9 @@ Status SampleCopies::Replace(BltParams& params, bool wantsPlanes) {
 
 Status SampleCopies::ReplaceAll(BltParams& params, bool wantsPlanes) {
     constexpr uint32_t kTenBits = 2;
-    const uint32_t wanted = device_.Adapter().Tweaks().GetUInt("DetiledFormat", 0);
+    const uint32_t wanted = TweaksOf(device_).GetUInt("DetiledFormat", 0);
     const auto isKnown = [&](SurfaceFormat format) {  // newer GPUs have no program for UYVY
-        return format == YUY2 || (format == UYVY && device_.Adapter().Variant() < GpuVariant::Gpu143a);
+        return format == YUY2 || (format == UYVY && VariantOf(device_) < GpuVariant::Gpu143a);
     };
     const auto needsCopy = [&](const BltSample& sample) {
         const SurfaceFormat format = sample.surface->GetFormat();

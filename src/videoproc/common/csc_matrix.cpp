@@ -8,6 +8,7 @@
 #include "gpu/video_surface.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/setting_overrides.h"
 #include "services/settings.h"
 
@@ -97,7 +98,7 @@ ColorConversion ConversionFor(const VideoSurface& source, RgbRange range, Transf
     const GpuDevice& device = source.Device();
     const uint64_t pixels = uint64_t{source.GetWidth()} * source.GetHeight();
     const bool isSmall = pixels != 0 && pixels <= kStandardPixels;
-    const auto forced = OverrideOf(device.Adapter().GetSettings(), Setting::UseBT601CSC);
+    const auto forced = OverrideOf(SettingsOf(device), Setting::UseBT601CSC);
     if (forced && isSmall && (matrix == TransferMatrix::Unspecified || matrix == TransferMatrix::Bt601))
         return forced == 1 ? Bt601ToRgb : Bt601ToStudioRgb;
 
@@ -113,8 +114,8 @@ ColorConversion ConversionFor(const VideoSurface& source, RgbRange range, Transf
 
 ColorControls ColorsOf(const GpuDevice& device, const ColorAdjustment& adjustment) {
     // What a demonstration compares with shows pictures as they are.
-    if (device.Adapter().Quality().IsOverridden()) return {};
-    const auto user = device.Adapter().Panel().GetUserColors();
+    if (QualityOf(device).IsOverridden()) return {};
+    const auto user = PanelOf(device).GetUserColors();
     if (user && !adjustment.ignoresUser) return adjustment.usesUserColors ? *user : ColorControls{};
     // All zeros come from callers that have nothing to adjust.
     constexpr ColorControls kNone{.contrast = 0, .saturation = 0};

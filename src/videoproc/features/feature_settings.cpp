@@ -5,8 +5,8 @@
 #include "capability/quality_manager.h"
 #include "kernels/library/kernel_library.h"
 #include "kernels/shader/shader_library.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/settings.h"
 #include "services/tweak_parameters.h"
 
@@ -14,17 +14,15 @@ namespace mmd {
 
 FeatureSettings::FeatureSettings(GpuDevice& device)
     : device_(device),
-      choices_(device.Adapter().Panel().GetUserChoices()),
-      strengths_(device.Adapter().Panel().GetStrengths()) {}
+      choices_(PanelOf(device).GetUserChoices()),
+      strengths_(PanelOf(device).GetStrengths()) {}
 
-uint32_t FeatureSettings::Modes(VqFeature feature) const {
-    return device_.Adapter().Quality().QueryCurrent(feature);
-}
+uint32_t FeatureSettings::Modes(VqFeature feature) const { return QualityOf(device_).QueryCurrent(feature); }
 
-uint32_t FeatureSettings::DetailModes() const { return device_.Adapter().Quality().QueryDetail(); }
+uint32_t FeatureSettings::DetailModes() const { return QualityOf(device_).QueryDetail(); }
 
 bool FeatureSettings::AdaptsItself(Adaptive part) const {
-    const uint32_t options = device_.Adapter().Quality().GetHolisticAdaptOptions();
+    const uint32_t options = QualityOf(device_).GetHolisticAdaptOptions();
     return (Modes(VqFeature::HolisticAdapt) & 1) != 0 && (options & static_cast<uint32_t>(part)) != 0;
 }
 
@@ -32,23 +30,23 @@ bool FeatureSettings::HasAnyOf(std::initializer_list<VqFeature> features) const 
     return std::ranges::any_of(features, [this](VqFeature feature) { return Modes(feature) != 0; });
 }
 
-bool FeatureSettings::HasNewPrograms() const { return device_.Adapter().Quality().HasNewPrograms(); }
-bool FeatureSettings::UsesLargePrograms() const { return device_.Adapter().Quality().UsesLargePrograms(); }
-bool FeatureSettings::WatchesForShake() const { return device_.Adapter().Quality().WatchesForShake(); }
+bool FeatureSettings::HasNewPrograms() const { return QualityOf(device_).HasNewPrograms(); }
+bool FeatureSettings::UsesLargePrograms() const { return QualityOf(device_).UsesLargePrograms(); }
+bool FeatureSettings::WatchesForShake() const { return QualityOf(device_).WatchesForShake(); }
 bool FeatureSettings::UsesComputeShaders() const {
-    return device_.Adapter().GetSettings().IsOn(Setting::EnableComputeShaders);
+    return SettingsOf(device_).IsOn(Setting::EnableComputeShaders);
 }
 
 bool FeatureSettings::Tuned(std::string_view name, bool fallback) const {
-    return device_.Adapter().Tweaks().GetBool(name, fallback);
+    return TweaksOf(device_).GetBool(name, fallback);
 }
 
 uint32_t FeatureSettings::Tuned(std::string_view name, uint32_t fallback) const {
-    return device_.Adapter().Tweaks().GetUInt(name, fallback);
+    return TweaksOf(device_).GetUInt(name, fallback);
 }
 
 float FeatureSettings::Tuned(std::string_view name, float fallback) const {
-    return device_.Adapter().Tweaks().GetFloat(name, fallback);
+    return TweaksOf(device_).GetFloat(name, fallback);
 }
 
 bool FeatureSettings::HasKernels(std::initializer_list<KernelName> kernels) const {

@@ -14,6 +14,7 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "module/process_state.h"
 #include "power/event_dispatcher.h"
 #include "videoproc/blit/blit_record.h"
@@ -84,7 +85,7 @@ StreamDescriptor DescribeVideos(const ViewLayers& layers, const VideoSurface& ta
     const VideoTime* const time = layers.TimeOf(static_cast<uint32_t>(main));
     if (time && time->part != VideoTime::Part::Frame)
         streams.deinterlaceMode =
-            HighestDeinterlacing(target.Device().Adapter().Quality().QueryAvailable(VqFeature::Deinterlace));
+            HighestDeinterlacing(QualityOf(target.Device()).QueryAvailable(VqFeature::Deinterlace));
     return streams;
 }
 
@@ -123,7 +124,7 @@ CompositionSession::CompositionSession(GpuDevice& device)
       number_(ProcessState::Get()->nextProcessorNumber++),
       composer_(device),
       intake_(device) {
-    QualityManager& manager = device.Adapter().Quality();
+    QualityManager& manager = QualityOf(device);
     manager.SetStreamInfoPCOM(device, {.usesPcom = true});
     manager.AddHoldReference();
 }
@@ -139,7 +140,7 @@ CompositionResult CompositionSession::Open(const Opening& opening, CompositionOp
     if (opening.size != sizeof(opening) || opened.size != sizeof(opened)) return Result::Invalid;
     const bool toHost = (opening.flags & Opening::kDrawsToHostSurfaces) != 0;
     const bool toOverlay = (opening.flags & Opening::kDrawsToOverlay) != 0;
-    if (toOverlay && !device_.Adapter().Info().Hardware().hasOverlays) return Result::NotSupported;
+    if (toOverlay && !InfoOf(device_).Hardware().hasOverlays) return Result::NotSupported;
     if (toHost == toOverlay) return Result::Invalid;
     const bool isStereo = (opening.flags & Opening::kStereo) != 0;
     const bool needsPairs = isStereo && NeedsTwoPictures(opening.stereoMode);
@@ -242,7 +243,7 @@ void CompositionSession::ReleaseSurfaces() {
 }
 
 void CompositionSession::Announce(const ViewLayers& layers, const VideoSurface& target) {
-    QualityManager& manager = device_.Adapter().Quality();
+    QualityManager& manager = QualityOf(device_);
     StreamDescriptor videos = DescribeVideos(layers, target);
     videos.isStereo = IsStereo();
     videos.isShown = false;

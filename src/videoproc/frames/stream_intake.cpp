@@ -9,8 +9,8 @@
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_turn.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/setting_overrides.h"
 #include "services/settings.h"
 #include "videoproc/compose/frame_composer.h"
@@ -63,7 +63,7 @@ RateConversion RatesOf(uint32_t phase) {
 VideoTime TimeOf(const Stream& stream, const GpuDevice& device) {
     constexpr uint32_t kOdd = 2;
     const bool isMain = stream.kind == Stream::kMainVideo;
-    const auto forced = OverrideOf(device.Adapter().GetSettings(), Setting::PcomForceFieldSelection);
+    const auto forced = OverrideOf(SettingsOf(device), Setting::PcomForceFieldSelection);
     const uint32_t odd = isMain ? forced.value_or(kOdd) : kOdd;
     VideoTime time;
     if (stream.field != 0)

@@ -5,8 +5,8 @@
 #include "kernels/library/kernel_library.h"
 #include "kernels/shader/shader_library.h"
 #include "mmd/video_jobs.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/bytes.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/compose/frame_composer.h"
@@ -342,7 +342,7 @@ Status DoubleColumnsOf(const Job& job) {
 Status ReportPrograms(const Job& job) {
     const auto& shaders = job.device.Get<ShaderLibrary>();
     const auto& kernels = job.device.Get<KernelLibrary>();
-    const bool tellsKinds = job.device.Adapter().Variant() >= GpuVariant::Gpu130a;
+    const bool tellsKinds = VariantOf(job.device) >= GpuVariant::Gpu130a;
     for (uint32_t i = 0; i < programs::kShaders; ++i) {
         using Words = std::array<uint32_t, sizeof(JobProgram) / sizeof(uint32_t)>;
         const std::span<uint32_t, std::tuple_size_v<Words>> place(&job.words[i * std::tuple_size_v<Words>],

@@ -4,8 +4,8 @@
 
 #include "gpu/packet_writer.h"
 #include "kernels/shader/shader_library.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/bytes.h"
 #include "services/tweak_parameters.h"
 #include "videoproc/launchers/kernel_launch.h"
@@ -121,7 +121,7 @@ private:
 
 /// None where only programs that draw fuse planes. Family 135 draws them although it has the kernels.
 KernelName FindFusingKernel(GpuDevice& device, bool isLuma) {
-    const GpuVariant gpu = device.Adapter().Variant();
+    const GpuVariant gpu = VariantOf(device);
     const KernelName kernel = isLuma ? KernelName::WarpLuma : KernelName::WarpChroma;
     const bool isDrawn = gpu >= GpuVariant::Gpu135a && gpu <= GpuVariant::Gpu135c;
     return !isDrawn && device.Get<KernelLibrary>().IsListed(kernel) ? kernel : KernelName::None;
@@ -183,7 +183,7 @@ Status FusePlanes(GpuDevice& device, const PlaneFusion& fusion, bool byKernel) {
 
 Status FusePlanes(GpuDevice& device, const PlaneFusion& fusion, const PlaneComparison& comparison) {
     const bool isLuma = IsLuma(*fusion.frames[0]);
-    const float gain = fusion.hasBars ? device.Adapter().Tweaks().GetFloat("ShakeBarGain", 0.9f) : 1;
+    const float gain = fusion.hasBars ? TweaksOf(device).GetFloat("ShakeBarGain", 0.9f) : 1;
     const FusionDraw draw(fusion, PlaneFusion::kFrames);
     Rows rows = draw.MakeRows(gain, true);
     rows.push_back({isLuma ? 0.0f : 1.0f, comparison.weight});

@@ -6,8 +6,7 @@
 #include <cstdint>
 
 #include "gpu/instruments/perf_scope.h"
-#include "module/adapter_core.h"
-#include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/tweak_parameters.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/common/debug_text.h"
@@ -32,7 +31,7 @@ Status RunOver(KernelLaunch& launch, uint32_t width, uint32_t height) {
 }
 
 EdgeRule ReadEdges(const GpuDevice& device) {
-    const TweakParameters& tweaks = device.Adapter().Tweaks();
+    const TweakParameters& tweaks = TweaksOf(device);
     const EdgeRule usual;
     return {.slope = tweaks.GetFloat("DirectionalSlope", usual.slope),
             .offset = tweaks.GetFloat("DirectionalOffset", usual.offset)};
@@ -96,7 +95,7 @@ Status DirectionalScaler::Scale(VideoSurface& destination, VideoSurface& source,
         if (status != Status::Ok) return status;
     }
     const EdgeRule edges = ReadEdges(device_);
-    const bool isDemo = device_.Adapter().Tweaks().GetUInt("DirectionalDemo", 0) == 2;
+    const bool isDemo = TweaksOf(device_).GetUInt("DirectionalDemo", 0) == 2;
     Status status = DoubleLines(*lines_, source, shown, edges);
     if (status == Status::Ok)
         status = DoubleColumns(destination, *lines_, source, to, from,

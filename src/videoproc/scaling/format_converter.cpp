@@ -6,6 +6,7 @@
 
 #include "gpu/instruments/perf_scope.h"
 #include "kernels/shader/shader_library.h"
+#include "module/device_base.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/filter_weights.h"

@@ -10,7 +10,8 @@
 #include "gpu/instruments/perf_scope.h"
 #include "gpu/surface_lock.h"
 #include "kernels/shader/shader_library.h"
-#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "module/device_services.h"
 #include "programs/scalers.h"
 #include "services/bytes.h"
 #include "services/tweak_parameters.h"
@@ -280,7 +281,7 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     if (status != Status::Ok) return status;
 
     const ScalerShader& shader = *request.shader;
-    const auto sharpness = static_cast<uint32_t>(device_.Adapter().Tweaks().GetInt64("ScalerSharpness", 2));
+    const auto sharpness = static_cast<uint32_t>(TweaksOf(device_).GetInt64("ScalerSharpness", 2));
     const WorkSizes work = request.GetWorkSizes();
 
     // A picture ends where the part that is shown ends.
@@ -325,8 +326,7 @@ bool PolyphaseScaler::IsHalving(const Request& request) const {
     return request.shader->mode == static_cast<uint32_t>(ScalerFilter::Taps44) &&
            isDouble(from.right - from.left, request.size[0]) &&
            isDouble(from.bottom - from.top, request.size[1]) && to.left == 0 && to.top == 0 &&
-           from.left == 0 && from.top == 0 &&
-           device_.Adapter().Tweaks().GetBool("ScalerHalvesExactly", false) &&
+           from.left == 0 && from.top == 0 && TweaksOf(device_).GetBool("ScalerHalvesExactly", false) &&
            device_.Get<ShaderLibrary>().HasProgram(Shader::HalvePlane);
 }
 

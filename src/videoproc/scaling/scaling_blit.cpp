@@ -8,6 +8,8 @@
 #include "gpu/instruments/perf_scope.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/settings.h"
 #include "services/tweak_parameters.h"
 #include "videoproc/launchers/kernel_launch.h"
@@ -45,7 +47,7 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
     const auto ratios = RatiosOf(to, from);
     const bool areNv12 =
         destination.GetFormat() == SurfaceFormat::NV12 && source.GetFormat() == SurfaceFormat::NV12;
-    if (areNv12 && ratios[0] >= 1 && ratios[1] >= 1 && IsCallingApplication(device_.Adapter().Info())) {
+    if (areNv12 && ratios[0] >= 1 && ratios[1] >= 1 && IsCallingApplication(InfoOf(device_))) {
         if (polyphase_.ScaleByKernel(destination, source, to, from, 0) == Status::Ok &&
             polyphase_.ScaleByKernel(destination, source, to, from, 1) == Status::Ok)
             return Status::Ok;
@@ -84,7 +86,7 @@ Status ScalingBlit::ScaleToRgb(VideoSurface& destination, VideoSurface& source, 
     }
 
     const PerfScope section(device_, 50);
-    if (!device_.Adapter().GetSettings().IsOn(Setting::VForceFilter4)) return Status::Failed;
+    if (!SettingsOf(device_).IsOn(Setting::VForceFilter4)) return Status::Failed;
     return ConvertToRgb(destination, source, to, from,
                         {.isSmooth = true,
                          .rotation = rotation,

@@ -7,8 +7,7 @@
 
 #include "gpu/instruments/perf_scope.h"
 #include "gpu/surface_lock.h"
-#include "module/adapter_core.h"
-#include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/bytes.h"
 #include "services/tweak_parameters.h"
 #include "videoproc/passes/pass_rows.h"
@@ -127,7 +126,7 @@ Status VpScalePass::Prepare(const SurfaceRect& to, const SurfaceRect& from, bool
     if (isNew) {
         filters_ = {FilterFor(ratios[0]), FilterFor(ratios[1])};
         // Pictures that lose few of their lines look better without much sharpening.
-        const float few = device_.Adapter().Tweaks().GetFloat("VpScaleFewLines", 1.843f);
+        const float few = TweaksOf(device_).GetFloat("VpScaleFewLines", 1.843f);
         if (ratios[1] >= kRatios[1][0] && ratios[1] < few) {
             filters_[1].parts[1][1] = 0.1f;
             filters_[1].sharpness = 0;
@@ -165,7 +164,7 @@ Status VpScalePass::WriteWeights(OwnedSurface& weights, size_t step) {
     SurfaceLock lock(*weights, VideoSurface::kDiscard);
     if (lock.Result() != Status::Ok) return lock.Result();
 
-    const TweakParameters& tweaks = device_.Adapter().Tweaks();
+    const TweakParameters& tweaks = TweaksOf(device_);
     const HwSurface& plane = *weights->MainPlane();
     const size_t rowBytes = size_t{plane.pitch} * plane.bytesPerElement;
     for (size_t direction = 0; direction < filters_.size(); ++direction) {
@@ -208,7 +207,7 @@ Status VpScalePass::ScalePicture(const Shown& luma, const Shown& chroma, const S
 }
 
 Status VpScalePass::Finish(const Shown& to, bool isTurned) {
-    const TweakParameters& tweaks = device_.Adapter().Tweaks();
+    const TweakParameters& tweaks = TweaksOf(device_);
     const HwSurface &luma = *PlaneOf(*scaled_, 0), &chroma = *PlaneOf(*scaled_, 1);
     const ConstantRegister constants[] = {
         Pair(0, 1 / static_cast<float>(luma.width), 1 / static_cast<float>(luma.height)),

@@ -15,6 +15,7 @@
 #include "mmd/overlay_records.h"
 #include "mmd/system_description.h"
 #include "module/adapter_core.h"
+#include "module/device_base.h"
 #include "module/process_state.h"
 #include "power/computer_state.h"
 #include "simulator/host/testbed.h"

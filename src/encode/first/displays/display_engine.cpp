@@ -11,6 +11,7 @@
 #include "gpu/video_surface.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "platform/clock.h"
 #include "power/decode_power_queue.h"
 #include "services/bytes.h"
@@ -82,7 +83,7 @@ Status DisplayEngine::CreateReferences() {
 
 Status DisplayEngine::Init() {
     // What the settings say comes first.
-    const Settings& settings = device_.Adapter().GetSettings();
+    const Settings& settings = SettingsOf(device_);
     const bool isForced = OverrideOf(settings, Setting::QorNumFeedbackH264Display).has_value();
     records_ = std::max(config_.display.feedback, 2u);
     if (session_.records != 0 && !isForced) {

@@ -13,6 +13,7 @@
 #include "gpu/video_surface.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "platform/clock.h"
 #include "platform/process.h"
 #include "power/decode_power_queue.h"
@@ -387,7 +388,7 @@ RingEngine::Room RingEngine::FindRoom() {
 
 /// Settings may want some pictures to go in pairs. False: the next one waits until there is a second one.
 bool RingEngine::MindWantedPairs(Room& room) {
-    const Settings& settings = device_.Adapter().GetSettings();
+    const Settings& settings = SettingsOf(device_);
     const uint32_t first = settings.GetValue(Setting::QorForceDualTaskSubmitStart);
     const uint32_t last = settings.GetValue(Setting::QorForceDualTaskSubmitEnd);
     if (session_.singleInstance || first >= last || picturesSubmitted_ > last) return true;

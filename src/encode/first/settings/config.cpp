@@ -2,9 +2,9 @@
 
 #include "encode/first/settings/engine_report.h"
 #include "gpu/packet_writer.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/setting_overrides.h"
 #include "services/settings.h"
 
@@ -21,7 +21,7 @@ std::optional<EngineKind> IfReachable(GpuDevice& device, EngineKind engine) {
 
 }  // namespace
 
-Config::Config(GpuDevice& device) : caps(device.Adapter().Info()) {
+Config::Config(GpuDevice& device) : caps(InfoOf(device)) {
     EngineReport report(device);
     report.Refresh();
     instances = report.EngineValues()[1];
@@ -29,11 +29,11 @@ Config::Config(GpuDevice& device) : caps(device.Adapter().Info()) {
     blocksDisplays = report.StateFlags()[0];
     power.perEngine = report.StateFlags()[1];
 
-    const AdapterInfo& info = device.Adapter().Info();
+    const AdapterInfo& info = InfoOf(device);
     wirelessEngine = IfReachable(device, kDisplayEngine);
     const bool hasDisplayEngine = info.HasEngine(static_cast<size_t>(kOldDisplayEngine));
     displayEngine = hasDisplayEngine ? wirelessEngine : IfReachable(device, kOldDisplayEngine);
-    const Settings& settings = device.Adapter().GetSettings();
+    const Settings& settings = SettingsOf(device);
     constexpr uint32_t kFirstWithSoftwareModes = 2016;
     if (info.Hardware().platformYear >= kFirstWithSoftwareModes) {
         softwarePhase2 =

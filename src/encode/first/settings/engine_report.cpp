@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "mmd/driver_codes.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/escape_block.h"
 
 namespace mmd::first {
@@ -18,7 +18,7 @@ void EngineReport::Refresh() {
 
 EngineReport::EngineInfo EngineReport::QueryEngineInfo() const {
     if (device_.UsesClockTable()) {
-        const AdapterInfo& info = device_.Adapter().Info();
+        const AdapterInfo& info = InfoOf(device_);
         return {.values = {info.Hardware().encodeEngineWord, info.Hardware().encodeEngines}};
     }
     const EscapeBlock<68> request{64, 64};

@@ -6,9 +6,8 @@
 #include <vector>
 
 #include "gpu/surface_lock.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
-#include "module/device_base.h"
+#include "module/device_services.h"
 #include "platform/files.h"
 #include "services/bytes.h"
 
@@ -50,7 +49,7 @@ std::vector<std::byte> ReadDefinitions(platform::File& file, uint32_t id) {
 }  // namespace
 
 DefinitionsTable LoadDefinitionsTable(GpuDevice& device, uint32_t id, const SurfaceRequest& request) {
-    const std::string directory(device.Adapter().Info().GetDriverDirectory());
+    const std::string directory(InfoOf(device).GetDriverDirectory());
     auto file = platform::File::Open(directory + "vyrefctb.dat", platform::Mode::Read);
     if (!file) return {};
     const std::vector<std::byte> values = ReadDefinitions(*file, id);

@@ -7,6 +7,7 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/bytes.h"
 #include "services/setting_overrides.h"
 #include "services/settings.h"
@@ -14,9 +15,9 @@
 namespace mmd {
 
 EncodeConfig::EncodeConfig(GpuDevice& device) {
-    const Settings& settings = device.Adapter().GetSettings();
+    const Settings& settings = SettingsOf(device);
     const ChipQuirks& chip = device.Adapter().Quirks();
-    const AdapterInfo& info = device.Adapter().Info();
+    const AdapterInfo& info = InfoOf(device);
 
     hevcEnabled = chip.Has(ChipTrait::HevcEncoder) && AllowsHevc(settings);
     h264EncoderPresent = chip.Has(ChipTrait::H264Encoder);

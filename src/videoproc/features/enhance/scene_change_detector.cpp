@@ -6,8 +6,7 @@
 #include "gpu/blit_module.h"
 #include "gpu/counts_lock.h"
 #include "gpu/instruments/perf_scope.h"
-#include "module/adapter_core.h"
-#include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/bytes.h"
 #include "services/tweak_parameters.h"
 #include "videoproc/common/debug_text.h"
@@ -108,7 +107,7 @@ Status SceneChangeDetector::GetValue(float& value, VideoSurface* picture) {
         if (lock.Result() != Status::Ok) return lock.Result();
         ReadRecord(lock.Bytes(), value);
     }
-    if (picture && device_.Adapter().Tweaks().GetBool("SceneChangeShown", false))
+    if (picture && TweaksOf(device_).GetBool("SceneChangeShown", false))
         DrawDebugTextOnPlane(device_, *FindPlane(*picture, 0),
                              "SceneChangeDetectorOut = " + std::to_string(value),
                              {.x = 6, .y = 44, .foreground = 255});

@@ -3,8 +3,7 @@
 #include <algorithm>
 
 #include "gpu/surface_lock.h"
-#include "module/adapter_core.h"
-#include "module/device_base.h"
+#include "module/device_services.h"
 #include "programs/kernels/kernel_name.h"
 #include "services/bytes.h"
 #include "services/settings.h"
@@ -77,7 +76,7 @@ Status OlderRateConverter::EnsureResources(const VideoSurface& input) {
 
 void OlderRateConverter::UpdateStrength(const FilterRequest& request) {
     const FeatureSettings& settings = request.settings;
-    const uint32_t usual = device_.Adapter().GetSettings().GetValue(Setting::FRCStrengthDefault);
+    const uint32_t usual = SettingsOf(device_).GetValue(Setting::FRCStrengthDefault);
     usesSceneChange_ = settings.Tuned("FrcSceneChange", true);
     const uint32_t told = request.strength != 0 ? static_cast<uint32_t>(request.strength * 100) : usual;
     const uint32_t strength = std::min(settings.Tuned("FrcStrength", told), 100u);

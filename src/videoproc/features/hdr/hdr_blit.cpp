@@ -6,8 +6,7 @@
 #include <cstdio>
 #include <string>
 
-#include "module/adapter_core.h"
-#include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/setting_overrides.h"
 #include "services/settings.h"
 #include "videoproc/common/debug_text.h"
@@ -25,8 +24,7 @@ using enum SurfaceFormat;
 enum class MetadataCheck : uint32_t { On = 0, Off = 1, AssumesPq = 2 };
 
 MetadataCheck CheckOf(const GpuDevice& device) {
-    return static_cast<MetadataCheck>(
-        device.Adapter().GetSettings().GetValue(Setting::HDRDisableCheckMetaData));
+    return static_cast<MetadataCheck>(SettingsOf(device).GetValue(Setting::HDRDisableCheckMetaData));
 }
 
 constexpr float kPlainFactor = 125;  ///< brings 80 nits to 1
@@ -97,7 +95,7 @@ bool HdrBlit::IsNeeded(const VideoSurface& target, const VideoSurface& source,
 Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
                     const SurfaceRect& from, const HdrDescriptions& descriptions,
                     const ColorControls& controls) {
-    const Settings& settings = device_.Adapter().GetSettings();
+    const Settings& settings = SettingsOf(device_);
     const bool toPlanes = IsTwoPlane420(target.GetFormat());
     const MetadataCheck check = CheckOf(device_);
     const auto addressOf = [](const std::optional<HdrMetadata>& metadata) {

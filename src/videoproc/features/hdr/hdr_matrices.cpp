@@ -3,8 +3,7 @@
 #include <algorithm>
 
 #include "gpu/video_surface.h"
-#include "module/adapter_core.h"
-#include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/settings.h"
 
 namespace mmd {
@@ -45,7 +44,7 @@ DisplayMatrices::DisplayMatrices(const GpuDevice& device, Gamut source, const Co
                   targetToXyz = RgbToXyz(PrimariesOf(target)).value();
     const Matrix3 displayToXyz = RgbToXyz(display).value_or(targetToXyz);
     toDisplay = RowsOf(InverseOf(displayToXyz).value_or(kIdentity3) * sourceToXyz);
-    const bool isBypassed = device.Adapter().GetSettings().GetValue(Setting::HDRQMXSBypass) != 0;
+    const bool isBypassed = SettingsOf(device).GetValue(Setting::HDRQMXSBypass) != 0;
     toTarget = RowsOf(isBypassed ? kIdentity3 : InverseOf(targetToXyz).value_or(kIdentity3) * displayToXyz);
 }
 

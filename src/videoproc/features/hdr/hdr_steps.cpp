@@ -6,8 +6,8 @@
 
 #include "gpu/surface_lock.h"
 #include "kernels/library/kernel_library.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/bytes.h"
 #include "services/settings.h"
 #include "videoproc/common/debug_text.h"
@@ -106,8 +106,7 @@ Status HdrDynamicToneMapper::BuildAdaptiveCurve(VideoSurface& source, const HdrM
                  .Set(PqOfNits(kDarkest), PqOfNits(kKnee * display.range.most), PqOfNits(display.range.most))
                  .Run({kEntries, 1}, {64, 1});
     constexpr uint32_t kShowsCurve = 88;
-    if (status == Status::Ok &&
-        device_.Adapter().GetSettings().GetValue(Setting::EnableVisualizer) == kShowsCurve)
+    if (status == Status::Ok && SettingsOf(device_).GetValue(Setting::EnableVisualizer) == kShowsCurve)
         status = ShowCurve(source);
     if (status == Status::Ok) curve = curve_.get();
     return status;

@@ -9,6 +9,7 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "services/settings.h"
@@ -139,7 +140,7 @@ Status LogoOverlay::Draw(VideoSurface& target, bool isShaking) {
     const uint32_t height = target.GetHeight();
     // A film without its sign is better than none.
     if (height < kSmallest || target.GetFormat() != SurfaceFormat::NV12 || !Load()) return Status::Ok;
-    const Settings& settings = device_.Adapter().GetSettings();
+    const Settings& settings = SettingsOf(device_);
     const float alpha = clock_.Show(settings, isShaking, static_cast<uint64_t>(platform::WallClockMs()));
     if (alpha <= 0) return Status::Ok;
     const auto index = static_cast<size_t>(std::ranges::lower_bound(kHeights, height) - kHeights.begin());

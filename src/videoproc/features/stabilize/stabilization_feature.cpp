@@ -6,8 +6,7 @@
 #include "capability/control_panel.h"
 #include "gpu/counts_lock.h"
 #include "gpu/instruments/perf_scope.h"
-#include "module/adapter_core.h"
-#include "module/device_base.h"
+#include "module/device_services.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/features/readback.h"
@@ -304,7 +303,7 @@ Status StabilizationFeature::Process(VideoSurface& picture, const FeatureSetting
                             finest, settings.view);
     if (status != Status::Ok) isActive_ = false;
     if (record.isJudged && settings.reportsShake)
-        device_.Adapter().Panel().SetMotionDetectStatus(device_, record.isShaking);
+        PanelOf(device_).SetMotionDetectStatus(device_, record.isShaking);
     return status;
 }
 

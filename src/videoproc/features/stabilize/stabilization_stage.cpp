@@ -3,8 +3,7 @@
 #include <utility>
 
 #include "gpu/instruments/perf_scope.h"
-#include "module/adapter_core.h"
-#include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/settings.h"
 #include "services/trace.h"
 #include "videoproc/features/stabilize/path_meter.h"
@@ -30,7 +29,7 @@ bool StabilizationStage::Prepare(const EnhancementRequest& request) {
     restarts_ = restarts_ || request.blit.isJump;
     if (steadies_ && !hasSteadied) {
         // The camera's path may be known from the time when the film was only watched.
-        const bool isForced = device_.Adapter().GetSettings().GetValue(Setting::VForceFRC) == 1;
+        const bool isForced = SettingsOf(device_).GetValue(Setting::VForceFRC) == 1;
         restarts_ = restarts_ || !request.settings.Tuned("ShakeKeepsPath", isForced);
         overlay_.Restart();
     }

@@ -13,6 +13,7 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "videoproc/compose/frame_composer.h"
 #include "videoproc/features/frc/rate_conversion.h"
 
@@ -33,14 +34,14 @@ bool ImprovesVideos(GpuDevice& device) {
     constexpr uint32_t kBob = 1;
     constexpr VqFeature kImprovements[] = {Denoise,     DetailEnhance, ColorVibrance, FleshtoneEnhance,
                                            BlueStretch, MosquitoNR,    DeBlock};
-    const QualityManager& features = device.Adapter().Quality();
+    const QualityManager& features = QualityOf(device);
     const QualityManager::OwnModes own(features);
     StreamDescriptor video;
     video.isShown = false;
     video.streamCount = 1;
     video.main = video.streams[0] = {1920, 1080, SurfaceFormat::NV12};
     video.deinterlaceMode = HighestDeinterlacing(features.QueryAvailable(Deinterlace));
-    const bool isKnown = device.Adapter().Quality().SetStreamInfoDX9(device, video) == Status::Ok;
+    const bool isKnown = QualityOf(device).SetStreamInfoDX9(device, video) == Status::Ok;
     const auto modes = [&](VqFeature feature) {
         return isKnown ? features.QueryCurrent(feature) : features.QueryAvailable(feature);
     };
@@ -64,8 +65,8 @@ bool HasDeepOverlay(GpuDevice& device) {
 }
 
 CompositionCaps DescribeComposition(GpuDevice& device) {
-    QualityManager& features = device.Adapter().Quality();
-    const bool hasOverlay = device.Adapter().Info().Hardware().hasOverlays;
+    QualityManager& features = QualityOf(device);
+    const bool hasOverlay = InfoOf(device).Hardware().hasOverlays;
     Caps caps;
     caps.flags |= ImprovesVideos(device) ? Caps::kImproves : Caps::kOnlyComposes;
     if (hasOverlay) caps.flags |= Caps::kHasOverlay;

@@ -6,6 +6,7 @@
 
 #include "gpu/instruments/perf_scope.h"
 #include "gpu/surface_lock.h"
+#include "module/device_base.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/features/enhance/contrast/contrast_graph.h"
 #include "videoproc/features/feature_settings.h"

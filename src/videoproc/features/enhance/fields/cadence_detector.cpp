@@ -6,6 +6,7 @@
 #include "gpu/instruments/perf_scope.h"
 #include "gpu/packet_writer.h"
 #include "kernels/library/kernel_library.h"
+#include "module/device_base.h"
 #include "services/bytes.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/scaling/surface_blit.h"

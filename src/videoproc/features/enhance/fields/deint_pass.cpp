@@ -6,8 +6,8 @@
 
 #include "kernels/library/kernel_library.h"
 #include "kernels/shader/shader_library.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/bytes.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
@@ -48,7 +48,7 @@ bool IsComplete(DeintProgram program, const DeintPlanes& planes) {
 
 /// Four bytes make an element, whatever they hold, but newer GPUs take one or two.
 compute::ChannelOrder ChooseOrder(const GpuDevice& device, const DeintRow& row, const HwSurface& plane) {
-    if (device.Adapter().Variant() < GpuVariant::Gpu143a || row.order == compute::ChannelOrder::RGBA)
+    if (VariantOf(device) < GpuVariant::Gpu143a || row.order == compute::ChannelOrder::RGBA)
         return compute::ChannelOrder::RGBA;
     return plane.bytesPerElement == 2 ? compute::ChannelOrder::RG : row.order;
 }

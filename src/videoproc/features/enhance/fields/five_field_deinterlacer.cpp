@@ -5,6 +5,7 @@
 
 #include "gpu/instruments/perf_scope.h"
 #include "kernels/shader/shader_library.h"
+#include "module/device_base.h"
 #include "programs/shaders/field_records.h"
 #include "services/bytes.h"
 #include "videoproc/features/kept_surface.h"

@@ -4,8 +4,7 @@
 #include <string>
 
 #include "capability/quality_manager.h"
-#include "module/adapter_core.h"
-#include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/bytes.h"
 #include "videoproc/blit/blit_record.h"
 #include "videoproc/common/debug_text.h"
@@ -59,7 +58,7 @@ FrameSettings ReadFrameSettings(const FeatureSettings& settings, GpuDevice& devi
     const uint32_t modes = joinsFields ? kSharpens | kAdjusts : kCleans | kSharpens | kAdjusts;
     const bool adjusts = settings.Tuned("ContrastOfFrames", settings.UsesLargePrograms() &&
                                                                 KnowsPlanesOf(sample.surface->GetFormat())) &&
-                         !device.Adapter().Quality().IsOverridden();
+                         !QualityOf(device).IsOverridden();
     const bool knowsFilm = CadenceDetector::IsAvailable(device);
     // Applications that count frames themselves know what they show.
     const bool isUnknown = knowsFilm && params.rates.cadence == Cadence::None;
