@@ -2,6 +2,8 @@
 #include <vector>
 
 #include "support/raw_programs.h"
+#include "videoproc/compose/compose_plan.h"
+#include "videoproc/compose/shader_compositor.h"
 #include "videoproc/features/enhance/block_denoiser.h"
 #include "videoproc/features/enhance/contrast/contrast_passes.h"
 #include "videoproc/features/enhance/contrast/histogram_contrast.h"
@@ -369,6 +371,61 @@ TEST(SentShaders, WriteFourPixelsOfLumaAtOnce) {
             EXPECT_EQ(program.Image(0).at(1) >> 20 & 0x3F, kByte);
             EXPECT_EQ(program.Groups(), (std::array{5u, 48u, 1u}));
         });
+}
+
+/// A video at the bottom, two of them, one over a plane or a colour, and none; each with up to three planes
+/// above.
+TEST(SentShaders, KnowWhatLiesOverWhatByOneNumber) {
+    KernelBed bed(sim::kChip130);
+    const OwnedSurface film = bed.Target(), plane = bed.Make(320, 192, SurfaceFormat::ARGB8888),
+                       rgb = bed.Make(320, 192, SurfaceFormat::ARGB8888),
+                       yuv = bed.Make(320, 192, SurfaceFormat::AYUV8888),
+                       packed = bed.Make(320, 192, SurfaceFormat::YUY2);
+    using enum FrameLayer::Kind;
+    const std::vector<FrameLayer::Kind> kLowest[] = {{Video},        {Video, Video}, {Plane, Video},
+                                                     {Color, Video}, {Color},        {Plane}};
+    const auto layerOf = [&](FrameLayer::Kind kind) {
+        return FrameLayer{.kind = kind,
+                          .surface = kind == Video   ? film.get()
+                                     : kind == Plane ? plane.get()
+                                                     : nullptr,
+                          .source = {0, 0, 320, 192},
+                          .destination = {0, 0, 320, 192},
+                          .alpha = 128,
+                          .color = 0xFF102030};
+    };
+    ShaderCompositor compositor(bed.device);
+    std::vector<FrameLayer> layers;
+    const auto expect = [&](VideoSurface& target, uint32_t program, uint32_t number) {
+        bed.Watch(
+            1000 + program,
+            [&] {
+                ComposePlan plan;
+                EXPECT_EQ(compositor.Draw(plan.Make(layers, {.target = target}, compositor)), Status::Ok);
+            },
+            [&](const RawProgram& got) {
+                const std::vector<uint32_t> words = got.Constants(0);
+                EXPECT_EQ(AsFloat(words.at(36)), float(number));
+                // Only the last one converts as it is told.
+                for (size_t i = 40; i < 60; ++i)
+                    EXPECT_TRUE(words.at(i) == 0 || (number == 78 && i < 52)) << program << " " << i;
+            });
+    };
+    for (uint32_t mode = 204; mode < 228; ++mode) {
+        layers.clear();
+        std::ranges::transform(kLowest[(mode - 204) / 4], std::back_inserter(layers), layerOf);
+        layers.resize(layers.size() + (mode - 204) % 4, layerOf(Plane));
+        layers[0].replaces = true;
+        expect(*rgb, mode < 220 ? mode + 60 : mode, mode - 203);
+        if (mode == 204)
+            expect(*yuv, 281, 78);
+        else
+            expect(*yuv, mode, mode - 176);
+    }
+    // With packed videos at the bottom the programs with a curve do all.
+    layers = {layerOf(Video)};
+    layers[0].surface = packed.get();
+    expect(*rgb, 204, 1);
 }
 
 TEST(SentShaders, AreToldSizesThatAreNotThoseOfTheirThreads) {

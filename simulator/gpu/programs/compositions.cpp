@@ -46,6 +46,16 @@ bool HasYuvTarget(const DrawArguments& a) {
 /// These draw one layer over what the target holds.
 bool IsOverYuvTarget(const DrawArguments& a) { return ModeOf(a) == 228 || ModeOf(a) == 229; }
 
+/// Only those that fill two planes are told the way to YUV, and the one that does nothing but convert.
+ColorRows ToYuvOf(const DrawArguments& a) {
+    constexpr uint32_t kConvertsVideo = 281;
+    constexpr ColorRows kUsual{{{0.183f, 0.614f, 0.062f, 0.062f},
+                                {-0.101f, -0.338f, 0.439f, 0.5f},
+                                {0.439f, -0.399f, -0.04f, 0.5f}}};
+    if (HasYuvTarget(a) && ModeOf(a) != kConvertsVideo) return kUsual;
+    return {a.Constant(10), a.Constant(11), a.Constant(12)};
+}
+
 /// The layers of a mode, as their constants and units describe them.
 class Composition {
 public:
@@ -92,7 +102,7 @@ private:
         const bool isTarget = IsOverYuvTarget(a) && nextUnit_ == 0;
         places_[blend_.Layers().size()] = a.PlaceOf(nextUnit_);
         Layer layer{.picture = a.Sampled(nextUnit_++), .alpha = NextAlpha(a), .isYuv = isTarget};
-        if (isTarget) layer.toRgb = InverseOf({a.Constant(10), a.Constant(11), a.Constant(12)});
+        if (isTarget) layer.toRgb = InverseOf(ToYuvOf(a));
         blend_.Add(layer);
     }
     void AddVideo(const DrawArguments& a, uint32_t number) {
@@ -127,10 +137,7 @@ private:
 class ComposeToFrame : Composition {
 public:
     explicit ComposeToFrame(const DrawArguments& a)
-        : Composition(a),
-          target_(a.Target(0)),
-          isYuv_(HasYuvTarget(a)),
-          toYuv_{a.Constant(10), a.Constant(11), a.Constant(12)} {}
+        : Composition(a), target_(a.Target(0)), isYuv_(HasYuvTarget(a)), toYuv_(ToYuvOf(a)) {}
 
     void operator()(const Span& span) const {
         Texels colors;
@@ -163,7 +170,7 @@ public:
     explicit ComposeToNv12(const DrawArguments& a)
         : Composition(a, true),
           targets_{a.Target(0), a.Target(1), a.Target(2)},
-          toYuv_{a.Constant(10), a.Constant(11), a.Constant(12)},
+          toYuv_(ToYuvOf(a)),
           steps_{a.Constant(13), a.Constant(14)} {}
 
     void operator()(const Span& span) const {

@@ -46,7 +46,11 @@ Shader ProgramOf(const ComposeStep& step, ComposedTarget target) {
 
 Shader ShaderOf(const ComposeStep& step, ComposedTarget target, float gamma) {
     const Shader program = ProgramOf(step, target);
-    return program <= programs::kLastBentMode && gamma == 1 ? UnbentComposition(program) : program;
+    // Packed videos at the bottom have programs with a curve only.
+    const bool canBeUnbent =
+        program <= programs::kLastBentMode && (program >= Shader::ComposeVideoOverPlane ||
+                                               step.inputs[0].surface->GetFormat() != SurfaceFormat::YUY2);
+    return canBeUnbent && gamma == 1 ? UnbentComposition(program) : program;
 }
 
 /// The texture corners that a turned picture shows from the target's top left corner clockwise.
@@ -191,8 +195,10 @@ Constants ConstantsOf(const ComposeStep& step, ComposedTarget target, const Outp
     const uint32_t number = NumberOf(program) - NumberOf(programs::kFirstMode) + 1;
     constants.Set(9,
                   {static_cast<float>(number), hasCurve ? curve.exponent : 0, hasCurve ? curve.slope : 0, 0});
-    if (target == ComposedTarget::Rgb) return constants;
-    constants.Set(10, CscMatrix(step.toYuv).For(*step.target));
+    // Others know the way to YUV by themselves.
+    if (target == ComposedTarget::Nv12 || program == Shader::ConvertVideoToOther)
+        constants.Set(10, CscMatrix(step.toYuv).For(*step.target));
+    if (target != ComposedTarget::Nv12) return constants;
     for (uint32_t i = 0; i < std::min<size_t>(step.inputs.size(), 2); ++i)
         constants.Set(13 + i, StepOf(step.inputs[i]));
     return constants;
