@@ -9,6 +9,7 @@
 #include "frontend/d3d11/dxx_device.h"
 #include "module/adapter_core.h"
 #include "services/settings.h"
+#include "videoproc/features/enhance/fields/cadence_detector.h"
 #include "videoproc/frames/caps/processor_caps.h"
 
 namespace mmd {
@@ -29,6 +30,8 @@ enum Format : uint32_t {
     kOpaque420 = 106,
     kYuy2 = 107,
 };
+/// How frames are made of fields, and the kinds of film on television that are known.
+enum FromFields : uint32_t { kFromOneField = 0x2, kFromNeighbours = 0x4, kFindsFilm = 0x10, kCadences = 0xFF };
 constexpr uint32_t kLinear = 1, kFirstYuv = 5, kLastSmallYuv = 9, kPqRgb = 12, kWideRgb = 17, kFirstHlg = 18,
                    kLastHlg = 19;
 
@@ -58,12 +61,21 @@ int64_t ProcessorEnumerator::FrameTime() const {
 }
 
 DxxRateConversion ProcessorEnumerator::GetRateConversion(uint32_t index) const {
-    constexpr uint32_t kFields = 30, kNewFrames = 32, kCadences = 511;
+    constexpr uint32_t kNewFrames = 32;
     if (index == 1) return {.futureFrames = 3, .processor = kNewFrames, .customRates = 1};
     if (index == 2) return {.futureFrames = 2, .processor = kNewFrames, .customRates = 1};
     if (content_.frameFormat == 0) return {.processor = kNewFrames};
-    const auto [past, future] = NeighboursFor(BestForFields(device_.Adapter()));
-    return {.pastFrames = past, .futureFrames = future, .processor = kFields, .telecine = kCadences};
+    const AdapterCore& adapter = device_.Adapter();
+    const auto [past, future] = NeighboursFor(BestForFields(adapter));
+    DxxRateConversion conversion{.pastFrames = past, .futureFrames = future, .processor = kFromOneField};
+    if (past != 0) conversion.processor |= kFromNeighbours;
+    const bool findsFilm = future != 0 && CadenceDetector::IsAvailable(device_) &&
+                           adapter.Quality().QueryAvailable(VqFeature::Pulldown) != 0;
+    if (findsFilm) {
+        conversion.processor |= kFindsFilm;
+        conversion.telecine = kCadences;
+    }
+    return conversion;
 }
 
 bool ProcessorEnumerator::TakesTenBits() const { return TakesVideo(device_.Adapter(), SurfaceFormat::P010); }

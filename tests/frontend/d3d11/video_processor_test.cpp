@@ -658,6 +658,18 @@ TEST(VideoProcessor, TellsWhatItCanDo) {
     EXPECT_EQ(uses(104), 3u) << "also while memory is short";
 }
 
+TEST(VideoProcessor, TellsHowItMakesFramesOfFields) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+        Application app(chip, {.frameFormat = 1, .inputWidth = kWidth, .inputHeight = kHeight});
+        DxxRateConversion told;
+        app.device.Call(&Table::GetRateConversion, &app.enumerator, 0u, &told);
+const bool hasNeighbours = chip.family != 110;
+        EXPECT_EQ(told.processor, hasNeighbours ? 0x16u : 0x2u) << chip.family;
+        EXPECT_EQ(told.telecine, hasNeighbours ? 0xFFu : 0u) << chip.family;
+        EXPECT_EQ(told.pastFrames + told.futureFrames, hasNeighbours ? 2u : 0u) << chip.family;
+    }
+}
+
 TEST(VideoProcessor, OffersOtherRatesJustWhereItHasThem) {
     constexpr uint32_t kNewPictures = 2;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
