@@ -5,6 +5,7 @@
 #include "module/device_base.h"
 #include "services/bytes.h"
 #include "videoproc/common/csc_matrix.h"
+#include "videoproc/compose/compose_step.h"
 #include "videoproc/features/enhance/proc_amp.h"
 #include "videoproc/features/enhance/whole_words.h"
 #include "videoproc/features/kept_surface.h"
@@ -135,6 +136,8 @@ Status BlitDrawing::Fill(VideoSurface& surface, const ShownPart& picture,
 /// Programs that draw do, but also see what lies beside a part.
 Status BlitDrawing::Lay(VideoSurface& surface, const BltSample& overlay, const SurfaceRect& to) {
     const SurfaceRect& from = overlay.source;
+    if (IsTwoPlane420(surface.GetFormat()) && !HasOwnChroma(surface, ToPixels(to)))
+        return LayOnPairs(surface, overlay, to);
     const SurfaceRect part{std::floor(from.left), std::floor(from.top), std::ceil(from.right),
                            std::ceil(from.bottom)};
     const bool hasPixels = IsRgb(surface.GetFormat());
@@ -153,6 +156,23 @@ Status BlitDrawing::Lay(VideoSurface& surface, const BltSample& overlay, const S
     const SurfaceRect inPart{from.left - part.left, from.top - part.top, from.right - part.left,
                              from.bottom - part.top};
     return blend(surface, kept, isScaledThere ? inPart : all, to);
+}
+
+/// Pixels beside the overlay keep their part of the colours that they share with it.
+Status BlitDrawing::LayOnPairs(VideoSurface& surface, const BltSample& overlay, const SurfaceRect& to) {
+    const SurfaceRect shown = ToSurfaceRect(Intersect(OnPairs(ToPixels(to)), WholeOf(surface)));
+    const SurfaceRect all{0, 0, shown.right - shown.left, shown.bottom - shown.top};
+    Status status = KeepRoom(device_, stages_.overlay, static_cast<uint32_t>(all.right),
+                             static_cast<uint32_t>(all.bottom), overlay.surface->GetFormat());
+    if (status != Status::Ok) return status;
+    VideoSurface& kept = *stages_.overlay;
+    status = FillSurfaceRect(kept, all, 0);
+    if (status == Status::Ok)
+        status = ScalePlane(
+            *kept.MainPlane(), *overlay.surface->MainPlane(),
+            {to.left - shown.left, to.top - shown.top, to.right - shown.left, to.bottom - shown.top},
+            overlay.source);
+    return status == Status::Ok ? BlendSubstream(surface, kept, all, shown) : status;
 }
 
 Status BlitDrawing::FillAround(VideoSurface& surface, const SurfaceRect& outer, const SurfaceRect& inner) {

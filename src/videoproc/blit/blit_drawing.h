@@ -49,6 +49,7 @@ private:
     Status DrawOverCanvas(const ShownPart& picture);
     Status Fill(VideoSurface& surface, const ShownPart& picture, const std::array<float, 2>& offset = {});
     Status Lay(VideoSurface& surface, const BltSample& overlay, const SurfaceRect& to);
+    Status LayOnPairs(VideoSurface& surface, const BltSample& overlay, const SurfaceRect& to);
     Status FillAround(VideoSurface& surface, const SurfaceRect& outer, const SurfaceRect& inner);
     uint32_t BackgroundFor(const VideoSurface& surface) const;
     Status Copy(VideoSurface& target, ShownPart picture, const SurfaceRect& to);

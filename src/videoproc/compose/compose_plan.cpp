@@ -165,7 +165,7 @@ void MoveToFront(std::span<ComposeStep> steps, bool (*isFirst)(const ComposeStep
 }  // namespace
 
 bool ComposePlan::MeetOnPixels(std::span<const FrameLayer> layers, StepMaker& maker,
-                               const Compositor& compositor) {
+                               const Compositor& compositor, bool comeOneByOne) {
     const auto& [target, intermediate, colors] = maker.Output();
     const auto liesOverLowest = [&](const FrameLayer& layer) {
         return layer.destination.IsEmpty() || layers[0].destination.Contains(layer.destination);
@@ -175,17 +175,19 @@ bool ComposePlan::MeetOnPixels(std::span<const FrameLayer> layers, StepMaker& ma
         return false;
     mixed_.clear();
     // Pixels that share their chroma each get the user's curve, which isn't that of their mean.
-    const bool areAllMixed = ChangesBlendedColors(target, colors.light);
+    const bool areAllMixed = comeOneByOne || ChangesBlendedColors(target, colors.light);
     if (areAllMixed) mixed_.push_back(layers[0].destination);
     for (size_t i = 1; i < layers.size() && !areAllMixed; ++i) {
-        if (layers[i].IsOpaque())
+        if (layers[i].IsOpaque()) {
             FindSharedPixels(parts_, target, Intersect(layers[i].destination, layers[0].destination));
-        else
+        } else {
             FindVisible(parts_, layers, i);
+            for (PixelRect& part : parts_) part = Intersect(OnPairs(part), layers[0].destination);
+        }
         for (const PixelRect& area : mixed_) CutOut(parts_, area, kPixelsOfPlace);
         mixed_.insert(mixed_.end(), parts_.begin(), parts_.end());
     }
-    if (!mixed_.empty() && !DrawOnPixels(layers, maker, compositor)) return false;
+    if (!mixed_.empty() && !DrawOnPixels(layers, maker, compositor, comeOneByOne)) return false;
     for (size_t i = 0; i < layers.size() && !areAllMixed; ++i) {
         if (i != 0 && !layers[i].IsOpaque()) continue;
         FindVisible(parts_, layers, i, &maker);
@@ -197,7 +199,7 @@ bool ComposePlan::MeetOnPixels(std::span<const FrameLayer> layers, StepMaker& ma
 }
 
 bool ComposePlan::DrawOnPixels(std::span<const FrameLayer> layers, const StepMaker& maker,
-                               const Compositor& compositor) {
+                               const Compositor& compositor, bool comeOneByOne) {
     const auto& [target, intermediate, colors] = maker.Output();
     PixelRect around = mixed_[0];
     for (const PixelRect& area : mixed_) around = Join(around, area);
@@ -211,10 +213,13 @@ bool ComposePlan::DrawOnPixels(std::span<const FrameLayer> layers, const StepMak
     });
     const ComposeOutput pixels{*intermediate, nullptr, colors};
     StepMaker pixelMaker(pixels, compositor, steps_);
-    if (stack_.Draw(met_, pixelMaker)) return true;
+    if (!comeOneByOne && stack_.Draw(met_, pixelMaker)) return true;
     steps_.Clear();
     RegionSteps steps(pixelMaker, true, &memory_);
-    AddRegions(met_, steps, &memory_);
+    if (comeOneByOne)
+        AddOneByOne(met_, steps);
+    else
+        AddRegions(met_, steps, &memory_);
     return pixelMaker.StepCount() != 0;
 }
 
@@ -232,7 +237,7 @@ std::span<const ComposeStep> ComposePlan::Make(std::span<const FrameLayer> layer
     steps_.Clear();
     if (!comeOneByOne && stack_.Draw(layers, maker)) return steps_.All();
     steps_.Clear();
-    if (!comeOneByOne && MeetOnPixels(layers, maker, compositor)) return steps_.All();
+    if (layers.size() > 1 && MeetOnPixels(layers, maker, compositor, comeOneByOne)) return steps_.All();
     steps_.Clear();
     RegionSteps steps(maker, hasCodes, &memory_);
     if (comeOneByOne) {

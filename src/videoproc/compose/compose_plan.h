@@ -20,10 +20,11 @@ private:
     /// For targets on which nothing blends: layers meet on the intermediate surface, and only what is mixed
     /// there goes on to the target. The rest keeps its codes. False where the lowest layer doesn't lie under
     /// all others.
-    bool MeetOnPixels(std::span<const FrameLayer> layers, StepMaker& maker, const Compositor& compositor);
+    bool MeetOnPixels(std::span<const FrameLayer> layers, StepMaker& maker, const Compositor& compositor,
+                      bool comeOneByOne);
     /// Draws what is mixed to the intermediate surface.
     bool DrawOnPixels(std::span<const FrameLayer> layers, const StepMaker& maker,
-                      const Compositor& compositor);
+                      const Compositor& compositor, bool comeOneByOne);
 
     ComposeSteps steps_;
     LayerStack stack_;

@@ -69,5 +69,39 @@ TEST(EnlargedTexts, FadeIntoTheFilmWithoutADarkEdge) {
         }
 }
 
+/// On two planes four pixels have one colour. At odd places some of them belong to the film.
+TEST(Texts, ShareTheirColorsWithTheFilmAtOddPlaces) {
+    constexpr int kSide = 5, kFilm = 128;
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const auto& [left, top] : {std::pair{20, 10}, {21, 11}, {22, 13}, {59, 27}}) {
+            SCOPED_TRACE(testing::Message() << chip.family << " at " << left << ", " << top);
+            ProcessorApplication app(chip);
+            const sim::SurfaceHandle text = app.Surface(sim::kArgb8888, 0),
+                                     screen = app.Surface(sim::kNv12, 0);
+            for (uint32_t y = 0; y < kSide; ++y)
+                for (uint32_t x = 0; x < kSide; ++x)
+                    for (const uint32_t byte : {2u, 3u})
+                        app.device.View(text).Row(0, y)[4 * x + byte] = std::byte(255);
+            const HostRect part{0, 0, kSide, kSide}, place{left, top, left + kSide, top + kSide};
+            app.Set(&DxxFunctionTable::SetAlpha, 1u, 1, 1.0f);
+            app.Set(&DxxFunctionTable::SetSourceRect, 1u, 1, &part);
+            app.Set(&DxxFunctionTable::SetDestinationRect, 1u, 1, &place);
+            ASSERT_EQ(
+                app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 100)), app.Input(text)}), 0u);
+            const auto shared = [](int pair, int first) {
+                return std::max(std::min(2 * pair + 2, first + kSide) - std::max(2 * pair, first), 0);
+            };
+            const auto redOf = [&](int x, int y) {
+                return std::to_integer<int>(app.device.View(screen).Row(1, uint32_t(y))[2 * size_t(x) + 1]);
+            };
+            const int full = redOf((left + 2) / 2, (top + 2) / 2);
+            EXPECT_GT(full, 200);
+            for (int y = 4; y < 18; ++y)
+                for (int x = 8; x < 32; ++x)
+                    EXPECT_NEAR(redOf(x, y), kFilm + shared(x, left) * shared(y, top) * (full - kFilm) / 4, 1)
+                        << x << ", " << y;
+        }
+}
+
 }  // namespace
 }  // namespace mmd::text_edges_test

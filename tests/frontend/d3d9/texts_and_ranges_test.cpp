@@ -117,5 +117,38 @@ TEST(FilmRanges, LoseNothingToWhatImprovesTheFilm) {
     }
 }
 
+/// On two planes four pixels have one colour. At odd places some of them belong to the film.
+TEST(Texts, ShareTheirColorsWithTheFilmAtOddPlaces) {
+    constexpr int kSide = 5, kFilm = 128, kText = 60;
+    constexpr HostRect kPart{0, 0, kSide, kSide};
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const auto& [left, top] : {std::pair{20, 10}, {21, 11}, {22, 13}, {59, 27}}) {
+            SCOPED_TRACE(testing::Message() << chip.family << " at " << left << ", " << top);
+            Player player(chip, processor::kProgressive, sim::kNv12);
+            const sim::SurfaceHandle text =
+                player.dx9.CreateSurface({.width = 16, .height = 16, .format = kAyuv});
+            for (uint32_t y = 0; y < 16; ++y)
+                for (uint32_t x = 0; x < 16; ++x) {
+                    const auto pixel = player.dx9.View(text).Row(0, y).subspan(4 * x);
+                    for (const auto& [byte, value] : {std::pair{0, 200}, {1, kText}, {2, 180}, {3, 255}})
+                        pixel[size_t(byte)] = std::byte(value);
+                }
+            player.Add(player.MakeVideo([](uint32_t) { return 100; }), kAll);
+            player.Add(text, {left, top, left + kSide, top + kSide}, HostSampleFormat::Overlay);
+            player.samples.back().source = kPart;
+            ASSERT_EQ(player.Show(), 0u);
+            const auto shared = [](int pair, int first) {
+                return std::max(std::min(2 * pair + 2, first + kSide) - std::max(2 * pair, first), 0);
+            };
+            for (int y = 4; y < 16; ++y)
+                for (int x = 8; x < 32; ++x) {
+                    const int pixels = shared(x, left) * shared(y, top);
+                    const auto code = player.dx9.View(player.window).Row(1, uint32_t(y))[2 * size_t(x)];
+                    EXPECT_NEAR(std::to_integer<int>(code), kFilm + pixels * (kText - kFilm) / 4, 1)
+                        << x << ", " << y;
+                }
+        }
+}
+
 }  // namespace
 }  // namespace mmd::texts_and_ranges_test
