@@ -114,16 +114,23 @@ float ControlValue(const VideoProcessor::Stream& stream, uint32_t filter) {
 /// Lives during work that the host wants to know of if the pictures are protected.
 class ProtectedWork {
 public:
-    ProtectedWork(const DxxDevice& device, bool isProtected)
-        : context_(static_cast<DxxGpuContext&>(device.MainWriter()->Context())) {
-        context_.SetWorksOnProtected(isProtected);
+    /// `isPartOfProtected`: such work goes on around this one.
+    ProtectedWork(const DxxDevice& device, bool isProtected, bool isPartOfProtected = false)
+        : writer_(*device.MainWriter()), isProtected_(isProtected), isPartOfProtected_(isPartOfProtected) {
+        Change(isProtected);
     }
     ProtectedWork(const ProtectedWork&) = delete;
     ProtectedWork& operator=(const ProtectedWork&) = delete;
-    ~ProtectedWork() { context_.SetWorksOnProtected(false); }
+    ~ProtectedWork() { Change(isPartOfProtected_); }
 
 private:
-    DxxGpuContext& context_;
+    void Change(bool isProtected) {
+        if (isPartOfProtected_ && !isProtected_) writer_.SubmitAndTime();
+        static_cast<DxxGpuContext&>(writer_.Context()).SetWorksOnProtected(isProtected);
+    }
+
+    PacketWriter& writer_;
+    const bool isProtected_, isPartOfProtected_;
 };
 
 }  // namespace
@@ -163,6 +170,7 @@ VideoProcessor::VideoProcessor(DxxDevice& device, const ProcessorEnumerator& enu
       wantsQuality_(enumerator.WantsQuality()),
       cadence_(rateConversion <= 2 ? static_cast<Cadence>(rateConversion) : Cadence::None),
       composer_(device),
+      films_(device),
       interim_(device) {
     if (ObjectRegistry* const registry = FindRegistry())
         registry->Register(this, &device_, NoticeKind::VideoProcessing);
@@ -345,6 +353,7 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
                             const SurfaceRect& all, const std::array<float, 2>& scale) {
     shown_.clear();
     FixedList<uint32_t, kStreams> indices;
+    std::array<VideoSurface*, kStreams> videos{};
     for (uint32_t i = 0; i < shown.size(); ++i) {
         if (shown[i].isEnabled != 1) continue;
         auto stream = MakeStream(streams[i], shown[i], all, scale);
@@ -352,7 +361,9 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
         shown_.push_back(std::move(*stream));
         shown_.back().isMain = i == mainStream_;
         indices.push_back(i);
+        if (shown_.back().IsVideo()) videos[i] = shown_.back().views[0].surface;
     }
+    films_.Follow(videos);
     for (VideoSurface* const output : outputs)
         if (output) PlaceChroma(*output, colors);
     const SurfaceRect shownPart = target ? Scaled(*target, scale) : all;
@@ -370,8 +381,10 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
     const FrameFacts facts = FactsOf(frame, device_);
     for (size_t i = 0; i < shown_.size(); ++i) {
         manager.SelectStreamModes(indices[i]);
+        const bool isProtected = StreamProcess::WorksOnProtected(shown_[i], frame);
+        const ProtectedWork work(device_, isProtected, facts.isProtected);
         for (size_t view = 0; view < outputs.size() && shown_[i].views[view].surface; ++view) {
-            const Status status = ProcessOf(indices[i], view).Prepare(shown_[i], view, frame, facts);
+            const Status status = films_.ProcessOf(indices[i], view).Prepare(shown_[i], view, frame, facts);
             if (status != Status::Ok) return status;
         }
     }
@@ -456,17 +469,12 @@ void VideoProcessor::Describe(const VideoSurface& output, std::span<const DxxPro
             .isAutomatic = stream.isAutomatic,
             .isBt2020 = IsWideSpace(stream.colors)};
         ++described.enabledCount;
-        if (i == mainStream_) described.isBypassed = marks.isReady;
-        described.restrictsLevels |= marks.isProtected;
+        if (i != mainStream_) continue;
+        described.isBypassed = marks.isReady;
+        described.restrictsLevels = marks.isProtected;
     }
     device_.Adapter().Quality().SetStreamInfoDX11(device_, described);
     device_.Adapter().Quality().TellProvider(device_.SerialNumber(), number_);
-}
-
-StreamProcess& VideoProcessor::ProcessOf(size_t stream, size_t view) {
-    std::unique_ptr<StreamProcess>& process = processes_[stream][view];
-    if (!process) process = std::make_unique<StreamProcess>(device_);
-    return *process;
 }
 
 std::optional<FrameStream> VideoProcessor::MakeStream(const Stream& stream, const DxxProcessorStream& shown,

@@ -9,6 +9,7 @@
 
 #include "frontend/d3d11/dxx_residency.h"
 #include "frontend/d3d11/processor_view.h"
+#include "frontend/d3d11/stream_films.h"
 #include "mmd/dxx_processor_records.h"
 #include "module/tracked_object.h"
 #include "videoproc/compose/frame_composer.h"
@@ -40,7 +41,7 @@ struct ProcessorColors {
 /// Shows an application's streams on a surface. What it sets holds for all blits to come.
 class VideoProcessor final : public TrackedObject, public HostedObject {
 public:
-    static constexpr uint32_t kStreams = 16, kFilters = 8;
+    static constexpr uint32_t kStreams = StreamFilms::kStreams, kFilters = 8;
 
     struct Stream {
         ProcessorColors colors{};
@@ -129,7 +130,6 @@ private:
     /// Whether the first stream's codes mean the same on the output. Untold colours are as usual.
     bool KeepsColors(const VideoSurface& input, const VideoSurface& output) const;
     void SplitViews(const Stream& stream, const FrameStream::View* other, FrameStream& made) const;
-    StreamProcess& ProcessOf(size_t stream, size_t view);
     /// Tells the capability manager what is shown.
     void Describe(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const;
 
@@ -145,7 +145,7 @@ private:
     // Of the frame at hand. The next one takes their memory.
     std::vector<ResidentSurface> used_;
     std::vector<FrameStream> shown_;
-    std::array<std::array<std::unique_ptr<StreamProcess>, 2>, kStreams> processes_;
+    StreamFilms films_;
     InterimFrame interim_;
 };
 

@@ -61,6 +61,7 @@ struct FrameStream {
     bool isMain = true;  ///< demonstrations show what is done for it
 
     bool IsVideo() const;
+    bool IsProtected() const { return views[0].surface && views[0].surface->IsProtected(); }
 };
 
 struct ComposedFrame {

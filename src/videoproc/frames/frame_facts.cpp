@@ -42,8 +42,9 @@ PictureColors UsualColors(const ComposedFrame& frame, LightPrograms programs) {
         return {.matrix = PictureColors::Matrix::Bt709,
                 .curve = isLight ? LightCurve::Linear : LightCurve::Usual};
     }
-    if (frame.streams.empty() || !frame.streams[0].IsVideo()) return PictureColors::UsualFor(*output);
-    PictureColors colors = ColorsOf(frame.streams[0], *frame.streams[0].views[0].surface);
+    const auto film = std::ranges::find_if(frame.streams, &FrameStream::IsVideo);
+    if (film == frame.streams.end()) return PictureColors::UsualFor(*output);
+    PictureColors colors = ColorsOf(*film, *film->views[0].surface);
     if (programs == LightPrograms::None) colors.curve = LightCurve::Usual;
     const bool isPlain = programs == LightPrograms::None || colors.Light() == PictureColors{}.Light();
     return isPlain ? colors : PictureColors::UsualFor(*output);
@@ -91,7 +92,8 @@ FrameFacts FactsOf(const ComposedFrame& frame, GpuDevice& device) {
         .programs = programs,
         .gamma = GetOutputCurve(device).exponent,
         .takesFilmsFirst = TakesFilmsFirst(frame, device),
-        .usersRange = UsersRange(device)};
+        .usersRange = UsersRange(device),
+        .isProtected = std::ranges::any_of(frame.streams, &FrameStream::IsProtected)};
     facts.siting = FindSiting(frame, facts, device.Adapter());
     return facts;
 }
@@ -153,7 +155,9 @@ StreamFacts FactsOf(const FrameStream& stream, const FrameStream::View& shown, c
     const VideoSurface& output = *frame.outputs[0];
     const bool hasSameChroma =
         !IsYuv(output.GetFormat()) || shown.surface->GetChromaSiting() == output.GetChromaSiting();
-    known.hasOwnPlace = hasSameChroma && HasOwnChroma(output, layer.destination);
+    // What isn't protected has work of its own, which may not write to protected frames.
+    known.hasOwnPlace = hasSameChroma && HasOwnChroma(output, layer.destination) &&
+                        shown.surface->IsProtected() == facts.isProtected;
     return known;
 }
 

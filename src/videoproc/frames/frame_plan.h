@@ -24,6 +24,7 @@ struct FrameFacts {
     std::optional<RgbRange> usersRange{};
     /// Where the programs that compose look for the chroma of planes. Empty if they know where it lies.
     std::optional<ChromaSiting> siting{};
+    bool isProtected = false;  ///< as some stream is
 };
 
 /// What an application says of a stream, and what features do for it.

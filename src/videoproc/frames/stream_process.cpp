@@ -24,13 +24,6 @@ namespace {
 
 using programs::LightCurve;
 
-/// Then the host lets the GPU write to protected surfaces only, whatever picture they are made of.
-bool HasProtected(const ComposedFrame& frame) {
-    return std::ranges::any_of(frame.streams, [](const FrameStream& stream) {
-        return stream.views[0].surface && stream.views[0].surface->IsProtected();
-    });
-}
-
 constexpr PictureColors kPqPlanes{PictureColors::Matrix::Bt2020, true, LightCurve::Pq},
     kHlgPlanes{PictureColors::Matrix::Bt2020, true, LightCurve::Hlg};
 /// Programs that change light know HLG on planes only. RGB goes there and back with its codes, as from plain
@@ -41,6 +34,11 @@ constexpr PictureColors kCodes{PictureColors::Matrix::Bt2020, true};
 uint32_t OnPairs(uint32_t size) { return size + size % 2; }
 
 }  // namespace
+
+bool StreamProcess::WorksOnProtected(const FrameStream& stream, const ComposedFrame& frame) {
+    return stream.IsProtected() ||
+           (!stream.IsVideo() && std::ranges::any_of(frame.streams, &FrameStream::IsProtected));
+}
 
 Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFrame& frame) {
     return Prepare(stream, view, frame, FactsOf(frame, device_));
@@ -128,7 +126,7 @@ Status StreamProcess::Draw(FrameStream& stream, size_t view, const ComposedFrame
     if (stream.rotation % 180 != 0 && !IsEmpty(place.source)) std::swap(to.right, to.bottom);
     const Status status =
         KeepRoom(device_, kept, static_cast<uint32_t>(to.right), static_cast<uint32_t>(to.bottom), format,
-                 shown.surface->IsProtected() || HasProtected(frame));
+                 WorksOnProtected(stream, frame));
     if (status != Status::Ok) return status;
     MarkAsComposed(*kept);
     kept->SetChromaSiting(facts.siting.value_or(shown.surface->GetChromaSiting()));
@@ -168,7 +166,7 @@ Status StreamProcess::FitKeyed(FrameStream& stream, size_t view, const ComposedF
 Status StreamProcess::TakeOffBias(FrameStream& stream, size_t view, const ComposedFrame& frame) {
     FrameStream::View& shown = stream.views[view];
     VideoSurface& picture = *shown.surface;
-    const bool isProtected = picture.IsProtected() || HasProtected(frame);
+    const bool isProtected = WorksOnProtected(stream, frame);
     for (OwnedSurface* const kept : {&picture_, &unbiased_}) {
         const Status status = KeepSurface(device_, *kept, picture.GetWidth(), picture.GetHeight(),
                                           SurfaceFormat::RGB2101010, isProtected);
@@ -188,7 +186,7 @@ Status StreamProcess::ChangeRange(FrameStream& stream, size_t view, const Compos
                                   StreamPlan::Range range) {
     FrameStream::View& shown = stream.views[view];
     VideoSurface& picture = *shown.surface;
-    const bool isProtected = picture.IsProtected() || HasProtected(frame);
+    const bool isProtected = WorksOnProtected(stream, frame);
     const uint32_t width = picture.GetWidth(), height = picture.GetHeight();
     VideoSurface* pixels = &picture;
     Status status = KeepSurface(device_, ranged_, width, height, SurfaceFormat::ARGB8888, isProtected);
@@ -218,7 +216,7 @@ Status StreamProcess::ScaleWithAlpha(FrameStream& stream, size_t view, const Com
     if (stream.rotation % 180 != 0) std::swap(to.right, to.bottom);
     const Status status =
         KeepRoom(device_, scaled_, static_cast<uint32_t>(to.right), static_cast<uint32_t>(to.bottom),
-                 picture.GetFormat(), picture.IsProtected() || HasProtected(frame));
+                 picture.GetFormat(), WorksOnProtected(stream, frame));
     if (status != Status::Ok) return status;
     shown.surface = scaled_.get();
     shown.source = to;
@@ -232,7 +230,7 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
     VideoSurface& picture = *shown.surface;
     const auto sizeOf = [&](uint32_t size) { return IsTwoPlane420(format) ? OnPairs(size) : size; };
     Status status = KeepSurface(device_, picture_, sizeOf(picture.GetWidth()), sizeOf(picture.GetHeight()),
-                                format, picture.IsProtected() || HasProtected(frame));
+                                format, WorksOnProtected(stream, frame));
     if (status != Status::Ok) return status;
     const bool hasPlanes = IsTwoPlane420(format);
     const ChromaSiting siting =
@@ -276,7 +274,7 @@ Status StreamProcess::Redraw(VideoSurface& target, VideoSurface& picture, const 
 Status StreamProcess::Separate(VideoSurface& picture, PictureColors& colors, const ComposedFrame& frame,
                                bool toHlg, uint32_t scale, ChromaSiting siting) {
     using enum SurfaceFormat;
-    const bool isProtected = picture.IsProtected() || HasProtected(frame);
+    const bool isProtected = picture_->IsProtected();
     const uint32_t width = picture.GetWidth(), height = picture.GetHeight();
     Status status =
         KeepSurface(device_, planes_, OnPairs(scale * width), OnPairs(scale * height), P010, isProtected);

@@ -166,6 +166,14 @@ std::vector<double> Read(ProcessorApplication& app, sim::SurfaceHandle screen, u
     return codes;
 }
 
+void SetFilm(ProcessorApplication& app, uint32_t stream, Wish wish, const Kind& film,
+             const std::optional<HostRect>& part) {
+    constexpr uint32_t kContrast = 1;
+    if (wish == Wish::Contrast) app.Set(&Table::SetFilter, stream, kContrast, 1, 90);
+    if (film.space) app.Set(&Table::SetColorSpace, stream, *film.space);
+    if (part) app.Set(&Table::SetSourceRect, stream, 1, &*part);
+}
+
 void SetState(ProcessorApplication& app, Wish wish, const Kind& film, const Kind& output,
               const std::optional<HostRect>& part) {
     const auto hear = [&] {
@@ -178,11 +186,8 @@ void SetState(ProcessorApplication& app, Wish wish, const Kind& film, const Kind
         app.bed.Entries().PostEvent(app.device.Library(), 2, nothing.data());
         hear();
     }
-    constexpr uint32_t kContrast = 1;
-    if (wish == Wish::Contrast) app.Set(&Table::SetFilter, 0u, kContrast, 1, 90);
-    if (film.space) app.Set(&Table::SetColorSpace, 0u, *film.space);
+    SetFilm(app, 0, wish, film, part);
     if (output.space) app.Set(&Table::SetOutputColorSpace, *output.space);
-    if (part) app.Set(&Table::SetSourceRect, 0u, 1, &*part);
     for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, 1);
     app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
 }
@@ -243,7 +248,8 @@ struct Sequence {
     uint32_t windowWidth, windowHeight;  ///< of the output
     std::optional<HostRect> part{}, place{};
     bool hasFields;
-    uint32_t quarters = 0;  ///< by which the film is turned
+    uint32_t quarters = 0;           ///< by which the film is turned
+    bool hasProtectedTexts = false;  ///< the film isn't
 
     explicit Sequence(std::mt19937& random) {
         const auto below = [&](size_t count) { return random() % count; };
@@ -261,6 +267,7 @@ struct Sequence {
         if (below(3) == 0) place = SomeOf(windowWidth, windowHeight, random);
         hasFields = below(4) == 0;
         if (below(6) == 0) quarters = 1 + uint32_t(below(3));
+        hasProtectedTexts = below(6) == 0;
     }
 };
 
@@ -280,7 +287,8 @@ std::ostream& operator<<(std::ostream& text, const Sequence& sequence) {
     tell(sequence.output);
     text << ' ' << sequence.windowWidth << " x " << sequence.windowHeight << ',';
     tellRect(" at ", sequence.place);
-    return text << " wish " << int(sequence.wish) << " turned " << sequence.quarters;
+    return text << " wish " << int(sequence.wish) << " turned " << sequence.quarters
+                << (sequence.hasProtectedTexts ? " beside protected texts" : "");
 }
 
 /// One of both.
@@ -295,48 +303,78 @@ public:
                                 .inputHeight = sequence.height,
                                 .outputRate = {50, 1}},
                                0, SettingsFor(sequence.wish)),
-          sequence_(sequence) {
+          sequence_(sequence),
+          place_(sequence.place) {
         Resize(sequence.windowWidth, sequence.windowHeight);
         SetState(*this, sequence_.wish, sequence_.film, sequence_.output, sequence_.part);
-        if (sequence.place) Move(*sequence.place);
-        if (sequence.quarters != 0) Set(&Table::SetRotation, 0u, 1, sequence.quarters);
-        Set(&Table::SetFrameFormat, 0u, uint32_t{sequence.hasFields});
+        for (uint32_t stream = 0; stream <= kMostTexts + 1; ++stream) {
+            Set(&Table::SetAutoProcessing, stream, 1);
+            Set(&Table::SetAlpha, stream, 1, 1.0f);
+        }
+        SetStream(0, true);
         device.Call(&Table::GetRateConversion, &enumerator, 0u, &neighbours_);
         for (uint32_t i = 0; i < kPictures; ++i)
             pictures_.push_back(
                 Input(Paint(*this, sequence.film.format, sequence.width, sequence.height, 3 * i)));
-        text_ = Input(Surface(sim::kArgb8888, 0));
+        text_ = Input(device.CreateSurface({.width = kWidth,
+                                            .height = kHeight,
+                                            .format = sim::kArgb8888,
+                                            .isProtected = sequence.hasProtectedTexts}));
     }
 
     void Resize(uint32_t width, uint32_t height) {
         width_ = width;
         height_ = height;
-        screen_ = device.CreateSurface({.width = width, .height = height, .format = sequence_.output.format});
+        screen_ = device.CreateSurface({.width = width,
+                                        .height = height,
+                                        .format = sequence_.output.format,
+                                        .isProtected = sequence_.hasProtectedTexts});
     }
-    void Move(const HostRect& place) { Set(&Table::SetDestinationRect, 0u, 1, &place); }
+    void Move(const HostRect& place) {
+        place_ = place;
+        SetStream(film_, true);
+    }
 
-    /// Places of texts, of which each shows nothing.
-    std::vector<double> Show(uint32_t picture, uint32_t field, std::span<const HostRect> texts) {
+    /// Places of texts, of which each shows nothing. So many of them lie below the film.
+    std::vector<double> Show(uint32_t picture, uint32_t field, std::span<const HostRect> texts,
+                             uint32_t below) {
+        if (below != film_) {
+            SetStream(film_, false);
+            SetStream(below, true);
+            film_ = below;
+        }
         const std::vector past = Neighbours(picture, -int(neighbours_.pastFrames), neighbours_.pastFrames),
                           future = Neighbours(picture, 1, neighbours_.futureFrames);
-        std::vector<DxxProcessorStream> streams{{.isEnabled = 1,
-                                                 .outputIndex = field,
-                                                 .pastFrames = uint32_t(past.size()),
-                                                 .futureFrames = uint32_t(future.size()),
-                                                 .past = past.data(),
-                                                 .input = pictures_[picture % kPictures],
-                                                 .future = future.data()}};
-        for (uint32_t i = 0; i < texts.size(); ++i) {
-            streams.push_back({.isEnabled = 1, .input = text_});
-            Set(&Table::SetDestinationRect, i + 1, 1, &texts[i]);
-            Set(&Table::SetAlpha, i + 1, 1, 1.0f);
-        }
+        std::vector<DxxProcessorStream> streams(texts.size() + 1, {.isEnabled = 1, .input = text_});
+        streams[film_] = {.isEnabled = 1,
+                          .outputIndex = field,
+                          .pastFrames = uint32_t(past.size()),
+                          .futureFrames = uint32_t(future.size()),
+                          .past = past.data(),
+                          .input = pictures_[picture % kPictures],
+                          .future = future.data()};
+        for (uint32_t i = 0; i < texts.size(); ++i)
+            Set(&Table::SetDestinationRect, i + (i >= film_), 1, &texts[i]);
         EXPECT_EQ(Blit(Output(screen_), streams, frame_++), 0u) << sequence_;
         device.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, device.Library());
         return Read(*this, screen_, sequence_.output.format, width_, height_);
     }
 
 private:
+    void SetStream(uint32_t stream, bool isFilm) {
+        // Nobody can take back that colours were told.
+        const Kind text{.format = 0, .space = sequence_.film.space ? std::optional(0u) : std::nullopt};
+        SetFilm(*this, stream, isFilm ? sequence_.wish : Wish::None, isFilm ? sequence_.film : text,
+                isFilm ? sequence_.part : std::nullopt);
+        if (!isFilm) {
+            for (uint32_t filter = 0; filter < 4; ++filter) Set(&Table::SetFilter, stream, filter, 0, 0);
+            Set(&Table::SetSourceRect, stream, 0, static_cast<const HostRect*>(nullptr));
+        }
+        Set(&Table::SetDestinationRect, stream, int{isFilm && place_}, place_ ? &*place_ : nullptr);
+        Set(&Table::SetRotation, stream, 1, isFilm ? sequence_.quarters : 0);
+        Set(&Table::SetFrameFormat, stream, uint32_t{isFilm && sequence_.hasFields});
+    }
+
     std::vector<const Ticket*> Neighbours(uint32_t picture, int first, uint32_t count) const {
         std::vector<const Ticket*> found;
         for (int i = 0; i < int(count); ++i)
@@ -345,6 +383,8 @@ private:
     }
 
     const Sequence sequence_;
+    std::optional<HostRect> place_;
+    uint32_t film_ = 0;                ///< its stream
     uint32_t width_ = 0, height_ = 0;  ///< of the output
     sim::SurfaceHandle screen_;
     std::vector<const Ticket*> pictures_;
@@ -360,6 +400,7 @@ double ChangeByTexts(const sim::Chip& chip, const Sequence& sequence, std::mt199
     const auto below = [&](uint32_t count) { return int32_t(random() % count); };
     Screening alone(chip, sequence), under(chip, sequence);
     std::vector<HostRect> texts;
+    uint32_t lower = 0;  ///< texts that lie below the film
     uint32_t picture = Screening::kPictures, width = sequence.windowWidth, height = sequence.windowHeight;
     double most = 0;
     for (uint32_t frame = 0; frame < kFrames; ++frame) {
@@ -371,10 +412,11 @@ double ChangeByTexts(const sim::Chip& chip, const Sequence& sequence, std::mt199
                 texts.push_back({left, top, left + 1 + below(width - uint32_t(left)),
                                  top + 1 + below(height - uint32_t(top))});
             }
+            lower = below(2) == 0 ? uint32_t(below(uint32_t(texts.size()) + 1)) : 0;
         }
         for (uint32_t field = 0; field < (sequence.hasFields ? 2 : 1); ++field) {
-            const std::vector<double> first = alone.Show(picture, field, {}),
-                                      second = under.Show(picture, field, texts);
+            const std::vector<double> first = alone.Show(picture, field, {}, 0),
+                                      second = under.Show(picture, field, texts, lower);
             for (size_t i = 0; i < first.size(); ++i) most = std::max(most, std::abs(first[i] - second[i]));
         }
         if (below(16) == 0) {

@@ -447,8 +447,9 @@ TEST(VpDevice, KeepsTenBitsUnderOtherPictures) {
     }
 }
 
-/// A host that shows protected pictures lets the GPU write to protected surfaces only.
-TEST(VpDevice, ProtectsAllThatItMakesBesideProtectedPictures) {
+/// A host that shows protected pictures lets the GPU write to protected surfaces only. Other films are made
+/// ready in work of their own, so that they look the same beside them.
+TEST(VpDevice, ProtectsWhatItMakesOfTextsBesideProtectedPictures) {
     FrameBed bed;
     OwnedSurface guarded;
     ASSERT_EQ(CreateSurface(bed.device, guarded, kWidth, kHeight, NV12,
@@ -458,10 +459,19 @@ TEST(VpDevice, ProtectsAllThatItMakesBesideProtectedPictures) {
         std::vector streams{Show(bed.Video(99), kAll), Show(bed.Video(99), kAll)};
         if (hasProtected) streams[1].views[0].surface = guarded.get();
         streams[0].fields = HostSampleFormat::EvenFieldFirst;
-        StreamProcess process(bed.device);
+        streams.push_back(Show(bed.Plane(kRed), kAll));
+        streams[2].colors = PictureColors{.isStudio = true};
         VideoSurface& target = bed.Target();
-        EXPECT_EQ(process.Prepare(streams[0], 0, {.outputs = {&target}, .streams = streams}), Status::Ok);
-        EXPECT_EQ(streams[0].views[0].surface->IsProtected(), hasProtected);
+        const ComposedFrame frame{.outputs = {&target}, .streams = streams};
+        for (const size_t stream : {0u, 2u}) {
+            StreamProcess process(bed.device);
+            const bool isProtected = hasProtected && stream == 2;
+            EXPECT_EQ(StreamProcess::WorksOnProtected(streams[stream], frame), isProtected);
+            const VideoSurface* const given = streams[stream].views[0].surface;
+            EXPECT_EQ(process.Prepare(streams[stream], 0, frame), Status::Ok);
+            EXPECT_NE(streams[stream].views[0].surface, given);
+            EXPECT_EQ(streams[stream].views[0].surface->IsProtected(), isProtected);
+        }
     }
 }
 

@@ -1,0 +1,52 @@
+#include "frontend/d3d11/stream_films.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace mmd {
+
+bool StreamFilms::Film::Shows(const VideoSurface& picture) const {
+    return std::ranges::find(pictures, picture.GetTicket()) != pictures.end();
+}
+
+bool StreamFilms::Film::IsLike(const VideoSurface& picture) const {
+    return format == picture.GetFormat() && size == std::array{picture.GetWidth(), picture.GetHeight()};
+}
+
+void StreamFilms::Film::Add(const VideoSurface& picture) {
+    if (!Shows(picture)) pictures[next++ % kPictures] = picture.GetTicket();
+    format = picture.GetFormat();
+    size = {picture.GetWidth(), picture.GetHeight()};
+}
+
+void StreamFilms::Follow(std::span<VideoSurface* const> videos) {
+    const auto pictureOf = [&](size_t stream) { return stream < videos.size() ? videos[stream] : nullptr; };
+    const auto staysAt = [&](size_t stream) {
+        const VideoSurface* const picture = pictureOf(stream);
+        return picture && films_[stream].Shows(*picture);
+    };
+    for (size_t stream = 0; stream < videos.size(); ++stream) {
+        const VideoSurface* const picture = videos[stream];
+        if (!picture || staysAt(stream)) continue;
+        const auto find = [&](auto isFilm) {
+            size_t from = 0;
+            while (from < kStreams && (from == stream || staysAt(from) || !isFilm(from))) ++from;
+            return from;
+        };
+        size_t from = find([&](size_t other) { return films_[other].Shows(*picture); });
+        // New surfaces tell nothing, so the film may be any of its kind that is no longer shown.
+        if (from == kStreams && !films_[stream].IsLike(*picture))
+            from = find([&](size_t other) { return !pictureOf(other) && films_[other].IsLike(*picture); });
+        if (from != kStreams) std::swap(films_[stream], films_[from]);
+    }
+    for (size_t stream = 0; stream < videos.size(); ++stream)
+        if (videos[stream]) films_[stream].Add(*videos[stream]);
+}
+
+StreamProcess& StreamFilms::ProcessOf(size_t stream, size_t view) {
+    std::unique_ptr<StreamProcess>& process = films_[stream].processes[view];
+    if (!process) process = std::make_unique<StreamProcess>(device_);
+    return *process;
+}
+
+}  // namespace mmd
