@@ -7,10 +7,12 @@
 #include "capability/control_panel.h"
 #include "capability/quality_manager.h"
 #include "frontend/d3d11/dxx_device.h"
+#include "frontend/d3d11/video_processor.h"
 #include "module/adapter_core.h"
 #include "services/settings.h"
 #include "videoproc/features/enhance/fields/cadence_detector.h"
 #include "videoproc/frames/caps/processor_caps.h"
+#include "videoproc/frames/frame_facts.h"
 
 namespace mmd {
 namespace {
@@ -52,6 +54,14 @@ bool HasColors(uint32_t format, uint32_t space, bool isOutput, bool knowsHlg) {
     return IsIn(space, {8, 9, 10, 11, 13, 15, 16}) || (knowsHlg && space >= kFirstHlg && space <= kLastHlg);
 }
 
+/// Whether pictures keep their look without programs that change light.
+bool HaveLikeLight(uint32_t first, uint32_t second) {
+    const auto lightOf = [](uint32_t space) {
+        return ProcessorColors{ProcessorColors::Kind::Space, space}.Find(false).value_or(PictureColors{}).Light();
+    };
+    return lightOf(first).IsLike(lightOf(second));
+}
+
 }  // namespace
 
 int64_t ProcessorEnumerator::FrameTime() const {
@@ -76,6 +86,10 @@ DxxRateConversion ProcessorEnumerator::GetRateConversion(uint32_t index) const {
         conversion.telecine = kCadences;
     }
     return conversion;
+}
+
+bool ProcessorEnumerator::ChangesLight() const {
+    return FactsOf(ComposedFrame{}, device_).programs != LightPrograms::None;
 }
 
 bool ProcessorEnumerator::TakesTenBits() const { return TakesVideo(device_.Adapter(), SurfaceFormat::P010); }
@@ -114,6 +128,7 @@ bool ProcessorEnumerator::Converts(const DxxColorConversion& conversion) const {
     if (from == kP010 && !TakesTenBits()) return false;
     if (!HasColors(from, fromColors, false, knowsHlg) || !HasColors(to, toColors, true, knowsHlg))
         return false;
+    if (!ChangesLight() && !HaveLikeLight(fromColors, toColors)) return false;
     if (from == kP010) return true;
     if (from == kHalfFloat || IsTenBitRgb(from)) return to == kNv12 || to == kP010;
     if (IsSmallYuv(from)) return IsRgb8(to) || to == kNv12;

@@ -26,6 +26,7 @@ public:
 
 private:
     bool TakesTenBits() const;
+    bool ChangesLight() const;
 
     DxxDevice& device_;
     const DxxProcessorContent content_;

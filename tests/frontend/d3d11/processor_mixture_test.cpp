@@ -1,3 +1,4 @@
+#include <cstdlib>
 #include <cstring>
 #include <gtest/gtest.h>
 #include <optional>
@@ -479,6 +480,70 @@ TEST(ProcessorMixtures, AreWhatTheFormulasSay) {
             SCOPED_TRACE(testing::Message() << "frame " << seed);
             ExpectAsInFormulas(chip, RandomFrame(seed).Make());
         }
+}
+
+/// A format by its numbers here and as applications ask about it.
+struct OfferedFormat {
+    uint32_t format, dxgi;
+};
+constexpr OfferedFormat kOfferedFormats[] = {{kHalfFloat, 10},     {sim::kRgb2101010, 24}, {sim::kAbgr8888, 28},
+                                             {sim::kArgb8888, 87}, {sim::kXrgb8888, 88},   {sim::kNv12, 103},
+                                             {sim::kP010, 104},    {sim::kYuy2, 107}};
+constexpr Space kOfferedSpaces[] = {kPlainRgb,
+                                    kLight,
+                                    {.number = 5, .isFull = true, .isBt601 = true},
+                                    kBt601,
+                                    {.number = 7, .isFull = true, .isBt601 = true},
+                                    kBt709,
+                                    {.number = 9, .isFull = true},
+                                    kWide,
+                                    kFullWide,
+                                    kPqRgb,
+                                    kPq,
+                                    {.number = 15, .curve = Curve::Plain, .isWide = true},
+                                    {.number = 16, .curve = Curve::Pq, .isWide = true},
+                                    kWideRgb,
+                                    kHlg,
+                                    kFullHlg};
+
+/// Soft colours, for each square another one.
+Stream OfferedStream(uint32_t format, const Space& space) {
+    Stream stream{.format = format, .space = space};
+    const double most = MostOf(format), unit = IsVideo(format) ? (most == 255 ? 0.25 : 1) : most;
+    for (int i = 0; i < kColumns * kRows; ++i) {
+        Color rgb{0.25 + 0.05 * (i % 5), 0.3 + 0.04 * (i % 4), 0.28 + 0.05 * (i % 3)};
+        if (IsVideo(format)) rgb = ToYuv(rgb, space);
+        std::array<int, 4> codes{0, 0, 0, 255};
+        for (size_t part = 0; part < 3; ++part) codes[part] = int(std::lround(rgb[part] * unit));
+        stream.codes.push_back(codes);
+    }
+    return stream;
+}
+
+/// Each GPU shows a part of all that it offers, or all if MMD_MIXTURES is set.
+TEST(ProcessorMixtures, AreShownWhereverTheyAreOffered) {
+    const size_t step = std::getenv("MMD_MIXTURES") ? 1 : 11;
+    size_t next = 0, shown = 0;
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+        ProcessorApplication asking(chip);
+        const auto isOffered = [&](const OfferedFormat& from, const Space& had, const OfferedFormat& to,
+                                   const Space& wanted) {
+            DxxColorConversion conversion{from.dxgi, had.number, to.dxgi, wanted.number};
+            asking.device.Call(&Table::CheckColorConversion, &asking.enumerator, &conversion);
+            return conversion.isSupported != 0;
+        };
+        for (const OfferedFormat& from : kOfferedFormats)
+            for (const Space& had : kOfferedSpaces)
+                for (const OfferedFormat& to : kOfferedFormats)
+                    for (const Space& wanted : kOfferedSpaces) {
+                        if (!isOffered(from, had, to, wanted) || next++ % step != 0) continue;
+                        ++shown;
+                        ExpectAsInFormulas(chip, {.format = to.format,
+                                                  .space = wanted,
+                                                  .streams = {OfferedStream(from.format, had)}});
+                    }
+    }
+    EXPECT_GT(shown, 100u);
 }
 
 TEST(ProcessorMixtures, TakeNothingFromTheHeapOnceTheyAreSteady) {

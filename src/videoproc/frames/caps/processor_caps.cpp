@@ -34,6 +34,11 @@ bool TakesInput(uint32_t processor, SurfaceFormat format) {
     return format == NV12 || (processor <= 2 && (format == YUY2 || format == UYVY));
 }
 
+/// Newer GPUs have no program that makes RGB of UYVY.
+bool BecomesRgb(const AdapterCore& adapter, SurfaceFormat video) {
+    return video != UYVY || adapter.Variant() < GpuVariant::Gpu143a;
+}
+
 }  // namespace
 
 bool TakesVideo(const AdapterCore& adapter, SurfaceFormat format) {
@@ -66,8 +71,8 @@ std::vector<Guid> ListProcessors(const AdapterCore& adapter, const HostVideoDesc
 std::vector<SurfaceFormat> ListTargets(const AdapterCore& adapter, const ProcessorQuery& query) {
     if (!TakesInput(query.processor, query.input)) return {};
     if (query.input == XRGB8888) return {XRGB8888};
-    return TakesVideo(adapter, query.input) ? std::vector{XRGB8888, query.input}
-                                            : std::vector<SurfaceFormat>{};
+    if (!TakesVideo(adapter, query.input)) return {};
+    return BecomesRgb(adapter, query.input) ? std::vector{XRGB8888, query.input} : std::vector{query.input};
 }
 
 std::vector<SurfaceFormat> ListOverlays(const AdapterCore& adapter, const ProcessorQuery& query) {
@@ -78,19 +83,20 @@ std::vector<SurfaceFormat> ListOverlays(const AdapterCore& adapter, const Proces
 
 std::optional<HostProcessorCaps> DescribeProcessor(const AdapterCore& adapter, const ProcessorQuery& query) {
     constexpr uint32_t kAllControls = 15;
-    /// Colours, sizes, parts of pictures, overlays.
-    constexpr uint32_t kVideoOperations = 0x2F7, kRgbOperations = 0x6;
+    /// Sizes, parts of pictures, and for videos also RGB and overlays.
+    constexpr uint32_t kVideoOperations = 0x216, kRgbOperations = 0x6, kToRgb = 0x81, kOverlays = 0x60;
     if (query.processor >= std::size(kProcessors) || !TakesInput(query.processor, query.input)) return {};
     const Processor& processor = kProcessors[query.processor];
     const bool isVideo = TakesVideo(adapter, query.input);
+    uint32_t operations = isVideo ? kVideoOperations : query.input == XRGB8888 ? kRgbOperations : 0;
+    if (isVideo && BecomesRgb(adapter, query.input)) operations |= kToRgb;
+    if (isVideo && TakesSubstreams(adapter, query.input)) operations |= kOverlays;
     return HostProcessorCaps{.futureSamples = processor.neighbours.future,
                              .pastSamples = processor.neighbours.past,
                              .targetFormat = SurfaceFormatToD3dFormat(query.target),
                              .deinterlacing = processor.method,
                              .colorControls = isVideo ? kAllControls : 0,
-                             .operations = isVideo                   ? kVideoOperations
-                                           : query.input == XRGB8888 ? kRgbOperations
-                                                                     : 0};
+                             .operations = operations};
 }
 
 NeighbouringPictures NeighboursFor(uint32_t processor) {
