@@ -52,6 +52,7 @@ struct EncodeDisplayRequest {
 static_assert(sizeof(EncodeDisplayRequest) == 72 && offsetof(EncodeDisplayRequest, kind) == 44 &&
               offsetof(EncodeDisplayRequest, protection) == 56);
 
+/// The same settings as in h264_encoder_settings.h. Words with a number have that of the record there.
 struct EncodeDisplaySettings {
     /// Fields with a flag are only read and written with it.
     enum Flags : uint32_t {
@@ -59,13 +60,13 @@ struct EncodeDisplaySettings {
         kHasSound = 2,
         kHasBufferBits = 4,
         kHasFullness = 8,
-        kHasWord52 = 16,
+        kHasRateWord16 = 16,
         kHasHighestQp = 32,
-        kHasWord60 = 64,
+        kHasRateWord18 = 64,
         kHasDeblocking = 128,
         kHasSlices = 256,
         kHasKept = 512,
-        kHasSwitch = 1024,
+        kHasRateWord19 = 1024,
         kHasQpOfI = 2048,
         kHasQpOfP = 4096,
         kHasSearch1 = 8192,
@@ -76,7 +77,7 @@ struct EncodeDisplaySettings {
     uint32_t size = sizeof(EncodeDisplaySettings);
     uint32_t flags = 0;
     uint32_t idrPeriod = 0;  ///< pictures; 0: only the first one, and each start's
-    uint32_t word12 = 0;
+    uint32_t pictureWord19 = 0;
     uint32_t constrained_intra_pred_flag = 0;
     uint32_t method = 0;   ///< `EncodeH264RateSettings::Method`
     uint32_t bitrate = 0;  ///< bits per second
@@ -86,13 +87,13 @@ struct EncodeDisplaySettings {
     uint32_t sound = 0;       ///< lowest five bits: 1 LPCM, 2 AAC, 3 AC-3; bits 12 to 15: channels
     uint32_t bufferBits = 0;
     uint32_t fullness = 0;
-    uint32_t word52 = 0;
+    uint32_t rateWord16 = 0;
     uint32_t highestQp = 0;
-    uint32_t word60 = 0;
+    uint32_t rateWord18 = 0;
     uint32_t disable_deblocking_filter_idc = 0;
     uint32_t macroblocksPerSlice = 0;
     uint32_t keepsBitsPerPicture = 0;
-    uint32_t switch76 = 0;
+    uint32_t rateWord19 = 0;
     uint32_t qpOfI = 0;
     uint32_t qpOfP = 0;
     std::array<uint32_t, 2> search{};

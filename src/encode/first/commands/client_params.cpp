@@ -61,6 +61,8 @@ constexpr ClientField kSecondSearchFields[] = {
 
 /// Both records have the same order.
 using Usability = EncodeH264Usability;
+static_assert(sizeof(Usability) - sizeof(engine::Usability) ==
+              offsetof(Usability, aspect_ratio_info_present_flag));
 constexpr ClientField UsabilityFields(size_t field, uint8_t words = 1, Rule rule = Rule::Plain) {
     constexpr size_t kShift =
         offsetof(Record, usability) - offsetof(Usability, aspect_ratio_info_present_flag);
