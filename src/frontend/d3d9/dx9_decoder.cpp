@@ -114,6 +114,7 @@ uint32_t Dx9Decoder::EndFrame(const HostDecodeFrame&) {
     QualityOf(device_).FlushPowerRequests(device_);
     const uint32_t failure = session.HasFrame() ? kStillDrawing : kInvalidCall;
 
+    // The engine's work counts as either side's turn, so that whoever comes next waits for it.
     if (output) engine.BeginTurn(TurnOf::Graphics, *output.Get());
     const Status status = decoder_->EndFrame();
     // A session that gave up has none of its own surfaces any more.

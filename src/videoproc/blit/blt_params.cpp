@@ -1,9 +1,10 @@
 #include "videoproc/blit/blt_params.h"
 
 #include <algorithm>
-#include <iterator>
+#include <array>
 #include <utility>
 
+#include "capability/engine/deinterlacing.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -14,17 +15,15 @@ using enum HostSampleFormat;
 /// Pictures that a deinterlacer needs.
 enum Needs : uint32_t { kPrevious = 1, kPresent = 2, kNext = 4 };
 
-struct Deinterlacer {
-    uint32_t processor;
-    uint32_t needs;
+/// By `DeintMode`.
+constexpr std::array<uint32_t, 6> kNeeds{
+    0,
+    kPresent,
+    kPrevious | kPresent,
+    kPrevious | kPresent | kNext,
+    kPrevious | kPresent | kNext,
+    kPrevious | kPresent | kNext,
 };
-/// The better ones first.
-constexpr Deinterlacer kDeinterlacers[] = {{5, kPrevious | kPresent | kNext},
-                                           {4, kPrevious | kPresent | kNext},
-                                           {3, kPrevious | kPresent | kNext},
-                                           {2, kPrevious | kPresent},
-                                           {1, kPresent},
-                                           {0, 0}};
 
 /// Whether the picture gets so small that taking its fields apart would be lost on it.
 bool IsConstricted(const BltParams& params, const BltSample& sample) {
@@ -80,7 +79,7 @@ std::optional<size_t> FindDue(const BltParams& params) {
 
 /// For who doesn't tell which one is present.
 size_t FindPresent(const BltParams& params) {
-    constexpr uint32_t kNeedsNext = 3;
+    constexpr auto kNeedsNext = static_cast<uint32_t>(DeintMode::MA2);
     const size_t last = params.pictures.size() - 1;
     const bool isLate = params.processor >= kNeedsNext && IsSteady(params);
     return FindDue(params).value_or(isLate ? last - 1 : last);
@@ -102,11 +101,8 @@ void ChooseDeinterlacer(BltParams& params, std::optional<uint32_t> futureSamples
     if (current < last && IsNeighbour(params, present, pictures[current + 1]) &&
         pictures[current + 1].start - present.start <= longest)
         there |= kNext;
-    const auto wanted = std::ranges::find(kDeinterlacers, params.processor, &Deinterlacer::processor);
-    const auto first = wanted != std::end(kDeinterlacers) ? wanted : std::prev(std::end(kDeinterlacers));
-    params.deinterlacer = std::find_if(first, std::end(kDeinterlacers), [&](const Deinterlacer& candidate) {
-                              return (candidate.needs & ~there) == 0;
-                          })->processor;
+    params.deinterlacer = params.processor < kNeeds.size() ? params.processor : 0;
+    while ((kNeeds[params.deinterlacer] & ~there) != 0) --params.deinterlacer;
     if (!present.format.IsInterlaced()) params.processor = 0;
 }
 

@@ -60,7 +60,7 @@ struct BltParams {
     RateConversion rates{};
     std::vector<BltSample> pictures{};
     std::vector<BltSample> overlays{};
-    /// A processor's place in the list that applications choose from: how much its deinterlacing needs.
+    /// A processor's place in the list that applications choose from, which is that of a `DeintMode`.
     uint32_t processor = 0;
 
     // What follows from the above.
