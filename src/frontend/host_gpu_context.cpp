@@ -93,14 +93,13 @@ void HostGpuContext::DestroyContext() {
 }
 
 Status HostGpuContext::TakePowerState() {
-    const AdapterCore& adapter = device_.Adapter();
-    if (adapter.GetSettings().IsOn(Setting::Cm_EnableContextBasedPowerManagement) ||
+    if (SettingsOf(device_).IsOn(Setting::Cm_EnableContextBasedPowerManagement) ||
         !QueryPowerEscapeSupport(device_)) {
         return Status::Ok;
     }
     const Status status = RequestContextPowerState(device_, {}, powerState_);
     if (status == Status::Ok) {
-        adapter.Quality().AddPowerContext(powerState_);
+        QualityOf(device_).AddPowerContext(powerState_);
     } else {
         TracePoint(TraceCategory::Commands);
     }

@@ -1,9 +1,8 @@
 #include "gpu/heap_type_module.h"
 
 #include "gpu/video_surface.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
-#include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/setting_overrides.h"
 #include "services/settings.h"
 
@@ -42,17 +41,15 @@ HeapPreference HeapsFor(HeapType heapType) {
 }  // namespace
 
 HeapType HeapTypeModule::DefaultHeapType() const {
-    const AdapterCore& adapter = device_.Adapter();
-    const auto forced = OverrideOf(adapter.GetSettings(), Setting::DefaultMemoryHeapType);
+    const auto forced = OverrideOf(SettingsOf(device_), Setting::DefaultMemoryHeapType);
     if (forced) return static_cast<HeapType>(*forced);
-    return adapter.Info().GetFamilyId() == kSystemMemoryFamily ? HeapType::Upload : HeapType::Dynamic;
+    return InfoOf(device_).GetFamilyId() == kSystemMemoryFamily ? HeapType::Upload : HeapType::Dynamic;
 }
 
 HeapPreference HeapTypeModule::GetHeapPreference(HeapType heapType, bool isFixed) const {
-    const AdapterCore& adapter = device_.Adapter();
     const bool moves = !isFixed && heapType >= HeapType::System && heapType <= HeapType::Staging &&
-                       adapter.GetSettings().IsOn(Setting::OverrideMemoryHeapType) &&
-                       adapter.Info().GetFamilyId() == kSystemMemoryFamily;
+                       SettingsOf(device_).IsOn(Setting::OverrideMemoryHeapType) &&
+                       InfoOf(device_).GetFamilyId() == kSystemMemoryFamily;
     return HeapsFor(moves ? HeapType::Upload : heapType);
 }
 

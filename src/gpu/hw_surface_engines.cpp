@@ -4,7 +4,6 @@
 #include "gpu/packet_names.h"
 #include "gpu/packet_writer.h"
 #include "gpu/plane_rules.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
 
 namespace mmd {

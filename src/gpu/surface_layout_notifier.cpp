@@ -3,9 +3,9 @@
 #include "capability/quality_manager.h"
 #include "gpu/video_surface.h"
 #include "mmd/driver_codes.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/escape_block.h"
 
 namespace mmd {
@@ -23,8 +23,7 @@ uint32_t TilingCode(const AdapterInfo& info, const HwSurface& plane) {
 bool NotifySurfaceLayout(VideoSurface& surface, uint32_t state) {
     constexpr uint32_t kFirstFamilyWithout = 142;
     GpuDevice& device = surface.Device();
-    const AdapterCore& adapter = device.Adapter();
-    if (adapter.Info().GetFamilyId() >= kFirstFamilyWithout) return true;
+    if (InfoOf(device).GetFamilyId() >= kFirstFamilyWithout) return true;
 
     const SurfaceView* frame = surface.GetPlane(PlaneRole::Frame);
     const HwSurface* luma = frame ? frame->GetPlaneResource(0) : nullptr;
@@ -34,10 +33,10 @@ bool NotifySurfaceLayout(VideoSurface& surface, uint32_t state) {
     const EscapeBlock<132> request{128,
                                    2,
                                    surface.AllocationNumber(),
-                                   adapter.Quality().GetStreamLimitA(device),
-                                   adapter.Quality().GetStreamLimitB(device),
+                                   QualityOf(device).GetStreamLimitA(device),
+                                   QualityOf(device).GetStreamLimitB(device),
                                    state,
-                                   TilingCode(adapter.Info(), *luma),
+                                   TilingCode(InfoOf(device), *luma),
                                    luma->layoutWordA,
                                    chroma->layoutWordA,
                                    0,

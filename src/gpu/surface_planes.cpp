@@ -4,7 +4,6 @@
 
 #include "gpu/surface_layout_policy.h"
 #include "gpu/video_surface.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
 #include "services/trace.h"

@@ -10,7 +10,6 @@
 #include "capability/model/gpu_facts.h"
 #include "capability/quality_manager.h"
 #include "module/adapter_core.h"
-#include "module/device_base.h"
 #include "power/computer_state.h"
 #include "power/decode_power_queue.h"
 #include "services/debug_print.h"

@@ -5,7 +5,6 @@
 #include "capability/model/gpu_facts.h"
 #include "capability/system_info.h"
 #include "module/adapter_core.h"
-#include "module/device_base.h"
 #include "power/decode_power_queue.h"
 #include "power/power_capability.h"
 #include "services/settings.h"

@@ -13,7 +13,6 @@
 #include "capability/quality_manager.h"
 #include "capability/sysinfo/user_choices.h"
 #include "module/adapter_core.h"
-#include "module/device_base.h"
 #include "power/computer_state.h"
 #include "power/decode_power_queue.h"
 #include "services/settings.h"

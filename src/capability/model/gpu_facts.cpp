@@ -6,7 +6,6 @@
 #include "capability/sysinfo/tuning.h"
 #include "capability/system_info.h"
 #include "module/adapter_core.h"
-#include "module/device_base.h"
 #include "power/computer_state.h"
 #include "services/settings.h"
 

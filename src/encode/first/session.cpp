@@ -9,9 +9,8 @@
 #include "encode/framework/rgb_matrix.h"
 #include "encode/framework/undo.h"
 #include "gpu/video_surface.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
-#include "module/device_base.h"
+#include "module/device_services.h"
 #include "platform/clock.h"
 #include "services/bytes.h"
 #include "services/trace.h"
@@ -434,7 +433,7 @@ bool Session::NeedsCopy(const VideoSurface& surface, bool mayKeepInput) const {
         config_.caps.AlignWidth8(surface.GetWidth()) == surface.GetWidth() &&
         config_.caps.AlignHeight2(surface.GetHeight(), request_.field) == surface.GetHeight();
     if (!isAligned || !IsNv12Layout(surface.GetFormat()) || surface.HasPlaneDescriptors()) return true;
-    const bool isReady = device_.Adapter().Info().HasEngine(static_cast<size_t>(stream_->Engine()));
+    const bool isReady = InfoOf(device_).HasEngine(static_cast<size_t>(stream_->Engine()));
     return !surface.IsVideoFormatSurface() && !isReady;
 }
 

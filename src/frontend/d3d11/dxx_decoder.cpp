@@ -95,9 +95,8 @@ void DescribeTarget(VideoSurface& target) {
         .x = target.GetWidth() > kWidth ? target.GetWidth() - kWidth : 0, .y = kTop, .foreground = 255};
     std::string text;
     GpuDevice& device = target.Device();
-    const AdapterCore& adapter = device.Adapter();
-    if (target.IsUnderlayCapable() && adapter.Info().IsUnderlaySupported(device)) {
-        text = adapter.Quality().IsUnderlayPossible(device).value_or(false)
+    if (target.IsUnderlayCapable() && InfoOf(device).IsUnderlaySupported(device)) {
+        text = QualityOf(device).IsUnderlayPossible(device).value_or(false)
                    ? "Decode Target ready for MPO"
                    : "Decode Target -- underlay DISABLED";
     }
@@ -105,7 +104,7 @@ void DescribeTarget(VideoSurface& target) {
             std::to_string(target.GetHeight()) + ") ";
     text += GetSurfaceFormatName(target.GetFormat());
     DrawDebugText(target, text, style);
-    if (!adapter.Info().Hardware().hasSwizzleModes || !target.MainPlane()) return;
+    if (!InfoOf(device).Hardware().hasSwizzleModes || !target.MainPlane()) return;
     style.y = kNextLine;
     text = "Decode Target SwizzleMode: ";
     text += GetSwizzleModeName(target.MainPlane()->swizzleMode);

@@ -16,6 +16,7 @@
 #include "gpu/command_scope.h"
 #include "gpu/surface_layout_policy.h"
 #include "module/adapter_core.h"
+#include "module/device_services.h"
 #include "services/settings.h"
 #include "services/trace.h"
 
@@ -77,9 +78,8 @@ void DestroyResource(DxxDevice*, Ticket resource) {
 /// Has the host take enough memory for any layout of decode targets, where the library lays them out. False
 /// when there is none.
 bool AskForRoom(DxxVideoSurface& surface, const DxxSliceArguments& arguments, DxxSliceResult& result) {
-    const AdapterCore& adapter = surface.Device().Adapter();
     const SurfaceLayoutPolicy& policy = surface.Device().Get<SurfaceLayoutPolicy>();
-    const bool applies = adapter.GetSettings().IsOn(Setting::DxxOverrideAllocationSize) &&
+    const bool applies = SettingsOf(surface.Device()).IsOn(Setting::DxxOverrideAllocationSize) &&
                          IsNv12Layout(surface.GetFormat()) && policy.LaysOutTargets() &&
                          surface.Arguments().secondHandle == 0;
     if (!applies) return true;

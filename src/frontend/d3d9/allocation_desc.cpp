@@ -4,9 +4,8 @@
 
 #include "gpu/heap_type_module.h"
 #include "gpu/surface_layout_policy.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
-#include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -78,8 +77,7 @@ void CheckRequest(const SurfaceRequest& request, const HostCreateRecord& record,
 
 Status AllocationDesc::Fill(GpuDevice& device, const SurfaceRequest& request, uint32_t width, uint32_t height,
                             SurfaceFormat format) {
-    const AdapterCore& adapter = device.Adapter();
-    const bool hasSwizzleModes = adapter.Info().Hardware().hasSwizzleModes;
+    const bool hasSwizzleModes = InfoOf(device).Hardware().hasSwizzleModes;
     record = {.flags = HostFlags(request.flags),
               .width = ElementWidth(format, width),
               .height = height,

@@ -10,7 +10,6 @@
 #include "mmd/host_interface.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
-#include "module/device_base.h"
 #include "module/process_state.h"
 #include "power/event_dispatcher.h"
 

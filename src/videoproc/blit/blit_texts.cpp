@@ -6,9 +6,9 @@
 #include <string_view>
 
 #include "capability/engine/shown_streams.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "platform/process.h"
 #include "power/frame_rate_tracker.h"
 #include "services/settings.h"
@@ -77,11 +77,10 @@ void ShowFrameRate(VideoSurface& target) {
 void ShowBlit(VideoSurface& target, const BltParams& params) {
     GpuDevice& device = target.Device();
     if (!ShowsDebugText(device)) return;
-    const AdapterCore& adapter = device.Adapter();
-    const Settings& settings = adapter.GetSettings();
+    const Settings& settings = SettingsOf(device);
     if (static_cast<int32_t>(settings.GetValue(Setting::FrameRateEstimatePrint)) > 0) ShowFrameRate(target);
     const int64_t level =
-        adapter.Tweaks().GetInt64("DebugText", settings.GetValue(Setting::EnableVisualizer));
+        TweaksOf(device).GetInt64("DebugText", settings.GetValue(Setting::EnableVisualizer));
     if (level == 0) return;
 
     Lines lines(target);
@@ -93,7 +92,7 @@ void ShowBlit(VideoSurface& target, const BltParams& params) {
         lines.AddPicture("Source     ", sample.source, sample.surface->GetFormat(), params.light.source);
     }
     lines.AddPicture("Destination", params.target, target.GetFormat(), params.light.target);
-    if (adapter.Info().Hardware().hasSwizzleModes && target.MainPlane())
+    if (InfoOf(device).Hardware().hasSwizzleModes && target.MainPlane())
         lines.Add("VP SwizzleMode: " + std::string(GetSwizzleModeName(target.MainPlane()->swizzleMode)));
     const platform::ProcessInfo process = platform::CurrentProcess();
     lines.Add("Process : " + std::to_string(process.id) + ", " + process.imagePath);

@@ -4,7 +4,6 @@
 #include "capability/engine/capability_engine.h"
 #include "capability/quality_manager.h"
 #include "gpu/packet_writer.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
 #include "platform/clock.h"
@@ -33,11 +32,10 @@ private:
 
 DemoSplit::Mode DemoSplit::FindMode() const {
     constexpr uint32_t kWhole = 1, kHalf = 2, kSteadies = 6;
-    const AdapterCore& adapter = device_.Adapter();
-    const uint32_t demo = adapter.Quality().QueryCurrent(VqFeature::DemoMode);
+    const uint32_t demo = QualityOf(device_).QueryCurrent(VqFeature::DemoMode);
     // A film that is steadied can stand beside itself without this.
-    const bool comparesAlone = (adapter.Quality().QueryCurrent(VqFeature::CameraShake) & kSteadies) != 0 &&
-                               adapter.Panel().GetStrengths().showsShakeBesideOriginal;
+    const bool comparesAlone = (QualityOf(device_).QueryCurrent(VqFeature::CameraShake) & kSteadies) != 0 &&
+                               PanelOf(device_).GetStrengths().showsShakeBesideOriginal;
     if ((demo & kHalf) != 0 && !comparesAlone) return Mode::Split;
     return (demo & kWhole) != 0 ? Mode::Plain : Mode::Off;
 }

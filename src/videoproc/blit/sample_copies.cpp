@@ -10,7 +10,7 @@
 #include "videoproc/blit/blit_record.h"
 #include "videoproc/common/debug_text.h"
 #include "videoproc/features/kept_surface.h"
-#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/launchers/kernel_use.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {

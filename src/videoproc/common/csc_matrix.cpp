@@ -6,8 +6,6 @@
 
 #include "capability/quality_manager.h"
 #include "gpu/video_surface.h"
-#include "module/adapter_core.h"
-#include "module/device_base.h"
 #include "module/device_services.h"
 #include "services/setting_overrides.h"
 #include "services/settings.h"
@@ -124,9 +122,8 @@ ColorControls ColorsOf(const GpuDevice& device, const ColorAdjustment& adjustmen
 }
 
 std::optional<RgbRange> UsersRange(const GpuDevice& device) {
-    const AdapterCore& adapter = device.Adapter();
-    const uint32_t users = adapter.Panel().GetDynamicRange();
-    if (users == 0 || (adapter.Quality().QueryCurrent(VqFeature::ColorRange) & 1) == 0) return {};
+    const uint32_t users = PanelOf(device).GetDynamicRange();
+    if (users == 0 || (QualityOf(device).QueryCurrent(VqFeature::ColorRange) & 1) == 0) return {};
     return users == 1 ? RgbRange::Studio : RgbRange::Full;
 }
 

@@ -6,8 +6,7 @@
 
 #include "gpu/blit_module.h"
 #include "gpu/video_surface.h"
-#include "module/adapter_core.h"
-#include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/settings.h"
 #include "services/tweak_parameters.h"
 #include "videoproc/common/debug_font.h"
@@ -95,11 +94,10 @@ struct Place {
 }  // namespace
 
 bool ShowsDebugText(const GpuDevice& device) {
-    const AdapterCore& adapter = device.Adapter();
-    const Settings& settings = adapter.GetSettings();
+    const Settings& settings = SettingsOf(device);
     const bool isWanted = static_cast<int32_t>(settings.GetValue(Setting::FrameRateEstimatePrint)) > 0 ||
                           settings.IsOn(Setting::EnableVisualizer);
-    return adapter.Tweaks().GetBool("DebugText", isWanted) || settings.IsOn(Setting::VP9HybridInfo);
+    return TweaksOf(device).GetBool("DebugText", isWanted) || settings.IsOn(Setting::VP9HybridInfo);
 }
 
 Status DrawDebugText(VideoSurface& surface, std::string_view text, const DebugTextStyle& style) {

@@ -21,7 +21,7 @@
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/compose/region_splitter.h"
 #include "videoproc/features/kept_surface.h"
-#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/launchers/kernel_use.h"
 #include "videoproc/scaling/stereo_output.h"
 #include "videoproc/scaling/surface_blit.h"
 

@@ -13,7 +13,7 @@
 #include "videoproc/frames/stream_intake.h"
 #include "videoproc/jobs/job_lists.h"
 #include "videoproc/jobs/job_room.h"
-#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/launchers/kernel_use.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/stereo_output.h"
 #include "videoproc/scaling/substream_blend.h"

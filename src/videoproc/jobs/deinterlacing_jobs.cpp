@@ -4,7 +4,7 @@
 
 #include "videoproc/features/enhance/fields/deint_pass.h"
 #include "videoproc/jobs/job_lists.h"
-#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/launchers/kernel_use.h"
 #include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/surface_blit.h"
 

@@ -11,7 +11,7 @@
 #include "module/device_base.h"
 #include "services/trace.h"
 #include "videoproc/jobs/job_lists.h"
-#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/launchers/kernel_use.h"
 #include "videoproc/scaling/plane_blit.h"
 
 namespace mmd {

@@ -13,11 +13,9 @@
 #include "kernels/library/kernel_library.h"
 #include "programs/kernels/kernel_name.h"
 #include "services/status.h"
+#include "videoproc/launchers/kernel_use.h"
 
 namespace mmd {
-
-/// Whether operations that exist as kernels and as shaders run as kernels on this device.
-bool UsesKernels(const GpuDevice& device);
 
 /// One run of a kernel of the device's library. Its arguments are given in the kernel's order; if one of them
 /// doesn't fit, it doesn't run:

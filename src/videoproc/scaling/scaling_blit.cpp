@@ -12,7 +12,7 @@
 #include "module/device_services.h"
 #include "services/settings.h"
 #include "services/tweak_parameters.h"
-#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/launchers/kernel_use.h"
 #include "videoproc/scaling/filter_weights.h"
 #include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/rect_bands.h"

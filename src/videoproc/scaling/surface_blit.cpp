@@ -8,7 +8,7 @@
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
 #include "videoproc/features/kept_surface.h"
-#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/launchers/kernel_use.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/picture_part.h"
 #include "videoproc/scaling/rect_bands.h"

@@ -3,9 +3,7 @@
 #include <algorithm>
 
 #include "encode/first/settings/encode_queries.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
-#include "module/device_base.h"
 #include "services/bytes.h"
 #include "services/trace.h"
 

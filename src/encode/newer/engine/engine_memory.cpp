@@ -1,9 +1,9 @@
 #include "encode/newer/engine/engine_memory.h"
 
 #include "encode/newer/settings/encode_config.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/bytes.h"
 #include "services/settings.h"
 
@@ -29,7 +29,6 @@ constexpr uint32_t kSwizzled = kUseHeapType | kSwizzle;
 }  // namespace
 
 EngineMemory::EngineMemory(GpuDevice& device, PacketEngine engine, bool codesHevc) {
-    const AdapterCore& adapter = device.Adapter();
     switch (engine) {
         case PacketEngine::GenerationD: {
             const bool isLocal = codesHevc && device.Get<EncodeConfig>().prefersLocalMemory;
@@ -45,14 +44,14 @@ EngineMemory::EngineMemory(GpuDevice& device, PacketEngine engine, bool codesHev
             references = Within(HeapType::Visible, codesHevc ? kSwizzled : uint32_t{kUseHeapType}, 1);
             break;
         case PacketEngine::GenerationC: {
-            const bool isLocal = !adapter.GetSettings().IsOn(Setting::KelDisableLocalBuffer);
+            const bool isLocal = !SettingsOf(device).IsOn(Setting::KelDisableLocalBuffer);
             feedback = output = Shared(kSwizzled, 1);
             session = references = isLocal ? Within(HeapType::Video, kSwizzled, 1) : feedback;
             table = isLocal ? Within(HeapType::Visible, kSwizzled, 1) : feedback;
             break;
         }
         case PacketEngine::Decode: {
-            const AdapterInfo& info = adapter.Info();
+            const AdapterInfo& info = InfoOf(device);
             const bool hasBoth = info.HasEngine(12) && info.HasEngine(13);
             const uint32_t access = hasBoth ? 0u : uint32_t{kPhysicalAccess};
             session = Within(HeapType::Visible, kSwizzled | access, 1);

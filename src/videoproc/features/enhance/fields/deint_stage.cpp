@@ -4,7 +4,7 @@
 
 #include "gpu/instruments/perf_scope.h"
 #include "videoproc/features/kept_surface.h"
-#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/launchers/kernel_use.h"
 #include "videoproc/scaling/plane_blit.h"
 
 namespace mmd {
