@@ -38,8 +38,8 @@ struct EncodeH264PictureSettings {
     uint32_t codesArithmetically = 0;  ///< CABAC, which Baseline hasn't got
     uint32_t cabac_init_idc = 0;
     uint32_t disable_deblocking_filter_idc = 0;  ///< 0: columns that are refreshed overlap, too
-    uint32_t slice_alpha_c0_offset_div2 = 0;
     uint32_t slice_beta_offset_div2 = 0;
+    uint32_t slice_alpha_c0_offset_div2 = 0;
     // In pictures; 0: never, but for the first one and on request.
     uint32_t idrPeriod = 0;
     uint32_t iPeriod = 0;

@@ -13,8 +13,8 @@ struct PictureSettings {
     uint32_t codesArithmetically = 0;
     uint32_t cabac_init_idc = 0;
     uint32_t disable_deblocking_filter_idc = 0;
-    uint32_t slice_alpha_c0_offset_div2 = 0;
     uint32_t slice_beta_offset_div2 = 0;
+    uint32_t slice_alpha_c0_offset_div2 = 0;
     std::array<uint32_t, 4> crop{};  ///< left, right, top, bottom, as the standard counts
     uint32_t macroblocksPerSlice = 0;
     uint32_t refreshed = 0;  ///< macroblocks in each picture of a wave

@@ -47,7 +47,7 @@ constexpr ClientField kDisplayFields[] = {
 constexpr ClientField kMoreDisplayFields[] = {
     {4, offsetof(Record, picture.codesArithmetically)},
     {8, offsetof(Record, picture.cabac_init_idc)},
-    {12, offsetof(Record, picture.slice_alpha_c0_offset_div2), 2},
+    {12, offsetof(Record, picture.slice_beta_offset_div2), 2},
     {20, offsetof(Record, picture.iPeriod), 2},
     {28, offsetof(Record, picture.crop), 4},
     {48, offsetof(Record, picture.word16)},

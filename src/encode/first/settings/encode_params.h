@@ -20,8 +20,8 @@ struct PictureParams {
     uint32_t codesArithmetically = 0;
     uint32_t cabac_init_idc = 0;
     uint32_t disable_deblocking_filter_idc = 0;
-    uint32_t slice_alpha_c0_offset_div2 = 0;
     uint32_t slice_beta_offset_div2 = 0;
+    uint32_t slice_alpha_c0_offset_div2 = 0;
     uint32_t idrPeriod = 0;
     uint32_t iPeriod = 0;
     uint32_t headerPeriod = 0;
