@@ -305,7 +305,9 @@ struct EncodeH264Picture {
         kHasRefresh = 256,
     };
     enum Structure : uint32_t { kFrame = 1, kTopField = 2, kBottomField = 3 };
-    /// Disposable: no other picture refers to it. In a wave of refreshed columns there are none.
+    /// Disposable: no other picture refers to it. There are none in a wave of refreshed columns, nor in
+    /// layers that others need. With layers an IDR picture waits until their pattern begins again, seven
+    /// pictures at most.
     enum Type : uint32_t { kAutomatic = 0, kDisposable = 1, kIdr = 2, kI = 3, kP = 4, kB = 5 };
 
     uint32_t size = sizeof(EncodeH264Picture);

@@ -29,7 +29,8 @@ struct EncodeH264PictureSettings {
         kHasBSwitch = 512
     };
     /// Waves of columns that refer to no earlier picture spare a link the size of key pictures. They begin
-    /// with the periods below, or follow each other where there are none. The second way is the engine's own.
+    /// with the periods below, or follow each other where there are none. The second way is the engine's own;
+    /// `EncodeH264Abilities` tell whether it has one.
     enum Refresh : uint32_t { kNoRefresh = 0, kFirstRefresh = 6, kSecondRefresh = 7 };
 
     uint32_t size = sizeof(EncodeH264PictureSettings);
