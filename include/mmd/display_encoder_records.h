@@ -63,7 +63,7 @@ struct EncodeDisplaySettings {
         kHasRateWord16 = 16,
         kHasHighestQp = 32,
         kHasRateWord18 = 64,
-        kHasDeblocking = 128,
+        kHasOverlap = 128,
         kHasSlices = 256,
         kHasKept = 512,
         kHasRateWord19 = 1024,
@@ -78,7 +78,7 @@ struct EncodeDisplaySettings {
     uint32_t flags = 0;
     uint32_t idrPeriod = 0;  ///< pictures; 0: only the first one, and each start's
     uint32_t pictureWord19 = 0;
-    uint32_t constrained_intra_pred_flag = 0;
+    uint32_t pictureWord0 = 0;
     uint32_t method = 0;   ///< `EncodeH264RateSettings::Method`
     uint32_t bitrate = 0;  ///< bits per second
     uint32_t peakBitrate = 0;
@@ -90,7 +90,7 @@ struct EncodeDisplaySettings {
     uint32_t rateWord16 = 0;
     uint32_t highestQp = 0;
     uint32_t rateWord18 = 0;
-    uint32_t disable_deblocking_filter_idc = 0;
+    uint32_t refreshesOnce = 0;
     uint32_t macroblocksPerSlice = 0;
     uint32_t keepsBitsPerPicture = 0;
     uint32_t rateWord19 = 0;

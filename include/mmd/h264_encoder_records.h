@@ -54,7 +54,7 @@ enum class EncodeH264Command : uint32_t {
     GetUsability = 18,
     GetBufferTiming = 19,
     GetPictureTiming = 20,
-    GetPanScan = 21,
+    GetRegions = 21,
     GetSwitch = 22,
     GetLayerSettings = 23,
     GetLayerRate = 24,  ///< in: `EncodeH264LayerName`
@@ -132,7 +132,7 @@ struct EncodeH264Items {
         kUsability = 5,
         kBufferTiming = 6,
         kPictureTiming = 7,
-        kPanScan = 8,
+        kRegion = 8,
         kSwitch = 9,  ///< `EncodeH264EngineSettings`, as is `kWord`
         kLayerSettings = 10,
         kLayerRate = 11,

@@ -35,12 +35,12 @@ struct EncodeH264PictureSettings {
 
     uint32_t size = sizeof(EncodeH264PictureSettings);
     uint32_t flags = 0;
-    uint32_t constrained_intra_pred_flag = 0;
+    uint32_t word0 = 0;
     uint32_t codesArithmetically = 0;  ///< CABAC, which Baseline hasn't got
-    uint32_t cabac_init_idc = 0;
-    uint32_t disable_deblocking_filter_idc = 0;  ///< 0: columns that are refreshed overlap, too
-    uint32_t slice_beta_offset_div2 = 0;
-    uint32_t slice_alpha_c0_offset_div2 = 0;
+    uint32_t word2 = 0;
+    uint32_t refreshesOnce = 0;  ///< 0: columns that are refreshed overlap, too
+    uint32_t word4 = 0;
+    uint32_t word5 = 0;
     // In pictures; 0: never, but for the first one and on request.
     uint32_t idrPeriod = 0;
     uint32_t iPeriod = 0;
@@ -262,20 +262,20 @@ struct EncodeH264PictureTiming {
 };
 static_assert(sizeof(EncodeH264PictureTiming) == 72 && offsetof(EncodeH264PictureTiming, clocks) == 36);
 
-/// What players show whose screens have another shape: the standard's pan_scan_rect, annex D. In macroblocks.
-struct EncodeH264PanScan {
-    uint32_t size = sizeof(EncodeH264PanScan);
+/// Parts of the pictures that matter most, in macroblocks.
+struct EncodeH264Regions {
+    uint32_t size = sizeof(EncodeH264Regions);
     uint32_t flags = 0;
     uint32_t isOn = 0;
     std::array<uint32_t, 3> words1{};
-    uint32_t pan_scan_cnt_minus1 = 0;
+    uint32_t countMinus1 = 0;
     std::array<uint32_t, 3> left{};
     std::array<uint32_t, 3> right{};
     std::array<uint32_t, 3> top{};
     std::array<uint32_t, 3> bottom{};
     uint32_t word17 = 0;
 };
-static_assert(sizeof(EncodeH264PanScan) == 80 && offsetof(EncodeH264PanScan, left) == 28);
+static_assert(sizeof(EncodeH264Regions) == 80 && offsetof(EncodeH264Regions, left) == 28);
 
 /// Two settings of the engine's own: `kSwitch` has both words, `kWord` the first.
 struct EncodeH264EngineSettings {

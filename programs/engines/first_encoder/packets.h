@@ -31,7 +31,7 @@ enum PacketType : uint32_t {
     kUsability = 0x4000009,
     kBufferTiming = 0x400000A,
     kPictureTiming = 0x400000B,
-    kPanScan = 0x400000C,
+    kRegion = 0x400000C,
     kSwitches = 0x400000D,
     kReferences = 0x5000001,
     kScratch = 0x5000002,

@@ -9,12 +9,12 @@
 namespace programs::first_encoder {
 
 struct PictureSettings {
-    uint32_t constrained_intra_pred_flag = 0;
+    uint32_t word0 = 0;
     uint32_t codesArithmetically = 0;
-    uint32_t cabac_init_idc = 0;
-    uint32_t disable_deblocking_filter_idc = 0;
-    uint32_t slice_beta_offset_div2 = 0;
-    uint32_t slice_alpha_c0_offset_div2 = 0;
+    uint32_t word2 = 0;
+    uint32_t refreshesOnce = 0;  ///< 0: refreshed columns overlap
+    uint32_t word4 = 0;
+    uint32_t word5 = 0;
     std::array<uint32_t, 4> crop{};  ///< left, right, top, bottom, as the standard counts
     uint32_t macroblocksPerSlice = 0;
     uint32_t refreshed = 0;  ///< macroblocks in each picture of a wave
@@ -184,17 +184,17 @@ struct PictureTiming {
 };
 static_assert(sizeof(PictureTiming) == 64 && offsetof(PictureTiming, clocks) == 28);
 
-/// The standard's pan_scan_rect: what players show whose screens have another shape.
-struct PanScan {
+/// Parts of the pictures that matter most.
+struct Regions {
     uint32_t isOn = 0;
     std::array<uint32_t, 3> words1{};
-    uint32_t pan_scan_cnt_minus1 = 0;
+    uint32_t countMinus1 = 0;
     std::array<uint32_t, 3> left{};  ///< in macroblocks, as are the next ones
     std::array<uint32_t, 3> right{};
     std::array<uint32_t, 3> top{};
     std::array<uint32_t, 3> bottom{};
     uint32_t word17 = 0;
 };
-static_assert(sizeof(PanScan) == 72 && offsetof(PanScan, left) == 20);
+static_assert(sizeof(Regions) == 72 && offsetof(Regions, left) == 20);
 
 }  // namespace programs::first_encoder

@@ -15,7 +15,7 @@ using Record = ParamRecord;
 
 using Pictures = EncodeH264PictureSettings;
 constexpr ClientField kPictureFields[] = {
-    {offsetof(Pictures, constrained_intra_pred_flag), offsetof(Record, picture), 14},
+    {offsetof(Pictures, word0), offsetof(Record, picture), 14},
     {offsetof(Pictures, word16), offsetof(Record, picture.word16)},
     {offsetof(Pictures, order), offsetof(Record, picture.order), 1, 0, 3},
     {offsetof(Pictures, word21), offsetof(Record, picture.word21), 1, 1, 3},
@@ -101,10 +101,10 @@ constexpr ClientField kPictureTimingFields[] = {
     {offsetof(Timing, clocks), offsetof(Record, pictureTiming.clocks), 3, kAlways, 0, Rule::Bits22},
     {offsetof(Timing, times), offsetof(Record, pictureTiming.times), 3, kAlways, 0, Rule::Bits17},
     {offsetof(Timing, time_offset), offsetof(Record, pictureTiming.time_offset), 3}};
-using PanScan = EncodeH264PanScan;
-constexpr ClientField kPanScanFields[] = {
-    {offsetof(PanScan, isOn), offsetof(Record, panScan.isOn), 1, kAlways, 0, Rule::Flag},
-    {offsetof(PanScan, words1), offsetof(Record, panScan.words1), 17}};
+using Regions = EncodeH264Regions;
+constexpr ClientField kRegionFields[] = {
+    {offsetof(Regions, isOn), offsetof(Record, regions.isOn), 1, kAlways, 0, Rule::Flag},
+    {offsetof(Regions, words1), offsetof(Record, regions.words1), 17}};
 constexpr size_t kEngineWords = offsetof(EncodeH264EngineSettings, words);
 constexpr ClientField kSwitchFields[] = {
     {kEngineWords, offsetof(Record, switches), 1, kAlways, 0, Rule::Flag},
@@ -134,7 +134,7 @@ constexpr ClientGroup kClientGroups[] = {{kPictureGroup, kPictureFields},
                                          {kUsabilityGroup, kUsabilityFields},
                                          {kBufferTimingGroup, kBufferTimingFields},
                                          {kPictureTimingGroup, kPictureTimingFields},
-                                         {kPanScanGroup, kPanScanFields},
+                                         {kRegionGroup, kRegionFields},
                                          {kSwitchGroup, kSwitchFields},
                                          {kExtraGroup, kExtraFields}};
 

@@ -24,7 +24,7 @@ using enum EncodeH264PictureSettings::Refresh;
 constexpr ClientField kDisplayFields[] = {
     {offsetof(Settings, idrPeriod), offsetof(Record, picture.idrPeriod)},
     {offsetof(Settings, pictureWord19), offsetof(Record, picture.word19)},
-    {offsetof(Settings, constrained_intra_pred_flag), offsetof(Record, picture.constrained_intra_pred_flag)},
+    {offsetof(Settings, pictureWord0), offsetof(Record, picture.word0)},
     {offsetof(Settings, method), RateField(offsetof(engine::Rates, method)), 3},
     {offsetof(Settings, ratePeriod), RateField(offsetof(engine::Rates, period))},
     {offsetof(Settings, sound), offsetof(Record, sound), 1, 1, 4},
@@ -33,8 +33,7 @@ constexpr ClientField kDisplayFields[] = {
     {offsetof(Settings, rateWord16), RateField(offsetof(engine::Rates, word16)), 1, 4, 5},
     {offsetof(Settings, highestQp), RateField(offsetof(engine::Rates, highestQp)), 1, 5, 5},
     {offsetof(Settings, rateWord18), RateField(offsetof(engine::Rates, word18)), 1, 6, 5},
-    {offsetof(Settings, disable_deblocking_filter_idc),
-     offsetof(Record, picture.disable_deblocking_filter_idc), 1, 7, 5},
+    {offsetof(Settings, refreshesOnce), offsetof(Record, picture.refreshesOnce), 1, 7, 5},
     {offsetof(Settings, macroblocksPerSlice), offsetof(Record, picture.macroblocksPerSlice), 1, 8, 5},
     {offsetof(Settings, keepsBitsPerPicture), RateField(offsetof(engine::Rates, keepsBitsPerPicture)), 1, 9,
      6},
@@ -46,8 +45,8 @@ constexpr ClientField kDisplayFields[] = {
     {offsetof(Settings, tellsTiming), offsetof(Record, usability.timing_info_present_flag), 1, 15, 6}};
 constexpr ClientField kMoreDisplayFields[] = {
     {4, offsetof(Record, picture.codesArithmetically)},
-    {8, offsetof(Record, picture.cabac_init_idc)},
-    {12, offsetof(Record, picture.slice_beta_offset_div2), 2},
+    {8, offsetof(Record, picture.word2)},
+    {12, offsetof(Record, picture.word4), 2},
     {20, offsetof(Record, picture.iPeriod), 2},
     {28, offsetof(Record, picture.crop), 4},
     {48, offsetof(Record, picture.word16)},

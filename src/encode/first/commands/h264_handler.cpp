@@ -32,8 +32,8 @@ uint32_t GroupOfGetter(Command command) {
             return kBufferTimingGroup;
         case Command::GetPictureTiming:
             return kPictureTimingGroup;
-        case Command::GetPanScan:
-            return kPanScanGroup;
+        case Command::GetRegions:
+            return kRegionGroup;
         case Command::GetSwitch:
             return kSwitchGroup;
         case Command::GetLayerSettings:

@@ -140,7 +140,7 @@ bool PacketBuilder::WriteTask(const Task& task) {
                                           kRateControlSlot + 7, kSearchSlot,
                                           kSecondSearchSlot,    kToolSlot,
                                           kUsabilitySlot,       kBufferTimingSlot,
-                                          kPictureTimingSlot,   kPanScanSlot,
+                                          kPictureTimingSlot,   kRegionSlot,
                                           kSwitchSlot,          kMultiplexSlot,
                                           kExtraWordSlot};
             return AddBlocks(task.blocks, kSlots);

@@ -215,7 +215,7 @@ void EncodeParams::Merge(const EncodeParams& given, const ParamContext& context)
     }
     take(kBufferTimingGroup, bufferTiming, given.bufferTiming);
     take(kPictureTimingGroup, pictureTiming, given.pictureTiming);
-    take(kPanScanGroup, panScan, given.panScan);
+    take(kRegionGroup, regions, given.regions);
     take(kSwitchGroup, switches, given.switches);
     take(kExtraGroup, extra, given.extra);
     take(kSoundGroup, sound, given.sound);
@@ -224,30 +224,29 @@ void EncodeParams::Merge(const EncodeParams& given, const ParamContext& context)
 
 bool EncodeParams::WritePictureGroup(TaskBlocks& blocks, const ParamContext& context) const {
     if (picture.refresh == Pictures::kSecondRefresh && !EncoderCaps::kAbilities.secondRefresh) return false;
-    blocks.Set(kPictureGroupSlot,
-               engine::PictureSettings{
-                   .constrained_intra_pred_flag = picture.constrained_intra_pred_flag,
-                   .codesArithmetically = picture.codesArithmetically,
-                   .cabac_init_idc = picture.cabac_init_idc,
-                   .disable_deblocking_filter_idc = picture.disable_deblocking_filter_idc,
-                   .slice_beta_offset_div2 = picture.slice_beta_offset_div2,
-                   .slice_alpha_c0_offset_div2 = picture.slice_alpha_c0_offset_div2,
-                   .crop = picture.crop,
-                   .macroblocksPerSlice = picture.macroblocksPerSlice,
-                   .refreshed = picture.refreshed,
-                   .refresh = picture.refresh,
-                   .word16 = picture.word16,
-                   .pic_order_cnt_type = picture.order,
-                   .log2_max_pic_order_cnt_lsb_minus4 = PictureOrder::OrderBitsMinus4(picture.bFrames),
-                   .word21 = picture.word21,
-                   .word22 = picture.word22,
-                   .constraintFlags = picture.constraintFlags,
-                   .bFrames = picture.bFrames,
-                   .word30 = picture.word30,
-                   .reorders = picture.bFrames != 0 ? 2u : 1u,
-                   .references = context.references,
-                   .bSwitch = picture.bSwitch,
-                   .word32 = picture.word32});
+    blocks.Set(kPictureGroupSlot, engine::PictureSettings{.word0 = picture.word0,
+                                                          .codesArithmetically = picture.codesArithmetically,
+                                                          .word2 = picture.word2,
+                                                          .refreshesOnce = picture.refreshesOnce,
+                                                          .word4 = picture.word4,
+                                                          .word5 = picture.word5,
+                                                          .crop = picture.crop,
+                                                          .macroblocksPerSlice = picture.macroblocksPerSlice,
+                                                          .refreshed = picture.refreshed,
+                                                          .refresh = picture.refresh,
+                                                          .word16 = picture.word16,
+                                                          .pic_order_cnt_type = picture.order,
+                                                          .log2_max_pic_order_cnt_lsb_minus4 =
+                                                              PictureOrder::OrderBitsMinus4(picture.bFrames),
+                                                          .word21 = picture.word21,
+                                                          .word22 = picture.word22,
+                                                          .constraintFlags = picture.constraintFlags,
+                                                          .bFrames = picture.bFrames,
+                                                          .word30 = picture.word30,
+                                                          .reorders = picture.bFrames != 0 ? 2u : 1u,
+                                                          .references = context.references,
+                                                          .bSwitch = picture.bSwitch,
+                                                          .word32 = picture.word32});
     if (context.mode == EncodeMode::Display) {
         blocks.Set(kDisplayGroupSlot,
                    engine::DisplaySettings{.idrPeriod = picture.idrPeriod, .word19 = picture.word19});
@@ -279,7 +278,7 @@ bool EncodeParams::Write(TaskBlocks& blocks, const ParamContext& context) const 
     for (uint32_t& clock : timing.clocks) clock &= PictureTiming::kClock;
     for (uint32_t& time : timing.times) time &= PictureTiming::kTime;
     write(kPictureTimingGroup, kPictureTimingSlot, timing);
-    write(kPanScanGroup, kPanScanSlot, panScan);
+    write(kRegionGroup, kRegionSlot, regions);
     write(kSwitchGroup, kSwitchSlot, switches);
     write(kExtraGroup, kExtraWordSlot, extra);
     return true;
@@ -295,8 +294,7 @@ OrderConfig EncodeParams::MakeOrderConfig(const ParamContext& context) const {
         .headerPeriod = picture.headerPeriod,
         .countingPeriods = {rates[0].period, rates[2].period, rates[4].period, rates[6].period},
         .counts = rates[0].method != Rates::kFixedQp,
-        // The filter mixes a column with the next one.
-        .refreshOverlaps = picture.disable_deblocking_filter_idc == 0,
+        .refreshOverlaps = picture.refreshesOnce == 0,
         .layers = layers.highestLayer + 1,
         .wholeUnits = (layers.hasWholeUnits & 0xFF) != 0};
     if (picture.refresh != Pictures::kNoRefresh) {

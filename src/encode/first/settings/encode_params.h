@@ -16,12 +16,12 @@ struct OrderConfig;
 /// How pictures are coded. Fields with a number go from the application to the engine as they are; the
 /// numbers are those of the application's record.
 struct PictureParams {
-    uint32_t constrained_intra_pred_flag = 0;
+    uint32_t word0 = 0;
     uint32_t codesArithmetically = 0;
-    uint32_t cabac_init_idc = 0;
-    uint32_t disable_deblocking_filter_idc = 0;
-    uint32_t slice_beta_offset_div2 = 0;
-    uint32_t slice_alpha_c0_offset_div2 = 0;
+    uint32_t word2 = 0;
+    uint32_t refreshesOnce = 0;
+    uint32_t word4 = 0;
+    uint32_t word5 = 0;
     uint32_t idrPeriod = 0;
     uint32_t iPeriod = 0;
     uint32_t headerPeriod = 0;
@@ -68,7 +68,7 @@ struct ParamRecord {
     engine::Usability usability;
     engine::BufferTiming bufferTiming;
     engine::PictureTiming pictureTiming;
-    engine::PanScan panScan;
+    engine::Regions regions;
     std::array<uint32_t, 2> switches{};
     uint32_t sound = 0;
     uint32_t extra = 0;
@@ -77,7 +77,7 @@ static_assert(sizeof(ParamRecord) == 2140 && offsetof(ParamRecord, picture.order
               offsetof(ParamRecord, layers) == 136 && offsetof(ParamRecord, rates) == 200 &&
               offsetof(ParamRecord, search) == 1032 && offsetof(ParamRecord, usability) == 1184 &&
               offsetof(ParamRecord, bufferTiming) == 1720 && offsetof(ParamRecord, pictureTiming) == 1988 &&
-              offsetof(ParamRecord, panScan) == 2052 && offsetof(ParamRecord, sound) == 2132);
+              offsetof(ParamRecord, regions) == 2052 && offsetof(ParamRecord, sound) == 2132);
 
 /// The groups into which the record is divided, as bits.
 enum ParamGroup : uint32_t {
@@ -91,7 +91,7 @@ enum ParamGroup : uint32_t {
     kUsabilityGroup = 0x2000,
     kBufferTimingGroup = 0x4000,
     kPictureTimingGroup = 0x8000,
-    kPanScanGroup = 0x10000,
+    kRegionGroup = 0x10000,
     kSwitchGroup = 0x20000,
     kSoundGroup = 0x40000,
     kExtraGroup = 0x80000,

@@ -108,9 +108,9 @@ void EncodeParams::SetStreamDefaults(const ParamContext& context) {
     pictureTiming.clock_timestamp_flag[0] = 1;
     pictureTiming.clocks[0] = engine::PictureTiming::kFullTimestamp;
     ComputeTimingFlags();
-    panScan.pan_scan_cnt_minus1 = 1;
-    panScan.right = {context.width >> 4, context.width >> 4};
-    panScan.bottom = {context.height >> 4, context.height >> 4};
+    regions.countMinus1 = 1;
+    regions.right = {context.width >> 4, context.width >> 4};
+    regions.bottom = {context.height >> 4, context.height >> 4};
     CorrectSearch(context);
     changed = groups;
 }
