@@ -31,8 +31,20 @@ int32_t Whole(const ShaderArguments& a, uint32_t index, uint32_t part = 0) {
     return std::bit_cast<int32_t>(a.Constant(index, 1)[part]);
 }
 
+/// How many half pixels farther than the best place a block has gone. Blocks round differently, so that all
+/// together tell a camera's motion much finer.
+int32_t FindHalves(const std::array<uint32_t, 3>& differences, float rounding) {
+    const auto [before, here, after] = differences;
+    const uint32_t beside = std::min(before, after);
+    if (here == 0 || beside == UINT32_MAX) return 0;
+    const float part = 2 * float(here) / float(here + beside);
+    return int32_t(part + rounding) * (after < before ? 1 : -1);
+}
+
 /// Compares a block with all places around the one where it is expected.
-BlockVector Find(const ByteRows& now, const ByteRows& before, const BlockPredictor& from, int32_t size) {
+template <bool kFollowsCamera>
+BlockVector Find(const ByteRows& now, const ByteRows& before, const BlockPredictor& from, int32_t size,
+                 uint32_t index) {
     constexpr int32_t kLowered = 8, kElsewhere = 2;
     const int32_t half = size / 2;
     std::array<uint32_t, 32 * 32> differences;
@@ -57,13 +69,24 @@ BlockVector Find(const ByteRows& now, const ByteRows& before, const BlockPredict
         for (int32_t x = -half; x < half; ++x)
             if (std::max(std::abs(x - best[0]), std::abs(y - best[1])) > kElsewhere)
                 next = std::min(next, differences[size_t((y + half) * size + x + half)]);
+    const auto at = [&](int32_t x, int32_t y) {
+        const bool isKnown = x >= -half && x < half && y >= -half && y < half;
+        return isKnown ? differences[size_t((y + half) * size + x + half)] : UINT32_MAX;
+    };
+    const auto roundingOf = [&](float step) { return std::fmod(float(index) * step, 1.0f); };
+    const auto [x, y] = best;
+    std::array<int32_t, 2> halves{};  // of parts, a program of their own finds them
+    if (kFollowsCamera)
+        halves = {FindHalves({at(x - 1, y), least, at(x + 1, y)}, roundingOf(0.7549f)),
+                  FindHalves({at(x, y - 1), least, at(x, y + 1)}, roundingOf(0.5698f))};
     return {.least = int32_t(least) / kLowered,
             .next = int32_t(next) / kLowered,
             .most = int32_t(most) / kLowered,
-            .vector = {2 * (from.vector[0] + best[0]), 2 * (from.vector[1] + best[1])},
+            .vector = {2 * (from.vector[0] + x) + halves[0], 2 * (from.vector[1] + y) + halves[1]},
             .middle = {from.place[0] + half, from.place[1] + half}};
 }
 
+template <bool kFollowsCamera>
 void Search(const Dispatch& dispatch) {
     constexpr int32_t kLargest = 32;
     const ShaderArguments a(dispatch.bindings);
@@ -79,7 +102,7 @@ void Search(const Dispatch& dispatch) {
     constexpr uint32_t kRows = 16;
     ForEachBand(uint32_t(count) * kRows, 4096, [&](uint32_t first, uint32_t last) {
         for (uint32_t i = (first + kRows - 1) / kRows; i * kRows < last; ++i)
-            to[i] = Find(now, before, from[i], size);
+            to[i] = Find<kFollowsCamera>(now, before, from[i], size, i);
     });
 }
 
@@ -291,9 +314,9 @@ void ShowBlocks(const Dispatch& dispatch) {
 }
 
 constexpr ComputeProgram kPrograms[] = {
-    {Shader::SearchLargeBlocks, Search},          {Shader::ShowBlocks, ShowBlocks},
+    {Shader::SearchLargeBlocks, Search<true>},    {Shader::ShowBlocks, ShowBlocks},
     {Shader::MeasureRows, MeasureRows},           {Shader::MeasureColumns, MeasureColumns},
-    {Shader::FindDarkLines, FindDarkLines},       {Shader::SearchSmallBlocks, Search},
+    {Shader::FindDarkLines, FindDarkLines},       {Shader::SearchSmallBlocks, Search<false>},
     {Shader::MakeHalfPixels, MakeHalves},         {Shader::MakeDiagonalPixels, MakeDiagonal},
     {Shader::RefineToHalfPixels, RefineToHalves}, {Shader::StartPredictors, StartPredictors},
     {Shader::PassPredictorsOn, PassPredictorsOn},

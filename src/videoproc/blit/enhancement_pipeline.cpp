@@ -68,7 +68,8 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
 
     // Steady films are made of their last pictures, too, of which other parts may have been shown.
     const SurfaceRect all = WholeRect(*picture), area = choice.steadies ? all : FindArea(source, *picture);
-    const std::optional<SurfaceRect> part = choice.steadies ? std::nullopt : FindPart(source, *picture);
+    const std::optional<SurfaceRect> part = choice.steadies ? std::nullopt : FindPart(source, *picture),
+                                     shown = FindPart(blit.Current().source, *picture);
     for (EnhancementStage* const stage : active) {
         const Status status = stage->Analyze(*picture, area);
         if (status != Status::Ok) return status;
@@ -78,7 +79,7 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
         if (stage->Writes() == EnhancedPlanes::None) continue;
         OwnedSurface& to = work_[from == work_[0].get() ? 1 : 0];
         Status status = KeepSurface(device_, to, *from, SurfaceFormat::NV12);
-        if (status == Status::Ok) status = RunStage(*stage, {*to, *from, area, part});
+        if (status == Status::Ok) status = RunStage(*stage, {*to, *from, area, part, shown});
         if (status != Status::Ok) {
             TracePoint(TraceCategory::VideoProcessing);
             return status;

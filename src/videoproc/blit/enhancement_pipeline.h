@@ -29,6 +29,8 @@ struct EnhancementStep {
     SurfaceRect area{};  ///< in both; its corners are multiples of 4
     /// Of the area, if not the whole picture is shown. What lies beside it mustn't leave a trace in it.
     std::optional<SurfaceRect> part{};
+    /// What is shown, if not the whole picture, also where all of it is worked on.
+    std::optional<SurfaceRect> shown{};
 };
 
 /// `None` is for stages that only look at the picture.

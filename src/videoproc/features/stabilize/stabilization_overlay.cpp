@@ -8,7 +8,9 @@
 
 #include "gpu/instruments/perf_scope.h"
 #include "videoproc/features/feature_settings.h"
+#include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/filter_weights.h"
+#include "videoproc/scaling/picture_part.h"
 #include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/surface_blit.h"
 
@@ -96,8 +98,8 @@ Status StabilizationOverlay::Keep(VideoSurface& source) {
     return BlitSurface(*ring_.At(0), source);
 }
 
-StabilizationOverlay::FrameAges StabilizationOverlay::ChooseFrames(const StabilizationFrameRecord& record,
-                                                                   size_t lag) {
+StabilizationOverlay::Frames StabilizationOverlay::ChooseFrames(const StabilizationFrameRecord& record,
+                                                                size_t lag) {
     for (size_t k = 0; k < kFrames; ++k)
         if (!record.corrections[k].isUsable && k + lag != 0) isUsable_[k + lag] = false;
     size_t age = 0;
@@ -106,15 +108,15 @@ StabilizationOverlay::FrameAges StabilizationOverlay::ChooseFrames(const Stabili
     };
     for (size_t i = 0; i < lag; ++i) goBack();
     // Where a film is shorter, its first frame stands for those before.
-    FrameAges ages;
-    for (size_t& frame : ages) {
-        frame = age;
+    Frames frames;
+    for (VideoSurface*& frame : frames) {
+        frame = ring_.At(age);
         goBack();
     }
-    return ages;
+    return frames;
 }
 
-Status StabilizationOverlay::DrawPlane(VideoSurface& target, size_t plane, const FrameAges& ages,
+Status StabilizationOverlay::DrawPlane(VideoSurface& target, size_t plane, const Frames& all,
                                        const StabilizationFrameRecord& record,
                                        const SteadySettings& settings) {
     const HwSurface* const to = FindPlane(target, plane);
@@ -122,7 +124,7 @@ Status StabilizationOverlay::DrawPlane(VideoSurface& target, size_t plane, const
     std::array<const HwSurface*, kFrames> frames;
     std::array<PlaneTurn, kFrames> turns;
     for (size_t i = 0; i < kFrames; ++i) {
-        frames[i] = FindPlane(*ring_.At(ages[order[i]]), plane);
+        frames[i] = FindPlane(*all[order[i]], plane);
         turns[i] = RotationOf(settings.isTest ? settings.test : record.corrections[order[i]]);
         if (!frames[i]) return Status::Failed;
     }
@@ -158,18 +160,53 @@ Status StabilizationOverlay::DrawPlane(VideoSurface& target, size_t plane, const
                                   : FusePlanes(device_, fusion, settings.byKernel);
 }
 
+Status StabilizationOverlay::DrawFrames(VideoSurface& target, const Frames& frames,
+                                        const StabilizationFrameRecord& record,
+                                        const SteadySettings& settings) {
+    Status status = Status::Ok;
+    for (size_t plane = 0; plane < 2 && status == Status::Ok; ++plane)
+        status = DrawPlane(target, plane, frames, record, settings);
+    return status;
+}
+
+/// As if the part were a film of its own: it turns and grows around its middle, and what lies beside it, such
+/// as the view of another eye, doesn't move into it.
+Status StabilizationOverlay::DrawPart(VideoSurface& target, const SurfaceRect& part, Frames frames,
+                                      StabilizationFrameRecord record, const SteadySettings& settings) {
+    const VideoSurface& whole = *frames[0];
+    SurfaceRect inside;
+    for (size_t i = 0; i < kFrames; ++i) {
+        inside = part;
+        const Status status = CutOut(frames[i], inside, parts_[i], target.IsProtected());
+        if (status != Status::Ok) return status;
+    }
+    const Status kept = KeepSurface(device_, steady_, *frames[0], target.GetFormat());
+    if (kept != Status::Ok) return kept;
+    const SurfaceRect from = WholeRect(*steady_);
+    const float left = part.left - inside.left, top = part.top - inside.top;
+    for (FrameCorrection& correction : record.corrections)  // in widths of the picture
+        for (float* const way : {&correction.x, &correction.y})
+            *way *= static_cast<float>(whole.GetWidth()) / from.right;
+    record.leftBorder = std::max(record.leftBorder - left, 0.0f);
+    record.topBorder = std::max(record.topBorder - top, 0.0f);
+    const Status status = DrawFrames(*steady_, frames, record, settings);
+    return status == Status::Ok
+               ? BlitSurface(target, *steady_, {left, top, left + from.right, top + from.bottom}, from)
+               : status;
+}
+
 Status StabilizationOverlay::Draw(VideoSurface& target, VideoSurface& source,
                                   const StabilizationFrameRecord& record, const SteadySettings& settings,
-                                  bool isRepeated) {
+                                  bool isRepeated, const std::optional<SurfaceRect>& part) {
     const PerfScope section(device_, 17);
     Status status = Status::Ok;
     if (!weights_) status = WriteWeights(device_, weights_, {1, 1}, 1);
     if (status == Status::Ok && (!isRepeated || ring_.Count() == 0)) status = Keep(source);
     if (status != Status::Ok) return status;
-    const FrameAges ages = ChooseFrames(record, settings.usesLag ? record.lag : 0);
-    for (size_t plane = 0; plane < 2 && status == Status::Ok; ++plane)
-        status = DrawPlane(target, plane, ages, record, settings);
-    return status;
+    const Frames frames = ChooseFrames(record, settings.usesLag ? record.lag : 0);
+    if (!part) return DrawFrames(target, frames, record, settings);
+    status = BlitSurface(target, source);  // other stages look at all of it
+    return status == Status::Ok ? DrawPart(target, *part, frames, record, settings) : status;
 }
 
 }  // namespace mmd

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 
 #include "gpu/video_surface.h"
 #include "services/status.h"
@@ -37,26 +38,34 @@ class StabilizationOverlay {
 public:
     explicit StabilizationOverlay(GpuDevice& device) : device_(device) {}
 
-    /// Both surfaces have the same size and format. `isRepeated`: the film didn't go on.
+    /// Both surfaces have the same size and format. `isRepeated`: the film didn't go on. `part`: what is
+    /// shown, if not all.
     Status Draw(VideoSurface& target, VideoSurface& source, const StabilizationFrameRecord& record,
-                const SteadySettings& settings, bool isRepeated = false);
+                const SteadySettings& settings, bool isRepeated = false,
+                const std::optional<SurfaceRect>& part = {});
     void Restart() { isUsable_ = {}; }
 
 private:
     static constexpr uint32_t kFrames = StabilizationFrameRecord::kFrames;
     /// The newest frame may not have been searched yet.
     static constexpr size_t kKept = kFrames + 1;
-    using FrameAges = std::array<size_t, kFrames>;
+    using Frames = std::array<VideoSurface*, kFrames>;
 
     Status Keep(VideoSurface& source);
-    FrameAges ChooseFrames(const StabilizationFrameRecord& record, size_t lag);
-    Status DrawPlane(VideoSurface& target, size_t plane, const FrameAges& ages,
+    Frames ChooseFrames(const StabilizationFrameRecord& record, size_t lag);
+    Status DrawFrames(VideoSurface& target, const Frames& frames, const StabilizationFrameRecord& record,
+                      const SteadySettings& settings);
+    Status DrawPart(VideoSurface& target, const SurfaceRect& part, Frames frames,
+                    StabilizationFrameRecord record, const SteadySettings& settings);
+    Status DrawPlane(VideoSurface& target, size_t plane, const Frames& frames,
                      const StabilizationFrameRecord& record, const SteadySettings& settings);
 
     GpuDevice& device_;
     SurfaceRing ring_{kKept};
     std::array<bool, kKept> isUsable_{};
     OwnedSurface weights_;
+    std::array<OwnedSurface, kFrames> parts_;  ///< of the frames
+    OwnedSurface steady_;                      ///< such a part
 };
 
 }  // namespace mmd

@@ -54,7 +54,7 @@ Status StabilizationStage::Run(const EnhancementStep& step) {
         overlay_.Restart();
         return BlitSurface(step.to, step.from);
     }
-    Status status = overlay_.Draw(step.to, step.from, record_, drawing_, isRepeated_);
+    Status status = overlay_.Draw(step.to, step.from, record_, drawing_, isRepeated_, step.shown);
     if (status == Status::Ok && showsLogo_) status = logo_.Draw(step.to, record_.isShaking);
     return status == Status::Ok ? DrawPathMeter(step.to, record_.corrections[0], *features_) : status;
 }

@@ -82,8 +82,8 @@ struct Dx9Player {
                                .format = static_cast<uint32_t>(HostSampleFormat::Progressive),
                                .resource = pictures[kept].resource,
                                .subresource = pictures[kept].subresource,
-                               .source = {0, 0, kWidth, kHeight},
-                               .destination = {0, 0, kWidth, kHeight}};
+                               .source = shown,
+                               .destination = shown};
         blt.targetTime = sample.startTime;
         blt.samples = &sample;
         blt.sampleCount = 1;
@@ -91,6 +91,7 @@ struct Dx9Player {
     }
     sim::SurfaceView Window() { return dx9.View(window); }
 
+    HostRect shown{0, 0, kWidth, kHeight};  ///< of the pictures, and where
     sim::Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
     sim::SurfaceHandle window;
@@ -158,6 +159,46 @@ TEST(SteadyPlayer, CalmsShakingFilmsThroughBothHosts) {
     EXPECT_LT(ShakyFilm::Unrest(Play(dx9, film, 36, 26)), 2.5f);
     Dx11Player dx11(sim::kChip130);
     EXPECT_LT(ShakyFilm::Unrest(Play(dx11, film, 36, 26)), 2.5f);
+}
+
+/// Hands that hold a camera calmly still move it by parts of a pixel.
+TEST(SteadyPlayer, CalmsFilmsThatHardlyTremble) {
+    const ShakyFilm film{.shake = 1};
+    Dx9Player player(sim::kChip120);
+    EXPECT_LT(ShakyFilm::Unrest(Play(player, film, 46, 26)), 0.3f);
+}
+
+/// Beside it may be another eye's view, or what the user has cut off.
+TEST(SteadyPlayer, CalmsThePartThatIsShownAlone) {
+    constexpr uint32_t kPart = 280;
+    const ShakyFilm film;
+    Dx9Player player(sim::kChip120);
+    player.shown.right = kPart;
+    Places places;
+    for (int frame = 0; frame < 36; ++frame) {
+        ASSERT_EQ(player.Show(film, frame), 0u);
+        // The film comes again and again, so all of it has colours there when it is measured.
+        const sim::SurfaceView picture = player.dx9.View(player.pictures[frame % ShakyFilm::kCycle]);
+        for (uint32_t y = 0; y < kHeight / 2; ++y)
+            std::ranges::fill(picture.Row(1, y).subspan(kPart, kWidth - kPart), std::byte{200});
+        if (frame < 26) continue;
+        const sim::SurfaceView window = player.Window();
+        const auto at = [&](uint32_t x, uint32_t y, uint32_t part) {
+            return std::to_integer<int>(window.Row(0, y)[4 * x + part]);
+        };
+        const auto luma = [&](uint32_t x, uint32_t y) {
+            return 16 + static_cast<float>(at(x, y, 1)) * 219 / 255;
+        };
+        places.push_back(ShakyFilm::Find(kPart, kHeight, luma, kZoom, film.At(frame - 2)));
+        for (uint32_t y = 0; y < kHeight; ++y)
+            for (uint32_t x = 0; x < kPart; ++x)
+                ASSERT_NEAR(at(x, y, 1), at(x, y, 2), 2) << x << ", " << y << " has colours";
+    }
+    EXPECT_LT(ShakyFilm::Unrest(places), 2.5f);
+    // The middle of what is shown stays there.
+    float middle = 0;
+    for (const ShakyFilm::Place& place : places) middle += place.x / static_cast<float>(places.size());
+    EXPECT_NEAR(middle, 0, 3);
 }
 
 /// Applications that want two frames for each picture get it twice.
