@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "capability/quality_manager.h"
+#include "gpu/packet_writer.h"
 #include "gpu/surface_layout_policy.h"
 #include "gpu/surface_marks.h"
 #include "module/adapter_core.h"
@@ -155,12 +156,17 @@ Status StreamProcess::FitKeyed(FrameStream& stream, size_t view, const ComposedF
     const SurfaceRect all = WholeRect(*shape);
     status = light_->Run(*picture_, *shape, all, all, light, controls);
     if (status != Status::Ok) {
-        light_.reset();  // its tables may not be there
+        ForgetLight();
         return status;
     }
     shown.shape = shape;
     shown.surface = picture_.get();
     return Status::Ok;
+}
+
+void StreamProcess::ForgetLight() {
+    device_.MainWriter()->SubmitAndTime();  // commands that read them may have been written already
+    light_.reset();
 }
 
 Status StreamProcess::TakeOffBias(FrameStream& stream, size_t view, const ComposedFrame& frame) {
@@ -248,7 +254,7 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
         status = light_->Recode(*picture_, *planes_, colors, toHlg ? kCodes : facts.colors,
                                 static_cast<float>(scale));
     if (status != Status::Ok) {
-        light_.reset();
+        ForgetLight();
         return status;
     }
     const bool hasAlpha = stream.alpha && picture.GetFormat() != SurfaceFormat::XRGB8888;

@@ -35,6 +35,8 @@ private:
     /// Gives a video with a key the light of its frame.
     Status FitKeyed(FrameStream& stream, size_t view, const ComposedFrame& frame, const FrameFacts& facts,
                     SurfaceFormat format, const ColorControls& controls);
+    /// The tables of light may not all be there.
+    void ForgetLight();
     /// Gives RGB with room beyond black and white the codes of other RGB.
     Status TakeOffBias(FrameStream& stream, size_t view, const ComposedFrame& frame);
     /// Gives RGB the range of its frame.

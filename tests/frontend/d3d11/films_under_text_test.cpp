@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <gtest/gtest.h>
+#include <numeric>
 #include <optional>
 #include <random>
 #include <sstream>
@@ -335,6 +336,9 @@ public:
         SetStream(film_, true);
     }
 
+    /// Before each frame the host refuses each call once.
+    void Refuse() { refuses_ = true; }
+
     /// Places of texts, of which each shows nothing. So many of them lie below the film.
     std::vector<double> Show(uint32_t picture, uint32_t field, std::span<const HostRect> texts,
                              uint32_t below) {
@@ -355,6 +359,15 @@ public:
                           .future = future.data()};
         for (uint32_t i = 0; i < texts.size(); ++i)
             Set(&Table::SetDestinationRect, i + (i >= film_), 1, &texts[i]);
+        if (refuses_) {
+            // Each refusal may cost a frame.
+            constexpr int kMostFrames = 500;
+            bed.faults.RefuseEverywhere();
+            int frames = 0;
+            while (frames < kMostFrames && Blit(Output(screen_), streams, frame_) != 0) ++frames;
+            bed.faults.RefuseEverywhere(false);
+            EXPECT_LT(frames, kMostFrames) << sequence_;
+        }
         EXPECT_EQ(Blit(Output(screen_), streams, frame_++), 0u) << sequence_;
         device.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, device.Library());
         return Read(*this, screen_, sequence_.output.format, width_, height_);
@@ -391,14 +404,17 @@ private:
     const Ticket* text_ = nullptr;
     DxxRateConversion neighbours_;
     uint32_t frame_ = 0;
+    bool refuses_ = false;
 };
 
 /// By how many of 255 steps texts that come and go change one of the film's frames while it plays, seeks,
 /// pauses, moves and gets another window.
-double ChangeByTexts(const sim::Chip& chip, const Sequence& sequence, std::mt19937& random) {
+double ChangeByTexts(const sim::Chip& chip, const Sequence& sequence, std::mt19937& random,
+                     bool hasRefusals = false) {
     constexpr uint32_t kFrames = 10;
     const auto below = [&](uint32_t count) { return int32_t(random() % count); };
     Screening alone(chip, sequence), under(chip, sequence);
+    if (hasRefusals) under.Refuse();
     std::vector<HostRect> texts;
     uint32_t lower = 0;  ///< texts that lie below the film
     uint32_t picture = Screening::kPictures, width = sequence.windowWidth, height = sequence.windowHeight;
@@ -434,17 +450,37 @@ double ChangeByTexts(const sim::Chip& chip, const Sequence& sequence, std::mt199
     return most;
 }
 
-/// Some sequences are tried, or as many as MMD_SEQUENCES says.
+constexpr double kMostChange = 6;
+
+/// As many as MMD_SEQUENCES says, from MMD_FIRST_SEQUENCE on.
+std::vector<uint32_t> SeedsOr(std::vector<uint32_t> usual) {
+    const auto read = [](const char* name) {
+        const char* const text = std::getenv(name);
+        return text ? uint32_t(std::strtoul(text, nullptr, 10)) : 0;
+    };
+    const uint32_t count = read("MMD_SEQUENCES");
+    if (count == 0) return usual;
+    std::vector<uint32_t> seeds(count);
+    std::iota(seeds.begin(), seeds.end(), read("MMD_FIRST_SEQUENCE"));
+    return seeds;
+}
+
 TEST_P(FilmsUnderText, LookAsTheyDoAloneWhileTextsComeAndGo) {
-    constexpr double kMost = 6;
-    const char* const wanted = std::getenv("MMD_SEQUENCES");
-    const size_t count = wanted ? std::strtoul(wanted, nullptr, 10) : 6;
-    const char* const begin = std::getenv("MMD_FIRST_SEQUENCE");
-    const size_t first = begin ? std::strtoul(begin, nullptr, 10) : 0;
-    for (size_t i = first; i < first + count; ++i) {
-        std::mt19937 random(static_cast<uint32_t>(i));
+    // Odd places on bright planes, the user's gamma, untold colours, a turned film, protected texts.
+    for (const uint32_t seed : SeedsOr({1, 4, 47, 114, 158, 165, 203})) {
+        std::mt19937 random(seed);
         const Sequence sequence(random);
-        EXPECT_LE(ChangeByTexts(GetParam(), sequence, random), kMost) << i << ": " << sequence;
+        EXPECT_LE(ChangeByTexts(GetParam(), sequence, random), kMostChange) << seed << ": " << sequence;
+    }
+}
+
+/// Films that need no pictures of before are whole again with the next frame.
+TEST_P(FilmsUnderText, AreWholeAfterEachRefusal) {
+    for (const uint32_t seed : SeedsOr({0, 3, 34})) {
+        std::mt19937 random(seed);
+        const Sequence sequence(random);
+        if (sequence.hasFields || sequence.wish == Wish::Detail) continue;
+        EXPECT_LE(ChangeByTexts(GetParam(), sequence, random, true), kMostChange) << seed << ": " << sequence;
     }
 }
 

@@ -440,6 +440,35 @@ TEST(VideoProcessor, GoesOnAfterARefusal) {
     }
 }
 
+/// The host refuses each call once, wherever it comes from. Then all is shown: a film, its fields, and a text
+/// at an odd place.
+TEST(VideoProcessor, GoesOnAfterEachRefusal) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const uint32_t target : {kXrgb, sim::kNv12}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ' ' << target);
+            Player player(chip, processor::kWithNeighbours, target);
+            const sim::SurfaceHandle video = player.MakeVideo([](uint32_t) { return 120; }),
+                                     text = player.dx9.CreateSurface(
+                                         {.width = kWidth, .height = kHeight, .format = kAyuv});
+            for (int64_t i = 0; i < 6; ++i) {
+                player.samples.clear();
+                player.Add(video, kAll, i < 3 ? HostSampleFormat::Progressive : HostSampleFormat::EvenFieldFirst);
+                player.samples[0].startTime = player.blt.targetTime = 400 * i;
+                player.samples[0].endTime = 400 * (i + 1);
+                if (i % 3 != 0) player.Add(text, {5, 7, 5 + 2 * int(i), 20}, HostSampleFormat::Overlay);
+                player.bed.faults.RefuseEverywhere();
+                int frames = 0;
+                while (frames < 500 && player.Show() != 0) ++frames;
+                player.bed.faults.RefuseEverywhere(false);
+                ASSERT_EQ(player.Show(), 0u);
+                if (target == kXrgb)
+                    ExpectNear(player.At(40, 20), {121, 121, 121});
+                else
+                    EXPECT_EQ(player.dx9.View(player.window).Row(0, 20)[40], std::byte{120});
+            }
+        }
+}
+
 /// While a film plays, newer GPUs scale the host's own copies with its filters, too.
 TEST(VideoProcessor, LendsItsFiltersToCopies) {
     constexpr int32_t kSize = 64;
