@@ -88,7 +88,7 @@ struct HostVideoSettings {
     int32_t contrast = 100;  ///< in hundredths, as saturation
     int32_t hue = 0;         ///< in tenths
     int32_t saturation = 100;
-    uint32_t profileFlag = 1;  ///< 0 once the user has chosen colours
+    uint32_t hasUsualColors = 1;  ///< 0 once the user has chosen colours
     uint32_t dynamicContrast = 0;
     uint32_t reserved4 = 0;
     uint32_t enabled = 0;

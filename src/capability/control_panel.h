@@ -85,7 +85,7 @@ public:
     virtual void ReadFeatureStates(GpuDevice&) {}
     /// The same for those that he made for this application.
     virtual Status ReloadProfile(GpuDevice&) { return Status::Ok; }
-    /// Tells the driver which rows the panel may offer from now on.
+    /// Tells the kernel-mode driver which rows the panel may offer from now on.
     virtual Status PublishFeatures(GpuDevice&) { return Status::Ok; }
 
     /// Tells whoever follows notices whether the device's films may go to an underlay.
@@ -99,7 +99,7 @@ public:
     /// Video has been shown for a while. A control panel that asked is told.
     virtual void AcknowledgeVideoProbe(GpuDevice&) {}
 
-    /// Tells the kernel-mode driver which features the control panel may offer.
+    /// The same when the capability engine finds that other features are possible. It holds its lock then.
     virtual Status ReportCapabilities(GpuDevice&) { return Status::Ok; }
     /// What the user chose. Any thread may ask.
     virtual UserChoices GetUserChoices() const { return {}; }

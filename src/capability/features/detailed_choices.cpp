@@ -110,7 +110,7 @@ void DetailedChoices::Take(const ProfileValue& value) {
     for (const auto& [name, color] : kRowlessColors) {
         if (value.name != name) continue;
         block_.*color = static_cast<int32_t>(value.number);
-        block_.profileFlag = 0;
+        block_.hasUsualColors = 0;
     }
 }
 
@@ -215,7 +215,7 @@ ListedPanel::Answers DetailedChoices::MakeAnswers(const BatteryRows& battery, bo
                         .overridesModel = block_.Has(HostVideoSettings::kOverridesModel),
                         .internetVideo = block_.Has(HostVideoSettings::kInternetVideo),
                         .isDefaultPreset = false,
-                        .profileFlag = block_.profileFlag == 1,
+                        .hasUsualColors = block_.hasUsualColors == 1,
                         .mirrorsOverlays = block_.underlayMode == 1,
                         .lrtcCoefficient = static_cast<float>(block_.lrtcCoefficient),
                         .brightness = static_cast<float>(block_.brightness),
@@ -225,7 +225,7 @@ ListedPanel::Answers DetailedChoices::MakeAnswers(const BatteryRows& battery, bo
     FillSwitches(choices, scalesWithDetail);
 
     std::optional<ColorControls> colors;
-    if (!choices.profileFlag)
+    if (!choices.hasUsualColors)
         colors = {choices.brightness, choices.contrast, choices.hue, choices.saturation};
     return {choices, MakeStrengths(), colors};
 }

@@ -73,7 +73,7 @@ void Apply(const ProfileValue& value, Answers& answers) {
     for (const auto& [name, color, unit] : kProfileColors) {
         if (value.name != name) continue;
         choices.*color = static_cast<float>(static_cast<int32_t>(value.number)) / unit;
-        choices.profileFlag = false;
+        choices.hasUsualColors = false;
         answers.colors = {choices.brightness, choices.contrast, choices.hue, choices.saturation};
     }
     StretchColors(value, answers.strengths);

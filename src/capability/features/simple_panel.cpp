@@ -160,7 +160,7 @@ ListedPanel::Answers SimplePanel::MakeAnswers(const VideoProfile& profile) const
         .internetVideo = !isDefault || settings_.GetValue(Setting::InternetVideo_DEF) == 1,
         .direct3D11 = !isDefault || settings_.GetValue(Setting::W7VideoExperience_ENABLE_DEF) == 1,
         .isDefaultPreset = isDefault,
-        .profileFlag = isDefault};
+        .hasUsualColors = isDefault};
     const auto usualAngle = settings_.IsOn(Setting::ColorUseAdvancedControls)
                                 ? 0
                                 : static_cast<int32_t>(settings_.GetValue(Setting::ColorStretchAngle_DEF));

@@ -106,7 +106,7 @@ constexpr TunedValue<UserChoices, bool> kChoiceSwitches[] = {
     {"CM_Tweak_OverridePa", &UserChoices::overridesModel},
     {"CM_Tweak_InternetVideo", &UserChoices::internetVideo},
     {"CM_Tweak_Direct3D11", &UserChoices::direct3D11},
-    {"CM_Tweak_ProfileFlag", &UserChoices::profileFlag},
+    {"CM_Tweak_ProfileFlag", &UserChoices::hasUsualColors},
 };
 constexpr TunedValue<UserChoices, float> kChoiceValues[] = {
     {"CM_Tweak_LrtcCoefficient", &UserChoices::lrtcCoefficient},

@@ -42,11 +42,11 @@ struct UserChoices {
     bool comprArtifRemov = false;
     bool frameRateConv = false;
 
-    bool overridesModel = false;  ///< all features run, whatever the GPU can do
-    bool internetVideo = false;   ///< also pictures from the internet get video quality
-    bool direct3D11 = false;      ///< and those of Direct3D 11
-    bool isDefaultPreset = true;  ///< for features that treat a user's own choices in another way
-    bool profileFlag = false;
+    bool overridesModel = false;   ///< all features run, whatever the GPU can do
+    bool internetVideo = false;    ///< also pictures from the internet get video quality
+    bool direct3D11 = false;       ///< and those of Direct3D 11
+    bool isDefaultPreset = true;   ///< for features that treat a user's own choices in another way
+    bool hasUsualColors = false;   ///< the user has chosen none: those of applications hold
     bool mirrorsOverlays = false;  ///< on the plane below the desktop
 
     float lrtcCoefficient = 0;
