@@ -19,5 +19,7 @@ bool HoldOwnLibrary();
 
 /// Gives a hold back. It may have been the last one, so this is the last thing that an entry does.
 MMD_ENDS_WITH_CALL void LetOwnLibraryGo();
+/// Gives a hold back when the current thread has left the library for good.
+void LetOwnLibraryGoWithThread();
 
 }  // namespace mmd::platform

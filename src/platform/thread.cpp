@@ -1,6 +1,7 @@
 #include "platform/thread.h"
 
 #include "platform/no_throw.h"
+#include "platform/own_library.h"
 #include "platform/process.h"
 
 namespace mmd::platform {
@@ -14,6 +15,7 @@ std::unique_ptr<NativeThread> NativeThread::Start(std::function<uint32_t()> body
             run();
             run = nullptr;
             progress->ended.Set();
+            if (progress->isLeft.exchange(true)) LetOwnLibraryGoWithThread();
         });
         return started;
     });
@@ -35,7 +37,12 @@ bool NativeThread::Join(std::optional<ms> limit) {
 
 void NativeThread::Abandon() {
     const std::scoped_lock lock(joining_);
-    if (thread_.joinable()) thread_.detach();
+    if (!thread_.joinable()) return;
+    // Its code must stay until it ends, also when the library is closed before.
+    const bool isHeld = HoldOwnLibrary();
+    if (!progress_->isLeft.exchange(isHeld)) return thread_.detach();
+    thread_.join();  // it is just about to end
+    if (isHeld) LetOwnLibraryGo();
 }
 
 uint32_t NativeThread::Id() const {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -37,6 +38,7 @@ private:
         Signal started{false};
         Signal ended{false};
         uint32_t id = 0;
+        std::atomic<bool> isLeft = false;  ///< by its owner or its body, whoever is first
     };
 
     NativeThread() = default;

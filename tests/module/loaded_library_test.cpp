@@ -1,13 +1,17 @@
 #include "simulator/host/loaded_library.h"
 
+#include <chrono>
+#include <functional>
 #include <gtest/gtest.h>
 #include <memory>
+#include <thread>
 
 #include "mmd/video_command_records.h"
 #include "simulator/host/adapter_records.h"
 #include "simulator/host/dx11_host.h"
 #include "simulator/host/dx9_host.h"
 #include "simulator/player/clip_player.h"
+#include "support/compute_application.h"
 
 namespace mmd::loaded_library_test {
 namespace {
@@ -85,6 +89,51 @@ TEST(LoadedLibrary, StaysForThoseWhoUseIt) {
     dx9.CloseDevices();
     EXPECT_FALSE(sim::LoadedLibrary::IsLoaded(MMD_LIBRARY));
     EXPECT_TRUE(host.Problems().empty());
+}
+
+/// Applications that are called back may close the last thing that kept it, on its own thread.
+TEST(LoadedLibrary, StaysForThreadsThatCloseIt) {
+    const HostAdapterRecordA a = sim::MakeAdapterRecordA({});
+    const HostAdapterRecordB b = sim::MakeAdapterRecordB({});
+    for (const bool isNewer : {false, true}) {
+        SCOPED_TRACE(isNewer);
+        sim::Host host({});
+        sim::Dx9Host dx9(host);
+        sim::Dx11Host dx11(host);
+        auto library = std::make_unique<sim::LoadedLibrary>(MMD_LIBRARY);
+        const auto closeWhenCalledBack = [&](auto& device, const std::function<void()>& closeRest) {
+            ComputeApplication application(device);
+            std::function<void()> close = [&] {
+                library.reset();
+                closeRest();
+                device.CloseLibrary();
+            };
+            const auto call = [](void*, int32_t, void* data) { (*static_cast<std::function<void()>*>(data))(); };
+            void* const signal = application.Make(0xA0002, application.MakeContext());
+            constexpr int32_t kSubmitted = 2;
+            using Callback = void (*)(void*, int32_t, void*);
+            EXPECT_EQ(application.Call(0xA0006, signal, kSubmitted, static_cast<Callback>(call), &close,
+                                       uint64_t{0}),
+                      0);
+            const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+            while (sim::LoadedLibrary::IsLoaded(MMD_LIBRARY) && std::chrono::steady_clock::now() < end)
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            EXPECT_FALSE(sim::LoadedLibrary::IsLoaded(MMD_LIBRARY));
+        };
+        if (isNewer) {
+            closeWhenCalledBack(
+                dx11.OpenDevice(library->Find<decltype(MmdDxxCreateDevice)>("MmdDxxCreateDevice"), a, b), [] {});
+        } else {
+            MmdllHostRecord callbacks = dx9.Callbacks();
+            dx9.SetEntries(library->TakeEntries(callbacks));
+            const void* records[] = {nullptr, &b};
+            AdapterCore* const adapter = dx9.Entries().OpenAdapter(nullptr, &a, records);
+            closeWhenCalledBack(dx9.OpenDevice(adapter), [&] { dx9.Entries().CloseAdapter(adapter); });
+        }
+        dx9.CloseDevices();
+        dx11.CloseDevices();
+        EXPECT_TRUE(host.Problems().empty());
+    }
 }
 
 TEST(LoadedLibrary, TellsFeatureLevelsWithoutAnAdapter) {

@@ -29,8 +29,8 @@ public:
     ComputeApplication(const ComputeApplication&) = delete;
     ComputeApplication& operator=(const ComputeApplication&) = delete;
     ~ComputeApplication() {
-        if (dx9_) dx9_->Call<DeviceEntry::DestroyExtensionDevice>(extension_);
-        if (dx11_) dx11_->Call(&DxxFunctionTable::DestroyDecoder, &channel_);
+        if (dx9_ && *dx9_) dx9_->Call<DeviceEntry::DestroyExtensionDevice>(extension_);
+        if (dx11_ && *dx11_) dx11_->Call(&DxxFunctionTable::DestroyDecoder, &channel_);
     }
 
     /// Calls that answer a status.

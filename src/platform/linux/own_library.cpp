@@ -1,5 +1,6 @@
 #include "platform/own_library.h"
 
+#include <cxxabi.h>
 #include <dlfcn.h>
 #include <link.h>
 
@@ -15,6 +16,8 @@ namespace {
     return isFound && library && library->l_name && *library->l_name ? library : nullptr;
 }
 
+MMD_ENDS_WITH_CALL void Close(void* library) { dlclose(library); }
+
 }  // namespace
 
 bool HoldOwnLibrary() {
@@ -24,6 +27,12 @@ bool HoldOwnLibrary() {
 
 void LetOwnLibraryGo() {
     if (void* const library = OwnLibrary()) dlclose(library);
+}
+
+void LetOwnLibraryGoWithThread() {
+    void* const library = OwnLibrary();
+    // The last argument names a library that stays until then: one of the system's, not the one to close.
+    if (library) abi::__cxa_thread_atexit(Close, library, reinterpret_cast<void*>(&dlclose));
 }
 
 }  // namespace mmd::platform
