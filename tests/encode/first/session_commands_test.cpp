@@ -1,8 +1,10 @@
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <gtest/gtest.h>
 #include <span>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "encode/film.h"
@@ -278,6 +280,25 @@ TEST(SessionCommands, NumberPicturesThatWaitForTheEngine) {
         }
     }
     EXPECT_EQ(numbers, (std::vector<uint32_t>{0, 1, 2, 3, 4, 5}));
+}
+
+/// Also on hosts that have nothing to wait with, and while pictures wait for the engine themselves.
+TEST(SessionCommands, WaitForAnOutputWhileTheEngineIsSlow) {
+    constexpr uint32_t kCountOutputs = 14, kPictures = 8;
+    Application application;
+    sim::Gpu& gpu = application.bed.gpu;
+    gpu.Hold();
+    for (uint32_t i = 0; i < kPictures; ++i) ASSERT_EQ(application.Encode(1), 0u);
+    const std::jthread engine([&gpu](const std::stop_token& end) {
+        for (; !end.stop_requested(); gpu.RunNext())
+            std::this_thread::sleep_for(std::chrono::milliseconds(3));
+    });
+    for (size_t taken = 0; taken < kPictures;) {
+        ApplicationRecord waits(24, {{4, 1}});
+        ASSERT_EQ(application.Run(kCountOutputs, waits), 0u);
+        ASSERT_NE(application.out.Get(8), 0u) << "after " << taken;
+        taken += application.encoder.Take().size();
+    }
 }
 
 /// Who switches such notes on learns from the event log that a picture or a new begin was refused.

@@ -28,6 +28,8 @@ using engine::Report, engine::ReportIndices;
 
 /// Stands in a record until the engine writes it.
 constexpr uint32_t kUnwritten = UINT32_MAX;
+/// For the engine, in milliseconds. One that has hung never answers.
+constexpr int64_t kLongestWait = 2000;
 
 uint32_t BytesPerTask(const RingEngine::Session& session) {
     constexpr uint32_t kPerMacroblock = 640;
@@ -551,10 +553,30 @@ std::optional<Output> RingEngine::ReadOutput(uint64_t position) {
     return output;
 }
 
+/// Many hosts have nothing to wait with, and pictures may wait themselves until the engine has done others.
+void RingEngine::WaitForOutput() {
+    const int64_t start = platform::WallClockMs();
+    const auto hasOutput = [this] {
+        FindLost();
+        const uint64_t completed = std::min(Completed(), submitted_);
+        for (uint64_t position = retired_; position < completed; ++position) {
+            if (!IsSilent(position)) return true;
+        }
+        return false;
+    };
+    stream_.WaitForFence(lastFence_);
+    while (!config_.submitsNothing && HasPictures() && !hasOutput()) {
+        if (platform::WallClockMs() - start > kLongestWait) return TracePoint(TraceCategory::Encoding);
+        platform::Sleep(platform::ms(1));
+        Reclaim();
+        StopPairing();
+    }
+}
+
 Status RingEngine::QueryOutputs(size_t& count, std::span<Output> outputs, bool waits) {
     const size_t capacity = outputs.data() ? std::min(outputs.size(), tasks_.size()) : tasks_.size();
     count = 0;
-    if (waits) stream_.WaitForFence(lastFence_);
+    if (waits) WaitForOutput();
     FindLost();
     const uint64_t completed = std::min(Completed(), submitted_);
     for (uint64_t position = retired_; position < completed && count < capacity; ++position) {
@@ -611,7 +633,6 @@ Status RingEngine::Retire(uint32_t frameId) {
 
 void RingEngine::Flush() {
     while (head_ != submitted_) TaskAt(--head_).Reset();
-    constexpr int64_t kLongestWait = 2000;
     const int64_t start = platform::WallClockMs();
     while (!config_.submitsNothing && Completed() < submitted_ && !FindLost()) {
         if (platform::WallClockMs() - start > kLongestWait) {

@@ -139,6 +139,8 @@ private:
     void Pair(Batch& batch);
     Status Send(Batch& batch);
     void PretendDone(uint32_t count);
+    /// Until there is one, as far as pictures are on their way.
+    void WaitForOutput();
     std::optional<Output> ReadOutput(uint64_t position);
     std::optional<std::span<std::byte>> ReadRegion(uint32_t instance, uint32_t offset, uint32_t size,
                                                    std::vector<std::byte>& joined);
