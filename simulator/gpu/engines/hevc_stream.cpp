@@ -157,8 +157,9 @@ private:
                                               HevcResidual(formatOf(2))};
         const size_t done = size_t{y} * picture_.width + size_t{x} * kLargest,
                      all = size_t{picture_.height} * picture_.width;
-        const bool keepsDetails = writtenBytes_ + out_.Position() / 8 <=
-                                  picture_.mostBytes / 8 + picture_.mostBytes / all * done / 2;
+        const double part = 1. / 8 + static_cast<double>(done) / static_cast<double>(all) / 2;
+        const bool keepsDetails = static_cast<double>(writtenBytes_ + out_.Position() / 8) <=
+                                  part * static_cast<double>(picture_.mostBytes);
         for (size_t plane = 0; plane < 3; ++plane) {
             const uint32_t side = size >> (plane > 0);
             const size_t count = size_t{side} * side;

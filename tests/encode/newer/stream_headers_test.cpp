@@ -235,6 +235,9 @@ TEST(StreamHeaders, OfHevcAreRightForDecoders) {
             Append(stream, WriteHevcDelimiter(number == 0, 0));
             sim::AppendUnit(stream, slice.Bytes());
             EXPECT_LT(slice.Bytes().size(), test.mostBytes);
+            if (test.mostBytes != SIZE_MAX && number == 0) {
+                EXPECT_GT(slice.Bytes().size(), test.mostBytes / 2) << "wastes its room";
+            }
             if (!test.hasDetails) {
                 EXPECT_EQ(coded[number % 2].luma, input.luma);
             } else if (test.mostBytes == SIZE_MAX) {
