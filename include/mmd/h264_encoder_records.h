@@ -13,8 +13,8 @@
 // 3. sends `Control` 1,
 // 4. encodes each picture: an `EncodeH264Picture` and an input surface, where it may draw the next one at
 //    once. `Busy` means that it has to release outputs first,
-// 5. takes what is coded. Behind each other the data of its outputs are the stream,
-// 6. sends a picture that `ends` the stream, and takes the rest.
+// 5. takes what is coded, an output for each picture. Behind each other their data are the stream,
+// 6. sends a picture that `ends` the stream, again when that is `Busy`, and takes the rest.
 //
 // Surfaces are NV12, P010, or RGB as windows have it: 32 bits a pixel with 8 or 10 for each colour, in any
 // order. They may be larger than the stream's pictures, which are their upper left part. RGB gets the colours
@@ -60,7 +60,7 @@ enum class EncodeH264Command : uint32_t {
     GetLayerRate = 24,  ///< in: `EncodeH264LayerName`
 
     Encode = 13,  ///< in: `EncodeH264Items`; out: the picture's number
-    // With the flag 1 in their input the next two wait for an output.
+    // With the flag 1 in their input the next two wait for an output, if the engine has or gets any picture.
     CountOutputs = 14,
     GetOutputs = 15,      ///< in: the room for records; out: `EncodeH264Items` with `EncodeH264Output`s
     ReleaseOutputs = 16,  ///< in: a picture's number; its data and those before it are gone afterwards
@@ -317,7 +317,8 @@ struct EncodeH264Picture {
     uint32_t type = kAutomatic;
     uint32_t insertsFurtherHeaders = 0;
     uint32_t option = 0;
-    uint32_t ends = 0;  ///< no picture comes after it; it may lack an input surface
+    /// No picture comes after it. It may lack an input surface, but not with layers: there nothing waits.
+    uint32_t ends = 0;
     uint32_t endsToo = 0;
     uint32_t limitsReferences = 0;
     uint32_t allowedLongTerm = 0;  ///< a bit for each kept picture that this one may refer to
@@ -378,7 +379,7 @@ struct EncodeH264Output {
 
     uint32_t size = sizeof(EncodeH264Output);
     uint32_t flags = 0;
-    uint32_t number = 0;
+    uint32_t number = 0;  ///< what `Encode` answered. With B frames the order of numbers is that of time
     uint32_t status = 0;
     const std::byte* data = nullptr;
     uint32_t bytes = 0;

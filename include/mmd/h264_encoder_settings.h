@@ -59,7 +59,7 @@ struct EncodeH264PictureSettings {
     uint32_t constraintFlags = 0;  ///< constraint_set0_flag to constraint_set5_flag, from bit 7 down
     uint32_t hasLayers = 0;
     uint32_t refreshed = 0;     ///< macroblocks in each picture of a wave
-    uint32_t bFrames = 0;       ///< between two others
+    uint32_t bFrames = 0;       ///< between two others, where `EncodeH264Abilities` have any
     uint32_t dropsBFrames = 0;  ///< 1: no picture refers to a B frame
     uint32_t word30 = 0;
     uint32_t bSwitch = 1;  ///< 2: no B frames
@@ -97,9 +97,11 @@ struct EncodeH264RateSettings {
     uint32_t size = sizeof(EncodeH264RateSettings);
     uint32_t flags = 0;
     uint32_t method = kVariable;
-    uint32_t bitrate = 0;         ///< bits per second
-    uint32_t peakBitrate = 0;     ///< never below `bitrate`; the same where the method is constant
-    uint32_t rateNumerator = 30;  ///< pictures in `rateDenominator` seconds
+    uint32_t bitrate = 0;      ///< bits per second
+    uint32_t peakBitrate = 0;  ///< never below `bitrate`; the same where the method is constant
+    /// Pictures in `rateDenominator` seconds. The stream tells a new one, for which the next picture with
+    /// headers becomes an IDR picture, also where a wave would begin.
+    uint32_t rateNumerator = 30;
     uint32_t rateDenominator = 1;
     uint32_t period = 0;  ///< pictures; 0: the usual one
     uint32_t qpOfI = 0;

@@ -122,7 +122,7 @@ struct PropertyRead {
 static_assert(sizeof(PropertyRead) == 40);
 
 /// A surface comes with the command, like an encoder's other surfaces; of the value only the type counts
-/// then. Without a surface the property has none any more.
+/// then, which is `Handle`. Without a surface the property has none any more.
 struct PropertyWrite {
     EncodeCommand command{.number = 5};
     uint32_t property = 0;
@@ -288,7 +288,7 @@ enum class EncodeRateMethod : uint32_t {
 
 /// For `kRefreshMode`: columns that refer to no earlier picture take the place of key
 /// pictures, which spares a link their size. The refresh period counts the pictures of a wave; of temporal
-/// layers those of the lowest.
+/// layers those of the lowest. Players can join at a wave if parameter sets come with it (`EachPeriod`).
 enum class EncodeRefreshMode : uint32_t {
     None = 0,
     OncePerPeriod = 1,  ///< a wave begins where a key picture would come
@@ -320,7 +320,8 @@ struct EncodeH264Property {
         kProfile = 4,  ///< 66, 77 or 100
         kLevel = 5,    ///< 10 times the level; bounds the size, so it has to be set first
         kConstraintFlags = 6,
-        kNumRefFrames = 7,  ///< 1, with 3 layers 2, with 4 layers 4; one more for each kept picture
+        /// 1, with 3 layers 2, with 4 layers 4; one more for each kept picture. Set it before these.
+        kNumRefFrames = 7,
         kPocType = 8,
         kAnalysisMode = 9,
         kInitFlag10 = 10,
@@ -547,7 +548,7 @@ struct EncodeHevcProperty {
         kInputFlagA = 118,
         kOutputOption = 119,
         kOutputFlagC = 120,
-        kHasTenBits = 121,  ///< 1: the stream's samples have ten bits
+        kHasTenBits = 121,  ///< 1: the stream's samples have ten bits, where that is among the choices
         kOutputFlagA = 122,
         kSaoDisabled = 123,
         kSessionWord = 124,
@@ -562,7 +563,8 @@ struct EncodeHevcProperty {
     };
 };
 
-/// Of `DecodeEngineHevc`. What has a name that the others have, too, means the same.
+/// Of `DecodeEngineHevc`. What has a name that the others have, too, means the same, but the rate of pictures
+/// stays while the session runs.
 struct DecodeEngineHevcProperty {
     static constexpr uint32_t kFirstOutput = 96;
     /// Further outputs: microseconds that the engine took.

@@ -90,8 +90,13 @@ void OutsideDx11Host::CloseDevice() {
 
 const mmd::Ticket* OutsideDx11Host::CreateSurface(uint32_t width, uint32_t height, uint32_t format,
                                                   uint32_t flags) {
-    const SurfaceHandle surface = parts_->device->CreateSurface(
-        {.width = width, .height = height, .format = format, .use = static_cast<Use>(flags)});
+    constexpr uint32_t kBeginsWithRed = 31;
+    if (format == kRgb2101010) return nullptr;
+    const SurfaceHandle surface =
+        parts_->device->CreateSurface({.width = width,
+                                       .height = height,
+                                       .format = format == kBeginsWithRed ? kRgb2101010 : format,
+                                       .use = static_cast<Use>(flags)});
     const mmd::Ticket* const place = surface ? parts_->device->PlaceOf(surface.resource) : nullptr;
     if (place) parts_->surfaces[place] = surface;
     return place;

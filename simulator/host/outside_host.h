@@ -67,7 +67,8 @@ public:
     const mmd::DxxFunctionTable* OpenDevice(decltype(&MmdDxxCreateDevice) create);
     void CloseDevice();
 
-    /// Null when there can't be one. Formats and flags are those of Direct3D 9.
+    /// Null when there can't be one. Formats and flags are those of Direct3D 9. RGB of ten bits is
+    /// D3DFMT_A2B10G10R10 (31), with red in the lowest ones; Direct3D 11 has no other.
     const mmd::Ticket* CreateSurface(uint32_t width, uint32_t height, uint32_t format, uint32_t flags = 0);
     std::span<std::byte> Row(const mmd::Ticket* surface, uint32_t plane, uint32_t row);
 
