@@ -1,6 +1,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <gtest/gtest.h>
+#include <numbers>
 #include <optional>
 #include <random>
 #include <sstream>
@@ -486,9 +487,9 @@ TEST(ProcessorMixtures, AreWhatTheFormulasSay) {
 struct OfferedFormat {
     uint32_t format, dxgi;
 };
-constexpr OfferedFormat kOfferedFormats[] = {{kHalfFloat, 10},     {sim::kRgb2101010, 24}, {sim::kAbgr8888, 28},
-                                             {sim::kArgb8888, 87}, {sim::kXrgb8888, 88},   {sim::kNv12, 103},
-                                             {sim::kP010, 104},    {sim::kYuy2, 107}};
+constexpr OfferedFormat kOfferedFormats[] = {
+    {kHalfFloat, 10},     {sim::kRgb2101010, 24}, {sim::kAbgr8888, 28}, {sim::kArgb8888, 87},
+    {sim::kXrgb8888, 88}, {sim::kNv12, 103},      {sim::kP010, 104},    {sim::kYuy2, 107}};
 constexpr Space kOfferedSpaces[] = {kPlainRgb,
                                     kLight,
                                     {.number = 5, .isFull = true, .isBt601 = true},
@@ -537,13 +538,45 @@ TEST(ProcessorMixtures, AreShownWhereverTheyAreOffered) {
                 for (const OfferedFormat& to : kOfferedFormats)
                     for (const Space& wanted : kOfferedSpaces) {
                         if (!isOffered(from, had, to, wanted) || next++ % step != 0) continue;
-                        ++shown;
-                        ExpectAsInFormulas(chip, {.format = to.format,
-                                                  .space = wanted,
-                                                  .streams = {OfferedStream(from.format, had)}});
+                        Stream stream = OfferedStream(from.format, had);
+                        stream.quarters = ++shown % 4;
+                        ExpectAsInFormulas(
+                            chip, {.format = to.format, .space = wanted, .streams = {std::move(stream)}});
                     }
     }
     EXPECT_GT(shown, 100u);
+}
+
+/// Contrast turns around black; hue and saturation leave luma alone.
+TEST(ProcessorMixtures, ChangeAsFarAsFiltersGo) {
+    constexpr std::array kFilm{110.0, 112.0, 146.0};
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (uint32_t filter = 0; filter < 4; ++filter)
+            for (const double part : {0.25, 0.6}) {
+                ProcessorApplication app(chip);
+                DxxFilterRange range;
+                app.device.Call(&Table::GetFilterRange, &app.enumerator, filter, &range);
+                const int level = int(range.least + part * (range.most - range.least));
+                SCOPED_TRACE(testing::Message() << chip.family << ": filter " << filter << " at " << level);
+                std::array controls{0.0, 1.0, 0.0, 1.0};  // brightness, contrast, hue, saturation
+                controls[filter] = double(level) * range.step;
+                const auto [brightness, contrast, hue, saturation] = controls;
+                const double angle = hue * std::numbers::pi / 180, u = kFilm[1] - 128, v = kFilm[2] - 128;
+                const std::array wanted{
+                    (kFilm[0] - 16) * contrast + brightness + 16,
+                    (u * std::cos(angle) + v * std::sin(angle)) * contrast * saturation + 128,
+                    (v * std::cos(angle) - u * std::sin(angle)) * contrast * saturation + 128};
+                Stream film{.format = sim::kNv12, .space = kBt709};
+                film.codes.assign(kColumns * kRows, {int(kFilm[0]), int(kFilm[1]), int(kFilm[2])});
+                app.Set(&Table::SetColorSpace, 0u, kBt709.number);
+                app.Set(&Table::SetOutputColorSpace, kBt709.number);
+                app.Set(&Table::SetFilter, 0u, filter, 1, level);
+                const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
+                ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(Paint(app, film))}), 0u);
+                const Color is = ReadAt(app, screen, sim::kNv12, 1, 1);
+                for (size_t i = 0; i < 3; ++i)
+                    EXPECT_NEAR(is[i] * 255.75, std::clamp(wanted[i], 0.0, 255.0), 2) << i;
+            }
 }
 
 TEST(ProcessorMixtures, TakeNothingFromTheHeapOnceTheyAreSteady) {

@@ -107,6 +107,35 @@ TEST(VideoProcessor, ShowsEachEyeItsView) {
 }
 
 /// Bright pictures get as much room on a plain display as their metadata ask for.
+TEST(VideoProcessor, ShowsBothEyesOnEachGpu) {
+    enum Format : uint32_t { kSideBySide = 1, kTopAndBottom, kSeparate };
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const uint32_t format : {kSideBySide, kTopAndBottom, kSeparate}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ", format " << format);
+            Application app(chip);
+            const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0, 2),
+                                     video = app.Surface(sim::kNv12, 235);
+            const auto darken = [&](uint32_t firstRow, uint32_t firstColumn) {
+                for (uint32_t row = firstRow; row < kHeight; ++row)
+                    std::ranges::fill(
+                        app.device.View(video).Row(0, row).subspan(firstColumn, kWidth - firstColumn),
+                        std::byte{16});
+            };
+            if (format == kSideBySide) darken(0, kWidth / 2);
+            if (format == kTopAndBottom) darken(kHeight / 2, 0);
+            app.Set(&Table::SetStereoFormat, 0u, 1, format, 1, 1, 0u, 0);
+            app.Set(&Table::SetStereoOutput, 1);
+            const DxxProcessorStream stream{.isEnabled = 1,
+                                            .input = app.Input(video),
+                                            .inputRight = app.Input(app.Surface(sim::kNv12, 16))};
+            ASSERT_EQ(app.Blit(app.Output(screen, 2), std::span(&stream, 1)), 0u);
+            for (const auto& [x, y] : {std::pair{5u, 5u}, {60u, 10u}, {20u, 40u}}) {
+                EXPECT_EQ(app.PixelAt(screen, x, y), kWhite) << x << ", " << y;
+                EXPECT_EQ(app.PixelAt({screen.resource, 1}, x, y), kBlack) << x << ", " << y;
+            }
+        }
+}
+
 TEST(VideoProcessor, FitsLightToTheDisplay) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
