@@ -5,6 +5,7 @@
 #include "videoproc/compose/compose_plan.h"
 #include "videoproc/compose/shader_compositor.h"
 #include "videoproc/features/enhance/block_denoiser.h"
+#include "videoproc/features/enhance/color_passes.h"
 #include "videoproc/features/enhance/contrast/contrast_passes.h"
 #include "videoproc/features/enhance/contrast/histogram_contrast.h"
 #include "videoproc/features/enhance/detail_enhancer.h"
@@ -438,7 +439,10 @@ TEST(SentShaders, AreToldSizesThatAreNotThoseOfTheirThreads) {
         std::function<Status()> run;
         std::vector<uint32_t> words;
     };
+    const OwnedSurface memory = bed.Make(4096, 1, SurfaceFormat::ARGB8888);
+    const HwSurface& plane = *memory->MainPlane();
     const Case kCases[] = {
+        {1056, [&] { return PackColorCounts(plane, plane, 1); }, {768, 1, 1, 2, 256, 1, 1, 0, 3, 1, 1}},
         {1075,
          [&] { return view.Draw(*target, from, from, {.across = 10, .blocks = 60}, {.mode = 1}); },
          {0, 0, 1, 2, 8, 32, 1, 0, 0, 0, 1}},
