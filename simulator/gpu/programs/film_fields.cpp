@@ -212,7 +212,8 @@ std::array<uint32_t, 3> CountsOf(Partner partner, bool areOdd) {
 void CompareFields(const Dispatch& dispatch) {
     const Arguments a(dispatch);
     const ByteRows previous(a["prev_"]), current(a["curr_"]), next(a["next_"]);
-    const uint32_t width = std::min(uint32_t(std::max(int32_t(a["width"]), 0)), current.Width()),
+    const uint32_t width = std::min({uint32_t(std::max(int32_t(a["width"]), 0)), previous.Width(),
+                                     current.Width(), next.Width()}),
                    lines = uint32_t(std::max(int32_t(a["height"]), 0));
     const bool areOdd = uint32_t(a["isOddField"]) != 0;
     const Buffer output = a["output"];

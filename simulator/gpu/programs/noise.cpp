@@ -387,27 +387,38 @@ constexpr size_t kBlockBytes = 16;
 /// How many pictures a film had before this one, which the program notes for itself.
 struct PicturesBefore {
     uint32_t count = 0;
-    uint32_t unused = 0;
-    uint64_t last = 0;  ///< where the last one lay
+    float noise = 0;       ///< as far as it was known with the last one
+    uint64_t last = 0;     ///< where that lay
+    bool isAgain = false;  ///< the last one is shown once more
 
     static PicturesBefore Read(const Buffer& notes, const Texture& picture, const Texture& lastPicture) {
         PicturesBefore before;
-        if (notes.memory.size() >= sizeof(before)) std::memcpy(&before, notes.memory.data(), sizeof(before));
+        if (notes.memory.size() >= kBytes)
+            std::memcpy(static_cast<void*>(&before), notes.memory.data(), kBytes);
         const uint64_t last = lastPicture.GetImage().address;
         if (last == picture.GetImage().address) return {.last = last};  // it has none
         // One that is shown again is compared with the same.
-        return {.count = before.count + (before.last == last ? 0 : 1), .last = last};
+        const bool isAgain = before.last == last;
+        return {before.count + (isAgain ? 0 : 1), before.noise, last, isAgain};
     }
     void Write(const Buffer& notes) const {
-        if (notes.memory.size() >= sizeof(*this)) std::memcpy(notes.memory.data(), this, sizeof(*this));
+        if (notes.memory.size() >= kBytes) std::memcpy(notes.memory.data(), this, kBytes);
     }
+    /// Films have much the same noise all the time, but it can't be told as well in each picture.
+    float FindNoise(float measured) const {
+        constexpr float kNew = 0.125f;
+        if (isAgain) return noise;
+        return count < 2 ? measured : std::lerp(noise, measured, kNew);
+    }
+
+    static constexpr size_t kBytes = 16;
 };
 
 /// Against the last picture and its filtered form. A group of threads does a block of 64 by 8 pixels, and
 /// tells how much that changed.
 class DenoiseBlocks {
 public:
-    DenoiseBlocks(const ShaderArguments& a, const records::DenoiseBlocks& told, uint32_t picturesBefore)
+    DenoiseBlocks(const ShaderArguments& a, const records::DenoiseBlocks& told, const PicturesBefore& before)
         : source_(a.Loaded(0)),
           lastResult_(a.Loaded(1)),
           lastSource_(a.Loaded(2)),
@@ -417,15 +428,17 @@ public:
           blocks_(a.Memory(14)),
           weights_(told.weights),
           // What few pictures became counts no more than these, or else the first one's noise would stay.
-          mostOfLast_(std::min((weights_[1] - 1) * (weights_[2] - 1), float(picturesBefore))),
-          noise_(MeasureNoise(source_.Width(), source_.Height(),
-                              [this](uint32_t x, uint32_t y) {
-                                  const std::array<int32_t, 2> way = FindWay(x, y);
-                                  return PixelPair{int{source_[y][x]}, Find(lastSource_, x, y, way),
-                                                   way != std::array<int32_t, 2>{}};
-                              })),
+          mostOfLast_(std::min((weights_[1] - 1) * (weights_[2] - 1), float(before.count))),
+          noise_(before.FindNoise(MeasureNoise(source_.Width(), source_.Height(),
+                                               [this](uint32_t x, uint32_t y) {
+                                                   const std::array<int32_t, 2> way = FindWay(x, y);
+                                                   return PixelPair{int{source_[y][x]},
+                                                                    Find(lastSource_, x, y, way),
+                                                                    way != std::array<int32_t, 2>{}};
+                                               }))),
           part_(PartToFilter(noise_)) {}
 
+    float Noise() const { return noise_; }
     void Run(uint32_t column, uint32_t row, uint32_t index) const {
         const uint32_t left = kWidth * column, top = kHeight * row;
         if (left >= source_.Width() || top >= source_.Height()) return;
@@ -511,9 +524,10 @@ private:
 void RunDenoiseBlocks(const Dispatch& dispatch) {
     const ShaderArguments a(dispatch.bindings);
     const Buffer notes = a.Memory(16);
-    const auto before = PicturesBefore::Read(notes, a.Loaded(0), a.Loaded(2));
-    const DenoiseBlocks program(a, a.Record<records::DenoiseBlocks>(), before.count);
+    auto before = PicturesBefore::Read(notes, a.Loaded(0), a.Loaded(2));
+    const DenoiseBlocks program(a, a.Record<records::DenoiseBlocks>(), before);
     if (!a.AreValid()) return;
+    before.noise = program.Noise();
     before.Write(notes);
     const auto& [across, down, deep] = dispatch.block.groups;
     ForEachBand(down, 512 * across, [&](uint32_t begin, uint32_t end) {
