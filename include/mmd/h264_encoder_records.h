@@ -210,7 +210,7 @@ struct EncodeH264LayerStream {
     uint32_t usage = 5;
     uint32_t latency = 0;
     uint32_t references = 0;
-    uint32_t layers = 4;
+    uint32_t layers = 4;  ///< the most; it begins with one (`EncodeH264LayerSettings::highestLayer`)
     uint32_t keepsLongTerm = 0;
     uint32_t longTermCount = 0;
 };

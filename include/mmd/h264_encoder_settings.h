@@ -145,7 +145,7 @@ struct EncodeH264LayerSettings {
     uint32_t size = sizeof(EncodeH264LayerSettings);
     uint32_t flags = 0;
     uint32_t highestQuality = 0;
-    uint32_t highestLayer = 0;
+    uint32_t highestLayer = 0;  ///< 0: only one. Who leaves out the highest sees half of the pictures
     std::array<uint32_t, 7> words2{};
     std::array<uint8_t, 4> bytes{};
     uint32_t marksBase = 0;
