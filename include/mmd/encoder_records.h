@@ -14,8 +14,8 @@
 // - On Direct3D 11 the input of a `DxxDecoderExtension` is an `EncodeInput`, and its resources are the
 //   surfaces.
 //
-// Its `function` doesn't count. Entries answer whether the interface has such a command; how it went stands in
-// the command.
+// Its `function` doesn't count. Entries answer whether the interface has such a command; how it went stands
+// in the command.
 
 namespace mmd {
 

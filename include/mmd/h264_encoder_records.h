@@ -17,10 +17,10 @@
 // 6. sends a picture that `ends` the stream, again when that is `Busy`, and takes the rest.
 //
 // Surfaces are NV12, P010, or RGB as windows have it: 32 bits a pixel with 8 or 10 for each colour, in any
-// order. They may be larger than the stream's pictures, which are their upper left part. RGB gets the colours
-// that the application has the stream tell (`EncodeH264Usability`). Where it says nothing, the stream tells
-// BT.601 of small pictures and BT.709 of others. Width and height are even: the stream can't tell odd ones,
-// and players show a column or a row more.
+// order but X8B8G8R8. They may be larger than the stream's pictures, which are their upper left part. RGB
+// gets the colours that the application has the stream tell (`EncodeH264Usability`). Where it says nothing,
+// the stream tells BT.601 of small pictures and BT.709 of others. Width and height are even: the stream can't
+// tell odd ones, and players show a column or a row more.
 //
 // Sessions begin with the rate of their stream, 10 Mbit/s that vary, and an IDR picture each 60 pictures.
 // Those with layers begin with a fixed quantiser, and don't tell how fast their pictures follow each other.
@@ -238,7 +238,8 @@ static_assert(sizeof(EncodeH264SessionRequest) == 40 && offsetof(EncodeH264Sessi
               sizeof(EncodeH264SessionRequest::Notice) == 24);
 
 /// A session with other pictures. Its outputs stay until they are released and their numbers go on, but its
-/// settings have their first values again.
+/// settings have their first values again. Where that is refused, it takes no pictures until another change
+/// succeeds, such as one to what it was.
 struct EncodeH264Change {
     uint32_t size = sizeof(EncodeH264Change);
     uint32_t flags = 0;

@@ -19,8 +19,8 @@
 //    given the session another size meanwhile and let it run again.
 //
 // Surfaces are NV12, P010, or RGB as windows have it: 32 bits a pixel with 8 or 10 for each colour, in any
-// order. They may be larger than the stream's pictures, which are their upper left part. Players show even
-// sizes only: odd ones grow by one. RGB gets the colours that the application has the stream tell
+// order but X8B8G8R8. They may be larger than the stream's pictures, which are their upper left part. Players
+// show even sizes only: odd ones grow by one. RGB gets the colours that the application has the stream tell
 // (`EncodeSignal`). Where it says nothing, the stream tells BT.601 of small pictures and BT.709 of others.
 // Which colours NV12 and P010 have only the application knows: players guess if it doesn't tell.
 
