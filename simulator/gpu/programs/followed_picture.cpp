@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <span>
+#include <utility>
 
 #include "simulator/gpu/shading/dispatch.h"
 
@@ -33,7 +34,8 @@ int16_t Between(const std::array<int16_t, 4>& weights, int16_t a, int16_t b, int
 
 }  // namespace
 
-FollowedPicture::FollowedPicture(const ByteRows& now, const ByteRows& last, uint32_t step, uint32_t first)
+FollowedPicture::FollowedPicture(const ByteRows& now, const ByteRows& last, uint32_t step, uint32_t first,
+                                 std::vector<Vector> hints)
     : now_(now),
       step_(step),
       first_(first),
@@ -42,6 +44,7 @@ FollowedPicture::FollowedPicture(const ByteRows& now, const ByteRows& last, uint
                                last.Height()))),
       across_((width_ + kBlock - 1) / kBlock),
       down_((height_ + kBlock - 1) / kBlock),
+      hints_(std::move(hints)),
       ways_(size_t(across_) * size_t(down_)) {
     if (ways_.empty()) return;
     Widen(last);
@@ -123,6 +126,8 @@ Vector FollowedPicture::Search(const Place& place, const Vector& beside) const {
     Match best = Stay(place);
     if (best.difference < kSame) return {};
     Improve(best, place, ToWhole(beside));
+    if (hints_.size() == ways_.size())
+        Improve(best, place, ToWhole(hints_[size_t(place.row * across_ + place.column)]));
     for (int step = 8; step > 0; step /= 2) {
         const Vector from = best.way;
         for (int i = 0; i < 9; ++i)

@@ -13,8 +13,10 @@ namespace sim {
 /// was hidden, stays in its place. The new picture may take the last one's memory.
 class FollowedPicture {
 public:
-    /// `step` and `first` tell which lines of the new picture belong to the field.
-    FollowedPicture(const ByteRows& now, const ByteRows& last, uint32_t step = 1, uint32_t first = 0);
+    /// `step` and `first` tell which lines of the new picture belong to the field. `hints` may tell where its
+    /// blocks were, row by row in quarters of a pixel.
+    FollowedPicture(const ByteRows& now, const ByteRows& last, uint32_t step = 1, uint32_t first = 0,
+                    std::vector<Vector> hints = {});
 
     ByteRows Rows();
     bool HasMoved(uint32_t x, uint32_t y) const {
@@ -60,6 +62,7 @@ private:
     const ByteRows now_;
     const uint32_t step_, first_;
     const int32_t width_, height_, across_, down_;
+    const std::vector<Vector> hints_;
     std::vector<uint8_t> wide_;   ///< the last picture, with a margin
     std::vector<uint8_t> found_;  ///< empty where nothing moves
     std::vector<Vector> ways_;    ///< of blocks, in quarters of a pixel

@@ -414,28 +414,25 @@ struct PicturesBefore {
     static constexpr size_t kBytes = 16;
 };
 
-/// Against the last picture and its filtered form. A group of threads does a block of 64 by 8 pixels, and
-/// tells how much that changed.
+/// Against the last picture's filtered form. Texture needs blocks to be followed more finely than by the half
+/// pixels that are known. A group of threads does a block of 64 by 8 pixels, and tells how much that
+/// changed.
 class DenoiseBlocks {
 public:
     DenoiseBlocks(const ShaderArguments& a, const records::DenoiseBlocks& told, const PicturesBefore& before)
         : source_(a.Loaded(0)),
-          lastResult_(a.Loaded(1)),
-          lastSource_(a.Loaded(2)),
-          vectors_(a.Memory(12)),
-          vectorsAcross_(told.vectorsAcross / 2),
+          last_(source_, ByteRows(a.Loaded(1)), 1, 0, ReadVectors(a.Memory(12), told.vectorsAcross / 2)),
+          before_(last_.Rows()),
           target_(a.Memory(13), told.pitch),
           blocks_(a.Memory(14)),
           weights_(told.weights),
           // What few pictures became counts no more than these, or else the first one's noise would stay.
           mostOfLast_(std::min((weights_[1] - 1) * (weights_[2] - 1), float(before.count))),
-          noise_(before.FindNoise(MeasureNoise(source_.Width(), source_.Height(),
-                                               [this](uint32_t x, uint32_t y) {
-                                                   const std::array<int32_t, 2> way = FindWay(x, y);
-                                                   return PixelPair{int{source_[y][x]},
-                                                                    Find(lastSource_, x, y, way),
-                                                                    way != std::array<int32_t, 2>{}};
-                                               }))),
+          noise_(before.FindNoise(
+              MeasureNoise(source_.Width(), source_.Height(),
+                           [this](uint32_t x, uint32_t y) {
+                               return PixelPair{int{source_[y][x]}, int{before_[y][x]}, last_.HasMoved(x, y)};
+                           }))),
           part_(PartToFilter(noise_)) {}
 
     float Noise() const { return noise_; }
@@ -446,6 +443,7 @@ public:
         std::array<Line, kHeight + 2 * kReach> now, before;
         for (uint32_t i = 0; i < now.size(); ++i)
             Take(int64_t{left} - kMargin, int64_t{top} + i - kReach, count + 2 * kMargin, now[i], before[i]);
+        Soften(count, before);
         float changes = 0;
         for (uint32_t y = 0; y < kHeight && source_.Has(top + y) && target_.Has(top + y); ++y) {
             Surroundings around;
@@ -462,26 +460,57 @@ public:
     }
 
 private:
-    static constexpr uint32_t kVectorBlock = 16, kWidth = 64, kHeight = 8, kMargin = Surroundings::kMargin;
+    static constexpr uint32_t kWidth = 64, kHeight = 8, kMargin = Surroundings::kMargin;
     using Line = std::array<uint8_t, kWidth + 2 * kMargin>;
 
+    std::vector<Vector> ReadVectors(const Buffer& found, uint32_t across) const {
+        constexpr uint32_t kVectorBlock = 16;
+        std::vector<Vector> ways(size_t{across} * ((source_.Height() + kVectorBlock - 1) / kVectorBlock));
+        if (found.memory.size() < ways.size() * sizeof(programs::BlockVector)) return {};
+        for (size_t i = 0; i < ways.size(); ++i) {
+            programs::BlockVector block;
+            std::memcpy(&block, &found.memory[i * sizeof(block)], sizeof(block));
+            ways[i] = Vector{int16_t(block.vector[0]), int16_t(block.vector[1])} * 2;
+        }
+        return ways;
+    }
     /// A line of the picture, and what its pixels were in the last result.
     void Take(int64_t left, int64_t line, uint32_t count, Line& now, Line& before) const {
         const auto y = uint32_t(std::clamp<int64_t>(line, 0, int64_t{source_.Height()} - 1));
-        std::array<int32_t, 2> way{};
         for (uint32_t i = 0; i < count; ++i) {
             const auto x = uint32_t(std::clamp<int64_t>(left + i, 0, int64_t{source_.Width()} - 1));
-            if (i == 0 || x % kVectorBlock == 0) way = FindWay(x, y);
             now[i] = source_[y][x];
-            before[i] = uint8_t(Find(lastResult_, x, y, way));
+            before[i] = before_[y][x];
         }
+    }
+
+    /// Where the last result has no texture, the noise that it has left goes.
+    void Soften(uint32_t count, std::array<Line, kHeight + 2 * kReach>& lines) const {
+        if (noise_ <= 0) return;
+        std::array<std::array<float, kWidth + 2 * kMargin>, kHeight + 2 * kReach> details{};
+        for (uint32_t i = 1; i + 1 < lines.size(); ++i)
+            for (uint32_t x = 1; x + 1 < count + 2 * kMargin; ++x) {
+                const auto across = [x](const Line& line) { return line[x - 1] + 2 * line[x] + line[x + 1]; };
+                const int sum = across(lines[i - 1]) + 2 * across(lines[i]) + across(lines[i + 1]);
+                details[i][x] = float(lines[i][x]) - float(sum) / 16;
+            }
+        const float flat = 0.3f * noise_, textured = 0.6f * noise_;
+        for (uint32_t i = kReach; i + kReach < lines.size(); ++i)
+            for (uint32_t x = kMargin; x < count + kMargin; ++x) {
+                float sum = 0;
+                for (uint32_t row = i - 1; row <= i + 1; ++row)
+                    for (uint32_t column = x - kReach; column <= x + kReach; ++column)
+                        sum += std::fabs(details[row][column]);
+                const float part = std::clamp((textured - sum / 15) / (textured - flat), 0.0f, 1.0f);
+                lines[i][x] = uint8_t(float(lines[i][x]) - part * details[i][x] + 0.5f);
+            }
     }
 
     /// Returns how far both differ. The first weight tells how much more than noise a difference may be until
     /// the last result doesn't count, the others how much it counts.
     float Blend(const uint8_t* now, const uint8_t* before, const float* found, uint32_t count, uint8_t* out,
                 uint32_t y) const {
-        const float range = 0.4f * weights_[0], most = part_ * mostOfLast_;
+        const float range = 0.6f * std::sqrt(weights_[0]), most = part_ * mostOfLast_;
         int changes = 0;
         for (uint32_t x = 0; x < count; ++x) {
             const float trust = std::min(std::max((1 + range - found[x]) / range, 0.0f), 1.0f) + weights_[3];
@@ -493,28 +522,9 @@ private:
         return float(changes);
     }
 
-    /// Where the pixel's block was in the last picture, in half pixels.
-    std::array<int32_t, 2> FindWay(uint32_t x, uint32_t y) const {
-        const size_t index = size_t{y / kVectorBlock} * vectorsAcross_ + x / kVectorBlock;
-        programs::BlockVector found;
-        if (vectorsAcross_ == 0 || (index + 1) * sizeof(found) > vectors_.memory.size()) return {};
-        std::memcpy(&found, &vectors_.memory[index * sizeof(found)], sizeof(found));
-        return found.vector;
-    }
-    /// `way` counts half pixels.
-    static int Find(const ByteRows& rows, uint32_t x, uint32_t y, const std::array<int32_t, 2>& way) {
-        const int64_t u = int64_t{x} + (way[0] >> 1), v = int64_t{y} + (way[1] >> 1);
-        const int right = way[0] & 1, below = way[1] & 1;
-        if (right + below == 0) return rows.At(u, v);
-        return (rows.At(u, v) + rows.At(u + right, v) + rows.At(u, v + below) +
-                rows.At(u + right, v + below) + 2) /
-               4;
-    }
-
-    const ByteRows source_, lastResult_, lastSource_;
-    const Buffer vectors_;
-    const uint32_t vectorsAcross_;
-    const ByteRows target_;
+    const ByteRows source_;
+    FollowedPicture last_;
+    const ByteRows before_, target_;
     const Buffer blocks_;
     const std::array<float, 4> weights_;
     const float mostOfLast_;

@@ -6,6 +6,7 @@
 #include <random>
 
 #include "gpu/surface_lock.h"
+#include "programs/block_search.h"
 #include "videoproc/features/enhance/block_denoiser.h"
 #include "videoproc/features/enhance/field_bed.h"
 #include "videoproc/features/enhance/fields/deint_stage.h"
@@ -344,6 +345,44 @@ TEST(BlockDenoiser, FindsNoiseInFramesOfFields) {
         before = unrest(*picture);
     }
     EXPECT_LT(unrest(*target), 0.6 * before);
+}
+
+/// A meadow in a pan by parts of a pixel, whose search knows only halves.
+TEST(BlockDenoiser, KeepsFineTextureInPans) {
+    constexpr uint32_t kAcross = 9, kDown = 6;
+    DenoiserBed bed(sim::kChip120);
+    const auto meadow = [](float x, float y) {
+        float value = 120;
+        for (int wave = 0; wave < 24; ++wave) {
+            const float length = 0.3f + 0.11f * static_cast<float>(wave),
+                        angle = 2.4f * static_cast<float>(wave);
+            value += 3 * std::sin(length * (std::cos(angle) * x + std::sin(angle) * y) + angle * angle);
+        }
+        return std::clamp(value, 0.0f, 255.0f);
+    };
+    OwnedSurface vectors;
+    ASSERT_EQ(CreateSurface(bed.device, vectors, kAcross * kDown * sizeof(programs::BlockVector) / 4, 1,
+                            SurfaceFormat::XRGB8888, {.heapType = HeapType::Dynamic}),
+              Status::Ok);
+    const std::vector<programs::BlockVector> pan(kAcross * kDown, {.vector = {3, 1}});
+    ASSERT_EQ(WriteBytes(*vectors, std::as_bytes(std::span(pan))), Status::Ok);
+    const BlockMotion motion{*vectors->MainPlane(), kAcross};
+    const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+    BlockDenoiser denoiser(bed.device);
+    float gain = 0;
+    for (int time = 0; time < 8; ++time) {
+        const OwnedSurface truth = bed.Make(kWidth, kHeight, SurfaceFormat::NV12),
+                           noisy = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+        for (uint32_t y = 0; y < kHeight; ++y)
+            for (uint32_t x = 0; x < kWidth; ++x)
+                bed.Row(*truth, 0, y)[x] = bed.Row(*noisy, 0, y)[x] =
+                    std::byte(std::lround(meadow(static_cast<float>(x) + 1.3f * static_cast<float>(time),
+                                                 static_cast<float>(y) + 0.6f * static_cast<float>(time))));
+        bed.AddNoise(*noisy);
+        ASSERT_EQ(denoiser.Denoise(*target, *noisy, FindBlockWeights(1), &motion), Status::Ok);
+        gain = bed.Likeness(*target, *truth) - bed.Likeness(*noisy, *truth);
+    }
+    EXPECT_GT(gain, -3) << "of what can hardly be told from noise";
 }
 
 TEST(TemporalBlend, LetsTheLastPictureShineThrough) {
