@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 
@@ -70,5 +71,41 @@ struct StereoModesEscape {
     static constexpr size_t kSize = 68, kAnswer = 64;  ///< bytes; both begin with their size, twice
     static constexpr size_t kDisplay = 8, kCount = 12, kModes = 16, kStatus = 8;
 };
+
+/// How a display adjusts its colours, and within which limits: the answer to `driver_request::kReadColors`.
+struct DisplayColors {
+    /// The places of the controls, and their numbers.
+    enum Kind : uint32_t { kBrightness, kContrast, kHue, kSaturation, kGamma };
+    struct Control {
+        float least = 0;
+        float most = 0;
+        float usual = 0;
+        uint32_t reserved12 = 0;
+        float now = 0;
+        uint32_t reserved20 = 0;
+        uint32_t isSupported = 0;
+        uint32_t reserved28[2]{};
+    };
+
+    uint32_t size = sizeof(DisplayColors) - 4;
+    uint32_t reserved4[9]{};
+    std::array<Control, 63> controls{};
+    uint32_t reserved2308[8]{};
+};
+static_assert(sizeof(DisplayColors) == 2340 && offsetof(DisplayColors, controls) == 40 &&
+              sizeof(DisplayColors::Control) == 36);
+
+/// A new value. Requests with `driver_request::kWriteColors` and `kWriteOverlayColors` tell how many there
+/// are, and then have them in a row.
+struct DisplayColorChange {
+    static constexpr size_t kCount = 32, kFirst = 52;  ///< places in the request
+
+    uint32_t size = sizeof(DisplayColorChange);
+    uint32_t kind = 0;  ///< of `DisplayColors`
+    uint32_t reserved8 = 0;
+    float value = 0;
+    uint32_t reserved16[4]{};
+};
+static_assert(sizeof(DisplayColorChange) == 32 && offsetof(DisplayColorChange, value) == 12);
 
 }  // namespace mmd

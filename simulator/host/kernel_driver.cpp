@@ -344,26 +344,21 @@ uint32_t TakeOverlayNotice(DriverState& driver, In in, Out) {
 
 /// Brightness, contrast, saturation, hue and gamma of the displays, in records of 36 bytes.
 uint32_t DescribeColors(DriverState& driver, In, Out out) {
-    constexpr size_t kFirst = 40, kSize = 36;
-    const auto put = [&](size_t offset, float value) { Put(out, offset, std::bit_cast<uint32_t>(value)); };
-    for (size_t i = 0; i < driver.colors.size(); ++i) {
-        const size_t record = kFirst + i * kSize;
-        put(record, 0);
-        put(record + 4, 200);
-        put(record + 8, 100);
-        put(record + 16, driver.colors[i]);
-        Put(out, record + 24, 1);
-    }
+    auto colors = Read<mmd::DisplayColors>(out, 0);
+    for (size_t i = 0; i < driver.colors.size(); ++i)
+        colors.controls[i] = {
+            .least = 0, .most = 200, .usual = 100, .now = driver.colors[i], .isSupported = 1};
+    std::memcpy(out.data(), &colors, sizeof colors);
     return 0;
 }
 
 uint32_t SetColors(DriverState& driver, In in, Out) {
-    constexpr size_t kFirst = 52, kSize = 32;
-    if (in.size() != kFirst + Read(in, 32) * kSize) return kRequestRefused;
-    for (size_t item = kFirst; item < in.size(); item += kSize) {
-        const uint32_t kind = Read(in, item + 4);
-        if (kind >= driver.colors.size()) return kRequestRefused;
-        driver.colors[kind] = Read<float>(in, item + 12);
+    using Change = mmd::DisplayColorChange;
+    if (in.size() != Change::kFirst + Read(in, Change::kCount) * sizeof(Change)) return kRequestRefused;
+    for (size_t at = Change::kFirst; at < in.size(); at += sizeof(Change)) {
+        const auto change = Read<Change>(in, at);
+        if (change.kind >= driver.colors.size()) return kRequestRefused;
+        driver.colors[change.kind] = change.value;
     }
     return 0;
 }

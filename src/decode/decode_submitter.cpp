@@ -10,42 +10,39 @@
 #include "gpu/video_surface.h"
 #include "module/adapter_info.h"
 #include "module/device_services.h"
+#include "programs/engines/decode_buffers.h"
 #include "services/trace.h"
 
 namespace mmd {
 namespace {
 
-/// How the engine learns what a buffer is for: from a command, or from a place in a table, which begins with
-/// a bit for each buffer that there is.
-struct BufferRole {
-    static constexpr uint32_t kNoPlace = UINT32_MAX;
+namespace engine = programs::decode_buffers;
 
+/// What the engine is told that a buffer is for: in a command, or by its place in a table.
+struct BufferRole {
     DecodeBuffer buffer;
-    uint32_t command;
-    uint32_t place = kNoPlace;
-    uint32_t bit = 0;
+    engine::Use use;
 };
 
 /// In the order of the commands.
-constexpr BufferRole kBufferUses[] = {
-    {DecodeBuffer::Aux, 5, 3, 0x100000},
-    {DecodeBuffer::Message, 0, 0, 0x1},
-    {DecodeBuffer::Bitstream, 256, 4, 0x4},
-    {DecodeBuffer::Target, 2, 2, 0x8},
-    {DecodeBuffer::ScaledTarget, 517, 11, 0x400},
-    {DecodeBuffer::Feedback, 3, 6, 0x10},
-    {DecodeBuffer::Reference, 1, 1, 0x2},
-    {DecodeBuffer::PictureParameters, 512, 13, 0x20},
-    {DecodeBuffer::Residual, 514, 15, 0x80},
-    {DecodeBuffer::Deblocking, 515},
-    {DecodeBuffer::Matrices, 516, 10, 0x200},
-    {DecodeBuffer::MacroblockControl, 513, 14, 0x40},
-    {DecodeBuffer::Work, 518, 5, 0x800},
-    {DecodeBuffer::Probabilities, 4, 8, 0x1000},
-    {DecodeBuffer::ScalerCoefficients, 1025, 9, 0x8000},
-    {DecodeBuffer::External, 1027, 7, 0x80000},
+constexpr BufferRole kBufferRoles[] = {
+    {DecodeBuffer::Aux, engine::Auxiliary},
+    {DecodeBuffer::Message, engine::Message},
+    {DecodeBuffer::Bitstream, engine::Bitstream},
+    {DecodeBuffer::Target, engine::Target},
+    {DecodeBuffer::ScaledTarget, engine::ScaledTarget},
+    {DecodeBuffer::Feedback, engine::Feedback},
+    {DecodeBuffer::Reference, engine::References},
+    {DecodeBuffer::PictureParameters, engine::PictureParameters},
+    {DecodeBuffer::Residual, engine::Residual},
+    {DecodeBuffer::Deblocking, engine::Deblocking},
+    {DecodeBuffer::Matrices, engine::Matrices},
+    {DecodeBuffer::MacroblockControl, engine::Macroblocks},
+    {DecodeBuffer::Work, engine::WorkMemory},
+    {DecodeBuffer::Probabilities, engine::Probabilities},
+    {DecodeBuffer::ScalerCoefficients, engine::ScalerCoefficients},
+    {DecodeBuffer::External, engine::External},
 };
-constexpr size_t kTablePlaces = 16;
 
 uint32_t StartOf(const DecodeSubmission& submission, DecodeBuffer buffer) {
     if (buffer == DecodeBuffer::Bitstream) return submission.bitstreamOffset;
@@ -129,42 +126,44 @@ bool DecodeSubmitter::WriteJob(const DecodeSubmission& submission, bool isPictur
     writer.WriteFenceMarker(StreamHandle());
     if (!WriteBufferCommands(submission)) return false;
     if (isPicture) writer.WriteEngineControl();
-    constexpr uint32_t kEndOfJob = 1024;
-    if (caps.Has(DecodeFeature::EndsJobs)) writer.WriteEngineCommand(kEndOfJob);
+    if (caps.Has(DecodeFeature::EndsJobs)) writer.WriteEngineCommand(engine::EndOfJob);
     PadCommands();
     return true;
 }
 
 bool DecodeSubmitter::WriteBufferCommands(const DecodeSubmission& submission) const {
-    for (const BufferRole& use : kBufferUses) {
-        if (use.buffer == DecodeBuffer::Bitstream) NameInternalTargets(submission);
-        VideoSurface* const buffer = submission[use.buffer];
+    for (const auto& [role, use] : kBufferRoles) {
+        if (role == DecodeBuffer::Bitstream) NameInternalTargets(submission);
+        VideoSurface* const buffer = submission[role];
         if (!buffer) continue;
-        if (use.buffer == DecodeBuffer::ScaledTarget && !CanScaleInto(buffer->GetFormat())) continue;
+        if (role == DecodeBuffer::ScaledTarget && !CanScaleInto(buffer->GetFormat())) continue;
         const HwSurface* const plane = EnginePlane(*buffer);
         if (!plane) return false;
-        plane->SendDecodeCommand(use.command, StartOf(submission, use.buffer));
+        plane->SendDecodeCommand(use, StartOf(submission, role));
     }
     return true;
 }
 
 bool DecodeSubmitter::WriteBufferTable(const DecodeSubmission& submission) const {
     // A packet's size in bytes, its type, and then what it holds.
-    constexpr uint32_t kTablePacket = 4 * (2 + 1 + 2 * kTablePlaces);
+    constexpr uint32_t kTablePlaces = std::size(engine::kTable),
+                       kTablePacket = 4 * (2 + 1 + 2 * kTablePlaces);
     std::array<uint32_t, 2 + 1 + 2 * kTablePlaces> packet{kTablePacket, 1};
     constexpr uint32_t kPresent = 2, kFirstPlace = 3;
 
     PacketWriter& writer = Writer();
     BeginJob(writer, 16 + kTablePacket);
     NameInternalTargets(submission);
-    for (const BufferRole& use : kBufferUses) {
-        VideoSurface* const buffer = submission[use.buffer];
-        if (!buffer || use.place == BufferRole::kNoPlace) continue;
+    for (const auto& [role, use] : kBufferRoles) {
+        VideoSurface* const buffer = submission[role];
+        const auto* const place = std::ranges::find(engine::kTable, use, &engine::TablePlace::use);
+        if (!buffer || place == std::end(engine::kTable)) continue;
         const HwSurface* const plane = EnginePlane(*buffer);
         if (!plane) return false;
-        const uint64_t address = plane->GetGpuAddress() + StartOf(submission, use.buffer);
-        const uint32_t high = kFirstPlace + 2 * use.place, low = high + 1;
-        packet[kPresent] |= use.bit;
+        const uint64_t address = plane->GetGpuAddress() + StartOf(submission, role);
+        const auto index = static_cast<uint32_t>(place - engine::kTable);
+        const uint32_t high = kFirstPlace + 2 * index, low = high + 1;
+        packet[kPresent] |= place->bit;
         packet[high] = static_cast<uint32_t>(address >> 32);
         packet[low] = static_cast<uint32_t>(address);
         writer.WriteRelocation({.allocation = plane->allocation,

@@ -21,10 +21,6 @@
 namespace sim {
 namespace {
 
-/// Uses of buffers that only some codecs need.
-constexpr uint32_t kProbabilities = 4, kPictureParameters = 512, kMacroblocks = 513, kResidual = 514,
-                   kMatrices = 516;
-
 void WriteU32(std::span<std::byte> bytes, size_t offset, uint32_t value) {
     if (offset + sizeof value <= bytes.size()) std::memcpy(bytes.data() + offset, &value, sizeof value);
 }
@@ -113,7 +109,7 @@ Structure StructureOf(const MessageView& message, const EngineBuffers& buffers, 
             return fromCode(ReadU32(message.Record(), 16));
         case Codec::Mpeg2Blocks:
         case Codec::Vc1Blocks:
-            return fromCode(ReadU8(buffers[kPictureParameters], 17));
+            return fromCode(ReadU8(buffers[EngineBuffer::PictureParameters], 17));
         default:
             return Structure::Frame;
     }
@@ -177,8 +173,8 @@ public:
         if (message.GetCodec() != codec_) buffers.Report("the picture's codec is not the stream's");
         CheckReferenceMemory(message, buffers);
         const bool coefficients = SendsCoefficients(codec_);
-        const ByteView data =
-            buffers.Read(coefficients ? kResidual : EngineBuffer::Bitstream, message.BitstreamBytes());
+        const ByteView data = buffers.Read(coefficients ? EngineBuffer::Residual : EngineBuffer::Bitstream,
+                                           message.BitstreamBytes());
         Complaints complaints;
         const auto picture = Decode(message, data, buffers, complaints);
         for (const std::string& complaint : complaints) buffers.Report(complaint);
@@ -232,10 +228,10 @@ private:
     std::optional<PlanarPicture> Decode(const MessageView& message, ByteView bitstream,
                                         const EngineBuffers& buffers, Complaints& complaints) {
         if (auto* h264 = std::get_if<H264Picture>(&decoder_)) {
-            return h264->Decode(message, bitstream, buffers[kMatrices], complaints);
+            return h264->Decode(message, bitstream, buffers[EngineBuffer::Matrices], complaints);
         }
         if (auto* hevc = std::get_if<HevcPicture>(&decoder_)) {
-            return hevc->Decode(message, bitstream, buffers[kMatrices], complaints);
+            return hevc->Decode(message, bitstream, buffers[EngineBuffer::Matrices], complaints);
         }
         if (auto* jpeg = std::get_if<JpegPicture>(&decoder_)) return jpeg->Decode(bitstream, complaints);
         if (auto* mpeg2 = std::get_if<Mpeg2Picture>(&decoder_)) {
@@ -247,16 +243,17 @@ private:
         if (auto* vc1 = std::get_if<Vc1Picture>(&decoder_))
             return vc1->Decode(message, bitstream, complaints);
         if (auto* vp9 = std::get_if<Vp9Picture>(&decoder_)) {
-            return vp9->Decode(message, bitstream, buffers[kProbabilities], complaints);
+            return vp9->Decode(message, bitstream, buffers[EngineBuffer::Probabilities], complaints);
         }
         if (auto* av1 = std::get_if<Av1Picture>(&decoder_)) {
-            return av1->Decode(message, bitstream, buffers[kProbabilities], complaints);
+            return av1->Decode(message, bitstream, buffers[EngineBuffer::Probabilities], complaints);
         }
         if (auto* macroblocks = std::get_if<MacroblockPicture>(&decoder_)) {
-            return macroblocks->Decode(message,
-                                       {buffers.Read(kPictureParameters, message.ParameterBytes()),
-                                        buffers.Read(kMacroblocks, message.MacroblockBytes()), bitstream},
-                                       complaints);
+            return macroblocks->Decode(
+                message,
+                {buffers.Read(EngineBuffer::PictureParameters, message.ParameterBytes()),
+                 buffers.Read(EngineBuffer::Macroblocks, message.MacroblockBytes()), bitstream},
+                complaints);
         }
         return {};
     }

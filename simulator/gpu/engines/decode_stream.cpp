@@ -57,18 +57,16 @@ void ReadRegisterWrites(Work& work, size_t at, std::vector<EngineBuffer>& buffer
 /// A mask of the buffers present and then {high, low} addresses, each place with a use of its own.
 void ReadBufferTable(Work& work, std::span<const uint32_t> table, uint32_t dword,
                      std::vector<EngineBuffer>& buffers) {
-    constexpr uint32_t kUses[] = {0, 1, 2, 5, 256, 518, 3, 1027, 4, 1025, 516, 517, 0, 512, 513, 514};
-    constexpr uint32_t kMasks[] = {0x1,    0x2,    0x8,   0x100000, 0x4, 0x800, 0x10, 0x80000,
-                                   0x1000, 0x8000, 0x200, 0x400,    0,   0x20,  0x40, 0x80};
-    for (uint32_t i = 0; i < std::size(kUses); ++i) {
-        const uint32_t at = 1 + 2 * i;
+    uint32_t at = 1;
+    for (const auto& [use, bit] : programs::decode_buffers::kTable) {
         const uint64_t address = uint64_t{table[at]} << 32 | table[at + 1];
-        if (table[0] & kMasks[i]) {
-            buffers.push_back({kUses[i], address, dword + at});
+        if (table[0] & bit) {
+            buffers.push_back({use, address, dword + at});
         } else if (address != 0) {
             work.SetPosition(dword + at);
             work.Report(FaultKind::BadArgument, address, "a buffer that the table's mask leaves out");
         }
+        at += 2;
     }
 }
 

@@ -5,6 +5,7 @@
 #include <span>
 #include <vector>
 
+#include "programs/engines/decode_buffers.h"
 #include "simulator/bitstream/bits.h"
 #include "simulator/gpu/work.h"
 
@@ -12,16 +13,9 @@ namespace sim {
 
 /// A buffer that a decode job hands to the engine.
 struct EngineBuffer {
-    enum Use : uint32_t {
-        Message = 0,
-        Target = 2,
-        Feedback = 3,
-        Bitstream = 256,
-        ScaledTarget = 517,
-        EndOfJob = 1024,  // names no buffer
-    };
+    using enum programs::decode_buffers::Use;
 
-    uint32_t use = 0;  // other numbers are memory of the engine's own
+    uint32_t use = 0;
     uint64_t address = 0;
     uint32_t dword = 0;  // where the submission says so
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <mutex>
+#include <optional>
 
 #include "capability/features/default_video_settings.h"
 #include "capability/quality_manager.h"
@@ -11,7 +12,7 @@
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "platform/process.h"
-#include "services/escape_block.h"
+#include "services/display_colors.h"
 #include "services/settings.h"
 
 namespace mmd {
@@ -218,37 +219,24 @@ void SimplePanel::AcknowledgeVideoProbe(GpuDevice& device) {
 }
 
 void SimplePanel::PushColorAdjustments(GpuDevice& device) const {
-    constexpr size_t kFirstRecord = 40, kRecord = 36, kFirstItem = 52, kItem = 32, kCount = 32;
-    EscapeBlock<2340> displays{2336};
-    if (device.EscapeCommand(DriverRequest<52>(driver_request::kReadColors).Bytes(), displays.Bytes()) != 0)
-        return;
-
+    const std::optional<DisplayColors> displays = ReadDisplayColors(device);
+    if (!displays) return;
     const Mixture mixture = ChosenMixture();
     const struct {
-        uint32_t kind;
+        DisplayColors::Kind kind;
         float change;  ///< from the display's usual value
-    } adjustments[] = {
-        {0, mixture.brightness}, {3, mixture.saturation - 100}, {1, mixture.contrast - 100}, {2, 0}};
-    DriverRequest<kFirstItem + std::size(adjustments) * kItem> request(driver_request::kWriteColors);
-    uint32_t count = 0;
+    } adjustments[] = {{DisplayColors::kBrightness, mixture.brightness},
+                       {DisplayColors::kSaturation, mixture.saturation - 100},
+                       {DisplayColors::kContrast, mixture.contrast - 100},
+                       {DisplayColors::kHue, 0}};
+    DisplayColorChanges changes;
     for (const auto& [kind, change] : adjustments) {
-        const size_t record = kFirstRecord + kind * kRecord;
-        if (displays.At<uint32_t>(record + 24) == 0) continue;
-        const float value =
-            std::max(displays.At<float>(record),
-                     std::min(displays.At<float>(record + 8) + change, displays.At<float>(record + 4)));
-        const size_t item = kFirstItem + count++ * kItem;
-        request.Put(item, static_cast<uint32_t>(kItem));
-        request.Put(item + 4, kind);
-        request.Put(item + 12, value);
+        const DisplayColors::Control& control = displays->controls[kind];
+        if (control.isSupported == 0) continue;
+        const float value = std::max(control.least, std::min(control.usual + change, control.most));
+        changes.push_back({.kind = kind, .value = value});
     }
-    if (count == 0) return;
-    const size_t size = kFirstItem + count * kItem;
-    request.Put(0, static_cast<uint32_t>(size - 4));
-    request.Put(20, 32u);
-    request.Put(kCount, count);
-    EscapeBlock<4> answer;
-    device.EscapeCommand(std::span(request.Bytes()).first(size), answer.Bytes());
+    WriteDisplayColors(device, driver_request::kWriteColors, changes);
 }
 
 }  // namespace mmd

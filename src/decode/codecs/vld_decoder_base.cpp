@@ -7,11 +7,14 @@
 #include "decode/decode_config.h"
 #include "decode/decode_target.h"
 #include "gpu/surface_lock.h"
+#include "mmd/mpeg2_records.h"
 #include "module/device_services.h"
 #include "services/bytes.h"
 
 namespace mmd {
 namespace {
+
+constexpr uint64_t kPaddedStep = 128;  ///< bytes; padded bitstreams fill whole ones
 
 /// Of the two-plane formats.
 uint32_t GetPlaneBytes(VideoSurface& surface) {
@@ -215,13 +218,12 @@ Status VldDecoderBase::TakeBitstream(std::span<const std::byte> bitstream,
 
 Status VldDecoderBase::ProcessBitstream(std::span<const std::byte> bitstream,
                                         std::span<const std::byte> sliceControl) {
-    constexpr size_t kSliceBytes = 22, kBitsInSlice = 4, kOffset = 8;
     if (!sliceControl.data()) return Status::Failed;
-    for (; sliceControl.size() >= kSliceBytes; sliceControl = sliceControl.subspan(kSliceBytes)) {
-        const uint32_t bytes = At<uint32_t>(sliceControl, kBitsInSlice) / 8;
-        const uint32_t offset = At<uint32_t>(sliceControl, kOffset);
-        if (uint64_t{offset} + bytes > bitstream.size()) return Status::Failed;
-        AppendBitstream(bitstream.subspan(offset, bytes));
+    HostSlice slice;
+    for (; ReadRecord(sliceControl, slice); sliceControl = sliceControl.subspan(sizeof slice)) {
+        const uint32_t location = slice.location, bytes = slice.bits / 8;
+        if (uint64_t{location} + bytes > bitstream.size()) return Status::Failed;
+        AppendBitstream(bitstream.subspan(location, bytes));
     }
     return Status::Ok;
 }
@@ -270,8 +272,7 @@ Status VldDecoderBase::Store(std::span<const std::byte> data) {
 }
 
 Status VldDecoderBase::OpenBitstream(uint64_t bytes) {
-    constexpr uint64_t kPadding = 128;
-    return bitstream_.Reserve(padBitstream_ ? AlignUp(bytes, kPadding) : bytes);
+    return bitstream_.Reserve(padBitstream_ ? AlignUp(bytes, kPaddedStep) : bytes);
 }
 
 Status VldDecoderBase::FinishBitstream() {
@@ -285,7 +286,7 @@ Status VldDecoderBase::FinishBitstream() {
         const Status status = bitstream_->Write(std::span(staging_).first(bitstreamBytes_));
         if (status != Status::Ok) return status;
     }
-    return padBitstream_ ? bitstream_->PadTo(static_cast<uint32_t>(AlignUp(bitstreamBytes_, 128)))
+    return padBitstream_ ? bitstream_->PadTo(static_cast<uint32_t>(AlignUp(bitstreamBytes_, kPaddedStep)))
                          : Status::Ok;
 }
 

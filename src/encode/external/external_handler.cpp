@@ -4,6 +4,7 @@
 #include <new>
 
 #include "encode/external/encoder_library.h"
+#include "encode/framework/encode_engines.h"
 #include "gpu/packet_writer.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -137,10 +138,9 @@ ExternalStatus ExternalHandler::QueryEngine(ClientRecord command) const {
         !ExternalEncodeSession::IsSupported(InfoOf(device_))) {
         return ExternalStatus::InvalidArgument;
     }
-    constexpr EngineKind kFirstEncoder{14};
     std::array<uint32_t, 2> values{};
     const Status status =
-        device_.GetEngineWriter(kFirstEncoder)->Context().QueryEngineWords(values[0], values[1]);
+        device_.GetEngineWriter(kNewEncodeEngine)->Context().QueryEngineWords(values[0], values[1]);
     if (status == Status::Ok) words.Put(0, values);
     return AnswerOf(status);
 }

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "encode/first/settings/encode_queries.h"
+#include "encode/framework/encode_engines.h"
 #include "platform/files.h"
 #include "services/bytes.h"
 
@@ -29,8 +30,7 @@ Status PlaybackSession::Init() {
     request_.height = recorded[1];
     request_.field = recorded[2] == 1;
     if (!Validate()) return Status::Failed;
-    constexpr EngineKind kEngine{4};
-    const Status status = Open(kEngine);
+    const Status status = Open(kFirstEncodeEngine);
     return status == Status::Ok ? Begin() : status;
 }
 

@@ -4,6 +4,7 @@
 
 #include "encode/first/pictures/picture_order.h"
 #include "encode/first/settings/encode_queries.h"
+#include "encode/framework/encode_engines.h"
 #include "encode/framework/h264_levels.h"
 #include "encode/framework/picture_planes.h"
 #include "encode/framework/rgb_matrix.h"
@@ -67,9 +68,8 @@ Status Session::Init() {
 }
 
 EngineKind Session::ChooseEngine() const {
-    constexpr EngineKind kEngine{4}, kFastEngine{5};
     if (request_.isWireless) return *config_.wirelessEngine;
-    return request_.lowLatency ? kFastEngine : kEngine;
+    return request_.lowLatency ? kFastFirstEncodeEngine : kFirstEncodeEngine;
 }
 
 uint32_t Session::Demand() const {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 
+#include "encode/framework/encode_engines.h"
 #include "encode/framework/picture_planes.h"
 #include "encode/newer/engine/engine_memory.h"
 #include "gpu/surface_lock.h"
@@ -12,7 +13,6 @@
 namespace mmd {
 namespace {
 
-constexpr auto kSimpleEncodeEngine = static_cast<EngineKind>(17);
 constexpr size_t kPayloadWords = 62;
 
 /// The engine writes a picture's number when it has coded it. The last pictures have places of their own, so

@@ -1,5 +1,6 @@
 #include "frontend/d3d11/dxx_gpu_context.h"
 
+#include "encode/framework/encode_engines.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/dxx_surface.h"
 #include "module/adapter_info.h"
@@ -58,8 +59,7 @@ uint32_t DxxGpuContext::HostEngine() const { return Device().Engines().Of(kind_)
 
 /// Only some engines tell their streams apart.
 bool DxxGpuContext::NeedsStream(bool first) const {
-    constexpr EngineKind kSharedEncoder{20};
-    if (first && kind_ == kSharedEncoder) return false;
+    if (first && kind_ == kRegisterEngine) return false;
     return form_ != ContextForm::Plain && !IsJpeg();
 }
 

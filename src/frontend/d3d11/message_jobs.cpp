@@ -5,6 +5,7 @@
 #include <new>
 
 #include "encode/first/settings/config.h"
+#include "encode/framework/encode_engines.h"
 #include "encode/framework/encode_stream.h"
 #include "encode/framework/encode_submitter.h"
 #include "frontend/d3d11/dxx_device.h"
@@ -15,8 +16,6 @@
 
 namespace mmd {
 namespace {
-
-constexpr EngineKind kMessageEngine{9};
 
 using Command = MessageJobCommandRecord;
 using Part = MessageJobPart;
@@ -32,7 +31,7 @@ struct RunArguments {
 class MessageJobHandler::Job {
 public:
     explicit Job(DxxDevice& device)
-        : device_(device), stream_(device, kMessageEngine), submitter_(device, kMessageEngine) {}
+        : device_(device), stream_(device, kDisplayEncodeEngine), submitter_(device, kDisplayEncodeEngine) {}
     Job(const Job&) = delete;
     Job& operator=(const Job&) = delete;
     ~Job() { Close(); }
@@ -66,10 +65,10 @@ public:
                                                              ResidentSurface{run.surfaces[2], 1, 0},
                                                              ResidentSurface{run.surfaces[0], 1, 1}};
         const DxxResidencyModule& residency = device_.Residency();
-        Status status = residency.MakeResident(kMessageEngine, used);
+        Status status = residency.MakeResident(kDisplayEncodeEngine, used);
         if (status != Status::Ok) return status;
         status = Send(kRun, run.numbers, addresses);
-        residency.Evict(kMessageEngine, used);
+        residency.Evict(kDisplayEncodeEngine, used);
         return status;
     }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "encode/framework/encode_engines.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_names.h"
@@ -13,8 +14,6 @@
 
 namespace mmd {
 namespace {
-
-constexpr EngineKind kRegisterEngine{20};
 
 using Numbers = std::array<uint32_t, 18>;
 constexpr size_t kProgramSurfaces = 11;

@@ -24,7 +24,8 @@ namespace {
 
 using namespace host_result;
 
-/// What an application may call besides decoding. Of the last three only the low byte counts.
+/// What an application may call besides decoding. Of the last two, as of `kReportStatus`, only the low byte
+/// counts.
 enum Function : uint32_t {
     kPing = 1,
     kGetDecodeDevice = 0x725,

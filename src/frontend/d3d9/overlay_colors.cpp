@@ -5,8 +5,7 @@
 #include <optional>
 
 #include "mmd/driver_codes.h"
-#include "services/driver_escapes.h"
-#include "services/escape_block.h"
+#include "services/display_colors.h"
 
 namespace mmd {
 namespace {
@@ -15,17 +14,19 @@ namespace {
 struct Control {
     HostOverlayColors::Flags flag;
     int32_t HostOverlayColors::*value;
-    uint32_t kind;  ///< the driver's number
+    DisplayColors::Kind kind;
     int64_t low;
     int64_t middle;
     int64_t high;
 };
 constexpr Control kControls[] = {
-    {HostOverlayColors::kBrightness, &HostOverlayColors::brightness, 0, 0, 750, 10'000},
-    {HostOverlayColors::kSaturation, &HostOverlayColors::saturation, 3, 0, 10'000, 20'000},
-    {HostOverlayColors::kGamma, &HostOverlayColors::gamma, 4, 1, 1, 500},
-    {HostOverlayColors::kContrast, &HostOverlayColors::contrast, 1, 0, 10'000, 20'000},
-    {HostOverlayColors::kHue, &HostOverlayColors::hue, 2, -180, 0, 180},
+    {HostOverlayColors::kBrightness, &HostOverlayColors::brightness, DisplayColors::kBrightness, 0, 750,
+     10'000},
+    {HostOverlayColors::kSaturation, &HostOverlayColors::saturation, DisplayColors::kSaturation, 0, 10'000,
+     20'000},
+    {HostOverlayColors::kGamma, &HostOverlayColors::gamma, DisplayColors::kGamma, 1, 1, 500},
+    {HostOverlayColors::kContrast, &HostOverlayColors::contrast, DisplayColors::kContrast, 0, 10'000, 20'000},
+    {HostOverlayColors::kHue, &HostOverlayColors::hue, DisplayColors::kHue, -180, 0, 180},
 };
 
 /// A control of the displays, in whole numbers.
@@ -39,21 +40,17 @@ struct Adjustment {
 using Adjustments = std::array<Adjustment, std::size(kControls)>;
 
 std::optional<Adjustments> ReadAdjustments(DriverEscapes& driver) {
-    constexpr uint32_t kAnswer = 2340, kFirst = 40, kRecord = 36;
-    const DriverRequest<52> request(driver_request::kReadColors);
-    EscapeBlock<kAnswer> answer{kAnswer - 4};
-    if (driver.EscapeCommand(request.Bytes(), answer.Bytes()) != 0) return {};
+    const std::optional<DisplayColors> colors = ReadDisplayColors(driver);
+    if (!colors) return {};
+    const auto whole = [](float value) { return static_cast<int64_t>(std::lround(value)); };
     Adjustments adjustments;
     for (size_t kind = 0; kind < adjustments.size(); ++kind) {
-        const size_t record = kFirst + kind * kRecord;
-        const auto at = [&](size_t offset) {
-            return static_cast<int64_t>(std::lround(answer.At<float>(record + offset)));
-        };
-        adjustments[kind] = {.low = at(0),
-                             .middle = at(8),
-                             .high = at(4),
-                             .now = at(16),
-                             .isSupported = answer.At<uint32_t>(record + 24) != 0};
+        const DisplayColors::Control& control = colors->controls[kind];
+        adjustments[kind] = {.low = whole(control.least),
+                             .middle = whole(control.usual),
+                             .high = whole(control.most),
+                             .now = whole(control.now),
+                             .isSupported = control.isSupported != 0};
     }
     return adjustments;
 }
@@ -89,27 +86,16 @@ void ReadOverlayColors(DriverEscapes& driver, HostOverlayColors& colors) {
 void WriteOverlayColors(DriverEscapes& driver, const HostOverlayColors& colors) {
     const auto adjustments = ReadAdjustments(driver);
     if (!adjustments) return;
-    constexpr size_t kFirst = 52, kItem = 32;
-    constexpr uint32_t kParameters = 32;  // without the items
-    DriverRequest<kFirst + std::size(kControls) * kItem> request(driver_request::kWriteOverlayColors);
-    uint32_t count = 0;
+    DisplayColorChanges changes;
     for (const Control& control : kControls) {
         const Adjustment& adjustment = (*adjustments)[control.kind];
         const int32_t value = colors.*control.value;
         const bool isPossible = value >= control.low && value <= control.high;
         if (!(colors.flags & control.flag) || !adjustment.isSupported || !isPossible) continue;
-        const size_t item = kFirst + count++ * kItem;
-        request.Put(item, uint32_t{kItem});
-        request.Put(item + 4, control.kind);
-        request.Put(item + 12, static_cast<float>(Translate(value, control, adjustment)));
+        changes.push_back(
+            {.kind = control.kind, .value = static_cast<float>(Translate(value, control, adjustment))});
     }
-    if (count == 0) return;
-    const size_t size = kFirst + count * kItem;
-    request.Put(0, static_cast<uint32_t>(size - 4));
-    request.Put(20, kParameters);
-    request.Put(32, count);
-    EscapeBlock<4> answer;
-    driver.EscapeCommand(request.Bytes().first(size), answer.Bytes());
+    WriteDisplayColors(driver, driver_request::kWriteOverlayColors, changes);
 }
 
 }  // namespace mmd

@@ -1,6 +1,7 @@
 #include "encode/first/settings/config.h"
 
 #include "encode/first/settings/engine_report.h"
+#include "encode/framework/encode_engines.h"
 #include "gpu/packet_writer.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -10,8 +11,6 @@
 
 namespace mmd::first {
 namespace {
-
-constexpr EngineKind kDisplayEngine{9}, kOldDisplayEngine{6};
 
 std::optional<EngineKind> IfReachable(GpuDevice& device, EngineKind engine) {
     const PacketWriter* const writer = device.GetEngineWriter(engine);
@@ -30,9 +29,9 @@ Config::Config(GpuDevice& device) : caps(InfoOf(device)) {
     power.perEngine = report.StateFlags()[1];
 
     const AdapterInfo& info = InfoOf(device);
-    wirelessEngine = IfReachable(device, kDisplayEngine);
-    const bool hasDisplayEngine = info.HasEngine(static_cast<size_t>(kOldDisplayEngine));
-    displayEngine = hasDisplayEngine ? wirelessEngine : IfReachable(device, kOldDisplayEngine);
+    wirelessEngine = IfReachable(device, kDisplayEncodeEngine);
+    const bool hasDisplayEngine = info.HasEngine(static_cast<size_t>(kOldDisplayEncodeEngine));
+    displayEngine = hasDisplayEngine ? wirelessEngine : IfReachable(device, kOldDisplayEncodeEngine);
     const Settings& settings = SettingsOf(device);
     constexpr uint32_t kFirstWithSoftwareModes = 2016;
     if (info.Hardware().platformYear >= kFirstWithSoftwareModes) {

@@ -2,14 +2,13 @@
 
 #include <algorithm>
 
+#include "encode/framework/encode_engines.h"
 #include "encode/newer/settings/encode_config.h"
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
 
 namespace mmd {
 namespace {
-
-constexpr auto kFirstEncodeEngine = static_cast<EngineKind>(4);
 
 /// A part of what streams tell about showing their pictures; without values it is left out. With values that
 /// no player knows, some would show nothing.

@@ -1,5 +1,6 @@
 #include "encode/newer/commands/hevc_interfaces.h"
 
+#include "encode/framework/encode_engines.h"
 #include "encode/newer/hevc102_session.h"
 #include "encode/newer/hevc106_session.h"
 #include "encode/newer/settings/encode_config.h"
@@ -46,10 +47,9 @@ std::unique_ptr<EncodeSession> CreateHevc102Session(GpuDevice& device, uint32_t 
 }
 
 std::unique_ptr<EncodeSession> CreateHevc106Session(GpuDevice& device, uint32_t instance) {
-    constexpr uint32_t kDecodeEngine = 12;
     if (!device.Get<Hevc106Config>().isEnabled) return nullptr;
     const EncodeSession::Place place{.packets = PacketEngine::Interface106,
-                                     .engine = static_cast<EngineKind>(kDecodeEngine + instance),
+                                     .engine = EngineBehind(kEncodingDecodeEngine, instance),
                                      .instance = instance};
     return std::make_unique<Hevc106Session>(device, place);
 }

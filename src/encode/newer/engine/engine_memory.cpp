@@ -1,5 +1,6 @@
 #include "encode/newer/engine/engine_memory.h"
 
+#include "encode/framework/encode_engines.h"
 #include "encode/newer/settings/encode_config.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -52,7 +53,8 @@ EngineMemory::EngineMemory(GpuDevice& device, PacketEngine engine, bool codesHev
         }
         case PacketEngine::Decode: {
             const AdapterInfo& info = InfoOf(device);
-            const bool hasBoth = info.HasEngine(12) && info.HasEngine(13);
+            constexpr auto kFirst = static_cast<size_t>(kEncodingDecodeEngine);
+            const bool hasBoth = info.HasEngine(kFirst) && info.HasEngine(kFirst + 1);
             const uint32_t access = hasBoth ? 0u : uint32_t{kPhysicalAccess};
             session = Within(HeapType::Visible, kSwizzled | access, 1);
             feedback = Shared(kUseHeapType | access, 0);

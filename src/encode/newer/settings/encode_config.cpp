@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "encode/framework/encode_engines.h"
 #include "encode/newer/settings/allows_hevc.h"
 #include "gpu/chip_quirks.h"
 #include "module/adapter_core.h"
@@ -60,10 +61,11 @@ EncodeConfig::EncodeConfig(GpuDevice& device) {
 }
 
 std::optional<EngineKind> EncodeConfig::EngineOf(uint32_t instance) const {
-    constexpr uint32_t kDecodeEngine = 12, kFirstSet = 14, kSecondSet = 21;
     if (instance >= (HasEngine() ? 3u : 2u)) return {};
-    const uint32_t first = !HasEngine() ? kDecodeEngine : encodeInstance != 0 ? kSecondSet : kFirstSet;
-    return static_cast<EngineKind>(first + instance);
+    const EngineKind first = !HasEngine()          ? kEncodingDecodeEngine
+                             : encodeInstance != 0 ? kOtherNewEncodeEngine
+                                                   : kNewEncodeEngine;
+    return EngineBehind(first, instance);
 }
 
 uint32_t EncodeConfig::PictureRoom(uint64_t pictureBytes) const {

@@ -1,0 +1,31 @@
+#include "services/display_colors.h"
+
+#include <span>
+
+#include "mmd/driver_codes.h"
+#include "services/escape_block.h"
+
+namespace mmd {
+
+std::optional<DisplayColors> ReadDisplayColors(DriverEscapes& driver) {
+    const DriverRequest<52> request(driver_request::kReadColors);
+    DisplayColors colors;
+    if (driver.EscapeCommand(request.Bytes(), std::as_writable_bytes(std::span(&colors, 1))) != 0) return {};
+    return colors;
+}
+
+void WriteDisplayColors(DriverEscapes& driver, uint32_t request, const DisplayColorChanges& changes) {
+    using Change = DisplayColorChange;
+    constexpr uint32_t kParameters = 32;  // without the changes
+    if (changes.empty()) return;
+    DriverRequest<Change::kFirst + kDisplayControls * sizeof(Change)> block(request);
+    const size_t size = Change::kFirst + changes.size() * sizeof(Change);
+    block.Put(0, static_cast<uint32_t>(size - 4));
+    block.Put(20, kParameters);
+    block.Put(Change::kCount, static_cast<uint32_t>(changes.size()));
+    for (size_t i = 0; i < changes.size(); ++i) block.Put(Change::kFirst + i * sizeof(Change), changes[i]);
+    EscapeBlock<4> answer;
+    driver.EscapeCommand(block.Bytes().first(size), answer.Bytes());
+}
+
+}  // namespace mmd
