@@ -314,6 +314,8 @@ void FindEdges(const Dispatch& dispatch) {
     const ByteRows edges = a.Plane(1, 4 * told.mapPitch), half = a.Plane(2, 4 * told.halfPitch);
     if (!a.AreValid()) return;
     const uint8_t noise = ToByte(255 * FindCodingNoise(luma));
+    // Who wants more removed doesn't mean fewer edges.
+    const int ringing = std::min(int(told.firstThreshold), 20);
     for (uint32_t y = 0; y < height; y += 2)
         for (uint32_t x = 0; x < width; x += 2) {
             int most = 0;
@@ -324,7 +326,7 @@ void FindEdges(const Dispatch& dispatch) {
                 if (edges.Has(atY)) edges[atY][atX] = uint8_t(edge);
                 most = std::max(most, edge);
             }
-            if (half.Has(y / 2)) half[y / 2][x / 2] = most > int(told.firstThreshold) ? noise : uint8_t{0};
+            if (half.Has(y / 2)) half[y / 2][x / 2] = most > ringing ? noise : uint8_t{0};
         }
 }
 
