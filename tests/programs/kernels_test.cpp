@@ -360,6 +360,26 @@ TEST(SentKernels, ReadNumbersAsTheyLieInMemory) {
         });
 }
 
+/// They would write words that are nearly 0.
+TEST(SentKernels, GetBytesOfDeepFilmsWhereTheyKnowNothingElse) {
+    KernelBed bed(sim::kChip143);
+    const OwnedSurface film = bed.Make(320, 192, SurfaceFormat::P010),
+                       target = bed.Make(320, 192, SurfaceFormat::P010),
+                       text = bed.Make(64, 32, SurfaceFormat::AYUV8888);
+    const SurfaceRect all = WholeRect(*film), small = WholeRect(*text);
+    constexpr uint32_t kByte = 5, kTwoBytes = 18;
+    for (const auto& [kernel, element] :
+         {std::pair{56u, kByte}, {57u, kTwoBytes}, {62u, kByte}, {63u, kTwoBytes}})
+        bed.Watch(
+            kernel,
+            [&] {
+                EXPECT_EQ(kernel < 60 ? AdjustColors(*target, *film, all, all, {.brightness = 9})
+                                      : BlendSubstream(*film, *text, small, small),
+                          Status::Ok);
+            },
+            [&](const RawProgram& program) { EXPECT_EQ(ElementOf(program.Written(0)), element) << kernel; });
+}
+
 /// A thread copies four bytes.
 TEST(SentShaders, WriteFourPixelsOfLumaAtOnce) {
     KernelBed bed(sim::kChip130);

@@ -12,6 +12,7 @@
 #include "services/trace.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/common/output_gamma.h"
+#include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/passes/overlay_pass.h"
 #include "videoproc/passes/pass_rows.h"
@@ -56,6 +57,27 @@ Status BlendByKernels(VideoSurface& video, const HwSurface& over, const SurfaceR
     return blend(KernelName::SubstreamOnChroma, chroma, compute::ChannelOrder::RG)
         .Set(Whole(own.left), Whole(own.top), Whole(from.left), Whole(from.top))
         .Run(static_cast<uint64_t>(columns), static_cast<uint64_t>(rows));
+}
+
+/// The kernels only know bytes: deep pictures lose their depth where something lies over them.
+Status BlendByKernelsOnDeep(VideoSurface& video, const HwSurface& over, const SurfaceRect& from,
+                            const SurfaceRect& to) {
+    OwnedSurface& bytes = video.Device().Get<BlitParts>().bytes;
+    Status status = KeepRoom(video.Device(), bytes, video.GetWidth(), video.GetHeight(), SurfaceFormat::NV12,
+                             video.IsProtected());
+    if (status != Status::Ok) return status;
+    bytes->SetChromaSiting(video.GetChromaSiting());
+    // With all pixels that share their chroma.
+    const auto begin = [](float edge) { return std::floor(edge / 2) * 2; };
+    const auto end = [](float edge, uint32_t size) {
+        return std::min(std::ceil(edge / 2) * 2, static_cast<float>(size));
+    };
+    const SurfaceRect part{begin(to.left), begin(to.top),
+                           end(to.left + from.right - from.left, video.GetWidth()),
+                           end(to.top + from.bottom - from.top, video.GetHeight())};
+    status = BlitSurface(*bytes, video, part, part);
+    if (status == Status::Ok) status = BlendByKernels(*bytes, over, from, to);
+    return status == Status::Ok ? BlitSurface(video, *bytes, part, part) : status;
 }
 
 }  // namespace
@@ -119,8 +141,9 @@ Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const Surfac
         !substream.MainPlane())
         return Status::Failed;
     const HwSurface& over = *substream.MainPlane();
-    return ScalesSubstreams(video) ? DrawSubstream(video, over, from, to)
-                                   : BlendByKernels(video, over, from, to);
+    if (ScalesSubstreams(video)) return DrawSubstream(video, over, from, to);
+    return (video.GetFormat() == SurfaceFormat::P010 ? BlendByKernelsOnDeep : BlendByKernels)(video, over,
+                                                                                              from, to);
 }
 
 Status BlendOnPixels(VideoSurface& pixels, VideoSurface& substream, const SurfaceRect& from,

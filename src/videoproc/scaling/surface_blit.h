@@ -41,6 +41,7 @@ public:
     /// One picture over another. The next one takes its memory.
     ComposeStep overPixels{.layers = {.planesBelow = 1, .planesAbove = 1}};
     OwnedSurface shallow;  ///< an NV12 copy of a deep picture
+    OwnedSurface bytes;    ///< the same for kernels that change it
     OwnedSurface part;     ///< of a picture, where filters would see more
 };
 

@@ -5,6 +5,8 @@
 #include <numbers>
 
 #include "gpu/instruments/perf_scope.h"
+#include "module/device_base.h"
+#include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/plane_blit.h"
@@ -155,6 +157,19 @@ Status AdjustAndScale(VideoSurface& target, VideoSurface& source, const SurfaceR
     return grows ? BlitSurface(target, *between, to, from) : AdjustColors(target, *between, to, to, colors);
 }
 
+/// The kernels only know bytes, so deep pictures lose their depth.
+Status AdjustDeepByKernels(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
+                           const SurfaceRect& from, const ColorControls& colors) {
+    OwnedSurface& bytes = source.Device().Get<BlitParts>().bytes;
+    Status status = KeepRoom(source.Device(), bytes, target.GetWidth(), target.GetHeight(),
+                             SurfaceFormat::NV12, target.IsProtected());
+    if (status != Status::Ok) return status;
+    bytes->SetChromaSiting(target.GetChromaSiting());
+    status = BlitSurface(*bytes, source, to, from);
+    if (status == Status::Ok) status = AdjustColors(*bytes, *bytes, to, to, colors);
+    return status == Status::Ok ? BlitSurface(target, *bytes, to, to) : status;
+}
+
 }  // namespace
 
 Status AdjustColors(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
@@ -173,6 +188,8 @@ Status AdjustColors(VideoSurface& target, VideoSurface& source, const SurfaceRec
     if (isPacked && !to.HasSizeOf(from) && !UsesKernels(source.Device()))
         return AdjustAndScale(target, source, to, from, colors);
     if (isPacked) return adjust(AdjustPackedPixels, *out, *in);
+    if (format == SurfaceFormat::P010 && UsesKernels(source.Device()))
+        return AdjustDeepByKernels(target, source, to, from, colors);
     const Status status = adjust(AdjustLuma, *out, *in);
     return status == Status::Ok ? adjust(AdjustChroma, *FindPlane(target, 1), *FindPlane(source, 1)) : status;
 }
