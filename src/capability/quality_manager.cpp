@@ -128,21 +128,21 @@ void QualityManager::TellProvider(uint32_t device, uint32_t processor) {
 
 uint32_t QualityManager::QueryDetail() const {
     using enum VqFeature;
-    constexpr uint32_t kAfterScaling = 8;
-    const uint32_t modes = Current()[SuperRes] != 0 ? kAfterScaling : Current()[DetailEnhance];
+    const uint32_t modes =
+        Current()[SuperRes] != 0 ? uint32_t{DetailModes::kAfterScaling} : Current()[DetailEnhance];
     return AskProvider(ProviderIdOf(DetailEnhance), modes, false);
 }
 
 bool QualityManager::UsesLargePrograms() const {
     using enum VqFeature;
-    return (QueryCurrent(Denoise) & 4) != 0 || (QueryCurrent(DynamicContrast) & 4) != 0 ||
-           (QueryDetail() & 16) != 0;
+    return IsOn(Denoise, DenoiseModes::kLarge) || IsOn(DynamicContrast, ContrastModes::kLarge) ||
+           (QueryDetail() & DetailModes::kLarge) != 0;
 }
 
 bool QualityManager::WatchesForShake() const {
     using enum VqFeature;
-    return (available_[CameraShake] & 2) != 0 && (Current()[CameraShake] & 6) == 0 &&
-           (Current()[ShakeDetection] & 1) != 0;
+    return (available_[CameraShake] & ShakeModes::kNewer) != 0 &&
+           (Current()[CameraShake] & ShakeModes::kAnyNewer) == 0 && (Current()[ShakeDetection] & 1) != 0;
 }
 
 uint32_t QualityManager::LimitFor(uint32_t hostLimit) const {

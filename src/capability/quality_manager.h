@@ -54,6 +54,8 @@ public:
     uint32_t QueryCurrent(VqFeature feature) const { return Query(feature, Current(), false); }
     uint32_t QueryAvailable(VqFeature feature) const { return Query(feature, available_, true); }
     uint32_t QuerySupported(VqFeature feature) const { return Query(feature, supported_, true); }
+    /// Whether one of these modes runs now.
+    bool IsOn(VqFeature feature, uint32_t modes = 1) const { return (QueryCurrent(feature) & modes) != 0; }
     /// The provider's answer for modes that the caller puts together: whether they may run, or do.
     uint32_t AskProvider(uint32_t providerId, uint32_t value, bool mayRun) const;
     /// After each blit: a provider with a table hears what runs now, by the numbers of device and processor.

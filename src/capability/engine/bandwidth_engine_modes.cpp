@@ -52,7 +52,7 @@ constexpr uint32_t kTenBitOutput = 1;
 
 FeatureModes BandwidthEngine::ReadUserModes(const UserChoices& choices) const {
     FeatureModes modes = ModesOf(choices);
-    modes.State(CameraShake, choices.cameraShakeLevel ? 2 : 0);
+    modes.State(CameraShake, choices.cameraShakeLevel ? uint32_t{ShakeModes::kNewer} : 0);
     return modes;
 }
 

@@ -46,7 +46,9 @@ struct HighestLevel {
     VqFeature feature;
     uint32_t level;
 };
-constexpr HighestLevel kHighestLevels[] = {{Denoise, 4}, {DynamicContrast, 4}, {DetailEnhance, 16}};
+constexpr HighestLevel kHighestLevels[] = {{Denoise, DenoiseModes::kLarge},
+                                           {DynamicContrast, ContrastModes::kLarge},
+                                           {DetailEnhance, DetailModes::kLarge}};
 
 bool WantsHighestLevels(const Settings& settings) {
     return static_cast<int32_t>(settings.GetValue(Setting::CmMode_SilverConsolidate)) >= 1;

@@ -159,7 +159,7 @@ bool SteadiesAsWanted(uint32_t wanted, const CapabilityRecord& record, const Dec
     const Stabilization kind = StabilizationOf(record.mode.classId);
     if (kind == Stabilization::None || shown.usesPcom || streams > 1) return false;
     if (kind == Stabilization::Older && shown.isInterlaced) return false;
-    return shake == wanted || (kind == Stabilization::Newer && (shake & 4));
+    return shake == wanted || (kind == Stabilization::Newer && (shake & ShakeModes::kNewerLast));
 }
 
 /// Whether the record runs the one feature that rules out others.
@@ -174,7 +174,7 @@ bool FitsWanted(const FeatureModes& wanted, const CapabilityRecord& record, cons
     return wish(VqFeature::SuperRes) != 0;
 }
 
-/// How much a record runs. One that steadies the camera in mode 2 goes before one of mode 4.
+/// How much a record runs. One that steadies the camera by `kNewer` goes before one of `kNewerLast`.
 struct Rank {
     uint32_t kind = 0;
     uint64_t weight = 0;

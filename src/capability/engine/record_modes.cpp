@@ -96,7 +96,7 @@ bool IsCompatible(const FeatureModes& wanted, const CapabilityRecord& record) {
     if (IsWanted(wanted, DetailEnhance) && !(features.detailEnhance & wanted[DetailEnhance])) return false;
     if (IsWanted(wanted, Scaling) && features.scaling != wanted[Scaling]) return false;
     if (IsWanted(wanted, CameraShake) && features.cameraShake != wanted[CameraShake] &&
-        ((wanted[CameraShake] & 1) || !(features.cameraShake & 4))) {
+        ((wanted[CameraShake] & ShakeModes::kOlder) || !(features.cameraShake & ShakeModes::kNewerLast))) {
         return false;
     }
     return std::ranges::all_of(
@@ -124,13 +124,16 @@ void CutToWanted(const FeatureModes& wanted, FeatureModes& chosen) {
         if (isCut(feature)) chosen[feature] &= wanted[feature];
     }
     if (isCut(DetailEnhance)) {
-        chosen[DetailEnhance] = BestOf(chosen[DetailEnhance] & wanted[DetailEnhance], {4, 2});
+        chosen[DetailEnhance] = BestOf(chosen[DetailEnhance] & wanted[DetailEnhance],
+                                       {DetailModes::kFurther, DetailModes::kByKernels});
         chosen.activeMask |= chosen[DetailEnhance];
     }
-    if (isCut(Scaling)) chosen[Scaling] = BestOf(chosen[Scaling], {32, 1});
+    if (isCut(Scaling))
+        chosen[Scaling] = BestOf(chosen[Scaling], {ScalingModes::kAdaptive, ScalingModes::kSmooth});
     if (isCut(Smrhd)) chosen.activeMask |= chosen[Smrhd];
 
-    const bool isSteadied = chosen[CameraShake] == 2 || chosen[CameraShake] == 4;
+    const bool isSteadied =
+        chosen[CameraShake] == ShakeModes::kNewer || chosen[CameraShake] == ShakeModes::kNewerLast;
     const uint32_t detection = wanted.IsStated(ShakeDetection) && isSteadied ? wanted[ShakeDetection] : 0;
     chosen.State(ShakeDetection, detection);
     chosen.activeMask |= detection;

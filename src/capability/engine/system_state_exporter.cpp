@@ -74,8 +74,10 @@ constexpr ReportedFeature kFirstFeatures[] = {
     {"yuvOverlay", YuvPcomShaders},
 };
 constexpr ReportedFeature kMiddleFeatures[] = {
-    {"demoModeFullscreen", DemoMode, 1}, {"demoModeSplitscreen", DemoMode, 2},
-    {"mosquitoNR", MosquitoNR},          {"deBlocking", DeBlock},
+    {"demoModeFullscreen", DemoMode, DemoModes::kWhole},
+    {"demoModeSplitscreen", DemoMode, DemoModes::kHalf},
+    {"mosquitoNR", MosquitoNR},
+    {"deBlocking", DeBlock},
     {"thirdPartyFilters", Smrhd},
 };
 constexpr ReportedFeature kLastFeatures[] = {

@@ -70,9 +70,9 @@ void CutForDx11(uint32_t family, FeatureModes& modes) {
 uint32_t ConversionOf(uint32_t rates) {
     switch (rates) {
         case 2460:
-            return 3;
+            return FrameRateModes::kPlain | FrameRateModes::kWithModel;
         case 3060:
-            return 2;
+            return FrameRateModes::kWithModel;
         default:
             return 0;
     }
@@ -104,10 +104,10 @@ FeatureModes UseCaseEngine::ReadUserModes(const UserChoices& choices) const {
             modes.State(CameraShake, 0);
             break;
         case Stabilization::Older:
-            modes.State(CameraShake, choices.cameraShake ? 1 : 0);
+            modes.State(CameraShake, choices.cameraShake ? uint32_t{ShakeModes::kOlder} : 0);
             break;
         case Stabilization::Newer:
-            modes.State(CameraShake, choices.cameraShakeLevel ? 2 : 0);
+            modes.State(CameraShake, choices.cameraShakeLevel ? uint32_t{ShakeModes::kNewer} : 0);
             break;
     }
     return modes;

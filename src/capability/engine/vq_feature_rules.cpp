@@ -97,7 +97,7 @@ FeatureModes ModesOf(const UserChoices& choices) {
     modes.State(VqFeature::Pulldown, choices.pulldown && isAdaptive);
     modes.State(VqFeature::ColorRange, choices.dynamicRange != 0);
 
-    constexpr uint32_t kDemonstrations[] = {0, 2, 0, 1};
+    constexpr uint32_t kDemonstrations[] = {0, DemoModes::kHalf, 0, DemoModes::kWhole};
     if (choices.demoMode < std::size(kDemonstrations))
         modes.State(VqFeature::DemoMode, kDemonstrations[choices.demoMode]);
     return modes;

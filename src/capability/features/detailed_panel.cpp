@@ -60,35 +60,40 @@ void DetailedPanel::Offer(GpuDevice&) {
 void DetailedPanel::Support() {
     const QualityManager& manager = Adapter().Quality();
     const auto modes = [&](VqFeature feature) { return manager.QuerySupported(feature); };
-    const bool adapts = (modes(VqFeature::HolisticAdapt) & 1) != 0;
+    const auto has = [&](VqFeature feature) { return (modes(feature) & 1) != 0; };
+    const bool adapts = has(VqFeature::HolisticAdapt);
     const uint32_t denoise = modes(VqFeature::Denoise);
     const uint32_t detail = modes(VqFeature::DetailEnhance);
+    // Noise is removed either by the enhancement that also scales, or on its own.
+    const bool scales = (denoise & DenoiseModes::kAlongMotion) != 0,
+               isPlain = !scales && (denoise & DenoiseModes::kPlain) != 0;
 
     SupportShakeRows();
     rows_.Support(FalseContour, FCStrength, modes(VqFeature::FalseContour) != 0);
-    rows_.Support(UpscaleArtifact, (modes(VqFeature::ComprArtifRemov) & 1) != 0);
-    rows_.Support(ColorStretchAdv, ColStretchGain, (modes(VqFeature::ColorStretch) & 1) != 0);
-    rows_.Support(ColorVibrance, CVStrength, (modes(VqFeature::ColorVibrance) & 1) != 0);
+    rows_.Support(UpscaleArtifact, has(VqFeature::ComprArtifRemov));
+    rows_.Support(ColorStretchAdv, ColStretchGain, has(VqFeature::ColorStretch));
+    rows_.Support(ColorVibrance, CVStrength, has(VqFeature::ColorVibrance));
     rows_.Support(ChromaCorrector, CCStrength, HasProgramOf(ChromaCorrector, Adapter().Variant()));
 
-    rows_.Support(SuperResolution, SRDEStrength, detail != 0 && (denoise & 2) != 0);
-    scalesWithDetail_ = !rows_.IsSupported(SuperResolution) || (detail & 7) == 0;
+    rows_.Support(SuperResolution, SRDEStrength, detail != 0 && scales);
+    scalesWithDetail_ =
+        !rows_.IsSupported(SuperResolution) ||
+        (detail & (DetailModes::kDrawn | DetailModes::kByKernels | DetailModes::kFurther)) == 0;
     rows_.Support(EdgeEnhancement, EEStrength, detail != 0 && !rows_.IsSupported(SuperResolution));
 
-    // Noise is removed either by the enhancement that also scales, or on its own.
-    const bool scales = (denoise & 2) != 0, isPlain = !scales && (denoise & 1) != 0;
     rows_.Support(SRDeNoise, SRDNStrength, scales);
     rows_.Support(DeNoise, DNStrength, isPlain);
     rows_.Support(SRAutomaticDN, scales && adapts);
     rows_.Support(AutomaticDN, isPlain && adapts);
     rows_.Support(MosquitoNoise, MNRStrength, modes(VqFeature::MosquitoNR) != 0);
     rows_.Support(AutomaticMNR, modes(VqFeature::MosquitoNR) != 0 && adapts);
-    rows_.Support(DeBlocking, DBStrength, (modes(VqFeature::DeBlock) & 1) != 0);
-    rows_.Support(AutomaticDB, (modes(VqFeature::DeBlock) & 1) != 0 && adapts);
+    rows_.Support(DeBlocking, DBStrength, has(VqFeature::DeBlock));
+    rows_.Support(AutomaticDB, has(VqFeature::DeBlock) && adapts);
 
-    rows_.Support(FrameRateConv, FRCStrength, (modes(VqFeature::FrameRateConv) & 2) != 0);
+    rows_.Support(FrameRateConv, FRCStrength,
+                  (modes(VqFeature::FrameRateConv) & FrameRateModes::kWithModel) != 0);
     rows_.Support(DynamicContrast, modes(VqFeature::DynamicContrast) != 0);
-    rows_.Support(DeintAutoDetect, DeintPullDown, (modes(VqFeature::Deinterlace) & 1) != 0);
+    rows_.Support(DeintAutoDetect, DeintPullDown, has(VqFeature::Deinterlace));
     if (!HasProgramOf(DeintPullDown, Adapter().Variant())) rows_.Support(DeintPullDown, false);
     // All else runs there without the user's leave.
     rows_.Support(VQOnDX11, denoise != 0 || detail != 0 || modes(VqFeature::DynamicContrast) != 0 ||
@@ -105,9 +110,11 @@ void DetailedPanel::SupportShakeRows() {
     uint32_t shake = 0;
     manager.WithEngine(
         [&](CapabilityEngine& engine) { shake = engine.GetModelSummary()[VqFeature::CameraShake]; });
-    const bool hasOwnPrograms = (shake & 2) != 0;
-    const bool isSupported = (manager.QuerySupported(VqFeature::CameraShake) & 7) != 0;
-    rows_.Support(CameraShake, CSZoom, isSupported && (shake & 3) != 0);
+    const bool hasOwnPrograms = (shake & ShakeModes::kNewer) != 0;
+    const bool isSupported =
+        (manager.QuerySupported(VqFeature::CameraShake) & (ShakeModes::kOlder | ShakeModes::kAnyNewer)) != 0;
+    rows_.Support(CameraShake, CSZoom,
+                  isSupported && (shake & (ShakeModes::kOlder | ShakeModes::kNewer)) != 0);
     rows_.Support(CS2Simple, CS2MvDect, isSupported && hasOwnPrograms);
     if (!HasProgramOf(CS2DispLogo, Adapter().Variant())) rows_.Support(CS2DispLogo, false);
     rows_.SetAttribute(CSStrength, CSZoom, kStrengthAttribute, !hasOwnPrograms);
@@ -115,7 +122,7 @@ void DetailedPanel::SupportShakeRows() {
 
     const bool isShakeKept = Adapter().GetSystemInfo().AllowsQualityOnBattery()
                                  ? hasOwnPrograms
-                                 : (shake & 1) != 0 && manager.IsStabilizationClass();
+                                 : (shake & ShakeModes::kOlder) != 0 && manager.IsStabilizationClass();
     rows_.Support(battery_.shake, isShakeKept);
     rows_.Support(battery_.all, hasOwnPrograms);
 }
@@ -123,7 +130,8 @@ void DetailedPanel::SupportShakeRows() {
 void DetailedPanel::MakeAvailable() {
     const QualityManager& manager = Adapter().Quality();
     const auto modes = [&](VqFeature feature) { return manager.QueryAvailable(feature); };
-    const bool adapts = (modes(VqFeature::HolisticAdapt) & 1) != 0;
+    const auto has = [&](VqFeature feature) { return (modes(feature) & 1) != 0; };
+    const bool adapts = has(VqFeature::HolisticAdapt);
     const uint32_t denoise = modes(VqFeature::Denoise);
     const bool hasDetail = modes(VqFeature::DetailEnhance) != 0;
 
@@ -132,34 +140,36 @@ void DetailedPanel::MakeAvailable() {
     const bool isSaving =
         !Adapter().Computer().HasFullPower() && battery_.ModeIn(rows_) == UserChoices::BatteryMode::None;
     const uint32_t shake = isSaving ? 0 : modes(VqFeature::CameraShake);
-    rows_.MakeAvailable(CameraShake, CSZoom, (shake & 3) != 0);
-    rows_.MakeAvailable(CS2Simple, CS2MvDect, (shake & 2) != 0);
+    rows_.MakeAvailable(CameraShake, CSZoom, (shake & (ShakeModes::kOlder | ShakeModes::kNewer)) != 0);
+    rows_.MakeAvailable(CS2Simple, CS2MvDect, (shake & ShakeModes::kNewer) != 0);
 
     rows_.MakeAvailable(FalseContour, FCStrength, modes(VqFeature::FalseContour) != 0);
-    rows_.MakeAvailable(UpscaleArtifact, (modes(VqFeature::ComprArtifRemov) & 1) != 0);
-    rows_.MakeAvailable(ColorStretchAdv, ColStretchGain, (modes(VqFeature::ColorStretch) & 1) != 0);
-    rows_.MakeAvailable(ColorVibrance, CVStrength, (modes(VqFeature::ColorVibrance) & 1) != 0);
+    rows_.MakeAvailable(UpscaleArtifact, has(VqFeature::ComprArtifRemov));
+    rows_.MakeAvailable(ColorStretchAdv, ColStretchGain, has(VqFeature::ColorStretch));
+    rows_.MakeAvailable(ColorVibrance, CVStrength, has(VqFeature::ColorVibrance));
     rows_.MakeAvailable(ChromaCorrector, CCStrength, !settings_.IsOn(Setting::ChromaCorrector_NA));
 
     const bool scales = rows_.IsSupported(SRDeNoise);
-    const bool removesNoise = (denoise & 3) != 0;
+    const bool isPlain = !scales && (denoise & DenoiseModes::kPlain) != 0;
+    const bool removesNoise = (denoise & (DenoiseModes::kPlain | DenoiseModes::kAlongMotion)) != 0;
     rows_.MakeAvailable(SRDeNoise, SRDNStrength, removesNoise && scales);
-    rows_.MakeAvailable(DeNoise, DNStrength, (denoise & 1) != 0 && !scales);
+    rows_.MakeAvailable(DeNoise, DNStrength, isPlain);
     rows_.MakeAvailable(SRAutomaticDN, removesNoise && scales && adapts);
-    rows_.MakeAvailable(AutomaticDN, (denoise & 1) != 0 && !scales && adapts);
+    rows_.MakeAvailable(AutomaticDN, isPlain && adapts);
     rows_.MakeAvailable(MosquitoNoise, MNRStrength, modes(VqFeature::MosquitoNR) != 0);
     rows_.MakeAvailable(AutomaticMNR, modes(VqFeature::MosquitoNR) != 0 && adapts);
-    rows_.MakeAvailable(DeBlocking, DBStrength, (modes(VqFeature::DeBlock) & 1) != 0);
-    rows_.MakeAvailable(AutomaticDB, (modes(VqFeature::DeBlock) & 1) != 0 && adapts);
+    rows_.MakeAvailable(DeBlocking, DBStrength, has(VqFeature::DeBlock));
+    rows_.MakeAvailable(AutomaticDB, has(VqFeature::DeBlock) && adapts);
 
     rows_.MakeAvailable(SuperResolution, SRDEStrength, hasDetail && rows_.IsSupported(SuperResolution));
     rows_.MakeAvailable(EdgeEnhancement, EEStrength, hasDetail && !rows_.IsSupported(SuperResolution));
     rows_.MakeAvailable(DynamicContrast, modes(VqFeature::DynamicContrast) != 0);
-    rows_.MakeAvailable(DeintAutoDetect, DeintPullDown, (modes(VqFeature::Deinterlace) & 1) != 0);
+    rows_.MakeAvailable(DeintAutoDetect, DeintPullDown, has(VqFeature::Deinterlace));
     rows_.MakeAvailable(EnforceSmooth, VQOnDX11, true);
     // A film that is steadied gets no frames between its own.
-    rows_.MakeAvailable(FrameRateConv, FRCStrength,
-                        (modes(VqFeature::FrameRateConv) & 2) != 0 && !rows_.IsOn(CameraShake));
+    rows_.MakeAvailable(
+        FrameRateConv, FRCStrength,
+        (modes(VqFeature::FrameRateConv) & FrameRateModes::kWithModel) != 0 && !rows_.IsOn(CameraShake));
 }
 
 void DetailedPanel::OfferDeinterlacing() {
@@ -192,8 +202,8 @@ Status DetailedPanel::ReportCapabilities(GpuDevice& device) {
         {16, 2, VqFeature::TrueWhite},
         {16, 3, VqFeature::BlueStretch},
         {20, 0, VqFeature::ColorRange},
-        {52, 1, VqFeature::DemoMode},
-        {52, 2, VqFeature::DemoMode, 2},
+        {52, 1, VqFeature::DemoMode, DemoModes::kWhole},
+        {52, 2, VqFeature::DemoMode, DemoModes::kHalf},
     };
     EscapeBlock<64> report{64, 0x1E};
     report.Put(24, 1u);

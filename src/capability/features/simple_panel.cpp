@@ -78,7 +78,8 @@ void SimplePanel::Offer(GpuDevice&) {
     // A film that is steadied gets no frames between its own.
     const bool isSteadied = rows_.IsOffered(QuorlVideo) &&
                             (hasUserStates_ ? ChosenMixture().isSteadied : rows_.IsEnabled(QuorlVideo));
-    offer(Slidara, [](auto modes) { return (modes(VqFeature::FrameRateConv) & 2) != 0; });
+    offer(Slidara,
+          [](auto modes) { return (modes(VqFeature::FrameRateConv) & FrameRateModes::kWithModel) != 0; });
     if (isSteadied) rows_.MakeAvailable(Slidara, false);
     offer(Sharpness, [](auto modes) {
         return modes(VqFeature::Denoise) != 0 || modes(VqFeature::MosquitoNR) != 0 ||
@@ -96,8 +97,9 @@ void SimplePanel::Offer(GpuDevice&) {
     constexpr uint32_t kFirstClassWithout = 56;
     const bool keepsOnBattery = Adapter().GetSystemInfo().GetCapabilityClass() < kFirstClassWithout &&
                                 Adapter().GetSystemInfo().AllowsQualityOnBattery();
-    offer(BatteryAllVQ,
-          [=](auto modes) { return keepsOnBattery && (modes(VqFeature::CameraShake) & 2) != 0; });
+    offer(BatteryAllVQ, [=](auto modes) {
+        return keepsOnBattery && (modes(VqFeature::CameraShake) & ShakeModes::kNewer) != 0;
+    });
     rows_.SupportAnyway(CQSupport);
     rows_.SupportAnyway(CQUpdate);
     rows_.Support(CQProcess0, CQProfile4, true);

@@ -33,7 +33,12 @@ enum Format : uint32_t {
     kYuy2 = 107,
 };
 /// How frames are made of fields, and the kinds of film on television that are known.
-enum FromFields : uint32_t { kFromOneField = 0x2, kFromNeighbours = 0x4, kFindsFilm = 0x10, kCadences = 0xFF };
+enum FromFields : uint32_t {
+    kFromOneField = 0x2,
+    kFromNeighbours = 0x4,
+    kFindsFilm = 0x10,
+    kCadences = 0xFF
+};
 constexpr uint32_t kLinear = 1, kFirstYuv = 5, kLastSmallYuv = 9, kPqRgb = 12, kWideRgb = 17, kFirstHlg = 18,
                    kLastHlg = 19;
 
@@ -57,7 +62,10 @@ bool HasColors(uint32_t format, uint32_t space, bool isOutput, bool knowsHlg) {
 /// Whether pictures keep their look without programs that change light.
 bool HaveLikeLight(uint32_t first, uint32_t second) {
     const auto lightOf = [](uint32_t space) {
-        return ProcessorColors{ProcessorColors::Kind::Space, space}.Find(false).value_or(PictureColors{}).Light();
+        return ProcessorColors{ProcessorColors::Kind::Space, space}
+            .Find(false)
+            .value_or(PictureColors{})
+            .Light();
     };
     return lightOf(first).IsLike(lightOf(second));
 }
@@ -110,9 +118,9 @@ DxxProcessorCaps ProcessorEnumerator::GetCaps() const {
     uint32_t conversions = 1;
     if (content_.frameFormat == 0) {
         // GPUs with the other mode alone convert what Direct3D 9 hosts compose, and nothing else.
-        constexpr uint32_t kAnyFilm = 2;
         const uint32_t modes = adapter.Quality().QueryAvailable(VqFeature::FrameRateConv);
-        if ((modes & kAnyFilm) != 0 && adapter.Panel().GetUserChoices().frameRateConv) conversions += 2;
+        if ((modes & FrameRateModes::kWithModel) != 0 && adapter.Panel().GetUserChoices().frameRateConv)
+            conversions += 2;
     }
     return {.device = 25,
             .features = (knowsLight ? kLightFeatures : kPlainFeatures) | kMoreFeatures,

@@ -45,7 +45,7 @@ bool ScaleRgb(Dx9VideoSurface& destination, Dx9VideoSurface& source, const Surfa
     const SequenceWatch watch(device);
     const AdapterCore& adapter = device.Adapter();
     adapter.Dispatcher().FlushEventsOf(device);
-    if ((adapter.Quality().QueryCurrent(VqFeature::Scaling) & 1) == 0 || !AreReady(destination, source))
+    if (!adapter.Quality().IsOn(VqFeature::Scaling, ScalingModes::kSmooth) || !AreReady(destination, source))
         return false;
     const Status status = BlitSurface(destination, source, to, from, {.isSmooth = true});
     device.MainWriter()->SubmitAndTime();

@@ -112,14 +112,16 @@ FilterChoice ChooseFilter(const GpuDevice& device, const BltParams& params) {
     const bool isForced = adapter.GetSettings().IsOn(Setting::ToneMapper_Enable) || params.light.stream;
     const uint32_t modes =
         adapter.Tweaks().GetUInt("ScalerModes", adapter.Quality().QueryCurrent(VqFeature::Scaling));
-    if ((modes & 0x60) != 0) return {Adaptive, isForced};
-    constexpr std::array<std::pair<uint32_t, ScalerFilter>, 4> kBits{
-        {{0x10, Taps88}, {0x8, Taps84}, {0x4, Taps44}, {0x2, Taps22}}};
+    if ((modes & (ScalingModes::kAdaptive | ScalingModes::kDirectional)) != 0) return {Adaptive, isForced};
+    constexpr std::array<std::pair<uint32_t, ScalerFilter>, 4> kBits{{{ScalingModes::kTaps88, Taps88},
+                                                                      {ScalingModes::kTaps84, Taps84},
+                                                                      {ScalingModes::kTaps44, Taps44},
+                                                                      {ScalingModes::kTaps22, Taps22}}};
     for (const auto& [bit, filter] : kBits)
         if ((modes & bit) != 0) return {filter, isForced};
     // These have no program for the plain filter.
     if (adapter.Variant() < GpuVariant::Gpu143a) return {None, isForced};
-    return {(modes & 1) != 0 || isForced ? Taps44 : Taps22, isForced};
+    return {(modes & ScalingModes::kSmooth) != 0 || isForced ? Taps44 : Taps22, isForced};
 }
 
 BlitPlan PlanBlit(const VideoSurface& target, const BltParams& params, const VideoSurface* picture,

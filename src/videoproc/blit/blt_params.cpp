@@ -4,7 +4,6 @@
 #include <array>
 #include <utility>
 
-#include "capability/engine/deinterlacing.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -101,8 +100,9 @@ void ChooseDeinterlacer(BltParams& params, std::optional<uint32_t> futureSamples
     if (current < last && IsNeighbour(params, present, pictures[current + 1]) &&
         pictures[current + 1].start - present.start <= longest)
         there |= kNext;
-    params.deinterlacer = params.processor < kNeeds.size() ? params.processor : 0;
-    while ((kNeeds[params.deinterlacer] & ~there) != 0) --params.deinterlacer;
+    size_t mode = params.processor < kNeeds.size() ? params.processor : 0;
+    while ((kNeeds[mode] & ~there) != 0) --mode;
+    params.deinterlacer = static_cast<DeintMode>(mode);
     if (!present.format.IsInterlaced()) params.processor = 0;
 }
 

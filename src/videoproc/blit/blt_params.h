@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "capability/control_panel.h"
+#include "capability/engine/deinterlacing.h"
 #include "gpu/blit_module.h"
 #include "gpu/video_surface.h"
 #include "mmd/extension_records.h"
@@ -65,8 +66,8 @@ struct BltParams {
 
     // What follows from the above.
 
-    size_t current = 0;         ///< the picture that is shown
-    uint32_t deinterlacer = 0;  ///< as `processor`, but with the pictures that are there
+    size_t current = 0;        ///< the picture that is shown
+    DeintMode deinterlacer{};  ///< as `processor`, but with the pictures that are there
     bool showsOddField = false;
 
     // Compared with the last blit.
@@ -82,8 +83,8 @@ struct BltParams {
     }
     /// By which features tell how large the picture gets.
     PicturePlace ShownPlace() const { return {Current().source, Current().destination}; }
-    /// Or the whole picture, whatever it holds.
-    bool ShowsField() const { return deinterlacer != 0; }
+    /// If not, the whole picture is shown, whatever it holds.
+    bool ShowsField() const { return deinterlacer != DeintMode::None; }
 };
 
 /// Tells where a stream begins anew: its time goes back, or leaps by more than a second.

@@ -31,13 +31,12 @@ private:
 }  // namespace
 
 DemoSplit::Mode DemoSplit::FindMode() const {
-    constexpr uint32_t kWhole = 1, kHalf = 2, kSteadies = 6;
-    const uint32_t demo = QualityOf(device_).QueryCurrent(VqFeature::DemoMode);
+    const QualityManager& features = QualityOf(device_);
     // A film that is steadied can stand beside itself without this.
-    const bool comparesAlone = (QualityOf(device_).QueryCurrent(VqFeature::CameraShake) & kSteadies) != 0 &&
+    const bool comparesAlone = features.IsOn(VqFeature::CameraShake, ShakeModes::kAnyNewer) &&
                                PanelOf(device_).GetStrengths().showsShakeBesideOriginal;
-    if ((demo & kHalf) != 0 && !comparesAlone) return Mode::Split;
-    return (demo & kWhole) != 0 ? Mode::Plain : Mode::Off;
+    if (features.IsOn(VqFeature::DemoMode, DemoModes::kHalf) && !comparesAlone) return Mode::Split;
+    return features.IsOn(VqFeature::DemoMode, DemoModes::kWhole) ? Mode::Plain : Mode::Off;
 }
 
 Status DemoSplit::BltHalf(VideoSurface& target, const BltParams& params, Mode mode, bool isPlain) {

@@ -6,8 +6,6 @@
 namespace mmd {
 namespace {
 
-bool IsOn(const FeatureSettings& settings, VqFeature feature) { return (settings.Modes(feature) & 1) != 0; }
-
 /// Between the sizes of usual and of large films this isn't worth its time.
 bool IsChromaWorthIt(const VideoSurface& picture) {
     constexpr uint32_t kSmall = 768 * 576, kLarge = 1920 * 1088;
@@ -23,7 +21,8 @@ bool TakesGamma(VideoSurface& target) {
 
 void ChooseCleaning(const FeatureSettings& settings, EnhancementChoice& choice) {
     using enum VqFeature;
-    const bool deblocks = IsOn(settings, DeBlock), hasMosquitoNoise = IsOn(settings, MosquitoNR);
+    const bool deblocks = settings.IsOn(DeBlock),
+               hasMosquitoNoise = settings.IsOn(MosquitoNR, ArtefactModes::kByContent);
     if (!settings.Tuned("AdaptsToContent", settings.HasNewPrograms())) {
         choice.removesBlocksFirst = deblocks;
         choice.removesMosquitoNoiseFirst = hasMosquitoNoise;
@@ -32,7 +31,7 @@ void ChooseCleaning(const FeatureSettings& settings, EnhancementChoice& choice) 
     choice.removesBlocksFirst = settings.Tuned("RemovesBlocksFirst", false);
     choice.removesMosquitoNoiseFirst = settings.Tuned("RemovesMosquitoNoiseFirst", false);
     const bool findsArtefacts =
-        IsOn(settings, ComprArtifRemov) || settings.Tuned("RemovesCompressionArtefacts", false);
+        settings.IsOn(ComprArtifRemov) || settings.Tuned("RemovesCompressionArtefacts", false);
     choice.adaptation.removesBlocks = settings.Tuned("RemovesBlocks", deblocks) && !choice.removesBlocksFirst;
     choice.adaptation.removesMosquitoNoise =
         (settings.Tuned("RemovesMosquitoNoise", hasMosquitoNoise) || findsArtefacts) &&
@@ -41,10 +40,10 @@ void ChooseCleaning(const FeatureSettings& settings, EnhancementChoice& choice) 
 
 void ChooseColors(const FeatureSettings& settings, EnhancementChoice& choice) {
     using enum VqFeature;
-    const bool isVivid = settings.Tuned("ColorVibrance", IsOn(settings, ColorVibrance)) ||
-                         settings.Tuned("Fleshtone", IsOn(settings, FleshtoneEnhance)) ||
-                         settings.Tuned("BlueStretch", IsOn(settings, BlueStretch));
-    const bool isStretched = settings.Tuned("ColorStretch", IsOn(settings, ColorStretch));
+    const bool isVivid = settings.Tuned("ColorVibrance", settings.IsOn(ColorVibrance)) ||
+                         settings.Tuned("Fleshtone", settings.IsOn(FleshtoneEnhance)) ||
+                         settings.Tuned("BlueStretch", settings.IsOn(BlueStretch));
+    const bool isStretched = settings.Tuned("ColorStretch", settings.IsOn(ColorStretch));
     const bool isByHue = settings.Tuned("ColoursByHue", settings.HasNewPrograms());
     choice.remapsChroma = isVivid && !isByHue;
     choice.enhancesColor = (isVivid || isStretched) && isByHue;
@@ -55,23 +54,24 @@ void ChooseColors(const FeatureSettings& settings, EnhancementChoice& choice) {
 EnhancementChoice ChooseEnhancements(const FeatureSettings& settings, VideoSurface& picture,
                                      VideoSurface& target) {
     using enum VqFeature;
-    constexpr uint32_t kByShaders = 2;  // a level of the denoiser
-    constexpr uint32_t kByKernels = 2;  // a level of the noise that compression leaves
     const uint32_t detail = settings.DetailModes();
 
     EnhancementChoice choice;
-    choice.denoisesOverTime = settings.Tuned("DenoiseBypass", (settings.Modes(Denoise) & kByShaders) != 0);
-    choice.reducesMosquitoNoise = settings.Tuned(
-        "MosquitoNoise", ((settings.Modes(FalseContour) | settings.Modes(MosquitoNR)) & kByKernels) != 0);
+    choice.denoisesOverTime =
+        settings.Tuned("DenoiseBypass", settings.IsOn(Denoise, DenoiseModes::kAlongMotion));
+    choice.reducesMosquitoNoise =
+        settings.Tuned("MosquitoNoise", settings.IsOn(FalseContour, ArtefactModes::kByKernels) ||
+                                            settings.IsOn(MosquitoNR, ArtefactModes::kByKernels));
     choice.correctsChroma =
         settings.Tuned("ChromaCorrection", settings.Strengths().correctsChroma && IsChromaWorthIt(picture));
-    choice.enhancesDetailByKernels = settings.Tuned("DetailByKernels", (detail & 6) != 0);
+    choice.enhancesDetailByKernels =
+        settings.Tuned("DetailByKernels", (detail & (DetailModes::kByKernels | DetailModes::kFurther)) != 0);
     choice.adjustsContrast =
         settings.Tuned("DynamicContrast", settings.Modes(VqFeature::DynamicContrast) != 0);
-    choice.adjustsGamma = settings.Tuned("StaticGamma", IsOn(settings, StaticGamma) && TakesGamma(target));
+    choice.adjustsGamma = settings.Tuned("StaticGamma", settings.IsOn(StaticGamma) && TakesGamma(target));
     choice.steadies = settings.Tuned("CameraShake", settings.Modes(CameraShake) != 0);
     choice.adaptation.removesFalseContours =
-        settings.Tuned("RemovesFalseContours", IsOn(settings, FalseContour));
+        settings.Tuned("RemovesFalseContours", settings.IsOn(FalseContour, ArtefactModes::kByContent));
     ChooseCleaning(settings, choice);
     ChooseColors(settings, choice);
 

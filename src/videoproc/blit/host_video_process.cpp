@@ -102,7 +102,7 @@ bool HostVideoProcess::WantsPlanes(const VideoSurface& target, const BltParams& 
     const bool isPackedTarget = IsPacked(target.GetFormat());
     return !isPackedTarget && ((!params.overlays.empty() && !IsPlainRgb(target.GetFormat())) ||
                                IsTwoPlane420(target.GetFormat()) || params.light.ChangesLight() ||
-                               (QualityOf(device_).QueryCurrent(VqFeature::YUY2ToNV12) & 1) != 0);
+                               QualityOf(device_).IsOn(VqFeature::YUY2ToNV12));
 }
 
 }  // namespace mmd

@@ -68,7 +68,7 @@ Status SampleCopies::ReplaceAll(BltParams& params, bool wantsPlanes) {
     for (size_t i = 0; i < params.pictures.size(); ++i) {
         BltSample& sample = params.pictures[i];
         // One field alone needs no neighbours.
-        if ((i != params.current && params.deinterlacer < 2) || !needsCopy(sample)) continue;
+        if ((i != params.current && params.deinterlacer < DeintMode::MA1) || !needsCopy(sample)) continue;
         const bool hasFields = params.ShowsField() && sample.format.IsInterlaced();
         auto copy = std::ranges::find_if(last_, [&](const Copy& made) {
             return made.surface && !params.isJump && sample.start != 0 && made.start == sample.start &&

@@ -123,7 +123,7 @@ ColorControls ColorsOf(const GpuDevice& device, const ColorAdjustment& adjustmen
 
 std::optional<RgbRange> UsersRange(const GpuDevice& device) {
     const uint32_t users = PanelOf(device).GetDynamicRange();
-    if (users == 0 || (QualityOf(device).QueryCurrent(VqFeature::ColorRange) & 1) == 0) return {};
+    if (users == 0 || !QualityOf(device).IsOn(VqFeature::ColorRange)) return {};
     return users == 1 ? RgbRange::Studio : RgbRange::Full;
 }
 

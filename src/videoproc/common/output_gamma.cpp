@@ -14,7 +14,7 @@ namespace {
 
 /// What the display wants pictures to be darkened by; nothing if it doesn't.
 std::optional<float> FindDisplayGamma(const AdapterCore& adapter) {
-    if ((adapter.Quality().QueryCurrent(VqFeature::StaticGamma) & 1) == 0) return {};
+    if (!adapter.Quality().IsOn(VqFeature::StaticGamma)) return {};
     return 3 * adapter.Tweaks().GetFloat("OutputGammaStrength", adapter.Panel().GetGammaStrength()) + 0.5f;
 }
 float ExponentFor(float gamma) { return gamma > 0 ? 1 / gamma : 1; }

@@ -23,7 +23,7 @@ uint32_t FeatureSettings::DetailModes() const { return QualityOf(device_).QueryD
 
 bool FeatureSettings::AdaptsItself(Adaptive part) const {
     const uint32_t options = QualityOf(device_).GetHolisticAdaptOptions();
-    return (Modes(VqFeature::HolisticAdapt) & 1) != 0 && (options & static_cast<uint32_t>(part)) != 0;
+    return IsOn(VqFeature::HolisticAdapt) && (options & static_cast<uint32_t>(part)) != 0;
 }
 
 bool FeatureSettings::HasAnyOf(std::initializer_list<VqFeature> features) const {

@@ -31,6 +31,8 @@ public:
 
     /// The feature's modes that run now; 0 while it is off.
     uint32_t Modes(VqFeature feature) const;
+    /// Whether one of these modes runs.
+    bool IsOn(VqFeature feature, uint32_t modes = 1) const { return (Modes(feature) & modes) != 0; }
     /// The same for what sharpens. Where small pictures are made larger with care, that comes after scaling.
     uint32_t DetailModes() const;
     /// Whether the pictures decide how strong this is, in place of the user.

@@ -98,7 +98,7 @@ bool StreamProcess::IsImproved(const FrameStream& stream, const VideoSurface& pi
     // Features know planes only. On RGB, packed films have none.
     const bool staysPacked = picture.GetFormat() == SurfaceFormat::YUY2 &&
                              facts.format != SurfaceFormat::Invalid && !IsTwoPlane420(facts.format) &&
-                             (device_.Adapter().Quality().QueryCurrent(VqFeature::YUY2ToNV12) & 1) == 0;
+                             !device_.Adapter().Quality().IsOn(VqFeature::YUY2ToNV12);
     const FeatureSettings settings(device_);
     return !staysPacked && (stream.rates.IsWanted() || LooksForFilm(settings, device_) ||
                             IsAnyStageWanted(settings) || SuperResolution::IsWanted(settings));
@@ -125,9 +125,8 @@ Status StreamProcess::Draw(FrameStream& stream, size_t view, const ComposedFrame
     const SurfaceRect& size = IsEmpty(place.source) ? from : place.destination;
     SurfaceRect to{0, 0, size.right - size.left, size.bottom - size.top};
     if (stream.rotation % 180 != 0 && !IsEmpty(place.source)) std::swap(to.right, to.bottom);
-    const Status status =
-        KeepRoom(device_, kept, static_cast<uint32_t>(to.right), static_cast<uint32_t>(to.bottom), format,
-                 WorksOnProtected(stream, frame));
+    const Status status = KeepRoom(device_, kept, static_cast<uint32_t>(to.right),
+                                   static_cast<uint32_t>(to.bottom), format, WorksOnProtected(stream, frame));
     if (status != Status::Ok) return status;
     MarkAsComposed(*kept);
     kept->SetChromaSiting(facts.siting.value_or(shown.surface->GetChromaSiting()));

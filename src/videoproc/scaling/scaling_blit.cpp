@@ -111,11 +111,11 @@ bool ScalingBlit::IsDirectional(const VideoSurface& source, const SurfaceRect& t
     AdapterCore& adapter = device_.Adapter();
     const QualityManager& features = adapter.Quality();
     const TweakParameters& tweaks = adapter.Tweaks();
-    const bool isUsual = (features.QueryCurrent(VqFeature::Scaling) & 0x40) != 0;
+    const bool isUsual = features.IsOn(VqFeature::Scaling, ScalingModes::kDirectional);
     const std::array<float, 2> half{0.5f, 0.5f};
     return tweaks.GetInt64("DirectionalScaler", isUsual) != 0 && RatiosOf(to, from) == half &&
            source.GetWidth() == kWidth && to.top == 0 && from.top == 0 &&
-           (from.right - from.left == kWidth || (features.QueryCurrent(VqFeature::DemoMode) & 2) != 0 ||
+           (from.right - from.left == kWidth || features.IsOn(VqFeature::DemoMode, DemoModes::kHalf) ||
             tweaks.GetUInt("DirectionalDemo", 0) == 2);
 }
 

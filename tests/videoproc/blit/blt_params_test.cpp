@@ -50,7 +50,7 @@ TEST(BltParams, ChooseThePictureItsFieldAndTheDeinterlacer) {
         BltParams params{.time = c.time, .processor = 5};
         AddSamples(params, samples);
         EXPECT_EQ(params.current, c.current);
-        EXPECT_EQ(params.deinterlacer, c.deinterlacer);
+        EXPECT_EQ(static_cast<uint32_t>(params.deinterlacer), c.deinterlacer);
         EXPECT_EQ(params.showsOddField, c.showsOddField);
     }
 }
@@ -97,7 +97,7 @@ TEST(RepetitionWatch, KnowsPicturesAgain) {
     RepetitionWatch watch;
     for (const Blit& blit : blits) {
         BltParams params{.pictures = {{.start = blit.start, .end = blit.end, .surface = &blit.picture}},
-                         .deinterlacer = blit.showsField,
+                         .deinterlacer = blit.showsField ? DeintMode::Bob : DeintMode::None,
                          .showsOddField = blit.showsOddField,
                          .isRepeated = blit.isFrameOfSlowFilm};
         params.pictures[0].format.fields = EvenFieldFirst;

@@ -16,8 +16,8 @@ ChromaChange ReadChange(const FeatureSettings& settings) {
     const float vivid = LevelOf(settings.Strengths().colorVibrance);
     const float skin = LevelOf(settings.Strengths().fleshtone);
     const auto tuned = [&](std::string_view name, float usual) { return settings.Tuned(name, usual); };
-    const bool isSkinWanted = (settings.Modes(VqFeature::FleshtoneEnhance) & 1) != 0;
-    return {.isVivid = (settings.Modes(VqFeature::ColorVibrance) & 1) != 0,
+    const bool isSkinWanted = settings.IsOn(VqFeature::FleshtoneEnhance);
+    return {.isVivid = settings.IsOn(VqFeature::ColorVibrance),
             .vividness = {.red = tuned("VividRed", vivid),
                           .green = tuned("VividGreen", vivid),
                           .blue = tuned("VividBlue", vivid),
@@ -77,7 +77,7 @@ bool ChromaRemapper::Prepare(const EnhancementRequest& request) {
     if (!request.choice.remapsChroma) return false;
     const ChromaChange change = ReadChange(settings);
     const bool usesTable = change.isVivid || change.pullsHues;
-    const bool stretchesBlue = (settings.Modes(VqFeature::BlueStretch) & 1) != 0;
+    const bool stretchesBlue = settings.IsOn(VqFeature::BlueStretch);
     if (!usesTable && !stretchesBlue) return false;
     const auto hasProgram = [&](Shader program) { return settings.HasShaders({program}); };
     Shader program = usesTable ? Shader::RemapChroma : Shader::TouchWhites;

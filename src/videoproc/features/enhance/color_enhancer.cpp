@@ -73,7 +73,7 @@ ColorSectors MakeOwnSectors(const std::array<SectorAdjustment, programs::kColorS
 
 ColorEnhancerSettings ReadColorEnhancerSettings(const FeatureSettings& features) {
     const auto isOn = [&](const char* name, VqFeature feature) {
-        return features.Tuned(name, (features.Modes(feature) & 1) != 0);
+        return features.Tuned(name, features.IsOn(feature));
     };
     if (!features.HasShaders({Shader::ChangeColors, Shader::MakeSectorTables})) return {};
     const FeatureStrengths& strengths = features.Strengths();

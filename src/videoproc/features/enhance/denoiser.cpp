@@ -122,13 +122,12 @@ Status DrawDenoised(GpuDevice& device, const DenoisePlanes& planes, float thresh
 }
 
 DenoiseSettings ReadDenoiseSettings(const FeatureSettings& settings, const GpuDevice& device) {
-    constexpr uint32_t kOn = 1, kByBlocks = 2;
-    const uint32_t modes = settings.Modes(VqFeature::Denoise);
     const bool hasPrograms = UsesKernels(device)
                                  ? settings.HasKernels({KernelName::DenoiseField, KernelName::DenoiseFrame})
                                  : settings.HasShaders({Shader::DenoiseWithHistory, Shader::Denoise});
-    const bool isOn = settings.Tuned("Denoise", (modes & kOn) != 0) &&
-                      !settings.Tuned("DenoiseBypass", (modes & kByBlocks) != 0);
+    const bool isOn =
+        settings.Tuned("Denoise", settings.IsOn(VqFeature::Denoise, DenoiseModes::kPlain)) &&
+        !settings.Tuned("DenoiseBypass", settings.IsOn(VqFeature::Denoise, DenoiseModes::kAlongMotion));
     const float tuned = settings.Tuned("DenoiseLevel", -1.0f);
     const bool measures =
         settings.Tuned("NoiseEstimator", settings.AdaptsItself(FeatureSettings::Adaptive::Denoise));

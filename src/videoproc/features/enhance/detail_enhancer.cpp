@@ -53,13 +53,13 @@ DetailLimits FindDetailLimits(float level, const FeatureSettings& settings, cons
                         .gain = between(lowGain, settings.Tuned("DetailGainHigh", 6.0f))};
 
     // What other features take away comes back here.
-    const auto isOn = [&](VqFeature feature, uint32_t modes = 1) {
-        return (settings.Modes(feature) & modes) != 0;
-    };
-    if (isOn(Denoise, 3)) limits.gain *= settings.Tuned("GainWithDenoise", 1.1f);
-    if (isOn(MosquitoNR)) limits.gain *= settings.Tuned("GainWithMosquitoNoise", 1.05f);
-    if (isOn(DeBlock)) limits.gain *= settings.Tuned("GainWithDeblocking", 1.05f);
-    if (isOn(FalseContour)) limits.gain *= settings.Tuned("GainWithFalseContours", 1.05f);
+    if (settings.IsOn(Denoise, DenoiseModes::kPlain | DenoiseModes::kAlongMotion))
+        limits.gain *= settings.Tuned("GainWithDenoise", 1.1f);
+    if (settings.IsOn(MosquitoNR, ArtefactModes::kByContent))
+        limits.gain *= settings.Tuned("GainWithMosquitoNoise", 1.05f);
+    if (settings.IsOn(DeBlock)) limits.gain *= settings.Tuned("GainWithDeblocking", 1.05f);
+    if (settings.IsOn(FalseContour, ArtefactModes::kByContent))
+        limits.gain *= settings.Tuned("GainWithFalseContours", 1.05f);
     if (settings.Modes(DynamicContrast) != 0)
         limits.overshoot *= settings.Tuned("OvershootWithContrast", 0.75f);
 
@@ -116,7 +116,6 @@ Status AddDetail(GpuDevice& device, const HwSurface& target, const HwSurface& lu
 }
 
 bool DetailEnhancer::Prepare(const EnhancementRequest& request) {
-    constexpr uint32_t kFurther = 4;
     const FeatureSettings& settings = request.settings;
     if (!request.choice.enhancesDetail || !request.choice.enhancesDetailByKernels ||
         !settings.HasKernels({KernelName::FindDetail, KernelName::FindDetailFurther, KernelName::AddDetail,
@@ -125,7 +124,8 @@ bool DetailEnhancer::Prepare(const EnhancementRequest& request) {
     const PicturePlace shown = request.blit.ShownPlace();
     const float level = LevelOf(settings.Strengths().detail);
     Use({.limits = FindDetailLimits(level, settings, shown.destination, shown.source),
-         .looksFurther = settings.Tuned("DetailLooksFurther", (settings.DetailModes() & kFurther) != 0),
+         .looksFurther =
+             settings.Tuned("DetailLooksFurther", (settings.DetailModes() & DetailModes::kFurther) != 0),
          .isSmall = settings.Tuned("DetailOfSmallPictures", false),
          .sigma = settings.Tuned("DetailSigma", DetailSettings{}.sigma),
          .showsLimits = settings.Tuned("ShowDetailLimits", false)});

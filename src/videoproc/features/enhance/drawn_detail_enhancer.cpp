@@ -148,7 +148,7 @@ ArtefactWeights TuneWeights(const FeatureSettings& settings, const ArtefactWeigh
 bool DrawnDetailEnhancer::Prepare(const EnhancementRequest& request) {
     const FeatureSettings& settings = request.settings;
     const EnhancementChoice& choice = request.choice;
-    const bool enhances = (settings.Modes(VqFeature::DetailEnhance) & 1) != 0;
+    const bool enhances = settings.IsOn(VqFeature::DetailEnhance, DetailModes::kDrawn);
     const bool hasDetail = settings.HasShaders({passes::kEnhanceDetailOld.shader});
     const bool cleans = settings.HasShaders({Shader::JoinSmallLuma, Shader::HalveLuma,
                                              Shader::SmoothSmallLuma, Shader::FindSteps, Shader::LimitSteps});

@@ -79,14 +79,13 @@ Status RemoveRinging(GpuDevice& device, const HwSurface& target, const HwSurface
 }
 
 bool MosquitoNoiseReducer::Prepare(const EnhancementRequest& request) {
-    constexpr uint32_t kByKernels = 2;
     const FeatureSettings& settings = request.settings;
     if (!request.choice.reducesMosquitoNoise ||
         !settings.HasKernels({KernelName::DetectRinging, KernelName::BlurRingingMaps,
                               KernelName::SmoothQuarter, KernelName::RemoveRinging}))
         return false;
     const auto strength = [&](VqFeature feature, float value) {
-        return (settings.Modes(feature) & kByKernels) != 0
+        return settings.IsOn(feature, ArtefactModes::kByKernels)
                    ? static_cast<uint32_t>(std::clamp(value, 0.0f, 100.0f))
                    : 0;
     };

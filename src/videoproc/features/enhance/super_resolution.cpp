@@ -82,8 +82,7 @@ SuperResolutionSettings ReadSuperResolution(const FeatureSettings& settings, uin
 }
 
 bool SuperResolution::IsWanted(const FeatureSettings& settings) {
-    constexpr uint32_t kAfterScaling = 8;
-    return settings.Tuned("SharpensEnlarged", settings.DetailModes() == kAfterScaling) &&
+    return settings.Tuned("SharpensEnlarged", settings.DetailModes() == DetailModes::kAfterScaling) &&
            settings.HasShaders(
                {Shader::ApplyBands, Shader::AddFineBand, Shader::AddMiddleBand, Shader::AddCoarseBand});
 }

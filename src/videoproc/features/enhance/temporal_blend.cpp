@@ -9,8 +9,7 @@
 namespace mmd {
 
 std::optional<float> ReadTemporalBlend(const FeatureSettings& settings) {
-    if ((settings.Modes(VqFeature::LCDOverdrive) & 1) == 0 ||
-        !settings.HasShaders({passes::kBlendHistory.shader}))
+    if (!settings.IsOn(VqFeature::LCDOverdrive) || !settings.HasShaders({passes::kBlendHistory.shader}))
         return {};
     return settings.Choices().lrtcCoefficient / 100;
 }

@@ -10,10 +10,11 @@ namespace mmd {
 FrameRateConverter::Method FrameRateConverter::ChooseMethod(const FeatureSettings& settings) {
     // A film that is steadied shows its pictures again in place of new ones.
     if (settings.Tuned("CameraShake", settings.Modes(VqFeature::CameraShake) != 0)) return Method::None;
-    const uint32_t modes = settings.Modes(VqFeature::FrameRateConv);
-    if (settings.Tuned("FrcWithModel", (modes & 2) != 0) && NewerRateConverter::IsThere(settings))
+    if (settings.Tuned("FrcWithModel", settings.IsOn(VqFeature::FrameRateConv, FrameRateModes::kWithModel)) &&
+        NewerRateConverter::IsThere(settings))
         return Method::WithModel;
-    return settings.Tuned("FrcPlain", (modes & 1) != 0) && OlderRateConverter::IsThere(settings)
+    return settings.Tuned("FrcPlain", settings.IsOn(VqFeature::FrameRateConv, FrameRateModes::kPlain)) &&
+                   OlderRateConverter::IsThere(settings)
                ? Method::Plain
                : Method::None;
 }

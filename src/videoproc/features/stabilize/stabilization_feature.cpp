@@ -58,16 +58,15 @@ void ReadSearch(const FeatureSettings& features, StabilizerSettings& settings) {
 }  // namespace
 
 StabilizerSettings ReadStabilizerSettings(const FeatureSettings& features) {
-    constexpr uint32_t kOlder = 1, kNewer = 2;
-    const uint32_t modes = features.Modes(VqFeature::CameraShake);
     StabilizerSettings settings;
     settings.reportsShake = features.Tuned("ShakeWatches", features.WatchesForShake());
     if (!features.HasShaders(
             {Shader::SearchLargeBlocks, Shader::MeasureRows, Shader::MeasureColumns, Shader::FindDarkLines}))
         return settings;
-    if (features.Tuned("ShakeOlder", (modes & kOlder) != 0))
+    if (features.Tuned("ShakeOlder", features.IsOn(VqFeature::CameraShake, ShakeModes::kOlder)))
         settings.method = Method::Older;
-    else if (features.Tuned("ShakeNewer", (modes & kNewer) != 0) || settings.reportsShake)
+    else if (features.Tuned("ShakeNewer", features.IsOn(VqFeature::CameraShake, ShakeModes::kNewer)) ||
+             settings.reportsShake)
         settings.method = Method::Newer;
     if (settings.method == Method::None) return settings;
     ReadSearch(features, settings);

@@ -47,17 +47,18 @@ FrameCorrection ReadTest(const FeatureSettings& features) {
 }  // namespace
 
 SteadySettings ReadSteadySettings(const FeatureSettings& features, uint32_t background) {
-    const uint32_t shake = features.Modes(VqFeature::CameraShake);
-    const bool hasDemo = (features.Modes(VqFeature::DemoMode) & 2) != 0;
+    const bool hasDemo = features.IsOn(VqFeature::DemoMode, DemoModes::kHalf);
     const bool isBeside = features.Strengths().showsShakeBesideOriginal;
     SteadySettings settings{.background = background};
     const float mode = features.Tuned("ShakeFusion", 3.0f);
     settings.mode = mode >= 1 && mode < 6 ? static_cast<uint32_t>(mode) : 0;
     settings.usesLag = features.Tuned("ShakeUsesLag", true);
     settings.byKernel = features.UsesComputeShaders();
-    settings.isBesideOriginal = hasDemo && !((shake & 2) != 0 && isBeside);
-    settings.comparison.weight =
-        features.Tuned("ShakeComparison", isBeside && (shake & 6) != 0 ? 1.0f : 0.0f);
+    settings.isBesideOriginal =
+        hasDemo && !(features.IsOn(VqFeature::CameraShake, ShakeModes::kNewer) && isBeside);
+    settings.comparison.weight = features.Tuned(
+        "ShakeComparison",
+        isBeside && features.IsOn(VqFeature::CameraShake, ShakeModes::kAnyNewer) ? 1.0f : 0.0f);
     settings.isTest = features.Tuned("ShakeTest", 0.0f) != 0;
     if (settings.isTest) settings.test = ReadTest(features);
     return settings;

@@ -22,10 +22,10 @@ bool StabilizationStage::Prepare(const EnhancementRequest& request) {
     features_ = &request.settings;
     drawing_ = ReadSteadySettings(request.settings, request.blit.background);
     // The older way to steady films shows no sign, and some GPUs have no program for it.
-    const uint32_t modes = request.settings.Modes(VqFeature::CameraShake);
     showsLogo_ = request.settings.Strengths().showsShakeLogo &&
                  request.settings.HasShaders({Shader::BlendLogo}) &&
-                 !request.settings.Tuned("ShakeHidesLogo", (modes & 1) != 0);
+                 !request.settings.Tuned("ShakeHidesLogo",
+                                         request.settings.IsOn(VqFeature::CameraShake, ShakeModes::kOlder));
     restarts_ = restarts_ || request.blit.isJump;
     if (steadies_ && !hasSteadied) {
         // The camera's path may be known from the time when the film was only watched.

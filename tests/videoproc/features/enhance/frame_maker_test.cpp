@@ -51,7 +51,7 @@ TEST(FrameMaker, DeinterlacesUntilItKnowsTheFilm) {
     for (int field = 2; field < 140; ++field) {
         const BltParams params = bed.Around(field / 2, field % 2 != 0);
         ASSERT_EQ(params.showsOddField, field % 2 != 0);
-        ASSERT_EQ(params.deinterlacer, 5u);
+        ASSERT_EQ(params.deinterlacer, DeintMode::FiveFields);
         VideoSurface* picture = params.Current().surface;
         ASSERT_EQ(stage.Process(picture, params, settings), Status::Ok);
         EXPECT_NE(picture, params.Current().surface);
@@ -185,7 +185,7 @@ TEST(FrameMaker, CleansInterlacedFilmsAlsoForWhoWantsNoDeinterlacing) {
     BltParams film = bed.Around(1, false);
     ASSERT_TRUE(film.ShowsField());
     const float interlaced = ReadFrameSettings(features, bed.device, film).contrast.noiseLevel;
-    film.deinterlacer = 0;
+    film.deinterlacer = DeintMode::None;
     EXPECT_GT(interlaced, 0);
     EXPECT_EQ(interlaced, ReadFrameSettings(features, bed.device, film).contrast.noiseLevel);
 }

@@ -14,10 +14,9 @@ namespace mmd {
 ContrastTableSettings ReadContrastTableSettings(const FeatureSettings& features, bool usesKernels,
                                                 bool onlyCurve) {
     using enum ContrastTableSettings::Maker;
-    constexpr uint32_t kCurveMode = 2;
-    const bool wantsCurve =
-        features.Tuned("dcHistogramCurve", (features.Modes(VqFeature::DynamicContrast) & kCurveMode) != 0) ||
-        onlyCurve;
+    const bool wantsCurve = features.Tuned("dcHistogramCurve", features.IsOn(VqFeature::DynamicContrast,
+                                                                             ContrastModes::kByCurve)) ||
+                            onlyCurve;
     ContrastTableSettings settings{
         .equaliser = {.displacementScale = features.Tuned("dcDisplacementScale", 0.5f),
                       .fadesHighlights = features.Tuned("dcHighlightFade", true)},

@@ -43,9 +43,9 @@ Status CopyBothPlanes(VideoSurface& to, VideoSurface& from) {
 DynamicContrastVariantSettings ReadDynamicContrastVariantSettings(const FeatureSettings& features,
                                                                   uint32_t modes, const SurfaceRect& from,
                                                                   const SurfaceRect& to, bool usesKernels) {
-    if ((features.Modes(VqFeature::Denoise) & 4) == 0) modes &= ~kCleans;
-    if ((features.DetailModes() & 16) == 0) modes &= ~kSharpens;
-    if ((features.Modes(VqFeature::DynamicContrast) & 4) == 0) modes &= ~kAdjusts;
+    if (!features.IsOn(VqFeature::Denoise, DenoiseModes::kLarge)) modes &= ~kCleans;
+    if ((features.DetailModes() & DetailModes::kLarge) == 0) modes &= ~kSharpens;
+    if (!features.IsOn(VqFeature::DynamicContrast, ContrastModes::kLarge)) modes &= ~kAdjusts;
     modes = features.Tuned("dcvModeMask", modes);
     if (!features.HasShaders({Shader::CopySingles, Shader::CopyPairs,
                               modes & kAdjusts ? Shader::EnhanceDelayedByTable : Shader::EnhanceDelayed}))

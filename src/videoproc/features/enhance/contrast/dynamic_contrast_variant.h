@@ -23,7 +23,8 @@ struct DynamicContrastVariantSettings {
 
     bool IsOn() const { return hasContrast || noiseLevel > 0 || detailLevel > 0; }
 };
-/// For a picture that is shown in this size. `modes` are the wanted ones: 1 noise, 2 detail, 4 contrast.
+/// For a picture that is shown in this size. `modes` are those `programs::records::DelayedMode`s that are
+/// wanted.
 DynamicContrastVariantSettings ReadDynamicContrastVariantSettings(const FeatureSettings& features,
                                                                   uint32_t modes, const SurfaceRect& from,
                                                                   const SurfaceRect& to, bool usesKernels);

@@ -5,6 +5,7 @@
 
 #include "capability/quality_manager.h"
 #include "module/device_services.h"
+#include "programs/shaders/contrast_records.h"
 #include "services/bytes.h"
 #include "videoproc/blit/blit_record.h"
 #include "videoproc/common/debug_text.h"
@@ -49,13 +50,13 @@ bool LooksForFilm(const FeatureSettings& settings, GpuDevice& device) {
 }
 
 FrameSettings ReadFrameSettings(const FeatureSettings& settings, GpuDevice& device, const BltParams& params) {
-    enum ContrastMode : uint32_t { kCleans = 1, kSharpens = 2, kAdjusts = 4 };
+    using namespace programs::records;
     const BltSample& sample = params.Current();
     const PicturePlace shown = params.ShownPlace();
     const DeintMode deinterlacing = FindDeinterlacing(settings);
     // Fields are cleaned before they become frames.
     const bool joinsFields = params.ShowsField() && deinterlacing != DeintMode::None;
-    const uint32_t modes = joinsFields ? kSharpens | kAdjusts : kCleans | kSharpens | kAdjusts;
+    const uint32_t modes = kSharpensDelayed | kAdjustsDelayed | (joinsFields ? 0u : kCleansDelayed);
     const bool adjusts = settings.Tuned("ContrastOfFrames", settings.UsesLargePrograms() &&
                                                                 KnowsPlanesOf(sample.surface->GetFormat())) &&
                          !QualityOf(device).IsOverridden();
@@ -64,7 +65,7 @@ FrameSettings ReadFrameSettings(const FeatureSettings& settings, GpuDevice& devi
     const bool isUnknown = knowsFilm && params.rates.cadence == Cadence::None;
     const bool finds24 = isUnknown && settings.Tuned("FindFilm24", false);
     const bool finds30 = isUnknown && settings.Tuned("FindFilm30", false);
-    const bool isWanted = (settings.Modes(VqFeature::Pulldown) & 1) != 0;
+    const bool isWanted = settings.IsOn(VqFeature::Pulldown);
     return {.deinterlacing = deinterlacing,
             .findsFilm = knowsFilm && (isWanted || finds24 || finds30),
             .finds24 = finds24,
@@ -145,7 +146,7 @@ Status FrameMaker::MakeFrame(VideoSurface*& picture, const BltParams& params, co
     VideoSurface& original = *params.Current().surface;
     FieldWindow window = FindFields(params);
     window.isRepeated = isRepeated;
-    const DeintMode wanted = std::min(settings.deinterlacing, static_cast<DeintMode>(params.deinterlacer));
+    const DeintMode wanted = std::min(settings.deinterlacing, params.deinterlacer);
     const bool isCopy = picture != &original;
     DeintMode mode = isCopy && !IsNv12Layout(original.GetFormat()) ? DeintMode::None
                                                                    : deinterlacer_.Choose(wanted, window);

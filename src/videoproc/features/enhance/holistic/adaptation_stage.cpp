@@ -31,21 +31,20 @@ bool AdaptationStageForNoise::Prepare(const EnhancementRequest& request) {
     isRepeated_ = request.isRepeated;
     const bool isFixed = features.Tuned("MosquitoNoiseFixedStrength", features.AdaptsItself(MosquitoNoise)) ||
                          features.Tuned(kEstimatorSwitch, false);
-    settings_ = {
-        .removesNoise =
-            features.Tuned("RemovesMosquitoNoise", (features.Modes(VqFeature::MosquitoNR) & 1) != 0),
-        .findsLowDetail =
-            features.Tuned("FindsLowDetail", (features.Modes(VqFeature::ComprArtifRemov) & 1) != 0) &&
-            features.HasShaders({Shader::TakeSamples, Shader::FindSpectra, Shader::FindMeanPower,
-                                 Shader::FindFiltered, Shader::AddFiltered}),
-        .strength =
-            isFixed ? kGoldenPart
-                    : features.Tuned("MosquitoNoiseStrength", LevelOf(features.Strengths().mosquitoNoise)),
-        .mode = features.Tuned("MosquitoNoiseMode", 0u),
-        .smallWidth = features.Tuned("LowDetailWidth", 720u),
-        .smallHeight = features.Tuned("LowDetailHeight", 480u),
-        .gamma = features.Tuned("LowDetailGamma", 2.2f),
-        .showsLowDetail = features.Tuned("ShowsLowDetail", false)};
+    settings_ = {.removesNoise = features.Tuned(
+                     "RemovesMosquitoNoise", features.IsOn(VqFeature::MosquitoNR, ArtefactModes::kByContent)),
+                 .findsLowDetail =
+                     features.Tuned("FindsLowDetail", features.IsOn(VqFeature::ComprArtifRemov)) &&
+                     features.HasShaders({Shader::TakeSamples, Shader::FindSpectra, Shader::FindMeanPower,
+                                          Shader::FindFiltered, Shader::AddFiltered}),
+                 .strength = isFixed ? kGoldenPart
+                                     : features.Tuned("MosquitoNoiseStrength",
+                                                      LevelOf(features.Strengths().mosquitoNoise)),
+                 .mode = features.Tuned("MosquitoNoiseMode", 0u),
+                 .smallWidth = features.Tuned("LowDetailWidth", 720u),
+                 .smallHeight = features.Tuned("LowDetailHeight", 480u),
+                 .gamma = features.Tuned("LowDetailGamma", 2.2f),
+                 .showsLowDetail = features.Tuned("ShowsLowDetail", false)};
     if (const uint32_t known = features.Tuned("HasLowDetail", 2u); known < 2)
         settings_.hasLowDetail = known == 1;
     return request.choice.adaptation.removesMosquitoNoise &&
