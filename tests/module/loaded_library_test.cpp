@@ -1,9 +1,12 @@
 #include "simulator/host/loaded_library.h"
 
+#include <atomic>
 #include <chrono>
+#include <fstream>
 #include <functional>
 #include <gtest/gtest.h>
 #include <memory>
+#include <string>
 #include <thread>
 
 #include "mmd/video_command_records.h"
@@ -91,6 +94,14 @@ TEST(LoadedLibrary, StaysForThoseWhoUseIt) {
     EXPECT_TRUE(host.Problems().empty());
 }
 
+/// Takes no hold, which might be the last one then.
+bool IsInMemory() {
+    std::ifstream maps("/proc/self/maps");
+    for (std::string line; std::getline(maps, line);)
+        if (line.ends_with("/libmmd.so")) return true;
+    return false;
+}
+
 /// Applications that are called back may close the last thing that kept it, on its own thread.
 TEST(LoadedLibrary, StaysForThreadsThatCloseIt) {
     const HostAdapterRecordA a = sim::MakeAdapterRecordA({});
@@ -103,10 +114,12 @@ TEST(LoadedLibrary, StaysForThreadsThatCloseIt) {
         auto library = std::make_unique<sim::LoadedLibrary>(MMD_LIBRARY);
         const auto closeWhenCalledBack = [&](auto& device, const std::function<void()>& closeRest) {
             ComputeApplication application(device);
+            std::atomic<bool> isClosed = false;
             std::function<void()> close = [&] {
                 library.reset();
                 closeRest();
                 device.CloseLibrary();
+                isClosed = true;
             };
             const auto call = [](void*, int32_t, void* data) { (*static_cast<std::function<void()>*>(data))(); };
             void* const signal = application.Make(0xA0002, application.MakeContext());
@@ -116,9 +129,10 @@ TEST(LoadedLibrary, StaysForThreadsThatCloseIt) {
                                        uint64_t{0}),
                       0);
             const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
-            while (sim::LoadedLibrary::IsLoaded(MMD_LIBRARY) && std::chrono::steady_clock::now() < end)
+            while ((!isClosed || IsInMemory()) && std::chrono::steady_clock::now() < end)
                 std::this_thread::sleep_for(std::chrono::milliseconds(1));
-            EXPECT_FALSE(sim::LoadedLibrary::IsLoaded(MMD_LIBRARY));
+            EXPECT_TRUE(isClosed);
+            EXPECT_FALSE(IsInMemory());
         };
         if (isNewer) {
             closeWhenCalledBack(
