@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 // What the library asks the kernel-mode driver, besides what other headers here have records for. The host
@@ -32,6 +33,8 @@ inline constexpr uint32_t kDisplayValues = 0x08000103;  ///< three of them, whic
 
 /// Commands of driver requests, in the third word of their block.
 namespace driver_request {
+inline constexpr size_t kParameters = 24;  ///< where they begin in the block
+
 inline constexpr uint32_t kPowerManaged = 0x0022000F;  ///< whether power is managed at all
 inline constexpr uint32_t kDisplayScaling = 0x00400105;
 inline constexpr uint32_t kReadValue = 0x0040010D;  ///< of the driver's registry key

@@ -12,6 +12,7 @@
 
 #include "mmd/display_records.h"
 #include "mmd/driver_codes.h"
+#include "mmd/power_records.h"
 #include "mmd/video_profile_records.h"
 #include "mmd/vq_feature_records.h"
 #include "platform/text.h"
@@ -55,6 +56,11 @@ T Read(In block, size_t offset) {
 
 void Put(Out block, size_t offset, uint32_t value) {
     std::memcpy(block.data() + offset, &value, sizeof(value));
+}
+
+uint32_t Give(Out block, const auto& answer) {
+    std::memcpy(block.data(), &answer, sizeof answer);
+    return 0;
 }
 
 void PutText(Out block, size_t offset, size_t capacity, std::string_view text) {
@@ -250,10 +256,10 @@ uint32_t DescribePowerLevel(DriverState& driver, In, Out out) {
 }
 
 uint32_t DescribePowerManagement(DriverState&, In in, Out out) {
-    constexpr uint32_t kTakesRequests = 14;
-    const uint32_t answer = Read(in, 24) == kTakesRequests;
-    for (size_t offset : {8, 12, 16, 20}) Put(out, offset, answer);
-    return 0;
+    const auto capability = Read<mmd::PowerCapability>(in, request::kParameters);
+    mmd::PowerSupportAnswer answer;
+    answer.values.fill(capability == mmd::PowerCapability::ContextRequests);
+    return Give(out, answer);
 }
 
 uint32_t Accept(DriverState&, In, Out) { return 0; }
@@ -298,37 +304,38 @@ uint32_t DescribeDecodeEngines(DriverState& driver, In in, Out out) {
 
 /// A context's power state gets a number with the first request.
 uint32_t RequestPowerState(DriverState& driver, In in, Out out) {
-    const uint32_t state = Read(in, 28);
-    Put(out, 12, state != 0 ? state : ++driver.lastPowerState);
-    Put(out, 44, 0);
-    return 0;
+    const uint32_t state = Read<mmd::PowerStateRequest>(in, request::kParameters).handle;
+    return Give(out, mmd::PowerStateAnswer{.handle = state != 0 ? state : ++driver.lastPowerState});
 }
 
-constexpr size_t kClockLevels = 4;
+constexpr uint32_t kClockLevels = 4;
 
 uint32_t CountClockLevels(DriverState&, In, Out out) {
-    Put(out, 4, kClockLevels);
-    return 0;
+    return Give(out, mmd::ClockLevelCount{.count = kClockLevels});
 }
 
 /// The highest comes first.
 uint32_t DescribeClockLevels(DriverState& driver, In, Out out) {
-    constexpr size_t kFirst = 20, kSize = 32;
-    Put(out, 8, kClockLevels);
+    Give(out, mmd::ClockLevelList{.count = kClockLevels});
     for (uint32_t i = 0; i < kClockLevels; ++i) {
         const uint32_t quarters = kClockLevels - i;
-        Put(out, kFirst + i * kSize, driver.host.clocks.engine * kUnitsPerMHz * quarters / 4);
-        Put(out, kFirst + i * kSize + 4, driver.host.clocks.memory * kUnitsPerMHz * quarters / 4);
+        Give(out.subspan(sizeof(mmd::ClockLevelList) + i * sizeof(mmd::ClockLevel)),
+             mmd::ClockLevel{.engine = driver.host.clocks.engine * kUnitsPerMHz * quarters / 4,
+                             .memory = driver.host.clocks.memory * kUnitsPerMHz * quarters / 4});
     }
     return 0;
 }
 
-uint32_t DescribePresentClocks(DriverState& driver, In in, Out out) {
-    Put(out, 8, driver.host.clocks.engine * kUnitsPerMHz);
-    Put(out, 12, driver.host.clocks.units);
-    Put(out, 24, driver.host.clocks.units);
-    return PresentClocks<16, 20>(driver, in, out);
+uint32_t DescribeSustainableClocks(DriverState& driver, In, Out out) {
+    const auto& clocks = driver.host.clocks;
+    return Give(out, mmd::SustainableClocksAnswer{.engine = clocks.engine * kUnitsPerMHz,
+                                                  .units = clocks.units,
+                                                  .otherEngine = clocks.engine * kUnitsPerMHz,
+                                                  .otherMemory = clocks.memory * kUnitsPerMHz,
+                                                  .otherUnits = clocks.units});
 }
+
+uint32_t AcceptClocks(DriverState&, In, Out out) { return Give(out, mmd::EngineClockAnswer{}); }
 
 uint32_t CountFlips(DriverState& driver, In in, Out out) {
     const uint32_t plane = Read(in, 4);
@@ -458,19 +465,23 @@ constexpr Request kRequests[] = {
          Put(out, 12, driver.host.decodeForbidden ? 3 : 0);
          return 0u;
      }},
-    {request::kEngineClocks, 148, 68, Zeros<20>},
+    {request::kEngineClocks, request::kParameters + sizeof(mmd::EngineClockRequest<mmd::ClockRequest>),
+     sizeof(mmd::EngineClockAnswer), AcceptClocks},
     {request::kReadColors, 52, 2340, DescribeColors},
     {request::kWriteColors, 52, kNoAnswer, SetColors, 32},
     {request::kWriteOverlayColors, 52, kNoAnswer, SetColors, 32},
-    {request::kPowerSupport, 28, 28, DescribePowerManagement},
+    {request::kPowerSupport, request::kParameters + sizeof(mmd::PowerCapability),
+     sizeof(mmd::PowerSupportAnswer), DescribePowerManagement},
     {request::kClocks, 20, 24, PresentClocks<12, 20>},
     {request::kNominalClocks, 32, 32, PresentClocks<12, 20>},
     {request::kLevelClocks, 36, 36, DescribePowerLevel},
-    {request::kPowerState, 156, 140, RequestPowerState},
-    {request::kCountClockLevels, 20, 8, CountClockLevels},
-    {request::kClockLevels, 20, 20 + 32 * kClockLevels, DescribeClockLevels},
+    {request::kPowerState, request::kParameters + sizeof(mmd::PowerStateRequest),
+     sizeof(mmd::PowerStateAnswer), RequestPowerState},
+    {request::kCountClockLevels, 20, sizeof(mmd::ClockLevelCount), CountClockLevels},
+    {request::kClockLevels, 20, sizeof(mmd::ClockLevelList) + kClockLevels * sizeof(mmd::ClockLevel),
+     DescribeClockLevels},
     {request::kClockPair, 20, 40, PresentClocks<8, 12>},
-    {request::kSustainableClocks, 20, 36, DescribePresentClocks},
+    {request::kSustainableClocks, 20, sizeof(mmd::SustainableClocksAnswer), DescribeSustainableClocks},
     {request::kSensors, 20, 772, PresentClocks<20, 60, 1>},
 };
 

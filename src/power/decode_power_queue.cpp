@@ -31,57 +31,22 @@ uint32_t EngineCodeOf(EngineKind engine, const GpuDevice& device) {
     return kind < kCodes.size() ? kCodes[kind] : InfoOf(device).GetHostEngine(engine);
 }
 
-/// What a message to an engine is about. Requests come in two modes.
-enum class MessageKind : uint32_t {
-    FirstRequest = 1,
-    StartActivity = 3,
-    StopActivity = 4,
-    ReadActivity = 5,
-};
-constexpr uint32_t kRequestModes = 2;
-
-/// A message to the driver's side of an engine, sent through the engine's job context.
-class EngineMessage {
-public:
-    EngineMessage(GpuDevice& device, EngineKind engine, MessageKind kind, uint32_t mode = 0)
-        : device_(device),
-          engine_(engine),
-          request_(driver_request::kEngineClocks,
-                   {92, 0, 0, EngineCodeOf(engine, device), static_cast<uint32_t>(kind) + mode}) {}
-
-    template <typename T>
-    void Put(size_t offset, const T& value) {
-        request_.Put(offset, value);
+/// Sends a message to the driver's side of an engine, through the engine's job context. False when it doesn't
+/// get there.
+template <typename Clocks, typename Answer>
+bool Send(GpuDevice& device, EngineKind engine, EngineClockRequest<Clocks> message, Answer& answer) {
+    message.engine = EngineCodeOf(engine, device);
+    const auto request = RequestWith(driver_request::kEngineClocks, message);
+    const PacketWriter* const writer = device.GetEngineWriter(engine);
+    if (writer && writer->Context().SendEscape(DriverEscapes::kDriverRequest, request.Bytes(),
+                                               WritableBytes(answer)) == 0) {
+        return true;
     }
-    /// False when it doesn't reach the driver.
-    bool Send() {
-        const PacketWriter* const writer = device_.GetEngineWriter(engine_);
-        if (writer && writer->Context().SendEscape(DriverEscapes::kDriverRequest, request_.Bytes(),
-                                                   answer_.Bytes()) == 0) {
-            return true;
-        }
-        TracePoint(TraceCategory::Commands);
-        return false;
-    }
-    /// 0: done.
-    uint32_t Result() const { return Answer<uint32_t>(20); }
-    template <typename T>
-    T Answer(size_t offset) const {
-        return answer_.At<T>(offset);
-    }
-
-private:
-    GpuDevice& device_;
-    const EngineKind engine_;
-    DriverRequest<148> request_;
-    EscapeBlock<68> answer_{64, 64};
-};
-
-EngineMessage ClockMessage(GpuDevice& device, EngineKind engine, const ClockRequest& request, uint32_t mode) {
-    EngineMessage message(device, engine, MessageKind::FirstRequest, mode);
-    message.Put(52, request);
-    return message;
+    TracePoint(TraceCategory::Commands);
+    return false;
 }
+
+using ClockMessage = EngineClockRequest<ClockRequest>;
 
 bool RequestsClocksOfEngines(const GpuDevice& device) {
     return SettingsOf(device).IsOn(Setting::Cm_EnableContextBasedPowerManagement);
@@ -144,19 +109,18 @@ Status DecodePowerQueue::RequestDecodeClocks(GpuDevice& device, const ClockReque
 std::optional<Status> DecodePowerQueue::SendClocks(GpuDevice& device, const ClockRequest& request,
                                                    uint32_t mode, EngineKind engine, EngineClocks* offered) {
     if (!RequestsClocksOfEngines(device) || !NeedsClockRequests(device)) return Status::Ok;
-    const bool isKnownMode = mode < kRequestModes;
+    const bool isKnownMode = mode < ClockMessage::kModes;
     if (!isKnownMode) TracePoint(TraceCategory::Arguments);
     if (!isKnownMode || device.UsesClockTable()) {
         if (offered) *offered = InfoOf(device).GetCachedClocks(device);
         return isKnownMode ? Status::Ok : Status::NotSupported;
     }
-    EngineMessage message = ClockMessage(device, engine, request, mode);
-    if (!message.Send()) return {};
-    if (message.Result() == 0) return Status::Ok;
-
-    constexpr uint32_t kOffersOthers = 20;
-    if (message.Result() != kOffersOthers) return Status::Failed;
-    if (offered) *offered = {message.Answer<uint32_t>(28), message.Answer<uint32_t>(32)};
+    EngineClockAnswer answer;
+    const ClockMessage message{.kind = ClockMessage::kRequest + mode, .clocks = request};
+    if (!Send(device, engine, message, answer)) return {};
+    if (answer.result == answer.kDone) return Status::Ok;
+    if (answer.result != answer.kOffersOthers) return Status::Failed;
+    if (offered) *offered = {answer.offeredEngine, answer.offeredMemory};
     return Status::Adjusted;
 }
 
@@ -169,16 +133,19 @@ Status DecodePowerQueue::RequestSystemClocks(GpuDevice& device, const ClockReque
 Status DecodePowerQueue::SendEngineLevelRequest(GpuDevice& device, const EngineLevelLimits& limits,
                                                 uint32_t mode, EngineKind engine) {
     if (!RequestsClocksOfEngines(device)) return Status::Ok;
-    if (mode >= kRequestModes) {
+    using Message = EngineClockRequest<ClockBounds>;
+    if (mode >= Message::kModes) {
         TracePoint(TraceCategory::Arguments);
         return Status::NotSupported;
     }
-    EngineMessage message(device, engine, MessageKind::FirstRequest, mode);
-    message.Put(52, limits.lowestEngineClock);
-    message.Put(68, limits.highestVideoClock);
-    message.Put(76, limits.highestDecodeClock);
-    message.Put(84, limits.fewestUnits);
-    return !message.Send() || message.Result() == 0 ? Status::Ok : Status::Failed;
+    EngineClockAnswer answer;
+    const Message message{.kind = Message::kRequest + mode,
+                          .clocks = {.lowestEngine = limits.lowestEngineClock,
+                                     .highestVideo = limits.highestVideoClock,
+                                     .highestDecode = limits.highestDecodeClock,
+                                     .fewestUnits = limits.fewestUnits}};
+    const bool isSent = Send(device, engine, message, answer);
+    return !isSent || answer.result == answer.kDone ? Status::Ok : Status::Failed;
 }
 
 std::optional<SustainableClocks> DecodePowerQueue::QuerySustainableClocks(GpuDevice& device) {
@@ -189,37 +156,36 @@ std::optional<SustainableClocks> DecodePowerQueue::QuerySustainableClocks(GpuDev
                                  .memory = clocks.memory / kUnitsPerMHz};
     }
     const DriverRequest<20> request(driver_request::kSustainableClocks);
-    EscapeBlock<36> answer{32, 32};
-    if (device.EscapeCommand(request.Bytes(), answer.Bytes()) != 0) return {};
-    SustainableClocks clocks{.engine = answer.At<uint32_t>(8) / kUnitsPerMHz,
-                             .units = answer.At<uint32_t>(12)};
+    SustainableClocksAnswer answer;
+    if (device.EscapeCommand(request.Bytes(), WritableBytes(answer)) != 0) return {};
+    SustainableClocks clocks{.engine = answer.engine / kUnitsPerMHz, .units = answer.units};
     if (clocks.engine == 0 && clocks.units == 0) {
-        clocks = {.engine = answer.At<uint32_t>(16) / kUnitsPerMHz,
-                  .units = answer.At<uint32_t>(24),
-                  .memory = answer.At<uint32_t>(20) / kUnitsPerMHz};
+        clocks = {.engine = answer.otherEngine / kUnitsPerMHz,
+                  .units = answer.otherUnits,
+                  .memory = answer.otherMemory / kUnitsPerMHz};
     }
     if (clocks.engine == 0 || clocks.units == 0) return {};
     return clocks;
 }
 
 Status DecodePowerQueue::QueryEngineState(GpuDevice& device, ActivityQuery query, EngineActivity* activity) {
-    constexpr std::array kKinds{MessageKind::StartActivity, MessageKind::StopActivity,
-                                MessageKind::ReadActivity};
-    EngineMessage message(device, EngineKind::Graphics, kKinds[static_cast<size_t>(query)]);
-    if (!message.Send()) return Status::Failed;
+    constexpr std::array kKinds{ClockMessage::kStartActivity, ClockMessage::kStopActivity,
+                                ClockMessage::kReadActivity};
+    EngineActivityAnswer answer;
+    const ClockMessage message{.kind = kKinds[static_cast<size_t>(query)]};
+    if (!Send(device, EngineKind::Graphics, message, answer)) return Status::Failed;
 
-    constexpr uint32_t kSmallestAnswer = 56;
-    if (activity && query != ActivityQuery::Start && message.Answer<uint32_t>(4) >= kSmallestAnswer) {
-        *activity = {.total = message.Answer<uint32_t>(8),
-                     .graphics = message.Answer<uint32_t>(12),
-                     .video = message.Answer<uint32_t>(16),
-                     .engineClock = message.Answer<uint32_t>(24),
-                     .decodeClock = message.Answer<uint32_t>(28),
-                     .videoClock = message.Answer<uint32_t>(32),
-                     .start = message.Answer<uint64_t>(36),
-                     .end = message.Answer<uint64_t>(44)};
+    if (activity && query != ActivityQuery::Start && answer.filled >= answer.kLeastFilled) {
+        *activity = {.total = answer.total,
+                     .graphics = answer.graphics,
+                     .video = answer.video,
+                     .engineClock = answer.engineClock,
+                     .decodeClock = answer.decodeClock,
+                     .videoClock = answer.videoClock,
+                     .start = answer.start,
+                     .end = answer.end};
     }
-    return message.Result() == 0 ? Status::Ok : Status::Failed;
+    return answer.result == EngineClockAnswer::kDone ? Status::Ok : Status::Failed;
 }
 
 bool DecodePowerQueue::IsQueueModeSupported(GpuDevice& device) {

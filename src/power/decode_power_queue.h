@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 
+#include "mmd/power_records.h"
 #include "module/engine_activity.h"
 #include "module/gpu_job_context.h"
 #include "platform/sync.h"
@@ -16,16 +17,6 @@ namespace mmd {
 
 class GpuDevice;
 struct EngineClocks;
-
-/// Clocks that an engine is to get, in units of 10 kHz; 0 asks for none.
-struct ClockRequest {
-    uint32_t engine = 0;
-    uint32_t memory = 0;
-    uint32_t decode = 0;
-    uint32_t load = 0;  ///< the pixels of a picture, or the clock that the engine needs for them
-
-    bool operator==(const ClockRequest&) const = default;
-};
 
 /// Bounds between which the driver may choose. Clocks are in units of 10 kHz.
 struct EngineLevelLimits {

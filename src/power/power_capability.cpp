@@ -12,25 +12,16 @@ namespace mmd {
 namespace {
 
 /// What one context of an engine gets. The driver may give it another handle.
-class ContextRequest {
-public:
-    ContextRequest(uint32_t handle, const EngineClocks& clocks)
-        : request_(driver_request::kPowerState, {kSetClocks, handle, 3, clocks.engine, clocks.memory}) {
-        request_.Put(72, uint32_t{1});
-    }
-
-    void Put(size_t offset, uint32_t value) { request_.Put(offset, value); }
-    Status Send(GpuDevice& device, uint32_t& handle) const {
-        EscapeBlock<140> answer{136, 136};
-        if (device.EscapeCommand(request_.Bytes(), answer.Bytes()) != 0) return Status::Failed;
-        handle = answer.At<uint32_t>(12);
-        return Status::Ok;
-    }
-
-private:
-    static constexpr uint32_t kSetClocks = 3;
-    DriverRequest<156> request_;
-};
+Status SendForContext(GpuDevice& device, PowerStateRequest state, uint32_t& handle) {
+    state.handle = handle;
+    state.reserved8 = 3;
+    state.reserved48 = 1;
+    PowerStateAnswer answer;
+    const auto request = RequestWith(driver_request::kPowerState, state);
+    if (device.EscapeCommand(request.Bytes(), WritableBytes(answer)) != 0) return Status::Failed;
+    handle = answer.handle;
+    return Status::Ok;
+}
 
 bool HasEngineRequests(const GpuDevice& device) {
     return SettingsOf(device).IsOn(Setting::Cm_EnableContextBasedPowerManagement);
@@ -40,10 +31,10 @@ bool HasEngineRequests(const GpuDevice& device) {
 
 std::optional<std::array<uint32_t, 4>> QueryPowerCapability(DriverEscapes& driver,
                                                             PowerCapability capability) {
-    const DriverRequest<28> request(driver_request::kPowerSupport, {static_cast<uint32_t>(capability)});
-    EscapeBlock<28> answer{20, 20};
-    if (driver.EscapeCommand(request.Bytes(), answer.Bytes()) != 0) return {};
-    return answer.At<std::array<uint32_t, 4>>(8);
+    const auto request = RequestWith(driver_request::kPowerSupport, capability);
+    PowerSupportAnswer answer;
+    if (driver.EscapeCommand(request.Bytes(), WritableBytes(answer)) != 0) return {};
+    return answer.values;
 }
 
 bool QueryPowerEscapeSupport(DriverEscapes& driver) {
@@ -52,16 +43,19 @@ bool QueryPowerEscapeSupport(DriverEscapes& driver) {
 }
 
 Status RequestContextPowerState(GpuDevice& device, const EngineClocks& clocks, uint32_t& handle) {
-    return HasEngineRequests(device) ? Status::Ok : ContextRequest(handle, clocks).Send(device, handle);
+    if (HasEngineRequests(device)) return Status::Ok;
+    return SendForContext(device, {.lowestEngineClock = clocks.engine, .lowestMemoryClock = clocks.memory},
+                          handle);
 }
 
 Status RequestContextPowerFloor(GpuDevice& device, const EngineLevelLimits& limits, uint32_t& handle) {
     if (HasEngineRequests(device)) return Status::Ok;
-    ContextRequest request(handle, {.engine = limits.lowestEngineClock});
-    request.Put(88, limits.highestVideoClock);
-    request.Put(92, limits.highestDecodeClock);
-    request.Put(96, limits.fewestUnits);
-    return request.Send(device, handle);
+    return SendForContext(device,
+                          {.lowestEngineClock = limits.lowestEngineClock,
+                           .highestVideoClock = limits.highestVideoClock,
+                           .highestDecodeClock = limits.highestDecodeClock,
+                           .fewestUnits = limits.fewestUnits},
+                          handle);
 }
 
 }  // namespace mmd

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "mmd/power_records.h"
 #include "services/status.h"
 
 namespace mmd {
@@ -12,13 +13,6 @@ class DriverEscapes;
 class GpuDevice;
 struct EngineClocks;
 struct EngineLevelLimits;
-
-/// What can be asked of the kernel-mode driver's power management.
-enum class PowerCapability : uint32_t {
-    Displays = 8,
-    QueueMode = 9,
-    ContextRequests = 14,  ///< clocks requested for one context at a time
-};
 
 /// The driver's four words on a capability; empty when it refuses.
 std::optional<std::array<uint32_t, 4>> QueryPowerCapability(DriverEscapes& driver,

@@ -6,6 +6,7 @@
 
 #include "gpu/packet_writer.h"
 #include "mmd/driver_codes.h"
+#include "mmd/power_records.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "power/computer_state.h"
@@ -62,18 +63,20 @@ std::array<Level, 9> CachedLevels(const AdapterCore& adapter) {
 /// Empty when the driver refuses.
 std::optional<std::vector<Level>> QueryLevels(GpuDevice& device) {
     const DriverRequest<20> countRequest(driver_request::kCountClockLevels);
-    EscapeBlock<8> countAnswer{4};
-    if (device.EscapeCommand(countRequest.Bytes(), countAnswer.Bytes()) != 0) return {};
+    ClockLevelCount offered;
+    if (device.EscapeCommand(countRequest.Bytes(), WritableBytes(offered)) != 0) return {};
     constexpr uint32_t kMostLevels = 256;
-    const uint32_t count = std::clamp(countAnswer.At<uint32_t>(4), 1u, kMostLevels);
+    const uint32_t count = std::clamp(offered.count, 1u, kMostLevels);
 
-    constexpr size_t kFirst = 20, kSize = 32;
     const DriverRequest<20> request(driver_request::kClockLevels);
-    std::vector<std::byte> answer(kFirst + count * kSize);
-    Put(std::span(answer), 0, std::array<uint32_t, 2>{48, 48});
+    std::vector<std::byte> answer(sizeof(ClockLevelList) + count * sizeof(ClockLevel));
+    Put(std::span(answer), 0, ClockLevelList{});
     if (device.EscapeCommand(request.Bytes(), answer) != 0) return {};
-    std::vector<Level> levels(std::min(At<uint32_t>(answer, 8), count));
-    for (size_t i = 0; i < levels.size(); ++i) levels[i] = At<Level>(answer, kFirst + i * kSize);
+    std::vector<Level> levels(std::min(At<ClockLevelList>(answer, 0).count, count));
+    for (size_t i = 0; i < levels.size(); ++i) {
+        const auto level = At<ClockLevel>(answer, sizeof(ClockLevelList) + i * sizeof(ClockLevel));
+        levels[i] = {level.engine, level.memory, level.lowestEngine, level.lowestMemory};
+    }
     return levels;
 }
 
@@ -212,30 +215,37 @@ Status VideoLoadTracker::ApplyHighestLevel(GpuDevice& device, size_t group) {
 
 Status VideoLoadTracker::RequestLevel(GpuDevice& device, const Stream& stream, const Level& level) {
     const size_t group = *GroupOf(stream.engine);
-    const std::array clocks{level.lowestEngine, level.lowestMemory, level.engine, level.memory};
     if (!stream.policy.perEngine) {
-        DriverRequest<156> request(driver_request::kPowerState,
-                                   {static_cast<uint32_t>(group) + 9, handles_[group], 0});
-        request.Put(36, clocks);
-        EscapeBlock<140> answer{136, 136};
-        if (device.EscapeCommand(request.Bytes(), answer.Bytes()) != 0 || answer.At<uint32_t>(44) != 0) {
+        const PowerStateRequest state{.kind = PowerStateRequest::kFirstGroup + static_cast<uint32_t>(group),
+                                      .handle = handles_[group],
+                                      .lowestEngineClock = level.lowestEngine,
+                                      .lowestMemoryClock = level.lowestMemory,
+                                      .engineClock = level.engine,
+                                      .memoryClock = level.memory};
+        const auto request = RequestWith(driver_request::kPowerState, state);
+        PowerStateAnswer answer;
+        if (device.EscapeCommand(request.Bytes(), WritableBytes(answer)) != 0 || answer.result != 0) {
             return Status::Failed;
         }
-        handles_[group] = answer.At<uint32_t>(12);
+        handles_[group] = answer.handle;
         return Status::Ok;
     }
     const auto engine = static_cast<uint32_t>(stream.engine);
     const uint32_t code = engine == 5 ? 10 : engine == 9 || engine == 11 ? 24 : 9;
-    DriverRequest<148> request(driver_request::kEngineClocks,
-                               {92, 0, 0, code, 1, engine == 6 || engine == 11 ? 2u : 0u});
-    request.Put(52, clocks);
-    request.Put(72, level.lowestEngine);
-    EscapeBlock<68> answer{64, 64};
+    const EngineClockRequest<EncoderClocks> message{.engine = code,
+                                                    .reserved20 = engine == 6 || engine == 11 ? 2u : 0u,
+                                                    .clocks = {.lowestEngine = level.lowestEngine,
+                                                               .lowestMemory = level.lowestMemory,
+                                                               .engine = level.engine,
+                                                               .memory = level.memory,
+                                                               .lowestEngineAgain = level.lowestEngine}};
+    const auto request = RequestWith(driver_request::kEngineClocks, message);
+    EngineClockAnswer answer;
     // Whichever device asks, only the stream's own has the engine's context.
     const PacketWriter* const writer = stream.device->GetEngineWriter(stream.engine);
     const bool isSent = writer && writer->Context().SendEscape(DriverEscapes::kDriverRequest, request.Bytes(),
-                                                               answer.Bytes()) == 0;
-    return isSent && answer.At<uint32_t>(20) == 0 ? Status::Ok : Status::Failed;
+                                                               WritableBytes(answer)) == 0;
+    return isSent && answer.result == answer.kDone ? Status::Ok : Status::Failed;
 }
 
 }  // namespace mmd

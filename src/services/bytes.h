@@ -23,6 +23,12 @@ void Put(std::span<std::byte> bytes, size_t offset, const T& value) {
     std::memcpy(bytes.subspan(offset, sizeof value).data(), &value, sizeof value);
 }
 
+/// The bytes of a record that others fill.
+template <typename T>
+std::span<std::byte> WritableBytes(T& record) {
+    return std::as_writable_bytes(std::span(&record, 1));
+}
+
 /// Takes the record that `bytes` begin with. False when they end before it does; it is untouched then.
 template <typename T>
 bool ReadRecord(std::span<const std::byte> bytes, T& record) {

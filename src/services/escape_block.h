@@ -6,6 +6,7 @@
 #include <initializer_list>
 #include <span>
 
+#include "mmd/driver_codes.h"
 #include "services/bytes.h"
 
 namespace mmd {
@@ -44,19 +45,25 @@ private:
 template <size_t kSize>
 class DriverRequest : public EscapeBlock<kSize> {
 public:
-    static constexpr size_t kParameters = 24;
-
     explicit DriverRequest(uint32_t command, std::initializer_list<uint32_t> parameters = {}) {
         this->Put(0, static_cast<uint32_t>(kSize - 4));
         this->Put(4, uint32_t{16});
         this->Put(8, command);
         if constexpr (kSize > 20) this->Put(20, static_cast<uint32_t>(kSize - 20));
-        size_t offset = kParameters;
+        size_t offset = driver_request::kParameters;
         for (uint32_t word : parameters) {
             this->Put(offset, word);
             offset += sizeof(word);
         }
     }
 };
+
+/// A driver request whose parameters are a record.
+template <typename Parameters>
+auto RequestWith(uint32_t command, const Parameters& parameters) {
+    DriverRequest<driver_request::kParameters + sizeof(Parameters)> request(command);
+    request.Put(driver_request::kParameters, parameters);
+    return request;
+}
 
 }  // namespace mmd

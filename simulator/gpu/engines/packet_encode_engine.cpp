@@ -43,7 +43,7 @@ enum PacketNumber : uint32_t {
     kLayersPacket = 4,
     kH264Slices = 0x200001,
     kH264Options = 0x200002,
-    kH264References = 0x200003,
+    kH264ReferencePacket = 0x200003,
     kSubmission = 0x30000001,
     kAnalysisOutput = 0x17,
     kAnalyze = 0x100000A,
@@ -262,13 +262,13 @@ bool EncodeRun::TakeH264Settings(const EnginePacket& packet) {
         stream_.constrainedIntra = options->constrainedIntra != 0;
         stream_.isArithmetic = options->isArithmetic != 0;
         stream_.arithmeticTable = options->cabac_init_idc;
-    } else if (packet.type == kH264References && packet.payload.size() > kShortReferences) {
-        if (const auto wide = As<records::WideH264References>(packet, kH264References)) {
+    } else if (packet.type == kH264ReferencePacket && packet.payload.size() > kShortReferences) {
+        if (const auto wide = As<records::WideH264References>(packet, kH264ReferencePacket)) {
             field_ = wide->field;
             referenceField_ = wide->referenceField;
             fieldsAreStacked_ = wide->layout == 1;
         }
-    } else if (const auto references = As<records::H264References>(packet, kH264References)) {
+    } else if (const auto references = As<records::H264References>(packet, kH264ReferencePacket)) {
         field_ = references->field;
         referenceField_ = references->referenceField;
         fieldsAreStacked_ = references->layout == 1;
