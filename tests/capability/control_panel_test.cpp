@@ -8,6 +8,7 @@
 
 #include "mmd/event_records.h"
 #include "module/power_state_block.h"
+#include "services/bytes.h"
 #include "support/failing_heap.h"
 #include "tests/capability/capability_files.h"
 #include "tests/capability/panel_computer.h"
@@ -271,6 +272,63 @@ TEST(ControlPanel, AsksForRefusedChoicesWithTheNextEvent) {
     computer.bed.Entries().PostEvent(&computer.device, kPower, nullptr);
     EXPECT_EQ(countQuestions(), before + 2);
     EXPECT_EQ(computer.table.GetStrengths().denoise, 80);
+}
+
+/// The driver reads these blocks by the places of their words.
+TEST(ControlPanel, TellsTheDriverOfRowsBehindHeaders) {
+    Computer computer({.chip = sim::kChip141});
+    const auto rows = static_cast<uint32_t>(computer.table.GetRows().size());
+    computer.Choose("VideoProbe", {.level = 1});
+    computer.table.AcknowledgeVideoProbe(computer.device);
+    const auto expectHeader = [&](uint32_t code, size_t itemSize, std::array<uint32_t, 4> words) {
+        const sim::EscapeCall* const escape = computer.bed.journal.Last(code);
+        ASSERT_TRUE(escape);
+        ASSERT_EQ(escape->input.size(), 68 + itemSize) << std::hex << code;
+        for (size_t i = 0; i < 17; ++i)
+            EXPECT_EQ(At<uint32_t>(escape->input, 4 * i), i < 4 ? words[i] : 0)
+                << std::hex << code << ": " << i;
+    };
+    expectHeader(0x06003203, 16 * rows, {16 * rows + 64, 16 * rows + 64, rows, 0});
+    expectHeader(0x06003503, 128 * rows, {128 * rows + 64, 128 * rows + 64, 0, rows});
+    expectHeader(0x06003703, 64, {128, 128, 1, 0});
+    expectHeader(0x06003803, 0, {64, 0, 0, 0});
+}
+
+TEST(ControlPanel, TellsTheDriverInBitsWhatItOffers) {
+    struct Case {
+        std::string feature;
+        const char* modes;
+        size_t word;
+        uint32_t bits;
+    };
+    const Case cases[] = {
+        {"LCDOverdrive", "1", 3, 0x10},    {"StaticGamma", "1", 3, 0x40}, {"ColorVibrance", "1", 4, 0x1},
+        {"FleshtoneEnhance", "1", 4, 0x2}, {"TrueWhite", "1", 4, 0x4},    {"BlueStretch", "1", 4, 0x8},
+        {"ColorRange", "1", 5, 0x1},       {"DemoMode", "1", 13, 0x2},    {"DemoMode", "2", 13, 0x4}};
+    const auto expectBits = [&](const char* gpuClass, const Case& offered, uint32_t bits) {
+        std::vector<std::pair<std::string, std::string>> settings{{"QMXNextVideoSettings_NA", "1"},
+                                                                  {"ColorStretch_ENABLE_DEF", "0"},
+                                                                  {"CapabilityClass", gpuClass}};
+        for (const Case& other : cases) {
+            if (&other != &offered && other.feature == offered.feature) continue;
+            const char* const modes = &other == &offered ? offered.modes : "0";
+            settings.emplace_back("CmSupp_" + other.feature, modes);
+            settings.emplace_back("CmMode_" + other.feature, modes);
+        }
+        Computer computer({.chip = sim::kChip141, .settings = settings});
+        computer.Show();
+        const sim::EscapeCall* const escape = computer.bed.journal.Last(0x06001A03);
+        ASSERT_TRUE(escape);
+        std::array<uint32_t, 16> words{64, 0x1E, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 9, 15, 0};
+        words[offered.word] |= bits;
+        ASSERT_EQ(escape->input.size(), sizeof words);
+        for (size_t i = 0; i < words.size(); ++i)
+            EXPECT_EQ(At<uint32_t>(escape->input, 4 * i), words[i]) << offered.feature << ": " << i;
+    };
+    for (const Case& offered : cases) {
+        expectBits("58", offered, offered.bits);
+        expectBits("57", offered, offered.feature == "TrueWhite" ? 0 : offered.bits);
+    }
 }
 
 /// A film that is steadied gets no frames between its own.
