@@ -129,7 +129,8 @@ uint32_t Zeros(DriverState&, In, Out out) {
 /// Keeps the rows of the control panel. The user's choices last; new rows begin with their defaults.
 uint32_t KeepFeatures(DriverState& driver, In in, Out) {
     using mmd::FeatureEntry, mmd::FeatureState;
-    if (in.size() != mmd::VqEscapes::kHeader + Read(in, 12) * sizeof(FeatureEntry)) return kRequestRefused;
+    const size_t count = Read<mmd::VqListHeader>(in, 0).entryCount;
+    if (in.size() != mmd::VqEscapes::kHeader + count * sizeof(FeatureEntry)) return kRequestRefused;
     driver.features.clear();
     for (size_t at = mmd::VqEscapes::kHeader; at < in.size(); at += sizeof(FeatureEntry)) {
         const auto& entry = driver.features.emplace_back(Read<FeatureEntry>(in, at));
@@ -163,7 +164,7 @@ uint32_t TellChoices(DriverState& driver, In, Out out) {
         at += sizeof(*choice);
         ++count;
     }
-    Put(out, 8, count);
+    Put(out, offsetof(mmd::VqListHeader, count), count);
     return 0;
 }
 

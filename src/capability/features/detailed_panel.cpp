@@ -187,28 +187,26 @@ ListedPanel::Answers DetailedPanel::MakeAnswers(const VideoProfile& profile) con
 /// The driver also keeps a summary in bits. On newer GPUs a feature counts only if its modes are supported,
 /// too.
 Status DetailedPanel::ReportCapabilities(GpuDevice& device) {
+    using Report = VqCapabilities;
     struct Bit {
-        size_t offset;
-        uint32_t place;
+        uint32_t Report::*word;
+        uint32_t bit;
         VqFeature feature;
         uint32_t mode = 1;
         bool isChecked = true;
     };
     constexpr Bit kBits[] = {
-        {12, 4, VqFeature::LCDOverdrive, 1, false},
-        {12, 6, VqFeature::StaticGamma},
-        {16, 0, VqFeature::ColorVibrance, 1, false},
-        {16, 1, VqFeature::FleshtoneEnhance},
-        {16, 2, VqFeature::TrueWhite},
-        {16, 3, VqFeature::BlueStretch},
-        {20, 0, VqFeature::ColorRange},
-        {52, 1, VqFeature::DemoMode, DemoModes::kWhole},
-        {52, 2, VqFeature::DemoMode, DemoModes::kHalf},
+        {&Report::display, Report::kLcdOverdrive, VqFeature::LCDOverdrive, 1, false},
+        {&Report::display, Report::kStaticGamma, VqFeature::StaticGamma},
+        {&Report::colors, Report::kColorVibrance, VqFeature::ColorVibrance, 1, false},
+        {&Report::colors, Report::kFleshtone, VqFeature::FleshtoneEnhance},
+        {&Report::colors, Report::kTrueWhite, VqFeature::TrueWhite},
+        {&Report::colors, Report::kBlueStretch, VqFeature::BlueStretch},
+        {&Report::range, Report::kColorRange, VqFeature::ColorRange},
+        {&Report::demo, Report::kDemoWhole, VqFeature::DemoMode, DemoModes::kWhole},
+        {&Report::demo, Report::kDemoHalf, VqFeature::DemoMode, DemoModes::kHalf},
     };
-    EscapeBlock<64> report{64, 0x1E};
-    report.Put(24, 1u);
-    report.Put(52, 9u);
-    report.Put(56, 15u);
+    Report report;
 
     const QualityManager& manager = Adapter().Quality();
     const bool checks = Adapter().GetSystemInfo().GetCapabilityClass() >= kFirstClassWithPowerRows;
@@ -218,10 +216,10 @@ Status DetailedPanel::ReportCapabilities(GpuDevice& device) {
         if (bit.isChecked && checks) isOffered &= (manager.QuerySupported(bit.feature) & bit.mode) != 0;
         if (bit.feature == VqFeature::TrueWhite) isOffered &= checks;
         if (bit.feature == VqFeature::ColorVibrance) isOffered &= !stretches;
-        if (isOffered) report.Put(bit.offset, report.At<uint32_t>(bit.offset) | 1u << bit.place);
+        if (isOffered) report.*bit.word |= bit.bit;
     }
     EscapeBlock<32> answer{32};
-    device.Escape(VqEscapes::kCapabilities, report.Bytes(), answer.Bytes());
+    device.Escape(VqEscapes::kCapabilities, std::as_bytes(std::span(&report, 1)), answer.Bytes());
     return ListedPanel::ReportCapabilities(device);
 }
 

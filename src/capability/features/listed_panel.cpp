@@ -11,27 +11,26 @@
 #include "module/device_base.h"
 #include "module/object_registry.h"
 #include "services/bytes.h"
-#include "services/escape_block.h"
 #include "services/trace.h"
 
 namespace mmd {
 namespace {
 
-/// A block with a list behind its header. `countAt` is the place of the number of items.
+/// A block with a list behind its header, which has the number of items in `count`.
 template <typename Item>
-std::vector<std::byte> BlockOf(std::span<const Item> items, size_t countAt) {
+std::vector<std::byte> BlockOf(std::span<const Item> items, uint32_t VqListHeader::*count) {
     std::vector<std::byte> block(VqEscapes::kHeader + items.size_bytes());
-    const auto size = static_cast<uint32_t>(block.size() - sizeof(uint32_t));
-    Put(block, 0, size);
-    Put(block, 4, size);
-    Put(block, countAt, static_cast<uint32_t>(items.size()));
+    VqListHeader header;
+    header.size = header.listSize = static_cast<uint32_t>(block.size() - sizeof(header.size));
+    header.*count = static_cast<uint32_t>(items.size());
+    Put(block, 0, header);
     std::ranges::copy(std::as_bytes(items), block.begin() + VqEscapes::kHeader);
     return block;
 }
 
 bool Send(GpuDevice& device, uint32_t code, std::span<const std::byte> block) {
-    EscapeBlock<VqEscapes::kHeader> answer{VqEscapes::kHeader - 4};
-    return device.Escape(code, block, answer.Bytes()) == 0;
+    VqListHeader answer;
+    return device.Escape(code, block, std::as_writable_bytes(std::span(&answer, 1))) == 0;
 }
 
 }  // namespace
@@ -71,13 +70,14 @@ float ListedPanel::GetGammaStrength() const {
 void ListedPanel::ReadFeatureStates(GpuDevice& device) {
     const std::scoped_lock lock(work_);
     const std::span<FeatureState> states = rows_.States();
-    const EscapeBlock<VqEscapes::kHeader> request{VqEscapes::kHeader - 4};
-    std::vector<std::byte> answer = BlockOf(std::span<const FeatureState>(states), 8);
-    const bool isRefused = device.Escape(VqEscapes::kStates, request.Bytes(), answer) != 0;
+    const VqListHeader request;
+    std::vector<std::byte> answer = BlockOf(std::span<const FeatureState>(states), &VqListHeader::count);
+    const bool isRefused =
+        device.Escape(VqEscapes::kStates, std::as_bytes(std::span(&request, 1)), answer) != 0;
     unread_ = isRefused ? Unread::Refused : Unread::Nothing;
     if (isRefused) return;
 
-    const size_t count = std::min<size_t>(At<uint32_t>(answer, 8), states.size());
+    const size_t count = std::min<size_t>(At<VqListHeader>(answer, 0).count, states.size());
     for (size_t i = 0; i < count; ++i) {
         const auto read = At<FeatureState>(answer, VqEscapes::kHeader + i * sizeof(FeatureState));
         const auto state = std::ranges::find(states, read.name, &FeatureState::name);
@@ -129,7 +129,7 @@ void ListedPanel::FollowApplication(GpuDevice& device) {
 
 bool ListedPanel::SendState(GpuDevice& device, VqRow row) {
     return Send(device, VqEscapes::kSetState,
-                BlockOf(std::span<const FeatureState>(&rows_.StateOf(row), 1), 8));
+                BlockOf(std::span<const FeatureState>(&rows_.StateOf(row), 1), &VqListHeader::count));
 }
 
 Status ListedPanel::Publish(GpuDevice& device, bool isForced) {
@@ -148,8 +148,9 @@ Status ListedPanel::Publish(GpuDevice& device, bool isForced) {
     const std::span<const FeatureEntry> entries = rows_.Entries();
     std::vector<VqName> names(entries.size());
     std::ranges::transform(entries, names.begin(), &FeatureEntry::name);
-    const bool isSent = Send(device, VqEscapes::kNames, BlockOf(std::span<const VqName>(names), 8)) &&
-                        Send(device, VqEscapes::kEntries, BlockOf(entries, 12));
+    const bool isSent =
+        Send(device, VqEscapes::kNames, BlockOf(std::span<const VqName>(names), &VqListHeader::count)) &&
+        Send(device, VqEscapes::kEntries, BlockOf(entries, &VqListHeader::entryCount));
     return isSent ? Status::Ok : Status::Failed;
 }
 
