@@ -61,7 +61,18 @@ static_assert(sizeof(HostExtensionRequest) == 64 && offsetof(HostExtensionReques
 
 /// What a processor can do.
 struct HostProcessorCaps {
-    uint32_t inputPool = 3;  ///< where applications should put its input
+    enum Operations : uint32_t {
+        kYuvToRgb = 0x1,
+        kStretchX = 0x2,
+        kStretchY = 0x4,
+        kSubRects = 0x10,
+        kSubstreams = 0x20,
+        kSubstreamsExtended = 0x40,
+        kYuvToRgbExtended = 0x80,
+        kConstriction = 0x200,
+    };
+
+    uint32_t inputPool = 3;      ///< where applications should put its input
     uint32_t futureSamples = 0;  ///< to hand over beside the picture that is due, as far as they are there
     uint32_t pastSamples = 0;
     uint32_t targetFormat = 0;

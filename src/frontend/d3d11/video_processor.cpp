@@ -39,30 +39,38 @@ using namespace host_result;
 using Matrix = PictureColors::Matrix;
 using programs::LightCurve;
 
-/// By the number of the colour space; empty for some that nobody uses. Of BT.2020, the second value tells
-/// studio range.
-constexpr std::array<std::optional<PictureColors>, 20> kSpaces{
-    PictureColors{Matrix::Bt709},
-    PictureColors{Matrix::Bt709, false, LightCurve::Linear},
-    PictureColors{Matrix::Bt601, true},
-    std::nullopt,
-    std::nullopt,
-    PictureColors{Matrix::FullBt601},
-    PictureColors{Matrix::Bt601},
-    PictureColors{Matrix::FullBt601},
-    PictureColors{Matrix::Bt709},
-    PictureColors{Matrix::FullBt709},
-    PictureColors{Matrix::Bt2020, true},
-    PictureColors{Matrix::Bt2020},
-    PictureColors{Matrix::Bt2020, false, LightCurve::Pq},
-    PictureColors{Matrix::Bt2020, true, LightCurve::Pq},
-    std::nullopt,
-    PictureColors{Matrix::Bt2020, true},
-    PictureColors{Matrix::Bt2020, true, LightCurve::Pq},
-    PictureColors{Matrix::Bt2020},
-    PictureColors{Matrix::Bt2020, true, LightCurve::Hlg},
-    PictureColors{Matrix::Bt2020, false, LightCurve::Hlg},
+/// What a number that names a colour space stands for.
+struct ColorSpace {
+    std::optional<PictureColors> colors{};  ///< empty for some that nobody uses
+    ChromaSiting siting = ChromaSiting::Middle;
+    bool isWide = false;  ///< the colours of ultra-high definition
 };
+
+/// By that number. Of BT.2020, the second value tells studio range.
+constexpr std::array<ColorSpace, 20> kSpaces{{
+    {PictureColors{Matrix::Bt709}},
+    {PictureColors{Matrix::Bt709, false, LightCurve::Linear}},
+    {PictureColors{Matrix::Bt601, true}},
+    {.isWide = true},
+    {},
+    {PictureColors{Matrix::FullBt601}},
+    {PictureColors{Matrix::Bt601}, ChromaSiting::Left},
+    {PictureColors{Matrix::FullBt601}, ChromaSiting::Left},
+    {PictureColors{Matrix::Bt709}, ChromaSiting::Left},
+    {PictureColors{Matrix::FullBt709}, ChromaSiting::Left},
+    {PictureColors{Matrix::Bt2020, true}, ChromaSiting::Left, true},
+    {PictureColors{Matrix::Bt2020}, ChromaSiting::Left, true},
+    {PictureColors{Matrix::Bt2020, false, LightCurve::Pq}, ChromaSiting::Middle, true},
+    {PictureColors{Matrix::Bt2020, true, LightCurve::Pq}, ChromaSiting::Left, true},
+    {.isWide = true},
+    {PictureColors{Matrix::Bt2020, true}, ChromaSiting::TopLeft, true},
+    {PictureColors{Matrix::Bt2020, true, LightCurve::Pq}, ChromaSiting::TopLeft, true},
+    {PictureColors{Matrix::Bt2020}, ChromaSiting::Middle, true},
+    {PictureColors{Matrix::Bt2020, true, LightCurve::Hlg}, ChromaSiting::TopLeft},
+    {PictureColors{Matrix::Bt2020, false, LightCurve::Hlg}},
+}};
+
+ColorSpace SpaceOf(uint32_t number) { return number < kSpaces.size() ? kSpaces[number] : ColorSpace{}; }
 
 /// All pixels that the rectangle touches.
 SurfaceRect Outward(const SurfaceRect& rect) {
@@ -83,8 +91,7 @@ uint32_t DeinterlacingOf(uint32_t deinterlacer) {
 
 /// Whether the application names a colour space with the colours of ultra-high definition.
 bool IsWideSpace(const ProcessorColors& colors) {
-    const uint32_t space = colors.value;
-    return colors.kind == ProcessorColors::Kind::Space && (space == 3 || (space >= 10 && space <= 17));
+    return colors.kind == ProcessorColors::Kind::Space && SpaceOf(colors.value).isWide;
 }
 
 /// Pixels of videos have no alpha of their own, so who makes one opaque says nothing new.
@@ -143,7 +150,7 @@ std::optional<PictureColors> ProcessorColors::Find(bool isYuv) const {
             return PictureColors{isBt709 ? Matrix::FullBt709 : Matrix::FullBt601, IsStudioRgb()};
         return PictureColors{isBt709 ? Matrix::Bt709 : Matrix::Bt601, IsStudioRgb()};
     }
-    return kind == Kind::Space && value < kSpaces.size() ? kSpaces[value] : std::nullopt;
+    return kind == Kind::Space ? SpaceOf(value).colors : std::nullopt;
 }
 
 bool ProcessorColors::IsStudioRgb() const {
@@ -158,9 +165,7 @@ bool ProcessorColors::IsPq() const {
 
 std::optional<ChromaSiting> ProcessorColors::Siting() const {
     if (kind == Kind::None) return {};
-    const bool isLeft = kind == Kind::Bits || (value >= 6 && value <= 11) || value == 13;
-    if (isLeft) return ChromaSiting::Left;
-    return value == 15 || value == 16 || value == 18 ? ChromaSiting::TopLeft : ChromaSiting::Middle;
+    return kind == Kind::Bits ? ChromaSiting::Left : SpaceOf(value).siting;
 }
 
 VideoProcessor::VideoProcessor(DxxDevice& device, const ProcessorEnumerator& enumerator,

@@ -83,8 +83,11 @@ std::vector<SurfaceFormat> ListOverlays(const AdapterCore& adapter, const Proces
 
 std::optional<HostProcessorCaps> DescribeProcessor(const AdapterCore& adapter, const ProcessorQuery& query) {
     constexpr uint32_t kAllControls = 15;
-    /// Sizes, parts of pictures, and for videos also RGB and overlays.
-    constexpr uint32_t kVideoOperations = 0x216, kRgbOperations = 0x6, kToRgb = 0x81, kOverlays = 0x60;
+    using Caps = HostProcessorCaps;
+    constexpr uint32_t kRgbOperations = Caps::kStretchX | Caps::kStretchY,
+                       kVideoOperations = kRgbOperations | Caps::kSubRects | Caps::kConstriction,
+                       kToRgb = Caps::kYuvToRgb | Caps::kYuvToRgbExtended,
+                       kOverlays = Caps::kSubstreams | Caps::kSubstreamsExtended;
     if (query.processor >= std::size(kProcessors) || !TakesInput(query.processor, query.input)) return {};
     const Processor& processor = kProcessors[query.processor];
     const bool isVideo = TakesVideo(adapter, query.input);
