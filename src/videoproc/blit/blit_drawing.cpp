@@ -127,16 +127,19 @@ Status BlitDrawing::Fill(VideoSurface& surface, const ShownPart& picture,
     for (const BltSample& overlay : params_.overlays) {
         if (status != Status::Ok) return status;
         if (!IsEmpty(overlay.source) && !IsEmpty(overlay.destination))
-            status = Lay(surface, overlay, moved(overlay.destination));
+            status = Lay(surface, overlay, moved(overlay.destination), moved(params_.target));
     }
     return status;
 }
 
 /// Kernels don't scale what they blend, so overlays of another size come to them in that of the target.
 /// Programs that draw do, but also see what lies beside a part.
-Status BlitDrawing::Lay(VideoSurface& surface, const BltSample& overlay, const SurfaceRect& to) {
+Status BlitDrawing::Lay(VideoSurface& surface, const BltSample& overlay, const SurfaceRect& to,
+                        const SurfaceRect& shown) {
     const SurfaceRect& from = overlay.source;
-    if (IsTwoPlane420(surface.GetFormat()) && !HasOwnChroma(surface, ToPixels(to)))
+    // Nothing is drawn on a canvas beside what is shown, so nobody there has colours to share.
+    const bool hasNeighbours = &surface == &target_ || ToPixels(shown).Contains(OnPairs(ToPixels(to)));
+    if (IsTwoPlane420(surface.GetFormat()) && hasNeighbours && !HasOwnChroma(surface, ToPixels(to)))
         return LayOnPairs(surface, overlay, to);
     const SurfaceRect part{std::floor(from.left), std::floor(from.top), std::ceil(from.right),
                            std::ceil(from.bottom)};
@@ -172,7 +175,7 @@ Status BlitDrawing::LayOnPairs(VideoSurface& surface, const BltSample& overlay, 
             *kept.MainPlane(), *overlay.surface->MainPlane(),
             {to.left - shown.left, to.top - shown.top, to.right - shown.left, to.bottom - shown.top},
             overlay.source);
-    return status == Status::Ok ? BlendSubstream(surface, kept, all, shown) : status;
+    return status == Status::Ok ? BlendFramedSubstream(surface, kept, all, shown, to) : status;
 }
 
 Status BlitDrawing::FillAround(VideoSurface& surface, const SurfaceRect& outer, const SurfaceRect& inner) {

@@ -48,7 +48,8 @@ private:
     bool BlendInPixels(const ShownPart& picture);
     Status DrawOverCanvas(const ShownPart& picture);
     Status Fill(VideoSurface& surface, const ShownPart& picture, const std::array<float, 2>& offset = {});
-    Status Lay(VideoSurface& surface, const BltSample& overlay, const SurfaceRect& to);
+    Status Lay(VideoSurface& surface, const BltSample& overlay, const SurfaceRect& to,
+               const SurfaceRect& shown);
     Status LayOnPairs(VideoSurface& surface, const BltSample& overlay, const SurfaceRect& to);
     Status FillAround(VideoSurface& surface, const SurfaceRect& outer, const SurfaceRect& inner);
     uint32_t BackgroundFor(const VideoSurface& surface) const;

@@ -59,9 +59,9 @@ Status BlendByKernels(VideoSurface& video, const HwSurface& over, const SurfaceR
         .Run(static_cast<uint64_t>(columns), static_cast<uint64_t>(rows));
 }
 
-/// The kernels only know bytes: deep pictures lose their depth where something lies over them.
+/// The kernels only know bytes: deep pictures lose their depth where something is seen over them.
 Status BlendByKernelsOnDeep(VideoSurface& video, const HwSurface& over, const SurfaceRect& from,
-                            const SurfaceRect& to) {
+                            const SurfaceRect& to, const SurfaceRect& seen) {
     OwnedSurface& bytes = video.Device().Get<BlitParts>().bytes;
     Status status = KeepRoom(video.Device(), bytes, video.GetWidth(), video.GetHeight(), SurfaceFormat::NV12,
                              video.IsProtected());
@@ -77,7 +77,10 @@ Status BlendByKernelsOnDeep(VideoSurface& video, const HwSurface& over, const Su
                            end(to.top + from.bottom - from.top, video.GetHeight())};
     status = BlitSurface(*bytes, video, part, part);
     if (status == Status::Ok) status = BlendByKernels(*bytes, over, from, to);
-    return status == Status::Ok ? BlitSurface(video, *bytes, part, part) : status;
+    if (status == Status::Ok) status = ScalePlane(*FindPlane(video, 0), *FindPlane(*bytes, 0), seen, seen);
+    const HwSurface& chroma = *FindPlane(video, 1);
+    const SurfaceRect shared = chroma.ScaleRectToSurface(part);
+    return status == Status::Ok ? ScalePlane(chroma, *FindPlane(*bytes, 1), shared, shared) : status;
 }
 
 }  // namespace
@@ -136,14 +139,20 @@ bool ScalesSubstreams(const VideoSurface& video) {
 
 Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const SurfaceRect& from,
                       const SurfaceRect& to) {
+    const SurfaceRect all{to.left, to.top, to.left + from.right - from.left, to.top + from.bottom - from.top};
+    return BlendFramedSubstream(video, substream, from, to, all);
+}
+
+Status BlendFramedSubstream(VideoSurface& video, VideoSurface& substream, const SurfaceRect& from,
+                            const SurfaceRect& to, const SurfaceRect& seen) {
     const PerfScope section(video.Device(), 32);
     if (!TakesSubstreams(video.Device().Adapter(), video.GetFormat()) || !FindPlane(video, 0) ||
         !substream.MainPlane())
         return Status::Failed;
     const HwSurface& over = *substream.MainPlane();
     if (ScalesSubstreams(video)) return DrawSubstream(video, over, from, to);
-    return (video.GetFormat() == SurfaceFormat::P010 ? BlendByKernelsOnDeep : BlendByKernels)(video, over,
-                                                                                              from, to);
+    return video.GetFormat() == SurfaceFormat::P010 ? BlendByKernelsOnDeep(video, over, from, to, seen)
+                                                    : BlendByKernels(video, over, from, to);
 }
 
 Status BlendOnPixels(VideoSurface& pixels, VideoSurface& substream, const SurfaceRect& from,
