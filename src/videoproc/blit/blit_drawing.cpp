@@ -192,7 +192,8 @@ Status BlitDrawing::FillAround(VideoSurface& surface, const SurfaceRect& outer, 
 /// Bars stay black, whatever adjusts the picture.
 uint32_t BlitDrawing::BackgroundFor(const VideoSurface& surface) const {
     if (!ShowsRgb(surface) || &surface == stages_.colors.get()) return params_.background;
-    return (surface.GetFormat() == R16G16B16A16F ? CscMatrix(ColorConversion::Bt709ToRgb) : plan_.plainMatrix)
+    return (surface.GetFormat() == R16G16B16A16F ? CscMatrix(ColorConversion::Bt709ToRgb)
+                                                 : plan_.PlainMatrix())
         .ConvertPacked(params_.background);
 }
 

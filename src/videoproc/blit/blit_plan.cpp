@@ -71,14 +71,12 @@ bool IsLimitedLast(const VideoSurface& target, const BltParams& params, ColorCon
 void PlanColors(BlitPlan& plan, const VideoSurface& target, const BltParams& params,
                 const VideoSurface* picture, bool changesLight) {
     const FullYuv full(params);
-    plan.matrix = FindMatrix(target, params);
     plan.isLimitedLast = IsLimitedLast(target, params, plan.matrix.Conversion());
     if (plan.isLimitedLast)
         plan.matrix = full.MatrixFor(
             CscMatrix(target.Device(), ToFullRgb(plan.matrix.Conversion()), AdjustmentOf(params)));
-    plan.plainMatrix = CscMatrix(plan.matrix.Conversion());
     if (!picture) {
-        plan.matrix = plan.plainMatrix;
+        plan.matrix = plan.PlainMatrix();
         return;
     }
     constexpr ColorControls kNotGiven{.contrast = 0, .saturation = 0};
@@ -94,7 +92,7 @@ void PlanColors(BlitPlan& plan, const VideoSurface& target, const BltParams& par
         colors = ColorsOf(target.Device(), AdjustmentOf(params));
         colors.brightness *= colors.contrast;  // which comes last there
         colors = full.Narrowing(colors);
-        plan.matrix = plan.plainMatrix;
+        plan.matrix = plan.PlainMatrix();
     }
     const SurfaceFormat format = picture->GetFormat();
     if (IsTwoPlane420(format) || IsPacked(format)) plan.first = colors;
@@ -127,8 +125,7 @@ FilterChoice ChooseFilter(const GpuDevice& device, const BltParams& params) {
 BlitPlan PlanBlit(const VideoSurface& target, const BltParams& params, const VideoSurface* picture,
                   bool changesLight) {
     const AdapterCore& adapter = target.Device().Adapter();
-    BlitPlan plan;
-    plan.scaling = ChooseFilter(target.Device(), params);
+    BlitPlan plan{.matrix = FindMatrix(target, params), .scaling = ChooseFilter(target.Device(), params)};
     PlanColors(plan, target, params, picture, changesLight);
     if (params.overlays.empty()) return plan;
 

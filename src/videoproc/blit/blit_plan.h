@@ -17,8 +17,7 @@ FilterChoice ChooseFilter(const GpuDevice& device, const BltParams& params);
 /// How a picture and the texts over it get their colours, and where they meet. All of it is decided before
 /// anything is drawn.
 struct BlitPlan {
-    CscMatrix matrix;       ///< makes RGB of the picture
-    CscMatrix plainMatrix;  ///< and of what lies over and around it, which nothing adjusts
+    CscMatrix matrix;  ///< makes RGB of the picture
     /// What adjusts YUV: before texts lie over the picture, or else on its way to the target.
     ColorControls first{}, last{};
     bool isLimitedLast = false;  ///< RGB gets its range from 16 to 235 once all is drawn
@@ -28,6 +27,9 @@ struct BlitPlan {
     bool meetsTextsInYuv = false;
     /// Else on a surface of this format, which then goes to the target. `Invalid`: on the target itself.
     SurfaceFormat canvas = SurfaceFormat::Invalid;
+
+    /// For what lies over and around the picture, which nothing adjusts.
+    CscMatrix PlainMatrix() const { return CscMatrix(matrix.Conversion()); }
 };
 
 /// The order of its colours makes no difference to what a target shows.
