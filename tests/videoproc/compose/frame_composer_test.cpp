@@ -1,5 +1,6 @@
 #include "videoproc/compose/frame_composer.h"
 
+#include <array>
 #include <gtest/gtest.h>
 
 #include "kernels/library/kernel_library.h"
@@ -463,12 +464,13 @@ TEST(VpDevice, ProtectsWhatItMakesOfTextsBesideProtectedPictures) {
         streams[2].colors = PictureColors{.isStudio = true};
         VideoSurface& target = bed.Target();
         const ComposedFrame frame{.outputs = {&target}, .streams = streams};
+        std::array<StreamProcess, 3> processes{StreamProcess(bed.device), StreamProcess(bed.device),
+                                               StreamProcess(bed.device)};
         for (const size_t stream : {0u, 2u}) {
-            StreamProcess process(bed.device);
             const bool isProtected = hasProtected && stream == 2;
             EXPECT_EQ(StreamProcess::WorksOnProtected(streams[stream], frame), isProtected);
             const VideoSurface* const given = streams[stream].views[0].surface;
-            EXPECT_EQ(process.Prepare(streams[stream], 0, frame), Status::Ok);
+            EXPECT_EQ(processes[stream].Prepare(streams[stream], 0, frame), Status::Ok);
             EXPECT_NE(streams[stream].views[0].surface, given);
             EXPECT_EQ(streams[stream].views[0].surface->IsProtected(), isProtected);
         }
