@@ -4,6 +4,7 @@
 #include <mutex>
 #include <utility>
 
+#include "compute/application_calls.h"
 #include "compute/event_watch.h"
 #include "compute/queue.h"
 #include "gpu/command_scope.h"
@@ -75,7 +76,13 @@ bool Event::Wake(Sleeper& queue) {
 }
 
 void Event::CallBack(Execution execution) {
-    if (!EventWatch::IsThisThread()) Take(execution, static_cast<int32_t>(execution)).Tell();
+    if (EventWatch::IsThisThread() || !HasCallback(execution)) return;
+    if (!watch_ || !ApplicationCalls::Postpone(*this, execution)) Take(execution).Tell();
+}
+
+bool Event::HasCallback(Execution execution) const {
+    std::scoped_lock lock(mutex_);
+    return notices_[static_cast<size_t>(execution)].callback != nullptr;
 }
 
 Event::Notice Event::Take(Execution execution, int32_t told) {
@@ -112,7 +119,7 @@ bool Event::Wait(Ref<Event>* missing) {
         queue_->SendUntil(*this, missing);
         if (RefreshStatus() == Execution::Queued) return false;
     }
-    while (!isAbandoned_) {
+    while (!isAbandoned_ && !ApplicationCalls::IsCancelled()) {
         const Execution status = RefreshStatus();
         if (status == Execution::Complete) return true;
         if (!queue_ && missing) {
@@ -164,7 +171,7 @@ void Event::SetCallback(Execution execution, Callback callback, void* userData, 
     if (!callback) return;
     EventWatch& watch = context_.HostDevice().Get<EventWatch>();
     watch_ = &watch;
-    watch.Add(*this);
+    if (!watch.Add(*this)) watch_ = nullptr;
 }
 
 Event::Progress Event::Follow(Notice& due) {

@@ -83,12 +83,14 @@ public:
     /// For that thread: sends the command if it still waits in its queue, and tells how far it is. It has to
     /// tell the application first if there is a notice for it.
     Progress Follow(Notice& due);
+    /// An application may free its data in a callback, so none runs twice.
+    Notice Take(Execution execution) { return Take(execution, static_cast<int32_t>(execution)); }
 
 private:
     ~Event() override;
 
-    /// An application may free its data in a callback, so none runs twice.
     Notice Take(Execution execution, int32_t told);
+    bool HasCallback(Execution execution) const;
     void WakeWatch();
 
     Context& context_;

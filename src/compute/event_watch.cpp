@@ -18,11 +18,12 @@ void EventWatch::End() {
     events_->Clear();
 }
 
-void EventWatch::Add(Event& event) {
+bool EventWatch::Add(Event& event) {
     std::list<Ref<Event>> followed{Ref<Event>::Share(&event)};
-    if (!thread_.Start([events = events_](ThreadControl& control) { events->Run(control); })) return;
+    if (!thread_.Start([events = events_](ThreadControl& control) { events->Run(control); })) return false;
     events_->Add(followed);
     thread_.Wake();
+    return true;
 }
 
 void EventWatch::Events::Add(std::list<Ref<Event>>& event) {

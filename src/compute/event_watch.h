@@ -23,8 +23,8 @@ public:
     /// Whether the caller is the thread of a watch. That calls back when it is in the midst of nothing else.
     static bool IsThisThread();
 
-    /// Without a thread, callbacks run when somebody looks at the event.
-    void Add(Event& event);
+    /// False without a thread: callbacks run when somebody looks at the event.
+    bool Add(Event& event);
     /// An event got further.
     void Wake() { thread_.Wake(); }
 

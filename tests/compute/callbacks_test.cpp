@@ -41,6 +41,7 @@ public:
         EXPECT_EQ(app_.Call(0xA0006, event, status, static_cast<Callback>(call), &callback, kNone), 0);
     }
     int32_t Flush() { return app_.Call(0xC0000, queue_); }
+    int32_t WaitFor(void* event) { return app_.Call(0xA0000, uint32_t{1}, &event); }
 
 private:
     ComputeApplication app_;
@@ -80,6 +81,66 @@ TEST(Callbacks, MayCloseTheDevice) {
         };
         Filler filler(device);
         filler.CallBack(filler.Fill(), kSubmitted, callback);
+        while (!isClosed) std::this_thread::yield();
+    });
+}
+
+/// Also when they come on the application's own thread.
+TEST(Callbacks, MayCloseTheDeviceDuringTheCallThatCausesThem) {
+    for (const bool isSignal : {false, true})
+        OnBothHosts([&]<typename Device>(Device& device) {
+            std::atomic<bool> isClosed = false;
+            std::function<void(int32_t)> callback = [&](int32_t) {
+                device.CloseLibrary();
+                isClosed = true;
+            };
+            Filler filler(device);
+            void* const signal = filler.MakeSignal();
+            if (isSignal) {
+                filler.CallBack(signal, kComplete, callback);
+                filler.Signal(signal);
+            } else {
+                filler.CallBack(filler.Fill({signal}), kSubmitted, callback);
+                filler.Signal(signal);
+            }
+            while (!isClosed) std::this_thread::yield();
+        });
+}
+
+/// The call sends a hundred fills when the library's thread learns of the signal.
+TEST(Callbacks, MayCloseTheDeviceWhileAnotherThreadIsInACall) {
+    OnBothHosts([]<typename Device>(Device& device) {
+        std::atomic<bool> isClosed = false;
+        std::function<void(int32_t)> none = [](int32_t) {};
+        std::function<void(int32_t)> callback = [&](int32_t) {
+            device.CloseLibrary();
+            isClosed = true;
+        };
+        Filler filler(device);
+        void* const signal = filler.MakeSignal();
+        for (int i = 0; i < 100; ++i) filler.Fill({signal});
+        filler.CallBack(filler.Fill({signal}), kComplete, none);  // the queue sleeps until the signal
+        filler.CallBack(signal, kComplete, callback);
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        filler.Signal(signal);
+        while (!isClosed) std::this_thread::yield();
+    });
+}
+
+TEST(Callbacks, MayCloseTheDeviceWhileAnotherThreadWaitsForEver) {
+    OnBothHosts([]<typename Device>(Device& device) {
+        std::atomic<bool> waits = false, isClosed = false;
+        std::function<void(int32_t)> callback = [&](int32_t) {
+            while (!waits) std::this_thread::yield();
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            device.CloseLibrary();
+            isClosed = true;
+        };
+        Filler filler(device);
+        void* const signal = filler.MakeSignal();
+        filler.CallBack(filler.Fill(), kSubmitted, callback);
+        waits = true;
+        EXPECT_NE(filler.WaitFor(signal), 0);
         while (!isClosed) std::this_thread::yield();
     });
 }

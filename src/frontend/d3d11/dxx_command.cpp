@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "compute/application_calls.h"
 #include "compute/dispatch/dispatcher.h"
 #include "compute/sharing.h"
 #include "decode/codecs/codec_profiles.h"
@@ -42,9 +43,17 @@ public:
 
 class DxxComputeCommand final : public DxxCommand {
 public:
-    using DxxCommand::DxxCommand;
+    explicit DxxComputeCommand(DxxDevice& device) : DxxCommand(device), calls_(device) {}
 
     uint32_t Execute(const DxxDecoderExtension& command) override {
+        return calls_.Run(kFailed, [&] { return Run(command); });
+    }
+    uint32_t AnswerNothing() const override { return kInvalidArgument; }
+    /// The application's.
+    bool HasWorker() const override { return true; }
+
+private:
+    uint32_t Run(const DxxDecoderExtension& command) {
         enum Function : uint32_t {
             kListDevices = ComputeDeviceList::kCommand,
             kListAdapterDevices = 0x3E80000,
@@ -70,9 +79,7 @@ public:
                 return compute::Dispatch(&device_, command.function, command.output) ? kOk : kFailed;
         }
     }
-    uint32_t AnswerNothing() const override { return kInvalidArgument; }
 
-private:
     uint32_t MakeImage(ComputeSurfaceImage& request, const DxxDecoderExtension& command) const {
         constexpr int32_t kNotOneResource = -1007;
         if (command.resourceCount != 1 || !command.resources) {
@@ -87,6 +94,8 @@ private:
         request.image = image.object.Lend();
         return kOk;
     }
+
+    compute::ApplicationCalls calls_;
 };
 
 class DxxEncoderInterfaceCommand final : public DxxCommand {

@@ -8,7 +8,12 @@
 #include "frontend/host_result.h"
 
 namespace mmd {
+
 uint32_t ComputeCommand::Execute(const HostExtensionBlit& blit) {
+    return calls_.Run(host_result::kFailed, [&] { return Run(blit); });
+}
+
+uint32_t ComputeCommand::Run(const HostExtensionBlit& blit) {
     constexpr uint32_t kFirstIgnored = 0x3E80016, kLastIgnored = 0x3E80017;
     const auto* const envelope = static_cast<const ComputeEnvelope*>(blit.data);
     if (!envelope || envelope->size != sizeof(*envelope)) return host_result::kFailed;

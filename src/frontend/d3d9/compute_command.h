@@ -1,5 +1,7 @@
 #pragma once
 
+#include "compute/application_calls.h"
+#include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/extension_device.h"
 #include "mmd/compute_records.h"
 #include "mmd/private_devices.h"
@@ -11,12 +13,17 @@ class ComputeCommand final : public ExtensionDevice {
 public:
     static constexpr Guid kGuid = private_device::kCompute;
 
-    explicit ComputeCommand(Dx9GpuDevice& device) : ExtensionDevice(device) {}
+    explicit ComputeCommand(Dx9GpuDevice& device) : ExtensionDevice(device), calls_(device) {}
 
     uint32_t Execute(const HostExtensionBlit& blit) override;
+    /// The application's.
+    bool HasWorker() const override { return true; }
 
 private:
+    uint32_t Run(const HostExtensionBlit& blit);
     void MakeImage(ComputeSurfaceImage& request, const HostExtensionBlit& blit);
+
+    compute::ApplicationCalls calls_;
 };
 
 }  // namespace mmd
