@@ -7,20 +7,26 @@
 #include "videoproc/features/enhance/block_denoiser.h"
 #include "videoproc/features/enhance/color_passes.h"
 #include "videoproc/features/enhance/contrast/contrast_passes.h"
+#include "videoproc/features/enhance/contrast/dynamic_contrast.h"
 #include "videoproc/features/enhance/contrast/histogram_contrast.h"
 #include "videoproc/features/enhance/detail_enhancer.h"
 #include "videoproc/features/enhance/drawn_detail_enhancer.h"
 #include "videoproc/features/enhance/feature_bed.h"
 #include "videoproc/features/enhance/fields/deint_pass.h"
 #include "videoproc/features/enhance/gamma_corrector.h"
+#include "videoproc/features/enhance/holistic/contour_smoother.h"
+#include "videoproc/features/enhance/noise_estimator.h"
 #include "videoproc/features/enhance/proc_amp.h"
 #include "videoproc/features/enhance/super_resolution.h"
 #include "videoproc/features/enhance/surface_rect_copy.h"
+#include "videoproc/features/feature_settings.h"
 #include "videoproc/features/kept_surface.h"
+#include "videoproc/features/stabilize/border_detector.h"
 #include "videoproc/features/stabilize/motion_refinement.h"
+#include "videoproc/features/stabilize/stabilization_feature.h"
+#include "videoproc/features/stabilize/stabilization_overlay.h"
 #include "videoproc/frames/composition_session.h"
 #include "videoproc/jobs/job_executor.h"
-#include "videoproc/launchers/compute_pass.h"
 #include "videoproc/scaling/filter_weights.h"
 #include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/polyphase_scaler.h"
@@ -95,6 +101,29 @@ TEST(SentKernels, FollowEdgesInWordsOnEveryGpu) {
                 const std::vector<uint32_t> constants = program.Constants(0);
                 EXPECT_EQ(std::pair(constants.at(0), constants.at(1)), std::pair(80u, 96u)) << chip.family;
             });
+    }
+}
+
+/// One byte at a time, but pairs of chroma, however the planes are made.
+TEST(SentKernels, TakeFieldsByBytesOnNewerGpus) {
+    KernelBed bed(sim::kChip143);
+    for (const auto& [format, plane, across] : {std::tuple{SurfaceFormat::NV12, 0u, 320u},
+                                                {SurfaceFormat::YUY2, 0u, 640u},
+                                                {SurfaceFormat::YV12, 1u, 80u}}) {
+        const OwnedSurface film = bed.Make(320, 192, format), target = bed.Make(320, 192, format);
+        const auto planeOf = [&](VideoSurface& surface, PlaneRole role) {
+            return surface.GetPlane(role)->GetPlaneResource(plane);
+        };
+        const DeintPlanes planes{.present = planeOf(*film, PlaneRole::TopField),
+                                 .missing = planeOf(*target, PlaneRole::BottomField),
+                                 .own = planeOf(*target, PlaneRole::TopField)};
+        const FieldArea area{WholeRect(*planes.present)};
+        bed.Watch(
+            52,
+            [&] {
+                EXPECT_EQ(RunDeintKernel(bed.device, DeintProgram::Bob, planes, area, false), Status::Ok);
+            },
+            [&](const RawProgram& program) { EXPECT_EQ(program.Constants(0).at(0), across); });
     }
 }
 
@@ -217,28 +246,6 @@ TEST(SentShaders, GetKeysAndCurvesAsTheyAre) {
         EXPECT_NEAR(AsFloat(constants[4 * 9 + 1]), kPower, 1e-6f);
         EXPECT_NEAR(AsFloat(constants[4 * 9 + 2]), kSlope, 1e-6f);
     });
-}
-
-TEST(SentShaders, KnowHowManyDimensionsTheyHave) {
-    KernelBed bed(sim::kChip130);
-    const OwnedSurface memory = bed.Make(4096, 1, SurfaceFormat::ARGB8888);
-    const auto run = [&](uint32_t down, uint32_t layers) {
-        ComputePass(bed.device, Shader::FindNoiseLevel)
-            .Constants({{1, {8}}})
-            .Reads(*memory->MainPlane())
-            .Writes(*memory->MainPlane())
-            .Run({1, down}, {256, 1}, layers);
-    };
-    std::vector<uint32_t> dimensions;
-    bed.Watch(
-        1129,
-        [&] {
-            run(1, 1);
-            run(2, 1);
-            run(2, 3);
-        },
-        [&](const RawProgram& program) { dimensions.push_back(program.Constants(0).at(3)); });
-    EXPECT_EQ(dimensions, (std::vector<uint32_t>{1, 2, 3}));
 }
 
 TEST(SentShaders, AdjustFourBytesAtATimeWhereNothingIsScaled) {
@@ -449,26 +456,56 @@ TEST(SentShaders, KnowWhatLiesOverWhatByOneNumber) {
     expect(*rgb, 204, 1);
 }
 
-TEST(SentShaders, AreToldSizesThatAreNotThoseOfTheirThreads) {
+/// The sizes of all threads, their dimensions, the sizes of a group, a 0 and how many groups there are.
+TEST(SentShaders, KnowTheirDispatch) {
     KernelBed bed(sim::kChip130);
-    const OwnedSurface film = bed.Target(), target = bed.Target();
-    const HwSurface &from = *film->MainPlane(), &to = *target->MainPlane();
+    const OwnedSurface film = bed.Dull(90, 150), target = bed.Target(),
+                       low = bed.Make(200, 100, SurfaceFormat::NV12),
+                       memory = bed.Make(4096, 1, SurfaceFormat::ARGB8888);
+    const HwSurface &from = *film->MainPlane(), &to = *target->MainPlane(), &plane = *memory->MainPlane(),
+                    &lowPlane = *low->MainPlane();
+    const SurfaceRect all = WholeRect(*film);
     BlockView view(bed.device);
+    DynamicContrast contrast(bed.device);
+    ContourSmoother contours(bed.device);
+    NoiseEstimator noise(bed.device);
+    StabilizationFeature stabilizer(bed.device);
+    const auto enhance = [&] { return contrast.Process(*target, *film, all, {}); };
+    const auto smooth = [&] { return contours.Run(*target, *film, all, {.strength = 60}); };
+    const auto steady = [&] {
+        StabilizationFrameRecord record;
+        return stabilizer.Process(*film, FeatureSettings(bed.device),
+                                  {.method = StabilizerSettings::Method::Newer}, record, true);
+    };
+    ASSERT_EQ(enhance(), Status::Ok);
+    ASSERT_EQ(smooth(), Status::Ok);
+    ASSERT_EQ(noise.Measure(from), Status::Ok);
     struct Case {
         uint32_t program;
         std::function<Status()> run;
         std::vector<uint32_t> words;
     };
-    const OwnedSurface memory = bed.Make(4096, 1, SurfaceFormat::ARGB8888);
-    const HwSurface& plane = *memory->MainPlane();
     const Case kCases[] = {
         {1056, [&] { return PackColorCounts(plane, plane, 1); }, {768, 1, 1, 2, 256, 1, 1, 0, 3, 1, 1}},
         {1075,
          [&] { return view.Draw(*target, from, from, {.across = 10, .blocks = 60}, {.mode = 1}); },
          {0, 0, 1, 2, 8, 32, 1, 0, 0, 0, 1}},
+        // What is left over of rows and marks must not reach the lists behind.
+        {1082, [&] { return MeasureRows(bed.device, plane, lowPlane); }, {8, 96, 1, 2, 8, 8, 1, 0, 1, 12, 1}},
+        {1083,
+         [&] { return MeasureColumns(bed.device, plane, lowPlane, 208); },
+         {416, 1, 1, 1, 32, 1, 1, 0, 13, 1, 1}},
+        {1084,
+         [&] { return MarkLines(bed.device, plane, from, 100, {}); },
+         {24, 1, 1, 1, 4, 1, 1, 0, 6, 1, 1}},
+        {1106, enhance, {96, 128, 1, 2, 32, 8, 1, 0, 3, 16, 1}},
         {1123,
          [&] { return SuperResolution(bed.device).Enhance(*target, {}); },
          {15360, 1, 1, 2, 256, 1, 1, 0, 60, 1, 1}},
+        {1129, [&] { return noise.Measure(from); }, {256, 1, 1, 1, 256, 1, 1, 0, 1, 1, 1}},
+        // Blocks that lie wholly in the smallest picture: 2 across, 1 down.
+        {1133, steady, {32, 4, 1, 2, 16, 4, 1, 0, 2, 1, 1}},
+        {1134, steady, {32, 4, 1, 2, 16, 4, 1, 0, 2, 1, 1}},
         {1190, [&] { return CopyPlaneElements(to, from); }, {320, 192, 1, 2, 16, 4, 1, 0, 20, 48, 1}},
     };
     for (const auto& [program, run, words] : kCases)
@@ -479,6 +516,47 @@ TEST(SentShaders, AreToldSizesThatAreNotThoseOfTheirThreads) {
                 first.resize(words.size());
                 EXPECT_EQ(first, words) << program;
             });
+    // Most programs find some numbers further behind, others nothing.
+    for (const auto& [program, run, last] :
+         {std::tuple{1087u, std::function(smooth), 0.0f}, {1106u, std::function(enhance), 2.0f}})
+        bed.Watch(
+            program, [&] { EXPECT_EQ(run(), Status::Ok); },
+            [&](const RawProgram& got) { EXPECT_EQ(AsFloat(got.Constants(0).at(23)), last) << program; });
+}
+
+/// Where a search for motion starts, blocks lie half a step inside the picture; of parts they begin at its
+/// corner.
+TEST(SentShaders, KnowWhereBlocksLie) {
+    KernelBed bed(sim::kChip130);
+    const OwnedSurface film = bed.Dull(90, 150);
+    const FeatureSettings features(bed.device);
+    for (const bool findsParts : {false, true}) {
+        StabilizerSettings settings{.method = StabilizerSettings::Method::Newer};
+        if (findsParts) settings = ReadMotionFieldSettings(features);
+        StabilizationFeature stabilizer(bed.device);
+        StabilizationFrameRecord record;
+        bed.Watch(
+            1133, [&] { EXPECT_EQ(stabilizer.Process(*film, features, settings, record, true), Status::Ok); },
+            [&](const RawProgram& got) {
+                const std::vector<uint32_t> level = got.Words(got.Written(13));
+                EXPECT_EQ(level.at(15), findsParts ? 0u : 1u);
+                EXPECT_EQ(level.at(3) * level.at(4), level.at(5));
+            });
+    }
+}
+
+TEST(SentShaders, FindWhatLiesOutsideOfSteadiedPictures) {
+    KernelBed bed(sim::kChip130);
+    const OwnedSurface film = bed.Target(), target = bed.Target();
+    StabilizationFrameRecord record;
+    for (FrameCorrection& correction : record.corrections) correction.isUsable = true;
+    constexpr uint32_t kMirror = 1, kEdge = 2, kBorder = 6;
+    for (const auto& [mode, wanted] : {std::pair{0u, kBorder}, {1u, kEdge}, {2u, kMirror}, {5u, kEdge}}) {
+        StabilizationOverlay overlay(bed.device);
+        bed.Watch(
+            1076, [&] { EXPECT_EQ(overlay.Draw(*target, *film, record, {.mode = mode}), Status::Ok); },
+            [&](const RawProgram& got) { EXPECT_EQ(got.Sampler(0).at(0) & 7, wanted) << mode; });
+    }
 }
 
 /// Real programs know no other words, and would take them for something else.

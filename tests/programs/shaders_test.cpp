@@ -101,6 +101,10 @@ TEST(SentShaders, MeasureAndMapLumas) {
                   {107, 2, {80, 192, 1}},
                   {107, 4, {target->MainPlane()->pitch / 4}},
                   {109, 3, {320 * 192}}});
+    // Memory is as large as other programs expect, whatever lies in it.
+    const Sent spacious = bed.Watch(show, {{109, {12, 13, 14}}}).at(109);
+    for (const uint32_t slot : {12u, 13u}) EXPECT_EQ(spacious.memories.at(slot).words.size(), 1024u) << slot;
+    EXPECT_GE(spacious.memories.at(14).words.size(), 4u);
     // Of another film, the table's past is empty.
     contrast.Restart();
     const Sent first = bed.Watch(show, {{109, {15}}}).at(109);

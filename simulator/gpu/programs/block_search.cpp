@@ -111,8 +111,12 @@ SearchLevel LevelIn(const Buffer& buffer) {
     std::memcpy(&level, buffer.memory.data(), std::min(sizeof(level), buffer.memory.size()));
     return level;
 }
+/// Centred blocks lie half a step in, unless there are as many as fit into the picture.
 int32_t PlaceOf(const SearchLevel& level, uint32_t index, size_t axis) {
-    return int32_t(level.step[axis] * index + (level.isCentred != 0 ? level.step[axis] / 2 : 0));
+    const auto& [right, below] = level.step;
+    const bool hasEdges = level.isCentred != 0 && level.across * right + right / 2 <= level.width &&
+                          level.down * below + below / 2 <= level.height;
+    return int32_t(level.step[axis] * index + (hasEdges ? level.step[axis] / 2 : 0));
 }
 
 void Predict(const SearchLevel& level, std::span<BlockPredictor> to, auto find) {
@@ -188,7 +192,9 @@ void MeasureLines(const Dispatch& dispatch, bool areRows) {
     const uint32_t width = told.picture.width, height = told.picture.height;
     const size_t lines = areRows ? height : width;
     if (!a.AreValid() || to.size() < lines * (areRows ? 4 : 2)) return;
-    for (uint32_t i = 0; i < lines; ++i) {
+    // A thread has a row, and two have a column.
+    const auto& [across, down, layers] = dispatch.block.globalSize;
+    for (uint32_t i = 0; i < (areRows ? down : across / 2); ++i) {
         const Line line = areRows ? Measure(width, [&](uint32_t x) { return picture.At(x, i); })
                                   : Measure(height, [&](uint32_t y) { return picture.At(i, y); });
         to[i] = line.mean;
@@ -213,7 +219,8 @@ void FindDarkLines(const Dispatch& dispatch) {
         return i >= 0 && i < count &&
                (lines[size_t(i)] >= told.dark || lines[size_t(count + i)] >= told.flat);
     };
-    for (int32_t i = 0; i < count; ++i) {
+    constexpr uint32_t kMarks = 4;  // of a thread
+    for (int32_t i = 0; i < int32_t(dispatch.block.globalSize[0] * kMarks); ++i) {
         const int32_t inwards = i < count / 2 ? 1 : -1;
         to[size_t(i)] = isBright(i) ? 1 : isBright(i + inwards) ? 2 : isBright(i + 2 * inwards) ? 4 : 0;
     }

@@ -45,10 +45,11 @@ bool IsToldItsSize(const ProgramCode& code) {
     });
 }
 
-/// Some are told the size of a picture, or none, and don't look at it.
+/// Some are told the size of a picture, of another grid, or none, and don't look at it.
 bool IgnoresToldSize(uint32_t program) {
     using enum programs::Shader;
-    return std::ranges::any_of(std::array{ShowBlocks, CopyElements, CopySingles, CopyPairs, CopyLuma},
+    return std::ranges::any_of(std::array{ShowBlocks, CopyElements, CopySingles, CopyPairs, CopyLuma,
+                                          StartPredictors, PassPredictorsOn},
                                [program](Shader shader) { return CodeNumberOf(shader) == program; });
 }
 

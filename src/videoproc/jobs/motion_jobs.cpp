@@ -55,6 +55,10 @@ programs::SearchLevel DescribeGrid(uint32_t width, uint32_t height) {
             .isCentred = 0,
             .parameter = 0};
 }
+BlockGrid GridOf(const programs::SearchLevel& level) {
+    const std::array blocks{level.across, level.down};
+    return {.blocks = blocks, .told = blocks};
+}
 bool IsPictureSize(uint32_t width, uint32_t height) {
     constexpr uint32_t kMost = 16384;
     return width != 0 && width <= kMost && height != 0 && height <= kMost;
@@ -92,8 +96,7 @@ Status PlaceBlocks(const Job& job) {
     OwnedSurface parameters;
     const Status status = WriteLevel(job, parameters, level);
     if (status != Status::Ok) return status;
-    return StartPredictors(job.device, MotionPlane(job, 0), *parameters->MainPlane(),
-                           {level.across, level.down});
+    return StartPredictors(job.device, MotionPlane(job, 0), *parameters->MainPlane(), GridOf(level));
 }
 Status PassBlocksOn(const Job& job) {
     if (!IsPictureSize(job.words[0], job.words[1]) || !IsPictureSize(job.words[2], job.words[3]))
@@ -108,7 +111,7 @@ Status PassBlocksOn(const Job& job) {
     if (status == Status::Ok) status = WriteLevel(job, smaller, before);
     if (status != Status::Ok) return status;
     return PassPredictorsOn(job.device, MotionPlane(job, 0), *parameters->MainPlane(),
-                            {MotionPlane(job, 1), *smaller->MainPlane()}, {level.across, level.down});
+                            {MotionPlane(job, 1), *smaller->MainPlane()}, GridOf(level));
 }
 
 // Lines and half pixels.

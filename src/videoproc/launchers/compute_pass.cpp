@@ -7,36 +7,8 @@
 #include "gpu/packet_writer.h"
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
-#include "programs/dispatch_block.h"
 
 namespace mmd {
-namespace {
-
-/// The first constants of every compute program.
-programs::DispatchBlock DescribeDispatch(const std::array<uint32_t, 3>& groups,
-                                         const std::array<uint16_t, 2>& threads) {
-    const std::array size{groups[0] * threads[0], groups[1] * threads[1], groups[2]};
-    return {
-        .globalSize = size,
-        .dimensions = size[2] != 1   ? 3u
-                      : size[1] != 1 ? 2u
-                                     : 1u,
-        .localSize = {threads[0], threads[1], 1},
-        .groups = groups,
-    };
-}
-
-programs::DispatchBlock DescribeSize(const std::array<uint32_t, 2>& size,
-                                     const std::array<uint16_t, 2>& threads) {
-    return {
-        .globalSize = {size[0], size[1], 1},
-        .dimensions = 2,
-        .localSize = {threads[0], threads[1], 1},
-        .groups = {size[0] / threads[0], size[1] / threads[1], 1},
-    };
-}
-
-}  // namespace
 
 ComputePass& ComputePass::Constants(std::initializer_list<ConstantRegister> registers) {
     return Constants(ConstantList(registers));
@@ -80,6 +52,16 @@ ComputePass& ComputePass::Tells(const std::array<uint32_t, 2>& size) {
     return *this;
 }
 
+ComputePass& ComputePass::InLine() {
+    isInLine_ = true;
+    return *this;
+}
+
+ComputePass& ComputePass::TellsSizesOnly() {
+    hasNumbers_ = false;
+    return *this;
+}
+
 ComputePass& ComputePass::SharedBytes(uint32_t bytes) {
     sharedBytes_ = bytes;
     return *this;
@@ -95,7 +77,7 @@ Status ComputePass::Run(const std::array<uint32_t, 2>& groups, const std::array<
     if (tag_ != 0) device_.MainWriter()->TagPass(tag_);
     if (sharedBytes_ != 0) shaders.SetLocalMemorySize(shader_, sharedBytes_);
 
-    status = WriteConstants(all, threads);
+    status = WriteConstants(Describe(all, threads));
     if (status != Status::Ok) return status;
     BindPlanes(shaders);
     status = shaders.Dispatch(all, threads);
@@ -114,11 +96,23 @@ void ComputePass::SyncWritten() const {
     for (const TargetPlane& target : targets_) target.plane->SyncCaches();
 }
 
-Status ComputePass::WriteConstants(const std::array<uint32_t, 3>& groups,
-                                   const std::array<uint16_t, 2>& threads) const {
+/// The first constants of every compute program.
+programs::DispatchBlock ComputePass::Describe(const std::array<uint32_t, 3>& groups,
+                                              const std::array<uint16_t, 2>& threads) const {
+    const auto [width, height] =
+        toldSize_.value_or(std::array{groups[0] * threads[0], groups[1] * threads[1]});
+    programs::DispatchBlock block{.globalSize = {width, height, groups[2]},
+                                  .dimensions = isInLine_        ? 1u
+                                                : groups[2] == 1 ? 2u
+                                                                 : 3u,
+                                  .localSize = {threads[0], threads[1], 1},
+                                  .groups = {width / threads[0], height / threads[1], groups[2]}};
+    if (!hasNumbers_) block.numbers = {};
+    return block;
+}
+
+Status ComputePass::WriteConstants(const programs::DispatchBlock& dispatch) const {
     GpuBlockList& blocks = *device_.MainWriter()->ConstantBlocks();
-    const programs::DispatchBlock dispatch =
-        toldSize_ ? DescribeSize(*toldSize_, threads) : DescribeDispatch(groups, threads);
     Status status = blocks.Write(0, std::as_bytes(std::span(&dispatch, 1)));
     uint32_t slot = 1;
     for (const auto& [bytes, size] : constants_)

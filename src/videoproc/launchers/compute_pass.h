@@ -8,6 +8,7 @@
 #include <type_traits>
 
 #include "gpu/gpu_block_list.h"
+#include "programs/dispatch_block.h"
 #include "programs/shaders/constants.h"
 #include "services/fixed_list.h"
 #include "videoproc/passes/shader_pass.h"
@@ -53,8 +54,12 @@ public:
     /// A picture that is written by elements: the plane's own, or larger ones.
     ComputePass& Target(const HwSurface& plane, ChannelOrder order = ChannelOrder::Rgba,
                         HwFormat format = HwFormat::None);
-    /// For programs that are told another size than that of their threads, or two dimensions for one row.
+    /// For programs that are told another size than that of their threads.
     ComputePass& Tells(const std::array<uint32_t, 2>& size);
+    /// The threads count as a line. Those of other programs count as a plane, even if that has one row.
+    ComputePass& InLine();
+    /// The program learns nothing but sizes of its dispatch, not the numbers that others find behind them.
+    ComputePass& TellsSizesOnly();
     /// Memory that a group of threads shares, if the pass chooses its size.
     ComputePass& SharedBytes(uint32_t bytes);
 
@@ -88,8 +93,9 @@ private:
     };
 
     ComputePass& AddBlock(std::span<const std::byte> bytes);
-    Status WriteConstants(const std::array<uint32_t, 3>& groups,
-                          const std::array<uint16_t, 2>& threads) const;
+    programs::DispatchBlock Describe(const std::array<uint32_t, 3>& groups,
+                                     const std::array<uint16_t, 2>& threads) const;
+    Status WriteConstants(const programs::DispatchBlock& dispatch) const;
     void BindPlanes(const ShaderLibrary& shaders) const;
     void SyncWritten() const;
 
@@ -101,6 +107,8 @@ private:
     FixedList<Buffer, 16> buffers_;
     FixedList<TargetPlane, 4> targets_;
     std::optional<std::array<uint32_t, 2>> toldSize_;
+    bool isInLine_ = false;
+    bool hasNumbers_ = true;  ///< behind the sizes
     uint32_t sharedBytes_ = 0;
 };
 

@@ -66,6 +66,7 @@ Status AverageBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t bloc
         .Reads(planes.vectors, 16)
         .Writes(planes.means)
         .Reads(planes.sums)
+        .InLine()
         .Run({static_cast<uint32_t>(DivideUp(blockCount, kReducers)), 1}, {kReducers, 1});
 }
 

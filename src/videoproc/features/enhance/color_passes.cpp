@@ -40,7 +40,6 @@ Status PackColorCounts(const HwSurface& histograms, const HwSurface& counts, uin
         .Constants(records::PackColorCounts{.scale = scale})
         .Reads(counts)
         .Writes(histograms)
-        .Tells({768, 1})
         .Run({3, 1}, {256, 1});
 }
 

@@ -38,6 +38,7 @@ Status CountZoneLevels(GpuDevice& device, const HwSurface& counts, const HwSurfa
                     {5, {kZonesAcross}}})
         .Image(luma, pixels)
         .Writes(counts)
+        .TellsSizesOnly()
         .Run({(zoneWidth + kColumns - 1) / kColumns, kRows}, {kColumns, kLines}, kZonesAcross * kZonesAcross);
 }
 
@@ -49,6 +50,7 @@ Status CompareZoneLevels(GpuDevice& device, const BrightnessHistory& history, bo
         .Writes(history.summary)
         .Writes(history.lastSummary)
         .Writes(history.result)
+        .TellsSizesOnly()
         .Run({kZonesAcross * kZonesAcross, 3}, {SceneChangeDetector::kLevels, 1});
 }
 

@@ -161,7 +161,6 @@ Status SuperResolution::Apply(const HwSurface& luma, const SuperResolutionSettin
         .Constants(BandConstants(2, luma, settings.low, settings.high, 0))
         .Writes(luma, 1)
         .Reads(*sums_->MainPlane())
-        .Tells({groups * kThreads, 1})
         .Run({groups, 1}, {kThreads, 1});
 }
 

@@ -10,11 +10,14 @@ namespace mmd {
 namespace {
 
 constexpr uint32_t kPredictorTag = 30;
-constexpr std::array<uint16_t, 2> kPredictorThreads{16, 4};
 
-std::array<uint32_t, 2> PredictorGroups(const std::array<uint32_t, 2>& blocks) {
-    return {static_cast<uint32_t>(DivideUp(blocks[0], kPredictorThreads[0])),
-            static_cast<uint32_t>(DivideUp(blocks[1], kPredictorThreads[1]))};
+Status RunOnGrid(ComputePass& pass, const BlockGrid& grid) {
+    constexpr std::array<uint16_t, 2> kThreads{16, 4};
+    const auto& [across, down] = grid.blocks;
+    return pass.Tells({grid.told[0] * kThreads[0], grid.told[1] * kThreads[1]})
+        .Run({static_cast<uint32_t>(DivideUp(across, kThreads[0])),
+              static_cast<uint32_t>(DivideUp(down, kThreads[1]))},
+             kThreads);
 }
 
 }  // namespace
@@ -52,23 +55,23 @@ Status SearchBlocks(GpuDevice& device, const SearchPlanes& planes, const program
 }
 
 Status StartPredictors(GpuDevice& device, const HwSurface& predictors, const HwSurface& parameters,
-                       const std::array<uint32_t, 2>& blocks) {
-    return ComputePass(device, Shader::StartPredictors, kPredictorTag)
-        .Constants({{0, {}}})
-        .Writes(predictors)
-        .Reads(parameters)
-        .Run(PredictorGroups(blocks), kPredictorThreads);
+                       const BlockGrid& grid) {
+    return RunOnGrid(ComputePass(device, Shader::StartPredictors, kPredictorTag)
+                         .Constants({{0, {}}})
+                         .Writes(predictors)
+                         .Reads(parameters),
+                     grid);
 }
 
 Status PassPredictorsOn(GpuDevice& device, const HwSurface& predictors, const HwSurface& parameters,
-                        const SmallerSearch& from, const std::array<uint32_t, 2>& blocks) {
-    return ComputePass(device, Shader::PassPredictorsOn, kPredictorTag)
-        .Constants({{0, {}}})
-        .Writes(predictors, 16)
-        .Reads(from.vectors, 1)
-        .Reads(parameters, 1)
-        .Reads(from.parameters, 1)
-        .Run(PredictorGroups(blocks), kPredictorThreads);
+                        const SmallerSearch& from, const BlockGrid& grid) {
+    return RunOnGrid(ComputePass(device, Shader::PassPredictorsOn, kPredictorTag)
+                         .Constants({{0, {}}})
+                         .Writes(predictors, 16)
+                         .Reads(from.vectors, 1)
+                         .Reads(parameters, 1)
+                         .Reads(from.parameters, 1),
+                     grid);
 }
 
 }  // namespace mmd

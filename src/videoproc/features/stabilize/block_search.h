@@ -28,13 +28,17 @@ Status SearchBlocks(GpuDevice& device, const SearchPlanes& planes, const program
 
 // Where blocks lie, and where a smaller picture says that they come from. Parameters hold the level.
 
+struct BlockGrid {
+    std::array<uint32_t, 2> blocks;
+    std::array<uint32_t, 2> told;  ///< of the picture where the search begins, also for larger ones
+};
 Status StartPredictors(GpuDevice& device, const HwSurface& predictors, const HwSurface& parameters,
-                       const std::array<uint32_t, 2>& blocks);
+                       const BlockGrid& grid);
 struct SmallerSearch {
     const HwSurface& vectors;
     const HwSurface& parameters;
 };
 Status PassPredictorsOn(GpuDevice& device, const HwSurface& predictors, const HwSurface& parameters,
-                        const SmallerSearch& from, const std::array<uint32_t, 2>& blocks);
+                        const SmallerSearch& from, const BlockGrid& grid);
 
 }  // namespace mmd

@@ -19,10 +19,6 @@ namespace {
 /// How many lines behind a marked one the film begins; -1 for other lines.
 int32_t LinesBehind(uint8_t mark) { return mark == 0 ? -1 : std::min(std::countr_zero(mark), 3); }
 
-uint32_t CountBorderGroups(uint32_t lines, uint32_t each) {
-    return static_cast<uint32_t>(DivideUp(lines, each));
-}
-
 }  // namespace
 
 BarEdges FindBarEdges(std::span<const uint8_t> marks) {
@@ -137,7 +133,7 @@ Status MeasureRows(GpuDevice& device, const HwSurface& lines, const HwSurface& l
         .Constants(records::MeasureLines{.picture = {width, height}, .length = width})
         .Image(luma, IntegerImage(HwFormat::R32G32B32A32))
         .Writes(lines, 16)
-        .Run({1, CountBorderGroups(height, 8)}, {8, 8});
+        .Run({1, height / 8}, {8, 8});
 }
 
 Status MeasureColumns(GpuDevice& device, const HwSurface& lines, const HwSurface& luma, uint32_t count) {
@@ -146,7 +142,8 @@ Status MeasureColumns(GpuDevice& device, const HwSurface& lines, const HwSurface
         .Constants(records::MeasureLines{.picture = {count, height}, .length = height})
         .Image(luma, IntegerImage(HwFormat::R32G32B32A32))
         .Writes(lines, 16)
-        .Run({CountBorderGroups(count, 16), 1}, {32, 1});
+        .InLine()
+        .Run({count / 16, 1}, {32, 1});
 }
 
 Status MarkLines(GpuDevice& device, const HwSurface& marks, const HwSurface& lines, uint32_t count,
@@ -156,7 +153,8 @@ Status MarkLines(GpuDevice& device, const HwSurface& marks, const HwSurface& lin
             .lines = count, .dark = limits[0], .flat = limits[1], .black = limits[2], .noisy = limits[3]})
         .Writes(marks, 16)
         .Reads(lines)
-        .Run({CountBorderGroups(count, 16), 1}, {4, 1});
+        .InLine()
+        .Run({count / 16, 1}, {4, 1});
 }
 
 Status BorderDetector::Measure(const HwSurface& luma, const FeatureSettings& settings) {

@@ -31,6 +31,9 @@ struct BarEdges {
 };
 BarEdges FindBarEdges(std::span<const uint8_t> marks);
 
+// Programs take 8 rows together, or 16 columns, or 16 marks. What is left over stays as it is: more threads
+// would write into the next list.
+
 /// Means and variances of a picture's rows, sums of squares and of values, each in a list.
 Status MeasureRows(GpuDevice& device, const HwSurface& lines, const HwSurface& luma);
 /// Means and variances of so many columns. Those behind the picture are like its last one.

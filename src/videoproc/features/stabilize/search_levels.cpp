@@ -24,6 +24,7 @@ void ChooseLevels(SearchLevels& all, const LevelSettings& settings, size_t fines
     all.coarsest = std::min<size_t>(settings.coarsest, last);
     all.finest = std::min(settings.finest < 0 ? finest : static_cast<size_t>(settings.finest), all.coarsest);
     all.levels[0].parameter = settings.parameter;
+    all.grid = {all.levels[all.coarsest].across, all.levels[all.coarsest].down};
 }
 
 std::array<int32_t, 2> PlaceOf(const SearchLevel& level, uint32_t column, uint32_t row) {

@@ -18,6 +18,7 @@ struct SearchLevels {
     std::vector<programs::SearchLevel> levels;
     size_t coarsest = 0;  ///< of those that are searched
     size_t finest = 0;
+    std::array<uint32_t, 2> grid{};  ///< what programs are told: blocks inside the coarsest picture
 
     const programs::SearchLevel& operator[](size_t level) const { return levels[level]; }
 };

@@ -128,15 +128,17 @@ Status StabilizationFeature::Prepare(const LevelSettings& settings, const Stabil
     for (size_t i = levels_.finest; i <= levels_.coarsest; ++i) {
         Stage& stage = stages_[i];
         const size_t blocks = levels_[i].blocks;
-        Status status = KeepSharedValues<SearchLevel>(device_, stage.parameters);
+        Status status = KeepSharedValues<SearchLevel>(device_, stage.parameters, blocks);
         if (status == Status::Ok)
             status = KeepSharedValues<programs::BlockPredictor>(device_, stage.predictors, blocks);
         for (OwnedSurface& vectors : stage.vectors)
             if (status == Status::Ok)
                 status = KeepSharedValues(device_, vectors, CountVectorWords(levels_[i]));
+        SearchLevel told = levels_[i];
+        told.isCentred = method_ == Method::Field ? 0 : 1;
         if (status == Status::Ok)
-            status = WriteBytes(*stage.parameters, std::as_bytes(std::span(&levels_[i], 1)),
-                                VideoSurface::kWriteOnly);
+            status =
+                WriteBytes(*stage.parameters, std::as_bytes(std::span(&told, 1)), VideoSurface::kWriteOnly);
         if (status != Status::Ok) return status;
     }
     built_ = settings;
@@ -181,11 +183,11 @@ Status StabilizationFeature::Predict(size_t index, const StabilizerSettings& set
     const Stage& stage = stages_[index];
     const HwSurface &predictors = *stage.predictors->MainPlane(),
                     &parameters = *stage.parameters->MainPlane();
-    const std::array blocks{levels_[index].across, levels_[index].down};
-    if (index == levels_.coarsest) return StartPredictors(device_, predictors, parameters, blocks);
+    const BlockGrid grid{.blocks = {levels_[index].across, levels_[index].down}, .told = levels_.grid};
+    if (index == levels_.coarsest) return StartPredictors(device_, predictors, parameters, grid);
     return PassPredictorsOn(device_, predictors, parameters,
                             {*VectorsOf(index + 1).MainPlane(), *stages_[index + 1].parameters->MainPlane()},
-                            blocks);
+                            grid);
 }
 
 Status StabilizationFeature::Search(const HwSurface& luma, const StabilizerSettings& settings,

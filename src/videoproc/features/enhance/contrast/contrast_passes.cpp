@@ -126,7 +126,8 @@ Status EnhanceDelayed(const DelayedPlanes& planes, const PlanePart& part, const 
         .Image(planes.source, four)
         .Image(planes.last, four)
         .Target(planes.target, ChannelOrder::Rgba, FourOf(planes.target))
-        .Target(planes.next, ChannelOrder::Rgba, FourOf(planes.next));
+        .Target(planes.next, ChannelOrder::Rgba, FourOf(planes.next))
+        .TellsSizesOnly();
     if (planes.table) pass.Reads(*planes.table).Writes(*planes.spentCounts).Writes(*planes.counts);
     return pass.Run(LumaGroups(part, bytes), kContrastThreads);
 }
@@ -145,6 +146,7 @@ Status CopyPlaneElements(const HwSurface& target, const HwSurface& source, Shade
         .Image(source, {HwFormat::None})
         .Target(target, ChannelOrder::Rgba, written)
         .Tells({picture.GetWidth(), picture.GetHeight()})
+        .TellsSizesOnly()
         .Run(CountGroups({target.GetWidthInFormat(written), target.height}, kThreads, {1, rows}), kThreads);
 }
 

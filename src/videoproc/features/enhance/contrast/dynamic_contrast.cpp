@@ -40,12 +40,12 @@ DynamicContrastSettings ReadDynamicContrastSettings(const FeatureSettings& featu
 }
 
 Status DynamicContrast::StartFor(const VideoSurface& source) {
-    constexpr uint32_t kLumas = 256;
+    constexpr uint32_t kCounts = 1024;  // of which 256 are lumas
     if (source.GetWidth() == width_ && source.GetHeight() == height_) return Status::Ok;
     width_ = height_ = 0;  // until everything is there
     for (OwnedSurface& counts : counts_) {
         counts.reset();
-        if (const Status status = KeepSharedValues(device_, counts, kLumas); status != Status::Ok)
+        if (const Status status = KeepSharedValues(device_, counts, kCounts); status != Status::Ok)
             return status;
     }
     table_.StartAnew();

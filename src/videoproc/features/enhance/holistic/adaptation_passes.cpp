@@ -65,7 +65,8 @@ Status RunOn(Shader shader, const Record& record, std::initializer_list<Memory> 
              const std::array<uint32_t, 2>& groups, const HwSurface* image = nullptr) {
     const AdaptationRow& row = RowOf(shader);
     ComputePass pass(memory.begin()->plane->owner->Surface().Device(), shader, row.tag);
-    pass.Constants(record);
+    pass.Constants(record).TellsSizesOnly();
+    if (groups[1] * row.threads[1] == 1) pass.InLine();
     if (image) pass.Image(*image, row.image);
     const uint8_t* elementBytes = row.elements.data();
     for (const auto& [plane, isWritten] : memory)

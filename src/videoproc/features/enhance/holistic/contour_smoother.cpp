@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "gpu/counts_lock.h"
 #include "gpu/instruments/perf_scope.h"
@@ -16,17 +17,17 @@
 
 namespace mmd {
 Status ContourSmoother::StartFor(const VideoSurface& source) {
-    constexpr uint32_t kLumaCount = 256;
+    constexpr uint32_t kNoise = 256, kCounts = 1024;  // of which 256 are lumas
     if (source.GetWidth() == width_ && source.GetHeight() == height_) return Status::Ok;
     width_ = height_ = 0;  // until everything is there
     const uint32_t blocks = FlatMapPitch(source.GetWidth()) * ((source.GetHeight() + 3) / 4);
     Status status = KeepSurface(device_, map_, blocks, 1);
     if (status == Status::Ok) status = KeepSurface(device_, smoothMap_, blocks, 1);
-    for (OwnedSurface* const numbers : {&strength_, &history_, &noise_, &counts_[0], &counts_[1]}) {
-        numbers->reset();
-        if (status == Status::Ok)
-            status = KeepSharedValues(device_, *numbers,
-                                      numbers == &strength_ || numbers == &history_ ? 4 : kLumaCount);
+    const std::pair<OwnedSurface&, uint32_t> numbers[]{
+        {strength_, 4}, {history_, 4}, {noise_, kNoise}, {counts_[0], kCounts}, {counts_[1], kCounts}};
+    for (const auto& [memory, count] : numbers) {
+        memory.reset();
+        if (status == Status::Ok) status = KeepSharedValues(device_, memory, count);
     }
     if (status != Status::Ok) return status;
     SurfaceLock lock(*noise_, VideoSurface::kWriteOnly);
