@@ -21,8 +21,10 @@ PlaneTurn RotationOf(const FrameCorrection& correction) {
     return {{correction.xx, correction.xy, 0, correction.x}, {correction.yx, correction.yy, 0, correction.y}};
 }
 
-PlaneOutside OutsideOf(uint32_t mode) {
-    return mode == 3 ? PlaneOutside::Mirror : mode == 4 ? PlaneOutside::Border : PlaneOutside::Edge;
+/// A picture alone has other modes than one that takes what it lacks from others.
+PlaneOutside OutsideOf(uint32_t mode, bool isAlone) {
+    if (mode == (isAlone ? 2 : 3)) return PlaneOutside::Mirror;
+    return mode == (isAlone ? 0 : 4) ? PlaneOutside::Border : PlaneOutside::Edge;
 }
 
 /// Of one plane.
@@ -143,7 +145,7 @@ Status StabilizationOverlay::DrawPlane(VideoSurface& target, size_t plane, const
                                    .source = *frames[0],
                                    .area = area,
                                    .turn = turns[0],
-                                   .outside = OutsideOf(settings.mode),
+                                   .outside = OutsideOf(settings.mode, true),
                                    .margins = margins,
                                    .color = ColorOf(settings.background, plane),
                                    .comparison = comparison});
@@ -151,7 +153,7 @@ Status StabilizationOverlay::DrawPlane(VideoSurface& target, size_t plane, const
                              .frames = frames,
                              .turns = turns,
                              .area = area,
-                             .outside = OutsideOf(settings.mode),
+                             .outside = OutsideOf(settings.mode, false),
                              .hasBars = record.hasBorder,
                              .bars = {record.leftBorder, record.topBorder},
                              .margins = margins,

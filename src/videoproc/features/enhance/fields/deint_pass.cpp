@@ -46,11 +46,12 @@ bool IsComplete(DeintProgram program, const DeintPlanes& planes) {
            (!UsesMaps(program) || (planes.next && hasMaps));
 }
 
-/// Four bytes make an element, whatever they hold, but newer GPUs take one or two.
-compute::ChannelOrder ChooseOrder(const GpuDevice& device, const DeintRow& row, const HwSurface& plane) {
-    if (VariantOf(device) < GpuVariant::Gpu143a || row.order == compute::ChannelOrder::RGBA)
-        return compute::ChannelOrder::RGBA;
-    return plane.bytesPerElement == 2 ? compute::ChannelOrder::RG : row.order;
+/// Four bytes make an element, whatever they hold, but newer GPUs take one, or two of chroma.
+compute::ChannelOrder ChooseOrder(const GpuDevice& device, DeintProgram program, const HwSurface& plane) {
+    const compute::ChannelOrder order = DeintRowOf(program).order;
+    if (VariantOf(device) < GpuVariant::Gpu143a) return compute::ChannelOrder::RGBA;
+    if (order != compute::ChannelOrder::R || UsesMaps(program)) return order;
+    return plane.owner->GetPlaneResource(0) == &plane ? order : compute::ChannelOrder::RG;
 }
 
 /// What a pass is told besides its planes.
@@ -163,7 +164,7 @@ Status RunDeintKernel(GpuDevice& device, DeintProgram program, const DeintPlanes
     using enum DeintProgram;
     if (planes.frame || !IsComplete(program, planes)) return Status::Failed;
     const DeintRow& row = DeintRowOf(program);
-    const compute::ChannelOrder order = ChooseOrder(device, row, *planes.present);
+    const compute::ChannelOrder order = ChooseOrder(device, program, *planes.present);
     KernelLaunch launch(device, row.kernel);
     const auto image = [&](const HwSurface& plane) {
         launch.Image(plane, order, compute::ChannelType::UnormInt8);
