@@ -15,6 +15,8 @@
 namespace mmd {
 namespace {
 
+bool IsDeep(const HwSurface& plane) { return plane.owner->Surface().GetFormat() == SurfaceFormat::P010; }
+
 /// What the drawn programs make of each component: a factor, something to add, and another factor for the
 /// partner of chroma.
 struct Factors {
@@ -24,8 +26,7 @@ struct Factors {
         sine = std::sin(angle) * strength;
         cosine = std::cos(angle) * strength;
         // Eight bits are the upper ones of sixteen.
-        const float step =
-            plane.owner->Surface().GetFormat() == SurfaceFormat::P010 ? 256.0f / 65535 : 1.0f / 255;
+        const float step = IsDeep(plane) ? 256.0f / 65535 : 1.0f / 255;
         luma = (colors.brightness + 16 - 16 * colors.contrast) * step;
         u = 128 * (1 - sine - cosine) * step;
         v = 128 * (1 + sine - cosine) * step;
@@ -65,8 +66,43 @@ bool HasWholeWords(const HwSurface& plane, const SurfaceRect& to, const SurfaceR
     const auto isEdge = [&](float x) {
         return std::fmod(x * static_cast<float>(plane.bytesPerElement), kWord) == 0;
     };
-    return to.HasSizeOf(from) && plane.owner->Surface().GetFormat() != SurfaceFormat::P010 &&
-           isEdge(to.left) && isEdge(to.right) && isEdge(from.left);
+    return to.HasSizeOf(from) && !IsDeep(plane) && isEdge(to.left) && isEdge(to.right) && isEdge(from.left);
+}
+
+/// The kernels for it only know bytes. Those that compose videos convert their colours to RGB and back, in
+/// any depth.
+Status AdjustDeepByKernels(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
+                           const SurfaceRect& from, const ColorControls& colors) {
+    // In matrices, contrast comes last.
+    constexpr float kLeastContrast = 1e-4f;
+    ColorControls adjusting = colors;
+    adjusting.contrast = std::max(colors.contrast, kLeastContrast);
+    adjusting.brightness /= adjusting.contrast;
+    BlitParts& parts = source.Device().Get<BlitParts>();
+    ComposeStep& step = parts.adjusting;
+    step.target = &target;
+    step.inputs = {
+        {.surface = &source, .isVideo = true, .matrix = CscMatrix(InverseOf(step.toYuv), adjusting)}};
+    step.places.assign(1, {{Whole(to.left), Whole(to.top), Whole(to.right), Whole(to.bottom)}, {from}});
+    // Chroma stays where it is among its pixels.
+    const ChromaSiting siting = target.GetChromaSiting();
+    target.SetChromaSiting(ChromaSiting::Middle);
+    const Status status = parts.compositor->Draw({&step, 1});
+    target.SetChromaSiting(siting);
+    return status;
+}
+
+/// Such kernels change both planes, of which one is wanted.
+Status AdjustDeepPlane(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
+                       const SurfaceRect& from, const ColorControls& colors) {
+    VideoSurface& picture = source.owner->Surface();
+    OwnedSurface both;
+    Status status =
+        CreateSurface(picture.Device(), both, picture.GetWidth(), picture.GetHeight(), picture.GetFormat());
+    const SurfaceRect all = WholeRect(picture);
+    if (status == Status::Ok) status = AdjustDeepByKernels(*both, picture, all, all, colors);
+    const size_t plane = &source == FindPlane(picture, 0) ? 0 : 1;
+    return status == Status::Ok ? ScalePlane(target, *FindPlane(*both, plane), to, from) : status;
 }
 
 }  // namespace
@@ -85,6 +121,7 @@ Status AdjustLuma(const HwSurface& target, const HwSurface& source, const Surfac
                         .from = from,
                         .constants = FloatConstants({all, {f.luma, f.luma, f.luma, f.luma}, {}})});
     }
+    if (IsDeep(source)) return AdjustDeepPlane(target, source, to, from, colors);
     KernelLaunch launch(device, KernelName::AdjustLuma);
     launch.Image(source, compute::ChannelOrder::R).Codes(target, compute::ChannelOrder::R);
     launch.Set(colors.brightness, colors.contrast);
@@ -107,6 +144,7 @@ Status AdjustChroma(const HwSurface& target, const HwSurface& source, const Surf
                                                      {f.u, f.v, f.u, f.v},
                                                      {f.sine, -f.sine, f.sine, -f.sine}})});
     }
+    if (IsDeep(source)) return AdjustDeepPlane(target, source, to, from, colors);
     KernelLaunch launch(device, KernelName::AdjustChroma);
     launch.Image(source, compute::ChannelOrder::RG).Codes(target, compute::ChannelOrder::RG);
     launch.Set(colors.hue, colors.contrast, colors.saturation);
@@ -155,19 +193,6 @@ Status AdjustAndScale(VideoSurface& target, VideoSurface& source, const SurfaceR
         grows ? AdjustColors(*between, source, from, from, colors) : BlitSurface(*between, source, to, from);
     if (status != Status::Ok) return status;
     return grows ? BlitSurface(target, *between, to, from) : AdjustColors(target, *between, to, to, colors);
-}
-
-/// The kernels only know bytes, so deep pictures lose their depth.
-Status AdjustDeepByKernels(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
-                           const SurfaceRect& from, const ColorControls& colors) {
-    OwnedSurface& bytes = source.Device().Get<BlitParts>().bytes;
-    Status status = KeepRoom(source.Device(), bytes, target.GetWidth(), target.GetHeight(),
-                             SurfaceFormat::NV12, target.IsProtected());
-    if (status != Status::Ok) return status;
-    bytes->SetChromaSiting(target.GetChromaSiting());
-    status = BlitSurface(*bytes, source, to, from);
-    if (status == Status::Ok) status = AdjustColors(*bytes, *bytes, to, to, colors);
-    return status == Status::Ok ? BlitSurface(target, *bytes, to, to) : status;
 }
 
 }  // namespace

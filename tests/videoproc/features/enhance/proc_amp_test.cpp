@@ -1,5 +1,8 @@
 #include "videoproc/features/enhance/proc_amp.h"
 
+#include <bit>
+
+#include "videoproc/jobs/job_executor.h"
 #include "videoproc/scaling/picture_bed.h"
 
 namespace mmd::proc_amp_test {
@@ -48,6 +51,49 @@ TEST(ProcAmp, AdjustsAllPartsOfEachLayout) {
         const OwnedSurface rgb = bed.Make(64, 32, XRGB8888);
         EXPECT_EQ(AdjustColors(*rgb, *rgb, {0, 0, 8, 8}, {0, 0, 8, 8}, {}), Status::Failed);
     }
+}
+
+/// Also where the kernels for it know nothing but bytes.
+TEST(ProcAmp, KeepsAllTenBits) {
+    constexpr uint32_t kWidth = 256, kHeight = 8;
+    constexpr ColorControls kOthers{.brightness = 3, .contrast = 1.25f, .saturation = 0.8f};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146})
+        for (const bool isJob : {false, true}) {
+            SCOPED_TRACE(testing::Message() << chip.family << (isJob ? ", by jobs" : ""));
+            PictureBed bed(chip);
+            const OwnedSurface source = bed.Make(kWidth, kHeight, P010),
+                               target = bed.Make(kWidth, kHeight, P010);
+            const auto codes = [&](const VideoSurface& picture, size_t plane) {
+                const std::span<std::byte> row = bed.Row(picture, plane, 2);
+                return std::span(reinterpret_cast<uint16_t*>(row.data()), kWidth);
+            };
+            for (size_t plane = 0; plane < 2; ++plane)
+                for (uint32_t y = 0; y < kHeight >> plane; ++y) {
+                    const std::span<std::byte> row = bed.Row(*source, plane, y);
+                    for (uint32_t x = 0; x < kWidth; ++x) {
+                        const uint32_t code = (plane == 0 ? 200 + x : 480 + x / 4) << 6;
+                        row[2 * x] = std::byte(code);
+                        row[2 * x + 1] = std::byte(code >> 8);
+                    }
+                }
+            const SurfaceRect all = WholeRect(*source);
+            if (isJob) {
+                std::array words{std::bit_cast<uint32_t>(kOthers.brightness),
+                                 std::bit_cast<uint32_t>(kOthers.contrast), 0u,
+                                 std::bit_cast<uint32_t>(kOthers.saturation)};
+                VideoSurface* const surfaces[] = {target.get(), source.get()};
+                for (const uint32_t job : {36u, 37u})
+                    EXPECT_EQ(ExecuteJob({bed.device, job, surfaces, words}), Status::Ok);
+            } else {
+                EXPECT_EQ(AdjustColors(*target, *source, all, all, kOthers), Status::Ok);
+            }
+            bed.device.MainWriter()->SubmitAndTime();
+            const auto luma = codes(*target, 0), chroma = codes(*target, 1);
+            for (uint32_t x = 0; x < kWidth; ++x) {
+                EXPECT_NEAR(luma[x] / 64.0, 1.25 * (200.0 + x - 64) + 64 + 12, 1) << x;
+                EXPECT_NEAR(chroma[x] / 64.0, 480.0 + x / 4, 1) << x;
+            }
+        }
 }
 
 TEST(ProcAmp, ScalesPackedPictures) {
