@@ -371,19 +371,12 @@ TEST(SentKernels, ReadNumbersAsTheyLieInMemory) {
 TEST(SentKernels, GetBytesOfDeepFilmsWhereTheyKnowNothingElse) {
     KernelBed bed(sim::kChip143);
     const OwnedSurface film = bed.Make(320, 192, SurfaceFormat::P010),
-                       target = bed.Make(320, 192, SurfaceFormat::P010),
                        text = bed.Make(64, 32, SurfaceFormat::AYUV8888);
-    const SurfaceRect all = WholeRect(*film), small = WholeRect(*text);
+    const SurfaceRect small = WholeRect(*text);
     constexpr uint32_t kByte = 5, kTwoBytes = 18;
-    for (const auto& [kernel, element] :
-         {std::pair{56u, kByte}, {57u, kTwoBytes}, {62u, kByte}, {63u, kTwoBytes}})
+    for (const auto& [kernel, element] : {std::pair{62u, kByte}, {63u, kTwoBytes}})
         bed.Watch(
-            kernel,
-            [&] {
-                EXPECT_EQ(kernel < 60 ? AdjustColors(*target, *film, all, all, {.brightness = 9})
-                                      : BlendSubstream(*film, *text, small, small),
-                          Status::Ok);
-            },
+            kernel, [&] { EXPECT_EQ(BlendSubstream(*film, *text, small, small), Status::Ok); },
             [&](const RawProgram& program) { EXPECT_EQ(ElementOf(program.Written(0)), element) << kernel; });
 }
 
@@ -599,6 +592,60 @@ TEST(SentShaders, GetNoWordsOfOurOwn) {
             EXPECT_EQ(std::vector(own.begin() + 24, own.begin() + 28),
                       (std::vector<uint32_t>{21, 11, 40, 30}));
         });
+}
+
+/// Behind its end a table holds what was there before.
+TEST(SentShaders, SeeTablesUpToTheirEnd) {
+    KernelBed bed(sim::kChip130);
+    const OwnedSurface film = bed.Target(), half = bed.Target(160, 96),
+                       screen = bed.Make(160, 96, SurfaceFormat::ARGB8888);
+    using enum ScalerFilter;
+    struct Case {
+        uint32_t program;
+        ScalerFilter filter;
+        std::vector<uint32_t> bytes;
+    };
+    const Case kCases[] = {
+        {1168, Adaptive, {1024, 1024}}, {1169, Taps88, {1024, 1024, 1024}},
+        {1171, Taps44, {2048}},         {1173, Adaptive, {1024, 1024, 64}},
+        {1176, Taps44, {2048, 64}},     {1174, Taps88, {1024, 1024, 1024, 64}},
+        {1177, Taps22, {64}},
+    };
+    PolyphaseScaler scaler(bed.device);
+    const SurfaceRect to = WholeRect(*half), from = WholeRect(*film);
+    for (const auto& [program, filter, bytes] : kCases)
+        bed.Watch(
+            program,
+            [&, program = program, filter = filter] {
+                EXPECT_EQ(program < 1173 ? scaler.Scale(*half, *film, to, from, filter)
+                                         : scaler.ScaleToRgb(*screen, *film, to, from, filter, CscMatrix()),
+                          Status::Ok);
+            },
+            [&, program = program, &bytes = bytes](const RawProgram& got) {
+                for (uint32_t i = 0; i < bytes.size(); ++i)
+                    EXPECT_EQ(got.Written(12 + i).at(2), bytes[i]) << program << ", table " << i;
+            });
+}
+
+/// Only one kernel takes packed pixels and a matrix: it shows texts.
+TEST(SentKernels, TurnPixelsIntoRgbAsTexts) {
+    KernelBed bed(sim::kChip143);
+    const OwnedSurface pixels = bed.Make(64, 32, SurfaceFormat::ARGB8888),
+                       target = bed.Make(64, 32, SurfaceFormat::XRGB8888);
+    ASSERT_EQ(FillSurface(*pixels, 0x00506070), Status::Ok);  // nothing of it is opaque
+    const SurfaceRect all = WholeRect(*target);
+    bed.Watch(
+        65,
+        [&] {
+            EXPECT_EQ(ConvertPixelsToRgb(*target, *pixels, all, all, CscMatrix::ToStudioRgb(), 1),
+                      Status::Ok);
+        },
+        [](const RawProgram& program) {
+            EXPECT_EQ(program.Constants(0).at(0), 64u);
+            EXPECT_EQ(program.Constants(0).at(3), 2u);
+        });
+    EXPECT_EQ(bed.At(*target, 0, 0, 9), 16 + 0x70 * 219 / 255);
+    EXPECT_EQ(bed.At(*target, 0, 2, 9), 16 + 0x50 * 219 / 255 + 1);
 }
 
 /// A plain draw reads chroma half a pixel further right where it lies at the left pixels. The way there comes

@@ -32,13 +32,14 @@ ComputePass& ComputePass::Image(const HwSurface& plane, const PassImage& image, 
     return *this;
 }
 
-ComputePass& ComputePass::Reads(const HwSurface& plane, uint32_t elementBytes) {
-    buffers_.push_back({&plane, elementBytes, false});
+ComputePass& ComputePass::Reads(const HwSurface& plane, uint32_t elementBytes, uint32_t elements) {
+    const uint32_t all = plane.GetSizeBytes() / elementBytes;
+    buffers_.push_back({&plane, elementBytes, elements != 0 ? std::min(elements, all) : all, false});
     return *this;
 }
 
 ComputePass& ComputePass::Writes(const HwSurface& plane, uint32_t elementBytes) {
-    buffers_.push_back({&plane, elementBytes, true});
+    buffers_.push_back({&plane, elementBytes, plane.GetSizeBytes() / elementBytes, true});
     return *this;
 }
 
@@ -126,9 +127,9 @@ void ComputePass::BindPlanes(const ShaderLibrary& shaders) const {
         BindPassImage(*plane, i, image, size);
     }
     for (size_t i = 0; i < buffers_.size(); ++i) {
-        const auto& [plane, elementBytes, isWritten] = buffers_[i];
-        plane->BindRawBuffer(shaders.GetBindingSlot(shader_, i), elementBytes,
-                             plane->GetSizeBytes() / elementBytes, 0);
+        const Buffer& buffer = buffers_[i];
+        buffer.plane->BindRawBuffer(shaders.GetBindingSlot(shader_, i), buffer.elementBytes, buffer.elements,
+                                    0);
     }
     for (uint32_t i = 0; i < targets_.size(); ++i)
         targets_[i].plane->BindRenderTarget(i, targets_[i].format, NumberKind::Unset, targets_[i].order);

@@ -48,8 +48,8 @@ public:
     ComputePass& Constants(const ConstantList& registers);
     /// A picture that is sampled. A size ends it before its plane does.
     ComputePass& Image(const HwSurface& plane, const PassImage& image = kWords, const TextureSize& size = {});
-    /// Planes as memory, by elements of so many bytes.
-    ComputePass& Reads(const HwSurface& plane, uint32_t elementBytes = 4);
+    /// Planes as memory, by elements of so many bytes. Where a program knows their number, it sees no more.
+    ComputePass& Reads(const HwSurface& plane, uint32_t elementBytes = 4, uint32_t elements = 0);
     ComputePass& Writes(const HwSurface& plane, uint32_t elementBytes = 4);
     /// A picture that is written by elements: the plane's own, or larger ones.
     ComputePass& Target(const HwSurface& plane, ChannelOrder order = ChannelOrder::Rgba,
@@ -84,6 +84,7 @@ private:
     struct Buffer {
         const HwSurface* plane;
         uint32_t elementBytes;
+        uint32_t elements;
         bool isWritten;
     };
     struct TargetPlane {

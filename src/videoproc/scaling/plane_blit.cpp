@@ -200,22 +200,30 @@ Status RgbConversion::RunKernel() const {
     return launch.Set(place.step[0], place.step[1]).Run(place.size[0], place.size[1]);
 }
 
-/// One image shows luma first, the other one V and U.
+/// As an overlay that hides all of the video below it, whatever their alpha.
 Status RgbConversion::RunKernelOnPixels() const {
     const HwSurface& plane = *source.MainPlane();
-    const ConverterPlace place(to, from, plane.width, plane.height);
-    KernelLaunch launch(source.Device(), ChooseKernel());
-    launch.Image(plane, compute::ChannelOrder::BGRA)
-        .Image(plane, compute::ChannelOrder::RGBA)
-        .Image(*destination.MainPlane(), compute::ChannelOrder::RGBA)
-        .Set(1.0f, gamma);
-    for (const auto& [y, u, v, added] : rows) launch.Set(CscMatrix::Row{y, v, u, added});
-    // Chroma counts as half as large, so that the middle of its first texel would lie behind that of luma.
-    return launch
-        .Set(place.to[0], place.to[1], place.start[0], place.start[1],
-             place.start[0] + 0.5f / static_cast<float>(plane.width),
-             place.start[1] + 0.5f / static_cast<float>(plane.height), place.step[0], place.step[1])
-        .Run(place.size[0], place.size[1]);
+    const auto sized = [](const SurfaceRect& rect) {
+        return std::array{static_cast<int32_t>(rect.left), static_cast<int32_t>(rect.top),
+                          static_cast<int32_t>(rect.right - rect.left),
+                          static_cast<int32_t>(rect.bottom - rect.top)};
+    };
+    const auto [left, top, width, height] = sized(to);
+    KernelLaunch launch(source.Device(), KernelName::SubstreamOnNv12ToRgb);
+    launch.Image(plane, compute::ChannelOrder::R)
+        .Image(plane, compute::ChannelOrder::RG)
+        .Codes(*destination.MainPlane(), compute::ChannelOrder::RGBA)
+        .Image(plane, compute::ChannelOrder::RGBx)
+        .Set(gamma);
+    for (const CscMatrix::Row& row : rows) launch.Set(row[0], row[1], row[2], row[3]);
+    for (const SurfaceRect* const rect : {&from, &to, &from, &to}) {
+        const auto values = sized(*rect);
+        launch.Set(values[0], values[1], values[2], values[3]);
+    }
+    return launch.Set(left, top, 0.0f, 0.0f, 0.0f)
+        .Set(plane.width, plane.height, plane.width, plane.height, plane.width, plane.height)
+        .Set(width, height)
+        .Run(static_cast<uint64_t>(width), static_cast<uint64_t>(height));
 }
 
 std::optional<Status> RgbConversion::DrawByWeights() const {

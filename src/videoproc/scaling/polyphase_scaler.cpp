@@ -307,10 +307,13 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     pass.Image(request.Source(0), luma, seen(shown));
     if (!shader.chromaFirst) pass.Image(pairs, chroma, seen(colors));
 
+    const auto read = [&](const OwnedSurface& table, uint32_t values) {
+        pass.Reads(*table->MainPlane(), sizeof(float), values);
+    };
     for (size_t i = 0; i < std::min<size_t>(shader.tables, luma_.size()); ++i)
-        pass.Reads(*luma_[i].surface->MainPlane());
-    if (shader.tables == 3) pass.Reads(*chroma_.surface->MainPlane());
-    if (matrix) pass.Reads(*colors_.surface->MainPlane());
+        read(luma_[i].surface, shader.across == 4 ? 512 : 256);
+    if (shader.tables == 3) read(chroma_.surface, 256);
+    if (matrix) read(colors_.surface, 16);
     pass.Target(request.Target(0));
     if (!matrix) pass.Target(request.Target(1));
     const Status scaled = pass.SharedBytes(work.sharedBytes + work.extraBytes).Run(work.groups, work.threads);

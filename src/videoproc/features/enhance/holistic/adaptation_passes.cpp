@@ -17,7 +17,8 @@
 namespace mmd {
 namespace {
 
-/// How a shader runs, and by elements of how many bytes it takes its memory.
+/// How a shader runs, and by elements of how many bytes it takes its memory. One that knows a plane as a
+/// single element is told the same as with those of four bytes.
 struct AdaptationRow {
     Shader shader;
     uint32_t tag;
