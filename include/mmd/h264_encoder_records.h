@@ -46,6 +46,7 @@ enum class EncodeH264Command : uint32_t {
 
     // Settings: h264_encoder_settings.h. To read them, in is any `EncodeH264Number` and out the
     // `EncodeH264Place` of their record.
+    // They are refused between the fields of a frame that waits for a later one.
     SetParameters = 12,  ///< in: `EncodeH264Items`
     GetPictureSettings = 8,
     GetRateSettings = 9,
@@ -238,8 +239,8 @@ static_assert(sizeof(EncodeH264SessionRequest) == 40 && offsetof(EncodeH264Sessi
               sizeof(EncodeH264SessionRequest::Notice) == 24);
 
 /// A session with other pictures. Its outputs stay until they are released and their numbers go on, but its
-/// settings have their first values again. Where that is refused, it takes no pictures until another change
-/// succeeds, such as one to what it was.
+/// settings have their first values again. A change to what it can't code leaves it as it is. One that lacks
+/// memory or the host's help ends the stream until another change succeeds, such as one to what it was.
 struct EncodeH264Change {
     uint32_t size = sizeof(EncodeH264Change);
     uint32_t flags = 0;

@@ -290,6 +290,7 @@ void Session::KeepOutputs() try {
 }
 
 Status Session::ReInitialize(const Request& request) {
+    if (!Session(device_, request, {}).Validate()) return Status::Failed;  // and the stream goes on
     KeepOutputs();
     if (order_) nextIdrId_ = order_->NextIdrId();
     SendEnd();

@@ -172,12 +172,15 @@ TEST(SessionCommands, EndStreamsThatCannotBeginAnew) {
     };
     ApplicationRecord start(16, {{8, 1}});
     ASSERT_EQ(application.Run(kControl, start), 0u);
-    EXPECT_EQ(beginAnew(0), VideoEncoder::kFailed);
-    EXPECT_EQ(application.Run(kControl, start), VideoEncoder::kFailed);
+    ASSERT_EQ(application.Encode(1), 0u);
+    EXPECT_EQ(beginAnew(0), VideoEncoder::kFailed) << "nobody can code that";
+    EXPECT_EQ(application.Encode(1), 0u) << "the old stream goes on";
+    EXPECT_EQ(application.encoder.Take().size(), 2u);
     ASSERT_EQ(beginAnew(1), 0u);
     application.bed.faults.Fail(sim::Callback::AcquireCommandBuffer, 1, 1);  // the end goes through
     EXPECT_EQ(beginAnew(1), VideoEncoder::kFailed);
     EXPECT_EQ(application.Encode(1), VideoEncoder::kFailed);
+    EXPECT_EQ(application.Run(kControl, start), VideoEncoder::kFailed);
     ASSERT_EQ(beginAnew(1), 0u);
     EXPECT_EQ(application.Encode(1), 0u);
 }
