@@ -97,6 +97,11 @@ void StoreSamples(const Samples& block, const PictureMemory& picture, uint32_t c
     });
 }
 
+/// At most: two zeros in a row may need a byte behind them.
+size_t EscapesOf(const Samples& block) {
+    return static_cast<size_t>(std::ranges::count(block, uint8_t{0})) / 2;
+}
+
 /// How macroblocks get into the stream.
 class Entropy {
 public:
@@ -271,12 +276,14 @@ void H264Macroblocks::WriteSlice(BitWriter& out, uint32_t first, uint32_t end, s
         }
         return prediction;
     };
-    const auto isFull = [&](uint32_t number) {
+    size_t escapes = 0;
+    const auto isFull = [&](uint32_t number, const Samples& block) {
         constexpr size_t kStoredBytes = sizeof(Samples) + 8, kContinuedBytes = 2;
         const size_t left = columns * rows - number;  // also in later slices
-        // Black grows in units. In a single slice few pictures have so much of it.
-        const size_t escapes = first != 0 ? sizeof(Samples) / 2 : 0;
-        return out.Position() / 8 + kStoredBytes + escapes + left * kContinuedBytes > most;
+        const size_t rowsToBegin = (end - 1) / columns - number / columns;  // there nothing lies on the left
+        return out.Position() / 8 + escapes + kStoredBytes + EscapesOf(block) + left * kContinuedBytes +
+                   rowsToBegin * (kStoredBytes + sizeof(Samples) / 2) >
+               most;
     };
     // Other slices lie outside.
     std::vector<Kind> above(columns, Kind::Outside);
@@ -292,17 +299,18 @@ void H264Macroblocks::WriteSlice(BitWriter& out, uint32_t first, uint32_t end, s
         if (type != Type::I && !isFresh && predict(column, row) == block) {
             left = Kind::Skipped;
             entropy->Skip(around);
-        } else if (mayContinue && (continued == block || isFull(number))) {
+        } else if (mayContinue && (continued == block || isFull(number, block))) {
             left = Kind::Continued;
             entropy->Continue(around, false);
             block = continued;
-        } else if (number == first && number != 0 && isFull(number)) {
+        } else if (number == first && number != 0 && isFull(number, block)) {
             left = Kind::Flat;
             entropy->Continue(around, true);
             block.fill(128);
         } else {
             left = Kind::Stored;
             entropy->Store(around, block);
+            escapes += EscapesOf(block);
         }
         above[column] = left;
         StoreSamples(block, coded, column, row);

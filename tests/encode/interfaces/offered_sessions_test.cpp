@@ -62,6 +62,30 @@ TEST(OfferedSessions, WorkOnEachGpuAndHost) {
     }
 }
 
+/// Zeros in a row grow in a stream. The test bed hears of pictures that have no room.
+TEST(OfferedSessions, HaveRoomForPicturesWithoutChroma) {
+    sim::Testbed bed({.chip = sim::kChip143});
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    const sim::SurfaceHandle surface =
+        dx9.CreateSurface({.width = encode_test::kWidth, .height = encode_test::kHeight});
+    sim::Frame frame = encode_test::DrawPicture(0);
+    for (size_t i = 0; i < frame.planes[0].size(); ++i) frame.planes[0][i] = uint16_t(40 + i * 7 % 150);
+    for (const size_t chroma : {1, 2}) std::ranges::fill(frame.planes[chroma], uint16_t{0});
+    sim::DrawFrame(dx9.View(surface), frame);
+    for (const PropertyFilm::Codec& codec : {kCodecs[0], kCodecs[1]}) {
+        SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
+        PropertyFilm film(dx9, codec);
+        EXPECT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
+        film.encoder.SetSurface(codec.input, surface);
+        EXPECT_EQ(film.encoder.Encode(), 0u);
+        film.Collect();
+        const std::vector<sim::Frame> shown = film.Decode(film.stream);
+        ASSERT_EQ(shown.size(), 1u);
+        EXPECT_NEAR(shown[0].planes[0][0], frame.planes[0][0], 8);
+        EXPECT_NEAR(shown[0].planes[1][0], 0, 8);
+    }
+}
+
 /// Engines that read pictures where they lie take all samples for as deep as the stream's.
 TEST(OfferedSessions, ConvertPicturesOfAnotherDepth) {
     for (const sim::Chip& chip : {sim::ChipFor(142, 145), sim::kChip143, sim::kChip146}) {
