@@ -627,6 +627,32 @@ TEST(SentShaders, SeeTablesUpToTheirEnd) {
             });
 }
 
+/// Others get the way back to YUV by its columns.
+TEST(SentKernels, GetTheWayBackByRowsWhereColorsStay) {
+    KernelBed bed(sim::kChip146);
+    const OwnedSurface film = bed.Target(64, 32), target = bed.Target(64, 32);
+    const ComposeStep step{.layers = {.videos = 1},
+                           .target = target.get(),
+                           .inputs = {{.surface = film.get(),
+                                       .isVideo = true,
+                                       .matrix = CscMatrix(ColorConversion::Bt709ToRgb)}},
+                           .keepsGamma = true,
+                           .places = {{{0, 0, 64, 32}, {{0, 0, 64, 32}}}}};
+    bed.Watch(
+        98,
+        [&] {
+            EXPECT_EQ(MakeCompositor(bed.device, true)->Draw({&step, 1}), Status::Ok);
+        },
+        [](const RawProgram& program) {
+            constexpr float kRows[] = {0.062f,  0.439f,   -0.04f, 0.000797f, 0.614f, -0.338f,
+                                       -0.399f, -0.0013f, 0.183f, -0.101f,   0.439f, 0.000707f};
+            const std::vector<uint32_t> arguments = program.Constants(1);
+            ASSERT_GE(arguments.size(), 52 + std::size(kRows));
+            for (size_t i = 0; i < std::size(kRows); ++i)
+                EXPECT_NEAR(AsFloat(arguments[52 + i]), kRows[i], 1e-5f) << i;
+        });
+}
+
 /// Only one kernel takes packed pixels and a matrix: it shows texts.
 TEST(SentKernels, TurnPixelsIntoRgbAsTexts) {
     KernelBed bed(sim::kChip143);

@@ -82,6 +82,16 @@ void AddRows(KernelLaunch& launch, const CscMatrix& matrix, const VideoSurface& 
     for (const CscMatrix::Row& row : scaled.Rows()) launch.Set(row);
 }
 
+/// The way back to YUV for a kernel that keeps colours: a row for each part of RGB, blue first, as if it led
+/// to RGB.
+void AddWayBack(KernelLaunch& launch, ColorConversion toYuv) {
+    const CscMatrix matrix(toYuv);
+    const auto& [y, u, v] = matrix.Rows();
+    for (const size_t part : {2u, 1u, 0u})
+        launch.Set(
+            std::array{y[part], u[part], v[part], (y[part] * y[3] + u[part] * u[3] + v[part] * v[3]) / 255});
+}
+
 /// Null when no kernel composes these layers of these formats.
 const programs::ComposingKernel* FindComposingKernel(const ComposedLayers& layers, uint32_t planarVideos) {
     const auto kernel =
@@ -293,7 +303,10 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
         launch.Set(curve.exponent, curve.slope);
         AddRows(launch, input.matrix, *input.surface);
     }
-    AddRows(launch, CscMatrix(step.toYuv), *step.target);
+    if (keepsColors)
+        AddWayBack(launch, step.toYuv);
+    else
+        AddRows(launch, CscMatrix(step.toYuv), *step.target);
     launch.Set(place.area.left, place.area.top);
     const Placement placement(input, place.sources[0], place.area);
     if (input.isVideo)
