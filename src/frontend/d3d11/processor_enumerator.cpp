@@ -133,7 +133,7 @@ DxxProcessorCaps ProcessorEnumerator::GetCaps() const {
 bool ProcessorEnumerator::Converts(const DxxColorConversion& conversion) const {
     const auto& [from, fromColors, to, toColors, isSupported] = conversion;
     const bool knowsHlg = device_.Adapter().GetSettings().GetValue(Setting::EnableHLGSupport) == 1;
-    if (from == kP010 && !TakesTenBits()) return false;
+    if ((from == kP010 || to == kP010) && !TakesTenBits()) return false;
     if (!HasColors(from, fromColors, false, knowsHlg) || !HasColors(to, toColors, true, knowsHlg))
         return false;
     if (!ChangesLight() && !HaveLikeLight(fromColors, toColors)) return false;

@@ -66,8 +66,8 @@ constexpr std::array<ColorSpace, 20> kSpaces{{
     {PictureColors{Matrix::Bt2020, true}, ChromaSiting::TopLeft, true},
     {PictureColors{Matrix::Bt2020, true, LightCurve::Pq}, ChromaSiting::TopLeft, true},
     {PictureColors{Matrix::Bt2020}, ChromaSiting::Middle, true},
-    {PictureColors{Matrix::Bt2020, true, LightCurve::Hlg}, ChromaSiting::TopLeft},
-    {PictureColors{Matrix::Bt2020, false, LightCurve::Hlg}},
+    {PictureColors{Matrix::Bt2020, true, LightCurve::Hlg}, ChromaSiting::TopLeft, true},
+    {PictureColors{Matrix::Bt2020, false, LightCurve::Hlg}, ChromaSiting::TopLeft, true},
 }};
 
 ColorSpace SpaceOf(uint32_t number) { return number < kSpaces.size() ? kSpaces[number] : ColorSpace{}; }

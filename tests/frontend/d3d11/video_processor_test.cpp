@@ -687,12 +687,33 @@ TEST(VideoProcessor, TellsWhatItCanDo) {
     EXPECT_EQ(uses(104), 3u) << "also while memory is short";
 }
 
+TEST(VideoProcessor, MakesNoPicturesOfTenBitsWhereItTakesNone) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+        Application app(chip);
+        uint32_t uses = 0;
+        app.device.Call(&Table::CheckProcessorFormat, &app.enumerator, 104u, &uses);
+        DxxColorConversion conversion{24, 17, 104, 10, 7};
+        app.device.Call(&Table::CheckColorConversion, &app.enumerator, &conversion);
+        EXPECT_EQ(conversion.isSupported, uses == 0 ? 0u : 1u) << chip.family;
+    }
+}
+
+TEST(VideoProcessor, KnowsWhereColorSpacesHaveTheirChroma) {
+    const auto sitingOf = [](uint32_t space) {
+        return ProcessorColors{ProcessorColors::Kind::Space, space}.Siting().value();
+    };
+    for (const uint32_t space : {6u, 7u, 8u, 9u, 10u, 11u, 13u})
+        EXPECT_EQ(sitingOf(space), ChromaSiting::Left) << space;
+    for (const uint32_t space : {15u, 16u, 18u, 19u})
+        EXPECT_EQ(sitingOf(space), ChromaSiting::TopLeft) << space;
+}
+
 TEST(VideoProcessor, TellsHowItMakesFramesOfFields) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Application app(chip, {.frameFormat = 1, .inputWidth = kWidth, .inputHeight = kHeight});
         DxxRateConversion told;
         app.device.Call(&Table::GetRateConversion, &app.enumerator, 0u, &told);
-const bool hasNeighbours = chip.family != 110;
+        const bool hasNeighbours = chip.family != 110;
         EXPECT_EQ(told.processor, hasNeighbours ? 0x16u : 0x2u) << chip.family;
         EXPECT_EQ(told.telecine, hasNeighbours ? 0xFFu : 0u) << chip.family;
         EXPECT_EQ(told.pastFrames + told.futureFrames, hasNeighbours ? 2u : 0u) << chip.family;
