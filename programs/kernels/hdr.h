@@ -9,7 +9,7 @@ struct LightControl {
     // For targets of RGB.
     static constexpr uint32_t kOutputMask = 7;  ///< 1: as plain displays want it, 2: light itself or PQ
     static constexpr uint32_t kKeepsTones = 1 << 4;
-    static constexpr uint32_t kPq = 1 << 7;
+    static constexpr uint32_t kLikeTenBits = 1 << 7;  ///< which hold light as PQ
 
     static constexpr uint32_t kFitsColors = 1 << 3;  ///< to those of the display
     static constexpr uint32_t kSourceShift = 5;      ///< a `LightCurve`, of sources with two planes

@@ -67,12 +67,14 @@ public:
           toGamma_(Read(a, "GammaLUT")),
           fromHlg_(Read(a, "InvHLGLUT")),
           toHlg_(Read(a, "HLGLUT")),
-          toDisplay_(ReadRows(a, {"pGamutMapMatrix"})),
+          // Half floats without a curve have the primaries of plain displays.
+          toDisplay_(AfterXyz(ReadRows(a, {"pGamutMapMatrix"}),
+                              a.Has("inputRGB") && !a.Has("nonLinearType") ? kPlainToXyz : kWideToXyz)),
           toTarget_(ReadRows(
               a, {"pQMXSorTwistMatrix", "pRgbTwistMatrix", "pRGBTwistMatrixBuf", "bufferTwistMatrix"})) {
         if (a.Has("dstImageRGB")) {
             const bool isPlain = (control_ & LightControl::kOutputMask) == 1;
-            const bool isPq = (control_ & LightControl::kPq) != 0;
+            const bool isPq = (control_ & LightControl::kLikeTenBits) != 0;
             target_ = isPlain ? LightCurve::Usual : isPq ? LightCurve::Pq : LightCurve::Linear;
         } else {
             target_ = LightCurve(int32_t(a["outputGammaType"]));

@@ -136,7 +136,7 @@ public:
           isPlain_(int32_t(a["toneMappingType"]) == 1),
           keepsTones_(int32_t(a["toneMappingBypass"]) != 0),
           white_(keepsTones_ && brightest_ <= kWhiteShare ? std::min(most_, brightest_) : most_),
-          toDisplay_(Read(a["pGamutMapMatrix"])),
+          toDisplay_(AfterXyz(Read(a["pGamutMapMatrix"]), kWideToXyz)),
           toTarget_(Read(a["pQMXSMatrix"])) {}
 
     void operator()(const Span& items) const {

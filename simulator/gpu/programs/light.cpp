@@ -50,6 +50,15 @@ float FromLight(LightCurve curve, float light) {
     return light;
 }
 
+std::array<std::array<float, 4>, 3> AfterXyz(const std::array<std::array<float, 4>, 3>& fromXyz,
+                                             const std::array<std::array<float, 3>, 3>& toXyz) {
+    std::array<std::array<float, 4>, 3> rows{};
+    for (size_t i = 0; i < 3; ++i)
+        for (size_t j = 0; j < 3; ++j)
+            for (size_t k = 0; k < 3; ++k) rows[i][j] += fromXyz[i][k] * toXyz[k][j];
+    return rows;
+}
+
 void BrightenScene(std::array<float, 3>& light, float power) {
     const float brightness = 0.2627f * light[0] + 0.678f * light[1] + 0.0593f * light[2];
     if (brightness <= 0) return;

@@ -16,6 +16,17 @@ float FromLight(programs::LightCurve curve, float light);
 void BrightenScene(std::array<float, 3>& light, float power);
 inline constexpr float kSceneToDisplay = 0.2f, kDisplayToScene = -0.2f / 1.2f;
 
+/// Light of BT.2020 and of BT.709 in CIE XYZ.
+inline constexpr std::array<std::array<float, 3>, 3> kWideToXyz{{{0.6369580f, 0.1446169f, 0.1688810f},
+                                                                 {0.2627002f, 0.6779981f, 0.0593017f},
+                                                                 {0, 0.0280727f, 1.0609851f}}},
+    kPlainToXyz{{{0.4123908f, 0.3575843f, 0.1804808f},
+                 {0.2126390f, 0.7151687f, 0.0721923f},
+                 {0.0193308f, 0.1191948f, 0.9505322f}}};
+/// What comes of light by way of XYZ.
+std::array<std::array<float, 4>, 3> AfterXyz(const std::array<std::array<float, 4>, 3>& fromXyz,
+                                             const std::array<std::array<float, 3>, 3>& toXyz);
+
 /// Turns the colours of a picture into those of the display that shows it.
 struct LightConversion {
     programs::LightCurve from{};

@@ -144,7 +144,7 @@ const std::array<HdrCombinedFilter::Launch::Argument, 47> HdrCombinedFilter::Lau
     {"pCSCOutMatrix", [](auto& a, auto& launch) { launch.Data(FlatRows(a.encode)); }},
     {"pCSCOut1Matrix", [](auto& a, auto& launch) { launch.Data(FlatRows(a.encode)); }},
     {"pCSCRGBtoYUV2Matrix", [](auto& a, auto& launch) { launch.Data(FlatRows(a.encode)); }},
-    {"pGamutMapMatrix", [](auto& a, auto& launch) { launch.Data(FlatRows(a.matrices.toDisplay)); }},
+    {"pGamutMapMatrix", [](auto& a, auto& launch) { launch.Data(FlatRows(a.matrices.fromXyz)); }},
     {"pQMXSorTwistMatrix", [](auto& a, auto& launch) { launch.Data(FlatRows(a.matrices.toTarget)); }},
     {"pRgbTwistMatrix", [](auto& a, auto& launch) { launch.Data(FlatRows(a.matrices.toTarget)); }},
     {"pRGBTwistMatrixBuf", [](auto& a, auto& launch) { launch.Data(FlatRows(a.matrices.toTarget)); }},
@@ -187,7 +187,8 @@ HdrCombinedFilter::Launch::Launch(const HdrCombinedFilter& owner, const HdrConve
       decode(MakeDecodingRows(*wanted.source, wanted.sourceColors, wanted.controls)),
       encode(MakeEncodingRows(*wanted.target, wanted.targetColors)),
       matrices(filter.device_, wanted.sourceColors.Light().gamut, wanted.display.primaries,
-               wanted.targetColors.Light().gamut) {
+               wanted.targetColors.Light().gamut,
+               kernel == KernelName::HdrLightToYuvByTables ? Gamut::Bt709 : Gamut::Bt2020) {
     ChooseSizes();
 }
 
@@ -255,7 +256,7 @@ uint32_t HdrCombinedFilter::Launch::Control() const {
     }
     control |= wanted.curve == LightCurve::Usual ? 1 : 2;
     if (conversion.keepsTones) control |= LightControl::kKeepsTones;
-    if (wanted.curve == LightCurve::Pq) control |= LightControl::kPq;
+    if (format == RGB2101010 || wanted.curve == LightCurve::Pq) control |= LightControl::kLikeTenBits;
     return control;
 }
 

@@ -39,11 +39,14 @@ MatrixRows MakeEncodingRows(const VideoSurface& target, const PictureColors& col
 }
 
 DisplayMatrices::DisplayMatrices(const GpuDevice& device, Gamut source, const ColorPrimaries& display,
-                                 Gamut target) {
-    const Matrix3 sourceToXyz = RgbToXyz(PrimariesOf(source)).value(),
-                  targetToXyz = RgbToXyz(PrimariesOf(target)).value();
+                                 Gamut target, Gamut expected) {
+    const auto toXyz = [](Gamut gamut) { return RgbToXyz(PrimariesOf(gamut)).value(); };
+    const Matrix3 targetToXyz = toXyz(target);
     const Matrix3 displayToXyz = RgbToXyz(display).value_or(targetToXyz);
-    toDisplay = RowsOf(InverseOf(displayToXyz).value_or(kIdentity3) * sourceToXyz);
+    Matrix3 xyzToDisplay = InverseOf(displayToXyz).value_or(kIdentity3);
+    if (source != expected)
+        xyzToDisplay = xyzToDisplay * toXyz(source) * InverseOf(toXyz(expected)).value_or(kIdentity3);
+    fromXyz = RowsOf(xyzToDisplay);
     const bool isBypassed = SettingsOf(device).GetValue(Setting::HDRQMXSBypass) != 0;
     toTarget = RowsOf(isBypassed ? kIdentity3 : InverseOf(targetToXyz).value_or(kIdentity3) * displayToXyz);
 }

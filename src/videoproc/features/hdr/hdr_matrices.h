@@ -21,11 +21,14 @@ MatrixRows MakeDecodingRows(const VideoSurface& source, const PictureColors& col
 /// And back to the planes of another surface.
 MatrixRows MakeEncodingRows(const VideoSurface& target, const PictureColors& colors);
 
-/// Light of a picture to that of a display, and from there to the gamut in which the target names colours.
+/// CIE XYZ to the light of a display, and from there to the gamut in which the target names colours.
 struct DisplayMatrices {
-    DisplayMatrices(const GpuDevice& device, Gamut source, const ColorPrimaries& display, Gamut target);
+    /// Programs bring pictures to XYZ by themselves. Where they take them for some of another gamut, the
+    /// matrix makes up for it.
+    DisplayMatrices(const GpuDevice& device, Gamut source, const ColorPrimaries& display, Gamut target,
+                    Gamut expected = Gamut::Bt2020);
 
-    MatrixRows toDisplay;
+    MatrixRows fromXyz;
     MatrixRows toTarget;
 };
 

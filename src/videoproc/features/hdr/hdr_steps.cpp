@@ -157,7 +157,7 @@ Status HdrDynamicToneMapper::RunToneMapping(const HdrConversion& light) {
         .Image(*source, compute::ChannelOrder::RGBA)
         .Set(WholeCorners(light.from), WholeCorners(light.to))
         .Image(*target, OrderOfRgb(light.target->GetFormat()))
-        .Data(FlatRows(matrices.toDisplay))
+        .Data(FlatRows(matrices.fromXyz))
         .Set(display.most, std::min(display.least, kMostBlack), 1.0f, isPlain ? 1 : 2, int32_t{keepsTones},
              1.0f, 1.0f, 1.0f, brightest)
         .Data(FlatRows(matrices.toTarget))
