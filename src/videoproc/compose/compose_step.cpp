@@ -45,6 +45,12 @@ std::array<float, 2> ComposeInput::ExtentOf(const HwSurface& plane) const {
             static_cast<float>((height != 0 ? height : plane.height) * plane.rowsOfPixels)};
 }
 
+bool ComposeStep::KeepsColors(const OutputCurve& curve) const {
+    return inputs.size() == 1 && layers.videos == 1 && !layers.hasColor && inputs[0].alpha == 1 &&
+           inputs[0].light.IsLike(output) && curve.exponent == 1 &&
+           inputs[0].matrix == CscMatrix(InverseOf(toYuv));
+}
+
 bool ComposeStep::BlendsSharedChroma() const {
     return IsOverTarget() && !std::ranges::all_of(places, [this](const ComposePlace& place) {
                return HasOwnChroma(*target, place.area);

@@ -68,11 +68,10 @@ void AddPicture(KernelLaunch& launch, const ComposeStep& step, const ComposeInpu
     }
 }
 
-/// Tells tools that the step raises videos to the display's gamma.
+/// Tells tools that frames have the display's gamma.
 void Tag(const ComposeStep& step) {
     constexpr uint32_t kGammaTag = 25;
-    if (step.layers.videos != 0 && step.GetCurve().exponent != 1)
-        step.target->Device().MainWriter()->TagPass(kGammaTag);
+    if (step.GetCurve().slope > 0) step.target->Device().MainWriter()->TagPass(kGammaTag);
 }
 
 float PartOf(uint8_t value) { return static_cast<float>(value) / 255; }
@@ -286,8 +285,7 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
     const bool isPacked = input.isVideo && input.surface->GetFormat() == SurfaceFormat::YUY2;
     const bool isDeep = IsDeep(*input.surface), makesDeep = IsDeep(*step.target);
     const OutputCurve curve = step.GetCurve();
-    const bool keepsColors = input.isVideo && !isPacked && input.alpha == 1 && !NeedsLight(step) &&
-                             curve.exponent == 1 && input.matrix == CscMatrix(InverseOf(step.toYuv));
+    const bool keepsColors = !isPacked && step.KeepsColors(curve);
     if (keepsColors && isDeep != makesDeep &&
         !device_.Get<KernelLibrary>().Has(programs::kNv12ToNv12.withLight))
         return DrawInDepth(step, place);

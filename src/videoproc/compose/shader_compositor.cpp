@@ -33,19 +33,25 @@ constexpr std::array<VertexElement, 1 + kTextures> kLayout = [] {
 }();
 
 /// The program with a curve; others go by the same number in their constants.
-Shader ProgramOf(const ComposeStep& step, ComposedTarget target) {
+Shader ProgramOf(const ComposeStep& step, ComposedTarget target, const OutputCurve& curve) {
     using enum Shader;
     const Shader program = CompositionOf(step.layers, target);
     if (step.IsOverTarget() && program == ComposeVideoOverPlaneToOther) return ComposeVideoOverTarget;
     if (step.IsOverTarget() && program == ComposePlaneUnder1ToOther) return ComposePlaneOverTarget;
-    // A video alone turns into the target's own colours.
-    if (program == ComposeVideoToOther) return ConvertVideoToOther;
-    if (program == ComposeVideoToNv12) return ConvertVideoToNv12;
-    return program;
+    // A video alone turns into the target's own colours, unless it has them. Only BT.709 is known without
+    // being told.
+    if (program != ComposeVideoToOther && program != ComposeVideoToNv12) return program;
+    const auto isDeep = [](const VideoSurface& surface) {
+        return surface.GetFormat() == SurfaceFormat::P010;
+    };
+    if (step.toYuv == ColorConversion::RgbToBt709 && step.KeepsColors(curve) &&
+        isDeep(*step.inputs[0].surface) == isDeep(*step.target))
+        return program;
+    return program == ComposeVideoToOther ? ConvertVideoToOther : ConvertVideoToNv12;
 }
 
-Shader ShaderOf(const ComposeStep& step, ComposedTarget target, float gamma) {
-    const Shader program = ProgramOf(step, target);
+/// What runs for it.
+Shader CodeOf(const ComposeStep& step, Shader program, float gamma) {
     // Packed videos at the bottom have programs with a curve only.
     const bool canBeUnbent =
         program <= programs::kLastBentMode && (program >= Shader::ComposeVideoOverPlane ||
@@ -173,7 +179,8 @@ private:
     FixedList<ConstantRegister, 16> registers_;
 };
 
-Constants ConstantsOf(const ComposeStep& step, ComposedTarget target, const OutputCurve& curve) {
+Constants ConstantsOf(const ComposeStep& step, ComposedTarget target, Shader program,
+                      const OutputCurve& curve) {
     Constants constants;
     std::array<float, 4> alphas{};
     size_t nextAlpha = 0, video = 0;
@@ -190,7 +197,6 @@ Constants ConstantsOf(const ComposeStep& step, ComposedTarget target, const Outp
     constants.Set(0, alphas);
     const auto part = [&](uint32_t shift) { return static_cast<float>(step.color >> shift & 0xFF) / 255; };
     if (step.layers.hasColor) constants.Set(1, {part(0), part(8), part(16), part(24)});
-    const Shader program = ProgramOf(step, target);
     const bool hasCurve = step.layers.videos != 0 || program == Shader::ComposePlaneOverTarget;
     const uint32_t number = NumberOf(program) - NumberOf(programs::kFirstMode) + 1;
     constants.Set(9,
@@ -388,12 +394,13 @@ Status ShaderCompositor::DrawPart(const Part& part) {
     const OutputCurve curve = step.GetCurve();
     ShaderLibrary& shaders = device_.Get<ShaderLibrary>();
     const CommandScope scope(device_);
-    Status status = shaders.BindShader(ShaderOf(step, target, curve.exponent), kLayout);
+    const Shader program = ProgramOf(step, target, curve);
+    Status status = shaders.BindShader(CodeOf(step, program, curve.exponent), kLayout);
     if (status != Status::Ok) return status;
     Tag(*device_.MainWriter(), step, target, curve.slope > 0);
     uint32_t unit = 0;
     for (const ComposeInput& input : step.inputs) unit = BindInput(step, input, unit);
-    status = shaders.SetShaderConstants(ConstantsOf(step, target, curve).Registers());
+    status = shaders.SetShaderConstants(ConstantsOf(step, target, program, curve).Registers());
     if (status != Status::Ok) return status;
     const FixedList<const HwSurface*, 3> planes = BindTargets(step);
     if (part.mask != kWholeElements) device_.MainWriter()->LimitTargets(part.mask);
