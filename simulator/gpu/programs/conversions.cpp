@@ -57,6 +57,7 @@ public:
         video_.Luma().Sample(at, span.count, luma);
         for (uint32_t i = 0; i < span.count; ++i) at.x[i] += chromaShift_;
         video_.ReadChroma(at, span.count, u, v);
+        if (kPlanes == 3) std::swap(u, v);  // as they lie in memory
         toRgb_(luma.x, u, v, span.count, color);
         target_.Store(span, color);
     }
@@ -122,13 +123,13 @@ private:
     const std::array<float, 2> next_;
 };
 
-/// Four pairs go to four neighbours of one plane and of another.
+/// Four pairs go to four neighbours of one plane and of another. That of V comes first.
 class DivideChroma {
 public:
     explicit DivideChroma(const DrawArguments& a)
         : source_(a.Sampled(0)),
-          u_(a.Target(0)),
-          v_(a.Target(1)),
+          v_(a.Target(0)),
+          u_(a.Target(1)),
           place_(a.PlaceOf(0)),
           next_(a.PlaceOf(1).origin) {}
 
@@ -148,7 +149,7 @@ public:
     }
 
 private:
-    const Texture source_, u_, v_;
+    const Texture source_, v_, u_;
     const PicturePlace place_;
     const std::array<float, 2> next_;
 };

@@ -59,7 +59,7 @@ private:
 };
 
 /// Takes pixels from two views in turns. Numbers say where between 0 and 1 the halves of a pair of rows and
-/// columns divide: pixels below both low ones or above both high ones show the first view.
+/// columns divide: pixels below both low ones or above both high ones show the second view.
 class DrawnInterleaving {
 public:
     explicit DrawnInterleaving(const DrawArguments& a)
@@ -73,17 +73,17 @@ public:
     void operator()(const Span& span) const {
         const auto& [highRow, highColumn, lowRow, lowColumn] = limits_;
         Coordinates at;
-        Texels first, shown;
+        Texels second, shown;
         place_.Find(span, first_, at);
-        first_.Sample(at, span.count, first);
+        first_.Sample(at, span.count, shown);
         secondPlace_.Move(at, span.count);
-        second_.Sample(at, span.count, shown);
+        second_.Sample(at, span.count, second);
         const float row = PartOfPair(span.y);
         for (uint32_t i = 0; i < span.count; ++i) {
             const float column = PartOfPair(span.x + i);
             if (!(row < lowRow && column < lowColumn) && !(row > highRow && column > highColumn)) continue;
             for (const auto lane : {&Texels::x, &Texels::y, &Texels::z, &Texels::w})
-                (shown.*lane)[i] = (first.*lane)[i];
+                (shown.*lane)[i] = (second.*lane)[i];
         }
         target_.Store(span, shown);
     }

@@ -214,7 +214,7 @@ Status PlanesToAyuv(const Job& job) {
 Status DivideChroma(const Job& job) {
     if (!HavePlanes(job, {{0, 1}, {0, 2}, {1, 1}})) return Status::Failed;
     return DrawUnscaled(job, passes::kDivideChroma, job[1],
-                        {.targets = {&job.Plane(0, 2), &job.Plane(0, 1)}, .images = {&job.Plane(1, 1)}});
+                        {.targets = {&job.Plane(0, 1), &job.Plane(0, 2)}, .images = {&job.Plane(1, 1)}});
 }
 Status ToYuy2(const Job& job) {
     if (job[0].GetFormat() != SurfaceFormat::YUY2 || job[1].GetFormat() != SurfaceFormat::NV12)
@@ -292,13 +292,18 @@ Status Sharpen(const Job& job) {
                         {.targets = {&target}, .images = {&luma, &job.Plane(1, 1)}, .constants = constants});
 }
 
-StereoPicture ViewsOf(const Job& job) { return {job[0], job[1], job[2], WholeRect(job.Plane(0))}; }
-
-Status Interleave(const Job& job) {
-    return job.words[0] > 2 ? Status::Failed
-                            : InterleaveViews(ViewsOf(job), static_cast<ViewLayout>(job.words[0]));
+/// `left` and `right` are numbers of surfaces.
+StereoPicture ViewsOf(const Job& job, size_t left, size_t right) {
+    return {job[0], job[left], job[right], WholeRect(job.Plane(0))};
 }
-Status Anaglyph(const Job& job) { return MakeAnaglyph(ViewsOf(job)); }
+
+/// Programs get the surfaces in their order, and the drawn one wants the right view first.
+Status Interleave(const Job& job) {
+    if (job.words[0] > 2) return Status::Failed;
+    return InterleaveViews(UsesKernels(job.device) ? ViewsOf(job, 1, 2) : ViewsOf(job, 2, 1),
+                           static_cast<ViewLayout>(job.words[0]));
+}
+Status Anaglyph(const Job& job) { return MakeAnaglyph(ViewsOf(job, 1, 2)); }
 
 ScalerFilter FilterOf(uint32_t code) {
     using enum ScalerFilter;

@@ -45,7 +45,7 @@ inline constexpr ShaderPass kFillWords{Shader::Fill, 0, Corner, {}, {kWordOut}};
 constexpr ShaderPass Copy(const ComponentSelects& selects = kAllComponents) {
     return {Shader::Copy, 0, Centre, {In(None, LinearIfScaled, selects)}, {kOwnOut}};
 }
-inline constexpr ShaderPass kCopyWords{Shader::Copy, 0, Centre, {kWord}, {kWordOut}};  // whatever they hold
+inline constexpr ShaderPass kCopyWords{Shader::Copy, 0, Corner, {kWord}, {kWordOut}};  // whatever they hold
 /// Scaled by the sampler. Pictures with a border fade out at their edges.
 constexpr ShaderPass ScaleByTaps(bool hasBorder) {
     return {Shader::Copy,
@@ -124,6 +124,7 @@ inline constexpr ShaderPass kAyuvToRgb{
     {In(R8G8B8A8, Linear, {Z, One, Zero, Zero}), In(R8G8B8A8, Linear, {Y, X, Zero, Zero})},
     {kRgbOut}};
 inline constexpr PassImage kPlaneIfScaled = In(R8, LinearIfScaled, kLumaOnly);
+/// Chroma planes come in their order in memory, V first.
 inline constexpr ShaderPass kPlanesToRgb{
     Shader::PlanesToRgb, 0, Centre, {kPlaneIfScaled, kPlaneIfScaled, kPlaneIfScaled}, {kRgbOut}};
 /// The weights of four taps, in a surface of their own, come second.
@@ -159,6 +160,7 @@ inline constexpr ShaderPass kUyvyToLuma{
     Shader::Copy, 0, Centre, {In(R8G8, LinearIfScaled, {Y, Zero, Zero, Zero})}, {kByteOut}};
 inline constexpr ShaderPass kUyvyToChroma{
     Shader::Copy, 0, Centre, {In(R8G8B8A8, LinearIfScaled, kUyvyChroma)}, {kPairOut}};
+/// Into planes in their order in memory, too.
 inline constexpr ShaderPass kDivideChroma{Shader::DivideChroma, 0, Centre,      {kBytePairs},
                                           {kWordOut, kWordOut}, 0, {1, 2, 4, 8}};
 inline constexpr ShaderPass kNv12ToYuy2{Shader::Nv12ToYuy2, 0, Centre,     {kFilteredPlane, kBytePairs},

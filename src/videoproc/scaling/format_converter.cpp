@@ -101,9 +101,8 @@ Status FormatConverter::Nv12ToYv12(const Conversion& work) {
     const Status status = ScalePlane(target, luma, target.ScaleRectToSurface(work.to),
                                      luma.ScaleRectToSurface(work.from), {.rotation = work.rotation});
     if (status != Status::Ok) return status;
-    // V lies before U.
     return work.Draw(passes::kDivideChroma,
-                     {.targets = {&work.Target(2), &work.Target(1)}, .images = {&work.Source(1)}});
+                     {.targets = {&work.Target(1), &work.Target(2)}, .images = {&work.Source(1)}});
 }
 
 Status FormatConverter::Nv12ToAyuv(const Conversion& work) {

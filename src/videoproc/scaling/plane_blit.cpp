@@ -282,7 +282,7 @@ Status RgbConversion::Draw() const {
             break;
         case SurfaceFormat::YV12:
             pass = passes::kPlanesToRgb;
-            work.images = {first, FindPlane(source, 2), second};  // V lies before U
+            work.images = {first, second, FindPlane(source, 2)};
             work.sizes = SizesOf(work.images, from);
             break;
         default:

@@ -34,20 +34,30 @@ Status RunKernelOn(const StereoPicture& picture, KernelName kernel, const std::v
                       std::min(static_cast<uint32_t>(to.bottom - to.top), target.height));
 }
 
-Status Draw(const StereoPicture& picture, const ShaderPass& pass, const ConstantList& constants) {
-    const HwSurface& left = *picture.left.MainPlane();
-    const auto& [x, y] = picture.leftStart;
+/// A view and where it begins.
+struct DrawnView {
+    const HwSurface& plane;
+    const SurfacePoint& start;
+};
+
+Status Draw(const StereoPicture& picture, const ShaderPass& pass, const std::array<DrawnView, 2>& views,
+            const ConstantList& constants) {
+    const auto& [first, second] = views;
+    const auto& [x, y] = first.start;
     const SurfaceRect& to = picture.to;
     return RunPass(picture.target.Device(), pass,
                    {.targets = {picture.target.MainPlane()},
-                    .images = {&left, picture.right.MainPlane()},
+                    .images = {&first.plane, &second.plane},
                     .to = to,
                     .from = {x, y, x + to.right - to.left, y + to.bottom - to.top},
                     .constants = constants,
                     // From one view's place to the other's.
-                    .step = {{(picture.rightStart.x - x) / static_cast<float>(left.width),
-                              (picture.rightStart.y - y) / static_cast<float>(left.height)}}});
+                    .step = {{(second.start.x - x) / static_cast<float>(first.plane.width),
+                              (second.start.y - y) / static_cast<float>(first.plane.height)}}});
 }
+
+DrawnView LeftOf(const StereoPicture& picture) { return {*picture.left.MainPlane(), picture.leftStart}; }
+DrawnView RightOf(const StereoPicture& picture) { return {*picture.right.MainPlane(), picture.rightStart}; }
 
 }  // namespace
 
@@ -64,7 +74,9 @@ Status InterleaveViews(const StereoPicture& picture, ViewLayout layout) {
     // Where pairs of rows and columns divide; 1 for not at all.
     constexpr std::array<std::array<float, 4>, 3> kLimits{
         {{0.7f, 0.7f, 0.3f, 0.3f}, {1, 1, 0.3f, 1}, {1, 1, 1, 0.3f}}};
-    return Draw(picture, passes::kInterleaveViews, FloatConstants({kLimits[index]}));
+    // This program wants the right view first.
+    return Draw(picture, passes::kInterleaveViews, {RightOf(picture), LeftOf(picture)},
+                FloatConstants({kLimits[index]}));
 }
 
 Status MakeAnaglyph(const StereoPicture& wanted) {
@@ -78,7 +90,7 @@ Status MakeAnaglyph(const StereoPicture& wanted) {
     const PerfScope section(device, 4);
     if (!IsPossible(picture)) return Status::Failed;
     return UsesKernels(device) ? RunKernelOn(picture, KernelName::Anaglyph, {})
-                               : Draw(picture, passes::kAnaglyph, {});
+                               : Draw(picture, passes::kAnaglyph, {LeftOf(picture), RightOf(picture)}, {});
 }
 
 }  // namespace mmd

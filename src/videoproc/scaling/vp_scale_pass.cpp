@@ -227,7 +227,7 @@ Status VpScalePass::Finish(const Shown& to, bool isTurned) {
     if (status != Status::Ok || to.surface->GetFormat() != SurfaceFormat::YV12) return status;
     const HwSurface &v = *PlaneOf(*to.surface, 1), &u = *PlaneOf(*to.surface, 2);
     return RunPass(device_, passes::kDivideChroma,
-                   {.targets = {&u, &v},
+                   {.targets = {&v, &u},
                     .images = {&chroma},
                     .to = u.ScaleRectToSurface(to.rect),
                     .from = chroma.ScaleRectToSurface(WholeRect(*scaled_))});

@@ -1,0 +1,173 @@
+#include <gtest/gtest.h>
+#include <vector>
+
+#include "support/raw_programs.h"
+#include "videoproc/compose/compose_plan.h"
+#include "videoproc/compose/shader_compositor.h"
+#include "videoproc/features/enhance/feature_bed.h"
+#include "videoproc/features/hdr/hdr_combined_filter.h"
+#include "videoproc/scaling/format_converter.h"
+#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/scaling/stereo_output.h"
+
+// In which order programs on real GPUs take pictures, and what they are told of their colours.
+
+namespace mmd::sent_pictures_test {
+namespace {
+
+struct DrawBed : FeatureBed {
+    using FeatureBed::FeatureBed;
+
+    /// The numbers of all programs that run; `look` sees the wanted one.
+    template <typename Run>
+    std::vector<uint32_t> Watch(uint32_t wanted, const Run& run,
+                                const std::function<void(const RawProgram&)>& look) {
+        std::vector<uint32_t> numbers;
+        const ProgramWatch watch(bed, [&](const RawProgram& program) {
+            numbers.push_back(program.Number());
+            if (program.Number() == wanted) look(program);
+        });
+        EXPECT_EQ(run(), Status::Ok);
+        device.MainWriter()->SubmitAndTime();
+        return numbers;
+    }
+};
+
+/// As descriptors and registers have it.
+uint32_t PlaceOf(const HwSurface& plane) { return static_cast<uint32_t>(plane.GetGpuAddress() >> 8); }
+uint32_t PlaceOf(VideoSurface& picture, size_t plane = 0) { return PlaceOf(*FindPlane(picture, plane)); }
+
+/// The plane of V lies before that of U.
+TEST(SentPictures, HaveChromaPlanesAsTheyLieInMemory) {
+    constexpr uint32_t kTargets = 0xA318, kNextTarget = 15;
+    DrawBed bed(sim::kChip130);
+    const OwnedSurface planes = bed.Make(320, 192, SurfaceFormat::YV12),
+                       rgb = bed.Make(320, 192, SurfaceFormat::ARGB8888), pairs = bed.Target();
+    const SurfaceRect all = WholeRect(*rgb);
+    const auto toRgb = bed.Watch(
+        1061, [&] { return ConvertToRgb(*rgb, *planes, all, all); },
+        [&](const RawProgram& got) {
+            for (uint32_t i = 0; i < 3; ++i) EXPECT_EQ(got.Image(i).at(0), PlaceOf(*planes, i)) << i;
+        });
+    EXPECT_EQ(toRgb, (std::vector<uint32_t>{1061}));
+    FormatConverter converter(bed.device);
+    const auto toPlanes = bed.Watch(
+        1050, [&] { return converter.Convert(*planes, *pairs, all, all); },
+        [&](const RawProgram& got) {
+            for (uint32_t i = 0; i < 2; ++i)
+                EXPECT_EQ(got.Register(kTargets + i * kNextTarget), PlaceOf(*planes, 1 + i)) << i;
+        });
+    EXPECT_EQ(toPlanes.back(), 1050u);
+}
+
+TEST(SentPictures, BeginWithTheRightViewWhereBothMeetInTurns) {
+    DrawBed bed(sim::kChip130);
+    const auto make = [&] { return bed.Make(320, 192, SurfaceFormat::XRGB8888); };
+    const OwnedSurface left = make(), right = make(), target = make();
+    const StereoPicture picture{*target, *left, *right, {0, 0, 300, 190}, {}, {4, 2}};
+    const auto order = [&](VideoSurface& first, VideoSurface& second, float way) {
+        return [&, way](const RawProgram& got) {
+            EXPECT_EQ(got.Image(0).at(0), PlaceOf(first));
+            EXPECT_EQ(got.Image(1).at(0), PlaceOf(second));
+            EXPECT_EQ(AsFloat(got.CornerConstants().at(16)), way);
+        };
+    };
+    EXPECT_EQ(bed.Watch(
+                  1068, [&] { return InterleaveViews(picture, ViewLayout::Rows); },
+                  order(*right, *left, -4.0f / 320)),
+              (std::vector<uint32_t>{1068}));
+    EXPECT_EQ(bed.Watch(
+                  1069, [&] { return MakeAnaglyph(picture); }, order(*left, *right, 4.0f / 320)),
+              (std::vector<uint32_t>{1069}));
+}
+
+/// Copies at equal sizes begin at the first texel's corner.
+TEST(SentPictures, BeginAtTheirCornerWhereNothingIsFiltered) {
+    DrawBed bed(sim::kChip130);
+    const OwnedSurface from = bed.Dull(90, 150), to = bed.Target();
+    const SurfaceRect all = WholeRect(*from);
+    EXPECT_EQ(bed.Watch(
+                  1021, [&] { return ScalePlane(*to->MainPlane(), *from->MainPlane(), all, all); },
+                  [](const RawProgram& got) {
+                      const std::vector<uint32_t> corners = got.CornerConstants();
+                      EXPECT_EQ(AsFloat(corners.at(2)), 0);
+                      EXPECT_EQ(AsFloat(corners.at(3)), 0);
+                      EXPECT_EQ(AsFloat(corners.at(10)), 1);
+                  }),
+              (std::vector<uint32_t>{1021}));
+}
+
+/// A scaled video alone. One program knows BT.709 and leaves it as it is; the other one is told both ways. On
+/// pixels the first one is that for RGB and goes by its number.
+TEST(SentPictures, KeepTheColorsOfTheirTarget) {
+    DrawBed bed(sim::kChip130);
+    const OwnedSurface film = bed.Dull(90, 150, 160, 96), deep = bed.Make(160, 96, SurfaceFormat::P010),
+                       planes = bed.Target(), pixels = bed.Make(320, 192, SurfaceFormat::AYUV8888);
+    using enum ColorConversion;
+    struct Case {
+        VideoSurface& film;
+        CscMatrix matrix;
+        VideoSurface& target;
+        uint32_t program;
+        float number;
+    };
+    const Case kCases[] = {
+        {*film, CscMatrix(Bt709ToRgb), *planes, 1255, 52},
+        {*film, CscMatrix(Bt601ToRgb), *planes, 1280, 77},
+        {*film, CscMatrix(Bt709ToRgb, {.brightness = 9}), *planes, 1280, 77},
+        {*deep, CscMatrix(Bt709ToRgb), *planes, 1280, 77},
+        {*film, CscMatrix(Bt709ToRgb), *pixels, 1204, 28},
+        {*film, CscMatrix(Bt601ToRgb), *pixels, 1281, 78},
+    };
+    ShaderCompositor compositor(bed.device);
+    for (const auto& [picture, matrix, target, program, number] : kCases) {
+        const FrameLayer layer{.kind = FrameLayer::Kind::Video,
+                               .surface = &picture,
+                               .source = {0, 0, 160, 96},
+                               .destination = {0, 0, 320, 192},
+                               .matrix = matrix};
+        ComposePlan plan;
+        const auto draw = [&] {
+            return compositor.Draw(plan.Make(std::array{layer}, {.target = target}, compositor));
+        };
+        EXPECT_EQ(
+            bed.Watch(program, draw,
+                      [&](const RawProgram& got) { EXPECT_EQ(AsFloat(got.Constants(0).at(4 * 9)), number); }),
+            (std::vector<uint32_t>{program}));
+    }
+}
+
+/// Kernels that fit light to a display reach CIE XYZ by themselves.
+TEST(SentPictures, ComeToTheDisplayFromXyz) {
+    DrawBed bed(sim::kChip141);
+    const OwnedSurface film = bed.Make(320, 192, SurfaceFormat::P010),
+                       deep = bed.Make(320, 192, SurfaceFormat::RGB2101010);
+    HdrCombinedFilter filter(bed.device);
+    constexpr PictureColors kPq{PictureColors::Matrix::Bt2020, true, programs::LightCurve::Pq};
+    const HdrConversion conversion{.target = deep.get(),
+                                   .source = film.get(),
+                                   .to = WholeRect(*deep),
+                                   .from = WholeRect(*film),
+                                   .sourceColors = kPq,
+                                   .targetColors = {PictureColors::Matrix::Bt709},
+                                   .stream = {PrimariesOf(Gamut::Bt2020), {0, 1000}},
+                                   .display = {PrimariesOf(Gamut::Bt709), {0, 200}},
+                                   .fitsColors = true,
+                                   .keepsTones = false};
+    EXPECT_EQ(bed.Watch(
+                  148, [&] { return filter.Run(conversion); },
+                  [](const RawProgram& got) {
+                      constexpr float kToBt709[] = {3.24096632f,   -1.53737891f,  -0.498611718f, 0,
+                                                    -0.969242036f, 1.87596524f,   0.0415557697f, 0,
+                                                    0.0556295663f, -0.203976944f, 1.05697167f,   0};
+                      const std::vector<uint32_t> rows = got.Constants(4);
+                      for (size_t i = 0; i < std::size(kToBt709); ++i)
+                          EXPECT_NEAR(AsFloat(rows.at(i)), kToBt709[i], 1e-4f) << i;
+                      // As plain displays want it, in ten bits.
+                      EXPECT_EQ(got.Constants(1).at(132) & 0x87, 0x81u);
+                  }),
+              (std::vector<uint32_t>{148}));
+}
+
+}  // namespace
+}  // namespace mmd::sent_pictures_test
