@@ -373,8 +373,8 @@ TEST(SentKernels, GetBytesOfDeepFilmsWhereTheyKnowNothingElse) {
     const OwnedSurface film = bed.Make(320, 192, SurfaceFormat::P010),
                        text = bed.Make(64, 32, SurfaceFormat::AYUV8888);
     const SurfaceRect small = WholeRect(*text);
-    constexpr uint32_t kByte = 5, kTwoBytes = 18;
-    for (const auto& [kernel, element] : {std::pair{62u, kByte}, {63u, kTwoBytes}})
+    constexpr uint32_t kWord = 7, kTwoBytes = 18;
+    for (const auto& [kernel, element] : {std::pair{68u, kWord}, {63u, kTwoBytes}})
         bed.Watch(
             kernel, [&] { EXPECT_EQ(BlendSubstream(*film, *text, small, small), Status::Ok); },
             [&](const RawProgram& program) { EXPECT_EQ(ElementOf(program.Written(0)), element) << kernel; });

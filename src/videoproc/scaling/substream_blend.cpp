@@ -25,62 +25,88 @@ namespace {
 
 constexpr int32_t Whole(float value) { return static_cast<int32_t>(value); }
 
-Status BlendByKernels(VideoSurface& video, const HwSurface& over, const SurfaceRect& from,
-                      const SurfaceRect& to) {
-    const auto width = static_cast<uint32_t>(std::max(from.right - from.left, 0.0f));
-    const auto height = static_cast<uint32_t>(std::max(from.bottom - from.top, 0.0f));
-    const uint32_t left = static_cast<uint32_t>(to.left), top = static_cast<uint32_t>(to.top);
-    const HwSurface& first = *FindPlane(video, 0);
-    const auto blend = [&](KernelName kernel, const HwSurface& plane, compute::ChannelOrder order) {
-        KernelLaunch launch(video.Device(), kernel);
-        launch.Codes(plane, order)
-            .Codes(plane, order)
-            .Codes(over, compute::ChannelOrder::RGBA, SizeUpTo(over, from));
-        return launch;
-    };
-    if (video.GetFormat() == SurfaceFormat::YUY2) {
-        // Chroma belongs to the second pixel of a pair, also where the picture ends with the first one.
-        const uint32_t behind = left + width == video.GetWidth() ? (left + width) % 2 : 0;
-        return blend(KernelName::SubstreamOnYuy2, first, compute::ChannelOrder::RGBA)
-            .Set(width + behind, Whole(to.left), Whole(to.top), Whole(from.left), Whole(from.top))
-            .Run((left + width + 1) / 2 - left / 2, height);
-    }
-    const Status status = blend(KernelName::SubstreamOnLuma, first, compute::ChannelOrder::R)
-                              .Set(Whole(to.left), Whole(to.top), Whole(from.left), Whole(from.top))
-                              .Run(width, height);
-    // Chroma belongs to the last one of its four pixels.
-    const HwSurface& chroma = *FindPlane(video, 1);
-    const SurfaceRect own = chroma.ScaleRectToSurface(
-        {to.left, to.top, static_cast<float>(left + width), static_cast<float>(top + height)});
+KernelLaunch BlendLaunch(KernelName kernel, const HwSurface& plane, compute::ChannelOrder order,
+                         const HwSurface& over, const SurfaceRect& from) {
+    KernelLaunch launch(plane.owner->Surface().Device(), kernel);
+    launch.Codes(plane, order)
+        .Codes(plane, order)
+        .Codes(over, compute::ChannelOrder::RGBA, SizeUpTo(over, from));
+    return launch;
+}
+
+/// Chroma belongs to the last one of its four pixels.
+Status BlendChroma(const HwSurface& chroma, const HwSurface& over, const SurfaceRect& from,
+                   const SurfaceRect& to) {
+    const SurfaceRect own =
+        chroma.ScaleRectToSurface({to.left, to.top, std::trunc(to.left) + std::trunc(from.right - from.left),
+                                   std::trunc(to.top) + std::trunc(from.bottom - from.top)});
     const int32_t columns = Whole(own.right) - Whole(own.left), rows = Whole(own.bottom) - Whole(own.top);
-    if (status != Status::Ok || columns == 0 || rows == 0) return status;
-    return blend(KernelName::SubstreamOnChroma, chroma, compute::ChannelOrder::RG)
+    if (columns <= 0 || rows <= 0) return Status::Ok;
+    return BlendLaunch(KernelName::SubstreamOnChroma, chroma, compute::ChannelOrder::RG, over, from)
         .Set(Whole(own.left), Whole(own.top), Whole(from.left), Whole(from.top))
         .Run(static_cast<uint64_t>(columns), static_cast<uint64_t>(rows));
 }
 
-/// The kernels only know bytes: deep pictures lose their depth where something is seen over them.
+Status BlendByKernels(VideoSurface& video, const HwSurface& over, const SurfaceRect& from,
+                      const SurfaceRect& to) {
+    const auto width = static_cast<uint32_t>(std::max(from.right - from.left, 0.0f));
+    const auto height = static_cast<uint32_t>(std::max(from.bottom - from.top, 0.0f));
+    const HwSurface& first = *FindPlane(video, 0);
+    if (video.GetFormat() == SurfaceFormat::YUY2) {
+        // Chroma belongs to the second pixel of a pair, also where the picture ends with the first one.
+        const auto left = static_cast<uint32_t>(to.left);
+        const uint32_t behind = left + width == video.GetWidth() ? (left + width) % 2 : 0;
+        return BlendLaunch(KernelName::SubstreamOnYuy2, first, compute::ChannelOrder::RGBA, over, from)
+            .Set(width + behind, Whole(to.left), Whole(to.top), Whole(from.left), Whole(from.top))
+            .Run((left + width + 1) / 2 - left / 2, height);
+    }
+    const Status status =
+        BlendLaunch(KernelName::SubstreamOnLuma, first, compute::ChannelOrder::R, over, from)
+            .Set(Whole(to.left), Whole(to.top), Whole(from.left), Whole(from.top))
+            .Run(width, height);
+    return status == Status::Ok ? BlendChroma(*FindPlane(video, 1), over, from, to) : status;
+}
+
+/// As one picture over another: these may have any depth. The overlay's luma is what others call red.
+Status BlendDeepLuma(const HwSurface& luma, const HwSurface& over, const SurfaceRect& from,
+                     const SurfaceRect& to, const SurfaceRect& seen) {
+    const TextureSize end = SizeUpTo(over, from);
+    const std::array below{static_cast<float>(luma.width), static_cast<float>(luma.height)},
+        above{static_cast<float>(end.width), static_cast<float>(end.height)};
+    const std::array first{std::trunc(seen.left), std::trunc(seen.top)};
+    const std::array begin{from.left + first[0] - to.left, from.top + first[1] - to.top};
+    constexpr int32_t kSine = 0, kCosine = 1;
+    return KernelLaunch(luma.owner->Surface().Device(), KernelName::ComposeRgb2)
+        .Image(luma, compute::ChannelOrder::R)
+        .Image(over, compute::ChannelOrder::BGRA, end)
+        .Image(luma, compute::ChannelOrder::R)
+        .Set(1.0f, 1.0f, Whole(first[0]), Whole(first[1]))
+        .Set((first[0] + 0.5f) / below[0], (first[1] + 0.5f) / below[1], (begin[0] + 0.5f) / above[0],
+             (begin[1] + 0.5f) / above[1])
+        .Set(1 / below[0], 1 / below[1], 1 / above[0], 1 / above[1], kSine, kCosine)
+        .Run(static_cast<uint64_t>(seen.right - seen.left), static_cast<uint64_t>(seen.bottom - seen.top));
+}
+
+/// The kernels for overlays only know bytes, which have to do for chroma.
 Status BlendByKernelsOnDeep(VideoSurface& video, const HwSurface& over, const SurfaceRect& from,
                             const SurfaceRect& to, const SurfaceRect& seen) {
     OwnedSurface& bytes = video.Device().Get<BlitParts>().bytes;
     Status status = KeepRoom(video.Device(), bytes, video.GetWidth(), video.GetHeight(), SurfaceFormat::NV12,
                              video.IsProtected());
+    if (status == Status::Ok) status = BlendDeepLuma(*FindPlane(video, 0), over, from, to, seen);
     if (status != Status::Ok) return status;
-    bytes->SetChromaSiting(video.GetChromaSiting());
     // With all pixels that share their chroma.
     const auto begin = [](float edge) { return std::floor(edge / 2) * 2; };
     const auto end = [](float edge, uint32_t size) {
         return std::min(std::ceil(edge / 2) * 2, static_cast<float>(size));
     };
-    const SurfaceRect part{begin(to.left), begin(to.top),
-                           end(to.left + from.right - from.left, video.GetWidth()),
-                           end(to.top + from.bottom - from.top, video.GetHeight())};
-    status = BlitSurface(*bytes, video, part, part);
-    if (status == Status::Ok) status = BlendByKernels(*bytes, over, from, to);
-    if (status == Status::Ok) status = ScalePlane(*FindPlane(video, 0), *FindPlane(*bytes, 0), seen, seen);
-    const HwSurface& chroma = *FindPlane(video, 1);
-    const SurfaceRect shared = chroma.ScaleRectToSurface(part);
-    return status == Status::Ok ? ScalePlane(chroma, *FindPlane(*bytes, 1), shared, shared) : status;
+    const HwSurface &chroma = *FindPlane(video, 1), &copy = *FindPlane(*bytes, 1);
+    const SurfaceRect shared = chroma.ScaleRectToSurface(
+        {begin(to.left), begin(to.top), end(to.left + from.right - from.left, video.GetWidth()),
+         end(to.top + from.bottom - from.top, video.GetHeight())});
+    status = ScalePlane(copy, chroma, shared, shared);
+    if (status == Status::Ok) status = BlendChroma(copy, over, from, to);
+    return status == Status::Ok ? ScalePlane(chroma, copy, shared, shared) : status;
 }
 
 }  // namespace
