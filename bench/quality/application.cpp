@@ -63,8 +63,9 @@ private:
         const auto rectOf = [](Screening::Size size) {
             return HostRect{0, 0, static_cast<int32_t>(size.width), static_cast<int32_t>(size.height)};
         };
+        const int64_t present = std::max<int64_t>(picture - caps_.futureSamples, 0);
         std::vector<HostVideoSample> samples;
-        for (int64_t i = std::max<int64_t>(picture - caps_.pastSamples, 0); i <= picture; ++i)
+        for (int64_t i = std::max<int64_t>(present - caps_.pastSamples, 0); i <= picture; ++i)
             samples.push_back({.startTime = (i + 1) * kDuration,
                                .endTime = (i + 2) * kDuration,
                                .format = static_cast<uint32_t>(Fields()),
@@ -74,7 +75,7 @@ private:
         HostExtensionBlit blit;
         blit.extension = extension_;
         blit.target = rectOf(window_);
-        blit.targetTime = (picture + 1) * kDuration + (isSecondField ? kDuration / 2 : 0);
+        blit.targetTime = (present + 1) * kDuration + (isSecondField ? kDuration / 2 : 0);
         blit.samples = samples.data();
         blit.sampleCount = static_cast<uint32_t>(samples.size());
         if (dx9_.Call<DeviceEntry::ExtensionExecute>(blit) != 0)

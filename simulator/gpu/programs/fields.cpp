@@ -6,6 +6,7 @@
 
 #include "simulator/gpu/programs/byte_rows.h"
 #include "simulator/gpu/programs/crossed_lines.h"
+#include "simulator/gpu/programs/moved_parts.h"
 #include "simulator/gpu/programs/moving_parts.h"
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/shading/draw.h"
@@ -47,8 +48,11 @@ int Motion(const MissingLine& m, size_t x) {
 
 template <Method kMethod>
 void Fill(const MissingLine& m, uint32_t first, uint32_t last) {
-    constexpr int kStill = 16, kMoving = MovingParts::kAll;
+    constexpr int kMoving = MovingParts::kAll;
     std::optional<MovingParts> parts;
+    std::optional<MovedParts> moved;
+    if constexpr (kMethod == Method::Previous)
+        moved.emplace(m.nearPrevious, m.above, m.below, first, last, m.width);
     if constexpr (JoinsByMotion(kMethod))
         parts.emplace(m.nearPrevious, first, last, m.width, [&](size_t x) {
             return std::max<int>({Motion(m, x), m.maps[0][x], m.maps[1][x]});
@@ -60,9 +64,10 @@ void Fill(const MissingLine& m, uint32_t first, uint32_t last) {
         if constexpr (kMethod == Method::Mean) {
             m.line[x] = Mean(m.above[x], m.below[x]);
         } else if constexpr (kMethod == Method::Previous) {
-            const int old = m.previous[x];
-            const bool fits = std::abs(old - m.above[x]) <= kStill || std::abs(old - m.below[x]) <= kStill;
-            m.line[x] = fits ? m.previous[x] : Mean(m.above[x], m.below[x]);
+            const int moving = (*moved)[x - first];
+            const int near = m.above[x] + m.below[x], far = m.farAbove[x] + m.farBelow[x];
+            const int spread = std::clamp((9 * near - far + 8) >> 4, 0, 255);
+            m.line[x] = uint8_t((m.previous[x] * (kMoving - moving) + spread * moving + kMoving / 2) / kMoving);
         } else if constexpr (kMethod == Method::MapOnly) {
             m.newMap[x] = uint8_t(std::min(Motion(m, x), 255));
         } else {
@@ -120,12 +125,14 @@ public:
                             .farAbove = lineAt(above - 1),
                             .farBelow = lineAt(above + 2),
                             .width = present_.Width()};
-        if (NeedsPrevious(kMethod)) missing.previous = LineOf(previous_, y, !isOdd_);
+        if (NeedsPrevious(kMethod)) {
+            missing.previous = LineOf(previous_, y, !isOdd_);
+            missing.nearPrevious = {missing.previous, LineOf(previous_, std::max<int64_t>(y - 1, 0), !isOdd_),
+                                    LineOf(previous_, std::min(y + 1, LinesOf(previous_) - 1), !isOdd_)};
+        }
         if (NeedsMotion(kMethod)) {
             if (!newMap_.Has(y)) return;
             missing.next = LineOf(next_, y, !isOdd_);
-            missing.nearPrevious = {missing.previous, LineOf(previous_, std::max<int64_t>(y - 1, 0), !isOdd_),
-                                    LineOf(previous_, std::min(y + 1, LinesOf(previous_) - 1), !isOdd_)};
             missing.maps = {maps_[0][y], maps_[1][y]};
             missing.newMap = newMap_[y];
         }

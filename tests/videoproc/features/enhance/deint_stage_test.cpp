@@ -57,6 +57,7 @@ TEST_P(DeintStageTest, KeepsStillScenesWholeAndMovingOnesFreeOfCombs) {
         const float woven = bed.Likeness(*moving.pictures[1], *moving.truth[isOdd]);
         const float bob = run(moving, Bob, isOdd);
         EXPECT_LT(woven, 26);
+        EXPECT_GT(run(moving, MA1, isOdd), bob - 0.5f) << isOdd;  // no worse for knowing one more picture
         for (const DeintMode mode : {MA2, CAF7Y}) {
             EXPECT_GT(run(moving, mode, isOdd), std::max(woven, bob) + 3) << int(mode) << isOdd;
         }
