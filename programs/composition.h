@@ -41,6 +41,10 @@ enum class LightCurve : uint8_t {
     Hlg,
 };
 
+/// Black and grey of films in ten bits, as parts of what their elements hold. Kernels that know about light
+/// are told of such films, and take these from Y, U and V by themselves, or add them.
+inline constexpr float kOriginsInTenBits[] = {4096 / 65535.0f, 32768 / 65535.0f, 32768 / 65535.0f};
+
 /// What a composition draws on. RGB has modes for all layers, with and without a curve.
 enum class ComposedTarget : uint8_t { Rgb, Nv12, Other };
 

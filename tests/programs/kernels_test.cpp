@@ -1,4 +1,5 @@
 #include <bit>
+#include <tuple>
 #include <vector>
 
 #include "support/raw_programs.h"
@@ -651,6 +652,70 @@ TEST(SentKernels, GetTheWayBackByRowsWhereColorsStay) {
             for (size_t i = 0; i < std::size(kRows); ++i)
                 EXPECT_NEAR(AsFloat(arguments[52 + i]), kRows[i], 1e-5f) << i;
         });
+}
+
+/// They take black and grey of the usual range away by themselves.
+TEST(SentKernels, KnowThatFilmsHaveTenBits) {
+    KernelBed bed(sim::kChip143);
+    const OwnedSurface film = bed.Make(64, 32, SurfaceFormat::P010),
+                       target = bed.Make(64, 32, SurfaceFormat::ARGB8888);
+    ComposeStep step{.layers = {.videos = 1},
+                     .target = target.get(),
+                     .inputs = {{.surface = film.get(), .isVideo = true}},
+                     .keepsGamma = true,
+                     .places = {{{0, 0, 64, 32}, {{0, 0, 64, 32}}}}};
+    constexpr uint32_t kGrey = 502;  // between 64 and 940
+    for (const size_t plane : {0u, 1u})
+        for (uint32_t y = 0; y < 32u >> plane; ++y) {
+            const std::span<std::byte> row = bed.Row(*film, plane, y);
+            const uint32_t code = (plane == 0 ? kGrey : 512) << 6;
+            for (size_t x = 0; x < row.size(); ++x) row[x] = std::byte(x % 2 == 0 ? code : code >> 8);
+        }
+    using enum ColorConversion;
+    for (const auto& [conversion, left, shown] : {std::tuple{Bt709ToRgb, 0.0f, 127.5f},
+                                                  {Bt2020ToRgb, 0.0f, 127.5f},
+                                                  {FullBt601ToRgb, 0.0625611f, 125.1f}}) {
+        bed.Watch(
+            110,
+            [&] {
+                step.inputs[0].matrix = CscMatrix(conversion);
+                EXPECT_EQ(MakeCompositor(bed.device, true)->Draw({&step, 1}), Status::Ok);
+            },
+            [&](const RawProgram& program) {
+                const std::vector<uint32_t> arguments = program.Constants(1);
+                ASSERT_GT(arguments.size(), 104u);
+                for (const size_t row : {36u, 40u, 44u})
+                    EXPECT_NEAR(AsFloat(arguments[row + 3]), left, left == 0 ? 0 : 1e-6f);
+                EXPECT_EQ(arguments[104], 1u);
+            });
+        EXPECT_NEAR(bed.At(*target, 0, 0, 0), shown, 0.6f);
+    }
+}
+
+/// The same the other way round.
+TEST(SentKernels, KnowThatTargetsHaveTenBits) {
+    KernelBed bed(sim::kChip130);
+    const OwnedSurface plane = bed.Make(64, 32, SurfaceFormat::ARGB8888),
+                       target = bed.Make(64, 32, SurfaceFormat::P010);
+    for (uint32_t y = 0; y < 32; ++y) std::ranges::fill(bed.Row(*plane, 0, y), std::byte{255});
+    const ComposeStep step{.layers = {.planesAbove = 1},
+                           .target = target.get(),
+                           .inputs = {{.surface = plane.get()}},
+                           .keepsGamma = true,
+                           .places = {{{0, 0, 64, 32}, {{0, 0, 64, 32}}}}};
+    bed.Watch(
+        133,
+        [&] {
+            EXPECT_EQ(MakeCompositor(bed.device, true)->Draw({&step, 1}), Status::Ok);
+        },
+        [](const RawProgram& program) {
+            const std::vector<uint32_t> arguments = program.Constants(1);
+            ASSERT_GT(arguments.size(), 108u);
+            for (const size_t row : {36u, 40u, 44u}) EXPECT_EQ(arguments[row + 3], 0u);
+            EXPECT_EQ(arguments[108], 1u);
+        });
+    constexpr int kWhite = 940;
+    EXPECT_NEAR(bed.At(*target, 0, 1, 0) << 2 | bed.At(*target, 0, 0, 0) >> 6, kWhite, 2);
 }
 
 /// Only one kernel takes packed pixels and a matrix: it shows texts.

@@ -74,6 +74,9 @@ private:
     void AddVideo(const Arguments& a, uint32_t picture, uint32_t video, Layer& layer) const {
         layer.OrderChroma(a.Sampled(programs::kChromaNames[picture]));
         for (uint32_t row = 0; row < 3; ++row) layer.toRgb[row] = a[programs::kRowNames[video][row]];
+        if (a.Kernel() == kernel_.withLight && (kernel_.planarVideos >> video & 1) != 0 &&
+            int32_t(a[programs::kDepthNames[video]]) != 0)
+            layer.CountFromOrigins();
         if (!shown_.HasKeyedVideo() || video + 1 != shown_.videos) return;
         layer.isKeyed = int32_t(a["lumaFlag"]) != 0;
         layer.key = {a["minLumaKey"], a["maxLumaKey"]};

@@ -51,6 +51,11 @@ void Layer::OrderChroma(const Texture& plane) {
     if (IsPacked(plane)) chromaShift[0] = 0.25f / float(plane.Width());  // it is that of the left pixel
 }
 
+void Layer::CountFromOrigins() {
+    for (auto& row : toRgb)
+        for (size_t part = 0; part < 3; ++part) row[3] -= row[part] * programs::kOriginsInTenBits[part];
+}
+
 bool Layer::HasKeyAt(float luma) const {
     constexpr float kRounded = 0.1f / 255;  // filters round even where all is alike
     // Ten bits have zeros below them, also where all are ones.

@@ -28,6 +28,8 @@ struct Layer {
     void SetChroma(const Texture& texture);
     /// The same in the plane's own order.
     void OrderChroma(const Texture& plane);
+    /// The matrix gets what is left of ten bits without black and grey.
+    void CountFromOrigins();
     bool HasKeyAt(float luma) const;
     Coordinates FindChroma(const Coordinates& luma, uint32_t count) const;
 };

@@ -25,12 +25,16 @@ public:
         if (!isPlane_) {
             layer.OrderChroma(a.Sampled("srcUV"));
             layer.toRgb = {a["cscRmatrix"], a["cscGmatrix"], a["cscBmatrix"]};
+            if (!keepsColors_ && IsSet(a, "valNv12_P010_src")) layer.CountFromOrigins();
             blend_.SetGamma(a["gamma"], a["approxGamma"]);
         }
         if (a.Has("output_nonlinear_type")) SetLight(a, layer.light);
-        if (a.Kernel() == programs::kNv12ToNv12.withLight) {
-            if (int32_t(a["valNv12_P010_src"]) != 0) depth_ /= kWholeOfTenBits;
-            if (int32_t(a["valNv12_P010_dst"]) != 0) depth_ *= kWholeOfTenBits;
+        const bool makesDeep = IsSet(a, isPlane_ ? "valNv12_P010" : "valNv12_P010_dst");
+        if (keepsColors_) {
+            if (IsSet(a, "valNv12_P010_src")) depth_ /= kWholeOfTenBits;
+            if (makesDeep) depth_ *= kWholeOfTenBits;
+        } else if (makesDeep) {
+            for (uint32_t row = 0; row < 3; ++row) rows_[row][3] += programs::kOriginsInTenBits[row];
         }
         blend_.KeepCodes();
         blend_.Add(layer);
@@ -65,6 +69,9 @@ private:
     /// They have zeros below them, so their values are smaller parts of the whole than those of eight.
     static constexpr float kWholeOfTenBits = 65280.0f / 65535;
 
+    static bool IsSet(const Arguments& a, std::string_view flag) {
+        return a.Has(flag) && int32_t(a[flag]) != 0;
+    }
     static bool HasChroma(uint32_t pixel, uint32_t size) { return pixel % 2 != 0 || pixel + 1 == size; }
     static float ToMiddle(uint32_t pixel) { return pixel % 2 != 0 ? -0.5f : 0.5f; }
 

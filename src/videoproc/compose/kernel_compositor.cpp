@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 #include <ranges>
 
 #include "gpu/packet_writer.h"
@@ -76,9 +77,23 @@ void Tag(const ComposeStep& step) {
 
 float PartOf(uint8_t value) { return static_cast<float>(value) / 255; }
 
-void AddRows(KernelLaunch& launch, const CscMatrix& matrix, const VideoSurface& planes) {
+/// `countsFromOrigins`: the kernel takes black and grey away by itself, or adds them. What is left for the
+/// rows are brightness and other ranges.
+void AddRows(KernelLaunch& launch, const CscMatrix& matrix, const VideoSurface& planes,
+             bool countsFromOrigins = false) {
+    constexpr float kNothing = 2e-6f;  // what roundings leave
+    const auto& origins = programs::kOriginsInTenBits;
     const CscMatrix scaled = matrix.For(planes);
-    for (const CscMatrix::Row& row : scaled.Rows()) launch.Set(row);
+    for (size_t i = 0; i < 3; ++i) {
+        CscMatrix::Row row = scaled.Rows()[i];
+        if (countsFromOrigins) {
+            row[3] += IsToRgb(matrix.Conversion())
+                          ? row[0] * origins[0] + row[1] * origins[1] + row[2] * origins[2]
+                          : -origins[i];
+            if (std::abs(row[3]) < kNothing) row[3] = 0;
+        }
+        launch.Set(row);
+    }
 }
 
 /// The way back to YUV for a kernel that keeps colours: a row for each part of RGB, blue first, as if it led
@@ -110,6 +125,16 @@ uint32_t PlanarVideosOf(const ComposeStep& step) {
 }
 
 bool IsDeep(const VideoSurface& picture) { return picture.GetFormat() == SurfaceFormat::P010; }
+
+/// Those that know about light also know what such pictures hold.
+bool NeedsRoom(const ComposeStep& step) {
+    const auto holdsMore = [](const VideoSurface& picture) {
+        return IsDeep(picture) || picture.GetFormat() == SurfaceFormat::R16G16B16A16F;
+    };
+    return holdsMore(*step.target) || std::ranges::any_of(step.inputs, [&](const ComposeInput& input) {
+               return holdsMore(*input.surface);
+           });
+}
 
 /// Nits that a value of 1 stands for.
 float PeakOf(programs::LightCurve curve) {
@@ -243,7 +268,8 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposePlace& 
     if (!kernel) return Status::Failed;
     const OutputCurve curve = step.GetCurve();
     // GPUs without such a kernel show the values as they are.
-    const bool hasLight = NeedsLight(step) && device_.Get<KernelLibrary>().Has(kernel->withLight);
+    const bool hasLight =
+        (NeedsLight(step) || NeedsRoom(step)) && device_.Get<KernelLibrary>().Has(kernel->withLight);
     KernelLaunch launch(device_, hasLight              ? kernel->withLight
                                  : curve.exponent == 1 ? kernel->plain
                                                        : kernel->withCurve);
@@ -261,8 +287,8 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposePlace& 
     FixedList<Placement, kMostComposed> placements;
     for (size_t i = 0; i < step.inputs.size(); ++i) {
         placements.push_back({step.inputs[i], place.sources[i], place.area});
-        if (!step.inputs[i].isVideo) continue;
-        AddRows(launch, step.inputs[i].matrix, *step.inputs[i].surface);
+        const ComposeInput& input = step.inputs[i];
+        if (input.isVideo) AddRows(launch, input.matrix, *input.surface, hasLight && IsDeep(*input.surface));
     }
     const auto addSteps = [&] {
         for (const Placement& each : placements) launch.Set(each.step[0], each.step[1]);
@@ -290,8 +316,8 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
         !device_.Get<KernelLibrary>().Has(programs::kNv12ToNv12.withLight))
         return DrawInDepth(step, place);
     const programs::Nv12Kernels& kernels = keepsColors ? programs::kNv12ToNv12 : KernelsToNv12(input);
-    const bool hasLight = (NeedsLight(step) || (keepsColors && (isDeep || makesDeep))) &&
-                          device_.Get<KernelLibrary>().Has(kernels.withLight);
+    const bool hasLight =
+        (NeedsLight(step) || NeedsRoom(step)) && device_.Get<KernelLibrary>().Has(kernels.withLight);
     KernelLaunch launch(device_, hasLight ? kernels.withLight : kernels.plain);
     AddPicture(launch, step, input);
     launch.Image(*target.GetPlaneResource(0), compute::ChannelOrder::R)
@@ -299,12 +325,12 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
     if (!keepsColors) launch.Image(chroma, compute::ChannelOrder::RG).Set(input.alpha);
     if (input.isVideo) {
         launch.Set(curve.exponent, curve.slope);
-        AddRows(launch, input.matrix, *input.surface);
+        AddRows(launch, input.matrix, *input.surface, hasLight && !keepsColors && isDeep);
     }
     if (keepsColors)
         AddWayBack(launch, step.toYuv);
     else
-        AddRows(launch, CscMatrix(step.toYuv), *step.target);
+        AddRows(launch, CscMatrix(step.toYuv), *step.target, hasLight && makesDeep);
     launch.Set(place.area.left, place.area.top);
     const Placement placement(input, place.sources[0], place.area);
     if (input.isVideo)
