@@ -1,7 +1,6 @@
 #include "application.h"
 
 #include <algorithm>
-#include <cmath>
 #include <stdexcept>
 
 #include "frontend/d3d11/dxx_device.h"
@@ -153,20 +152,6 @@ private:
     DxxRateConversion wanted_;
 };
 
-/// What standard-definition luma has become of in RGB.
-sim::Frame ReadLuma(const sim::SurfaceView& window, Screening::Size size) {
-    sim::Frame frame{.width = size.width, .height = size.height, .planes = {}};
-    for (uint32_t y = 0; y < size.height; ++y) {
-        const auto row = window.Row(0, y);
-        for (uint32_t x = 0; x < size.width; ++x) {
-            const auto part = [&](uint32_t i) { return std::to_integer<int>(row[4 * x + i]); };
-            const double luma = 0.114 * part(0) + 0.587 * part(1) + 0.299 * part(2);
-            frame.planes[0].push_back(static_cast<uint16_t>(std::lround(16 + luma * 219 / 255)));
-        }
-    }
-    return frame;
-}
-
 }  // namespace
 
 std::unique_ptr<Application> Application::Open(FrontEnd frontEnd, const sim::Chip& chip,
@@ -182,7 +167,7 @@ std::vector<sim::Frame> Application::Show(const sim::Frame& picture) {
     std::vector<sim::Frame> shown;
     for (int field = 0; field < (hasFields_ ? 2 : 1); ++field) {
         Blit(count_, field != 0);
-        shown.push_back(ReadLuma(View(kPictures), window_));
+        shown.push_back(ReadWindow(View(kPictures), window_));
     }
     ++count_;
     return shown;

@@ -1,5 +1,6 @@
 #include "likeness.h"
 
+#include <array>
 #include <cmath>
 
 namespace quality {
@@ -15,6 +16,23 @@ double Likeness(const sim::Frame& a, const sim::Frame& b, bool comparesChroma) {
         count += static_cast<double>(a.planes[plane].size());
     }
     return 10 * std::log10(255.0 * 255 / (sum / count + kLeast));
+}
+
+double Blockiness(const sim::Frame& frame) {
+    constexpr uint32_t kCodedBlock = 8;
+    const std::vector<uint16_t>& luma = frame.planes[0];
+    std::array<double, 2> sums{}, counts{};
+    const auto add = [&](size_t pixel, size_t neighbour, bool isEdge) {
+        sums[isEdge] += std::abs(luma[pixel] - luma[neighbour]);
+        ++counts[isEdge];
+    };
+    for (uint32_t y = 1; y < frame.height; ++y)
+        for (uint32_t x = 1; x < frame.width; ++x) {
+            const size_t pixel = size_t{y} * frame.width + x;
+            add(pixel, pixel - 1, x % kCodedBlock == 0);
+            add(pixel, pixel - frame.width, y % kCodedBlock == 0);
+        }
+    return sums[1] / counts[1] - sums[0] / counts[0];
 }
 
 }  // namespace quality

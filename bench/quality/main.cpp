@@ -141,24 +141,6 @@ struct Options {
     bool showsDefaults = false, showsSliders = false;
 };
 
-/// The mean difference between neighbours across the edges of coded blocks, less that of all others.
-double Blockiness(const sim::Frame& frame) {
-    constexpr uint32_t kCodedBlock = 8;
-    const std::vector<uint16_t>& luma = frame.planes[0];
-    std::array<double, 2> sums{}, counts{};
-    const auto add = [&](size_t pixel, size_t neighbour, bool isEdge) {
-        sums[isEdge] += std::abs(luma[pixel] - luma[neighbour]);
-        ++counts[isEdge];
-    };
-    for (uint32_t y = 1; y < frame.height; ++y)
-        for (uint32_t x = 1; x < frame.width; ++x) {
-            const size_t pixel = size_t{y} * frame.width + x;
-            add(pixel, pixel - 1, x % kCodedBlock == 0);
-            add(pixel, pixel - frame.width, y % kCodedBlock == 0);
-        }
-    return sums[1] / counts[1] - sums[0] / counts[0];
-}
-
 /// Without any filter.
 sim::Frame Resize(const sim::Frame& from, uint32_t width, uint32_t height) {
     sim::Frame to{.width = width, .height = height, .planes = {}};

@@ -1,5 +1,6 @@
 #include "screening.h"
 
+#include <cmath>
 #include <stdexcept>
 
 #include "capability/quality_manager.h"
@@ -23,10 +24,11 @@ constexpr int64_t kPictureTime = 333'667;
 
 }  // namespace
 
-Screening::Screening(const sim::Chip& chip, const Settings& settings, Size film, Size shown)
-    : bed_({.chip = chip, .settings = settings}), shown_(shown) {
+Screening::Screening(const sim::Chip& chip, const Settings& settings, Size film, Size shown, bool isWindow)
+    : bed_({.chip = chip, .settings = settings}), shown_(shown), isWindow_(isWindow) {
     const SurfaceRequest visible{.heapType = HeapType::Visible};
-    Status status = CreateSurface(device_, target_, shown.width, shown.height, SurfaceFormat::NV12, visible);
+    Status status = CreateSurface(device_, target_, shown.width, shown.height,
+                                  isWindow ? SurfaceFormat::XRGB8888 : SurfaceFormat::NV12, visible);
     for (OwnedSurface& picture : pictures_)
         if (status == Status::Ok)
             status = CreateSurface(device_, picture, film.width, film.height, SurfaceFormat::NV12, visible);
@@ -42,10 +44,12 @@ sim::SurfaceView Screening::View(const VideoSurface& surface) {
 }
 
 void Screening::Choose(const char* row, const sim::UserChoice& choice) {
-    constexpr uint32_t kVideoSettings = 2;
-    const std::array<std::byte, 128> nothing{};
     bed_.driver.Choose(row, choice);
-    bed_.Entries().PostEvent(&device_, kVideoSettings, nothing.data());
+    Choose({.size = 0});
+}
+
+void Screening::Choose(const HostVideoSettings& choices) {
+    bed_.Entries().PostEvent(&device_, HostEvent::VideoSettings, &choices);
     device_.Adapter().Dispatcher().FlushEventsOf(device_);
 }
 
@@ -101,7 +105,32 @@ sim::Frame Screening::Blit(BltParams params) {
     adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device_);
     if (process_.Blt(*target_, params) != Status::Ok) throw std::runtime_error("a picture can't be shown");
     device_.MainWriter()->SubmitAndTime();
-    return sim::ReadFrame(View(*target_), shown_.width, shown_.height);
+    return isWindow_ ? ReadWindow(View(*target_), shown_)
+                     : sim::ReadFrame(View(*target_), shown_.width, shown_.height);
+}
+
+sim::Frame ReadWindow(const sim::SurfaceView& window, Screening::Size size) {
+    sim::Frame frame{.width = size.width, .height = size.height, .planes = {}};
+    const auto [width, height] = size;
+    frame.planes[0].reserve(size_t{width} * height);
+    std::array<std::vector<double>, 2> chroma;
+    for (std::vector<double>& plane : chroma) plane.resize(size_t{width / 2} * (height / 2));
+    for (uint32_t y = 0; y < height; ++y) {
+        const auto row = window.Row(0, y);
+        for (uint32_t x = 0; x < width; ++x) {
+            const auto part = [&](uint32_t i) { return std::to_integer<int>(row[4 * x + i]); };
+            const double blue = part(0), red = part(2), luma = 0.114 * blue + 0.587 * part(1) + 0.299 * red;
+            frame.planes[0].push_back(static_cast<uint16_t>(std::lround(16 + luma * 219 / 255)));
+            if (x / 2 >= width / 2 || y / 2 >= height / 2) continue;
+            const size_t pair = size_t{y / 2} * (width / 2) + x / 2;
+            chroma[0][pair] += (blue - luma) / 1.772 * 224 / 255 / 4;
+            chroma[1][pair] += (red - luma) / 1.402 * 224 / 255 / 4;
+        }
+    }
+    for (size_t plane = 0; plane < 2; ++plane)
+        for (const double value : chroma[plane])
+            frame.planes[plane + 1].push_back(static_cast<uint16_t>(std::lround(128 + value)));
+    return frame;
 }
 
 }  // namespace quality

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "gpu/video_surface.h"
+#include "mmd/event_records.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/frame.h"
 #include "videoproc/blit/host_video_process.h"
@@ -25,13 +26,16 @@ public:
         uint32_t width = 0, height = 0;
     };
 
-    Screening(const sim::Chip& chip, const Settings& settings, Size film, Size shown);
+    /// In a window of RGB the user's colours count, too.
+    Screening(const sim::Chip& chip, const Settings& settings, Size film, Size shown, bool isWindow = false);
     Screening(const Screening&) = delete;
     Screening& operator=(const Screening&) = delete;
     ~Screening();
 
     /// The user changes a row of the control panel.
     void Choose(const char* row, const sim::UserChoice& choice);
+    /// What no row holds comes from the host.
+    void Choose(const mmd::HostVideoSettings& choices);
     /// Hands over the film's next picture.
     void Add(const sim::Frame& picture);
     /// The last one as it is shown, or with `rates` what lies between earlier ones.
@@ -48,10 +52,14 @@ private:
     sim::Dx9Device& dx9_ = bed_.OpenDx9();
     mmd::GpuDevice& device_ = *dx9_.Library();
     const Size shown_;
+    const bool isWindow_;
     std::array<mmd::OwnedSurface, 8> pictures_;
     mmd::OwnedSurface target_;
     mmd::HostVideoProcess process_{device_};
     int64_t count_ = 0;  ///< of pictures
 };
+
+/// What a window of RGB shows, as standard-definition video.
+sim::Frame ReadWindow(const sim::SurfaceView& window, Screening::Size size);
 
 }  // namespace quality

@@ -3,144 +3,401 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <functional>
+#include <numbers>
 #include <vector>
 
 #include "damage.h"
+#include "likeness.h"
 #include "scenes.h"
 #include "screening.h"
+#include "steadiness.h"
 
 namespace quality {
 namespace {
 
-/// What a user does in the control panel.
-struct Move {
-    const char* row;
-    sim::UserChoice choice;
+using mmd::HostVideoSettings;
+using Film = std::vector<sim::Frame>;
+
+/// What a user does in the control panel, as far as a slider goes.
+using Move = std::function<void(Screening& screening, float step)>;
+
+Move Slide(const char* row) {
+    return [row](Screening& screening, float step) {
+        screening.Choose(row,
+                         {.isOn = true, .level = static_cast<uint32_t>(std::max(step, 0.0f)), .value = step});
+    };
+}
+Move Pick(const char* row) {
+    return [row](Screening& screening, float step) {
+        screening.Choose(row, {.option = 1u << static_cast<uint32_t>(step)});
+    };
+}
+Move Switch(const char* row, bool isOn = true) {
+    return [row, isOn](Screening& screening, float) { screening.Choose(row, {.isOn = isOn}); };
+}
+/// What no row holds.
+template <typename Value>
+Move Tell(Value HostVideoSettings::*value, HostVideoSettings::Enabled enabled = {}) {
+    return [=](Screening& screening, float step) {
+        HostVideoSettings choices{.hasUsualColors = enabled != 0, .enabled = enabled};
+        choices.*value = static_cast<Value>(step);
+        screening.Choose(choices);
+    };
+}
+void ChooseOwnMixture(Screening& screening, float) { screening.Choose("Preset", {.option = 1 << 7}); }
+
+/// The same pictures as they should be, as they are shown without the slider, and with it.
+struct Shown {
+    const Film &truth, &off, &now;
 };
 
-struct Slider {
-    const char* name;
-    bool isSimple;             ///< of the simple panel
-    std::vector<Move> before;  ///< switches that it needs
-    const char* row;
-    std::vector<uint32_t> steps;
-    sim::Frame (*spoil)(sim::Frame frame, uint32_t picture);
-    bool sharpens = false;
-};
-
-sim::Frame Keep(sim::Frame frame, uint32_t) { return frame; }
-sim::Frame MakeNoisy(sim::Frame frame, uint32_t picture) { return AddNoise(std::move(frame), 6, picture); }
-sim::Frame Compress(sim::Frame frame, uint32_t) { return CodeCoarsely(std::move(frame), 3); }
-sim::Frame Flatten(sim::Frame frame, uint32_t) { return DropLevels(std::move(frame), 40); }
-
-const std::vector<uint32_t> kTens{10, 20, 30, 40, 50, 60, 70, 80, 90, 100};
-constexpr sim::UserChoice kOn{.isOn = true}, kOff{};
-constexpr sim::UserChoice kOwnMixture{.option = 1 << 7};
-
-// Rows that a GPU doesn't offer change nothing, so sliders that exist twice are one here.
-const Slider kSliders[] = {
-    {"sharpness", true, {{"Preset", kOwnMixture}}, "Sharpness", {1, 2, 3}, Keep, true},
-    {"colour", true, {{"Preset", kOwnMixture}}, "Color", {1, 2, 3}, Keep},
-    {"super resolution",
-     false,
-     {{"SuperResolution", kOn}},
-     "SRDEStrength",
-     {1, 2, 3, 4, 5, 6, 7, 8, 9, 10},
-     Keep,
-     true},
-    {"edge enhancement", false, {{"EdgeEnhancement", kOn}}, "EEStrength", kTens, Keep, true},
-    {"denoising", false, {{"DeNoise", kOn}, {"AutomaticDN", kOff}}, "DNStrength", kTens, MakeNoisy},
-    {"denoising while scaling",
-     false,
-     {{"SRDeNoise", kOn}, {"SRAutomaticDN", kOff}},
-     "SRDNStrength",
-     kTens,
-     MakeNoisy},
-    {"mosquito noise",
-     false,
-     {{"MosquitoNoise", kOn}, {"AutomaticMNR", kOff}},
-     "MNRStrength",
-     kTens,
-     Compress},
-    {"deblocking", false, {{"DeBlocking", kOn}, {"AutomaticDB", kOff}}, "DBStrength", kTens, Compress},
-    {"false contours", false, {{"FalseContour", kOn}}, "FCStrength", kTens, Flatten},
-    {"colour vibrance", false, {{"ColorVibrance", kOn}}, "CVStrength", kTens, Keep},
-    {"colour stretch",
-     false,
-     {{"ColorStretchStd", kOn}},
-     "ColStretchGain",
-     {110, 120, 130, 140, 150, 160, 170, 180, 190, 200},
-     Keep},
-};
-
+double Mean(const sim::Frame& frame, size_t plane) {
+    double sum = 0;
+    for (const uint16_t value : frame.planes[plane]) sum += value;
+    return sum / static_cast<double>(frame.planes[plane].size());
+}
 /// How much neighbours differ.
-double FindSteps(const sim::Frame& frame) {
+double FindSteps(const Shown& shown) {
+    const sim::Frame& frame = shown.now.back();
     const std::vector<uint16_t>& luma = frame.planes[0];
     double sum = 0;
     for (size_t i = frame.width; i < luma.size(); ++i)
         sum += std::abs(luma[i] - luma[i - 1]) + std::abs(luma[i] - luma[i - frame.width]);
     return sum / (2 * static_cast<double>(luma.size()));
 }
-double Compare(const sim::Frame& one, const sim::Frame& other) {
-    double sum = 0;
-    for (size_t plane = 0; plane < 3; ++plane)
+double Difference(const sim::Frame& one, const sim::Frame& other, size_t firstPlane, size_t lastPlane) {
+    double sum = 0, count = 0;
+    for (size_t plane = firstPlane; plane <= lastPlane; ++plane) {
         for (size_t i = 0; i < one.planes[plane].size(); ++i)
             sum += std::abs(one.planes[plane][i] - other.planes[plane][i]);
-    return sum / static_cast<double>(one.planes[0].size());
+        count += static_cast<double>(one.planes[plane].size());
+    }
+    return sum / count;
+}
+/// What is taken away.
+double FindChange(const Shown& shown) { return Difference(shown.now.back(), shown.off.back(), 0, 0); }
+double FindChangedColors(const Shown& shown) { return Difference(shown.now.back(), shown.off.back(), 1, 2); }
+double FindRepairedColors(const Shown& shown) {
+    return Difference(shown.off.back(), shown.truth.back(), 1, 2) -
+           Difference(shown.now.back(), shown.truth.back(), 1, 2);
+}
+double FindLostBlocks(const Shown& shown) {
+    return Blockiness(shown.off.back()) - Blockiness(shown.now.back());
+}
+double FindBrightness(const Shown& shown) { return Mean(shown.now.back(), 0); }
+double FindContrast(const Shown& shown) {
+    const double mean = Mean(shown.now.back(), 0);
+    double sum = 0;
+    for (const uint16_t value : shown.now.back().planes[0]) sum += (value - mean) * (value - mean);
+    return std::sqrt(sum / static_cast<double>(shown.now.back().planes[0].size()));
+}
+constexpr double kGrey = 128;
+double FindSaturation(const Shown& shown) {
+    const auto& [luma, u, v] = shown.now.back().planes;
+    double sum = 0;
+    for (size_t i = 0; i < u.size(); ++i) sum += std::hypot(u[i] - kGrey, v[i] - kGrey);
+    return sum / static_cast<double>(u.size());
+}
+/// In degrees, from blue to red.
+double FindTurn(const Shown& shown) {
+    const auto &before = shown.off.back().planes, &now = shown.now.back().planes;
+    double across = 0, along = 0;
+    for (size_t i = 0; i < now[1].size(); ++i) {
+        const double u = before[1][i] - kGrey, v = before[2][i] - kGrey;
+        across += u * (now[2][i] - kGrey) - v * (now[1][i] - kGrey);
+        along += u * (now[1][i] - kGrey) + v * (now[2][i] - kGrey);
+    }
+    return std::atan2(across, along) * 180 / std::numbers::pi;
+}
+double FindTurnBack(const Shown& shown) { return -FindTurn(shown); }
+double FindLostUnrest(const Shown& shown) { return FindUnrest(shown.off) - FindUnrest(shown.now); }
+
+sim::Frame Keep(sim::Frame frame, uint32_t) { return frame; }
+sim::Frame MakeNoisy(sim::Frame frame, uint32_t picture) { return AddNoise(std::move(frame), 6, picture); }
+sim::Frame Compress(sim::Frame frame, uint32_t) { return CodeCoarsely(std::move(frame), 3); }
+sim::Frame Flatten(sim::Frame frame, uint32_t) { return DropLevels(std::move(frame), 40); }
+/// Colours run over the edges of things.
+sim::Frame SmearColors(sim::Frame frame, uint32_t) {
+    sim::Frame smeared = Soften(Soften(frame, 2), 2);
+    smeared.planes[0] = std::move(frame.planes[0]);
+    return smeared;
 }
 
-using Film = std::vector<sim::Frame>;
-/// Long enough for features to know it.
-Film MakeFilm(const Slider& slider, const Scene& scene) {
-    constexpr int kPictures = 6;
+/// As in fog.
+sim::Frame Dull(sim::Frame frame, uint32_t) {
+    for (uint16_t& value : frame.planes[0]) value = static_cast<uint16_t>(50 + value * 2 / 5);
+    return frame;
+}
+
+using Steps = std::vector<float>;
+Steps Range(float first, float last, float way) {
+    Steps steps;
+    for (float step = first; step <= last; step += way) steps.push_back(step);
+    return steps;
+}
+
+struct Slider {
+    const char* name;
+    bool isSimple;               ///< of the simple panel
+    std::vector<Move> before{};  ///< what else it needs
+    Move move;
+    Steps steps;
+    double (*measure)(const Shown& shown);
+    sim::Frame (*spoil)(sim::Frame frame, uint32_t picture) = Keep;
+    bool isWindow = false;   ///< what is shown, in RGB
+    bool hasMiddle = false;  ///< where it changes nothing; else its begin comes after off
+    Motion motion = Motion::SlowPan;
+    int before_ = 5, measured = 1;  ///< pictures: features get to know the film first
+    Settings settings{};
+};
+
+const Steps kTens = Range(10, 100, 10);
+
+// Rows that a GPU doesn't offer change nothing, so sliders that exist twice are one here.
+const std::vector<Slider>& AllSliders() {
+    static const std::vector<Slider> sliders = [] {
+        std::vector<Slider> all{
+            {"sharpness", true, {ChooseOwnMixture}, Slide("Sharpness"), {1, 2, 3}, FindSteps},
+            {"colour", true, {ChooseOwnMixture}, Slide("Color"), {1, 2, 3}, FindSaturation},
+            {.name = "brightness",
+             .isSimple = true,
+             .before = {ChooseOwnMixture},
+             .move = Slide("Brightness"),
+             .steps = Range(-100, 100, 20),
+             .measure = FindBrightness,
+             .isWindow = true,
+             .hasMiddle = true},
+            {"super resolution",
+             false,
+             {Switch("SuperResolution")},
+             Slide("SRDEStrength"),
+             Range(1, 10, 1),
+             FindSteps},
+            {"edge enhancement", false, {Switch("EdgeEnhancement")}, Slide("EEStrength"), kTens, FindSteps},
+            {"denoising",
+             false,
+             {Switch("DeNoise"), Switch("AutomaticDN", false)},
+             Slide("DNStrength"),
+             kTens,
+             FindChange,
+             MakeNoisy},
+            {"denoising while scaling",
+             false,
+             {Switch("SRDeNoise"), Switch("SRAutomaticDN", false)},
+             Slide("SRDNStrength"),
+             kTens,
+             FindChange,
+             MakeNoisy},
+            {"mosquito noise",
+             false,
+             {Switch("MosquitoNoise"), Switch("AutomaticMNR", false)},
+             Slide("MNRStrength"),
+             kTens,
+             FindChange,
+             Compress},
+            {"deblocking",
+             false,
+             {Switch("DeBlocking"), Switch("AutomaticDB", false)},
+             Slide("DBStrength"),
+             kTens,
+             FindLostBlocks,
+             Compress},
+            {"false contours",
+             false,
+             {Switch("FalseContour")},
+             Slide("FCStrength"),
+             kTens,
+             FindChange,
+             Flatten},
+            {.name = "colour vibrance",
+             .isSimple = false,
+             .before = {Switch("ColorStretchAdv", false), Switch("ColorVibrance")},
+             .move = Slide("CVStrength"),
+             .steps = kTens,
+             .measure = FindSaturation,
+             .settings = {{"CmSupp_ColorVibrance", "1"}}},
+            {.name = "chroma correction",
+             .isSimple = false,
+             .before = {Switch("ChromaCorrector")},
+             .move = Slide("CCStrength"),
+             .steps = kTens,
+             .measure = FindRepairedColors,
+             .spoil = SmearColors,
+             .settings = {{"ChromaCorrector_NA", "0"}}},
+            {.name = "colour stretch",
+             .isSimple = false,
+             .before = {Switch("ColorStretchStd")},
+             .move = Slide("ColStretchGain"),
+             .steps = Range(0, 200, 20),
+             .measure = FindSaturation,
+             .hasMiddle = true,
+             .settings = {{"ColorUseAdvancedControls", "0"}}},
+            {"dynamic contrast", false, {}, Switch("DynamicContrast"), {1}, FindContrast, Dull},
+            {.name = "brightness of the host",
+             .isSimple = false,
+             .move = Tell(&HostVideoSettings::brightness),
+             .steps = Range(-100, 100, 20),
+             .measure = FindBrightness,
+             .isWindow = true,
+             .hasMiddle = true},
+            {.name = "contrast",
+             .isSimple = false,
+             .move = Tell(&HostVideoSettings::contrast),
+             .steps = Range(0, 200, 20),
+             .measure = FindContrast,
+             .spoil = Dull,
+             .isWindow = true,
+             .hasMiddle = true},
+            {.name = "saturation",
+             .isSimple = false,
+             .move = Tell(&HostVideoSettings::saturation),
+             .steps = Range(0, 200, 20),
+             .measure = FindSaturation,
+             .isWindow = true,
+             .hasMiddle = true},
+            {.name = "hue",
+             .isSimple = false,
+             .move = Tell(&HostVideoSettings::hue),
+             .steps = Range(-300, 300, 60),
+             .measure = FindTurnBack,
+             .isWindow = true,
+             .hasMiddle = true},
+            {.name = "gamma",
+             .isSimple = false,
+             .move = Tell(&HostVideoSettings::staticGamma, HostVideoSettings::kStaticGamma),
+             .steps = Range(50, 350, 30),
+             .measure = FindBrightness,
+             .hasMiddle = true},
+            // It keeps vivid colours away from faces.
+            {.name = "skin tones",
+             .isSimple = false,
+             .move = Tell(&HostVideoSettings::fleshtoneStrength, HostVideoSettings::kFleshtone),
+             .steps = kTens,
+             .measure = FindChangedColors,
+             .settings = {{"ColorStretchGain_DEF", "150"}}},
+        };
+        static constexpr const char* kGains[] = {"ColStretchGain1", "ColStretchGain2", "ColStretchGain3",
+                                                 "ColStretchGain4", "ColStretchGain5", "ColStretchGain6"};
+        static constexpr const char* kAngles[] = {"ColStretchAngl1", "ColStretchAngl2", "ColStretchAngl3",
+                                                  "ColStretchAngl4", "ColStretchAngl5", "ColStretchAngl6"};
+        static constexpr const char* kColors[] = {"reds", "yellows", "greens", "cyans", "blues", "magentas"};
+        static std::vector<std::string> names;
+        names.reserve(2 * std::size(kColors));
+        for (size_t i = 0; i < std::size(kColors); ++i) {
+            all.push_back({.name = names.emplace_back(std::string("gain of ") + kColors[i]).c_str(),
+                           .isSimple = false,
+                           .before = {Switch("ColorStretchAdv")},
+                           .move = Slide(kGains[i]),
+                           .steps = Range(0, 200, 20),
+                           .measure = FindSaturation,
+                           .hasMiddle = true});
+            all.push_back({.name = names.emplace_back(std::string("angle of ") + kColors[i]).c_str(),
+                           .isSimple = false,
+                           .before = {Switch("ColorStretchAdv")},
+                           .move = Slide(kAngles[i]),
+                           .steps = Range(-30, 30, 6),
+                           .measure = FindTurn,
+                           .hasMiddle = true});
+        }
+        const auto steady = [&](const char* name, Move move, Steps steps) {
+            all.push_back({.name = name,
+                           .isSimple = false,
+                           .before = {Switch("CameraShake")},
+                           .move = std::move(move),
+                           .steps = std::move(steps),
+                           .measure = FindLostUnrest,
+                           .motion = Motion::HandHeld,
+                           .before_ = 64,
+                           .measured = 12});
+        };
+        steady("steadying", Slide("CSStrength"), {1, 2, 3});
+        steady("steadying, newer", Pick("CS2Simple"), {0, 1, 2, 3});
+        steady("steadying, delay", Slide("CSDelay"), {0, 1, 2, 3, 4, 5});
+        steady("steadying, zoom", Slide("CSZoom"), {75, 80, 85, 90, 95, 100});
+        return all;
+    }();
+    return sliders;
+}
+
+Film MakeFilm(const Slider& slider, const Scene& scene, bool isSpoilt) {
     Film film;
-    for (int picture = 0; picture < kPictures; ++picture)
-        film.push_back(slider.spoil(scene.At(picture), static_cast<uint32_t>(picture)));
+    for (int picture = 0; picture < slider.before_ + slider.measured; ++picture) {
+        sim::Frame frame = scene.At(picture);
+        film.push_back(isSpoilt ? slider.spoil(std::move(frame), static_cast<uint32_t>(picture))
+                                : std::move(frame));
+    }
     return film;
 }
 
-/// The last picture.
-sim::Frame Show(Screening& screening, const Film& film) {
-    sim::Frame shown;
-    for (const sim::Frame& picture : film) {
-        screening.Add(picture);
-        shown = screening.Show();
+/// The last pictures.
+Film Show(Screening& screening, const Slider& slider, const Film& film) {
+    Film shown;
+    for (size_t i = 0; i < film.size(); ++i) {
+        screening.Add(film[i]);
+        sim::Frame picture = screening.Show();
+        if (i >= static_cast<size_t>(slider.before_)) shown.push_back(std::move(picture));
     }
     return shown;
 }
 
-/// What each step does, from off on.
-std::vector<double> Measure(const sim::Chip& chip, const Slider& slider, const Film& film) {
-    Settings settings{{"Denoise_ENABLE_DEF", "0"}};  // on unless the user says no
+bool Repairs(const Slider& slider) { return slider.spoil != Keep && slider.spoil != Dull; }
+
+struct Result {
+    std::vector<double> steps;  ///< what each of them does, from off on if the slider has no middle
+    double clean = 0;           ///< how like itself a clean film stays at the last step
+
+    void Add(const Result& one, double share) {
+        steps.resize(one.steps.size());
+        for (size_t i = 0; i < steps.size(); ++i) steps[i] += share * one.steps[i];
+        clean += share * one.clean;
+    }
+    /// Steps that add less than a tenth of an even share.
+    size_t CountWeak() const {
+        constexpr double kLeast = 0.1;
+        const double all = steps.back() - steps.front(), share = all / static_cast<double>(steps.size() - 1);
+        size_t count = 0;
+        if (all == 0) return 0;  // nothing to do in this film
+        for (size_t i = 1; i < steps.size(); ++i)
+            count += steps[i] - steps[i - 1] <= std::max(kLeast * share, 0.0);
+        return count;
+    }
+};
+
+Result Measure(const sim::Chip& chip, const Slider& slider, const Film& truth, const Film& film) {
+    Settings settings = slider.settings;
+    settings.emplace_back("Denoise_ENABLE_DEF", "0");  // on unless the user says no
     if (!slider.isSimple) settings.emplace_back("QMXNextVideoSettings_NA", "1");
     const Screening::Size size{Scene::kWidth, Scene::kHeight};
-    Screening screening(chip, settings, size, size);
-    const auto move = [&] {
-        for (const Move& before : slider.before) screening.Choose(before.row, before.choice);
+    Screening screening(chip, settings, size, size, slider.isWindow);
+    const auto prepare = [&] {
+        for (const Move& move : slider.before) move(screening, 1);
     };
-    if (slider.isSimple) move();
-    const sim::Frame off = Show(screening, film);
-    if (!slider.isSimple) move();
-    std::vector<double> results{slider.sharpens ? FindSteps(off) : 0};
-    for (const uint32_t step : slider.steps) {
-        screening.Choose(slider.row, {.isOn = true, .level = step, .value = static_cast<float>(step)});
-        const sim::Frame shown = Show(screening, film);
-        results.push_back(slider.sharpens ? FindSteps(shown) : Compare(shown, off));
+    if (slider.isSimple) prepare();
+    const Film off = Show(screening, slider, film);
+    if (!slider.isSimple) prepare();
+    const Film last(truth.end() - slider.measured, truth.end());
+    Result result;
+    if (!slider.hasMiddle) result.steps.push_back(slider.measure({last, off, off}));
+    for (const float step : slider.steps) {
+        slider.move(screening, step);
+        result.steps.push_back(slider.measure({last, off, Show(screening, slider, film)}));
     }
-    return results;
+    if (Repairs(slider)) {
+        const sim::Frame clean = Show(screening, slider, truth).back();
+        result.clean = std::min(Likeness(last.back(), clean), Likeness(last.back(), clean, true));
+    }
+    return result;
 }
 
-size_t CountWeak(const std::vector<double>& results) {
-    size_t count = 0;
-    for (size_t step = 1; step < results.size(); ++step) count += results[step] <= results[step - 1];
-    return count;
-}
-
-void Print(const Slider& slider, const sim::Chip& chip, const std::string& film,
-           const std::vector<double>& results, size_t weak) {
-    std::printf("| %s | %u | %s |", slider.name, chip.family, film.c_str());
-    for (const double result : results) std::printf(" %.2f", result);
-    std::printf(" | %zu |\n", weak);
+void Print(const Slider& slider, const sim::Chip& chip, const std::string& film, const Result& result,
+           size_t weak) {
+    std::printf("| %s | %s | %u.%u | %s |", slider.name, slider.isSimple ? "simple" : "detailed", chip.family,
+                chip.revision, film.c_str());
+    for (const double step : result.steps) std::printf(" %.2f", step);
+    std::printf(" | %zu | ", weak);
+    if (Repairs(slider)) std::printf("%.1f ", result.clean);
+    std::printf("|\n");
     std::fflush(stdout);
 }
 
@@ -148,28 +405,29 @@ void Print(const Slider& slider, const sim::Chip& chip, const std::string& film,
 
 void MeasureSliders(std::span<const Photograph> photographs, std::span<const sim::Chip> chips,
                     std::span<const std::string> words, bool showsEach) {
-    std::printf("| slider | GPU | film | off and each step | steps that do no more than the last |\n");
-    std::printf("|---|---|---|---|---|\n");
-    for (const Slider& slider : kSliders) {
+    std::printf(
+        "| slider | panel | GPU | film | each step | steps that add nearly nothing | clean film, dB |\n");
+    std::printf("|---|---|---|---|---|---|---|\n");
+    for (const Slider& slider : AllSliders()) {
         const auto isNamed = [name = std::string(slider.name)](const std::string& word) {
             return name.find(word) != std::string::npos;
         };
         if (!std::ranges::all_of(words, isNamed)) continue;
-        std::vector<Film> films;
-        for (size_t i = 0; i < photographs.size(); ++i)
-            films.push_back(MakeFilm(slider, Scene(photographs, i, Motion::SlowPan)));
-        for (const sim::Chip& chip : chips) {
-            std::vector<double> means(slider.steps.size() + 1);
-            size_t weak = 0;
-            for (size_t i = 0; i < films.size(); ++i) {
-                const std::vector<double> results = Measure(chip, slider, films[i]);
-                for (size_t step = 0; step < means.size(); ++step)
-                    means[step] += results[step] / static_cast<double>(films.size());
-                weak += CountWeak(results);
-                if (showsEach) Print(slider, chip, photographs[i].name, results, CountWeak(results));
+        std::vector<Result> all(chips.size());
+        std::vector<size_t> weak(chips.size());
+        for (size_t i = 0; i < photographs.size(); ++i) {
+            const Scene scene(photographs, i, slider.motion);
+            const Film truth = MakeFilm(slider, scene, false), film = MakeFilm(slider, scene, true);
+            for (size_t k = 0; k < chips.size(); ++k) {
+                const Result result = Measure(chips[k], slider, truth, film);
+                all[k].Add(result, 1 / static_cast<double>(photographs.size()));
+                weak[k] += result.CountWeak();
+                if (showsEach) Print(slider, chips[k], photographs[i].name, result, result.CountWeak());
             }
-            const bool isOffered = means.back() != means.front();
-            if (isOffered) Print(slider, chip, "all", means, weak);
+        }
+        for (size_t k = 0; k < chips.size(); ++k) {
+            const bool isOffered = all[k].steps.back() != all[k].steps.front();
+            if (isOffered) Print(slider, chips[k], "all", all[k], weak[k]);
         }
     }
 }
