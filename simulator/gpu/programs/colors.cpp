@@ -7,6 +7,7 @@
 
 #include "programs/color_model.h"
 #include "programs/shaders/color_records.h"
+#include "simulator/gpu/programs/chroma_correction.h"
 #include "simulator/gpu/programs/plane_shader.h"
 #include "simulator/gpu/programs/program_lists.h"
 
@@ -258,37 +259,6 @@ void ChangeColors(const Dispatch& dispatch) {
                     for (size_t i = 0; i < 2; ++i) color[i] += white.shift[i] * part;
                 }
                 for (uint32_t i = 0; i < 2; ++i) newChroma[y][x + i] = ToByte(color[i]);
-            }
-    });
-}
-
-/// Chroma becomes the mean of its neighbours whose luma is about the same.
-void CorrectChroma(const Dispatch& dispatch) {
-    const PlaneArguments a(dispatch);
-    const auto told = a.Record<records::CorrectChroma>();
-    const ByteRows luma = a.Plane(0), chroma = a.Plane(1), target = a.Plane(0, told.pitch);
-    const auto level = float(told.level);
-    if (!a.AreValid()) return;
-    const PlanePart part = PlanePart{0, 0, 4 * told.columns, told.rows}.CutTo(chroma).CutTo(target);
-    if (part.right < 2 || part.bottom == 0) return;
-    const int64_t lastPair = (int64_t{part.right} - 2) / 2 * 2;
-    ForEachBand(part.bottom, part.right, [&](uint32_t first, uint32_t last) {
-        for (uint32_t y = first; y < last; ++y)
-            for (uint32_t x = 0; x < part.right; ++x) {
-                const int64_t column = x / 2 * 2;
-                const int own = luma.At(column, 2 * y);
-                float sum = 0, weights = 0;
-                for (int64_t i = 0; i < 9; ++i) {
-                    // What lies beside the picture in its memory has no colour.
-                    const int64_t pair = std::clamp<int64_t>(column + 2 * (i % 3 - 1), 0, lastPair),
-                                  row = std::clamp<int64_t>(y + i / 3 - 1, 0, int64_t{part.bottom} - 1);
-                    const float difference = float(luma.At(pair, 2 * row) - own);
-                    const float weight =
-                        i == 4 ? 1 : std::clamp(1 - std::abs(difference) / (4 * level + 1), 0.0f, 1.0f);
-                    sum += weight * float(chroma.At(pair + x % 2, row));
-                    weights += weight;
-                }
-                target[y][x] = ToByte(level > 0 ? sum / weights : float(chroma.At(x, y)));
             }
     });
 }

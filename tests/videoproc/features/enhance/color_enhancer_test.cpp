@@ -251,5 +251,39 @@ TEST(ChromaCorrector, BringsColorsBackToTheirEdge) {
     }
 }
 
+/// Fine colours are no fault. Those that run over edges come back, the more the higher the level is.
+TEST(ChromaCorrector, MendsSoftColorsAndLeavesSharpOnes) {
+    FeatureBed bed(sim::kChip130);
+    const auto thing = [](uint32_t x, uint32_t y) { return (x / 24 + y / 20) % 2 != 0; };
+    // As wide on both sides of edges, in pairs of pixels.
+    const auto paint = [&](int smear) {
+        return bed.Paint([=](uint32_t x, uint32_t y) { return thing(x, y) ? 170 : 70; },
+                         [=](uint32_t x, uint32_t y) {
+                             int sum = 0;
+                             const int count = 2 * smear + 1;
+                             for (int i = -smear; i <= smear; ++i)
+                                 sum += thing(
+                                     2 * uint32_t(std::clamp(int(x) + i, 0, int(FeatureBed::kWidth) / 2 - 1)),
+                                     2 * y);
+                             return Pair(100 + 50 * sum / count, 128 + 30 * sum / count);
+                         });
+    };
+    const OwnedSurface truth = paint(0), soft = paint(1), target = bed.Target();
+    const auto correct = [&](VideoSurface& picture, uint32_t level) {
+        const HwSurface &from = *FindPlane(picture, 1), &to = *FindPlane(*target, 1);
+        EXPECT_EQ(
+            CorrectChroma(to, *picture.MainPlane(), from, FindPlanePart(from, to, WholeRect(picture)), level),
+            Status::Ok);
+        return bed.Likeness(*target, *truth, 1);
+    };
+    double last = bed.Likeness(*soft, *truth, 1);
+    for (const uint32_t level : {1u, 4u, 7u, 10u}) {
+        EXPECT_GT(correct(*truth, level), 50) << level;
+        const double now = correct(*soft, level);
+        EXPECT_GT(now, last + 0.1) << level;
+        last = now;
+    }
+}
+
 }  // namespace
 }  // namespace mmd::color_enhancer_test
