@@ -10,6 +10,7 @@
 #include "programs/histogram_spikes.h"
 #include "programs/shaders/adaptation_records.h"
 #include "simulator/gpu/programs/coded_blocks.h"
+#include "simulator/gpu/programs/contours.h"
 #include "simulator/gpu/programs/plane_shader.h"
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/shading/draw.h"
@@ -50,6 +51,9 @@ void CountBlockEdges(const Dispatch& dispatch) {
     count[0] += uint32_t(std::max(sum / kLevels, 0.0f));
 }
 
+/// That the user wants smoothed, for strengths from 0 to 1.
+constexpr float LargestJump(float strength) { return 1 + 50 * strength; }
+
 /// For each block by how much jumps at its left and its upper edge are larger than those inside, and the
 /// largest that the user wants smoothed.
 void MeasureBlockEdges(const Dispatch& dispatch) {
@@ -77,7 +81,7 @@ void MeasureBlockEdges(const Dispatch& dispatch) {
                 }
                 const bool isPictureEdge = isDown ? block < across : block % across == 0;
                 maps[2 + isDown][block] = isPictureEdge ? 0 : larger / kBlock;
-                maps[isDown][block] = 1 + 0.5f * float(told.strength);
+                maps[isDown][block] = LargestJump(float(told.strength) / 100);
             }
     });
 }
@@ -139,11 +143,12 @@ void CopyBothPlanes(const Dispatch& dispatch) {
 }
 
 /// Bends three pixels on each side of an edge towards each other, the less the larger the jump is.
-void SmoothEdge(const ByteRows& plane, int64_t x, int64_t y, int64_t right, int64_t down, float limit) {
+void SmoothEdge(const ByteRows& plane, int64_t x, int64_t y, int64_t right, int64_t down, float limit,
+                float strength) {
     if (x < 3 * right || y < 3 * down) return;
     const auto at = [&](int64_t i) -> uint8_t& { return plane[y + i * down][x + i * right]; };
     const float jump = float(3 * (at(0) - at(-1)) - (at(1) - at(-2))) / 2;
-    const float part = std::min(2 - std::fabs(jump) / limit, 1.0f);
+    const float part = strength * std::min(2 - std::fabs(jump) / limit, 1.0f);
     if (part <= 0) return;
     constexpr std::array kParts{0.1f, 0.2f, 0.4f, -0.4f, -0.2f, -0.1f};
     for (int64_t i = -3; i < 3; ++i) at(i) = ToByte(float(at(i)) + part * jump * kParts[size_t(i + 3)]);
@@ -161,43 +166,62 @@ void SmoothBlockEdges(const Dispatch& dispatch) {
     for (uint32_t block = 0; block < across * down; ++block) {
         const float limit = std::min(limits[block], largest[block]);
         if (limit <= 0) continue;
+        // Most jumps are much smaller than the largest one, and yet each step of the slider is to do more.
+        const float strength =
+            std::pow((limits[block] - LargestJump(0)) / (LargestJump(1) - LargestJump(0)), 0.3f);
         const uint32_t column = block % across, row = block / across;
         const int64_t x = told.left + column * kBlock, y = told.top + row * kBlock;
         for (int64_t i = 0; i < int64_t{kBlock}; ++i)
-            SmoothEdge(luma, kIsDown ? x + i : x, kIsDown ? y : y + i, !kIsDown, kIsDown, limit);
+            SmoothEdge(luma, kIsDown ? x + i : x, kIsDown ? y : y + i, !kIsDown, kIsDown, limit, strength);
         if ((kIsDown ? y : x) / kBlock % 2 != 0) continue;  // blocks of chroma are as large as four
         for (int64_t i = 0; i < int64_t{kBlock}; ++i)
             if (kIsDown)
-                SmoothEdge(chroma, x + i, y / 2, 0, 1, limit);
+                SmoothEdge(chroma, x + i, y / 2, 0, 1, limit, strength);
             else
-                SmoothEdge(chroma, x + i % 2, y / 2 + i / 2, 2, 0, limit);
+                SmoothEdge(chroma, x + i % 2, y / 2 + i / 2, 2, 0, limit, strength);
     }
 }
 
 // Steps in smooth areas.
 
-constexpr float kContourLimit = 0.06f;  // levels for each percent of the strength
+/// What a map tells of 4 by 4 elements.
+struct Area {
+    float range =
+        0;  ///< between the lowest and the highest one; once it is smooth, how high its contours are
+    float mean = 0;
+};
 
-/// The mean of each 4 by 4 elements, which have one part (luma) or two (chroma). Means of blocks that aren't
-/// flat are negative.
+/// A map of areas, a number for each. Their elements have one part (luma) or two (chroma).
 template <uint32_t kParts>
-struct FlatMap {
+struct AreaMap {
     /// Of a plane of so many bytes and rows. The pitch counts bytes, too.
-    FlatMap(const PlaneArguments& a, uint32_t buffer, uint32_t width, uint32_t height, uint32_t mapPitch)
+    AreaMap(const PlaneArguments& a, uint32_t buffer, uint32_t width, uint32_t height, uint32_t mapPitch)
         : across(int((width / kParts + 3) / 4)),
           down(int((height + 3) / 4)),
           pitch(mapPitch / sizeof(float)),
-          means(a.Values<float>(buffer, pitch * size_t(std::max(down - 1, 0)) + size_t(across) * kParts)) {}
+          numbers(a.Values<float>(buffer, pitch * size_t(std::max(down - 1, 0)) + size_t(across) * kParts)) {}
 
     /// The nearest one that there is.
-    float& At(int x, int y, uint32_t part) const {
-        return means[pitch * size_t(std::clamp(y, 0, down - 1)) +
-                     size_t(std::clamp(x, 0, across - 1)) * kParts + part];
+    Area Get(int64_t x, int64_t y, uint32_t part = 0) const {
+        const float number = numbers[PlaceOf(x, y, part)], range = std::floor(number / kMeans);
+        return {range, number - range * kMeans};
+    }
+    void Set(int64_t x, int64_t y, const Area& area, uint32_t part = 0) const {
+        numbers[PlaceOf(x, y, part)] = std::floor(area.range) * kMeans + area.mean;
     }
 
     const int across, down;
+
+private:
+    static constexpr float kMeans = 256;
+
+    size_t PlaceOf(int64_t x, int64_t y, uint32_t part) const {
+        return pitch * size_t(std::clamp<int64_t>(y, 0, down - 1)) +
+               size_t(std::clamp<int64_t>(x, 0, across - 1)) * kParts + part;
+    }
+
     const size_t pitch;
-    const std::span<float> means;
+    const std::span<float> numbers;
 };
 
 template <uint32_t kParts>
@@ -205,56 +229,79 @@ void FindFlatBlocks(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
     const auto told = a.Record<records::FindFlatBlocks>();
     const ByteRows plane = a.Plane(0).CutTo(told.width, told.height);
-    const FlatMap<kParts> map(a, 0, told.width, told.height, told.mapPitch);
-    const std::span strength = kParts == 1 ? a.Values<uint32_t>(1, 1) : std::span<uint32_t>();
+    const AreaMap<kParts> map(a, 0, told.width, told.height, told.mapPitch);
     if (!a.AreValid()) return;
-    const float limit = float(kParts == 1 ? strength[0] : 100) * kContourLimit;
-    for (int block = 0; block < map.across * map.down; ++block)
-        for (uint32_t part = 0; part < kParts; ++part) {
-            const int x = block % map.across, y = block / map.across;
-            int lowest = 255, highest = 0, sum = 0;
-            for (int i = 0; i < 16; ++i) {
-                const int value = plane.At((4 * x + i % 4) * int(kParts) + part, 4 * y + i / 4);
-                lowest = std::min(lowest, value);
-                highest = std::max(highest, value);
-                sum += value;
+    ForEachBand(uint32_t(map.down), told.width * 4, [&](uint32_t first, uint32_t last) {
+        for (uint32_t block = first * uint32_t(map.across); block < last * uint32_t(map.across); ++block)
+            for (uint32_t part = 0; part < kParts; ++part) {
+                const int x = int(block) % map.across, y = int(block) / map.across;
+                int lowest = 255, highest = 0, sum = 0;
+                // Steps may lie between blocks, so the next pixels belong to both.
+                for (int i = 0; i < 25; ++i) {
+                    const int value = plane.At((4 * x + i % 5) * int(kParts) + part, 4 * y + i / 5);
+                    lowest = std::min(lowest, value);
+                    highest = std::max(highest, value);
+                    if (i % 5 < 4 && i / 5 < 4) sum += value;
+                }
+                map.Set(x, y, {float(highest - lowest), float(sum) / 16}, part);
             }
-            const float mean = float(sum) / 16;
-            map.At(x, y, part) = float(highest - lowest) > limit ? -mean - 1 : mean;
-        }
+    });
 }
 
 void SmoothFlatBlocks(const Dispatch& dispatch) {
+    constexpr float kSmallestStep = 2;
     const PlaneArguments a(dispatch);
     const auto told = a.Record<records::SmoothFlatBlocks>();
-    const FlatMap<1> map(a, 0, 4 * told.across, 4 * told.down, told.mapPitch),
+    const AreaMap<1> map(a, 0, 4 * told.across, 4 * told.down, told.mapPitch),
         smooth(a, 1, 4 * told.across, 4 * told.down, told.mapPitch);
     if (!a.AreValid()) return;
-    for (int y = 0; y < map.down; ++y)
-        for (int x = 0; x < map.across; ++x) {
-            const float own = map.At(x, y, 0);
-            float sum = 0, count = 0;
-            for (int i = 0; i < 25 && own >= 0; ++i) {
-                const float value = map.At(x + i % 5 - 2, y + i / 5 - 2, 0);
-                if (value < 0) continue;
-                sum += value;
-                ++count;
+    const auto rangeOf = [&](int64_t x, int64_t y) { return map.Get(x, y).range; };
+    const auto meanOf = [&](int64_t x, int64_t y) { return map.Get(x, y).mean; };
+    ForEachBand(uint32_t(map.down), uint32_t(map.across) * 16, [&](uint32_t first, uint32_t last) {
+        for (int64_t y = first; y < int64_t{last}; ++y)
+            for (int64_t x = 0; x < map.across; ++x) {
+                const Area own = map.Get(x, y);
+                const float step = FindContours(rangeOf, map.across, map.down, x, y, kSmallestStep);
+                const auto fits = [&](int64_t column, int64_t row) {
+                    const Area area = map.Get(column, row);
+                    return area.range <= step && std::fabs(area.mean - own.mean) <= step;
+                };
+                const float mean =
+                    step > 0 ? MeanAround(meanOf, fits, map.across, map.down, x, y, 2) : own.mean;
+                smooth.Set(x, y, {step, mean});
             }
-            smooth.At(x, y, 0) = count > 0 ? sum / count : own;
-        }
+    });
+}
+
+/// The means of the four areas around an element, the nearer the more, as far as `counts(area)`.
+template <uint32_t kParts, typename Counts>
+float MeanAt(const AreaMap<kParts>& map, uint32_t x, uint32_t y, const Counts& counts) {
+    const float right = (float(x / kParts) - 1.5f) / 4, below = (float(y) - 1.5f) / 4;
+    const auto column = int64_t(std::floor(right)), row = int64_t(std::floor(below));
+    const float partX = right - float(column), partY = below - float(row);
+    float sum = 0, weights = 0;
+    for (int i = 0; i < 4; ++i) {
+        const Area area = map.Get(column + i % 2, row + i / 2, x % kParts);
+        if (!counts(area)) continue;
+        const float weight = (i % 2 ? partX : 1 - partX) * (i / 2 ? partY : 1 - partY);
+        sum += weight * area.mean;
+        weights += weight;
+    }
+    return weights > 0 ? sum / weights : map.Get(x / kParts / 4, y / 4, x % kParts).mean;
 }
 
 template <uint32_t kParts>
 void DrawSmoothAreas(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
     constexpr uint32_t kTarget = kParts == 1 ? 3 : 2, kColumn = kParts == 1 ? 4 : 2;
+    constexpr float kLargestColorStep = 6;
     const auto told = a.Record<records::DrawSmoothAreas>();
     const ByteRows plane = a.Plane(0).CutTo(told.width, told.height), target = a.Plane(kTarget, told.pitch);
-    const FlatMap<kParts> map(a, 0, told.width, told.height, told.mapPitch);
+    const AreaMap<kParts> map(a, 0, told.width, told.height, told.mapPitch);
     const std::span noise = a.Values<float>(1, 256);
-    const std::span strength = kParts == 1 ? a.Values<uint32_t>(2, 1) : std::span<uint32_t>();
+    const std::span luma = kParts == 1 ? a.Values<uint32_t>(2, 1) : std::span<uint32_t>();
     if (!a.AreValid()) return;
-    const float limit = float(kParts == 1 ? strength[0] : uint32_t(told.strength)) * kContourLimit;
+    const float strength = float(std::min(kParts == 1 ? luma[0] : uint32_t(told.strength), 100u)) / 100;
     const PlanePart part =
         PlanePart{kColumn * told.left, told.top, kColumn * told.right, told.bottom}.CutTo(plane).CutTo(
             target);
@@ -262,20 +309,19 @@ void DrawSmoothAreas(const Dispatch& dispatch) {
     ForEachBand(part.bottom - part.top, part.right - part.left, [&](uint32_t first, uint32_t last) {
         for (uint32_t y = part.top + first; y < part.top + last; ++y)
             for (uint32_t x = part.left; x < part.right; ++x) {
-                const float source = float(plane.At(x, y));
-                const float right = (float(x / kParts) - 1.5f) / 4, below = (float(y) - 1.5f) / 4;
-                const int column = int(std::floor(right)), row = int(std::floor(below));
-                float sum = 0;
-                bool isFlat = true;
-                for (int i = 0; i < 4; ++i) {
-                    const float value = map.At(column + i % 2, row + i / 2, x % kParts);
-                    const float partX = right - float(column), partY = below - float(row);
-                    sum += value * (i % 2 ? partX : 1 - partX) * (i / 2 ? partY : 1 - partY);
-                    isFlat = isFlat && value >= 0;
-                }
-                const float smooth =
-                    std::clamp(sum + noise[(x + 16 * y + y / 16 * 37) % 256], source - limit, source + limit);
-                target[y][x + told.offset] = ToByte(isFlat ? smooth : source);
+                const auto source = float(plane.At(x, y));
+                const Area own = map.Get(x / kParts / 4, y / 4, x % kParts);
+                // Things beyond an edge have nothing to say.
+                const auto isLike = [&](const Area& area) {
+                    return std::fabs(area.mean - own.mean) <= 2 * own.range;
+                };
+                // Nobody has looked for contours of colour.
+                const bool isSmooth = own.range > 0 && (kParts == 1 || own.range <= kLargestColorStep);
+                float added = 0;
+                if (isSmooth && strength > 0)
+                    added = FillContour(MeanAt(map, x, y, isLike) - source, own.range, strength);
+                if (added != 0) added += noise[(x + 16 * y + y / 16 * 37) % 256];
+                target[y][x + told.offset] = ToByte(source + added);
             }
     });
 }

@@ -7,6 +7,7 @@
 #include "programs/code_words.h"
 #include "simulator/gpu/programs/byte_rows.h"
 #include "simulator/gpu/programs/coded_blocks.h"
+#include "simulator/gpu/programs/contours.h"
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/shading/draw.h"
 
@@ -16,11 +17,9 @@ namespace sim {
 namespace artefacts {
 namespace {
 
-constexpr int kEdge = 40;     // a step in brightness that rings
-constexpr int kSimilar = 16;  // blocks of one area
-
-// Smooth areas with too few levels are even but for steps between two of them. Smaller steps are no fault.
-constexpr float kSmallestStep = 3, kLargestStep = 12;
+constexpr int kEdge = 40;           // a step in brightness that rings
+constexpr int kSimilar = 16;        // blocks of one area
+constexpr float kSmallestStep = 3;  // of levels; others are no fault
 
 /// Numbers in memory, row by row.
 class Map {
@@ -135,7 +134,8 @@ public:
                     ringing += steps_.Get(column, row) > 0 ? 1.0f : 0;
                 }
             step /= std::max(ringing, 1.0f);
-            blurred_.Set(x, span.y, FindContours(x, span.y));
+            const auto rangeOf = [this](int64_t column, int64_t row) { return ranges_.Get(column, row); };
+            blurred_.Set(x, span.y, FindContours(rangeOf, width_, height_, x, span.y, kSmallestStep));
             // The edge itself stays.
             const bool rings = step > 0 && ranges_.Get(x, span.y) <= kEdge;
             alpha_.Set(x, span.y, rings ? weights_.Get(int64_t(std::min(step, 255.0f)), 0) * slider_ : 0);
@@ -144,26 +144,6 @@ public:
     }
 
 private:
-    /// How high the steps of a smooth area are, or 0 where there are none, or also larger ones. The film's
-    /// own levels are as far from each other as the lowest step is high.
-    float FindContours(int64_t x, int64_t y) const {
-        constexpr int64_t kReach = 3;
-        constexpr int kFewLarger = 3;  // one of so many blocks
-        const int64_t left = std::max<int64_t>(x - kReach, 0),
-                      right = std::min<int64_t>(x + kReach, width_ - 1);
-        const int64_t top = std::max<int64_t>(y - kReach, 0),
-                      bottom = std::min<int64_t>(y + kReach, height_ - 1);
-        float step = kLargestStep + 1;
-        for (int64_t row = top; row <= bottom; ++row)
-            for (int64_t column = left; column <= right; ++column)
-                if (const float range = ranges_.Get(column, row); range > 0) step = std::min(step, range);
-        if (step < kSmallestStep || step > kLargestStep || ranges_.Get(x, y) > step) return 0;
-        int64_t larger = 0;
-        for (int64_t row = top; row <= bottom; ++row)
-            for (int64_t column = left; column <= right; ++column) larger += ranges_.Get(column, row) > step;
-        return kFewLarger * larger <= (right - left + 1) * (bottom - top + 1) ? step : 0;
-    }
-
     const int32_t width_, height_;
     const float slider_;
     const Map ranges_, steps_, blurred_, alpha_, delta_, weights_;
@@ -187,24 +167,13 @@ public:
 private:
     /// Contours are levelled with what is one step away at most.
     float Smooth(int64_t x, int64_t y) const {
-        const float step = contours_.Get(x, y);
-        const int64_t reach = step > 0 ? 2 : 1;
-        const int64_t across = std::min({reach, x, width_ - 1 - x}),
-                      down = std::min({reach, y, height_ - 1 - y});
-        const float most = step > 0 ? step : kSimilar;
+        const float step = contours_.Get(x, y), most = step > 0 ? step : kSimilar;
+        const auto meanOf = [this](int64_t column, int64_t row) { return float(from_[row][2 * column]); };
         const auto fits = [&](int64_t column, int64_t row) {
-            return float(std::abs(from_[row][2 * column] - from_[y][2 * x])) <= most &&
+            return std::fabs(meanOf(column, row) - meanOf(x, y)) <= most &&
                    (step <= 0 || contours_.Get(column, row) > 0);
         };
-        int sum = from_[y][2 * x], count = 1;
-        // Blocks count together with those on the other side, so that slopes stay.
-        for (int64_t i = 0; i <= down; ++i)
-            for (int64_t j = i == 0 ? 1 : -across; j <= across; ++j) {
-                if (!fits(x + j, y + i) || !fits(x - j, y - i)) continue;
-                sum += from_[y + i][2 * (x + j)] + from_[y - i][2 * (x - j)];
-                count += 2;
-            }
-        return float(sum) / float(count);
+        return MeanAround(meanOf, fits, width_, height_, x, y, step > 0 ? 2 : 1);
     }
 
     const int32_t width_, height_;
@@ -242,7 +211,8 @@ public:
             for (uint32_t x = first; x < end; ++x) {
                 const auto pixel = float(source[x]);
                 const float change = Upscaled(x, span.y) - pixel;
-                float added = step > 0 ? Fill(change, step) : alpha * std::clamp(change, -delta, delta);
+                float added = step > 0 ? FillContour(change, step, strength_)
+                                       : alpha * std::clamp(change, -delta, delta);
                 if (added != 0) added += dither_.Get(x % 16, span.y % 16);
                 target[x] = uint8_t(std::lround(std::clamp(pixel + added, 0.0f, 255.0f)));
             }
@@ -250,12 +220,6 @@ public:
     }
 
 private:
-    /// Levels were rounded by half a step at most: what differs by more is part of the picture.
-    float Fill(float change, float step) const {
-        const float most = std::min(strength_, 0.5f) * step;
-        const float surplus = std::max(std::fabs(change) - step / 2, 0.0f);
-        return std::clamp(change, -most, most) * std::max(1 - surplus / (strength_ * step), 0.0f);
-    }
     float At(int64_t x, int64_t y) const {
         float value;
         std::memcpy(&value,

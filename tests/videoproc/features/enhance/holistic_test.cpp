@@ -47,6 +47,21 @@ TEST(BlockSmoother, SmoothsBlocksTheMoreTheStrongerItIs) {
     }
 }
 
+/// A slider has a hundred strengths, and jumps are small.
+TEST(BlockSmoother, DoesMoreWithEachStrength) {
+    FeatureBed bed(sim::kChip130);
+    const BlockScene scene(bed, 8);
+    const OwnedSurface target = bed.Target();
+    BlockSmoother analyzer(bed.device);
+    double last = 200;
+    for (const float strength : {0.1f, 0.3f, 0.5f, 0.7f, 0.9f, 1.0f}) {
+        ASSERT_EQ(analyzer.Analyze(*scene.picture, WholeRect(*target), strength), Status::Ok);
+        ASSERT_EQ(analyzer.Run(*target, *scene.picture, WholeRect(*target)), Status::Ok);
+        EXPECT_LT(bed.Likeness(*target, *scene.picture), last - 0.05) << strength;
+        last = bed.Likeness(*target, *scene.picture);
+    }
+}
+
 /// Blocks lie where the picture has them, whatever part of it is shown.
 TEST(BlockSmoother, SoftensStrongBlocksAlsoInCrops) {
     FeatureBed bed(sim::kChip120);
@@ -195,7 +210,7 @@ TEST(ContourSmoother, SmoothsStepsButNotDrawings) {
     FeatureBed bed(sim::kChip130);
     const OwnedSurface steps = bed.Paint([](uint32_t x, uint32_t) { return int(60 + x / 20 * 2); }, Grey);
     const OwnedSurface drawing = bed.Paint(
-        [](uint32_t x, uint32_t y) { return (x / 24 + y / 24) % 2 != 0 ? 100 : 120 + 40 * int(x / 160); },
+        [](uint32_t x, uint32_t y) { return (x / 24 + y / 24) % 2 != 0 ? 100 : 110 + 40 * int(x / 160); },
         Grey);
     const OwnedSurface target = bed.Target();
     // Between the means of neighbouring columns.
@@ -220,6 +235,25 @@ TEST(ContourSmoother, SmoothsStepsButNotDrawings) {
             EXPECT_LT(bed.Likeness(*target, *drawing), i == 0 ? 60 : 200);
         }
         EXPECT_GT(bed.Likeness(*target, *drawing), 100) << usesCpu;
+    }
+}
+
+TEST(ContourSmoother, DoesMoreWithEachStrengthButNothingToTextures) {
+    FeatureBed bed(sim::kChip130);
+    const OwnedSurface steps = bed.Paint([](uint32_t x, uint32_t) { return int(60 + x / 20 * 6); }, Grey);
+    std::mt19937 random(3);
+    std::uniform_int_distribution<int> grain(0, 5);
+    const OwnedSurface texture =
+        bed.Paint([&](uint32_t x, uint32_t) { return int(60 + x / 4) + grain(random); }, Grey);
+    const OwnedSurface target = bed.Target();
+    ContourSmoother stage(bed.device);
+    double last = 200;
+    for (const uint32_t strength : {10u, 30u, 50u, 70u, 90u, 100u}) {
+        ASSERT_EQ(stage.Run(*target, *steps, WholeRect(*target), {strength}), Status::Ok);
+        EXPECT_LT(bed.Likeness(*target, *steps), last - 0.05) << strength;
+        last = bed.Likeness(*target, *steps);
+        ASSERT_EQ(stage.Run(*target, *texture, WholeRect(*target), {strength}), Status::Ok);
+        EXPECT_GT(bed.Likeness(*target, *texture), 60) << strength;
     }
 }
 

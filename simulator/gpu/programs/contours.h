@@ -1,0 +1,56 @@
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+
+// Smooth areas of films with too few levels are even but for steps between two of them, which look like
+// contours. Programs see them in blocks of a few pixels.
+
+namespace sim {
+
+/// How high the steps are around a block, or 0 where there are none, or also larger ones. `rangeOf(x, y)`
+/// tells how far the lumas of a block and its next pixels are from each other. The film's own levels are as
+/// far as the lowest step is high.
+template <typename Ranges>
+float FindContours(const Ranges& rangeOf, int64_t width, int64_t height, int64_t x, int64_t y,
+                   float smallestStep) {
+    constexpr float kLargestStep = 12;
+    constexpr int64_t kReach = 3, kFewLarger = 3;  // one of so many blocks
+    const int64_t left = std::max<int64_t>(x - kReach, 0), right = std::min<int64_t>(x + kReach, width - 1);
+    const int64_t top = std::max<int64_t>(y - kReach, 0), bottom = std::min<int64_t>(y + kReach, height - 1);
+    float step = kLargestStep + 1;
+    for (int64_t row = top; row <= bottom; ++row)
+        for (int64_t column = left; column <= right; ++column)
+            if (const float range = rangeOf(column, row); range > 0) step = std::min(step, range);
+    if (step < smallestStep || step > kLargestStep || rangeOf(x, y) > step) return 0;
+    int64_t larger = 0;
+    for (int64_t row = top; row <= bottom; ++row)
+        for (int64_t column = left; column <= right; ++column) larger += rangeOf(column, row) > step;
+    return kFewLarger * larger <= (right - left + 1) * (bottom - top + 1) ? step : 0;
+}
+
+/// The mean of the blocks around one, as far as they fit to it. They count together with those on the other
+/// side, so that slopes stay.
+template <typename Means, typename Fits>
+float MeanAround(const Means& meanOf, const Fits& fits, int64_t width, int64_t height, int64_t x, int64_t y,
+                 int64_t reach) {
+    const int64_t across = std::min({reach, x, width - 1 - x}), down = std::min({reach, y, height - 1 - y});
+    float sum = meanOf(x, y), count = 1;
+    for (int64_t i = 0; i <= down; ++i)
+        for (int64_t j = i == 0 ? 1 : -across; j <= across; ++j) {
+            if (!fits(x + j, y + i) || !fits(x - j, y - i)) continue;
+            sum += meanOf(x + j, y + i) + meanOf(x - j, y - i);
+            count += 2;
+        }
+    return sum / count;
+}
+
+/// How far a pixel goes towards the smooth picture, for strengths from 0 to 1. Levels were rounded by half a
+/// step at most: what differs by more is part of the picture.
+inline float FillContour(float change, float step, float strength) {
+    const float surplus = std::max(std::fabs(change) - step / 2, 0.0f);
+    return std::sqrt(strength) * std::clamp(change, -step / 2, step / 2) * std::max(1 - surplus / step, 0.0f);
+}
+
+}  // namespace sim
