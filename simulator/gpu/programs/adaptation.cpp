@@ -273,28 +273,45 @@ void SmoothFlatBlocks(const Dispatch& dispatch) {
     });
 }
 
-/// The means of the four areas around an element, the nearer the more, as far as `counts(area)`.
-template <uint32_t kParts, typename Counts>
-float MeanAt(const AreaMap<kParts>& map, uint32_t x, uint32_t y, const Counts& counts) {
+/// How high contours are there. Nobody has looked for those of colour: small steps of an area are some, and
+/// also belong to the next one.
+template <uint32_t kParts>
+float StepAt(const AreaMap<kParts>& map, uint32_t x, uint32_t y) {
+    const int64_t column = x / kParts / 4, row = y / 4;
+    if (kParts == 1) return map.Get(column, row).range;
+    constexpr float kLargest = 6;
+    float step = 0;
+    for (int i = 0; i < 4; ++i) {
+        const float range = map.Get(column - i % 2, row - i / 2, x % kParts).range;
+        if (range > kLargest && i == 0) return 0;
+        if (range <= kLargest) step = std::max(step, range);
+    }
+    return step;
+}
+
+/// The means of the four areas around an element, the nearer the more. Things beyond an edge have nothing to
+/// say.
+template <uint32_t kParts>
+float MeanAt(const AreaMap<kParts>& map, uint32_t x, uint32_t y, float step) {
+    const float own = map.Get(x / kParts / 4, y / 4, x % kParts).mean;
     const float right = (float(x / kParts) - 1.5f) / 4, below = (float(y) - 1.5f) / 4;
     const auto column = int64_t(std::floor(right)), row = int64_t(std::floor(below));
     const float partX = right - float(column), partY = below - float(row);
     float sum = 0, weights = 0;
     for (int i = 0; i < 4; ++i) {
-        const Area area = map.Get(column + i % 2, row + i / 2, x % kParts);
-        if (!counts(area)) continue;
+        const float mean = map.Get(column + i % 2, row + i / 2, x % kParts).mean;
+        if (std::fabs(mean - own) > 2 * step) continue;
         const float weight = (i % 2 ? partX : 1 - partX) * (i / 2 ? partY : 1 - partY);
-        sum += weight * area.mean;
+        sum += weight * mean;
         weights += weight;
     }
-    return weights > 0 ? sum / weights : map.Get(x / kParts / 4, y / 4, x % kParts).mean;
+    return sum / weights;
 }
 
 template <uint32_t kParts>
 void DrawSmoothAreas(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
     constexpr uint32_t kTarget = kParts == 1 ? 3 : 2, kColumn = kParts == 1 ? 4 : 2;
-    constexpr float kLargestColorStep = 6;
     const auto told = a.Record<records::DrawSmoothAreas>();
     const ByteRows plane = a.Plane(0).CutTo(told.width, told.height), target = a.Plane(kTarget, told.pitch);
     const AreaMap<kParts> map(a, 0, told.width, told.height, told.mapPitch);
@@ -310,16 +327,10 @@ void DrawSmoothAreas(const Dispatch& dispatch) {
         for (uint32_t y = part.top + first; y < part.top + last; ++y)
             for (uint32_t x = part.left; x < part.right; ++x) {
                 const auto source = float(plane.At(x, y));
-                const Area own = map.Get(x / kParts / 4, y / 4, x % kParts);
-                // Things beyond an edge have nothing to say.
-                const auto isLike = [&](const Area& area) {
-                    return std::fabs(area.mean - own.mean) <= 2 * own.range;
-                };
-                // Nobody has looked for contours of colour.
-                const bool isSmooth = own.range > 0 && (kParts == 1 || own.range <= kLargestColorStep);
+                const float step = StepAt(map, x, y);
                 float added = 0;
-                if (isSmooth && strength > 0)
-                    added = FillContour(MeanAt(map, x, y, isLike) - source, own.range, strength);
+                if (step > 0 && strength > 0)
+                    added = FillContour(MeanAt(map, x, y, step) - source, step, strength);
                 if (added != 0) added += noise[(x + 16 * y + y / 16 * 37) % 256];
                 target[y][x + told.offset] = ToByte(source + added);
             }

@@ -53,6 +53,39 @@ Field Mean(const Field& field, int32_t reach) {
     return all;
 }
 
+using Colors = std::array<Field, 2>;
+
+/// How many places further right than in luma things are. Tapes and cables delay colours.
+int32_t FindDelay(const Colors& colors, const Field& luma) {
+    constexpr int32_t kMost = 3;
+    constexpr double kClear = 1.05, kSharp = 1.03;  // times as likely as none, and as any other
+    std::array<double, 2 * kMost + 1> likely{};
+    const auto slopeOf = [](const Field& field, int32_t x, int32_t y) {
+        return std::fabs(field.At(x + 1, y) - field.At(x - 1, y));
+    };
+    for (int32_t y = 0; y < luma.height; ++y)
+        for (int32_t x = kMost + 1; x < luma.width - kMost - 1; ++x) {
+            const float slope = slopeOf(luma, x, y);
+            for (int32_t i = 0; slope > 0 && i <= 2 * kMost; ++i)
+                for (const Field& field : colors)
+                    likely[size_t(i)] += slope * slopeOf(field, x + i - kMost, y);
+        }
+    const auto best = std::ranges::max_element(likely);
+    std::array others = likely;
+    others[size_t(best - likely.begin())] = 0;
+    const bool isFound = *best > kClear * likely[kMost] && *best > kSharp * std::ranges::max(others);
+    return isFound ? int32_t(best - likely.begin()) - kMost : 0;
+}
+
+/// Brings them nearer by a part of the way from 0 to 1.
+Field MoveLeft(const Field& colors, int32_t delay, float part) {
+    Field result = colors;
+    for (int32_t y = 0; y < colors.height; ++y)
+        for (int32_t x = 0; x < colors.width; ++x)
+            result.At(x, y) = std::lerp(colors.At(x, y), colors.At(x + delay, y), part);
+    return result;
+}
+
 /// In the quieter places, so that things don't count.
 float FindNoise(const Field& colors) {
     constexpr int32_t kArea = 8;
@@ -128,6 +161,22 @@ Field Sharpen(const Field& colors, const Field& luma, float strength) {
     return result;
 }
 
+/// For levels up to 10.
+void Correct(Colors& colors, const Field& luma, float level) {
+    constexpr float kFirst = 0.3f, kLastLevel = 10, kClean = 1.4f, kNoisy = 2;
+    const float strength = std::min(level / kLastLevel, 1.0f);
+    const int32_t delay = FindDelay(colors, luma);
+    const float noise = std::max(FindNoise(colors[0]), FindNoise(colors[1]));
+    const float share = std::clamp((noise - kClean) / (kNoisy - kClean), 0.0f, 1.0f);
+    for (Field& field : colors) {
+        if (delay != 0) field = MoveLeft(field, delay, strength);
+        if (share > 0)
+            field = Join(field, TakeFromLikes(field, luma, level),
+                         [share](float own, float likes) { return std::lerp(own, likes, share); });
+        field = Sharpen(field, luma, kFirst + strength);
+    }
+}
+
 }  // namespace
 
 void CorrectChroma(const Dispatch& dispatch) {
@@ -140,7 +189,7 @@ void CorrectChroma(const Dispatch& dispatch) {
     const auto width = int32_t(part.right / 2), height = int32_t(part.bottom);
     if (width == 0 || height == 0) return;
     Field lumas(width, height);
-    std::array colors{lumas, lumas};
+    Colors colors{lumas, lumas};
     for (int32_t y = 0; y < height; ++y)
         for (int32_t x = 0; x < width; ++x) {
             lumas.At(x, y) = float(luma.At(2 * x, 2 * y) + luma.At(2 * x + 1, 2 * y) +
@@ -148,17 +197,7 @@ void CorrectChroma(const Dispatch& dispatch) {
                              4;
             for (int32_t i = 0; i < 2; ++i) colors[size_t(i)].At(x, y) = chroma[y][2 * x + i];
         }
-    constexpr float kFirst = 0.3f, kLastLevel = 10, kClean = 1.4f, kNoisy = 2;
-    const auto level = float(told.level);
-    const float noise = std::max(FindNoise(colors[0]), FindNoise(colors[1]));
-    const float share = std::clamp((noise - kClean) / (kNoisy - kClean), 0.0f, 1.0f);
-    for (int32_t i = 0; i < 2 && level > 0; ++i) {
-        Field& field = colors[size_t(i)];
-        if (share > 0)
-            field = Join(field, TakeFromLikes(field, lumas, level),
-                         [share](float own, float likes) { return std::lerp(own, likes, share); });
-        field = Sharpen(field, lumas, kFirst + std::min(level / kLastLevel, 1.0f));
-    }
+    if (told.level > 0) Correct(colors, lumas, float(told.level));
     for (int32_t y = 0; y < height; ++y)
         for (int32_t x = 0; x < 2 * width; ++x) target[y][x] = ToByte(colors[size_t(x % 2)].At(x / 2, y));
 }

@@ -1248,7 +1248,7 @@ TEST(ProcessorFrames, KeepTheirColorsWithinEdgesUnderAText) {
                                      screen = app.Surface(sim::kArgb8888, 0);
             for (uint32_t row = 0; row < kHeight; ++row) {
                 std::ranges::fill(app.device.View(film).Row(0, row).subspan(32, 32), std::byte{160});
-                std::ranges::fill(app.device.View(film).Row(1, row / 2).subspan(36, 28), std::byte{160});
+                std::ranges::fill(app.device.View(film).Row(1, row / 2).subspan(36, 32), std::byte{160});
             }
             app.ShowAloneAndUnderText(screen, film,
                                       [&] { colors.push_back(app.PixelAt(screen, 34, 20)[0]); });

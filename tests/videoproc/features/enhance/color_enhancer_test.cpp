@@ -252,19 +252,19 @@ TEST(ChromaCorrector, BringsColorsBackToTheirEdge) {
 }
 
 /// Fine colours are no fault. Those that run over edges come back, the more the higher the level is.
-TEST(ChromaCorrector, MendsSoftColorsAndLeavesSharpOnes) {
+TEST(ChromaCorrector, MendsSoftAndLateColorsAndLeavesSharpOnes) {
     FeatureBed bed(sim::kChip130);
     const auto thing = [](uint32_t x, uint32_t y) { return (x / 24 + y / 20) % 2 != 0; };
     // As wide on both sides of edges, in pairs of pixels.
-    const auto paint = [&](int smear) {
+    const auto paint = [&](int smear, int delay = 0) {
         return bed.Paint([=](uint32_t x, uint32_t y) { return thing(x, y) ? 170 : 70; },
                          [=](uint32_t x, uint32_t y) {
                              int sum = 0;
                              const int count = 2 * smear + 1;
                              for (int i = -smear; i <= smear; ++i)
-                                 sum += thing(
-                                     2 * uint32_t(std::clamp(int(x) + i, 0, int(FeatureBed::kWidth) / 2 - 1)),
-                                     2 * y);
+                                 sum += thing(2 * uint32_t(std::clamp(int(x) + i - delay, 0,
+                                                                      int(FeatureBed::kWidth) / 2 - 1)),
+                                              2 * y);
                              return Pair(100 + 50 * sum / count, 128 + 30 * sum / count);
                          });
     };
@@ -283,6 +283,9 @@ TEST(ChromaCorrector, MendsSoftColorsAndLeavesSharpOnes) {
         EXPECT_GT(now, last + 0.1) << level;
         last = now;
     }
+    const OwnedSurface late = paint(0, 2);
+    EXPECT_LT(bed.Likeness(*late, *truth, 1), 30);
+    EXPECT_GT(correct(*late, 10), 40);
 }
 
 }  // namespace
