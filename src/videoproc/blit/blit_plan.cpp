@@ -98,6 +98,22 @@ void PlanColors(BlitPlan& plan, const VideoSurface& target, const BltParams& par
     if (IsTwoPlane420(format) || IsPacked(format)) plan.first = colors;
 }
 
+constexpr uint32_t kSmoothFilter = 1;  ///< whichever the GPU has
+
+/// By the number that tools know it by.
+uint32_t UsualFilter(uint32_t modes) {
+    using enum ScalerFilter;
+    constexpr std::array<std::pair<uint32_t, ScalerFilter>, 5> kBits{
+        {{ScalingModes::kAdaptive | ScalingModes::kDirectional, Adaptive},
+         {ScalingModes::kTaps88, Taps88},
+         {ScalingModes::kTaps84, Taps84},
+         {ScalingModes::kTaps44, Taps44},
+         {ScalingModes::kTaps22, Taps22}}};
+    for (const auto& [bits, filter] : kBits)
+        if ((modes & bits) != 0) return static_cast<uint32_t>(filter);
+    return (modes & ScalingModes::kSmooth) != 0 ? kSmoothFilter : 0;
+}
+
 }  // namespace
 
 bool ShowsRgb(const VideoSurface& target) {
@@ -105,21 +121,14 @@ bool ShowsRgb(const VideoSurface& target) {
 }
 
 FilterChoice ChooseFilter(const GpuDevice& device, const BltParams& params) {
-    using enum ScalerFilter;
     const AdapterCore& adapter = device.Adapter();
     const bool isForced = adapter.GetSettings().IsOn(Setting::ToneMapper_Enable) || params.light.stream;
-    const uint32_t modes =
-        adapter.Tweaks().GetUInt("ScalerModes", adapter.Quality().QueryCurrent(VqFeature::Scaling));
-    if ((modes & (ScalingModes::kAdaptive | ScalingModes::kDirectional)) != 0) return {Adaptive, isForced};
-    constexpr std::array<std::pair<uint32_t, ScalerFilter>, 4> kBits{{{ScalingModes::kTaps88, Taps88},
-                                                                      {ScalingModes::kTaps84, Taps84},
-                                                                      {ScalingModes::kTaps44, Taps44},
-                                                                      {ScalingModes::kTaps22, Taps22}}};
-    for (const auto& [bit, filter] : kBits)
-        if ((modes & bit) != 0) return {filter, isForced};
+    const uint32_t usual = UsualFilter(adapter.Quality().QueryCurrent(VqFeature::Scaling));
+    const uint32_t wanted = adapter.Tweaks().GetUInt("ScalerFilter", usual);
+    if (wanted > kSmoothFilter) return {ToScalerFilter(wanted), isForced};
     // These have no program for the plain filter.
-    if (adapter.Variant() < GpuVariant::Gpu143a) return {None, isForced};
-    return {(modes & ScalingModes::kSmooth) != 0 || isForced ? Taps44 : Taps22, isForced};
+    if (adapter.Variant() < GpuVariant::Gpu143a) return {ScalerFilter::None, isForced};
+    return {wanted == kSmoothFilter || isForced ? ScalerFilter::Taps44 : ScalerFilter::Taps22, isForced};
 }
 
 BlitPlan PlanBlit(const VideoSurface& target, const BltParams& params, const VideoSurface* picture,

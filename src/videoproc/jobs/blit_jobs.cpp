@@ -305,17 +305,10 @@ Status Interleave(const Job& job) {
 }
 Status Anaglyph(const Job& job) { return MakeAnaglyph(ViewsOf(job, 1, 2)); }
 
-ScalerFilter FilterOf(uint32_t code) {
-    using enum ScalerFilter;
-    constexpr std::array kKnown{Taps22, Taps44, Taps84, Taps88};
-    const auto filter = static_cast<ScalerFilter>(code);
-    return std::ranges::find(kKnown, filter) != kKnown.end() ? filter : Adaptive;
-}
-
 Status ScaleByTaps(const Job& job) {
     const SurfaceRect from = job.WholeNumberRect(0), to = job.WholeNumberRect(4);
     if (!LiesIn(job[0], to)) return Status::Failed;
-    const ScalerFilter filter = FilterOf(job.words[8]);
+    const ScalerFilter filter = ToScalerFilter(job.words[8]);
     PolyphaseScaler scaler(job.device);
     if (job.words[9] == 0) return scaler.Scale(job[0], job[1], to, from, filter);
     return scaler.ScaleToRgb(job[0], job[1], to, from, filter, StandardMatrix(job));
@@ -324,7 +317,7 @@ Status ScaleByTaps(const Job& job) {
 /// One plane alone, each with the filter that it has a kernel for.
 Status ScalePlaneByKernel(const Job& job) {
     const bool isLuma = job.id == KernelJob::ScaleLuma;
-    if (FilterOf(job.words[8]) != (isLuma ? ScalerFilter::Taps88 : ScalerFilter::Taps44))
+    if (ToScalerFilter(job.words[8]) != (isLuma ? ScalerFilter::Taps88 : ScalerFilter::Taps44))
         return Status::Failed;
     const SurfaceRect from = job.WholeNumberRect(0), to = job.WholeNumberRect(4);
     if (!LiesIn(job[0], to)) return Status::Failed;

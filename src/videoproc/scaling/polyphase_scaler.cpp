@@ -122,6 +122,13 @@ const ScalerShader* FindShader(GpuDevice& device, ScalerFilter wanted, bool toRg
 
 }  // namespace
 
+ScalerFilter ToScalerFilter(uint32_t number) {
+    using enum ScalerFilter;
+    constexpr std::array kKnown{Taps22, Taps44, Taps84, Taps88};
+    const auto filter = static_cast<ScalerFilter>(number);
+    return std::ranges::find(kKnown, filter) != kKnown.end() ? filter : Adaptive;
+}
+
 struct PolyphaseScaler::Request {
     VideoSurface& destination;
     VideoSurface& source;

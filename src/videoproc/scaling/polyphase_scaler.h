@@ -24,6 +24,9 @@ enum class ScalerFilter : uint32_t {
     Adaptive = 8822
 };
 
+/// Numbers that no filter has stand for the best one.
+ScalerFilter ToScalerFilter(uint32_t number);
+
 /// Scales pictures with luma and chroma in two planes by compute programs. Their tables of weights are kept
 /// until other ratios need new ones. GPUs lack some filters and get the next best one.
 class PolyphaseScaler {

@@ -4,6 +4,7 @@
 #include <array>
 #include <vector>
 
+#include "support/raw_programs.h"
 #include "support/tweak_tool.h"
 #include "videoproc/blit/blit_record.h"
 #include "videoproc/scaling/picture_bed.h"
@@ -347,6 +348,25 @@ TEST(HostVideoProcess, MarksWhatItMade) {
     for (uint32_t blit = 1; blit < 13; ++blit) {
         ASSERT_EQ(process.Blt(*target, bed.Show(picture.get(), {0, 0, 64, 32}, {0, 0, 128, 96})), Status::Ok);
         EXPECT_EQ(ReadBlitRecord(*target).blits, std::min(blit, 10u));
+    }
+}
+
+/// Tools name filters by their taps, across and down.
+TEST(HostVideoProcess, ScalesWithTheFilterThatToolsWant) {
+    TweakTool tool;
+    FilmBed bed({.chip = sim::kChip130, .settings = {{"TPActive", "1"}}});
+    HostVideoProcess process(bed.device);
+    const OwnedSurface picture = bed.Paint(NV12, kPicture), target = bed.Make(128, 96, XRGB8888);
+    std::vector<uint32_t> programs;
+    const ProgramWatch watch(bed.bed, [&](const RawProgram& got) { programs.push_back(got.Number()); });
+    constexpr std::pair<float, uint32_t> kPrograms[]{
+        {22, 1177}, {44, 1176}, {84, 1175}, {88, 1174}, {8822, 1173}};
+    for (const auto& [filter, program] : kPrograms) {
+        tool.Set(0, "ScalerFilter", filter);
+        programs.clear();
+        EXPECT_EQ(process.Blt(*target, bed.Show(picture.get(), {0, 0, 64, 32}, {0, 0, 128, 96})), Status::Ok);
+        bed.device.MainWriter()->SubmitAndTime();
+        EXPECT_EQ(programs, std::vector{program});
     }
 }
 
