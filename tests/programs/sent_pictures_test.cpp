@@ -5,6 +5,7 @@
 #include "videoproc/compose/compose_plan.h"
 #include "videoproc/compose/shader_compositor.h"
 #include "videoproc/features/enhance/feature_bed.h"
+#include "videoproc/features/enhance/fields/deint_pass.h"
 #include "videoproc/features/hdr/hdr_combined_filter.h"
 #include "videoproc/scaling/format_converter.h"
 #include "videoproc/scaling/plane_blit.h"
@@ -95,6 +96,30 @@ TEST(SentPictures, BeginAtTheirCornerWhereNothingIsFiltered) {
                       EXPECT_EQ(AsFloat(corners.at(10)), 1);
                   }),
               (std::vector<uint32_t>{1021}));
+}
+
+/// Frames of one field: its lines stay in their places.
+TEST(SentPictures, BeginWhereTheFieldDoesInItsFrame) {
+    DrawBed bed(sim::kChip130);
+    const OwnedSurface film = bed.Dull(90, 150), frame = bed.Target();
+    for (const bool isOdd : {false, true}) {
+        const HwSurface& field =
+            *film->GetPlane(isOdd ? PlaneRole::BottomField : PlaneRole::TopField)->GetPlaneResource(0);
+        const DeintPlanes planes{.present = &field, .frame = frame->MainPlane()};
+        EXPECT_EQ(bed.Watch(
+                      1021,
+                      [&] {
+                          return DrawDeintProgram(bed.device, DeintProgram::Bob, planes, {WholeRect(field)},
+                                                  isOdd);
+                      },
+                      [&](const RawProgram& got) {
+                          const std::vector<uint32_t> corners = got.CornerConstants();
+                          EXPECT_EQ(AsFloat(corners.at(2)), 0.5f / 80);
+                          EXPECT_EQ(AsFloat(corners.at(3)), isOdd ? 0 : 0.5f / 96);
+                          EXPECT_EQ(AsFloat(corners.at(11)), isOdd ? 1 : 96.5f / 96);
+                      }),
+                  (std::vector<uint32_t>{1021}));
+    }
 }
 
 /// A scaled video alone. One program knows BT.709 and leaves it as it is; the other one is told both ways. On

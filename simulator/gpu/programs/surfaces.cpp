@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <array>
+#include <cmath>
 
 #include "programs/code_words.h"
 #include "programs/shaders/color_records.h"
@@ -36,7 +37,7 @@ public:
     explicit Copy(const DrawArguments& a)
         : source_(a.Sampled(0)),
           target_(a.Target(0)),
-          place_(a.PlaceOf(0)),
+          place_(KeepLines(a.PlaceOf(0), source_)),
           factor_(FactorBetweenDepths(source_, target_)) {}
 
     void operator()(const Span& span) const {
@@ -49,6 +50,17 @@ public:
     }
 
 private:
+    /// Twice as many lines of the same width make a frame of a field: its own lines stay as they are, and the
+    /// others lie halfway between them.
+    static PicturePlace KeepLines(PicturePlace place, const Texture& source) {
+        const float columns = place.right[0] * float(source.Width()),
+                    lines = place.down[1] * float(source.Height());
+        constexpr float kRounding = 0.001f;
+        if (source.IsFiltered() && std::abs(columns - 1) < kRounding && std::abs(lines - 0.5f) < kRounding)
+            place.origin[1] += place.down[1] / 2;
+        return place;
+    }
+
     const Texture source_, target_;
     const PicturePlace place_;
     const float factor_;

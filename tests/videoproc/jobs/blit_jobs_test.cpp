@@ -308,8 +308,9 @@ struct FieldJob {
 
 /// Pictures whose lines all differ show where each came from.
 TEST(BlitJobs, MakeFramesOfTheFieldsThatTheyAreGiven) {
-    constexpr FieldJob kDrawn[] = {{1, 6, false, true, 4}, {1, 6, true, true, 4},    {22, 6, false, false, 4},
-                                   {22, 6, true, true, 4}, {28, 3, false, false, 0}, {28, 3, true, false, 0}};
+    constexpr FieldJob kDrawn[] = {
+        {1, 6, false, true, 4},   {1, 6, true, true, 4},   {22, 6, false, false, 4}, {22, 6, true, true, 4},
+        {28, 3, false, false, 0}, {28, 3, true, false, 0}, {5, 2, false, false, 0},  {5, 2, true, false, 0}};
     constexpr FieldJob kComputed[] = {
         {1, 6, false, false, 5}, {22, 6, false, false, 5}, {28, 3, false, false, 0}};
     const auto check = [](const sim::Chip& chip, const FieldJob& row, uint32_t isOdd) {

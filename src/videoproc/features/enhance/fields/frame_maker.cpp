@@ -201,10 +201,11 @@ Status FrameMaker::AddLastLines() {
 Status FrameMaker::Spread(VideoSurface*& picture, bool isOdd) {
     SurfaceView* const field = picture->GetPlane(isOdd ? PlaneRole::BottomField : PlaneRole::TopField);
     if (!field || !field->GetPlaneResource(0)) return Status::Ok;
-    const float start = FrameStart(isOdd);
     Status status = EnsureFrame(*picture);
-    // Kernels mix the lines of a frame, but not those of a field.
+    // Kernels mix the lines of a frame, but not those of a field. They count from the middle of what a line
+    // covers.
     const bool takesOut = UsesKernels(device_);
+    const float start = FrameStart(isOdd) + (takesOut ? 0.25f : 0);
     if (status == Status::Ok && takesOut)
         status = KeepSurface(device_, lines_, picture->GetWidth(),
                              static_cast<uint32_t>(AlignUp(picture->GetHeight() / 2, 2)), frame_->GetFormat(),
