@@ -72,8 +72,13 @@ struct Clocks {
     uint32_t units = 16;
 };
 
+std::vector<mmd::platform::DisplayMode> UsualDisplays();
+std::map<std::string, std::string> UsualDriverValues();
+
 /// The computer that the library meets. Each member is a fact that a test may change on its own.
 struct HostDescription {
+    ~HostDescription();  // Not inline, as those of `Machine`.
+
     Chip chip = kChip130;
     uint64_t visibleMemory = 256_MiB;
     uint64_t hiddenMemory = 3840_MiB;
@@ -81,7 +86,7 @@ struct HostDescription {
     uint32_t memoryBusBits = 256;
     uint32_t memoryChannels = 8;
     Clocks clocks{};
-    std::vector<mmd::platform::DisplayMode> displays{{1920, 1080, 32, 60, false}};
+    std::vector<mmd::platform::DisplayMode> displays = UsualDisplays();
     std::vector<uint32_t> displayTurns{};  ///< clockwise, in quarters; displays without a value are upright
     /// Text values of the device's settings key.
     std::vector<std::pair<std::string, std::string>> settings{};
@@ -91,8 +96,7 @@ struct HostDescription {
     bool cachedClocks = false;
     bool decodeForbidden = false;
     /// The texts in the driver's own registry key.
-    std::map<std::string, std::string> driverValues{{"ReleaseVersion", "1.0"},
-                                                    {"Settings\\Device Description", "GPU"}};
+    std::map<std::string, std::string> driverValues = UsualDriverValues();
     /// Registers of the GPU as the driver reads them, besides the chip's own; all others are 0.
     std::map<uint32_t, uint32_t> registers{};
     /// What the driver keeps for applications, by their names.

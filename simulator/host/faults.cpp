@@ -36,6 +36,13 @@ uint64_t FindPlace(Callback which) {
 
 }  // namespace
 
+FaultPlan::FaultPlan() = default;
+FaultPlan::FaultPlan(const FaultPlan&) = default;
+FaultPlan::FaultPlan(FaultPlan&&) noexcept = default;
+FaultPlan& FaultPlan::operator=(const FaultPlan&) = default;
+FaultPlan& FaultPlan::operator=(FaultPlan&&) noexcept = default;
+FaultPlan::~FaultPlan() = default;
+
 FaultPlan& FaultPlan::Without(Callback which) {
     const std::scoped_lock lock(planLock);
     missing_.insert(which);

@@ -21,6 +21,13 @@ public:
     using EscapeReply =
         std::function<uint32_t(std::span<const std::byte> input, std::span<std::byte> output)>;
 
+    FaultPlan();  // Not inline, as those of `Machine`.
+    FaultPlan(const FaultPlan&);
+    FaultPlan(FaultPlan&&) noexcept;
+    FaultPlan& operator=(const FaultPlan&);
+    FaultPlan& operator=(FaultPlan&&) noexcept;
+    ~FaultPlan();
+
     /// The library doesn't get this callback. Only before the host hands its record over.
     FaultPlan& Without(Callback which);
     /// The callback refuses the next calls, or those that follow `after` others.

@@ -43,6 +43,8 @@ void Abort(const std::string& problem) {
 
 void (*Testbed::reportProblem)(const std::string&) = Abort;
 
+Testbed::Testbed() : Testbed(HostDescription{}) {}
+
 Testbed::Testbed(HostDescription description)
     : Host(description),
       recordA(MakeAdapterRecordA(description)),

@@ -20,7 +20,8 @@ namespace sim {
 /// GPU. The library is the one that the program is linked with.
 class Testbed : public Host {
 public:
-    explicit Testbed(HostDescription description = {});
+    Testbed();
+    explicit Testbed(HostDescription description);
     Testbed(const Testbed&) = delete;
     Testbed& operator=(const Testbed&) = delete;
     /// Closes what is open, detaches the library and reports what it left behind or did wrong.

@@ -33,6 +33,13 @@ std::optional<Machine> ReadMachine(const std::string& path) {
 
 }  // namespace
 
+Machine::Machine() = default;
+Machine::Machine(const Machine&) = default;
+Machine::Machine(Machine&&) noexcept = default;
+Machine& Machine::operator=(const Machine&) = default;
+Machine& Machine::operator=(Machine&&) noexcept = default;
+Machine::~Machine() = default;
+
 bool IgnoringCase::operator()(std::string_view a, std::string_view b) const {
     const auto small = [](char letter) {
         return letter >= 'A' && letter <= 'Z' ? static_cast<char>(letter - 'A' + 'a') : letter;

@@ -34,6 +34,13 @@ struct IgnoringCase {
 
 /// What this computer can't tell about itself, and where its services report to.
 struct Machine {
+    Machine();  // Not inline: hundreds of tests make one, and would take longer to compile.
+    Machine(const Machine&);
+    Machine(Machine&&) noexcept;
+    Machine& operator=(const Machine&);
+    Machine& operator=(Machine&&) noexcept;
+    ~Machine();
+
     std::string systemDirectory{};     ///< empty: beside the library
     std::string temporaryDirectory{};  ///< empty: TMPDIR
     SystemVersion system{10, 0, 0};

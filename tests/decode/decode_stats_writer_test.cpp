@@ -16,7 +16,8 @@ TEST(DecodeStatsWriter, WritesManyRecordsAtATime) {
         testing::TempDir() + "stats_test_" + std::to_string(platform::CurrentProcess().id);
     fs::create_directories(folder);
     {
-        const platform::ScopedMachine machine({.temporaryDirectory = folder});
+        platform::ScopedMachine machine({});
+        machine->temporaryDirectory = folder;
         const std::string path = folder + "/WimStats.0000ABCD.bin";
         constexpr size_t kHeader = 32, kRecord = 152, kBatch = 21'600;
         constexpr Ticket first{1}, second{2};

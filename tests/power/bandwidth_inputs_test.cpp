@@ -10,9 +10,8 @@ namespace {
 
 TEST(BandwidthInputs, ArePrintedByName) {
     std::string printed;
-    const platform::ScopedMachine machine({.onDebugOutput = [&printed](std::string_view line) {
-        printed += line.substr(line.find(">>") + 6);
-    }});
+    platform::ScopedMachine machine({});
+    machine->onDebugOutput = [&](std::string_view line) { printed += line.substr(line.find(">>") + 6); };
     SetDebugPrintFlags(kPrintToDebugger);
     DebugPrintDecisionInputs({.memChannels = 4,
                               .srcFps = 60,

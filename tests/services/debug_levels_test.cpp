@@ -44,7 +44,8 @@ TEST(DebugLevels, HoldFromTheFirstAdapterToTheLast) {
 }
 
 TEST(LogFolder, IsTheTemporaryFolderUntilAnAdapterChooses) {
-    const platform::ScopedMachine machine({.temporaryDirectory = "/somewhere"});
+    platform::ScopedMachine machine({});
+    machine->temporaryDirectory = "/somewhere";
     EXPECT_EQ(GetLogFolder(), "/somewhere/");
 
     LogFolder folder;

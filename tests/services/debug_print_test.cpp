@@ -15,10 +15,10 @@ TEST(DebugPrint, LinesGoWhereTheFlagsSay) {
     std::filesystem::remove_all(folder);
     std::filesystem::create_directory(folder);
     std::vector<std::string> lines;
-    const platform::ScopedMachine machine(
-        {.temporaryDirectory = folder,
-         .process = platform::ProcessInfo{.id = 0x2b0},
-         .onDebugOutput = [&lines](std::string_view line) { lines.emplace_back(line); }});
+    platform::ScopedMachine machine({});
+    machine->temporaryDirectory = folder;
+    machine->process = platform::ProcessInfo{.id = 0x2b0};
+    machine->onDebugOutput = [&lines](std::string_view line) { lines.emplace_back(line); };
 
     DebugPrint("nobody listens\n");
     SetDebugPrintFlags(kPrintToDebugger | kPrintToFile);

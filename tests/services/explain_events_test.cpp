@@ -27,7 +27,8 @@ TEST(ExplainEvents, ShowsTheSourceThatHasNoticedSomething) {
                                ("mmd_events_" + std::to_string(platform::CurrentThreadId()) + "/");
     std::filesystem::create_directories(folder);
     {
-        const platform::ScopedMachine machine({.temporaryDirectory = folder});
+        platform::ScopedMachine machine({});
+        machine->temporaryDirectory = folder;
         Logger logger;
         logger.ApplySettings(LoadedSettings({{"DebugLogLevels", std::string(44, 'F').c_str()}}));
         for (int i = 0; i < 2; ++i) Settings().GetValue(Setting{Settings::kIdCount});

@@ -29,15 +29,16 @@ std::vector<Entry> EntriesOf(const platform::LogEvent& event) {
 
 class LoggerTest : public testing::Test {
 protected:
-    LoggerTest()
-        : machine_({.onEvent = [this](const platform::LogEvent& event) {
-              const std::scoped_lock lock(lock_);
-              events_.push_back(event);
-          }}) {}
+    LoggerTest() {
+        machine_->onEvent = [this](const platform::LogEvent& event) {
+            const std::scoped_lock lock(lock_);
+            events_.push_back(event);
+        };
+    }
 
     std::mutex lock_;
     std::vector<platform::LogEvent> events_;
-    platform::ScopedMachine machine_;
+    platform::ScopedMachine machine_{platform::Machine()};
 };
 
 TEST_F(LoggerTest, ReportsThePlacesOfTracePointsAtTheEnd) {
