@@ -11,6 +11,7 @@
 #include <string_view>
 
 #include "mmd/display_records.h"
+#include "mmd/driver_answers.h"
 #include "mmd/driver_codes.h"
 #include "mmd/power_records.h"
 #include "mmd/video_profile_records.h"
@@ -63,10 +64,11 @@ uint32_t Give(Out block, const auto& answer) {
     return 0;
 }
 
-void PutText(Out block, size_t offset, size_t capacity, std::string_view text) {
-    const Out field = block.subspan(offset, capacity);
-    std::ranges::fill(field, std::byte{});
-    std::memcpy(field.data(), text.data(), std::min(text.size(), capacity - 1));
+template <size_t kCapacity>
+std::array<char, kCapacity> Field(std::string_view text) {
+    std::array<char, kCapacity> field{};
+    text.copy(field.data(), kCapacity - 1);
+    return field;
 }
 
 /// Texts lie in the caller's own memory; the block holds their addresses.
@@ -111,12 +113,19 @@ uint32_t WriteValue(DriverState& driver, In request, Out) {
     return 0;
 }
 
-/// The clocks of this moment, at the places that a request has for them.
-template <size_t kEngine, size_t kMemory, uint32_t kUnits = kUnitsPerMHz>
+/// The clocks of this moment.
+template <typename Answer, uint32_t kUnits = kUnitsPerMHz>
 uint32_t PresentClocks(DriverState& driver, In, Out out) {
-    Put(out, kEngine, driver.host.clocks.engine * kUnits);
-    Put(out, kMemory, driver.host.clocks.memory * kUnits);
-    return 0;
+    Answer answer;
+    answer.engine = driver.host.clocks.engine * kUnits;
+    answer.memory = driver.host.clocks.memory * kUnits;
+    return Give(out, answer);
+}
+
+/// An answer that tells of nothing.
+template <typename Answer>
+uint32_t Nothing(DriverState&, In, Out out) {
+    return Give(out, Answer{});
 }
 
 /// Answers whose words at these places are 0.
@@ -223,37 +232,33 @@ struct Request {
 
 uint32_t DescribeDisplay(DriverState& driver, In in, Out out) {
     constexpr uint32_t k32BitsPerPixel = 22;
-    const uint32_t index = Read(in, 4);
+    const uint32_t index = Read<mmd::DisplayRequest>(in, 0).display;
     if (index >= 6) return kRequestRefused;
-    if (index >= driver.host.displays.size()) return Zeros<4, 8, 12, 16, 20>(driver, in, out);
-    Put(out, 4, 1);
-    Put(out, 8, driver.host.displays[index].width);
-    Put(out, 12, driver.host.displays[index].height);
+    if (index >= driver.host.displays.size()) return Give(out, mmd::DisplayAnswer{});
     const auto& turns = driver.host.displayTurns;
-    Put(out, 16, index < turns.size() ? turns[index] : 0);
-    Put(out, 20, k32BitsPerPixel);
-    return 0;
+    return Give(out, mmd::DisplayAnswer{.isConnected = 1,
+                                        .width = driver.host.displays[index].width,
+                                        .height = driver.host.displays[index].height,
+                                        .quarterTurns = index < turns.size() ? turns[index] : 0,
+                                        .format = k32BitsPerPixel});
 }
 
 uint32_t DescribeFirmwareAndMemory(DriverState& driver, In, Out out) {
-    constexpr uint32_t kMemoryTypeValid = 1 << 5;
-    Put(out, 8, kMemoryTypeValid);
-    PutText(out, 16, 24, "7.1.0");
-    PutText(out, 40, 64, "VIDEO-0001");
-    PutText(out, 104, 24, "2019/06/01 12:00");
-    PutText(out, 148, 48, driver.host.memoryType);
-    return 0;
+    return Give(out, mmd::FirmwareAndMemoryAnswer{.valid = mmd::FirmwareAndMemoryAnswer::kHasMemoryType,
+                                                  .version = Field<24>("7.1.0"),
+                                                  .partNumber = Field<64>("VIDEO-0001"),
+                                                  .date = Field<24>("2019/06/01 12:00"),
+                                                  .memoryType = Field<48>(driver.host.memoryType)});
 }
 
-/// Engine and memory clock from low to high, then the video engines' clocks.
 uint32_t DescribePowerLevel(DriverState& driver, In, Out out) {
-    Put(out, 8, driver.host.clocks.engine * kUnitsPerMHz / 4);
-    Put(out, 12, driver.host.clocks.engine * kUnitsPerMHz);
-    Put(out, 16, driver.host.clocks.memory * kUnitsPerMHz / 4);
-    Put(out, 20, driver.host.clocks.memory * kUnitsPerMHz);
-    Put(out, 24, driver.host.clocks.video * kUnitsPerMHz);
-    Put(out, 28, driver.host.clocks.decode * kUnitsPerMHz);
-    return 0;
+    const auto& clocks = driver.host.clocks;
+    return Give(out, mmd::LevelClocksAnswer{.lowestEngine = clocks.engine * kUnitsPerMHz / 4,
+                                            .engine = clocks.engine * kUnitsPerMHz,
+                                            .lowestMemory = clocks.memory * kUnitsPerMHz / 4,
+                                            .memory = clocks.memory * kUnitsPerMHz,
+                                            .video = clocks.video * kUnitsPerMHz,
+                                            .decode = clocks.decode * kUnitsPerMHz});
 }
 
 uint32_t DescribePowerManagement(DriverState&, In in, Out out) {
@@ -309,6 +314,13 @@ uint32_t RequestPowerState(DriverState& driver, In in, Out out) {
     return Give(out, mmd::PowerStateAnswer{.handle = state != 0 ? state : ++driver.lastPowerState});
 }
 
+uint32_t ReportClocks(DriverState& driver, In, Out out) {
+    using Answer = mmd::ReportedClocksAnswer;
+    return Give(out, Answer{.valid = Answer::kEngine | Answer::kMemory,
+                            .engine = driver.host.clocks.engine * kUnitsPerMHz,
+                            .memory = driver.host.clocks.memory * kUnitsPerMHz});
+}
+
 constexpr uint32_t kClockLevels = 4;
 
 uint32_t CountClockLevels(DriverState&, In, Out out) {
@@ -335,8 +347,6 @@ uint32_t DescribeSustainableClocks(DriverState& driver, In, Out out) {
                                                   .otherMemory = clocks.memory * kUnitsPerMHz,
                                                   .otherUnits = clocks.units});
 }
-
-uint32_t AcceptClocks(DriverState&, In, Out out) { return Give(out, mmd::EngineClockAnswer{}); }
 
 uint32_t CountFlips(DriverState& driver, In in, Out out) {
     const uint32_t plane = Read(in, 4);
@@ -407,9 +417,9 @@ uint32_t MarkStereoModes(DriverState&, In in, Out out) {
 }
 
 constexpr Request kEscapes[] = {
-    {escape::kUsage, 80, 420, Zeros<12, 16>},
+    {escape::kUsage, sizeof(mmd::UsageRequest), sizeof(mmd::UsageAnswer), Nothing<mmd::UsageAnswer>},
     {escape::kDecodeLevel, 8, kNoAnswer, Accept},
-    {escape::kDisplay, 32, 96, DescribeDisplay},
+    {escape::kDisplay, sizeof(mmd::DisplayRequest), sizeof(mmd::DisplayAnswer), DescribeDisplay},
     {escape::kSurfaceLayout, 132, kNoAnswer, Accept},
     {mmd::DisplayRateEscape::kCode, sizeof(mmd::DisplayRateEscape), sizeof(mmd::DisplayRateAnswer), HoldRate},
     {escape::kRegister, 8, 8, ReadRegister},
@@ -419,7 +429,8 @@ constexpr Request kEscapes[] = {
      ReadProfile},
     {mmd::StereoModesEscape::kCode, mmd::StereoModesEscape::kSize, mmd::StereoModesEscape::kAnswer,
      MarkStereoModes},
-    {escape::kSwitchableGraphics, 68, 68, Zeros<8>},
+    {escape::kSwitchableGraphics, sizeof(mmd::SwitchableGraphics), sizeof(mmd::SwitchableGraphics),
+     Nothing<mmd::SwitchableGraphics>},
     {escape::kOpenFence, 0, 64, OpenFence},
     {escape::kCloseFence, 64, kNoAnswer, Accept},
     {escape::kEngineReport, 68, 68, DescribeDecodeEngines},
@@ -443,23 +454,19 @@ constexpr Request kEscapes[] = {
     {mmd::VqEscapes::kEntries, 68, 68, KeepFeatures, sizeof(mmd::FeatureEntry)},
     {mmd::VqEscapes::kSetState, 132, 68, SetChoice},
     {mmd::VqEscapes::kStates, 68, 68, TellChoices, 0, sizeof(mmd::FeatureState)},
-    {escape::kDisplayValues, 64, 140, Zeros<0, 4, 8>},
+    {escape::kDisplayValues, sizeof(mmd::DisplayValuesRequest), sizeof(mmd::DisplayValuesAnswer),
+     Nothing<mmd::DisplayValuesAnswer>},
 };
 
 constexpr Request kRequests[] = {
     {mmd::VideoProfileEscapes::kName, mmd::VideoProfileEscapes::kNameNotice,
      mmd::VideoProfileEscapes::kNameNoticeAnswer, Accept},
-    {request::kPowerManaged, 20, 36, Zeros<8>},
-    {request::kDisplayScaling, 20, 92, Zeros<44, 52>},
+    {request::kPowerManaged, 20, sizeof(mmd::PowerManagedAnswer), Nothing<mmd::PowerManagedAnswer>},
+    {request::kDisplayScaling, 20, sizeof(mmd::DisplayScalingAnswer), Nothing<mmd::DisplayScalingAnswer>},
     {request::kReadValue, 100, 84, ReadValue},
     {request::kWriteValue, 100, 84, WriteValue},
-    {request::kFirmwareAndMemory, 20, 196, DescribeFirmwareAndMemory},
-    {request::kReportedClocks, 20, 36,
-     [](DriverState& driver, In in, Out out) {
-         constexpr uint32_t kBothValid = 3;
-         Put(out, 8, kBothValid);
-         return PresentClocks<16, 20>(driver, in, out);
-     }},
+    {request::kFirmwareAndMemory, 20, sizeof(mmd::FirmwareAndMemoryAnswer), DescribeFirmwareAndMemory},
+    {request::kReportedClocks, 20, sizeof(mmd::ReportedClocksAnswer), ReportClocks},
     {request::kDecodePermission, 20, 36,
      [](DriverState& driver, In, Out out) {
          Put(out, 8, driver.host.decodeForbidden);
@@ -467,23 +474,23 @@ constexpr Request kRequests[] = {
          return 0u;
      }},
     {request::kEngineClocks, request::kParameters + sizeof(mmd::EngineClockRequest<mmd::ClockRequest>),
-     sizeof(mmd::EngineClockAnswer), AcceptClocks},
+     sizeof(mmd::EngineClockAnswer), Nothing<mmd::EngineClockAnswer>},
     {request::kReadColors, 52, 2340, DescribeColors},
     {request::kWriteColors, 52, kNoAnswer, SetColors, 32},
     {request::kWriteOverlayColors, 52, kNoAnswer, SetColors, 32},
     {request::kPowerSupport, request::kParameters + sizeof(mmd::PowerCapability),
      sizeof(mmd::PowerSupportAnswer), DescribePowerManagement},
-    {request::kClocks, 20, 24, PresentClocks<12, 20>},
-    {request::kNominalClocks, 32, 32, PresentClocks<12, 20>},
-    {request::kLevelClocks, 36, 36, DescribePowerLevel},
+    {request::kClocks, 20, sizeof(mmd::ClocksAnswer), PresentClocks<mmd::ClocksAnswer>},
+    {request::kNominalClocks, 32, sizeof(mmd::NominalClocksAnswer), PresentClocks<mmd::NominalClocksAnswer>},
+    {request::kLevelClocks, 36, sizeof(mmd::LevelClocksAnswer), DescribePowerLevel},
     {request::kPowerState, request::kParameters + sizeof(mmd::PowerStateRequest),
      sizeof(mmd::PowerStateAnswer), RequestPowerState},
     {request::kCountClockLevels, 20, sizeof(mmd::ClockLevelCount), CountClockLevels},
     {request::kClockLevels, 20, sizeof(mmd::ClockLevelList) + kClockLevels * sizeof(mmd::ClockLevel),
      DescribeClockLevels},
-    {request::kClockPair, 20, 40, PresentClocks<8, 12>},
+    {request::kClockPair, 20, sizeof(mmd::ClockPairAnswer), PresentClocks<mmd::ClockPairAnswer>},
     {request::kSustainableClocks, 20, sizeof(mmd::SustainableClocksAnswer), DescribeSustainableClocks},
-    {request::kSensors, 20, 772, PresentClocks<20, 60, 1>},
+    {request::kSensors, 20, sizeof(mmd::SensorsAnswer), PresentClocks<mmd::SensorsAnswer, 1>},
 };
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include "module/adapter_info.h"
 #include "module/device_services.h"
 #include "programs/engines/decode_buffers.h"
+#include "programs/engines/submission.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -61,7 +62,8 @@ EngineKind EngineOf(const DecodeEnvironment& environment) {
 
 /// What jobs begin with on newer GPUs. `tableBytes` is the size of a job with a table, 0 for other jobs.
 void BeginJob(PacketWriter& writer, uint32_t tableBytes = 0) {
-    writer.WriteDwords({16, 0x30000001, 3, tableBytes});
+    namespace submission = programs::submission;
+    writer.WriteDwords({16, submission::kPacket, submission::kDecode, tableBytes});
 }
 
 /// Where a submission's picture goes; nowhere in the case of the other messages.

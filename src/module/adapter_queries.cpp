@@ -4,6 +4,7 @@
 
 #include "gpu/surface_format.h"
 #include "mmd/adapter_fields.h"
+#include "mmd/driver_answers.h"
 #include "mmd/driver_codes.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
@@ -23,25 +24,25 @@ namespace mmd {
 namespace {
 
 /// Sends an escape; empty when the driver refuses.
-template <size_t kAnswer, size_t kRequest>
-std::optional<EscapeBlock<kAnswer>> Ask(DriverEscapes& driver, uint32_t code,
-                                        const EscapeBlock<kRequest>& request, EscapeBlock<kAnswer> answer) {
-    if (driver.Escape(code, request.Bytes(), answer.Bytes()) != 0) return {};
+template <typename Answer, typename Request>
+std::optional<Answer> Ask(DriverEscapes& driver, uint32_t code, const Request& request) {
+    Answer answer;
+    if (driver.Escape(code, std::as_bytes(std::span(&request, 1)), WritableBytes(answer)) != 0) return {};
     return answer;
 }
 
-/// Sends a driver request. Its answer begins with its size, twice.
-template <size_t kAnswer, size_t kRequest>
-std::optional<EscapeBlock<kAnswer>> Ask(DriverEscapes& driver, const DriverRequest<kRequest>& request) {
-    constexpr uint32_t kSize = kAnswer - 4;
-    return Ask(driver, DriverEscapes::kDriverRequest, request, EscapeBlock<kAnswer>{kSize, kSize});
+/// Sends a driver request.
+template <typename Answer, size_t kRequest>
+std::optional<Answer> Ask(DriverEscapes& driver, const DriverRequest<kRequest>& request) {
+    Answer answer;
+    if (driver.EscapeCommand(request.Bytes(), WritableBytes(answer)) != 0) return {};
+    return answer;
 }
 
 /// The text of a field that may lack a terminator.
-template <size_t kCapacity, size_t kSize>
-std::string TextAt(const EscapeBlock<kSize>& block, size_t offset) {
-    const auto text = block.template At<std::array<char, kCapacity>>(offset);
-    return {text.begin(), std::find(text.begin(), text.end() - 1, '\0')};
+template <size_t kCapacity>
+std::string TextOf(const std::array<char, kCapacity>& field) {
+    return {field.begin(), std::find(field.begin(), field.end() - 1, '\0')};
 }
 
 uint32_t MemoryTypeCode(std::string_view name) {
@@ -57,8 +58,8 @@ uint32_t MemoryTypeCode(std::string_view name) {
 }
 
 /// Overlays in use and decode contexts.
-std::optional<EscapeBlock<420>> QueryUse(DriverEscapes& driver) {
-    return Ask(driver, driver_escape::kUsage, EscapeBlock<80>{5}, EscapeBlock<420>{416});
+std::optional<UsageAnswer> QueryUse(DriverEscapes& driver) {
+    return Ask<UsageAnswer>(driver, driver_escape::kUsage, UsageRequest{});
 }
 
 constexpr uint32_t kUnitsPerMHz = 100;
@@ -71,16 +72,15 @@ void PrintEngineClock(const EngineClocks& clocks) {
 /// The clocks as the driver has them at the moment.
 std::optional<EngineClocks> QueryClocks(DriverEscapes& driver) {
     const DriverRequest<20> request(driver_request::kClocks);
-    EscapeBlock<24> answer{20, 20};
-    const uint32_t status = driver.EscapeCommand(request.Bytes(), answer.Bytes());
-    if (status == 0) return EngineClocks{answer.At<uint32_t>(12), answer.At<uint32_t>(20)};
+    ClocksAnswer answer;
+    const uint32_t status = driver.EscapeCommand(request.Bytes(), WritableBytes(answer));
+    if (status == 0) return EngineClocks{answer.engine, answer.memory};
 
     constexpr uint32_t kAskOtherwise = 3;
     if (status != kAskOtherwise) return {};
-    const DriverRequest<20> sensors(driver_request::kSensors);
-    EscapeBlock<772> values{16};
-    if (driver.EscapeCommand(sensors.Bytes(), values.Bytes()) != 0) return {};
-    return EngineClocks{values.At<uint32_t>(20) * kUnitsPerMHz, values.At<uint32_t>(60) * kUnitsPerMHz};
+    const auto sensors = Ask<SensorsAnswer>(driver, DriverRequest<20>(driver_request::kSensors));
+    if (!sensors) return {};
+    return EngineClocks{sensors->engine * kUnitsPerMHz, sensors->memory * kUnitsPerMHz};
 }
 
 /// Asks the system's display library, which reaches the driver without a device, display by display.
@@ -96,11 +96,11 @@ std::optional<EngineClocks> AskDisplayLibrary() {
     const auto body = request.Bytes().subspan(4);
     for (const platform::Display& display : platform::Displays()) {
         if (!display.attached) continue;
-        EscapeBlock<32> answer{28, 28};
-        const auto answerBody = answer.Bytes().subspan(4);
+        NominalClocksAnswer answer;
+        const auto answerBody = WritableBytes(answer).subspan(4);
         if (escape(display.name.c_str(), static_cast<uint32_t>(body.size()), body.data(),
                    static_cast<uint32_t>(answerBody.size()), answerBody.data()) >= 0) {
-            return EngineClocks{answer.At<uint32_t>(12), answer.At<uint32_t>(20)};
+            return EngineClocks{answer.engine, answer.memory};
         }
     }
     return {};
@@ -152,12 +152,12 @@ uint32_t AdapterInfo::GetSystemGeneration() {
 
 uint32_t AdapterInfo::GetOverlaysInUse(GpuDevice& device) const {
     const auto use = QueryUse(device);
-    return use ? use->At<uint32_t>(12) : 0;
+    return use ? use->overlays : 0;
 }
 
 uint32_t AdapterInfo::GetActiveDecodeContexts(GpuDevice& device) const {
     const auto use = QueryUse(device);
-    return use ? use->At<uint32_t>(16) : 0;
+    return use ? use->decodeContexts : 0;
 }
 
 bool AdapterInfo::IsUnderlaySupported(const GpuDevice& device) const {
@@ -167,13 +167,13 @@ bool AdapterInfo::IsUnderlaySupported(const GpuDevice& device) const {
 
 bool AdapterInfo::HasSwitchableGraphics(GpuDevice& device) const {
     const auto answer =
-        Ask(device, driver_escape::kSwitchableGraphics, EscapeBlock<68>{68, 64}, EscapeBlock<68>{68, 64});
-    return answer && answer->At<uint32_t>(8) == 1;
+        Ask<SwitchableGraphics>(device, driver_escape::kSwitchableGraphics, SwitchableGraphics{});
+    return answer && answer->hasOtherGpu == 1;
 }
 
 bool AdapterInfo::IsPowerManaged(GpuDevice& device) const {
-    const auto answer = Ask<36>(device, DriverRequest<20>(driver_request::kPowerManaged));
-    return answer && answer->At<uint32_t>(8) != 0;
+    const auto answer = Ask<PowerManagedAnswer>(device, DriverRequest<20>(driver_request::kPowerManaged));
+    return answer && answer->isManaged != 0;
 }
 
 EngineClocks AdapterInfo::GetCachedClocks(const GpuDevice& device) const {
@@ -207,8 +207,9 @@ bool AdapterInfo::QueryClocksDirect(GpuDevice* device, EngineClocks& clocks) con
     std::optional<EngineClocks> reported;
     if (!device) {
         reported = AskDisplayLibrary();
-    } else if (const auto answer = Ask<32>(*device, DriverRequest<32>(driver_request::kNominalClocks, {1}))) {
-        reported = {answer->At<uint32_t>(12), answer->At<uint32_t>(20)};
+    } else if (const auto answer = Ask<NominalClocksAnswer>(
+                   *device, DriverRequest<32>(driver_request::kNominalClocks, {1}))) {
+        reported = {answer->engine, answer->memory};
     }
     clocks = reported.value_or(
         EngineClocks{adapter_a::kEngineMHz.In(recordA_), adapter_a::kMemoryMHz.In(recordA_)});
@@ -216,30 +217,30 @@ bool AdapterInfo::QueryClocksDirect(GpuDevice* device, EngineClocks& clocks) con
 }
 
 std::optional<EngineClocks> AdapterInfo::QueryClockPair(GpuDevice& device) const {
-    const auto answer = Ask<40>(device, DriverRequest<20>(driver_request::kClockPair));
+    const auto answer = Ask<ClockPairAnswer>(device, DriverRequest<20>(driver_request::kClockPair));
     if (!answer) return {};
-    return EngineClocks{answer->At<uint32_t>(8), answer->At<uint32_t>(12)};
+    return EngineClocks{answer->engine, answer->memory};
 }
 
 std::optional<AdapterInfo::ReportedClocks> AdapterInfo::QueryReportedClocks(GpuDevice& device) const {
-    const auto answer = Ask<36>(device, DriverRequest<20>(driver_request::kReportedClocks));
+    const auto answer = Ask<ReportedClocksAnswer>(device, DriverRequest<20>(driver_request::kReportedClocks));
     if (!answer) return {};
-    const auto valid = answer->At<uint32_t>(8);
     ReportedClocks clocks;
-    if (valid & 1) clocks.engine = answer->At<uint32_t>(16);
-    if (valid & 2) clocks.memory = answer->At<uint32_t>(20);
+    if (answer->valid & answer->kEngine) clocks.engine = answer->engine;
+    if (answer->valid & answer->kMemory) clocks.memory = answer->memory;
     return clocks;
 }
 
 std::optional<LevelClocks> AdapterInfo::GetLevelClocks(GpuDevice& device, uint32_t level) const {
-    const auto answer = Ask<36>(device, DriverRequest<36>(driver_request::kLevelClocks, {level}));
+    const auto answer =
+        Ask<LevelClocksAnswer>(device, DriverRequest<36>(driver_request::kLevelClocks, {level}));
     if (!answer) return {};
-    return LevelClocks{.engine = answer->At<uint32_t>(12),
-                       .memory = answer->At<uint32_t>(20),
-                       .video = answer->At<uint32_t>(24),
-                       .decode = answer->At<uint32_t>(28),
-                       .lowestEngine = answer->At<uint32_t>(8),
-                       .lowestMemory = answer->At<uint32_t>(16)};
+    return LevelClocks{.engine = answer->engine,
+                       .memory = answer->memory,
+                       .video = answer->video,
+                       .decode = answer->decode,
+                       .lowestEngine = answer->lowestEngine,
+                       .lowestMemory = answer->lowestMemory};
 }
 
 std::optional<LevelClocks> AdapterInfo::GetClockLimits(GpuDevice& device) const {
@@ -261,17 +262,15 @@ std::optional<LevelClocks> AdapterInfo::GetClockLimits(GpuDevice& device) const 
 }
 
 bool AdapterInfo::QueryMemoryInfo(GpuDevice& device) {
-    const auto answer = Ask<196>(device, DriverRequest<20>(driver_request::kFirmwareAndMemory));
+    const auto answer =
+        Ask<FirmwareAndMemoryAnswer>(device, DriverRequest<20>(driver_request::kFirmwareAndMemory));
     if (!answer) return false;
-    FirmwareInfo firmware{TextAt<24>(*answer, 16), TextAt<24>(*answer, 104), TextAt<64>(*answer, 40)};
-
-    constexpr uint32_t kMemoryTypeValid = 1 << 5;
-    const bool hasType = answer->template At<uint32_t>(8) & kMemoryTypeValid;
-    const std::string type = TextAt<48>(*answer, 148);
+    FirmwareInfo firmware{TextOf(answer->version), TextOf(answer->date), TextOf(answer->partNumber)};
+    const std::string type = TextOf(answer->memoryType);
 
     const std::scoped_lock lock(lock_);
     reported_.firmware = std::move(firmware);
-    if (hasType) reported_.memoryType = MemoryTypeCode(type);
+    if (answer->valid & answer->kHasMemoryType) reported_.memoryType = MemoryTypeCode(type);
     return true;
 }
 
@@ -299,23 +298,22 @@ bool AdapterInfo::RefreshDisplayTargets(GpuDevice& device) {
         DisplayTarget& target = targets[i];
         target.flags |= 31;
         const auto ask = [&] {
-            return Ask(device, driver_escape::kDisplay, EscapeBlock<32>{32, i}, EscapeBlock<96>{96});
+            return Ask<DisplayAnswer>(device, driver_escape::kDisplay, DisplayRequest{.display = i});
         };
         auto answer = ask();
         if (!answer) answer = ask();  // a display that has gone would stay until the next change
         known = answer.has_value();
         if (!answer) continue;
-        if (answer->At<uint32_t>(4) != 0) indices[i] = connected++;
-        const auto quarterTurns = answer->At<uint32_t>(16);
-        if (quarterTurns < 4) {
-            target.rotation = 90 * quarterTurns;
+        if (answer->isConnected != 0) indices[i] = connected++;
+        if (answer->quarterTurns < 4) {
+            target.rotation = 90 * answer->quarterTurns;
         } else {
             known = false;
         }
-        target.width = answer->At<uint32_t>(8);
-        target.height = answer->At<uint32_t>(12);
+        target.width = answer->width;
+        target.height = answer->height;
         target.valid = true;
-        if (const auto format = answer->At<uint32_t>(20)) target.bitsPerPixel = FormatBitsPerPixel(format);
+        if (answer->format != 0) target.bitsPerPixel = FormatBitsPerPixel(answer->format);
     }
 
     const std::scoped_lock lock(lock_);
@@ -329,16 +327,15 @@ void AdapterInfo::RefreshDisplays(GpuDevice& device) {
 }
 
 bool AdapterInfo::RefreshDisplayScaling(GpuDevice& device) {
-    const auto answer = Ask<92>(device, DriverRequest<20>(driver_request::kDisplayScaling));
+    const auto answer = Ask<DisplayScalingAnswer>(device, DriverRequest<20>(driver_request::kDisplayScaling));
     if (!answer) return false;
-    const auto modes = answer->At<uint32_t>(52);
     const std::scoped_lock lock(lock_);
-    if (modes & 2) {
+    if (answer->modes & answer->kSecond) {
         reported_.displayScalingMode = 2;
-    } else if (modes & 1) {
+    } else if (answer->modes & answer->kFirst) {
         reported_.displayScalingMode = 1;
     }
-    reported_.displayCheckWord = answer->At<uint32_t>(44);
+    reported_.displayCheckWord = answer->checkWord;
     return true;
 }
 
@@ -443,12 +440,11 @@ uint32_t AdapterInfo::GetTargetRefreshRate(const GpuDevice& device, size_t index
 }
 
 std::optional<std::array<uint32_t, 3>> AdapterInfo::QueryDisplayValues(GpuDevice& device) const {
-    const EscapeBlock<64> request{uint32_t{device.IsStereo()}};
-    const auto answer = Ask(device, driver_escape::kDisplayValues, request, EscapeBlock<140>{});
+    const auto answer = Ask<DisplayValuesAnswer>(device, driver_escape::kDisplayValues,
+                                                 DisplayValuesRequest{.isStereo = device.IsStereo()});
     if (!answer) return {};
-    const auto second = answer->At<uint32_t>(4);
-    return std::array{uint32_t{answer->At<uint32_t>(0) == 1}, second == 1 || second == 2 ? second : 0,
-                      answer->At<uint32_t>(8)};
+    const auto [first, second, third] = answer->values;
+    return std::array{uint32_t{first == 1}, second == 1 || second == 2 ? second : 0, third};
 }
 
 uint32_t AdapterInfo::FormatBitsPerPixel(uint32_t format) {

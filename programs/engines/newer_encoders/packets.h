@@ -7,6 +7,8 @@
 #include <cstdint>
 #include <span>
 
+#include "programs/engines/submission.h"
+
 /// What the encode engines behind the first one are sent in packets, and what they report, for the library
 /// and the simulated engines alike. Each packet's size and type stand in front of its record. An engine's
 /// packet may end before its record does: the rest isn't for that engine. The decode engine, which encodes,
@@ -30,7 +32,7 @@ struct Address {
 
 /// Some engines want to know where a submission ends.
 struct Submission {
-    uint32_t kind = 2;
+    uint32_t kind = submission::kEncode;
     uint32_t bytes = 0;
 };
 

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "programs/engines/submission.h"
 #include "simulator/gpu/command/packet.h"
 #include "simulator/gpu/engines/streams.h"
 
@@ -73,7 +74,9 @@ void ReadBufferTable(Work& work, std::span<const uint32_t> table, uint32_t dword
 }  // namespace
 
 std::vector<EngineBuffer> ReadDecodeJob(Work& work) {
-    constexpr uint32_t kJob[] = {16, 0x30000001, 3};  // then the size of the packets that follow, in bytes
+    namespace submission = programs::submission;
+    constexpr uint32_t kJob[] = {16, submission::kPacket,
+                                 submission::kDecode};  // then the size of the packets that follow, in bytes
     constexpr uint32_t kOldJob[] = {24, 1, 0, 0, 0, 2, 0, 2};
     constexpr uint32_t kTable[] = {140, 1};
     constexpr size_t kTableDwords = 33;

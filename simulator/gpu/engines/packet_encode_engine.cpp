@@ -44,7 +44,6 @@ enum PacketNumber : uint32_t {
     kH264Slices = 0x200001,
     kH264Options = 0x200002,
     kH264ReferencePacket = 0x200003,
-    kSubmission = 0x30000001,
     kAnalysisOutput = 0x17,
     kAnalyze = 0x100000A,
 };
@@ -699,7 +698,7 @@ void PacketEncodeEngine::Run(Work& work) {
     const std::vector<EnginePacket> packets = ReadEnginePackets(work);
     if (IsForSimpleEncoder(packets)) return RunSimpleEncoder(work, packets);
     size_t start = 0;
-    if (!packets.empty() && packets[0].type == kSubmission) {
+    if (!packets.empty() && packets[0].type == programs::submission::kPacket) {
         if (packets[0].payload.size() != 2 || packets[0].payload[1] != 4 * work.GetDwords().size()) {
             work.Report(FaultKind::BadMessage, packets[0].type, "the submission's length");
         }

@@ -7,13 +7,13 @@
 #include "mmd/external_encoder_records.h"
 #include "module/adapter_info.h"
 #include "module/device_services.h"
+#include "programs/engines/submission.h"
 #include "services/trace.h"
 
 namespace mmd {
 namespace {
 
 enum BridgePacket : uint32_t {
-    kSubmissionPacket = 0x30000001,
     kCommandsPacket = 0x32000001,
     kTwoPlanesPacket = 0x32000002,
     kOnePlanePacket = 0x32000003,
@@ -152,7 +152,7 @@ Status ExternalEncodeSession::Submit(ClientRecord submission, ExternalResources 
         records == ExternalResources::Pictures ? sizeof(ExternalPicture) : sizeof(ExternalResource);
     packets_.Clear();
     shared_.clear();
-    packets_.Add(kSubmissionPacket, 2)[0] = 4;
+    packets_.Add(programs::submission::kPacket, 2)[0] = programs::submission::kEncodeOutside;
     Status status = WriteCommands(*job.commands.Surface(), submission);
     for (uint32_t i = 0; i < count && status == Status::Ok; ++i) {
         const Resource resource = ReadResource(resources.At(recordBytes * i), records);

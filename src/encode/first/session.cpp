@@ -159,14 +159,15 @@ Status Session::StartEngine(const RingEngine::Session& session) {
     const uint64_t width = AlignUp(request_.width, 16);
     const uint64_t height = AlignUp(request_.height, request_.field ? 32 : 16);
     copies_.emplace(device_, PicturesOf(width, height, HeapType::HostsChoice));
-    markedCopies_.emplace(device_,
-                          PicturesOf(width, height, HeapType::HostsChoice, SurfaceRequest::kProtected));
+    protectedCopies_.emplace(device_,
+                             PicturesOf(width, height, HeapType::HostsChoice, SurfaceRequest::kProtected));
     // A map has a number for each macroblock, behind a header.
     constexpr uint64_t kMapRow = 1024, kLeastMapRows = 17;
     const uint64_t mapBytes = InputPicture::kMapHeader + width / 16 * (height / 16);
     maps_.emplace(device_, PicturesOf(kMapRow, std::max(DivideUp(mapBytes, kMapRow), kLeastMapRows),
                                       HeapType::Dynamic));
-    source_.emplace(InputPicture::Source{*copies_, *markedCopies_, *maps_, request_.width, request_.height});
+    source_.emplace(
+        InputPicture::Source{*copies_, *protectedCopies_, *maps_, request_.width, request_.height});
     auto engine = std::make_unique<RingEngine>(device_, session, *stream_);
     const Status status = engine->Init(onPicture_);
     if (status == Status::Ok) engine_ = std::move(engine);
@@ -441,10 +442,10 @@ bool Session::NeedsCopy(const VideoSurface& surface, bool mayKeepInput) const {
 Status Session::PrepareReferences(const Picture& picture, PictureRequest& request) {
     const bool isProtected = picture.input->IsProtected() || protectsPictures_;
     // Pictures that wait refer to those that there are.
-    const bool changes = isProtected != engine_->HasMarkedReferences();
+    const bool changes = isProtected != engine_->HasProtectedReferences();
     if (changes && order_->CanFlush() && !order_->Flush(false, false)) return Status::Failed;
     bool isNew = false;
-    if (const Status status = engine_->MarkReferences(isProtected, isNew); status != Status::Ok)
+    if (const Status status = engine_->ProtectReferences(isProtected, isNew); status != Status::Ok)
         return status;
     needsIdr_ = needsIdr_ || isNew;
     request.referenceUse = {config_.twoPipesDisabled, true, isProtected};
@@ -496,12 +497,10 @@ Status Session::Encode(const Picture& picture, uint32_t& frameId) {
     if (!CanCode(picture)) return Status::Failed;
     if (HasLayers()) request.refresh = request.direct = false;
 
-    // What the application may decide depends on the engine and on its own kind.
-    const uint32_t mayDecide = HasLayers() ? config_.softwareMode : 7;
-    const std::array disabled{config_.twoPipesDisabled, config_.offloadingDisabled};
-    for (uint32_t i = 0; i < disabled.size(); ++i) {
-        request.referenceUse[i] = request.referenceUse[i] || disabled[i] || !(mayDecide >> i & 1);
-    }
+    const Config::Choices choices = HasLayers() ? config_.choicesWithLayers : Config::Choices::All();
+    auto& [withoutTwoPipes, withoutOffloading, third] = request.referenceUse;
+    withoutTwoPipes = withoutTwoPipes || config_.twoPipesDisabled || !choices.twoPipes;
+    withoutOffloading = withoutOffloading || config_.offloadingDisabled || !choices.offloading;
     if (request_.isWireless) {
         if (const Status status = PrepareReferences(picture, request); status != Status::Ok) return status;
     }
@@ -511,7 +510,7 @@ Status Session::Encode(const Picture& picture, uint32_t& frameId) {
 
     Waiting waiting;
     waiting.frameId = engine_->NextFrameId();
-    const Status status = TakeInput(picture, (mayDecide >> 2 & 1) != 0, waiting);
+    const Status status = TakeInput(picture, choices.keepsInput, waiting);
     if (status != Status::Ok) return status;
     frameId = request.frameId = waiting.frameId;
     request.bottomField = picture.view == PlaneRole::BottomField;

@@ -85,7 +85,7 @@ protected:
     void KeepOutputs();
 
     Request request_;
-    std::optional<AllocationPool> copies_, markedCopies_, maps_;
+    std::optional<AllocationPool> copies_, protectedCopies_, maps_;
     std::optional<InputPicture::Source> source_;
     std::unique_ptr<RingEngine> engine_;
 

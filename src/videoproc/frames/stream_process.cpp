@@ -335,41 +335,43 @@ Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_
 }
 
 Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, BltParams& params) {
+    // The converter's frames come late: by those that it makes of two pictures, and by another one where they
+    // lie evenly between pictures.
     const Cadence cadence = stream.rates.cadence;
-    const uint32_t phases = cadence == Cadence::FiveForTwo ? 5 : 2;
-    const auto isNew = [cadence](uint32_t phase) { return VideoFilter::IsNewInputPhase(cadence, phase); };
-    // Frames come two pictures late, and those that lie evenly between pictures another frame.
-    const bool isNext = cadence == Cadence::FiveForTwo;
-    const uint32_t phase = (stream.rates.phase - 1 + isNext) % phases + 1;
-    const size_t present = params.current,
-                 last = std::min<size_t>(present + 2 + (isNext && isNew(phase)), params.pictures.size() - 1);
-    const int64_t start = params.pictures[last].start, duration = params.pictures[last].end - start;
-    const auto run = [&](size_t picture, uint32_t ofPhase, uint32_t framesBefore) {
+    const bool isFiveForTwo = cadence == Cadence::FiveForTwo;
+    const uint32_t phases = isFiveForTwo ? 5 : 2, framesLate = isFiveForTwo ? 6 : 4;
+    const auto phaseAfter = [&](uint32_t frames) { return (stream.rates.phase - 1 + frames) % phases + 1; };
+    const auto hasNewPicture = [&](uint32_t frames) {
+        return VideoFilter::IsNewInputPhase(cadence, phaseAfter(frames));
+    };
+    // So it gets the picture that is due so many frames later, or the last one that is known.
+    const size_t present = params.current;
+    size_t due = present;
+    for (uint32_t i = 1; i <= framesLate; ++i) due += hasNewPicture(i);
+    due = std::min(due, params.pictures.size() - 1);
+
+    const int64_t start = params.pictures[due].start, duration = params.pictures[due].end - start;
+    const auto handOn = [&](size_t picture, uint32_t framesAfter) {
         params.current = picture;
-        params.rates.phase = ofPhase;
-        params.isRepeated = !isNew(ofPhase);
-        params.time = start - framesBefore * duration;
+        params.rates.phase = phaseAfter(framesAfter);
+        params.isRepeated = !hasNewPicture(framesAfter);
+        params.time = start - (framesLate - framesAfter) * duration;
         params.pictures[picture].start = params.time;
         params.pictures[picture].end = params.time + duration;
         return process_.Blt(target, params, stream.isMain);
     };
     const auto ticketOf = [&](size_t picture) { return params.pictures[picture].surface->GetTicket(); };
-    const bool goesOn = ahead_ == ticketOf(last) || (last > present && ahead_ == ticketOf(last - 1));
+    const bool goesOn = ahead_ == ticketOf(due) || (due > present && ahead_ == ticketOf(due - 1));
     Status status = Status::Ok;
-    if (!goesOn) {
-        const uint32_t frames = phases == 5 ? 6 : 4;
-        const auto phaseBefore = [&](uint32_t count) {
-            return (phase - 1 + frames * phases - count) % phases + 1;
-        };
-        for (uint32_t before = frames; before > 0 && status == Status::Ok; --before) {
-            size_t picture = last;
-            for (uint32_t i = 0; i < before; ++i)
-                if (picture > present && isNew(phaseBefore(i))) --picture;
-            status = run(picture, phaseBefore(before), before);
-        }
+    // At its beginning the converter also needs the frames up to there.
+    for (uint32_t frame = 0; !goesOn && frame < framesLate && status == Status::Ok; ++frame) {
+        size_t picture = due;
+        for (uint32_t i = framesLate; i > frame; --i)
+            if (picture > present && hasNewPicture(i)) --picture;
+        status = handOn(picture, frame);
     }
-    if (status == Status::Ok) status = run(last, phase, 0);
-    ahead_ = status == Status::Ok ? ticketOf(last) : Ticket::None;
+    if (status == Status::Ok) status = handOn(due, framesLate);
+    ahead_ = status == Status::Ok ? ticketOf(due) : Ticket::None;
     return status;
 }
 

@@ -77,7 +77,7 @@ Status InputPicture::Take(const Source& source, VideoSurface& surface, const Use
     view_ = use.view;
     surface_ = &surface;
     if (IsWindowRgb(surface.GetFormat())) fromRgb_ = use.fromRgb;
-    copies_ = use.isProtected || surface.IsProtected() ? &source.markedCopies : &source.copies;
+    copies_ = use.isProtected || surface.IsProtected() ? &source.protectedCopies : &source.copies;
     if (surface.GetWidth() < source.width || surface.GetHeight() < source.height) {
         TracePoint(TraceCategory::Encoding);
         return Status::Failed;

@@ -24,14 +24,14 @@ public:
     /// What the surfaces of a session have in common.
     struct Source {
         AllocationPool& copies;
-        AllocationPool& markedCopies;  ///< of surfaces that the host has marked
+        AllocationPool& protectedCopies;  ///< of protected surfaces
         AllocationPool& maps;
         uint32_t width, height;
     };
     struct Use {
         PlaneRole view = PlaneRole::Frame;  ///< the frame or the field that the picture is
         bool copies = true;                 ///< at once
-        bool isProtected = false;           ///< a copy is to be marked whatever the surface is
+        bool isProtected = false;           ///< a copy is, whatever the surface is
         ColorConversion fromRgb{};          ///< how a copy gets its colours from RGB
     };
     /// The words of a picture's packet that tell where its planes lie.

@@ -130,14 +130,14 @@ Status RingEngine::CreateBuffers() {
     return Status::Ok;
 }
 
-Status RingEngine::MarkReferences(bool isProtected, bool& isNew) {
+Status RingEngine::ProtectReferences(bool isProtected, bool& isNew) {
     isNew = false;
-    if (isProtected == hasMarkedReferences_) return Status::Ok;
+    if (isProtected == hasProtectedReferences_) return Status::Ok;
     if (HasWaitingTasks()) return Status::Busy;  // they still need the old ones
     const std::scoped_lock lock(referencesLock_);
     OwnedSurface old = std::move(references_);
     const ReferenceLayout oldLayout = layout_;
-    hasMarkedReferences_ = isProtected;
+    hasProtectedReferences_ = isProtected;
     const Status status = CreateReferences();
     isNew = status == Status::Ok;
     if (isNew) {
@@ -145,17 +145,17 @@ Status RingEngine::MarkReferences(bool isProtected, bool& isNew) {
     } else {  // the session goes on with those that it has
         references_ = std::move(old);
         layout_ = oldLayout;
-        hasMarkedReferences_ = !isProtected;
+        hasProtectedReferences_ = !isProtected;
     }
     buffers_.references = references_->MainPlane();
     return status;
 }
 
 Status RingEngine::CreateReferences() try {
-    const uint32_t mark = hasMarkedReferences_ ? uint32_t{SurfaceRequest::kProtected} : 0;
+    const uint32_t protection = hasProtectedReferences_ ? uint32_t{SurfaceRequest::kProtected} : 0;
     const SurfaceRequest request{
         .heapType = HeapType::Dynamic,
-        .flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kPhysicalAccess | mark,
+        .flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kPhysicalAccess | protection,
         .extra = 256};
     const auto width = static_cast<uint32_t>(AlignUp(session_.width, 16));
     const auto height = static_cast<uint32_t>(AlignUp(session_.height, 32));

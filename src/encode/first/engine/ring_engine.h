@@ -52,9 +52,9 @@ public:
     Status Init(std::function<void()> onPicture);
 
     const ReferenceLayout& References() const { return layout_; }
-    bool HasMarkedReferences() const { return hasMarkedReferences_; }
-    /// Makes the references anew, and empty, if the host is to treat them otherwise than now.
-    Status MarkReferences(bool isProtected, bool& isNew);
+    bool HasProtectedReferences() const { return hasProtectedReferences_; }
+    /// Makes the references anew, and empty, if they are to be protected and aren't, or the other way round.
+    Status ProtectReferences(bool isProtected, bool& isNew);
     uint32_t OutputPerTask() const { return outputPerTask_; }
     uint32_t NextFrameId() { return nextFrameId_++; }
 
@@ -152,7 +152,7 @@ private:
     EncodeSubmitter submitter_;
     const uint32_t outputPerTask_;
     const uint64_t recordBytes_;
-    bool hasMarkedReferences_ = false;
+    bool hasProtectedReferences_ = false;
     ReferenceLayout layout_;
     OwnedSurface output_, feedback_, references_;
     platform::Mutex referencesLock_;  ///< the worker looks at them, too

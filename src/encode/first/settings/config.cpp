@@ -37,8 +37,10 @@ Config::Config(GpuDevice& device) : caps(InfoOf(device)) {
     if (info.Hardware().platformYear >= kFirstWithSoftwareModes) {
         softwarePhase2 =
             settings.IsOn(Setting::QorBigSWSkypeOptimizationP2Enable) && info.Hardware().hasSyncObjects;
-        const uint32_t usual = EncoderCaps::kAbilities.twoPipes ? 0 : 3;
-        softwareMode = settings.IsOn(Setting::QorBigSWSkypeOptimizationEnable) ? 7 : usual;
+        constexpr bool kUsual = !EncoderCaps::kAbilities.twoPipes;
+        choicesWithLayers = settings.IsOn(Setting::QorBigSWSkypeOptimizationEnable)
+                                ? Choices::All()
+                                : Choices{.twoPipes = kUsual, .offloading = kUsual};
     }
     ApplySettings(settings);
     ForbidAbilities(settings);

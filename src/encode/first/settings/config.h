@@ -34,6 +34,14 @@ public:
         uint32_t outputs = 0;  ///< pictures for which each instance has room in its output
         uint32_t feedback = 0;
     };
+    /// What an application may decide for each picture. The rest is done in the usual way.
+    struct Choices {
+        bool twoPipes = false;
+        bool offloading = false;
+        bool keepsInput = false;  ///< whether the engine reads the application's own surface
+
+        static constexpr Choices All() { return {true, true, true}; }
+    };
 
     explicit Config(GpuDevice& device);
 
@@ -71,7 +79,7 @@ public:
     bool offloadingDisabled = !EncoderCaps::kAbilities.offloading;
     bool reservedCacheDisabled = !EncoderCaps::kAbilities.reservedCache;
     bool takesDirectPictures = EncoderCaps::kAbilities.directPictures;
-    uint32_t softwareMode = 0;  ///< bits that applications of one kind get
+    Choices choicesWithLayers{};  ///< others have them all
     bool softwarePhase2 = false;
     std::string statisticsPath;
 

@@ -36,13 +36,13 @@ AllocationPool& InputCopies::PoolFor(uint32_t width, uint32_t height, SurfaceFor
             pool.isProtected == isProtected)
             return *pool.surfaces;
     }
-    const uint32_t mark = isProtected ? uint32_t{SurfaceRequest::kProtected} : 0;
+    const uint32_t protection = isProtected ? uint32_t{SurfaceRequest::kProtected} : 0;
     const AllocationPool::Kind kind{
         .width = width,
         .height = height,
         .format = format,
         .request = {.heapType = HeapType::Visible,
-                    .flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kSwizzle | mark,
+                    .flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kSwizzle | protection,
                     .alignment = 1,
                     .extra = 256}};
     pools_.push_back({width, height, format, isProtected, std::make_unique<AllocationPool>(device_, kind)});

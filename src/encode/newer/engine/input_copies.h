@@ -28,7 +28,7 @@ private:
     struct Pool {
         uint32_t width, height;
         SurfaceFormat format;
-        bool isProtected;  ///< as pictures that the host has marked
+        bool isProtected;  ///< as pictures are that nobody may read
         std::unique_ptr<AllocationPool> surfaces;
     };
 

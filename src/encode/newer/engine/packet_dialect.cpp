@@ -1,9 +1,12 @@
 #include "encode/newer/engine/packet_dialect.h"
 
+#include "programs/engines/submission.h"
+
 namespace mmd {
 namespace {
 
 using Form = PacketDialect::Form;
+using programs::submission::kPacket;
 
 constexpr size_t kEngines = 5;
 
@@ -13,7 +16,7 @@ struct Row {
 };
 
 constexpr Row kRows[] = {
-    {Packet::Submission, {{{0x30000001, 16}, {}, {0x30000001, 16}, {}, {}}}},
+    {Packet::Submission, {{{kPacket, 16}, {}, {kPacket, 16}, {}, {}}}},
     {Packet::Session, {{{1, 20}, {1, 24}, {1, 24}, {1, 24}, {1, 24}}}},
     {Packet::Task, {{{2, 20}, {2, 20}, {2, 20}, {2, 20}, {2, 20}}}},
     {Packet::FrameSize, {{{3, 44}, {3, 40}, {3, 40}, {3, 32}, {3, 104}}}},
