@@ -687,6 +687,12 @@ TEST(SentKernels, KnowThatFilmsHaveTenBits) {
                 for (const size_t row : {36u, 40u, 44u})
                     EXPECT_NEAR(AsFloat(arguments[row + 3]), left, left == 0 ? 0 : 1e-6f);
                 EXPECT_EQ(arguments[104], 1u);
+                // Blue comes first, which is made of no red chroma; then the same for light.
+                EXPECT_EQ(arguments[36 + 2], 0u);
+                EXPECT_EQ(arguments[44 + 1], 0u);
+                constexpr float kRows[] = {0, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0, 0};
+                for (size_t i = 0; i < std::size(kRows); ++i)
+                    EXPECT_EQ(AsFloat(arguments[80 + i]), kRows[i]) << i;
             });
         EXPECT_NEAR(bed.At(*target, 0, 0, 0), shown, 0.6f);
     }

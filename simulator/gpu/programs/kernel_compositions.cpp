@@ -6,13 +6,14 @@
 namespace sim {
 namespace {
 
-/// The light of the colour below, or of a picture behind it. Plain kernels know nothing about light.
+/// The light of the colour below, or of a picture behind it. Plain kernels know nothing about light; the
+/// others get each matrix with the row for blue first.
 LightConversion LightOf(const Arguments& a, size_t index) {
     const programs::ComposingKernel kernel = programs::FindComposition(a.Kernel());
     if (a.Kernel() != kernel.withLight) return {};
     const int32_t from = a[programs::kCurveNames[index]], to = a[programs::kOutputCurveName];
     LightConversion light{.from = programs::LightCurve(from), .to = programs::LightCurve(to)};
-    for (size_t row = 0; row < 3; ++row) light.gamut[row] = a[programs::kGamutNames[index][row]];
+    for (size_t row = 0; row < 3; ++row) light.gamut[row] = a[programs::kGamutNames[index][2 - row]];
     return light;
 }
 
@@ -73,8 +74,10 @@ private:
 
     void AddVideo(const Arguments& a, uint32_t picture, uint32_t video, Layer& layer) const {
         layer.OrderChroma(a.Sampled(programs::kChromaNames[picture]));
-        for (uint32_t row = 0; row < 3; ++row) layer.toRgb[row] = a[programs::kRowNames[video][row]];
-        if (a.Kernel() == kernel_.withLight && (kernel_.planarVideos >> video & 1) != 0 &&
+        const bool hasLight = a.Kernel() == kernel_.withLight;
+        for (uint32_t row = 0; row < 3; ++row)
+            layer.toRgb[row] = a[programs::kRowNames[video][hasLight ? 2 - row : row]];
+        if (hasLight && (kernel_.planarVideos >> video & 1) != 0 &&
             int32_t(a[programs::kDepthNames[video]]) != 0)
             layer.CountFromOrigins();
         if (!shown_.HasKeyedVideo() || video + 1 != shown_.videos) return;

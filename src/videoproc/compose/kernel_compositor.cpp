@@ -77,23 +77,28 @@ void Tag(const ComposeStep& step) {
 
 float PartOf(uint8_t value) { return static_cast<float>(value) / 255; }
 
+using Rows = std::array<CscMatrix::Row, 3>;
+
 /// `countsFromOrigins`: the kernel takes black and grey away by itself, or adds them. What is left for the
 /// rows are brightness and other ranges.
-void AddRows(KernelLaunch& launch, const CscMatrix& matrix, const VideoSurface& planes,
-             bool countsFromOrigins = false) {
+Rows RowsFor(const CscMatrix& matrix, const VideoSurface& planes, bool countsFromOrigins) {
+    Rows rows = matrix.For(planes).Rows();
+    if (!countsFromOrigins) return rows;
     constexpr float kNothing = 2e-6f;  // what roundings leave
     const auto& origins = programs::kOriginsInTenBits;
-    const CscMatrix scaled = matrix.For(planes);
     for (size_t i = 0; i < 3; ++i) {
-        CscMatrix::Row row = scaled.Rows()[i];
-        if (countsFromOrigins) {
-            row[3] += IsToRgb(matrix.Conversion())
-                          ? row[0] * origins[0] + row[1] * origins[1] + row[2] * origins[2]
-                          : -origins[i];
-            if (std::abs(row[3]) < kNothing) row[3] = 0;
-        }
-        launch.Set(row);
+        auto& [first, second, third, added] = rows[i];
+        added += IsToRgb(matrix.Conversion()) ? first * origins[0] + second * origins[1] + third * origins[2]
+                                              : -origins[i];
+        if (std::abs(added) < kNothing) added = 0;
     }
+    return rows;
+}
+
+/// Kernels that know about light get the row for blue first, unless they draw on two planes.
+enum class RowOrder : bool { RedFirst, BlueFirst };
+void AddRows(KernelLaunch& launch, const Rows& rows, RowOrder order = RowOrder::RedFirst) {
+    for (size_t i = 0; i < 3; ++i) launch.Set(rows[order == RowOrder::BlueFirst ? 2 - i : i]);
 }
 
 /// The way back to YUV for a kernel that keeps colours: a row for each part of RGB, blue first, as if it led
@@ -158,9 +163,11 @@ float PeakFactorOf(const ComposeStep& step, const ComposeInput& input) {
     return PeakOf(input.light.curve) / PeakOf(step.output.curve);
 }
 
-void AddGamut(KernelLaunch& launch, const Matrix3& gamut, float factor) {
-    for (const auto& [red, green, blue] : gamut)
-        launch.Set(std::array{red * factor, green * factor, blue * factor, 0.0f});
+Rows GamutRows(const Matrix3& gamut, float factor) {
+    Rows rows{};
+    for (size_t i = 0; i < 3; ++i)
+        for (size_t j = 0; j < 3; ++j) rows[i][j] = gamut[i][j] * factor;
+    return rows;
 }
 
 /// The kernels that draw the picture onto two planes, whatever colours these have.
@@ -172,11 +179,14 @@ const programs::Nv12Kernels& KernelsToNv12(const ComposeInput& input) {
 /// What kernels learn about the light of the colour below and of each picture.
 void AddLight(KernelLaunch& launch, const ComposeStep& step, uint32_t planarVideos) {
     const auto peakFactor = [&](const ComposeInput& input) { return PeakFactorOf(step, input); };
-    if (step.layers.hasColor) AddGamut(launch, kIdentity3, 1);
+    const auto addGamut = [&](const Matrix3& gamut, float factor) {
+        AddRows(launch, GamutRows(gamut, factor), RowOrder::BlueFirst);
+    };
+    if (step.layers.hasColor) addGamut(kIdentity3, 1);
     for (const ComposeInput& input : step.inputs) {
         const bool isPacked = input.isVideo && input.surface->GetFormat() == SurfaceFormat::YUY2;
         // Other pictures have an argument for it.
-        AddGamut(launch, GamutMatrix(input.light.gamut, step.output.gamut), isPacked ? peakFactor(input) : 1);
+        addGamut(GamutMatrix(input.light.gamut, step.output.gamut), isPacked ? peakFactor(input) : 1);
     }
     if (step.layers.hasColor) launch.Set(static_cast<int32_t>(step.output.curve));
     for (const ComposeInput& input : step.inputs) launch.Set(static_cast<int32_t>(input.light.curve));
@@ -196,7 +206,7 @@ void AddLight(KernelLaunch& launch, const ComposeStep& step, uint32_t planarVide
 void AddOneLight(KernelLaunch& launch, const ComposeStep& step) {
     const ComposeInput& input = step.inputs[0];
     const float factor = PeakFactorOf(step, input);
-    AddGamut(launch, GamutMatrix(input.light.gamut, step.output.gamut), input.isVideo ? factor : 1);
+    AddRows(launch, GamutRows(GamutMatrix(input.light.gamut, step.output.gamut), input.isVideo ? factor : 1));
     launch.Set(static_cast<int32_t>(input.light.curve), static_cast<int32_t>(step.output.curve));
     if (!input.isVideo) launch.Set(1 / factor);
 }
@@ -288,7 +298,9 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposePlace& 
     for (size_t i = 0; i < step.inputs.size(); ++i) {
         placements.push_back({step.inputs[i], place.sources[i], place.area});
         const ComposeInput& input = step.inputs[i];
-        if (input.isVideo) AddRows(launch, input.matrix, *input.surface, hasLight && IsDeep(*input.surface));
+        if (input.isVideo)
+            AddRows(launch, RowsFor(input.matrix, *input.surface, hasLight && IsDeep(*input.surface)),
+                    hasLight ? RowOrder::BlueFirst : RowOrder::RedFirst);
     }
     const auto addSteps = [&] {
         for (const Placement& each : placements) launch.Set(each.step[0], each.step[1]);
@@ -325,12 +337,12 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
     if (!keepsColors) launch.Image(chroma, compute::ChannelOrder::RG).Set(input.alpha);
     if (input.isVideo) {
         launch.Set(curve.exponent, curve.slope);
-        AddRows(launch, input.matrix, *input.surface, hasLight && !keepsColors && isDeep);
+        AddRows(launch, RowsFor(input.matrix, *input.surface, hasLight && !keepsColors && isDeep));
     }
     if (keepsColors)
         AddWayBack(launch, step.toYuv);
     else
-        AddRows(launch, CscMatrix(step.toYuv), *step.target, hasLight && makesDeep);
+        AddRows(launch, RowsFor(CscMatrix(step.toYuv), *step.target, hasLight && makesDeep));
     launch.Set(place.area.left, place.area.top);
     const Placement placement(input, place.sources[0], place.area);
     if (input.isVideo)
