@@ -111,11 +111,11 @@ void OwnTimeToComposeOnDirect3D9(benchmark::State& state) {
         surfaces.push_back({.resource = surface.resource});
     }
     CompositionCall setOutput = make(SetOutput, CompositionOutput{.target = toRecord(kAll), .surface = 1}),
-                    setStreams = make(SetStreams, streams), blt = make(Blt, CompositionRequest{});
+                    setStreams = make(SetStreams, streams), blit = make(Blt, CompositionRequest{});
     OwnTime(state, bed).MeasureCalls([&] {
         send(setOutput, output);
         send(setStreams, surfaces);
-        send(blt, {});
+        send(blit, {});
     });
 }
 

@@ -44,13 +44,13 @@ void OwnTimeToBlit(benchmark::State& state, const Blit& blit) {
     OwnTime(state, bed).MeasureCalls([&] {
         constexpr int64_t kFrame = 333'667;
         VideoSurface& picture = *pictures[shown % 3];
-        BltParams params{.target = WholeRect(*target), .time = shown * kFrame, .light = blit.light};
+        BlitParams params{.target = WholeRect(*target), .time = shown * kFrame, .light = blit.light};
         params.rates = {.cadence = blit.cadence, .phase = static_cast<uint32_t>(1 + shown % 2)};
-        std::vector<BltSample> samples{{.start = shown * kFrame,
-                                        .end = (shown + 1) * kFrame,
-                                        .surface = &picture,
-                                        .source = WholeRect(picture),
-                                        .destination = WholeRect(*target)}};
+        std::vector<BlitSample> samples{{.start = shown * kFrame,
+                                         .end = (shown + 1) * kFrame,
+                                         .surface = &picture,
+                                         .source = WholeRect(picture),
+                                         .destination = WholeRect(*target)}};
         samples.back().format.fields = HostSampleFormat::Progressive;
         if (blit.hasSubtitle) {
             samples.push_back(
@@ -59,7 +59,7 @@ void OwnTimeToBlit(benchmark::State& state, const Blit& blit) {
         }
         AddSamples(params, samples);
         const sim::LibraryScope library(bed.journal);
-        if (process.Blt(*target, params) != Status::Ok) state.SkipWithError("refused");
+        if (process.Blit(*target, params) != Status::Ok) state.SkipWithError("refused");
         ++shown;
     });
 }

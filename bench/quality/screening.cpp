@@ -67,43 +67,43 @@ void Write(const sim::Frame& picture, const sim::SurfaceView& view) {
         }
 }
 
-BltSample Screening::SampleOf(int64_t picture, HostSampleFormat fields) const {
+BlitSample Screening::SampleOf(int64_t picture, HostSampleFormat fields) const {
     VideoSurface& surface = *pictures_[static_cast<size_t>(picture) % pictures_.size()];
-    BltSample sample{.start = (picture + 1) * kPictureTime,
-                     .end = (picture + 2) * kPictureTime,
-                     .surface = &surface,
-                     .source = WholeRect(surface),
-                     .destination = WholeRect(*target_)};
+    BlitSample sample{.start = (picture + 1) * kPictureTime,
+                      .end = (picture + 2) * kPictureTime,
+                      .surface = &surface,
+                      .source = WholeRect(surface),
+                      .destination = WholeRect(*target_)};
     sample.format.fields = fields;
     return sample;
 }
 
 sim::Frame Screening::Show(const RateConversion& rates) {
-    BltParams params{.target = WholeRect(*target_), .time = count_ * kPictureTime, .rates = rates};
+    BlitParams params{.target = WholeRect(*target_), .time = count_ * kPictureTime, .rates = rates};
     AddSamples(params, {SampleOf(count_ - 1, HostSampleFormat::Progressive)});
     return Blit(std::move(params));
 }
 
 sim::Frame Screening::ShowField(bool isSecond) {
     constexpr uint32_t kBest = 5;  // of the processors
-    BltParams params{.target = WholeRect(*target_),
-                     .time = (count_ - 1) * kPictureTime + (isSecond ? kPictureTime / 2 : 0),
-                     .processor = kBest};
-    std::vector<BltSample> samples;
+    BlitParams params{.target = WholeRect(*target_),
+                      .time = (count_ - 1) * kPictureTime + (isSecond ? kPictureTime / 2 : 0),
+                      .processor = kBest};
+    std::vector<BlitSample> samples;
     for (int64_t picture = std::max<int64_t>(count_ - 3, 0); picture < count_; ++picture)
         samples.push_back(SampleOf(picture, HostSampleFormat::EvenFieldFirst));
     AddSamples(params, samples, 1);
     return Blit(std::move(params));
 }
 
-sim::Frame Screening::Blit(BltParams params) {
+sim::Frame Screening::Blit(BlitParams params) {
     // What may run follows from what is shown.
     AdapterCore& adapter = device_.Adapter();
     adapter.Quality().SetStreamInfoDX9(device_, DescribeStreams(params, *target_));
     adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device_);
     adapter.Quality().TellProvider(device_.SerialNumber(), 1);
     adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device_);
-    if (process_.Blt(*target_, params) != Status::Ok) throw std::runtime_error("a picture can't be shown");
+    if (process_.Blit(*target_, params) != Status::Ok) throw std::runtime_error("a picture can't be shown");
     device_.MainWriter()->SubmitAndTime();
     return isWindow_ ? ReadWindow(View(*target_), shown_)
                      : sim::ReadFrame(View(*target_), shown_.width, shown_.height);

@@ -45,8 +45,8 @@ public:
 
 private:
     sim::SurfaceView View(const mmd::VideoSurface& surface);
-    sim::Frame Blit(mmd::BltParams params);
-    mmd::BltSample SampleOf(int64_t picture, mmd::HostSampleFormat fields) const;
+    sim::Frame Blit(mmd::BlitParams params);
+    mmd::BlitSample SampleOf(int64_t picture, mmd::HostSampleFormat fields) const;
 
     sim::Testbed bed_;
     sim::Dx9Device& dx9_ = bed_.OpenDx9();

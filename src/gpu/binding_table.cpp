@@ -67,7 +67,7 @@ void BindingTable::SetVertexBuffer(HostHandle allocation, const BufferDescriptor
 void BindingTable::SetSampler(uint32_t index, const SamplerBinding& sampler) {
     constexpr uint32_t kNewerSampler = 1 << 29, kOwnBorder = 3u << 30;
     const auto [x, y, z] = sampler.addressModes;
-    const bool samplesPoints = device_.GetBltTestSettings().profiling & BltTestSettings::kPointSampling;
+    const bool samplesPoints = device_.GetBlitTestSettings().profiling & BlitTestSettings::kPointSampling;
     const uint32_t filters = (sampler.minification & 3) << 20 | (sampler.magnification & 3) << 22;
     const auto showsBorder = [](uint32_t mode) { return mode >= 4 && mode <= 7; };
     const bool hasBorder = (showsBorder(x) || showsBorder(y)) && sampler.borderColor;

@@ -39,7 +39,7 @@ HostRect Truncated(const SurfaceRect& rect);
 
 /// A copy that the host makes on a context of its own. The host alone knows what the values mean, so the
 /// library hands them on without a use for them. Each host takes its part.
-struct CachedBlt {
+struct CachedBlit {
     VideoSurface* destination = nullptr;
     VideoSurface* source = nullptr;
     uint64_t firstWord = 0;
@@ -64,7 +64,7 @@ public:
     virtual Status HostBlt(VideoSurface& destination, VideoSurface& source,
                            const SurfaceRect& destinationRect, const SurfaceRect& sourceRect) = 0;
     virtual Status HostColorFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) = 0;
-    virtual Status HostBltEx(const CachedBlt& blt) = 0;
+    virtual Status HostBltEx(const CachedBlit& blit) = 0;
 };
 
 /// Fills with a packed colour: RGB as it is, for others Y in bits 16 to 23, U in 8 to 15 and V in 0 to 7.

@@ -52,7 +52,7 @@ void HwSurface::BindImage(uint32_t slot, const ImageBinding& image) const {
                      .format = image.format,
                      .number = image.number,
                      .selects = image.selects};
-    if (device_.GetBltTestSettings().profiling & BltTestSettings::kTinyImages) {
+    if (device_.GetBlitTestSettings().profiling & BlitTestSettings::kTinyImages) {
         shape.width = std::min(shape.width, 2u);
         shape.height = std::min(shape.height, 2u);
     }

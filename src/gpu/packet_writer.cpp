@@ -202,7 +202,7 @@ uint32_t PacketWriter::StateValue(const StateWrite& write) const {
 
 uint32_t PacketWriter::TargetMask() const {
     constexpr uint32_t kDrawNothing = 4;
-    return device_.GetBltTestSettings().profiling & kDrawNothing ? 0 : 0xFFFFFFFF;
+    return device_.GetBlitTestSettings().profiling & kDrawNothing ? 0 : 0xFFFFFFFF;
 }
 
 // The beginning of a graphics stream.

@@ -46,8 +46,8 @@ GpuDevice::GpuDevice(AdapterCore& adapter, HostHandle hostDevice, HostModules mo
       events_{platform::Signal(true), platform::Signal(true), platform::Signal(true),
               platform::Signal(true)} {
     const Settings& settings = adapter.GetSettings();
-    bltTestSettings_.tossPoints = settings.GetValue(Setting::BltTossPoints);
-    bltTestSettings_.profiling = settings.GetValue(Setting::BltProfiling);
+    blitTestSettings_.tossPoints = settings.GetValue(Setting::BltTossPoints);
+    blitTestSettings_.profiling = settings.GetValue(Setting::BltProfiling);
 }
 
 GpuDevice::~GpuDevice() = default;
@@ -166,7 +166,7 @@ void GpuDevice::OnRegistryNotification(RegistryNotice& notice) {
             notice.value = decodeConfig_->tossPoints;
             break;
         case NoticeKind::BltTossPoints:
-            bltTestSettings_.tossPoints = notice.value;
+            blitTestSettings_.tossPoints = notice.value;
             break;
         case NoticeKind::FirmwareLogMode:
             adapter_->GetDecodeCaps().SetFirmwareLogMode(notice.value);

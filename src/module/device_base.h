@@ -27,7 +27,7 @@ class ResourceModule;
 struct DecodeConfig;
 
 /// Switches of the passes that copy and convert surfaces.
-struct BltTestSettings {
+struct BlitTestSettings {
     enum Profiling : uint32_t { kTinyImages = 1, kPointSampling = 2 };
 
     std::atomic<uint32_t> tossPoints = 0;
@@ -79,7 +79,7 @@ public:
 
     /// How the device's decoders work.
     const DecodeConfig& GetDecodeConfig() const { return *decodeConfig_; }
-    BltTestSettings& GetBltTestSettings() { return bltTestSettings_; }
+    BlitTestSettings& GetBlitTestSettings() { return blitTestSettings_; }
     /// The border colours of samplers. Null only while the device is made or torn down.
     GpuEntryTable* GetEntryTable() const { return entryTable_.get(); }
     PerfMonitor& GetPerfMonitor() const { return *perfMonitor_; }
@@ -137,7 +137,7 @@ private:
     HostedObjects hosted_;
     const HostModules modules_;
     const std::unique_ptr<DecodeConfig> decodeConfig_;
-    BltTestSettings bltTestSettings_;
+    BlitTestSettings blitTestSettings_;
     std::unique_ptr<BindingTable> bindingTable_;
     platform::Mutex graphicsLock_;
     std::array<std::unique_ptr<PacketWriter>, kEngineKindCount> writers_;

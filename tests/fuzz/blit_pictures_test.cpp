@@ -94,7 +94,7 @@ void Paint(const sim::SurfaceView& view, const Layer& layer) {
 }
 
 struct Scene {
-    HostExtensionBlit blt;
+    HostExtensionBlit blit;
     std::vector<HostVideoSample> samples;
     std::vector<Layer> layers;  ///< by sample
     bool isRgb = false;         ///< of the picture
@@ -186,7 +186,7 @@ public:
             places_.push_back(PlaceOf(scene.samples[i], scene.layers[i].size));
     }
     Pixel At(int x, int y) const {
-        const HostRect& target = scene_.blt.target;
+        const HostRect& target = scene_.blit.target;
         Pixel pixel;
         pixel.isTarget = x >= std::max(target.left, 0) && y >= std::max(target.top, 0) &&
                          x < std::min<int>(target.right, int(window_.width)) &&
@@ -348,7 +348,7 @@ void Application::AddSample(Scene& scene, bool isText) {
     } else if (way_.hasFields && layer.size.height >= 8) {
         const bool isOddFirst = OneIn(2), isSecond = OneIn(2);
         fields = isOddFirst ? HostSampleFormat::OddFieldFirst : HostSampleFormat::EvenFieldFirst;
-        scene.blt.targetTime += isSecond ? kDuration / 2 : 0;
+        scene.blit.targetTime += isSecond ? kDuration / 2 : 0;
         scene.showsOdd = isOddFirst != isSecond;
         layer.lineStep = 25;
     }
@@ -378,12 +378,12 @@ void Application::ChooseColors(Scene& scene) {
         scene.hue = int(Below(360)) - 180;
         scene.saturation = Between(0, 1.5);
     }
-    scene.blt.colors = {int32_t(scene.brightness * kOne), int32_t(scene.contrast * kOne),
-                        int32_t(scene.hue * kOne), int32_t(scene.saturation * kOne)};
+    scene.blit.colors = {int32_t(scene.brightness * kOne), int32_t(scene.contrast * kOne),
+                         int32_t(scene.hue * kOne), int32_t(scene.saturation * kOne)};
     if (!OneIn(3)) return;
     scene.matrix = 1 + Below(2);
     scene.isStudio = OneIn(2);
-    scene.blt.format = 2 | (scene.isStudio ? 2u : 1u) << 12 | scene.matrix << 15;
+    scene.blit.format = 2 | (scene.isStudio ? 2u : 1u) << 12 | scene.matrix << 15;
 }
 
 std::string Text(const HostRect& rect) {
@@ -395,25 +395,25 @@ void Application::ShowSomething() {
     time_ += 400;
     Scene scene;
     scene.isRgb = way_.picture == sim::kXrgb8888;
-    scene.blt.extension = extension_;
-    scene.blt.targetTime = time_;
-    scene.blt.target = OneIn(3) ? AnyPart(size_) : HostRect{0, 0, int(size_.width), int(size_.height)};
-    scene.blt.background = {0x8080, 0x8080, 0x1010, 0xFFFF};
+    scene.blit.extension = extension_;
+    scene.blit.targetTime = time_;
+    scene.blit.target = OneIn(3) ? AnyPart(size_) : HostRect{0, 0, int(size_.width), int(size_.height)};
+    scene.blit.background = {0x8080, 0x8080, 0x1010, 0xFFFF};
     ChooseColors(scene);
     AddSample(scene, false);
     for (uint32_t texts = scene.isRgb ? 0 : Below(3); texts > 0; --texts) AddSample(scene, true);
-    scene.blt.samples = scene.samples.data();
-    scene.blt.sampleCount = static_cast<uint32_t>(scene.samples.size());
+    scene.blit.samples = scene.samples.data();
+    scene.blit.sampleCount = static_cast<uint32_t>(scene.samples.size());
 
     testing::Message what;
-    what << size_.width << " x " << size_.height << ", " << Text(scene.blt.target);
+    what << size_.width << " x " << size_.height << ", " << Text(scene.blit.target);
     for (size_t i = 0; i < scene.samples.size(); ++i)
         what << "\n"
              << scene.layers[i].size.width << " x " << scene.layers[i].size.height << ", "
              << Text(scene.samples[i].source) << ", at " << Text(scene.samples[i].destination);
     SCOPED_TRACE(what);
     std::ranges::fill(dx9_.View(window_).bytes, kUntouched);
-    ASSERT_EQ(dx9_.Call<DeviceEntry::ExtensionExecute>(scene.blt), 0u);
+    ASSERT_EQ(dx9_.Call<DeviceEntry::ExtensionExecute>(scene.blit), 0u);
     Compare(scene);
     for (const Layer& layer : scene.layers) dx9_.DestroySurface(layer.surface);
 }

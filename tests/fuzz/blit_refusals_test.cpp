@@ -35,9 +35,9 @@ struct Player {
         EXPECT_EQ(dx9.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
         HostExtensionTarget target{request.extension, window.resource, window.subresource};
         EXPECT_EQ(dx9.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
-        blt.extension = request.extension;
-        blt.target = {0, 0, 128, 96};
-        blt.colors = {0, 65536, 0, 65536};
+        blit.extension = request.extension;
+        blit.target = {0, 0, 128, 96};
+        blit.colors = {0, 65536, 0, 65536};
         Add(scene.picture, {16, 8, 112, 88}, scene.fields);
         for (int i = 0; i < scene.texts; ++i)
             Add(sim::kAyuv, {10 + 5 * i, 10, 90, 60}, HostSampleFormat::Overlay);
@@ -57,16 +57,16 @@ struct Player {
     std::vector<std::byte> Show() {
         const std::span<std::byte> shown = dx9.View(window).bytes;
         std::ranges::fill(shown, std::byte(1));
-        blt.samples = samples.data();
-        blt.sampleCount = static_cast<uint32_t>(samples.size());
-        if (dx9.Call<DeviceEntry::ExtensionExecute>(blt) != 0) return {};
+        blit.samples = samples.data();
+        blit.sampleCount = static_cast<uint32_t>(samples.size());
+        if (dx9.Call<DeviceEntry::ExtensionExecute>(blit) != 0) return {};
         return {shown.begin(), shown.end()};
     }
 
     sim::Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
     sim::SurfaceHandle window;
-    HostExtensionBlit blt;
+    HostExtensionBlit blit;
     std::vector<HostVideoSample> samples;
 };
 

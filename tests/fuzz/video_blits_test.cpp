@@ -89,16 +89,16 @@ struct Application {
                                .destination = Rect(window)});
         }
         ++frame;
-        HostExtensionBlit blt;
-        blt.targetTime = time;
-        blt.extension = extension;
-        blt.target = Rect(window);
-        blt.background = {0x8000, 0x8000, 0x1000, 0xFFFF};
-        blt.colors = {0, 65536, 0, 65536};
-        if (OneIn(5)) blt.colors = {65536 * 5, 60000, 65536 * 20, 50000};
-        blt.samples = samples.data();
-        blt.sampleCount = uint32_t(samples.size());
-        return device->Call<DeviceEntry::ExtensionExecute>(blt);
+        HostExtensionBlit blit;
+        blit.targetTime = time;
+        blit.extension = extension;
+        blit.target = Rect(window);
+        blit.background = {0x8000, 0x8000, 0x1000, 0xFFFF};
+        blit.colors = {0, 65536, 0, 65536};
+        if (OneIn(5)) blit.colors = {65536 * 5, 60000, 65536 * 20, 50000};
+        blit.samples = samples.data();
+        blit.sampleCount = uint32_t(samples.size());
+        return device->Call<DeviceEntry::ExtensionExecute>(blit);
     }
     void Destroy(std::vector<sim::SurfaceHandle>& list) {
         if (list.size() < 2) return;

@@ -139,7 +139,7 @@ TEST(BindingTable, ProgramsSampleAsTheyWereTold) {
                 bed.table.SetSampler(3, {{2, 2, 2}, 1, 1});
                 bed.table.SetSampler(5, {{6, 6, 6}, 1, 1, &kColor});
                 bed.table.SetSampler(6, {{2, 2, 2}, 1, 1, &kColor});
-                bed.device.GetBltTestSettings().profiling = BltTestSettings::kPointSampling;
+                bed.device.GetBlitTestSettings().profiling = BlitTestSettings::kPointSampling;
                 bed.table.SetSampler(7, {{0, 1, 2}, 1, 1});
                 for (const uint32_t index : {3, 5, 6, 7})
                     bed.table.WriteSampler(kUserData + 4 * (index - 3), 4, index);

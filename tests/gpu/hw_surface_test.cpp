@@ -153,7 +153,7 @@ TEST(HwSurface, TexturesCanBeOtherThanThePlane) {
         ASSERT_TRUE(part);
         EXPECT_EQ(part->width, 40u);
         EXPECT_EQ(part->height, 10u);
-        bed.device.GetBltTestSettings().profiling = BltTestSettings::kTinyImages;
+        bed.device.GetBlitTestSettings().profiling = BlitTestSettings::kTinyImages;
         const auto tiny = bind({.format = HwFormat::R8G8});
         ASSERT_TRUE(tiny);
         EXPECT_EQ(tiny->width, 2u);

@@ -332,7 +332,7 @@ TEST(PacketWriter, StreamsBeginInAKnownState) {
         const uint32_t targets = chip.family < 143 ? ~0u : 15;
         EXPECT_THAT(WordsOf(data).first(7), ElementsAre(0, 768, targets, ~0u, 1, 0, 0));
 
-        gpu.device.GetBltTestSettings().profiling = 4;
+        gpu.device.GetBlitTestSettings().profiling = 4;
         gpu.Run(reveal, true);
         EXPECT_EQ(WordsOf(data)[2], chip.family < 143 ? 0 : 15) << "draws that are only timed";
 

@@ -223,7 +223,7 @@ void ComposeKeyed(const sim::Chip& chip, uint32_t program, const Look& look) {
     ASSERT_EQ(session.SetOutput({.flags = CompositionOutput::kFirstView, .target = kAll}, target.get()), Ok);
     ASSERT_EQ(session.SetStreams(streams, 0, surfaces), Ok);
     bed.Watch(
-        program, [&] { EXPECT_EQ(session.Blt({}), Ok); }, look);
+        program, [&] { EXPECT_EQ(session.Blit({}), Ok); }, look);
 }
 
 constexpr float kLowKey = 0.0627451f, kHighKey = 0.3137255f, kPower = 2, kSlope = 0.018f;

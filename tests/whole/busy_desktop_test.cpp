@@ -164,12 +164,12 @@ void WatchFilm(sim::Dx9Device& device, const sim::Clip& clip, const Guid& kind, 
             samples.back().source = {0, 0, 160, 16};
             samples.back().destination = {160, 250, 320, 266};
         }
-        HostExtensionBlit blt{.targetTime = time, .extension = request.extension};
-        blt.target = {0, 0, kWidth, kHeight};
-        blt.background = {0x8000, 0x8000, 0x1000, 0xFFFF};
-        blt.samples = samples.data();
-        blt.sampleCount = static_cast<uint32_t>(samples.size());
-        Works(device.Call<DeviceEntry::ExtensionExecute>(blt));
+        HostExtensionBlit blit{.targetTime = time, .extension = request.extension};
+        blit.target = {0, 0, kWidth, kHeight};
+        blit.background = {0x8000, 0x8000, 0x1000, 0xFFFF};
+        blit.samples = samples.data();
+        blit.sampleCount = static_cast<uint32_t>(samples.size());
+        Works(device.Call<DeviceEntry::ExtensionExecute>(blit));
         HostFlipOverlayRequest flip{.overlay = overlay.overlay, .resource = shown.resource};
         Works(device.Call<DeviceEntry::FlipOverlay>(flip));
     }

@@ -37,9 +37,9 @@ Status DxxBlitModule::HostBlt(VideoSurface& destination, VideoSurface& source,
                               const SurfaceRect& destinationRect, const SurfaceRect& sourceRect) {
     const DxxBox to = BoxOf(destinationRect), from = BoxOf(sourceRect);
     const DxxBltRecord record{.destination = SideOf(destination, to), .source = SideOf(source, from)};
-    const auto blt = device_.Callbacks().Blt;
+    const auto blit = device_.Callbacks().Blt;
     const bool isDone =
-        blt && blt(device_.HostDevice(), &record, destination.GetTicket(), source.GetTicket()) == 0;
+        blit && blit(device_.HostDevice(), &record, destination.GetTicket(), source.GetTicket()) == 0;
     return isDone ? Status::Ok : Status::Failed;
 }
 
@@ -66,14 +66,15 @@ bool DxxBlitModule::EnsureContext(const void* data) {
     return context_ != 0;
 }
 
-Status DxxBlitModule::HostBltEx(const CachedBlt& blt) {
+Status DxxBlitModule::HostBltEx(const CachedBlit& blit) {
     const auto copy = device_.Callbacks().BltOnContext;
-    if (!copy || !blt.destination || !blt.source || !EnsureContext(blt.blocks.data())) return Status::Failed;
+    if (!copy || !blit.destination || !blit.source || !EnsureContext(blit.blocks.data()))
+        return Status::Failed;
     const DxxContextBltRecord record{
-        .second = static_cast<const DxxVideoSurface*>(blt.source)->Allocation(),
-        .first = static_cast<const DxxVideoSurface*>(blt.destination)->Allocation(),
-        .data = {blt.blocks[0].data(), blt.blocks[1].data(), blt.blocks[2].data()},
-        .value = blt.thirdWord};
+        .second = static_cast<const DxxVideoSurface*>(blit.source)->Allocation(),
+        .first = static_cast<const DxxVideoSurface*>(blit.destination)->Allocation(),
+        .data = {blit.blocks[0].data(), blit.blocks[1].data(), blit.blocks[2].data()},
+        .value = blit.thirdWord};
     return copy(device_.HostDevice(), context_, &record) == 0 ? Status::Ok : Status::Failed;
 }
 

@@ -17,7 +17,7 @@ public:
     Status HostBlt(VideoSurface& destination, VideoSurface& source, const SurfaceRect& destinationRect,
                    const SurfaceRect& sourceRect) override;
     Status HostColorFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) override;
-    Status HostBltEx(const CachedBlt& blt) override;
+    Status HostBltEx(const CachedBlit& blit) override;
 
 private:
     bool EnsureContext(const void* data);

@@ -128,7 +128,7 @@ CompositionResult CompositionCommand::SetTarget(const CompositionOutput& output,
 }
 
 CompositionResult CompositionCommand::Compose(const CompositionRequest& request) {
-    const CompositionResult result = session_.Blt(request);
+    const CompositionResult result = session_.Blit(request);
     if ((request.flags & CompositionRequest::kDrawsNothing) != 0) return result;
     display_.SuitRate(session_.GetRate());
     return result == CompositionResult::Ok && overlay_.IsOpen() ? overlay_.Queue() : result;

@@ -43,8 +43,8 @@ Status Dx9BlitModule::HostBlt(VideoSurface& destination, VideoSurface& source,
         record.flags = HostBltRecord::kFractionalSource;
         record.fractionalSourceRect = exact;
     }
-    const auto blt = Host().HostBlt;
-    return blt && blt(device_.HostDevice(), &record) != 0 ? Status::Ok : Status::Failed;
+    const auto blit = Host().HostBlt;
+    return blit && blit(device_.HostDevice(), &record) != 0 ? Status::Ok : Status::Failed;
 }
 
 Status Dx9BlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) {
@@ -65,14 +65,14 @@ Status Dx9BlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& re
     return status;
 }
 
-Status Dx9BlitModule::HostBltEx(const CachedBlt& blt) {
+Status Dx9BlitModule::HostBltEx(const CachedBlit& blit) {
     const auto start = [](const auto& block) { return std::array{block[0], block[1], block[2], block[3]}; };
-    const HostBltExRecord record{.longWord8 = blt.firstWord,
-                                 .longWord16 = blt.secondWord,
-                                 .word32 = blt.thirdWord,
-                                 .block36 = start(blt.blocks[0]),
-                                 .block52 = start(blt.blocks[1]),
-                                 .block68 = start(blt.blocks[2])};
+    const HostBltExRecord record{.longWord8 = blit.firstWord,
+                                 .longWord16 = blit.secondWord,
+                                 .word32 = blit.thirdWord,
+                                 .block36 = start(blit.blocks[0]),
+                                 .block52 = start(blit.blocks[1]),
+                                 .block68 = start(blit.blocks[2])};
     const auto copy = Host().HostBltEx;
     return copy && copy(device_.HostDevice(), &record) != 0 ? Status::Ok : Status::Failed;
 }

@@ -89,8 +89,8 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     if (status == Status::Ok) status = KeepSurface(device_, frame_, shown, CopyFormat(shown));
     if (status != Status::Ok) return status;
 
-    BltParams params{.target = WholeRect(shown), .processor = processor};
-    std::vector<BltSample> samples;
+    BlitParams params{.target = WholeRect(shown), .processor = processor};
+    std::vector<BlitSample> samples;
     const auto add = [&](VideoSurface& surface, bool startsOdd) {
         samples.push_back({.surface = &surface, .source = params.target, .destination = params.target});
         samples.back().format.fields =
@@ -110,13 +110,13 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     if (!process_) process_ = std::make_unique<HostVideoProcess>(device_);
     PerfMonitor& monitor = device_.GetPerfMonitor();
     monitor.BeginFrame();
-    status = process_->Blt(*frame_, params);
+    status = process_->Blit(*frame_, params);
     monitor.EndFrame();
     if (status == Status::Ok) picture = frame_.get();
     return status;
 }
 
-void OverlayFrames::Announce(const BltParams& params) {
+void OverlayFrames::Announce(const BlitParams& params) {
     QualityManager& manager = QualityOf(device_);
     manager.AddHoldReference();
     manager.SetStreamInfoDX9(device_, DescribeStreams(params, *frame_));

@@ -50,7 +50,7 @@ private:
     bool IsSecondField(const VideoSurface& picture, bool isOdd) const;
     Status Remember(VideoSurface& picture, bool isOdd, size_t count);
     /// Tells the capability manager what is about to be shown, and takes the clocks for it.
-    void Announce(const BltParams& params);
+    void Announce(const BlitParams& params);
 
     GpuDevice& device_;
     const uint32_t number_;  ///< by which a capability provider knows the overlay

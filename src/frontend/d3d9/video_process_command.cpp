@@ -66,8 +66,8 @@ uint32_t VideoProcessCommand::SetRenderTarget(const HostExtensionTarget& target)
     return kOk;
 }
 
-void VideoProcessCommand::Follow(BltParams& params, const VideoSurface& target) {
-    const BltSample& sample = params.Current();
+void VideoProcessCommand::Follow(BlitParams& params, const VideoSurface& target) {
+    const BlitSample& sample = params.Current();
     const Shown shown{params.time, sample.surface, static_cast<uint32_t>(target.GetFormat())};
     params.isRepeated = shown == last_;
     const bool isSmoothed = PanelOf(Device()).GetUserChoices().frameRateConv;
@@ -78,15 +78,15 @@ void VideoProcessCommand::Follow(BltParams& params, const VideoSurface& target) 
     last_ = shown;
 }
 
-uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blt) {
+uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blit) {
     const BlitPause pause(Device());
     // The application may have destroyed it since it was set.
     VideoSurface* const target = target_.Get();
-    if (!target || !blt.samples || blt.sampleCount == 0 || blt.sampleCount > kMostSamples) return kFailed;
+    if (!target || !blit.samples || blit.sampleCount == 0 || blit.sampleCount > kMostSamples) return kFailed;
 
-    std::vector<BltSample>& samples = samples_;
+    std::vector<BlitSample>& samples = samples_;
     samples.clear();
-    for (const HostVideoSample& sample : std::span(blt.samples, blt.sampleCount)) {
+    for (const HostVideoSample& sample : std::span(blit.samples, blit.sampleCount)) {
         VideoSurface* const surface =
             Dx9VideoSurface::ResolveHostSurface(Device(), sample.resource, sample.subresource);
         if (!surface) return kFailed;
@@ -97,23 +97,23 @@ uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blt) {
                            .destination = ToSurfaceRect(sample.destination),
                            .format = PictureFormat(sample.format)});
     }
-    BltParams& params = params_;
+    BlitParams& params = params_;
     params.pictures.clear();
     params.overlays.clear();
-    params = BltParams{.target = ToSurfaceRect(blt.target),
-                       .time = blt.targetTime,
-                       .background = PackBackground(blt.background),
-                       .colors = {.brightness = FromFixed(blt.colors[0]),
-                                  .contrast = FromFixed(blt.colors[1]),
-                                  .hue = FromFixed(blt.colors[2]),
-                                  .saturation = FromFixed(blt.colors[3])},
-                       .constriction = blt.constriction,
-                       .format = PictureFormat(blt.format),
-                       .pictures = std::move(params.pictures),
-                       .overlays = std::move(params.overlays),
-                       .processor = kind_};
+    params = BlitParams{.target = ToSurfaceRect(blit.target),
+                        .time = blit.targetTime,
+                        .background = PackBackground(blit.background),
+                        .colors = {.brightness = FromFixed(blit.colors[0]),
+                                   .contrast = FromFixed(blit.colors[1]),
+                                   .hue = FromFixed(blit.colors[2]),
+                                   .saturation = FromFixed(blit.colors[3])},
+                        .constriction = blit.constriction,
+                        .format = PictureFormat(blit.format),
+                        .pictures = std::move(params.pictures),
+                        .overlays = std::move(params.overlays),
+                        .processor = kind_};
     std::array<VideoSurface*, kMostSamples> pictures;
-    std::ranges::transform(samples, pictures.begin(), &BltSample::surface);
+    std::ranges::transform(samples, pictures.begin(), &BlitSample::surface);
     const SurfaceTurn turn(Device().MainWriter()->Context(), TurnOf::Graphics,
                            std::span(pictures).first(samples.size()));
     AddSamples(params, samples);
@@ -125,7 +125,7 @@ uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blt) {
 
     PerfMonitor& monitor = Device().GetPerfMonitor();
     monitor.BeginFrame();
-    const Status status = processor_.Blt(*target, params);
+    const Status status = processor_.Blit(*target, params);
     monitor.EndFrame();
     if (status != Status::Ok) TracePoint(TraceCategory::VideoProcessing);
     return From(status, kFailed);

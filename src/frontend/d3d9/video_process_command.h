@@ -18,7 +18,7 @@ public:
 
     uint32_t Create(const HostExtensionRequest& request) override;
     uint32_t SetRenderTarget(const HostExtensionTarget& target) override;
-    uint32_t Execute(const HostExtensionBlit& blt) override;
+    uint32_t Execute(const HostExtensionBlit& blit) override;
 
 private:
     /// What the last blit showed.
@@ -31,7 +31,7 @@ private:
     };
 
     /// Finds out how the blit goes on from the last one.
-    void Follow(BltParams& params, const VideoSurface& target);
+    void Follow(BlitParams& params, const VideoSurface& target);
 
     DemoSplit processor_;
     const uint32_t number_;  ///< counts the processors of the process
@@ -40,8 +40,8 @@ private:
     Shown last_;
     RateWatch rates_;
     // Of the last blit, for the memory of their lists.
-    std::vector<BltSample> samples_;
-    BltParams params_;
+    std::vector<BlitSample> samples_;
+    BlitParams params_;
 };
 
 }  // namespace mmd

@@ -60,7 +60,7 @@ bool BlitDrawing::BlendAtOnce(const ShownPart& picture) {
         params_.overlays[0].surface->GetFormat() != AYUV8888 ||
         picture.surface->GetChromaSiting() != ChromaSiting::Middle || isFiltered)
         return false;
-    const BltSample& overlay = params_.overlays[0];
+    const BlitSample& overlay = params_.overlays[0];
     // Around a picture the program goes on with what lies there in its surface.
     const auto endsWithSurface = [&](const SurfaceRect& to, const SurfaceRect& from) {
         return !(to.top > params_.target.top && from.top > 0) &&
@@ -124,7 +124,7 @@ Status BlitDrawing::Fill(VideoSurface& surface, const ShownPart& picture,
     const SurfaceRect to = picture.surface ? moved(params_.Current().destination) : SurfaceRect{};
     Status status = FillAround(surface, moved(params_.target), to);
     if (status == Status::Ok && picture.surface) status = Copy(surface, picture, to);
-    for (const BltSample& overlay : params_.overlays) {
+    for (const BlitSample& overlay : params_.overlays) {
         if (status != Status::Ok) return status;
         if (!IsEmpty(overlay.source) && !IsEmpty(overlay.destination))
             status = Lay(surface, overlay, moved(overlay.destination), moved(params_.target));
@@ -134,7 +134,7 @@ Status BlitDrawing::Fill(VideoSurface& surface, const ShownPart& picture,
 
 /// Kernels don't scale what they blend, so overlays of another size come to them in that of the target.
 /// Programs that draw do, but also see what lies beside a part.
-Status BlitDrawing::Lay(VideoSurface& surface, const BltSample& overlay, const SurfaceRect& to,
+Status BlitDrawing::Lay(VideoSurface& surface, const BlitSample& overlay, const SurfaceRect& to,
                         const SurfaceRect& shown) {
     const SurfaceRect& from = overlay.source;
     // Nothing is drawn on a canvas beside what is shown, so nobody there has colours to share.
@@ -162,7 +162,7 @@ Status BlitDrawing::Lay(VideoSurface& surface, const BltSample& overlay, const S
 }
 
 /// Pixels beside the overlay keep their part of the colours that they share with it.
-Status BlitDrawing::LayOnPairs(VideoSurface& surface, const BltSample& overlay, const SurfaceRect& to) {
+Status BlitDrawing::LayOnPairs(VideoSurface& surface, const BlitSample& overlay, const SurfaceRect& to) {
     const SurfaceRect shown = ToSurfaceRect(Intersect(OnPairs(ToPixels(to)), WholeOf(surface)));
     const SurfaceRect all{0, 0, shown.right - shown.left, shown.bottom - shown.top};
     Status status = KeepRoom(device_, stages_.overlay, static_cast<uint32_t>(all.right),

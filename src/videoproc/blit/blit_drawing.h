@@ -5,8 +5,8 @@
 #include "gpu/blit_module.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
+#include "videoproc/blit/blit_params.h"
 #include "videoproc/blit/blit_plan.h"
-#include "videoproc/blit/blt_params.h"
 #include "videoproc/features/hdr/hdr_blit.h"
 #include "videoproc/scaling/scaling_blit.h"
 
@@ -36,7 +36,7 @@ public:
         OwnedSurface grey;      ///< what lies over RGB to limit its range
     };
 
-    BlitDrawing(Stages& stages, VideoSurface& target, const BltParams& params, const BlitPlan& plan)
+    BlitDrawing(Stages& stages, VideoSurface& target, const BlitParams& params, const BlitPlan& plan)
         : device_(target.Device()), stages_(stages), target_(target), params_(params), plan_(plan) {}
 
     /// Without a picture, only what lies over it and the background.
@@ -48,9 +48,9 @@ private:
     bool BlendInPixels(const ShownPart& picture);
     Status DrawOverCanvas(const ShownPart& picture);
     Status Fill(VideoSurface& surface, const ShownPart& picture, const std::array<float, 2>& offset = {});
-    Status Lay(VideoSurface& surface, const BltSample& overlay, const SurfaceRect& to,
+    Status Lay(VideoSurface& surface, const BlitSample& overlay, const SurfaceRect& to,
                const SurfaceRect& shown);
-    Status LayOnPairs(VideoSurface& surface, const BltSample& overlay, const SurfaceRect& to);
+    Status LayOnPairs(VideoSurface& surface, const BlitSample& overlay, const SurfaceRect& to);
     Status FillAround(VideoSurface& surface, const SurfaceRect& outer, const SurfaceRect& inner);
     uint32_t BackgroundFor(const VideoSurface& surface) const;
     Status Copy(VideoSurface& target, ShownPart picture, const SurfaceRect& to);
@@ -62,7 +62,7 @@ private:
     GpuDevice& device_;
     Stages& stages_;
     VideoSurface& target_;
-    const BltParams& params_;
+    const BlitParams& params_;
     const BlitPlan& plan_;
     const CscMatrix keepsYuv_ = CscMatrix::KeepingYuv();
 };

@@ -20,7 +20,7 @@ using enum SurfaceFormat;
 /// The colours of YUV that begins with 0 in place of 16.
 class FullYuv {
 public:
-    explicit FullYuv(const BltParams& params)
+    explicit FullYuv(const BlitParams& params)
         : isIt_(!params.light.source && !params.pictures.empty() &&
                 params.Current().format.range == RgbRange::Full &&
                 IsYuv(params.Current().surface->GetFormat())) {}
@@ -46,11 +46,11 @@ private:
     const bool isIt_;
 };
 
-ColorAdjustment AdjustmentOf(const BltParams& params) {
+ColorAdjustment AdjustmentOf(const BlitParams& params) {
     return {.application = &params.colors, .usesUserColors = true};
 }
 
-CscMatrix FindMatrix(const VideoSurface& target, const BltParams& params) {
+CscMatrix FindMatrix(const VideoSurface& target, const BlitParams& params) {
     const ColorAdjustment adjustment = AdjustmentOf(params);
     if (params.light.source) return {target.Device(), params.light.source->ToRgb(), adjustment};
     const PictureFormat had = params.pictures.empty() ? PictureFormat() : params.Current().format;
@@ -60,7 +60,7 @@ CscMatrix FindMatrix(const VideoSurface& target, const BltParams& params) {
 }
 
 /// Programs raise RGB to the display's gamma after they convert it, which only suits the full range.
-bool IsLimitedLast(const VideoSurface& target, const BltParams& params, ColorConversion conversion) {
+bool IsLimitedLast(const VideoSurface& target, const BlitParams& params, ColorConversion conversion) {
     // Under overlays, pictures of RGB are YUV for a while.
     const bool isYuv =
         params.pictures.empty() || !params.overlays.empty() || IsYuv(params.Current().surface->GetFormat());
@@ -68,7 +68,7 @@ bool IsLimitedLast(const VideoSurface& target, const BltParams& params, ColorCon
            IsPlainRgb(target.GetFormat()) && GetOutputGamma(target.Device()) != 1;
 }
 
-void PlanColors(BlitPlan& plan, const VideoSurface& target, const BltParams& params,
+void PlanColors(BlitPlan& plan, const VideoSurface& target, const BlitParams& params,
                 const VideoSurface* picture, bool changesLight) {
     const FullYuv full(params);
     plan.isLimitedLast = IsLimitedLast(target, params, plan.matrix.Conversion());
@@ -120,7 +120,7 @@ bool ShowsRgb(const VideoSurface& target) {
     return IsRgb(target.GetFormat()) || IsRgbOfEightBits(target.GetFormat());
 }
 
-FilterChoice ChooseFilter(const GpuDevice& device, const BltParams& params) {
+FilterChoice ChooseFilter(const GpuDevice& device, const BlitParams& params) {
     const AdapterCore& adapter = device.Adapter();
     const bool isForced = adapter.GetSettings().IsOn(Setting::ToneMapper_Enable) || params.light.stream;
     const uint32_t usual = UsualFilter(adapter.Quality().QueryCurrent(VqFeature::Scaling));
@@ -131,7 +131,7 @@ FilterChoice ChooseFilter(const GpuDevice& device, const BltParams& params) {
     return {wanted == kSmoothFilter || isForced ? ScalerFilter::Taps44 : ScalerFilter::Taps22, isForced};
 }
 
-BlitPlan PlanBlit(const VideoSurface& target, const BltParams& params, const VideoSurface* picture,
+BlitPlan PlanBlit(const VideoSurface& target, const BlitParams& params, const VideoSurface* picture,
                   bool changesLight) {
     const AdapterCore& adapter = target.Device().Adapter();
     BlitPlan plan{.matrix = FindMatrix(target, params), .scaling = ChooseFilter(target.Device(), params)};

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "gpu/video_surface.h"
-#include "videoproc/blit/blt_params.h"
+#include "videoproc/blit/blit_params.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/scaling/polyphase_scaler.h"
 
@@ -12,7 +12,7 @@ struct FilterChoice {
     ScalerFilter filter{};
     bool isForced = false;  ///< also where they keep their size
 };
-FilterChoice ChooseFilter(const GpuDevice& device, const BltParams& params);
+FilterChoice ChooseFilter(const GpuDevice& device, const BlitParams& params);
 
 /// How a picture and the texts over it get their colours, and where they meet. All of it is decided before
 /// anything is drawn.
@@ -37,7 +37,7 @@ bool ShowsRgb(const VideoSurface& target);
 
 /// `picture` is what is made of the current one; null where only texts are shown. `changesLight`: the GPU
 /// fits its light to the target.
-BlitPlan PlanBlit(const VideoSurface& target, const BltParams& params, const VideoSurface* picture,
+BlitPlan PlanBlit(const VideoSurface& target, const BlitParams& params, const VideoSurface* picture,
                   bool changesLight);
 
 }  // namespace mmd

@@ -24,7 +24,7 @@ void CopyBlitRecord(VideoSurface& target, VideoSurface& source) {
     target.Blobs().SetBlob(kPictureBlob, std::bit_cast<Bytes>(ReadBlitRecord(source)));
 }
 
-void RecordBlit(VideoSurface& target, const BltParams& params) {
+void RecordBlit(VideoSurface& target, const BlitParams& params) {
     constexpr uint32_t kMost = 10;
     BlitRecord record = ReadBlitRecord(target);
     record.isDecoded = 1;

@@ -3,7 +3,7 @@
 #include <cstdint>
 
 #include "gpu/video_surface.h"
-#include "videoproc/blit/blt_params.h"
+#include "videoproc/blit/blit_params.h"
 
 namespace mmd {
 
@@ -23,6 +23,6 @@ BlitRecord ReadBlitRecord(VideoSurface& surface);
 inline bool ComesFromBlit(VideoSurface& surface) { return ReadBlitRecord(surface).blits != 0; }
 /// For a copy of the picture.
 void CopyBlitRecord(VideoSurface& target, VideoSurface& source);
-void RecordBlit(VideoSurface& target, const BltParams& params);
+void RecordBlit(VideoSurface& target, const BlitParams& params);
 
 }  // namespace mmd

@@ -74,7 +74,7 @@ void ShowFrameRate(VideoSurface& target) {
 
 }  // namespace
 
-void ShowBlit(VideoSurface& target, const BltParams& params) {
+void ShowBlit(VideoSurface& target, const BlitParams& params) {
     GpuDevice& device = target.Device();
     if (!ShowsDebugText(device)) return;
     const Settings& settings = SettingsOf(device);
@@ -87,7 +87,7 @@ void ShowBlit(VideoSurface& target, const BltParams& params) {
     lines.Add("Q700VideoProcess::Blt");
     lines.Add("NumOfVideoStreams : %u", static_cast<unsigned>(params.pictures.size()));
     if (!params.pictures.empty()) {
-        const BltSample& sample = params.Current();
+        const BlitSample& sample = params.Current();
         lines.Add(sample.format.IsInterlaced() ? "Interlaced content." : "Progressive content.");
         lines.AddPicture("Source     ", sample.source, sample.surface->GetFormat(), params.light.source);
     }

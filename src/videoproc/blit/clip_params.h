@@ -2,10 +2,10 @@
 
 namespace mmd {
 
-struct BltParams;
+struct BlitParams;
 class VideoSurface;
 
 /// Cuts off what applications place beyond their surfaces. Rectangles that lie inside stay as they are.
-void ClipToSurfaces(BltParams& params, const VideoSurface& target);
+void ClipToSurfaces(BlitParams& params, const VideoSurface& target);
 
 }  // namespace mmd

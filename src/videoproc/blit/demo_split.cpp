@@ -39,17 +39,17 @@ DemoSplit::Mode DemoSplit::FindMode() const {
     return features.IsOn(VqFeature::DemoMode, DemoModes::kWhole) ? Mode::Plain : Mode::Off;
 }
 
-Status DemoSplit::BltHalf(VideoSurface& target, const BltParams& params, Mode mode, bool isPlain) {
-    BltParams half = params;
+Status DemoSplit::BlitHalf(VideoSurface& target, const BlitParams& params, Mode mode, bool isPlain) {
+    BlitParams half = params;
     if (mode == Mode::Split) {
         const uint32_t layout = TweaksOf(device_).GetUInt("DemoLayout", 0);
         ApplyDemoSplit(half, {.isRight = !isPlain, .layout = static_cast<SplitLayout>(layout)});
     }
-    if (!isPlain) return usual_.Blt(target, half);
+    if (!isPlain) return usual_.Blit(target, half);
     const PlainModes modes(device_);
     if (!plain_) plain_ = std::make_unique<HostVideoProcess>(device_);
     half.colors = {};
-    return plain_->Blt(target, half);
+    return plain_->Blit(target, half);
 }
 
 /// A control panel that asks whether video is shown hears so once that has gone on for a while.
@@ -60,19 +60,19 @@ void DemoSplit::ReportShown() {
     if (now - *start_ > kLongEnough) PanelOf(device_).AcknowledgeVideoProbe(device_);
 }
 
-Status DemoSplit::Blt(VideoSurface& target, const BltParams& params, bool isMain) {
+Status DemoSplit::Blit(VideoSurface& target, const BlitParams& params, bool isMain) {
     const Mode mode = isMain ? FindMode() : Mode::Off;
     // Whoever doesn't see all pictures would show old ones again later.
     if (mode == Mode::Off) plain_.reset();
     if (mode == Mode::Plain) usual_.Forget();
-    const Status status = mode == Mode::Off ? usual_.Blt(target, params) : Compare(target, params, mode);
+    const Status status = mode == Mode::Off ? usual_.Blit(target, params) : Compare(target, params, mode);
     ReportShown();
     return status;
 }
 
-Status DemoSplit::Compare(VideoSurface& target, const BltParams& params, Mode mode) {
-    const Status usual = mode == Mode::Split ? BltHalf(target, params, mode, false) : Status::Ok;
-    const Status plain = BltHalf(target, params, mode, true);
+Status DemoSplit::Compare(VideoSurface& target, const BlitParams& params, Mode mode) {
+    const Status usual = mode == Mode::Split ? BlitHalf(target, params, mode, false) : Status::Ok;
+    const Status plain = BlitHalf(target, params, mode, true);
     if (usual != Status::Ok || plain != Status::Ok) return usual != Status::Ok ? usual : plain;
     if (mode == Mode::Split && logo_.Draw(target, params.target) != Status::Ok)
         TracePoint(TraceCategory::VideoProcessing);

@@ -16,14 +16,14 @@ public:
     explicit DemoSplit(GpuDevice& device) : device_(device), usual_(device), logo_(device) {}
 
     /// Only the main one of several videos demonstrates something.
-    Status Blt(VideoSurface& target, const BltParams& params, bool isMain = true);
+    Status Blit(VideoSurface& target, const BlitParams& params, bool isMain = true);
 
 private:
     enum class Mode : uint8_t { Off, Plain, Split };
 
     Mode FindMode() const;
-    Status Compare(VideoSurface& target, const BltParams& params, Mode mode);
-    Status BltHalf(VideoSurface& target, const BltParams& params, Mode mode, bool isPlain);
+    Status Compare(VideoSurface& target, const BlitParams& params, Mode mode);
+    Status BlitHalf(VideoSurface& target, const BlitParams& params, Mode mode, bool isPlain);
     void ReportShown();
 
     GpuDevice& device_;

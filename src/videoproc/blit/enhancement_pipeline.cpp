@@ -45,7 +45,7 @@ Status CopyPlane(const EnhancementStep& step, size_t index) {
 
 }  // namespace
 
-Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& source, const BltParams& blit,
+Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& source, const BlitParams& blit,
                                 VideoSurface& target) {
     if (stages_.empty() || picture->GetFormat() != SurfaceFormat::NV12 ||
         ComesFromBlit(*blit.Current().surface))

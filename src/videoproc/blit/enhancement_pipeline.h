@@ -8,7 +8,7 @@
 
 #include "gpu/video_surface.h"
 #include "services/status.h"
-#include "videoproc/blit/blt_params.h"
+#include "videoproc/blit/blit_params.h"
 #include "videoproc/blit/enhancement_choice.h"
 #include "videoproc/features/feature_settings.h"
 
@@ -18,7 +18,7 @@ namespace mmd {
 struct EnhancementRequest {
     const FeatureSettings& settings;
     const EnhancementChoice& choice;
-    const BltParams& blit;
+    const BlitParams& blit;
     bool isRepeated = false;  ///< the last blit showed this picture, too, and the stage worked on it
 };
 
@@ -74,7 +74,7 @@ public:
 
     /// Replaces the picture by a better one, if any stage has something to do. The new one lasts until the
     /// next call.
-    Status Run(VideoSurface*& picture, const SurfaceRect& source, const BltParams& blit,
+    Status Run(VideoSurface*& picture, const SurfaceRect& source, const BlitParams& blit,
                VideoSurface& target);
 
 private:

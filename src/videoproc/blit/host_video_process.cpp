@@ -29,24 +29,24 @@ HostVideoProcess::HostVideoProcess(GpuDevice& device) : device_(device) {
     PanelOf(device).FollowApplication(device);
 }
 
-Status HostVideoProcess::Blt(VideoSurface& target, const BltParams& params) {
-    if ((device_.GetBltTestSettings().tossPoints & kVideoBlits) != 0) return Status::Ok;
-    const auto hasPicture = [](const BltSample& sample) { return sample.surface != nullptr; };
+Status HostVideoProcess::Blit(VideoSurface& target, const BlitParams& params) {
+    if ((device_.GetBlitTestSettings().tossPoints & kVideoBlits) != 0) return Status::Ok;
+    const auto hasPicture = [](const BlitSample& sample) { return sample.surface != nullptr; };
     // Programs would take other pixels for YUV, too.
-    const auto isText = [](const BltSample& sample) {
+    const auto isText = [](const BlitSample& sample) {
         return sample.surface && sample.surface->GetFormat() == AYUV8888;
     };
     if (!std::ranges::all_of(params.pictures, hasPicture) || !std::ranges::all_of(params.overlays, isText))
         return Status::Failed;
-    BltParams& readable = readable_;
+    BlitParams& readable = readable_;
     readable = params;
     ClipToSurfaces(readable, target);
     if (IsEmpty(readable.target)) return Status::Ok;
 
     const PerfMarkerScope marker(device_);
     target.AnnounceUse(VideoSurface::kReadUse | VideoSurface::kWriteUse);
-    for (const std::vector<BltSample>* const samples : {&params.pictures, &params.overlays})
-        for (const BltSample& sample : *samples) sample.surface->AnnounceUse(VideoSurface::kReadUse);
+    for (const std::vector<BlitSample>* const samples : {&params.pictures, &params.overlays})
+        for (const BlitSample& sample : *samples) sample.surface->AnnounceUse(VideoSurface::kReadUse);
 
     // Later blits rely on what this one is to keep for them, so nothing is left unless all went well.
     std::unique_ptr<Stages> stages = stages_ ? std::move(stages_) : std::make_unique<Stages>(device_);
@@ -66,7 +66,7 @@ Status HostVideoProcess::Blt(VideoSurface& target, const BltParams& params) {
     return Status::Ok;
 }
 
-Status HostVideoProcess::Show(Stages& stages, VideoSurface& target, const BltParams& params) {
+Status HostVideoProcess::Show(Stages& stages, VideoSurface& target, const BlitParams& params) {
     ShownPart picture;
     const bool isShown = !params.pictures.empty() && !IsEmpty(params.Current().destination) &&
                          !IsEmpty(params.Current().source);
@@ -80,10 +80,10 @@ Status HostVideoProcess::Show(Stages& stages, VideoSurface& target, const BltPar
     return BlitDrawing(stages.drawing, target, params, plan).Draw(picture);
 }
 
-Status HostVideoProcess::CopyTarget(Stages& stages, VideoSurface& target, BltParams& params) const {
+Status HostVideoProcess::CopyTarget(Stages& stages, VideoSurface& target, BlitParams& params) const {
     bool isCopied = false;
-    for (std::vector<BltSample>* const samples : {&params.pictures, &params.overlays})
-        for (BltSample& sample : *samples) {
+    for (std::vector<BlitSample>* const samples : {&params.pictures, &params.overlays})
+        for (BlitSample& sample : *samples) {
             if (sample.surface != &target) continue;
             if (!isCopied) {
                 Status status = KeepSurface(device_, stages.beneath, target, target.GetFormat());
@@ -98,7 +98,7 @@ Status HostVideoProcess::CopyTarget(Stages& stages, VideoSurface& target, BltPar
     return Status::Ok;
 }
 
-bool HostVideoProcess::WantsPlanes(const VideoSurface& target, const BltParams& params) const {
+bool HostVideoProcess::WantsPlanes(const VideoSurface& target, const BlitParams& params) const {
     const bool isPackedTarget = IsPacked(target.GetFormat());
     return !isPackedTarget && ((!params.overlays.empty() && !IsPlainRgb(target.GetFormat())) ||
                                IsTwoPlane420(target.GetFormat()) || params.light.ChangesLight() ||

@@ -4,7 +4,7 @@
 
 #include "gpu/video_surface.h"
 #include "services/status.h"
-#include "videoproc/blit/blt_params.h"
+#include "videoproc/blit/blit_params.h"
 #include "videoproc/blit/picture_maker.h"
 #include "videoproc/blit/sample_copies.h"
 
@@ -16,7 +16,7 @@ class HostVideoProcess {
 public:
     explicit HostVideoProcess(GpuDevice& device);
 
-    Status Blt(VideoSurface& target, const BltParams& params);
+    Status Blit(VideoSurface& target, const BlitParams& params);
     /// What is kept of the film is of no use: pictures will be missing.
     void Forget() { stages_.reset(); }
 
@@ -32,14 +32,14 @@ private:
     };
 
     /// Makes the picture, plans the blit, and draws it.
-    static Status Show(Stages& stages, VideoSurface& target, const BltParams& params);
+    static Status Show(Stages& stages, VideoSurface& target, const BlitParams& params);
     /// Shows a copy where the target itself is among the pictures, which would be read while it is written.
-    Status CopyTarget(Stages& stages, VideoSurface& target, BltParams& params) const;
+    Status CopyTarget(Stages& stages, VideoSurface& target, BlitParams& params) const;
     /// Whether packed pictures must lie in planes for this blit.
-    bool WantsPlanes(const VideoSurface& target, const BltParams& params) const;
+    bool WantsPlanes(const VideoSurface& target, const BlitParams& params) const;
 
     GpuDevice& device_;
-    BltParams readable_;  ///< of the last blit, for the memory of its lists
+    BlitParams readable_;  ///< of the last blit, for the memory of its lists
     bool hasShown_ = false;
     std::unique_ptr<Stages> stages_;
 };

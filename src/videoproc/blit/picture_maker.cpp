@@ -16,9 +16,9 @@
 
 namespace mmd {
 
-Status PictureMaker::Make(ShownPart& picture, VideoSurface& target, const BltParams& params,
+Status PictureMaker::Make(ShownPart& picture, VideoSurface& target, const BlitParams& params,
                           ScalingBlit& scaler) {
-    const BltSample& sample = params.Current();
+    const BlitSample& sample = params.Current();
     const bool isImproved = ComesFromBlit(*sample.surface);  // by the blit that has shown it
     RateConversion rates = params.rates;
     picture = {sample.surface, sample.source};
@@ -34,7 +34,7 @@ Status PictureMaker::Make(ShownPart& picture, VideoSurface& target, const BltPar
 }
 
 /// The frame that is due, if the sample has fields, and less noise.
-Status PictureMaker::MakeFrame(VideoSurface*& picture, const BltParams& params, RateConversion& rates) {
+Status PictureMaker::MakeFrame(VideoSurface*& picture, const BlitParams& params, RateConversion& rates) {
     const FrameSettings settings = ReadFrameSettings(FeatureSettings(device_), device_, params);
     const Status status = frames_.Process(picture, params, settings);
     const std::optional<FilmCadence>& film = frames_.Film();
@@ -48,7 +48,8 @@ Status PictureMaker::MakeFrame(VideoSurface*& picture, const BltParams& params, 
 }
 
 /// Filters are told where a part ends, but not where it begins.
-Status PictureMaker::LeaveOthersOut(ShownPart& picture, const VideoSurface& target, const BltParams& params) {
+Status PictureMaker::LeaveOthersOut(ShownPart& picture, const VideoSurface& target,
+                                    const BlitParams& params) {
     if (!BeginsInside(*picture.surface, picture.source) ||
         !MixesPixels(target, params.Current().destination, *picture.surface, picture.source))
         return Status::Ok;
@@ -56,7 +57,7 @@ Status PictureMaker::LeaveOthersOut(ShownPart& picture, const VideoSurface& targ
 }
 
 /// Scales the picture and gives it details that scaling alone doesn't bring.
-Status PictureMaker::Enlarge(ShownPart& picture, const VideoSurface& target, const BltParams& params,
+Status PictureMaker::Enlarge(ShownPart& picture, const VideoSurface& target, const BlitParams& params,
                              ScalingBlit& scaler) {
     const FeatureSettings settings(device_);
     const SurfaceRect &from = picture.source, &to = params.Current().destination;

@@ -3,7 +3,7 @@
 #include "gpu/video_surface.h"
 #include "services/status.h"
 #include "videoproc/blit/blit_drawing.h"
-#include "videoproc/blit/blt_params.h"
+#include "videoproc/blit/blit_params.h"
 #include "videoproc/blit/enhancement_pipeline.h"
 #include "videoproc/features/enhance/fields/frame_maker.h"
 #include "videoproc/features/enhance/super_resolution.h"
@@ -18,12 +18,12 @@ public:
     explicit PictureMaker(GpuDevice& device)
         : device_(device), frames_(device), enhancements_(device), rates_(device), superResolution_(device) {}
 
-    Status Make(ShownPart& picture, VideoSurface& target, const BltParams& params, ScalingBlit& scaler);
+    Status Make(ShownPart& picture, VideoSurface& target, const BlitParams& params, ScalingBlit& scaler);
 
 private:
-    Status MakeFrame(VideoSurface*& picture, const BltParams& params, RateConversion& rates);
-    Status LeaveOthersOut(ShownPart& picture, const VideoSurface& target, const BltParams& params);
-    Status Enlarge(ShownPart& picture, const VideoSurface& target, const BltParams& params,
+    Status MakeFrame(VideoSurface*& picture, const BlitParams& params, RateConversion& rates);
+    Status LeaveOthersOut(ShownPart& picture, const VideoSurface& target, const BlitParams& params);
+    Status Enlarge(ShownPart& picture, const VideoSurface& target, const BlitParams& params,
                    ScalingBlit& scaler);
 
     GpuDevice& device_;

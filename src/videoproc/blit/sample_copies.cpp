@@ -46,7 +46,7 @@ Status Unpack(VideoSurface& copy, VideoSurface& packed, bool hasFields) {
 
 }  // namespace
 
-Status SampleCopies::Replace(BltParams& params, bool wantsPlanes) {
+Status SampleCopies::Replace(BlitParams& params, bool wantsPlanes) {
     std::swap(copies_, last_);
     copies_.clear();
     const Status status = ReplaceAll(params, wantsPlanes);
@@ -54,19 +54,19 @@ Status SampleCopies::Replace(BltParams& params, bool wantsPlanes) {
     return status;
 }
 
-Status SampleCopies::ReplaceAll(BltParams& params, bool wantsPlanes) {
+Status SampleCopies::ReplaceAll(BlitParams& params, bool wantsPlanes) {
     constexpr uint32_t kTenBits = 2;
     const uint32_t wanted = TweaksOf(device_).GetUInt("DetiledFormat", 0);
     const auto isKnown = [&](SurfaceFormat format) {  // newer GPUs have no program for UYVY
         return format == YUY2 || (format == UYVY && VariantOf(device_) < GpuVariant::Gpu143a);
     };
-    const auto needsCopy = [&](const BltSample& sample) {
+    const auto needsCopy = [&](const BlitSample& sample) {
         const SurfaceFormat format = sample.surface->GetFormat();
         return IsTiled(format) || (wantsPlanes && isKnown(format)) || (wanted != 0 && format == NV12);
     };
     copies_.reserve(params.pictures.size());
     for (size_t i = 0; i < params.pictures.size(); ++i) {
-        BltSample& sample = params.pictures[i];
+        BlitSample& sample = params.pictures[i];
         // One field alone needs no neighbours.
         if ((i != params.current && params.deinterlacer < DeintMode::MA1) || !needsCopy(sample)) continue;
         const bool hasFields = params.ShowsField() && sample.format.IsInterlaced();
@@ -91,7 +91,7 @@ Status SampleCopies::ReplaceAll(BltParams& params, bool wantsPlanes) {
     return Status::Ok;
 }
 
-Status SampleCopies::Fill(Copy& copy, const BltSample& sample, SurfaceFormat format) const {
+Status SampleCopies::Fill(Copy& copy, const BlitSample& sample, SurfaceFormat format) const {
     constexpr uint32_t kPackedSection = 3;
     VideoSurface& source = *sample.surface;
     copy.source = &source;

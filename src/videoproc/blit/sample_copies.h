@@ -5,7 +5,7 @@
 
 #include "gpu/video_surface.h"
 #include "services/status.h"
-#include "videoproc/blit/blt_params.h"
+#include "videoproc/blit/blit_params.h"
 
 namespace mmd {
 
@@ -16,7 +16,7 @@ public:
 
     /// Puts copies in the place of the surfaces that programs can't read. `wantsPlanes`: packed pictures are
     /// among them. Valid until the next call.
-    Status Replace(BltParams& params, bool wantsPlanes);
+    Status Replace(BlitParams& params, bool wantsPlanes);
 
 private:
     struct Copy {
@@ -26,8 +26,8 @@ private:
         OwnedSurface surface;
     };
 
-    Status ReplaceAll(BltParams& params, bool wantsPlanes);
-    Status Fill(Copy& copy, const BltSample& sample, SurfaceFormat format) const;
+    Status ReplaceAll(BlitParams& params, bool wantsPlanes);
+    Status Fill(Copy& copy, const BlitSample& sample, SurfaceFormat format) const;
 
     GpuDevice& device_;
     std::vector<Copy> copies_;

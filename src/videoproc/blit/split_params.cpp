@@ -6,7 +6,7 @@ namespace mmd {
 namespace {
 
 /// Cuts off what lies in the other half, at whole source pixels. The right half begins at a multiple of four.
-void Cut(BltSample& sample, const SurfaceRect& half, bool isRight) {
+void Cut(BlitSample& sample, const SurfaceRect& half, bool isRight) {
     SurfaceRect &from = sample.source, &to = sample.destination;
     const auto sourceAt = [&](float edge) {
         return std::floor((from.right - from.left) / (to.right - to.left) * (edge - to.left) + from.left);
@@ -23,7 +23,7 @@ void Cut(BltSample& sample, const SurfaceRect& half, bool isRight) {
     }
 }
 
-void Place(BltSample& sample, const SurfaceRect& half, const SplitPass& pass) {
+void Place(BlitSample& sample, const SurfaceRect& half, const SplitPass& pass) {
     SurfaceRect &from = sample.source, &to = sample.destination;
     const float width = from.right - from.left;
     switch (pass.layout) {
@@ -48,12 +48,12 @@ void Place(BltSample& sample, const SurfaceRect& half, const SplitPass& pass) {
 
 }  // namespace
 
-void ApplyDemoSplit(BltParams& params, const SplitPass& pass) {
+void ApplyDemoSplit(BlitParams& params, const SplitPass& pass) {
     SurfaceRect& half = params.target;
     const float middle = std::floor((half.right - half.left) / 2 + half.left);
     (pass.isRight ? half.left : half.right) = middle;
-    for (std::vector<BltSample>* const samples : {&params.pictures, &params.overlays})
-        for (BltSample& sample : *samples) Place(sample, half, pass);
+    for (std::vector<BlitSample>* const samples : {&params.pictures, &params.overlays})
+        for (BlitSample& sample : *samples) Place(sample, half, pass);
 }
 
 }  // namespace mmd

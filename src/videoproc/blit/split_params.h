@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "videoproc/blit/blt_params.h"
+#include "videoproc/blit/blit_params.h"
 
 namespace mmd {
 
@@ -21,6 +21,6 @@ struct SplitPass {
 };
 
 /// Narrows a blit to its half of the target. What lies in the other one gets empty rectangles.
-void ApplyDemoSplit(BltParams& params, const SplitPass& pass);
+void ApplyDemoSplit(BlitParams& params, const SplitPass& pass);
 
 }  // namespace mmd

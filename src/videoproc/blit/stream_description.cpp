@@ -8,7 +8,7 @@
 namespace mmd {
 namespace {
 
-PictureDescription Describe(const BltSample& sample) {
+PictureDescription Describe(const BlitSample& sample) {
     const SurfaceRect& source = sample.source;
     const VideoSurface& surface = *sample.surface;
     return {std::min(WholePixels(source.left, source.right), surface.GetWidth()),
@@ -17,15 +17,15 @@ PictureDescription Describe(const BltSample& sample) {
 
 }  // namespace
 
-StreamDescriptor DescribeStreams(const BltParams& params, const VideoSurface& target) {
+StreamDescriptor DescribeStreams(const BlitParams& params, const VideoSurface& target) {
     StreamDescriptor streams;
     streams.outputKind = IsRgb(target.GetFormat()) ? OutputKind::Rgb : OutputKind::Yuv;
-    for (const std::vector<BltSample>* const samples : {&params.pictures, &params.overlays})
-        for (const BltSample& sample : *samples)
+    for (const std::vector<BlitSample>* const samples : {&params.pictures, &params.overlays})
+        for (const BlitSample& sample : *samples)
             if (streams.streamCount < streams.streams.size())
                 streams.streams[streams.streamCount++] = Describe(sample);
     if (params.pictures.empty()) return streams;
-    const BltSample& main = params.Current();
+    const BlitSample& main = params.Current();
     const SurfaceMarks marks(*main.surface);
     if (main.format.IsInterlaced()) streams.deinterlaceMode = kDeintBits[params.processor];
     streams.main = Describe(main);

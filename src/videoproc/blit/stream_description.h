@@ -1,11 +1,11 @@
 #pragma once
 
 #include "capability/engine/stream_descriptions.h"
-#include "videoproc/blit/blt_params.h"
+#include "videoproc/blit/blit_params.h"
 
 namespace mmd {
 
 /// What decides about video quality in a blit.
-StreamDescriptor DescribeStreams(const BltParams& params, const VideoSurface& target);
+StreamDescriptor DescribeStreams(const BlitParams& params, const VideoSurface& target);
 
 }  // namespace mmd

@@ -194,7 +194,7 @@ CompositionResult CompositionSession::SetStreams(CompositionStreams& streams, si
     return result;
 }
 
-CompositionResult CompositionSession::Blt(const CompositionRequest& request) {
+CompositionResult CompositionSession::Blit(const CompositionRequest& request) {
     if (request.size != sizeof(request)) return Result::Invalid;
     if (!HasFrame()) return Result::Refused;
     const BlitPause pause(device_);

@@ -45,7 +45,7 @@ public:
     const PixelRect& GetPlace() const { return place_; }
     /// Needs a surface for each stream; those that it replaces change in the list.
     CompositionResult SetStreams(CompositionStreams& streams, size_t view, std::span<VideoSurface*> surfaces);
-    CompositionResult Blt(const CompositionRequest& request);
+    CompositionResult Blit(const CompositionRequest& request);
     /// Memory ran out for the frame.
     void FailFrame() {
         if (HasFrame()) state_ = State::Failed;

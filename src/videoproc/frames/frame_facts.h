@@ -1,6 +1,6 @@
 #pragma once
 
-#include "videoproc/blit/blt_params.h"
+#include "videoproc/blit/blit_params.h"
 #include "videoproc/compose/frame_composer.h"
 #include "videoproc/features/hdr/hdr_metadata.h"
 #include "videoproc/frames/frame_plan.h"

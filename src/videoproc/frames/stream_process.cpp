@@ -77,7 +77,7 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
     }
     if (plan.light == IsFittedBehindKey) return FitKeyed(stream, view, frame, facts, plan.format, controls);
 
-    BltParams params;
+    BlitParams params;
     // It belongs to the frame, whichever modes the stream has.
     params.gamma = facts.colors.curve == LightCurve::Usual ? facts.gamma : 1;
     if (plan.light == IsFitted) {
@@ -105,7 +105,7 @@ bool StreamProcess::IsImproved(const FrameStream& stream, const VideoSurface& pi
 }
 
 Status StreamProcess::DrawInPlace(FrameStream& stream, size_t view, const ComposedFrame& frame,
-                                  BltParams params) {
+                                  BlitParams params) {
     FrameStream::View& shown = stream.views[view];
     const PicturePlace place = FindPlace(stream, shown, frame);
     params.target = place.destination;
@@ -117,7 +117,7 @@ Status StreamProcess::DrawInPlace(FrameStream& stream, size_t view, const Compos
 }
 
 Status StreamProcess::Draw(FrameStream& stream, size_t view, const ComposedFrame& frame,
-                           const FrameFacts& facts, SurfaceFormat format, BltParams params,
+                           const FrameFacts& facts, SurfaceFormat format, BlitParams params,
                            OwnedSurface& kept) {
     FrameStream::View& shown = stream.views[view];
     const PicturePlace place = FindPlace(stream, shown, frame);
@@ -299,17 +299,17 @@ Status StreamProcess::Separate(VideoSurface& picture, PictureColors& colors, con
     return light_->Recode(*planes_, *deep, had, wanted, 1 / static_cast<float>(scale));
 }
 
-Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_t view, BltParams params,
+Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_t view, BlitParams params,
                           const SurfaceRect& from, const SurfaceRect& to) {
     const FrameStream::View& shown = stream.views[view];
     samples_.clear();
     pictures_.clear();
     const auto add = [&](const FrameStream::Picture& picture) {
-        BltSample sample{.start = picture.start,
-                         .end = picture.end,
-                         .surface = picture.surface,
-                         .source = from,
-                         .destination = to};
+        BlitSample sample{.start = picture.start,
+                          .end = picture.end,
+                          .surface = picture.surface,
+                          .source = from,
+                          .destination = to};
         sample.format.fields = stream.fields;
         if (ColorsOf(stream, *picture.surface).HasFullYuv()) sample.format.range = RgbRange::Full;
         samples_.push_back(sample);
@@ -329,12 +329,12 @@ Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_
                          FrameRateConverter::MayConvert(device_, *shown.surface);
     if (!isAhead) ahead_ = Ticket::None;
     const Status status =
-        isAhead ? RunAhead(target, stream, params) : process_.Blt(target, params, stream.isMain);
+        isAhead ? RunAhead(target, stream, params) : process_.Blit(target, params, stream.isMain);
     pictures_ = std::move(params.pictures);
     return status;
 }
 
-Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, BltParams& params) {
+Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, BlitParams& params) {
     // The converter's frames come late: by those that it makes of two pictures, and by another one where they
     // lie evenly between pictures.
     const Cadence cadence = stream.rates.cadence;
@@ -358,7 +358,7 @@ Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, 
         params.time = start - (framesLate - framesAfter) * duration;
         params.pictures[picture].start = params.time;
         params.pictures[picture].end = params.time + duration;
-        return process_.Blt(target, params, stream.isMain);
+        return process_.Blit(target, params, stream.isMain);
     };
     const auto ticketOf = [&](size_t picture) { return params.pictures[picture].surface->GetTicket(); };
     const bool goesOn = ahead_ == ticketOf(due) || (due > present && ahead_ == ticketOf(due - 1));

@@ -29,9 +29,9 @@ private:
     bool IsImproved(const FrameStream& stream, const VideoSurface& picture, const FrameFacts& facts) const;
     /// What is shown of a video, in the size and with the features that it gets, and in this format.
     Status Draw(FrameStream& stream, size_t view, const ComposedFrame& frame, const FrameFacts& facts,
-                SurfaceFormat format, BltParams params, OwnedSurface& kept);
+                SurfaceFormat format, BlitParams params, OwnedSurface& kept);
     /// The same at once where the frame shows it.
-    Status DrawInPlace(FrameStream& stream, size_t view, const ComposedFrame& frame, BltParams params);
+    Status DrawInPlace(FrameStream& stream, size_t view, const ComposedFrame& frame, BlitParams params);
     /// Gives a video with a key the light of its frame.
     Status FitKeyed(FrameStream& stream, size_t view, const ComposedFrame& frame, const FrameFacts& facts,
                     SurfaceFormat format, const ColorControls& controls);
@@ -54,16 +54,16 @@ private:
     /// are to take it.
     Status Separate(VideoSurface& picture, PictureColors& colors, const ComposedFrame& frame, bool toHlg,
                     uint32_t scale, ChromaSiting siting);
-    Status Run(VideoSurface& target, const FrameStream& stream, size_t view, BltParams params,
+    Status Run(VideoSurface& target, const FrameStream& stream, size_t view, BlitParams params,
                const SurfaceRect& from, const SurfaceRect& to);
     /// Frames between two pictures come later than these. Where the next pictures are known, they are handed
     /// on before they are due, so that films come in time. After a seek, that begins with the frames before.
-    Status RunAhead(VideoSurface& target, const FrameStream& stream, BltParams& params);
+    Status RunAhead(VideoSurface& target, const FrameStream& stream, BlitParams& params);
 
     GpuDevice& device_;
     DemoSplit process_;
-    Ticket ahead_ = Ticket::None;                ///< the picture that was handed on last, before it was due
-    std::vector<BltSample> samples_, pictures_;  ///< of the last blit, for their memory
+    Ticket ahead_ = Ticket::None;                 ///< the picture that was handed on last, before it was due
+    std::vector<BlitSample> samples_, pictures_;  ///< of the last blit, for their memory
     OwnedSurface picture_;
     OwnedSurface unbiased_;
     OwnedSurface deep_;    ///< RGB on its way to planes

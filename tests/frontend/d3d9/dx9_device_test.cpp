@@ -165,7 +165,7 @@ TEST(Dx9Device, FollowsNotices) {
     GpuDevice& device = *bed.OpenDx9().Library();
     RegistryNotice tossPoints{.kind = NoticeKind::BltTossPoints, .value = 9};
     ObjectRegistry::Get()->Publish(tossPoints);
-    EXPECT_EQ(device.GetBltTestSettings().tossPoints, 9u);
+    EXPECT_EQ(device.GetBlitTestSettings().tossPoints, 9u);
     tossPoints.kind = NoticeKind::FirstEncoderValue;
     ObjectRegistry::Get()->Publish(tossPoints);
     EXPECT_EQ(device.Get<first::Config>().tossPoints, 9u);

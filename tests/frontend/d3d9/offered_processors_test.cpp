@@ -107,7 +107,7 @@ TEST(OfferedProcessors, ShowEachFormatOnEachTargetWithAllControls) {
                                                     << " with " << controls[0] << ' ' << controls[1] << ' '
                                                     << controls[2] << ' ' << controls[3]);
                     for (size_t part = 0; part < 4; ++part)
-                        player.blt.colors[part] = int32_t(controls[part] * kFixed);
+                        player.blit.colors[part] = int32_t(controls[part] * kFixed);
                     ASSERT_EQ(player.Show(), 0u);
                     ExpectShown(player, targets[i], Adjusted(kFilm, controls));
                 }

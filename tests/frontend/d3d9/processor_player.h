@@ -32,9 +32,9 @@ struct Player {
         extension = request.extension;
         HostExtensionTarget target{extension, window.resource, window.subresource};
         EXPECT_EQ(dx9.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
-        blt.extension = extension;
-        blt.target = {0, 0, 128, 96};
-        blt.background = {0x8000, 0x8000, 0x1000, 0xFFFF};
+        blit.extension = extension;
+        blit.target = {0, 0, 128, 96};
+        blit.background = {0x8000, 0x8000, 0x1000, 0xFFFF};
     }
 
     /// Every line has its own luma.
@@ -58,9 +58,9 @@ struct Player {
                            .destination = to});
     }
     uint32_t Show() {
-        blt.samples = samples.data();
-        blt.sampleCount = static_cast<uint32_t>(samples.size());
-        return dx9.Call<DeviceEntry::ExtensionExecute>(blt);
+        blit.samples = samples.data();
+        blit.sampleCount = static_cast<uint32_t>(samples.size());
+        return dx9.Call<DeviceEntry::ExtensionExecute>(blit);
     }
     /// Red, green and blue.
     Color At(uint32_t x, uint32_t y) {
@@ -73,7 +73,7 @@ struct Player {
     sim::Dx9Device& dx9 = bed.OpenDx9();
     sim::SurfaceHandle window;
     HostHandle extension = 0;
-    HostExtensionBlit blt;
+    HostExtensionBlit blit;
     std::vector<HostVideoSample> samples;
 };
 

@@ -42,7 +42,7 @@ int CountRepetitions(const sim::Chip& chip, bool isSmoothed, uint32_t frames, ui
         player.samples[0].source = {0, 0, kLarge, kHigh};
         player.samples[0].startTime = (picture + 1) * kPicture;
         player.samples[0].endTime = (picture + 2) * kPicture;
-        player.blt.targetTime = kPicture + frame * kPicture * pictures / frames;
+        player.blit.targetTime = kPicture + frame * kPicture * pictures / frames;
         EXPECT_EQ(player.Show(), 0u);
         player.dx9.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, player.dx9.Library());
         const auto row = player.dx9.View(player.window).Row(0, 40);

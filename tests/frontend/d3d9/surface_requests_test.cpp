@@ -77,21 +77,21 @@ TEST_F(SurfaceRequests, CopiesSurfacesThatEnginesShare) {
                            .source = source.GetTicket(),
                            .destinationRect = kWhole,
                            .destination = SurfaceOf(to).GetTicket()};
-    const auto blt = [&] { return bed_.Entries().BltSurface(&device_, &request, &result_); };
-    EXPECT_EQ(blt(), 1u) << "no engine shares it";
+    const auto blit = [&] { return bed_.Entries().BltSurface(&device_, &request, &result_); };
+    EXPECT_EQ(blit(), 1u) << "no engine shares it";
 
     ASSERT_EQ(source.PrepareTurns(), Status::Ok);
     dx9_.hostState[0] = 1;
-    EXPECT_EQ(blt(), 1u);
+    EXPECT_EQ(blit(), 1u);
     dx9_.hostState[0] = 0;
     request.destinationRect.right = 2;
-    EXPECT_EQ(blt(), 1u) << "the host scales";
+    EXPECT_EQ(blit(), 1u) << "the host scales";
     request.destinationRect = kWhole;
     bed_.faults.Fail(Callback::Blt);
-    EXPECT_EQ(blt(), 1u);
+    EXPECT_EQ(blit(), 1u);
     EXPECT_EQ(result_.result, 99u);
 
-    EXPECT_EQ(blt(), 0u);
+    EXPECT_EQ(blit(), 0u);
     EXPECT_EQ(result_.result, 0u);
     EXPECT_THAT(Row(to, 3), Each(7u));
 }

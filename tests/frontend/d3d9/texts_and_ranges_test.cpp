@@ -75,8 +75,9 @@ TEST(FilmRanges, KeepTheirBlackWhateverTheContrast) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << contrast);
             Player limited(chip, processor::kProgressive, kXrgb,
                            {{"DynamicRange", "1"}, {"CmMode_ColorRange", "1"}});
-            limited.Add(limited.MakeVideo([](uint32_t line) { return line < 16 ? 16 : 66; }), {0, 0, 128, 96});
-            limited.blt.colors = {0, contrast, 0, kOne};
+            limited.Add(limited.MakeVideo([](uint32_t line) { return line < 16 ? 16 : 66; }),
+                        {0, 0, 128, 96});
+            limited.blit.colors = {0, contrast, 0, kOne};
             ASSERT_EQ(limited.Show(), 0u);
             ExpectNear(limited.At(50, 10), {16, 16, 16});
             const int grey = 16 + 50 * contrast / kOne;
@@ -85,7 +86,7 @@ TEST(FilmRanges, KeepTheirBlackWhateverTheContrast) {
             Player planes(chip, processor::kProgressive, sim::kNv12);
             planes.Add(planes.MakeVideo([](uint32_t line) { return line < 16 ? 0 : 50; }), {0, 0, 128, 96});
             planes.samples[0].format |= kFullRange;
-            planes.blt.colors = limited.blt.colors;
+            planes.blit.colors = limited.blit.colors;
             ASSERT_EQ(planes.Show(), 0u);
             EXPECT_NEAR(ByteAt(planes, 0, 50, 10), 0, 1);
             EXPECT_NEAR(ByteAt(planes, 0, 50, 90), 50 * contrast / kOne, 1);
@@ -97,7 +98,9 @@ TEST(FilmRanges, LoseNothingToWhatImprovesTheFilm) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
         const auto show = [&](Player& player) {
-            player.Add(player.MakeVideo([](uint32_t line) { return std::array{0, 74, 255}[line / 11]; }),
+            player.Add(player.MakeVideo([](uint32_t line) {
+                return std::array{0, 74, 255}[line / 11];
+            }),
                        {0, 0, 128, 96});
             player.samples[0].format |= kFullRange;
             ASSERT_EQ(player.Show(), 0u);

@@ -38,10 +38,10 @@ TEST(VideoProcessor, ShowsPicturesInTheirColorsOnEachGpu) {
 TEST(VideoProcessor, HasABlackBackgroundUnlessAnotherIsWanted) {
     Player player(sim::kChip130);
     player.Add(player.MakeVideo([](uint32_t) { return 120; }), {32, 32, 96, 64});
-    player.blt.background = {};
+    player.blit.background = {};
     ASSERT_EQ(player.Show(), 0u);
     ExpectNear(player.At(0, 0), {0, 0, 0});
-    player.blt.background = {0xF000, 0x5A00, 0x5100, 0xFFFF};  // red by BT.601
+    player.blit.background = {0xF000, 0x5A00, 0x5100, 0xFFFF};  // red by BT.601
     ASSERT_EQ(player.Show(), 0u);
     ExpectNear(player.At(0, 0), {255, 0, 0}, 2);
 }
@@ -53,9 +53,9 @@ TEST(VideoProcessor, TakesNothingFromTheHeapOnceItRuns) {
         player.Add(player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = kAyuv}),
                    {32, 60, 96, 92}, HostSampleFormat::Overlay);
         const auto show = [&] {
-            player.blt.targetTime = player.samples[0].endTime;
+            player.blit.targetTime = player.samples[0].endTime;
             for (HostVideoSample& sample : player.samples) {
-                sample.startTime = player.blt.targetTime;
+                sample.startTime = player.blit.targetTime;
                 sample.endTime += 400;
             }
             EXPECT_EQ(player.Show(), 0u);
@@ -69,10 +69,10 @@ TEST(VideoProcessor, AdjustsColors) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip);
         player.Add(player.MakeVideo([](uint32_t) { return 100; }, 90, 200), {0, 0, 128, 96});
-        player.blt.colors = {10 * kOne, kOne, 0, 0};  // brighter, without colours
+        player.blit.colors = {10 * kOne, kOne, 0, 0};  // brighter, without colours
         ASSERT_EQ(player.Show(), 0u);
         ExpectNear(player.At(50, 50), {109, 109, 109});
-        player.blt.colors = {0, kOne / 2, 0, 0};
+        player.blit.colors = {0, kOne / 2, 0, 0};
         ASSERT_EQ(player.Show(), 0u);
         ExpectNear(player.At(50, 50), {49, 49, 49});
     }
@@ -192,10 +192,10 @@ TEST(VideoProcessor, PutsPackedPicturesAtAnyPixel) {
                             player.dx9.View(video).Row(0, y)[2 * x + 1] = std::byte{128};
                         }
                     std::ranges::fill(player.dx9.View(player.window).bytes, std::byte{kOld});
-                    player.blt.target = {left, 10, left + width, 42};
-                    player.Add(video, player.blt.target);
+                    player.blit.target = {left, 10, left + width, 42};
+                    player.Add(video, player.blit.target);
                     player.samples[0].source = {kSource, 0, kSource + width, kHeight};
-                    if (adjusts) player.blt.colors = {kBrighter * 65536, 65536, 0, 65536};
+                    if (adjusts) player.blit.colors = {kBrighter * 65536, 65536, 0, 65536};
                     ASSERT_EQ(player.Show(), 0u);
                     const auto row = player.dx9.View(player.window).Row(0, 20);
                     for (int x = left - 2; x < left + width + 2; ++x) {
@@ -230,7 +230,7 @@ TEST(VideoProcessor, KeepsTheLinesOfStillScenes) {
             player.samples.back().startTime = 400 * i;
             player.samples.back().endTime = 400 * (i + 1);
         }
-        player.blt.targetTime = 400;
+        player.blit.targetTime = 400;
         ASSERT_EQ(player.Show(), 0u);
         ExpectNear(player.At(20, 10), {51, 51, 51});
         ExpectNear(player.At(20, 11), {214, 214, 214});
@@ -250,7 +250,7 @@ TEST(VideoProcessor, ShowsOneFieldAfterTheOther) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << static_cast<int>(format) << ' ' << time);
             player.samples.clear();
             player.Add(video, {0, 0, 128, 96}, format);
-            player.blt.targetTime = time;
+            player.blit.targetTime = time;
             ASSERT_EQ(player.Show(), 0u);
             for (const uint32_t line : {0u, 31u, 50u, 95u}) ExpectNear(player.At(9, line), wanted);
         }
@@ -296,14 +296,14 @@ TEST(VideoProcessor, ShowsEachFieldOnceAndInTime) {
                     player.samples.clear();
                     const uint32_t last = std::min(due + caps.futureSamples, kPictures - 1);
                     for (uint32_t i = due - std::min(due, caps.pastSamples); i <= last; ++i) {
-                        player.Add(videos[i], kAll,
-                                   hasFields(i) ? HostSampleFormat::EvenFieldFirst
-                                                : HostSampleFormat::Progressive);
+                        player.Add(
+                            videos[i], kAll,
+                            hasFields(i) ? HostSampleFormat::EvenFieldFirst : HostSampleFormat::Progressive);
                         player.samples.back().startTime = start + i * kTime;
                         player.samples.back().endTime = start + (i + 1) * kTime;
                     }
                     for (uint32_t field = 0; field <= uint32_t{hasFields(due)}; ++field) {
-                        player.blt.targetTime = start + due * kTime + field * kTime / 2;
+                        player.blit.targetTime = start + due * kTime + field * kTime / 2;
                         ASSERT_EQ(player.Show(), 0u);
                         // Each field has lines of its own.
                         EXPECT_NEAR(player.At(30, 10 + field)[0], (lumaOf(due, field) - 16) * 255 / 219, 3)
@@ -327,7 +327,7 @@ TEST(VideoProcessor, ShowsPausedPackedPicturesWithAndWithoutTheirFields) {
                                         {HostSampleFormat::EvenFieldFirst, 90}}) {
         player.samples.clear();
         player.Add(video, {0, 0, 128, 96}, format);
-        player.samples[0].startTime = player.blt.targetTime = 400;
+        player.samples[0].startTime = player.blit.targetTime = 400;
         player.samples[0].endTime = 800;
         ASSERT_EQ(player.Show(), 0u);
         EXPECT_NEAR(std::to_integer<int>(player.dx9.View(player.window).Row(1, 20)[20]), color, 1);
@@ -452,8 +452,9 @@ TEST(VideoProcessor, GoesOnAfterEachRefusal) {
                                          {.width = kWidth, .height = kHeight, .format = kAyuv});
             for (int64_t i = 0; i < 6; ++i) {
                 player.samples.clear();
-                player.Add(video, kAll, i < 3 ? HostSampleFormat::Progressive : HostSampleFormat::EvenFieldFirst);
-                player.samples[0].startTime = player.blt.targetTime = 400 * i;
+                player.Add(video, kAll,
+                           i < 3 ? HostSampleFormat::Progressive : HostSampleFormat::EvenFieldFirst);
+                player.samples[0].startTime = player.blit.targetTime = 400 * i;
                 player.samples[0].endTime = 400 * (i + 1);
                 if (i % 3 != 0) player.Add(text, {5, 7, 5 + 2 * int(i), 20}, HostSampleFormat::Overlay);
                 player.bed.faults.RefuseEverywhere();
@@ -532,7 +533,7 @@ TEST(VideoProcessor, TellsTheHostTheColorsOfItsCopies) {
     Player player(sim::kChip143);
     player.Add(player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = 0x59565955}),
                {0, 0, 128, 96});
-    player.blt.colors = {10 * 65536, 65536, 0, 65536};
+    player.blit.colors = {10 * 65536, 65536, 0, 65536};
     player.Show();  // the simulated host doesn't convert
     std::vector<float> offsets;
     for (const sim::HostCall& call : player.bed.journal.calls) {
@@ -546,7 +547,7 @@ TEST(VideoProcessor, TellsTheHostTheColorsOfItsCopies) {
 TEST(VideoProcessor, LeavesBlitsOutForDevelopers) {
     Player player(sim::kChip130);
     player.Add(player.MakeVideo([](uint32_t) { return 235; }), {0, 0, 128, 96});
-    player.dx9.Library()->GetBltTestSettings().tossPoints = 1;
+    player.dx9.Library()->GetBlitTestSettings().tossPoints = 1;
     EXPECT_EQ(player.Show(), 0u);
     ExpectNear(player.At(50, 50), {0, 0, 0});
 }

@@ -56,7 +56,7 @@ struct PipelineBed : PictureBed {
     OwnedSurface picture = MakeNv12(64, 48);
     OwnedSurface target = Make(64, 48, XRGB8888);
     VideoSurface* result = picture.get();
-    BltParams blit;
+    BlitParams blit;
     std::optional<EnhancementPipeline> pipeline;
 };
 

@@ -46,11 +46,11 @@ std::vector<std::byte> Show(FilmPictureBed& bed, SurfaceFormat format, const Bli
         EXPECT_EQ(BlitSurface(*other, *bed.picture), Status::Ok);
     }
     VideoSurface& film = other ? *other : *bed.picture;
-    BltParams params{.target = {0, 0, kWidth, kHeight}, .background = 0xFF108080};
+    BlitParams params{.target = {0, 0, kWidth, kHeight}, .background = 0xFF108080};
     if (blit.isAdjusted) params.colors = {.brightness = 10, .contrast = 1.2f, .hue = 30, .saturation = 0.8f};
     const SurfaceRect from =
         blit.isUnscaled ? SurfaceRect{40, 30, 40 + 320, 30 + 160} : WholeRect(*bed.picture);
-    std::vector<BltSample> samples{
+    std::vector<BlitSample> samples{
         {.start = 400, .end = 800, .surface = &film, .source = from, .destination = blit.to}};
     samples[0].format.fields = blit.fields;
     if (blit.hasText) {
@@ -61,7 +61,7 @@ std::vector<std::byte> Show(FilmPictureBed& bed, SurfaceFormat format, const Bli
     AddSamples(params, samples);
     // What the user and the GPU's class improve isn't looked at here.
     RecordBlit(film, params);
-    EXPECT_EQ(HostVideoProcess(bed.device).Blt(*target, params), Status::Ok);
+    EXPECT_EQ(HostVideoProcess(bed.device).Blit(*target, params), Status::Ok);
     bed.device.MainWriter()->SubmitAndTime();
     std::vector<std::byte> bytes;
     for (size_t plane = 0; plane < (IsTwoPlane420(format) ? 2u : 1u); ++plane)

@@ -113,10 +113,10 @@ TEST(HostVideoProcess, ShowsNothingBesideThePartOfAFilm) {
                 SCOPED_TRACE(testing::Message()
                              << chip.family << ' ' << GetSurfaceFormatName(format) << hasText);
                 const OwnedSurface target = bed.Make(2 * BlitBed::kWidth, 2 * BlitBed::kHeight, format);
-                BltParams params{.target = WholeRect(*target)};
-                std::vector<BltSample> samples{{.surface = film.get(),
-                                                .source = {0, kTop, BlitBed::kWidth, kBottom},
-                                                .destination = WholeRect(*target)}};
+                BlitParams params{.target = WholeRect(*target)};
+                std::vector<BlitSample> samples{{.surface = film.get(),
+                                                 .source = {0, kTop, BlitBed::kWidth, kBottom},
+                                                 .destination = WholeRect(*target)}};
                 samples[0].format.fields = HostSampleFormat::Progressive;
                 if (hasText)
                     samples.push_back(
@@ -125,7 +125,7 @@ TEST(HostVideoProcess, ShowsNothingBesideThePartOfAFilm) {
                     hasText ? HostSampleFormat::Overlay : HostSampleFormat::Progressive;
                 AddSamples(params, samples);
                 HostVideoProcess process(bed.device);
-                ASSERT_EQ(process.Blt(*target, params), Status::Ok);
+                ASSERT_EQ(process.Blit(*target, params), Status::Ok);
                 const Color wanted = IsRgb(format) ? ToRgb(kPicture) : kPicture;
                 for (const uint32_t y : {0u, 2u, 60u, 62u, 63u}) {
                     const Color got = bed.PixelAt(*target, 40, y);
@@ -141,14 +141,14 @@ TEST(HostVideoProcess, ShowsBrightFilmsInTheUsersColorsOnEachKindOfRgb) {
     const OwnedSurface film = bed.Paint(P010, kPicture);
     const auto show = [&](SurfaceFormat format) {
         const OwnedSurface target = bed.Make(BlitBed::kWidth, BlitBed::kHeight, format);
-        BltParams params{.target = WholeRect(*target), .background = 0xFF108080};
+        BlitParams params{.target = WholeRect(*target), .background = 0xFF108080};
         params.light.source = {PictureColors::Matrix::Bt2020, true, programs::LightCurve::Pq};
         params.light.target = {PictureColors::Matrix::Bt709};
-        BltSample sample{
+        BlitSample sample{
             .surface = film.get(), .source = params.target, .destination = {0, 8, BlitBed::kWidth, 24}};
         sample.format.fields = HostSampleFormat::Progressive;
         AddSamples(params, {sample});
-        EXPECT_EQ(HostVideoProcess(bed.device).Blt(*target, params), Status::Ok);
+        EXPECT_EQ(HostVideoProcess(bed.device).Blit(*target, params), Status::Ok);
         return std::array{bed.PixelAt(*target, 10, 12)[1], bed.PixelAt(*target, 10, 2)[1]};
     };
     const auto [usual, bars] = show(ABGR8888);
@@ -177,9 +177,9 @@ TEST(HostVideoProcess, ShowsTheSameColorsWhateverTheWay) {
                         SCOPED_TRACE(testing::Message() << chip.family << ' ' << GetSurfaceFormatName(from)
                                                         << " to " << GetSurfaceFormatName(to) << " at "
                                                         << place.left << ' ' << isAdjusted << ' ' << texts);
-                        BltParams params{.target = {0, 0, 128, 96}, .background = 0xFF108080};
+                        BlitParams params{.target = {0, 0, 128, 96}, .background = 0xFF108080};
                         if (isAdjusted) params.colors = kAdjusted;
-                        std::vector<BltSample> samples{
+                        std::vector<BlitSample> samples{
                             {.surface = picture.get(), .source = all, .destination = place}};
                         samples.back().format.fields = HostSampleFormat::Progressive;
                         for (size_t i = 0; i < texts; ++i) {
@@ -190,7 +190,7 @@ TEST(HostVideoProcess, ShowsTheSameColorsWhateverTheWay) {
                         AddSamples(params, samples);
                         // New GPUs don't read this layout.
                         if (from == UYVY && chip.family >= 143 && (to != UYVY || texts != 0)) continue;
-                        const Status status = process.Blt(*target, params);
+                        const Status status = process.Blit(*target, params);
                         EXPECT_EQ(status, Status::Ok);
                         if (status != Status::Ok) continue;
                         const auto expect = [&](uint32_t x, uint32_t y, Color wanted) {
@@ -213,13 +213,13 @@ TEST(HostVideoProcess, ShowsTheSameColorsWhateverTheWay) {
 struct FilmBed : BlitBed {
     using BlitBed::BlitBed;
 
-    BltParams Show(VideoSurface* picture, const SurfaceRect& from, const SurfaceRect& to) {
-        BltParams params{.target = {0, 0, 128, 96}, .background = 0xFF509040};
-        std::vector<BltSample> samples;
+    BlitParams Show(VideoSurface* picture, const SurfaceRect& from, const SurfaceRect& to) {
+        BlitParams params{.target = {0, 0, 128, 96}, .background = 0xFF509040};
+        std::vector<BlitSample> samples;
         if (picture)
             samples.push_back(
                 {.start = 40, .end = 80, .surface = picture, .source = from, .destination = to});
-        for (BltSample& sample : samples) sample.format.fields = HostSampleFormat::Progressive;
+        for (BlitSample& sample : samples) sample.format.fields = HostSampleFormat::Progressive;
         AddSamples(params, samples);
         return params;
     }
@@ -231,10 +231,10 @@ TEST(HostVideoProcess, ShowsBrightPicturesTheSameWayWithoutTheKernelsForSteps) {
         FilmBed bed(sim::HostDescription{.chip = sim::kChip143,
                                          .settings = {{"HDREnableCombinedFilter", isCombined}}});
         const OwnedSurface picture = bed.Paint(P010, kPicture), target = bed.Make(128, 96, XRGB8888);
-        BltParams params = bed.Show(picture.get(), {0, 0, 64, 32}, {0, 0, 128, 96});
+        BlitParams params = bed.Show(picture.get(), {0, 0, 64, 32}, {0, 0, 128, 96});
         params.light.source = {PictureColors::Matrix::Bt601, false, programs::LightCurve::Pq};
         params.light.target = {PictureColors::Matrix::Bt709};
-        EXPECT_EQ(HostVideoProcess(bed.device).Blt(*target, params), Status::Ok);
+        EXPECT_EQ(HostVideoProcess(bed.device).Blit(*target, params), Status::Ok);
         return bed.PixelAt(*target, 64, 48);
     };
     EXPECT_EQ(show("0"), show("1"));
@@ -251,9 +251,9 @@ TEST(HostVideoProcess, ShrinksRgbToThumbnails) {
             for (size_t i = 0; i < row.size(); ++i)
                 row[i] = std::byte(format == RGB2101010 ? 0xFF : i % 2 == 0 ? 0 : 0x3C);
         }
-        BltParams params = bed.Show(picture.get(), {0, 0, 3840, 64}, {0, 0, 64, 16});
+        BlitParams params = bed.Show(picture.get(), {0, 0, 3840, 64}, {0, 0, 64, 16});
         params.target = {0, 0, 64, 16};
-        ASSERT_EQ(HostVideoProcess(bed.device).Blt(*target, params), Status::Ok);
+        ASSERT_EQ(HostVideoProcess(bed.device).Blit(*target, params), Status::Ok);
         EXPECT_NEAR(bed.PixelAt(*target, 30, 8)[0], 235, 2) << uint32_t(format);
     }
 }
@@ -266,13 +266,13 @@ TEST(HostVideoProcess, FillsWhatNoPictureCovers) {
             const OwnedSurface text = bed.MakeText();
             HostVideoProcess process(bed.device);
             const SurfaceRect all{0, 0, 64, 32};
-            for (BltParams params :
+            for (BlitParams params :
                  {bed.Show(nullptr, {}, {}), bed.Show(picture.get(), all, {10, 10, 10, 20}),
                   bed.Show(picture.get(), all, {20, 20, 10, 10})}) {
                 ASSERT_EQ(FillSurface(*target, 0), Status::Ok);
                 params.overlays.push_back(
                     {.surface = text.get(), .source = all, .destination = {48, 60, 112, 92}});
-                ASSERT_EQ(process.Blt(*target, params), Status::Ok);
+                ASSERT_EQ(process.Blit(*target, params), Status::Ok);
                 const auto wanted = [&](const Color& yuv) { return format == NV12 ? yuv : ToRgb(yuv); };
                 for (size_t i = 0; i < 3; ++i) {
                     EXPECT_NEAR(bed.PixelAt(*target, 10, 90)[i], wanted({0x50, 0x90, 0x40})[i], 2);
@@ -292,10 +292,10 @@ TEST(HostVideoProcess, ScalesOverlaysOnEachTarget) {
                 const OwnedSurface picture = bed.Paint(format == YUY2 ? YUY2 : NV12, kPicture),
                                    target = bed.Make(128, 96, format), text = bed.MakeText();
                 const SurfaceRect all{0, 0, 64, 32};
-                BltParams params = bed.Show(picture.get(), all, {0, 0, 128, 96});
+                BlitParams params = bed.Show(picture.get(), all, {0, 0, 128, 96});
                 params.overlays.assign(
                     texts, {.surface = text.get(), .source = all, .destination = {0, 32, 128, 96}});
-                ASSERT_EQ(HostVideoProcess(bed.device).Blt(*target, params), Status::Ok);
+                ASSERT_EQ(HostVideoProcess(bed.device).Blit(*target, params), Status::Ok);
                 const auto expect = [&](uint32_t x, uint32_t y, const Color& wanted) {
                     for (size_t i = 0; i < 3; ++i)
                         EXPECT_NEAR(bed.PixelAt(*target, x, y)[i],
@@ -318,20 +318,20 @@ TEST(HostVideoProcess, NeverWaitsForTheGpuOnceItHasWhatItNeeds) {
                              << chip.family << " to " << GetSurfaceFormatName(format) << ' ' << texts);
                 const SurfaceRect all = WholeRect(*picture);
                 const OwnedSurface target = bed.Make(128, 96, format);
-                BltParams params{.target = WholeRect(*target), .background = 0xFF108080};
-                std::vector<BltSample> samples(
+                BlitParams params{.target = WholeRect(*target), .background = 0xFF108080};
+                std::vector<BlitSample> samples(
                     1 + texts, {.surface = text.get(), .source = all, .destination = {48, 60, 112, 92}});
-                for (BltSample& sample : samples) sample.format.fields = HostSampleFormat::Overlay;
+                for (BlitSample& sample : samples) sample.format.fields = HostSampleFormat::Overlay;
                 samples[0] = {.surface = picture.get(), .source = all, .destination = WholeRect(*target)};
                 samples[0].format.fields = HostSampleFormat::Progressive;
                 AddSamples(params, samples);
                 HostVideoProcess process(bed.device);
-                EXPECT_EQ(process.Blt(*target, params), Status::Ok);
+                EXPECT_EQ(process.Blit(*target, params), Status::Ok);
 
                 sim::Gpu& gpu = bed.bed.gpu;
                 gpu.Hold();
                 bed.bed.journal.submissions.clear();
-                for (int i = 0; i < 3; ++i) EXPECT_EQ(process.Blt(*target, params), Status::Ok);
+                for (int i = 0; i < 3; ++i) EXPECT_EQ(process.Blit(*target, params), Status::Ok);
                 size_t waiting = 0;
                 while (gpu.RunNext()) ++waiting;
                 gpu.Release();
@@ -346,7 +346,8 @@ TEST(HostVideoProcess, MarksWhatItMade) {
     HostVideoProcess process(bed.device);
     EXPECT_FALSE(ComesFromBlit(*target));
     for (uint32_t blit = 1; blit < 13; ++blit) {
-        ASSERT_EQ(process.Blt(*target, bed.Show(picture.get(), {0, 0, 64, 32}, {0, 0, 128, 96})), Status::Ok);
+        ASSERT_EQ(process.Blit(*target, bed.Show(picture.get(), {0, 0, 64, 32}, {0, 0, 128, 96})),
+                  Status::Ok);
         EXPECT_EQ(ReadBlitRecord(*target).blits, std::min(blit, 10u));
     }
 }
@@ -364,7 +365,8 @@ TEST(HostVideoProcess, ScalesWithTheFilterThatToolsWant) {
     for (const auto& [filter, program] : kPrograms) {
         tool.Set(0, "ScalerFilter", filter);
         programs.clear();
-        EXPECT_EQ(process.Blt(*target, bed.Show(picture.get(), {0, 0, 64, 32}, {0, 0, 128, 96})), Status::Ok);
+        EXPECT_EQ(process.Blit(*target, bed.Show(picture.get(), {0, 0, 64, 32}, {0, 0, 128, 96})),
+                  Status::Ok);
         bed.device.MainWriter()->SubmitAndTime();
         EXPECT_EQ(programs, std::vector{program});
     }
@@ -379,9 +381,9 @@ TEST(HostVideoProcess, SharpensEnlargedPicturesOnce) {
     const auto show = [&](VideoSurface& picture, uint32_t width) {
         OwnedSurface target = bed.Make(width, 64, NV12);
         const SurfaceRect all = WholeRect(*target);
-        BltParams params = bed.Show(&picture, WholeRect(picture), all);
+        BlitParams params = bed.Show(&picture, WholeRect(picture), all);
         params.target = all;
-        EXPECT_EQ(process.Blt(*target, params), Status::Ok);
+        EXPECT_EQ(process.Blit(*target, params), Status::Ok);
         bed.device.MainWriter()->SubmitAndTime();
         return target;
     };
@@ -406,7 +408,7 @@ TEST(HostVideoProcess, CopiesPackedPicturesOnceForAsLongAsTheyAreShown) {
     const OwnedSurface picture = bed.Paint(YUY2, kPicture), other = bed.Paint(YUY2, kText);
     SampleCopies copies(bed.device);
     const auto copyOf = [&](VideoSurface& source, int64_t start) {
-        BltParams params = bed.Show(&source, {0, 0, 64, 32}, {0, 0, 128, 96});
+        BlitParams params = bed.Show(&source, {0, 0, 64, 32}, {0, 0, 128, 96});
         params.pictures[0].start = start;
         EXPECT_EQ(copies.Replace(params, true), Status::Ok);
         return bed.PixelAt(*params.pictures[0].surface, 8, 8);
@@ -447,11 +449,11 @@ TEST(HostVideoProcess, SmoothsFilmThatItFinds) {
                 if (y % 2 == 0) std::ranges::fill(bed.Row(*picture, 1, y / 2), std::byte{128});
             }
         }
-        BltParams params{.target = WholeRect(*target), .time = frame * kSixtieth};
+        BlitParams params{.target = WholeRect(*target), .time = frame * kSixtieth};
         AddSamples(params, {{params.time, params.time + kSixtieth, picture.get(), WholeRect(*picture),
                              WholeRect(*picture)}});
         for (VideoSurface* const shown : {window.get(), target.get()})
-            ASSERT_EQ(process.Blt(*shown, params), Status::Ok);
+            ASSERT_EQ(process.Blit(*shown, params), Status::Ok);
         if (frame < kFrames - 15) continue;
         bed.device.MainWriter()->SubmitAndTime();
         const auto row = bed.Row(*target, 0, 48);

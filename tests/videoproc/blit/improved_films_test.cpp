@@ -50,8 +50,8 @@ struct FilmsBed : PictureBed {
         QualityManager& manager = device.Adapter().Quality();
         manager.AddHoldReference();
         const OwnedSurface picture = Make(kWidth, kHeight, NV12), target = Make(kWidth, kHeight, NV12);
-        BltParams params{.processor = 5};
-        BltSample sample{0, kFrame, picture.get(), WholeRect(*picture), WholeRect(*target)};
+        BlitParams params{.processor = 5};
+        BlitSample sample{0, kFrame, picture.get(), WholeRect(*picture), WholeRect(*target)};
         sample.format.fields = HostSampleFormat::EvenFieldFirst;
         AddSamples(params, {sample});
         manager.SetStreamInfoDX9(device, DescribeStreams(params, *target));
@@ -93,9 +93,9 @@ struct FilmsBed : PictureBed {
                 const std::optional<SurfaceRect>& part = {}) {
         const int present = hasFields || isAtDoubleRate ? field / 2 : field;
         const int64_t start = hasTimes ? (100 * (1 - film) + 10 + present) * kFrame : 0;
-        BltParams params{.target = WholeRect(target), .time = start, .processor = hasFields ? 5u : 0u};
+        BlitParams params{.target = WholeRect(target), .time = start, .processor = hasFields ? 5u : 0u};
         if (hasFields && field % 2 != 0) params.time += kFrame / 2;
-        std::vector<BltSample> samples;
+        std::vector<BlitSample> samples;
         for (int i = hasFields ? -1 : 0; i <= (hasFields ? 1 : 0); ++i) {
             VideoSurface& picture = *films[film][static_cast<size_t>((present + i) % kPictures)];
             const int64_t moved = hasTimes ? i * kFrame : 0;
@@ -108,7 +108,7 @@ struct FilmsBed : PictureBed {
         if (isAtDoubleRate)
             params.rates = {.cadence = Cadence::TwoForOne, .phase = static_cast<uint32_t>(field % 2 + 1)};
         const sim::LibraryScope library(bed.journal);
-        return process.Blt(target, params);
+        return process.Blit(target, params);
     }
     std::ptrdiff_t CountNewSurfaces(size_t begin) const {
         const auto latest = std::span(bed.journal.calls).subspan(begin);
@@ -336,9 +336,9 @@ TEST(ImprovedFilms, GoOnWhileWhatTheyBecameIsShownAgain) {
         PictureRecordOf(*bed.films[0][static_cast<size_t>(i)])[kDecodedByte] = std::byte{1};
         ASSERT_EQ(bed.Show(other, *target, 0, i, false), Status::Ok);
         EXPECT_TRUE(bed.BytesOf(*target) == wanted) << "picture " << i;
-        BltParams again{.target = WholeRect(*window)};
+        BlitParams again{.target = WholeRect(*window)};
         AddSamples(again, {{0, kFrame, target.get(), WholeRect(*target), WholeRect(*window)}});
-        ASSERT_EQ(other.Blt(*window, again), Status::Ok);
+        ASSERT_EQ(other.Blit(*window, again), Status::Ok);
     }
 }
 
@@ -423,10 +423,10 @@ TEST(ImprovedFilms, StayFlatUpToTheirEdgesInEachSize) {
             ASSERT_EQ(FillSurface(*picture, 0xFF78645A), Status::Ok);
             HostVideoProcess process(bed.device);
             for (int64_t time = kFrame; time < 5 * kFrame; time += kFrame) {
-                BltParams params{.target = WholeRect(*target), .time = time};
+                BlitParams params{.target = WholeRect(*target), .time = time};
                 AddSamples(params,
                            {{time, time + kFrame, picture.get(), WholeRect(*picture), WholeRect(*target)}});
-                ASSERT_EQ(process.Blt(*target, params), Status::Ok);
+                ASSERT_EQ(process.Blit(*target, params), Status::Ok);
             }
             const Bytes bytes = bed.BytesOf(*target);
             const auto [least, most] = std::minmax_element(
@@ -450,9 +450,9 @@ TEST(ImprovedFilms, HaveNoLinesWhereBarsAreCutOff) {
         ASSERT_EQ(FillSurfaceRect(*picture, film, 0xFF968080), Status::Ok);
         HostVideoProcess process(bed.device);
         for (int64_t time = kFrame; time < 5 * kFrame; time += kFrame) {
-            BltParams params{.target = WholeRect(*target), .time = time};
+            BlitParams params{.target = WholeRect(*target), .time = time};
             AddSamples(params, {{time, time + kFrame, picture.get(), film, WholeRect(*target)}});
-            ASSERT_EQ(process.Blt(*target, params), Status::Ok);
+            ASSERT_EQ(process.Blit(*target, params), Status::Ok);
         }
         const Bytes bytes = bed.BytesOf(*target);
         const auto [least, most] =
@@ -476,10 +476,10 @@ TEST(ImprovedFilms, AreSharpenedWithoutACopyWhereTheirSurfaceEndsLater) {
             size_t works = 0;
             for (int64_t time = kFrame; time < 4 * kFrame; time += kFrame) {
                 works = bed.bed.journal.submissions.size();
-                BltParams params{.target = WholeRect(*target), .time = time};
+                BlitParams params{.target = WholeRect(*target), .time = time};
                 AddSamples(params,
                            {{time, time + kFrame, picture.get(), WholeRect(*target), WholeRect(*target)}});
-                EXPECT_EQ(process.Blt(*target, params), Status::Ok);
+                EXPECT_EQ(process.Blit(*target, params), Status::Ok);
             }
             works = bed.bed.journal.submissions.size() - works;
             return std::pair{bed.BytesOf(*target), works};
@@ -503,9 +503,9 @@ TEST(ImprovedFilms, NeedNoNewMemoryWhileTheirWindowLeavesTheScreen) {
     for (int i = 1; i < 12; ++i) {
         if (i == 4) begin = calls.size();
         const SurfaceRect window{0, static_cast<float>(4 * i), 160, static_cast<float>(96 + 4 * i)};
-        BltParams params{.target = WholeRect(*target), .time = i * kFrame};
+        BlitParams params{.target = WholeRect(*target), .time = i * kFrame};
         AddSamples(params, {{i * kFrame, (i + 1) * kFrame, picture.get(), WholeRect(*picture), window}});
-        ASSERT_EQ(process.Blt(*target, params), Status::Ok);
+        ASSERT_EQ(process.Blit(*target, params), Status::Ok);
     }
     EXPECT_EQ(std::ranges::count(std::span(calls).subspan(begin), sim::Callback::CreateResource,
                                  &sim::HostCall::callback),
@@ -521,15 +521,15 @@ TEST(ImprovedFilms, KeepTheirColorsUpToTheEdgesOfRgbTargets) {
         ASSERT_EQ(FillSurface(*picture, 0xFF78645A), Status::Ok);
         HostVideoProcess process(bed.device);
         for (int64_t time = 2 * kFrame; time < 9 * kFrame; time += kFrame) {
-            BltParams params{.target = WholeRect(*target), .time = time, .processor = hasFields ? 5u : 0u};
-            std::vector<BltSample> samples;
+            BlitParams params{.target = WholeRect(*target), .time = time, .processor = hasFields ? 5u : 0u};
+            std::vector<BlitSample> samples;
             for (const int64_t start : {time - kFrame, time, time + kFrame}) {
                 samples.push_back(
                     {start, start + kFrame, picture.get(), WholeRect(*picture), WholeRect(*target)});
                 if (hasFields) samples.back().format.fields = HostSampleFormat::EvenFieldFirst;
             }
             AddSamples(params, samples, 1);
-            ASSERT_EQ(process.Blt(*target, params), Status::Ok);
+            ASSERT_EQ(process.Blit(*target, params), Status::Ok);
         }
         bed.device.MainWriter()->SubmitAndTime();
         for (uint32_t y = 0; y < 123; ++y)

@@ -55,16 +55,16 @@ TEST(HostVideoProcess, ShowsTextsOverFilmsOfAnySize) {
                                    text = bed.Paint(width - kLeft, height - kTop, AYUV8888, kText),
                                    target = bed.Make(width, height, to);
                 const SurfaceRect all = WholeRect(*target);
-                BltParams params{.target = all};
+                BlitParams params{.target = all};
                 if (isAdjusted) params.colors = {.contrast = 1, .saturation = 1.001f};
-                std::vector<BltSample> samples{{.surface = film.get(), .source = all, .destination = all},
-                                               {.surface = text.get(),
-                                                .source = WholeRect(*text),
-                                                .destination = {kLeft, kTop, all.right, all.bottom}}};
+                std::vector<BlitSample> samples{{.surface = film.get(), .source = all, .destination = all},
+                                                {.surface = text.get(),
+                                                 .source = WholeRect(*text),
+                                                 .destination = {kLeft, kTop, all.right, all.bottom}}};
                 samples[0].format.fields = HostSampleFormat::Progressive;
                 samples[1].format.fields = HostSampleFormat::Overlay;
                 AddSamples(params, samples);
-                ASSERT_EQ(HostVideoProcess(bed.device).Blt(*target, params), Status::Ok);
+                ASSERT_EQ(HostVideoProcess(bed.device).Blit(*target, params), Status::Ok);
                 bed.device.MainWriter()->SubmitAndTime();
                 for (size_t plane = 0; FindPlane(*target, plane); ++plane) {
                     const HwSurface& shown = *FindPlane(*target, plane);
@@ -90,14 +90,14 @@ TEST(HostVideoProcess, ShowsWholeColorsInThePartOfAPackedTarget) {
             const OwnedSurface film = bed.Paint(32, 24, NV12, kFilm), text = bed.Paint(8, 8, AYUV8888, kText),
                                target = bed.Make(kWidth, kHeight, YUY2);
             const SurfaceRect all = WholeRect(*target);
-            BltParams params{.target = {kBegin, kBegin, kWidth, static_cast<float>(end)}};
-            std::vector<BltSample> samples{
+            BlitParams params{.target = {kBegin, kBegin, kWidth, static_cast<float>(end)}};
+            std::vector<BlitSample> samples{
                 {.surface = film.get(), .source = WholeRect(*film), .destination = all},
                 {.surface = text.get(), .source = WholeRect(*text), .destination = WholeRect(*text)}};
             samples[0].format.fields = HostSampleFormat::Progressive;
             samples[1].format.fields = HostSampleFormat::Overlay;
             AddSamples(params, samples);
-            ASSERT_EQ(HostVideoProcess(bed.device).Blt(*target, params), Status::Ok);
+            ASSERT_EQ(HostVideoProcess(bed.device).Blit(*target, params), Status::Ok);
             bed.device.MainWriter()->SubmitAndTime();
             for (uint32_t y = kBegin; y < end; ++y)
                 for (uint32_t i = 2 * kBegin; i < 2 * kWidth; ++i)

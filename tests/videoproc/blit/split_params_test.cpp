@@ -33,12 +33,12 @@ TEST(SplitParams, GiveEachPassItsHalf) {
     for (const auto& [pass, from, to, newFrom, newTo] : cases) {
         SCOPED_TRACE(testing::Message() << pass.isRight << " layout " << static_cast<uint32_t>(pass.layout)
                                         << " to " << to.left << ".." << to.right);
-        const BltSample sample{.source = from, .destination = to};
-        BltParams params{.target = kWhole, .pictures = {sample}, .overlays = {sample}};
+        const BlitSample sample{.source = from, .destination = to};
+        BlitParams params{.target = kWhole, .pictures = {sample}, .overlays = {sample}};
         ApplyDemoSplit(params, pass);
         EXPECT_EQ(params.target,
                   (pass.isRight ? SurfaceRect{512, 0, 1024, 576} : SurfaceRect{0, 0, 512, 576}));
-        for (const BltSample& changed : {params.pictures[0], params.overlays[0]}) {
+        for (const BlitSample& changed : {params.pictures[0], params.overlays[0]}) {
             EXPECT_EQ(changed.source, newFrom);
             EXPECT_EQ(changed.destination, newTo);
         }

@@ -86,8 +86,8 @@ struct Player : FeatureBed {
         for (int i = 0; i < 6; ++i) {
             if (!picture || fault == Fault::Noise) picture = Shoot(fault);
             time += kFrame;
-            BltParams params{.target = WholeRect(*target), .time = time};
-            BltSample sample{time, time + kFrame, picture.get(), WholeRect(*picture), WholeRect(*target)};
+            BlitParams params{.target = WholeRect(*target), .time = time};
+            BlitSample sample{time, time + kFrame, picture.get(), WholeRect(*picture), WholeRect(*target)};
             sample.format.fields = HostSampleFormat::Progressive;
             AddSamples(params, {sample});
             AdapterCore& adapter = device.Adapter();
@@ -95,7 +95,7 @@ struct Player : FeatureBed {
             adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device);
             adapter.Quality().TellProvider(device.SerialNumber(), 1);
             adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device);
-            EXPECT_EQ(process.Blt(*target, params), Status::Ok);
+            EXPECT_EQ(process.Blit(*target, params), Status::Ok);
             device.MainWriter()->SubmitAndTime();
         }
         return target;

@@ -33,12 +33,12 @@ struct ZoomBed : PictureBed {
                                 int frame, const ColorControls& colors) {
         const auto smaller = static_cast<float>(frame < 25 ? 25 - frame : frame - 25);
         const SurfaceRect window{0, 0, 200 - 3 * smaller, 120 - smaller};
-        BltParams params{.target = window, .background = 0xFF108080, .colors = colors};
-        std::vector<BltSample> samples{{0, 400, &picture, PartAt(frame), window},
-                                       {0, 0, text.get(), {0, 0, 64, 32}, {20, 20, 84, 52}}};
+        BlitParams params{.target = window, .background = 0xFF108080, .colors = colors};
+        std::vector<BlitSample> samples{{0, 400, &picture, PartAt(frame), window},
+                                        {0, 0, text.get(), {0, 0, 64, 32}, {20, 20, 84, 52}}};
         samples[1].format.fields = HostSampleFormat::Overlay;
         AddSamples(params, samples);
-        EXPECT_EQ(process.Blt(target, params), Status::Ok);
+        EXPECT_EQ(process.Blit(target, params), Status::Ok);
         device.MainWriter()->SubmitAndTime();
         const auto bytes = Look(target).bytes;
         return {bytes.begin(), bytes.end()};

@@ -64,7 +64,7 @@ struct SessionBed : FrameBed {
     CompositionResult Compose() {
         EXPECT_EQ(SetOutput(), Ok);
         const CompositionResult result = SetStreams();
-        return result == Ok ? session.Blt({}) : result;
+        return result == Ok ? session.Blit({}) : result;
     }
 
     VideoSurface& target = Target();
@@ -187,7 +187,7 @@ TEST(CompositionSession, RefusesWhatItCannotShow) {
 
 TEST(CompositionSession, KeepsItsOrder) {
     SessionBed bed;
-    EXPECT_EQ(bed.session.Blt({}), Refused);
+    EXPECT_EQ(bed.session.Blit({}), Refused);
     EXPECT_EQ(bed.SetStreams(), Refused);
     EXPECT_EQ(bed.SetOutput(), Ok);
     EXPECT_EQ(bed.SetOutput(), Refused);
@@ -195,15 +195,15 @@ TEST(CompositionSession, KeepsItsOrder) {
     EXPECT_EQ(bed.SetStreams(2), Invalid);
     bed.streams.count = CompositionStreams::kMost + 1;
     EXPECT_EQ(bed.SetStreams(), Invalid);
-    EXPECT_EQ(bed.session.Blt({}), Ok);  // black without streams
-    EXPECT_EQ(bed.session.Blt({}), Refused);
+    EXPECT_EQ(bed.session.Blit({}), Ok);  // black without streams
+    EXPECT_EQ(bed.session.Blit({}), Refused);
     // A picture may end before it is drawn.
     EXPECT_EQ(bed.SetOutput(), Ok);
     bed.Add(&bed.Plane(kRed), kAll, Stream::kPlane);
     EXPECT_EQ(bed.SetStreams(), Ok);
     bed.surfaces.back() = nullptr;
     bed.FrameBed::surfaces.pop_back();
-    EXPECT_EQ(bed.session.Blt({}), Refused);
+    EXPECT_EQ(bed.session.Blit({}), Refused);
 }
 
 /// Hosts give up a frame of which something is wrong, and go on with the next one.
@@ -220,7 +220,7 @@ TEST(CompositionSession, GoesOnAfterAFrameThatFailed) {
     EXPECT_EQ(bed.SetOutput(), Ok);
     EXPECT_EQ(bed.SetStreams(), Ok);
     bed.FrameBed::surfaces.pop_back();
-    EXPECT_EQ(bed.session.Blt({}), Refused);
+    EXPECT_EQ(bed.session.Blit({}), Refused);
     bed.Add(&bed.Plane(kBlue), kAll, Stream::kPlane);
     EXPECT_EQ(bed.Compose(), Ok);
     EXPECT_EQ(bed.PixelAt(bed.target, 10, 10), kBlue);
@@ -271,7 +271,7 @@ TEST(CompositionSession, ComposesWhatItHasAfterMemoryRanOut) {
             hasFailed = true;
             bed.streams.count = 0;
         }
-        EXPECT_EQ(bed.session.Blt({}), Ok);
+        EXPECT_EQ(bed.session.Blit({}), Ok);
     }
     EXPECT_EQ(bed.PixelAt(bed.target, 20, 20), kWhite);
 }
@@ -393,7 +393,7 @@ TEST(CompositionSession, ReadsPicturesInMemoryForBothEyes) {
                 stream.changed = {0, 0, 8, 8};
                 ASSERT_EQ(bed.SetStreams(eye), Ok);
             }
-            ASSERT_EQ(bed.session.Blt({}), Ok);
+            ASSERT_EQ(bed.session.Blit({}), Ok);
             const std::set shown{bed.PixelAt(bed.target, 4, 4), bed.PixelAt(bed.target, 4, 5)};
             EXPECT_EQ(shown, (isShared ? std::set{kRed} : std::set{kRed, kBlue}));
         }
@@ -433,7 +433,7 @@ TEST(CompositionSession, SurvivesAnyStreams) {
                 stream.keyHigh = uint8_t(random());
             }
             bed.SetStreams();
-            drawn += bed.session.Blt({}) == Ok;
+            drawn += bed.session.Blit({}) == Ok;
         }
         EXPECT_EQ(drawn, 150u);
     }
@@ -550,7 +550,7 @@ TEST(CompositionSession, ComposesForOutputsOfOtherFormats) {
             bed.Add(&bed.Video(126), kAll, Stream::kMainVideo);
             bed.Add(&bed.Plane(kRed), {32, 16, 64, 48}, Stream::kPlane);
             ASSERT_EQ(bed.SetStreams(), Ok);
-            ASSERT_EQ(bed.session.Blt({}), Ok);
+            ASSERT_EQ(bed.session.Blit({}), Ok);
             const auto wordAt = [&](uint32_t x, uint32_t bytes) {
                 uint32_t word = 0;
                 std::memcpy(&word, &bed.Row(output, 0, 24)[size_t{x} * bytes], bytes);
@@ -581,7 +581,7 @@ TEST(CompositionSession, HasItsColorsUpToTheLastLine) {
         EXPECT_EQ(bed.session.SetOutput({.target = kPlace}, &output), Ok);
         bed.Add(&bed.Plane(kRed), kPlace, Stream::kPlane);
         EXPECT_EQ(bed.SetStreams(), Ok);
-        EXPECT_EQ(bed.session.Blt({}), Ok);
+        EXPECT_EQ(bed.session.Blit({}), Ok);
         for (const size_t part : {21, 23})
             EXPECT_NEAR(bed.At(output, 0, 20 + part, 30), bed.At(output, 0, 20 + part, 20), 2) << chip.family;
     }
@@ -598,13 +598,13 @@ TEST(CompositionSession, KeepsNothingOfTheLastFrameAtItsEdges) {
             EXPECT_EQ(bed.session.SetOutput({.target = kAll}, &output), Ok);
             bed.Add(&bed.Plane(kRed), kAll, Stream::kPlane);
             EXPECT_EQ(bed.SetStreams(), Ok);
-            EXPECT_EQ(bed.session.Blt({}), Ok);
+            EXPECT_EQ(bed.session.Blit({}), Ok);
         }
         EXPECT_EQ(bed.session.SetOutput({.target = kPlace}, &output), Ok);
         bed.Add(&bed.Video(235), kPlace, Stream::kMainVideo);
         for (const int alpha : {48, 64, 80, 96}) bed.Add(&bed.Plane(kWhite, alpha), kPlace, Stream::kPlane);
         EXPECT_EQ(bed.SetStreams(), Ok);
-        EXPECT_EQ(bed.session.Blt({}), Ok);
+        EXPECT_EQ(bed.session.Blit({}), Ok);
         std::vector<uint8_t> lines;
         for (uint32_t y = 8; y < 40; ++y)
             for (uint32_t x = 8 * 4; x < 56 * 4; ++x)
@@ -624,10 +624,10 @@ TEST(CompositionSession, MakesFramesOfFieldsAlsoAfterMemoryRanOut) {
     EXPECT_EQ(bed.SetStreams(), Ok);
     const auto failEarly = [&] {
         const FailingHeap heap(5);
-        bed.session.Blt({});
+        bed.session.Blit({});
     };
     EXPECT_THROW(failEarly(), std::bad_alloc);
-    EXPECT_EQ(bed.session.Blt({}), Ok);
+    EXPECT_EQ(bed.session.Blit({}), Ok);
     EXPECT_EQ(bed.PixelAt(bed.target, 30, 21), kWhite);
 }
 
@@ -656,7 +656,7 @@ TEST(CompositionSession, LimitsTheRangeOfRgbAlone) {
                 std::tie(above.keyLow, above.keyHigh) = std::tie(key[0], key[1]);
                 EXPECT_EQ(bed.session.SetOutput({.target = kAll}, &target), Ok);
                 EXPECT_EQ(bed.SetStreams(), Ok);
-                EXPECT_EQ(bed.session.Blt({}), Ok);
+                EXPECT_EQ(bed.session.Blit({}), Ok);
                 EXPECT_NEAR(bed.At(target, 0, 20, 20), shown, 1)
                     << chip.family << ' ' << int(format) << ' ' << gamma << ' ' << int(key[1]);
             }
@@ -730,7 +730,7 @@ TEST(CompositionSession, ShowsFilmsAtTwiceTheirRate) {
                 isTwice ? kFirst + frame % 2 : 0;
             EXPECT_EQ(bed.session.SetOutput({.target = {0, 0, kLarge, kHigh}}, &screen), Ok);
             EXPECT_EQ(bed.SetStreams(), Ok);
-            EXPECT_EQ(bed.session.Blt({}), Ok);
+            EXPECT_EQ(bed.session.Blit({}), Ok);
             bed.device.MainWriter()->SubmitAndTime();
             const auto line = bed.Row(screen, 0, 90);
             lines[frame % 2].assign(line.begin(), line.end());
@@ -768,7 +768,7 @@ TEST(CompositionSession, TellsWhetherFilmsGetOtherRates) {
                 bed.Add(&film, {0, 0, kLarge, kHigh}, Stream::kMainVideo).ratePhase = 1 + frame % 5;
                 EXPECT_EQ(bed.session.SetOutput({.target = {0, 0, kLarge, kHigh}}, &screen), Ok);
                 EXPECT_EQ(bed.SetStreams(), Ok);
-                EXPECT_EQ(bed.session.Blt({}), Ok);
+                EXPECT_EQ(bed.session.Blit({}), Ok);
                 bed.device.MainWriter()->SubmitAndTime();
                 bed.device.Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, &bed.device);
                 const auto row = bed.Row(screen, 0, 40);
@@ -797,7 +797,7 @@ TEST(CompositionSession, BeginsAnewAfterTheEndOfAFilm) {
             bed.Add(&film, {0, 0, kLarge, kHigh}, Stream::kMainVideo).ratePhase = kFirst + frame % 2;
             EXPECT_EQ(bed.session.SetOutput({.target = {0, 0, kLarge, kHigh}}, &screen), Ok);
             EXPECT_EQ(bed.SetStreams(), Ok);
-            EXPECT_EQ(bed.session.Blt({}), Ok);
+            EXPECT_EQ(bed.session.Blit({}), Ok);
             bed.device.MainWriter()->SubmitAndTime();
         };
         for (uint32_t frame = 0; hasFilmBefore && frame < 8; ++frame) show(frame);
@@ -885,7 +885,7 @@ TEST(CompositionSession, CombinesTwoViews) {
             bed.Add(&bed.Plane(view == 0 ? kRed : kBlue), kAll, Stream::kPlane, view);
             EXPECT_EQ(bed.SetStreams(view), Ok);
         }
-        EXPECT_EQ(bed.session.Blt({}), Ok);
+        EXPECT_EQ(bed.session.Blit({}), Ok);
         EXPECT_EQ(bed.Row(bed.target, 0, 10)[size_t{4} * 10 + 2], std::byte{255}) << "red, and at once";
 
         VideoSurface& redFirst = bed.Keep(bed.Make(64, 48, SurfaceFormat::ABGR8888));
@@ -893,7 +893,7 @@ TEST(CompositionSession, CombinesTwoViews) {
                   Ok);
         bed.Add(&bed.Plane(kRed), kAll, Stream::kPlane);
         EXPECT_EQ(bed.SetStreams(), Ok);
-        EXPECT_EQ(bed.session.Blt({}), Ok);
+        EXPECT_EQ(bed.session.Blit({}), Ok);
         EXPECT_EQ(bed.PixelAt(redFirst, 10, 10), kBlue) << "red, where others have blue";
     }
 }

@@ -78,7 +78,7 @@ TEST(CompositionSession, ShowsNothingBesideThePartsOfItsStreams) {
                 ASSERT_EQ(session.SetOutput({.target = {0, 0, kWidth, kHeight}}, &target),
                           CompositionResult::Ok);
                 ASSERT_EQ(session.SetStreams(streams, 0, surfaces), CompositionResult::Ok);
-                ASSERT_EQ(session.Blt({}), CompositionResult::Ok);
+                ASSERT_EQ(session.Blit({}), CompositionResult::Ok);
                 for (int y = std::max(to.top, 0); y < std::min(to.bottom, kHeight); ++y)
                     for (int x = std::max(to.left, 0); x < std::min(to.right, kWidth); ++x) {
                         const double grey = GreyAt(SourceOf(x, to.left, to.right, part.left, part.right),
@@ -112,7 +112,7 @@ TEST(CompositionSession, ShowsNothingBesideReducedVideos) {
         .moreFlags = Stream::kIsReduced, .surface = 1, .source = kPart, .destination = kTo};
     std::array surfaces{&video};
     ASSERT_EQ(session.SetStreams(streams, 0, surfaces), CompositionResult::Ok);
-    ASSERT_EQ(session.Blt({}), CompositionResult::Ok);
+    ASSERT_EQ(session.Blit({}), CompositionResult::Ok);
     for (uint32_t y = 0; y < FrameBed::kHeight; ++y)
         EXPECT_NEAR(bed.PixelAt(target, 9, y)[1], 128, 1) << "line " << y;
 }

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "videoproc/blit/blt_params.h"
+#include "videoproc/blit/blit_params.h"
 #include "videoproc/features/enhance/field_bed.h"
 #include "videoproc/features/enhance/fields/deint_pass.h"
 #include "videoproc/features/film_noise.h"
@@ -219,7 +219,7 @@ TEST(DeintStage, DoesWhatFormatAndFieldsAllow) {
 TEST(FieldWindow, PutsTheFieldsOfABlitInOrder) {
     FieldBed bed(sim::kChip130);
     std::array<OwnedSurface, 3> surfaces;
-    BltParams params;
+    BlitParams params;
     for (OwnedSurface& surface : surfaces) {
         surface = bed.Make(64, 32, SurfaceFormat::NV12);
         params.pictures.push_back({.surface = surface.get()});

@@ -18,13 +18,13 @@ constexpr int64_t kFrame = 333'667, kField = kFrame / 2;  // in units of 100 ns
 struct StreamBed : FilmBed {
     using FilmBed::FilmBed;
 
-    BltParams Around(int picture, bool isSecond) {
+    BlitParams Around(int picture, bool isSecond) {
         while (next_ < picture + 2) {
             std::ranges::rotate(pictures_, pictures_.begin() + 1);
             pictures_.back() = Pair(next_++);
         }
-        BltParams params{.processor = 5};
-        std::vector<BltSample> samples;
+        BlitParams params{.processor = 5};
+        std::vector<BlitSample> samples;
         for (int i = 0; i < 3; ++i) {
             VideoSurface* const surface = pictures_[static_cast<size_t>(i)].get();
             if (!surface) continue;
@@ -49,7 +49,7 @@ TEST(FrameMaker, DeinterlacesUntilItKnowsTheFilm) {
     int equal = 0;
     std::optional<FilmCadence> last;
     for (int field = 2; field < 140; ++field) {
-        const BltParams params = bed.Around(field / 2, field % 2 != 0);
+        const BlitParams params = bed.Around(field / 2, field % 2 != 0);
         ASSERT_EQ(params.showsOddField, field % 2 != 0);
         ASSERT_EQ(params.deinterlacer, DeintMode::FiveFields);
         VideoSurface* picture = params.Current().surface;
@@ -65,9 +65,9 @@ TEST(FrameMaker, DeinterlacesUntilItKnowsTheFilm) {
     }
     EXPECT_EQ(equal, 10);
     // A jump back begins anew.
-    const BltParams params = bed.Around(69, false);
-    BltParams early = params;
-    for (BltSample& sample : early.pictures) sample.start -= 10 * kFrame;
+    const BlitParams params = bed.Around(69, false);
+    BlitParams early = params;
+    for (BlitSample& sample : early.pictures) sample.start -= 10 * kFrame;
     VideoSurface* picture = early.Current().surface;
     EXPECT_EQ(stage.Process(picture, early, settings), Status::Ok);
     EXPECT_FALSE(stage.Film());
@@ -83,7 +83,7 @@ TEST(FrameMaker, ShowsTheSameOnASecondTarget) {
                                      .finds24 = true,
                                      .denoise = {.isOn = true, .level = 0.5f}};
         for (int field = 2; field < 115; ++field) {
-            const BltParams params = bed.Around(field / 2, field % 2 != 0);
+            const BlitParams params = bed.Around(field / 2, field % 2 != 0);
             VideoSurface* wanted = params.Current().surface;
             ASSERT_EQ(once.Process(wanted, params, settings), Status::Ok);
             for (int target = 0; target < 2; ++target) {
@@ -96,7 +96,7 @@ TEST(FrameMaker, ShowsTheSameOnASecondTarget) {
         // Frames, too.
         for (int i = 0; i < 6; ++i) {
             const OwnedSurface frame = bed.Pan({i, i});
-            BltParams params;
+            BlitParams params;
             AddSamples(params, {{(200 + i) * kFrame, (201 + i) * kFrame, frame.get()}});
             VideoSurface* wanted = frame.get();
             ASSERT_EQ(once.Process(wanted, params, settings), Status::Ok);
@@ -120,7 +120,7 @@ TEST(FrameMaker, StaysOnePictureLateOnASecondTarget) {
                                               .table = {.maker = ContrastTableSettings::Maker::CurveKernel}}};
     for (int i = 1; i < 8; ++i) {
         const OwnedSurface frame = bed.Pan({i, i});
-        BltParams params;
+        BlitParams params;
         AddSamples(params, {{i * kFrame, (i + 1) * kFrame, frame.get()}});
         VideoSurface* wanted = frame.get();
         ASSERT_EQ(once.Process(wanted, params, settings), Status::Ok);
@@ -141,7 +141,7 @@ TEST(FrameMaker, KeepsContrastOverJumps) {
     const OwnedSurface film = bed.Dull(90, 150);
     std::vector<int> last;
     for (const int frame : {1, 2, 3, 4, 5, 6, 7, 8, 100, 101, 99, 98, 97, 98}) {
-        BltParams params;
+        BlitParams params;
         AddSamples(params, {{frame * kFrame, (frame + 1) * kFrame, film.get()}});
         VideoSurface* picture = film.get();
         ASSERT_EQ(stage.Process(picture, params, settings), Status::Ok);
@@ -164,7 +164,7 @@ TEST(FrameMaker, DenoisesFramesAnewAfterTheirContrastWasAdjusted) {
         FrameSettings settings{.denoise = {.isOn = true, .level = 0.5f}};
         if (i >= kAdjusted && i < kAnew) settings.contrast.detailLevel = 0.5f;
         const OwnedSurface frame = bed.Pan({i, i});
-        BltParams params;
+        BlitParams params;
         AddSamples(params, {{i * kFrame, (i + 1) * kFrame, frame.get()}});
         VideoSurface* picture = frame.get();
         ASSERT_EQ(stage.Process(picture, params, settings), Status::Ok);
@@ -182,7 +182,7 @@ TEST(FrameMaker, CleansInterlacedFilmsAlsoForWhoWantsNoDeinterlacing) {
     bed.device.Adapter().Quality().SetStreamInfoDX9(bed.device, streams);
     const FeatureSettings features(bed.device);
     ASSERT_EQ(FindDeinterlacing(features), DeintMode::None);
-    BltParams film = bed.Around(1, false);
+    BlitParams film = bed.Around(1, false);
     ASSERT_TRUE(film.ShowsField());
     const float interlaced = ReadFrameSettings(features, bed.device, film).contrast.noiseLevel;
     film.deinterlacer = DeintMode::None;
@@ -204,8 +204,8 @@ TEST(FrameMaker, MakesFramesOfAllFormatsOnAllGpus) {
             // Each field has one colour.
             for (uint32_t y = 0; y < 34; ++y)
                 std::ranges::fill(bed.Row(*surface, 0, y), y % 2 == 0 ? std::byte{40} : std::byte{200});
-            BltParams params{.processor = 5};
-            BltSample sample{0, kFrame, surface.get(), WholeRect(*surface), WholeRect(*surface)};
+            BlitParams params{.processor = 5};
+            BlitSample sample{0, kFrame, surface.get(), WholeRect(*surface), WholeRect(*surface)};
             sample.format.fields = HostSampleFormat::OddFieldFirst;
             AddSamples(params, {sample});
             VideoSurface* picture = surface.get();
@@ -235,8 +235,8 @@ TEST(FrameMaker, StillScenesStandStillWhicheverFieldIsShown) {
                                       PictureBed::Sample(0, 0, static_cast<float>(y)));
             for (const auto fields : {HostSampleFormat::EvenFieldFirst, HostSampleFormat::OddFieldFirst}) {
                 SCOPED_TRACE(testing::Message() << chip.family << " " << int(format) << " " << int(fields));
-                BltParams params{.processor = 5};
-                BltSample sample{0, kFrame, surface.get(), WholeRect(*surface), WholeRect(*surface)};
+                BlitParams params{.processor = 5};
+                BlitSample sample{0, kFrame, surface.get(), WholeRect(*surface), WholeRect(*surface)};
                 sample.format.fields = fields;
                 AddSamples(params, {sample});
                 FrameMaker stage(bed.device);

@@ -20,7 +20,7 @@ TEST(EnhancementStages, RunOnlyWhatTheGpuHas) {
                                        .adjustsContrast = true,
                                        .removesBlocksFirst = true,
                                        .removesMosquitoNoiseFirst = true};
-        BltParams blit;
+        BlitParams blit;
         blit.pictures = {{.surface = picture.get(), .source = WholeRect(*picture)}};
         int active = 0;
         for (const auto& stage : MakeEnhancementStages(bed.device)) {

@@ -67,8 +67,8 @@ struct Dx9Player {
         window = dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = kWindow});
         HostExtensionTarget target{request.extension, window.resource, window.subresource};
         EXPECT_EQ(dx9.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
-        blt.extension = request.extension;
-        blt.target = {0, 0, kWidth, kHeight};
+        blit.extension = request.extension;
+        blit.target = {0, 0, kWidth, kHeight};
     }
     uint32_t Show(const ShakyFilm& film, int frame) {
         constexpr int64_t kFrameTime = 400;
@@ -84,10 +84,10 @@ struct Dx9Player {
                                .subresource = pictures[kept].subresource,
                                .source = shown,
                                .destination = shown};
-        blt.targetTime = sample.startTime;
-        blt.samples = &sample;
-        blt.sampleCount = 1;
-        return dx9.Call<DeviceEntry::ExtensionExecute>(blt);
+        blit.targetTime = sample.startTime;
+        blit.samples = &sample;
+        blit.sampleCount = 1;
+        return dx9.Call<DeviceEntry::ExtensionExecute>(blit);
     }
     sim::SurfaceView Window() { return dx9.View(window); }
 
@@ -96,7 +96,7 @@ struct Dx9Player {
     sim::Dx9Device& dx9 = bed.OpenDx9();
     sim::SurfaceHandle window;
     std::map<int, sim::SurfaceHandle> pictures;
-    HostExtensionBlit blt;
+    HostExtensionBlit blit;
 };
 
 /// The same with Direct3D 11.

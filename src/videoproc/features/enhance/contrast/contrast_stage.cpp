@@ -20,7 +20,7 @@ bool ContrastStage::Prepare(const EnhancementRequest& request) {
     if (features.Tuned("contrastByShaders", features.HasNewPrograms())) {
         if (adjustsContrast) settings_ = ReadDynamicContrastSettings(features, UsesKernels(device_));
         if (CanCorrectGamma(device_)) gamma_ = gamma;
-        const BltSample& sample = request.blit.Current();
+        const BlitSample& sample = request.blit.Current();
         const std::optional<PictureColors>& told = request.blit.light.source;
         const ColorAdjustment adjustment{.usesUserColors = true};
         if (gamma_ != 1) {

@@ -1,14 +1,14 @@
 #include "videoproc/features/enhance/fields/field_window.h"
 
-#include "videoproc/blit/blt_params.h"
+#include "videoproc/blit/blit_params.h"
 
 namespace mmd {
 namespace {
 
 /// The first field of a picture in time, or the second one.
-SurfaceView* FindField(const BltParams& params, size_t picture, bool isSecond) {
+SurfaceView* FindField(const BlitParams& params, size_t picture, bool isSecond) {
     if (picture >= params.pictures.size()) return nullptr;
-    const BltSample& sample = params.pictures[picture];
+    const BlitSample& sample = params.pictures[picture];
     if (!sample.surface || !sample.format.IsInterlaced()) return nullptr;
     const bool isOdd = sample.format.StartsEven() == isSecond;
     return sample.surface->GetPlane(isOdd ? PlaneRole::BottomField : PlaneRole::TopField);
@@ -16,7 +16,7 @@ SurfaceView* FindField(const BltParams& params, size_t picture, bool isSecond) {
 
 }  // namespace
 
-FieldWindow FindFields(const BltParams& params) {
+FieldWindow FindFields(const BlitParams& params) {
     FieldWindow window{.isOdd = params.showsOddField};
     const size_t present = params.Current().format.StartsEven() == params.showsOddField;
     for (size_t i = 0; i < window.fields.size(); ++i) {

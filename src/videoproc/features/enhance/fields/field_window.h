@@ -7,7 +7,7 @@
 
 namespace mmd {
 
-struct BltParams;
+struct BlitParams;
 
 /// Tells whether a field is the one that was there before, also after its surface has ended.
 struct KnownField {
@@ -31,6 +31,6 @@ struct FieldWindow {
 };
 
 /// The fields around the one that a blit shows.
-FieldWindow FindFields(const BltParams& params);
+FieldWindow FindFields(const BlitParams& params);
 
 }  // namespace mmd

@@ -49,9 +49,10 @@ bool LooksForFilm(const FeatureSettings& settings, GpuDevice& device) {
            (settings.Tuned("FindFilm24", false) || settings.Tuned("FindFilm30", false));
 }
 
-FrameSettings ReadFrameSettings(const FeatureSettings& settings, GpuDevice& device, const BltParams& params) {
+FrameSettings ReadFrameSettings(const FeatureSettings& settings, GpuDevice& device,
+                                const BlitParams& params) {
     using namespace programs::records;
-    const BltSample& sample = params.Current();
+    const BlitSample& sample = params.Current();
     const PicturePlace shown = params.ShownPlace();
     const DeintMode deinterlacing = FindDeinterlacing(settings);
     // Fields are cleaned before they become frames.
@@ -77,7 +78,7 @@ FrameSettings ReadFrameSettings(const FeatureSettings& settings, GpuDevice& devi
                                 : DynamicContrastVariantSettings{}};
 }
 
-void FrameMaker::FollowTime(const BltSample& sample) {
+void FrameMaker::FollowTime(const BlitSample& sample) {
     if (clock_.GoesOn(sample.start)) return;
     deinterlacer_.Restart();
     detector_.Restart();
@@ -88,8 +89,8 @@ void FrameMaker::FollowTime(const BltSample& sample) {
     repetitions_.Forget();
 }
 
-Status FrameMaker::Process(VideoSurface*& picture, const BltParams& params, const FrameSettings& settings) {
-    const BltSample& sample = params.Current();
+Status FrameMaker::Process(VideoSurface*& picture, const BlitParams& params, const FrameSettings& settings) {
+    const BlitSample& sample = params.Current();
     const bool hasFields = params.ShowsField() && settings.deinterlacing != DeintMode::None,
                findsFilm = settings.finds24 || settings.finds30;
     // Packed frames stay as they are. On some targets the same film has planes, and goes on there. Targets of
@@ -141,7 +142,7 @@ Status FrameMaker::AdjustContrast(VideoSurface*& picture, const FrameSettings& s
     return status;
 }
 
-Status FrameMaker::MakeFrame(VideoSurface*& picture, const BltParams& params, const FrameSettings& settings,
+Status FrameMaker::MakeFrame(VideoSurface*& picture, const BlitParams& params, const FrameSettings& settings,
                              bool isRepeated) {
     VideoSurface& original = *params.Current().surface;
     FieldWindow window = FindFields(params);

@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "videoproc/blit/blt_params.h"
+#include "videoproc/blit/blit_params.h"
 #include "videoproc/features/enhance/contrast/dynamic_contrast_variant.h"
 #include "videoproc/features/enhance/denoiser.h"
 #include "videoproc/features/enhance/fields/cadence_detector.h"
@@ -28,7 +28,7 @@ struct FrameSettings {
 };
 /// Whether film may turn up among whole frames at any time.
 bool LooksForFilm(const FeatureSettings& settings, GpuDevice& device);
-FrameSettings ReadFrameSettings(const FeatureSettings& settings, GpuDevice& device, const BltParams& params);
+FrameSettings ReadFrameSettings(const FeatureSettings& settings, GpuDevice& device, const BlitParams& params);
 
 /// The first step with a picture of a stream: makes a frame of its fields, or puts together the film that
 /// they carry, and takes noise away.
@@ -44,13 +44,13 @@ public:
 
     /// `picture` is that of the blit's present sample, or a copy in another layout. If something is done with
     /// it, the frame that comes out takes its place until the next call.
-    Status Process(VideoSurface*& picture, const BltParams& params, const FrameSettings& settings);
+    Status Process(VideoSurface*& picture, const BlitParams& params, const FrameSettings& settings);
     /// What was found out about the present picture.
     const std::optional<FilmCadence>& Film() const { return film_; }
 
 private:
-    void FollowTime(const BltSample& sample);
-    Status MakeFrame(VideoSurface*& picture, const BltParams& params, const FrameSettings& settings,
+    void FollowTime(const BlitSample& sample);
+    Status MakeFrame(VideoSurface*& picture, const BlitParams& params, const FrameSettings& settings,
                      bool isRepeated);
     Status JoinFields(FieldWindow& window, DeintMode mode, const FrameSettings& settings);
     Status AddLastLines();

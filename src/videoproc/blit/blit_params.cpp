@@ -1,4 +1,4 @@
-#include "videoproc/blit/blt_params.h"
+#include "videoproc/blit/blit_params.h"
 
 #include <algorithm>
 #include <array>
@@ -25,7 +25,7 @@ constexpr std::array<uint32_t, 6> kNeeds{
 };
 
 /// Whether the picture gets so small that taking its fields apart would be lost on it.
-bool IsConstricted(const BltParams& params, const BltSample& sample) {
+bool IsConstricted(const BlitParams& params, const BlitSample& sample) {
     const auto& [width, height] = params.constriction;
     return width != 0 && height != 0 && sample.surface && width < sample.surface->GetWidth() &&
            height < sample.surface->GetHeight() &&
@@ -38,21 +38,21 @@ bool AreAlike(const VideoSurface& first, const VideoSurface& second) {
            first.GetHeight() == second.GetHeight();
 }
 
-bool AreAlike(const BltSample& first, const BltSample& second) {
+bool AreAlike(const BlitSample& first, const BlitSample& second) {
     return first.surface && second.surface && AreAlike(*first.surface, *second.surface);
 }
 
-bool IsNeighbour(const BltParams& params, const BltSample& present, const BltSample& sample) {
+bool IsNeighbour(const BlitParams& params, const BlitSample& present, const BlitSample& sample) {
     return sample.format.IsInterlaced() && !IsConstricted(params, sample) && AreAlike(present, sample) &&
            sample.surface->GetFormat() != SurfaceFormat::NV12Tiled;
 }
 
 /// The last three pictures follow each other closely, so the newest one may serve as the next one. Whether
 /// they have fields doesn't matter: films that mix both keep their pace.
-bool IsSteady(const BltParams& params) {
+bool IsSteady(const BlitParams& params) {
     const auto& pictures = params.pictures;
     if (pictures.size() < 3) return false;
-    const BltSample &last = pictures.back(), &middle = *(pictures.end() - 2), &first = *(pictures.end() - 3);
+    const BlitSample &last = pictures.back(), &middle = *(pictures.end() - 2), &first = *(pictures.end() - 3);
     const int64_t duration = last.end - last.start;
     const bool follows = last.start == 0 || (last.start - middle.start <= 3 * duration &&
                                              middle.start - first.start <= 3 * duration);
@@ -62,12 +62,12 @@ bool IsSteady(const BltParams& params) {
 }
 
 /// Displays tell times that aren't exact.
-int64_t ToleranceOf(const BltSample& sample) { return (sample.end - sample.start) / 2 / 10; }
+int64_t ToleranceOf(const BlitSample& sample) { return (sample.end - sample.start) / 2 / 10; }
 
 /// The picture that is due by its time. Empty where pictures have none of their own, or a later one.
-std::optional<size_t> FindDue(const BltParams& params) {
+std::optional<size_t> FindDue(const BlitParams& params) {
     const auto& pictures = params.pictures;
-    const auto isLater = [](const BltSample& first, const BltSample& next) {
+    const auto isLater = [](const BlitSample& first, const BlitSample& next) {
         return first.start >= next.start;
     };
     if (std::ranges::adjacent_find(pictures, isLater) != pictures.end()) return {};
@@ -77,20 +77,20 @@ std::optional<size_t> FindDue(const BltParams& params) {
 }
 
 /// For who doesn't tell which one is present.
-size_t FindPresent(const BltParams& params) {
+size_t FindPresent(const BlitParams& params) {
     constexpr auto kNeedsNext = static_cast<uint32_t>(DeintMode::MA2);
     const size_t last = params.pictures.size() - 1;
     const bool isLate = params.processor >= kNeedsNext && IsSteady(params);
     return FindDue(params).value_or(isLate ? last - 1 : last);
 }
 
-void ChooseDeinterlacer(BltParams& params, std::optional<uint32_t> futureSamples) {
+void ChooseDeinterlacer(BlitParams& params, std::optional<uint32_t> futureSamples) {
     const auto& pictures = params.pictures;
     const size_t last = pictures.size() - 1;
     params.current = futureSamples ? last - std::min<size_t>(*futureSamples, last) : FindPresent(params);
 
     const size_t current = params.current;
-    const BltSample& present = pictures[current];
+    const BlitSample& present = pictures[current];
     const int64_t longest = 3 * (present.end - present.start);
     uint32_t there = 0;
     if (current > 0 && IsNeighbour(params, present, pictures[current - 1]) &&
@@ -113,14 +113,14 @@ void LimitTime(int64_t& time) {
 }
 
 /// Each field needs a line of chroma.
-bool IsTooLowForFields(const BltSample& sample) {
+bool IsTooLowForFields(const BlitSample& sample) {
     constexpr uint32_t kLeast = 4;
     return sample.format.fields != Overlay && sample.surface && sample.surface->GetHeight() < kLeast;
 }
 
 /// Which field is due at this time.
-bool IsOddFieldDue(const BltParams& params) {
-    const BltSample& sample = params.Current();
+bool IsOddFieldDue(const BlitParams& params) {
+    const BlitSample& sample = params.Current();
     if (!sample.format.IsInterlaced()) return false;
     const bool startsOdd = !sample.format.StartsEven();
     const int64_t half = (sample.end - sample.start) / 2;
@@ -137,7 +137,7 @@ PictureFormat::PictureFormat(uint32_t formatWord) : fields(static_cast<HostSampl
     if (matrixCode == 1 || matrixCode == 2) matrix = static_cast<TransferMatrix>(matrixCode);
 }
 
-ShownPicture::ShownPicture(const BltParams& params)
+ShownPicture::ShownPicture(const BlitParams& params)
     : surface(params.Current().surface ? params.Current().surface->Original() : Ref<VideoSurface>()),
       start(params.Current().start),
       isOddField(params.ShowsField() && params.showsOddField) {}
@@ -151,18 +151,18 @@ bool DelayWatch::StaysOnLastField(Ticket picture, int64_t start, bool isLate) {
     return staysOnLast_;
 }
 
-void DelayWatch::Follow(BltParams& params) {
-    const BltSample& sample = params.Current();
+void DelayWatch::Follow(BlitParams& params) {
+    const BlitSample& sample = params.Current();
     const Ticket picture = sample.surface ? sample.surface->GetTicket() : Ticket::None;
     const bool isLate = params.current + 1 < params.pictures.size();
     if (StaysOnLastField(picture, sample.start, isLate) && sample.format.IsInterlaced())
         params.showsOddField = sample.format.StartsEven();
 }
 
-bool RepetitionWatch::IsRepeated(const BltParams& params) {
+bool RepetitionWatch::IsRepeated(const BlitParams& params) {
     // A film begins at 0, but without a clock all its pictures do, and may lie in the same surface.
     constexpr uint32_t kMostAtZero = 2;
-    const BltSample& sample = params.Current();
+    const BlitSample& sample = params.Current();
     const ShownPicture present(params), last = std::exchange(last_, present);
     // Films at another rate show a picture for several frames, which have times of their own.
     if (params.rates.IsWanted() && params.isRepeated) return last.surface == present.surface;
@@ -171,10 +171,10 @@ bool RepetitionWatch::IsRepeated(const BltParams& params) {
     return repetitions_ != 0 && repetitions_ <= kMostAtZero && sample.end != 0;
 }
 
-void AddSamples(BltParams& params, const std::vector<BltSample>& samples,
+void AddSamples(BlitParams& params, const std::vector<BlitSample>& samples,
                 std::optional<uint32_t> futureSamples) {
     LimitTime(params.time);
-    for (BltSample sample : samples) {
+    for (BlitSample sample : samples) {
         LimitTime(sample.start);
         LimitTime(sample.end);
         if (sample.format.IsInterlaced() && IsTooLowForFields(sample)) sample.format.fields = Progressive;

@@ -32,7 +32,7 @@ struct PictureFormat {
 };
 
 /// One input picture of a blit.
-struct BltSample {
+struct BlitSample {
     int64_t start = 0;
     int64_t end = 0;
     VideoSurface* surface = nullptr;
@@ -48,7 +48,7 @@ struct PicturePlace {
 };
 
 /// Everything that a video processor is told about one picture of its output.
-struct BltParams {
+struct BlitParams {
     SurfaceRect target{};
     int64_t time = 0;
     uint32_t background = 0;                               ///< alpha, Y, U and V from the highest byte down
@@ -59,8 +59,8 @@ struct BltParams {
     HdrDescriptions light{};
     float gamma = 0;  ///< the power that RGB of the picture is raised to; 0 for the display's
     RateConversion rates{};
-    std::vector<BltSample> pictures{};
-    std::vector<BltSample> overlays{};
+    std::vector<BlitSample> pictures{};
+    std::vector<BlitSample> overlays{};
     /// A processor's place in the list that applications choose from, which is that of a `DeintMode`.
     uint32_t processor = 0;
 
@@ -75,7 +75,7 @@ struct BltParams {
     bool isRepeated = false;  ///< the same picture for the same time
     bool isJump = false;      ///< time went back, or pictures were left out
 
-    const BltSample& Current() const { return pictures[current]; }
+    const BlitSample& Current() const { return pictures[current]; }
     /// Of the shown picture's YUV.
     RgbRange CurrentRange() const {
         if (!light.source) return Current().format.range;
@@ -104,7 +104,7 @@ private:
 /// What a blit shows of a stream: a picture, or one of its fields.
 struct ShownPicture {
     ShownPicture() = default;
-    explicit ShownPicture(const BltParams& params);
+    explicit ShownPicture(const BlitParams& params);
     bool operator==(const ShownPicture&) const = default;
 
     Ref<VideoSurface> surface;
@@ -116,7 +116,7 @@ struct ShownPicture {
 /// still.
 class RepetitionWatch {
 public:
-    bool IsRepeated(const BltParams& params);
+    bool IsRepeated(const BlitParams& params);
     void Forget() { last_ = {}; }
 
 private:
@@ -130,7 +130,7 @@ class DelayWatch {
 public:
     /// Whether it is this one. Then its last field stays, as the first one doesn't come back.
     bool StaysOnLastField(Ticket picture, int64_t start, bool isLate);
-    void Follow(BltParams& params);
+    void Follow(BlitParams& params);
     bool IsLate() const { return wasLate_; }
 
 private:
@@ -142,7 +142,7 @@ private:
 
 /// Sorts the samples, then finds the present picture, its neighbours and its field. `futureSamples`: how many
 /// pictures follow the present one, for players that tell.
-void AddSamples(BltParams& params, const std::vector<BltSample>& samples,
+void AddSamples(BlitParams& params, const std::vector<BlitSample>& samples,
                 std::optional<uint32_t> futureSamples = {});
 
 }  // namespace mmd

@@ -1,11 +1,11 @@
-#include "videoproc/blit/blt_params.h"
+#include "videoproc/blit/blit_params.h"
 
 #include <vector>
 
 #include "videoproc/blit/stream_description.h"
 #include "videoproc/scaling/picture_bed.h"
 
-namespace mmd::blt_params_test {
+namespace mmd::blit_params_test {
 namespace {
 
 using enum HostSampleFormat;
@@ -21,7 +21,7 @@ struct Case {
     int64_t step = 400;        ///< from one picture to the next
 };
 
-TEST(BltParams, ChooseThePictureItsFieldAndTheDeinterlacer) {
+TEST(BlitParams, ChooseThePictureItsFieldAndTheDeinterlacer) {
     PictureBed bed(sim::kChip130);
     const OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::NV12),
                        small = bed.Make(32, 32, SurfaceFormat::NV12);
@@ -40,14 +40,14 @@ TEST(BltParams, ChooseThePictureItsFieldAndTheDeinterlacer) {
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.name);
-        std::vector<BltSample> samples;
+        std::vector<BlitSample> samples;
         for (const HostSampleFormat fields : c.fields) {
             const auto start = static_cast<int64_t>(samples.size()) * c.step;
             samples.push_back({.start = start, .end = start + 400, .surface = surface.get()});
             samples.back().format.fields = fields;
         }
         if (c.changesSize) samples.back().surface = small.get();
-        BltParams params{.time = c.time, .processor = 5};
+        BlitParams params{.time = c.time, .processor = 5};
         AddSamples(params, samples);
         EXPECT_EQ(params.current, c.current);
         EXPECT_EQ(static_cast<uint32_t>(params.deinterlacer), c.deinterlacer);
@@ -59,7 +59,7 @@ TEST(StreamDescription, MeasuresEndlessPartsByTheirPictures) {
     PictureBed bed(sim::kChip130);
     const OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::NV12);
     constexpr float kEnd = 0x80000000;
-    BltParams params;
+    BlitParams params;
     AddSamples(params, {{.surface = surface.get(), .source = {-kEnd, -kEnd, kEnd, kEnd}}});
     const PictureDescription main = DescribeStreams(params, *surface).main;
     EXPECT_EQ(main.width, 64u);
@@ -96,10 +96,10 @@ TEST(RepetitionWatch, KnowsPicturesAgain) {
                           {*surface, 400, 800, true, true, false, false}};
     RepetitionWatch watch;
     for (const Blit& blit : blits) {
-        BltParams params{.pictures = {{.start = blit.start, .end = blit.end, .surface = &blit.picture}},
-                         .deinterlacer = blit.showsField ? DeintMode::Bob : DeintMode::None,
-                         .showsOddField = blit.showsOddField,
-                         .isRepeated = blit.isFrameOfSlowFilm};
+        BlitParams params{.pictures = {{.start = blit.start, .end = blit.end, .surface = &blit.picture}},
+                          .deinterlacer = blit.showsField ? DeintMode::Bob : DeintMode::None,
+                          .showsOddField = blit.showsOddField,
+                          .isRepeated = blit.isFrameOfSlowFilm};
         params.pictures[0].format.fields = EvenFieldFirst;
         if (blit.isFrameOfSlowFilm) params.rates = {.cadence = Cadence::FiveForTwo, .phase = 2};
         EXPECT_EQ(watch.IsRepeated(params), blit.isRepeated) << "blit " << &blit - blits;
@@ -107,4 +107,4 @@ TEST(RepetitionWatch, KnowsPicturesAgain) {
 }
 
 }  // namespace
-}  // namespace mmd::blt_params_test
+}  // namespace mmd::blit_params_test
