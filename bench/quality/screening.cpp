@@ -85,10 +85,9 @@ sim::Frame Screening::Show(const RateConversion& rates) {
 }
 
 sim::Frame Screening::ShowField(bool isSecond) {
-    constexpr uint32_t kBest = 5;  // of the processors
     BlitParams params{.target = WholeRect(*target_),
                       .time = (count_ - 1) * kPictureTime + (isSecond ? kPictureTime / 2 : 0),
-                      .processor = kBest};
+                      .wantedDeinterlacer = DeintMode::FiveFields};
     std::vector<BlitSample> samples;
     for (int64_t picture = std::max<int64_t>(count_ - 3, 0); picture < count_; ++picture)
         samples.push_back(SampleOf(picture, HostSampleFormat::EvenFieldFirst));

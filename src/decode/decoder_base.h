@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <initializer_list>
 #include <memory>
 #include <span>
 
@@ -110,6 +111,10 @@ protected:
     const StreamShape& Stream() const { return picture_.stream; }
 
     DecodeMessage::Form MessageForm() const;
+    std::unique_ptr<DecodeMessage> MakeMessage(EngineCodec codec,
+                                               std::initializer_list<DecodeMessage::Record> records) const {
+        return std::make_unique<DecodeMessage>(MessageForm(), codec, records);
+    }
     DecodeBufferRing::Kind RingKind() const;
     /// The engine follows the latest picture. Whatever a picture tells is forgotten if this doesn't come.
     void KeepStream();

@@ -19,6 +19,7 @@ enum class DeintMode : uint8_t {
 
 /// The bit of each mode in `VqFeature::Deinterlace`.
 inline constexpr std::array<uint32_t, 6> kDeintBits{0, 1, 2, 4, 8, 64};
+constexpr uint32_t DeinterlacingOf(DeintMode mode) { return kDeintBits[static_cast<size_t>(mode)]; }
 /// Those of the modes that adapt to motion. Only with one of them a cadence is looked for.
 inline constexpr uint32_t kAdaptiveDeinterlacing = 4 | 8 | 64;
 
@@ -28,9 +29,7 @@ constexpr DeintMode DearestDeintMode(uint32_t mask) {
     while (mode != 0 && (mask & kDeintBits[mode]) == 0) --mode;
     return static_cast<DeintMode>(mode);
 }
-constexpr uint32_t HighestDeinterlacing(uint32_t mask) {
-    return kDeintBits[static_cast<size_t>(DearestDeintMode(mask))];
-}
+constexpr uint32_t HighestDeinterlacing(uint32_t mask) { return DeinterlacingOf(DearestDeintMode(mask)); }
 /// A mode's bit with those of all simpler ones; 0 for anything else than one bit.
 constexpr uint32_t DeinterlacingUpTo(uint32_t wanted) {
     uint32_t mask = 0;

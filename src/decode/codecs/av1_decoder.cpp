@@ -23,12 +23,9 @@ Av1Decoder::Av1Decoder(const DecodeEnvironment& environment, uint32_t width, uin
 
 std::unique_ptr<DecodeMessage> Av1Decoder::CreateMessage() const {
     using enum DecodeMessage::Record;
-    using Records = std::initializer_list<DecodeMessage::Record>;
     return environment_.caps.Has(DecodeFeature::ArrayOfTextures)
-               ? std::make_unique<DecodeMessage>(MessageForm(), codec_,
-                                                 Records{Picture, Av1, Stream, Output, References})
-               : std::make_unique<DecodeMessage>(MessageForm(), codec_,
-                                                 Records{Picture, Av1, Stream, Output});
+               ? MakeMessage(codec_, {Picture, Av1, Stream, Output, References})
+               : MakeMessage(codec_, {Picture, Av1, Stream, Output});
 }
 
 /// For eight slots and the present picture, with room for ten bits.

@@ -92,12 +92,9 @@ H264Decoder::H264Decoder(const DecodeEnvironment& environment, Views views, uint
 
 std::unique_ptr<DecodeMessage> H264Decoder::CreateMessage() const {
     using enum DecodeMessage::Record;
-    using Records = std::initializer_list<DecodeMessage::Record>;
     const bool namesReferences = IsNewEngine() && environment_.caps.Has(DecodeFeature::ArrayOfTextures);
-    return namesReferences ? std::make_unique<DecodeMessage>(
-                                 MessageForm(), codec_, Records{Picture, H264, Stream, Output, References})
-                           : std::make_unique<DecodeMessage>(MessageForm(), codec_,
-                                                             Records{Picture, H264, Stream, Output});
+    return namesReferences ? MakeMessage(codec_, {Picture, H264, Stream, Output, References})
+                           : MakeMessage(codec_, {Picture, H264, Stream, Output});
 }
 
 DecodeMessage::Opening H264Decoder::DescribeStream() const {

@@ -36,11 +36,9 @@ HevcDecoder::HevcDecoder(const DecodeEnvironment& environment, bool isTenBit, ui
 
 std::unique_ptr<DecodeMessage> HevcDecoder::CreateMessage() const {
     using enum DecodeMessage::Record;
-    using Records = std::initializer_list<DecodeMessage::Record>;
     return environment_.caps.Has(DecodeFeature::ArrayOfTextures)
-               ? std::make_unique<DecodeMessage>(MessageForm(), codec_,
-                                                 Records{Picture, Hevc, Output, References})
-               : std::make_unique<DecodeMessage>(MessageForm(), codec_, Records{Picture, Hevc, Output});
+               ? MakeMessage(codec_, {Picture, Hevc, Output, References})
+               : MakeMessage(codec_, {Picture, Hevc, Output});
 }
 
 DecodeMessage::Opening HevcDecoder::DescribeStream() const {

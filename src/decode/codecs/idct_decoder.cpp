@@ -42,8 +42,7 @@ IdctDecoder::IdctDecoder(const DecodeEnvironment& environment, EngineCodec codec
 
 std::unique_ptr<DecodeMessage> IdctDecoder::CreateMessage() const {
     using enum DecodeMessage::Record;
-    return std::make_unique<DecodeMessage>(MessageForm(), codec_,
-                                           std::initializer_list<DecodeMessage::Record>{Picture, Output});
+    return MakeMessage(codec_, {Picture, Output});
 }
 
 DecodeMessage::Opening IdctDecoder::DescribeStream() const {

@@ -58,8 +58,7 @@ MjpegDecoder::MjpegDecoder(const DecodeEnvironment& environment, uint32_t width,
 
 std::unique_ptr<DecodeMessage> MjpegDecoder::CreateMessage() const {
     using enum DecodeMessage::Record;
-    return std::make_unique<DecodeMessage>(
-        MessageForm(), codec_, std::initializer_list<DecodeMessage::Record>{Picture, None, Stream, Output});
+    return MakeMessage(codec_, {Picture, None, Stream, Output});
 }
 
 uint64_t MjpegDecoder::GetReferenceMemorySize() const { return 30 << 20; }

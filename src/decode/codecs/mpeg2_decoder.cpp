@@ -63,8 +63,7 @@ Mpeg2Decoder::Mpeg2Decoder(const DecodeEnvironment& environment, uint32_t width,
 
 std::unique_ptr<DecodeMessage> Mpeg2Decoder::CreateMessage() const {
     using enum DecodeMessage::Record;
-    return std::make_unique<DecodeMessage>(
-        MessageForm(), codec_, std::initializer_list<DecodeMessage::Record>{Picture, Mpeg2, Output});
+    return MakeMessage(codec_, {Picture, Mpeg2, Output});
 }
 
 uint64_t Mpeg2Decoder::GetReferenceMemorySize() const {

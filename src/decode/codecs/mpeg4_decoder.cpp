@@ -36,8 +36,7 @@ Mpeg4Decoder::Mpeg4Decoder(const DecodeEnvironment& environment, Parameters para
 
 std::unique_ptr<DecodeMessage> Mpeg4Decoder::CreateMessage() const {
     using enum DecodeMessage::Record;
-    return std::make_unique<DecodeMessage>(
-        MessageForm(), codec_, std::initializer_list<DecodeMessage::Record>{Picture, Mpeg4, Output});
+    return MakeMessage(codec_, {Picture, Mpeg4, Output});
 }
 
 uint64_t Mpeg4Decoder::GetReferenceMemorySize() const { return kReferenceBytes; }

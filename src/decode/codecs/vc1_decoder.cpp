@@ -50,8 +50,7 @@ Vc1Decoder::Vc1Decoder(const DecodeEnvironment& environment, uint32_t width, uin
 
 std::unique_ptr<DecodeMessage> Vc1Decoder::CreateMessage() const {
     using enum DecodeMessage::Record;
-    return std::make_unique<DecodeMessage>(
-        MessageForm(), codec_, std::initializer_list<DecodeMessage::Record>{Picture, Vc1, Output});
+    return MakeMessage(codec_, {Picture, Vc1, Output});
 }
 
 uint64_t Vc1Decoder::GetReferenceMemorySize() const {

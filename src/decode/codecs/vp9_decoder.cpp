@@ -35,14 +35,12 @@ Vp9Decoder::Vp9Decoder(const DecodeEnvironment& environment, bool isTenBit, uint
 
 std::unique_ptr<DecodeMessage> Vp9Decoder::CreateMessage() const {
     using enum DecodeMessage::Record;
-    using Records = std::initializer_list<DecodeMessage::Record>;
-    const auto make = [this](Records records) {
-        return std::make_unique<DecodeMessage>(MessageForm(), codec_, records);
-    };
     const DecodeCaps& caps = environment_.caps;
-    if (caps.Has(DecodeFeature::ArrayOfTextures)) return make({Picture, Vp9, Output, References});
-    if (caps.Has(DecodeFeature::Vp9References)) return make({Picture, Vp9, Output, ReferenceLayout});
-    return make({Picture, Vp9, Output});
+    if (caps.Has(DecodeFeature::ArrayOfTextures))
+        return MakeMessage(codec_, {Picture, Vp9, Output, References});
+    if (caps.Has(DecodeFeature::Vp9References))
+        return MakeMessage(codec_, {Picture, Vp9, Output, ReferenceLayout});
+    return MakeMessage(codec_, {Picture, Vp9, Output});
 }
 
 uint64_t Vp9Decoder::GetReferenceMemorySize() const {

@@ -84,11 +84,6 @@ SurfaceRect WithEdges(const SurfaceRect& part, const SurfaceRect& all) {
     return Clipped({left - kTaps, top - kTaps, right + kTaps, bottom + kTaps}, all);
 }
 
-/// The mode of the feature that a deinterlacer belongs to.
-uint32_t DeinterlacingOf(uint32_t deinterlacer) {
-    return deinterlacer < kDeintBits.size() ? kDeintBits[deinterlacer] : 0;
-}
-
 /// Whether the application names a colour space with the colours of ultra-high definition.
 bool IsWideSpace(const ProcessorColors& colors) {
     return colors.kind == ProcessorColors::Kind::Space && SpaceOf(colors.value).isWide;

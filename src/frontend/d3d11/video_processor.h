@@ -136,7 +136,7 @@ private:
     DxxDevice& device_;
     const uint32_t number_;
     /// For streams with fields, whatever the processor was made for: the best one that was ever possible.
-    uint32_t deinterlacer_ = 0;
+    DeintMode deinterlacer_{};
     const bool wantsQuality_;  ///< and not speed
     const Cadence cadence_;
     uint32_t frame_ = 0;

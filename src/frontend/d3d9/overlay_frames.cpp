@@ -48,14 +48,14 @@ void OverlayFrames::Restart() {
     blend_.Restart();
 }
 
-uint32_t OverlayFrames::FindProcessor(const VideoSurface& picture) const {
+DeintMode OverlayFrames::ChooseDeinterlacer(const VideoSurface& picture) const {
     // What runs now is nothing unless fields have been shown before.
     const uint32_t methods = QualityOf(device_).QuerySupported(VqFeature::Deinterlace);
     const SurfaceFormat format = picture.GetFormat();
     const bool hasPlanes = IsNv12Layout(format) || format == SurfaceFormat::YV12;
-    if (hasPlanes && (methods & 8) != 0) return 4;
-    if (hasPlanes && (methods & 4) != 0) return 3;
-    return (methods & 2) != 0 ? 2 : methods & 1;
+    if (hasPlanes && (methods & 8) != 0) return DeintMode::CAF7Y;
+    if (hasPlanes && (methods & 4) != 0) return DeintMode::MA2;
+    return DearestDeintMode(methods & 3);
 }
 
 bool OverlayFrames::IsSecondField(const VideoSurface& picture, bool isOdd) const {
@@ -79,9 +79,9 @@ Status OverlayFrames::Remember(VideoSurface& picture, bool isOdd, size_t count) 
 Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     constexpr uint32_t kMostPictures = 3;
     VideoSurface& shown = *picture;
-    const uint32_t processor = FindProcessor(shown);
-    if (processor == 0) return Status::Ok;
-    const uint32_t count = std::min(processor, kMostPictures);
+    const DeintMode deinterlacer = ChooseDeinterlacer(shown);
+    if (deinterlacer == DeintMode::None) return Status::Ok;
+    const uint32_t count = std::min(static_cast<uint32_t>(deinterlacer), kMostPictures);
     const bool isSecond = IsSecondField(shown, isOdd);
     Status status = Status::Ok;
     if (count > 1 && !isSecond) status = Remember(shown, isOdd, count);
@@ -89,7 +89,7 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     if (status == Status::Ok) status = KeepSurface(device_, frame_, shown, CopyFormat(shown));
     if (status != Status::Ok) return status;
 
-    BlitParams params{.target = WholeRect(shown), .processor = processor};
+    BlitParams params{.target = WholeRect(shown), .wantedDeinterlacer = deinterlacer};
     std::vector<BlitSample> samples;
     const auto add = [&](VideoSurface& surface, bool startsOdd) {
         samples.push_back({.surface = &surface, .source = params.target, .destination = params.target});

@@ -45,7 +45,7 @@ private:
     };
 
     /// The best one for such pictures, as its place in the list that applications choose from.
-    uint32_t FindProcessor(const VideoSurface& picture) const;
+    DeintMode ChooseDeinterlacer(const VideoSurface& picture) const;
     /// Whether the application shows the second field of the last picture.
     bool IsSecondField(const VideoSurface& picture, bool isOdd) const;
     Status Remember(VideoSurface& picture, bool isOdd, size_t count);

@@ -54,7 +54,7 @@ VideoProcessCommand::~VideoProcessCommand() {
 }
 
 uint32_t VideoProcessCommand::Create(const HostExtensionRequest& request) {
-    kind_ = FindProcessor(*request.guid).value_or(0);
+    deinterlacer_ = FindProcessor(*request.guid).value_or(DeintMode::None);
     return kOk;
 }
 
@@ -111,7 +111,7 @@ uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blit) {
                         .format = PictureFormat(blit.format),
                         .pictures = std::move(params.pictures),
                         .overlays = std::move(params.overlays),
-                        .processor = kind_};
+                        .wantedDeinterlacer = deinterlacer_};
     std::array<VideoSurface*, kMostSamples> pictures;
     std::ranges::transform(samples, pictures.begin(), &BlitSample::surface);
     const SurfaceTurn turn(Device().MainWriter()->Context(), TurnOf::Graphics,

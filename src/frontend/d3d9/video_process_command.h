@@ -34,8 +34,8 @@ private:
     void Follow(BlitParams& params, const VideoSurface& target);
 
     DemoSplit processor_;
-    const uint32_t number_;  ///< counts the processors of the process
-    uint32_t kind_ = 0;      ///< which of the processors it is
+    const uint32_t number_;     ///< counts the processors of the process
+    DeintMode deinterlacer_{};  ///< that the application has chosen
     Ref<VideoSurface> target_;
     Shown last_;
     RateWatch rates_;

@@ -78,9 +78,8 @@ std::optional<size_t> FindDue(const BlitParams& params) {
 
 /// For who doesn't tell which one is present.
 size_t FindPresent(const BlitParams& params) {
-    constexpr auto kNeedsNext = static_cast<uint32_t>(DeintMode::MA2);
     const size_t last = params.pictures.size() - 1;
-    const bool isLate = params.processor >= kNeedsNext && IsSteady(params);
+    const bool isLate = params.wantedDeinterlacer >= DeintMode::MA2 && IsSteady(params);
     return FindDue(params).value_or(isLate ? last - 1 : last);
 }
 
@@ -100,10 +99,10 @@ void ChooseDeinterlacer(BlitParams& params, std::optional<uint32_t> futureSample
     if (current < last && IsNeighbour(params, present, pictures[current + 1]) &&
         pictures[current + 1].start - present.start <= longest)
         there |= kNext;
-    size_t mode = params.processor < kNeeds.size() ? params.processor : 0;
+    auto mode = static_cast<size_t>(params.wantedDeinterlacer);
     while ((kNeeds[mode] & ~there) != 0) --mode;
     params.deinterlacer = static_cast<DeintMode>(mode);
-    if (!present.format.IsInterlaced()) params.processor = 0;
+    if (!present.format.IsInterlaced()) params.wantedDeinterlacer = DeintMode::None;
 }
 
 /// Applications may name any time. Sums of these don't overflow.

@@ -61,13 +61,12 @@ struct BlitParams {
     RateConversion rates{};
     std::vector<BlitSample> pictures{};
     std::vector<BlitSample> overlays{};
-    /// A processor's place in the list that applications choose from, which is that of a `DeintMode`.
-    uint32_t processor = 0;
+    DeintMode wantedDeinterlacer{};  ///< which applications choose with the kind of a processor
 
     // What follows from the above.
 
     size_t current = 0;        ///< the picture that is shown
-    DeintMode deinterlacer{};  ///< as `processor`, but with the pictures that are there
+    DeintMode deinterlacer{};  ///< the best up to the wanted one for the pictures that are there
     bool showsOddField = false;
 
     // Compared with the last blit.

@@ -27,7 +27,7 @@ StreamDescriptor DescribeStreams(const BlitParams& params, const VideoSurface& t
     if (params.pictures.empty()) return streams;
     const BlitSample& main = params.Current();
     const SurfaceMarks marks(*main.surface);
-    if (main.format.IsInterlaced()) streams.deinterlaceMode = kDeintBits[params.processor];
+    if (main.format.IsInterlaced()) streams.deinterlaceMode = DeinterlacingOf(params.wantedDeinterlacer);
     streams.main = Describe(main);
     streams.isBypassed = marks.isReady;
     return streams;

@@ -7,6 +7,7 @@
 #include <span>
 #include <vector>
 
+#include "capability/engine/deinterlacing.h"
 #include "gpu/video_surface.h"
 #include "mmd/extension_records.h"
 #include "services/kept_memory.h"
@@ -56,7 +57,7 @@ struct FrameStream {
     uint32_t rotation = 0;                      ///< clockwise, in degrees
     HostSampleFormat fields = HostSampleFormat::Progressive;
     bool showsOddField = false;
-    uint32_t deinterlacer = 0;  ///< its place among those that applications choose from
+    DeintMode deinterlacer{};
     RateConversion rates{};
     bool isMain = true;  ///< demonstrations show what is done for it
 

@@ -318,7 +318,7 @@ Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_
     add({shown.surface, shown.start, shown.end});
     for (const FrameStream::Picture& picture : shown.future) add(picture);
     params.time = shown.start;
-    params.processor = stream.deinterlacer;
+    params.wantedDeinterlacer = stream.deinterlacer;
     params.rates = stream.rates;
     params.pictures = std::move(pictures_);
     AddSamples(params, samples_, static_cast<uint32_t>(shown.future.size()));

@@ -42,12 +42,11 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
         if (due == 1) video.surface = kept_[due].surface.get();
         return Status::Ok;
     }
-    constexpr auto kBest = static_cast<uint32_t>(DeintMode::FiveFields);  // if its neighbours are there
     FrameStream stream{.fields = part == Part::Frame      ? HostSampleFormat::Progressive
                                  : part == Part::OddField ? HostSampleFormat::OddFieldFirst
                                                           : HostSampleFormat::EvenFieldFirst,
                        .showsOddField = part == Part::OddField,
-                       .deinterlacer = kBest,
+                       .deinterlacer = DeintMode::FiveFields,  // if its neighbours are there
                        .rates = shown.rates};
     FrameStream::View& view = stream.views[0];
     view = {.surface = picture, .source = WholeRect(*picture), .start = shown.start, .end = shown.end};

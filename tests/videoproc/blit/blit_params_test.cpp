@@ -47,7 +47,7 @@ TEST(BlitParams, ChooseThePictureItsFieldAndTheDeinterlacer) {
             samples.back().format.fields = fields;
         }
         if (c.changesSize) samples.back().surface = small.get();
-        BlitParams params{.time = c.time, .processor = 5};
+        BlitParams params{.time = c.time, .wantedDeinterlacer = DeintMode::FiveFields};
         AddSamples(params, samples);
         EXPECT_EQ(params.current, c.current);
         EXPECT_EQ(static_cast<uint32_t>(params.deinterlacer), c.deinterlacer);

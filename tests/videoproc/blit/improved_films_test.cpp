@@ -50,7 +50,7 @@ struct FilmsBed : PictureBed {
         QualityManager& manager = device.Adapter().Quality();
         manager.AddHoldReference();
         const OwnedSurface picture = Make(kWidth, kHeight, NV12), target = Make(kWidth, kHeight, NV12);
-        BlitParams params{.processor = 5};
+        BlitParams params{.wantedDeinterlacer = DeintMode::FiveFields};
         BlitSample sample{0, kFrame, picture.get(), WholeRect(*picture), WholeRect(*target)};
         sample.format.fields = HostSampleFormat::EvenFieldFirst;
         AddSamples(params, {sample});
@@ -93,7 +93,9 @@ struct FilmsBed : PictureBed {
                 const std::optional<SurfaceRect>& part = {}) {
         const int present = hasFields || isAtDoubleRate ? field / 2 : field;
         const int64_t start = hasTimes ? (100 * (1 - film) + 10 + present) * kFrame : 0;
-        BlitParams params{.target = WholeRect(target), .time = start, .processor = hasFields ? 5u : 0u};
+        BlitParams params{.target = WholeRect(target),
+                          .time = start,
+                          .wantedDeinterlacer = hasFields ? DeintMode::FiveFields : DeintMode::None};
         if (hasFields && field % 2 != 0) params.time += kFrame / 2;
         std::vector<BlitSample> samples;
         for (int i = hasFields ? -1 : 0; i <= (hasFields ? 1 : 0); ++i) {
@@ -521,7 +523,9 @@ TEST(ImprovedFilms, KeepTheirColorsUpToTheEdgesOfRgbTargets) {
         ASSERT_EQ(FillSurface(*picture, 0xFF78645A), Status::Ok);
         HostVideoProcess process(bed.device);
         for (int64_t time = 2 * kFrame; time < 9 * kFrame; time += kFrame) {
-            BlitParams params{.target = WholeRect(*target), .time = time, .processor = hasFields ? 5u : 0u};
+            BlitParams params{.target = WholeRect(*target),
+                              .time = time,
+                              .wantedDeinterlacer = hasFields ? DeintMode::FiveFields : DeintMode::None};
             std::vector<BlitSample> samples;
             for (const int64_t start : {time - kFrame, time, time + kFrame}) {
                 samples.push_back(

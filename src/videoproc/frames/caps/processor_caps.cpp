@@ -15,23 +15,24 @@ using enum SurfaceFormat;
 
 struct Processor {
     Guid kind;
-    uint32_t feature;  ///< a bit of the feature "deinterlacing"; 0: always there
     NeighbouringPictures neighbours;
     uint32_t method;  ///< as applications know it
 };
 constexpr uint32_t kStretch = 2, kAdaptive = 0x40;
+/// By `DeintMode`. The first two are always there.
 constexpr Processor kProcessors[] = {
-    {processor::kProgressive, 0, {}, 0},
-    {processor::kBob, 0, {}, kStretch},
-    {processor::kWithPrevious, 0x2, {1, 0}, kAdaptive},
-    {processor::kWithNeighbours, 0x4, {1, 1}, kAdaptive},
-    {processor::kWithNeighbours2, 0x8, {1, 1}, kAdaptive},
-    {processor::kWithNeighbours3, 0x40, {1, 1}, kAdaptive},
+    {processor::kProgressive, {}, 0},
+    {processor::kBob, {}, kStretch},
+    {processor::kWithPrevious, {1, 0}, kAdaptive},
+    {processor::kWithNeighbours, {1, 1}, kAdaptive},
+    {processor::kWithNeighbours2, {1, 1}, kAdaptive},
+    {processor::kWithNeighbours3, {1, 1}, kAdaptive},
 };
+const Processor& ProcessorOf(DeintMode mode) { return kProcessors[static_cast<size_t>(mode)]; }
 
-bool TakesInput(uint32_t processor, SurfaceFormat format) {
-    if (processor == 0) return true;
-    return format == NV12 || (processor <= 2 && (format == YUY2 || format == UYVY));
+bool TakesInput(DeintMode processor, SurfaceFormat format) {
+    if (processor == DeintMode::None) return true;
+    return format == NV12 || (processor <= DeintMode::MA1 && (format == YUY2 || format == UYVY));
 }
 
 /// Newer GPUs have no program that makes RGB of UYVY.
@@ -47,10 +48,10 @@ bool TakesVideo(const AdapterCore& adapter, SurfaceFormat format) {
     return format == NV12 || format == YUY2 || format == UYVY || (format == P010 && takesTenBits);
 }
 
-std::optional<uint32_t> FindProcessor(const Guid& kind) {
+std::optional<DeintMode> FindProcessor(const Guid& kind) {
     const auto found = std::ranges::find(kProcessors, kind, &Processor::kind);
     if (found == std::end(kProcessors)) return {};
-    return static_cast<uint32_t>(found - std::begin(kProcessors));
+    return static_cast<DeintMode>(found - std::begin(kProcessors));
 }
 
 std::vector<Guid> ListProcessors(const AdapterCore& adapter, const HostVideoDescription& video) {
@@ -60,9 +61,10 @@ std::vector<Guid> ListProcessors(const AdapterCore& adapter, const HostVideoDesc
     const bool isProgressive =
         (video.extendedFormat & 0xFF) == static_cast<uint32_t>(HostSampleFormat::Progressive);
     std::vector<Guid> kinds;
-    for (uint32_t i = isProgressive ? 0 : static_cast<uint32_t>(std::size(kProcessors)) - 1; i > 0; --i) {
-        const auto& [kind, feature, neighbours, method] = kProcessors[i];
-        if (TakesInput(i, input) && (feature == 0 || (features & feature) != 0)) kinds.push_back(kind);
+    for (size_t i = isProgressive ? 0 : std::size(kProcessors) - 1; i > 0; --i) {
+        const auto mode = static_cast<DeintMode>(i);
+        const bool isThere = mode == DeintMode::Bob || (features & DeinterlacingOf(mode)) != 0;
+        if (isThere && TakesInput(mode, input)) kinds.push_back(kProcessors[i].kind);
     }
     kinds.push_back(processor::kProgressive);
     return kinds;
@@ -88,8 +90,8 @@ std::optional<HostProcessorCaps> DescribeProcessor(const AdapterCore& adapter, c
                        kVideoOperations = kRgbOperations | Caps::kSubRects | Caps::kConstriction,
                        kToRgb = Caps::kYuvToRgb | Caps::kYuvToRgbExtended,
                        kOverlays = Caps::kSubstreams | Caps::kSubstreamsExtended;
-    if (query.processor >= std::size(kProcessors) || !TakesInput(query.processor, query.input)) return {};
-    const Processor& processor = kProcessors[query.processor];
+    if (!TakesInput(query.processor, query.input)) return {};
+    const Processor& processor = ProcessorOf(query.processor);
     const bool isVideo = TakesVideo(adapter, query.input);
     uint32_t operations = isVideo ? kVideoOperations : query.input == XRGB8888 ? kRgbOperations : 0;
     if (isVideo && BecomesRgb(adapter, query.input)) operations |= kToRgb;
@@ -102,16 +104,11 @@ std::optional<HostProcessorCaps> DescribeProcessor(const AdapterCore& adapter, c
                              .operations = operations};
 }
 
-NeighbouringPictures NeighboursFor(uint32_t processor) {
-    return processor < std::size(kProcessors) ? kProcessors[processor].neighbours : NeighbouringPictures{};
-}
+NeighbouringPictures NeighboursFor(DeintMode processor) { return ProcessorOf(processor).neighbours; }
 
-uint32_t BestForFields(const AdapterCore& adapter) {
-    constexpr uint32_t kBobIndex = 1;
+DeintMode BestForFields(const AdapterCore& adapter) {
     const uint32_t features = adapter.Quality().QueryAvailable(VqFeature::Deinterlace);
-    auto best = static_cast<uint32_t>(std::size(kProcessors)) - 1;
-    while (best > kBobIndex && (features & kProcessors[best].feature) == 0) --best;
-    return best;
+    return std::max(DearestDeintMode(features), DeintMode::Bob);
 }
 
 std::optional<ControlRange> FindControlRange(uint32_t control) {

@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "capability/engine/deinterlacing.h"
 #include "gpu/surface_format.h"
 #include "mmd/extension_records.h"
 
@@ -14,12 +15,12 @@ class AdapterCore;
 /// Whether processors take videos of that format.
 bool TakesVideo(const AdapterCore& adapter, SurfaceFormat format);
 
-/// The processor's place among those that applications choose from; empty for other identifiers.
-std::optional<uint32_t> FindProcessor(const Guid& kind);
+/// Which deinterlacer the processor stands for; empty for other identifiers.
+std::optional<DeintMode> FindProcessor(const Guid& kind);
 
 /// A question about a processor: which one, for which input.
 struct ProcessorQuery {
-    uint32_t processor = 0;
+    DeintMode processor{};
     SurfaceFormat input{};
     SurfaceFormat target{};
 };
@@ -38,10 +39,10 @@ struct NeighbouringPictures {
     uint32_t past = 0;
     uint32_t future = 0;
 };
-NeighbouringPictures NeighboursFor(uint32_t processor);
+NeighbouringPictures NeighboursFor(DeintMode processor);
 
 /// The best processor for fields that the GPU and its user allow at the moment. There always is one.
-uint32_t BestForFields(const AdapterCore& adapter);
+DeintMode BestForFields(const AdapterCore& adapter);
 
 /// The values that a colour control takes.
 struct ControlRange {

@@ -23,7 +23,7 @@ struct StreamBed : FilmBed {
             std::ranges::rotate(pictures_, pictures_.begin() + 1);
             pictures_.back() = Pair(next_++);
         }
-        BlitParams params{.processor = 5};
+        BlitParams params{.wantedDeinterlacer = DeintMode::FiveFields};
         std::vector<BlitSample> samples;
         for (int i = 0; i < 3; ++i) {
             VideoSurface* const surface = pictures_[static_cast<size_t>(i)].get();
@@ -204,7 +204,7 @@ TEST(FrameMaker, MakesFramesOfAllFormatsOnAllGpus) {
             // Each field has one colour.
             for (uint32_t y = 0; y < 34; ++y)
                 std::ranges::fill(bed.Row(*surface, 0, y), y % 2 == 0 ? std::byte{40} : std::byte{200});
-            BlitParams params{.processor = 5};
+            BlitParams params{.wantedDeinterlacer = DeintMode::FiveFields};
             BlitSample sample{0, kFrame, surface.get(), WholeRect(*surface), WholeRect(*surface)};
             sample.format.fields = HostSampleFormat::OddFieldFirst;
             AddSamples(params, {sample});
@@ -235,7 +235,7 @@ TEST(FrameMaker, StillScenesStandStillWhicheverFieldIsShown) {
                                       PictureBed::Sample(0, 0, static_cast<float>(y)));
             for (const auto fields : {HostSampleFormat::EvenFieldFirst, HostSampleFormat::OddFieldFirst}) {
                 SCOPED_TRACE(testing::Message() << chip.family << " " << int(format) << " " << int(fields));
-                BlitParams params{.processor = 5};
+                BlitParams params{.wantedDeinterlacer = DeintMode::FiveFields};
                 BlitSample sample{0, kFrame, surface.get(), WholeRect(*surface), WholeRect(*surface)};
                 sample.format.fields = fields;
                 AddSamples(params, {sample});
