@@ -199,6 +199,20 @@ TEST(DisplayStream, StartsOnceMoreWhereTheHostHasDroppedItsStart) {
     ExpectDisplay(sim::DecodeH264(film.stream), 3);
 }
 
+/// The host has reset the GPU, but keeps the device.
+TEST(DisplayStream, GoesOnWithAnEngineThatHasForgottenIt) {
+    sim::Testbed bed;
+    encode_test::UseOldDisplayEngine(bed.recordB);
+    DisplayFilm film(*bed.OpenDx9().Library(), 640, 480);
+    for (int i = 0; i < 8; ++i) {
+        if (i == 3) encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
+        EXPECT_EQ(film.Add(), 0u);
+        film.Collect();
+    }
+    bed.gpu.TakeFaults();  // pictures of a stream that it doesn't know
+    EXPECT_EQ(sim::DecodeH264(film.stream).size(), 6u);
+}
+
 /// Video and sound, each alone, side by side or in one stream of packets. Whoever takes one output at a time
 /// gets all of them, too, and the engine's records may be longer than usual.
 TEST(DisplayStream, HasVideoAndSound) {

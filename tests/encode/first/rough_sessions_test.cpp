@@ -208,6 +208,25 @@ TEST(RoughSessions, TellOfPicturesThatTheHostHasDropped) {
     }
 }
 
+/// The host has reset the GPU, but keeps the device.
+TEST(RoughSessions, GoOnWithAnEngineThatHasForgottenThem) {
+    sim::Testbed bed;
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});
+    const sim::SurfaceHandle surface = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+    const auto encode = [&] {
+        EXPECT_EQ(encoder.Encode(surface), 0u);
+        return encoder.Take().at(0);
+    };
+    constexpr uint32_t kDone = 1, kLost = 2;
+    for (int i = 0; i < 3; ++i) ASSERT_EQ(encode().status, kDone);
+    encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(encode().status, kLost);
+    bed.gpu.TakeFaults();  // pictures of a stream that it doesn't know
+    EXPECT_EQ(sim::DecodeH264(encode().data).size(), 1u);
+    EXPECT_EQ(encode().status, kDone);
+}
+
 /// An application that hears of a loss may well ask for fewer bits before it goes on.
 TEST(RoughSessions, KeepSettingsThatChangeBehindALostStart) {
     sim::Testbed bed;

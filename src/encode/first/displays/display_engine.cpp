@@ -122,16 +122,20 @@ Status DisplayEngine::Send(const Task& task) {
     builder_->Begin(stream_.Id());
     if (!builder_->WriteGroup({.kind = task.kind}, &task)) return Status::Failed;
     if (!ReachesEngine(config_, task.kind)) return Status::Ok;
+    const Progress told{nextFrameId_, WrittenIndex()};
     const Status status = submitter_.Send(builder_->Packets(), builder_->Addresses(), {});
-    wantsPicture_ |= status == Status::Ok && task.kind == TaskKind::PictureParameters;
+    if (status == Status::Ok && task.kind == TaskKind::PictureParameters) toldBefore_ = told;
     return status;
 }
 
-bool DisplayEngine::MissesStart() const {
+bool DisplayEngine::MissesStart() {
     constexpr uint32_t kAsks = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
-    const auto hasReported = [this] { return nextFrameId_ != 1 || WrittenIndex() != 0; };
-    return wantsPicture_ && !hasReported() && SurfaceLock(*references_, kAsks).Result() == Status::Ok &&
-           !hasReported();
+    const auto hasReported = [this] { return Progress(nextFrameId_, WrittenIndex()) != toldBefore_; };
+    if (!toldBefore_) return false;
+    const bool isDone = hasReported() || SurfaceLock(*references_, kAsks).Result() == Status::Ok;
+    if (hasReported()) lostInTurn_ = 0;
+    if (!isDone || hasReported()) return false;
+    return ++lostInTurn_ > 1 || toldBefore_ == Progress(1, 0);
 }
 
 std::span<std::byte> DisplayEngine::Record(uint32_t index) const {

@@ -4,6 +4,7 @@
 #include <map>
 #include <optional>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "encode/first/displays/display_tables.h"
@@ -35,15 +36,18 @@ public:
     static constexpr uint32_t kOutputPerTask = 1'887'440;
 
     Status Send(const Task& task);
-    /// Whether the engine is done with a first picture, of which it has told nothing: it doesn't know the
-    /// session. The host can drop commands without a word.
-    bool MissesStart() const;
+    /// Whether the engine doesn't know the session: it is done with the first picture, or with two in a row, of
+    /// which it has told nothing. The host can drop commands without a word, and reset the GPU. To be asked
+    /// once before each picture.
+    bool MissesStart();
     /// What is ready, the oldest first; without `outputs` it is only counted.
     Status QueryOutputs(size_t& count, std::span<Output> outputs);
     /// The application is done with all outputs up to this one.
     void Retire(uint32_t frameId);
 
 private:
+    /// How far the engine's reports have come: the next output and the next record.
+    using Progress = std::pair<uint32_t, uint32_t>;
     /// One of the two rings into which the engine writes.
     struct Ring {
         OwnedSurface buffer;
@@ -85,10 +89,11 @@ private:
     OwnedSurface references_;
     EngineBuffers buffers_;
     std::optional<PacketBuilder> builder_;
-    bool wantsPicture_ = false;  ///< the engine was to code one
-    uint32_t read_ = 0;          ///< the oldest record that is still in use
-    uint32_t nextFrameId_ = 1;   ///< of that record's outputs
-    bool firstIsGone_ = false;   ///< of these, and only the second one is left
+    uint32_t read_ = 0;         ///< the oldest record that is still in use
+    uint32_t nextFrameId_ = 1;  ///< of that record's outputs
+    bool firstIsGone_ = false;  ///< of these, and only the second one is left
+    std::optional<Progress> toldBefore_;  ///< the last picture was sent
+    uint32_t lostInTurn_ = 0;
     /// The frame of which the application had room for the first output only.
     std::optional<uint32_t> divided_;
     std::vector<Filled> filled_;

@@ -257,6 +257,7 @@ void RingEngine::Lose(uint64_t position) {
     if (session_.playback) return;  // its pictures are as they were recorded
     if (TaskAt(position).blocks.Get<engine::Picture>(kPictureSlot).isReference == 0) return;
     hasLoss_ = missesReference_ = true;
+    if (std::exchange(isInDoubt_, true)) knowsStream_ = false;
     while (++position < head_) LoseWithOthers(position);
 }
 
@@ -594,8 +595,11 @@ Status RingEngine::QueryOutputs(size_t& count, std::span<Output> outputs, bool w
         Task& task = TaskAt(position);
         if (!task.output) {
             const bool isDone = IsDone(position);
-            knowsStream_ |= isDone;
-            if (isDone) task.output = ReadOutput(position);
+            if (isDone) {
+                knowsStream_ = true;
+                isInDoubt_ = false;
+                task.output = ReadOutput(position);
+            }
             if (!task.output) task.output = Output{.frameId = task.frameId};
             if (task.output->status == Output::kUnknown) Lose(position);
         }

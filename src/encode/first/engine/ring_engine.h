@@ -81,7 +81,8 @@ public:
         missesSettings_ = false;
         return std::exchange(hasLoss_, false);
     }
-    /// Whether the engine has told of a picture, and so must have got the stream's start.
+    /// Whether the engine has told of a picture, and so must have got the stream's start. One that also loses
+    /// the picture with which the stream begins anew may have been reset.
     bool KnowsStream() const { return knowsStream_; }
     /// The application is done with all outputs up to this one.
     Status Retire(uint32_t frameId);
@@ -174,6 +175,7 @@ private:
     bool alternates_ = false;
     bool hasLoss_ = false;
     bool knowsStream_ = false;
+    bool isInDoubt_ = false;  ///< the last picture was lost
     bool missesReference_ = false;  ///< up to the next IDR picture
     bool missesSettings_ = false;   ///< until the session knows
     bool reportsSettings_ = false;  ///< the engine writes records for more than pictures
