@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
+#include <optional>
 #include <span>
 #include <utility>
 #include <vector>
@@ -29,87 +30,104 @@ struct PixelPair {
     bool hasMoved;
 };
 
-constexpr uint32_t kPlaces = 24 * 14;  ///< small ones all over a picture
+/// A small place in two pictures that lie over each other.
+struct Place {
+    static constexpr int kWidth = 16, kLines = 4, kPixels = kWidth * kLines;
 
-/// From where on `width` pixels and `height` lines lie in the picture.
-std::array<uint32_t, 2> FindPlace(uint32_t index, uint32_t width, uint32_t height) {
-    constexpr uint32_t kAcross = 24, kDown = kPlaces / kAcross;
-    return {width * (index % kAcross) / (kAcross - 1) & ~1u, height * (index / kAcross) / (kDown - 1)};
-}
+    float texture = 0;  ///< how pixels differ from each other, as a mean
+    float change = 0;   ///< how they differ from what they were
+    bool hasMoved = false;
+    float creeping = 0;  ///< the part of the changes that comes from a move too small to be found
 
-/// Whether every other line was made of its neighbours: that bends less between them.
-template <typename Find>
-bool ComesFromFields(uint32_t width, uint32_t height, const Find& find) {
-    constexpr uint32_t kWidth = 16, kLines = 4;
-    if (width < kWidth || height < kLines) return false;
-    std::array<int, 2> bends{};
-    for (uint32_t i = 0; i < kPlaces; ++i) {
-        const auto [left, top] = FindPlace(i, width - kWidth, height - kLines);
-        for (uint32_t y = top + 1; y < top + kLines - 1; ++y)
-            for (uint32_t x = left; x < left + kWidth; ++x)
-                bends[y % 2] += std::abs(2 * find(x, y).now - find(x, y - 1).now - find(x, y + 1).now);
+    float Rank() const { return hasMoved ? texture : texture / 2; }
+};
+
+/// How much of the pixels' changes a move of all of them by a small part of one explains.
+class SmallMove {
+public:
+    void Add(int change, int slopeX, int slopeY) {
+        changes_ += change * change;
+        xx_ += slopeX * slopeX;
+        xy_ += slopeX * slopeY;
+        yy_ += slopeY * slopeY;
+        x_ += slopeX * change;
+        y_ += slopeY * change;
     }
-    const auto [least, most] = std::ranges::minmax(bends);
-    return most > least + least / 10;
+    float ExplainedPart() const {
+        const double area = xx_ * yy_ - xy_ * xy_;
+        if (area <= 0 || changes_ <= 0) return 0;
+        return float((yy_ * x_ * x_ - 2 * xy_ * x_ * y_ + xx_ * y_ * y_) / area / changes_);
+    }
+
+private:
+    double changes_ = 0, xx_ = 0, xy_ = 0, yy_ = 0, x_ = 0, y_ = 0;
+};
+
+/// Nothing where the place has no noise anyway.
+template <typename Find>
+std::optional<Place> FindPlace(uint32_t left, uint32_t top, const Find& find) {
+    constexpr int kBlack = 20, kGrey = 128;
+    int changes = 0, sum = 0, texture = 0;
+    bool isBlack = true, isGrey = true, hasMoved = false;
+    SmallMove move;
+    for (uint32_t y = top; y < top + Place::kLines; ++y)
+        for (uint32_t x = left; x < left + Place::kWidth; ++x) {
+            // Bytes of chroma take turns.
+            const PixelPair pixel = find(x, y), before = find(x - 2, y), after = find(x + 2, y);
+            const int change = pixel.now - pixel.before;
+            changes += std::abs(change);
+            sum += change;
+            texture += std::abs(pixel.now - before.now);
+            move.Add(change, after.before - before.before, find(x, y + 1).before - find(x, y - 1).before);
+            hasMoved |= pixel.hasMoved;
+            isBlack &= pixel.now <= kBlack;
+            isGrey &= pixel.now == kGrey;
+        }
+    if (isBlack || isGrey) return {};
+    // Noise goes both ways, and light that changes doesn't.
+    return Place{.texture = float(texture) / Place::kPixels,
+                 .change = float(std::max(changes - std::abs(sum), 0)) / Place::kPixels,
+                 .hasMoved = hasMoved,
+                 .creeping = move.ExplainedPart()};
 }
 
-/// How far two pictures differ by their noise alone, as a mean in steps of 255. It looks at small places all
-/// over them, each `find(x, y, first, second)` after the other: things move in some, but not in the quietest.
+struct Noise {
+    float level = 0;   ///< how far two pictures differ by it alone, as a mean in steps of 255
+    float before = 0;  ///< how much of it the last picture has, in parts of its square
+};
+/// Noise is everywhere, so the smoothest of many small places tell, in which hardly anything else can differ:
+/// `find(x, y)` knows their pixels.
 template <typename Find>
-float MeasureNoise(uint32_t width, uint32_t height, const Find& find) {
-    constexpr uint32_t kWidth = 16, kLines = 2;
-    constexpr int kBlack = 20, kGrey = 128, kPixels = int(kWidth * kLines);
-    if (width < kWidth || height < kLines) return 0;
-    struct Place {
-        float noise;
-        int alike, squares, texture;
-    };
-    // Lines that were made of their neighbours share the noise of these.
-    const bool areFields = ComesFromFields(width, height, find);
-    const uint32_t step = areFields ? 2 : 1, reach = step * (kLines - 1) + 1;
+Noise MeasureNoise(uint32_t width, uint32_t height, const Find& find) {
+    constexpr uint32_t kAcross = 48, kDown = 28, kPlaces = kAcross * kDown, kMargin = 2;
+    if (width < Place::kWidth + 2 * kMargin || height < Place::kLines + 2 * kMargin) return {};
+    const uint32_t roomX = width - Place::kWidth - 2 * kMargin, roomY = height - Place::kLines - 2 * kMargin;
     std::vector<Place> places;
-    for (uint32_t i = 0; i < kPlaces; ++i) {
-        const auto [left, top] = FindPlace(i, width - kWidth, height - reach);
-        int differences = 0, sum = 0, alike = 0, squares = 0, texture = 0;
-        std::array<int, kWidth> above{};
-        bool isBlack = true, isGrey = true;
-        for (uint32_t y = top; y < top + reach; y += step)
-            for (uint32_t x = left; x < left + kWidth; ++x) {
-                const auto [now, before, hasMoved] = find(x, y);
-                const int difference = now - before;
-                differences += std::abs(difference);
-                sum += difference;
-                squares += difference * difference;
-                alike += difference * std::exchange(above[x - left], difference);
-                if (hasMoved && x >= left + 2) texture += std::abs(now - find(x - 2, y).now);
-                isBlack &= now <= kBlack;
-                isGrey &= now == kGrey;
-            }
-        // Borders have no noise. Elsewhere it goes both ways, and light that changes doesn't.
-        if (!isBlack && !isGrey)
-            places.push_back({float(differences - std::abs(sum)) / kPixels,
-                              int(kLines) * alike - sum * sum / kPixels, squares - sum * sum / kPixels,
-                              texture});
+    for (uint32_t i = 0; i < kPlaces; ++i)
+        if (const auto place = FindPlace(kMargin + (roomX * (i % kAcross) / (kAcross - 1) & ~1u),
+                                         kMargin + roomY * (i / kAcross) / (kDown - 1), find))
+            places.push_back(*place);
+    const size_t smooth = places.size() / 4;
+    if (places.size() < kPlaces / 4) return {};
+    std::ranges::nth_element(places, places.begin() + ptrdiff_t(smooth), {}, &Place::Rank);
+    float texture = 0, change = 0, moved = 0, creeping = 0;
+    for (const Place& place : std::span(places).first(smooth)) {
+        texture += place.texture / float(smooth);
+        change += place.change / float(smooth);
+        moved += place.hasMoved ? place.texture / float(smooth) : 0;
+        creeping += place.creeping / float(smooth);
     }
-    const size_t quiet = places.size() / 4;
-    if (places.size() < kPlaces / 4) return 0;
-    std::ranges::nth_element(places, places.begin() + ptrdiff_t(quiet), {}, &Place::noise);
-    // As noise is everywhere. The quietest places of fields are means of several.
-    const float aboveQuietest = areFields ? 2.5f : 1.5f;
-    float level = 0, alike = 0, texture = 0;
-    for (const Place& place : std::span(places).first(quiet)) {
-        level += place.noise / float(quiet);
-        alike += float(place.alike) / float(place.squares + 1) / float(quiet);
-        texture += float(place.texture) / kPixels / float(quiet);
-    }
-    // What moves by parts of a pixel differs, too, but less than pixels beside each other, and not by much in
-    // the quietest places.
-    const float strong = std::clamp(level / 2 - 1, 0.0f, 1.0f);
-    const float moved = std::lerp(0.24f, 0.14f, strong), noisy = std::lerp(0.3f, 0.21f, strong);
-    if (texture > 0) level *= std::clamp((level / texture - moved) / (noisy - moved), 0.0f, 1.0f);
-    // Lines have noise of their own, but share what moves: grain that fills the picture is no noise.
-    constexpr float kNoise = 0.15f, kGrain = 0.45f;
-    return aboveQuietest * level * std::clamp((kGrain - alike) / (kGrain - kNoise), 0.0f, 1.0f);
+    // Texture that moves by parts of a pixel changes, too, but less than its pixels differ from each other.
+    constexpr float kOfTexture = 0.3f, kRounding = 0.5f, kByChance = 0.05f;
+    const float creeps = std::clamp(5 * (creeping - kByChance), 0.0f, 1.0f);
+    const auto square = [](float value) { return value * value; };
+    const float noise = square(change) - square(kOfTexture * std::lerp(moved, texture, creeps));
+    // The last picture has lost more of its noise here and there, but films keep theirs.
+    const float level = std::min(0.84f * texture, 1.5f * std::sqrt(std::max(noise, 0.0f)));
+    constexpr float kOfNew = 0.62f, kHardly = 1.15f;  // what pixels without noise before would change by
+    return {
+        .level = std::sqrt(std::max(square(level) - square(kRounding), 0.0f)),
+        .before = std::clamp(square(change / std::max(kOfNew * texture, kRounding)) - kHardly, 0.0f, 1.0f)};
 }
 
 /// Up here and down there, so that small differences don't stay for ever.
@@ -211,9 +229,10 @@ private:
             around.Add(Widen(NowAt(y + i), begin, count, now), Widen(BeforeAt(y + i), begin, count, before),
                        count);
         std::array<float, Surroundings::kMost> found;
-        around.Find(noise_, count, found.data());
-        constexpr float kNoise = 1.5f / 255, kTwice = 10.0f / 255;  // where the line has them
-        const float least = 1 - PartToFilter(noise_);
+        around.Find(noise_.level, count, found.data());
+        constexpr float kNoise = 1.9f / 255, kTwice = 10.0f / 255;  // where the line has them
+        // The first picture counts no more than the second, or its noise would stay.
+        const float least = std::max(1 - PartToFilter(noise_.level), noise_.before / (1 + noise_.before));
         const uint8_t *const current = NowAt(y) + begin, *const old = BeforeAt(y) + begin;
         for (uint32_t x = 0; x < count; ++x) {
             const float difference = kNoise + (found[x] - 1) * (kTwice - kNoise);
@@ -227,7 +246,7 @@ private:
     const ByteRows now_, before_;
     const std::array<float, 3> line_;
     const uint32_t step_, first_, width_, height_;
-    const float noise_;
+    const Noise noise_;
 };
 
 template <bool kKeepsHistory>
@@ -432,7 +451,9 @@ public:
               MeasureNoise(source_.Width(), source_.Height(),
                            [this](uint32_t x, uint32_t y) {
                                return PixelPair{int{source_[y][x]}, int{before_[y][x]}, last_.HasMoved(x, y)};
-                           }))),
+                           })
+                  .level *
+              kOfLevel)),
           part_(PartToFilter(noise_)) {}
 
     float Noise() const { return noise_; }
@@ -461,6 +482,7 @@ public:
 
 private:
     static constexpr uint32_t kWidth = 64, kHeight = 8, kMargin = Surroundings::kMargin;
+    static constexpr float kOfLevel = 0.85f;  // texture needs more care where blocks are followed so finely
     using Line = std::array<uint8_t, kWidth + 2 * kMargin>;
 
     std::vector<Vector> ReadVectors(const Buffer& found, uint32_t across) const {

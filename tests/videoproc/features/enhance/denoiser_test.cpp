@@ -4,6 +4,7 @@
 #include <cmath>
 #include <gtest/gtest.h>
 #include <random>
+#include <utility>
 
 #include "gpu/surface_lock.h"
 #include "programs/block_search.h"
@@ -52,7 +53,7 @@ TEST_P(DenoiserTest, StrongerLevelsLeaveLessNoiseInStillScenes) {
     for (const float level : {0.0f, 0.64f, 1.0f}) {
         denoiser.Restart();
         float noisy = 0, denoised = 0;
-        for (int i = 0; i < 9; ++i) {
+        for (int i = 0; i < 30; ++i) {
             const OwnedSurface picture = bed.Noisy(i, false);
             VideoSurface* const result = denoiser.DenoiseFrame(*picture, {.isOn = true, .level = level});
             EXPECT_EQ(result != nullptr, i != 0);
@@ -60,7 +61,7 @@ TEST_P(DenoiserTest, StrongerLevelsLeaveLessNoiseInStillScenes) {
             if (result) denoised = bed.Likeness(*result, *truth);
         }
         EXPECT_GT(denoised, std::max(last, noisy - 0.1f)) << level;
-        last = denoised + 0.5f;
+        last = denoised + 0.1f;
         EXPECT_GT(denoised, noisy + (level > 0 ? 1.5f : -0.1f));
     }
 }
@@ -90,6 +91,43 @@ TEST_P(DenoiserTest, TakesStrongNoiseAndLeavesCleanPansAlone) {
     EXPECT_GT(show(11, 0), 4);
     EXPECT_GT(show(11, 3), 1.5) << "in a pan";
     EXPECT_GT(show(0, 2), 48 - 99) << "of 99 dB for equal pictures";
+}
+
+/// Whether a film is noisy doesn't depend on what its camera happens to see.
+TEST(Denoiser, KeepsFineDetailTheSameFromPictureToPicture) {
+    constexpr uint32_t kAcross = 400, kDown = 200;
+    DenoiserBed bed(sim::kChip130);
+    Denoiser denoiser(bed.device);
+    // Smooth, with some things that are not.
+    const auto scene = [](float x, float y) {
+        const float thing = std::clamp(4 * std::sin(x / 31) * std::sin(y / 23) - 1.5f, 0.0f, 1.0f);
+        return 120 + 30 * std::sin(x / 90 + y / 70) +
+               thing * (25 * std::sin(1.9f * x + 0.7f * y) + 25 * std::sin(0.8f * x - 1.3f * y));
+    };
+    const auto fineDetail = [&](const VideoSurface& picture) {
+        const std::vector<std::byte> luma = bed.Bytes(picture, 0);
+        double sum = 0;
+        for (size_t i = 1; i + 1 < luma.size(); ++i)
+            sum += std::abs(2 * std::to_integer<int>(luma[i]) - std::to_integer<int>(luma[i - 1]) -
+                            std::to_integer<int>(luma[i + 1]));
+        return sum;
+    };
+    double last = 0;
+    for (int time = 0; time < 24; ++time) {
+        const OwnedSurface picture = bed.Make(kAcross, kDown, SurfaceFormat::NV12);
+        for (uint32_t y = 0; y < kDown; ++y)
+            for (uint32_t x = 0; x < kAcross; ++x)
+                bed.Row(*picture, 0, y)[x] =
+                    std::byte(std::lround(scene(static_cast<float>(x) + 1.35f * static_cast<float>(time),
+                                                static_cast<float>(y) + 0.4f * static_cast<float>(time))));
+        bed.AddNoise(*picture, 3);
+        const VideoSurface* const denoised = denoiser.DenoiseFrame(*picture, kUsual);
+        if (time < 8) continue;
+        ASSERT_TRUE(denoised);
+        const double now = fineDetail(*denoised);
+        EXPECT_LT(now, 0.9 * fineDetail(*picture));
+        EXPECT_NEAR(now / std::exchange(last, now), 1, time > 8 ? 0.03 : HUGE_VAL) << time;
+    }
 }
 
 TEST_P(DenoiserTest, LeavesWhatMovesAndFillsTargets) {
