@@ -1,12 +1,14 @@
 #pragma once
 
 #include <algorithm>
+#include <cstddef>
 #include <cstdint>
 #include <cstdio>
 #include <fstream>
 #include <iterator>
 #include <stdexcept>
 #include <string>
+#include <string_view>
 #include <vector>
 
 inline constexpr uint32_t kNv12 = 0x3231564E, kXrgb8888 = 22;  // a FOURCC and a number of Direct3D 9
@@ -25,17 +27,20 @@ struct Photo {
     explicit Photo(const char* path) {
         std::ifstream file(path, std::ios::binary);
         data.assign(std::istreambuf_iterator<char>(file), {});
-        const auto find = [&](const std::string& mark) {
-            return std::search(data.begin(), data.end(), mark.begin(), mark.end());
+        const auto number = [&](size_t at) {
+            return static_cast<uint16_t>(uint8_t(data[at]) << 8 | uint8_t(data[at + 1]));
         };
-        // After its mark, the frame header has its length, the depth, height and width.
-        const auto header = find("\xFF\xC0"), end = find("\xFF\xD9");
-        if (data.end() - header < 9 || end == data.end()) throw std::runtime_error("no photo");
-        const auto number = [&](int at) {
-            return static_cast<uint16_t>(uint8_t(header[at]) << 8 | uint8_t(header[at + 1]));
-        };
-        width = number(7);
-        height = number(5);
+        // Each segment begins with its mark and length. Cameras put a second, small photo into one of the
+        // first. The frame header has the depth, height and width.
+        size_t header = 2;
+        while (header + 9 <= data.size() && number(header) != 0xFFC0) header += 2u + number(header + 2);
+        if (header + 9 > data.size()) throw std::runtime_error("this is no baseline JPEG");
+        height = number(header + 5);
+        width = number(header + 7);
+        constexpr std::string_view kEndMark = "\xFF\xD9";
+        const auto end = std::search(data.begin() + static_cast<std::ptrdiff_t>(header), data.end(),
+                                     kEndMark.begin(), kEndMark.end());
+        if (end == data.end()) throw std::runtime_error("this is no baseline JPEG");
         data.erase(end + 2, data.end());
     }
 };

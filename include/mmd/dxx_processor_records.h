@@ -6,7 +6,10 @@
 
 #include "mmd/host_records.h"
 
-// What a Direct3D 11 host says about the pictures that a video processor shows, and learns about it.
+// What a Direct3D 11 host says about the pictures that a video processor shows, and learns about it. Numbers
+// are those by which applications say it: formats and colour spaces by DXGI, and abilities, filters,
+// rotations, rates, frame formats and words of colour bits by Direct3D 11. The entries for them take the
+// same.
 
 namespace mmd {
 

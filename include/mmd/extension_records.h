@@ -27,7 +27,9 @@ inline constexpr Guid kWithNeighbours3 = "a491560e-ffe4-4202-9b1d-2dcd004eb9e3"_
 }  // namespace processor
 
 /// The order of a picture's fields, in the lowest byte of a format word. Bits 12 to 14 tell the range of its
-/// values, bits 15 to 17 its matrix.
+/// values (1: from 0 to 255, 2: luma from 16 to 235), bits 15 to 17 its matrix (1: BT.709, 2: BT.601). Only
+/// RGB targets have colours of their own: YUV ones keep the film's. Texts (`Overlay`) have the film's matrix,
+/// and luma from 16 to 235.
 enum class HostSampleFormat : uint8_t {
     Unknown = 0,
     Progressive = 2,
@@ -118,7 +120,7 @@ struct HostVideoSample {
     HostRect source{};
     HostRect destination{};
     std::array<std::array<uint8_t, 4>, 16> palette{};  ///< V, U, Y and alpha
-    uint32_t alpha = 0;                                ///< in steps of 1/65536
+    uint32_t alpha = 0;                                ///< not heeded: texts have one for each pixel
 };
 static_assert(sizeof(HostVideoSample) == 136 && offsetof(HostVideoSample, resource) == 24 &&
               offsetof(HostVideoSample, destination) == 52);
