@@ -99,6 +99,10 @@ double FindSaturation(const Shown& shown) {
     for (size_t i = 0; i < u.size(); ++i) sum += std::hypot(u[i] - kGrey, v[i] - kGrey);
     return sum / static_cast<double>(u.size());
 }
+/// What panels with few sliders call colour.
+double FindVividness(const Shown& shown) { return FindSaturation(shown) + FindContrast(shown); }
+/// In dB.
+double FindTruth(const Shown& shown) { return Likeness(shown.truth.back(), shown.now.back()); }
 /// In degrees, from blue to red.
 double FindTurn(const Shown& shown) {
     const auto &before = shown.off.back().planes, &now = shown.now.back().planes;
@@ -145,6 +149,7 @@ struct Slider {
     Steps steps;
     double (*measure)(const Shown& shown);
     sim::Frame (*spoil)(sim::Frame frame, uint32_t picture) = Keep;
+    bool hasFields = false;  ///< films for television
     bool isWindow = false;   ///< what is shown, in RGB
     bool hasMiddle = false;  ///< where it changes nothing; else its begin comes after off
     Motion motion = Motion::SlowPan;
@@ -159,7 +164,7 @@ const std::vector<Slider>& AllSliders() {
     static const std::vector<Slider> sliders = [] {
         std::vector<Slider> all{
             {"sharpness", true, {ChooseOwnMixture}, Slide("Sharpness"), {1, 2, 3}, FindSteps},
-            {"colour", true, {ChooseOwnMixture}, Slide("Color"), {1, 2, 3}, FindSaturation},
+            {"colour", true, {ChooseOwnMixture}, Slide("Color"), {1, 2, 3}, FindVividness},
             {.name = "brightness",
              .isSimple = true,
              .before = {ChooseOwnMixture},
@@ -269,6 +274,14 @@ const std::vector<Slider>& AllSliders() {
              .steps = Range(50, 350, 30),
              .measure = FindBrightness,
              .hasMiddle = true},
+            {.name = "deinterlacing",
+             .isSimple = false,
+             .before = {Switch("DeintAutoDetect", false)},
+             .move = Pick("DeintMethod"),
+             .steps = Range(0, 5, 1),
+             .measure = FindTruth,
+             .hasFields = true,
+             .hasMiddle = true},
             // It keeps vivid colours away from faces.
             {.name = "skin tones",
              .isSimple = false,
@@ -323,6 +336,11 @@ const std::vector<Slider>& AllSliders() {
 Film MakeFilm(const Slider& slider, const Scene& scene, bool isSpoilt) {
     Film film;
     for (int picture = 0; picture < slider.before_ + slider.measured; ++picture) {
+        if (slider.hasFields) {  // which are shown one picture later
+            film.push_back(isSpoilt ? JoinFields(scene.At(picture), scene.At(picture + 0.5))
+                                    : scene.At(std::max(picture - 1, 0)));
+            continue;
+        }
         sim::Frame frame = scene.At(picture);
         film.push_back(isSpoilt ? slider.spoil(std::move(frame), static_cast<uint32_t>(picture))
                                 : std::move(frame));
@@ -335,7 +353,7 @@ Film Show(Screening& screening, const Slider& slider, const Film& film) {
     Film shown;
     for (size_t i = 0; i < film.size(); ++i) {
         screening.Add(film[i]);
-        sim::Frame picture = screening.Show();
+        sim::Frame picture = slider.hasFields ? screening.ShowField(false) : screening.Show();
         if (i >= static_cast<size_t>(slider.before_)) shown.push_back(std::move(picture));
     }
     return shown;

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <complex>
 #include <cstring>
+#include <functional>
+#include <utility>
 
 #include "programs/color_model.h"
 #include "programs/shaders/color_records.h"
@@ -189,25 +191,34 @@ void FindSkinColors(const Dispatch& dispatch) {
     }
 }
 
-/// What each colour becomes, and how much of it the sectors have changed.
+/// The two sectors that change a colour most. Their own ramps tell at which lumas.
+struct SectorShares {
+    uint8_t first = 0, second = 0;
+    uint8_t part = 0;  ///< of the second one, of 255
+    uint8_t changes = 0;
+};
+
+/// What each colour becomes, and by which sectors.
 void MakeSectorTables(const Dispatch& dispatch) {
     constexpr float kTurn = 6.2831853f;
     const PlaneArguments a(dispatch);
     const std::span colors = a.Values<std::array<uint8_t, 2>>(0, kBins * kBins);
-    const std::span weights = a.Values<float>(1, kBins * kBins);
+    const std::span shares = a.Values<SectorShares>(1, kBins * kBins);
     const std::span sectors = a.Values<ColorSector>(2, programs::kColorSectors);
     if (!a.AreValid()) return;
     for (uint32_t i = 0; i < colors.size(); ++i) {
         const float u = float(i % kBins) - 128, v = float(i / kBins) - 128;
         const float angle = std::atan2(v, u), saturation = std::hypot(u, v) / 128;
         float turn = 0, gain = 1, all = 0;
-        for (const ColorSector& sector : sectors) {
-            const float weight = sector.weight * Trapezoid(sector.firstRamp, saturation) *
-                                 Trapezoid(sector.secondRamp, saturation) *
+        std::array<std::pair<float, uint8_t>, programs::kColorSectors> weights;
+        for (uint8_t k = 0; k < weights.size(); ++k) {
+            const ColorSector& sector = sectors[k];
+            const float weight = sector.weight * Trapezoid(sector.secondRamp, saturation) *
                                  Trapezoid(sector.hueWindow, std::remainder(angle - sector.centre, kTurn));
             turn += weight * sector.hueShift;
             gain += weight * (sector.gain - 1);
             all += weight;
+            weights[k] = {weight, k};
         }
         // Where sectors meet, they share the colour.
         const float share = std::max(all, 1.0f);
@@ -216,8 +227,21 @@ void MakeSectorTables(const Dispatch& dispatch) {
         const float length = std::hypot(u, v) * gain;
         colors[i] = {ToByte(128 + length * std::cos(angle + turn)),
                      ToByte(128 + length * std::sin(angle + turn))};
-        weights[i] = all;
+        std::ranges::partial_sort(weights, weights.begin() + 2, std::greater());
+        const auto& [most, first] = weights[0];
+        const auto& [next, second] = weights[1];
+        shares[i] = {first, second, ToByte(all > 0 ? 255 * next / (most + next) : 0), all > 0};
     }
+}
+
+/// How far each sector changes colours of each luma.
+using LumaRamps = std::array<std::array<float, 256>, programs::kColorSectors>;
+LumaRamps FindLumaRamps(std::span<const ColorSector> sectors) {
+    LumaRamps ramps;
+    for (size_t i = 0; i < ramps.size(); ++i)
+        for (size_t luma = 0; luma < ramps[i].size(); ++luma)
+            ramps[i][luma] = Trapezoid(sectors[i].firstRamp, float(luma) / 255);
+    return ramps;
 }
 
 /// Sends chroma through the table, but for skin, whose hue may turn. Whites may get bluer.
@@ -228,11 +252,13 @@ void ChangeColors(const Dispatch& dispatch) {
     const ByteRows newChroma = a.Plane(0, 4 * told.chromaPitch), newLuma = a.Plane(1, 4 * told.lumaPitch);
     const std::span colors = a.Values<std::array<uint8_t, 2>>(2, kBins * kBins);
     const std::span skin = a.Values<std::array<uint8_t, 2>>(3, kBins * kBins);
-    const std::span weights = a.Values<float>(4, kBins * kBins);
+    const std::span shares = a.Values<SectorShares>(4, kBins * kBins);
+    const std::span sectors = a.Values<ColorSector>(5, programs::kColorSectors);
     const bool knowsSkin = told.knowsSkin != 0, changes = told.usesTables != 0,
                stretchesWhite = told.stretchesWhite != 0;
     const auto white = a.Record<ColorSector>(2);
     if (!a.AreValid()) return;
+    const LumaRamps ramps = changes ? FindLumaRamps(sectors) : LumaRamps();
     const PlanePart wanted = PartOf(a, told.part), area = wanted.CutTo(chroma).CutTo(newChroma);
     ForEachPartRow({wanted.left, 2 * wanted.top, wanted.right, 2 * wanted.bottom}, luma, newLuma,
                    [](const uint8_t* from, uint8_t* to, uint32_t count) { std::copy_n(from, count, to); });
@@ -241,8 +267,12 @@ void ChangeColors(const Dispatch& dispatch) {
             for (uint32_t x = area.left; x + 1 < area.right; x += 2) {
                 const uint32_t entry = chroma[y][x] + kBins * chroma[y][x + 1];
                 std::array<float, 2> color{float(chroma[y][x]), float(chroma[y][x + 1])};
-                if (changes && weights[entry] != 0) {
-                    const float part = knowsSkin ? 1 - float(skin[entry][0]) / 255 : 1;
+                const auto bright = uint8_t(luma.At(x, 2 * y));
+                if (const SectorShares& share = shares[entry]; changes && share.changes != 0) {
+                    const float part =
+                        std::lerp(ramps[share.first % ramps.size()][bright],
+                                  ramps[share.second % ramps.size()][bright], float(share.part) / 255) *
+                        (knowsSkin ? 1 - float(skin[entry][0]) / 255 : 1);
                     for (size_t i = 0; i < 2; ++i) color[i] += (float(colors[entry][i]) - color[i]) * part;
                 }
                 if (knowsSkin && skin[entry][1] != 128) {
@@ -254,7 +284,7 @@ void ChangeColors(const Dispatch& dispatch) {
                 }
                 if (stretchesWhite) {
                     const float saturation = std::hypot(color[0] - 128, color[1] - 128) / 128;
-                    const float part = Trapezoid(white.firstRamp, float(luma.At(x, 2 * y)) / 255) *
+                    const float part = Trapezoid(white.firstRamp, float(bright) / 255) *
                                        Trapezoid(white.secondRamp, saturation);
                     for (size_t i = 0; i < 2; ++i) color[i] += white.shift[i] * part;
                 }

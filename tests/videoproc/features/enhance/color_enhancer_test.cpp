@@ -77,6 +77,26 @@ TEST(ColorEnhancer, StrengthensAllColorsButTheFilmsSkin) {
     }
 }
 
+/// Those that are vivid already would clip, and so would those of very dark and bright things.
+TEST(ColorEnhancer, HelpsDullColorsMost) {
+    FeatureBed bed(sim::kChip130);
+    const OwnedSurface target = bed.Target();
+    const auto gainOf = [&](int luma, int distance) {
+        const OwnedSurface picture = bed.Paint([=](uint32_t, uint32_t) { return luma; },
+                                               [=](uint32_t, uint32_t) { return Pair(128 + distance, 128); });
+        ColorEnhancer enhancer(bed.device);
+        EXPECT_EQ(
+            enhancer.Process(*target, *picture, WholeRect(*picture), {.sectors = MakeUniformSectors(2)}),
+            Status::Ok);
+        return static_cast<double>(bed.At(*target, 1, 80, 40) - 128) / distance;
+    };
+    EXPECT_NEAR(gainOf(150, 20), 2, 0.1);
+    EXPECT_NEAR(gainOf(150, 40), 2, 0.1);
+    EXPECT_LT(gainOf(150, 80), 1.4);
+    EXPECT_LT(gainOf(20, 20), 1.3);
+    EXPECT_EQ(gainOf(250, 20), 1);
+}
+
 TEST(ColorEnhancer, TurnsOneHueAndLeavesTheOthers) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip142}) {
         ColorBed bed(chip);
