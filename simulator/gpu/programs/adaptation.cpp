@@ -186,8 +186,7 @@ void SmoothBlockEdges(const Dispatch& dispatch) {
 
 /// What a map tells of 4 by 4 elements.
 struct Area {
-    float range =
-        0;  ///< between the lowest and the highest one; once it is smooth, how high its contours are
+    float range = 0;  ///< from the lowest to the highest one; in smooth maps how high contours are
     float mean = 0;
 };
 
@@ -444,6 +443,14 @@ void FindNoisyPixels(const Dispatch& dispatch) {
         }
 }
 
+/// How much of the mean pixels take, so that each step of the slider counts. Launchers tell gains from 1
+/// to 1.66. The strong ones have a second pass, with half of them.
+float ShareOfMean(float gain) {
+    constexpr float kLeast = 0.4f, kFirstTwice = 1.45f, kMost = 1.66f;
+    if (gain >= 1) return std::min(std::lerp(kLeast, 1.0f, (gain - 1) / (kFirstTwice - 1)), 1.0f);
+    return std::clamp((2 * gain - kFirstTwice) / (kMost - kFirstTwice), 0.0f, 1.0f);
+}
+
 /// Pixels count by how like they are, so that edges stay sharp.
 void AverageNoise(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
@@ -452,7 +459,7 @@ void AverageNoise(const Dispatch& dispatch) {
     const ByteRows source = a.Plane(0, 4 * told.sourcePitch).CutTo(left + 4 * told.columns, top + told.rows);
     const ByteRows strengths = a.Plane(1, 4 * told.mapPitch), target = a.Plane(3, 4 * told.targetPitch);
     const std::span weights = a.Values<float>(2, 64);
-    const float gain = told.gain;
+    const float share = ShareOfMean(told.gain) / 255;
     if (!a.AreValid()) return;
     ForEachBand(told.rows, 4 * told.columns, [&](uint32_t first, uint32_t last) {
         for (int64_t y = top + first; y < int64_t{top + last}; ++y)
@@ -465,7 +472,7 @@ void AverageNoise(const Dispatch& dispatch) {
                     sum += weight * float(near);
                     all += weight;
                 }
-                const float part = std::min(gain * float(strengths.At(x, y)) / 255, 1.0f);
+                const float part = share * float(strengths.At(x, y));
                 target[y][x] = ToByte(float(own) + (sum / all - float(own)) * part);
             }
     });

@@ -175,6 +175,22 @@ TEST(EdgeNoiseFilter, RemovesNoiseAroundEdgesOnly) {
     EXPECT_EQ(bed.At(*target, 0, 20, 21), clean(20, 21));
     EXPECT_EQ(bed.At(*target, 0, 60, 21), clean(60, 21));  // texture far from edges
 
+    // Each step of the slider does more than the last one, and none of them a third of all.
+    std::vector<double> removed{0};
+    for (int step = 1; step <= 10; ++step) {
+        EdgeNoiseFilter filter(bed.device);
+        ASSERT_EQ(filter.Estimate(*picture, static_cast<float>(step) / 10), Status::Ok);
+        ASSERT_EQ(filter.Apply(*target, *picture, WholeRect(*target)), Status::Ok);
+        double sum = 0;
+        for (uint32_t x = 0; x < FeatureBed::kWidth; ++x)
+            sum += std::abs(bed.At(*target, 0, x, 50) - bed.At(*picture, 0, x, 50));
+        removed.push_back(sum);
+    }
+    for (size_t step = 1; step < removed.size(); ++step) {
+        EXPECT_GT(removed[step], removed[step - 1]) << step;
+        EXPECT_LT(removed[step] - removed[step - 1], removed.back() / 3) << step;
+    }
+
     // In clean films all texture is their own.
     const OwnedSurface grain =
         bed.Paint([](uint32_t x,
