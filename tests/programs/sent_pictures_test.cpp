@@ -2,6 +2,7 @@
 #include <vector>
 
 #include "support/raw_programs.h"
+#include "support/tweak_tool.h"
 #include "videoproc/compose/compose_plan.h"
 #include "videoproc/compose/shader_compositor.h"
 #include "videoproc/features/enhance/feature_bed.h"
@@ -9,6 +10,7 @@
 #include "videoproc/features/hdr/hdr_combined_filter.h"
 #include "videoproc/scaling/format_converter.h"
 #include "videoproc/scaling/plane_blit.h"
+#include "videoproc/scaling/polyphase_scaler.h"
 #include "videoproc/scaling/stereo_output.h"
 
 // In which order programs on real GPUs take pictures, and what they are told of their colours.
@@ -160,6 +162,120 @@ TEST(SentPictures, KeepTheColorsOfTheirTarget) {
                       [&](const RawProgram& got) { EXPECT_EQ(AsFloat(got.Constants(0).at(4 * 9)), number); }),
             (std::vector<uint32_t>{program}));
     }
+}
+
+/// Onto two planes, from the lowest layer up.
+TEST(SentPictures, LieOverEachOtherByTheirNumber) {
+    DrawBed bed(sim::kChip130);
+    const OwnedSurface film = bed.Dull(90, 150), text = bed.Make(160, 96, SurfaceFormat::ARGB8888),
+                       planes = bed.Target();
+    using enum FrameLayer::Kind;
+    const auto layerOf = [&](FrameLayer::Kind kind, uint8_t alpha) {
+        return FrameLayer{.kind = kind,
+                          .surface = kind == Video   ? film.get()
+                                     : kind == Plane ? text.get()
+                                                     : nullptr,
+                          .source = {0, 0, kind == Plane ? 80.0f : 320, kind == Plane ? 48.0f : 192},
+                          .destination = {0, 0, 320, 192},
+                          .alpha = alpha,
+                          .color = 0xFF336699,
+                          .matrix = CscMatrix(ColorConversion::Bt709ToRgb)};
+    };
+    struct Case {
+        std::vector<FrameLayer::Kind> layers;
+        uint32_t program;
+        std::vector<float> alphas;
+        float keyedAlpha;
+        std::vector<float> steps;  ///< of each picture: across and down
+    };
+    constexpr float kLow = 51.0f / 255, kHigh = 102.0f / 255;
+    const Case kCases[] = {
+        {{Video, Plane}, 1256, {kLow, kHigh}, 0, {1 / 320.0f, 1 / 192.0f, .5f / 320, .5f / 192}},
+        {{Plane, Video}, 1258, {kLow}, kHigh, {.5f / 320, .5f / 192, 1 / 320.0f, 1 / 192.0f}},
+        {{Color, Video}, 1259, {}, kHigh, {1 / 320.0f, 1 / 192.0f}},
+        {{Color}, 1260, {}, 0, {}},
+        {{Color, Plane}, 1261, {kHigh}, 0, {.5f / 320, .5f / 192}},
+        {{Plane}, 1262, {kLow}, 0, {.5f / 320, .5f / 192}},
+        {{Plane, Plane}, 1263, {kLow, kHigh}, 0, {.5f / 320, .5f / 192, .5f / 320, .5f / 192}}};
+    ShaderCompositor compositor(bed.device);
+    for (const auto& [kinds, program, alphas, keyedAlpha, steps] : kCases) {
+        SCOPED_TRACE(program);
+        std::vector<FrameLayer> layers{layerOf(kinds[0], 51)};
+        if (kinds.size() > 1) layers.push_back(layerOf(kinds[1], 102));
+        layers[0].replaces = true;
+        ComposePlan plan;
+        const auto look = [&](const RawProgram& got) {
+            const std::vector<uint32_t> words = got.Constants(0);
+            const auto at = [&](size_t constant, size_t lane) {
+                return AsFloat(words.at(4 * constant + lane));
+            };
+            EXPECT_EQ(at(9, 0), float(program - 1203));
+            for (size_t i = 0; i < alphas.size(); ++i) EXPECT_EQ(at(0, i), alphas[i]) << i;
+            if (keyedAlpha != 0) {
+                EXPECT_EQ(at(2, 0), 1);
+                EXPECT_EQ(at(2, 3), keyedAlpha);
+            }
+            constexpr float kColor[] = {153 / 255.0f, 102 / 255.0f, 51 / 255.0f, 1};
+            for (size_t i = 0; i < 4 && kinds[0] == Color; ++i) EXPECT_EQ(at(1, i), kColor[i]) << i;
+            for (size_t i = 0; i < steps.size(); ++i) EXPECT_FLOAT_EQ(at(13 + i / 2, i % 2), steps[i]) << i;
+        };
+        const auto draw = [&] { return compositor.Draw(plan.Make(layers, {.target = *planes}, compositor)); };
+        EXPECT_EQ(bed.Watch(program, draw, look), (std::vector<uint32_t>{program}));
+    }
+}
+
+/// In the frame that a film's fields become, and in the one that keeps what moved.
+TEST(SentPictures, TellWhatMovedInAFrame) {
+    DrawBed bed(sim::kChip120);
+    const OwnedSurface last = bed.Dull(90, 150), present = bed.Dull(90, 150), next = bed.Dull(90, 150),
+                       frame = bed.Target(), map = bed.Make(80, 192, SurfaceFormat::XRGB8888);
+    const auto fieldOf = [](const OwnedSurface& film) {
+        return film->GetPlane(PlaneRole::BottomField)->GetPlaneResource(0);
+    };
+    const DeintPlanes planes{.present = fieldOf(present),
+                             .previous = fieldOf(last),
+                             .next = fieldOf(next),
+                             .newMap = map->MainPlane(),
+                             .frame = frame->MainPlane()};
+    EXPECT_EQ(bed.Watch(
+                  1071,
+                  [&] {
+                      return DrawDeintProgram(bed.device, DeintProgram::UpdateMotion, planes,
+                                              {WholeRect(*planes.present)}, true);
+                  },
+                  [&](const RawProgram& got) {
+                      EXPECT_EQ(got.Image(0).at(0), PlaceOf(*map));
+                      EXPECT_EQ(got.Image(1).at(0), PlaceOf(*planes.previous));
+                      EXPECT_EQ(got.Image(2).at(0), PlaceOf(*planes.next));
+                      const std::vector<uint32_t> words = got.Constants(0);
+                      constexpr uint32_t kLevels[] = {0x3F000000, 0x3D20A0A4, 0x3E20A0B2, 0x3880807F};
+                      for (size_t i = 0; i < 16; ++i) EXPECT_EQ(words.at(i), kLevels[i / 4]) << i;
+                      EXPECT_EQ(AsFloat(words.at(16)), -0.5f / 96);
+                      EXPECT_EQ(AsFloat(words.at(17)), 1);
+                  }),
+              (std::vector<uint32_t>{1071}));
+}
+
+/// Luma of exactly half the size, where tools want that.
+TEST(SentPictures, AreHalvedByAProgramOfItsOwn) {
+    TweakTool tool;
+    tool.Set(0, "ScalerHalvesExactly", 1);
+    DrawBed bed({.chip = sim::kChip130, .settings = {{"TPActive", "1"}}});
+    const OwnedSurface film = bed.Dull(90, 150), half = bed.Target(160, 96);
+    PolyphaseScaler scaler(bed.device);
+    const std::vector<uint32_t> programs = bed.Watch(
+        1188,
+        [&] { return scaler.Scale(*half, *film, WholeRect(*half), WholeRect(*film), ScalerFilter::Taps44); },
+        [&](const RawProgram& got) {
+            EXPECT_EQ(got.Threads(), (std::array<uint32_t, 3>{16, 4, 1}));
+            EXPECT_EQ(got.Groups(), (std::array<uint32_t, 3>{10, 24, 1}));
+            EXPECT_EQ(got.Image(0).at(0), PlaceOf(*film));
+            EXPECT_EQ(got.Written(0).at(0), PlaceOf(*half));
+            const std::vector<uint32_t> words = got.Constants(1);
+            EXPECT_EQ(words.at(0), 160u);
+            EXPECT_EQ(words.at(1), 96u);
+        });
+    EXPECT_EQ(programs.at(0), 1188u);
 }
 
 /// Kernels that fit light to a display reach CIE XYZ by themselves.
