@@ -50,13 +50,14 @@ public:
     }
 
 private:
-    /// Twice as many lines of the same width make a frame of a field: its own lines stay as they are, and the
-    /// others lie halfway between them.
+    /// A field that gets twice as many lines makes a frame: its own lines stay as they are, and the others
+    /// lie halfway between them.
     static PicturePlace KeepLines(PicturePlace place, const Texture& source) {
-        const float columns = place.right[0] * float(source.Width()),
-                    lines = place.down[1] * float(source.Height());
-        constexpr float kRounding = 0.001f;
-        if (source.IsFiltered() && std::abs(columns - 1) < kRounding && std::abs(lines - 0.5f) < kRounding)
+        const Image& image = source.GetImage();
+        const bool isField = image.pitch >= 2 * image.width * image.format.bytes;
+        const auto isNear = [](float part, float wanted) { return std::abs(part - wanted) < 0.001f; };
+        if (isField && source.IsFiltered() && isNear(place.right[0] * float(source.Width()), 1) &&
+            isNear(place.down[1] * float(source.Height()), 0.5f))
             place.origin[1] += place.down[1] / 2;
         return place;
     }
