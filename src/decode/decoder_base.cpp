@@ -129,7 +129,8 @@ Status DecoderBase::CollectFeedback() {
 
 Status DecoderBase::KeepReport(FeedbackQueue::Picture& picture, const PictureReport& report) {
     PictureStatus& status = picture.status;
-    hasReports_ = hasReports_ || report.feedbackNumber != 0;
+    // An engine that says nothing of two pictures in a row has forgotten the stream.
+    hasReports_ = report.feedbackNumber != 0 || (hasReports_ && errorCount_ == 0);
     if (status.bytes != 0) {
         if (!status.IsAbout(report)) return RecordError();
         status.Add(report);
@@ -143,7 +144,7 @@ Status DecoderBase::RecordError() {
     constexpr uint32_t kMostErrors = 3;
     if (errorCount_ >= kMostErrors) return Status::Failed;
     ++errorCount_;
-    // A host may have dropped the stream's start without a word.
+    // A host may have dropped the stream's start without a word, or reset the GPU.
     if (resetsAfterErrors_ || !hasReports_) resetRequested_ = true;
     return Status::Ok;
 }

@@ -2,6 +2,7 @@
 #include <map>
 
 #include "player/film.h"
+#include "simulator/gpu/engines/decode_engine.h"
 #include "support/failing_heap.h"
 
 namespace mmd::refusals_test {
@@ -96,6 +97,24 @@ TEST(Refusals, OfAStreamsStart) {
         bed.faults.Fail(Callback::CommitCommandBuffer);
         Screening screening(bed.OpenDx9(), Film::Get(name));
         for (size_t i = 0; i < kPictures; ++i) screening.player.DecodeNext();
+        screening.player.Decoder().TakeReports();
+        bed.gpu.TakeFaults();  // it got pictures of a stream that it didn't know
+        screening.player.Rewind();
+        for (size_t i = 0; i < kPictures; ++i) EXPECT_TRUE(screening.Next());
+    }
+}
+
+/// The host has reset the GPU, but keeps the device. Engines tell nothing of MPEG-2 and Motion JPEG.
+TEST(Refusals, OfStreamsThatTheEngineHasForgotten) {
+    for (const FilmOfCodec& film : kFilmOfEachCodec) {
+        const std::string name = film.name;
+        if (name.starts_with("mpeg2") || name.starts_with("jpeg")) continue;
+        SCOPED_TRACE(name);
+        Testbed bed({.chip = film.chip});
+        Screening screening(bed.OpenDx9(), Film::Get(name));
+        for (size_t i = 0; i < kPictures; ++i) EXPECT_EQ(screening.player.DecodeNext(), 0u);
+        bed.gpu.SetEngine(sim::Engine::Decode, std::make_unique<sim::DecodeEngine>());
+        for (size_t i = 0; i <= kPictures; ++i) screening.player.DecodeNext();
         screening.player.Decoder().TakeReports();
         bed.gpu.TakeFaults();  // it got pictures of a stream that it didn't know
         screening.player.Rewind();
