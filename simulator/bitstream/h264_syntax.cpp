@@ -169,14 +169,14 @@ void SkipListChanges(BitReader& in, const SliceHeader& slice) {
     }
 }
 
-void SkipWeights(BitReader& in, bool bipredictive, const std::array<uint32_t, 2>& active) {
+void SkipWeights(BitReader& in, bool hasChroma, bool bipredictive, const std::array<uint32_t, 2>& active) {
     in.Unsigned();
-    in.Unsigned();
+    if (hasChroma) in.Unsigned();
     for (uint32_t list = 0; list < (bipredictive ? 2u : 1u); ++list) {
         for (uint32_t i = 0; i <= active[list] && !in.Overrun(); ++i) {
             const int luma = in.Flag() ? 2 : 0;
             for (int n = 0; n < luma; ++n) in.Signed();
-            const int chroma = in.Flag() ? 4 : 0;
+            const int chroma = hasChroma && in.Flag() ? 4 : 0;
             for (int n = 0; n < chroma; ++n) in.Signed();
         }
     }
@@ -265,7 +265,7 @@ std::optional<SliceHeader> ReadSliceHeader(ByteView unit, const SequenceSet& seq
     SkipListChanges(in, slice);
     if ((picture.weightedPrediction && !slice.IsIntra() && !bipredictive) ||
         (picture.weightedBipredIdc == 1 && bipredictive)) {
-        SkipWeights(in, bipredictive, active);
+        SkipWeights(in, sequence.chromaFormat != 0, bipredictive, active);
     }
     if (header.referenceIdc != 0) ReadMarking(in, idr, slice);
     if (in.Overrun()) return {};

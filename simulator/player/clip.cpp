@@ -69,8 +69,10 @@ Clip::Picture Crop(Clip::Picture picture, const Sequence& sequence) {
 
 /// 4:2:0 with 8 bits, or with up to so many.
 template <typename Sequence>
-void ExpectSamples(const Sequence& sequence, uint32_t mostBits) {
-    if (sequence.chromaFormat != 1) throw std::runtime_error("no engine decodes this chroma format");
+void ExpectSamples(const Sequence& sequence, uint32_t mostBits, bool mayBeGrey = false) {
+    const bool isGrey = sequence.chromaFormat == 0;
+    if (sequence.chromaFormat != 1 && !(isGrey && mayBeGrey))
+        throw std::runtime_error("no engine decodes this chroma format");
     if (8 + std::max(sequence.bitDepthLumaMinus8, sequence.bitDepthChromaMinus8) > mostBits) {
         throw std::runtime_error("no engine decodes so many bits");
     }
@@ -82,7 +84,7 @@ Clip OpenH264(ByteView stream) {
     for (const H264Clip::Picture& picture : film.Pictures()) {
         const H264Records records = DescribePicture(film, clip.pictures.size());
         const h264::SequenceSet& sequence = picture.sequence;
-        ExpectSamples(sequence, 8);
+        ExpectSamples(sequence, 8, true);
         clip.pictures.push_back(Crop(Place(picture, sequence.Width(), sequence.Height(),
                                            {{BufferKind::Parameters, BytesOfOne(records.parameters)},
                                             {BufferKind::Matrices, BytesOfOne(records.matrices)},

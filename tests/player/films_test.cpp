@@ -37,7 +37,8 @@ TEST(Films, ComeOutAsCoded) {
                              "av1_monochrome.av1",   "av1_tile_groups.av1",
                              "av1_still.av1",        "jpeg_422_rows.mjpeg",
                              "mpeg4_packed.m4v",     "vc1_fields.vc1",
-                             "h264_entries.h264",    "h264_interlaced_sizes.h264"}) {
+                             "h264_entries.h264",    "h264_interlaced_sizes.h264",
+                             "h264_grey.h264"}) {
         const Film& film = Film::Get(name);
         bool wasOnDx11 = false;
         for (const sim::Chip& chip : kForms) {

@@ -23,7 +23,7 @@ struct CodedFilm {
 using Options = std::string;
 
 /// Byte streams with start codes; each key picture has its headers in front.
-CodedFilm CodeH264(const Film& film, const Options& options);
+CodedFilm CodeH264(const Film& film, const Options& options, bool hasColors = true);
 /// The headers stand once, at the start.
 CodedFilm CodeHevc(const Film& film, int bitDepth, const Options& options);
 /// How many samples a component of an image has where others have less or more.

@@ -24,6 +24,12 @@ std::vector<uint16_t> ReadPlane(const uint8_t* plane, int stride, int width, int
 YuvPicture Read(const x264_image_t& image, const Film& film) {
     YuvPicture picture{film.width, film.height, (film.width + 1) / 2, (film.height + 1) / 2, {}, {}, {}};
     picture.y = ReadPlane(image.plane[0], image.i_stride[0], film.width, film.height);
+    if (image.i_plane == 1) {
+        constexpr uint16_t kGrey = 128;
+        picture.u.assign(size_t(picture.chromaWidth) * size_t(picture.chromaHeight), kGrey);
+        picture.v = picture.u;
+        return picture;
+    }
     const std::vector<uint16_t> pairs =
         ReadPlane(image.plane[1], image.i_stride[1], 2 * picture.chromaWidth, picture.chromaHeight);
     for (size_t i = 0; i < pairs.size(); ++i) (i % 2 == 0 ? picture.u : picture.v).push_back(pairs[i]);
@@ -40,12 +46,13 @@ void Take(CodedFilm& coded, const Film& film, const x264_nal_t* units, int bytes
 
 }  // namespace
 
-CodedFilm CodeH264(const Film& film, const Options& options) {
+CodedFilm CodeH264(const Film& film, const Options& options, bool hasColors) {
+    const int colors = hasColors ? X264_CSP_I420 : X264_CSP_I400;
     x264_param_t parameters;
     x264_param_default_preset(&parameters, "medium", nullptr);
     parameters.i_width = film.width;
     parameters.i_height = film.height;
-    parameters.i_csp = X264_CSP_I420;
+    parameters.i_csp = colors;
     parameters.i_log_level = X264_LOG_ERROR;
     // One thread and plain code give the same clip on every machine.
     parameters.i_threads = 1;
@@ -60,7 +67,7 @@ CodedFilm CodeH264(const Film& film, const Options& options) {
     x264_t* encoder = x264_encoder_open(&parameters);
     if (!encoder) throw std::runtime_error("x264 refused " + film.title);
     x264_picture_t in, out;
-    x264_picture_alloc(&in, X264_CSP_I420, film.width, film.height);
+    x264_picture_alloc(&in, colors, film.width, film.height);
     CodedFilm coded;
     coded.pictures.resize(static_cast<size_t>(film.pictures));
     x264_nal_t* units = nullptr;
@@ -68,8 +75,10 @@ CodedFilm CodeH264(const Film& film, const Options& options) {
     for (int picture = 0; picture < film.pictures; ++picture) {
         const YuvPicture yuv = film.Draw(picture).Yuv(8);
         CopyPlane(yuv.y, yuv.width, in.img.plane[0], in.img.i_stride[0]);
-        CopyPlane(yuv.u, yuv.chromaWidth, in.img.plane[1], in.img.i_stride[1]);
-        CopyPlane(yuv.v, yuv.chromaWidth, in.img.plane[2], in.img.i_stride[2]);
+        if (hasColors) {
+            CopyPlane(yuv.u, yuv.chromaWidth, in.img.plane[1], in.img.i_stride[1]);
+            CopyPlane(yuv.v, yuv.chromaWidth, in.img.plane[2], in.img.i_stride[2]);
+        }
         in.i_pts = picture;
         const int bytes = x264_encoder_encode(encoder, &units, &count, &in, &out);
         Take(coded, film, units, bytes, out);

@@ -108,6 +108,11 @@ std::vector<Clip> Clips(const fs::path& folder) {
              return CodeH264({"H264 HIGH", Harbour, 640, 360, 16, true},
                              "qp=24 8x8dct=1 bframes=2 b-adapt=0 ref=5 weightp=2 weightb=1 " + h264Lists);
          }},
+        {"h264_grey.h264",
+         [] {
+             return CodeH264({"H264 GREY", Street, 160, 96, 8, true},
+                             "qp=24 8x8dct=1 bframes=2 b-adapt=0 ref=3 weightp=2 weightb=1", false);
+         }},
         {"h264_cavlc.h264",
          [] {
              return CodeH264({"H264 CAVLC", Harbour, 320, 180, 40, true},

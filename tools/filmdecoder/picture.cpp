@@ -20,6 +20,12 @@ Picture Copy(const AVFrame& frame, int width, int height) {
     const uint32_t bytes = picture.bitDepth > 8 ? 2 : 1;
     for (int i = 0; i < 3; ++i) {
         const uint32_t half = i > 0;
+        if (i >= format.nb_components) {
+            constexpr uint8_t kGrey = 128;  // of eight bits, which all films without colours have
+            picture.samples.insert(picture.samples.end(),
+                                   size_t{(picture.width + 1) / 2} * ((picture.height + 1) / 2), kGrey);
+            continue;
+        }
         picture.Append(frame.data[i], static_cast<size_t>(frame.linesize[i]),
                        ((picture.width + half) >> half) * bytes, (picture.height + half) >> half);
     }

@@ -81,7 +81,7 @@ bool IsSound(const h264::SequenceSet& sequence) {
 std::optional<std::string> FindObstacle(const h264::SequenceSet& sequence, ByteView record) {
     const uint32_t bits = 8 + std::max(sequence.bitDepthLumaMinus8, sequence.bitDepthChromaMinus8);
     if (bits != 8) return "the engine decodes no H.264 with " + std::to_string(bits) + " bits";
-    if (sequence.chromaFormat != 1) return "the engine decodes only 4:2:0 pictures of H.264";
+    if (sequence.chromaFormat > 1) return "the engine decodes only grey and 4:2:0 pictures of H.264";
     if (ReadU8(record, kSliceGroupsMinus1) != 0) return "the engine knows no slice groups";
     if (sequence.orderCountType == 1) return "the engine can't count the order of pictures in cycles";
     if (sequence.widthInMbs == 0 || sequence.heightInMapUnits == 0) return "the picture has no size";
