@@ -16,6 +16,7 @@
 #include "module/device_base.h"
 #include "module/device_services.h"
 #include "services/bytes.h"
+#include "services/settings.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -28,12 +29,12 @@ constexpr uint32_t kRectangles = 17;  // a primitive of three corners
 constexpr size_t kDrawDwords = 16;    // of a draw without its indices
 
 /// Tools that tag jobs learn which programs a submission runs, up to the 256th.
-void MarkUsed(SubmissionTag& tag, Shader shader) {
+void MarkUsed(const GpuDevice& device, SubmissionTag& tag, Shader shader) {
     const uint32_t index = NumberOf(shader);
     constexpr uint32_t kWords = 8, kBits = 32;
     if (index < kWords * kBits)
         tag.words[index / kBits] |= 1u << index % kBits;
-    else
+    else if (SettingsOf(device).IsOn(Setting::JobTagging))
         TracePoint(TraceCategory::Commands);
 }
 
@@ -99,7 +100,7 @@ Status ShaderLibrary::BindShader(Shader shader, std::span<const VertexElement> l
     }
     device_.GetBindingTable().Reset();
     current_ = program;
-    MarkUsed(writer.Tag(), shader);
+    MarkUsed(device_, writer.Tag(), shader);
     device_.GetPerfMonitor().OnJob(NumberOf(shader));
     return Status::Ok;
 }
