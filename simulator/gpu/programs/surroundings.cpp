@@ -74,7 +74,7 @@ float SoftnessOf(float fineness) {
     struct Point {
         float fineness, softness;
     };
-    constexpr std::array<Point, 4> kPoints{{{0.5f, 0.08f}, {-0.2f, 0.42f}, {-1.0f, 0.52f}, {-2.0f, 0.82f}}};
+    constexpr std::array<Point, 4> kPoints{{{0.5f, 0.08f}, {-0.2f, 0.42f}, {-1.0f, 0.53f}, {-2.0f, 0.9f}}};
     float softness = kPoints[0].softness;
     for (size_t i = 1; i < kPoints.size(); ++i) {
         const auto& [from, start] = kPoints[i - 1];
