@@ -101,20 +101,27 @@ float ReducingResponse(float ratio, float sharpness, bool isSoft) {
 
 constexpr uint32_t kSurfacePhases = 128;
 
-Status WriteRows(GpuDevice& device, OwnedSurface& surface, const std::array<std::vector<float>, 2>& rows) {
-    Status status = Status::Ok;
-    if (!surface)
-        status = CreateSurface(device, surface, 4 * kSurfacePhases, static_cast<uint32_t>(rows.size()),
-                               SurfaceFormat::XRGB8888, {.heapType = HeapType::Dynamic});
+using WeightRows = std::array<std::vector<float>, 2>;
+
+Status FillRows(VideoSurface& surface, const WeightRows& rows) {
     // All is new, so nobody has to wait for draws that still read the old weights.
-    if (status != Status::Ok) return status;
-    SurfaceLock lock(*surface, VideoSurface::kDiscard);
+    SurfaceLock lock(surface, VideoSurface::kDiscard);
     if (lock.Result() != Status::Ok) return lock.Result();
-    const HwSurface& plane = *surface->MainPlane();
+    const HwSurface& plane = *surface.MainPlane();
     for (size_t i = 0; i < rows.size(); ++i)
         std::ranges::copy(std::as_bytes(std::span(rows[i])),
                           lock.Bytes().subspan(i * plane.pitch * plane.bytesPerElement).begin());
     return lock.Unlock();
+}
+
+Status WriteRows(GpuDevice& device, OwnedSurface& surface, const WeightRows& rows) {
+    Status status = Status::Ok;
+    if (!surface)
+        status = CreateSurface(device, surface, 4 * kSurfacePhases, static_cast<uint32_t>(rows.size()),
+                               SurfaceFormat::XRGB8888, {.heapType = HeapType::Dynamic});
+    if (status == Status::Ok) status = FillRows(*surface, rows);
+    if (status != Status::Ok) surface.reset();
+    return status;
 }
 
 }  // namespace

@@ -16,7 +16,7 @@ namespace mmd {
 std::array<float, 4> FourTapWeights(float offset, float ratio, float strength);
 
 /// Fills a surface, and makes it first if need be, with the weights of 128 places between two samples: for
-/// columns in the first row, for rows in the second one.
+/// columns in the first row, for rows in the second one. After a failure there is no surface.
 Status WriteWeights(GpuDevice& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
                     float strength);
 /// The weights that passes use which know no ratio.

@@ -109,13 +109,9 @@ Status FormatConverter::Nv12ToAyuv(const Conversion& work) {
     const HwSurface &luma = work.Source(0), &chroma = work.Source(1), &target = work.Target(0);
     if (HasUsualSize(work.source))
         return work.Draw(passes::kNv12ToAyuv, {.targets = {&target}, .images = {&luma, &chroma}});
-    if (!weights_) {
-        OwnedSurface weights;
-        // Without memory for them, the sampler's own filter is nearly as good.
-        if (WriteCubicWeights(device_, weights) != Status::Ok)
-            return work.Draw(passes::kNv12ToAyuvByTaps, {.targets = {&target}, .images = {&luma, &chroma}});
-        weights_ = std::move(weights);
-    }
+    // Without memory for weights, the sampler's own filter is nearly as good.
+    if (!weights_ && WriteCubicWeights(device_, weights_) != Status::Ok)
+        return work.Draw(passes::kNv12ToAyuvByTaps, {.targets = {&target}, .images = {&luma, &chroma}});
     return DrawByWeights(device_, passes::kNv12ToAyuvCubic,
                          {.targets = {&target},
                           .images = {&luma, weights_->MainPlane(), &chroma},

@@ -31,10 +31,7 @@ Status MovedChroma::Draw(const HwSurface& moved, const HwSurface& chroma, const 
                          float pixels) {
     if (!weights_) {
         const Status status = WriteCubicWeights(device_, weights_);
-        if (status != Status::Ok) {
-            weights_.reset();
-            return status;
-        }
+        if (status != Status::Ok) return status;
     }
     const SurfaceRect all{0, 0, static_cast<float>(size.width), static_cast<float>(size.height)};
     SurfaceRect from = all;

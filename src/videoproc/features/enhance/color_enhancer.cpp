@@ -2,6 +2,7 @@
 
 #include <numbers>
 
+#include "gpu/command_scope.h"
 #include "gpu/instruments/perf_scope.h"
 #include "gpu/surface_lock.h"
 #include "videoproc/features/enhance/color_passes.h"
@@ -111,9 +112,11 @@ Status ColorEnhancer::MakeSurfaces() {
 Status ColorEnhancer::UpdateTables(const ColorSectors& sectors) {
     if (last_ && AreEqual(*last_, sectors)) return Status::Ok;
     last_.reset();  // until all of them are new
+    const SequenceWatch watch(device_);
     Status status = WriteBytes(*sectors_, std::as_bytes(std::span(&sectors, 1)));
     if (status == Status::Ok)
         status = MakeSectorTables(*colors_->MainPlane(), *weights_->MainPlane(), *sectors_->MainPlane());
+    status = watch.Judge(status);
     if (status == Status::Ok) last_ = sectors;
     return status;
 }

@@ -1,5 +1,6 @@
 #include "videoproc/features/enhance/color_enhancer.h"
 
+#include <climits>
 #include <random>
 
 #include "videoproc/features/enhance/color_passes.h"
@@ -232,6 +233,27 @@ TEST(ColorEnhancer, TakesColorAwayDownToGrey) {
         const int u = bed.At(*target, 1, x, 9) - 128, v = bed.At(*target, 1, x + 1, 9) - 128;
         const int oldU = bed.At(*colors, 1, x, 9) - 128, oldV = bed.At(*colors, 1, x + 1, 9) - 128;
         EXPECT_GE(u * oldU + v * oldV, -60) << x;
+    }
+}
+
+/// Work that the host takes from the GPU by refusing to name its memory is done anew.
+TEST(ColorEnhancer, MakesLostTablesAnew) {
+    constexpr int kNames = 48;  // while a picture is shown
+    ColorBed bed(sim::kChip130);
+    const OwnedSurface picture = bed.Colors(110), wanted = bed.Target(), target = bed.Target();
+    const auto show = [&](ColorEnhancer& enhancer, VideoSurface& to) {
+        return enhancer.Process(to, *picture, WholeRect(*picture), {.sectors = MakeUniformSectors(1.2f)});
+    };
+    ColorEnhancer usual(bed.device);
+    ASSERT_EQ(show(usual, *wanted), Status::Ok);
+    for (int name = 0; name < kNames; ++name) {
+        ColorEnhancer enhancer(bed.device);
+        bed.bed.faults.Fail(sim::Callback::AddAllocationRefEx, 1, name);
+        show(enhancer, *target);
+        bed.device.MainWriter()->SubmitAndTime();
+        bed.bed.faults.Fail(sim::Callback::AddAllocationRefEx, 1, INT_MAX);
+        ASSERT_EQ(show(enhancer, *target), Status::Ok);
+        EXPECT_GT(bed.Likeness(*target, *wanted, 1), 100) << name;
     }
 }
 

@@ -190,6 +190,21 @@ TEST(StabilizationFeature, SurvivesRefusals) {
     }
 }
 
+/// Memory that the host refused to show once isn't taken for written.
+TEST(StabilizationOverlay, ShowsFilmsAfterARefusedLock) {
+    using sim::Callback;
+    for (const Callback lock : {Callback::LockAllocation, Callback::LockAllocationEx}) {
+        Cinema cinema(sim::kChip130);
+        const OwnedSurface target = cinema.Target(kWidth, kHeight),
+                           picture = cinema.Dull(90, 90, kWidth, kHeight);
+        StabilizationFrameRecord record;
+        for (FrameCorrection& correction : record.corrections) correction.isUsable = true;
+        cinema.bed.faults.Fail(lock, 1);
+        for (int i = 0; i < 3; ++i) cinema.overlay.Draw(*target, *picture, record, cinema.drawing);
+        EXPECT_NEAR(cinema.At(*target, 0, 200, 100), 90, 1);
+    }
+}
+
 /// Also on small films, whose finest search is in the picture itself.
 TEST(StabilizationFeature, ShowsDevelopersItsBlocks) {
     for (const int finest : {0, 1}) {
