@@ -31,7 +31,7 @@ constexpr char kHelp[] =
     "mmd_quality [OPTION...] [WORD...]\n"
     "Measures those features and films whose names hold all words, or else all of them.\n"
     "  --photos FOLDER    films of its JPEG files; without it, of drawn textures\n"
-    "  --gpu 120,130      on these families; also --gpu all\n"
+    "  --gpu 120,130.80   on these families, or one revision; also --gpu all\n"
     "  --set NAME=VALUE   a setting of the computer, for all films\n"
     "  --defaults         in place of features: ordinary films as players show them without any wish of the\n"
     "                     user, against the same with all features off\n"
@@ -344,7 +344,9 @@ void ChooseChips(Options& options, const std::string& families) {
     std::ranges::sort(chips, {}, order);
     for (const sim::Chip& chip : chips)
         for (const std::string& family : Split(families))
-            if (family == "all" || family == std::to_string(chip.family)) options.chips.push_back(chip);
+            if (family == "all" || family == std::to_string(chip.family) ||
+                family == std::to_string(chip.family) + "." + std::to_string(chip.revision))
+                options.chips.push_back(chip);
     if (options.chips.empty()) throw std::runtime_error("no GPU of the family " + families);
 }
 

@@ -153,7 +153,7 @@ struct Slider {
     bool isWindow = false;   ///< what is shown, in RGB
     bool hasMiddle = false;  ///< where it changes nothing; else its begin comes after off
     Motion motion = Motion::SlowPan;
-    int before_ = 5, measured = 1;  ///< pictures: features get to know the film first
+    int unmeasured = 5, measured = 1;  ///< pictures: features get to know the film first
     Settings settings{};
 };
 
@@ -313,21 +313,24 @@ const std::vector<Slider>& AllSliders() {
                            .measure = FindTurn,
                            .hasMiddle = true});
         }
-        const auto steady = [&](const char* name, Move move, Steps steps) {
+        const auto steady = [&](const char* name, Move move, Steps steps,
+                                double (*measure)(const Shown&) = FindLostUnrest) {
             all.push_back({.name = name,
                            .isSimple = false,
                            .before = {Switch("CameraShake")},
                            .move = std::move(move),
                            .steps = std::move(steps),
-                           .measure = FindLostUnrest,
+                           .measure = measure,
                            .motion = Motion::HandHeld,
-                           .before_ = 64,
+                           .unmeasured = 64,
                            .measured = 12});
         };
-        steady("steadying", Slide("CSStrength"), {1, 2, 3});
+        steady("steadying, strength", Slide("CSStrength"), {1, 2, 3});
         steady("steadying, newer", Pick("CS2Simple"), {0, 1, 2, 3});
         steady("steadying, delay", Slide("CSDelay"), {0, 1, 2, 3, 4, 5});
-        steady("steadying, zoom", Slide("CSZoom"), {75, 80, 85, 90, 95, 100});
+        // The more is seen, the smaller and the finer it gets.
+        steady("steadying, zoom", Slide("CSZoom"), {75, 80, 85, 90, 95, 100}, FindSteps);
+        all.back().hasMiddle = true;
         return all;
     }();
     return sliders;
@@ -335,7 +338,7 @@ const std::vector<Slider>& AllSliders() {
 
 Film MakeFilm(const Slider& slider, const Scene& scene, bool isSpoilt) {
     Film film;
-    for (int picture = 0; picture < slider.before_ + slider.measured; ++picture) {
+    for (int picture = 0; picture < slider.unmeasured + slider.measured; ++picture) {
         if (slider.hasFields) {  // which are shown one picture later
             film.push_back(isSpoilt ? JoinFields(scene.At(picture), scene.At(picture + 0.5))
                                     : scene.At(std::max(picture - 1, 0)));
@@ -354,7 +357,7 @@ Film Show(Screening& screening, const Slider& slider, const Film& film) {
     for (size_t i = 0; i < film.size(); ++i) {
         screening.Add(film[i]);
         sim::Frame picture = slider.hasFields ? screening.ShowField(false) : screening.Show();
-        if (i >= static_cast<size_t>(slider.before_)) shown.push_back(std::move(picture));
+        if (i >= static_cast<size_t>(slider.unmeasured)) shown.push_back(std::move(picture));
     }
     return shown;
 }

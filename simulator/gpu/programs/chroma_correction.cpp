@@ -55,10 +55,14 @@ Field Mean(const Field& field, int32_t reach) {
 
 using Colors = std::array<Field, 2>;
 
-/// How many places further right than in luma things are. Tapes and cables delay colours.
-int32_t FindDelay(const Colors& colors, const Field& luma) {
+struct Delay {
+    int32_t places = 0;
+    float certainty = 0;  ///< from 0 to 1, so that nothing jumps from picture to picture
+};
+
+/// How much further right than in luma things are. Tapes and cables delay colours.
+Delay FindDelay(const Colors& colors, const Field& luma) {
     constexpr int32_t kMost = 3;
-    constexpr double kClear = 1.05, kSharp = 1.03;  // times as likely as none, and as any other
     std::array<double, 2 * kMost + 1> likely{};
     const auto slopeOf = [](const Field& field, int32_t x, int32_t y) {
         return std::fabs(field.At(x + 1, y) - field.At(x - 1, y));
@@ -71,10 +75,15 @@ int32_t FindDelay(const Colors& colors, const Field& luma) {
                     likely[size_t(i)] += slope * slopeOf(field, x + i - kMost, y);
         }
     const auto best = std::ranges::max_element(likely);
-    std::array others = likely;
-    others[size_t(best - likely.begin())] = 0;
-    const bool isFound = *best > kClear * likely[kMost] && *best > kSharp * std::ranges::max(others);
-    return isFound ? int32_t(best - likely.begin()) - kMost : 0;
+    const double most = *best, none = likely[kMost];
+    *best = 0;
+    const double next = std::ranges::max(likely);
+    // Coded colours are as likely anywhere.
+    const auto certainty = [most](double other, double doubtful, double sure) {
+        return float(std::clamp((most / std::max(other, 1.0) - doubtful) / (sure - doubtful), 0.0, 1.0));
+    };
+    return {int32_t(best - likely.begin()) - kMost,
+            std::min(certainty(none, 1.03, 1.07), certainty(next, 1.015, 1.04))};
 }
 
 /// Brings them nearer by a part of the way from 0 to 1.
@@ -165,11 +174,11 @@ Field Sharpen(const Field& colors, const Field& luma, float strength) {
 void Correct(Colors& colors, const Field& luma, float level) {
     constexpr float kFirst = 0.3f, kLastLevel = 10, kClean = 1.4f, kNoisy = 2;
     const float strength = std::min(level / kLastLevel, 1.0f);
-    const int32_t delay = FindDelay(colors, luma);
+    const auto [delay, certainty] = FindDelay(colors, luma);
     const float noise = std::max(FindNoise(colors[0]), FindNoise(colors[1]));
     const float share = std::clamp((noise - kClean) / (kNoisy - kClean), 0.0f, 1.0f);
     for (Field& field : colors) {
-        if (delay != 0) field = MoveLeft(field, delay, strength);
+        if (delay != 0 && certainty > 0) field = MoveLeft(field, delay, strength * certainty);
         if (share > 0)
             field = Join(field, TakeFromLikes(field, luma, level),
                          [share](float own, float likes) { return std::lerp(own, likes, share); });
