@@ -57,14 +57,24 @@ double Mean(const sim::Frame& frame, size_t plane) {
     for (const uint16_t value : frame.planes[plane]) sum += value;
     return sum / static_cast<double>(frame.planes[plane].size());
 }
-/// How much neighbours differ.
-double FindSteps(const Shown& shown) {
-    const sim::Frame& frame = shown.now.back();
+/// How much neighbours differ, but for those at the picture's edges.
+double FindSteps(const sim::Frame& frame, uint32_t edge) {
     const std::vector<uint16_t>& luma = frame.planes[0];
+    double sum = 0, count = 0;
+    for (uint32_t y = edge + 1; y < frame.height - edge; ++y)
+        for (uint32_t x = edge + 1; x < frame.width - edge; ++x) {
+            const size_t i = size_t{y} * frame.width + x;
+            sum += std::abs(luma[i] - luma[i - 1]) + std::abs(luma[i] - luma[i - frame.width]);
+            count += 2;
+        }
+    return sum / count;
+}
+double FindSteps(const Shown& shown) { return FindSteps(shown.now.back(), 0); }
+/// The more is seen, the smaller and the finer things are.
+double FindSmallness(const Shown& shown) {
     double sum = 0;
-    for (size_t i = frame.width; i < luma.size(); ++i)
-        sum += std::abs(luma[i] - luma[i - 1]) + std::abs(luma[i] - luma[i - frame.width]);
-    return sum / (2 * static_cast<double>(luma.size()));
+    for (const sim::Frame& frame : shown.now) sum += FindSteps(frame, frame.height / 4);
+    return sum / static_cast<double>(shown.now.size());
 }
 double Difference(const sim::Frame& one, const sim::Frame& other, size_t firstPlane, size_t lastPlane) {
     double sum = 0, count = 0;
@@ -121,16 +131,18 @@ sim::Frame Keep(sim::Frame frame, uint32_t) { return frame; }
 sim::Frame MakeNoisy(sim::Frame frame, uint32_t picture) { return AddNoise(std::move(frame), 6, picture); }
 sim::Frame Compress(sim::Frame frame, uint32_t) { return CodeCoarsely(std::move(frame), 3); }
 sim::Frame Flatten(sim::Frame frame, uint32_t) { return DropLevels(std::move(frame), 40); }
-/// Colours run over the edges of things.
+/// Colours run over the edges of things and come late, as from a tape.
 sim::Frame SmearColors(sim::Frame frame, uint32_t) {
-    sim::Frame smeared = Soften(Soften(frame, 2), 2);
-    smeared.planes[0] = std::move(frame.planes[0]);
-    return smeared;
+    const sim::Frame soft = Soften(frame, 1);
+    const size_t width = frame.width / 2;
+    for (size_t plane = 1; plane < 3; ++plane)
+        for (size_t i = 0; i < frame.planes[plane].size(); ++i)
+            frame.planes[plane][i] = soft.planes[plane][i % width == 0 ? i : i - 1];
+    return frame;
 }
-
-/// As in fog.
+/// As in the evening.
 sim::Frame Dull(sim::Frame frame, uint32_t) {
-    for (uint16_t& value : frame.planes[0]) value = static_cast<uint16_t>(50 + value * 2 / 5);
+    for (uint16_t& value : frame.planes[0]) value = static_cast<uint16_t>(12 + value * 2 / 5);
     return frame;
 }
 
@@ -226,10 +238,10 @@ const std::vector<Slider>& AllSliders() {
              .isSimple = false,
              .before = {Switch("ChromaCorrector")},
              .move = Slide("CCStrength"),
-             .steps = kTens,
+             .steps = Range(11, 91, 10),
              .measure = FindRepairedColors,
              .spoil = SmearColors,
-             .settings = {{"ChromaCorrector_NA", "0"}}},
+             .settings = {{"ChromaCorrector_NA", "0"}, {"ChromaCorrector_ENABLE_DEF", "0"}}},
             {.name = "colour stretch",
              .isSimple = false,
              .before = {Switch("ColorStretchStd")},
@@ -328,8 +340,7 @@ const std::vector<Slider>& AllSliders() {
         steady("steadying, strength", Slide("CSStrength"), {1, 2, 3});
         steady("steadying, newer", Pick("CS2Simple"), {0, 1, 2, 3});
         steady("steadying, delay", Slide("CSDelay"), {0, 1, 2, 3, 4, 5});
-        // The more is seen, the smaller and the finer it gets.
-        steady("steadying, zoom", Slide("CSZoom"), {75, 80, 85, 90, 95, 100}, FindSteps);
+        steady("steadying, zoom", Slide("CSZoom"), {75, 80, 85, 90, 95, 100}, FindSmallness);
         all.back().hasMiddle = true;
         return all;
     }();

@@ -178,7 +178,8 @@ void Correct(Colors& colors, const Field& luma, float level) {
     const float noise = std::max(FindNoise(colors[0]), FindNoise(colors[1]));
     const float share = std::clamp((noise - kClean) / (kNoisy - kClean), 0.0f, 1.0f);
     for (Field& field : colors) {
-        if (delay != 0 && certainty > 0) field = MoveLeft(field, delay, strength * certainty);
+        if (delay != 0 && certainty > 0)
+            field = MoveLeft(field, delay, std::lerp(kFirst, 1.0f, strength) * certainty);
         if (share > 0)
             field = Join(field, TakeFromLikes(field, luma, level),
                          [share](float own, float likes) { return std::lerp(own, likes, share); });
