@@ -105,6 +105,24 @@ TEST(SentKernels, FollowEdgesInWordsOnEveryGpu) {
     }
 }
 
+/// Pictures are cut into nine zones of whole words; what is left over belongs to none.
+TEST(SentKernels, CountZonesOfWholeWords) {
+    KernelBed bed(sim::kChip130);
+    const OwnedSurface picture = bed.Target(1366, 768), counts = bed.Make(9216, 1, SurfaceFormat::X8);
+    std::vector<VideoSurface*> surfaces{picture.get(), counts.get()};
+    std::vector<uint32_t> zones{3};
+    bed.Watch(
+        49,
+        [&] {
+            EXPECT_EQ(ExecuteJob({bed.device, 341, surfaces, zones}), Status::Ok);
+        },
+        [](const RawProgram& program) {
+            const std::vector<uint32_t> arguments = program.Constants(1);
+            ASSERT_GE(arguments.size(), 20u);
+            EXPECT_EQ((std::array{arguments[12], arguments[16]}), (std::array{113u, 256u}));
+        });
+}
+
 /// One byte at a time, but pairs of chroma, however the planes are made.
 TEST(SentKernels, TakeFieldsByBytesOnNewerGpus) {
     KernelBed bed(sim::kChip143);

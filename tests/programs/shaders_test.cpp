@@ -93,7 +93,7 @@ TEST(SentShaders, MeasureAndMapLumas) {
     const auto show = [&] {
         EXPECT_EQ(contrast.Process(*target, *picture, WholeRect(*picture), {}), Status::Ok);
     };
-    show();
+    Expect(bed.Watch(show), {{109, 3, {320 * 192}}});  // though nothing is counted yet
     const std::map<uint32_t, Sent> sent = bed.Watch(show);
     Expect(sent, {{106, 1, {80, 192, 1}},
                   {106, 2, {Real(1.0f / 80), Real(1.0f / 192), Real(1)}},
@@ -136,6 +136,15 @@ TEST(SentShaders, FindBlocksAndTheirEdges) {
                   {97, 9, {3}},
                   {130, 0, {80, 192, 1}}});
     EXPECT_GE(sent.at(130).memories.at(12).words.size(), 2 * 320 + 1u);
+    // Rows end with a word.
+    const OwnedSurface wide = bed.Dull(90, 150, 326, 192);
+    const Sent counted =
+        bed.Watch([&] { EXPECT_EQ(smoother.Analyze(*wide, WholeRect(*wide), {}), Status::Ok); },
+                  {{130, {12}}})
+            .at(130);
+    EXPECT_EQ(counted.constants.at(0), 82u);
+    EXPECT_EQ(counted.sizes.at(0), 41u);
+    EXPECT_GE(counted.memories.at(12).words.size(), 2 * 328 + 1u);
 }
 
 TEST(SentShaders, SmoothContours) {
@@ -181,6 +190,13 @@ TEST(SentShaders, CleanEdges) {
                   {119, 7, {80}},
                   {119, 8, {288}},
                   {119, 13, {32}}});
+    // Its threads are those of a whole picture, whatever part of it is shown.
+    const Sent part = bed.Watch([&] {
+                             EXPECT_EQ(remover.Apply(*target, *picture, {0, 0, 160, 96}), Status::Ok);
+                         })
+                          .at(119);
+    EXPECT_EQ((std::array{part.sizes.at(0), part.sizes.at(1)}), (std::array{128u, 288u}));
+    EXPECT_EQ(part.constants.at(4 * 8), 96u);
 }
 
 TEST(SentShaders, StrengthenColors) {

@@ -25,7 +25,7 @@ Status BlurFilm(GpuDevice& device, KernelName kernel, const HwSurface& target, c
 
 Status CountFilmZones(GpuDevice& device, const HwSurface& histograms, const HwSurface& luma, uint32_t zones) {
     constexpr uint32_t kColumns = 32;
-    const uint32_t width = luma.GetWidthInFormat(HwFormat::R32) / zones, height = luma.height / zones;
+    const uint32_t width = luma.GetWidthInFormat(HwFormat::R8) / 4 / zones, height = luma.height / zones;
     return KernelLaunch(device, KernelName::CountZones)
         .Buffer(histograms)
         .Image(luma, compute::ChannelOrder::RGBA, compute::ChannelType::UnsignedInt8)

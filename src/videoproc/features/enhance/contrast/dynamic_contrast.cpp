@@ -52,6 +52,7 @@ Status DynamicContrast::StartFor(const VideoSurface& source) {
     tableSettings_.reset();
     width_ = source.GetWidth();
     height_ = source.GetHeight();
+    pixels_.fill(width_ * height_);
     return Status::Ok;
 }
 

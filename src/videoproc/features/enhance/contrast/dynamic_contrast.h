@@ -46,7 +46,7 @@ private:
     ContrastTable table_;
     std::optional<ContrastTableSettings> tableSettings_;  ///< of the last picture
     std::array<OwnedSurface, 2> counts_;                  ///< of this picture and the one before
-    std::array<uint32_t, 2> pixels_{1, 1};                ///< that were counted
+    std::array<uint32_t, 2> pixels_{};                    ///< that were counted
     uint32_t present_ = 0;
     uint32_t width_ = 0;
     uint32_t height_ = 0;

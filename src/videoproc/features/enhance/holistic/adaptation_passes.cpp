@@ -299,6 +299,7 @@ Status AverageNoise(const HwSurface& target, const HwSurface& source, const HwSu
                     const HwSurface& weights, const PlanePart& part, const NoiseAverage& average) {
     const auto offset = [&](uint32_t pitch) { return WordsOf(pitch * part.top + part.left); };
     const uint32_t sourcePitch = BytePitch(source), targetPitch = BytePitch(target);
+    const PlanePart whole = WholePlanePart(source);
     return RunOn(Shader::AverageNoise,
                  records::AverageNoise{.sourceOffset = offset(sourcePitch),
                                        .mapOffset = offset(average.mapPitch),
@@ -314,7 +315,7 @@ Status AverageNoise(const HwSurface& target, const HwSurface& source, const HwSu
                                        .left = part.left / 4,
                                        .top = part.top},
                  {{&source}, {&noisy}, {&weights}, {&target, true}},
-                 OverlappingGroups(part.Width(), part.Height(), 62));
+                 OverlappingGroups(whole.right, whole.bottom, 62));
 }
 
 Status KeepSpectrumFactors(GpuDevice& device, OwnedSurface& factors) {

@@ -39,15 +39,16 @@ void BlockSmoother::Measure(const Size& area, std::optional<uint32_t> count) {
 }
 
 Status BlockSmoother::Count(const HwSurface& luma, const PlanePart& part) {
-    counts_.Resize(BlockCounters(WholePlanePart(luma).right) * sizeof(uint32_t));
+    const uint32_t right = 4 * WordsOf(part.right);  // the program counts in words
+    counts_.Resize(BlockCounters(4 * WordsOf(luma.width)) * sizeof(uint32_t));
     const HwSurface* const counts = counts_.Target();
     if (!counts) return Status::OutOfMemory;
-    const Status status = CountBlockEdges(*counts, luma, part.right, part.bottom);
+    const Status status = CountBlockEdges(*counts, luma, right, part.bottom);
     if (status != Status::Ok) return status;
     uint32_t count = 0;
     const bool isKnown = counts_.Next(std::as_writable_bytes(std::span(&count, 1))) == Status::Ok;
     // It is that of the last picture, of which more or less may have been shown.
-    Measure(std::exchange(area_, {part.right, part.bottom}), isKnown ? std::optional(count) : std::nullopt);
+    Measure(std::exchange(area_, {right, part.bottom}), isKnown ? std::optional(count) : std::nullopt);
     return Status::Ok;
 }
 
