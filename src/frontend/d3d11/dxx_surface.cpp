@@ -158,8 +158,11 @@ Status DxxVideoSurface::Lock(uint32_t flags) {
     DxxLockedMemory memory;
     // The host may give fresh memory, and then sets the new layout before it returns.
     const uint32_t result = Host().Callbacks().LockAllocation(device_.HostDevice(), &request, &memory, flags);
-    if (result != 0 || !memory.data) return flags & kDoNotWait ? Status::Busy : Status::Failed;
-    locked_ = true;
+    locked_ = result == 0;
+    if (!locked_ || !memory.data) {
+        Unlock();  // a lock without an address is of no use
+        return flags & kDoNotWait ? Status::Busy : Status::Failed;
+    }
     SetPlaneCpuAddresses(static_cast<std::byte*>(memory.data));
     return Status::Ok;
 }

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <gtest/gtest.h>
+#include <utility>
 
 #include "frontend/d3d11/decoder_output_view.h"
 #include "frontend/d3d11/dxx_device.h"
@@ -137,6 +138,32 @@ TEST(DxxSurfaces, KeepChangesThatTheHostLost) {
         EXPECT_EQ(*data, std::byte{5});
         EXPECT_EQ(surface.UnlockAllocation(), Status::Ok);
     }
+}
+
+decltype(DxxRuntimeCallbacks::LockAllocation) hostLock = nullptr;
+uint32_t LockWithoutAddress(HostHandle device, const DxxLockRequest* request, DxxLockedMemory* memory,
+                            uint32_t flags) {
+    const uint32_t result = hostLock(device, request, memory, flags);
+    memory->data = nullptr;
+    return result;
+}
+
+TEST(DxxSurfaces, DontStayLockedWhereTheHostTellsNoAddress) {
+    sim::Testbed bed;
+    sim::Dx11Device& device = bed.OpenDx11([](sim::Dx11Host::Records& records) {
+        hostLock = std::exchange(records.args.callbacks.LockAllocation, LockWithoutAddress);
+    });
+    const sim::SurfaceHandle handle = device.CreateSurface({.width = 64, .height = 32});
+    VideoSurface& surface = *FindAt<DxxVideoSurface>(device.PlaceOf(handle.resource));
+    const auto count = [&](Callback which) {
+        return std::ranges::count(bed.journal.calls, which, &sim::HostCall::callback);
+    };
+    const auto locks = count(Callback::DxxLockAllocation), unlocks = count(Callback::DxxUnlockAllocation);
+    EXPECT_EQ(surface.Lock(0), Status::Failed);
+    EXPECT_EQ(surface.Lock(VideoSurface::kDoNotWait), Status::Busy);
+    EXPECT_EQ(count(Callback::DxxLockAllocation), locks + 2);
+    EXPECT_EQ(count(Callback::DxxUnlockAllocation), unlocks + 2);
+    EXPECT_NE(surface.Unlock(), Status::Ok);
 }
 
 /// The GPU would write where others have their memory.
