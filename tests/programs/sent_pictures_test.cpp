@@ -63,6 +63,39 @@ TEST(SentPictures, HaveChromaPlanesAsTheyLieInMemory) {
     EXPECT_EQ(toPlanes.back(), 1050u);
 }
 
+/// Coordinates name the middle of the first texel where a program reads with a filter, but those of three
+/// planes always its corner.
+TEST(SentPictures, BeginWhereTheirProgramsExpectIt) {
+    DrawBed bed(sim::kChip130);
+    const OwnedSurface rgb = bed.Make(320, 192, SurfaceFormat::ARGB8888);
+    const SurfaceRect all = WholeRect(*rgb), part{0, 0, 160, 96};
+    struct Case {
+        SurfaceFormat format;
+        uint32_t program;
+        SurfaceRect from;
+        std::array<float, 4> corners;  ///< left, top, right, bottom
+        uint32_t filter;
+    };
+    constexpr float kX = 0.5f / 320, kY = 0.5f / 192;
+    for (const auto& [format, program, from, corners, filter] :
+         {Case{SurfaceFormat::YV12, 1061, all, {0, 0, 1, 1}, 0},
+          {SurfaceFormat::YV12, 1061, part, {0, 0, 1, 1}, 1},
+          {SurfaceFormat::YUY2, 1039, all, {kX, kY, 1 + kX, 1 + kY}, 1},
+          {SurfaceFormat::UYVY, 1039, all, {kX, kY, 1 + kX, 1 + kY}, 1}}) {
+        const OwnedSurface film = bed.Make(320, 192, format);
+        const auto numbers = bed.Watch(
+            program, [&, from = from] { return ConvertToRgb(*rgb, *film, all, from); },
+            [&, corners = corners, filter = filter](const RawProgram& got) {
+                const std::vector<uint32_t> words = got.CornerConstants();
+                constexpr size_t kPlaces[] = {2, 3, 10, 11};
+                for (size_t i = 0; i < 4; ++i)
+                    EXPECT_FLOAT_EQ(AsFloat(words.at(kPlaces[i])), corners[i]) << i;
+                EXPECT_EQ(got.Sampler(0).at(2) >> 20 & 3, filter);
+            });
+        EXPECT_EQ(numbers, (std::vector<uint32_t>{program}));
+    }
+}
+
 TEST(SentPictures, BeginWithTheRightViewWhereBothMeetInTurns) {
     DrawBed bed(sim::kChip130);
     const auto make = [&] { return bed.Make(320, 192, SurfaceFormat::XRGB8888); };

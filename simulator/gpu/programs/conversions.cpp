@@ -46,7 +46,7 @@ public:
         : video_(a),
           toRgb_(ReadMatrix(a, 3)),
           target_(a.Target(0)),
-          place_(a.PlaceOf(0)),
+          place_(FindMiddles(a.PlaceOf(0), video_.Luma())),
           chromaShift_(a.PlaceOf(1).origin[0]) {}
 
     void operator()(const Span& span) const {
@@ -63,6 +63,14 @@ public:
     }
 
 private:
+    /// Three planes are told by the corner of their first texel, whether they are filtered or not.
+    static PicturePlace FindMiddles(PicturePlace place, const Texture& luma) {
+        if (kPlanes != 3 || !luma.IsFiltered()) return place;
+        place.origin[0] += 0.5f / float(luma.Width());
+        place.origin[1] += 0.5f / float(luma.Height());
+        return place;
+    }
+
     const Video<kPlanes> video_;
     const ToRgb toRgb_;
     const Texture target_;

@@ -124,9 +124,9 @@ inline constexpr ShaderPass kAyuvToRgb{
     {In(R8G8B8A8, Linear, {Z, One, Zero, Zero}), In(R8G8B8A8, Linear, {Y, X, Zero, Zero})},
     {kRgbOut}};
 inline constexpr PassImage kPlaneIfScaled = In(R8, LinearIfScaled, kLumaOnly);
-/// Chroma planes come in their order in memory, V first.
+/// Chroma planes come in their order in memory, V first. The program finds the middles of texels by itself.
 inline constexpr ShaderPass kPlanesToRgb{
-    Shader::PlanesToRgb, 0, Centre, {kPlaneIfScaled, kPlaneIfScaled, kPlaneIfScaled}, {kRgbOut}};
+    Shader::PlanesToRgb, 0, Corner, {kPlaneIfScaled, kPlaneIfScaled, kPlaneIfScaled}, {kRgbOut}};
 /// The weights of four taps, in a surface of their own, come second.
 inline constexpr ShaderPass kNv12ToRgbCubic{
     Shader::VideoToRgbCubic, 21, Corner, {kOwn, kWeights, kChroma}, {kRgbOut}};
