@@ -96,6 +96,19 @@ TEST(SentPictures, BeginWhereTheirProgramsExpectIt) {
     }
 }
 
+/// Without a filter of weights, whatever their size.
+TEST(SentPictures, AreReadByTheSamplerWhereYv12BecomesPixels) {
+    DrawBed bed(sim::kChip120);
+    const OwnedSurface planes = bed.Make(160, 96, SurfaceFormat::YV12),
+                       pixels = bed.Make(320, 192, SurfaceFormat::AYUV8888);
+    FormatConverter converter(bed.device);
+    EXPECT_EQ(
+        bed.Watch(
+            1043, [&] { return converter.Convert(*pixels, *planes, WholeRect(*pixels), WholeRect(*planes)); },
+            [](const RawProgram& got) { EXPECT_EQ(got.Sampler(0).at(2) >> 20 & 3, 1u); }),
+        (std::vector<uint32_t>{1043}));
+}
+
 TEST(SentPictures, BeginWithTheRightViewWhereBothMeetInTurns) {
     DrawBed bed(sim::kChip130);
     const auto make = [&] { return bed.Make(320, 192, SurfaceFormat::XRGB8888); };

@@ -148,8 +148,6 @@ inline constexpr ShaderPass kUyvyToAyuv{
 inline constexpr PassImage kFilteredPlane = In(R8, Linear, kFirst);
 inline constexpr ShaderPass kPlanesToAyuv{
     Shader::PlanesToAyuv, 0, Centre, {kFilteredPlane, kFilteredPlane, kFilteredPlane}, {kWordBgrOut}};
-inline constexpr ShaderPass kPlanesToAyuvByTaps{
-    Shader::PlanesToAyuv, 0, Centre, {In(R8, Taps, kFirst), kFilteredPlane, kFilteredPlane}, {kWordBgrOut}};
 inline constexpr ShaderPass kNv12ToAyuvCubic{
     Shader::VideoToAyuvCubic, 0, Corner, {kPlane, kWeights, kBytePairs}, {kWordBgrOut}};
 inline constexpr ShaderPass kYuy2ToLuma{

@@ -71,7 +71,7 @@ Status FormatConverter::Convert(VideoSurface& destination, VideoSurface& source,
         case SurfaceFormat::UYVY:
             return work.Draw(passes::kUyvyToAyuv, {.targets = {&target}, .images = {&first, &first}});
         case SurfaceFormat::YV12:
-            return work.Draw(HasUsualSize(source) ? passes::kPlanesToAyuv : passes::kPlanesToAyuvByTaps,
+            return work.Draw(passes::kPlanesToAyuv,
                              {.targets = {&target}, .images = {&first, &work.Source(2), &work.Source(1)}});
         default:
             return Status::Failed;
