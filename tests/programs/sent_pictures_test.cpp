@@ -7,6 +7,7 @@
 #include "videoproc/compose/shader_compositor.h"
 #include "videoproc/features/enhance/feature_bed.h"
 #include "videoproc/features/enhance/fields/deint_pass.h"
+#include "videoproc/features/enhance/proc_amp.h"
 #include "videoproc/features/hdr/hdr_combined_filter.h"
 #include "videoproc/scaling/format_converter.h"
 #include "videoproc/scaling/plane_blit.h"
@@ -107,6 +108,26 @@ TEST(SentPictures, AreReadByTheSamplerWhereYv12BecomesPixels) {
             1043, [&] { return converter.Convert(*pixels, *planes, WholeRect(*pixels), WholeRect(*planes)); },
             [](const RawProgram& got) { EXPECT_EQ(got.Sampler(0).at(2) >> 20 & 3, 1u); }),
         (std::vector<uint32_t>{1043}));
+}
+
+/// Luma is the second and the fourth component of UYVY, and keeps its pixel.
+TEST(SentPictures, AreAdjustedByTheOrderOfTheirBytes) {
+    DrawBed bed(sim::kChip130);
+    const ColorControls brighter{.brightness = 51};
+    using Rows = std::array<std::array<float, 4>, 3>;
+    for (const auto& [format, rows] :
+         {std::pair{SurfaceFormat::YUY2, Rows{{{1, 1, 1, 1}, {0.2f, 0, 0.2f, 0}, {}}}},
+          {SurfaceFormat::UYVY, Rows{{{1, 1, 1, 1}, {0, 0.2f, 0, 0.2f}, {}}}}}) {
+        const OwnedSurface film = bed.Make(320, 192, format), target = bed.Make(320, 192, format);
+        const SurfaceRect all = WholeRect(*film);
+        bed.Watch(
+            1038, [&] { return AdjustColors(*target, *film, all, all, brighter); },
+            [&, rows = rows](const RawProgram& got) {
+                const std::vector<uint32_t> words = got.Constants(0);
+                for (size_t i = 0; i < 12; ++i)
+                    EXPECT_NEAR(AsFloat(words.at(i)), rows[i / 4][i % 4], 1e-6f) << i;
+            });
+    }
 }
 
 TEST(SentPictures, BeginWithTheRightViewWhereBothMeetInTurns) {
