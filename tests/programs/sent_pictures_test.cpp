@@ -7,6 +7,7 @@
 #include "videoproc/compose/shader_compositor.h"
 #include "videoproc/features/enhance/feature_bed.h"
 #include "videoproc/features/enhance/fields/deint_pass.h"
+#include "videoproc/features/enhance/fields/frame_maker.h"
 #include "videoproc/features/enhance/proc_amp.h"
 #include "videoproc/features/hdr/hdr_combined_filter.h"
 #include "videoproc/scaling/format_converter.h"
@@ -188,6 +189,35 @@ TEST(SentPictures, BeginWhereTheFieldDoesInItsFrame) {
                           EXPECT_EQ(AsFloat(corners.at(11)), isOdd ? 1 : 96.5f / 96);
                       }),
                   (std::vector<uint32_t>{1021}));
+    }
+}
+
+/// Kernels are told which field it is.
+TEST(SentPictures, AreNamedAsFieldsToKernels) {
+    DrawBed bed(sim::kChip143);
+    const OwnedSurface film = bed.Make(320, 192, SurfaceFormat::P010);
+    for (const uint32_t field : {1u, 2u}) {
+        BlitParams params{.wantedDeinterlacer = DeintMode::FiveFields};
+        BlitSample sample{0, 1, film.get(), WholeRect(*film), WholeRect(*film)};
+        sample.format.fields =
+            field == 1 ? HostSampleFormat::EvenFieldFirst : HostSampleFormat::OddFieldFirst;
+        AddSamples(params, {sample});
+        const auto run = [&] {
+            VideoSurface* picture = film.get();
+            return FrameMaker(bed.device).Process(picture, params, {.deinterlacing = DeintMode::Bob});
+        };
+        float lines = 192;  // of luma, then of chroma
+        const auto look = [&](const RawProgram& got) {
+            const std::vector<uint32_t> words = got.Constants(1);
+            const auto at = [&](size_t argument) { return words.at(8 + 4 * argument); };  // behind two images
+            EXPECT_EQ(at(7), static_cast<uint32_t>(lines / 2));
+            EXPECT_FLOAT_EQ(AsFloat(at(9)), 0.5f / lines);
+            EXPECT_EQ(at(11), static_cast<uint32_t>(lines));
+            EXPECT_EQ(at(12), field);
+            EXPECT_EQ(at(13), 0u);
+            lines /= 2;
+        };
+        EXPECT_EQ(bed.Watch(61, run, look), (std::vector<uint32_t>{61, 61}));
     }
 }
 

@@ -33,24 +33,42 @@ public:
         firstY_ = MiddleOfTexelAt(startY_);
         endX_ = firstX_ + float(std::max(width, 1) - 1);
         endY_ = firstY_ + float(std::max(height, 1) - 1);
+        const auto isNear = [](float step, float wanted) { return std::abs(step - wanted) < 0.001f; };
+        makesFrame_ = sourceLines_.frameType != 0 && targetLines_.frameType == 0 && isNear(stepX_, 1) &&
+                      isNear(stepY_, 0.5f);
+        startX_ += (stepX_ - 1) / 2;
+        startY_ += !makesFrame_ ? (stepY_ - 1) / 2 : sourceLines_.frameType == 2 ? -0.5f : 0;
     }
 
     void operator()(const Span& span) const {
-        Coordinates at;
-        float y = std::clamp(startY_ + stepY_ * float(span.y) + (stepY_ - 1) / 2, firstY_, endY_);
-        if (sourceLines_.frameType != 0) y = float(sourceLines_.At(uint32_t(std::max(y, 0.0f)))) + 0.5f;
-        for (uint32_t i = 0; i < span.count; ++i) {
-            at.x[i] = std::clamp(startX_ + stepX_ * float(span.x + i) + (stepX_ - 1) / 2, firstX_, endX_);
-            at.y[i] = y;
-        }
+        const float y = std::clamp(startY_ + stepY_ * float(span.y), firstY_, endY_);
         Texels texels;
-        source_.SampleTexels(at, span.count, texels);
+        if (makesFrame_) {
+            // The field's own lines stay as they are. Those that it lacks lie halfway between them.
+            Texels next;
+            ReadLine(span, y - 0.25f, texels);
+            ReadLine(span, y + 0.25f, next);
+            for (const auto lane : {&Texels::x, &Texels::y, &Texels::z, &Texels::w})
+                for (uint32_t i = 0; i < span.count; ++i)
+                    (texels.*lane)[i] = ((texels.*lane)[i] + (next.*lane)[i]) / 2;
+        } else {
+            ReadLine(span, y, texels);
+        }
         Multiply(texels, FactorBetweenDepths(source_, target_), span.count);
         target_.Store({uint32_t(left_) + span.x, targetLines_.At(uint32_t(top_) + span.y), span.count},
                       texels);
     }
 
 private:
+    void ReadLine(const Span& span, float y, Texels& texels) const {
+        if (sourceLines_.frameType != 0) y = float(sourceLines_.At(uint32_t(std::max(y, 0.0f)))) + 0.5f;
+        Coordinates at;
+        for (uint32_t i = 0; i < span.count; ++i) {
+            at.x[i] = std::clamp(startX_ + stepX_ * float(span.x + i), firstX_, endX_);
+            at.y[i] = y;
+        }
+        source_.SampleTexels(at, span.count, texels);
+    }
     /// Texts are scaled before they lie over a film. What else has four numbers isn't scaled as it is.
     static Texture ForTexts(const Texture& picture) {
         return picture.GetImage().format.bits[3] != 0 ? picture.WeighedBy(&Texels::w) : picture;
@@ -67,6 +85,7 @@ private:
     float startX_, startY_, stepX_, stepY_;
     // The middles of the first and the last texel: what lies beside them belongs to other pictures.
     float firstX_, firstY_, endX_, endY_;
+    bool makesFrame_;  ///< of a field
 };
 
 constexpr ComputeProgram kBlits[] = {{KernelName::CopyRect, RunKernel<CopyBlit>}};

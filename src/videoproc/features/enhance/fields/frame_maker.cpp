@@ -6,7 +6,6 @@
 #include "capability/quality_manager.h"
 #include "module/device_services.h"
 #include "programs/shaders/contrast_records.h"
-#include "services/bytes.h"
 #include "videoproc/blit/blit_record.h"
 #include "videoproc/common/debug_text.h"
 #include "videoproc/features/feature_settings.h"
@@ -25,15 +24,6 @@ DeintMode TuneMode(DeintMode mode, const FeatureSettings& settings) {
 }
 
 bool KnowsPlanesOf(SurfaceFormat format) { return IsNv12Layout(format) || format == SurfaceFormat::P010; }
-
-/// Copies a field's lines into a plane, which may end with its last one once more.
-Status TakeOut(const HwSurface& plane, const HwSurface& field) {
-    const auto width = static_cast<float>(field.width), last = static_cast<float>(field.height);
-    const SurfaceRect all{0, 0, width, last};
-    const Status status = ScalePlane(plane, field, all, all);
-    if (status != Status::Ok || plane.height <= field.height) return status;
-    return ScalePlane(plane, field, {0, last, width, last + 1}, {0, last - 1, width, last});
-}
 
 }  // namespace
 
@@ -203,24 +193,12 @@ Status FrameMaker::Spread(VideoSurface*& picture, bool isOdd) {
     SurfaceView* const field = picture->GetPlane(isOdd ? PlaneRole::BottomField : PlaneRole::TopField);
     if (!field || !field->GetPlaneResource(0)) return Status::Ok;
     Status status = EnsureFrame(*picture);
-    // Kernels mix the lines of a frame, but not those of a field. They count from the middle of what a line
-    // covers.
-    const bool takesOut = UsesKernels(device_);
-    const float start = FrameStart(isOdd) + (takesOut ? 0.25f : 0);
-    if (status == Status::Ok && takesOut)
-        status = KeepSurface(device_, lines_, picture->GetWidth(),
-                             static_cast<uint32_t>(AlignUp(picture->GetHeight() / 2, 2)), frame_->GetFormat(),
-                             picture->IsProtected());
+    // Kernels know by themselves where the lines of a field lie in its frame.
+    const float start = UsesKernels(device_) ? 0 : FrameStart(isOdd);
     for (size_t i = 0; i < SurfaceView::kSecondChroma && status == Status::Ok; ++i) {
-        const HwSurface *lines = field->GetPlaneResource(i), *const plane = FindPlane(*frame_, i);
+        const HwSurface *const lines = field->GetPlaneResource(i), *const plane = FindPlane(*frame_, i);
         if (!lines || !plane) break;
         const auto width = static_cast<float>(lines->width), height = static_cast<float>(plane->height);
-        if (takesOut) {
-            const HwSurface& copy = *FindPlane(*lines_, i);
-            status = TakeOut(copy, *lines);
-            if (status != Status::Ok) break;
-            lines = &copy;
-        }
         status = ScalePlane(*plane, *lines, {0, 0, width, height}, {0, start, width, height / 2 + start});
     }
     if (status == Status::Ok) picture = frame_.get();

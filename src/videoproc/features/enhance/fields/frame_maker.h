@@ -65,7 +65,6 @@ private:
     Denoiser denoiser_;
     DynamicContrastVariant contrast_;
     OwnedSurface frame_;
-    OwnedSurface lines_;  ///< of a field, one below the other
     OwnedSurface adjusted_;
     std::optional<FilmCadence> film_;
     StreamClock clock_;
