@@ -173,8 +173,9 @@ int main(int count, char** arguments) try {
     std::printf("A photo of %d x %d; in the middle of the window it has the colour %02x%02x%02x\n",
                 picture.width, picture.height, unsigned(pixel[2]), unsigned(pixel[1]), unsigned(pixel[0]));
     const std::vector<char> video = Encode(host, picture);
-    std::ofstream(arguments[3], std::ios::binary)
-        .write(video.data(), static_cast<std::streamsize>(video.size()));
+    std::ofstream file(arguments[3], std::ios::binary);
+    file.write(video.data(), static_cast<std::streamsize>(video.size()));
+    if (!file.flush()) throw std::runtime_error(std::string("cannot write ") + arguments[3]);
     std::printf("%s: %zu bytes of H.264\n", arguments[3], video.size());
 
     host.CloseDevice();

@@ -26,6 +26,7 @@ struct Photo {
 
     explicit Photo(const char* path) {
         std::ifstream file(path, std::ios::binary);
+        if (!file) throw std::runtime_error(std::string("cannot read ") + path);
         data.assign(std::istreambuf_iterator<char>(file), {});
         const auto number = [&](size_t at) {
             return static_cast<uint16_t>(uint8_t(data[at]) << 8 | uint8_t(data[at + 1]));

@@ -59,6 +59,7 @@ public:
         SetState(PropertyStateChange::kIdle);
         TakeCoded();
         table_.DestroyDecoder(table_.device, &encoders_);  // and the session
+        if (!file_.flush()) throw std::runtime_error("the recording can't be written");
         return pictures_;
     }
 
