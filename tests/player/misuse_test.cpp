@@ -6,6 +6,7 @@
 #include "mmd/mpeg2_records.h"
 #include "mmd/picture_records.h"
 #include "player/film.h"
+#include "services/trace.h"
 #include "simulator/gpu/engines/decode_engine.h"
 
 namespace mmd::misuse_test {
@@ -159,6 +160,27 @@ void ExpectRefused(const Host& host, const FilmOfCodec& film, const Damage& dama
     EXPECT_EQ(decoder.Execute(buffers), host.refused);
     EXPECT_EQ(decoder.End(), host.unfinished);
     screening.Next();
+}
+
+/// Who switches such notes on learns from the event log that a picture was refused, and where.
+TEST(Misuse, OfBuffersIsNoted) {
+    for (const BufferKind kind : {BufferKind::Parameters, BufferKind::Matrices, BufferKind::Bitstream}) {
+        std::vector<uint32_t> files;
+        {
+            Testbed bed({.settings = {{"DebugLogLevels", std::string(44, 'F')}}});
+            bed.Machine().onEvent = [&files](const platform::LogEvent& event) {
+                constexpr size_t kRecordBytes = 16, kFile = 8;
+                for (size_t at = 0; at < event.data.size(); at += kRecordBytes)
+                    files.push_back(sim::ReadU32(event.data, at + kFile));
+            };
+            sim::ClipPlayer player(bed.OpenDx9(), Film::Get("h264_high.h264").clip);
+            PictureBuffers buffers = player.Next().buffers;
+            std::ranges::find(buffers, kind, &sim::PictureBuffer::kind)->data.resize(1);
+            player.Decoder().Decode(player.NextTarget(), buffers);
+        }
+        EXPECT_THAT(files, testing::Contains(SourceFileId("src/decode/codecs/vld_decoder_base.cpp")))
+            << static_cast<int>(kind);
+    }
 }
 
 TEST(Misuse, OfBuffersIsRefused) {

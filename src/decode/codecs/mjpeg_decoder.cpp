@@ -8,6 +8,7 @@
 #include "gpu/video_surface.h"
 #include "mmd/mjpeg_records.h"
 #include "services/bytes.h"
+#include "services/trace.h"
 
 namespace mmd {
 namespace {
@@ -118,7 +119,10 @@ Status MjpegDecoder::ProcessBitstream(std::span<const std::byte> bitstream,
 Status MjpegDecoder::TakeFrame(JpegSegment header) {
     const std::optional<JpegFrame> frame = JpegFrame::Read(header);
     const std::optional<SurfaceFormat> format = frame ? ChooseOutputFormat(*frame) : std::nullopt;
-    if (!format) return Status::Failed;
+    if (!format) {
+        TracePoint(TraceCategory::JpegDecoding);  // grey, or not sampled as the engine wants it
+        return Status::Failed;
+    }
     outputFormat_ = format;
     imageWidth_ = frame->width;
     imageHeight_ = frame->height;

@@ -10,6 +10,7 @@
 #include "mmd/mpeg2_records.h"
 #include "module/device_services.h"
 #include "services/bytes.h"
+#include "services/trace.h"
 
 namespace mmd {
 namespace {
@@ -24,6 +25,12 @@ uint32_t GetPlaneBytes(VideoSurface& surface) {
         if (const HwSurface* plane = frame->GetPlaneResource(i)) bytes += plane->GetSizeBytes();
     }
     return bytes;
+}
+
+/// The event log tells where.
+Status Refuse(const std::source_location& place = std::source_location::current()) {
+    TracePoint(TraceCategory::Decoding, place);
+    return Status::Failed;
 }
 
 }  // namespace
@@ -176,7 +183,7 @@ Status VldDecoderBase::ExecuteBuffers(std::span<const HostBuffer> buffers) {
     for (const HostBuffer& buffer : buffers) {
         if (buffer.kind != SurfaceFormat::PictureParamsData || !buffer.data.data()) continue;
         const std::optional<CodedPicture> picture = ReadParameters(buffer.data);
-        if (!picture) return Status::Failed;
+        if (!picture) return Refuse();
         TakePicture(*picture);
         parametersReceived_ = true;
     }
@@ -184,7 +191,7 @@ Status VldDecoderBase::ExecuteBuffers(std::span<const HostBuffer> buffers) {
         const bool isOwn = buffer.kind != SurfaceFormat::PictureParamsData &&
                            buffer.kind != SurfaceFormat::BitStreamData &&
                            buffer.kind != SurfaceFormat::SliceControlData;
-        if (isOwn && buffer.data.data() && ProcessCodecBuffer(buffer) != Status::Ok) return Status::Failed;
+        if (isOwn && buffer.data.data() && ProcessCodecBuffer(buffer) != Status::Ok) return Refuse();
     }
 
     std::span<const std::byte> bitstream, sliceControl;
@@ -213,7 +220,9 @@ Status VldDecoderBase::TakeBitstream(std::span<const std::byte> bitstream,
     // Good slices before a bad one are kept.
     const Status processed = ProcessBitstream(bitstream, sliceControl);
     const Status copied = CopyPieces();
-    return processed != Status::Ok ? processed : copied;
+    if (processed == Status::Ok) return copied;
+    TracePoint(TraceCategory::Decoding);
+    return processed;
 }
 
 Status VldDecoderBase::ProcessBitstream(std::span<const std::byte> bitstream,
@@ -311,7 +320,7 @@ bool VldDecoderBase::HasRoomForReferences() const {
 Status VldDecoderBase::EndPicture(VideoSurface& output) {
     if (!IsInitialized()) return Status::Failed;
     if (!IsPictureComplete()) return kPictureIncomplete;
-    if (!FitsInto(output) || !HasRoomForReferences()) return Status::Failed;
+    if (!FitsInto(output) || !HasRoomForReferences()) return Refuse();
     if (const Status status = FinishBitstream(); status != Status::Ok) return status;
 
     WriteFields(output);
