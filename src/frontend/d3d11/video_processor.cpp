@@ -485,6 +485,11 @@ std::optional<FrameStream> VideoProcessor::MakeStream(const Stream& stream, cons
                                References(shown.future, shown.futureFrames), isInterlaced);
     if (!left) return {};
     VideoSurface& input = *left->surface;
+    // Such pixels would be taken for RGB.
+    if (IsYuv(input.GetFormat()) && FrameLayer::KindOf(input) == FrameLayer::Kind::Plane) {
+        TracePoint(TraceCategory::ProcessorFrames);
+        return {};
+    }
     PlaceChroma(input, stream.colors);
     FrameStream made{.views = {*left},
                      .destination = stream.destination ? Outward(Scaled(*stream.destination, scale)) : all,

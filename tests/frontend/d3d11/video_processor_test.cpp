@@ -634,6 +634,18 @@ TEST(VideoProcessor, RefusesWhatIsGone) {
     EXPECT_EQ(app.Blit(output, std::vector<const Ticket*>()), kFailed);
 }
 
+/// Enumerators don't offer it.
+TEST(VideoProcessor, RefusesYuvWithAlpha) {
+    Application app;
+    const Ticket* const screen = app.Output(app.Surface(sim::kArgb8888, 0));
+    const Ticket *const film = app.Input(app.Surface(sim::kNv12, 180)),
+                 *const text = app.Input(app.device.CreateSurface(
+                     {.width = kWidth, .height = kHeight, .format = sim::kAyuv}));
+    EXPECT_EQ(app.Blit(screen, {text}), kFailed);
+    EXPECT_EQ(app.Blit(screen, {film, text}), kFailed);
+    EXPECT_EQ(app.Blit(screen, {film}), 0u);
+}
+
 TEST(VideoProcessor, RefusesSurfacesOfOtherDevices) {
     Application app;
     sim::Dx11Device& other = app.bed.OpenDx11();
