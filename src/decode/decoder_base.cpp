@@ -142,10 +142,10 @@ Status DecoderBase::KeepReport(FeedbackQueue::Picture& picture, const PictureRep
 
 Status DecoderBase::RecordError() {
     constexpr uint32_t kMostErrors = 3;
+    // A host may have dropped the stream's start without a word, or reset the GPU, and that more than once.
+    if (resetsAfterErrors_ || !hasReports_) resetRequested_ = true;
     if (errorCount_ >= kMostErrors) return Status::Failed;
     ++errorCount_;
-    // A host may have dropped the stream's start without a word, or reset the GPU.
-    if (resetsAfterErrors_ || !hasReports_) resetRequested_ = true;
     return Status::Ok;
 }
 

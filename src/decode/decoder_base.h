@@ -155,7 +155,7 @@ private:
     template <typename Write>
     Status FillStreamMessage(DecodeSubmission& submission, Write write);
     Status KeepReport(FeedbackQueue::Picture& picture, const PictureReport& report);
-    /// Marks the stream for a reset where that helps; fails after three in a row.
+    /// Marks the stream for a reset where that helps; fails from the fourth in a row on.
     Status RecordError();
 
     bool initialized_ = false;

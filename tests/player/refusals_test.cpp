@@ -104,21 +104,31 @@ TEST(Refusals, OfAStreamsStart) {
     }
 }
 
-/// The host has reset the GPU, but keeps the device. Engines tell nothing of MPEG-2 and Motion JPEG.
+/// The host has reset the GPU, but keeps the device, and perhaps drops all commands for a while. Engines tell
+/// nothing of MPEG-2 and Motion JPEG.
 TEST(Refusals, OfStreamsThatTheEngineHasForgotten) {
     for (const FilmOfCodec& film : kFilmOfEachCodec) {
         const std::string name = film.name;
         if (name.starts_with("mpeg2") || name.starts_with("jpeg")) continue;
-        SCOPED_TRACE(name);
-        Testbed bed({.chip = film.chip});
-        Screening screening(bed.OpenDx9(), Film::Get(name));
-        for (size_t i = 0; i < kPictures; ++i) EXPECT_EQ(screening.player.DecodeNext(), 0u);
-        bed.gpu.SetEngine(sim::Engine::Decode, std::make_unique<sim::DecodeEngine>());
-        for (size_t i = 0; i <= kPictures; ++i) screening.player.DecodeNext();
-        screening.player.Decoder().TakeReports();
-        bed.gpu.TakeFaults();  // it got pictures of a stream that it didn't know
-        screening.player.Rewind();
-        for (size_t i = 0; i < kPictures; ++i) EXPECT_TRUE(screening.Next());
+        for (const int dropped : {0, 6}) {
+            SCOPED_TRACE(name + ", " + std::to_string(dropped));
+            Testbed bed({.chip = film.chip});
+            Screening screening(bed.OpenDx9(), Film::Get(name));
+            const auto decode = [&](size_t pictures) {
+                for (size_t i = 0; i < pictures; ++i) screening.player.DecodeNext();
+                screening.player.Rewind();
+            };
+            decode(kPictures);
+            bed.gpu.SetEngine(sim::Engine::Decode, std::make_unique<sim::DecodeEngine>());
+            bed.faults.Fail(Callback::CommitCommandBuffer, 1000);
+            for (int i = 0; i < dropped; ++i) decode(1);
+            while (bed.faults.TakeFailure(Callback::CommitCommandBuffer)) {
+            }
+            decode(kPictures + 1);
+            screening.player.Decoder().TakeReports();
+            bed.gpu.TakeFaults();  // it got pictures of a stream that it didn't know
+            for (size_t i = 0; i < kPictures; ++i) EXPECT_TRUE(screening.Next());
+        }
     }
 }
 
