@@ -446,7 +446,6 @@ PictureMemory EncodeRun::Input(const Task& task) {
 }
 
 void EncodeRun::Code() {
-    if (!stream_.isStarted) return Complain(0, "a picture without a session");
     if (slice_.empty() || picture_.empty() || !pool_) return Complain(0, "a picture without all it needs");
     if (stream_.width == 0 || stream_.height == 0) return Complain(0, "a picture before its size");
     const Task task = ReadTask();
@@ -717,6 +716,9 @@ void PacketEncodeEngine::Run(Work& work) {
         if (packet.type == dialect->encode) {
             if (left_ != UINT32_MAX && left_ != 0) --left_;
             if (left_ == 0) return;
+            // It tells nothing of a session that it doesn't know.
+            if (!streams_[key].isStarted)
+                return work.Report(FaultKind::BadMessage, packet.type, "a picture without a session");
             run.Code();
         } else if (packet.type == dialect->start) {
             streams_[key] = {.isStarted = true};

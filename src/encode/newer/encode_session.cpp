@@ -36,7 +36,8 @@ bool CopiesInput(GpuDevice& device, const EncodeSession::Place& place, uint32_t 
 enum class EncodeSession::Acquaintance : uint8_t {
     Told,  ///< the first picture will show whether it has understood
     Proven,
-    Lost,  ///< it has to be told once more
+    Doubted,  ///< it has lost the last picture; the next one will show whether the host has reset it
+    Lost,     ///< it has to be told once more
 };
 
 /// What an output, or its lack, means for the stream.
@@ -464,14 +465,14 @@ EncodeSession::Fate EncodeSession::FateOf(TaskProgress progress, const EncodeOut
     const bool isLost = progress == TaskProgress::Failed || (output.isLeftOut && output.picture.isEntry);
     if (!isLost) return Fate::Good;
     const bool isNews = run_->startTask == 0 && run_->acquaintance != Acquaintance::Proven;
-    return isNews ? Fate::SessionLost : Fate::Lost;
+    return isNews || run_->acquaintance == Acquaintance::Doubted ? Fate::SessionLost : Fate::Lost;
 }
 
 void EncodeSession::BreakOff(Fate fate) {
     run_->lastBroken = run_->lastPicture;
     Properties().Sent().OnLoss();
     BeginAnew();
-    if (fate == Fate::SessionLost) run_->acquaintance = Acquaintance::Lost;
+    run_->acquaintance = fate == Fate::SessionLost ? Acquaintance::Lost : Acquaintance::Doubted;
 }
 
 TaskProgress EncodeSession::Poll(EncodeOutput& output) {

@@ -296,6 +296,27 @@ TEST(OfferedSessions, GoOnAfterTheEngineHasLostTheirStart) {
     }
 }
 
+/// The host has reset the GPU, but keeps the device.
+TEST(OfferedSessions, GoOnWithAnEngineThatHasForgottenThem) {
+    for (const PropertyFilm::Codec& codec : kCodecs) {
+        SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
+        Application app(codec);
+        PropertyFilm& film = app.film;
+        ASSERT_EQ(app.Start(), 0u);
+        for (int i = 0; i < 3; ++i) ASSERT_EQ(film.Add(), 0u);
+        encode_test::ReplaceEngine<sim::PacketEncodeEngine>(app.bed);
+        film.collects = false;
+        for (int i = 0; i < 2; ++i) {
+            ASSERT_EQ(film.Add(), 0u);
+            app.ExpectLost();
+        }
+        app.bed.gpu.TakeFaults();  // pictures without a session
+        film.collects = true;
+        for (int i = 0; i < 3; ++i) ASSERT_EQ(film.Add(), 0u);
+        EXPECT_TRUE(film.ShowsAll());
+    }
+}
+
 /// The host refuses commands when there is room for pictures that waited. Whoever asks for outputs only after
 /// a notice gets them all the same.
 TEST(OfferedSessions, GoOnWhenTheHostRefusesPicturesThatWaited) {
