@@ -134,10 +134,10 @@ struct CompositionPresentation {
 };
 static_assert(sizeof(CompositionPresentation) == 12);
 
-/// A picture in the host's memory.
+/// A picture in the host's memory. Each eye may have two of them in a frame.
 struct MemoryPicture {
     std::array<uint32_t, 2> reserved0{};
-    uint32_t fourcc = 0;
+    uint32_t fourcc = 0;  ///< "ARGB"
     uint32_t width = 0;
     uint32_t height = 0;
     uint32_t pitch = 0;

@@ -262,7 +262,7 @@ CompositionResult StreamIntake::ReadPicture(Stream& stream, MemoryPlane& plane) 
         if (format == SurfaceFormat::Invalid || !(makeIn(HeapType::System) || makeIn(HeapType::Upload)))
             return Refused;
     }
-    if ((stream.flags & Stream::kIsChanged) == 0) return Ok;
+    if (isKnown && (stream.flags & Stream::kIsChanged) == 0) return Ok;
     if (format != SurfaceFormat::ARGB8888) return Refused;
     const PixelRect whole{0, 0, static_cast<int32_t>(picture.width), static_cast<int32_t>(picture.height)};
     const CompositionResult result =

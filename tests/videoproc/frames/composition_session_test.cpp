@@ -366,6 +366,26 @@ TEST(CompositionSession, ReadsPicturesInMemory) {
     EXPECT_EQ(bed.PixelAt(bed.target, 6, 6), kRed);
 }
 
+/// Memory of the GPU may hold anything before.
+TEST(CompositionSession, ReadsNewPicturesInMemoryAlsoIfTheyAreNotChanged) {
+    SessionBed bed;
+    for (const auto& [id, pixel, color] : {std::tuple(5u, 0xFFFF0000u, kRed), {6u, 0xFF0000FFu, kBlue}}) {
+        const std::vector<uint32_t> pixels(8 * 8, pixel);
+        const MemoryPicture picture{.fourcc = Fourcc("ARGB"),
+                                    .width = 8,
+                                    .height = 8,
+                                    .pitch = 32,
+                                    .data = reinterpret_cast<const std::byte*>(pixels.data())};
+        Stream& stream = bed.Add(nullptr, {0, 0, 8, 8}, Stream::kMemoryPicture);
+        stream.surface = reinterpret_cast<uintptr_t>(&picture);
+        stream.source = {0, 0, 8, 8};
+        stream.memoryId = id;
+        stream.flags = Stream::kIsInMemory;
+        EXPECT_EQ(bed.Compose(), Ok);
+        EXPECT_EQ(bed.PixelAt(bed.target, 4, 4), color) << id;
+    }
+}
+
 /// Each eye may have pictures of its own, or both see one that is read once.
 TEST(CompositionSession, ReadsPicturesInMemoryForBothEyes) {
     constexpr uint32_t kRows = 2;
