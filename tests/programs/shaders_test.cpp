@@ -12,6 +12,7 @@
 #include "videoproc/features/enhance/holistic/contour_smoother.h"
 #include "videoproc/features/enhance/holistic/edge_noise_remover.h"
 #include "videoproc/features/enhance/noise_estimator.h"
+#include "videoproc/features/enhance/super_resolution.h"
 #include "videoproc/jobs/job_executor.h"
 #include "videoproc/scaling/substream_blend.h"
 
@@ -300,6 +301,28 @@ TEST(SentShaders, KeepWhatBlocksChanged) {
         EXPECT_EQ(first.at(16).address, second.at(15).address);
         EXPECT_EQ(first.at(15).address, means.value_or(first.at(15).address));
         means = first.at(15).address;
+    }
+}
+
+TEST(SentShaders, AddDetailInAsFewGroupsAsRowsNeed) {
+    ShaderBed bed(sim::kChip130);
+    const std::array<std::array<uint32_t, 2>, 3> cases{{{320, 256}, {1024, 256}, {1028, 512}}};
+    for (const auto& [width, threads] : cases) {
+        SCOPED_TRACE(width);
+        const OwnedSurface picture = bed.Dull(90, 150, width, 16);
+        const SuperResolutionSettings settings{
+            .bands = {{{0.5f, 0.25f, 12}, {1, 0.25f, 12}, {2, 0.25f, 12}}}};
+        const std::map<uint32_t, Sent> sent = bed.Watch(
+            [&] { EXPECT_EQ(SuperResolution(bed.device).Enhance(*picture, settings), Status::Ok); });
+        const uint32_t pitch = picture->MainPlane()->pitch / 4;
+        Expect(sent, {{123, 2, {width, 16, width / 4, pitch, Real(16), Real(235), 0}},
+                      {124, 5, {width, 16, width / 4, pitch, Real(0.5f), Real(0.25f), Real(12), 0}},
+                      {125, 8, {width, 16, width / 4, pitch, Real(1), Real(0.25f), Real(12), 0}},
+                      {126, 5, {width, 16, width / 4, pitch, Real(2), Real(0.25f), Real(12), 0}}});
+        for (const auto& [shader, lines] : {std::pair{124u, 8u}, {125u, 16u}, {126u, 16u}}) {
+            EXPECT_EQ(sent.at(shader).sizes.at(0), threads) << shader;
+            EXPECT_EQ(sent.at(shader).sizes.at(1), lines) << shader;
+        }
     }
 }
 

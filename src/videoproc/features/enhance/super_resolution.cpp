@@ -110,8 +110,11 @@ Status SuperResolution::AddBands(const HwSurface& luma, const SuperResolutionSet
     if (status != Status::Ok) return status;
 
     constexpr std::array<uint16_t, 2> kThreads{256, 1};
-    // A group also reads pixels around those that it writes.
-    const auto across = [&](uint32_t written) { return static_cast<uint32_t>(DivideUp(groups, written)); };
+    // A group also reads pixels around those that it writes, but not beyond the ends of rows.
+    const auto across = [&](uint32_t written) {
+        const uint32_t read = kThreads[0] - written;
+        return groups > kThreads[0] ? static_cast<uint32_t>(DivideUp(groups - read, written)) : 1;
+    };
     const auto constants = [&](uint32_t first, const DetailBand& band) {
         return BandConstants(first, luma, band.strength, band.factor, band.threshold);
     };
