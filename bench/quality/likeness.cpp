@@ -35,4 +35,16 @@ double Blockiness(const sim::Frame& frame) {
     return sums[1] / counts[1] - sums[0] / counts[0];
 }
 
+double FineDetail(const sim::Frame& frame) {
+    const std::vector<uint16_t>& luma = frame.planes[0];
+    double sum = 0;
+    for (uint32_t y = 1; y + 1 < frame.height; ++y)
+        for (uint32_t x = 1; x + 1 < frame.width; ++x) {
+            const size_t i = size_t{y} * frame.width + x;
+            sum += std::abs(4 * luma[i] - luma[i - 1] - luma[i + 1] - luma[i - frame.width] -
+                            luma[i + frame.width]);
+        }
+    return sum / (4.0 * (frame.width - 2) * (frame.height - 2));
+}
+
 }  // namespace quality

@@ -10,4 +10,7 @@ double Likeness(const sim::Frame& a, const sim::Frame& b, bool comparesChroma = 
 /// The mean difference between neighbours across the edges of coded blocks, less that of all others.
 double Blockiness(const sim::Frame& frame);
 
+/// How far pixels are from the mean of their neighbours.
+double FineDetail(const sim::Frame& frame);
+
 }  // namespace quality

@@ -20,6 +20,7 @@
 #include "bench/quality/scenes.h"
 #include "bench/quality/screening.h"
 #include "bench/quality/sliders.h"
+#include "bench/quality/steadiness.h"
 #include "demo/picture_file.h"
 
 namespace quality {
@@ -39,11 +40,14 @@ constexpr char kHelp[] =
     "  --plain            without the settings that switch the features on\n"
     "  --chroma           compares the colours in place of luma\n"
     "  --blocks           how much larger steps are between coded blocks than inside them, in place of dB\n"
+    "  --pulses           how much fine detail comes or goes at most from one picture to the next, in "
+    "percent,\n"
+    "                     in place of dB\n"
     "  --each             a line for each photograph\n"
     "  --write FOLDER     the last picture of each film as it should be, as it was, and as it is shown\n";
 
 /// What a film goes through, and how it is shown.
-enum class Way : uint8_t { Frames, Fields, FilmInFields, Between, Enlarged, Reduced };
+enum class Way : uint8_t { Frames, Fields, FilmInFields, Between, Enlarged, Reduced, Steadied };
 
 struct Spoiled {
     const char* name;
@@ -104,6 +108,7 @@ const Feature kFeatures[] = {
     {"sharpening", Way::Frames, "Detail_ENABLE_DEF", {kClean, kLessSoft, kSoft, {"noise 4", WithNoise<4>}}},
     {"frames in between", Way::Between, "FrameRateConv_ENABLE_DEF"},
     {"enlarging twice", Way::Enlarged},
+    {"super resolution", Way::Enlarged, "SuperResolution_ENABLE_DEF"},
     {"shrinking to half", Way::Reduced},
     {"deblocking",
      Way::Frames,
@@ -114,6 +119,12 @@ const Feature kFeatures[] = {
      "MosquitoNoiseRemoval_ENABLE_DEF",
      {kClean, {"coded 2", Coded<2>}, {"coded 4", Coded<4>}}},
     {"false contours", Way::Frames, "FalseContour_ENABLE_DEF", {kClean, {"64 levels", InLevels<64>}}},
+    // In pixels from one picture to the next.
+    {.name = "steadying",
+     .way = Way::Steadied,
+     .setting = "CameraShake_ENABLE_DEF",
+     .before = 64,
+     .followsHands = true},
 };
 
 struct Material {
@@ -137,7 +148,8 @@ struct Options {
     Settings settings{};
     std::vector<std::string> words{};
     std::filesystem::path folder{};
-    bool comparesChroma = false, looksForBlocks = false, showsEach = false, isPlain = false;
+    bool comparesChroma = false, looksForBlocks = false, looksForPulses = false;
+    bool showsEach = false, isPlain = false;
     bool showsDefaults = false, showsSliders = false;
 };
 
@@ -157,38 +169,43 @@ sim::Frame Resize(const sim::Frame& from, uint32_t width, uint32_t height) {
 
 struct Shot {
     sim::Frame truth, before, after;
+    bool isOwn = false;  ///< a picture of the film, between those that are made
 };
-using Judge = std::function<void(const Shot& shot)>;
+using Keep = std::function<void(Shot shot)>;
 
-void ShowFrames(Screening& screening, const Scene& scene, const Spoiled& damage, int before,
-                const Judge& judge) {
-    constexpr int kMeasured = 8;
-    for (int picture = 0; picture < before + kMeasured; ++picture) {
+/// How many pictures are shown.
+struct Length {
+    int before, measured;
+    int All() const { return before + measured; }
+};
+
+void ShowFrames(Screening& screening, const Scene& scene, const Spoiled& damage, Length length,
+                const Keep& keep) {
+    for (int picture = 0; picture < length.All(); ++picture) {
         const sim::Frame truth = scene.At(picture),
                          spoiled = damage.spoil(truth, static_cast<uint32_t>(picture));
         screening.Add(spoiled);
         const sim::Frame shown = screening.Show();
-        if (picture >= before) judge({truth, spoiled, shown});
+        if (picture >= length.before) keep({truth, spoiled, shown});
     }
 }
 
 void ShowSizes(Screening& screening, const Scene& scene, Screening::Size film, Screening::Size shown,
-               const Judge& judge) {
-    for (int picture = 0; picture < 3; ++picture) {
+               int measured, const Keep& keep) {
+    for (int picture = 0; picture < measured; ++picture) {
         const sim::Frame truth = scene.At(picture, shown.width, shown.height),
                          small = scene.At(picture, film.width, film.height);
         screening.Add(small);
-        judge({truth, Resize(small, shown.width, shown.height), screening.Show()});
+        keep({truth, Resize(small, shown.width, shown.height), screening.Show()});
     }
 }
 
 /// `timeOf` tells which picture of the scene a field shows. What `plain` shows is the state before, if it is
 /// there, and else the picture as it came, with both of its fields.
-void ShowFields(Screening& screening, Screening* plain, const Scene& scene, const Spoiled& damage, int before,
-                const std::function<double(int)>& timeOf, const Judge& judge) {
-    constexpr int kMeasured = 10;
+void ShowFields(Screening& screening, Screening* plain, const Scene& scene, const Spoiled& damage,
+                Length length, const std::function<double(int)>& timeOf, const Keep& keep) {
     sim::Frame last;
-    for (int picture = 0; picture < before + kMeasured; ++picture) {
+    for (int picture = 0; picture < length.All(); ++picture) {
         const std::array truths{scene.At(timeOf(2 * picture)), scene.At(timeOf(2 * picture + 1))};
         const sim::Frame joined =
             damage.spoil(JoinFields(truths[0], truths[1]), static_cast<uint32_t>(picture));
@@ -197,7 +214,7 @@ void ShowFields(Screening& screening, Screening* plain, const Scene& scene, cons
         for (int field = 0; field < 2 && picture > 0; ++field) {
             const sim::Frame shown = screening.ShowField(field != 0),
                              plainly = plain ? plain->ShowField(field != 0) : last;
-            if (picture > before) judge({scene.At(timeOf(2 * (picture - 1) + field)), plainly, shown});
+            if (picture > length.before) keep({scene.At(timeOf(2 * (picture - 1) + field)), plainly, shown});
         }
         last = joined;
     }
@@ -205,64 +222,102 @@ void ShowFields(Screening& screening, Screening* plain, const Scene& scene, cons
 
 /// Twice as many frames as the film has. Converters show them two pictures late; without one, the present
 /// picture comes again.
-void ShowBetween(Screening& screening, const Scene& scene, int before, const Judge& judge) {
-    constexpr int kMeasured = 8;
-    for (int picture = 0; picture < before + kMeasured; ++picture) {
+void ShowBetween(Screening& screening, const Scene& scene, Length length, const Keep& keep) {
+    for (int picture = 0; picture < length.All(); ++picture) {
         screening.Add(scene.At(picture));
         for (uint32_t phase = 1; phase <= 2; ++phase) {
             const sim::Frame shown = screening.Show({.cadence = Cadence::TwoForOne, .phase = phase});
-            if (phase != 2 || picture < before) continue;
+            if (picture < length.before) continue;
+            const bool isOwn = phase == 1;
             const sim::Frame present = scene.At(picture);
             if (shown == present)
-                judge({scene.At(picture + 0.5), present, shown});
+                keep({scene.At(picture + (isOwn ? 0 : 0.5)), present, shown, isOwn});
             else
-                judge({scene.At(picture - 1.5), scene.At(picture - 2), shown});
+                keep({scene.At(picture - (isOwn ? 2 : 1.5)), scene.At(picture - 2), shown, isOwn});
         }
     }
 }
 
 void Show(const sim::Chip& chip, const Settings& settings, const Feature& feature, const Spoiled& damage,
-          const Scene& scene, const Judge& judge) {
+          const Scene& scene, int measured, const Keep& keep) {
     constexpr Screening::Size kWhole{Scene::kWidth, Scene::kHeight},
         kHalf{Scene::kWidth / 2, Scene::kHeight / 2};
     const Screening::Size film = feature.way == Way::Enlarged ? kHalf : kWhole,
                           shown = feature.way == Way::Reduced ? kHalf : kWhole;
     Screening screening(chip, settings, film, shown);
+    const Length length{feature.before, measured};
     switch (feature.way) {
         case Way::Frames:
-            return ShowFrames(screening, scene, damage, feature.before, judge);
+        case Way::Steadied:
+            return ShowFrames(screening, scene, damage, length, keep);
         case Way::Fields: {
             std::optional<Screening> plain;
             if (feature.setting) plain.emplace(chip, Settings{{feature.setting, "0"}}, film, shown);
             return ShowFields(
-                screening, plain ? &*plain : nullptr, scene, damage, feature.before,
-                [](int field) { return field / 2.0; }, judge);
+                screening, plain ? &*plain : nullptr, scene, damage, length,
+                [](int field) { return field / 2.0; }, keep);
         }
         case Way::FilmInFields:
             // Each picture lasts for three fields, then for two.
             return ShowFields(
-                screening, nullptr, scene, damage, feature.before,
-                [](int field) { return field / 5 * 2 + (field % 5 >= 3 ? 1 : 0); }, judge);
+                screening, nullptr, scene, damage, length,
+                [](int field) { return field / 5 * 2 + (field % 5 >= 3 ? 1 : 0); }, keep);
         case Way::Between:
-            return ShowBetween(screening, scene, feature.before, judge);
+            return ShowBetween(screening, scene, length, keep);
         case Way::Enlarged:
         case Way::Reduced:
-            return ShowSizes(screening, scene, film, shown, judge);
+            return ShowSizes(screening, scene, film, shown, measured, keep);
     }
 }
 
 struct Result {
     double before = 0, after = 0;
-    int count = 0;
+};
 
-    void Add(double wasLike, double isLike) {
-        before += wasLike;
-        after += isLike;
+/// In percent. Photographs have more detail in some places than in others, so it is held against the truth's.
+double FindPulse(const std::vector<Shot>& film, sim::Frame Shot::*picture) {
+    double most = 0, last = 0;
+    for (const Shot& shot : film) {
+        const double detail = FineDetail(shot.*picture) / FineDetail(shot.truth);
+        if (last != 0) most = std::max(most, 100 * std::abs(detail / last - 1));
+        last = detail;
+    }
+    return most;
+}
+
+double Judge(const Options& options, const Feature& feature, const std::vector<Shot>& film,
+             sim::Frame Shot::*picture) {
+    if (options.looksForPulses) return FindPulse(film, picture);
+    if (feature.way == Way::Steadied) {
+        std::vector<sim::Frame> frames;
+        for (const Shot& shot : film) frames.push_back(shot.*picture);
+        return FindUnrest(frames);
+    }
+    double sum = 0, count = 0;
+    for (const Shot& shot : film) {
+        if (shot.isOwn) continue;
+        sum += options.looksForBlocks ? Blockiness(shot.*picture)
+                                      : Likeness(shot.truth, shot.*picture, options.comparesChroma);
         ++count;
     }
-    double Before() const { return before / count; }
-    double After() const { return after / count; }
-};
+    return sum / count;
+}
+
+int CountMeasured(const Options& options, Way way) {
+    if (options.looksForPulses) return 16;
+    switch (way) {
+        case Way::Enlarged:
+        case Way::Reduced:
+            return 3;
+        case Way::Fields:
+        case Way::FilmInFields:
+            return 10;
+        case Way::Steadied:
+            return 20;
+        default:
+            return 8;
+    }
+}
 
 void Write(const std::filesystem::path& folder, std::string name, const Shot& shot) {
     std::ranges::replace(name, ' ', '_');
@@ -286,39 +341,45 @@ void Measure(const Options& options, const Feature& feature, const Material& mat
     };
     if (feature.setting && !options.isPlain) set(feature.setting, "1");
     set("Denoise_ENABLE_DEF", "0");  // on unless the user says no
+    const bool isSteadied = feature.way == Way::Steadied;
+    const bool isLessBetter = isSteadied || options.looksForBlocks || options.looksForPulses;
+    const int digits = isSteadied ? 2 : 1;
     for (const sim::Chip& chip : options.chips) {
         Result all;
         double least = 1000;
         std::string worst;
         const auto print = [&](const std::string& what, const Result& result, const std::string& remark) {
-            std::printf("| %-17s | %-22s | %u | %5.1f | %5.1f | %s |\n", feature.name, what.c_str(),
-                        chip.family, result.Before(), result.After(), remark.c_str());
+            std::printf("| %-17s | %-22s | %u.%u | %5.*f | %5.*f | %s |\n", feature.name, what.c_str(),
+                        chip.family, chip.revision, digits, result.before, digits, result.after,
+                        remark.c_str());
             std::fflush(stdout);
-        };
-        const auto judge = [&](const sim::Frame& truth, const sim::Frame& frame) {
-            return options.looksForBlocks ? Blockiness(frame)
-                                          : Likeness(truth, frame, options.comparesChroma);
         };
         for (size_t i = 0; i < options.photographs.size(); ++i) {
             const std::string& photograph = options.photographs[i].name;
-            Result result;
-            Shot last;
+            std::vector<Shot> shots;
             Show(chip, settings, feature, damage, Scene(options.photographs, i, material.motion),
-                 [&](const Shot& shot) {
-                     result.Add(judge(shot.truth, shot.before), judge(shot.truth, shot.after));
-                     last = shot;
-                 });
-            all.Add(result.Before(), result.After());
-            if (result.After() - result.Before() < least) {
-                least = result.After() - result.Before();
+                 CountMeasured(options, feature.way), [&](Shot shot) { shots.push_back(std::move(shot)); });
+            const Result result{Judge(options, feature, shots, &Shot::before),
+                                Judge(options, feature, shots, &Shot::after)};
+            const auto share = 1 / static_cast<double>(options.photographs.size());
+            if (options.looksForPulses) {
+                all = {std::max(all.before, result.before), std::max(all.after, result.after)};
+            } else {
+                all.before += share * result.before;
+                all.after += share * result.after;
+            }
+            const double gain = (result.after - result.before) * (isLessBetter ? -1 : 1);
+            if (gain < least) {
+                least = gain;
                 worst = photograph;
             }
             if (options.showsEach) print(film, result, photograph);
             if (!options.folder.empty())
-                Write(options.folder, name + " " + std::to_string(chip.family) + " " + photograph, last);
+                Write(options.folder, name + " " + std::to_string(chip.family) + " " + photograph,
+                      shots.back());
         }
         std::array<char, 16> gain{};
-        std::snprintf(gain.data(), gain.size(), "%+.1f ", least);
+        std::snprintf(gain.data(), gain.size(), "%+.*f ", digits, least);
         print(film, all, gain.data() + worst);
     }
 }
@@ -377,6 +438,8 @@ Options ReadOptions(int count, char** arguments) {
             options.comparesChroma = true;
         } else if (word == "--blocks") {
             options.looksForBlocks = true;
+        } else if (word == "--pulses") {
+            options.looksForPulses = true;
         } else if (word == "--each") {
             options.showsEach = true;
         } else if (word == "--write") {
@@ -403,6 +466,7 @@ void MeasureAll(int count, char** arguments) {
     for (const Feature& feature : kFeatures)
         for (const Material& material : kMaterials) {
             if (material.isByHand && !feature.followsHands) continue;
+            if (!material.isByHand && feature.way == Way::Steadied && !options.looksForPulses) continue;
             for (const Spoiled& damage : feature.damages) Measure(options, feature, material, damage);
         }
 }
