@@ -474,7 +474,8 @@ private:
     static constexpr int32_t kTaps = 8;
     using Weights = std::array<float, kTaps>;
 
-    /// Of a sinc with four lobes, for a place between two pixels.
+    /// Of a sinc with four lobes, for a place between two pixels. The root keeps its window from taking fine
+    /// detail, which would come and go with every other picture.
     static const Weights& WeightsAt(int32_t place) {
         static const std::array<Weights, kUnit> all = [] {
             constexpr float kPi = 3.14159265f, kLobes = 4;
@@ -484,7 +485,7 @@ private:
                 float sum = 0;
                 for (size_t tap = 0; tap < kTaps; ++tap) {
                     const float t = kPi * (float(tap) + 1 - kLobes - float(i) / kUnit);
-                    made[i][tap] = std::sin(t) * std::sin(t / kLobes) / (t * t);
+                    made[i][tap] = std::sin(t) / t * std::sqrt(std::sin(t / kLobes) / t);
                     sum += made[i][tap];
                 }
                 for (float& weight : made[i]) weight /= sum;
