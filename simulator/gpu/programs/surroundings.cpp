@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <functional>
 
 #include "simulator/gpu/shading/dispatch.h"
 
@@ -74,7 +73,8 @@ float SoftnessOf(float fineness) {
     struct Point {
         float fineness, softness;
     };
-    constexpr std::array<Point, 4> kPoints{{{0.5f, 0.08f}, {-0.2f, 0.42f}, {-1.0f, 0.53f}, {-2.0f, 0.9f}}};
+    constexpr std::array<Point, 5> kPoints{
+        {{0.4f, 0.08f}, {-0.28f, 0.3f}, {-0.72f, 0.45f}, {-1.16f, 0.51f}, {-2.2f, 0.9f}}};
     float softness = kPoints[0].softness;
     for (size_t i = 1; i < kPoints.size(); ++i) {
         const auto& [from, start] = kPoints[i - 1];
@@ -84,29 +84,25 @@ float SoftnessOf(float fineness) {
     return softness;
 }
 
-/// Softness takes the finest waves first. The sharper half tells: other things may be out of focus.
-float FindSoftness(std::vector<Waves> areas) {
-    constexpr float kLeast = 3, kClear = 15;  // flat places tell nothing
-    const auto count = float(areas.size());
-    std::erase_if(areas, [](const Waves& area) { return area.next <= kLeast; });
-    std::ranges::sort(areas, std::greater{}, [](const Waves& area) { return area.finest / area.next; });
-    const auto weightOf = [](const Waves& area) {
-        return std::min((area.next - kLeast) / (kClear - kLeast), 1.0f);
-    };
-    float all = 0, finest = 0, coarse = 0;
-    for (const Waves& area : areas) all += weightOf(area);
-    const float enough = 16 * all / count - 1, half = all / 2;
-    if (!(enough > 0)) return 0;
-    float left = half;
-    for (auto area = areas.begin(); left > 0 && area != areas.end(); ++area) {
-        const float weight = std::min(weightOf(*area), left);
-        finest += weight * area->finest / area->next;
-        coarse += weight * area->coarse / area->next;
-        left -= weight;
+/// Softness takes the finest waves first. Each area counts by how much is to be seen there, without any limit
+/// that it could cross from one picture of a pan to the next: else sharpening pulsates.
+float FindSoftness(const std::vector<Waves>& areas) {
+    constexpr float kLeast = 1, kMuch = 150, kRounding = 2;
+    constexpr float kSome = 3, kClear = 15;
+    constexpr float kForSharp = 1.5f;  // sharp areas tell more: other things may be out of focus
+    float all = 0, finest = 0, coarse = 0, clear = 0;
+    for (const Waves& area : areas) {
+        const float seen = std::max(area.next - kLeast, 0.0f), weight = seen / (seen + kMuch);
+        all += weight;
+        finest += weight * std::pow(std::max(area.finest, 0.0f) / (area.next + kRounding), kForSharp);
+        coarse += weight * std::max(area.coarse, 0.0f) / (area.next + kRounding);
+        clear += std::clamp((area.next - kSome) / (kClear - kSome), 0.0f, 1.0f);
     }
-    const auto log = [&](float sum) { return std::log(std::max(sum / half, 0.001f)); };
+    const float enough = 16 * clear / float(areas.size()) - 1;  // flat pictures tell nothing
+    if (!(enough > 0)) return 0;
+    const auto log = [all](float sum) { return std::log(std::max(sum / all, 0.001f)); };
     // Some pictures have less fine detail than others by nature. They also have less of the next.
-    const float fineness = log(finest) + log(coarse) / 2;
+    const float fineness = log(finest) / kForSharp + log(coarse) / 2;
     return SoftnessOf(fineness) * std::min(enough, 1.0f);
 }
 

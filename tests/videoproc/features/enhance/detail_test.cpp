@@ -124,29 +124,32 @@ TEST(DetailEnhancer, GivesSharpAndSoftPicturesMoreWithEachStepOfTheSlider) {
 }
 
 TEST(DetailEnhancer, SharpensAllPicturesOfAPanAlike) {
-    constexpr int kWide = 320, kSpeed = 3, kPictures = 4, kPitch = kWide + kSpeed * kPictures;
-    // Patches of grain that is neither sharp nor soft.
-    std::vector<float> scene;
-    for (int y = 0; y < int{kHeight} + kPictures; ++y)
-        for (int x = 0; x < kPitch; ++x) {
-            const float patch =
-                0.5f + 2 * std::sin(static_cast<float>(x) / 9) * std::sin(static_cast<float>(y) / 7);
-            scene.push_back(patch <= 0 ? 120
-                                       : std::lerp(120, std::lerp(Grain(x, y), SoftGrain(x, y), 0.74f),
-                                                   std::min(patch, 1.0f)));
-        }
+    constexpr int kWide = 320, kSpeed = 9, kPictures = 6, kPitch = kWide + kSpeed * kPictures;
     DetailBed bed(sim::kChip130);
     const OwnedSurface target = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
     DetailEnhancer enhancer(bed.device);
     enhancer.Use({.limits = {10.0f / 255, 40.0f / 255, 0.475f, 2}});
-    std::vector<float> gains;
-    for (int time = 0; time < kPictures; ++time) {
-        const auto at = [&](int x, int y) { return scene[size_t((y + time) * kPitch + x + kSpeed * time)]; };
-        const OwnedSurface picture = bed.Draw(at, kWide);
-        ASSERT_EQ(enhancer.Run(bed.Step(*target, *picture)), Status::Ok);
-        gains.push_back(bed.Contrast(*target) / bed.Contrast(*picture));
+    for (const float softness : {0.5f, 0.74f, 1.0f}) {
+        // Patches of grain, some of them weak.
+        std::vector<float> scene;
+        for (int y = 0; y < int{kHeight} + kPictures; ++y)
+            for (int x = 0; x < kPitch; ++x) {
+                const float patch =
+                    0.5f + 2 * std::sin(static_cast<float>(x) / 9) * std::sin(static_cast<float>(y) / 7);
+                scene.push_back(std::lerp(120, std::lerp(Grain(x, y), SoftGrain(x, y), softness),
+                                          std::clamp(patch, 0.0f, 1.0f)));
+            }
+        std::vector<float> gains;
+        for (int time = 0; time < kPictures; ++time) {
+            const auto at = [&](int x, int y) {
+                return scene[size_t((y + time) * kPitch + x + kSpeed * time)];
+            };
+            const OwnedSurface picture = bed.Draw(at, kWide);
+            ASSERT_EQ(enhancer.Run(bed.Step(*target, *picture)), Status::Ok);
+            gains.push_back(bed.Contrast(*target) / bed.Contrast(*picture));
+        }
+        EXPECT_LT(std::ranges::max(gains) / std::ranges::min(gains), 1.015f) << softness;
     }
-    EXPECT_LT(std::ranges::max(gains) / std::ranges::min(gains), 1.03f);
 }
 
 TEST(DetailEnhancer, LeavesSharpPicturesAloneWhereThingsAreOutOfFocus) {
