@@ -423,11 +423,13 @@ struct PicturesBefore {
     void Write(const Buffer& notes) const {
         if (notes.memory.size() >= kBytes) std::memcpy(notes.memory.data(), this, kBytes);
     }
-    /// Films have much the same noise all the time, but it can't be told as well in each picture.
-    float FindNoise(float measured) const {
-        constexpr float kNew = 0.125f;
-        if (isAgain) return noise;
-        return count < 2 ? measured : std::lerp(noise, measured, kNew);
+    /// Films have much the same noise all the time, but it can't be told as well in each picture. Where it
+    /// suddenly goes, something else begins.
+    void Learn(float measured) {
+        constexpr float kNew = 0.125f, kLeast = 0.4f, kMuch = 1;
+        if (isAgain) return;
+        if (measured < std::min(kLeast * noise, noise - kMuch)) count = 0;
+        noise = count < 2 ? measured : std::lerp(noise, measured, kNew);
     }
 
     static constexpr size_t kBytes = 16;
@@ -438,25 +440,19 @@ struct PicturesBefore {
 /// changed.
 class DenoiseBlocks {
 public:
-    DenoiseBlocks(const ShaderArguments& a, const records::DenoiseBlocks& told, const PicturesBefore& before)
+    /// Learns what `film` doesn't know of it yet.
+    DenoiseBlocks(const ShaderArguments& a, const records::DenoiseBlocks& told, PicturesBefore& film)
         : source_(a.Loaded(0)),
           last_(source_, ByteRows(a.Loaded(1)), 1, 0, ReadVectors(a.Memory(12), told.vectorsAcross / 2)),
           before_(last_.Rows()),
           target_(a.Memory(13), told.pitch),
           blocks_(a.Memory(14)),
           weights_(told.weights),
+          noise_(Learn(film)),
           // What few pictures became counts no more than these, or else the first one's noise would stay.
-          mostOfLast_(std::min((weights_[1] - 1) * (weights_[2] - 1), float(before.count))),
-          noise_(before.FindNoise(
-              MeasureNoise(source_.Width(), source_.Height(),
-                           [this](uint32_t x, uint32_t y) {
-                               return PixelPair{int{source_[y][x]}, int{before_[y][x]}, last_.HasMoved(x, y)};
-                           })
-                  .level *
-              kOfLevel)),
+          mostOfLast_(std::min((weights_[1] - 1) * (weights_[2] - 1), float(film.count))),
           part_(PartToFilter(noise_)) {}
 
-    float Noise() const { return noise_; }
     void Run(uint32_t column, uint32_t row, uint32_t index) const {
         const uint32_t left = kWidth * column, top = kHeight * row;
         if (left >= source_.Width() || top >= source_.Height()) return;
@@ -485,6 +481,13 @@ private:
     static constexpr float kOfLevel = 0.85f;  // texture needs more care where blocks are followed so finely
     using Line = std::array<uint8_t, kWidth + 2 * kMargin>;
 
+    float Learn(PicturesBefore& film) const {
+        const Noise noise = MeasureNoise(source_.Width(), source_.Height(), [this](uint32_t x, uint32_t y) {
+            return PixelPair{int{source_[y][x]}, int{before_[y][x]}, last_.HasMoved(x, y)};
+        });
+        film.Learn(noise.level * kOfLevel);
+        return film.noise;
+    }
     std::vector<Vector> ReadVectors(const Buffer& found, uint32_t across) const {
         constexpr uint32_t kVectorBlock = 16;
         std::vector<Vector> ways(size_t{across} * ((source_.Height() + kVectorBlock - 1) / kVectorBlock));
@@ -549,18 +552,16 @@ private:
     const ByteRows before_, target_;
     const Buffer blocks_;
     const std::array<float, 4> weights_;
-    const float mostOfLast_;
-    const float noise_, part_;
+    const float noise_, mostOfLast_, part_;
 };
 
 void RunDenoiseBlocks(const Dispatch& dispatch) {
     const ShaderArguments a(dispatch.bindings);
     const Buffer notes = a.Memory(16);
-    auto before = PicturesBefore::Read(notes, a.Loaded(0), a.Loaded(2));
-    const DenoiseBlocks program(a, a.Record<records::DenoiseBlocks>(), before);
+    auto film = PicturesBefore::Read(notes, a.Loaded(0), a.Loaded(2));
+    const DenoiseBlocks program(a, a.Record<records::DenoiseBlocks>(), film);
     if (!a.AreValid()) return;
-    before.noise = program.Noise();
-    before.Write(notes);
+    film.Write(notes);
     const auto& [across, down, deep] = dispatch.block.groups;
     ForEachBand(down, 512 * across, [&](uint32_t begin, uint32_t end) {
         for (uint32_t row = begin; row < end; ++row)

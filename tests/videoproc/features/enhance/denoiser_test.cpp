@@ -349,6 +349,21 @@ TEST(BlockDenoiser, StrongerLevelsLeaveLessNoise) {
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
+TEST(BlockDenoiser, KeepsCleanFilmsAfterNoisyOnes) {
+    DenoiserBed bed(sim::kChip120);
+    const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+    OwnedSurface vectors;
+    ASSERT_EQ(KeepSurface(bed.device, vectors, 64, 1), Status::Ok);
+    const BlockMotion motion{*vectors->MainPlane(), 4};
+    BlockDenoiser denoiser(bed.device);
+    const auto show = [&](VideoSurface& picture) {
+        EXPECT_EQ(denoiser.Denoise(*target, picture, FindBlockWeights(1), &motion), Status::Ok);
+        return bed.Likeness(*target, picture);
+    };
+    for (int i = 0; i < 12; ++i) show(*bed.Noisy(0, false));
+    for (int i = 0; i < 6; ++i) EXPECT_GT(show(*bed.Film(kWidth, kHeight, {i, i}, false)), 50) << i;
+}
+
 /// Half of the lines of an interlaced film's frames are made of the others, and share their noise.
 TEST(BlockDenoiser, FindsNoiseInFramesOfFields) {
     DenoiserBed bed(sim::kChip120);
