@@ -36,9 +36,9 @@ struct Amount {
 };
 /// A gain of 1 brings all back that was lost. Who wants more gets it, whether anything was lost or not.
 Amount AmountFor(float gain) {
-    constexpr float kBeyond = 0.25f;
+    constexpr float kBeyond = 0.25f, kOwn = 2;
     const float beyond = std::max(gain - 1, 0.0f);
-    return {.lost = std::min(gain, 1.0f) + kBeyond * beyond, .own = beyond};
+    return {.lost = std::min(gain, 1.0f) + kBeyond * beyond, .own = kOwn * beyond};
 }
 
 /// The limits of what is added, in steps of 255.

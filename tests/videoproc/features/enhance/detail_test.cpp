@@ -120,6 +120,7 @@ TEST(DetailEnhancer, GivesSharpAndSoftPicturesMoreWithEachStepOfTheSlider) {
             EXPECT_GT(bed.Contrast(*target), last * 1.01f) << step;
             last = bed.Contrast(*target);
         }
+        EXPECT_GT(last, bed.Contrast(*picture) * 1.4f);
     }
 }
 
