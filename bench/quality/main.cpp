@@ -44,7 +44,8 @@ constexpr char kHelp[] =
     "percent,\n"
     "                     in place of dB\n"
     "  --each             a line for each photograph\n"
-    "  --write FOLDER     the last picture of each film as it should be, as it was, and as it is shown\n";
+    "  --write FOLDER     the last picture of each film as it should be, as it was, and as it is shown; of\n"
+    "                     sliders, without them and at each step\n";
 
 /// What a film goes through, and how it is shown.
 enum class Way : uint8_t { Frames, Fields, FilmInFields, Between, Enlarged, Reduced, Steadied };
@@ -461,7 +462,8 @@ void MeasureAll(int count, char** arguments) {
     const Options options = ReadOptions(count, arguments);
     if (options.showsDefaults) return MeasureDefaults(options.photographs, options.chips, options.words);
     if (options.showsSliders)
-        return MeasureSliders(options.photographs, options.chips, options.words, options.showsEach);
+        return MeasureSliders(options.photographs, options.chips, options.words, options.showsEach,
+                              options.folder);
     std::printf("| feature | film | GPU | nothing | now | least gain |\n|---|---|---|---|---|---|\n");
     for (const Feature& feature : kFeatures)
         for (const Material& material : kMaterials) {

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "damage.h"
+#include "demo/picture_file.h"
 #include "likeness.h"
 #include "scenes.h"
 #include "screening.h"
@@ -153,6 +154,8 @@ Steps Range(float first, float last, float way) {
     return steps;
 }
 
+constexpr int kKnown = 1;  ///< picture: what changes colours needs to know no more of a film
+
 struct Slider {
     const char* name;
     bool isSimple;               ///< of the simple panel
@@ -184,7 +187,8 @@ const std::vector<Slider>& AllSliders() {
              .steps = Range(-100, 100, 20),
              .measure = FindBrightness,
              .isWindow = true,
-             .hasMiddle = true},
+             .hasMiddle = true,
+             .unmeasured = kKnown},
             {"super resolution",
              false,
              {Switch("SuperResolution")},
@@ -233,6 +237,7 @@ const std::vector<Slider>& AllSliders() {
              .move = Slide("CVStrength"),
              .steps = kTens,
              .measure = FindSaturation,
+             .unmeasured = kKnown,
              .settings = {{"CmSupp_ColorVibrance", "1"}}},
             {.name = "chroma correction",
              .isSimple = false,
@@ -249,6 +254,7 @@ const std::vector<Slider>& AllSliders() {
              .steps = Range(0, 200, 20),
              .measure = FindSaturation,
              .hasMiddle = true,
+             .unmeasured = kKnown,
              .settings = {{"ColorUseAdvancedControls", "0"}}},
             {"dynamic contrast", false, {}, Switch("DynamicContrast"), {1}, FindContrast, Dull},
             {.name = "brightness of the host",
@@ -257,7 +263,8 @@ const std::vector<Slider>& AllSliders() {
              .steps = Range(-100, 100, 20),
              .measure = FindBrightness,
              .isWindow = true,
-             .hasMiddle = true},
+             .hasMiddle = true,
+             .unmeasured = kKnown},
             {.name = "contrast",
              .isSimple = false,
              .move = Tell(&HostVideoSettings::contrast),
@@ -265,27 +272,31 @@ const std::vector<Slider>& AllSliders() {
              .measure = FindContrast,
              .spoil = Dull,
              .isWindow = true,
-             .hasMiddle = true},
+             .hasMiddle = true,
+             .unmeasured = kKnown},
             {.name = "saturation",
              .isSimple = false,
              .move = Tell(&HostVideoSettings::saturation),
              .steps = Range(0, 200, 20),
              .measure = FindSaturation,
              .isWindow = true,
-             .hasMiddle = true},
+             .hasMiddle = true,
+             .unmeasured = kKnown},
             {.name = "hue",
              .isSimple = false,
              .move = Tell(&HostVideoSettings::hue),
              .steps = Range(-300, 300, 60),
              .measure = FindTurnBack,
              .isWindow = true,
-             .hasMiddle = true},
+             .hasMiddle = true,
+             .unmeasured = kKnown},
             {.name = "gamma",
              .isSimple = false,
              .move = Tell(&HostVideoSettings::staticGamma, HostVideoSettings::kStaticGamma),
              .steps = Range(50, 350, 30),
              .measure = FindBrightness,
-             .hasMiddle = true},
+             .hasMiddle = true,
+             .unmeasured = kKnown},
             {.name = "deinterlacing",
              .isSimple = false,
              .before = {Switch("DeintAutoDetect", false)},
@@ -300,6 +311,7 @@ const std::vector<Slider>& AllSliders() {
              .move = Tell(&HostVideoSettings::fleshtoneStrength, HostVideoSettings::kFleshtone),
              .steps = kTens,
              .measure = FindChangedColors,
+             .unmeasured = kKnown,
              .settings = {{"ColorStretchGain_DEF", "150"}}},
         };
         static constexpr const char* kGains[] = {"ColStretchGain1", "ColStretchGain2", "ColStretchGain3",
@@ -316,14 +328,16 @@ const std::vector<Slider>& AllSliders() {
                            .move = Slide(kGains[i]),
                            .steps = Range(0, 200, 20),
                            .measure = FindSaturation,
-                           .hasMiddle = true});
+                           .hasMiddle = true,
+                           .unmeasured = kKnown});
             all.push_back({.name = names.emplace_back(std::string("angle of ") + kColors[i]).c_str(),
                            .isSimple = false,
                            .before = {Switch("ColorStretchAdv")},
                            .move = Slide(kAngles[i]),
                            .steps = Range(-30, 30, 6),
                            .measure = FindTurn,
-                           .hasMiddle = true});
+                           .hasMiddle = true,
+                           .unmeasured = kKnown});
         }
         const auto steady = [&](const char* name, Move move, Steps steps,
                                 double (*measure)(const Shown&) = FindLostUnrest) {
@@ -376,12 +390,18 @@ Film Show(Screening& screening, const Slider& slider, const Film& film) {
 bool Repairs(const Slider& slider) { return slider.spoil != Keep && slider.spoil != Dull; }
 
 struct Result {
-    std::vector<double> steps;  ///< what each of them does, from off on if the slider has no middle
-    double clean = 0;           ///< how like itself a clean film stays at the last step
+    std::vector<double> steps;       ///< what each of them does, from off on if the slider has no middle
+    std::vector<double> likeness{};  ///< to the truth, of what is repaired
+    double clean = 0;                ///< how like itself a clean film stays at the last step
+    Film pictures{};                 ///< without the slider, then the last one of each step
 
     void Add(const Result& one, double share) {
-        steps.resize(one.steps.size());
-        for (size_t i = 0; i < steps.size(); ++i) steps[i] += share * one.steps[i];
+        const auto add = [share](std::vector<double>& to, const std::vector<double>& from) {
+            to.resize(from.size());
+            for (size_t i = 0; i < to.size(); ++i) to[i] += share * from[i];
+        };
+        add(steps, one.steps);
+        add(likeness, one.likeness);
         clean += share * one.clean;
     }
     /// Steps that add less than a tenth of an even share.
@@ -410,10 +430,15 @@ Result Measure(const sim::Chip& chip, const Slider& slider, const Film& truth, c
     if (!slider.isSimple) prepare();
     const Film last(truth.end() - slider.measured, truth.end());
     Result result;
+    result.pictures.push_back(off.back());
+    if (Repairs(slider)) result.likeness.push_back(Likeness(last.back(), off.back()));
     if (!slider.hasMiddle) result.steps.push_back(slider.measure({last, off, off}));
     for (const float step : slider.steps) {
         slider.move(screening, step);
-        result.steps.push_back(slider.measure({last, off, Show(screening, slider, film)}));
+        const Film now = Show(screening, slider, film);
+        result.steps.push_back(slider.measure({last, off, now}));
+        result.pictures.push_back(now.back());
+        if (Repairs(slider)) result.likeness.push_back(Likeness(last.back(), now.back()));
     }
     if (Repairs(slider)) {
         const sim::Frame clean = Show(screening, slider, truth).back();
@@ -429,17 +454,27 @@ void Print(const Slider& slider, const sim::Chip& chip, const std::string& film,
     for (const double step : result.steps) std::printf(" %.2f", step);
     std::printf(" | %zu | ", weak);
     if (Repairs(slider)) std::printf("%.1f ", result.clean);
+    std::printf("| ");
+    for (const double like : result.likeness) std::printf("%.1f ", like);
     std::printf("|\n");
     std::fflush(stdout);
+}
+
+void Write(const std::filesystem::path& folder, std::string name, const Film& pictures) {
+    std::ranges::replace(name, ' ', '_');
+    std::filesystem::create_directories(folder);
+    for (size_t i = 0; i < pictures.size(); ++i)
+        WritePicture(folder / (name + "_" + std::to_string(i) + ".png"), pictures[i], {});
 }
 
 }  // namespace
 
 void MeasureSliders(std::span<const Photograph> photographs, std::span<const sim::Chip> chips,
-                    std::span<const std::string> words, bool showsEach) {
+                    std::span<const std::string> words, bool showsEach, const std::filesystem::path& folder) {
     std::printf(
-        "| slider | panel | GPU | film | each step | steps that add nearly nothing | clean film, dB |\n");
-    std::printf("|---|---|---|---|---|---|---|\n");
+        "| slider | panel | GPU | film | each step | steps that add nearly nothing | clean film, dB | "
+        "likeness to the truth at each step |\n");
+    std::printf("|---|---|---|---|---|---|---|---|\n");
     for (const Slider& slider : AllSliders()) {
         const auto isNamed = [name = std::string(slider.name)](const std::string& word) {
             return name.find(word) != std::string::npos;
@@ -455,6 +490,11 @@ void MeasureSliders(std::span<const Photograph> photographs, std::span<const sim
                 all[k].Add(result, 1 / static_cast<double>(photographs.size()));
                 weak[k] += result.CountWeak();
                 if (showsEach) Print(slider, chips[k], photographs[i].name, result, result.CountWeak());
+                if (!folder.empty())
+                    Write(folder,
+                          std::string(slider.name) + " " + std::to_string(chips[k].family) + " " +
+                              photographs[i].name,
+                          result.pictures);
             }
         }
         for (size_t k = 0; k < chips.size(); ++k) {
