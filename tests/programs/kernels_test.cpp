@@ -332,24 +332,31 @@ TEST(SentShaders, WeighBlocksByTheLevelAlone) {
 TEST(SentShaders, RoundAnewInEachPicture) {
     KernelBed bed(sim::kChip120);
     const OwnedSurface picture = bed.Target(), target = bed.Target();
-    HistogramContrast contrast(bed.device);
-    std::vector<std::array<float, 3>> told;
-    for (const bool hasDither : {true, true, false})
-        bed.Watch(
-            1019,
-            [&] {
-                EXPECT_EQ(
-                    contrast.Process(*target, *picture, WholeRect(*picture),
-                                     {.adjustsContrast = true, .keepsHue = true, .hasDither = hasDither}),
-                    Status::Ok);
-            },
-            [&](const RawProgram& program) {
-                const std::vector<uint32_t> constants = program.Constants(0);
-                ASSERT_GE(constants.size(), 4 * 5u);
-                told.push_back({AsFloat(constants[16]), AsFloat(constants[17]), AsFloat(constants[18])});
-            });
-    // The picture counts in words.
-    EXPECT_EQ(told, (std::vector<std::array<float, 3>>{{0, 0, 0}, {80, 192, 1}, {0, 0, 0}}));
+    using Told = std::vector<std::array<float, 3>>;
+    // One program is told how many words the picture has, the other one how large its table of noise is.
+    for (const auto& [keepsHue, shader, first, expected] :
+         {std::tuple{true, 1019u, 16u, Told{{0, 0, 0}, {80, 192, 1}, {0, 0, 0}}},
+          {false, 1017u, 0u, Told{{16, 16, 0}, {16, 16, 1}, {16, 16, 0}}}}) {
+        HistogramContrast contrast(bed.device);
+        Told told;
+        for (const bool hasDither : {true, true, false})
+            bed.Watch(
+                shader,
+                [&, keepsHue = keepsHue] {
+                    EXPECT_EQ(contrast.Process(
+                                  *target, *picture, WholeRect(*picture),
+                                  {.adjustsContrast = true, .keepsHue = keepsHue, .hasDither = hasDither}),
+                              Status::Ok);
+                },
+                [&, first = first](const RawProgram& program) {
+                    EXPECT_NE(program.Image(2).at(0), 0u);
+                    const std::vector<uint32_t> constants = program.Constants(0);
+                    ASSERT_GE(constants.size(), first + 3);
+                    told.push_back({AsFloat(constants[first]), AsFloat(constants[first + 1]),
+                                    AsFloat(constants[first + 2])});
+                });
+        EXPECT_EQ(told, expected) << shader;
+    }
 }
 
 /// How an element of an image is described on family 143: kinds of numbers follow each other for each size.

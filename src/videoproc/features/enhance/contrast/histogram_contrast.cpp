@@ -154,7 +154,7 @@ Status HistogramContrast::Process(VideoSurface& target, VideoSurface& source, co
     if (settings.adjustsContrast || !isRepeated)
         hasFollowed_ = settings.adjustsContrast && status == Status::Ok;
     if (status == Status::Ok) status = WriteTable(settings);
-    if (status == Status::Ok && settings.hasDither) status = WriteDither();
+    if (status == Status::Ok && !settings.keepsHue) status = WriteDither(settings.hasDither);
     if (status == Status::Ok) status = Draw(target, source, area, settings);
     ++pictures_;
     if (status != Status::Ok) return status;
@@ -209,18 +209,24 @@ Status HistogramContrast::WriteTable(const HistogramContrastSettings& settings) 
     return WriteBytes(*table_, std::as_bytes(std::span(lumas)));
 }
 
-/// Another noise for each picture.
-Status HistogramContrast::WriteDither() {
+/// Another noise for each picture. Without any, the program still reads the surface.
+Status HistogramContrast::WriteDither(bool isOn) {
+    if (dither_ && !isOn && !isNoisy_) return Status::Ok;
     if (!dither_) {
         const Status status = CreateSurface(device_, dither_, kDitherSize, kDitherSize,
                                             SurfaceFormat::X32B32G32R32F, {.heapType = HeapType::Dynamic});
         if (status != Status::Ok) return status;
+        isNoisy_ = true;  // by whatever was there
     }
     SurfaceLock lock(*dither_, VideoSurface::kDiscard);
     if (lock.Result() != Status::Ok) return lock.Result();
-    const auto noise =
-        std::as_bytes(device_.Get<DitherNoise>().For(pictures_, lock.Bytes().size() / sizeof(float)));
-    std::ranges::copy(noise, lock.Bytes().begin());
+    if (isOn)
+        std::ranges::copy(
+            std::as_bytes(device_.Get<DitherNoise>().For(pictures_, lock.Bytes().size() / sizeof(float))),
+            lock.Bytes().begin());
+    else
+        std::ranges::fill(lock.Bytes(), std::byte{});
+    isNoisy_ = isOn;
     return lock.Unlock();
 }
 
@@ -254,12 +260,14 @@ Status HistogramContrast::Draw(VideoSurface& target, VideoSurface& source, const
                         .from = pairs,
                         .constants = FloatConstants({rows[0], rows[1], rows[2], {1}})});
     }
-    const auto constants = FloatConstants({{kDitherSize, kDitherSize, settings.hasDither ? 1.0f : 0.0f}});
-    PassWork work{
-        .targets = {&newLuma}, .images = {&luma, &table}, .to = area, .from = area, .constants = constants};
-    if (settings.hasDither) work.images = {&luma, &table, dither_->MainPlane()};
-    const Status status =
-        RunPass(device_, settings.hasDither ? passes::kApplyCurveWithDither : passes::kApplyCurve, work);
+    const auto constants =
+        FloatConstants({{kDitherSize, kDitherSize, settings.hasDither && pictures_ != 0 ? 1.0f : 0.0f}});
+    const Status status = RunPass(device_, passes::kApplyCurveWithDither,
+                                  {.targets = {&newLuma},
+                                   .images = {&luma, &table, dither_->MainPlane()},
+                                   .to = area,
+                                   .from = area,
+                                   .constants = constants});
     if (status != Status::Ok) return status;
     return DrawWithChromaGain(newChroma, chroma, pairs,
                               settings.adjustsContrast ? static_cast<float>(curve_.ChromaGain()) : 2048);

@@ -63,7 +63,7 @@ private:
     }
     Status Follow(const HwSurface& luma, const SurfaceRect& area, const HistogramContrastSettings& settings);
     Status WriteTable(const HistogramContrastSettings& settings);
-    Status WriteDither();
+    Status WriteDither(bool isOn);
     Status Draw(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                 const HistogramContrastSettings& settings) const;
 
@@ -74,6 +74,7 @@ private:
     std::array<uint32_t, 2> size_{};  ///< of the pictures that the curve was made for
     OwnedSurface table_, dither_;
     uint32_t pictures_ = 0;     ///< of the stream
+    bool isNoisy_ = false;      ///< what `dither_` holds
     bool hasFollowed_ = false;  ///< the last picture
 };
 
