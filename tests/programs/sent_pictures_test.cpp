@@ -353,6 +353,35 @@ TEST(SentPictures, TellWhatMovedInAFrame) {
               (std::vector<uint32_t>{1071}));
 }
 
+/// Maps of motion may have the lines of whole frames.
+TEST(SentPictures, HaveAsManyLinesAsTheirField) {
+    DrawBed bed(sim::kChip130);
+    const OwnedSurface last = bed.Dull(90, 150), present = bed.Dull(90, 150), next = bed.Dull(90, 150),
+                       frame = bed.Target(),
+                       maps[] = {bed.Make(80, 192, SurfaceFormat::XRGB8888),
+                                 bed.Make(80, 192, SurfaceFormat::XRGB8888),
+                                 bed.Make(80, 192, SurfaceFormat::XRGB8888)};
+    const auto fieldOf = [](const OwnedSurface& film, PlaneRole role = PlaneRole::TopField) {
+        return film->GetPlane(role)->GetPlaneResource(0);
+    };
+    const DeintPlanes planes{.present = fieldOf(present),
+                             .previous = fieldOf(last),
+                             .next = fieldOf(next),
+                             .maps = {maps[0]->MainPlane(), maps[1]->MainPlane()},
+                             .newMap = maps[2]->MainPlane(),
+                             .missing = fieldOf(frame, PlaneRole::BottomField),
+                             .own = fieldOf(frame)};
+    const auto draw = [&] {
+        return DrawDeintProgram(bed.device, DeintProgram::MA2, planes, {WholeRect(*planes.present)}, false);
+    };
+    EXPECT_EQ(bed.Watch(1001, draw,
+                        [](const RawProgram& got) {
+                            for (uint32_t i = 0; i < 5; ++i)
+                                EXPECT_EQ(got.Image(i).at(2) >> 14 & 0x3FFF, 95u) << i;
+                        }),
+              (std::vector<uint32_t>{1001}));
+}
+
 /// Luma of exactly half the size, where tools want that.
 TEST(SentPictures, AreHalvedByAProgramOfItsOwn) {
     TweakTool tool;

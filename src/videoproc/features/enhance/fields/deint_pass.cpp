@@ -142,7 +142,11 @@ Status DrawDeint(GpuDevice& device, DeintProgram program, const DeintPlanes& pla
         if (UsesMaps(program)) work.targets = {planes.missing, planes.own, planes.newMap};
     }
 
-    const DeintFactors factors{static_cast<float>(present.GetWidthInFormat(HwFormat::R8G8B8A8)), bottom - top,
+    // Programs count all lines in parts of those that they work on, also where a map has more.
+    const auto lines = static_cast<uint32_t>(bottom);
+    for (size_t i = 0; i < work.images.size(); ++i)
+        work.sizes.push_back({0, intoFrame && UsesMaps(program) && i == 0 ? 2 * lines : lines});
+    const DeintFactors factors{static_cast<float>(present.GetWidthInFormat(HwFormat::R8G8B8A8)), bottom,
                                isOdd ? 1.0f : 0.0f};
     const ConstantList constants = MotionConstants(program, factors, intoFrame);
     work.constants = constants;
