@@ -1,3 +1,6 @@
+# After an update of the compiler, those that it had precompiled are passed over.
+set(CMAKE_PCH_WARN_INVALID OFF)
+
 # Reads the standard library, and `ARGN`, once for all sources of a target: most of their time would go into it.
 # Sources still include what they use.
 function(precompile_standard_headers target)
