@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <bit>
 #include <cstring>
 #include <span>
 #include <string>
@@ -332,31 +331,10 @@ uint32_t QueryDeviceState(Dx11Device& device, mmd::DxxDeviceState* state) {
     return kSuccess;
 }
 
-/// A callback that this host doesn't serve.
-template <Callback kWhich>
-uint64_t Unserved(HostHandle handle) {
-    if (const Dx11Device* device = Dx11Host::FindDevice(handle)) {
-        const CallbackScope scope(device->GetHost().journal, kWhich);
-        device->GetHost().journal.Misuse("not served");
-    }
-    return RefusalOf(kWhich);
-}
-
-constexpr size_t kPlaces = sizeof(mmd::DxxRuntimeCallbacks) / sizeof(void*);
-using Places = std::array<void*, kPlaces>;
-
-constexpr Callback CallbackAt(size_t place) {
-    return static_cast<Callback>(kDxxCallbacks + place * sizeof(void*));
-}
-
-template <size_t... kIndices>
-Places UnservedPlaces(std::index_sequence<kIndices...>) {
-    return {reinterpret_cast<void*>(&Unserved<CallbackAt(kIndices)>)...};
-}
+using Callbacks = CallbackRecord<mmd::DxxRuntimeCallbacks, kDxxCallbacks, Dx11Host::FindDevice>;
 
 mmd::DxxRuntimeCallbacks MakeCallbacks(const FaultPlan& faults) {
-    auto record =
-        std::bit_cast<mmd::DxxRuntimeCallbacks>(UnservedPlaces(std::make_index_sequence<kPlaces>()));
+    mmd::DxxRuntimeCallbacks record = Callbacks::Make();
 #define SERVE(name) record.name = Entrance<Callback::Dxx##name, name, Dx11Host::FindDevice>::Call
     SERVE(Escape);
     SERVE(QueryDeviceState);
@@ -390,11 +368,7 @@ mmd::DxxRuntimeCallbacks MakeCallbacks(const FaultPlan& faults) {
     SERVE(SendEngineValues);
 #undef SERVE
 
-    auto places = std::bit_cast<Places>(record);
-    for (size_t i = 1; i < places.size(); ++i) {
-        if (faults.IsMissing(CallbackAt(i))) places[i] = nullptr;
-    }
-    record = std::bit_cast<mmd::DxxRuntimeCallbacks>(places);
+    Callbacks::Thin(record, faults);
     record.size = sizeof(record);
     record.reserved4 = 0;
     return record;

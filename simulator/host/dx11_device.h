@@ -74,6 +74,7 @@ public:
 
 private:
     friend class Dx11Host;
+    friend class DeviceList<Dx11Device>;
 
     Dx11Device(Host& host, HostHandle handle);
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <bit>
 #include <cmath>
 #include <cstring>
 #include <initializer_list>
@@ -422,32 +421,12 @@ uint32_t GetStateWord(Dx9Device& device, mmd::HostState kind, void* answer) {
     return kDone;
 }
 
-// What stands between the library and the functions above
-
-/// A callback that this host doesn't serve.
-template <Callback kWhich>
-uint64_t Unserved(HostHandle handle) {
-    if (const Dx9Device* device = Dx9Host::FindDevice(handle)) {
-        const CallbackScope scope(device->GetHost().journal, kWhich);
-        device->GetHost().journal.Misuse("not served");
-    }
-    return RefusalOf(kWhich);
-}
-
-constexpr size_t kPlaces = sizeof(mmd::MmdllHostRecord) / sizeof(void*);
-using Places = std::array<void*, kPlaces>;
-
-constexpr Callback CallbackAt(size_t place) { return static_cast<Callback>(place * sizeof(void*)); }
-
-template <size_t... kIndices>
-Places UnservedPlaces(std::index_sequence<kIndices...>) {
-    return {reinterpret_cast<void*>(&Unserved<CallbackAt(kIndices)>)...};
-}
+using Callbacks = CallbackRecord<mmd::MmdllHostRecord, 0, Dx9Host::FindDevice>;
 
 }  // namespace
 
 mmd::MmdllHostRecord Dx9Callbacks(const FaultPlan& faults) {
-    auto record = std::bit_cast<mmd::MmdllHostRecord>(UnservedPlaces(std::make_index_sequence<kPlaces>()));
+    mmd::MmdllHostRecord record = Callbacks::Make();
 #define SERVE(name) record.Host##name = Entrance<Callback::name, name, Dx9Host::FindDevice>::Call
     SERVE(DeviceFromHandle);
     SERVE(CreateResource);
@@ -487,11 +466,8 @@ mmd::MmdllHostRecord Dx9Callbacks(const FaultPlan& faults) {
     SERVE(GetStateWord);
 #undef SERVE
 
-    auto places = std::bit_cast<Places>(record);
-    for (size_t i = 0; i < places.size(); ++i) {
-        if (faults.IsMissing(CallbackAt(i))) places[i] = nullptr;
-    }
-    return std::bit_cast<mmd::MmdllHostRecord>(places);
+    Callbacks::Thin(record, faults);
+    return record;
 }
 
 }  // namespace sim

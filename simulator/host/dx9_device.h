@@ -13,6 +13,8 @@
 namespace sim {
 
 class Dx9Host;
+template <typename Device>
+class DeviceList;
 
 /// What an application wants a surface for.
 enum class Use : uint32_t {
@@ -94,6 +96,7 @@ public:
 
 private:
     friend class Dx9Host;
+    friend class DeviceList<Dx9Device>;
 
     Dx9Device(Host& host, const mmd::MmdllEntryTable& entries, HostHandle handle);
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+#include <bit>
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
@@ -70,6 +72,40 @@ struct Entrance<kWhich, kFunction, kFindDevice> {
         const uint64_t result = call.result;
         if (isRecording) host.journal.Note(std::move(call));
         return ResultFrom<Result>(result);
+    }
+};
+
+/// The record of the callbacks from `kFirst` on, which refuse until the host puts its own there.
+template <typename Record, uint16_t kFirst, auto kFindDevice>
+struct CallbackRecord {
+    static Record Make() { return Make(std::make_index_sequence<kPlaces>()); }
+
+    /// Takes away what hosts of another age don't have.
+    static void Thin(Record& record, const FaultPlan& faults) {
+        auto places = std::bit_cast<Places>(record);
+        for (size_t i = 0; i < kPlaces; ++i)
+            if (faults.IsMissing(At(i))) places[i] = nullptr;
+        record = std::bit_cast<Record>(places);
+    }
+
+private:
+    static constexpr size_t kPlaces = sizeof(Record) / sizeof(void*);
+    using Places = std::array<void*, kPlaces>;
+
+    static constexpr Callback At(size_t place) {
+        return static_cast<Callback>(kFirst + place * sizeof(void*));
+    }
+    template <Callback kWhich>
+    static uint64_t Refuse(HostHandle handle) {
+        if (const auto* const device = kFindDevice(handle)) {
+            const CallbackScope scope(device->GetHost().journal, kWhich);
+            device->GetHost().journal.Misuse("not served");
+        }
+        return RefusalOf(kWhich);
+    }
+    template <size_t... kIndices>
+    static Record Make(std::index_sequence<kIndices...>) {
+        return std::bit_cast<Record>(Places{reinterpret_cast<void*>(&Refuse<At(kIndices)>)...});
     }
 };
 

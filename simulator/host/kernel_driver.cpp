@@ -446,7 +446,7 @@ constexpr Request kEscapes[] = {
     {escape::kOverlayAbilities, 32, 32, Zeros<12>},
     {escape::kFullScreen, 16, kNoAnswer, Accept},
     {escape::kFlipsDone, 32, 32, CountFlips},
-    {0x06001403, 148, 32, Zeros<4, 8, 12>},  // a flip
+    {mmd::OverlayFlipEscape::kCode, 148, 32, Zeros<4, 8, 12>},
     {mmd::DisplayStreamEscape::kCode, sizeof(mmd::DisplayStreamEscape), sizeof(mmd::DisplayStreamEscape),
      SwitchPairs},
     {mmd::VqEscapes::kCapabilities, 64, 32, Accept},
