@@ -309,6 +309,8 @@ struct EncodeH264Property {
     static constexpr uint32_t kFirstOutput = 96;
     /// Further outputs: 0 IDR, 1 intra, 2 predicted.
     static constexpr uint32_t kOutputKind = 104;
+    /// Whether there are two words of statistics, and these.
+    static constexpr uint32_t kOutputHasStatistics = 117, kOutputStatistics = 118;
 
     enum Id : uint8_t {
         kInputKind = 0,
@@ -435,6 +437,9 @@ struct EncodeHevcProperty {
     static constexpr uint32_t kFirstOutput = 100;
     /// Further outputs: 1 intra, 2 predicted.
     static constexpr uint32_t kOutputKind = 108;
+    /// 1 IDR, 2 another one that players can begin with, 3 of an upper layer and no reference, 4 of an upper
+    /// layer, 5 of the lowest and no reference, 6 others.
+    static constexpr uint32_t kOutputType = 110;
 
     enum Id : uint8_t {
         kInputKind = 0,
@@ -567,8 +572,8 @@ struct EncodeHevcProperty {
 /// stays while the session runs.
 struct DecodeEngineHevcProperty {
     static constexpr uint32_t kFirstOutput = 96;
-    /// Further outputs: microseconds that the engine took.
-    static constexpr uint32_t kOutputTime = 104;
+    /// Further outputs: microseconds that the engine took, and a mode of its own, 1 or 2.
+    static constexpr uint32_t kOutputTime = 104, kOutputMode = 109;
 
     enum Id : uint8_t {
         kReserved0 = 0,

@@ -89,7 +89,12 @@ inline constexpr AddressField kBuffer{48, 98};
 inline constexpr AddressField kWrittenBuffer{48, 111};  // up to family 142, in a table
 inline constexpr AddressField kImage{5, 170};
 inline constexpr AddressField kWrittenImage{1, 195};  // colour targets too
-inline constexpr AddressField kEngine{88, 113};       // of the engines that decode
+inline constexpr AddressField kPatchedProgram = kWrittenImage;
+inline constexpr AddressField kPixelProgram{36, 163};
+inline constexpr uint32_t kVertexProgram = 35;    // the low half; no GPU is told the high one
+inline constexpr uint32_t kComputeProgram = 126;  // as well
+inline constexpr AddressField kEngine{88, 113};   // of the engines that decode
+inline constexpr AddressField kEncodeEngine{174, 175};
 /// No address: what follows makes caches coherent.
 inline constexpr uint32_t kCacheSync = 52;
 // No addresses either: the display learns here which flips the GPU has come to.

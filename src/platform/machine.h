@@ -15,16 +15,13 @@
 #include "platform/desktop.h"
 #include "platform/event_log.h"
 #include "platform/power.h"
+#include "platform/power_settings.h"
 #include "platform/process.h"
 #include "platform/settings_store.h"
 #include "platform/sync.h"
 #include "platform/system.h"
 
 namespace mmd::platform {
-
-/// The power scheme of a machine that doesn't name another one.
-inline constexpr Guid kBalancedScheme{
-    0x381B4222, 0xF694, 0x41F0, {0x96, 0x85, 0xFF, 0x5B, 0xB2, 0x60, 0xDF, 0x2E}};
 
 /// Keys and their values have one name whatever the case of its letters.
 struct IgnoringCase {

@@ -2,11 +2,11 @@
 #include <bit>
 
 #include "capability/engine/activity_list.h"
-#include "capability/engine/decode_classes.h"
 #include "capability/engine/mode_selector.h"
 #include "capability/engine/record_modes.h"
 #include "capability/engine/stream_descriptions.h"
 #include "capability/model/capability_class.h"
+#include "capability/model/decode_classes.h"
 #include "capability/model/gpu_facts.h"
 #include "capability/sysinfo/user_choices.h"
 #include "services/setting_overrides.h"
@@ -58,16 +58,16 @@ std::vector<uint32_t> ClassesOf(const std::vector<ActivityList::Stream>& streams
     for (const ActivityList::Stream& stream : streams)
         classes.push_back(DecodeClassesOf(stream.codec, stream.coded.width, stream.coded.height));
     for (size_t i = 0; i < classes.size(); ++i) {
-        if (classes[i] & kHighDefinitionClasses) continue;
+        if (classes[i] & decode_class::kHighDefinition) continue;
         for (size_t last = classes.size(); last-- > i + 1;) {
-            if (!(classes[last] & kHighDefinitionClasses)) continue;
+            if (!(classes[last] & decode_class::kHighDefinition)) continue;
             std::swap(classes[i], classes[last]);
             break;
         }
     }
     for (uint32_t& each : classes) {
-        each &= isInterlaced ? kInterlacedClasses : kProgressiveClasses;
-        if (isSdShown && !(each & kHighDefinitionClasses)) each |= HighDefinitionClassOf(each);
+        each &= isInterlaced ? decode_class::kInterlaced : decode_class::kProgressive;
+        if (isSdShown && !(each & decode_class::kHighDefinition)) each |= HighDefinitionClassOf(each);
     }
     return classes;
 }
@@ -91,25 +91,27 @@ public:
 
 private:
     bool DecodesStreams(const CapabilityRecord& record) const {
-        constexpr uint32_t kAlone = 1, kBesideDecoding = 2, kSmallInternetClass = 1 << 18;
+        constexpr uint32_t kAlone = 1, kBesideDecoding = 2;
         const FeaturePart& features = record.features;
         if (classes_.empty()) return (features.decodeType & kAlone) && ShowsPicture(features.decode);
         if (!(features.decodeType & kBesideDecoding)) return false;
         constexpr uint64_t kSmallPicture = 235520;
         const bool isSmallInternet =
             !shown_->isInterlaced && shown_->internetVideoMode != 0 && pixels_ <= kSmallPicture;
-        if (!(classes_[0] & features.decode) && !(isSmallInternet && (features.decode & kSmallInternetClass)))
+        if (!(classes_[0] & features.decode) &&
+            !(isSmallInternet && (features.decode & decode_class::kSmallInternet)))
             return false;
         return classes_.size() < 2 || (classes_[1] & features.decodeSecond);
     }
 
     /// A picture that no decoder made.
     bool ShowsPicture(uint32_t decode) const {
-        constexpr uint32_t kUhd = 0x8000000, kHd = 0x132141C0, kHdInterlaced = 0x408E00, kSd = 0x248A1007,
-                           kSdInterlaced = 0x102038;
+        using namespace decode_class;
         if (pixels_ == 0) return true;
-        if (pixels_ <= kLargestSdPicture) return decode & (shown_->isInterlaced ? kSdInterlaced : kSd);
-        if (pixels_ <= kLargestHdPicture) return decode & (shown_->isInterlaced ? kHdInterlaced : kHd);
+        if (pixels_ <= kLargestSdPicture)
+            return decode & (shown_->isInterlaced ? kSdInterlaced : kSdProgressive);
+        if (pixels_ <= kLargestHdPicture)
+            return decode & (shown_->isInterlaced ? kHdInterlaced : kHdProgressive);
         return pixels_ <= kLargestUhdPicture && !shown_->isInterlaced && (decode & kUhd);
     }
 
@@ -285,13 +287,14 @@ FeatureModes ModeSelector::GetSupportedModes(Paths paths, const FeatureModes& wa
             modes = others;
         } else {
             using enum VqFeature;
-            const bool isProgressive = !(modes[Decode1stStream] & kInterlacedClasses);
+            const bool isProgressive = !(modes[Decode1stStream] & decode_class::kInterlaced);
             for (const VqFeature feature : {Decode1stStream, Decode2ndStream, Smrhd})
                 AddFeature(feature, others, modes);
             if (isProgressive) AddFeature(Deinterlace, others, modes);
         }
         uint32_t& decode = modes[VqFeature::Decode1stStream];
-        if ((decode & kProgressiveClasses) && !(decode & kInterlacedClasses)) decode |= kInterlacedClasses;
+        if ((decode & decode_class::kProgressive) && !(decode & decode_class::kInterlaced))
+            decode |= decode_class::kInterlaced;
         return true;
     };
     return Collect(collect).value_or(FeatureModes{});
@@ -313,7 +316,7 @@ FeatureModes ModeSelector::GetAvailableModes(Paths paths, const FeatureModes& wa
         }
         if (!isAnyCompatible) {
             modes = others;
-        } else if (!(modes[VqFeature::Decode1stStream] & kInterlacedClasses)) {
+        } else if (!(modes[VqFeature::Decode1stStream] & decode_class::kInterlaced)) {
             AddFeature(VqFeature::Deinterlace, others, modes);
         }
         return isAnyTaken;

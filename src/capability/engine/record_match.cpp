@@ -5,6 +5,7 @@
 #include <bit>
 #include <iterator>
 
+#include "capability/model/decode_classes.h"
 #include "capability/model/gpu_facts.h"
 
 namespace mmd {
@@ -86,10 +87,10 @@ bool RecordMatch::HasMemoryWidth(const CapabilityRecord& record) const {
 }
 
 bool RecordMatch::HasClocks(const CapabilityRecord& record) const {
-    constexpr uint32_t kInterlacedHd = 0x408E00, kStereoDisplay = 1 << 4;
+    constexpr uint32_t kStereoDisplay = 1 << 4;
     const ModePart& mode = record.mode;
     const auto hasHdInterlaced = [](uint32_t decode) {
-        return decode != kCapabilityAny && (decode & kInterlacedHd);
+        return decode != kCapabilityAny && (decode & decode_class::kHdInterlaced);
     };
     const bool isDemanding =
         (mode.displayFlags & kStereoDisplay) ||

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <initializer_list>
 
-#include "capability/engine/decode_classes.h"
 #include "capability/engine/vq_feature_rules.h"
+#include "capability/model/decode_classes.h"
 
 namespace mmd {
 namespace {
@@ -87,7 +87,7 @@ void TakeStated(const FeatureModes& from, FeatureModes& modes) {
 
 bool IsCompatible(const FeatureModes& wanted, const CapabilityRecord& record) {
     const FeaturePart& features = record.features;
-    const bool isInterlaced = (features.decode & kInterlacedClasses) != 0;
+    const bool isInterlaced = (features.decode & decode_class::kInterlaced) != 0;
     if (isInterlaced && IsWanted(wanted, Deinterlace) && features.deinterlace < wanted[Deinterlace])
         return false;
     if (isInterlaced && IsWanted(wanted, Pulldown) && wanted[Pulldown] == 1 && features.pulldown != 1)

@@ -8,6 +8,7 @@
 
 #include "capability/control_panel.h"
 #include "capability/engine/report_text.h"
+#include "capability/model/decode_classes.h"
 #include "capability/model/gpu_facts.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
@@ -25,27 +26,28 @@ namespace {
 
 using enum VqFeature;
 
-/// Codecs as the tool numbers them, with their classes of streams: standard and high definition, each
-/// interlaced and progressive, and ultra high definition.
+/// Codecs as the tool numbers them.
 struct ReportedCodec {
     const char* name;
-    uint32_t flags;  ///< of `CodecFlag`
-    std::array<uint32_t, 5> classes{};
+    uint32_t codecs;
+    decode_class::OfCodec classes{};
+    uint32_t uhdClass = 0;
 };
+using enum CodecFlag;
 constexpr ReportedCodec kCodecs[] = {
-    {"H.264", 0x2, {0x8, 0x1, 0x200, 0x40}},
-    {"VC-1", 0x4, {0x10, 0x2, 0x400, 0x80}},
-    {"MPEG-2", 0x9, {0x20, 0x4, 0x800, 0x100}},
-    {"MPEG-4 ASP", 0x2010, {0x2000, 0x1000, 0x8000, 0x4000}},
-    {"H.264 MVC", 0x1080, {0, 0x20000, 0, 0x10000}},
-    {"WMV9", 0x200, {0x100000, 0x80000, 0x400000, 0x200000}},
-    {"Unknown", 0x10000, {0, 0x4000000, 0, 0x2000000}},
-    {"H264 Performance", 0x20, {0, 0, 0, 0, 0x8000000}},
-    {"MJPEG", 0x400, {0, 0x800000, 0, 0x1000000}},
-    {"Unknown", 0x20000},
-    {"Unknown", 0x100000},
-    {"Unknown", 0x200000},
-    {"Unknown", 0x400000},
+    {"H.264", CodecSet(H264), decode_class::kH264},
+    {"VC-1", CodecSet(Vc1), decode_class::kVc1},
+    {"MPEG-2", CodecSet(Mpeg2Idct, Mpeg2), decode_class::kMpeg2},
+    {"MPEG-4 ASP", CodecSet(Mpeg4Vendor, Mpeg4), decode_class::kMpeg4},
+    {"H.264 MVC", CodecSet(H264View, H264Stereo), decode_class::kH264Views},
+    {"WMV9", CodecSet(Vc1Idct), decode_class::kVc1Idct},
+    {"Unknown", CodecSet(Hevc), decode_class::kHevc},
+    {"H264 Performance", CodecSet(NewH264Engine), {}, decode_class::kUhd},
+    {"MJPEG", CodecSet(MotionJpeg), decode_class::kMotionJpeg},
+    {"Unknown", CodecSet(HevcMain10)},
+    {"Unknown", CodecSet(Vp9)},
+    {"Unknown", CodecSet(Vp9Profile2)},
+    {"Unknown", CodecSet(Av1)},
 };
 
 /// By the classes that a codec has, a bit for each.
@@ -108,7 +110,7 @@ void AddDecoding(ReportText& report, const FeatureModes& modes, VqFeature stream
     report.Open("streamDecodeSupport", number);
     size_t count = 0;
     for (const ReportedCodec& codec : kCodecs) {
-        size_t support = 0;
+        size_t support = size_t{(modes[stream] & codec.uhdClass) != 0} << codec.classes.size();
         for (size_t i = 0; i < codec.classes.size(); ++i)
             support |= size_t{(modes[stream] & codec.classes[i]) != 0} << i;
         if (!modes.decodeTypeHigh || support == 0) continue;
@@ -154,7 +156,7 @@ void AddStreams(ReportText& report, const SystemState& state) {
     for (size_t i = 0; i < count; ++i) {
         const ActivityList::Stream& stream = state.streams[i];
         const auto* const codec = std::ranges::find_if(kCodecs, [&](const ReportedCodec& each) {
-            return (each.flags & static_cast<uint32_t>(stream.codec)) != 0;
+            return (each.codecs & static_cast<uint32_t>(stream.codec)) != 0;
         });
         report.Open("hardwareDecodeStreamInfo", i);
         report.Add({{"width", stream.coded.width},

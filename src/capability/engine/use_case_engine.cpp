@@ -5,9 +5,9 @@
 #include <utility>
 
 #include "capability/engine/activity_list.h"
-#include "capability/engine/decode_classes.h"
 #include "capability/engine/shown_streams.h"
 #include "capability/engine/vq_feature_rules.h"
+#include "capability/model/decode_classes.h"
 #include "capability/model/gpu_facts.h"
 #include "capability/quality_manager.h"
 #include "capability/sysinfo/user_choices.h"

@@ -6,9 +6,9 @@
 
 #include "capability/control_panel.h"
 #include "capability/engine/activity_list.h"
-#include "capability/engine/decode_classes.h"
 #include "capability/engine/shown_streams.h"
 #include "capability/engine/use_case_engine.h"
+#include "capability/model/decode_classes.h"
 #include "capability/model/gpu_facts.h"
 #include "capability/quality_manager.h"
 #include "capability/sysinfo/user_choices.h"

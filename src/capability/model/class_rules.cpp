@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <initializer_list>
 
+#include "capability/model/decode_classes.h"
 #include "capability/model/gpu_facts.h"
 #include "capability/model/use_case_planner.h"
 #include "services/setting_overrides.h"
@@ -116,7 +117,7 @@ void ClassRules::AdjustSupported54(FeaturePart& features) const {
            {&Feature::mosquitoNR, &Feature::falseContour, &Feature::comprArtifRemov, &Feature::holisticAdapt,
             &Feature::frameRateConv},
            0);
-    features.decodeSecond &= ~0x408E00u;
+    features.decodeSecond &= ~decode_class::kHdInterlaced;
     features.deinterlace = 15;
 }
 

@@ -1,65 +1,45 @@
-#include "capability/engine/decode_classes.h"
-
-#include <algorithm>
-#include <array>
-
-#include "gpu/codec_flag.h"
+#include "capability/model/decode_classes.h"
 
 namespace mmd {
 namespace {
 
 struct CodecClasses {
     uint32_t codecs;
-    uint32_t sd;
-    uint32_t hd;
-    uint32_t uhd = 0;  ///< 0: as `hd`
+    decode_class::OfCodec classes;
+    bool hasUhd = false;  ///< else ultra high definition counts as high
 };
 
 using enum CodecFlag;
 constexpr CodecClasses kCodecClasses[] = {
-    {CodecSet(Mpeg2Idct, Mpeg2), 0x24, 0x900},
-    {CodecSet(H264), 0x9, 0x240, 0x8000000},
-    {CodecSet(Vc1), 0x12, 0x480},
-    {CodecSet(Mpeg4Vendor, Mpeg4), 0x3000, 0xC000},
-    {CodecSet(H264View, H264Stereo), 0x20000, 0x10000},
-    {CodecSet(Vc1Idct), 0x180000, 0x600000},
-    {CodecSet(MotionJpeg), 0x800000, 0x1000000},
-    {CodecSet(Hevc, HevcMain10), 0x4000000, 0x2000000, 0x8000000},
-    {CodecSet(Vp9, Vp9Profile2), 0x20000000, 0x10000000},
-    {CodecSet(Av1), 0x40000000, 0x80000000},
+    {CodecSet(Mpeg2Idct, Mpeg2), decode_class::kMpeg2},
+    {CodecSet(H264), decode_class::kH264, true},
+    {CodecSet(Vc1), decode_class::kVc1},
+    {CodecSet(Mpeg4Vendor, Mpeg4), decode_class::kMpeg4},
+    {CodecSet(H264View, H264Stereo), decode_class::kH264Views},
+    {CodecSet(Vc1Idct), decode_class::kVc1Idct},
+    {CodecSet(MotionJpeg), decode_class::kMotionJpeg},
+    {CodecSet(Hevc, HevcMain10), decode_class::kHevc, true},
+    {CodecSet(Vp9, Vp9Profile2), decode_class::kVp9},
+    {CodecSet(Av1), decode_class::kAv1},
 };
-
-/// The numbers of the bits.
-constexpr std::array<std::array<uint8_t, 2>, 14> kPartners{{{0, 6},
-                                                            {1, 7},
-                                                            {2, 8},
-                                                            {3, 9},
-                                                            {4, 10},
-                                                            {5, 11},
-                                                            {12, 14},
-                                                            {13, 15},
-                                                            {17, 16},
-                                                            {19, 21},
-                                                            {20, 22},
-                                                            {23, 24},
-                                                            {26, 25},
-                                                            {29, 28}}};
 
 }  // namespace
 
 uint32_t DecodeClassesOf(CodecFlag codec, uint32_t width, uint32_t height) {
-    const auto row = std::ranges::find_if(kCodecClasses, [codec](const CodecClasses& classes) {
-        return (classes.codecs & static_cast<uint32_t>(codec)) != 0;
-    });
     const uint64_t pixels = uint64_t{width} * height;
-    if (row == std::end(kCodecClasses) || pixels == 0 || pixels > kLargestUhdPicture) return 0;
-    if (pixels <= kLargestSdPicture) return row->sd;
-    return pixels <= kLargestHdPicture || row->uhd == 0 ? row->hd : row->uhd;
+    if (pixels == 0 || pixels > kLargestUhdPicture) return 0;
+    for (const auto& [codecs, classes, hasUhd] : kCodecClasses) {
+        if (!(codecs & static_cast<uint32_t>(codec))) continue;
+        if (pixels <= kLargestSdPicture) return classes[0] | classes[1];
+        return pixels > kLargestHdPicture && hasUhd ? decode_class::kUhd : classes[2] | classes[3];
+    }
+    return 0;
 }
 
 uint32_t HighDefinitionClassOf(uint32_t sdClass) {
-    for (const auto [sd, hd] : kPartners) {
-        if (sdClass == 1u << sd) return 1u << hd;
+    for (const auto& [codecs, classes, hasUhd] : kCodecClasses) {
+        if (sdClass == classes[0]) return classes[2];
+        if (sdClass == classes[1]) return classes[3];
     }
     return 0;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "capability/model/decode_classes.h"
 #include "capability/model/gpu_facts.h"
 #include "capability/model/model_feature_rules.h"
 
@@ -16,8 +17,7 @@ struct UseCaseType {
     uint32_t decodeSecond;
     uint32_t displayFlags;
 };
-constexpr uint32_t kHdInterlaced = 0x408E00, kHdProgressive = 0x132141C0, kSdInterlaced = 0x102038,
-                   kSdProgressive = 0x248A1007, kStereo = 0x30000, kUhdStream = 0x8000000;
+using namespace decode_class;
 /// From 1 on.
 constexpr UseCaseType kUseCaseTypes[] = {
     {60, kHdInterlaced, 0, 7},
@@ -32,8 +32,8 @@ constexpr UseCaseType kUseCaseTypes[] = {
     {0, kHdProgressive, 0, 8},
     {0, kStereo, 0, 31},
     {0, kSdProgressive, 0, 8},
-    {30, kUhdStream, 0, 6},
-    {30, kUhdStream, 0, 8},
+    {30, kUhd, 0, 6},
+    {30, kUhd, 0, 8},
 };
 constexpr UseCaseType kUnknownType{60, 0, 0, kCapabilityAny};
 

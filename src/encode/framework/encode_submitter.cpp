@@ -24,15 +24,15 @@ Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const Packet
     }
     for (const auto& [plane, dword, offset] : addresses) {
         const uint64_t address = plane->GetGpuAddress() + offset;
-        const uint32_t low = dword + !kinds_.lowFirst, high = dword + kinds_.lowFirst;
+        const uint32_t low = dword + !lowFirst_, high = dword + lowFirst_;
         packets[low] = static_cast<uint32_t>(address);
         packets[high] = static_cast<uint32_t>(address >> 32);
         writer.WriteRelocation({.allocation = plane->allocation,
                                 .lowValue = packets[low],
-                                .lowKind = kinds_.low,
+                                .lowKind = address_.low,
                                 .lowDword = low,
                                 .highValue = packets[high],
-                                .highKind = kinds_.high,
+                                .highKind = address_.high,
                                 .highDword = high});
     }
     writer.WriteDwords(packets);

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <span>
 
+#include "gpu/packet_names.h"
 #include "module/gpu_job_context.h"
 #include "services/status.h"
 
@@ -25,14 +26,10 @@ public:
     /// What a submission can hold at most.
     static constexpr size_t kMostDwords = 4096, kMostAddresses = 64;
 
-    /// How the host is told of the halves of an address.
-    struct AddressKinds {
-        uint32_t low = 174, high = 175;
-        bool lowFirst = false;  ///< the order of the halves
-    };
-
-    EncodeSubmitter(GpuDevice& device, EngineKind engine, AddressKinds kinds = {174, 175, false})
-        : device_(device), engine_(engine), kinds_(kinds) {}
+    /// `lowFirst`: the order of an address's halves.
+    EncodeSubmitter(GpuDevice& device, EngineKind engine, AddressField address = field::kEncodeEngine,
+                    bool lowFirst = false)
+        : device_(device), engine_(engine), address_(address), lowFirst_(lowFirst) {}
 
     /// Fills the addresses in and sends everything, or nothing. Other engines keep off `surfaces` meanwhile.
     Status Send(std::span<uint32_t> packets, std::span<const PacketAddress> addresses,
@@ -41,7 +38,8 @@ public:
 private:
     GpuDevice& device_;
     const EngineKind engine_;
-    const AddressKinds kinds_;
+    const AddressField address_;
+    const bool lowFirst_;
 };
 
 }  // namespace mmd

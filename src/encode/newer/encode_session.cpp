@@ -17,9 +17,8 @@
 namespace mmd {
 namespace {
 
-EncodeSubmitter::AddressKinds AddressKindsOf(PacketEngine engine) {
-    if (engine == PacketEngine::Interface106) return {.low = 88, .high = 113};
-    return {};
+AddressField AddressFieldOf(PacketEngine engine) {
+    return engine == PacketEngine::Interface106 ? field::kEngine : field::kEncodeEngine;
 }
 
 /// Some engines code certain pictures from copies only.
@@ -90,7 +89,7 @@ EncodeSession::EncodeSession(GpuDevice& device, const Interface& description, co
       memory_(device, place.packets, description.codesHevc),
       rates_(interface_.rates, Properties(), device.Get<EncodeConfig>().canPreEncode),
       stream_(device, place.engine),
-      submitter_(device, place.engine, AddressKindsOf(place.packets)) {
+      submitter_(device, place.engine, AddressFieldOf(place.packets)) {
     Properties().Sent() = SentConfig(description.rightAtFirst);
     if (description.logName) log_.emplace(description.logName, place.packets);
 }

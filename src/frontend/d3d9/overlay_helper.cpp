@@ -43,21 +43,21 @@ uint32_t OverlayHelper::GetOverlayFourcc(SurfaceFormat format) {
         case SurfaceFormat::ARGB1555:
             return 3;
         case SurfaceFormat::NV12:
-            return 0x3231564E;
+            return Fourcc("NV12");
         case SurfaceFormat::YV12:
-            return 0x32315659;
+            return Fourcc("YV12");
         case SurfaceFormat::YUY2:
-            return 0x32595559;
+            return Fourcc("YUY2");
         case SurfaceFormat::UYVY:
-            return 0x59565955;
+            return Fourcc("UYVY");
         case SurfaceFormat::AYUV8888:
-            return 0x56555941;
+            return Fourcc("AYUV");
         case SurfaceFormat::EAPI:
-            return 0x49504145;
+            return Fourcc("EAPI");
         case SurfaceFormat::AYUV2101010:
             return 0x2AAA;
         case SurfaceFormat::P010:
-            return 0x30313050;
+            return Fourcc("P010");
         default:
             return static_cast<uint32_t>(format);
     }

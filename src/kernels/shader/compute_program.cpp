@@ -110,7 +110,7 @@ bool KnowsStream(const PacketWriter& writer) {
 }
 
 Status WriteComputeState(GpuDevice& device, const ComputeState& state) {
-    constexpr uint32_t kCodeField = 126, kPacketHead = 2;
+    constexpr uint32_t kPacketHead = 2;
     PacketWriter& writer = *device.MainWriter();
     if (state.localBytes > MostLocalBytes(device)) return Status::NotSupported;
 
@@ -119,7 +119,7 @@ Status WriteComputeState(GpuDevice& device, const ComputeState& state) {
     if (!writer.EnsureRoom(kPacketHead + address.size()) || !KnowsStream(writer)) return Status::Failed;
     writer.WriteRelocation({.allocation = state.allocation,
                             .lowValue = address[0],
-                            .lowKind = kCodeField,
+                            .lowKind = field::kComputeProgram,
                             .lowDword = kPacketHead});
     writer.SetShRegRange(kProgramAddress, address);
 

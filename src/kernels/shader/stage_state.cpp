@@ -3,6 +3,7 @@
 #include <array>
 
 #include "gpu/binding_table.h"
+#include "gpu/packet_names.h"
 #include "gpu/packet_writer.h"
 #include "kernels/shader/compute_program.h"
 #include "module/device_base.h"
@@ -57,8 +58,10 @@ private:
             writer_.SetShReg(kVertexUnits, kAllUnits);
         }
         const auto address = Halves(state_.vertex.address >> 8);
-        writer_.WriteRelocation(
-            {.allocation = state_.vertex.allocation, .lowValue = address[0], .lowKind = 35, .lowDword = 2});
+        writer_.WriteRelocation({.allocation = state_.vertex.allocation,
+                                 .lowValue = address[0],
+                                 .lowKind = field::kVertexProgram,
+                                 .lowDword = 2});
         writer_.SetShRegRange(kVertexProgram, address);
         for (const auto& [number, value] : state_.program.vertex.shaderRegisters)
             writer_.SetShReg(number, number == kVertexResourceWord ? state_.vertexResources : value);
@@ -76,10 +79,10 @@ private:
         const auto address = Halves(state_.fetch.address);
         writer_.WriteRelocation({.allocation = state_.fetch.allocation,
                                  .lowValue = address[0],
-                                 .lowKind = 48,
+                                 .lowKind = field::kBuffer.low,
                                  .lowDword = 2,
                                  .highValue = address[1],
-                                 .highKind = 98,
+                                 .highKind = field::kBuffer.high,
                                  .highDword = 3});
         writer_.SetShRegRange(firstRegister, address);
     }
@@ -90,11 +93,13 @@ private:
         if (program.exports.places.size() <= kMostPatchedTargets) PatchExports(forms);
 
         const auto address = Halves(state_.pixel.address >> 8);
-        Relocation relocation{
-            .allocation = state_.pixel.allocation, .lowValue = address[0], .lowKind = 36, .lowDword = 2};
+        Relocation relocation{.allocation = state_.pixel.allocation,
+                              .lowValue = address[0],
+                              .lowKind = field::kPixelProgram.low,
+                              .lowDword = 2};
         if (IsNewest()) {
             relocation.highValue = address[1];
-            relocation.highKind = 163;
+            relocation.highKind = field::kPixelProgram.high;
             relocation.highDword = 3;
         }
         writer_.WriteRelocation(relocation);
@@ -175,13 +180,13 @@ private:
         const auto address = Halves(state_.pixel.address >> 8);
         Relocation relocation{.allocation = state_.pixel.allocation,
                               .lowValue = address[0],
-                              .lowKind = 1,
+                              .lowKind = field::kPatchedProgram.low,
                               .lowDword = 2,
                               .lastValue = 7};
         const bool hasHighHalf = rules_.packets >= PacketSet::From141;
         if (hasHighHalf) {
             relocation.highValue = address[1];
-            relocation.highKind = 195;
+            relocation.highKind = field::kPatchedProgram.high;
             relocation.highDword = 5;
         }
         writer_.WriteRelocation(relocation);

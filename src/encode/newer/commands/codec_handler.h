@@ -73,17 +73,21 @@ private:
 /// The outputs that all interfaces tell about, from property `kFirst` on, and an interface's own.
 template <uint8_t kFirst, size_t kCount>
 constexpr auto WithCommonOutputs(const std::array<CodecHandler::OutputProperty, kCount>& own) {
+    using enum OutputProperty;
+    constexpr auto at = [](OutputProperty output) {
+        return static_cast<uint8_t>(kFirst + static_cast<uint8_t>(output));
+    };
     std::array<CodecHandler::OutputProperty, 8 + kCount> all{{
-        {kFirst, PropertyType::Unsigned, [](const EncodeOutput& o) { return uint64_t{o.task}; }},
-        {kFirst + 1, PropertyType::Wide,
+        {at(Number), PropertyType::Unsigned, [](const EncodeOutput& o) { return uint64_t{o.task}; }},
+        {at(Data), PropertyType::Wide,
          [](const EncodeOutput& o) { return reinterpret_cast<uint64_t>(o.data.data()); }},
-        {kFirst + 2, PropertyType::Unsigned, [](const EncodeOutput& o) { return uint64_t{o.data.size()}; }},
-        {kFirst + 3, PropertyType::Flag, [](const EncodeOutput& o) { return uint64_t{o.isFirst}; }},
-        {kFirst + 4, PropertyType::Flag, [](const EncodeOutput& o) { return uint64_t{o.isLast}; }},
-        {kFirst + 5, PropertyType::Unsigned, [](const EncodeOutput& o) { return uint64_t{o.tag}; }},
-        {kFirst + 6, PropertyType::Signed,
+        {at(Bytes), PropertyType::Unsigned, [](const EncodeOutput& o) { return uint64_t{o.data.size()}; }},
+        {at(IsFirst), PropertyType::Flag, [](const EncodeOutput& o) { return uint64_t{o.isFirst}; }},
+        {at(IsLast), PropertyType::Flag, [](const EncodeOutput& o) { return uint64_t{o.isLast}; }},
+        {at(Tag), PropertyType::Unsigned, [](const EncodeOutput& o) { return uint64_t{o.tag}; }},
+        {at(LongTermIndex), PropertyType::Signed,
          [](const EncodeOutput& o) { return uint64_t{static_cast<uint32_t>(o.picture.longTermIndex)}; }},
-        {kFirst + 7, PropertyType::Unsigned,
+        {at(LongTermMask), PropertyType::Unsigned,
          [](const EncodeOutput& o) { return uint64_t{o.picture.longTermMask & 0xFFFF}; }},
     }};
     std::copy(own.begin(), own.end(), all.begin() + 8);

@@ -29,11 +29,14 @@ uint64_t StatisticsWord(const EncodeOutput& output, size_t word) {
 
 using Output = CodecHandler::OutputProperty;
 
-constexpr auto kH264Outputs = WithCommonOutputs<H264Property::kFirstOutput>(std::array{
-    Output{104, PropertyType::Unsigned, KindOfPicture, true},
-    Output{117, PropertyType::Flag, [](const EncodeOutput& o) { return uint64_t{o.statistics.has_value()}; }},
-    Output{118, PropertyType::Unsigned, [](const EncodeOutput& o) { return StatisticsWord(o, 0); }},
-    Output{119, PropertyType::Unsigned, [](const EncodeOutput& o) { return StatisticsWord(o, 1); }}});
+constexpr auto kH264Outputs = WithCommonOutputs<H264Property::kFirstOutput>(
+    std::array{Output{H264Property::kOutputKind, PropertyType::Unsigned, KindOfPicture, true},
+               Output{H264Property::kOutputHasStatistics, PropertyType::Flag,
+                      [](const EncodeOutput& o) { return uint64_t{o.statistics.has_value()}; }},
+               Output{H264Property::kOutputStatistics, PropertyType::Unsigned,
+                      [](const EncodeOutput& o) { return StatisticsWord(o, 0); }},
+               Output{H264Property::kOutputStatistics + 1, PropertyType::Unsigned,
+                      [](const EncodeOutput& o) { return StatisticsWord(o, 1); }}});
 
 constexpr uint8_t kInstances[] = {0, 0, 1, 2};
 

@@ -20,21 +20,24 @@ constexpr auto kHevcCommands = [] {
 /// The decode engine's own interface lacks the last four.
 constexpr size_t kCommands106 = 16;
 
-uint64_t PlaceOfPicture(const EncodeOutput& output) { return output.picture.code + 1; }
+uint64_t TypeOfPicture(const EncodeOutput& output) { return output.picture.code + 1; }
 
 using Output = CodecHandler::OutputProperty;
 
 constexpr auto kOutputs102 = WithCommonOutputs<Hevc102Property::kFirstOutput>(
-    std::array{Output{108, PropertyType::Unsigned,
+    std::array{Output{Hevc102Property::kOutputKind, PropertyType::Unsigned,
                       [](const EncodeOutput& o) { return uint64_t{o.picture.type != 0 ? 2u : 1u}; }, true},
-               Output{110, PropertyType::Unsigned, PlaceOfPicture, true}});
+               Output{Hevc102Property::kOutputType, PropertyType::Unsigned, TypeOfPicture, true}});
 
 constexpr auto kOutputs106 = [] {
-    auto outputs = WithCommonOutputs<Hevc106Property::kFirstOutput>(std::array{
-        Output{104, PropertyType::Unsigned, [](const EncodeOutput& o) { return uint64_t{o.encodeTime}; }},
-        Output{109, PropertyType::Unsigned, [](const EncodeOutput& o) { return uint64_t{o.mode ? 2u : 1u}; },
-               true}});
-    outputs[5].value = [](const EncodeOutput&) { return uint64_t{1}; };  // pictures have no tags here
+    auto outputs = WithCommonOutputs<Hevc106Property::kFirstOutput>(
+        std::array{Output{Hevc106Property::kOutputTime, PropertyType::Unsigned,
+                          [](const EncodeOutput& o) { return uint64_t{o.encodeTime}; }},
+                   Output{Hevc106Property::kOutputMode, PropertyType::Unsigned,
+                          [](const EncodeOutput& o) { return uint64_t{o.mode ? 2u : 1u}; }, true}});
+    outputs[static_cast<size_t>(OutputProperty::Tag)].value = [](const EncodeOutput&) {
+        return uint64_t{1};
+    };  // pictures have no tags here
     return outputs;
 }();
 

@@ -21,7 +21,7 @@ namespace mmd {
 struct PictureDecision {
     uint32_t type = 0;     ///< 0 intra, 1 and 2 predicted
     bool isEntry = false;  ///< decoders can begin with it
-    uint32_t code = 0;     ///< the codec's own: 1 for an H.264 IDR picture, an HEVC picture's place
+    uint32_t code = 0;     ///< the codec's own: 1 for an H.264 IDR picture, an HEVC picture's type
     uint32_t layer = 0;
     int32_t longTermIndex = -1;  ///< that the picture was given
     uint32_t longTermMask = 0;   ///< of what it is predicted from
