@@ -4,6 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "mmd/packed.h"
+
 // What the kernel-mode driver is told and asked of a display that shows composed frames.
 
 namespace mmd {
@@ -68,9 +70,23 @@ static_assert(sizeof(StereoDisplayMode) == 124 && offsetof(StereoDisplayMode, ki
 
 struct StereoModesEscape {
     static constexpr uint32_t kCode = 0x03002C03;
-    static constexpr size_t kSize = 68, kAnswer = 64;  ///< bytes; both begin with their size, twice
-    static constexpr size_t kDisplay = 8, kCount = 12, kModes = 16, kStatus = 8;
+
+    uint32_t size = 64;
+    uint32_t sizeAgain = 64;
+    uint32_t display = 0;
+    uint32_t count = 0;
+    Packed<uint64_t> modes{};  ///< address of as many `StereoDisplayMode`
+    uint32_t reserved24[11]{};
 };
+static_assert(sizeof(StereoModesEscape) == 68 && offsetof(StereoModesEscape, modes) == 16);
+
+struct StereoModesAnswer {
+    uint32_t size = 60;
+    uint32_t sizeAgain = 60;
+    uint32_t status = 0;  ///< 0: the driver has told
+    uint32_t reserved12[13]{};
+};
+static_assert(sizeof(StereoModesAnswer) == 64 && offsetof(StereoModesAnswer, status) == 8);
 
 /// How a display adjusts its colours, and within which limits: the answer to `driver_request::kReadColors`.
 struct DisplayColors {

@@ -4,8 +4,11 @@
 #include <cstddef>
 #include <cstdint>
 
-// What the kernel-mode driver tells of the GPU, its clocks and its displays when the codes of
-// `driver_codes.h` ask for it. Clocks are in units of 10 kHz.
+#include "mmd/packed.h"
+
+// What the kernel-mode driver is asked and tells when the codes of `driver_codes.h` reach it: of the GPU, its
+// engines, its clocks and its displays. Clocks are in units of 10 kHz. A record that is named alone is both
+// the question and the answer.
 
 namespace mmd {
 
@@ -34,6 +37,108 @@ struct SwitchableGraphics {
     uint32_t reserved12[14]{};
 };
 static_assert(sizeof(SwitchableGraphics) == 68 && offsetof(SwitchableGraphics, hasOtherGpu) == 8);
+
+/// For `driver_escape::kRegister`.
+struct RegisterQuestion {
+    uint32_t size = 8;
+    uint32_t number = 0;
+};
+struct RegisterAnswer {
+    uint32_t size = 8;
+    uint32_t value = 0;
+};
+
+/// For `driver_escape::kSurfaceLayout`. Planes are luma and chroma; pitches count elements.
+struct SurfaceLayoutNotice {
+    uint32_t size = 128;
+    uint32_t reserved4 = 2;
+    uint32_t allocation = 0;
+    uint32_t streamLimitA = 0;
+    uint32_t streamLimitB = 0;
+    uint32_t state = 0;
+    uint32_t tiling = 0;
+    std::array<uint32_t, 2> layoutWords{};
+    uint32_t reserved36 = 0;
+    struct Plane {
+        uint32_t offset = 0;
+        uint32_t pitch = 0;
+    };
+    std::array<Plane, 2> planes{};
+    uint32_t reserved56[19]{};
+};
+static_assert(sizeof(SurfaceLayoutNotice) == 132 && offsetof(SurfaceLayoutNotice, tiling) == 24 &&
+              offsetof(SurfaceLayoutNotice, planes) == 40);
+
+struct SurfaceLayoutAnswer {
+    uint32_t size = 128;
+    uint32_t reserved4[32]{};
+};
+static_assert(sizeof(SurfaceLayoutAnswer) == 132);
+
+/// What `driver_escape::kOpenFence` answers, and `kCloseFence` takes.
+struct FenceRecord {
+    uint32_t size = 64;
+    uint32_t fence = 0;
+    uint32_t reserved8[14]{};
+};
+static_assert(sizeof(FenceRecord) == 64);
+
+/// For `driver_escape::kEngineWords`.
+struct EngineWordsRequest {
+    enum Operation : uint32_t { kSetBoth = 0, kSetFirst = 1, kRead = 2 };
+
+    uint32_t size = 64;
+    std::array<uint32_t, 2> words{};
+    uint32_t engine = 0;
+    uint32_t operation = kSetBoth;
+    uint32_t reserved20[11]{};
+};
+static_assert(sizeof(EngineWordsRequest) == 64 && offsetof(EngineWordsRequest, operation) == 16);
+
+struct EngineWordsAnswer {
+    std::array<uint32_t, 2> words{64};  ///< the first one brings the size
+    uint32_t reserved8[14]{};
+};
+static_assert(sizeof(EngineWordsAnswer) == 64);
+
+/// For `driver_escape::kEngineReport`.
+struct EngineReportRecord {
+    uint32_t size = 64;
+    uint32_t sizeAgain = 0;  ///< of the question alone
+    std::array<uint32_t, 8> values{};
+    uint32_t reserved40[4]{};
+    uint32_t flag = 0;  ///< bit 0
+    uint32_t reserved60[2]{};
+};
+static_assert(sizeof(EngineReportRecord) == 68 && offsetof(EngineReportRecord, values) == 8 &&
+              offsetof(EngineReportRecord, flag) == 56);
+
+/// For `driver_escape::kSendJobValues`.
+struct JobValuesNotice {
+    uint32_t size = 32;
+    Packed<uint64_t> first{};
+    uint32_t second = 0;
+    uint32_t third = 0;
+    uint32_t reserved20[4]{};
+};
+static_assert(sizeof(JobValuesNotice) == 36 && offsetof(JobValuesNotice, second) == 12);
+
+/// For `driver_escape::kAskForJobValue`.
+struct JobValueRecord {
+    uint32_t size = 32;
+    Packed<uint64_t> value{};
+    uint32_t reserved12[6]{};
+};
+static_assert(sizeof(JobValueRecord) == 36);
+
+/// For `driver_escape::kFullScreen`.
+struct FullScreenNotice {
+    uint32_t size = 16;
+    uint32_t reserved4 = 0;
+    uint32_t isOn = 0;
+    uint32_t reserved12 = 0;
+};
+static_assert(sizeof(FullScreenNotice) == 16);
 
 /// For `driver_escape::kDisplay`.
 struct DisplayRequest {
@@ -67,6 +172,39 @@ struct DisplayValuesAnswer {
     uint32_t reserved12[32]{};
 };
 static_assert(sizeof(DisplayValuesAnswer) == 140);
+
+/// The parameters of `driver_request::kReadValue` and `kWriteValue`. Addresses are those of the caller's
+/// memory. Names have letters of 8 bits; those of texts have 16.
+struct RegistryValueRequest {
+    uint32_t type = 0;  ///< 1: text
+    Packed<uint64_t> name{};
+    uint32_t size = 0;  ///< of the data, or of the room for them
+    uint32_t reserved40 = 0;
+    Packed<uint64_t> data{};
+    Packed<uint64_t> subkey{};   ///< or null
+    uint32_t root = 0x80000002;  ///< the machine's part of the registry
+    uint32_t reserved64[9]{};
+};
+static_assert(sizeof(RegistryValueRequest) == 76 && offsetof(RegistryValueRequest, name) == 4 &&
+              offsetof(RegistryValueRequest, data) == 20 && offsetof(RegistryValueRequest, root) == 36);
+
+struct RegistryValueAnswer {
+    uint32_t size = 80;
+    uint32_t reserved4[20]{};
+};
+static_assert(sizeof(RegistryValueAnswer) == 84);
+
+/// For `driver_request::kDecodePermission`.
+struct DecodePermissionAnswer {
+    static constexpr uint32_t kForbidden = 3;
+
+    uint32_t size = 32;
+    uint32_t reserved4 = 0;
+    uint32_t isValid = 0;    ///< bit 0
+    uint32_t forbidden = 0;  ///< all bits of `kForbidden`: decoding is
+    uint32_t reserved16[5]{};
+};
+static_assert(sizeof(DecodePermissionAnswer) == 36 && offsetof(DecodePermissionAnswer, forbidden) == 12);
 
 /// For `driver_request::kPowerManaged`.
 struct PowerManagedAnswer {

@@ -252,4 +252,27 @@ struct OverlayFlipAnswer {
 };
 static_assert(sizeof(OverlayFlipAnswer) == 32);
 
+/// For `driver_escape::kOverlayAbilities`.
+struct OverlayAbilitiesRecord {
+    uint32_t size = sizeof(OverlayAbilitiesRecord);
+    uint32_t reserved4 = 0;  ///< 12 in the question
+    uint32_t reserved8 = 0;
+    uint32_t abilities = 0;
+    uint32_t reserved16[4]{};
+};
+static_assert(sizeof(OverlayAbilitiesRecord) == 32 && offsetof(OverlayAbilitiesRecord, abilities) == 12);
+
+/// For `driver_escape::kFlipsDone`.
+struct OverlayFlipsQuestion {
+    uint32_t size = sizeof(OverlayFlipsQuestion);
+    uint32_t isUnderlay = 0;
+    uint32_t reserved8[6]{};
+};
+struct OverlayFlipsAnswer {
+    uint32_t size = sizeof(OverlayFlipsAnswer);
+    uint32_t flip = 0;  ///< the latest that is over
+    uint32_t reserved8[6]{};
+};
+static_assert(sizeof(OverlayFlipsQuestion) == 32 && sizeof(OverlayFlipsAnswer) == 32);
+
 }  // namespace mmd

@@ -71,43 +71,43 @@ std::array<char, kCapacity> Field(std::string_view text) {
     return field;
 }
 
-/// Texts lie in the caller's own memory; the block holds their addresses.
-template <typename Char>
-Char* AddressAt(In block, size_t offset) {
-    return reinterpret_cast<Char*>(Read<uint64_t>(block, offset));
+/// What lies in the caller's own memory; records hold its address.
+template <typename T>
+T* Follow(uint64_t address) {
+    return reinterpret_cast<T*>(address);
 }
 
 /// A value of the driver's own key by the name that the description uses.
-std::string ValueName(In request) {
-    const std::string name = AddressAt<const char>(request, 28);
-    const char* subkey = AddressAt<const char>(request, 52);
+std::string NameOf(const mmd::RegistryValueRequest& value) {
+    const std::string name = Follow<const char>(value.name);
+    const auto* subkey = Follow<const char>(value.subkey);
     return subkey && *subkey ? std::string(subkey) + "\\" + name : name;
 }
 
 constexpr uint32_t kTextValue = 1;
 
 /// Texts travel as UTF-16, values of other types as they are.
-uint32_t ReadValue(DriverState& driver, In request, Out) {
-    const auto value = driver.host.driverValues.find(ValueName(request));
+uint32_t ReadValue(DriverState& driver, In in, Out) {
+    const auto wanted = Read<mmd::RegistryValueRequest>(in, request::kParameters);
+    const auto value = driver.host.driverValues.find(NameOf(wanted));
     if (value == driver.host.driverValues.end()) return kRequestRefused;
-    const uint32_t capacity = Read(request, 36);
     const auto hand = [&](const void* data, size_t size) {
-        if (size > capacity) return kRequestRefused;
-        std::memcpy(AddressAt<void>(request, 44), data, size);
+        if (size > wanted.size) return kRequestRefused;
+        std::memcpy(Follow<void>(wanted.data), data, size);
         return 0u;
     };
-    if (Read(request, 24) != kTextValue) return hand(value->second.data(), value->second.size());
+    if (wanted.type != kTextValue) return hand(value->second.data(), value->second.size());
     const std::u16string text = mmd::platform::ToUtf16(value->second);
     return hand(text.c_str(), (text.size() + 1) * sizeof(char16_t));
 }
 
-uint32_t WriteValue(DriverState& driver, In request, Out) {
-    std::string& value = driver.host.driverValues[ValueName(request)];
-    const uint32_t size = Read(request, 36);
-    if (Read(request, 24) != kTextValue) {
-        value.assign(AddressAt<const char>(request, 44), size);
+uint32_t WriteValue(DriverState& driver, In in, Out) {
+    const auto given = Read<mmd::RegistryValueRequest>(in, request::kParameters);
+    std::string& value = driver.host.driverValues[NameOf(given)];
+    if (given.type != kTextValue) {
+        value.assign(Follow<const char>(given.data), given.size);
     } else {
-        const std::u16string_view text(AddressAt<const char16_t>(request, 44), size / sizeof(char16_t));
+        const std::u16string_view text(Follow<const char16_t>(given.data), given.size / sizeof(char16_t));
         value = mmd::platform::ToUtf8(text.substr(0, text.find(u'\0')));
     }
     return 0;
@@ -126,13 +126,6 @@ uint32_t PresentClocks(DriverState& driver, In, Out out) {
 template <typename Answer>
 uint32_t Nothing(DriverState&, In, Out out) {
     return Give(out, Answer{});
-}
-
-/// Answers whose words at these places are 0.
-template <size_t... kOffsets>
-uint32_t Zeros(DriverState&, In, Out out) {
-    (Put(out, kOffsets, 0), ...);
-    return 0;
 }
 
 /// Keeps the rows of the control panel. The user's choices last; new rows begin with their defaults.
@@ -179,26 +172,25 @@ uint32_t TellChoices(DriverState& driver, In, Out out) {
 
 /// The profile of an application, and its place in the list as a handle.
 uint32_t FindProfile(DriverState& driver, In in, Out out) {
-    constexpr size_t kText = 8, kTextSize = 1026, kSize = 8, kHandle = 12;
-    std::u16string name(kTextSize / sizeof(char16_t), u'\0');
-    std::memcpy(name.data(), in.data() + kText, kTextSize);
-    const auto profile = driver.host.profiles.find(mmd::platform::ToUtf8(name.substr(0, name.find(u'\0'))));
-    const bool isKnown = profile != driver.host.profiles.end();
-    Put(out, kSize, isKnown ? static_cast<uint32_t>(profile->second.size()) : 0);
-    Put(out, kHandle,
-        static_cast<uint32_t>(isKnown ? std::distance(driver.host.profiles.begin(), profile) + 1 : 0));
-    return 0;
+    const auto question = Read<mmd::VideoProfileQuestion>(in, 0);
+    const std::u16string_view name(question.name.data(), question.name.size());
+    auto& profiles = driver.host.profiles;
+    const auto found = profiles.find(mmd::platform::ToUtf8(name.substr(0, name.find(u'\0'))));
+    if (found == profiles.end()) return Give(out, mmd::VideoProfileAnswer{});
+    return Give(out, mmd::VideoProfileAnswer{
+                         .bytes = static_cast<uint32_t>(found->second.size()),
+                         .profile = static_cast<uint64_t>(std::distance(profiles.begin(), found) + 1)});
 }
 
 uint32_t ReadProfile(DriverState& driver, In in, Out out) {
-    constexpr size_t kSize = 8, kHandle = 12, kAddress = 20;
-    const uint32_t handle = Read(in, kHandle);
-    if (handle == 0 || handle > driver.host.profiles.size()) return kRequestRefused;
-    const std::vector<std::byte>& profile = std::next(driver.host.profiles.begin(), handle - 1)->second;
-    if (Read(in, kSize) != profile.size()) return kRequestRefused;
-    std::ranges::copy(profile, AddressAt<std::byte>(in, kAddress));
-    Put(out, kSize, static_cast<uint32_t>(profile.size()));
-    return 0;
+    const auto wanted = Read<mmd::VideoProfileRequest>(in, 0);
+    const uint64_t number = wanted.profile;
+    if (number == 0 || number > driver.host.profiles.size()) return kRequestRefused;
+    const auto place = std::next(driver.host.profiles.begin(), static_cast<ptrdiff_t>(number - 1));
+    const std::vector<std::byte>& profile = place->second;
+    if (wanted.bytes != profile.size()) return kRequestRefused;
+    std::ranges::copy(profile, Follow<std::byte>(wanted.data));
+    return Give(out, mmd::VideoProfileAnswer{.bytes = wanted.bytes});
 }
 
 /// Every driver request begins with the same frame, which counts the parameters behind it, but not the items
@@ -271,41 +263,34 @@ uint32_t DescribePowerManagement(DriverState&, In in, Out out) {
 uint32_t Accept(DriverState&, In, Out) { return 0; }
 
 uint32_t ReadRegister(DriverState& driver, In in, Out out) {
-    const auto found = driver.registers.find(Read(in, 4));
-    Put(out, 4, found == driver.registers.end() ? 0 : found->second);
-    return 0;
+    const auto found = driver.registers.find(Read<mmd::RegisterQuestion>(in, 0).number);
+    return Give(out, mmd::RegisterAnswer{.value = found == driver.registers.end() ? 0 : found->second});
 }
 
 uint32_t OpenFence(DriverState& driver, In, Out out) {
-    Put(out, 4, ++driver.lastFence);
-    return 0;
+    return Give(out, mmd::FenceRecord{.fence = ++driver.lastFence});
 }
 
 /// Two words that the library leaves for itself: sets both, sets the first, or reads them.
 uint32_t KeepEngineWords(DriverState& driver, In in, Out out) {
-    enum Operation : uint32_t { kSetBoth, kSetFirst, kRead };
-    std::array<uint32_t, 2>& words = driver.engineWords;
-    switch (Read(in, 16)) {
-        case kSetBoth:
-            words = {Read(in, 4), Read(in, 8)};
+    const auto wanted = Read<mmd::EngineWordsRequest>(in, 0);
+    switch (wanted.operation) {
+        case wanted.kSetBoth:
+            driver.engineWords = wanted.words;
             return 0;
-        case kSetFirst:
-            words[0] = Read(in, 4);
+        case wanted.kSetFirst:
+            driver.engineWords[0] = wanted.words[0];
             return 0;
-        case kRead:
-            Put(out, 0, words[0]);
-            Put(out, 4, words[1]);
-            return 0;
+        case wanted.kRead:
+            return Give(out, mmd::EngineWordsAnswer{.words = driver.engineWords});
         default:
             return kRequestRefused;
     }
 }
 
 /// Eight values of the decode engines, and a flag behind them.
-uint32_t DescribeDecodeEngines(DriverState& driver, In in, Out out) {
-    Zeros<8, 16, 20, 24, 28, 32, 36, 56>(driver, in, out);
-    Put(out, 12, 1);
-    return 0;
+uint32_t DescribeDecodeEngines(DriverState&, In, Out out) {
+    return Give(out, mmd::EngineReportRecord{.values = {0, 1}});
 }
 
 /// A context's power state gets a number with the first request.
@@ -349,10 +334,10 @@ uint32_t DescribeSustainableClocks(DriverState& driver, In, Out out) {
 }
 
 uint32_t CountFlips(DriverState& driver, In in, Out out) {
-    const uint32_t plane = Read(in, 4);
+    const uint32_t plane = Read<mmd::OverlayFlipsQuestion>(in, 0).isUnderlay;
     if (plane > Displays::kUnderlay) return kRequestRefused;
-    Put(out, 4, driver.displays ? driver.displays->Get(driver.stream, plane).flipsDone : 0);
-    return 0;
+    const uint32_t flip = driver.displays ? driver.displays->Get(driver.stream, plane).flipsDone : 0;
+    return Give(out, mmd::OverlayFlipsAnswer{.flip = flip});
 }
 
 uint32_t TakeOverlayNotice(DriverState& driver, In in, Out) {
@@ -405,48 +390,51 @@ uint32_t SwitchPairs(DriverState& driver, In in, Out) {
 
 /// Displays show pairs in turns where they are fast, and one above the other at the pace of films.
 uint32_t MarkStereoModes(DriverState&, In in, Out out) {
-    using Escape = mmd::StereoModesEscape;
     constexpr uint32_t kFast = 120, kFilm = 24;
-    const std::span modes(AddressAt<mmd::StereoDisplayMode>(in, Escape::kModes), Read(in, Escape::kCount));
-    for (mmd::StereoDisplayMode& mode : modes) {
+    const auto wanted = Read<mmd::StereoModesEscape>(in, 0);
+    for (mmd::StereoDisplayMode& mode :
+         std::span(Follow<mmd::StereoDisplayMode>(wanted.modes), wanted.count)) {
         mode.kind = mode.rate >= kFast ? mode.kFirst : mode.rate == kFilm ? mode.kSecond : mode.kNone;
         mode.isSupported = mode.kind != mode.kNone;
     }
-    Put(out, Escape::kStatus, 0);
-    return 0;
+    return Give(out, mmd::StereoModesAnswer{});
 }
 
 constexpr Request kEscapes[] = {
     {escape::kUsage, sizeof(mmd::UsageRequest), sizeof(mmd::UsageAnswer), Nothing<mmd::UsageAnswer>},
     {escape::kDecodeLevel, 8, kNoAnswer, Accept},
     {escape::kDisplay, sizeof(mmd::DisplayRequest), sizeof(mmd::DisplayAnswer), DescribeDisplay},
-    {escape::kSurfaceLayout, 132, kNoAnswer, Accept},
+    {escape::kSurfaceLayout, sizeof(mmd::SurfaceLayoutNotice), kNoAnswer, Accept},
     {mmd::DisplayRateEscape::kCode, sizeof(mmd::DisplayRateEscape), sizeof(mmd::DisplayRateAnswer), HoldRate},
-    {escape::kRegister, 8, 8, ReadRegister},
-    {mmd::VideoProfileEscapes::kSize, mmd::VideoProfileEscapes::kSizeQuery, mmd::VideoProfileEscapes::kBlock,
+    {escape::kRegister, sizeof(mmd::RegisterQuestion), sizeof(mmd::RegisterAnswer), ReadRegister},
+    {mmd::VideoProfileQuestion::kCode, sizeof(mmd::VideoProfileQuestion), sizeof(mmd::VideoProfileAnswer),
      FindProfile},
-    {mmd::VideoProfileEscapes::kRead, mmd::VideoProfileEscapes::kBlock, mmd::VideoProfileEscapes::kBlock,
+    {mmd::VideoProfileRequest::kCode, sizeof(mmd::VideoProfileRequest), sizeof(mmd::VideoProfileAnswer),
      ReadProfile},
-    {mmd::StereoModesEscape::kCode, mmd::StereoModesEscape::kSize, mmd::StereoModesEscape::kAnswer,
+    {mmd::StereoModesEscape::kCode, sizeof(mmd::StereoModesEscape), sizeof(mmd::StereoModesAnswer),
      MarkStereoModes},
     {escape::kSwitchableGraphics, sizeof(mmd::SwitchableGraphics), sizeof(mmd::SwitchableGraphics),
      Nothing<mmd::SwitchableGraphics>},
-    {escape::kOpenFence, 0, 64, OpenFence},
-    {escape::kCloseFence, 64, kNoAnswer, Accept},
-    {escape::kEngineReport, 68, 68, DescribeDecodeEngines},
-    {escape::kSendJobValues, 36, 36, Accept},
-    {escape::kAskForJobValue, 36, 36, Zeros<4, 8>},
-    {escape::kEngineWords, 64, 64, KeepEngineWords},
+    {escape::kOpenFence, 0, sizeof(mmd::FenceRecord), OpenFence},
+    {escape::kCloseFence, sizeof(mmd::FenceRecord), kNoAnswer, Accept},
+    {escape::kEngineReport, sizeof(mmd::EngineReportRecord), sizeof(mmd::EngineReportRecord),
+     DescribeDecodeEngines},
+    {escape::kSendJobValues, sizeof(mmd::JobValuesNotice), sizeof(mmd::JobValueRecord), Accept},
+    {escape::kAskForJobValue, sizeof(mmd::JobValueRecord), sizeof(mmd::JobValueRecord),
+     Nothing<mmd::JobValueRecord>},
+    {escape::kEngineWords, sizeof(mmd::EngineWordsRequest), sizeof(mmd::EngineWordsAnswer), KeepEngineWords},
     {escape::kJobTag, 67, kNoAnswer, Accept},
     {escape::kJobTag, 99, kNoAnswer, Accept},
-    {mmd::OverlayNotice::kCode, 32, 32, TakeOverlayNotice},
-    {mmd::OverlayShowEscape::kCode, 124, 32, Accept},
-    {escape::kHideOverlay, 32, 32, Accept},
-    {mmd::OverlayMoveEscape::kCode, 124, 32, Accept},
-    {escape::kOverlayAbilities, 32, 32, Zeros<12>},
-    {escape::kFullScreen, 16, kNoAnswer, Accept},
-    {escape::kFlipsDone, 32, 32, CountFlips},
-    {mmd::OverlayFlipEscape::kCode, 148, 32, Zeros<4, 8, 12>},
+    {mmd::OverlayNotice::kCode, sizeof(mmd::OverlayNotice), 32, TakeOverlayNotice},
+    {mmd::OverlayShowEscape::kCode, sizeof(mmd::OverlayShowEscape), sizeof(mmd::OverlayFlipAnswer), Accept},
+    {escape::kHideOverlay, 32, sizeof(mmd::OverlayFlipAnswer), Accept},
+    {mmd::OverlayMoveEscape::kCode, sizeof(mmd::OverlayMoveEscape), sizeof(mmd::OverlayFlipAnswer), Accept},
+    {escape::kOverlayAbilities, sizeof(mmd::OverlayAbilitiesRecord), sizeof(mmd::OverlayAbilitiesRecord),
+     Nothing<mmd::OverlayAbilitiesRecord>},
+    {escape::kFullScreen, sizeof(mmd::FullScreenNotice), kNoAnswer, Accept},
+    {escape::kFlipsDone, sizeof(mmd::OverlayFlipsQuestion), sizeof(mmd::OverlayFlipsAnswer), CountFlips},
+    {mmd::OverlayFlipEscape::kCode, sizeof(mmd::OverlayFlipEscape), sizeof(mmd::OverlayFlipAnswer),
+     Nothing<mmd::OverlayFlipAnswer>},
     {mmd::DisplayStreamEscape::kCode, sizeof(mmd::DisplayStreamEscape), sizeof(mmd::DisplayStreamEscape),
      SwitchPairs},
     {mmd::VqEscapes::kCapabilities, 64, 32, Accept},
@@ -459,19 +447,21 @@ constexpr Request kEscapes[] = {
 };
 
 constexpr Request kRequests[] = {
-    {mmd::VideoProfileEscapes::kName, mmd::VideoProfileEscapes::kNameNotice,
-     mmd::VideoProfileEscapes::kNameNoticeAnswer, Accept},
+    {mmd::ApplicationNameNotice::kCommand, request::kParameters + sizeof(mmd::ApplicationNameNotice),
+     sizeof(mmd::ApplicationNameAnswer), Accept},
     {request::kPowerManaged, 20, sizeof(mmd::PowerManagedAnswer), Nothing<mmd::PowerManagedAnswer>},
     {request::kDisplayScaling, 20, sizeof(mmd::DisplayScalingAnswer), Nothing<mmd::DisplayScalingAnswer>},
-    {request::kReadValue, 100, 84, ReadValue},
-    {request::kWriteValue, 100, 84, WriteValue},
+    {request::kReadValue, request::kParameters + sizeof(mmd::RegistryValueRequest),
+     sizeof(mmd::RegistryValueAnswer), ReadValue},
+    {request::kWriteValue, request::kParameters + sizeof(mmd::RegistryValueRequest),
+     sizeof(mmd::RegistryValueAnswer), WriteValue},
     {request::kFirmwareAndMemory, 20, sizeof(mmd::FirmwareAndMemoryAnswer), DescribeFirmwareAndMemory},
     {request::kReportedClocks, 20, sizeof(mmd::ReportedClocksAnswer), ReportClocks},
-    {request::kDecodePermission, 20, 36,
+    {request::kDecodePermission, 20, sizeof(mmd::DecodePermissionAnswer),
      [](DriverState& driver, In, Out out) {
-         Put(out, 8, driver.host.decodeForbidden);
-         Put(out, 12, driver.host.decodeForbidden ? 3 : 0);
-         return 0u;
+         using Answer = mmd::DecodePermissionAnswer;
+         const bool isForbidden = driver.host.decodeForbidden;
+         return Give(out, Answer{.isValid = isForbidden, .forbidden = isForbidden ? Answer::kForbidden : 0});
      }},
     {request::kEngineClocks, request::kParameters + sizeof(mmd::EngineClockRequest<mmd::ClockRequest>),
      sizeof(mmd::EngineClockAnswer), Nothing<mmd::EngineClockAnswer>},

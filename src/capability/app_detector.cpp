@@ -17,8 +17,6 @@
 namespace mmd {
 namespace {
 
-using Escapes = VideoProfileEscapes;
-
 constexpr std::string_view kBrowser = "iexplore.exe";
 
 bool IsSameName(std::string_view a, std::string_view b) {
@@ -29,27 +27,25 @@ bool IsSameName(std::string_view a, std::string_view b) {
 }
 
 /// Writes as much of a text as fits, with its end.
-template <size_t kSize>
-void PutText(EscapeBlock<kSize>& block, size_t offset, std::u16string_view text, size_t most) {
-    const size_t units = std::min(text.size(), most);
-    std::memcpy(&block.Bytes()[offset], text.data(), units * sizeof(char16_t));
+void PutText(std::span<char16_t> field, std::u16string_view text) {
+    std::ranges::copy(text.substr(0, field.size() - 1), field.begin());
 }
 
 /// The values behind the profile's own switch. Empty for anything but a profile.
 std::optional<VideoProfile> Parse(std::span<const std::byte> profile) {
-    if (profile.size() < Escapes::kProfileValues) return {};
-    const auto count = At<uint32_t>(profile, Escapes::kProfileCount);
-    std::span<const std::byte> rest = profile.subspan(Escapes::kProfileValues);
+    VideoProfileHeader header;
+    if (!ReadRecord(profile, header)) return {};
+    std::span<const std::byte> rest = profile.subspan(sizeof header);
     VideoProfile values;
-    for (uint32_t i = 0; i < count && rest.size() >= Escapes::kValueHeader; ++i) {
-        constexpr size_t kNameSize = 16;
-        const size_t size = At<uint32_t>(rest, kNameSize);
-        if (size > rest.size() - Escapes::kValueHeader) break;
-        const char* const name = reinterpret_cast<const char*>(rest.data());
-        ProfileValue& value = values.emplace_back(std::string(name, strnlen(name, kNameSize)));
-        std::ranges::copy(rest.subspan(Escapes::kValueHeader, std::min(size, sizeof(value.number))),
-                          std::as_writable_bytes(std::span(&value.number, 1)).begin());
-        rest = rest.subspan(std::min<size_t>(AlignUp(Escapes::kValueHeader + size, 8), rest.size()));
+    VideoProfileValue value;
+    for (uint32_t i = 0; i < header.count && ReadRecord(rest, value); ++i) {
+        rest = rest.subspan(sizeof value);
+        if (value.bytes > rest.size()) break;
+        ProfileValue& own = values.emplace_back(
+            std::string(value.name.data(), strnlen(value.name.data(), value.name.size())));
+        std::memcpy(&own.number, rest.data(), std::min<size_t>(value.bytes, sizeof own.number));
+        const size_t next = AlignUp(sizeof value + value.bytes, 8) - sizeof value;
+        rest = rest.subspan(std::min(next, rest.size()));
     }
     if (values.empty() || values.front().name != "MstrEnbl") return {};
     return values;
@@ -88,23 +84,20 @@ bool AppDetector::Identify() {
 }
 
 std::vector<std::byte> AppDetector::FetchProfile(bool& hasFailed) {
-    constexpr size_t kText = 8, kMostUnits = 512, kSize = 8, kHandle = 12, kAddress = 20;
-    constexpr uint32_t kBlockWord = Escapes::kBlock - 4, kMostBytes = 1 << 20;
-    EscapeBlock<Escapes::kSizeQuery> question{Escapes::kSizeQuery - 4, Escapes::kSizeQuery - 4};
-    PutText(question, kText, platform::ToUtf16(name_), kMostUnits);
-    question.Put(1080, uint64_t{9});
-    EscapeBlock<Escapes::kBlock> answer{kBlockWord, kBlockWord};
-    hasFailed = device_.Escape(Escapes::kSize, question.Bytes(), answer.Bytes()) != 0;
-    const auto size = answer.At<uint32_t>(kSize);
-    if (hasFailed || size == 0 || size > kMostBytes) return {};
+    constexpr uint32_t kMostBytes = 1 << 20;
+    VideoProfileQuestion question;
+    PutText(question.name, platform::ToUtf16(name_));
+    const auto answer = Ask<VideoProfileAnswer>(device_, question.kCode, question);
+    hasFailed = !answer;
+    if (hasFailed || answer->bytes == 0 || answer->bytes > kMostBytes) return {};
 
-    std::vector<std::byte> profile(size);
-    EscapeBlock<Escapes::kBlock> request{kBlockWord, kBlockWord, size};
-    request.Put(kHandle, answer.At<uint64_t>(kHandle));
-    request.Put(kAddress, profile.data());
-    EscapeBlock<Escapes::kBlock> delivered{kBlockWord, kBlockWord};
-    hasFailed = device_.Escape(Escapes::kRead, request.Bytes(), delivered.Bytes()) != 0;
-    if (hasFailed || delivered.At<uint32_t>(kSize) != size) return {};
+    std::vector<std::byte> profile(answer->bytes);
+    const VideoProfileRequest request{.bytes = answer->bytes,
+                                      .profile = answer->profile,
+                                      .data = reinterpret_cast<uint64_t>(profile.data())};
+    const auto delivered = Ask<VideoProfileAnswer>(device_, request.kCode, request);
+    hasFailed = !delivered;
+    if (hasFailed || delivered->bytes != answer->bytes) return {};
     return profile;
 }
 
@@ -138,15 +131,12 @@ void AppDetector::SendPlayerNotice(uint32_t processId) {
 }
 
 void AppDetector::SendNotice(const std::string& text) {
-    constexpr size_t kText = 24, kMostUnits = 63, kFlags = 200;
+    constexpr size_t kMostUnits = 63;
     const std::u16string wide = platform::ToUtf16(text);
     if (wide.size() > kMostUnits) TracePoint(TraceCategory::FeatureTables);
-    DriverRequest<Escapes::kNameNotice> notice(Escapes::kName);
-    PutText(notice, kText, wide, kMostUnits);
-    notice.Put(kFlags, 0x40u);
-    constexpr uint32_t kAnswerWord = Escapes::kNameNoticeAnswer - 4;
-    EscapeBlock<Escapes::kNameNoticeAnswer> answer{kAnswerWord, kAnswerWord};
-    device_.EscapeCommand(notice.Bytes(), answer.Bytes());
+    ApplicationNameNotice notice;
+    PutText(std::span(notice.name).first(kMostUnits + 1), wide);
+    Ask<ApplicationNameAnswer>(device_, RequestWith(notice.kCommand, notice));
 }
 
 bool AppDetector::IsLyncHost() {

@@ -4,6 +4,7 @@
 #include "gpu/command_scope.h"
 #include "gpu/surface_lock.h"
 #include "gpu/video_surface.h"
+#include "mmd/driver_answers.h"
 #include "mmd/driver_codes.h"
 #include "services/driver_escapes.h"
 #include "services/escape_block.h"
@@ -71,11 +72,9 @@ void ThreadedDecodeDevice::WaitForOutput() {
 }
 
 bool QueryDecodeEscapeCaps(DriverEscapes& driver) {
-    const DriverRequest<20> request(driver_request::kDecodePermission);
-    EscapeBlock<36> answer{32};
-    if (driver.EscapeCommand(request.Bytes(), answer.Bytes()) != 0) return false;
-    constexpr uint32_t kValid = 1, kForbidden = 3;
-    return answer.At<uint32_t>(8) & kValid && (answer.At<uint32_t>(12) & kForbidden) == kForbidden;
+    using Answer = DecodePermissionAnswer;
+    const auto answer = Ask<Answer>(driver, DriverRequest<20>(driver_request::kDecodePermission));
+    return answer && answer->isValid & 1 && (answer->forbidden & Answer::kForbidden) == Answer::kForbidden;
 }
 
 }  // namespace mmd

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "capability/quality_manager.h"
+#include "mmd/driver_answers.h"
 #include "mmd/driver_codes.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
@@ -18,8 +19,11 @@
 namespace mmd {
 namespace {
 
-/// What the kernel-mode driver is to do with the words that it keeps for an engine.
-enum EngineWordsOperation : uint32_t { kSetWorkload = 0, kClearWorkload = 1, kQueryWords = 2 };
+uint32_t SendWords(GpuDevice& device, const EngineWordsRequest& request, const EscapeOptions& stream) {
+    EngineWordsAnswer answer;
+    return device.Escape(driver_escape::kEngineWords, std::as_bytes(std::span(&request, 1)),
+                         WritableBytes(answer), stream);
+}
 
 /// Flags of contexts and fences.
 constexpr uint32_t kOwnContext = 0x80;
@@ -115,9 +119,9 @@ Status HostGpuContext::OpenStream(const EngineRequest& request, EngineStream& st
     if (IsTracked()) {
         status = CreateFence(FlagsFor(request), stream);
     } else {
-        EscapeBlock<64> answer{64};
-        if (SendEscape(driver_escape::kOpenFence, {}, answer.Bytes()) == 0) {
-            stream.handle = answer.At<uint32_t>(4);
+        FenceRecord answer;
+        if (SendEscape(driver_escape::kOpenFence, {}, WritableBytes(answer)) == 0) {
+            stream.handle = answer.fence;
             status = Status::Ok;
         }
     }
@@ -157,8 +161,8 @@ void HostGpuContext::EndStream(const EngineStream& stream, bool last) {
         EndFence(stream.syncObject);
         device_.Adapter().Fences().Release(kind_, stream.handle);
     } else if (stream.handle != 0 && !fenceEndsWithContext && (last || IsContextHealthy())) {
-        const EscapeBlock<64> request{64, stream.handle};
-        if (SendEscape(driver_escape::kCloseFence, request.Bytes(), {}) != 0)
+        const FenceRecord request{.fence = stream.handle};
+        if (SendEscape(driver_escape::kCloseFence, std::as_bytes(std::span(&request, 1)), {}) != 0)
             TracePoint(TraceCategory::Commands);
     }
 }
@@ -180,25 +184,21 @@ void HostGpuContext::FlushEngineValues() {
 }
 
 uint32_t HostGpuContext::SendWorkload(const EngineStream& stream, uint32_t first, uint32_t second) const {
-    const EscapeBlock<64> request{64, first, second, 0, kSetWorkload};
-    EscapeBlock<64> answer{64};
-    return device_.Escape(driver_escape::kEngineWords, request.Bytes(), answer.Bytes(),
-                          NameStream(stream.syncObject));
+    return SendWords(device_, {.words = {first, second}, .operation = EngineWordsRequest::kSetBoth},
+                     NameStream(stream.syncObject));
 }
 
 uint32_t HostGpuContext::ClearWorkload(const EngineStream& stream) {
-    const EscapeBlock<64> request{64, stream.handle, 0, 0, kClearWorkload};
-    EscapeBlock<64> answer{64};
-    return device_.Escape(driver_escape::kEngineWords, request.Bytes(), answer.Bytes(),
-                          NameStream(stream.syncObject));
+    return SendWords(device_, {.words = {stream.handle}, .operation = EngineWordsRequest::kSetFirst},
+                     NameStream(stream.syncObject));
 }
 
 Status HostGpuContext::QueryEngineWords(uint32_t& first, uint32_t& second) {
-    const EscapeBlock<64> request{64, 0, 0, HostEngine(), kQueryWords};
-    EscapeBlock<64> answer{64};
-    if (SendEscape(driver_escape::kEngineWords, request.Bytes(), answer.Bytes()) != 0) return Status::Failed;
-    first = answer.At<uint32_t>(0);
-    second = answer.At<uint32_t>(4);
+    const EngineWordsRequest request{.engine = HostEngine(), .operation = EngineWordsRequest::kRead};
+    const auto answer = Ask<EngineWordsAnswer>(device_, driver_escape::kEngineWords, request, NameEngine());
+    if (!answer) return Status::Failed;
+    first = answer->words[0];
+    second = answer->words[1];
     return Status::Ok;
 }
 

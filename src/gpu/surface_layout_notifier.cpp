@@ -2,6 +2,7 @@
 
 #include "capability/quality_manager.h"
 #include "gpu/video_surface.h"
+#include "mmd/driver_answers.h"
 #include "mmd/driver_codes.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -30,22 +31,15 @@ bool NotifySurfaceLayout(VideoSurface& surface, uint32_t state) {
     const HwSurface* chroma = frame ? frame->GetPlaneResource(1) : nullptr;
     if (!luma || !chroma) return false;
 
-    const EscapeBlock<132> request{128,
-                                   2,
-                                   surface.AllocationNumber(),
-                                   QualityOf(device).GetStreamLimitA(device),
-                                   QualityOf(device).GetStreamLimitB(device),
-                                   state,
-                                   TilingCode(InfoOf(device), *luma),
-                                   luma->layoutWordA,
-                                   chroma->layoutWordA,
-                                   0,
-                                   static_cast<uint32_t>(luma->offset),
-                                   luma->pitch,
-                                   static_cast<uint32_t>(chroma->offset),
-                                   chroma->pitch};
-    EscapeBlock<132> answer{128};
-    return device.Escape(driver_escape::kSurfaceLayout, request.Bytes(), answer.Bytes()) == 0;
+    const SurfaceLayoutNotice notice{.allocation = surface.AllocationNumber(),
+                                     .streamLimitA = QualityOf(device).GetStreamLimitA(device),
+                                     .streamLimitB = QualityOf(device).GetStreamLimitB(device),
+                                     .state = state,
+                                     .tiling = TilingCode(InfoOf(device), *luma),
+                                     .layoutWords = {luma->layoutWordA, chroma->layoutWordA},
+                                     .planes = {{{static_cast<uint32_t>(luma->offset), luma->pitch},
+                                                 {static_cast<uint32_t>(chroma->offset), chroma->pitch}}}};
+    return Ask<SurfaceLayoutAnswer>(device, driver_escape::kSurfaceLayout, notice).has_value();
 }
 
 }  // namespace mmd

@@ -23,22 +23,6 @@
 namespace mmd {
 namespace {
 
-/// Sends an escape; empty when the driver refuses.
-template <typename Answer, typename Request>
-std::optional<Answer> Ask(DriverEscapes& driver, uint32_t code, const Request& request) {
-    Answer answer;
-    if (driver.Escape(code, std::as_bytes(std::span(&request, 1)), WritableBytes(answer)) != 0) return {};
-    return answer;
-}
-
-/// Sends a driver request.
-template <typename Answer, size_t kRequest>
-std::optional<Answer> Ask(DriverEscapes& driver, const DriverRequest<kRequest>& request) {
-    Answer answer;
-    if (driver.EscapeCommand(request.Bytes(), WritableBytes(answer)) != 0) return {};
-    return answer;
-}
-
 /// The text of a field that may lack a terminator.
 template <size_t kCapacity>
 std::string TextOf(const std::array<char, kCapacity>& field) {

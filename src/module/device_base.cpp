@@ -12,6 +12,7 @@
 #include "gpu/packet_writer.h"
 #include "gpu/resource_module.h"
 #include "gpu/surface_layout_policy.h"
+#include "mmd/driver_answers.h"
 #include "mmd/driver_codes.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
@@ -99,9 +100,9 @@ bool GpuDevice::UsesClockTable() {
 }
 
 uint32_t GpuDevice::QueryKernelWord(uint32_t number) {
-    const EscapeBlock<8> request{8, number};
-    EscapeBlock<8> answer{8};
-    if (Escape(driver_escape::kRegister, request.Bytes(), answer.Bytes()) == 0) return answer.At<uint32_t>(4);
+    const RegisterQuestion question{.number = number};
+    if (const auto answer = Ask<RegisterAnswer>(*this, driver_escape::kRegister, question))
+        return answer->value;
     TracePoint(TraceCategory::Arguments);
     return 0;
 }

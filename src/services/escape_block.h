@@ -4,10 +4,12 @@
 #include <cstddef>
 #include <cstdint>
 #include <initializer_list>
+#include <optional>
 #include <span>
 
 #include "mmd/driver_codes.h"
 #include "services/bytes.h"
+#include "services/driver_escapes.h"
 
 namespace mmd {
 
@@ -64,6 +66,24 @@ auto RequestWith(uint32_t command, const Parameters& parameters) {
     DriverRequest<driver_request::kParameters + sizeof(Parameters)> request(command);
     request.Put(driver_request::kParameters, parameters);
     return request;
+}
+
+/// Sends an escape; empty when the driver refuses.
+template <typename Answer, typename Question>
+std::optional<Answer> Ask(DriverEscapes& driver, uint32_t code, const Question& question,
+                          EscapeOptions options = {}) {
+    Answer answer;
+    const auto bytes = std::as_bytes(std::span(&question, 1));
+    if (driver.Escape(code, bytes, WritableBytes(answer), options) != 0) return {};
+    return answer;
+}
+
+/// Sends a driver request.
+template <typename Answer, size_t kSize>
+std::optional<Answer> Ask(DriverEscapes& driver, const DriverRequest<kSize>& request) {
+    Answer answer;
+    if (driver.EscapeCommand(request.Bytes(), WritableBytes(answer)) != 0) return {};
+    return answer;
 }
 
 }  // namespace mmd

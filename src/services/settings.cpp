@@ -4,6 +4,7 @@
 #include <charconv>
 #include <cstring>
 
+#include "mmd/driver_answers.h"
 #include "mmd/driver_codes.h"
 #include "platform/settings_store.h"
 #include "platform/text.h"
@@ -104,15 +105,12 @@ std::optional<std::string> TextOf(const platform::StoredValue& value) {
 /// Has the kernel-mode driver read a value into `data` or write it from there.
 bool RequestDriverValue(DriverEscapes& driver, uint32_t command, const char* valueName, DriverValueType type,
                         const void* data, size_t size, const char* subkey) {
-    constexpr uint32_t kLocalMachine = 0x80000002;
-    DriverRequest<100> request(command, {static_cast<uint32_t>(type)});
-    request.Put(28, valueName);
-    request.Put(36, static_cast<uint32_t>(size));
-    request.Put(44, data);
-    request.Put(52, subkey);
-    request.Put(60, kLocalMachine);
-    EscapeBlock<84> answer{80};
-    return driver.EscapeCommand(request.Bytes(), answer.Bytes()) == 0;
+    const RegistryValueRequest request{.type = static_cast<uint32_t>(type),
+                                       .name = reinterpret_cast<uint64_t>(valueName),
+                                       .size = static_cast<uint32_t>(size),
+                                       .data = reinterpret_cast<uint64_t>(data),
+                                       .subkey = reinterpret_cast<uint64_t>(subkey)};
+    return Ask<RegistryValueAnswer>(driver, RequestWith(command, request)).has_value();
 }
 
 }  // namespace

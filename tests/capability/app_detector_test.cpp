@@ -49,7 +49,7 @@ sim::HostDescription ComputerWith(const platform::ProcessInfo& process, const ch
 std::string ToldName(const sim::Testbed& bed) {
     std::string name;
     for (const sim::EscapeCall& escape : bed.journal.escapes) {
-        if (escape.command != VideoProfileEscapes::kName) continue;
+        if (escape.command != ApplicationNameNotice::kCommand) continue;
         std::u16string text(88, u'\0');
         std::memcpy(text.data(), &escape.input[24], 176);
         name = platform::ToUtf8(text.substr(0, text.find(u'\0')));
@@ -113,7 +113,7 @@ TEST(AppDetector, KeepsAProfileUntilItKnowsBetter) {
     EXPECT_EQ(computer.table.GetStrengths().superResolution, 3.3f);
 
     const auto before = countReports();
-    computer.bed.faults.FailEscape(VideoProfileEscapes::kSize);
+    computer.bed.faults.FailEscape(VideoProfileQuestion::kCode);
     computer.table.FollowApplication(computer.device);
     EXPECT_EQ(computer.table.GetStrengths().detail, 33);
     EXPECT_EQ(countReports(), before);

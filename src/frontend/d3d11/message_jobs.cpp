@@ -10,6 +10,7 @@
 #include "encode/framework/encode_submitter.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/dxx_surface.h"
+#include "mmd/driver_answers.h"
 #include "mmd/driver_codes.h"
 #include "mmd/engine_job_records.h"
 #include "services/escape_block.h"
@@ -138,13 +139,11 @@ ClientStatus MessageJobHandler::SendValues(ClientRecord command) {
     const ClientRecord values = command.Follow(offsetof(Command, input));
     const ClientRecord second = values ? values.Follow(&MessageJobValues::second) : ClientRecord();
     if (!second) return ClientStatus::InvalidArgument;
-    EscapeBlock<36> input{32}, output{32};
-    input.Put(4, values.Get(&MessageJobValues::first));
-    input.Put(12, second.Get(0));
-    input.Put(16, values.Get(&MessageJobValues::third));
-    return device_.Escape(driver_escape::kSendJobValues, input.Bytes(), output.Bytes()) == 0
-               ? ClientStatus::Ok
-               : ClientStatus::Failed;
+    const JobValuesNotice notice{.first = values.Get(&MessageJobValues::first),
+                                 .second = second.Get(0),
+                                 .third = values.Get(&MessageJobValues::third)};
+    return Ask<JobValueRecord>(device_, driver_escape::kSendJobValues, notice) ? ClientStatus::Ok
+                                                                               : ClientStatus::Failed;
 }
 
 ClientStatus MessageJobHandler::AskForValue(ClientRecord command) {
@@ -152,11 +151,11 @@ ClientStatus MessageJobHandler::AskForValue(ClientRecord command) {
                        place = command.Follow(&Command::output);
     if (!question || !place) return ClientStatus::InvalidArgument;
     const ClientRecord answer = place.Follow(0);
-    EscapeBlock<36> input{32}, output{32};
-    input.Put(4, question.Get<uint64_t>(0));
-    if (!answer || device_.Escape(driver_escape::kAskForJobValue, input.Bytes(), output.Bytes()) != 0)
-        return ClientStatus::Failed;
-    answer.Put(0, output.At<uint64_t>(4));
+    if (!answer) return ClientStatus::Failed;
+    const auto told = Ask<JobValueRecord>(device_, driver_escape::kAskForJobValue,
+                                          JobValueRecord{.value = question.Get<uint64_t>(0)});
+    if (!told) return ClientStatus::Failed;
+    answer.Put(0, uint64_t{told->value});
     return ClientStatus::Ok;
 }
 

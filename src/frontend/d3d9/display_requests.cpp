@@ -52,13 +52,11 @@ void ListStereoModes(GpuDevice& device, uint64_t window, CompositionCaps& caps) 
     const auto display = platform::DisplayOfWindow(window);
     if (!display) return;
     std::vector<StereoDisplayMode> modes = ModesOf(*display);
-    EscapeBlock<StereoModesEscape::kSize> request{64, 64, display->source,
-                                                  static_cast<uint32_t>(modes.size())};
-    request.Put(StereoModesEscape::kModes, modes.data());
-    EscapeBlock<StereoModesEscape::kAnswer> answer{60, 60};
-    if (device.Escape(StereoModesEscape::kCode, request.Bytes(), answer.Bytes()) != 0 ||
-        answer.At<uint32_t>(StereoModesEscape::kStatus) != 0)
-        return;
+    const StereoModesEscape request{.display = display->source,
+                                    .count = static_cast<uint32_t>(modes.size()),
+                                    .modes = reinterpret_cast<uint64_t>(modes.data())};
+    const auto answer = Ask<StereoModesAnswer>(device, request.kCode, request);
+    if (!answer || answer->status != 0) return;
     // The best modes come last.
     for (auto mode = modes.rbegin(); mode != modes.rend(); ++mode) {
         const bool isPair = mode->kind == mode->kFirst || mode->kind == mode->kSecond;

@@ -9,6 +9,7 @@
 #include "frontend/d3d9/dx9_resource_module.h"
 #include "frontend/d3d9/extension_entries.h"
 #include "frontend/d3d9/overlay_entries.h"
+#include "mmd/driver_answers.h"
 #include "mmd/driver_codes.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
@@ -105,9 +106,8 @@ uint32_t Dx9GpuDevice::Escape(uint32_t code, std::span<const std::byte> input, s
 
 bool Dx9GpuDevice::SetFullScreenOptimization(bool on) {
     if (!Adapter().GetSettings().IsOn(Setting::SORTEnableFullScreenOpt)) return false;
-    const EscapeBlock<16> request{16, 0, on};
-    EscapeBlock<16> answer{16};
-    return Escape(driver_escape::kFullScreen, request.Bytes(), answer.Bytes(), {.flag = true}) == 0;
+    using Notice = FullScreenNotice;
+    return Ask<Notice>(*this, driver_escape::kFullScreen, Notice{.isOn = on}, {.flag = true}).has_value();
 }
 
 bool Dx9GpuDevice::IsExclusive() { return HostStateWord(HostDevice(), HostState::Exclusive) == 1; }

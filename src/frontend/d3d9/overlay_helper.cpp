@@ -75,10 +75,9 @@ Status OverlayHelper::Create(const PlaneRequest& request) {
     mode_ = request.mode;
     isHdr_ = request.tenBits;
     sentColors_ = {};
-    const EscapeBlock<32> question{32, 12};
-    EscapeBlock<32> answer{32};
-    if (device_.Escape(driver_escape::kOverlayAbilities, question.Bytes(), answer.Bytes()) == 0)
-        capabilities_ = answer.At<uint32_t>(12);
+    using Record = OverlayAbilitiesRecord;
+    if (const auto answer = Ask<Record>(device_, driver_escape::kOverlayAbilities, Record{.reserved4 = 12}))
+        capabilities_ = answer->abilities;
     return Status::Ok;
 }
 
@@ -107,11 +106,9 @@ void OverlayHelper::Release() {
 
 /// A driver that can't tell how far the display is doesn't stop the film.
 bool OverlayHelper::AcquireNext(size_t& buffer) const {
-    constexpr uint32_t kUnderlay = 1;
-    const EscapeBlock<32> question{32, mode_ == PlaneMode::Underlay ? kUnderlay : 0};
-    EscapeBlock<32> answer{32};
-    const bool isKnown = device_.Escape(driver_escape::kFlipsDone, question.Bytes(), answer.Bytes()) == 0;
-    const auto pending = isKnown ? static_cast<int32_t>(state_.flip - answer.At<uint32_t>(4)) : int32_t{0};
+    const OverlayFlipsQuestion question{.isUnderlay = mode_ == PlaneMode::Underlay};
+    const auto answer = Ask<OverlayFlipsAnswer>(device_, driver_escape::kFlipsDone, question);
+    const auto pending = answer ? static_cast<int32_t>(state_.flip - answer->flip) : int32_t{0};
     const size_t count = GetBufferCount();
     if (count == 0 || pending >= static_cast<int32_t>(count) - 1) return false;
     buffer = (buffer + 1) % count;

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "mmd/driver_codes.h"
+#include "mmd/driver_answers.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
@@ -21,12 +21,10 @@ EngineReport::EngineInfo EngineReport::QueryEngineInfo() const {
         const AdapterInfo& info = InfoOf(device_);
         return {.values = {info.Hardware().encodeEngineWord, info.Hardware().encodeEngines}};
     }
-    const EscapeBlock<68> request{64, 64};
-    EscapeBlock<68> answer{64};
-    // A driver that doesn't know has one engine.
-    if (device_.Escape(driver_escape::kEngineReport, request.Bytes(), answer.Bytes()) != 0)
-        return {.values = {0, 1}};
-    return {.values = answer.At<std::array<uint32_t, 8>>(8), .flag = (answer.At<uint8_t>(56) & 1) != 0};
+    const auto answer =
+        Ask<EngineReportRecord>(device_, driver_escape::kEngineReport, EngineReportRecord{.sizeAgain = 64});
+    if (!answer) return {.values = {0, 1}};  // a driver that doesn't know has one engine
+    return {.values = answer->values, .flag = (answer->flag & 1) != 0};
 }
 
 }  // namespace mmd::first
