@@ -14,17 +14,7 @@
 namespace mmd {
 namespace {
 
-// Registers of colour target 0.
-constexpr uint32_t kBase = 0xA318;
-constexpr uint32_t kBaseHigh141 = 0xA319, kBaseHigh143 = 0xA390;
-constexpr uint32_t kSlice110 = 0xA31A, kPitch141 = 0xA1E8, kSize141 = 0xA31A, kSize143 = 0xA3B0;
-constexpr uint32_t kView = 0xA31B;
-constexpr uint32_t kInfo = 0xA31C;
-constexpr uint32_t kAttributes = 0xA31D, kAttributes143 = 0xA3B8;
-constexpr uint32_t kColorMask = 0xA31F, kColorMaskSlice = 0xA320, kColorMaskHigh = 0xA398;
-constexpr uint32_t kFragmentMask = 0xA321, kFragmentMaskSlice = 0xA322, kFragmentMaskHigh = 0xA3A0;
-constexpr uint32_t kClearWord0 = 0xA323, kClearWord1 = 0xA324;
-constexpr uint32_t kMetadata = 0xA325, kMetadataHigh = 0xA3A8;
+using namespace reg::target;
 
 /// Writes the registers of one target. They go by the numbers that those of target 0 have.
 class TargetWriter {

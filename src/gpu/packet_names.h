@@ -70,6 +70,22 @@ inline constexpr uint32_t kComputeUserData = 0x2E40;  // 16
 inline constexpr uint32_t kBorderColors = 0xA020;     // address divided by 256, in two registers
 inline constexpr uint32_t kTargetMask = 0xA08E;
 inline constexpr uint32_t kPrimitiveType = 0xC242;
+inline constexpr uint32_t kPixelUnits = 0x2C07, kVertexUnits = 0x2C46;
+inline constexpr uint32_t kPixelUserData = 0x2C0C, kVertexUserData = 0x2C4C;
+
+/// Of colour target 0.
+namespace target {
+inline constexpr uint32_t kBase = 0xA318;
+inline constexpr uint32_t kBaseHigh141 = 0xA319, kBaseHigh143 = 0xA390;
+inline constexpr uint32_t kSlice110 = 0xA31A, kPitch141 = 0xA1E8, kSize141 = 0xA31A, kSize143 = 0xA3B0;
+inline constexpr uint32_t kView = 0xA31B;
+inline constexpr uint32_t kInfo = 0xA31C;
+inline constexpr uint32_t kAttributes = 0xA31D, kAttributes143 = 0xA3B8;
+inline constexpr uint32_t kColorMask = 0xA31F, kColorMaskSlice = 0xA320, kColorMaskHigh = 0xA398;
+inline constexpr uint32_t kFragmentMask = 0xA321, kFragmentMaskSlice = 0xA322, kFragmentMaskHigh = 0xA3A0;
+inline constexpr uint32_t kClearWord0 = 0xA323, kClearWord1 = 0xA324;
+inline constexpr uint32_t kMetadata = 0xA325, kMetadataHigh = 0xA3A8;
+}  // namespace target
 }  // namespace reg
 
 /// Tells the host which field of a packet holds an address: a code for each half.

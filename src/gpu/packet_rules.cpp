@@ -2,6 +2,8 @@
 
 #include <cstddef>
 
+#include "gpu/packet_names.h"
+
 namespace mmd {
 namespace {
 
@@ -40,7 +42,7 @@ constexpr StateWrite kGraphics110[] = {
     Context(0xA30F, kAll),
     Context(0xA001, 1u),
     Context(0xA202, 0xCC0010u),
-    Context(0xA08E, Value::TargetMask),
+    Context(reg::kTargetMask, Value::TargetMask),
     Context(0xA101, 0u),
     Context(0xA102, 0u),
     kOneInstance,
@@ -64,16 +66,17 @@ constexpr StateWrite kGraphics120[] = {
     Context(0xA30F, kAll),
     Context(0xA001, 1u),
     Context(0xA202, 0xCC0010u),
-    Context(0xA08E, Value::TargetMask),
-    Shader(0x2C07, 0xFFFF),
-    Shader(0x2C46, 0xFFFF),
+    Context(reg::kTargetMask, Value::TargetMask),
+    Shader(reg::kPixelUnits, 0xFFFF),
+    Shader(reg::kVertexUnits, 0xFFFF),
     Context(0xA101, 0u),
     Context(0xA102, 0u),
     kOneInstance,
 };
 constexpr StateWrite kCompute120[] = {
-    Shader(0x2E04, 0),    Shader(0x2E05, 0),    Shader(0x2E06, 0),    Shader(0x2E15, 0), Shader(0x2E16, kAll),
-    Shader(0x2E17, kAll), Shader(0x2E19, kAll), Shader(0x2E1A, kAll), Shader(0x2E18, 0),
+    Shader(0x2E04, 0),    Shader(0x2E05, 0),    Shader(0x2E06, 0),
+    Shader(0x2E15, 0),    Shader(0x2E16, kAll), Shader(0x2E17, kAll),
+    Shader(0x2E19, kAll), Shader(0x2E1A, kAll), Shader(reg::kComputeScratch, 0),
 };
 constexpr StateWrite kPrimitive120[] = {Context(0xA2AA, 255u), Context(0xA2D6, 0u)};
 
@@ -87,9 +90,9 @@ constexpr StateWrite kGraphics141[] = {
     Context(0xA30F, kAll),
     Context(0xA001, 1u),
     Context(0xA202, 0xCC0011u),
-    Context(0xA08E, Value::TargetMask),
-    Shader(0x2C07, 0xFFFF),
-    Shader(0x2C46, 0xFFFF),
+    Context(reg::kTargetMask, Value::TargetMask),
+    Shader(reg::kPixelUnits, 0xFFFF),
+    Shader(reg::kVertexUnits, 0xFFFF),
     User(0xC249, 0),
     User(0xC24A, 0),
     kOneInstance,
@@ -164,7 +167,7 @@ constexpr StateWrite kGraphics143[] = {
     Context(0xA003, 42u, 0u),
     Context(0xA00A, 0u, 0u, 0u, 0x40004000u),
     Context(0xA083, 0xFFFFu),
-    Context(0xA08E, 15u, 15u),
+    Context(reg::kTargetMask, 15u, 15u),
     Context(0xA105, 0u, 0u, 0u, 0u, 16u),
     Context(0xA10B, 0u, 0u),
     Context(0xA1E0, 0u),
@@ -172,23 +175,23 @@ constexpr StateWrite kGraphics143[] = {
     Context(0xA292, 32u, 0x60201B8u),
     Context(0xA2B0, 0u, 0u),
     Context(0xA2F8, 0u),
-    Context(0xA31A, 0u),
-    Context(0xA320, 0u),
-    Context(0xA322, 0u),
-    Context(0xA318, 0u),
-    Context(0xA390, 0u),
-    Context(0xA3B0, 0u),
-    Context(0xA31B, 0u),
-    Context(0xA31C, 0u),
-    Context(0xA31D, 0u),
-    Context(0xA31E, 0u),
-    Context(0xA31F, 0u),
-    Context(0xA398, 0u),
-    Context(0xA321, 0u),
-    Context(0xA3A0, 0u),
-    Context(0xA323, 0u),
-    Context(0xA324, 0u),
-    Context(0xA325, 0u),
+    Context(reg::target::kSlice110, 0u),
+    Context(reg::target::kColorMaskSlice, 0u),
+    Context(reg::target::kFragmentMaskSlice, 0u),
+    Context(reg::target::kBase, 0u),
+    Context(reg::target::kBaseHigh143, 0u),
+    Context(reg::target::kSize143, 0u),
+    Context(reg::target::kView, 0u),
+    Context(reg::target::kInfo, 0u),
+    Context(reg::target::kAttributes, 0u),
+    Context(reg::target::kAttributes + 1, 0u),
+    Context(reg::target::kColorMask, 0u),
+    Context(reg::target::kColorMaskHigh, 0u),
+    Context(reg::target::kFragmentMask, 0u),
+    Context(reg::target::kFragmentMaskHigh, 0u),
+    Context(reg::target::kClearWord0, 0u),
+    Context(reg::target::kClearWord1, 0u),
+    Context(reg::target::kMetadata, 0u),
 };
 constexpr StateWrite kCompute143[] = {
     Shader(0x2E04, 0),
@@ -199,7 +202,7 @@ constexpr StateWrite kCompute143[] = {
     Indexed(0x2E17, kAll),
     Indexed(0x2E19, kAll),
     Indexed(0x2E1A, kAll),
-    Shader(0x2E18, 0),
+    Shader(reg::kComputeScratch, 0),
     Shader(0x2E2A, 0),
     Write<Kind::Shader>(0x2E22, 0u, 0u, 0u, 0u, 0u, 0u),
 };

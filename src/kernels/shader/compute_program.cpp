@@ -23,15 +23,12 @@ constexpr uint32_t kUserAccumulator = 0x2E28;
 
 constexpr uint32_t kLocalShift = 15, kLocalMask = 0x1FF;  // in kLimits
 
-constexpr uint32_t kVertexUserData = 0x2C4C;
-constexpr uint32_t kPixelUserData = 0x2C0C;
-
 uint32_t FirstUserRegister(ProgramStage stage) {
     switch (stage) {
         case ProgramStage::Vertex:
-            return kVertexUserData;
+            return reg::kVertexUserData;
         case ProgramStage::Pixel:
-            return kPixelUserData;
+            return reg::kPixelUserData;
         case ProgramStage::Compute:
             break;
     }

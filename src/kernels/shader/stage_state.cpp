@@ -12,9 +12,7 @@ namespace mmd {
 namespace {
 
 // Registers that hold the address of code do so divided by 256, the low half first.
-constexpr uint32_t kVertexProgram = 0x2C48, kVertexUnits = 0x2C46;
-constexpr uint32_t kVertexUserRegisters = 0x2C4C;
-constexpr uint32_t kPixelProgram = 0x2C08, kPixelUnits = 0x2C07;
+constexpr uint32_t kVertexProgram = 0x2C48, kPixelProgram = 0x2C08;
 constexpr uint32_t kAllUnits = 0x3FFFFF;
 constexpr uint32_t kPatchedProgram = 0xA381, kPatchedHigh141 = 0xA382, kPatchedHigh143 = 0xA397;
 constexpr uint32_t kExportForms = 0xA1C5;  // four bits for each target
@@ -55,7 +53,7 @@ private:
     void WriteVertexStage() {
         if (IsNewest()) {
             writer_.SetContextReg(0xA207, 0);
-            writer_.SetShReg(kVertexUnits, kAllUnits);
+            writer_.SetShReg(reg::kVertexUnits, kAllUnits);
         }
         const auto address = Halves(state_.vertex.address >> 8);
         writer_.WriteRelocation({.allocation = state_.vertex.allocation,
@@ -69,7 +67,7 @@ private:
             writer_.SetContextReg(number, value);
         for (const UserDataEntry& entry : state_.program.vertex.userData) {
             if (entry.kind == UserDataKind::FetchAddress)
-                WriteFetchAddress(kVertexUserRegisters + entry.firstRegister);
+                WriteFetchAddress(reg::kVertexUserData + entry.firstRegister);
             else
                 WriteUserData(device_, ProgramStage::Vertex, entry);
         }
@@ -104,7 +102,7 @@ private:
         }
         writer_.WriteRelocation(relocation);
         writer_.SetShRegRange(kPixelProgram, address);
-        if (IsNewest()) writer_.SetShReg(kPixelUnits, kAllUnits);
+        if (IsNewest()) writer_.SetShReg(reg::kPixelUnits, kAllUnits);
         writer_.SetContextReg(kExportForms, forms);
         for (const auto& [number, value] : program.pixel.shaderRegisters) writer_.SetShReg(number, value);
         for (const auto& [number, value] : program.pixel.contextRegisters)
