@@ -178,43 +178,23 @@ CallStatus FillImage(CommandQueue* queue, MemObject* image, const void* color, c
     return image ? EnqueueFillImage(*image, queue, color, origin, region, wait) : InvalidMemObject;
 }
 
-/// A mapped address takes the place of a new object.
-template <typename Map>
-void AnswerMapped(DispatchBlock& block, Map map) {
+/// Maps a buffer or an image. The address takes the place of a new object.
+template <typename Map, auto kEnqueue>
+void MapObject(void* memory) {
+    DispatchBlock block(memory, sizeof(void*));
+    auto* const queue = block.Take<CommandQueue*>();
+    auto* const object = block.Take<MemObject*>();
+    const bool blocking = block.Take<uint32_t>() == 1;
+    const auto map = block.Take<Map>();
+    const auto wait = block.Take<WaitList>();
     auto* const status = block.Take<CallStatus*>();
-    Mapped mapped{nullptr, OutOfHostMemory};
+    Mapped mapped{nullptr, object ? OutOfHostMemory : InvalidMemObject};
     try {
-        mapped = map();
+        if (object) mapped = kEnqueue(queue, *object, map, blocking, wait);
     } catch (const std::bad_alloc&) {
     }
     if (status) *status = mapped.status;
     block.Answer(mapped.address);
-}
-
-void MapBuffer(void* memory) {
-    DispatchBlock block(memory, sizeof(void*));
-    auto* const queue = block.Take<CommandQueue*>();
-    auto* const buffer = block.Take<MemObject*>();
-    const bool blocking = block.Take<uint32_t>() == 1;
-    const auto map = block.Take<BufferMap>();
-    const auto wait = block.Take<WaitList>();
-    AnswerMapped(block, [&] {
-        return buffer ? EnqueueMapBuffer(queue, *buffer, map, blocking, wait)
-                      : Mapped{nullptr, InvalidMemObject};
-    });
-}
-
-void MapImage(void* memory) {
-    DispatchBlock block(memory, sizeof(void*));
-    auto* const queue = block.Take<CommandQueue*>();
-    auto* const image = block.Take<MemObject*>();
-    const bool blocking = block.Take<uint32_t>() == 1;
-    const auto map = block.Take<ImageMap>();
-    const auto wait = block.Take<WaitList>();
-    AnswerMapped(block, [&] {
-        return image ? EnqueueMapImage(queue, *image, map, blocking, wait)
-                     : Mapped{nullptr, InvalidMemObject};
-    });
 }
 
 constexpr CommandRow kMemoryCommands[] = {
@@ -240,8 +220,8 @@ constexpr CommandRow kMemoryCommands[] = {
     {0xD000A, Call<&EnqueueCopyImage>::Run},
     {0xD000B, Call<&EnqueueCopyImageToBuffer>::Run},
     {0xD000C, Call<&EnqueueCopyBufferToImage>::Run},
-    {0xD000D, MapBuffer},
-    {0xD000E, MapImage},
+    {0xD000D, MapObject<BufferMap, EnqueueMapBuffer>},
+    {0xD000E, MapObject<ImageMap, EnqueueMapImage>},
     {0xD000F, Call<&EnqueueUnmap>::Run},
     {0xD0010, Refuse},
     {0x13880002, Call<&CreatePlaneImage>::Run},
