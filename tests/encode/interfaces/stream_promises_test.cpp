@@ -89,6 +89,23 @@ struct Case {
     double rate;
 };
 
+void ExpectPromises(PropertyEncoder::Interface interface, uint32_t writeSet, std::span<const Case> cases,
+                    auto readSet) {
+    sim::Testbed bed({.chip = sim::kChip146});
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    for (const auto& [name, settings, level, rate] : cases) {
+        SCOPED_TRACE(name);
+        PropertyEncoder encoder(dx9, interface);
+        for (const auto& [id, value] : settings) ASSERT_EQ(encoder.Set(id, value), 0u) << id;
+        const sim::ByteList unit = WriteSet(encoder, writeSet);
+        strict::Faults faults;
+        const auto set = readSet(sim::SplitUnits(unit).at(0), faults);
+        ExpectNone(faults);
+        EXPECT_EQ(set.level, level);
+        EXPECT_NEAR(set.usability->PicturesPerSecond().value_or(0), rate, 0.001);
+    }
+}
+
 TEST(StreamPromises, OfH264AreKept) {
     using P = H264;
     const Case cases[] = {
@@ -123,19 +140,7 @@ TEST(StreamPromises, OfH264AreKept) {
          41,
          15},
     };
-    sim::Testbed bed({.chip = sim::kChip146});
-    sim::Dx9Device& dx9 = bed.OpenDx9();
-    for (const auto& [name, settings, level, rate] : cases) {
-        SCOPED_TRACE(name);
-        PropertyEncoder encoder(dx9, PropertyEncoder::Interface::H264);
-        for (const auto& [id, value] : settings) ASSERT_EQ(encoder.Set(id, value), 0u) << id;
-        const sim::ByteList unit = WriteSet(encoder, kWriteH264Set);
-        strict::Faults faults;
-        const auto set = strict::h264::ReadSequenceSet(sim::SplitUnits(unit).at(0), faults);
-        ExpectNone(faults);
-        EXPECT_EQ(set.level, level);
-        EXPECT_NEAR(set.usability->PicturesPerSecond().value_or(0), rate, 0.001);
-    }
+    ExpectPromises(PropertyEncoder::Interface::H264, kWriteH264Set, cases, strict::h264::ReadSequenceSet);
 }
 
 TEST(StreamPromises, OfHevcAreKept) {
@@ -168,19 +173,7 @@ TEST(StreamPromises, OfHevcAreKept) {
          120,
          30},
     };
-    sim::Testbed bed({.chip = sim::kChip146});
-    sim::Dx9Device& dx9 = bed.OpenDx9();
-    for (const auto& [name, settings, level, rate] : cases) {
-        SCOPED_TRACE(name);
-        PropertyEncoder encoder(dx9, PropertyEncoder::Interface::Hevc);
-        for (const auto& [id, value] : settings) ASSERT_EQ(encoder.Set(id, value), 0u) << id;
-        const sim::ByteList unit = WriteSet(encoder, kWriteHevcSet);
-        strict::Faults faults;
-        const auto set = strict::hevc::ReadSequenceSet(sim::SplitUnits(unit).at(0), faults);
-        ExpectNone(faults);
-        EXPECT_EQ(set.level, level);
-        EXPECT_NEAR(set.usability->PicturesPerSecond().value_or(0), rate, 0.001);
-    }
+    ExpectPromises(PropertyEncoder::Interface::Hevc, kWriteHevcSet, cases, strict::hevc::ReadSequenceSet);
 }
 
 TEST(StreamPromises, AreRefusedWherePlayersDoNotKnowThem) {
