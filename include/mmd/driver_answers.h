@@ -12,6 +12,8 @@
 
 namespace mmd {
 
+inline constexpr uint32_t kClockUnitsPerMHz = 100;
+
 /// For `driver_escape::kUsage`.
 struct UsageRequest {
     uint32_t reserved0 = 5;

@@ -182,12 +182,11 @@ bool DecodeSubmitter::WriteBufferTable(const DecodeSubmission& submission) const
 
 /// The engine finds these surfaces through addresses in the message.
 void DecodeSubmitter::NameInternalTargets(const DecodeSubmission& submission) const {
-    constexpr uint32_t kNoAddress = 149;
     if (!environment_.caps.Has(DecodeFeature::ArrayOfTextures)) return;
     for (VideoSurface* surface : submission.internalTargets) {
         const HwSurface* const plane = surface ? EnginePlane(*surface) : nullptr;
         if (!plane) break;
-        Writer().WriteRelocation({.allocation = plane->allocation, .lowKind = kNoAddress});
+        Writer().WriteRelocation({.allocation = plane->allocation, .lowKind = field::kPresence});
     }
 }
 

@@ -119,6 +119,11 @@ inline constexpr uint32_t kHostFlip = 74;
 inline constexpr uint32_t kUnderlayFlip = 75;
 inline constexpr uint32_t kFlipState = 177;  ///< the flip's data follow
 inline constexpr uint32_t kFlipRecord = 182;
+/// Nor are these: allocations that only have to be there, marks that the host counts, and the places that
+/// tell the library of ended jobs.
+inline constexpr uint32_t kPresence = 149;
+inline constexpr uint32_t kMarker = 222;
+inline constexpr uint32_t kEndOfJob = 181;
 }  // namespace field
 
 }  // namespace mmd

@@ -11,6 +11,7 @@
 #include "gpu/chip_quirks.h"
 #include "gpu/gpu_variant.h"
 #include "mmd/adapter_fields.h"
+#include "mmd/host_result.h"
 #include "module/adapter_hw_record.h"
 #include "module/adapter_info.h"
 #include "module/gpu_job_fence.h"
@@ -28,8 +29,6 @@
 
 namespace mmd {
 namespace {
-
-constexpr uint32_t kInvalidCall = 0x8876086C;
 
 /// Where the diagnostic writers put their files.
 void ChooseLogFolder(LogFolder& folder, const Settings& settings) {
@@ -59,7 +58,7 @@ MMD_ENDS_WITH_CALL void AdapterCore::Close(AdapterCore* adapter) {
 }
 
 uint32_t AdapterCore::ForwardGetCaps(AdapterCore* adapter, const HostCapsRequest* request) {
-    return adapter ? AnswerCapsQuery(*adapter, request) : kInvalidCall;
+    return adapter ? AnswerCapsQuery(*adapter, request) : host_result::kInvalidCall;
 }
 
 AdapterCore::AdapterCore() : AdapterCore(FrontEnd::Direct3d9) {}

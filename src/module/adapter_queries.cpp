@@ -46,11 +46,9 @@ std::optional<UsageAnswer> QueryUse(DriverEscapes& driver) {
     return Ask<UsageAnswer>(driver, driver_escape::kUsage, UsageRequest{});
 }
 
-constexpr uint32_t kUnitsPerMHz = 100;
-
 void PrintEngineClock(const EngineClocks& clocks) {
     DebugPrint("GetCachedClocks provided value pEngClk : %ldMHz\n",
-               static_cast<long>(clocks.engine / kUnitsPerMHz));
+               static_cast<long>(clocks.engine / kClockUnitsPerMHz));
 }
 
 /// The clocks as the driver has them at the moment.
@@ -64,7 +62,7 @@ std::optional<EngineClocks> QueryClocks(DriverEscapes& driver) {
     if (status != kAskOtherwise) return {};
     const auto sensors = Ask<SensorsAnswer>(driver, DriverRequest<20>(driver_request::kSensors));
     if (!sensors) return {};
-    return EngineClocks{sensors->engine * kUnitsPerMHz, sensors->memory * kUnitsPerMHz};
+    return EngineClocks{sensors->engine * kClockUnitsPerMHz, sensors->memory * kClockUnitsPerMHz};
 }
 
 /// Asks the system's display library, which reaches the driver without a device, display by display.
@@ -167,7 +165,7 @@ EngineClocks AdapterInfo::GetCachedClocks(const GpuDevice& device) const {
     const auto [engine, memory] =
         adapter.CachedClocks(adapter.Computer().IsOnBattery() ? kOnBattery : kOnMains);
     // The first revisions of this family have their table in the driver's units, all others in MHz.
-    const uint32_t units = record_.familyId == 141 && record_.revisionId < 20 ? 1 : kUnitsPerMHz;
+    const uint32_t units = record_.familyId == 141 && record_.revisionId < 20 ? 1 : kClockUnitsPerMHz;
     return {engine * units, memory * units};
 }
 
@@ -176,7 +174,7 @@ std::optional<EngineClocks> AdapterInfo::GetClocks(GpuDevice& device) const {
     const EngineClocks clocks = GetCachedClocks(device);
     PrintEngineClock(clocks);
     DebugPrint("GetCachedClocks provided valu pMemClk: %ldMHz\n",
-               static_cast<long>(clocks.memory / kUnitsPerMHz));
+               static_cast<long>(clocks.memory / kClockUnitsPerMHz));
     return clocks;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "mmd/driver_answers.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -64,10 +65,9 @@ EngineClocks ClocksOfSecondEncoder(const AdapterInfo& info, EngineClocks clocks,
     if (info.GetFamilyId() == 130) return limited(clocks);
     // Some drivers answer in MHz.
     constexpr uint32_t kLowestPlausible = 20'000;
-    constexpr uint32_t kUnitsPerMHz = 100;
     const auto isInMHz = [](uint32_t clock) { return clock != 0 && clock < kLowestPlausible; };
     if (IsSlow(info) && isInMHz(clocks.engine) && isInMHz(clocks.memory)) {
-        clocks = {clocks.engine * kUnitsPerMHz, clocks.memory * kUnitsPerMHz};
+        clocks = {clocks.engine * kClockUnitsPerMHz, clocks.memory * kClockUnitsPerMHz};
     }
     return rules == ClockRules::Dxx ? limited(clocks) : clocks;
 }

@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "gpu/packet_writer.h"
+#include "mmd/driver_answers.h"
 #include "mmd/driver_codes.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
@@ -16,8 +17,6 @@
 
 namespace mmd {
 namespace {
-
-constexpr uint32_t kUnitsPerMHz = 100;
 
 bool IsStepDown(DecodePowerLevel from, DecodePowerLevel to) {
     if (to == DecodePowerLevel::None) return false;
@@ -152,17 +151,17 @@ std::optional<SustainableClocks> DecodePowerQueue::QuerySustainableClocks(GpuDev
     if (!RequestsClocksOfEngines(device)) return SustainableClocks{};
     if (device.UsesClockTable()) {
         const EngineClocks clocks = InfoOf(device).GetCachedClocks(device);
-        return SustainableClocks{.engine = clocks.engine / kUnitsPerMHz,
-                                 .memory = clocks.memory / kUnitsPerMHz};
+        return SustainableClocks{.engine = clocks.engine / kClockUnitsPerMHz,
+                                 .memory = clocks.memory / kClockUnitsPerMHz};
     }
     const DriverRequest<20> request(driver_request::kSustainableClocks);
     SustainableClocksAnswer answer;
     if (device.EscapeCommand(request.Bytes(), WritableBytes(answer)) != 0) return {};
-    SustainableClocks clocks{.engine = answer.engine / kUnitsPerMHz, .units = answer.units};
+    SustainableClocks clocks{.engine = answer.engine / kClockUnitsPerMHz, .units = answer.units};
     if (clocks.engine == 0 && clocks.units == 0) {
-        clocks = {.engine = answer.otherEngine / kUnitsPerMHz,
+        clocks = {.engine = answer.otherEngine / kClockUnitsPerMHz,
                   .units = answer.otherUnits,
-                  .memory = answer.otherMemory / kUnitsPerMHz};
+                  .memory = answer.otherMemory / kClockUnitsPerMHz};
     }
     if (clocks.engine == 0 || clocks.units == 0) return {};
     return clocks;

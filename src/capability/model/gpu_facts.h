@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "mmd/driver_answers.h"
 #include "module/adapter_info.h"
 #include "power/decode_power_queue.h"
 
@@ -11,9 +12,6 @@ namespace mmd {
 
 class AdapterCore;
 class GpuDevice;
-
-/// The driver's unit of clocks is 10 kHz.
-inline constexpr uint32_t kClockUnitsPerMHz = 100;
 
 /// What use cases are judged by: the GPU, its memory, the platform and the displays, all read at one moment.
 /// Without a device, the facts that only the kernel-mode driver knows are missing. Clocks are in units of 10

@@ -11,6 +11,7 @@
 #include "frontend/d3d11/dxx_blit_module.h"
 #include "frontend/d3d11/dxx_gpu_context.h"
 #include "frontend/d3d11/dxx_resource_module.h"
+#include "mmd/host_result.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "power/decode_power_queue.h"
@@ -90,8 +91,7 @@ uint32_t DxxDevice::Escape(uint32_t code, std::span<const std::byte> input, std:
     std::ranges::copy(answer, output.begin());
     return header.status;
 } catch (const std::bad_alloc&) {
-    constexpr uint32_t kOutOfMemory = 0x8007000E;
-    return kOutOfMemory;
+    return host_result::kOutOfMemory;
 }
 
 uint32_t DxxDevice::QueryState() const {

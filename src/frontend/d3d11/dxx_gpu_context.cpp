@@ -3,6 +3,7 @@
 #include "encode/framework/encode_engines.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/dxx_surface.h"
+#include "gpu/packet_names.h"
 #include "module/adapter_info.h"
 #include "module/device_services.h"
 #include "module/process_state.h"
@@ -196,19 +197,18 @@ void DxxGpuContext::AddAllocation(const Relocation& relocation) {
 }
 
 void DxxGpuContext::AddMarker(uint32_t value) {
-    constexpr uint32_t kMarker = 222;
-    AddAllocation({.lowValue = value, .lowKind = kMarker});
+    AddAllocation({.lowValue = value, .lowKind = field::kMarker});
 }
 
 /// The host sets a word once the engine has come this far.
 void DxxGpuContext::MarkEndOfJob() {
-    constexpr uint32_t kEndOfJob = 181;
     if (!InfoOf(device_).Hardware().marksJobs) return;
     if (!endOfJob_) endOfJob_ = &ProcessState::Get()->markerWords.Take();
     const auto address = reinterpret_cast<uint64_t>(endOfJob_);
     earlierJobsEnded_ = endOfJob_->exchange(0) == MarkerWords::kReached;
-    AddAllocation({.lowValue = static_cast<uint32_t>(address), .lowKind = kEndOfJob});
-    AddAllocation({.lowValue = static_cast<uint32_t>(address >> 32), .lowKind = kEndOfJob, .lastValue = 1});
+    AddAllocation({.lowValue = static_cast<uint32_t>(address), .lowKind = field::kEndOfJob});
+    AddAllocation(
+        {.lowValue = static_cast<uint32_t>(address >> 32), .lowKind = field::kEndOfJob, .lastValue = 1});
 }
 
 bool DxxGpuContext::IsContextHealthy() {

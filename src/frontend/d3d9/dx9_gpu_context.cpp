@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "frontend/d3d9/dx9_surface.h"
+#include "gpu/packet_names.h"
 #include "mmd/driver_codes.h"
 #include "mmd/guid.h"
 #include "module/adapter_info.h"
@@ -217,9 +218,7 @@ bool Dx9GpuContext::NameLowHalf(const Relocation& relocation, uint32_t flags) co
 }
 
 void Dx9GpuContext::AddMarker(uint32_t value) {
-    constexpr uint32_t kMarker = 222;
-    constexpr uint32_t kNoAddress = 149;
-    AddAllocation({.lowValue = value, .lowKind = kMarker, .highKind = kNoAddress});
+    AddAllocation({.lowValue = value, .lowKind = field::kMarker, .highKind = field::kPresence});
 }
 
 void Dx9GpuContext::BeginTurn(TurnOf side, VideoSurface& surface) {
