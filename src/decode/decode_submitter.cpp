@@ -7,6 +7,7 @@
 #include "decode/decode_config.h"
 #include "gpu/packet_names.h"
 #include "gpu/packet_writer.h"
+#include "gpu/pass_tags.h"
 #include "gpu/video_surface.h"
 #include "module/adapter_info.h"
 #include "module/device_services.h"
@@ -99,8 +100,7 @@ Status DecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPictur
         }
     }
 
-    constexpr uint32_t kDecodeJob = 4;
-    const Status status = RunJob(WriteJob(submission, isPicture), kDecodeJob, targets.All());
+    const Status status = RunJob(WriteJob(submission, isPicture), pass_tag::kDecode, targets.All());
     if (status != Status::Ok) return status;
     for (VideoSurface* target : targets.All()) {
         if (copies_.IsActive() && environment_.config.copiesAtOnce) {

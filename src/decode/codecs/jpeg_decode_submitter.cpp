@@ -6,6 +6,7 @@
 #include "decode/decode_config.h"
 #include "decode/decode_submission.h"
 #include "gpu/packet_writer.h"
+#include "gpu/pass_tags.h"
 #include "gpu/surface_lock.h"
 #include "gpu/video_surface.h"
 #include "services/trace.h"
@@ -37,8 +38,8 @@ Status JpegDecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPi
     if (IsInHand(target)) return Status::Failed;
     target->SetCpuPicture(nullptr);  // that of another stream
 
-    constexpr uint32_t kJpegJob = 5, kNewerJpegJob = 6;
-    const uint32_t job = environment_.caps.Has(DecodeFeature::NewerJobTags) ? kNewerJpegJob : kJpegJob;
+    const uint32_t job = environment_.caps.Has(DecodeFeature::NewerJobTags) ? pass_tag::kDecodeJpegNewer
+                                                                            : pass_tag::kDecodeJpeg;
     const Status status = RunJob(WriteJob(submission, picture), job, {&target, 1});
     if (status == Status::Ok) MarkTarget(*target);
     return status;

@@ -8,6 +8,7 @@
 #include "gpu/command_scope.h"
 #include "gpu/packet_names.h"
 #include "gpu/packet_writer.h"
+#include "gpu/pass_tags.h"
 #include "gpu/surface_lock.h"
 #include "module/adapter_info.h"
 #include "module/device_services.h"
@@ -108,7 +109,7 @@ private:
 };
 
 Status RunProgram(DxxDevice& device, const Numbers& numbers, Surfaces surfaces) {
-    constexpr uint32_t kBudget = 512, kRegisterJob = 7;
+    constexpr uint32_t kBudget = 512;
     const auto hasPlane = [](VideoSurface* surface) { return surface->MainPlane() != nullptr; };
     const bool hasRegisters = InfoOf(device).Hardware().hasSwizzleModes;
     if (!hasRegisters || !std::ranges::all_of(surfaces, hasPlane)) return Status::Failed;
@@ -121,7 +122,7 @@ Status RunProgram(DxxDevice& device, const Numbers& numbers, Surfaces surfaces) 
         return Status::Failed;
     }
     Program(writer).Write(numbers, surfaces);
-    writer.TagPass(kRegisterJob);
+    writer.TagPass(pass_tag::kRegisterJob);
     writer.EndCommands();
     writer.SubmitAndTime();
     if (const Status status = watch.Judge(Status::Ok); status != Status::Ok) return status;

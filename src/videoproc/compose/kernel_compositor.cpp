@@ -6,6 +6,7 @@
 #include <ranges>
 
 #include "gpu/packet_writer.h"
+#include "gpu/pass_tags.h"
 #include "kernels/library/kernel_library.h"
 #include "module/device_base.h"
 #include "programs/kernels/compositions.h"
@@ -71,8 +72,7 @@ void AddPicture(KernelLaunch& launch, const ComposeStep& step, const ComposeInpu
 
 /// Tells tools that frames have the display's gamma.
 void Tag(const ComposeStep& step) {
-    constexpr uint32_t kGammaTag = 25;
-    if (step.GetCurve().slope > 0) step.target->Device().MainWriter()->TagPass(kGammaTag);
+    if (step.GetCurve().slope > 0) step.target->Device().MainWriter()->TagPass(pass_tag::kGamma);
 }
 
 float PartOf(uint8_t value) { return static_cast<float>(value) / 255; }

@@ -10,6 +10,7 @@
 #include "gpu/command_scope.h"
 #include "gpu/gpu_block_list.h"
 #include "gpu/packet_writer.h"
+#include "gpu/pass_tags.h"
 #include "kernels/shader/shader_library.h"
 #include "kernels/shader/vertex_layout.h"
 #include "module/device_base.h"
@@ -234,11 +235,11 @@ FixedList<const HwSurface*, 3> BindTargets(const ComposeStep& step) {
 /// Tells tools what kind of pass it is.
 void Tag(PacketWriter& writer, const ComposeStep& step, ComposedTarget target, bool hasCurve) {
     const Shader program = CompositionOf(step.layers, target);
-    if (program == Shader::ComposeVideo) writer.TagPass(24);
+    if (program == Shader::ComposeVideo) writer.TagPass(pass_tag::kComposeVideo);
     const bool isPacked =
         program == Shader::ComposeVideoToNv12 && step.inputs[0].surface->GetFormat() == SurfaceFormat::YUY2;
-    if (program == Shader::ComposeVideoToOther || isPacked) writer.TagPass(23);
-    if (hasCurve) writer.TagPass(25);
+    if (program == Shader::ComposeVideoToOther || isPacked) writer.TagPass(pass_tag::kComposeOther);
+    if (hasCurve) writer.TagPass(pass_tag::kGamma);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "gpu/packet_writer.h"
+#include "gpu/pass_tags.h"
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
@@ -17,7 +18,6 @@ namespace {
 constexpr size_t kMostRows = 22;  // seven turns, and what belongs to all of them
 using Rows = FixedList<std::array<float, 4>, kMostRows>;
 
-constexpr uint32_t kTag = 31;
 constexpr std::array<float, 4> kBlackLuma{16.0f / 255, 0.5f, 0.5f, 0.5f}, kGrey{0.5f, 0.5f, 0.5f, 0.5f};
 
 bool IsLuma(const HwSurface& plane) { return plane.format == HwFormat::R8; }
@@ -97,7 +97,7 @@ public:
 
     Status Run(GpuDevice& device, Shader shader, const Rows& rows) const {
         const PassImage frame = FrameImage(fusion_.outside, isLuma_ ? kBlackLuma : kGrey);
-        ShaderPass pass{shader, kTag, FirstTexel::Corner, {}, {passes::kOwnOut}};
+        ShaderPass pass{shader, pass_tag::kKernelBlit, FirstTexel::Corner, {}, {passes::kOwnOut}};
         PassList<const HwSurface*> images;
         PassList<TextureSize> sizes{size_};
         if (frames_ == 1) {
@@ -135,7 +135,7 @@ Status FuseByKernel(GpuDevice& device, KernelName kernel, const PlaneFusion& fus
     const SurfaceRect& area = fusion.area;
     const float part = isLuma ? 1 : 0.5f, x = fusion.margins[0] * part, y = fusion.margins[1] * part;
     const auto items = [](float size) { return AlignUp(static_cast<uint32_t>(size), kGroup); };
-    device.MainWriter()->TagPass(kTag);
+    device.MainWriter()->TagPass(pass_tag::kKernelBlit);
     return KernelLaunch(device, kernel)
         .Image(frame)
         .Image(fusion.target)
@@ -155,7 +155,7 @@ Status WarpPlane(GpuDevice& device, const PlaneWarp& warp) {
     const auto width = static_cast<float>(size.width), height = static_cast<float>(size.height);
     const float part = isLuma ? 1 : 0.5f, x = warp.margins[0] * part, y = warp.margins[1] * part;
     const ShaderPass pass{isLuma ? Shader::WarpLuma : Shader::WarpChroma,
-                          kTag,
+                          pass_tag::kKernelBlit,
                           FirstTexel::Corner,
                           {FrameImage(warp.outside, warp.color)},
                           {passes::kOwnOut}};

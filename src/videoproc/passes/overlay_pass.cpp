@@ -6,13 +6,12 @@
 #include "gpu/command_scope.h"
 #include "gpu/hw_surface.h"
 #include "gpu/packet_writer.h"
+#include "gpu/pass_tags.h"
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
 
 namespace mmd {
 namespace {
-
-constexpr uint32_t kGammaTag = 25;
 
 ConstantRegister ToRegister(uint32_t index, const std::array<float, 4>& value) {
     return {index, std::bit_cast<std::array<uint32_t, 4>>(value)};
@@ -80,7 +79,7 @@ Status RunOverlayPass(GpuDevice& device, const OverlayWork& work) {
     const CommandScope scope(device);
     Status status = shaders.BindShader(Shader::VideoWithOverlay);
     if (status != Status::Ok) return status;
-    if (work.gamma != 1) device.MainWriter()->TagPass(kGammaTag);
+    if (work.gamma != 1) device.MainWriter()->TagPass(pass_tag::kGamma);
     BindPictures(work);
     const ConstantRegister constants[] = {ToRegister(0, work.toRgb[0]), ToRegister(1, work.toRgb[1]),
                                           ToRegister(2, work.toRgb[2]), ToRegister(3, {work.gamma})};

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "gpu/pass_tags.h"
 #include "videoproc/passes/shader_pass.h"
 
 /// The passes that draw. A row tells how its program wants its planes, in the program's order; what constants
@@ -49,7 +50,7 @@ inline constexpr ShaderPass kCopyWords{Shader::Copy, 0, Corner, {kWord}, {kWordO
 /// Scaled by the sampler. Pictures with a border fade out at their edges.
 constexpr ShaderPass ScaleByTaps(bool hasBorder) {
     return {Shader::Copy,
-            21,
+            pass_tag::kTaps,
             Centre,
             {{None, Taps, kAllComponents, NumberClass::Normalized, hasBorder}},
             {kOwnOut}};
@@ -105,7 +106,7 @@ inline constexpr ShaderPass kOverlayOnUyvy[] = {
 inline constexpr ShaderPass kNv12ToRgb{
     Shader::VideoToRgb, 0, Centre, {In(None, Linear, kLumaOnly), kChroma}, {kRgbOut}};
 inline constexpr ShaderPass kNv12ToRgbByTaps{
-    Shader::VideoToRgb, 21, Centre, {In(None, Taps, kLumaOnly), kChroma}, {kRgbOut}};
+    Shader::VideoToRgb, pass_tag::kTaps, Centre, {In(None, Taps, kLumaOnly), kChroma}, {kRgbOut}};
 inline constexpr ShaderPass kYuy2ToRgb{Shader::VideoToRgb,
                                        0,
                                        Centre,
@@ -129,7 +130,7 @@ inline constexpr ShaderPass kPlanesToRgb{
     Shader::PlanesToRgb, 0, Corner, {kPlaneIfScaled, kPlaneIfScaled, kPlaneIfScaled}, {kRgbOut}};
 /// The weights of four taps, in a surface of their own, come second.
 inline constexpr ShaderPass kNv12ToRgbCubic{
-    Shader::VideoToRgbCubic, 21, Corner, {kOwn, kWeights, kChroma}, {kRgbOut}};
+    Shader::VideoToRgbCubic, pass_tag::kTaps, Corner, {kOwn, kWeights, kChroma}, {kRgbOut}};
 
 // Between YUV layouts.
 
@@ -166,8 +167,10 @@ inline constexpr ShaderPass kNv12ToYuy2{Shader::Nv12ToYuy2, 0, Centre,     {kFil
 
 // Scaling by weights that lie in a surface.
 
-inline constexpr ShaderPass kScalePlane{Shader::ScalePlaneByWeights, 21, Corner, {kOwn, kWeights}, {kOwnOut}};
-inline constexpr ShaderPass kScaleRgb{Shader::ScaleRgbByWeights, 21, Corner, {kOwn, kWeights}, {kOwnOut}};
+inline constexpr ShaderPass kScalePlane{
+    Shader::ScalePlaneByWeights, pass_tag::kTaps, Corner, {kOwn, kWeights}, {kOwnOut}};
+inline constexpr ShaderPass kScaleRgb{
+    Shader::ScaleRgbByWeights, pass_tag::kTaps, Corner, {kOwn, kWeights}, {kOwnOut}};
 inline constexpr ShaderPass kScaleLumaByPhases{
     Shader::ScaleLumaByPhases, 0, Corner, {kPlane, kWeights}, {kByteOut}};
 inline constexpr ShaderPass kScaleChromaByPhases{
@@ -196,92 +199,126 @@ constexpr ShaderPass RemapChroma(Shader shader) {  // or `TouchWhites`, or both 
 // Deinterlacing. The fields are the present one, the one before and the next one; a map of motion, or two,
 // lie before them.
 
-inline constexpr ShaderPass kBob{Shader::Bob, 14, Corner, {kWord}, {kWordOut, kWordOut}};
-inline constexpr ShaderPass kDeinterlaceByOneField{Shader::DeinterlaceByOneField, 15, Corner, {kWord, kWord},
-                                                   {kWordOut, kWordOut},          1};
-inline constexpr ShaderPass kDeinterlaceLuma{
-    Shader::DeinterlaceLuma,        16, Corner, {kWord, kWord, kWord, kWord, kWord},
-    {kWordOut, kWordOut, kWordOut}, 2};
+inline constexpr ShaderPass kBob{Shader::Bob, pass_tag::kBob, Corner, {kWord}, {kWordOut, kWordOut}};
+inline constexpr ShaderPass kDeinterlaceByOneField{
+    Shader::DeinterlaceByOneField, pass_tag::kOneField, Corner, {kWord, kWord}, {kWordOut, kWordOut}, 1};
+inline constexpr ShaderPass kDeinterlaceLuma{Shader::DeinterlaceLuma,
+                                             pass_tag::kMotionAdaptive,
+                                             Corner,
+                                             {kWord, kWord, kWord, kWord, kWord},
+                                             {kWordOut, kWordOut, kWordOut},
+                                             2};
 inline constexpr ShaderPass kDeinterlaceChroma{Shader::DeinterlaceChroma,
-                                               16,
+                                               pass_tag::kMotionAdaptive,
                                                Corner,
                                                {kWordBgr, kWordBgr, kWordBgr, kWordBgr, kWordBgr},
                                                {kWordBgrOut, kWordBgrOut, kWordBgrOut},
                                                2};
 inline constexpr ShaderPass kDeinterlaceByEdges{Shader::DeinterlaceByEdges,
-                                                17,
+                                                pass_tag::kByEdges,
                                                 Corner,
                                                 {kWordBgr, kWordBgr, kWordBgr, kWordBgr, kWordBgr},
                                                 {kWordBgrOut, kWordBgrOut, kWordBgrOut},
                                                 2};
-inline constexpr ShaderPass kUpdateMotion{Shader::UpdateMotionMap, 29, Corner, {kWordBgr, kWordBgr, kWordBgr},
-                                          {kWordBgrOut},           1};
+inline constexpr ShaderPass kUpdateMotion{Shader::UpdateMotionMap,        pass_tag::kMotionMap, Corner,
+                                          {kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut},        1};
 
 // The same into whole frames.
 
-inline constexpr ShaderPass kBobToFrame{Shader::Copy, 14, Centre, {In(R8G8B8A8, Linear)}, {kWordOut}};
+inline constexpr ShaderPass kBobToFrame{
+    Shader::Copy, pass_tag::kBob, Centre, {In(R8G8B8A8, Linear)}, {kWordOut}};
 inline constexpr ShaderPass kOneFieldToFrame{
-    Shader::DeinterlaceByOneFieldToFrame, 15, Corner, {kWord, kWord}, {kWordOut}, 1};
-inline constexpr ShaderPass kLumaToFrame{
-    Shader::DeinterlaceLumaToFrame, 16, Corner, {kWord, kWord, kWord, kWord}, {kWordOut, kWordOut}, 1};
+    Shader::DeinterlaceByOneFieldToFrame, pass_tag::kOneField, Corner, {kWord, kWord}, {kWordOut}, 1};
+inline constexpr ShaderPass kLumaToFrame{Shader::DeinterlaceLumaToFrame, pass_tag::kMotionAdaptive, Corner,
+                                         {kWord, kWord, kWord, kWord},   {kWordOut, kWordOut},      1};
 inline constexpr ShaderPass kChromaToFrame{
-    Shader::DeinterlaceChromaToFrame, 16, Corner, {kWordBgr, kWordBgr, kWordBgr, kWordBgr},
-    {kWordBgrOut, kWordBgrOut},       1};
+    Shader::DeinterlaceChromaToFrame,         pass_tag::kMotionAdaptive,  Corner,
+    {kWordBgr, kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut, kWordBgrOut}, 1};
 inline constexpr ShaderPass kEdgesToFrame{
-    Shader::DeinterlaceByEdgesToFrame, 17, Corner, {kWordBgr, kWordBgr, kWordBgr, kWordBgr},
-    {kWordBgrOut, kWordBgrOut},        1};
-inline constexpr ShaderPass kUpdateFrameMotion{
-    Shader::UpdateFrameMotionMap, 29, Corner, {kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut}, 1};
+    Shader::DeinterlaceByEdgesToFrame,        pass_tag::kByEdges,         Corner,
+    {kWordBgr, kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut, kWordBgrOut}, 1};
+inline constexpr ShaderPass kUpdateFrameMotion{Shader::UpdateFrameMotionMap,   pass_tag::kMotionMap, Corner,
+                                               {kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut},        1};
 
 // Noise and detail.
 
 inline constexpr ShaderPass kDenoiseWithHistory{
-    Shader::DenoiseWithHistory, 13, Corner, {kWord, kWord}, {kWordOut, kWordOut}};
-inline constexpr ShaderPass kDenoise{Shader::Denoise, 13, Corner, {kWord, kWord}, {kWordOut}};
-inline constexpr ShaderPass kEnhanceDetail{Shader::EnhanceDetail, 20, Corner, {kWordBgr}, {kWordBgrOut}};
+    Shader::DenoiseWithHistory, pass_tag::kDenoise, Corner, {kWord, kWord}, {kWordOut, kWordOut}};
+inline constexpr ShaderPass kDenoise{Shader::Denoise, pass_tag::kDenoise, Corner, {kWord, kWord}, {kWordOut}};
+inline constexpr ShaderPass kEnhanceDetail{
+    Shader::EnhanceDetail, pass_tag::kDetail, Corner, {kWordBgr}, {kWordBgrOut}};
 inline constexpr ShaderPass kEnhanceDetailOld{
-    Shader::EnhanceDetailOld, 20, Corner, {kWordBgr}, {kWordBgrOut}};
-inline constexpr ShaderPass kSmallLuma{Shader::HalveLuma, 27, Corner, {kOwn}, {kOwnOut}};
-inline constexpr ShaderPass kSmallLumaNext{Shader::SmoothSmallLuma, 27, Corner, {kOwn}, {kOwnOut}};
+    Shader::EnhanceDetailOld, pass_tag::kDetail, Corner, {kWordBgr}, {kWordBgrOut}};
+inline constexpr ShaderPass kSmallLuma{Shader::HalveLuma, pass_tag::kRinging, Corner, {kOwn}, {kOwnOut}};
+inline constexpr ShaderPass kSmallLumaNext{
+    Shader::SmoothSmallLuma, pass_tag::kRinging, Corner, {kOwn}, {kOwnOut}};
 inline constexpr ShaderPass kAddSmallLuma{Shader::JoinSmallLuma, 0, Corner, {kOwn, kOwn, kOwn}, {kOwnOut}};
-inline constexpr ShaderPass kFindBlockEdges{Shader::FindSteps, 28, Corner, {kOwn}, {kFloatOut}};
-inline constexpr ShaderPass kLimitBlockEdges{Shader::LimitSteps, 28, Corner, {In(R32F)}, {kOwnOut}};
-inline constexpr ShaderPass kSubtractSmall{Shader::FindFiltered, 33, Corner, {kOwn, kOwn}, {kOwnOut}};
-inline constexpr ShaderPass kAddFiltered{Shader::AddFiltered, 33, Corner, {kWord, kWord}, {kWordOut}};
+inline constexpr ShaderPass kFindBlockEdges{
+    Shader::FindSteps, pass_tag::kBlockEdges, Corner, {kOwn}, {kFloatOut}};
+inline constexpr ShaderPass kLimitBlockEdges{
+    Shader::LimitSteps, pass_tag::kBlockEdges, Corner, {In(R32F)}, {kOwnOut}};
+inline constexpr ShaderPass kSubtractSmall{
+    Shader::FindFiltered, pass_tag::kFilmNoise, Corner, {kOwn, kOwn}, {kOwnOut}};
+inline constexpr ShaderPass kAddFiltered{
+    Shader::AddFiltered, pass_tag::kFilmNoise, Corner, {kWord, kWord}, {kWordOut}};
 
 // Statistics and curves.
 
 inline constexpr PassImage kWordNumbers = Numbers(R8G8B8A8, NumberClass::Scaled);
-inline constexpr ShaderPass kCompareThreeFrames{
-    Shader::CompareThreeFrames, 12, Corner, {kWordNumbers, kWordNumbers, kWordNumbers}, {kWordOut, kWordOut}};
-inline constexpr ShaderPass kBlockMeans{Shader::FindBlockMeans, 12, Corner, {kWord}, {kByteOut}};
-inline constexpr ShaderPass kBlockMeanFloats{Shader::FindBlockMeans, 12, Corner, {kWord}, {kFloatOut}};
-inline constexpr ShaderPass kBlockRanges{Shader::FindBlockRanges, 12, Corner, {kWord}, {kByteOut}};
-inline constexpr ShaderPass kBlockSteps{Shader::FindBlockSteps, 12, Corner, {kWord}, {kByteOut}};
-inline constexpr ShaderPass kBlockLimits{Shader::FindBlockLimits, 18, Corner, {kWord}, {kByteOut, kByteOut}};
+inline constexpr ShaderPass kCompareThreeFrames{Shader::CompareThreeFrames,
+                                                pass_tag::kCadence,
+                                                Corner,
+                                                {kWordNumbers, kWordNumbers, kWordNumbers},
+                                                {kWordOut, kWordOut}};
+inline constexpr ShaderPass kBlockMeans{
+    Shader::FindBlockMeans, pass_tag::kCadence, Corner, {kWord}, {kByteOut}};
+inline constexpr ShaderPass kBlockMeanFloats{
+    Shader::FindBlockMeans, pass_tag::kCadence, Corner, {kWord}, {kFloatOut}};
+inline constexpr ShaderPass kBlockRanges{
+    Shader::FindBlockRanges, pass_tag::kCadence, Corner, {kWord}, {kByteOut}};
+inline constexpr ShaderPass kBlockSteps{
+    Shader::FindBlockSteps, pass_tag::kCadence, Corner, {kWord}, {kByteOut}};
+inline constexpr ShaderPass kBlockLimits{
+    Shader::FindBlockLimits, pass_tag::kDrawnContrast, Corner, {kWord}, {kByteOut, kByteOut}};
 inline constexpr ShaderPass kBlockLimitsNext{
-    Shader::JoinBlockLimits, 18, Corner, {kWord, kWord}, {kByteOut, kByteOut}};
-inline constexpr ShaderPass kBlockSums{Shader::SumBlockSquares, 18, Corner, {kWord}, {kFloatOut}};
-inline constexpr ShaderPass kBlockSumsNext{Shader::JoinBlockSquares, 18, Corner, {kWeights}, {kFloatOut}};
+    Shader::JoinBlockLimits, pass_tag::kDrawnContrast, Corner, {kWord, kWord}, {kByteOut, kByteOut}};
+inline constexpr ShaderPass kBlockSums{
+    Shader::SumBlockSquares, pass_tag::kDrawnContrast, Corner, {kWord}, {kFloatOut}};
+inline constexpr ShaderPass kBlockSumsNext{
+    Shader::JoinBlockSquares, pass_tag::kDrawnContrast, Corner, {kWeights}, {kFloatOut}};
 inline constexpr PassImage kCounts = Numbers(R32, NumberClass::Integer);
-inline constexpr ShaderPass kCountLuma{
-    Shader::CountBlockLumas, 18, Corner, {Numbers(None, NumberClass::Integer)}, {kCountsOut}};
-inline constexpr ShaderPass kCountLumaNext{Shader::JoinBlockCounts, 18, Corner, {kCounts}, {kCountsOut}};
-inline constexpr ShaderPass kCountLumaLast{Shader::SumBlockCounts, 18, Corner, {kCounts}, {kCountsOut}};
+inline constexpr ShaderPass kCountLuma{Shader::CountBlockLumas,
+                                       pass_tag::kDrawnContrast,
+                                       Corner,
+                                       {Numbers(None, NumberClass::Integer)},
+                                       {kCountsOut}};
+inline constexpr ShaderPass kCountLumaNext{
+    Shader::JoinBlockCounts, pass_tag::kDrawnContrast, Corner, {kCounts}, {kCountsOut}};
+inline constexpr ShaderPass kCountLumaLast{
+    Shader::SumBlockCounts, pass_tag::kDrawnContrast, Corner, {kCounts}, {kCountsOut}};
 inline constexpr PassImage kCurve = Numbers(R32F, NumberClass::Scaled);
-inline constexpr ShaderPass kApplyCurve{Shader::ApplyLumaCurve, 18, Corner, {kWord, kCurve}, {kWordOut}};
+inline constexpr ShaderPass kApplyCurve{
+    Shader::ApplyLumaCurve, pass_tag::kDrawnContrast, Corner, {kWord, kCurve}, {kWordOut}};
 inline constexpr ShaderPass kApplyCurveWithDither{
     Shader::ApplyLumaCurve,
-    18,
+    pass_tag::kDrawnContrast,
     Corner,
     {kWord, kCurve, Numbers(R32G32B32A32F, NumberClass::Scaled)},
     {kWordOut}};
-inline constexpr ShaderPass kScaleChromaGain{Shader::ApplyChromaGain, 18, Corner, {kWord}, {kWordOut}};
+inline constexpr ShaderPass kScaleChromaGain{
+    Shader::ApplyChromaGain, pass_tag::kDrawnContrast, Corner, {kWord}, {kWordOut}};
 inline constexpr PassImage kFilteredCurve = Numbers(R32F, NumberClass::Scaled, Linear);
-inline constexpr ShaderPass kApplyRgbCurveToLuma{
-    Shader::ApplyRgbCurveToLuma, 18, Corner, {kWord, kWord, kFilteredCurve}, {kWordOut}};
-inline constexpr ShaderPass kApplyRgbCurveToChroma{Shader::ApplyRgbCurveToChroma,  18,         Corner,
-                                                   {kWord, kWord, kFilteredCurve}, {kWordOut}, 1};
+inline constexpr ShaderPass kApplyRgbCurveToLuma{Shader::ApplyRgbCurveToLuma,
+                                                 pass_tag::kDrawnContrast,
+                                                 Corner,
+                                                 {kWord, kWord, kFilteredCurve},
+                                                 {kWordOut}};
+inline constexpr ShaderPass kApplyRgbCurveToChroma{Shader::ApplyRgbCurveToChroma,
+                                                   pass_tag::kDrawnContrast,
+                                                   Corner,
+                                                   {kWord, kWord, kFilteredCurve},
+                                                   {kWordOut},
+                                                   1};
 inline constexpr ShaderPass kBlendLogo{
     Shader::BlendLogo,
     0,

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "gpu/packet_writer.h"
+#include "gpu/pass_tags.h"
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
 #include "programs/shaders/color_records.h"
@@ -22,8 +23,6 @@
 
 namespace mmd {
 namespace {
-
-constexpr uint32_t kGammaTag = 25;
 
 /// The same element without regard to its depth.
 HwFormat PlainFormat(HwFormat format) {
@@ -254,7 +253,7 @@ std::optional<Status> RgbConversion::DrawByWeights() const {
 }
 
 Status RgbConversion::Draw() const {
-    if (gamma != 1) source.Device().MainWriter()->TagPass(kGammaTag);
+    if (gamma != 1) source.Device().MainWriter()->TagPass(pass_tag::kGamma);
     if (const auto status = DrawByWeights()) {
         DrawDebugText(destination, "NV12toRGB Bicubic", {.x = 10, .y = 10, .background = 0xFF0000});
         return *status;

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "gpu/instruments/perf_scope.h"
+#include "gpu/pass_tags.h"
 #include "gpu/surface_lock.h"
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
@@ -28,7 +29,6 @@ namespace {
 using programs::ScalerShader;
 using programs::ScalerWord;
 
-constexpr uint32_t kScalerTag = 45;
 constexpr uint32_t kWeights = 1024;  ///< in a table: 128 places with up to eight taps
 
 /// Developers see in the picture how it was scaled.
@@ -302,7 +302,7 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     const HwSurface& pairs = device_.Get<MovedChroma>().Of(
         request.source, shown, MovedChroma::ShiftOf(request.source) - siteOfTarget * request.ratio[0],
         request.destination);
-    ComputePass pass(device_, shader.shader, kScalerTag);
+    ComputePass pass(device_, shader.shader, pass_tag::kPhases);
     pass.Constants(request.GetConstants(work, sharpness));
     const PassImage luma{.reading = shader.across == 2 ? Reading::Linear : Reading::Nearest};
     const PassImage chroma{.reading = Reading::Linear};
@@ -343,7 +343,7 @@ bool PolyphaseScaler::IsHalving(const Request& request) const {
 Status PolyphaseScaler::Halve(const Request& request) {
     const auto width = static_cast<uint32_t>(request.size[0]),
                height = static_cast<uint32_t>(request.size[1]);
-    Status status = ComputePass(device_, Shader::HalvePlane, kScalerTag)
+    Status status = ComputePass(device_, Shader::HalvePlane, pass_tag::kPhases)
                         .Constants({{0, {width, height}}})
                         .Image(request.Source(0), {}, {2 * width, 2 * height})
                         .Target(request.Target(0))

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "gpu/instruments/perf_scope.h"
+#include "gpu/pass_tags.h"
 #include "programs/shaders/noise_records.h"
 #include "services/bytes.h"
 #include "videoproc/features/enhance/denoiser.h"
@@ -15,8 +16,6 @@
 
 namespace mmd {
 namespace {
-
-constexpr uint32_t kBlockTag = 34;
 
 Status CopyLuma(const HwSurface& target, const HwSurface& source) {
     const SurfaceRect all = WholeRect(source);
@@ -45,7 +44,7 @@ BlockWeights FindBlockWeights(float level) {
 Status DenoiseBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t vectorsAcross,
                      const std::array<float, 4>& weights) {
     constexpr PassImage kBytes = IntegerImage(HwFormat::R8G8B8A8);
-    return ComputePass(device, Shader::DenoiseBlocks, kBlockTag)
+    return ComputePass(device, Shader::DenoiseBlocks, pass_tag::kDenoiseBlocks)
         .Constants(records::DenoiseBlocks{
             .pitch = BytePitch(planes.target), .vectorsAcross = vectorsAcross, .weights = weights})
         .Image(planes.source, kBytes)
@@ -60,7 +59,7 @@ Status DenoiseBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t vect
 }
 
 Status AverageBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t blockCount) {
-    return ComputePass(device, Shader::AverageBlocks, kBlockTag)
+    return ComputePass(device, Shader::AverageBlocks, pass_tag::kDenoiseBlocks)
         .Constants(records::AverageBlocks{.blocks = blockCount})
         .Reads(planes.blocks)
         .Reads(planes.vectors, 16)

@@ -4,6 +4,7 @@
 
 #include "gpu/instruments/perf_scope.h"
 #include "gpu/packet_writer.h"
+#include "gpu/pass_tags.h"
 #include "gpu/surface_lock.h"
 #include "module/device_base.h"
 #include "videoproc/passes/pass_rows.h"
@@ -130,13 +131,13 @@ Status ChromaRemapper::LoadTable() {
 }
 
 Status ChromaRemapper::Run(const EnhancementStep& step) {
-    constexpr uint32_t kSection = 35, kTableTag = 19, kBlueWhitesTag = 26;
+    constexpr uint32_t kSection = 35;
     const PerfScope section(device_, kSection);
     const Status status = LoadTable();
     if (status != Status::Ok) return status;
     PacketWriter& writer = *device_.MainWriter();
-    if (settings_.program != Shader::TouchWhites) writer.TagPass(kTableTag);
-    if (settings_.program != Shader::RemapChroma) writer.TagPass(kBlueWhitesTag);
+    if (settings_.program != Shader::TouchWhites) writer.TagPass(pass_tag::kColorTable);
+    if (settings_.program != Shader::RemapChroma) writer.TagPass(pass_tag::kBlueWhites);
     const HwSurface &target = *FindPlane(step.to, 1), &source = *FindPlane(step.from, 1);
     return RemapChroma(device_, settings_.program,
                        {target, source, *table_->MainPlane(), *FindPlane(step.from, 0)},

@@ -1,5 +1,6 @@
 #include "videoproc/features/enhance/color_passes.h"
 
+#include "gpu/pass_tags.h"
 #include "gpu/video_surface.h"
 #include "programs/shaders/color_records.h"
 #include "videoproc/launchers/compute_pass.h"
@@ -9,8 +10,7 @@ namespace mmd {
 namespace {
 
 ComputePass ColorPass(const HwSurface& plane, Shader shader) {
-    constexpr uint32_t kTag = 42;
-    return {plane.owner->Surface().Device(), shader, kTag};
+    return {plane.owner->Surface().Device(), shader, pass_tag::kColors};
 }
 
 records::ColumnsAndRows RangeOf(const PlanePart& part) {

@@ -6,6 +6,7 @@
 
 #include "gpu/instruments/perf_scope.h"
 #include "gpu/packet_writer.h"
+#include "gpu/pass_tags.h"
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
 #include "videoproc/common/debug_text.h"
@@ -93,10 +94,9 @@ Status JoinSmallLuma(GpuDevice& device, const HwSurface& target, const SmallLuma
         const auto index = static_cast<uint32_t>(constants.size());
         constants.push_back({index, {std::bit_cast<uint32_t>(part)}});
     }
-    constexpr uint32_t kRingingTag = 27, kBlocksTag = 28;
     if (!device.Get<ShaderLibrary>().HasProgram(passes::kAddSmallLuma.shader)) return Status::Failed;
-    if (ringingPart != 0) device.MainWriter()->TagPass(kRingingTag);
-    if (blockPart != 0) device.MainWriter()->TagPass(kBlocksTag);
+    if (ringingPart != 0) device.MainWriter()->TagPass(pass_tag::kRinging);
+    if (blockPart != 0) device.MainWriter()->TagPass(pass_tag::kBlockEdges);
     return DrawAll(device, passes::kAddSmallLuma, target, {&planes.source, &planes.half, &planes.blockLimits},
                    constants, Fit::Unscaled);
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "gpu/instruments/perf_scope.h"
+#include "gpu/pass_tags.h"
 #include "programs/shaders/noise_records.h"
 #include "services/bytes.h"
 #include "videoproc/features/kept_surface.h"
@@ -13,7 +14,6 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kNoiseTag = 36;
 constexpr PassImage kPixels = IntegerImage(HwFormat::R8);
 
 /// The strength that suits a mean difference in steps of 255. Programs see by themselves where there is no
@@ -32,7 +32,7 @@ programs::PictureSize NoiseSize(const HwSurface& luma) { return {luma.width, lum
 Status CompareLuma(GpuDevice& device, const HwSurface& current, const HwSurface& last,
                    const HwSurface& differences) {
     constexpr uint32_t kPixelsAcross = 250, kLines = 8;
-    return ComputePass(device, Shader::CompareFrames, kNoiseTag)
+    return ComputePass(device, Shader::CompareFrames, pass_tag::kNoiseLevel)
         .Constants(records::CompareFrames{{NoiseSize(current), NoiseSize(last)}})
         .Image(current, kPixels)
         .Image(last, kPixels)
@@ -44,7 +44,7 @@ Status CompareLuma(GpuDevice& device, const HwSurface& current, const HwSurface&
 
 Status SumNoise(GpuDevice& device, const HwSurface& current, const HwSurface& last,
                 const HwSurface& differences, const HwSurface& lines) {
-    return ComputePass(device, Shader::SumNoise, kNoiseTag)
+    return ComputePass(device, Shader::SumNoise, pass_tag::kNoiseLevel)
         .Constants(records::CompareFrames{{NoiseSize(current), NoiseSize(last)}})
         .Image(current, kPixels)
         .Image(last, kPixels)
@@ -54,7 +54,7 @@ Status SumNoise(GpuDevice& device, const HwSurface& current, const HwSurface& la
 }
 
 Status FindNoiseLevel(GpuDevice& device, const HwSurface& lines, const HwSurface& level, uint32_t lineCount) {
-    return ComputePass(device, Shader::FindNoiseLevel, kNoiseTag)
+    return ComputePass(device, Shader::FindNoiseLevel, pass_tag::kNoiseLevel)
         .Constants(records::FindNoiseLevel{.lines = lineCount})
         .Reads(lines)
         .Writes(level)

@@ -1,6 +1,7 @@
 #include "videoproc/features/enhance/post_warp_filter.h"
 
 #include "gpu/instruments/perf_scope.h"
+#include "gpu/pass_tags.h"
 #include "services/bytes.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/compute_pass.h"
@@ -12,9 +13,8 @@ Status PostWarpFilter::Run(VideoSurface& vectors, uint32_t across, uint32_t down
     const Status status = KeepSurface(device_, scratch_, vectors, vectors.GetFormat());
     if (status != Status::Ok) return status;
     const auto run = [&](Shader shader, const HwSurface& target, const HwSurface& source) {
-        constexpr uint32_t kVectorTag = 43;
         constexpr std::array<uint16_t, 2> kThreads{16, 4};
-        return ComputePass(device_, shader, kVectorTag)
+        return ComputePass(device_, shader, pass_tag::kWarp)
             .Constants({{2, {across}}, {3, {down}}})
             .Writes(target)
             .Reads(source)

@@ -6,6 +6,7 @@
 #include "gpu/blit_module.h"
 #include "gpu/counts_lock.h"
 #include "gpu/instruments/perf_scope.h"
+#include "gpu/pass_tags.h"
 #include "module/device_services.h"
 #include "services/bytes.h"
 #include "services/tweak_parameters.h"
@@ -16,7 +17,7 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kZonesAcross = 3, kSceneTag = 44;
+constexpr uint32_t kZonesAcross = 3;
 
 }  // namespace
 
@@ -30,7 +31,7 @@ Status CountZoneLevels(GpuDevice& device, const HwSurface& counts, const HwSurfa
     const bool isDeep = luma.format == HwFormat::R16;
     const auto inverse = [](uint32_t size) { return std::bit_cast<uint32_t>(1 / static_cast<float>(size)); };
     const PassImage pixels{isDeep ? HwFormat::R16G16B16A16 : HwFormat::R8G8B8A8};
-    return ComputePass(device, isDeep ? Shader::CountDeepZones : Shader::CountZones, kSceneTag)
+    return ComputePass(device, isDeep ? Shader::CountDeepZones : Shader::CountZones, pass_tag::kSceneChange)
         .Constants({{1, {width, height, 1}},
                     {2, {inverse(width), inverse(height), std::bit_cast<uint32_t>(1.0f)}},
                     {3, {zoneWidth}},
@@ -43,7 +44,8 @@ Status CountZoneLevels(GpuDevice& device, const HwSurface& counts, const HwSurfa
 }
 
 Status CompareZoneLevels(GpuDevice& device, const BrightnessHistory& history, bool isBright) {
-    return ComputePass(device, isBright ? Shader::CompareBrightZones : Shader::CompareZones, kSceneTag)
+    return ComputePass(device, isBright ? Shader::CompareBrightZones : Shader::CompareZones,
+                       pass_tag::kSceneChange)
         .Constants({{0, {}}})
         .Writes(history.counts)
         .Writes(history.before)

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "gpu/instruments/perf_scope.h"
+#include "gpu/pass_tags.h"
 #include "services/bytes.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/kept_surface.h"
@@ -16,7 +17,6 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kBandTag = 35;
 constexpr uint32_t kStrongest = 10;
 
 /// By level; those of small pictures that were much enlarged follow after the others.
@@ -125,7 +125,7 @@ Status SuperResolution::AddBands(const HwSurface& luma, const SuperResolutionSet
     const auto& [near, middle, far] = settings.bands;
     const HwSurface& sums = *sums_->MainPlane();
     const auto first = planes(bands_[0]), second = planes(bands_[1]);
-    status = ComputePass(device_, Shader::AddFineBand, kBandTag)
+    status = ComputePass(device_, Shader::AddFineBand, pass_tag::kBands)
                  .Constants(constants(5, near))
                  .Writes(sums)
                  .Writes(*first[0])
@@ -134,7 +134,7 @@ Status SuperResolution::AddBands(const HwSurface& luma, const SuperResolutionSet
                  .Reads(luma, 1)
                  .Run({across(254), (luma.height + 1) / 2}, kThreads);
     if (status == Status::Ok && settings.bandCount > 1)
-        status = ComputePass(device_, Shader::AddMiddleBand, kBandTag)
+        status = ComputePass(device_, Shader::AddMiddleBand, pass_tag::kBands)
                      .Constants(constants(8, middle))
                      .Writes(sums)
                      .Writes(*second[0])
@@ -146,7 +146,7 @@ Status SuperResolution::AddBands(const HwSurface& luma, const SuperResolutionSet
                      .Reads(*first[2], 1)
                      .Run({across(252), luma.height}, kThreads);
     if (status == Status::Ok && settings.bandCount > 2 && far.strength > 0)
-        status = ComputePass(device_, Shader::AddCoarseBand, kBandTag)
+        status = ComputePass(device_, Shader::AddCoarseBand, pass_tag::kBands)
                      .Constants(constants(5, far))
                      .Writes(sums)
                      .Reads(luma, 1)
@@ -160,7 +160,7 @@ Status SuperResolution::AddBands(const HwSurface& luma, const SuperResolutionSet
 Status SuperResolution::Apply(const HwSurface& luma, const SuperResolutionSettings& settings) const {
     constexpr uint16_t kThreads = 256;
     const auto groups = static_cast<uint32_t>(DivideUp(DivideUp(luma.width, 4) * luma.height, kThreads));
-    return ComputePass(device_, Shader::ApplyBands, kBandTag)
+    return ComputePass(device_, Shader::ApplyBands, pass_tag::kBands)
         .Constants(BandConstants(2, luma, settings.low, settings.high, 0))
         .Writes(luma, 1)
         .Reads(*sums_->MainPlane())

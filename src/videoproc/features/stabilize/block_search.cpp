@@ -3,13 +3,12 @@
 #include <bit>
 
 #include "gpu/instruments/perf_scope.h"
+#include "gpu/pass_tags.h"
 #include "services/bytes.h"
 #include "videoproc/launchers/compute_pass.h"
 
 namespace mmd {
 namespace {
-
-constexpr uint32_t kPredictorTag = 30;
 
 Status RunOnGrid(ComputePass& pass, const BlockGrid& grid) {
     constexpr std::array<uint16_t, 2> kThreads{16, 4};
@@ -24,7 +23,6 @@ Status RunOnGrid(ComputePass& pass, const BlockGrid& grid) {
 
 Status SearchBlocks(GpuDevice& device, const SearchPlanes& planes, const programs::SearchLevel& level,
                     uint32_t mode) {
-    constexpr uint32_t kLargeTag = 30, kSmallTag = 22;
     const bool areLarge = level.mode == 0;
     const PerfScope section(device, areLarge ? 16 : 42);
     const auto half = [&](size_t axis) { return 0u - level.blockSize[axis] / 2; };
@@ -32,7 +30,7 @@ Status SearchBlocks(GpuDevice& device, const SearchPlanes& planes, const program
     const auto part = [](uint32_t pixels) { return std::bit_cast<uint32_t>(1 / static_cast<float>(pixels)); };
     const std::array<uint32_t, 4> parts{part(level.width), part(level.height), part(1)};
     return ComputePass(device, areLarge ? Shader::SearchLargeBlocks : Shader::SearchSmallBlocks,
-                       areLarge ? kLargeTag : kSmallTag)
+                       areLarge ? pass_tag::kLargeBlocks : pass_tag::kSmallBlocks)
         .Constants(
             {{0, size},
              {1, parts},
@@ -56,7 +54,7 @@ Status SearchBlocks(GpuDevice& device, const SearchPlanes& planes, const program
 
 Status StartPredictors(GpuDevice& device, const HwSurface& predictors, const HwSurface& parameters,
                        const BlockGrid& grid) {
-    return RunOnGrid(ComputePass(device, Shader::StartPredictors, kPredictorTag)
+    return RunOnGrid(ComputePass(device, Shader::StartPredictors, pass_tag::kLargeBlocks)
                          .Constants({{0, {}}})
                          .Writes(predictors)
                          .Reads(parameters),
@@ -65,7 +63,7 @@ Status StartPredictors(GpuDevice& device, const HwSurface& predictors, const HwS
 
 Status PassPredictorsOn(GpuDevice& device, const HwSurface& predictors, const HwSurface& parameters,
                         const SmallerSearch& from, const BlockGrid& grid) {
-    return RunOnGrid(ComputePass(device, Shader::PassPredictorsOn, kPredictorTag)
+    return RunOnGrid(ComputePass(device, Shader::PassPredictorsOn, pass_tag::kLargeBlocks)
                          .Constants({{0, {}}})
                          .Writes(predictors, 16)
                          .Reads(from.vectors, 1)

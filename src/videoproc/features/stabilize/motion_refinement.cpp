@@ -1,6 +1,7 @@
 #include "videoproc/features/stabilize/motion_refinement.h"
 
 #include "gpu/instruments/perf_scope.h"
+#include "gpu/pass_tags.h"
 #include "services/bytes.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/compute_pass.h"
@@ -10,15 +11,13 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kHalvesTag = 30;
-
 uint32_t PitchOf(const HwSurface& plane) { return plane.GetPitchInFormat(HwFormat::R32); }
 
 /// One of the programs that make pictures between pixels.
 Status MakeBetween(GpuDevice& device, Shader shader, const HwSurface& target, const HwSurface& source,
                    uint32_t width, uint32_t height) {
     constexpr std::array<uint16_t, 2> kThreads{16, 4};
-    return ComputePass(device, shader, kHalvesTag)
+    return ComputePass(device, shader, pass_tag::kLargeBlocks)
         .Constants({{2, {width}}, {3, {height}}, {4, {PitchOf(source)}}, {5, {PitchOf(target)}}})
         .Writes(target, 1)
         .Reads(source, 1)
@@ -42,7 +41,7 @@ Status MakeDiagonalPixels(GpuDevice& device, const HwSurface& target, const HwSu
 Status MoveToHalfPixels(GpuDevice& device, const HalfPixelPlanes& planes,
                         const std::array<uint32_t, 2>& blocks, const std::array<uint32_t, 2>& groupSize,
                         uint32_t margin) {
-    return ComputePass(device, Shader::RefineToHalfPixels, kHalvesTag)
+    return ComputePass(device, Shader::RefineToHalfPixels, pass_tag::kLargeBlocks)
         .Constants({{8, {margin}}, {9, {blocks[0]}}, {10, {blocks[1]}}, {11, {planes.now.height}}})
         .Image(planes.now)
         .Image(planes.before)
@@ -87,7 +86,7 @@ Status BlockView::Draw(VideoSurface& target, const HwSurface& picture, const HwS
     Status status = KeepSurface(device_, drawn_, width, picture.height, SurfaceFormat::X8);
     if (status != Status::Ok) return status;
     const HwSurface& drawn = *drawn_->MainPlane();
-    status = ComputePass(device_, Shader::ShowBlocks, kHalvesTag)
+    status = ComputePass(device_, Shader::ShowBlocks, pass_tag::kLargeBlocks)
                  .Constants({{5, {PitchOf(drawn) / 4}},
                              {9, {level.across}},
                              {10, {2 * level.blocks}},

@@ -1,5 +1,6 @@
 #include "videoproc/features/enhance/contrast/contrast_passes.h"
 
+#include "gpu/pass_tags.h"
 #include "gpu/video_surface.h"
 #include "programs/shaders/contrast_records.h"
 #include "videoproc/launchers/compute_pass.h"
@@ -12,8 +13,7 @@ constexpr std::array<uint16_t, 2> kContrastThreads{32, 8};
 constexpr PassImage kFourPixels = IntegerImage(HwFormat::R8G8B8A8);
 
 ComputePass ContrastPass(const HwSurface& plane, Shader shader) {
-    constexpr uint32_t kTag = 40;
-    return {plane.owner->Surface().Device(), shader, kTag};
+    return {plane.owner->Surface().Device(), shader, pass_tag::kContrast};
 }
 
 bool HasWords(const HwSurface& plane) {

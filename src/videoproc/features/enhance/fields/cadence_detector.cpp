@@ -5,6 +5,7 @@
 
 #include "gpu/instruments/perf_scope.h"
 #include "gpu/packet_writer.h"
+#include "gpu/pass_tags.h"
 #include "kernels/library/kernel_library.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
@@ -20,8 +21,8 @@ const HwSurface* LumaOf(const SurfaceView* field) { return field ? field->GetPla
 
 Status MeasureFields(GpuDevice& device, const HwSurface& previous, const HwSurface& current,
                      const HwSurface& next, const HwSurface& counts, bool areOdd) {
-    constexpr uint32_t kTag = 12, kGroup = 16, kPixels = 4;
-    device.MainWriter()->TagPass(kTag);
+    constexpr uint32_t kGroup = 16, kPixels = 4;
+    device.MainWriter()->TagPass(pass_tag::kCadence);
     const auto width = static_cast<uint32_t>(DivideUp(previous.GetWidthInFormat(HwFormat::R8), kPixels));
     const uint32_t lines = previous.role == PlaneRole::Frame ? previous.height / 2 : previous.height;
     KernelLaunch launch(device, KernelName::CompareFields);

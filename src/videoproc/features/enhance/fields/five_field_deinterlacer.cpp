@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "gpu/instruments/perf_scope.h"
+#include "gpu/pass_tags.h"
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
 #include "programs/shaders/field_records.h"
@@ -16,7 +17,6 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kFiveFieldTag = 41;
 constexpr uint32_t kWarmUp = 5;  // frames without a full history
 
 constexpr std::array<uint16_t, 2> kFieldThreads{8, 8};
@@ -39,7 +39,8 @@ bool NeedsLargeProgram(const HwSurface& field) {
 Status SpreadField(GpuDevice& device, const HwSurface& field, const HwSurface& frame, const HwSurface& copy,
                    bool isOdd, bool isLarge) {
     const programs::PictureSize size = SizeInWords(field);
-    return ComputePass(device, isLarge ? Shader::SpreadLargeField : Shader::SpreadField, kFiveFieldTag)
+    return ComputePass(device, isLarge ? Shader::SpreadLargeField : Shader::SpreadField,
+                       pass_tag::kFiveFields)
         .Constants(records::SpreadField{.field = size, .pitch = WordPitch(frame), .isOdd = isOdd})
         .Image(field, kLumaField)
         .Writes(frame)
@@ -50,7 +51,7 @@ Status SpreadField(GpuDevice& device, const HwSurface& field, const HwSurface& f
 Status CountFieldChanges(GpuDevice& device, const HwSurface& field, const HwSurface& later,
                          const HwSurface& counts, bool isOdd) {
     const programs::PictureSize size = SizeInWords(field);
-    return ComputePass(device, Shader::CountFieldChanges, kFiveFieldTag)
+    return ComputePass(device, Shader::CountFieldChanges, pass_tag::kFiveFields)
         .Constants(records::CountFieldChanges{.fields = {size, size}, .isOdd = isOdd})
         .Image(field)
         .Image(later)
@@ -62,7 +63,8 @@ Status CountFieldChanges(GpuDevice& device, const HwSurface& field, const HwSurf
 
 Status JoinLuma(GpuDevice& device, const LumaJoin& planes, uint32_t mode, bool isLarge) {
     const programs::PictureSize size = SizeInWords(*planes.fields[0]);
-    ComputePass pass(device, isLarge ? Shader::JoinLargeFieldLuma : Shader::JoinFieldLuma, kFiveFieldTag);
+    ComputePass pass(device, isLarge ? Shader::JoinLargeFieldLuma : Shader::JoinFieldLuma,
+                     pass_tag::kFiveFields);
     pass.Constants(records::JoinFieldLuma{
         .fields = {size, size, size, size, size}, .pitch = WordPitch(planes.frame), .mode = mode});
     for (const HwSurface* const field : planes.fields) pass.Image(*field, kLumaField);
@@ -77,7 +79,7 @@ Status JoinLuma(GpuDevice& device, const LumaJoin& planes, uint32_t mode, bool i
 
 Status JoinChroma(GpuDevice& device, const ChromaJoin& planes, uint32_t motionPitch, bool isOdd) {
     const programs::PictureSize size = SizeInWords(planes.field);
-    return ComputePass(device, Shader::JoinFieldChroma, kFiveFieldTag)
+    return ComputePass(device, Shader::JoinFieldChroma, pass_tag::kFiveFields)
         .Constants(records::JoinFieldChroma{.fields = {size, size, size},
                                             .pitch = WordPitch(planes.frame),
                                             .lumaPitch = motionPitch,

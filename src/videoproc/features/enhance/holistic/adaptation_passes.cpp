@@ -7,6 +7,7 @@
 #include <span>
 #include <vector>
 
+#include "gpu/pass_tags.h"
 #include "gpu/surface_lock.h"
 #include "programs/shaders/adaptation_records.h"
 #include "services/bytes.h"
@@ -30,26 +31,26 @@ constexpr PassImage kWordsInFours = IntegerImage(HwFormat::R32G32B32A32);
 constexpr PassImage kBytesInABorder = IntegerImage(HwFormat::R8G8B8A8, true);
 constexpr AdaptationRow kRows[] = {
     {Shader::CopyRows, 0, {1, 1}, {16}, kWordsInFours},
-    {Shader::FindFlatBlocks, 39, {16, 16}, {4, 4}, kWordsInFours},
-    {Shader::DrawSmoothAreas, 39, {16, 4}, {4, 4, 4, 1}, kWordsInFours},
-    {Shader::WeakenForDrawings, 39, {256, 1}, {4, 4, 4}},
-    {Shader::SmoothFlatBlocks, 39, {16, 16}, {4, 4}},
-    {Shader::FindFlatChroma, 39, {16, 16}, {4}},
-    {Shader::DrawSmoothChroma, 39, {16, 4}, {4, 4, 1}},
-    {Shader::MeasureBlockEdges, 38, {8, 8}, {4, 4, 4, 4, 4}},
-    {Shader::CompareBlockEdges, 38, {8, 8}, {4, 4, 4, 4}},
-    {Shader::CopyBothPlanes, 38, {8, 8}, {4, 4, 4, 4}},
-    {Shader::SmoothLeftEdges, 38, {8, 8}, {4, 4, 4, 4}},
-    {Shader::SmoothUpperEdges, 38, {8, 8}, {4, 4, 4, 4}},
-    {Shader::TakeSamples, 33, {16, 16}, {4, 1}},
-    {Shader::FindSpectra, 33, {64, 1}, {1, 1, 1}},
-    {Shader::FindMeanPower, 33, {1, 128}, {1, 1}},
-    {Shader::FindEdges, 37, {64, 4}, {4, 1, 1}},
-    {Shader::SpreadEdges, 37, {16, 16}, {1, 1}},
-    {Shader::FindTexture, 37, {64, 4}, {1, 1, 1}},
-    {Shader::FindNoisyPixels, 37, {64, 4}, {1, 1, 1, 1, 1}},
-    {Shader::AverageNoise, 37, {64, 4}, {4, 4, 4, 4}},
-    {Shader::CountBlockEdges, 36, {1, 256}, {4}, kBytesInABorder},
+    {Shader::FindFlatBlocks, pass_tag::kFalseContours, {16, 16}, {4, 4}, kWordsInFours},
+    {Shader::DrawSmoothAreas, pass_tag::kFalseContours, {16, 4}, {4, 4, 4, 1}, kWordsInFours},
+    {Shader::WeakenForDrawings, pass_tag::kFalseContours, {256, 1}, {4, 4, 4}},
+    {Shader::SmoothFlatBlocks, pass_tag::kFalseContours, {16, 16}, {4, 4}},
+    {Shader::FindFlatChroma, pass_tag::kFalseContours, {16, 16}, {4}},
+    {Shader::DrawSmoothChroma, pass_tag::kFalseContours, {16, 4}, {4, 4, 1}},
+    {Shader::MeasureBlockEdges, pass_tag::kSmoothBlocks, {8, 8}, {4, 4, 4, 4, 4}},
+    {Shader::CompareBlockEdges, pass_tag::kSmoothBlocks, {8, 8}, {4, 4, 4, 4}},
+    {Shader::CopyBothPlanes, pass_tag::kSmoothBlocks, {8, 8}, {4, 4, 4, 4}},
+    {Shader::SmoothLeftEdges, pass_tag::kSmoothBlocks, {8, 8}, {4, 4, 4, 4}},
+    {Shader::SmoothUpperEdges, pass_tag::kSmoothBlocks, {8, 8}, {4, 4, 4, 4}},
+    {Shader::TakeSamples, pass_tag::kFilmNoise, {16, 16}, {4, 1}},
+    {Shader::FindSpectra, pass_tag::kFilmNoise, {64, 1}, {1, 1, 1}},
+    {Shader::FindMeanPower, pass_tag::kFilmNoise, {1, 128}, {1, 1}},
+    {Shader::FindEdges, pass_tag::kEdgeNoise, {64, 4}, {4, 1, 1}},
+    {Shader::SpreadEdges, pass_tag::kEdgeNoise, {16, 16}, {1, 1}},
+    {Shader::FindTexture, pass_tag::kEdgeNoise, {64, 4}, {1, 1, 1}},
+    {Shader::FindNoisyPixels, pass_tag::kEdgeNoise, {64, 4}, {1, 1, 1, 1, 1}},
+    {Shader::AverageNoise, pass_tag::kEdgeNoise, {64, 4}, {4, 4, 4, 4}},
+    {Shader::CountBlockEdges, pass_tag::kNoiseLevel, {1, 256}, {4}, kBytesInABorder},
 };
 constexpr const AdaptationRow& RowOf(Shader shader) {
     return *std::ranges::find(kRows, shader, &AdaptationRow::shader);
