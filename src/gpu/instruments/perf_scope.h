@@ -2,6 +2,8 @@
 
 #include <cstdint>
 
+#include "gpu/instruments/perf_sections.h"
+
 namespace mmd {
 
 class GpuDevice;

@@ -92,7 +92,6 @@ Status SampleCopies::ReplaceAll(BlitParams& params, bool wantsPlanes) {
 }
 
 Status SampleCopies::Fill(Copy& copy, const BlitSample& sample, SurfaceFormat format) const {
-    constexpr uint32_t kPackedSection = 3;
     VideoSurface& source = *sample.surface;
     copy.source = &source;
     copy.start = sample.start;
@@ -102,7 +101,7 @@ Status SampleCopies::Fill(Copy& copy, const BlitSample& sample, SurfaceFormat fo
     copy.surface->SetOriginal(source);
     CopyBlitRecord(*copy.surface, source);
     if (IsPacked(source.GetFormat())) {
-        const PerfScope section(device_, kPackedSection);
+        const PerfScope section(device_, perf_section::kUnpackSample);
         return Unpack(*copy.surface, source, copy.hasFields);
     }
     status = BlitSurface(*copy.surface, source);

@@ -82,7 +82,7 @@ Status DoubleColumns(VideoSurface& target, VideoSurface& lines, VideoSurface& so
 
 Status DirectionalScaler::Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                 const SurfaceRect& from, const RgbColors& colors) {
-    const PerfScope section(device_, 62);
+    const PerfScope section(device_, perf_section::kDirectionalScaler);
     const HwSurface* const luma = FindPlane(source, 0);
     if (!luma || !destination.MainPlane()) return Status::Failed;
     // The last line may be shown in part.

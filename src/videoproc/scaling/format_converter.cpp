@@ -50,14 +50,14 @@ struct FormatConverter::Conversion {
 
 Status FormatConverter::Convert(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                 const SurfaceRect& from, uint32_t rotation) {
-    const PerfScope section(device_, 36);
+    const PerfScope section(device_, perf_section::kConvertFormat);
     const Conversion work{destination, source, to, from, rotation};
     const SurfaceFormat wanted = destination.GetFormat();
     if (!FindPlane(source, 0) || !FindPlane(destination, 0)) return Status::Failed;
     const HwSurface &target = work.Target(0), &first = work.Source(0);
     const bool isNv12 = source.GetFormat() == SurfaceFormat::NV12;
     if (isNv12 && (wanted == SurfaceFormat::YUY2 || wanted == SurfaceFormat::YV12)) {
-        const PerfScope packing(device_, 33);
+        const PerfScope packing(device_, perf_section::kPackNv12);
         return wanted == SurfaceFormat::YUY2 ? Nv12ToYuy2(work) : Nv12ToYv12(work);
     }
     if (wanted != SurfaceFormat::AYUV8888) return Status::Failed;

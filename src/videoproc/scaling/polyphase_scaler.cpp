@@ -276,7 +276,7 @@ Status PolyphaseScaler::UpdateTables(const Request& request, const CscMatrix* ma
 }
 
 Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
-    const PerfScope section(device_, 55);
+    const PerfScope section(device_, perf_section::kPolyphaseScaler);
     const auto isPicture = [](VideoSurface& surface) {
         return IsTwoPlane420(surface.GetFormat()) && FindPlane(surface, 1);
     };
@@ -368,7 +368,7 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
                                   const std::array<float, 2>& shifts) {
     constexpr uint32_t kPhases = 32, kAcross = 8, kDown = 16, kColumnsEach = 8;
     constexpr float kMostRatio = 7;  // more needs too much shared memory
-    const PerfScope section(device_, 55);
+    const PerfScope section(device_, perf_section::kPolyphaseScaler);
     const auto& [ratioX, ratioY] = request.ratio;
     if (!request.HasPlace() || ratioX > kMostRatio || ratioY > kMostRatio) return Status::Failed;
 

@@ -55,7 +55,7 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
         if (polyphase_.Scale(destination, source, to, from, filter) == Status::Ok) return Status::Ok;
     }
 
-    const PerfScope section(device_, 50);
+    const PerfScope section(device_, perf_section::kScalingBlit);
     SurfaceView *const target = destination.GetPlane(PlaneRole::Frame), *const picture =
                                                                             source.GetPlane(PlaneRole::Frame);
     if (!target || !picture) return Status::Failed;
@@ -85,7 +85,7 @@ Status ScalingBlit::ScaleToRgb(VideoSurface& destination, VideoSurface& source, 
         if (status == Status::Ok) return status;
     }
 
-    const PerfScope section(device_, 50);
+    const PerfScope section(device_, perf_section::kScalingBlit);
     if (!SettingsOf(device_).IsOn(Setting::VForceFilter4)) return Status::Failed;
     return ConvertToRgb(destination, source, to, from,
                         {.isSmooth = true,
@@ -97,7 +97,7 @@ Status ScalingBlit::ScaleToRgb(VideoSurface& destination, VideoSurface& source, 
 
 Status ScalingBlit::ScaleRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                              const SurfaceRect& from) {
-    const PerfScope section(device_, 50);
+    const PerfScope section(device_, perf_section::kScalingBlit);
     const SurfaceFormat format = source.GetFormat();
     if (format != destination.GetFormat() || IsEmpty(to) || IsEmpty(from) || !IsPlainRgb(format))
         return Status::Failed;

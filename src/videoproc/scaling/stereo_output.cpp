@@ -63,7 +63,7 @@ DrawnView RightOf(const StereoPicture& picture) { return {*picture.right.MainPla
 
 Status InterleaveViews(const StereoPicture& picture, ViewLayout layout) {
     GpuDevice& device = picture.target.Device();
-    const PerfScope section(device, 7);
+    const PerfScope section(device, perf_section::kInterleaveViews);
     const auto index = static_cast<size_t>(layout);
     if (!IsPossible(picture) || index > 2) return Status::Failed;
     if (UsesKernels(device)) {
@@ -87,7 +87,7 @@ Status MakeAnaglyph(const StereoPicture& wanted) {
     if (to.bottom == to.top) to.bottom = to.top + static_cast<float>(wanted.target.GetHeight());
     const StereoPicture picture{wanted.target,    wanted.left,      wanted.right, to,
                                 wanted.leftStart, wanted.rightStart};
-    const PerfScope section(device, 4);
+    const PerfScope section(device, perf_section::kAnaglyph);
     if (!IsPossible(picture)) return Status::Failed;
     return UsesKernels(device) ? RunKernelOn(picture, KernelName::Anaglyph, {})
                                : Draw(picture, passes::kAnaglyph, {LeftOf(picture), RightOf(picture)}, {});

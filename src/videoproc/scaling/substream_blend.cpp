@@ -171,7 +171,7 @@ Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const Surfac
 
 Status BlendFramedSubstream(VideoSurface& video, VideoSurface& substream, const SurfaceRect& from,
                             const SurfaceRect& to, const SurfaceRect& seen) {
-    const PerfScope section(video.Device(), 32);
+    const PerfScope section(video.Device(), perf_section::kSubstream);
     if (!TakesSubstreams(video.Device().Adapter(), video.GetFormat()) || !FindPlane(video, 0) ||
         !substream.MainPlane())
         return Status::Failed;
@@ -183,7 +183,7 @@ Status BlendFramedSubstream(VideoSurface& video, VideoSurface& substream, const 
 
 Status BlendOnPixels(VideoSurface& pixels, VideoSurface& substream, const SurfaceRect& from,
                      const SurfaceRect& to) {
-    const PerfScope section(pixels.Device(), 32);
+    const PerfScope section(pixels.Device(), perf_section::kSubstream);
     const PixelRect area{Whole(to.left), Whole(to.top), Whole(to.right), Whole(to.bottom)};
     if (!pixels.MainPlane() || !substream.MainPlane() || IsEmpty(from)) return Status::Failed;
     if (area.IsEmpty()) return Status::Ok;
@@ -212,7 +212,8 @@ Status AyuvOverlayStage::Run(VideoSurface& target) const {
 Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLayer& video,
                   const BlendLayer& over, uint32_t borderColor, const CscMatrix& matrix, float gamma) {
     GpuDevice& device = target.Device();
-    const PerfScope section(device, UsesKernels(device) ? 58 : 31);
+    const PerfScope section(device,
+                            UsesKernels(device) ? perf_section::kBlendToRgb : perf_section::kDrawnBlendToRgb);
     const HwSurface *const luma = FindPlane(video.surface, 0), *const chroma = FindPlane(video.surface, 1);
     const HwSurface *const out = target.MainPlane(), *const above = over.surface.MainPlane();
     if (!luma || !chroma || !out || !above || IsEmpty(video.to) || IsEmpty(over.to) || IsEmpty(region))

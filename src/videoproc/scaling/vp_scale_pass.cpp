@@ -100,7 +100,7 @@ Status VpScalePass::Run(VideoSurface& destination, VideoSurface& source, const S
     const SurfaceFormat format = destination.GetFormat();
     if (source.GetFormat() != NV12 || (format != NV12 && format != YV12 && format != YUY2))
         return Status::Failed;
-    const PerfScope scope(device_, 27);
+    const PerfScope scope(device_, perf_section::kSharpScaling);
     const bool isTurned = rotation % 180 != 0;
     Status status = Prepare(to, from, isTurned);
     if (status != Status::Ok) return status;

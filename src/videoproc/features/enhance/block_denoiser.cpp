@@ -71,7 +71,7 @@ Status AverageBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t bloc
 
 Status BlockDenoiser::Denoise(VideoSurface& target, VideoSurface& source, const BlockWeights& weights,
                               const BlockMotion* motion, bool isRepeated) {
-    const PerfScope section(device_, 41);
+    const PerfScope section(device_, perf_section::kDenoiseBlocks);
     const HwSurface *const to = FindPlane(target, 0), *const from = FindPlane(source, 0);
     if (!to || !from || !IsNv12Layout(source.GetFormat()) || to->width != from->width ||
         to->height != from->height)

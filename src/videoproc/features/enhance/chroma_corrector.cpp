@@ -15,7 +15,7 @@ bool ChromaCorrectorStage::Prepare(const EnhancementRequest& request) {
 }
 
 Status ChromaCorrectorStage::Run(const EnhancementStep& step) {
-    const PerfScope section(device_, 54);
+    const PerfScope section(device_, perf_section::kCorrectChroma);
     const HwSurface &chroma = *FindPlane(step.from, 1), &newChroma = *FindPlane(step.to, 1);
     return CorrectChroma(newChroma, *step.from.MainPlane(), chroma,
                          FindPlanePart(chroma, newChroma, step.area), level_);

@@ -131,8 +131,7 @@ Status ChromaRemapper::LoadTable() {
 }
 
 Status ChromaRemapper::Run(const EnhancementStep& step) {
-    constexpr uint32_t kSection = 35;
-    const PerfScope section(device_, kSection);
+    const PerfScope section(device_, perf_section::kRemapChroma);
     const Status status = LoadTable();
     if (status != Status::Ok) return status;
     PacketWriter& writer = *device_.MainWriter();

@@ -123,7 +123,7 @@ Status ColorEnhancer::UpdateTables(const ColorSectors& sectors) {
 
 Status ColorEnhancer::Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                               const ColorEnhancerSettings& settings, bool isRepeated) {
-    const PerfScope section(device_, 44);
+    const PerfScope section(device_, perf_section::kEnhanceColors);
     Status status = MakeSurfaces();
     if (status != Status::Ok) return status;
     const HwSurface& skin = *skin_->MainPlane();

@@ -150,7 +150,7 @@ float Denoiser::LevelFor(const DenoiseSettings& settings) const {
 }
 
 Status Denoiser::DenoiseFields(FieldWindow& window, const DenoiseSettings& settings) {
-    const PerfScope section(device_, 24);
+    const PerfScope section(device_, perf_section::kDenoise);
     frameCount_ = 0;
     if (window.isRepeated) {
         if (settings.isOn) ReplaceFields(window);
@@ -241,7 +241,7 @@ Status Denoiser::FilterFrame(VideoSurface& frame, const DenoiseSettings& setting
 }
 
 VideoSurface* Denoiser::DenoiseFrame(VideoSurface& frame, const DenoiseSettings& settings, bool isRepeated) {
-    const PerfScope section(device_, 24);
+    const PerfScope section(device_, perf_section::kDenoise);
     if (!HasHistory(frame, settings, isRepeated)) return nullptr;
     return FilterFrame(frame, settings) == Status::Ok ? frames_[0].get() : nullptr;
 }
@@ -253,7 +253,7 @@ Status Denoiser::DenoiseFrame(VideoSurface& target, const SurfaceRect& to, Video
         VideoSurface* const denoised = DenoiseFrame(frame, settings);
         return denoised ? BlitSurface(target, *denoised, to, from) : Status::NotSupported;
     }
-    const PerfScope section(device_, 24);
+    const PerfScope section(device_, perf_section::kDenoise);
     return HasHistory(frame, settings) ? FilterFrame(frame, settings, result) : Status::NotSupported;
 }
 

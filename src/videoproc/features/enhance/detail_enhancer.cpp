@@ -138,7 +138,7 @@ void DetailEnhancer::Use(const DetailSettings& settings) {
 }
 
 Status DetailEnhancer::Run(const EnhancementStep& step) {
-    const PerfScope section(device_, 56);
+    const PerfScope section(device_, perf_section::kDetail);
     const HwSurface &target = *FindPlane(step.to, 0), *source = FindPlane(step.from, 0);
     std::optional<SurfaceRect> part = step.part;
     const uint32_t rows = RowsToRead(*source, part);

@@ -172,7 +172,7 @@ void DrawnDetailEnhancer::Use(std::optional<float> detail, const ArtefactSetting
 
 Status DrawnDetailEnhancer::Run(const EnhancementStep& step) {
     constexpr float kStrongest = 4;
-    const PerfScope section(device_, 8);
+    const PerfScope section(device_, perf_section::kDrawnDetail);
     const HwSurface &target = *FindPlane(step.to, 0), &source = *FindPlane(step.from, 0);
     const bool cleans = artefacts_.removesRinging || artefacts_.removesBlocks;
     if (!detail_) return cleans ? Clean(target, source) : Status::Failed;
@@ -184,7 +184,7 @@ Status DrawnDetailEnhancer::Run(const EnhancementStep& step) {
         if (status != Status::Ok) return status;
         luma = clean_->MainPlane();
     }
-    const PerfScope inner(device_, 25);
+    const PerfScope inner(device_, perf_section::kDrawnEdges);
     std::optional<SurfaceRect> part = step.part;
     const uint32_t rows = RowsToRead(*luma, part);
     Status status = FillWords(device_, filled_, luma, part);

@@ -111,7 +111,7 @@ Status MosquitoNoiseReducer::EnsureMaps(const HwSurface& luma) {
 
 Status MosquitoNoiseReducer::Run(const EnhancementStep& step) {
     static const RingingTable curve = RingingCurve();
-    const PerfScope section(device_, 57);
+    const PerfScope section(device_, perf_section::kMosquitoNoise);
     const HwSurface &target = *FindPlane(step.to, 0), &luma = *FindPlane(step.from, 0);
     Status status = EnsureMaps(luma);
     if (status != Status::Ok) return status;

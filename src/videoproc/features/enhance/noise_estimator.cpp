@@ -69,7 +69,7 @@ void NoiseEstimator::Restart() {
 }
 
 Status NoiseEstimator::Measure(const HwSurface& luma) {
-    const PerfScope section(device_, 49);
+    const PerfScope section(device_, perf_section::kNoiseLevel);
     const OwnedSurface& kept = pictures_[0];
     if (!kept || kept->GetWidth() != luma.width || kept->GetHeight() != luma.height) Restart();
     Status status = Status::Ok;

@@ -199,8 +199,7 @@ Status AdjustAndScale(VideoSurface& target, VideoSurface& source, const SurfaceR
 
 Status AdjustColors(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
                     const SurfaceRect& from, const ColorControls& colors) {
-    constexpr uint32_t kSection = 30;
-    const PerfScope section(source.Device(), kSection);
+    const PerfScope section(source.Device(), perf_section::kProcAmp);
     const SurfaceFormat format = source.GetFormat();
     const bool isPacked = IsPacked(format);
     const HwSurface *const out = FindPlane(target, 0), *const in = FindPlane(source, 0);

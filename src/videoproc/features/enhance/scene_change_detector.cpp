@@ -75,7 +75,7 @@ Status SceneChangeDetector::MakeMemory() {
 }
 
 Status SceneChangeDetector::Measure(VideoSurface& picture, const SurfaceRect& area, bool isBright) {
-    const PerfScope section(device_, 53);
+    const PerfScope section(device_, perf_section::kSceneChange);
     const HwSurface* const luma = FindPlane(picture, 0);
     if (!luma) return Status::Failed;
     Status status = MakeMemory();

@@ -88,7 +88,7 @@ bool SuperResolution::IsWanted(const FeatureSettings& settings) {
 }
 
 Status SuperResolution::Enhance(VideoSurface& picture, const SuperResolutionSettings& settings) {
-    const PerfScope section(device_, 19);
+    const PerfScope section(device_, perf_section::kSuperResolution);
     const HwSurface* const luma = FindPlane(picture, 0);
     if (!luma || luma->bytesPerElement != 1) return Status::Failed;
     if (settings.bandCount == 0) return Status::Ok;

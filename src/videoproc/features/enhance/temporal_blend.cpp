@@ -15,7 +15,7 @@ std::optional<float> ReadTemporalBlend(const FeatureSettings& settings) {
 }
 
 Status TemporalBlend::Blend(VideoSurface& picture, float weight) {
-    const PerfScope section(device_, 28);
+    const PerfScope section(device_, perf_section::kTemporalBlend);
     if (!IsKept(history_, picture, picture.GetFormat())) isValid_ = false;
     Status status = KeepSurface(device_, history_, picture, picture.GetFormat());
     if (status != Status::Ok) return status;

@@ -279,7 +279,7 @@ const HwSurface& MotionEstimator::Trusted(const HwSurface& sceneChange) const {
 }
 
 Status MotionEstimator::Estimate(Direction direction, const HwSurface& sceneChange) {
-    const PerfScope section(device_, 61);
+    const PerfScope section(device_, perf_section::kEstimateMotion);
     if (frames_ < 2) return Status::Ok;
     const HwSurface& trusted = Trusted(sceneChange);
     Status status = StartMotionModel(device_, *models_[direction]->MainPlane(), trusted, searchedLevels_);

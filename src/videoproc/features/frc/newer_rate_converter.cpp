@@ -98,7 +98,7 @@ void NewerRateConverter::RestartVectorHistory() {
 }
 
 Status NewerRateConverter::Filter(const FilterRequest& request) {
-    const PerfScope section(device_, 60);
+    const PerfScope section(device_, perf_section::kFrameRate);
     UpdateSettings(request.settings);
     // Pictures of a new size must not meet the old ones.
     const VideoSurface* const newest = request.history.At(0);

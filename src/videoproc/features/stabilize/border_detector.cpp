@@ -191,7 +191,7 @@ bool BorderDetector::AreBarsEven(const FeatureSettings& settings) const {
 }
 
 Status BorderDetector::Detect(const HwSurface& luma, const FeatureSettings& settings, bool keepsBars) {
-    const PerfScope section(device_, 5);
+    const PerfScope section(device_, perf_section::kFindBorders);
     const auto width = static_cast<int32_t>(luma.GetWidthInFormat(HwFormat::R8)),
                height = static_cast<int32_t>(luma.height);
     if (width > static_cast<int32_t>(kMostWidth) || height > static_cast<int32_t>(kMostHeight))
@@ -231,7 +231,7 @@ Status BorderDetector::Detect(const HwSurface& luma, const FeatureSettings& sett
     const double variance = std::max((std::trunc(pixels / 2) + sum(2)) / pixels - mean * mean, 0.0);
     change_.Add(brightness_, static_cast<uint32_t>(variance), settings);
     if (!keepsBars) return status;
-    const PerfScope keeping(device_, 6);
+    const PerfScope keeping(device_, perf_section::kKeepBars);
     keeper_.Add(film_, hasBars_, brightness_, {width, height}, settings);
     return status;
 }

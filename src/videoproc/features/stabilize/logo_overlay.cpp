@@ -136,7 +136,7 @@ bool LogoOverlay::Load() {
 Status LogoOverlay::Draw(VideoSurface& target, bool isShaking) {
     constexpr uint32_t kSmallest = 241;
     constexpr std::array<uint32_t, 3> kHeights{360, 480, 720};
-    const PerfScope section(device_, 13);
+    const PerfScope section(device_, perf_section::kLogo);
     const uint32_t height = target.GetHeight();
     // A film without its sign is better than none.
     if (height < kSmallest || target.GetFormat() != SurfaceFormat::NV12 || !Load()) return Status::Ok;

@@ -53,7 +53,7 @@ Status MoveToHalfPixels(GpuDevice& device, const HalfPixelPlanes& planes,
 
 Status MotionRefinement::Run(const HwSurface& vectors, const HwSurface& now, const HwSurface& before,
                              const programs::SearchLevel& level, const RefinementSettings& settings) {
-    const PerfScope section(device_, 43);
+    const PerfScope section(device_, perf_section::kRefineMotion);
     const uint32_t width = now.GetWidthInFormat(HwFormat::R8), height = now.height;
     Status status = KeepSurface(device_, halves_, width, 2 * height, SurfaceFormat::X8);
     if (status == Status::Ok) status = KeepSurface(device_, diagonal_, width, height, SurfaceFormat::X8);

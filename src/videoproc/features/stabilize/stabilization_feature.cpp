@@ -250,7 +250,7 @@ Status StabilizationFeature::FindPath(const FeatureSettings& features, const Sta
         }
         if (settings.measuresChange) frame.change = borders_.Change();
     }
-    const PerfScope section(device_, 12);
+    const PerfScope section(device_, perf_section::kCameraPath);
     PathSettings path = settings.path;
     record.lag = settings.readsLate ? 1 : 0;
     path.delay = std::min(path.delay, StabilizationFrameRecord::kFrames - 1 - record.lag);
@@ -261,7 +261,7 @@ Status StabilizationFeature::FindPath(const FeatureSettings& features, const Sta
     frame.vectors = vectors;
     {
         std::optional<PerfScope> smoothing;
-        if (keepsBars) smoothing.emplace(device_, 40);
+        if (keepsBars) smoothing.emplace(device_, perf_section::kSmoothPath);
         estimator_.Estimate(frame, path, record);
     }
     record.isValid = true;
@@ -271,7 +271,8 @@ Status StabilizationFeature::FindPath(const FeatureSettings& features, const Sta
 Status StabilizationFeature::Process(VideoSurface& picture, const FeatureSettings& features,
                                      const StabilizerSettings& settings, StabilizationFrameRecord& record,
                                      bool restarts) {
-    const PerfScope section(device_, settings.method == Method::Older ? 14 : 15);
+    const PerfScope section(device_, settings.method == Method::Older ? perf_section::kStabilizeByOlder
+                                                                      : perf_section::kStabilizeByNewer);
     const HwSurface* const luma = FindPlane(picture, 0);
     const uint32_t block = BlockSizeOf(settings.levels.mode);
     record.isValid = record.isJudged = false;

@@ -201,7 +201,7 @@ Status StabilizationOverlay::DrawPart(VideoSurface& target, const SurfaceRect& p
 Status StabilizationOverlay::Draw(VideoSurface& target, VideoSurface& source,
                                   const StabilizationFrameRecord& record, const SteadySettings& settings,
                                   bool isRepeated, const std::optional<SurfaceRect>& part) {
-    const PerfScope section(device_, 17);
+    const PerfScope section(device_, perf_section::kStabilizationOverlay);
     Status status = Status::Ok;
     if (!weights_) status = WriteWeights(device_, weights_, {1, 1}, 1);
     if (status == Status::Ok && (!isRepeated || ring_.Count() == 0)) status = Keep(source);

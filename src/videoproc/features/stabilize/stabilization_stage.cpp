@@ -49,7 +49,7 @@ Status StabilizationStage::Analyze(VideoSurface& picture, const SurfaceRect& /*a
 }
 
 Status StabilizationStage::Run(const EnhancementStep& step) {
-    const PerfScope section(device_, 18);
+    const PerfScope section(device_, perf_section::kStabilize);
     if (!record_.isValid) {
         overlay_.Restart();
         return BlitSurface(step.to, step.from);

@@ -59,7 +59,7 @@ Status DynamicContrast::StartFor(const VideoSurface& source) {
 Status DynamicContrast::Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                                 const DynamicContrastSettings& settings, bool isRepeated,
                                 const std::optional<SurfaceRect>& shown) {
-    const PerfScope section(device_, 39);
+    const PerfScope section(device_, perf_section::kDynamicContrast);
     Status status = StartFor(source);
     if (status != Status::Ok) return status;
     const HwSurface &luma = *source.MainPlane(), &newLuma = *target.MainPlane();

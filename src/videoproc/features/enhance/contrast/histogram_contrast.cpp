@@ -143,7 +143,9 @@ HistogramContrastSettings ReadHistogramContrastSettings(const FeatureSettings& f
 Status HistogramContrast::Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                                   const HistogramContrastSettings& settings, bool isRepeated,
                                   const std::optional<SurfaceRect>& shown) {
-    const PerfScope sections[]{{device_, 11}, {device_, 10}, {device_, 26}};
+    const PerfScope sections[]{{device_, perf_section::kHistogramContrastStage},
+                               {device_, perf_section::kHistogramContrast},
+                               {device_, perf_section::kHistogramCurve}};
     // A picture that is shown again keeps its curve, unless somebody tunes it, and its noise.
     const bool keepsCurve = isRepeated && hasFollowed_ && curve_.tuning == settings.tuning;
     if (isRepeated) --pictures_;

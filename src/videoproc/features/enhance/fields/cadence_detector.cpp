@@ -47,7 +47,7 @@ void CadenceDetector::Restart() {
 
 void CadenceDetector::Detect(const FieldWindow& window) {
     if (window.isRepeated) return;
-    const PerfScope section(device_, 59);
+    const PerfScope section(device_, perf_section::kCadence);
     const HwSurface* const present = LumaOf(window.At(0));
     if (!present || !LumaOf(window.At(1)) || !LumaOf(window.At(2)) || !window.At(-1)) {
         Restart();

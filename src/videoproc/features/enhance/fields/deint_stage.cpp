@@ -14,12 +14,15 @@ using enum DeintProgram;
 
 struct DeintModeRow {
     DeintProgram luma;
-    DeintProgram chroma;     ///< of pictures whose chroma lies in pairs
-    uint32_t kernelSection;  ///< the numbers that tools know
+    DeintProgram chroma;  ///< of pictures whose chroma lies in pairs
+    uint32_t kernelSection;
     uint32_t drawnSection;
 };
-constexpr DeintModeRow kDeintModes[] = {
-    {Bob, Bob, 63, 21}, {Bob, Bob, 63, 21}, {MA1, Bob, 64, 20}, {MA2, MA2UV, 65, 29}, {CAF7Y, MA2UV, 66, 34}};
+constexpr DeintModeRow kDeintModes[] = {{Bob, Bob, perf_section::kBob, perf_section::kDrawnBob},
+                                        {Bob, Bob, perf_section::kBob, perf_section::kDrawnBob},
+                                        {MA1, Bob, perf_section::kMA1, perf_section::kDrawnMA1},
+                                        {MA2, MA2UV, perf_section::kMA2, perf_section::kDrawnMA2},
+                                        {CAF7Y, MA2UV, perf_section::kCAF7Y, perf_section::kDrawnCAF7Y}};
 
 PerfScope MarkMode(GpuDevice& device, DeintMode mode) {
     const DeintModeRow& row = kDeintModes[static_cast<size_t>(mode)];

@@ -134,7 +134,7 @@ Status FiveFieldDeinterlacer::Prepare(const HwSurface& luma, uint32_t pitch) {
 }
 
 Status FiveFieldDeinterlacer::Deinterlace(VideoSurface& frame, const FieldWindow& window) {
-    const PerfScope section(device_, 9);
+    const PerfScope section(device_, perf_section::kFiveFields);
     if (!Knows(window) || !FindPlane(frame, 0) || !FindPlane(frame, 1)) return Status::Failed;
     const Field field{window, frame};
     const HwSurface& luma = field.Plane(0, 0);

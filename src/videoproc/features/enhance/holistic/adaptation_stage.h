@@ -12,7 +12,6 @@ namespace mmd {
 
 // What compression has done to a picture goes in three steps, as far as it is there. Tools see them as one
 // section.
-inline constexpr uint32_t kAdaptationSection = 45;
 
 class AdaptationStageForBlocks : public EnhancementStage {
 public:
@@ -23,11 +22,11 @@ public:
     }
     bool Prepare(const EnhancementRequest& request) override;
     Status Analyze(VideoSurface& picture, const SurfaceRect& area) override {
-        const PerfScope section(device_, kAdaptationSection);
+        const PerfScope section(device_, perf_section::kAdaptation);
         return blocks_.Analyze(picture, area, strength_, isRepeated_);
     }
     Status Run(const EnhancementStep& step) override {
-        const PerfScope section(device_, kAdaptationSection);
+        const PerfScope section(device_, perf_section::kAdaptation);
         return blocks_.Run(step.to, step.from, step.area, mode_);
     }
     void Restart() override { blocks_.Restart(); }
@@ -50,11 +49,11 @@ public:
     }
     bool Prepare(const EnhancementRequest& request) override;
     Status Analyze(VideoSurface& picture, const SurfaceRect& area) override {
-        const PerfScope section(device_, kAdaptationSection);
+        const PerfScope section(device_, perf_section::kAdaptation);
         return noise_.Estimate(picture, area, settings_, isRepeated_);
     }
     Status Run(const EnhancementStep& step) override {
-        const PerfScope section(device_, kAdaptationSection);
+        const PerfScope section(device_, perf_section::kAdaptation);
         return noise_.Apply(step.to, step.from, step.area);
     }
     EnhancedPlanes Writes() const override { return EnhancedPlanes::Luma; }
@@ -77,7 +76,8 @@ public:
     }
     bool Prepare(const EnhancementRequest& request) override;
     Status Run(const EnhancementStep& step) override {
-        const PerfScope sections[]{{device_, kAdaptationSection}, {device_, 38}};
+        const PerfScope sections[]{{device_, perf_section::kAdaptation},
+                                   {device_, perf_section::kFalseContours}};
         return contours_.Run(step.to, step.from, step.area, settings_, isRepeated_);
     }
     EnhancedPlanes Writes() const override { return EnhancedPlanes::Luma; }

@@ -59,7 +59,7 @@ void BlockSmoother::Restart() {
 
 Status BlockSmoother::Analyze(VideoSurface& source, const SurfaceRect& area, std::optional<float> strength,
                               bool isRepeated) {
-    const PerfScope section(device_, 37);
+    const PerfScope section(device_, perf_section::kSmoothBlocks);
     const HwSurface& luma = *source.MainPlane();
     const PlanePart part = FromWholeBlocks(FindPlanePart(luma, area));
     if (strength) {
@@ -96,7 +96,7 @@ Status BlockSmoother::MakeMaps(const Size& blocks) {
 
 Status BlockSmoother::Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                           uint32_t mode) const {
-    const PerfScope section(device_, 37);
+    const PerfScope section(device_, perf_section::kSmoothBlocks);
     const PicturePlanes from{*source.MainPlane(), *FindPlane(source, 1)};
     const PicturePlanes to{*target.MainPlane(), *FindPlane(target, 1)};
     const PlanePart part = FromWholeBlocks(FindPlanePart(from.luma, to.luma, area));

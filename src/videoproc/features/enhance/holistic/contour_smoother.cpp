@@ -65,7 +65,7 @@ Status ContourSmoother::FindStrength(const HwSurface& luma, const SurfaceRect& a
 
 Status ContourSmoother::Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                             const Settings& settings, bool isRepeated) {
-    const PerfScope section(device_, 46);
+    const PerfScope section(device_, perf_section::kSmoothContours);
     const HwSurface &luma = *source.MainPlane(), &newLuma = *target.MainPlane();
     const PlanePart part = FindPlanePart(luma, newLuma, area);
     const bool keepsStrength = isRepeated && settings == settings_;

@@ -97,7 +97,7 @@ Status EdgeNoiseFilter::StartFor(const VideoSurface& source) {
 }
 
 Status EdgeNoiseFilter::Estimate(VideoSurface& source, float strength, uint32_t mode) {
-    const PerfScope section(device_, 48);
+    const PerfScope section(device_, perf_section::kFilterEdgeNoise);
     mode_ = mode;
     params_ = InterpolateStrengthParams(strength, source.GetWidth(), source.GetHeight());
     const HwSurface& luma = *source.MainPlane();
@@ -114,7 +114,7 @@ Status EdgeNoiseFilter::Estimate(VideoSurface& source, float strength, uint32_t 
 }
 
 Status EdgeNoiseFilter::Apply(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) {
-    const PerfScope section(device_, 48);
+    const PerfScope section(device_, perf_section::kFilterEdgeNoise);
     Status status =
         weights_ && written_ == params_ ? Status::Ok : WriteRangeWeights(device_, weights_, params_);
     if (status != Status::Ok) return status;

@@ -129,7 +129,7 @@ Status EdgeNoiseRemover::Estimate(VideoSurface& source, const SurfaceRect& area,
                                   const EdgeNoiseSettings& settings, bool isRepeated) {
     constexpr uint32_t kSmallest = 256;
     if (isRepeated && settings == settings_) return Status::Ok;
-    const PerfScope section(device_, 51);
+    const PerfScope section(device_, perf_section::kRemoveEdgeNoise);
     settings_ = settings;
     const bool isNew = source.GetWidth() != width_ || source.GetHeight() != height_;
     width_ = source.GetWidth();
@@ -148,7 +148,7 @@ Status EdgeNoiseRemover::Estimate(VideoSurface& source, const SurfaceRect& area,
 }
 
 Status EdgeNoiseRemover::Apply(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) {
-    const PerfScope section(device_, 51);
+    const PerfScope section(device_, perf_section::kRemoveEdgeNoise);
     if (!filters_) return BlitSurface(target, source, area, area);
     const Status status =
         worksSmall_ ? ApplyToSmall(target, source, area) : filter_.Apply(target, source, area);
