@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <functional>
+#include <utility>
 #include <vector>
 
 #include "programs/shaders/color_records.h"
@@ -60,30 +61,34 @@ struct Delay {
     float certainty = 0;  ///< from 0 to 1, so that nothing jumps from picture to picture
 };
 
-/// How much further right than in luma things are. Tapes and cables delay colours.
+/// How much further right than in luma things are. Tapes and cables delay colours. Slopes that are steeper
+/// than those beside them tell best.
 Delay FindDelay(const Colors& colors, const Field& luma) {
-    constexpr int32_t kMost = 3;
+    constexpr int32_t kMost = 3, kBeside = 2, kMargin = kMost + kBeside + 1;
     std::array<double, 2 * kMost + 1> likely{};
+    double all = 0;
     const auto slopeOf = [](const Field& field, int32_t x, int32_t y) {
         return std::fabs(field.At(x + 1, y) - field.At(x - 1, y));
     };
     for (int32_t y = 0; y < luma.height; ++y)
-        for (int32_t x = kMost + 1; x < luma.width - kMost - 1; ++x) {
-            const float slope = slopeOf(luma, x, y);
-            for (int32_t i = 0; slope > 0 && i <= 2 * kMost; ++i)
-                for (const Field& field : colors)
-                    likely[size_t(i)] += slope * slopeOf(field, x + i - kMost, y);
+        for (int32_t x = kMargin; x < luma.width - kMargin; ++x) {
+            const float beside = slopeOf(luma, x - kBeside, y) + slopeOf(luma, x + kBeside, y),
+                        steepness = slopeOf(luma, x, y) - beside / 2;
+            if (steepness == 0) continue;
+            for (const Field& field : colors) {
+                for (int32_t i = 0; i <= 2 * kMost; ++i)
+                    likely[size_t(i)] += steepness * slopeOf(field, x + i - kMost, y);
+                all += std::fabs(steepness) * slopeOf(field, x, y);
+            }
         }
     const auto best = std::ranges::max_element(likely);
-    const double most = *best, none = likely[kMost];
-    *best = 0;
-    const double next = std::ranges::max(likely);
-    // Coded colours are as likely anywhere.
+    const double most = std::exchange(*best, 0), next = std::ranges::max(likely);
+    // Noise and coded colours are as likely anywhere.
     const auto certainty = [most](double other, double doubtful, double sure) {
         return float(std::clamp((most / std::max(other, 1.0) - doubtful) / (sure - doubtful), 0.0, 1.0));
     };
     return {int32_t(best - likely.begin()) - kMost,
-            std::min(certainty(none, 1.03, 1.07), certainty(next, 1.015, 1.04))};
+            std::min(certainty(next, 1.03, 1.07), certainty(all, 0.015, 0.035))};
 }
 
 /// Brings them nearer by a part of the way from 0 to 1.

@@ -182,10 +182,14 @@ void FindSkinColors(const Dispatch& dispatch) {
         constexpr float kFarthest = 12, kFading = 2;
         return std::clamp((kFarthest - std::fabs(at - natural)) / kFading, 0.0f, 1.0f);
     };
+    const auto isPale = [](float at) {  // unlike flowers
+        constexpr float kMostVivid = 65, kFading = 15;
+        return std::clamp((kMostVivid - at) / kFading, 0.0f, 1.0f);
+    };
     for (uint32_t i = 0; i < table.size(); ++i) {
         const ColorPlace place = ColorPlace::Of(float(i % kBins) - 128, float(i / kBins) - 128);
-        const float part =
-            most * isNatural(place.hue) * bell(hue[0], place.hue) * bell(saturation[0], place.saturation);
+        const float part = most * isNatural(place.hue) * isPale(place.saturation) * bell(hue[0], place.hue) *
+                           bell(saturation[0], place.saturation);
         const float turn = part * (natural - place.hue) * programs::kSkinTurnsPerBin;
         table[i / kBins * 2 * told.pitch + i % kBins] = {ToByte(255 * part), ToByte(128 + turn)};
     }

@@ -150,6 +150,19 @@ TEST(ColorEnhancer, BringsSkinBackToItsHueAndLeavesOtherColors) {
     }
 }
 
+TEST(ColorEnhancer, TakesNoFlowersForSkin) {
+    ColorBed bed(sim::kChip130);
+    const auto flower = [](uint32_t x, uint32_t y) {
+        return Pair(82 + int(x % 5), 178 + int((x + 3 * y) % 7));  // orange
+    };
+    const OwnedSurface target = bed.Target(),
+                       picture = bed.Paint([](uint32_t, uint32_t) { return 130; }, flower);
+    ColorEnhancer enhancer(bed.device);
+    for (int i = 0; i < 30; ++i)
+        ASSERT_EQ(enhancer.Process(*target, *picture, WholeRect(*picture), {.skin = 1}), Status::Ok);
+    EXPECT_GT(bed.Likeness(*target, *picture, 1), 55);
+}
+
 TEST(ColorEnhancer, MakesOnlyBrightGreysBluer) {
     ColorBed bed(sim::kChip130);
     ColorEnhancer enhancer(bed.device);
@@ -328,6 +341,31 @@ TEST(ChromaCorrector, MendsSoftAndLateColorsAndLeavesSharpOnes) {
     const OwnedSurface late = paint(0, 2);
     EXPECT_LT(bed.Likeness(*late, *truth, 1), 30);
     EXPECT_GT(correct(*late, 10), 40);
+}
+
+TEST(ChromaCorrector, MendsLateColorsOfThingsOutOfFocus) {
+    FeatureBed bed(sim::kChip130);
+    const auto paint = [&](float delay) {
+        const auto thing = [](float x, uint32_t y) {
+            const float near = std::sin(x / 31 + float(y) / 40), far = std::sin(x / 11 - float(y) / 23);
+            return std::tanh(3 * near) + far / 3;
+        };
+        return bed.Paint([=](uint32_t x, uint32_t y) { return std::lround(120 + 50 * thing(float(x), y)); },
+                         [=](uint32_t x, uint32_t y) {
+                             const float color = thing(2 * (float(x) - delay) + 0.5f, 2 * y);
+                             return Pair(std::lround(128 - 30 * color), std::lround(128 + 40 * color));
+                         });
+    };
+    const OwnedSurface truth = paint(0), late = paint(1), target = bed.Target();
+    const auto correct = [&](VideoSurface& picture) {
+        const HwSurface &from = *FindPlane(picture, 1), &to = *FindPlane(*target, 1);
+        EXPECT_EQ(
+            CorrectChroma(to, *picture.MainPlane(), from, FindPlanePart(from, to, WholeRect(picture)), 10),
+            Status::Ok);
+        return bed.Likeness(*target, *truth, 1);
+    };
+    EXPECT_GT(correct(*truth), 45);
+    EXPECT_GT(correct(*late), bed.Likeness(*late, *truth, 1) + 6);
 }
 
 }  // namespace
