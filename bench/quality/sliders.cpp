@@ -237,7 +237,6 @@ const std::vector<Slider>& AllSliders() {
              .move = Slide("CVStrength"),
              .steps = kTens,
              .measure = FindSaturation,
-             .unmeasured = kKnown,
              .settings = {{"CmSupp_ColorVibrance", "1"}}},
             {.name = "chroma correction",
              .isSimple = false,
@@ -311,7 +310,6 @@ const std::vector<Slider>& AllSliders() {
              .move = Tell(&HostVideoSettings::fleshtoneStrength, HostVideoSettings::kFleshtone),
              .steps = kTens,
              .measure = FindChangedColors,
-             .unmeasured = kKnown,
              .settings = {{"ColorStretchGain_DEF", "150"}}},
         };
         static constexpr const char* kGains[] = {"ColStretchGain1", "ColStretchGain2", "ColStretchGain3",
