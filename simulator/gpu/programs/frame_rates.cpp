@@ -115,8 +115,8 @@ void DecideFallback(const BlockField<uint32_t>& info, const Buffer& sceneChange,
     int32_t bad = 0;
     for (int32_t y = 0; y < info.Height(); ++y)
         for (int32_t x = 0; x < info.Width(); ++x) bad += info(x, y) > kPixels * kMuch;
-    // The stronger, the fewer blocks are enough.
-    const bool isHopeless = bad * 100 > info.Width() * info.Height() * (75 - strength / 2);
+    // Who wants more of it gets it where less of the picture can be followed.
+    const bool isHopeless = bad * 100 > info.Width() * info.Height() * (25 + strength / 2);
     out[0] = last[0];
     last[0] = change >= 0.5f || isHopeless;
 }

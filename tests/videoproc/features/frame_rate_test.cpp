@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <memory>
 
+#include "support/tweak_tool.h"
 #include "videoproc/features/film_noise.h"
 #include "videoproc/features/frc/newer_rate_converter.h"
 #include "videoproc/features/frc/older_rate_converter.h"
@@ -19,11 +20,13 @@ struct Film {
     float cut = 1000;  ///< the picture with which another film begins
     float grain = 7, contrast = 1;
     bool hasText = false;  ///< thin strokes that stand still
+    float flashing = 0;    ///< so much on the left has new lights in each picture
 
     uint8_t At(float time, float x, float y) const {
         if (hasText && std::fmod(x, 12) < 3 && std::fmod(y, 48) < 24) return 225;
         const float right = x - kWidth / 2.0f - discX * time + 60, below = y - kHeight / 2.0f;
         const bool isDisc = right * right + below * below < 40 * 40;
+        if (x < flashing) return FilmNoise(x / 24 + 100 * time, y / 24) < 0.5f ? 20 : 230;
         const float away = time >= cut ? 5000 : 0;
         const float u = away + (isDisc ? right : x - panX * time), v = isDisc ? below : y - panY * time;
         const float light = 100 * FilmNoise(u / grain, v / grain) + 70 * FilmNoise(u / 23, v / 23);
@@ -115,7 +118,9 @@ TEST(MotionEstimator, FindsWhatMoves) {
 
 /// A converter at work on a film.
 struct Converter : RateBed {
-    Converter(const sim::Chip& chip, Cadence wanted) : RateBed(chip), cadence(wanted) {
+    Converter(const sim::Chip& chip, Cadence wanted, bool isTuned = false)
+        : RateBed(sim::HostDescription{.chip = chip, .settings = {{"TPActive", isTuned ? "1" : "0"}}}),
+          cadence(wanted) {
         const bool isNewer = NewerRateConverter::IsThere(settings) && chip.family >= 130;
         EXPECT_TRUE(isNewer || OlderRateConverter::IsThere(settings));
         if (isNewer)
@@ -265,6 +270,24 @@ TEST(FrameRateConversion, KeepsTextsAndEdges) {
                 converter.Quality(*converter.output, film, time, hasText ? kTexts : kRightEdge);
             EXPECT_GT(quality, hasText ? 31 : 50) << chip.family << (hasText ? ", texts" : ", edge");
         }
+}
+
+/// Where much of the picture has no motion that could be followed, who wants it smoother gets the rest
+/// smooth.
+TEST(FrameRateConversion, GoesOnLongerWithHigherStrengths) {
+    constexpr Area kCalm{kWidth * 3 / 5 + 48, 16, kWidth - 16, kHeight - 16};
+    TweakTool tool;
+    std::array<double, 2> qualities{};
+    for (const bool isStrong : {false, true}) {
+        tool.Set(0, "FrcStrength", isStrong ? 100 : 0);
+        Converter converter(sim::kChip130, Cadence::TwoForOne, true);
+        const Film film{.discX = 0, .flashing = kWidth * 3 / 5};
+        for (int frame = 0; frame < 16; ++frame) converter.Show(film);
+        qualities[isStrong] =
+            converter.Quality(*converter.output, film, static_cast<float>(converter.newest) - 1.5f, kCalm);
+    }
+    EXPECT_GT(qualities[1], 35);
+    EXPECT_GT(qualities[1], qualities[0] + 10);
 }
 
 /// A cut shows the end of one scene or the beginning of the next, but no mixture.
