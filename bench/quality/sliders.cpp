@@ -165,6 +165,7 @@ struct Slider {
     double (*measure)(const Shown& shown);
     sim::Frame (*spoil)(sim::Frame frame, uint32_t picture) = Keep;
     bool hasFields = false;  ///< films for television
+    bool isDoubled = false;  ///< what is shown between two pictures counts
     bool isWindow = false;   ///< what is shown, in RGB
     bool hasMiddle = false;  ///< where it changes nothing; else its begin comes after off
     Motion motion = Motion::SlowPan;
@@ -304,6 +305,14 @@ const std::vector<Slider>& AllSliders() {
              .measure = FindTruth,
              .hasFields = true,
              .hasMiddle = true},
+            {.name = "smoother motion",
+             .isSimple = false,
+             .before = {Switch("FrameRateConv")},
+             .move = Pick("FRCStrength"),
+             .steps = Range(0, 2, 1),
+             .measure = FindTruth,
+             .isDoubled = true,
+             .unmeasured = 8},
             // It keeps vivid colours away from faces.
             {.name = "skin tones",
              .isSimple = false,
@@ -362,6 +371,10 @@ const std::vector<Slider>& AllSliders() {
 Film MakeFilm(const Slider& slider, const Scene& scene, bool isSpoilt) {
     Film film;
     for (int picture = 0; picture < slider.unmeasured + slider.measured; ++picture) {
+        if (slider.isDoubled) {  // two pictures later
+            film.push_back(scene.At(isSpoilt ? picture : std::max(picture - 1.5, 0.0)));
+            continue;
+        }
         if (slider.hasFields) {  // which are shown one picture later
             film.push_back(isSpoilt ? JoinFields(scene.At(picture), scene.At(picture + 0.5))
                                     : scene.At(std::max(picture - 1, 0)));
@@ -379,7 +392,11 @@ Film Show(Screening& screening, const Slider& slider, const Film& film) {
     Film shown;
     for (size_t i = 0; i < film.size(); ++i) {
         screening.Add(film[i]);
-        sim::Frame picture = slider.hasFields ? screening.ShowField(false) : screening.Show();
+        if (slider.isDoubled) screening.Show({.cadence = mmd::Cadence::TwoForOne, .phase = 1});
+        sim::Frame picture = slider.hasFields ? screening.ShowField(false)
+                             : slider.isDoubled
+                                 ? screening.Show({.cadence = mmd::Cadence::TwoForOne, .phase = 2})
+                                 : screening.Show();
         if (i >= static_cast<size_t>(slider.unmeasured)) shown.push_back(std::move(picture));
     }
     return shown;
