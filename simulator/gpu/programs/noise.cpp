@@ -449,8 +449,9 @@ public:
           blocks_(a.Memory(14)),
           weights_(told.weights),
           noise_(Learn(film)),
-          // What few pictures became counts no more than these, or else the first one's noise would stay.
-          mostOfLast_(std::min((weights_[1] - 1) * (weights_[2] - 1), float(film.count))),
+          // What few pictures became counts no more than these, or else the first one's noise would stay. The
+          // third weight is low where the user wants little, but not nothing.
+          mostOfLast_(std::min((weights_[1] - 1) * std::max(weights_[2] - 1, 1.0f), float(film.count))),
           part_(PartToFilter(noise_)) {}
 
     void Run(uint32_t column, uint32_t row, uint32_t index) const {

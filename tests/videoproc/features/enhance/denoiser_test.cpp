@@ -334,13 +334,13 @@ TEST(BlockDenoiser, StrongerLevelsLeaveLessNoise) {
     ASSERT_EQ(KeepSurface(bed.device, vectors, 64, 1), Status::Ok);
     const BlockMotion motion{*vectors->MainPlane(), 4};
     float last = 0;
-    for (const float level : {0.0f, 0.5f, 1.0f}) {
+    for (const float level : {0.0f, 0.1f, 0.5f, 1.0f}) {
         BlockDenoiser denoiser(bed.device);
         for (int i = 0; i < 12; ++i)
             EXPECT_EQ(denoiser.Denoise(*target, *bed.Noisy(0, false), FindBlockWeights(level), &motion),
                       Status::Ok);
         const float likeness = bed.Likeness(*target, *truth);
-        EXPECT_GT(likeness, last + 0.3f) << level;
+        EXPECT_GT(likeness, last + 1) << level;
         last = likeness;
     }
     const OwnedSurface picture = bed.Noisy(0, false);
