@@ -261,11 +261,11 @@ TEST(SentPictures, KeepTheColorsOfTheirTarget) {
     }
 }
 
-/// Onto two planes, from the lowest layer up.
+/// From the lowest layer up, onto two planes or onto pixels.
 TEST(SentPictures, LieOverEachOtherByTheirNumber) {
     DrawBed bed(sim::kChip130);
     const OwnedSurface film = bed.Dull(90, 150), text = bed.Make(160, 96, SurfaceFormat::ARGB8888),
-                       planes = bed.Target();
+                       planes = bed.Target(), pixels = bed.Make(320, 192, SurfaceFormat::ARGB8888);
     using enum FrameLayer::Kind;
     const auto layerOf = [&](FrameLayer::Kind kind, uint8_t alpha) {
         return FrameLayer{.kind = kind,
@@ -281,32 +281,38 @@ TEST(SentPictures, LieOverEachOtherByTheirNumber) {
     struct Case {
         std::vector<FrameLayer::Kind> layers;
         uint32_t program;
+        float number;  ///< that it is told
         std::vector<float> alphas;
         float keyedAlpha;
         std::vector<float> steps;  ///< of each picture: across and down
     };
-    constexpr float kLow = 51.0f / 255, kHigh = 102.0f / 255;
+    constexpr float kLow = 51.0f / 255, kHigh = 102.0f / 255, kThird = 153.0f / 255, kFourth = 204.0f / 255;
     const Case kCases[] = {
-        {{Video, Plane}, 1256, {kLow, kHigh}, 0, {1 / 320.0f, 1 / 192.0f, .5f / 320, .5f / 192}},
-        {{Plane, Video}, 1258, {kLow}, kHigh, {.5f / 320, .5f / 192, 1 / 320.0f, 1 / 192.0f}},
-        {{Color, Video}, 1259, {}, kHigh, {1 / 320.0f, 1 / 192.0f}},
-        {{Color}, 1260, {}, 0, {}},
-        {{Color, Plane}, 1261, {kHigh}, 0, {.5f / 320, .5f / 192}},
-        {{Plane}, 1262, {kLow}, 0, {.5f / 320, .5f / 192}},
-        {{Plane, Plane}, 1263, {kLow, kHigh}, 0, {.5f / 320, .5f / 192, .5f / 320, .5f / 192}}};
+        {{Video, Plane}, 1256, 53, {kLow, kHigh}, 0, {1 / 320.0f, 1 / 192.0f, .5f / 320, .5f / 192}},
+        {{Plane, Video}, 1258, 55, {kLow}, kHigh, {.5f / 320, .5f / 192, 1 / 320.0f, 1 / 192.0f}},
+        {{Color, Video}, 1259, 56, {}, kHigh, {1 / 320.0f, 1 / 192.0f}},
+        {{Color}, 1260, 57, {}, 0, {}},
+        {{Color, Plane}, 1261, 58, {kHigh}, 0, {.5f / 320, .5f / 192}},
+        {{Plane}, 1262, 59, {kLow}, 0, {.5f / 320, .5f / 192}},
+        {{Plane, Plane}, 1263, 60, {kLow, kHigh}, 0, {.5f / 320, .5f / 192, .5f / 320, .5f / 192}},
+        {{Video, Video, Plane}, 1269, 6, {kLow, kThird}, kHigh, {}},
+        {{Plane, Video, Plane, Plane}, 1274, 11, {kLow, kThird, kFourth}, kHigh, {}},
+        {{Color, Plane, Plane, Plane}, 1223, 20, {kHigh, kThird, kFourth}, 0, {}},
+        {{Plane, Plane, Plane, Plane}, 1227, 24, {kLow, kHigh, kThird, kFourth}, 0, {}}};
     ShaderCompositor compositor(bed.device);
-    for (const auto& [kinds, program, alphas, keyedAlpha, steps] : kCases) {
+    for (const auto& [kinds, program, number, alphas, keyedAlpha, steps] : kCases) {
         SCOPED_TRACE(program);
-        std::vector<FrameLayer> layers{layerOf(kinds[0], 51)};
-        if (kinds.size() > 1) layers.push_back(layerOf(kinds[1], 102));
+        std::vector<FrameLayer> layers;
+        for (const FrameLayer::Kind kind : kinds)
+            layers.push_back(layerOf(kind, static_cast<uint8_t>(51 * (layers.size() + 1))));
         layers[0].replaces = true;
         ComposePlan plan;
-        const auto look = [&](const RawProgram& got) {
+        const auto look = [&, number = number](const RawProgram& got) {
             const std::vector<uint32_t> words = got.Constants(0);
             const auto at = [&](size_t constant, size_t lane) {
                 return AsFloat(words.at(4 * constant + lane));
             };
-            EXPECT_EQ(at(9, 0), float(program - 1203));
+            EXPECT_EQ(at(9, 0), number);
             for (size_t i = 0; i < alphas.size(); ++i) EXPECT_EQ(at(0, i), alphas[i]) << i;
             if (keyedAlpha != 0) {
                 EXPECT_EQ(at(2, 0), 1);
@@ -316,7 +322,8 @@ TEST(SentPictures, LieOverEachOtherByTheirNumber) {
             for (size_t i = 0; i < 4 && kinds[0] == Color; ++i) EXPECT_EQ(at(1, i), kColor[i]) << i;
             for (size_t i = 0; i < steps.size(); ++i) EXPECT_FLOAT_EQ(at(13 + i / 2, i % 2), steps[i]) << i;
         };
-        const auto draw = [&] { return compositor.Draw(plan.Make(layers, {.target = *planes}, compositor)); };
+        VideoSurface& target = kinds.size() > 2 ? *pixels : *planes;
+        const auto draw = [&] { return compositor.Draw(plan.Make(layers, {.target = target}, compositor)); };
         EXPECT_EQ(bed.Watch(program, draw, look), (std::vector<uint32_t>{program}));
     }
 }
