@@ -86,6 +86,10 @@ uint32_t GetFormatComponentBits(HwFormat format);
 /// The elements of `target` that cover `count` elements of `source`.
 uint32_t ConvertCountBetweenFormats(uint32_t count, HwFormat target, HwFormat source);
 
+/// What applications hand decoders: no picture.
+constexpr bool IsDecoderInput(SurfaceFormat format) {
+    return format >= SurfaceFormat::MacroBlockData && format <= SurfaceFormat::FilmGrainBuffer;
+}
 bool IsYuv(SurfaceFormat format);
 bool IsRgb(SurfaceFormat format);
 /// Four bytes, blue first.

@@ -10,7 +10,7 @@ class ProcessorView final : public HostedObject {
 public:
     template <typename Arguments>
     explicit ProcessorView(const Arguments& arguments)
-        : resource_(FindAt<DxxVideoSurface>(arguments.resource)),
+        : resource_(FindPictures(arguments.resource)),
           slice_(arguments.slice),
           count_(arguments.count),
           frameTime_(FrameTimeOf(arguments.enumerator)) {}
@@ -24,6 +24,8 @@ public:
     int64_t FrameTime() const { return frameTime_; }
 
 private:
+    /// Null for what holds none.
+    static DxxVideoSurface* FindPictures(const Ticket* place);
     static int64_t FrameTimeOf(const Ticket* enumerator);
 
     const Ref<DxxVideoSurface> resource_;

@@ -48,8 +48,7 @@ uint32_t HostFormat(SurfaceFormat format) {
         case NV12Stacked:
             return SurfaceFormatToD3dFormat(NV12);
         default:
-            return format >= MacroBlockData && format <= FilmGrainBuffer ? 0
-                                                                         : SurfaceFormatToD3dFormat(format);
+            return IsDecoderInput(format) ? 0 : SurfaceFormatToD3dFormat(format);
     }
 }
 

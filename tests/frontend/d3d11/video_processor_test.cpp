@@ -646,6 +646,18 @@ TEST(VideoProcessor, RefusesYuvWithAlpha) {
     EXPECT_EQ(app.Blit(screen, {film}), 0u);
 }
 
+/// Its bytes are no picture, and fewer than one has.
+TEST(VideoProcessor, RefusesTheInputOfDecoders) {
+    Application app;
+    const sim::SurfaceHandle data = app.device.CreateSurface(
+        {.width = 4096, .height = 1, .format = sim::kBitstream, .use = sim::Use::CompressedBuffer});
+    const Ticket *const screen = app.Output(app.Surface(sim::kArgb8888, 0)),
+                 *const film = app.Input(app.Surface(sim::kNv12, 180));
+    EXPECT_EQ(app.Blit(screen, {app.Input(data)}), kFailed);
+    EXPECT_EQ(app.Blit(screen, {film, app.Input(data)}), kFailed);
+    EXPECT_EQ(app.Blit(app.Output(data), {film}), kFailed);
+}
+
 TEST(VideoProcessor, RefusesSurfacesOfOtherDevices) {
     Application app;
     sim::Dx11Device& other = app.bed.OpenDx11();
