@@ -56,11 +56,15 @@ void ProcessDetach() {
 }
 
 void HostCallbacks::TakeFrom(const MmdllHostRecord& record) {
-    const auto takeIfSet = [](auto& kept, auto given) {
-        if (given) kept = given;
+    // What stays the same isn't written: devices may be calling it.
+    const auto take = [](auto& kept, auto given) {
+        if (kept != given) kept = given;
+    };
+    const auto takeIfSet = [take](auto& kept, auto given) {
+        if (given) take(kept, given);
     };
 
-    HostDeviceFromHandle = record.HostDeviceFromHandle;
+    take(HostDeviceFromHandle, record.HostDeviceFromHandle);
     takeIfSet(HostCreateResource, record.HostCreateResource);
     takeIfSet(HostDestroyResource, record.HostDestroyResource);
     takeIfSet(HostLockAllocation, record.HostLockAllocation);
@@ -68,8 +72,8 @@ void HostCallbacks::TakeFrom(const MmdllHostRecord& record) {
     takeIfSet(HostColorFill, record.HostColorFill);
     takeIfSet(HostBlt, record.HostBlt);
     if (record.HostQueryAllocationInfo) {
-        HostQueryAllocationInfo = record.HostQueryAllocationInfo;
-        queriesExtendedHandles = record.HostAddAllocationRefEx != nullptr;
+        take(HostQueryAllocationInfo, record.HostQueryAllocationInfo);
+        take(queriesExtendedHandles, record.HostAddAllocationRefEx != nullptr);
     }
     takeIfSet(HostSetColorConversion, record.HostSetColorConversion);
     takeIfSet(HostAcquireCommandBuffer, record.HostAcquireCommandBuffer);
@@ -78,22 +82,22 @@ void HostCallbacks::TakeFrom(const MmdllHostRecord& record) {
     takeIfSet(HostCommitCommandBuffer, record.HostCommitCommandBuffer);
     takeIfSet(HostCreateContext, record.HostCreateContext);
     if (record.HostDestroyContext) {
-        HostDestroyContext = record.HostDestroyContext;
-        HostAcquireObject = record.HostAcquireObject;
+        take(HostDestroyContext, record.HostDestroyContext);
+        take(HostAcquireObject, record.HostAcquireObject);
     }
     takeIfSet(HostCreateObject, record.HostCreateObject);
     takeIfSet(HostDestroyObject, record.HostDestroyObject);
     takeIfSet(HostReleaseObject, record.HostReleaseObject);
-    HostEscape = record.HostEscape;
+    take(HostEscape, record.HostEscape);
     takeIfSet(HostSetAllocationProperty, record.HostSetAllocationProperty);
     takeIfSet(HostAddAllocationRefEx, record.HostAddAllocationRefEx);
     takeIfSet(HostGetCommandBufferSize, record.HostGetCommandBufferSize);
-    HostGetStateWord = record.HostGetStateWord;
+    take(HostGetStateWord, record.HostGetStateWord);
     takeIfSet(HostLockAllocationEx, record.HostLockAllocationEx);
     if (record.HostQueryContextInfo) {
-        HostQueryContextInfo = record.HostQueryContextInfo;
-        HostCreateSyncObject = record.HostCreateSyncObject;
-        HostDestroySyncObject = record.HostDestroySyncObject;
+        take(HostQueryContextInfo, record.HostQueryContextInfo);
+        take(HostCreateSyncObject, record.HostCreateSyncObject);
+        take(HostDestroySyncObject, record.HostDestroySyncObject);
     }
     takeIfSet(HostAddAllocationRefEx2, record.HostAddAllocationRefEx2);
     takeIfSet(HostCreateContextEx, record.HostCreateContextEx);

@@ -55,6 +55,7 @@ struct ProcessState {
     TicketTable tickets;
     CapabilityProvider capabilityProvider;
     EngineIdTable engineIds;
+    platform::Mutex handOverLock;
     HostCallbacks host;
     DxxCallbacks dxxHost;
     MarkerWords markerWords;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <mutex>
 #include <utility>
 
 #include "frontend/d3d9/dx9_device.h"
@@ -28,7 +29,8 @@ template <MmdllHostRecord::OverlayCall MmdllHostRecord::*kCallback>
 void ExchangeOverlayCall(MmdllHostRecord& record, HostCallbacks& kept) {
     // A record that was handed over before has the forwarder already, which must not forward to itself.
     if (!(record.*kCallback) || record.*kCallback == HostOverlayForwarder<kCallback>) return;
-    kept.*kCallback = std::exchange(record.*kCallback, HostOverlayForwarder<kCallback>);
+    const auto given = std::exchange(record.*kCallback, HostOverlayForwarder<kCallback>);
+    if (kept.*kCallback != given) kept.*kCallback = given;
 }
 
 uint32_t MmdIsOverlayFormat(AdapterCore* adapter, uint32_t format, uint32_t resourceFlags) {
@@ -56,12 +58,15 @@ void mmdllInitUMDFuncs(mmd::MmdllHostRecord* record, mmd::MmdllEntryTable* table
     const ProcessUse process;
     if (!record || !table || !process) return;
 
-    ProcessState* const state = ProcessState::Get();
-    state->host.TakeFrom(*record);
-    ExchangeOverlayCall<&MmdllHostRecord::HostCreateOverlay>(*record, state->host);
-    ExchangeOverlayCall<&MmdllHostRecord::HostDestroyOverlay>(*record, state->host);
-    ExchangeOverlayCall<&MmdllHostRecord::HostUpdateOverlay>(*record, state->host);
-    ExchangeOverlayCall<&MmdllHostRecord::HostFlipOverlay>(*record, state->host);
+    {
+        ProcessState* const state = ProcessState::Get();
+        const std::scoped_lock lock(state->handOverLock);
+        state->host.TakeFrom(*record);
+        ExchangeOverlayCall<&MmdllHostRecord::HostCreateOverlay>(*record, state->host);
+        ExchangeOverlayCall<&MmdllHostRecord::HostDestroyOverlay>(*record, state->host);
+        ExchangeOverlayCall<&MmdllHostRecord::HostUpdateOverlay>(*record, state->host);
+        ExchangeOverlayCall<&MmdllHostRecord::HostFlipOverlay>(*record, state->host);
+    }
 
     MmdllEntryTable entries;
     entries.size = sizeof(entries);

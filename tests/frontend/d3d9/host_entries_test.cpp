@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
+#include <thread>
 
 #include "mmd/host_interface.h"
 #include "module/library_entry.h"
 #include "module/process_state.h"
+#include "simulator/host/dx9_callbacks.h"
 #include "simulator/host/testbed.h"
 
 namespace mmd::host_entries_test {
@@ -71,6 +73,21 @@ TEST_F(HandOver, ForwardsTheHostsOverlayCalls) {
     MmdllHostRecord empty;
     mmdllInitUMDFuncs(&empty, &table_);
     EXPECT_EQ(record_.HostDestroyOverlay(41, nullptr), 42u);
+}
+
+/// Parts of a program may each load the library.
+TEST(HostEntries, AreHandedOverWhileDevicesWork) {
+    sim::Testbed bed;
+    sim::Dx9Device& device = bed.OpenDx9();
+    std::thread other([&] {
+        for (int i = 0; i < 100; ++i) {
+            MmdllHostRecord record = sim::Dx9Callbacks(bed.faults);
+            MmdllEntryTable table;
+            mmdllInitUMDFuncs(&record, &table);
+        }
+    });
+    for (int i = 0; i < 100; ++i) device.DestroySurface(device.CreateSurface({.width = 64, .height = 64}));
+    other.join();
 }
 
 TEST(HostEntries, KnowWhichFormatsAnOverlayShows) {
