@@ -125,9 +125,12 @@ TEST(LoadedLibrary, StaysForThreadsThatCloseIt) {
             void* const signal = application.Make(0xA0002, application.MakeContext());
             constexpr int32_t kSubmitted = 2;
             using Callback = void (*)(void*, int32_t, void*);
-            EXPECT_EQ(application.Call(0xA0006, signal, kSubmitted, static_cast<Callback>(call), &close,
-                                       uint64_t{0}),
-                      0);
+            // The callback may come on this thread, for which the library stays until it ends.
+            std::thread([&] {
+                EXPECT_EQ(application.Call(0xA0006, signal, kSubmitted, static_cast<Callback>(call), &close,
+                                           uint64_t{0}),
+                          0);
+            }).join();
             const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
             while ((!isClosed || IsInMemory()) && std::chrono::steady_clock::now() < end)
                 std::this_thread::sleep_for(std::chrono::milliseconds(1));
