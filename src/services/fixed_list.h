@@ -14,9 +14,12 @@ public:
     constexpr FixedList(std::initializer_list<T> items) {
         for (const T& item : items) push_back(item);
     }
-    constexpr void push_back(const T& item) {
-        items_.at(count_) = item;
+    constexpr void push_back(const T& item) { emplace_back() = item; }
+    /// An item to be filled in.
+    constexpr T& emplace_back() {
+        T& item = items_.at(count_);
         ++count_;
+        return item;
     }
 
     constexpr const T* begin() const { return items_.data(); }

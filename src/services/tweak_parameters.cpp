@@ -33,7 +33,6 @@ TweakParameters::TweakParameters(const Settings& settings) {
 TweakParameters::~TweakParameters() = default;
 
 std::optional<float> TweakParameters::Find(std::string_view name) const {
-    if (!block_) return std::nullopt;
     const std::scoped_lock lock(*block_);
     TuningEntry entry;
     for (auto rest = block_->Data(); ReadRecord(rest, entry); rest = rest.subspan(sizeof(entry))) {
@@ -44,21 +43,12 @@ std::optional<float> TweakParameters::Find(std::string_view name) const {
     return std::nullopt;
 }
 
-float TweakParameters::GetFloat(std::string_view name, float fallback) const {
-    return Find(name).value_or(fallback);
-}
-
-bool TweakParameters::GetBool(std::string_view name, bool fallback) const {
-    const auto value = Find(name);
-    return value ? *value > 0 : fallback;
-}
-
-uint32_t TweakParameters::GetUInt(std::string_view name, uint32_t fallback) const {
+uint32_t TweakParameters::FindUInt(std::string_view name, uint32_t fallback) const {
     const auto value = Find(name);
     return value ? static_cast<uint32_t>(Truncate<int32_t>(*value)) : fallback;
 }
 
-int64_t TweakParameters::GetInt64(std::string_view name, uint32_t fallback) const {
+int64_t TweakParameters::FindInt64(std::string_view name, uint32_t fallback) const {
     const auto value = Find(name);
     return value ? Truncate<int64_t>(*value) : fallback;
 }

@@ -194,7 +194,7 @@ CscMatrix::CscMatrix(ColorConversion conversion, const ColorControls& colors) : 
         adjusted[i] = {colors.contrast * y, (cosine * u - sine * v) * color, (cosine * v + sine * u) * color};
     }
     // Contrast leaves black where it is.
-    const float kept = HasStudioRgb(conversion) ? kBlack * (1 - colors.contrast) : 0;
+    const float kept = colors.contrast != 1 && HasStudioRgb(conversion) ? kBlack * (1 - colors.contrast) : 0;
     for (size_t row = 0; row < rows_.size(); ++row) {
         if (IsToRgb(conversion)) {
             const auto& [y, u, v] = adjusted[row];

@@ -8,12 +8,12 @@
 #include "module/device_base.h"
 #include "module/device_services.h"
 #include "services/settings.h"
-#include "services/tweak_parameters.h"
 
 namespace mmd {
 
 FeatureSettings::FeatureSettings(GpuDevice& device)
     : device_(device),
+      tweaks_(TweaksOf(device)),
       choices_(PanelOf(device).GetUserChoices()),
       strengths_(PanelOf(device).GetStrengths()) {}
 
@@ -35,18 +35,6 @@ bool FeatureSettings::UsesLargePrograms() const { return QualityOf(device_).Uses
 bool FeatureSettings::WatchesForShake() const { return QualityOf(device_).WatchesForShake(); }
 bool FeatureSettings::UsesComputeShaders() const {
     return SettingsOf(device_).IsOn(Setting::EnableComputeShaders);
-}
-
-bool FeatureSettings::Tuned(std::string_view name, bool fallback) const {
-    return TweaksOf(device_).GetBool(name, fallback);
-}
-
-uint32_t FeatureSettings::Tuned(std::string_view name, uint32_t fallback) const {
-    return TweaksOf(device_).GetUInt(name, fallback);
-}
-
-float FeatureSettings::Tuned(std::string_view name, float fallback) const {
-    return TweaksOf(device_).GetFloat(name, fallback);
 }
 
 bool FeatureSettings::HasKernels(std::initializer_list<KernelName> kernels) const {

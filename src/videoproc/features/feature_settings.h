@@ -7,6 +7,7 @@
 #include "capability/control_panel.h"
 #include "capability/engine/vq_feature.h"
 #include "programs/shaders/names.h"
+#include "services/tweak_parameters.h"
 
 namespace programs {
 enum class KernelName : uint32_t;
@@ -52,9 +53,9 @@ public:
     bool UsesComputeShaders() const;
 
     // Values that a tool of the developers may change.
-    bool Tuned(std::string_view name, bool fallback) const;
-    uint32_t Tuned(std::string_view name, uint32_t fallback) const;
-    float Tuned(std::string_view name, float fallback) const;
+    bool Tuned(std::string_view name, bool fallback) const { return tweaks_.GetBool(name, fallback); }
+    uint32_t Tuned(std::string_view name, uint32_t fallback) const { return tweaks_.GetUInt(name, fallback); }
+    float Tuned(std::string_view name, float fallback) const { return tweaks_.GetFloat(name, fallback); }
 
     // A feature counts as off on GPUs that lack one of its programs.
     bool HasKernels(std::initializer_list<KernelName> kernels) const;
@@ -62,6 +63,7 @@ public:
 
 private:
     GpuDevice& device_;
+    const TweakParameters& tweaks_;
     const UserChoices choices_;
     const FeatureStrengths strengths_;
 };

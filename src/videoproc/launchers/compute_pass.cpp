@@ -15,15 +15,16 @@ ComputePass& ComputePass::Constants(std::initializer_list<ConstantRegister> regi
 }
 
 ComputePass& ComputePass::Constants(const ConstantList& registers) {
-    std::array<std::byte, sizeof(Block::bytes)> bytes{};
-    WriteConstantRegisters(bytes, registers);
-    return AddBlock(std::span(bytes).first(CountConstantRegisters(registers) * kRegister));
+    Block& block = constants_.emplace_back();
+    WriteConstantRegisters(block.bytes, registers);
+    block.size = CountConstantRegisters(registers) * kRegister;
+    return *this;
 }
 
 ComputePass& ComputePass::AddBlock(std::span<const std::byte> bytes) {
-    Block block{.size = bytes.size()};
+    Block& block = constants_.emplace_back();
     std::ranges::copy(bytes, block.bytes.begin());
-    constants_.push_back(block);
+    block.size = bytes.size();
     return *this;
 }
 

@@ -201,13 +201,13 @@ Status HistogramContrast::WriteTable(const HistogramContrastSettings& settings) 
     for (size_t i = 0; i < lumas.size(); ++i) {
         const auto sum =
             static_cast<float>(curve[4 * i] + curve[4 * i + 1] + curve[4 * i + 2] + curve[4 * i + 3]);
-        float luma = static_cast<float>(i) / 255;
-        if (settings.adjustsContrast) luma = std::min(((sum + 2) * 0.25f + 2) / 1020, 1.0f);
-        if (settings.gamma != 1)
-            luma = settings.keepsHue && !settings.hasFullRange ? RaiseStudioLuma(luma, settings.gamma)
-                                                               : std::pow(luma, settings.gamma);
-        lumas[i] = luma;
+        lumas[i] = settings.adjustsContrast ? std::min(((sum + 2) * 0.25f + 2) / 1020, 1.0f)
+                                            : static_cast<float>(i) / 255;
     }
+    const bool isStudio = settings.keepsHue && !settings.hasFullRange;
+    if (settings.gamma != 1)
+        for (float& luma : lumas)
+            luma = isStudio ? RaiseStudioLuma(luma, settings.gamma) : std::pow(luma, settings.gamma);
     return WriteBytes(*table_, std::as_bytes(std::span(lumas)));
 }
 
