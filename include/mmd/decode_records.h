@@ -22,7 +22,8 @@ struct HostRate {
     uint32_t denominator = 0;
 };
 
-/// For `DeviceEntry::CreateDecodeDevice`.
+/// For `DeviceEntry::CreateDecodeDevice`. A GPU that lacks the codec takes it all the same, and then refuses
+/// each picture with 0x8000FFFF: `HostCapsQuery::DecodeGuids` lists what it has.
 struct HostDecodeDeviceRequest {
     const Guid* profile = nullptr;
     uint32_t width = 0;
