@@ -16,10 +16,10 @@ static_assert(sizeof(MonitorDatagramHeader) == 16);
 
 /// What a link is for. Others than these send their messages as they are.
 enum class MonitorMessageKind : uint32_t {
-    SystemState = 1,
+    SystemState = 1,  ///< what "GeneratePAMessages" gives
     Second = 2,
     Fourth = 4,
-    Performance = 5,
+    Performance = 5,  ///< what "RealTimeMonitoring" gives
     First65536 = 65537,
     Second65536 = 65538,
 };
