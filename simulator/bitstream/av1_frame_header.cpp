@@ -225,6 +225,20 @@ private:
         header_.segmentation.segments = primary->segmentation.segments;
     }
 
+    /// Tiles of the same size, but for the last one.
+    static std::vector<uint32_t> SplitEvenly(uint32_t count, uint32_t log2) {
+        const uint32_t size = (count + (1u << log2) - 1) >> log2;
+        std::vector<uint32_t> sizes;
+        for (uint32_t at = 0; at < count; at += size) sizes.push_back(std::min(size, count - at));
+        return sizes;
+    }
+    /// Beyond `to` if none gives these sizes.
+    static uint32_t FindEven(const std::vector<uint32_t>& sizes, uint32_t count, uint32_t from, uint32_t to) {
+        uint32_t log2 = from;
+        while (log2 <= to && SplitEvenly(count, log2) != sizes) ++log2;
+        return log2;
+    }
+
     void TileLayout() {
         constexpr uint32_t kMostTiles = 64, kWidestTile = 4096, kLargestTile = 4096 * 2304;
         const uint32_t log2Size = sequence_.largeSuperblocks ? 7 : 6, round = (1u << log2Size) - 1;
@@ -235,24 +249,32 @@ private:
         const uint32_t least = std::max(leastColumns, Log2Up(largest, rows * columns));
         Tiles& tiles = header_.tiles;
 
-        bool uniform = false;  // what is written says each tile's size
+        const uint32_t mostColumns = Log2Up(1, std::min(columns, kMostTiles)),
+                       mostRows = Log2Up(1, std::min(rows, kMostTiles));
+        const auto leastRowsFor = [least](uint32_t log2) { return least > log2 ? least - log2 : 0; };
+
+        bool uniform = false;
+        uint32_t log2Columns = 0, log2Rows = 0;
+        if (Coder::kWrites) {
+            // Lists of sizes can't say all that this form can.
+            log2Columns = FindEven(tiles.columns, columns, leastColumns, mostColumns);
+            log2Rows = FindEven(tiles.rows, rows, leastRowsFor(log2Columns), mostRows);
+            uniform = log2Columns <= mostColumns && log2Rows <= mostRows;
+        }
         coder_.Flag(uniform);
         if (uniform) {
-            const auto split = [this](std::vector<uint32_t>& sizes, uint32_t count, uint32_t from,
-                                      uint32_t to) {
-                uint32_t log2 = from;
-                for (bool more = true; log2 < to; ++log2) {
+            const auto split = [this](uint32_t& log2, uint32_t from, uint32_t to) {
+                const uint32_t wanted = log2;
+                for (log2 = from; log2 < to; ++log2) {
+                    bool more = log2 < wanted;
                     coder_.Flag(more);
                     if (!more) break;
                 }
-                const uint32_t size = (count + (1u << log2) - 1) >> log2;
-                sizes.clear();
-                for (uint32_t at = 0; at < count; at += size) sizes.push_back(std::min(size, count - at));
-                return log2;
             };
-            const uint32_t log2 =
-                split(tiles.columns, columns, leastColumns, Log2Up(1, std::min(columns, kMostTiles)));
-            split(tiles.rows, rows, least > log2 ? least - log2 : 0, Log2Up(1, std::min(rows, kMostTiles)));
+            split(log2Columns, leastColumns, mostColumns);
+            split(log2Rows, leastRowsFor(log2Columns), mostRows);
+            tiles.columns = SplitEvenly(columns, log2Columns);
+            tiles.rows = SplitEvenly(rows, log2Rows);
         } else {
             const auto list = [this](std::vector<uint32_t>& sizes, uint32_t count, uint32_t most) {
                 size_t i = 0;

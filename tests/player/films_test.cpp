@@ -38,7 +38,7 @@ TEST(Films, ComeOutAsCoded) {
                              "av1_still.av1",        "jpeg_422_rows.mjpeg",
                              "mpeg4_packed.m4v",     "vc1_fields.vc1",
                              "h264_entries.h264",    "h264_interlaced_sizes.h264",
-                             "h264_grey.h264"}) {
+                             "h264_grey.h264",       "av1_wide.av1"}) {
         const Film& film = Film::Get(name);
         bool wasOnDx11 = false;
         for (const sim::Chip& chip : kForms) {

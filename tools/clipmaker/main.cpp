@@ -277,6 +277,11 @@ std::vector<Clip> Clips(const fs::path& folder) {
                              .lookahead = 0,
                              .errorResilient = true});
          }},
+        {"av1_wide.av1",  // each row of tiles has two of them, and more height than a list could give it
+         [] {
+             return CodeAv1({"AV1 WIDE", Street, 4160, 128, 2},
+                            {.options = "cpu-used=6 cq-level=40 sb-size=64"});
+         }},
         {"av1_still.av1",
          [] {
              return CodeAv1({"AV1 STILL", Harbour, 321, 181, 1}, {.options = "cpu-used=6 cq-level=30"});
