@@ -59,7 +59,7 @@ TEST(Av1Decoder, FindsTilesOfAllCalls) {
     ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
     ASSERT_EQ(stream.SendParameters(), Status::Ok);
     const HostAv1Tile first[] = {{.offset = 5, .bytes = 0, .column = 1}, {.offset = 2, .bytes = 98}};
-    const HostAv1Tile second[] = {{.offset = 1, .bytes = 99, .column = 1}, {.bytes = 7, .row = 128}};
+    const HostAv1Tile second[] = {{.offset = 1, .bytes = 99, .column = 1}};
     ASSERT_EQ(stream.SendTiles(first), Status::Ok);
     ASSERT_EQ(stream.SendTiles(second), Status::Ok);
     ASSERT_EQ(stream.End(), Status::Ok);
@@ -71,6 +71,16 @@ TEST(Av1Decoder, FindsTilesOfAllCalls) {
     constexpr size_t kPicture = 40 + 4 * 16;
     const sim::ByteView message = stream.Look(DecodeBuffer::Message);
     EXPECT_EQ(ReadU32(message, kPicture + 164), 320u) << "half the pitch";
+}
+
+/// The engine's message has room for 256.
+TEST(Av1Decoder, RefusesMoreTilesThanTheEngineKnows) {
+    Stream stream;
+    ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+    ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
+    ASSERT_EQ(stream.SendParameters(), Status::Ok);
+    EXPECT_EQ(stream.SendTiles(std::array{HostAv1Tile{.bytes = 7, .row = 127, .column = 1}}), Status::Ok);
+    EXPECT_EQ(stream.SendTiles(std::array{HostAv1Tile{.bytes = 7, .row = 128}}), Status::Failed);
 }
 
 /// The engine would look for it where the last picture had its own.

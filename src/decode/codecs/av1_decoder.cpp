@@ -79,7 +79,8 @@ Status Av1Decoder::ProcessBitstream(std::span<const std::byte> bitstream,
         if (tile.bytes == 0) continue;
         if (uint64_t{tile.offset} + tile.bytes > bitstream.size()) return Status::Failed;
         const size_t place = size_t{tile.row} * record_.tileColumns + tile.column;
-        if (place < record_.tiles.size()) record_.tiles[place] = {tile.offset + bitstreamBytes_, tile.bytes};
+        if (place >= record_.tiles.size()) return Status::Failed;  // the engine knows no more
+        record_.tiles[place] = {tile.offset + bitstreamBytes_, tile.bytes};
     }
     AppendBitstream(bitstream);
     return Status::Ok;
