@@ -262,8 +262,8 @@ TEST(Instruments, WatchAPlayer) {
                   reported[frame]);
     }
     const std::string pictures = computer.folder.Read("CounterPictures.csv");
-    // The instruments start with the first frame, and one picture came before it.
-    EXPECT_TRUE(pictures.ends_with("," + std::to_string(kPictures - 1) + "\r\n")) << pictures;
+    // A line each below the heading. The instruments start with the first frame, and one picture came before it.
+    EXPECT_EQ(std::ranges::count(pictures, '\n'), 1 + kPictures - 1) << pictures;
 }
 
 TEST(Instruments, ReportWhatTheGpuHasDoneByThen) {
