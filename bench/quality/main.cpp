@@ -305,7 +305,7 @@ double Judge(const Options& options, const Feature& feature, const std::vector<S
 }
 
 int CountMeasured(const Options& options, Way way) {
-    if (options.looksForPulses) return 16;
+    if (options.looksForPulses) return 10;  // before fast pans turn back
     switch (way) {
         case Way::Enlarged:
         case Way::Reduced:

@@ -185,8 +185,9 @@ Status Denoiser::DenoiseFields(FieldWindow& window, const DenoiseSettings& setti
         fieldCount_ = 1;
         return Status::Ok;
     }
-    // The field before the last one has the same lines.
-    const Weights weights = WeightsFor(ThresholdOf(LevelFor(settings), MiddleForFields(*luma)));
+    // The field before the last one has the same lines, but the second field has none before it.
+    const Weights weights =
+        count == 1 ? kCopy : WeightsFor(ThresholdOf(LevelFor(settings), MiddleForFields(*luma)));
     status = RunFilter(device_, {FrameOf(fields_[0]), *next, FrameOf(fields_[1])}, weights);
     if (status != Status::Ok) return status;
     std::ranges::rotate(fields_, fields_.begin() + 1);

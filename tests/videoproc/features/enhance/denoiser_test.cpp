@@ -180,6 +180,29 @@ TEST_P(DenoiserTest, HandsDenoisedFieldsToTheDeinterlacer) {
     EXPECT_EQ(window.fields, before.fields);
 }
 
+TEST_P(DenoiserTest, StartsFineTexturesWithoutLinesOfTheOtherField) {
+    const OwnedSurface picture = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+    uint32_t random = 1;
+    for (uint32_t y = 0; y < kHeight; ++y)
+        for (std::byte& pixel : bed.Row(*picture, 0, y)) {
+            random = random * 1664525 + 1013904223;
+            pixel = std::byte(100 + (random >> 24) % 24);
+        }
+    for (size_t field = 0; field < 8; ++field) {
+        const FieldWindow window =
+            FieldBed::Around({picture.get(), picture.get(), picture.get()}, field % 2 != 0);
+        FieldWindow denoised = window;
+        EXPECT_EQ(denoiser.DenoiseFields(denoised, kUsual), Status::Ok);
+        if (denoised.fields == window.fields) continue;
+        int differences = 0;
+        for (uint32_t y = 0; y < kHeight / 2; ++y)
+            for (uint32_t x = 0; x < kWidth; ++x)
+                differences += bed.At(denoised.At(0)->Surface(), 0, x, y) !=
+                               bed.At(*picture, 0, x, 2 * y + uint32_t(field % 2));
+        EXPECT_EQ(differences, 0) << field;
+    }
+}
+
 TEST_P(DenoiserTest, KeepsFieldsInTheirPlacesWhereOneWasRefused) {
     constexpr std::array kLines{std::byte{60}, std::byte{180}};  // even and odd ones
     std::array<OwnedSurface, 3> pictures;
