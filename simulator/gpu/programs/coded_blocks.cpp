@@ -47,7 +47,7 @@ float FindCodingNoise(const ByteRows& luma) {
     const float edges = std::max(FindBlockEdges(across), FindBlockEdges(down));
     if (edges >= kCoded) return 1;
     // Blocks of films that were scaled up are larger, but those films are soft.
-    constexpr float kSharp = 0.15f, kSoft = 0.35f;
+    constexpr float kSharp = 0.3f, kSoft = 0.45f;
     const float softness = LookAt(luma).softness;
     return std::clamp(std::max((edges - kClean) / (kCoded - kClean), (softness - kSharp) / (kSoft - kSharp)),
                       0.0f, 1.0f);

@@ -241,13 +241,15 @@ TEST(MosquitoNoiseReducer, StrongerLevelsLeaveLessRinging) {
         EXPECT_GT(bed.Likeness(*target, *truth), last + 0.3f) << strength;
         last = bed.Likeness(*target, *truth);
     }
-    // Textures are no ringing, also where there are edges.
-    for (const float edge : {0.0f, 0.5f}) {
-        const OwnedSurface texture =
-            bed.Draw([&](int x, int y) { return std::lerp(Grain(x, y), Bar(x, y, 0), edge); });
-        ASSERT_EQ(reducer.Run(bed.Step(*target, *texture)), Status::Ok);
-        EXPECT_EQ(bed.Likeness(*target, *texture), 99) << edge;
-    }
+    // Textures are no ringing, also where there are edges. Not all cameras are as sharp.
+    for (const float softness : {0.0f, 0.6f})
+        for (const float edge : {0.0f, 0.25f, 0.5f}) {
+            const OwnedSurface texture = bed.Draw([&](int x, int y) {
+                return std::lerp(std::lerp(Grain(x, y), SoftGrain(x, y), softness), Bar(x, y, 0), edge);
+            });
+            ASSERT_EQ(reducer.Run(bed.Step(*target, *texture)), Status::Ok);
+            EXPECT_EQ(bed.Likeness(*target, *texture), 99) << softness << " " << edge;
+        }
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
