@@ -51,7 +51,7 @@ static_assert(sizeof(HostPowerEvent) == 532);
 static_assert(offsetof(HostPowerEvent, isQualityTold) == 288);
 
 /// The user has chosen something in the control panel. The library asks the kernel-mode driver for the rows
-/// that the panel shows; these are the choices that no row holds.
+/// that the panel shows, with their sliders. What is said here counts where the panel has no row for it.
 struct HostVideoSettings {
     enum Enabled : uint32_t {
         kDenoise = 1 << 0,

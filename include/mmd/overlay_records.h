@@ -254,10 +254,13 @@ static_assert(sizeof(OverlayFlipAnswer) == 32);
 
 /// For `driver_escape::kOverlayAbilities`.
 struct OverlayAbilitiesRecord {
+    /// What the display finds behind a flip in the graphics stream: the plane's state, plain or in a record.
+    enum Ability : uint32_t { kTakesStates = 1, kTakesRecords = 2 };
+
     uint32_t size = sizeof(OverlayAbilitiesRecord);
     uint32_t reserved4 = 0;  ///< 12 in the question
     uint32_t reserved8 = 0;
-    uint32_t abilities = 0;
+    uint32_t abilities = 0;  ///< `Ability`
     uint32_t reserved16[4]{};
 };
 static_assert(sizeof(OverlayAbilitiesRecord) == 32 && offsetof(OverlayAbilitiesRecord, abilities) == 12);

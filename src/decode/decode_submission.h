@@ -8,7 +8,7 @@ namespace mmd {
 
 class VideoSurface;
 
-/// The buffers that go to the engine with a message. The numbers are those by which the submitters know them.
+/// The buffers that go to the engine with a message. It knows them by other numbers, which the submitter has.
 enum class DecodeBuffer : uint8_t {
     Message = 0,
     Bitstream = 1,

@@ -56,8 +56,10 @@ public:
 
     virtual Status BeginPicture() = 0;
     virtual Status ExecuteBuffers(std::span<const HostBuffer> buffers) = 0;
-    /// 3 (`kPictureIncomplete`): the host sent too little, so there is nothing to submit.
+    /// Writes the picture's message. 3 (`kPictureIncomplete`): the host sent too little, so there is nothing
+    /// to submit.
     virtual Status EndPicture(VideoSurface& output) = 0;
+    /// Fills a submission with that message and with all buffers that go along.
     virtual Status BuildDecodeMessage(DecodeSubmission& submission) = 0;
     /// The picture that ended last was not submitted after all.
     void WithdrawPicture() { feedback_.DropNewest(); }

@@ -30,13 +30,13 @@ constexpr uint32_t kOwnContext = 0x80;
 constexpr uint32_t PowerStateFlags(uint32_t handle) { return (handle & 0x1F) << 1; }
 
 constexpr uint32_t EncoderFlags(EngineKind kind) {
-    switch (static_cast<uint32_t>(kind)) {
-        case 6:
-        case 11:
+    switch (kind) {
+        case EngineKind::OldDisplayEncode:
+        case EngineKind::Encode11:
             return 0x1;
-        case 9:
+        case EngineKind::DisplayEncode:
             return 0x100;
-        case 10:
+        case EngineKind::Encode10:
             return 0x40;
         default:
             return 0;

@@ -58,7 +58,7 @@ void CommandWriter::WriteDwords(std::span<const uint32_t> dwords) {
 }
 
 void CommandWriter::TagPass(uint32_t bit) {
-    if (bit < dirtyRegisters_.size()) dirtyRegisters_.set(bit);
+    if (bit < passTags_.size()) passTags_.set(bit);
 }
 
 bool CommandWriter::WriteFenceMarker(uint32_t value) {
@@ -83,7 +83,7 @@ void CommandWriter::AbortCommands() {
     context_->DropBuffer();
     isCut_ = streamOpen_;
     EndSequence();
-    dirtyRegisters_.reset();
+    passTags_.reset();
     tag_ = {};
 }
 
@@ -103,14 +103,14 @@ void CommandWriter::SubmitAndTime() {
         Kind() == EngineKind::Graphics && !HasSequence() ? &device_.GetPerfMonitor() : nullptr;
     if (monitor) monitor->BeforeFlush();
     if (constantBlocks_) constantBlocks_->BeforeSubmit();
-    if (dirtyRegisters_.any()) context_->SendRegisterTag(dirtyRegisters_.to_ullong());
+    if (passTags_.any()) context_->SendPassTags(passTags_.to_ullong());
     context_->SendSubmissionTag(tag_);
     isHeldBack_ = !context_->ReleaseBuffer();
     if (isHeldBack_) {
         ++lostSequences_;
         TracePoint(TraceCategory::Commands);
     }
-    dirtyRegisters_.reset();
+    passTags_.reset();
     tag_ = {};
     if (monitor) monitor->AfterFlush();
 }
@@ -123,7 +123,7 @@ Status CommandWriter::CreateBlockList() {
 
 void CommandWriter::DestroyBlockList() { constantBlocks_.reset(); }
 
-Status CommandWriter::QueryWithBuffer() {
+Status CommandWriter::ReserveConstants() {
     return constantBlocks_ ? constantBlocks_->Reserve() : Status::Failed;
 }
 

@@ -84,7 +84,7 @@ public:
     void DestroyBlockList();
     GpuBlockList* ConstantBlocks() const { return constantBlocks_.get(); }
     /// Makes room for the constants of the next draw.
-    Status QueryWithBuffer();
+    Status ReserveConstants();
     /// Stores both sets and binds them: the first for pixel programs, the second for vertex programs.
     Status WriteConstantData(std::span<const ConstantRegister> first,
                              std::span<const ConstantRegister> second);
@@ -101,7 +101,7 @@ private:
     void NoteCut();
     void EndSequence();
 
-    static constexpr size_t kDirtyRegisters = 50;
+    static constexpr size_t kPassTags = 50;
 
     const std::unique_ptr<GpuJobContext> context_;
     std::unique_ptr<GpuBlockList> constantBlocks_;
@@ -114,7 +114,7 @@ private:
     bool isCut_ = false;  // something of the sequence is missing
     uint32_t lostSequences_ = 0;
     std::atomic<bool> isHeldBack_ = false;
-    std::bitset<kDirtyRegisters> dirtyRegisters_;
+    std::bitset<kPassTags> passTags_;
     SubmissionTag tag_;
 };
 

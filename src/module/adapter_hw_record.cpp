@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <utility>
 
@@ -24,36 +25,34 @@ enum HostEngine : uint8_t {
 
 /// What such a type says.
 struct EngineType {
-    static constexpr uint8_t kNoKind = 0xFF;
-
     uint8_t type;
     uint8_t pipe;
     uint32_t engines;   ///< bits of DisplayPipe::Engine
     uint32_t encoders;  ///< bits for the pipe
-    uint8_t kind = kNoKind;
+    std::optional<EngineKind> kind{};
 };
 
 constexpr EngineType kEngineTypes[] = {
-    {kDecoder, 0, DisplayPipe::kDecoder, 0, 1},
-    {kSecondDecoder, 1, DisplayPipe::kDecoder, 0, 1},
+    {kDecoder, 0, DisplayPipe::kDecoder, 0, EngineKind::Decode},
+    {kSecondDecoder, 1, DisplayPipe::kDecoder, 0, EngineKind::Decode},
     {28, 0, DisplayPipe::kDecoder, 0},
     {44, 1, DisplayPipe::kDecoder, 0},
-    {20, 0, DisplayPipe::kJpegDecoder, 0, 8},
-    {38, 1, DisplayPipe::kJpegDecoder, 0, 8},
+    {20, 0, DisplayPipe::kJpegDecoder, 0, EngineKind::Jpeg},
+    {38, 1, DisplayPipe::kJpegDecoder, 0, EngineKind::Jpeg},
     {29, 0, DisplayPipe::kJpegDecoder, 0},
-    {kEncoder, 0, 0, 1, 12},
-    {kSecondEncoder, 0, 0, 1, 12},
-    {23, 0, 0, 2, 13},
-    {37, 1, 0, 2, 13},
-    {10, 0, 0, 2, 5},
+    {kEncoder, 0, 0, 1, EngineKind::EncodingDecode},
+    {kSecondEncoder, 0, 0, 1, EngineKind::EncodingDecode},
+    {23, 0, 0, 2, EngineKind::SecondEncodingDecode},
+    {37, 1, 0, 2, EngineKind::SecondEncodingDecode},
+    {10, 0, 0, 2, EngineKind::FastFirstEncode},
     {30, 0, DisplayPipe::kEncoder, 1},
-    {31, 0, DisplayPipe::kEncoder, 2, 15},
-    {32, 0, DisplayPipe::kEncoder, 4, 16},
+    {31, 0, DisplayPipe::kEncoder, 2, EngineKind::SecondNewEncode},
+    {32, 0, DisplayPipe::kEncoder, 4, EngineKind::ThirdNewEncode},
     {45, 1, DisplayPipe::kEncoder, 1},
-    {46, 1, DisplayPipe::kEncoder, 2, 22},
-    {47, 1, DisplayPipe::kEncoder, 4, 23},
-    {kCores, 0, DisplayPipe::kDecoder | DisplayPipe::kEncoder, 0, 18},
-    {kSecondCores, 1, DisplayPipe::kDecoder | DisplayPipe::kEncoder, 0, 18},
+    {46, 1, DisplayPipe::kEncoder, 2, EngineKind::SecondOtherNewEncode},
+    {47, 1, DisplayPipe::kEncoder, 4, EngineKind::ThirdOtherNewEncode},
+    {kCores, 0, DisplayPipe::kDecoder | DisplayPipe::kEncoder, 0, EngineKind::NewDecode},
+    {kSecondCores, 1, DisplayPipe::kDecoder | DisplayPipe::kEncoder, 0, EngineKind::NewDecode},
 };
 
 uint32_t CountUnits(std::span<const uint32_t> masks) {
@@ -209,20 +208,21 @@ void EngineIdTable::TakeEngine(uint8_t type, Pipes& pipes, AdapterHwRecord& reco
     DisplayPipe& pipe = pipes[row->pipe];
     pipe.missing &= ~row->engines;
     pipe.encoders |= row->encoders;
-    if (row->kind != EngineType::kNoKind) hostEngines_[row->kind] = type;
+    if (row->kind) hostEngines_[static_cast<size_t>(*row->kind)] = type;
 
     if (type == kDecoder || type == kSecondDecoder) record.decodeInstance = row->pipe;
-    constexpr size_t kSecondEncoderKind = 13, kFirstNewerEncoderKind = 14;
     // The second encoder also takes the place that the first one held for both.
-    if (type == kSecondEncoder && hostEngines_[kSecondEncoderKind] == kEncoder) {
-        hostEngines_[kSecondEncoderKind] = type;
+    uint32_t& secondEncoder = hostEngines_[static_cast<size_t>(EngineKind::SecondEncodingDecode)];
+    if (type == kSecondEncoder && secondEncoder == kEncoder) {
+        secondEncoder = type;
         pipes[1].encoders |= 1;
     }
     if (type == kCores || type == kSecondCores) {
         record.hasSharedCores = true;
         pipe.encoders = 8;
         constexpr std::array kEncodersOfCores{61u, 62u, 63u};
-        std::ranges::copy(kEncodersOfCores, hostEngines_.begin() + kFirstNewerEncoderKind);
+        std::ranges::copy(kEncodersOfCores,
+                          hostEngines_.begin() + static_cast<size_t>(EngineKind::NewEncode));
     }
 }
 

@@ -6,11 +6,11 @@
 #include <span>
 
 #include "mmd/adapter_records.h"
+#include "module/engine_kinds.h"
 #include "platform/sync.h"
 
 namespace mmd {
 
-inline constexpr size_t kEngineKindCount = 24;
 inline constexpr size_t kDisplayPipeCount = 4;
 
 /// A display pipe and the video engines beside it.

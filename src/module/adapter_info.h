@@ -15,7 +15,6 @@
 namespace mmd {
 
 class GpuDevice;
-enum class EngineKind : uint32_t;
 
 /// Which kind of host has opened the adapter.
 enum class FrontEnd : uint8_t { Direct3d9, Direct3d11 };
@@ -84,7 +83,7 @@ public:
     // Engines.
     uint32_t GetHostEngine(EngineKind kind) const { return record_.hostEngines[static_cast<size_t>(kind)]; }
     /// Whether the host has an engine for a kind.
-    bool HasEngine(size_t kind) const { return kind < kEngineKindCount && record_.enginePresent[kind]; }
+    bool HasEngine(EngineKind kind) const { return record_.enginePresent[static_cast<size_t>(kind)]; }
 
     // Display pipes. There are at most four; a question about another gets a pipe without anything.
     DisplayPipe GetEngineRecord(size_t pipe) const;

@@ -143,7 +143,7 @@ uint32_t AdapterInfo::GetActiveDecodeContexts(GpuDevice& device) const {
 }
 
 bool AdapterInfo::IsUnderlaySupported(const GpuDevice& device) const {
-    return SettingsOf(device).IsOn(Setting::UnderlayHWSupport) && device.HasOverlayHelper() &&
+    return SettingsOf(device).IsOn(Setting::UnderlayHWSupport) && device.HasDisplayPlane() &&
            record_.underlaySupported;
 }
 

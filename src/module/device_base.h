@@ -92,7 +92,7 @@ public:
     virtual bool QueryHostState3() { return false; }
     /// Whether clocks come from the table that the host handed over at the adapter's opening.
     virtual bool UsesClockTable();
-    virtual bool HasOverlayHelper() const { return false; }
+    virtual bool HasDisplayPlane() const { return false; }
     /// A register of the GPU, as the kernel-mode driver reads it; 0 when it refuses.
     virtual uint32_t QueryKernelWord(uint32_t number);
     /// Does nothing where the host alone may write registers.

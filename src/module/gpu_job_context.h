@@ -6,7 +6,7 @@
 #include <span>
 
 #include "mmd/host_interface.h"
-#include "module/adapter_hw_record.h"
+#include "module/engine_kinds.h"
 #include "platform/sync.h"
 #include "services/status.h"
 
@@ -14,16 +14,6 @@ namespace mmd {
 
 class GpuDevice;
 class VideoSurface;
-
-/// The engines that a device has a command writer for. Which of the host's engines serves a kind differs by
-/// GPU (`EngineIdTable`). Kinds without a name here encode or copy.
-enum class EngineKind : uint32_t {
-    Graphics = 0,
-    Decode = 1,
-    Jpeg = 8,
-    NewDecode = 18,
-    NewJpeg = 19,
-};
 
 /// A GPU address in a command: which allocation it lies in, and which dwords of the command hold its halves,
 /// counted from the next dword written. Kinds tell the host what field it patches; a high kind of 0 means
@@ -167,7 +157,7 @@ public:
     virtual Status GetFenceValue(uint32_t& /*value*/) { return Status::NotSupported; }
 
     /// Tags of the next submission, for tools that tell jobs apart.
-    virtual void SendRegisterTag(uint64_t /*dirtyRegisters*/) {}
+    virtual void SendPassTags(uint64_t /*tags*/) {}
     virtual void SendSubmissionTag(SubmissionTag&) {}
 
 protected:

@@ -9,8 +9,8 @@ namespace mmd {
 namespace {
 
 bool IsEncoder(EngineKind kind) {
-    const auto number = static_cast<uint32_t>(kind);
-    return (number >= 4 && number <= 6) || (number >= 9 && number <= 11);
+    return (kind >= EngineKind::FirstEncode && kind <= EngineKind::OldDisplayEncode) ||
+           (kind >= EngineKind::DisplayEncode && kind <= EngineKind::Encode11);
 }
 
 }  // namespace

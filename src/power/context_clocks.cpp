@@ -25,26 +25,26 @@ Need NeedOf(const AdapterInfo& info, EngineKind engine, ClockRules rules) {
     const bool isDxx = rules == ClockRules::Dxx;
     const bool hasRequests = info.GetFamilyId() >= kFirstFamilyWithRequests;
     if (isDxx && !hasRequests) return Need::Nothing;
-    switch (static_cast<uint32_t>(engine)) {
-        case 4:
-        case 5:
-        case 6:
-        case 10:
+    switch (engine) {
+        case EngineKind::FirstEncode:
+        case EngineKind::FastFirstEncode:
+        case EngineKind::OldDisplayEncode:
+        case EngineKind::Encode10:
             return IsSlow(info) ? Need::FirstEncoder : Need::Nothing;
-        case 9:
-        case 11:
+        case EngineKind::DisplayEncode:
+        case EngineKind::Encode11:
             return isDxx && IsSlow(info) ? Need::FirstEncoder : Need::Nothing;
-        case 3:
+        case EngineKind::Plain3:
             return isDxx && info.GetFamilyId() == 130 ? Need::Fixed : Need::Nothing;
-        case 0:
-        case 2:
-        case 7:
-        case 20:
+        case EngineKind::Graphics:
+        case EngineKind::Plain2:
+        case EngineKind::Plain7:
+        case EngineKind::Register:
             return Need::Nothing;
-        case 17:
+        case EngineKind::SimpleEncode:
             return isDxx || !hasRequests ? Need::Nothing : Need::DriversChoice;
-        case 12:
-        case 13:
+        case EngineKind::EncodingDecode:
+        case EngineKind::SecondEncodingDecode:
             return hasRequests ? Need::SecondEncoder : Need::Nothing;
         default:
             return hasRequests ? Need::DriversChoice : Need::Nothing;

@@ -21,14 +21,14 @@ using Level = VideoLoadTracker::Level;
 
 /// The engines whose clocks rise and fall together. Nobody asks for other engines' clocks here.
 std::optional<size_t> GroupOf(EngineKind engine) {
-    switch (static_cast<uint32_t>(engine)) {
-        case 5:
+    switch (engine) {
+        case EngineKind::FastFirstEncode:
             return 1;
-        case 4:
-        case 6:
-        case 9:
-        case 10:
-        case 11:
+        case EngineKind::FirstEncode:
+        case EngineKind::OldDisplayEncode:
+        case EngineKind::DisplayEncode:
+        case EngineKind::Encode10:
+        case EngineKind::Encode11:
             return 0;
         default:
             return {};

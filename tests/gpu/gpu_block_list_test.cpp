@@ -35,7 +35,7 @@ protected:
     }
 
     void Draw(uint32_t value) {
-        ASSERT_EQ(stream.writer.QueryWithBuffer(), Status::Ok);
+        ASSERT_EQ(stream.writer.ReserveConstants(), Status::Ok);
         ASSERT_EQ(stream.writer.WriteConstantData(Constants(value), Constants(~value)), Status::Ok);
         stream.device.GetBindingTable().WriteBuffer(kPixelData + value, 4, 0);
         stream.device.GetBindingTable().WriteVertexStageBuffer(kVertexData + value, 4, 0);
@@ -83,7 +83,7 @@ TEST_F(ConstantBlocks, AreTakenAgainOnlyWhenTheGpuHasReadThem) {
 TEST_F(ConstantBlocks, AreAskedForAgainAfterAFailure) {
     stream.Run([&](PacketWriter& w) {
         stream.bed.faults.FailAllocation(1);
-        EXPECT_NE(w.QueryWithBuffer(), Status::Ok);
+        EXPECT_NE(w.ReserveConstants(), Status::Ok);
         Draw(0);
         Draw(1);
         // A second block, while the first one belongs to an open stream.

@@ -48,7 +48,7 @@ public:
     uint32_t ClearWorkload(const EngineStream&) override { return 0; }
     Status QueryEngineWords(uint32_t&, uint32_t&) override { return Status::Ok; }
     uint32_t SendEscape(uint32_t, std::span<const std::byte>, std::span<std::byte>) override { return 0; }
-    void SendRegisterTag(uint64_t tag) override {
+    void SendPassTags(uint64_t tag) override {
         if (!discards) registerTags.push_back(tag);
     }
 

@@ -90,12 +90,11 @@ TEST(AdapterCore, SurvivesEachFailingAllocation) {
 }
 
 TEST(AdapterCore, StartsCleanAfterTheLastDetach) {
-    constexpr size_t kDecode = 1;
     for (int attach = 0; attach < 2; ++attach) {
         Testbed bed;
         // The process learns from the first adapter which engine decodes, so only the second finds it.
-        EXPECT_FALSE(bed.OpenAdapter()->Info().HasEngine(kDecode));
-        EXPECT_TRUE(bed.OpenAdapter()->Info().HasEngine(kDecode));
+        EXPECT_FALSE(bed.OpenAdapter()->Info().HasEngine(EngineKind::Decode));
+        EXPECT_TRUE(bed.OpenAdapter()->Info().HasEngine(EngineKind::Decode));
     }
 }
 

@@ -26,7 +26,7 @@ public:
     }
     bool UsesClockTable() override { return usesClockTable; }
     bool IsStereo() override { return true; }
-    bool HasOverlayHelper() const override { return hasOverlay; }
+    bool HasDisplayPlane() const override { return hasOverlay; }
 
     bool usesClockTable = false;
     bool hasOverlay = true;

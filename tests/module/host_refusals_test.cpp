@@ -29,7 +29,7 @@ Status Draw(GpuDevice& device) {
     {
         const CommandScope scope(device);
         const std::array<ConstantRegister, 1> constants{};
-        status = writer.QueryWithBuffer();
+        status = writer.ReserveConstants();
         if (status == Status::Ok) status = writer.WriteConstantData(constants, constants);
     }
     writer.SubmitAndTime();

@@ -379,7 +379,8 @@ TEST(SentPictures, HaveAsManyLinesAsTheirField) {
                              .missing = fieldOf(frame, PlaneRole::BottomField),
                              .own = fieldOf(frame)};
     const auto draw = [&] {
-        return DrawDeintProgram(bed.device, DeintProgram::MA2, planes, {WholeRect(*planes.present)}, false);
+        return DrawDeintProgram(bed.device, DeintProgram::Motion, planes, {WholeRect(*planes.present)},
+                                false);
     };
     EXPECT_EQ(bed.Watch(1001, draw,
                         [](const RawProgram& got) {

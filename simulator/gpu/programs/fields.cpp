@@ -67,7 +67,8 @@ void Fill(const MissingLine& m, uint32_t first, uint32_t last) {
             const int moving = (*moved)[x - first];
             const int near = m.above[x] + m.below[x], far = m.farAbove[x] + m.farBelow[x];
             const int spread = std::clamp((9 * near - far + 8) >> 4, 0, 255);
-            m.line[x] = uint8_t((m.previous[x] * (kMoving - moving) + spread * moving + kMoving / 2) / kMoving);
+            m.line[x] =
+                uint8_t((m.previous[x] * (kMoving - moving) + spread * moving + kMoving / 2) / kMoving);
         } else if constexpr (kMethod == Method::MapOnly) {
             m.newMap[x] = uint8_t(std::min(Motion(m, x), 255));
         } else {
@@ -301,14 +302,14 @@ constexpr ComputeProgram kDeinterlacingKernels[] = {
 };
 
 constexpr DrawnProgram kDeinterlacingDraws[] = {
-    {Shader::DeinterlaceLuma, RunPixels<DeinterlaceByDrawing<Method::LumaMotion>>},
-    {Shader::DeinterlaceLumaToFrame, RunPixels<DeinterlaceToFrame<Method::LumaMotion, 4>>},
-    {Shader::DeinterlaceChroma, RunPixels<DeinterlaceByDrawing<Method::Motion>>},
-    {Shader::DeinterlaceChromaToFrame, RunPixels<DeinterlaceToFrame<Method::Motion, 4>>},
-    {Shader::DeinterlaceByEdges, RunPixels<DeinterlaceByDrawing<Method::Edges>>},
-    {Shader::DeinterlaceByEdgesToFrame, RunPixels<DeinterlaceToFrame<Method::Edges, 5>>},
-    {Shader::DeinterlaceByOneField, RunPixels<DeinterlaceByDrawing<Method::Previous>>},
-    {Shader::DeinterlaceByOneFieldToFrame, RunPixels<DeinterlaceToFrame<Method::Previous, 0>>},
+    {Shader::DeintMotion, RunPixels<DeinterlaceByDrawing<Method::LumaMotion>>},
+    {Shader::DeintMotionToFrame, RunPixels<DeinterlaceToFrame<Method::LumaMotion, 4>>},
+    {Shader::DeintMotionChroma, RunPixels<DeinterlaceByDrawing<Method::Motion>>},
+    {Shader::DeintMotionChromaToFrame, RunPixels<DeinterlaceToFrame<Method::Motion, 4>>},
+    {Shader::DeintEdges, RunPixels<DeinterlaceByDrawing<Method::Edges>>},
+    {Shader::DeintEdgesToFrame, RunPixels<DeinterlaceToFrame<Method::Edges, 5>>},
+    {Shader::DeintPrevious, RunPixels<DeinterlaceByDrawing<Method::Previous>>},
+    {Shader::DeintPreviousToFrame, RunPixels<DeinterlaceToFrame<Method::Previous, 0>>},
     {Shader::UpdateMotionMap, RunPixels<DeinterlaceByDrawing<Method::MapOnly>>},
     {Shader::UpdateFrameMotionMap, RunPixels<DeinterlaceToFrame<Method::MapOnly, 4>>},
 };

@@ -4,6 +4,7 @@
 #include <mutex>
 #include <optional>
 
+#include "capability/engine/deinterlacing.h"
 #include "capability/features/default_video_settings.h"
 #include "capability/quality_manager.h"
 #include "capability/system_info.h"
@@ -50,7 +51,6 @@ constexpr ColorLevel kColorLevels[] = {{0, 0}, {0.16f, 105}, {0.25f, 112}, {0.36
 
 constexpr uint32_t kDefaultPreset = 1;
 constexpr uint32_t kOwnMixture = 1 << 7;
-constexpr uint32_t kDeinterlaceMethod = 4;
 
 template <typename Level, size_t kCount>
 const Level& LevelOf(const Level (&levels)[kCount], uint32_t level) {
@@ -183,7 +183,7 @@ ListedPanel::Answers SimplePanel::MakeAnswers(const VideoProfile& profile) const
         const Mixture mixture = ChosenMixture();
         const auto& sharpness = LevelOf(kSharpnessLevels, mixture.sharpness);
         const auto& color = LevelOf(kColorLevels, mixture.color);
-        choices.deinterlaceMethod = kDeinterlaceMethod;
+        choices.deinterlaceMethod = static_cast<uint32_t>(DeintMode::CAF7Y);
         choices.isDeinterlaceAutomatic = choices.pulldown = true;
         choices.denoise = choices.detail = choices.mosquitoNoise = choices.falseContour =
             mixture.sharpness != 0;

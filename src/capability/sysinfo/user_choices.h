@@ -13,7 +13,7 @@ struct UserChoices {
     /// Features that may adapt themselves to the pictures.
     enum Adapting : uint32_t { kMosquitoNoise = 1, kDenoise = 2, kDeblocking = 4 };
 
-    uint32_t deinterlaceMethod = 0;  ///< 0 to 5, in rising order of cost
+    uint32_t deinterlaceMethod = 0;  ///< a `DeintMode`
     bool isDeinterlaceAutomatic = true;
     bool pulldown = true;
     uint32_t dynamicRange = 0;

@@ -99,14 +99,19 @@ Status ExternalEncodeSession::Init(const Request& request) {
     const AdapterInfo& info = InfoOf(device_);
     if (!IsSupported(info)) return Status::NotSupported;
 
+    using enum EngineKind;
     struct Core {
-        uint32_t kind, first, second;
+        uint32_t kind;
+        EngineKind first, second;
     };
-    constexpr std::array<Core, 4> kCores{{{1, 14, 21}, {2, 15, 22}, {4, 16, 23}, {8, 14, 21}}};
+    constexpr std::array<Core, 4> kCores{{{1, NewEncode, OtherNewEncode},
+                                          {2, SecondNewEncode, SecondOtherNewEncode},
+                                          {4, ThirdNewEncode, ThirdOtherNewEncode},
+                                          {8, NewEncode, OtherNewEncode}}};
     const auto* const core = std::ranges::find(kCores, request.engineKind, &Core::kind);
     const std::vector<size_t> engines = ListEngines(info);
     if (core == kCores.end() || request.engine >= engines.size()) return Status::Failed;
-    const EngineKind engine{engines[request.engine] == 0 ? core->first : core->second};
+    const EngineKind engine = engines[request.engine] == 0 ? core->first : core->second;
 
     stream_.emplace(device_, engine);
     if (const Status status = stream_->Open(); status != Status::Ok) return status;

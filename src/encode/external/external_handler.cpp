@@ -4,7 +4,6 @@
 #include <new>
 
 #include "encode/external/encoder_library.h"
-#include "encode/framework/encode_engines.h"
 #include "gpu/packet_writer.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -140,7 +139,7 @@ ExternalStatus ExternalHandler::QueryEngine(ClientRecord command) const {
     }
     std::array<uint32_t, 2> values{};
     const Status status =
-        device_.GetEngineWriter(kNewEncodeEngine)->Context().QueryEngineWords(values[0], values[1]);
+        device_.GetEngineWriter(EngineKind::NewEncode)->Context().QueryEngineWords(values[0], values[1]);
     if (status == Status::Ok) words.Put(0, values);
     return AnswerOf(status);
 }

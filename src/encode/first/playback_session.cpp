@@ -3,7 +3,6 @@
 #include <array>
 
 #include "encode/first/settings/encode_queries.h"
-#include "encode/framework/encode_engines.h"
 #include "platform/files.h"
 #include "services/bytes.h"
 
@@ -30,7 +29,7 @@ Status PlaybackSession::Init() {
     request_.height = recorded[1];
     request_.field = recorded[2] == 1;
     if (!Validate()) return Status::Failed;
-    const Status status = Open(kFirstEncodeEngine);
+    const Status status = Open(EngineKind::FirstEncode);
     return status == Status::Ok ? Begin() : status;
 }
 

@@ -4,7 +4,6 @@
 
 #include "encode/first/pictures/picture_order.h"
 #include "encode/first/settings/encode_queries.h"
-#include "encode/framework/encode_engines.h"
 #include "encode/framework/h264_levels.h"
 #include "encode/framework/picture_planes.h"
 #include "encode/framework/rgb_matrix.h"
@@ -69,7 +68,7 @@ Status Session::Init() {
 
 EngineKind Session::ChooseEngine() const {
     if (request_.isWireless) return *config_.wirelessEngine;
-    return request_.lowLatency ? kFastFirstEncodeEngine : kFirstEncodeEngine;
+    return request_.lowLatency ? EngineKind::FastFirstEncode : EngineKind::FirstEncode;
 }
 
 uint32_t Session::Demand() const {
@@ -435,7 +434,7 @@ bool Session::NeedsCopy(const VideoSurface& surface, bool mayKeepInput) const {
         config_.caps.AlignWidth8(surface.GetWidth()) == surface.GetWidth() &&
         config_.caps.AlignHeight2(surface.GetHeight(), request_.field) == surface.GetHeight();
     if (!isAligned || !IsNv12Layout(surface.GetFormat()) || surface.HasPlaneDescriptors()) return true;
-    const bool isReady = InfoOf(device_).HasEngine(static_cast<size_t>(stream_->Engine()));
+    const bool isReady = InfoOf(device_).HasEngine(stream_->Engine());
     return !surface.IsVideoFormatSurface() && !isReady;
 }
 

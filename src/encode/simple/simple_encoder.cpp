@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <atomic>
 
-#include "encode/framework/encode_engines.h"
 #include "encode/framework/picture_planes.h"
 #include "encode/newer/engine/engine_memory.h"
 #include "gpu/surface_lock.h"
@@ -43,7 +42,9 @@ enum SimpleEncoder::PacketType : uint32_t {
 };
 
 SimpleEncoder::SimpleEncoder(GpuDevice& device)
-    : device_(device), stream_(device, kSimpleEncodeEngine), submitter_(device, kSimpleEncodeEngine) {}
+    : device_(device),
+      stream_(device, EngineKind::SimpleEncode),
+      submitter_(device, EngineKind::SimpleEncode) {}
 
 SimpleEncoder::~SimpleEncoder() {
     if (!status_) return;
@@ -53,7 +54,7 @@ SimpleEncoder::~SimpleEncoder() {
 
 Status SimpleEncoder::Open() {
     constexpr EngineRequest kRequest{.commandSize = 32768, .allocationCount = 128};
-    return device_.GetEngineWriter(kSimpleEncodeEngine) ? stream_.Open(kRequest) : Status::Failed;
+    return device_.GetEngineWriter(EngineKind::SimpleEncode) ? stream_.Open(kRequest) : Status::Failed;
 }
 
 std::span<uint32_t> SimpleEncoder::Append(PacketType type) { return packets_.Add(type, kPayloadWords); }

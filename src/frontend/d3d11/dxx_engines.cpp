@@ -14,15 +14,31 @@ constexpr std::array<Names, kEngineKindCount> kUsual{{
 /// An engine that a GPU may have, and the kind of context that it then serves.
 struct Rule {
     uint8_t engine;
-    uint8_t kind;
+    EngineKind kind;
     Names names;
 };
 constexpr Rule kRules[] = {
-    {3, 1, {2, 3}},     {35, 1, {19, 35}},  {22, 12, {11, 22}}, {36, 12, {20, 36}}, {23, 13, {12, 23}},
-    {37, 13, {21, 37}}, {20, 8, {9, 20}},   {38, 8, {23, 38}},  {41, 18, {24, 41}}, {41, 14, {25, 41}},
-    {41, 15, {26, 41}}, {41, 16, {27, 41}}, {48, 21, {35, 48}}, {48, 22, {36, 48}}, {48, 23, {37, 48}},
-    {31, 15, {16, 31}}, {32, 16, {17, 32}}, {46, 22, {32, 46}}, {47, 23, {33, 47}}, {10, 5, {6, 10}},
-    {28, 18, {13, 28}},
+    {3, EngineKind::Decode, {2, 3}},
+    {35, EngineKind::Decode, {19, 35}},
+    {22, EngineKind::EncodingDecode, {11, 22}},
+    {36, EngineKind::EncodingDecode, {20, 36}},
+    {23, EngineKind::SecondEncodingDecode, {12, 23}},
+    {37, EngineKind::SecondEncodingDecode, {21, 37}},
+    {20, EngineKind::Jpeg, {9, 20}},
+    {38, EngineKind::Jpeg, {23, 38}},
+    {41, EngineKind::NewDecode, {24, 41}},
+    {41, EngineKind::NewEncode, {25, 41}},
+    {41, EngineKind::SecondNewEncode, {26, 41}},
+    {41, EngineKind::ThirdNewEncode, {27, 41}},
+    {48, EngineKind::OtherNewEncode, {35, 48}},
+    {48, EngineKind::SecondOtherNewEncode, {36, 48}},
+    {48, EngineKind::ThirdOtherNewEncode, {37, 48}},
+    {31, EngineKind::SecondNewEncode, {16, 31}},
+    {32, EngineKind::ThirdNewEncode, {17, 32}},
+    {46, EngineKind::SecondOtherNewEncode, {32, 46}},
+    {47, EngineKind::ThirdOtherNewEncode, {33, 47}},
+    {10, EngineKind::FastFirstEncode, {6, 10}},
+    {28, EngineKind::NewDecode, {13, 28}},
 };
 
 }  // namespace
@@ -30,16 +46,18 @@ constexpr Rule kRules[] = {
 DxxEngines::DxxEngines(std::span<const uint8_t> present) : names_(kUsual) {
     for (const uint8_t engine : present) {
         for (const Rule& rule : kRules) {
-            if (rule.engine == engine) names_[rule.kind] = rule.names;
+            if (rule.engine == engine) names_[static_cast<size_t>(rule.kind)] = rule.names;
         }
-        // Without an engine of its own yet, the thirteenth shares this one.
-        if (engine == 36 && names_[13].type == 11) names_[13] = {20, 36};
-        if (engine == 48) names_[18].id = 48;
+        // Without an engine of its own yet, the second one shares this one.
+        Names& second = names_[static_cast<size_t>(EngineKind::SecondEncodingDecode)];
+        if (engine == 36 && second.type == 11) second = {20, 36};
+        if (engine == 48) names_[static_cast<size_t>(EngineKind::NewDecode)].id = 48;
     }
 }
 
 bool DxxEngines::IsListed(EngineKind kind) const {
-    constexpr uint32_t kNoDecoder = kUsual[1].type, kNoNewDecoder = kUsual[18].type;
+    constexpr uint32_t kNoDecoder = kUsual[static_cast<size_t>(EngineKind::Decode)].type,
+                       kNoNewDecoder = kUsual[static_cast<size_t>(EngineKind::NewDecode)].type;
     const uint32_t type = Of(kind).type;
     return type != kNoDecoder && type != kNoNewDecoder;
 }

@@ -1,6 +1,5 @@
 #include "frontend/d3d11/dxx_gpu_context.h"
 
-#include "encode/framework/encode_engines.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/dxx_surface.h"
 #include "gpu/packet_names.h"
@@ -13,19 +12,19 @@
 namespace mmd {
 
 HostGpuContext::ContextForm DxxGpuContext::FormOf(EngineKind kind) {
-    switch (static_cast<uint32_t>(kind)) {
-        case 0:
+    switch (kind) {
+        case EngineKind::Graphics:
             return ContextForm::None;
-        case 2:
-        case 3:
-        case 7:
+        case EngineKind::Plain2:
+        case EngineKind::Plain3:
+        case EngineKind::Plain7:
             return ContextForm::Plain;
-        case 4:
-        case 5:
-        case 6:
-        case 9:
-        case 10:
-        case 11:
+        case EngineKind::FirstEncode:
+        case EngineKind::FastFirstEncode:
+        case EngineKind::OldDisplayEncode:
+        case EngineKind::DisplayEncode:
+        case EngineKind::Encode10:
+        case EngineKind::Encode11:
             return ContextForm::Encoder;
         default:
             return ContextForm::Powered;
@@ -60,13 +59,12 @@ uint32_t DxxGpuContext::HostEngine() const { return Device().Engines().Of(kind_)
 
 /// Only some engines tell their streams apart.
 bool DxxGpuContext::NeedsStream(bool first) const {
-    if (first && kind_ == kRegisterEngine) return false;
+    if (first && kind_ == EngineKind::Register) return false;
     return form_ != ContextForm::Plain && !IsJpeg();
 }
 
 HostHandle DxxGpuContext::MakeContext(const EngineRequest& request, uint32_t flags) {
-    constexpr EngineKind kWithoutContext{2};
-    if (kind_ == kWithoutContext) return 0;
+    if (kind_ == EngineKind::Plain2) return 0;
     const DxxContextRequest input{.engine = Device().Engines().Of(kind_).type,
                                   .commandSize = request.commandSize,
                                   .allocationCount = request.allocationCount,

@@ -5,7 +5,6 @@
 #include <new>
 
 #include "encode/first/settings/config.h"
-#include "encode/framework/encode_engines.h"
 #include "encode/framework/encode_stream.h"
 #include "encode/framework/encode_submitter.h"
 #include "frontend/d3d11/dxx_device.h"
@@ -32,7 +31,9 @@ struct RunArguments {
 class MessageJobHandler::Job {
 public:
     explicit Job(DxxDevice& device)
-        : device_(device), stream_(device, kDisplayEncodeEngine), submitter_(device, kDisplayEncodeEngine) {}
+        : device_(device),
+          stream_(device, EngineKind::DisplayEncode),
+          submitter_(device, EngineKind::DisplayEncode) {}
     Job(const Job&) = delete;
     Job& operator=(const Job&) = delete;
     ~Job() { Close(); }
@@ -66,10 +67,10 @@ public:
                                                              ResidentSurface{run.surfaces[2], 1, 0},
                                                              ResidentSurface{run.surfaces[0], 1, 1}};
         const DxxResidencyModule& residency = device_.Residency();
-        Status status = residency.MakeResident(kDisplayEncodeEngine, used);
+        Status status = residency.MakeResident(EngineKind::DisplayEncode, used);
         if (status != Status::Ok) return status;
         status = Send(kRun, run.numbers, addresses);
-        residency.Evict(kDisplayEncodeEngine, used);
+        residency.Evict(EngineKind::DisplayEncode, used);
         return status;
     }
 

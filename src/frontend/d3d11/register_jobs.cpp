@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 
-#include "encode/framework/encode_engines.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_names.h"
@@ -114,7 +113,7 @@ Status RunProgram(DxxDevice& device, const Numbers& numbers, Surfaces surfaces) 
     const bool hasRegisters = InfoOf(device).Hardware().hasSwizzleModes;
     if (!hasRegisters || !std::ranges::all_of(surfaces, hasPlane)) return Status::Failed;
 
-    PacketWriter& writer = *device.GetEngineWriter(kRegisterEngine);
+    PacketWriter& writer = *device.GetEngineWriter(EngineKind::Register);
     const SequenceWatch watch(writer);
     writer.BeginCommands(kBudget, true);
     if (!writer.EnsureRoom(kBudget)) {
@@ -138,8 +137,8 @@ RegisterJobHandler::RegisterJobHandler(DxxDevice& device)
 
 JobStatus RegisterJobHandler::Open(ClientRecord, std::unique_ptr<EncodeStream>& stream) {
     constexpr EngineRequest kRequest{.commandSize = 32768, .allocationCount = 128};
-    if (!device_.GetEngineWriter(kRegisterEngine)) return JobStatus::Failed;
-    stream = std::make_unique<EncodeStream>(device_, kRegisterEngine);
+    if (!device_.GetEngineWriter(EngineKind::Register)) return JobStatus::Failed;
+    stream = std::make_unique<EncodeStream>(device_, EngineKind::Register);
     return JobStatusOf(stream->Open(kRequest));
 }
 

@@ -389,7 +389,7 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
         }
     }
     manager.SelectStreamModes(mainStream_);
-    return composer_.PrepareFrame(frame, facts);
+    return composer_.ComposeFrame(frame, facts);
 }
 
 VideoProcessor::Input VideoProcessor::FindInput(const Ticket* place) const {

@@ -21,7 +21,7 @@ public:
 
     uint32_t Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,
                     EscapeOptions options = {}) override;
-    bool HasOverlayHelper() const override { return true; }
+    bool HasDisplayPlane() const override { return true; }
     bool SetFullScreenOptimization(bool on) override;
 
     bool IsExclusive() override;

@@ -30,7 +30,7 @@ public:
         this->Put(22, payloadSize);
     }
 };
-constexpr Guid kRegisterTag{0x5B1D2F6E, 0x81C4, 0x4E0B, {0x9A, 0x37, 0x6C, 0xD2, 0x15, 0xF8, 0x40, 0xB3}};
+constexpr Guid kPassTags{0x5B1D2F6E, 0x81C4, 0x4E0B, {0x9A, 0x37, 0x6C, 0xD2, 0x15, 0xF8, 0x40, 0xB3}};
 constexpr Guid kSubmissionTag{0xC07A94D1, 0x3E52, 0x47F6, {0xB5, 0x0C, 0x29, 0x8E, 0x71, 0xDA, 0x63, 0x1F}};
 
 /// What the host knows of a context; empty when it doesn't tell. Programs can't run then, so it is asked
@@ -48,20 +48,20 @@ std::optional<HostContextInfo> QueryContext(HostHandle device, HostHandle contex
 }  // namespace
 
 HostGpuContext::ContextForm Dx9GpuContext::FormOf(EngineKind kind) {
-    switch (static_cast<uint32_t>(kind)) {
-        case 0:
-        case 9:
-        case 11:
-        case 20:
+    switch (kind) {
+        case EngineKind::Graphics:
+        case EngineKind::DisplayEncode:
+        case EngineKind::Encode11:
+        case EngineKind::Register:
             return ContextForm::None;
-        case 2:
-        case 3:
-        case 7:
+        case EngineKind::Plain2:
+        case EngineKind::Plain3:
+        case EngineKind::Plain7:
             return ContextForm::Plain;
-        case 4:
-        case 5:
-        case 6:
-        case 10:
+        case EngineKind::FirstEncode:
+        case EngineKind::FastFirstEncode:
+        case EngineKind::OldDisplayEncode:
+        case EngineKind::Encode10:
             return ContextForm::Encoder;
         default:
             return ContextForm::Powered;
@@ -251,11 +251,11 @@ EscapeOptions Dx9GpuContext::NameStream(HostHandle syncObject) const {
     return options;
 }
 
-void Dx9GpuContext::SendRegisterTag(uint64_t dirtyRegisters) {
+void Dx9GpuContext::SendPassTags(uint64_t tags) {
     if (!SettingsOf(device_).IsOn(Setting::JobTagging)) return;
-    JobTag<67> tag(kRegisterTag, 40);
+    JobTag<67> tag(kPassTags, 40);
     tag.Put(tag.kPayload, HostEngine());
-    tag.Put(tag.kPayload + 16, dirtyRegisters);
+    tag.Put(tag.kPayload + 16, tags);
     device_.Escape(driver_escape::kJobTag, tag.Bytes(), {});
 }
 

@@ -27,7 +27,7 @@ public:
     void BeginTurn(TurnOf side, VideoSurface& surface) override;
     void EndTurn(TurnOf side, VideoSurface& surface) override;
 
-    void SendRegisterTag(uint64_t dirtyRegisters) override;
+    void SendPassTags(uint64_t tags) override;
     void SendSubmissionTag(SubmissionTag& tag) override;
 
 private:

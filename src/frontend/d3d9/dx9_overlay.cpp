@@ -5,10 +5,10 @@
 #include <utility>
 
 #include "capability/queue_pause.h"
+#include "frontend/d3d9/display_plane.h"
 #include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/dx9_surface.h"
 #include "frontend/d3d9/host_rect.h"
-#include "frontend/d3d9/overlay_helper.h"
 #include "frontend/d3d9/overlay_mirror.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
@@ -25,7 +25,7 @@
 namespace mmd {
 namespace {
 
-using Answer = OverlayHelper::Answer;
+using Answer = DisplayPlane::Answer;
 
 /// Cuts the destination's part below `low` or above `high` off, and the same share of the source.
 void Clip(float& start, float& end, float& sourceStart, float& sourceEnd, float low, float high) {
@@ -51,7 +51,7 @@ std::optional<HostColorKey> KeyIf(bool isOn, const HostColorKey& key) {
 
 Dx9Overlay::Dx9Overlay(Dx9GpuDevice& device)
     : device_(device),
-      plane_(device.Get<OverlayHelper>()),
+      plane_(device.Get<DisplayPlane>()),
       frames_(device),
       mirror_(device.Get<OverlayMirror>()) {}
 
@@ -62,7 +62,7 @@ Dx9Overlay::~Dx9Overlay() {
 bool Dx9Overlay::IsPlaneFree(GpuDevice& device) {
     const Ref<Dx9Overlay>& left = device.Get<LeftOverlay>().overlay;
     if (left && left->Hide()) HostedObjects::Take<Dx9Overlay>(left.GetTicket());
-    return device.Get<OverlayHelper>().IsFree();
+    return device.Get<DisplayPlane>().IsFree();
 }
 
 void Dx9Overlay::Leave() { device_.Get<LeftOverlay>().overlay = this; }

@@ -11,7 +11,7 @@
 namespace mmd {
 
 class Dx9GpuDevice;
-class OverlayHelper;
+class DisplayPlane;
 class OverlayMirror;
 class VideoSurface;
 
@@ -50,7 +50,7 @@ private:
     Status Copy(VideoSurface& target, VideoSurface& source) const;
 
     Dx9GpuDevice& device_;
-    OverlayHelper& plane_;
+    DisplayPlane& plane_;
     OverlayFrames frames_;
     OverlayMirror& mirror_;
     bool usesPlane_ = false;

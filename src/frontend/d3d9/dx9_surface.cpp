@@ -6,8 +6,8 @@
 #include <tuple>
 
 #include "decode/decode_caps.h"
+#include "frontend/d3d9/display_plane.h"
 #include "frontend/d3d9/dx9_overlay.h"
-#include "frontend/d3d9/overlay_helper.h"
 #include "frontend/host_result.h"
 #include "gpu/command_scope.h"
 #include "gpu/heap_type_module.h"
@@ -114,7 +114,7 @@ Ticket Dx9VideoSurface::Create(GpuDevice* device, const HostCreateArguments* arg
 /// The plane then has its ring before the application wants to show the surface.
 bool Dx9VideoSurface::UseOverlayPlane() {
     Dx9Overlay::IsPlaneFree(device_);  // one that was left there may hold surfaces of another format
-    usesOverlayPlane_ = device_.Get<OverlayHelper>().CreateForHost(format_) == Status::Ok;
+    usesOverlayPlane_ = device_.Get<DisplayPlane>().CreateForHost(format_) == Status::Ok;
     return usesOverlayPlane_;
 }
 
@@ -206,7 +206,7 @@ Dx9VideoSurface::Dx9VideoSurface(GpuDevice& device, const HostCreateArguments& a
 }
 
 Dx9VideoSurface::~Dx9VideoSurface() {
-    if (usesOverlayPlane_) device_.Get<OverlayHelper>().Release();
+    if (usesOverlayPlane_) device_.Get<DisplayPlane>().Release();
     ReleaseAllocation();
 }
 

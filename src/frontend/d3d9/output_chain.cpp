@@ -11,7 +11,7 @@ namespace mmd {
 namespace {
 
 using enum CompositionResult;
-using Answer = OverlayHelper::Answer;
+using Answer = DisplayPlane::Answer;
 
 constexpr uint32_t kReserve = 2;  // the frame that is shown, and the one that is drawn
 
@@ -31,7 +31,7 @@ CompositionResult ResultOf(Answer answer) {
 
 }  // namespace
 
-OutputChain::OutputChain(Dx9GpuDevice& device) : device_(device), plane_(device.Get<OverlayHelper>()) {}
+OutputChain::OutputChain(Dx9GpuDevice& device) : device_(device), plane_(device.Get<DisplayPlane>()) {}
 
 OutputChain::~OutputChain() { Close(); }
 

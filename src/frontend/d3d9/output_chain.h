@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "frontend/d3d9/overlay_helper.h"
+#include "frontend/d3d9/display_plane.h"
 #include "mmd/composition_records.h"
 #include "module/adapter_info.h"
 
@@ -63,11 +63,11 @@ private:
     CompositionResult ShowNext(uint32_t mostTries);
 
     GpuDevice& device_;
-    OverlayHelper& plane_;
+    DisplayPlane& plane_;
     OutputChainRequest request_;
     DisplayTarget display_{};  ///< when it began
     bool isOpen_ = false;
-    std::array<Frame, UnderlayPlane::kMostSurfaces> frames_;  ///< by their place in the ring
+    std::array<Frame, PlaneRing::kMostSurfaces> frames_;  ///< by their place in the ring
     std::optional<SurfaceRect> shownPlace_;
     uint32_t length_ = 0;  ///< 0 also while the open chain finds no surfaces
     uint32_t write_ = 0;

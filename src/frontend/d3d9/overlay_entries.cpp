@@ -3,10 +3,10 @@
 #include <memory>
 #include <new>
 
+#include "frontend/d3d9/display_plane.h"
 #include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/dx9_overlay.h"
 #include "frontend/d3d9/overlay_colors.h"
-#include "frontend/d3d9/overlay_helper.h"
 #include "frontend/host_result.h"
 #include "mmd/host_interface.h"
 #include "module/adapter_core.h"

@@ -53,9 +53,8 @@ DeintMode OverlayFrames::ChooseDeinterlacer(const VideoSurface& picture) const {
     const uint32_t methods = QualityOf(device_).QuerySupported(VqFeature::Deinterlace);
     const SurfaceFormat format = picture.GetFormat();
     const bool hasPlanes = IsNv12Layout(format) || format == SurfaceFormat::YV12;
-    if (hasPlanes && (methods & 8) != 0) return DeintMode::CAF7Y;
-    if (hasPlanes && (methods & 4) != 0) return DeintMode::MA2;
-    return DearestDeintMode(methods & 3);
+    const DeintMode best = hasPlanes ? DeintMode::CAF7Y : DeintMode::MA1;
+    return DearestDeintMode(methods & DeinterlacingUpTo(DeinterlacingOf(best)));
 }
 
 bool OverlayFrames::IsSecondField(const VideoSurface& picture, bool isOdd) const {
@@ -81,6 +80,7 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     VideoSurface& shown = *picture;
     const DeintMode deinterlacer = ChooseDeinterlacer(shown);
     if (deinterlacer == DeintMode::None) return Status::Ok;
+    // The better ones look at one more each.
     const uint32_t count = std::min(static_cast<uint32_t>(deinterlacer), kMostPictures);
     const bool isSecond = IsSecondField(shown, isOdd);
     Status status = Status::Ok;

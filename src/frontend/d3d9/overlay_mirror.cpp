@@ -4,7 +4,7 @@
 #include <span>
 
 #include "capability/control_panel.h"
-#include "frontend/d3d9/overlay_helper.h"
+#include "frontend/d3d9/display_plane.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
@@ -50,7 +50,7 @@ void OverlayMirror::Hide() {
 Status OverlayMirror::CreateUnderlay() {
     const auto display = InfoOf(device_).GetDisplayTarget(0);
     if (!display) return Status::Failed;
-    underlay_ = std::make_unique<OverlayHelper>(device_);
+    underlay_ = std::make_unique<DisplayPlane>(device_);
     buffer_ = 0;
     const Status status = underlay_->Create({.format = format_,
                                              .width = width_,

@@ -11,7 +11,7 @@
 namespace mmd {
 
 class GpuDevice;
-class OverlayHelper;
+class DisplayPlane;
 class VideoSurface;
 
 /// Shows an overlay's pictures once more, on the plane below the desktop, while the user wants it. The device
@@ -38,9 +38,9 @@ private:
     SurfaceFormat format_{};
     uint32_t width_ = 0;
     uint32_t height_ = 0;
-    std::unique_ptr<OverlayHelper> underlay_;  ///< only while it is on
-    bool isShown_ = false;                     ///< as the driver said
-    bool isLeft_ = false;                      ///< shown for nobody
+    std::unique_ptr<DisplayPlane> underlay_;  ///< only while it is on
+    bool isShown_ = false;                    ///< as the driver said
+    bool isLeft_ = false;                     ///< shown for nobody
     size_t buffer_ = 0;
 };
 

@@ -85,7 +85,7 @@ Status ShaderLibrary::SetLocalMemorySize(Shader shader, uint32_t bytes) {
 
 Status ShaderLibrary::BindShader(Shader shader, std::span<const VertexElement> layout) {
     PacketWriter& writer = *device_.MainWriter();
-    if (const Status status = writer.QueryWithBuffer(); status != Status::Ok) return status;
+    if (const Status status = writer.ReserveConstants(); status != Status::Ok) return status;
     const ShaderProgram* const program = Find(shader);
     if (!program) {
         TracePoint(TraceCategory::Bindings);

@@ -83,12 +83,9 @@ size_t FindPresent(const BlitParams& params) {
     return FindDue(params).value_or(isLate ? last - 1 : last);
 }
 
-void ChooseDeinterlacer(BlitParams& params, std::optional<uint32_t> futureSamples) {
+DeintMode ChooseDeinterlacer(const BlitParams& params) {
     const auto& pictures = params.pictures;
-    const size_t last = pictures.size() - 1;
-    params.current = futureSamples ? last - std::min<size_t>(*futureSamples, last) : FindPresent(params);
-
-    const size_t current = params.current;
+    const size_t current = params.current, last = pictures.size() - 1;
     const BlitSample& present = pictures[current];
     const int64_t longest = 3 * (present.end - present.start);
     uint32_t there = 0;
@@ -101,8 +98,7 @@ void ChooseDeinterlacer(BlitParams& params, std::optional<uint32_t> futureSample
         there |= kNext;
     auto mode = static_cast<size_t>(params.wantedDeinterlacer);
     while ((kNeeds[mode] & ~there) != 0) --mode;
-    params.deinterlacer = static_cast<DeintMode>(mode);
-    if (!present.format.IsInterlaced()) params.wantedDeinterlacer = DeintMode::None;
+    return static_cast<DeintMode>(mode);
 }
 
 /// Applications may name any time. Sums of these don't overflow.
@@ -186,7 +182,9 @@ void AddSamples(BlitParams& params, const std::vector<BlitSample>& samples,
             TracePoint(TraceCategory::VideoProcessing);
     }
     if (params.pictures.empty()) return;
-    ChooseDeinterlacer(params, futureSamples);
+    const size_t last = params.pictures.size() - 1;
+    params.current = futureSamples ? last - std::min<size_t>(*futureSamples, last) : FindPresent(params);
+    params.deinterlacer = ChooseDeinterlacer(params);
     params.showsOddField = IsOddFieldDue(params);
 }
 

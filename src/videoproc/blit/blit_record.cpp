@@ -30,7 +30,8 @@ void RecordBlit(VideoSurface& target, const BlitParams& params) {
     record.isDecoded = 1;
     record.blits = std::min(record.blits + 1, kMost);
     record.range = static_cast<uint32_t>(params.format.range);
-    record.hadFields = params.wantedDeinterlacer != DeintMode::None;
+    record.hadFields = params.wantedDeinterlacer != DeintMode::None && !params.pictures.empty() &&
+                       params.Current().format.IsInterlaced();
     target.Blobs().SetBlob(kPictureBlob, std::bit_cast<Bytes>(record));
 }
 

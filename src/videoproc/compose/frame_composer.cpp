@@ -154,11 +154,11 @@ FrameComposer::FrameComposer(GpuDevice& device)
 FrameComposer::FrameComposer(GpuDevice& device, bool usesKernels)
     : device_(device), usesKernels_(usesKernels), compositor_(MakeCompositor(device, usesKernels)) {}
 
-Status FrameComposer::PrepareFrame(const ComposedFrame& frame) {
-    return PrepareFrame(frame, FactsOf(frame, device_));
+Status FrameComposer::ComposeFrame(const ComposedFrame& frame) {
+    return ComposeFrame(frame, FactsOf(frame, device_));
 }
 
-Status FrameComposer::PrepareFrame(const ComposedFrame& frame, const FrameFacts& facts) {
+Status FrameComposer::ComposeFrame(const ComposedFrame& frame, const FrameFacts& facts) {
     if (!frame.outputs[0]) return Status::Failed;
     const TargetColors colors{.light = facts.colors.Light(),
                               .tenBitsBeginWithRed = frame.tenBitsBeginWithRed,

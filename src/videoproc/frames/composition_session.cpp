@@ -71,15 +71,15 @@ std::array<size_t, 2> ViewsFor(uint32_t flags) {
 StreamDescriptor DescribeVideos(const ViewLayers& layers, const VideoSurface& target) {
     StreamDescriptor streams;
     streams.outputKind = IsRgb(target.GetFormat()) ? OutputKind::Rgb : OutputKind::Yuv;
-    for (const std::optional<size_t>& video : layers.videos) {
+    for (const std::optional<size_t>& video : layers.lastVideos) {
         if (!video) continue;
         const VideoSurface& picture = *layers.all[*video].surface;
         streams.streams[streams.streamCount++] = {picture.GetWidth(), picture.GetHeight(),
                                                   picture.GetFormat()};
     }
     if (streams.streamCount == 0) return streams;
-    const size_t main = layers.videos[0] ? 0 : 1;
-    const SurfaceMarks marks(*layers.all[*layers.videos[main]].surface);
+    const size_t main = layers.lastVideos[0] ? 0 : 1;
+    const SurfaceMarks marks(*layers.all[*layers.lastVideos[main]].surface);
     streams.main = streams.streams[0];
     streams.isBypassed = marks.isReady;
     const VideoTime* const time = layers.TimeOf(static_cast<uint32_t>(main));
@@ -97,6 +97,15 @@ bool Shrinks(const FrameLayer& layer) {
 
 /// As the capability manager knows the rates before and after, by `Cadence`.
 constexpr std::array<uint32_t, 3> kRateCodes{0, 2460, 3060};
+
+/// Where a frame goes on that becomes a copy for its output. Pixels that share chroma mix it over the frame's
+/// edge, and with each step of a composition those of one pixel more come into the frame.
+PixelRect Around(const PixelRect& frame, const VideoSurface& target) {
+    constexpr int32_t kMostSteps = 8;
+    const auto [left, top, right, bottom] = OnPairs(frame);
+    return Intersect({left - kMostSteps, top - kMostSteps, right + kMostSteps, bottom + kMostSteps},
+                     WholeOf(target));
+}
 
 /// In which a frame for an output is composed. Invalid if none can be made for it.
 SurfaceFormat ComposedFormatFor(const VideoSurface& target, bool isDeep) {
@@ -275,19 +284,11 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
     const bool isUsersRange =
         frame.usersRange && ComposedTargetOf(frame.format) == programs::ComposedTarget::Rgb;
     shown_.clear();
-    // Lines of other outputs have colours of their own, up to the last one of the frame. Where layers are
-    // drawn in several steps, colours come over its edge with each of them: there must be those of this
-    // frame.
-    constexpr int32_t kMostSteps = 8;
-    const PixelRect pairs = OnPairs(place_);
-    const PixelRect around = Intersect({pairs.left - kMostSteps, pairs.top - kMostSteps,
-                                        pairs.right + kMostSteps, pairs.bottom + kMostSteps},
-                                       WholeOf(target));
     for (size_t i = 0; i < layers.all.size(); ++i) {
         FrameLayer layer = layers.all[i];
         layer.destination = TurnWithin(target, layer.destination, rotation_);
         if (layer.surface) layer.rotation = (layer.rotation + rotation_) % 360;
-        if (&target == composed_.get()) layer.Widen(place_, around);
+        if (&target == composed_.get()) layer.Widen(place_, Around(place_, target));
         if (layer.kind == FrameLayer::Kind::Video && isUsersRange) {
             StreamColors told = layers.colors[i];
             const StreamPlan::Range range =
@@ -308,7 +309,7 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
 void CompositionSession::MakeFrames(size_t view, VideoSurface& target) {
     ViewLayers& layers = views_[view];
     std::array<size_t, 2> counts{};  // of each kind
-    for (const auto& [place, kind, due] : layers.films) {
+    for (const auto& [place, kind, due] : layers.videos) {
         std::deque<VideoFrames>& ofKind = frames_[view][kind];
         if (counts[kind] == ofKind.size()) ofKind.emplace_back(device_);
         VideoFrames& frames = ofKind[counts[kind]++];

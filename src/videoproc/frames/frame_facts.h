@@ -1,8 +1,8 @@
 #pragma once
 
 #include "videoproc/blit/blit_params.h"
-#include "videoproc/compose/frame_composer.h"
 #include "videoproc/features/hdr/hdr_metadata.h"
+#include "videoproc/frames/composed_frame.h"
 #include "videoproc/frames/frame_plan.h"
 
 namespace mmd {

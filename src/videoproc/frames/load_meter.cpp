@@ -18,7 +18,8 @@ size_t LoadMeter::Open::Find(size_t place) {
 }
 
 ComposingReport LoadMeter::Measure(const ViewLayers& layers) {
-    const VideoSurface* const main = layers.videos[0] ? layers.all[*layers.videos[0]].surface : nullptr;
+    const VideoSurface* const main =
+        layers.lastVideos[0] ? layers.all[*layers.lastVideos[0]].surface : nullptr;
     parts_.clear();
     shown_ = {};
     for (const FrameLayer& layer : layers.all) {

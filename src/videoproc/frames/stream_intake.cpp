@@ -165,11 +165,11 @@ void ViewLayers::Clear() {
     all.clear();
     colors.clear();
     pictures.clear();
-    films.clear();
+    videos.clear();
     *this = {.all = std::move(all),
              .colors = std::move(colors),
              .pictures = std::move(pictures),
-             .films = std::move(films)};
+             .videos = std::move(videos)};
 }
 
 void ViewLayers::Add(const FrameLayer& layer, StreamColors ofLayer) {
@@ -184,8 +184,8 @@ bool ViewLayers::AreAllThere() const {
 
 const VideoTime* ViewLayers::TimeOf(uint32_t kind) const {
     const auto last =
-        std::find_if(films.rbegin(), films.rend(), [&](const Film& film) { return film.kind == kind; });
-    return last != films.rend() ? &last->time : nullptr;
+        std::find_if(videos.rbegin(), videos.rend(), [&](const Video& video) { return video.kind == kind; });
+    return last != videos.rend() ? &last->time : nullptr;
 }
 
 void StreamIntake::BeginFrame(const PixelRect& target, bool isRgb) {
@@ -299,12 +299,12 @@ CompositionResult StreamIntake::Add(Stream& stream, VideoSurface*& surface, View
         layer.wholeSource = part;
     }
     if (layers.all.empty()) AddBackground(stream, layer, layers);
-    const bool isFirst = stream.kind == Stream::kMainVideo && !layers.videos[Stream::kMainVideo];
+    const bool isFirst = stream.kind == Stream::kMainVideo && !layers.lastVideos[Stream::kMainVideo];
     if (isFirst && (stream.flags & Stream::kHasRate) != 0) layers.rate = stream.rate;
     layers.Add(layer, isColor ? StreamColors() : StreamColors(stream, *surface));
     if (IsVideo(stream)) {
-        layers.videos[stream.kind] = layers.all.size() - 1;
-        layers.films.push_back({layers.all.size() - 1, stream.kind, TimeOf(stream, device_)});
+        layers.lastVideos[stream.kind] = layers.all.size() - 1;
+        layers.videos.push_back({layers.all.size() - 1, stream.kind, TimeOf(stream, device_)});
     }
     return (stream.flags & Stream::kHasParts) == 0 ? Ok : AddParts(stream, layers);
 }
@@ -338,10 +338,10 @@ CompositionResult StreamIntake::AddParts(const Stream& stream, ViewLayers& layer
     if (stream.partCount > stream.parts.size()) return Invalid;
     for (const CompositionPart& part : std::span(stream.parts).first(stream.partCount)) {
         for (uint32_t video = 0; video <= part.withSecondVideo && part.withSecondVideo <= 1; ++video) {
-            if (!layers.videos[video]) return Invalid;
-            FrameLayer layer = layers.all[*layers.videos[video]];
+            if (!layers.lastVideos[video]) return Invalid;
+            FrameLayer layer = layers.all[*layers.lastVideos[video]];
             layer.destination = ToPixelRect(part.place);
-            if (layer.ClipTo(target_)) layers.Add(layer, layers.colors[*layers.videos[video]]);
+            if (layer.ClipTo(target_)) layers.Add(layer, layers.colors[*layers.lastVideos[video]]);
         }
     }
     return Ok;

@@ -34,14 +34,14 @@ struct ViewLayers {
     std::vector<StreamColors> colors{};         ///< of each
     std::vector<Ref<VideoSurface>> pictures{};  ///< of all layers
     /// Where the last main video and the last video above it are.
-    std::array<std::optional<size_t>, 2> videos{};
+    std::array<std::optional<size_t>, 2> lastVideos{};
     /// All videos, of which frames are made before they are composed.
-    struct Film {
+    struct Video {
         size_t layer = 0;
         uint32_t kind = CompositionStream::kMainVideo;
         VideoTime time{};
     };
-    std::vector<Film> films{};
+    std::vector<Video> videos{};
     float rate = 0;        ///< frames in a second of the first main video, if it's known
     bool isReady = false;  ///< to be composed, for one eye or for both
 

@@ -269,7 +269,7 @@ Status StreamProcess::Redraw(VideoSurface& target, VideoSurface& picture, const 
     const FrameStream alone{
         .views = {{{.surface = &picture, .source = whole}}}, .destination = whole, .colors = colors};
     if (!composer_) composer_.emplace(device_);
-    return composer_->PrepareFrame({.outputs = {&target},
+    return composer_->ComposeFrame({.outputs = {&target},
                                     .target = whole,
                                     .colors = colors,
                                     .streams = {&alone, 1},

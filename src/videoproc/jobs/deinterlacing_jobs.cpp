@@ -17,16 +17,16 @@ struct FieldJob {
     bool isKernelJob = false;
 };
 constexpr FieldJob kFieldPrograms[] = {
-    {Shader::DeinterlaceLuma, DeintProgram::MA2},
-    {Shader::DeinterlaceChroma, DeintProgram::MA2UV},
+    {Shader::DeintMotion, DeintProgram::Motion},
+    {Shader::DeintMotionChroma, DeintProgram::MotionChroma},
     {Shader::Bob, DeintProgram::Bob},
-    {Shader::DeinterlaceByEdges, DeintProgram::CAF7Y},
-    {Shader::DeinterlaceByOneField, DeintProgram::MA1},
+    {Shader::DeintEdges, DeintProgram::Edges},
+    {Shader::DeintPrevious, DeintProgram::Previous},
     {Shader::UpdateMotionMap, DeintProgram::UpdateMotion},
     {KernelJob::Bob, DeintProgram::Bob, true},
-    {KernelJob::DeinterlaceChroma, DeintProgram::MA2UV, true},
+    {KernelJob::DeintMotionChroma, DeintProgram::MotionChroma, true},
     {KernelJob::UpdateMotionMap, DeintProgram::UpdateMotion, true},
-    {KernelJob::DeinterlaceByEdges, DeintProgram::CAF7Y, true},
+    {KernelJob::DeintEdges, DeintProgram::Edges, true},
 };
 
 const HwSurface* FieldPlane(const Job& job, size_t surface, bool isOdd, size_t plane) {
@@ -53,7 +53,7 @@ struct FieldSwitches {
 void FindNeighbours(const Job& job, DeintProgram program, size_t plane, const FieldSwitches& switches,
                     bool draws, DeintPlanes& planes) {
     const auto& [isOdd, intoFrame] = switches;
-    const bool byEdges = program == DeintProgram::CAF7Y;
+    const bool byEdges = program == DeintProgram::Edges;
     const bool onOwnLines = draws && UsesMaps(program) && (intoFrame || !byEdges);
     planes.previous = FieldPlane(job, 1, isOdd == onOwnLines, plane);
     if (!UsesMaps(program)) return;
@@ -105,23 +105,23 @@ void TellOfKernels(const Job& job) {
 
 Status Deinterlace(const Job& job) {
     const DeintProgram program = RowOf(job).program;
-    const Status status = RunPlane(job, program, program == DeintProgram::MA2UV ? 1 : 0);
-    const bool hasChroma = program == DeintProgram::MA1 && FindPlane(job[0], 1);
+    const Status status = RunPlane(job, program, program == DeintProgram::MotionChroma ? 1 : 0);
+    const bool hasChroma = program == DeintProgram::Previous && FindPlane(job[0], 1);
     return status == Status::Ok && hasChroma ? RunPlane(job, program, 1) : status;
 }
 
 using enum JobCondition;
 constexpr JobRow kFieldJobRows[] = {
-    {Shader::DeinterlaceLuma, None, 6, 1, Deinterlace, {.bytes = 3}, 0, TellOfKernels},
-    {Shader::DeinterlaceChroma, None, 6, 1, Deinterlace, {.bytes = 3}, 0, TellOfKernels},
+    {Shader::DeintMotion, None, 6, 1, Deinterlace, {.bytes = 3}, 0, TellOfKernels},
+    {Shader::DeintMotionChroma, None, 6, 1, Deinterlace, {.bytes = 3}, 0, TellOfKernels},
     {Shader::Bob, None, 2, 1, Deinterlace, {.bytes = 2}},
-    {Shader::DeinterlaceByEdges, None, 6, 1, Deinterlace, {.bytes = 3}, 0, TellOfKernels},
-    {Shader::DeinterlaceByOneField, None, 3, 1, Deinterlace, {.bytes = 2}},
+    {Shader::DeintEdges, None, 6, 1, Deinterlace, {.bytes = 3}, 0, TellOfKernels},
+    {Shader::DeintPrevious, None, 3, 1, Deinterlace, {.bytes = 2}},
     {Shader::UpdateMotionMap, None, 5, 1, Deinterlace, {.bytes = 2}},
     {KernelJob::Bob, None, 2, 1, Deinterlace, {.bytes = 1}},
-    {KernelJob::DeinterlaceChroma, None, 6, 1, Deinterlace, {.bytes = 1}},
+    {KernelJob::DeintMotionChroma, None, 6, 1, Deinterlace, {.bytes = 1}},
     {KernelJob::UpdateMotionMap, None, 6, 1, Deinterlace, {.bytes = 1}},
-    {KernelJob::DeinterlaceByEdges, None, 6, 1, Deinterlace, {.bytes = 1}},
+    {KernelJob::DeintEdges, None, 6, 1, Deinterlace, {.bytes = 1}},
 };
 
 }  // namespace

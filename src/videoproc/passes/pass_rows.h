@@ -200,26 +200,26 @@ constexpr ShaderPass RemapChroma(Shader shader) {  // or `TouchWhites`, or both 
 // lie before them.
 
 inline constexpr ShaderPass kBob{Shader::Bob, pass_tag::kBob, Corner, {kWord}, {kWordOut, kWordOut}};
-inline constexpr ShaderPass kDeinterlaceByOneField{
-    Shader::DeinterlaceByOneField, pass_tag::kOneField, Corner, {kWord, kWord}, {kWordOut, kWordOut}, 1};
-inline constexpr ShaderPass kDeinterlaceLuma{Shader::DeinterlaceLuma,
-                                             pass_tag::kMotionAdaptive,
-                                             Corner,
-                                             {kWord, kWord, kWord, kWord, kWord},
-                                             {kWordOut, kWordOut, kWordOut},
-                                             2};
-inline constexpr ShaderPass kDeinterlaceChroma{Shader::DeinterlaceChroma,
+inline constexpr ShaderPass kDeintPrevious{Shader::DeintPrevious, pass_tag::kOneField,  Corner,
+                                           {kWord, kWord},        {kWordOut, kWordOut}, 1};
+inline constexpr ShaderPass kDeintMotion{Shader::DeintMotion,
+                                         pass_tag::kMotionAdaptive,
+                                         Corner,
+                                         {kWord, kWord, kWord, kWord, kWord},
+                                         {kWordOut, kWordOut, kWordOut},
+                                         2};
+inline constexpr ShaderPass kDeintMotionChroma{Shader::DeintMotionChroma,
                                                pass_tag::kMotionAdaptive,
                                                Corner,
                                                {kWordBgr, kWordBgr, kWordBgr, kWordBgr, kWordBgr},
                                                {kWordBgrOut, kWordBgrOut, kWordBgrOut},
                                                2};
-inline constexpr ShaderPass kDeinterlaceByEdges{Shader::DeinterlaceByEdges,
-                                                pass_tag::kByEdges,
-                                                Corner,
-                                                {kWordBgr, kWordBgr, kWordBgr, kWordBgr, kWordBgr},
-                                                {kWordBgrOut, kWordBgrOut, kWordBgrOut},
-                                                2};
+inline constexpr ShaderPass kDeintEdges{Shader::DeintEdges,
+                                        pass_tag::kByEdges,
+                                        Corner,
+                                        {kWordBgr, kWordBgr, kWordBgr, kWordBgr, kWordBgr},
+                                        {kWordBgrOut, kWordBgrOut, kWordBgrOut},
+                                        2};
 inline constexpr ShaderPass kUpdateMotion{Shader::UpdateMotionMap,        pass_tag::kMotionMap, Corner,
                                           {kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut},        1};
 
@@ -227,16 +227,20 @@ inline constexpr ShaderPass kUpdateMotion{Shader::UpdateMotionMap,        pass_t
 
 inline constexpr ShaderPass kBobToFrame{
     Shader::Copy, pass_tag::kBob, Centre, {In(R8G8B8A8, Linear)}, {kWordOut}};
-inline constexpr ShaderPass kOneFieldToFrame{
-    Shader::DeinterlaceByOneFieldToFrame, pass_tag::kOneField, Corner, {kWord, kWord}, {kWordOut}, 1};
-inline constexpr ShaderPass kLumaToFrame{Shader::DeinterlaceLumaToFrame, pass_tag::kMotionAdaptive, Corner,
-                                         {kWord, kWord, kWord, kWord},   {kWordOut, kWordOut},      1};
-inline constexpr ShaderPass kChromaToFrame{
-    Shader::DeinterlaceChromaToFrame,         pass_tag::kMotionAdaptive,  Corner,
+inline constexpr ShaderPass kDeintPreviousToFrame{
+    Shader::DeintPreviousToFrame, pass_tag::kOneField, Corner, {kWord, kWord}, {kWordOut}, 1};
+inline constexpr ShaderPass kDeintMotionToFrame{
+    Shader::DeintMotionToFrame,   pass_tag::kMotionAdaptive, Corner,
+    {kWord, kWord, kWord, kWord}, {kWordOut, kWordOut},      1};
+inline constexpr ShaderPass kDeintMotionChromaToFrame{
+    Shader::DeintMotionChromaToFrame,         pass_tag::kMotionAdaptive,  Corner,
     {kWordBgr, kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut, kWordBgrOut}, 1};
-inline constexpr ShaderPass kEdgesToFrame{
-    Shader::DeinterlaceByEdgesToFrame,        pass_tag::kByEdges,         Corner,
-    {kWordBgr, kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut, kWordBgrOut}, 1};
+inline constexpr ShaderPass kDeintEdgesToFrame{Shader::DeintEdgesToFrame,
+                                               pass_tag::kByEdges,
+                                               Corner,
+                                               {kWordBgr, kWordBgr, kWordBgr, kWordBgr},
+                                               {kWordBgrOut, kWordBgrOut},
+                                               1};
 inline constexpr ShaderPass kUpdateFrameMotion{Shader::UpdateFrameMotionMap,   pass_tag::kMotionMap, Corner,
                                                {kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut},        1};
 

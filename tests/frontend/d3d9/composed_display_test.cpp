@@ -69,7 +69,7 @@ struct Application {
     }
     uint32_t PixelAt(uint32_t x, uint32_t y, bool second = false) {
         const auto* const surface =
-            static_cast<const Dx9VideoSurface*>(dx9.Library()->Get<OverlayHelper>().GetBuffer(0, second));
+            static_cast<const Dx9VideoSurface*>(dx9.Library()->Get<DisplayPlane>().GetBuffer(0, second));
         uint32_t pixel = 0;
         std::memcpy(&pixel, &dx9.View({surface->Resource(), surface->Subresource()}).Row(0, y)[4 * x], 4);
         return pixel;
@@ -147,7 +147,7 @@ TEST(ComposedDisplay, MayGrowWhileAFilmRuns) {
 TEST(ComposedDisplay, ShowsThroughTheColorOfItsWindow) {
     constexpr uint32_t kKey = 0x102030;
     Application app;
-    auto& plane = app.dx9.Library()->Get<OverlayHelper>();
+    auto& plane = app.dx9.Library()->Get<DisplayPlane>();
     plane.SetSourceColorKey(HostColorKey{1, 2});
     plane.SetDestColorKey(HostColorKey{3, 4});
     struct {
@@ -168,7 +168,7 @@ TEST(ComposedDisplay, ShowsThroughTheColorOfItsWindow) {
 TEST(ComposedDisplay, KeepsItsSurfacesUntilItIsHidden) {
     constexpr uint32_t kHide = 0x06000E03;
     Application app({.displays = kSmall});
-    const auto& plane = app.dx9.Library()->Get<OverlayHelper>();
+    const auto& plane = app.dx9.Library()->Get<DisplayPlane>();
     ASSERT_EQ(app.Open(), Ok);
     app.Compose({.target = {0, 0, 80, 50}});
     ASSERT_EQ(app.Run(Present, CompositionPresentation{}), Ok);

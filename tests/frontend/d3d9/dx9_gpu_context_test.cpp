@@ -267,7 +267,7 @@ TEST(Dx9GpuContext, TagsJobsOnRequest) {
         const size_t before = bed.journal.escapes.size();
         SubmissionTag nothing;
         SubmissionTag tag{.words = {1, 2, 3, 4, 5}};
-        context.SendRegisterTag(0x10);
+        context.SendPassTags(0x10);
         context.SendSubmissionTag(nothing);
         context.SendSubmissionTag(tag);
         EXPECT_EQ(bed.journal.escapes.size() - before, *setting == '0' ? 0u : 2u);

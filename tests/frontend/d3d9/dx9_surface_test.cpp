@@ -188,7 +188,7 @@ TEST(Dx9Surface, TakesTurnsWithOtherEngines) {
 /// A device that can show surfaces on an underlay and notes what it sends to the driver.
 struct UnderlayDevice : GpuDevice {
     using GpuDevice::GpuDevice;
-    bool HasOverlayHelper() const override { return true; }
+    bool HasDisplayPlane() const override { return true; }
     uint32_t Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte>,
                     EscapeOptions) override {
         EXPECT_EQ(code, 0x01003703u);

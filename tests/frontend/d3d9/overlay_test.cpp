@@ -11,9 +11,9 @@
 
 #include "capability/engine/stream_descriptions.h"
 #include "capability/quality_manager.h"
+#include "frontend/d3d9/display_plane.h"
 #include "frontend/d3d9/dx9_overlay.h"
 #include "frontend/d3d9/dx9_surface.h"
-#include "frontend/d3d9/overlay_helper.h"
 #include "frontend/host_result.h"
 #include "gpu/surface_bed.h"
 #include "mmd/event_records.h"
@@ -264,7 +264,7 @@ TEST(Overlay, MovesWithItsPictureAlsoWhileAllBuffersWait) {
             return 0u;
         });
         ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
-        const auto& plane = player.bed.device.Get<OverlayHelper>();
+        const auto& plane = player.bed.device.Get<DisplayPlane>();
         ASSERT_EQ(plane.FlipsByStream(), flipsByStream);
         for (uint32_t picture = 2; picture < 8; ++picture) ASSERT_EQ(player.Flip(picture), kOk);
         player.bed.bed.faults.Reply(0x06001303, [](auto, auto) { return 0u; });

@@ -34,7 +34,7 @@ TEST(VpDevice, LaysStreamsOverTheBackground) {
         const std::vector streams{Show(video, {8, 0, 56, 40}), faint, keyed,
                                   Show(bed.Plane(kBlue), {-8, 36, 16, 60})};
         FrameComposer device(bed.device);
-        EXPECT_EQ(device.PrepareFrame({.outputs = {&target},
+        EXPECT_EQ(device.ComposeFrame({.outputs = {&target},
                                        .target = {0, 0, kWidth, 44},
                                        .background = {{.color = {1, 0, 0}}},
                                        .streams = streams}),
@@ -62,7 +62,7 @@ TEST(VpDevice, KeepsTheColorOfYuvBackgrounds) {
             FrameBed bed(chip);
             VideoSurface& target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
             FrameComposer device(bed.device);
-            EXPECT_EQ(device.PrepareFrame(
+            EXPECT_EQ(device.ComposeFrame(
                           {.outputs = {&target}, .target = kAll, .colors = colors, .background = background}),
                       Status::Ok);
             EXPECT_NEAR(bed.At(target, 0, 20, 20), kColor[0], 2);
@@ -77,7 +77,7 @@ TEST(VpDevice, ShowsBlackYuvBackgroundsAsBlackInAnyRgb) {
         FrameBed bed(sim::kChip146);
         VideoSurface& target = bed.Target();
         FrameComposer device(bed.device);
-        EXPECT_EQ(device.PrepareFrame({.outputs = {&target},
+        EXPECT_EQ(device.ComposeFrame({.outputs = {&target},
                                        .target = kAll,
                                        .colors = {{matrix}},
                                        .background = {{.color = {16 / 255.0f, 0.5f, 0.5f}, .isYuv = true}}}),
@@ -98,7 +98,7 @@ TEST(VpDevice, KeysLumaOfAnyDepthExactly) {
                 keyed.key = {key / 255, key / 255};
                 const std::vector streams{Show(bed.Plane(kRed), kAll), keyed};
                 FrameComposer device(bed.device);
-                EXPECT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+                EXPECT_EQ(device.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                           Status::Ok);
                 EXPECT_EQ(bed.PixelAt(target, 20, 20) == kRed, key == 200.5f)
                     << chip.family << ' ' << GetSurfaceFormatName(format) << ' ' << key;
@@ -125,7 +125,7 @@ TEST(VpDevice, ShowsNothingBesideThePartOfAPicture) {
             part.views[0].source = {first, first, last, last};
             const std::vector streams{part, Show(bed.Plane(kBlue), {20, 20, 36, 36})};
             FrameComposer device(bed.device);
-            ASSERT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+            ASSERT_EQ(device.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                       Status::Ok);
             for (const auto& [x, y] : {std::pair{0u, 0u},
                                        {kWidth - 1, 0u},
@@ -155,7 +155,7 @@ TEST(VpDevice, ShowsAPartInSeveralPlaces) {
                 streams.back().views[0].source = {4, 4, 12, 12};
             }
             FrameComposer device(bed.device);
-            ASSERT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+            ASSERT_EQ(device.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                       Status::Ok);
             for (const FrameStream& stream : streams) {
                 const auto& [left, top, right, bottom] = stream.destination;
@@ -178,7 +178,7 @@ TEST(VpDevice, TakesTheShapeOfAPictureFromTheSamePart) {
         part.views[0].shape = &shape;
         const std::vector streams{Show(bed.Plane(kBlue), kAll), part};
         FrameComposer device(bed.device);
-        ASSERT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+        ASSERT_EQ(device.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                   Status::Ok);
         for (const auto& [x, y] : {std::pair{4u, 4u}, {32u, 24u}, {60u, 44u}})
             EXPECT_EQ(bed.PixelAt(target, x, y), kRed) << chip.family << ": " << x << ", " << y;
@@ -202,7 +202,7 @@ TEST(VpDevice, ShowsLateChangesInPartsOfPictures) {
         part.views[0].source = {4, 4, 12, 12};
         const std::vector streams{part, Show(bed.Plane(kBlue), {20, 20, 36, 36})};
         FrameComposer device(bed.device);
-        ASSERT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+        ASSERT_EQ(device.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                   Status::Ok);
         EXPECT_EQ(bed.PixelAt(target, 4, 4), kWhite) << chip.family;
     }
@@ -219,11 +219,11 @@ TEST(VpDevice, CutsPicturesAtTheTarget) {
             stream.rotation = rotation;
             VideoSurface &cut = bed.Target(), &whole = bed.Keep(bed.Make(96, 96, ARGB8888));
             FrameComposer device(bed.device);
-            EXPECT_EQ(device.PrepareFrame({.outputs = {&cut}, .target = kAll, .streams = {&stream, 1}}),
+            EXPECT_EQ(device.ComposeFrame({.outputs = {&cut}, .target = kAll, .streams = {&stream, 1}}),
                       Status::Ok);
             stream.destination = {0, 0, 64, 64};
             EXPECT_EQ(
-                device.PrepareFrame({.outputs = {&whole}, .target = {0, 0, 96, 96}, .streams = {&stream, 1}}),
+                device.ComposeFrame({.outputs = {&whole}, .target = {0, 0, 96, 96}, .streams = {&stream, 1}}),
                 Status::Ok);
             for (const auto& [x, y] : {std::pair{0u, 0u}, {47u, 0u}, {20u, 30u}, {47u, 47u}})
                 EXPECT_EQ(bed.PixelAt(cut, x, y), bed.PixelAt(whole, x + 16, y + 8)) << x << ", " << y;
@@ -246,7 +246,7 @@ TEST(VpDevice, ShowsColorsAsTheirStreamsSay) {
         FrameStream stream = Show(bed.Video(luma), kAll);
         stream.colors = colors;
         VideoSurface& target = bed.Target();
-        EXPECT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = {&stream, 1}}),
+        EXPECT_EQ(device.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = {&stream, 1}}),
                   Status::Ok);
         for (const int part : bed.PixelAt(target, 30, 20))
             EXPECT_NEAR(part, shown, 1) << int(colors.matrix) << ' ' << colors.isStudio << ' ' << luma;
@@ -287,7 +287,7 @@ TEST(VpDevice, ShowsLightOnEachDisplay) {
                                               .target = kAll,
                                               .colors = output,
                                               .streams = {streams.data(), count}};
-                    EXPECT_EQ(device.PrepareFrame(frame), Status::Ok);
+                    EXPECT_EQ(device.ComposeFrame(frame), Status::Ok);
                     for (const int part : bed.PixelAt(target, 30, 20))
                         EXPECT_NEAR(part, shown, 2)
                             << chip.family << ": " << luma << ' ' << int(format) << " of " << count;
@@ -310,7 +310,7 @@ TEST(VpDevice, KeepsVideoOnTwoPlanes) {
         FrameStream stream = Show(*video, kAll);
         const auto show = [&](VideoSurface& from, VideoSurface& to) {
             stream.views[0].surface = &from;
-            EXPECT_EQ(device.PrepareFrame({.outputs = {&to}, .target = kAll, .streams = {&stream, 1}}),
+            EXPECT_EQ(device.ComposeFrame({.outputs = {&to}, .target = kAll, .streams = {&stream, 1}}),
                       Status::Ok);
         };
         show(*video, *deep);
@@ -339,7 +339,7 @@ TEST(VpDevice, PutsPicturesAtOddPlacesOfTwoPlanes) {
             stream.rotation = rotation;
             FrameComposer device(bed.device);
             for (VideoSurface* const target : {&rgb, &yuv})
-                EXPECT_EQ(device.PrepareFrame({.outputs = {target}, .target = kAll, .streams = {&stream, 1}}),
+                EXPECT_EQ(device.ComposeFrame({.outputs = {target}, .target = kAll, .streams = {&stream, 1}}),
                           Status::Ok);
             for (const auto& [x, y] : {std::pair{6u, 8u}, {20u, 21u}, {43u, 37u}})
                 EXPECT_NEAR(bed.At(yuv, 0, x, y), 16 + bed.PixelAt(rgb, x, y)[0] * 219.0 / 255, 1)
@@ -356,7 +356,7 @@ TEST(VpDevice, MixesChromaWithNothingOfEarlierFrames) {
         VideoSurface& target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
         FrameComposer device(bed.device);
         const auto show = [&](const SurfaceRect& part, const std::vector<FrameStream>& shown) {
-            EXPECT_EQ(device.PrepareFrame({.outputs = {&target}, .target = part, .streams = shown}),
+            EXPECT_EQ(device.ComposeFrame({.outputs = {&target}, .target = part, .streams = shown}),
                       Status::Ok);
         };
         show(kAll, before);
@@ -381,7 +381,7 @@ TEST(VpDevice, ShowsAnyNumberOfCrossingPictures) {
         streams.back().alpha = 0.5f;
     }
     EXPECT_EQ(FrameComposer(bed.device)
-                  .PrepareFrame({.outputs = {&target}, .target = {0, 0, kSize, kSize}, .streams = streams}),
+                  .ComposeFrame({.outputs = {&target}, .target = {0, 0, kSize, kSize}, .streams = streams}),
               Status::Ok);
 }
 
@@ -394,7 +394,7 @@ TEST(VpDevice, KeepsGreyAtOddPlacesOfTwoPlanes) {
                             Show(grey, {14, 4, 30, 12})};
         streams[1].alpha = streams[2].alpha = 0.5f;
         FrameComposer device(bed.device);
-        EXPECT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+        EXPECT_EQ(device.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                   Status::Ok);
         for (uint32_t x = 0; x < kWidth; ++x) EXPECT_NEAR(bed.At(target, 0, x, 4), 126, 1) << x;
     }
@@ -409,7 +409,7 @@ TEST(VpDevice, BlendsPlanesWithChromaOfTheirFrame) {
         std::vector streams{Show(grey, {10, 2, 26, 18}), Show(grey, {14, 4, 30, 20})};
         for (FrameStream& stream : streams) stream.alpha = 0.5f;
         FrameComposer device(bed.device);
-        EXPECT_EQ(device.PrepareFrame({.outputs = {&target},
+        EXPECT_EQ(device.ComposeFrame({.outputs = {&target},
                                        .target = kAll,
                                        .background = {{.color = {20 / 255.0f, 20 / 255.0f, 20 / 255.0f}}},
                                        .streams = streams}),
@@ -441,7 +441,7 @@ TEST(VpDevice, KeepsTenBitsUnderOtherPictures) {
         faint.alpha = 0.0f;
         const std::vector streams{Show(video, kAll), faint};
         FrameComposer device(bed.device);
-        EXPECT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+        EXPECT_EQ(device.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                   Status::Ok);
         for (uint32_t x = 0; x < kWidth; ++x)
             EXPECT_NEAR(wordAt(target, 0, x, 8) >> 6, 400 + x, 1) << chip.family << ", " << x;
@@ -494,7 +494,7 @@ TEST(VpDevice, BlendsTurnedPicturesWithWhatTheTargetHolds) {
                 const int black = format == NV12 ? 16 : 0, white = format == NV12 ? 235 : 255;
                 ComposedFrame frame{.outputs = {&target}, .target = kAll, .streams = streams};
                 for (const int below : {int{held}, white}) {
-                    EXPECT_EQ(device.PrepareFrame(frame), Status::Ok);
+                    EXPECT_EQ(device.ComposeFrame(frame), Status::Ok);
                     EXPECT_NEAR(bed.At(target, 0, format == NV12 ? 40 : 160, 8), (below + black) / 2, 2)
                         << chip.family;
                     frame.background = {{1, 1, 1}};
@@ -528,9 +528,9 @@ TEST(VpDevice, FollowsStreamsThatComeAndGo) {
             VideoSurface &target = bed.Target(), &alone = bed.Target();
             ComposedFrame frame{
                 .outputs = {&target}, .target = kAll, .background = {{}}, .streams = frames[i]};
-            EXPECT_EQ(device.PrepareFrame(frame), Status::Ok) << i;
+            EXPECT_EQ(device.ComposeFrame(frame), Status::Ok) << i;
             frame.outputs = {&alone};
-            EXPECT_EQ(FrameComposer(bed.device).PrepareFrame(frame), Status::Ok) << i;
+            EXPECT_EQ(FrameComposer(bed.device).ComposeFrame(frame), Status::Ok) << i;
             for (uint32_t y = 0; y < kHeight; y += 4)
                 for (uint32_t x = 0; x < kWidth; x += 4)
                     ASSERT_EQ(bed.PixelAt(target, x, y), bed.PixelAt(alone, x, y))
@@ -547,11 +547,11 @@ TEST(VpDevice, ShowsEachEyeItsView) {
     VideoSurface &blue = bed.Plane(kBlue), &left = bed.Target(), &right = bed.Target();
     stream.views[1] = {&blue, WholeRect(blue)};
     FrameComposer device(bed.device);
-    EXPECT_EQ(device.PrepareFrame({.outputs = {&left, &right}, .target = kAll, .streams = {&stream, 1}}),
+    EXPECT_EQ(device.ComposeFrame({.outputs = {&left, &right}, .target = kAll, .streams = {&stream, 1}}),
               Status::Ok);
     EXPECT_EQ(bed.PixelAt(left, 30, 20), kRed);
     EXPECT_EQ(bed.PixelAt(right, 30, 20), kBlue);
-    EXPECT_EQ(device.PrepareFrame({.target = kAll, .streams = {&stream, 1}}), Status::Failed);
+    EXPECT_EQ(device.ComposeFrame({.target = kAll, .streams = {&stream, 1}}), Status::Failed);
 }
 
 }  // namespace

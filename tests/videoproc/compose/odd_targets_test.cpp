@@ -110,7 +110,7 @@ TEST(VpDevice, FillsTwoPlanesOfAnySize) {
                 if (ramp.alpha != 1) streams.back().alpha = float(ramp.alpha);
             }
             ASSERT_EQ(FrameComposer(bed.device)
-                          .PrepareFrame({.outputs = {&target},
+                          .ComposeFrame({.outputs = {&target},
                                          .target = WholeRect(target),
                                          .colors = kColors,
                                          .streams = streams}),

@@ -15,7 +15,7 @@ ComposingReport Count(const ViewLayers& layers) {
     ComposingReport load{.usesPcom = true};
     std::vector<int> visible(layers.all.size());
     const auto isMain = [&](const FrameLayer& layer) {
-        return layers.videos[0] && layer.surface == layers.all[*layers.videos[0]].surface &&
+        return layers.lastVideos[0] && layer.surface == layers.all[*layers.lastVideos[0]].surface &&
                layer.alpha == 255;
     };
     for (int y = 0; y < kSide; ++y)
@@ -59,7 +59,7 @@ TEST(LoadMeter, CountsWhatIsSeenOfAnyLayers) {
                 .destination = {left, top, left + choose(kSide - left + 1), top + choose(kSide - top + 1)},
                 .alpha = choose(3) == 0 ? uint8_t{99} : uint8_t{255}};
             if (surface) layer.source = {0, 0, float(1 + choose(32)), 32};
-            if (surface == surfaces[0]) layers.videos[0] = layers.all.size();
+            if (surface == surfaces[0]) layers.lastVideos[0] = layers.all.size();
             layers.Add(layer);
         }
         const ComposingReport wanted = Count(layers), load = meter.Measure(layers);

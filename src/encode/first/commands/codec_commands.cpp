@@ -6,7 +6,6 @@
 #include "encode/first/commands/h264_handler.h"
 #include "encode/first/settings/config.h"
 #include "encode/first/settings/encode_queries.h"
-#include "encode/framework/encode_engines.h"
 #include "gpu/packet_writer.h"
 #include "mmd/h264_encoder_abilities.h"
 #include "module/device_base.h"
@@ -210,8 +209,9 @@ ClientStatus H264Handler::Query(ClientRecord in, ClientRecord out) const {
             return ClientStatus::Ok;
         case Asked::kEngineWords: {
             std::array<uint32_t, 2> words{};
-            const Status status =
-                device_.GetEngineWriter(kFirstEncodeEngine)->Context().QueryEngineWords(words[0], words[1]);
+            const Status status = device_.GetEngineWriter(EngineKind::FirstEncode)
+                                      ->Context()
+                                      .QueryEngineWords(words[0], words[1]);
             answer.Put(kFirstField, words);
             return ClientStatusOf(status);
         }

@@ -1,7 +1,6 @@
 #include "encode/first/settings/config.h"
 
 #include "encode/first/settings/engine_report.h"
-#include "encode/framework/encode_engines.h"
 #include "gpu/packet_writer.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -29,9 +28,9 @@ Config::Config(GpuDevice& device) : caps(InfoOf(device)) {
     power.perEngine = report.StateFlags()[1];
 
     const AdapterInfo& info = InfoOf(device);
-    wirelessEngine = IfReachable(device, kDisplayEncodeEngine);
-    const bool hasDisplayEngine = info.HasEngine(static_cast<size_t>(kOldDisplayEncodeEngine));
-    displayEngine = hasDisplayEngine ? wirelessEngine : IfReachable(device, kOldDisplayEncodeEngine);
+    wirelessEngine = IfReachable(device, EngineKind::DisplayEncode);
+    const bool hasDisplayEngine = info.HasEngine(EngineKind::OldDisplayEncode);
+    displayEngine = hasDisplayEngine ? wirelessEngine : IfReachable(device, EngineKind::OldDisplayEncode);
     const Settings& settings = SettingsOf(device);
     constexpr uint32_t kFirstWithSoftwareModes = 2016;
     if (info.Hardware().platformYear >= kFirstWithSoftwareModes) {

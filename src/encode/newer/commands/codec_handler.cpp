@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "encode/framework/encode_engines.h"
 #include "encode/newer/settings/encode_config.h"
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
@@ -154,7 +153,7 @@ ClientStatus CodecHandler::QueryEngine(ClientRecord command) const {
     const auto& config = device_.Get<EncodeConfig>();
     // Where there are no newer engines, the decode engine codes HEVC, and an older one H.264.
     const EngineKind engine =
-        config.HasEngine() || interface_.codesHevc ? *config.EngineOf(0) : kFirstEncodeEngine;
+        config.HasEngine() || interface_.codesHevc ? *config.EngineOf(0) : EngineKind::FirstEncode;
     std::array<uint32_t, 2> words{};
     if (PacketWriter* const writer = device_.GetEngineWriter(engine)) {
         writer->Context().QueryEngineWords(words[0], words[1]);

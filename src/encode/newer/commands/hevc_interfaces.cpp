@@ -1,6 +1,5 @@
 #include "encode/newer/commands/hevc_interfaces.h"
 
-#include "encode/framework/encode_engines.h"
 #include "encode/newer/hevc102_session.h"
 #include "encode/newer/hevc106_session.h"
 #include "encode/newer/settings/encode_config.h"
@@ -52,7 +51,7 @@ std::unique_ptr<EncodeSession> CreateHevc102Session(GpuDevice& device, uint32_t 
 std::unique_ptr<EncodeSession> CreateHevc106Session(GpuDevice& device, uint32_t instance) {
     if (!device.Get<Hevc106Config>().isEnabled) return nullptr;
     const EncodeSession::Place place{.packets = PacketEngine::Interface106,
-                                     .engine = EngineBehind(kEncodingDecodeEngine, instance),
+                                     .engine = EngineBehind(EngineKind::EncodingDecode, instance),
                                      .instance = instance};
     return std::make_unique<Hevc106Session>(device, place);
 }

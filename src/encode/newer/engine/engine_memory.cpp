@@ -1,6 +1,5 @@
 #include "encode/newer/engine/engine_memory.h"
 
-#include "encode/framework/encode_engines.h"
 #include "encode/newer/settings/encode_config.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -53,8 +52,8 @@ EngineMemory::EngineMemory(GpuDevice& device, PacketEngine engine, bool codesHev
         }
         case PacketEngine::Decode: {
             const AdapterInfo& info = InfoOf(device);
-            constexpr auto kFirst = static_cast<size_t>(kEncodingDecodeEngine);
-            const bool hasBoth = info.HasEngine(kFirst) && info.HasEngine(kFirst + 1);
+            const bool hasBoth = info.HasEngine(EngineKind::EncodingDecode) &&
+                                 info.HasEngine(EngineKind::SecondEncodingDecode);
             const uint32_t access = hasBoth ? 0u : uint32_t{kPhysicalAccess};
             session = Within(HeapType::Visible, kSwizzled | access, 1);
             feedback = Shared(kUseHeapType | access, 0);

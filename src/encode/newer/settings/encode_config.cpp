@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "encode/framework/encode_engines.h"
 #include "encode/newer/settings/allows_hevc.h"
 #include "gpu/chip_quirks.h"
 #include "module/adapter_core.h"
@@ -62,9 +61,9 @@ EncodeConfig::EncodeConfig(GpuDevice& device) {
 
 std::optional<EngineKind> EncodeConfig::EngineOf(uint32_t instance) const {
     if (instance >= (HasEngine() ? 3u : 2u)) return {};
-    const EngineKind first = !HasEngine()          ? kEncodingDecodeEngine
-                             : encodeInstance != 0 ? kOtherNewEncodeEngine
-                                                   : kNewEncodeEngine;
+    const EngineKind first = !HasEngine()          ? EngineKind::EncodingDecode
+                             : encodeInstance != 0 ? EngineKind::OtherNewEncode
+                                                   : EngineKind::NewEncode;
     return EngineBehind(first, instance);
 }
 

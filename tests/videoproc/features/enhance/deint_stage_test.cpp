@@ -95,8 +95,8 @@ TEST(DeintPass, DrawsWholeFramesLikeTheirFields) {
     FieldBed bed(sim::kChip110);
     const Scene scene(bed, true);
     const auto make = [&] { return bed.Make(kWidth, kHeight, SurfaceFormat::NV12); };
-    for (const DeintProgram program : {Bob, MA1, MA2, MA2UV, CAF7Y}) {
-        const size_t plane = program == MA2UV ? 1 : 0;
+    for (const DeintProgram program : {Bob, Previous, Motion, MotionChroma, Edges}) {
+        const size_t plane = program == MotionChroma ? 1 : 0;
         const OwnedSurface whole = make(), joined = make(), wholeMap = make();
         std::array maps{make(), make(), make()};
         for (const bool isOdd : {false, true}) {

@@ -45,7 +45,7 @@ private:
 TEST(FrameMaker, DeinterlacesUntilItKnowsTheFilm) {
     StreamBed bed(sim::kChip130);
     FrameMaker stage(bed.device);
-    const FrameSettings settings{.deinterlacing = DeintMode::MA2, .findsFilm = true, .finds24 = true};
+    const FrameSettings settings{.deinterlacing = DeintMode::MA2, .joinsFilm = true, .finds24 = true};
     int equal = 0;
     std::optional<FilmCadence> last;
     for (int field = 2; field < 140; ++field) {
@@ -79,7 +79,7 @@ TEST(FrameMaker, ShowsTheSameOnASecondTarget) {
         StreamBed bed(sim::kChip130);
         FrameMaker once(bed.device), twice(bed.device);
         const FrameSettings settings{.deinterlacing = mode,
-                                     .findsFilm = true,
+                                     .joinsFilm = true,
                                      .finds24 = true,
                                      .denoise = {.isOn = true, .level = 0.5f}};
         for (int field = 2; field < 115; ++field) {
@@ -210,7 +210,7 @@ TEST(FrameMaker, MakesFramesOfAllFormatsOnAllGpus) {
             AddSamples(params, {sample});
             VideoSurface* picture = surface.get();
             EXPECT_EQ(
-                stage.Process(picture, params, {.deinterlacing = DeintMode::FiveFields, .findsFilm = true}),
+                stage.Process(picture, params, {.deinterlacing = DeintMode::FiveFields, .joinsFilm = true}),
                 Status::Ok);
             for (const uint32_t row : {0u, 9u, 33u}) EXPECT_EQ(bed.At(*picture, 0, 21, row), 200);
             if (hasPairs) {

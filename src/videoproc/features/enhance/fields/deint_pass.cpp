@@ -25,12 +25,12 @@ struct DeintRow {
 
 constexpr DeintRow kDeintRows[] = {
     {KernelName::DeintBob, passes::kBob, passes::kBobToFrame, compute::ChannelOrder::R},
-    {KernelName::DeintPrevious, passes::kDeinterlaceByOneField, passes::kOneFieldToFrame,
+    {KernelName::DeintPrevious, passes::kDeintPrevious, passes::kDeintPreviousToFrame,
      compute::ChannelOrder::R},
-    {KernelName::DeintMotion, passes::kDeinterlaceLuma, passes::kLumaToFrame, compute::ChannelOrder::R},
-    {KernelName::DeintMotionChroma, passes::kDeinterlaceChroma, passes::kChromaToFrame,
+    {KernelName::DeintMotion, passes::kDeintMotion, passes::kDeintMotionToFrame, compute::ChannelOrder::R},
+    {KernelName::DeintMotionChroma, passes::kDeintMotionChroma, passes::kDeintMotionChromaToFrame,
      compute::ChannelOrder::RG},
-    {KernelName::DeintEdges, passes::kDeinterlaceByEdges, passes::kEdgesToFrame, compute::ChannelOrder::R},
+    {KernelName::DeintEdges, passes::kDeintEdges, passes::kDeintEdgesToFrame, compute::ChannelOrder::R},
     {KernelName::UpdateMotionMap, passes::kUpdateMotion, passes::kUpdateFrameMotion,
      compute::ChannelOrder::RGBA},
 };
@@ -68,8 +68,8 @@ constexpr std::array<float, 4> SameFour(float value) { return {value, value, val
 
 /// Where a program for both fields of a frame finds what it compares: beside, above and below.
 std::array<float, 4> StepsOf(DeintProgram program, const DeintFactors& f) {
-    if (program < DeintProgram::MA2UV) return {0, f.Other(), 0, 0};
-    const float far = program == DeintProgram::MA2UV ? 2 / f.lines : 2 * f.Other();
+    if (program < DeintProgram::MotionChroma) return {0, f.Other(), 0, 0};
+    const float far = program == DeintProgram::MotionChroma ? 2 / f.lines : 2 * f.Other();
     return {-1 / f.width, f.Other(), -f.Other(), far};
 }
 
@@ -79,17 +79,17 @@ ConstantList MotionConstants(DeintProgram program, const DeintFactors& f, bool i
     using enum DeintProgram;
     constexpr float kLevel = 1.0f / 255, kUnit = kLevel / 64;
     constexpr float kLow = 0.0392157f, kHigh = 0.156863f, kSmallUnit = 0.0000612745f;  // of 10, 40 and 1 / 64
-    if (program == Bob || (program == MA1 && !intoFrame)) return {};
-    if (program == MA1) return FloatConstants({{f.Other(), f.isOdd, 0, 0}});
+    if (program == Bob || (program == Previous && !intoFrame)) return {};
+    if (program == Previous) return FloatConstants({{f.Other(), f.isOdd, 0, 0}});
     const auto half = SameFour(0.5f), low = SameFour(kLow), high = SameFour(kHigh),
                unit = SameFour(kSmallUnit);
     ConstantList constants = FloatConstants({half, low, high, unit});
-    if (program == MA2)
+    if (program == Motion)
         constants = FloatConstants({SameFour(144 * kLevel),
                                     SameFour(16 * kLevel),
                                     SameFour(32 * kLevel),
                                     {kUnit, kUnit, kUnit, 2 * kUnit}});
-    if (program == CAF7Y) {
+    if (program == Edges) {
         std::array<float, 4> steps{1 / f.width};
         if (intoFrame) steps = {1 / f.width, f.Other(), -f.Other(), 2 * f.Other()};
         constants = FloatConstants({steps, half, low, high, unit});
@@ -117,7 +117,7 @@ Status DrawDeint(GpuDevice& device, DeintProgram program, const DeintPlanes& pla
             work.from.top += FrameStart(isOdd);
             work.from.bottom += FrameStart(isOdd);
         }
-    } else if (program == MA1) {
+    } else if (program == Previous) {
         work.images = {planes.previous, &present};
     } else if (program == UpdateMotion) {
         work.images = {intoFrame ? planes.newMap : planes.maps[0], planes.previous, planes.next};
@@ -190,7 +190,7 @@ Status RunDeintKernel(GpuDevice& device, DeintProgram program, const DeintPlanes
     const int32_t width = bytes(area.from.right - area.from.left);
     const auto lines = static_cast<int32_t>(area.from.bottom - area.from.top);
     if (width <= 0 || lines <= 0) return Status::Ok;
-    const uint32_t step = program == CAF7Y || order == compute::ChannelOrder::RGBA ? 4
+    const uint32_t step = program == Edges || order == compute::ChannelOrder::RGBA ? 4
                           : order == compute::ChannelOrder::RG                     ? 2
                                                                                    : 1;
     const auto items = static_cast<uint32_t>(DivideUp(static_cast<uint32_t>(width), step));
@@ -200,9 +200,9 @@ Status RunDeintKernel(GpuDevice& device, DeintProgram program, const DeintPlanes
     const auto left = static_cast<float>(bytes(area.to.x));
     // Where a surface holds a single field, its lines follow each other.
     const bool isInterleaved = planes.present->role != PlaneRole::Frame;
-    if (program == MA1) launch.Set(left, area.to.y);
+    if (program == Previous) launch.Set(left, area.to.y);
     launch.Set(uint32_t{isOdd}, uint32_t{isInterleaved}, isInterleaved ? 2u : 1u);
-    if (program != MA1 && program != UpdateMotion) launch.Set(left, area.to.y);
+    if (program != Previous && program != UpdateMotion) launch.Set(left, area.to.y);
 
     constexpr uint32_t kGroup = 8;
     return launch.Run(items, static_cast<uint32_t>(lines), kGroup);

@@ -12,13 +12,13 @@ namespace mmd {
 /// What makes the lines that a plane of a field lacks.
 enum class DeintProgram : uint8_t {
     Bob,           ///< from the lines around them
-    MA1,           ///< from the field before, where it fits
-    MA2,           ///< from both neighbouring fields, where nothing moves
-    MA2UV,         ///< the same for pairs of chroma
-    CAF7Y,         ///< as MA2, but along edges
+    Previous,      ///< from the field before, where it fits
+    Motion,        ///< from both neighbouring fields, where nothing moves
+    MotionChroma,  ///< the same for pairs of chroma
+    Edges,         ///< as Motion, but along edges
     UpdateMotion,  ///< none: only follows what moves
 };
-constexpr bool UsesMaps(DeintProgram program) { return program >= DeintProgram::MA2; }
+constexpr bool UsesMaps(DeintProgram program) { return program >= DeintProgram::Motion; }
 
 /// One plane of all fields and maps that a program works on. Null where it needs none.
 struct DeintPlanes {

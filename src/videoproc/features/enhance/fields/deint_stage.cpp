@@ -18,11 +18,12 @@ struct DeintModeRow {
     uint32_t kernelSection;
     uint32_t drawnSection;
 };
-constexpr DeintModeRow kDeintModes[] = {{Bob, Bob, perf_section::kBob, perf_section::kDrawnBob},
-                                        {Bob, Bob, perf_section::kBob, perf_section::kDrawnBob},
-                                        {MA1, Bob, perf_section::kMA1, perf_section::kDrawnMA1},
-                                        {MA2, MA2UV, perf_section::kMA2, perf_section::kDrawnMA2},
-                                        {CAF7Y, MA2UV, perf_section::kCAF7Y, perf_section::kDrawnCAF7Y}};
+constexpr DeintModeRow kDeintModes[] = {
+    {Bob, Bob, perf_section::kBob, perf_section::kDrawnBob},
+    {Bob, Bob, perf_section::kBob, perf_section::kDrawnBob},
+    {Previous, Bob, perf_section::kMA1, perf_section::kDrawnMA1},
+    {Motion, MotionChroma, perf_section::kMA2, perf_section::kDrawnMA2},
+    {Edges, MotionChroma, perf_section::kCAF7Y, perf_section::kDrawnCAF7Y}};
 
 PerfScope MarkMode(GpuDevice& device, DeintMode mode) {
     const DeintModeRow& row = kDeintModes[static_cast<size_t>(mode)];

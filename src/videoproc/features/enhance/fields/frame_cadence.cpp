@@ -35,7 +35,7 @@ std::optional<FilmCadence> FrameCadence::Detect(VideoSurface& frame, int64_t dur
     for (size_t i = frames_.size() - count_; i < frames_.size(); ++i)
         window.fields[i] = frames_[i]->GetPlane(i % 2 == 0 ? PlaneRole::TopField : PlaneRole::BottomField);
     detector_.Detect(window);
-    const auto film = FilmCadenceOf(detector_.Match(), 1);
+    const auto film = FilmCadenceOf(detector_.Match(), 1);  // which ends with the frame before
     if (!film || !(film->kind == FilmCadence::Kind::Film24 ? wanted.finds24 : wanted.finds30)) return {};
     isFound_ = isFound_ || detector_.Match().runLength == kLongestRun;
     return isFound_ ? film : std::nullopt;

@@ -58,7 +58,7 @@ FrameSettings ReadFrameSettings(const FeatureSettings& settings, GpuDevice& devi
     const bool finds30 = isUnknown && settings.Tuned("FindFilm30", false);
     const bool isWanted = settings.IsOn(VqFeature::Pulldown);
     return {.deinterlacing = deinterlacing,
-            .findsFilm = knowsFilm && (isWanted || finds24 || finds30),
+            .joinsFilm = knowsFilm && (isWanted || finds24 || finds30),
             .finds24 = finds24,
             .finds30 = finds30,
             .showsNoise = settings.Tuned("ShowNoise", false),
@@ -161,15 +161,15 @@ Status FrameMaker::EnsureFrame(VideoSurface& like) {
 }
 
 Status FrameMaker::JoinFields(FieldWindow& window, DeintMode mode, const FrameSettings& settings) {
-    const bool followsFilm = settings.findsFilm && mode >= DeintMode::MA2;
+    const bool followsFilm = settings.joinsFilm && mode >= DeintMode::MA2;
     if (followsFilm) {
         detector_.Detect(window);
         isFilm_ = isFilm_ || detector_.Match().runLength == kLongestRun;
-        if (isFilm_) film_ = FilmCadenceOf(detector_.Match(), -1);
+        if (isFilm_) film_ = FilmCadenceOf(detector_.Match(), -1);  // which ends with the next field
     } else {
         detector_.Restart();
     }
-    // Without denoised fields the others do.
+    // Where that fails, the fields stay as they are.
     denoiser_.DenoiseFields(window, settings.denoise);
     if (followsFilm && isFilm_ && detector_.WeaveFields(*frame_, window) == Status::Ok)
         return deinterlacer_.UpdateMotion(mode, window);

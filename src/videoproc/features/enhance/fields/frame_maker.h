@@ -17,7 +17,7 @@ DeintMode FindDeinterlacing(const FeatureSettings& settings);
 /// What is to be done with fields, and with frames before all else.
 struct FrameSettings {
     DeintMode deinterlacing = DeintMode::Bob;
-    bool findsFilm = false;
+    bool joinsFilm = false;  ///< whose pictures lie in fields
     // Film among whole frames.
     bool finds24 = false;
     bool finds30 = false;

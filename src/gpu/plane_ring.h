@@ -41,13 +41,13 @@ struct PlaneRequest {
 
 /// A plane of the display that shows video beside the desktop's picture: a ring of up to four surfaces, and
 /// the registers that show them. Settings wait for the next commit.
-class UnderlayPlane {
+class PlaneRing {
 public:
     static constexpr size_t kMostSurfaces = 4;
 
-    explicit UnderlayPlane(GpuDevice& device);
+    explicit PlaneRing(GpuDevice& device);
     /// With other registers than those of the device's GPU.
-    UnderlayPlane(GpuDevice& device, const PlaneRegisters& registers)
+    PlaneRing(GpuDevice& device, const PlaneRegisters& registers)
         : device_(device), registers_(registers) {}
 
     /// Makes the surfaces. Again with the same format and mode, it does so only if they are too small by now

@@ -1,4 +1,4 @@
-#include "gpu/underlay_plane.h"
+#include "gpu/plane_ring.h"
 
 #include <algorithm>
 #include <gtest/gtest.h>
@@ -12,7 +12,7 @@
 #include "gpu/surface_bed.h"
 #include "module/adapter_core.h"
 
-namespace mmd::underlay_plane_test {
+namespace mmd::plane_ring_test {
 namespace {
 
 /// A device that may write the display's registers. Its surfaces are those of another one.
@@ -64,7 +64,7 @@ struct Bench {
     RegisterDevice device{bed};
 };
 
-TEST(UnderlayPlane, ShowsASurfaceWithAllItsSettingsAtOnce) {
+TEST(PlaneRing, ShowsASurfaceWithAllItsSettingsAtOnce) {
     struct Case {
         sim::Chip chip;
         bool isEarly;
@@ -107,7 +107,7 @@ TEST(UnderlayPlane, ShowsASurfaceWithAllItsSettingsAtOnce) {
     for (const auto& [chip, isEarly, expected] : cases) {
         Bench bench(chip);
         bench[0x1A1F] = 0x7F0;
-        UnderlayPlane plane(bench.device, isEarly ? PlaneRegisters::kEarly : PlaneRegisters::Of(chip.family));
+        PlaneRing plane(bench.device, isEarly ? PlaneRegisters::kEarly : PlaneRegisters::Of(chip.family));
         ASSERT_EQ(plane.Create(kRgb), Status::Ok);
         plane.SetDestination({2, 3, 40, 23});
         plane.SetGraphicsKey(0x112233);
@@ -127,9 +127,9 @@ TEST(UnderlayPlane, ShowsASurfaceWithAllItsSettingsAtOnce) {
     }
 }
 
-TEST(UnderlayPlane, FlipsInTheStreamWhileNothingElseChanges) {
+TEST(PlaneRing, FlipsInTheStreamWhileNothingElseChanges) {
     Bench bench;
-    UnderlayPlane plane(bench.device);
+    PlaneRing plane(bench.device);
     ASSERT_EQ(plane.Create(kRgb), Status::Ok);
     plane.CommitIndex(2);
     EXPECT_TRUE(bench.device.order.empty());
@@ -142,16 +142,16 @@ TEST(UnderlayPlane, FlipsInTheStreamWhileNothingElseChanges) {
                                      uint32_t(address) | 1}));
     EXPECT_EQ(plane.GetCurrentIndex(), 1u);
 
-    UnderlayPlane immediate(bench.device);
+    PlaneRing immediate(bench.device);
     ASSERT_EQ(immediate.Create(With(kRgb, PlaneMode::Immediate)), Status::Ok);
     immediate.CommitIndex(3);
     EXPECT_EQ(bench[0x1A20], uint32_t(immediate.GetSurface(3)->MainPlane()->GetGpuAddress()));
     EXPECT_EQ(immediate.GetCurrentIndex(), 0u);
 }
 
-TEST(UnderlayPlane, WaitsForTheDisplayButNotForever) {
+TEST(PlaneRing, WaitsForTheDisplayButNotForever) {
     Bench bench;
-    UnderlayPlane plane(bench.device);
+    PlaneRing plane(bench.device);
     ASSERT_EQ(plane.Create(kRgb), Status::Ok);
     bench[0x1A2A] = 1;
     EXPECT_FALSE(plane.IsFlipPending());
@@ -169,7 +169,7 @@ TEST(UnderlayPlane, WaitsForTheDisplayButNotForever) {
     EXPECT_EQ(bench[0x1D26], 0u);
 }
 
-TEST(UnderlayPlane, KeysSplitColorsByFormat) {
+TEST(PlaneRing, KeysSplitColorsByFormat) {
     struct Case {
         SurfaceFormat format;
         uint32_t color;
@@ -185,7 +185,7 @@ TEST(UnderlayPlane, KeysSplitColorsByFormat) {
     };
     for (const auto& [format, color, expected] : cases) {
         Bench bench;
-        UnderlayPlane plane(bench.device, PlaneRegisters::kEarly);
+        PlaneRing plane(bench.device, PlaneRegisters::kEarly);
         ASSERT_EQ(plane.Create(With(kRgb, PlaneMode::Immediate, format)), Status::Ok) << uint32_t(format);
         plane.SetOverlayKey(color);
         plane.CommitIndex(0);
@@ -197,9 +197,9 @@ TEST(UnderlayPlane, KeysSplitColorsByFormat) {
     }
 }
 
-TEST(UnderlayPlane, KeepsItsRingUntilItIsReleased) {
+TEST(PlaneRing, KeepsItsRingUntilItIsReleased) {
     Bench bench;
-    UnderlayPlane plane(bench.device);
+    PlaneRing plane(bench.device);
     EXPECT_EQ(plane.Create(With(kRgb, PlaneMode::None)), Status::Failed);
     EXPECT_EQ(plane.Create(With(kRgb, PlaneMode::InStream, SurfaceFormat::P010)), Status::Failed);
     bench.bed.bed.faults.Fail(sim::Callback::CreateResource, 1, 2);
@@ -222,4 +222,4 @@ TEST(UnderlayPlane, KeepsItsRingUntilItIsReleased) {
 }
 
 }  // namespace
-}  // namespace mmd::underlay_plane_test
+}  // namespace mmd::plane_ring_test

@@ -6,7 +6,7 @@
 #include <optional>
 #include <span>
 
-#include "gpu/underlay_plane.h"
+#include "gpu/plane_ring.h"
 #include "mmd/overlay_records.h"
 
 namespace mmd {
@@ -20,15 +20,15 @@ struct OverlayPresentation {
 /// A display plane that the host shows, or else the kernel-mode driver: a ring of surfaces, and where and how
 /// they appear. Whoever writes into a surface queues its flip, so that the display knows when the GPU has
 /// come so far, and then flips.
-class OverlayHelper {
+class DisplayPlane {
 public:
     enum class Answer : uint32_t { Done = 0, Failed = 1, Busy = 5, Waiting = 6 };
 
-    explicit OverlayHelper(GpuDevice& device) : device_(device), plane_(device) {}
-    OverlayHelper(const OverlayHelper&) = delete;
-    OverlayHelper& operator=(const OverlayHelper&) = delete;
+    explicit DisplayPlane(GpuDevice& device) : device_(device), plane_(device) {}
+    DisplayPlane(const DisplayPlane&) = delete;
+    DisplayPlane& operator=(const DisplayPlane&) = delete;
     /// A display that still refuses to hide the plane keeps its memory.
-    ~OverlayHelper() {
+    ~DisplayPlane() {
         if (isLeft_) GiveUp();
         if (isShown_) plane_.LeaveSurfaces();
     }
@@ -70,7 +70,7 @@ public:
     /// For a display that goes on with them when the device ends.
     void LeaveSurfaces() { plane_.LeaveSurfaces(); }
     /// The host finds the flips' data in the graphics stream, also where the plane moves.
-    bool FlipsByStream() const { return IsHostMode() && (capabilities_ & 3) != 0; }
+    bool FlipsByStream() const { return IsHostMode() && FlipsCarryState(); }
     /// What the driver told of the last flip.
     uint32_t GetFlipValue() const { return flipValue_; }
 
@@ -79,6 +79,10 @@ public:
 
 private:
     bool IsHostMode() const { return mode_ == PlaneMode::Host; }
+    bool FlipsCarryState() const {
+        using enum OverlayAbilitiesRecord::Ability;
+        return (abilities_ & (kTakesStates | kTakesRecords)) != 0;
+    }
     void Describe(const VideoSurface& surface);
     OverlayDescription MakeDescription(OverlayDescription::Flags flag) const;
     HostOverlayInfo MakeInfo(const VideoSurface& surface, const OverlayDescription& description) const;
@@ -96,17 +100,17 @@ private:
     };
 
     GpuDevice& device_;
-    UnderlayPlane plane_;
+    PlaneRing plane_;
     PlaneMode mode_ = PlaneMode::None;
     bool isHdr_ = false;
     uint32_t uses_ = 0;
-    uint32_t capabilities_ = 0;
+    uint32_t abilities_ = 0;
     OverlayState state_;
     bool isShown_ = false;
     bool isLeft_ = false;     ///< shown for nobody
     bool isMoveDue_ = false;  ///< refused when it was asked for
     uint32_t hostOverlay_ = 0;
-    std::array<uint32_t, UnderlayPlane::kMostSurfaces> lastFlips_{};
+    std::array<uint32_t, PlaneRing::kMostSurfaces> lastFlips_{};
     SentColors sentColors_;
     uint32_t flipValue_ = 0;
 };

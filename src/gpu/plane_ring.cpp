@@ -1,4 +1,4 @@
-#include "gpu/underlay_plane.h"
+#include "gpu/plane_ring.h"
 
 #include <utility>
 
@@ -65,12 +65,12 @@ const HwSurface* ShownPlane(const VideoSurface& surface) {
 
 }  // namespace
 
-UnderlayPlane::UnderlayPlane(GpuDevice& device)
-    : UnderlayPlane(device, PlaneRegisters::Of(InfoOf(device).GetFamilyId())) {}
+PlaneRing::PlaneRing(GpuDevice& device)
+    : PlaneRing(device, PlaneRegisters::Of(InfoOf(device).GetFamilyId())) {}
 
 // The ring.
 
-Status UnderlayPlane::Create(const PlaneRequest& request) {
+Status PlaneRing::Create(const PlaneRequest& request) {
     const bool isOther = (format_ != SurfaceFormat::Invalid && format_ != request.format) ||
                          (mode_ != PlaneMode::None && mode_ != request.mode);
     if (isOther || request.mode > PlaneMode::FieldPairs ||
@@ -97,13 +97,13 @@ Status UnderlayPlane::Create(const PlaneRequest& request) {
 }
 
 /// Displays grow and turn.
-bool UnderlayPlane::HasRoomFor(const PlaneRequest& request) const {
+bool PlaneRing::HasRoomFor(const PlaneRequest& request) const {
     const VideoSurface* const first = surfaces_[0].get();
     return !first || (first->GetWidth() >= request.width && first->GetHeight() >= request.height);
 }
 
 /// As many as there is memory for.
-Status UnderlayPlane::CreateSurfaces(const PlaneRequest& request) {
+Status PlaneRing::CreateSurfaces(const PlaneRequest& request) {
     const auto kind = RingSurfaceFor(request, registers_.isEarly);
     if (!kind) return Status::Failed;
     changes_ = 0;
@@ -122,19 +122,19 @@ Status UnderlayPlane::CreateSurfaces(const PlaneRequest& request) {
     return count_ != 0 && count_ >= request.fewestSurfaces ? Status::Ok : status;
 }
 
-void UnderlayPlane::ReleaseSurfaces() {
+void PlaneRing::ReleaseSurfaces() {
     for (OwnedSurface& surface : surfaces_) surface.reset();
     for (OwnedSurface& surface : seconds_) surface.reset();
     count_ = 0;
 }
 
-void UnderlayPlane::LeaveSurfaces() {
+void PlaneRing::LeaveSurfaces() {
     for (auto* const ring : {&surfaces_, &seconds_})
         for (OwnedSurface& surface : *ring) delete surface.release();
     Release();
 }
 
-void UnderlayPlane::Release() {
+void PlaneRing::Release() {
     ReleaseSurfaces();
     pipes_ = 0;
     current_ = 0;
@@ -142,40 +142,40 @@ void UnderlayPlane::Release() {
     mode_ = PlaneMode::None;
 }
 
-VideoSurface* UnderlayPlane::GetSurface(size_t index, bool second) const {
+VideoSurface* PlaneRing::GetSurface(size_t index, bool second) const {
     if (index >= kMostSurfaces) return nullptr;
     return (second && !registers_.isEarly ? seconds_ : surfaces_)[index].get();
 }
 
 // Settings.
 
-void UnderlayPlane::SetDestination(const SurfaceRect& rect) {
+void PlaneRing::SetDestination(const SurfaceRect& rect) {
     destination_ = rect;
     changes_ |= kDestination;
 }
 
-void UnderlayPlane::SetGraphicsKey(std::optional<uint32_t> color) {
+void PlaneRing::SetGraphicsKey(std::optional<uint32_t> color) {
     graphicsKey_ = color;
     changes_ |= kGraphicsKey;
 }
 
-void UnderlayPlane::SetOverlayKey(std::optional<uint32_t> color) {
+void PlaneRing::SetOverlayKey(std::optional<uint32_t> color) {
     overlayKey_ = color;
     changes_ |= kOverlayKey;
 }
 
-bool UnderlayPlane::FlipsInStream() const {
+bool PlaneRing::FlipsInStream() const {
     return mode_ != PlaneMode::Immediate && mode_ <= PlaneMode::Underlay;
 }
 
-void UnderlayPlane::CommitIndex(size_t index) {
+void PlaneRing::CommitIndex(size_t index) {
     const VideoSurface* const surface = GetSurface(index);
     if (!surface) return TracePoint(TraceCategory::DisplayPlanes);
     if (mode_ == PlaneMode::Immediate) current_ = index;
     Commit(*surface);
 }
 
-void UnderlayPlane::Commit(const VideoSurface& surface) {
+void PlaneRing::Commit(const VideoSurface& surface) {
     const HwSurface* const plane = ShownPlane(surface);
     if (!plane || count_ == 0) return;
     const uint32_t changes = std::exchange(changes_, 0);
@@ -193,7 +193,7 @@ void UnderlayPlane::Commit(const VideoSurface& surface) {
     UnlockUpdates();
 }
 
-bool UnderlayPlane::IsFlipPending() const {
+bool PlaneRing::IsFlipPending() const {
     constexpr uint32_t kBusy = 1, kCountMask = 15;
     bool isPending = false;
     ForEachPipe([&](uint32_t pipe) {
@@ -211,22 +211,22 @@ bool UnderlayPlane::IsFlipPending() const {
 // Registers.
 
 template <typename Action>
-void UnderlayPlane::ForEachPipe(Action action) const {
+void PlaneRing::ForEachPipe(Action action) const {
     if (pipes_ & 1) action(0u);
     if (pipes_ & 2) action(registers_.secondPipe);
 }
 
-uint32_t UnderlayPlane::Read(uint32_t number) const { return device_.QueryKernelWord(number); }
-void UnderlayPlane::Write(uint32_t number, uint32_t value) const { device_.WriteKernelWord(number, value); }
-void UnderlayPlane::Change(uint32_t number, uint32_t clear, uint32_t set) const {
+uint32_t PlaneRing::Read(uint32_t number) const { return device_.QueryKernelWord(number); }
+void PlaneRing::Write(uint32_t number, uint32_t value) const { device_.WriteKernelWord(number, value); }
+void PlaneRing::Change(uint32_t number, uint32_t clear, uint32_t set) const {
     Write(number, (Read(number) & ~clear) | set);
 }
 
-void UnderlayPlane::Enable() {
+void PlaneRing::Enable() {
     ForEachPipe([&](uint32_t pipe) { Write(registers_.enable + pipe, 1); });
 }
 
-void UnderlayPlane::Disable() {
+void PlaneRing::Disable() {
     ForEachPipe([&](uint32_t pipe) {
         Write(registers_.start + pipe, 0);
         Write(registers_.start + 1 + pipe, 0);
@@ -235,7 +235,7 @@ void UnderlayPlane::Disable() {
 }
 
 /// Gives up on a display that doesn't answer.
-void UnderlayPlane::LockUpdates() const {
+void PlaneRing::LockUpdates() const {
     constexpr int kMostReads = 100;
     ForEachPipe([&](uint32_t pipe) {
         const uint32_t number = registers_.updateLock + pipe;
@@ -253,14 +253,14 @@ void UnderlayPlane::LockUpdates() const {
     });
 }
 
-void UnderlayPlane::UnlockUpdates() const {
+void PlaneRing::UnlockUpdates() const {
     ForEachPipe([&](uint32_t pipe) {
         Change(registers_.updateLock + pipe, kLocked, 0);
         Change(registers_.unlockNotice + pipe, 0, kUnlocked);
     });
 }
 
-void UnderlayPlane::WriteAddress(uint64_t address) {
+void PlaneRing::WriteAddress(uint64_t address) {
     ForEachPipe([&](uint32_t pipe) {
         if (registers_.addressHigh != 0)
             Write(registers_.addressHigh + pipe, static_cast<uint32_t>(address >> 32));
@@ -269,7 +269,7 @@ void UnderlayPlane::WriteAddress(uint64_t address) {
     Advance();
 }
 
-void UnderlayPlane::QueueFlip(uint64_t address) {
+void PlaneRing::QueueFlip(uint64_t address) {
     constexpr uint32_t kBudget = 32, kFlip = 1;
     const uint32_t flips = count_ > 3 ? 2 : 1;
     PacketWriter& writer = *device_.MainWriter();
@@ -288,7 +288,7 @@ void UnderlayPlane::QueueFlip(uint64_t address) {
     Advance();
 }
 
-void UnderlayPlane::WriteDestination() const {
+void PlaneRing::WriteDestination() const {
     const uint32_t startMask = registers_.startMask, endMask = startMask << 1 | 1;
     const auto corner = [](float x, float y, uint32_t mask) {
         return (static_cast<uint32_t>(static_cast<int32_t>(x)) & mask) << 16 |
@@ -301,7 +301,7 @@ void UnderlayPlane::WriteDestination() const {
 }
 
 /// How the display finds the pixels of such a surface.
-void UnderlayPlane::ShowSurface(const HwSurface& plane) {
+void PlaneRing::ShowSurface(const HwSurface& plane) {
     constexpr uint32_t kTenBits = 0x100, kFormatBits = 0x3F0, kYuvBits = 0x3E0;
     uint32_t control = ControlWord(plane);
     if (tenBits_) control = (registers_.isEarly ? control : control & ~0x600u) | kTenBits;
@@ -316,7 +316,7 @@ void UnderlayPlane::ShowSurface(const HwSurface& plane) {
     });
 }
 
-uint32_t UnderlayPlane::ControlWord(const HwSurface& plane) const {
+uint32_t PlaneRing::ControlWord(const HwSurface& plane) const {
     const uint32_t mode = plane.GetHostTileMode();
     const uint32_t tiling = (mode < registers_.tilings.size() ? registers_.tilings[mode] : 1u) << 20;
     uint32_t bits = 0;
@@ -332,7 +332,7 @@ uint32_t UnderlayPlane::ControlWord(const HwSurface& plane) const {
 
 // Colour keys.
 
-void UnderlayPlane::ApplyKeys(uint32_t changes) {
+void PlaneRing::ApplyKeys(uint32_t changes) {
     const auto change = [&](uint32_t clear, uint32_t set) {
         ForEachPipe([&](uint32_t pipe) { Change(registers_.keyControl + pipe, clear, set); });
     };
@@ -357,7 +357,7 @@ void UnderlayPlane::ApplyKeys(uint32_t changes) {
     }
 }
 
-void UnderlayPlane::WriteGraphicsKey() const {
+void PlaneRing::WriteGraphicsKey() const {
     constexpr uint32_t kMask = 0xFFFF0000;
     const uint32_t color = *graphicsKey_;
     Components components{};
@@ -375,7 +375,7 @@ void UnderlayPlane::WriteGraphicsKey() const {
     });
 }
 
-void UnderlayPlane::WriteOverlayKey() const {
+void PlaneRing::WriteOverlayKey() const {
     const uint32_t color = *overlayKey_;
     Components ranges{};
     const auto exactly = [&](const Components& components) {

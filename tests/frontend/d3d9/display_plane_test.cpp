@@ -1,4 +1,4 @@
-#include "frontend/d3d9/overlay_helper.h"
+#include "frontend/d3d9/display_plane.h"
 
 #include <algorithm>
 #include <cstring>
@@ -6,10 +6,10 @@
 
 #include "gpu/surface_bed.h"
 
-namespace mmd::overlay_helper_test {
+namespace mmd::display_plane_test {
 namespace {
 
-using Answer = OverlayHelper::Answer;
+using Answer = DisplayPlane::Answer;
 using sim::Callback;
 
 constexpr PlaneRequest kRing{.format = SurfaceFormat::XRGB8888,
@@ -35,9 +35,9 @@ void SetCapabilities(SurfaceBed& bed, uint32_t capabilities) {
     });
 }
 
-TEST(OverlayHelper, HasTheDriverShowItsPlane) {
+TEST(DisplayPlane, HasTheDriverShowItsPlane) {
     SurfaceBed bed;
-    OverlayHelper plane(bed.device);
+    DisplayPlane plane(bed.device);
     ASSERT_EQ(plane.Create(kRing), Status::Ok);
     plane.SetSourceId(3);
     plane.SetRects({1, 2, 41, 32});
@@ -79,9 +79,9 @@ TEST(OverlayHelper, HasTheDriverShowItsPlane) {
     EXPECT_EQ(std::ranges::count(bed.bed.journal.escapes, 0x06000E03u, &sim::EscapeCall::code), 1);
 }
 
-TEST(OverlayHelper, TellsOfHdrPictures) {
+TEST(DisplayPlane, TellsOfHdrPictures) {
     SurfaceBed bed;
-    OverlayHelper plane(bed.device);
+    DisplayPlane plane(bed.device);
     PlaneRequest request = kRing;
     request.format = SurfaceFormat::AYUV8888;
     request.tenBits = true;
@@ -94,14 +94,14 @@ TEST(OverlayHelper, TellsOfHdrPictures) {
     EXPECT_EQ(flip.format, 0x2AAAu);
     EXPECT_EQ(flip.metadata[4], 11u);
     EXPECT_EQ(flip.interlaced, 1u);
-    EXPECT_EQ(OverlayHelper(bed.device).CreateForSource(6, request), Status::Failed);
+    EXPECT_EQ(DisplayPlane(bed.device).CreateForSource(6, request), Status::Failed);
 }
 
-TEST(OverlayHelper, FlipsThroughTheStreamWhereTheHostReadsIt) {
+TEST(DisplayPlane, FlipsThroughTheStreamWhereTheHostReadsIt) {
     for (const uint32_t capabilities : {1u, 2u}) {
         SurfaceBed bed;
         SetCapabilities(bed, capabilities);
-        OverlayHelper plane(bed.device);
+        DisplayPlane plane(bed.device);
         ASSERT_EQ(plane.CreateForHost(SurfaceFormat::XRGB8888), Status::Ok);
         plane.SetRects({1, 2, 3, 4});
         ASSERT_EQ(plane.QueueFlip(1), Answer::Done);
@@ -123,4 +123,4 @@ TEST(OverlayHelper, FlipsThroughTheStreamWhereTheHostReadsIt) {
 }
 
 }  // namespace
-}  // namespace mmd::overlay_helper_test
+}  // namespace mmd::display_plane_test

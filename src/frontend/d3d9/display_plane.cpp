@@ -1,4 +1,4 @@
-#include "frontend/d3d9/overlay_helper.h"
+#include "frontend/d3d9/display_plane.h"
 
 #include <algorithm>
 #include <bit>
@@ -36,7 +36,7 @@ uint32_t PitchInDwords(const HwSurface& plane) { return plane.GetPitchInFormat(H
 
 }  // namespace
 
-uint32_t OverlayHelper::GetOverlayFourcc(SurfaceFormat format) {
+uint32_t DisplayPlane::GetOverlayFourcc(SurfaceFormat format) {
     switch (format) {
         case SurfaceFormat::RGB565:
             return 2;
@@ -65,7 +65,7 @@ uint32_t OverlayHelper::GetOverlayFourcc(SurfaceFormat format) {
 
 // The ring.
 
-Status OverlayHelper::Create(const PlaneRequest& request) {
+Status DisplayPlane::Create(const PlaneRequest& request) {
     if (isLeft_ && !IsFree()) return Status::Failed;
     PlaneRequest ring = request;
     ring.isShown = isShown_;
@@ -77,11 +77,11 @@ Status OverlayHelper::Create(const PlaneRequest& request) {
     sentColors_ = {};
     using Record = OverlayAbilitiesRecord;
     if (const auto answer = Ask<Record>(device_, driver_escape::kOverlayAbilities, Record{.reserved4 = 12}))
-        capabilities_ = answer->abilities;
+        abilities_ = answer->abilities;
     return Status::Ok;
 }
 
-Status OverlayHelper::CreateForSource(uint32_t sourceId, PlaneRequest request) {
+Status DisplayPlane::CreateForSource(uint32_t sourceId, PlaneRequest request) {
     constexpr uint32_t kFirst = 0xFFFFFFFF;
     const auto target = InfoOf(device_).GetDisplayTarget(sourceId != kFirst ? sourceId : 0);
     if (!target) return Status::Failed;
@@ -91,7 +91,7 @@ Status OverlayHelper::CreateForSource(uint32_t sourceId, PlaneRequest request) {
     return Create(request);
 }
 
-Status OverlayHelper::CreateForHost(SurfaceFormat format) {
+Status DisplayPlane::CreateForHost(SurfaceFormat format) {
     const DisplaySize size = InfoOf(device_).GetMaxTargetSize();
     return Create({.format = format,
                    .width = size.width,
@@ -100,12 +100,12 @@ Status OverlayHelper::CreateForHost(SurfaceFormat format) {
                    .mode = PlaneMode::Host});
 }
 
-void OverlayHelper::Release() {
+void DisplayPlane::Release() {
     if (uses_ != 0 && --uses_ == 0) plane_.Release();
 }
 
 /// A driver that can't tell how far the display is doesn't stop the film.
-bool OverlayHelper::AcquireNext(size_t& buffer) const {
+bool DisplayPlane::AcquireNext(size_t& buffer) const {
     const OverlayFlipsQuestion question{.isUnderlay = mode_ == PlaneMode::Underlay};
     const auto answer = Ask<OverlayFlipsAnswer>(device_, driver_escape::kFlipsDone, question);
     const auto pending = answer ? static_cast<int32_t>(state_.flip - answer->flip) : int32_t{0};
@@ -117,13 +117,13 @@ bool OverlayHelper::AcquireNext(size_t& buffer) const {
 
 // What is told of the plane.
 
-void OverlayHelper::SetRects(const SurfaceRect& destination) {
+void DisplayPlane::SetRects(const SurfaceRect& destination) {
     state_.destination = {static_cast<int32_t>(destination.left), static_cast<int32_t>(destination.top),
                           static_cast<int32_t>(destination.right), static_cast<int32_t>(destination.bottom)};
     state_.changes |= OverlayState::kDestination;
 }
 
-void OverlayHelper::SetDestColorKey(std::optional<HostColorKey> key) {
+void DisplayPlane::SetDestColorKey(std::optional<HostColorKey> key) {
     const auto [low, high] = key.value_or(HostColorKey{state_.destinationKeyLow, state_.destinationKeyHigh});
     if (state_.destinationKeyOn == key.has_value() && state_.destinationKeyLow == low &&
         state_.destinationKeyHigh == high)
@@ -134,7 +134,7 @@ void OverlayHelper::SetDestColorKey(std::optional<HostColorKey> key) {
     state_.changes |= OverlayState::kDestinationKey;
 }
 
-void OverlayHelper::SetSourceColorKey(std::optional<HostColorKey> key) {
+void DisplayPlane::SetSourceColorKey(std::optional<HostColorKey> key) {
     const auto [low, high] = key.value_or(HostColorKey{state_.sourceKeyLow, state_.sourceKeyHigh});
     if (state_.sourceKeyOn == key.has_value() && state_.sourceKeyLow == low && state_.sourceKeyHigh == high)
         return;
@@ -144,7 +144,7 @@ void OverlayHelper::SetSourceColorKey(std::optional<HostColorKey> key) {
     state_.changes |= OverlayState::kSourceKey;
 }
 
-void OverlayHelper::Describe(const VideoSurface& surface) {
+void DisplayPlane::Describe(const VideoSurface& surface) {
     constexpr uint32_t kLayoutBits = 0x7FFFFF00;
     const HwSurface& plane = *surface.MainPlane();
     state_.changes |= OverlayState::kPicture;
@@ -155,7 +155,7 @@ void OverlayHelper::Describe(const VideoSurface& surface) {
     state_.layout = (plane.GetHostTileMode() & 0xFF) | (plane.layoutWordA & kLayoutBits);
 }
 
-OverlayDescription OverlayHelper::MakeDescription(OverlayDescription::Flags flag) const {
+OverlayDescription DisplayPlane::MakeDescription(OverlayDescription::Flags flag) const {
     return {.sourceKeyOn = state_.sourceKeyOn,
             .sourceKeyHigh = state_.sourceKeyHigh,
             .sourceKeyLow = state_.sourceKeyLow,
@@ -170,7 +170,7 @@ OverlayDescription OverlayHelper::MakeDescription(OverlayDescription::Flags flag
             .layout = state_.layout};
 }
 
-HostOverlayInfo OverlayHelper::MakeInfo(const VideoSurface& surface,
+HostOverlayInfo DisplayPlane::MakeInfo(const VideoSurface& surface,
                                         const OverlayDescription& description) const {
     return {.allocation = surface.AllocationNumber(),
             .destination = state_.destination,
@@ -178,14 +178,14 @@ HostOverlayInfo OverlayHelper::MakeInfo(const VideoSurface& surface,
             .description = &description};
 }
 
-bool OverlayHelper::Tell(uint32_t code, std::span<const std::byte> request, OverlayFlipAnswer& answer,
+bool DisplayPlane::Tell(uint32_t code, std::span<const std::byte> request, OverlayFlipAnswer& answer,
                          bool flag) {
     return device_.Escape(code, request, std::as_writable_bytes(std::span(&answer, 1)), {.flag = flag}) == 0;
 }
 
 // Showing.
 
-OverlayHelper::Answer OverlayHelper::Show(size_t buffer) {
+DisplayPlane::Answer DisplayPlane::Show(size_t buffer) {
     const VideoSurface* const surface = GetBuffer(buffer);
     if (!surface) return Answer::Failed;
     Describe(*surface);
@@ -210,7 +210,7 @@ OverlayHelper::Answer OverlayHelper::Show(size_t buffer) {
     return Answer::Done;
 }
 
-OverlayHelper::Answer OverlayHelper::Hide() {
+DisplayPlane::Answer DisplayPlane::Hide() {
     if (!isShown_) return Answer::Done;
     if (IsHostMode()) {
         HostDestroyOverlayRecord record{hostOverlay_};
@@ -225,17 +225,17 @@ OverlayHelper::Answer OverlayHelper::Hide() {
     return Answer::Done;
 }
 
-void OverlayHelper::GiveUp() {
+void DisplayPlane::GiveUp() {
     isLeft_ = Hide() != Answer::Done;
     if (!isLeft_) Release();
 }
 
-bool OverlayHelper::IsFree() {
+bool DisplayPlane::IsFree() {
     if (isLeft_) GiveUp();
     return !isShown_;
 }
 
-OverlayHelper::Answer OverlayHelper::UpdatePosition(size_t buffer) {
+DisplayPlane::Answer DisplayPlane::UpdatePosition(size_t buffer) {
     if (FlipsByStream()) return Answer::Done;
     const VideoSurface* const surface = GetBuffer(buffer);
     if (!surface) return Answer::Failed;
@@ -254,7 +254,7 @@ OverlayHelper::Answer OverlayHelper::UpdatePosition(size_t buffer) {
 
 // Flips.
 
-OverlayHelper::Answer OverlayHelper::QueueFlip(size_t buffer) {
+DisplayPlane::Answer DisplayPlane::QueueFlip(size_t buffer) {
     constexpr uint32_t kBudget = 512;
     const VideoSurface* const surface = GetBuffer(buffer);
     if (!surface) return Answer::Failed;
@@ -284,10 +284,9 @@ OverlayHelper::Answer OverlayHelper::QueueFlip(size_t buffer) {
     return Answer::Done;
 }
 
-void OverlayHelper::WriteFlipData(const HwSurface& plane) {
-    constexpr uint32_t kAsRecord = 2;
+void DisplayPlane::WriteFlipData(const HwSurface& plane) {
     PacketWriter& writer = *device_.MainWriter();
-    if (capabilities_ & kAsRecord) {
+    if (abilities_ & OverlayAbilitiesRecord::kTakesRecords) {
         plane.EmitSync(1, field::kFlipRecord, 0);
         plane.EmitSync(0, field::kFlipRecord, 0);
         writer.WriteNopData(0, DwordsOf(OverlayFlipRecord{.state = state_}));
@@ -298,19 +297,19 @@ void OverlayHelper::WriteFlipData(const HwSurface& plane) {
     state_.changes = 0;
 }
 
-void OverlayHelper::WriteFlipMarker(const HwSurface& plane) {
+void DisplayPlane::WriteFlipMarker(const HwSurface& plane) {
     uint32_t kind = field::kFlip, display = 0;
     if (IsHostMode()) {
         kind = field::kHostFlip;
     } else if (mode_ == PlaneMode::Underlay) {
         kind = field::kUnderlayFlip;
-    } else if (capabilities_ & 3) {
+    } else if (FlipsCarryState()) {
         display = 0x40u << (state_.displaySource & 31);
     }
     plane.EmitSync(state_.flip, kind, display);
 }
 
-OverlayHelper::Answer OverlayHelper::Flip(size_t buffer, const OverlayPresentation& presentation) {
+DisplayPlane::Answer DisplayPlane::Flip(size_t buffer, const OverlayPresentation& presentation) {
     constexpr uint32_t kMoved =
         OverlayState::kSourceKey | OverlayState::kDestinationKey | OverlayState::kDestination;
     if (FlipsByStream()) return Answer::Done;
@@ -332,7 +331,7 @@ OverlayHelper::Answer OverlayHelper::Flip(size_t buffer, const OverlayPresentati
     return isKnown && CallHost(Host().HostFlipOverlay, device_, record) ? Answer::Done : Answer::Failed;
 }
 
-OverlayHelper::Answer OverlayHelper::FlipByDriver(size_t buffer, const OverlayPresentation& presentation) {
+DisplayPlane::Answer DisplayPlane::FlipByDriver(size_t buffer, const OverlayPresentation& presentation) {
     const bool answersBusy = mode_ == PlaneMode::Immediate || mode_ == PlaneMode::FieldPairs;
     const uint32_t format = GetOverlayFourcc(GetBuffer(buffer)->GetFormat());
     const SentColors colors =
