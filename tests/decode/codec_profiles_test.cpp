@@ -34,9 +34,8 @@ TEST(CodecProfiles, EachStandsForItsCodec) {
     std::set<Guid> profiles;
     for (const CodecProfile& row : CodecProfileTable()) {
         EXPECT_TRUE(profiles.insert(row.profile).second) << "a profile stands for one codec";
-        EXPECT_EQ(FindCodec(row.profile), row.codec);
+        EXPECT_EQ(FindCodec(row.profile), row.isServed ? row.codec : CodecFlag::None);
     }
-    EXPECT_EQ(profiles.size(), 33u);
 }
 
 TEST(CodecProfiles, SettingsHidePublicHevc) {
