@@ -7,7 +7,7 @@
 #include <span>
 #include <vector>
 
-#include "mmd/host_records.h"
+#include "mmd/host_handle.h"
 #include "platform/files.h"
 
 namespace mmd {

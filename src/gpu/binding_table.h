@@ -6,7 +6,7 @@
 #include <span>
 
 #include "gpu/plane_descriptors.h"
-#include "mmd/host_interface.h"
+#include "mmd/host_handle.h"
 #include "module/gpu_job_context.h"
 
 namespace mmd {

@@ -5,6 +5,7 @@
 
 #include "gpu/packet_writer.h"
 #include "gpu/video_surface.h"
+#include "mmd/host_records.h"
 #include "module/device_base.h"
 #include "services/trace.h"
 

@@ -4,12 +4,12 @@
 #include <cmath>
 #include <cstdint>
 
-#include "mmd/host_records.h"
 #include "services/status.h"
 
 namespace mmd {
 
 class VideoSurface;
+struct HostRect;
 
 /// Of pixels. Where rectangles were cut, their edges may have lost some digits.
 inline bool IsSame(float first, float second) {

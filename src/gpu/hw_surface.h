@@ -7,7 +7,7 @@
 
 #include "gpu/plane_descriptors.h"
 #include "gpu/surface_format.h"
-#include "mmd/host_interface.h"
+#include "mmd/host_handle.h"
 
 namespace mmd {
 

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "gpu/command_writer.h"
-#include "mmd/host_interface.h"
+#include "mmd/host_handle.h"
 
 namespace mmd {
 

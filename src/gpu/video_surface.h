@@ -12,7 +12,7 @@
 
 #include "gpu/hw_surface.h"
 #include "gpu/surface_format.h"
-#include "mmd/host_interface.h"
+#include "mmd/host_handle.h"
 #include "module/hosted_object.h"
 #include "platform/sync.h"
 #include "services/status.h"
@@ -22,6 +22,7 @@ namespace mmd {
 class GpuDevice;
 class UnderlayEventView;
 class VideoSurface;
+struct HostColorConversion;
 
 /// What a surface's memory is for. Each value stands for a list of the host's heaps.
 enum class HeapType : uint32_t {

@@ -5,7 +5,6 @@
 #include <memory>
 #include <utility>
 
-#include "mmd/adapter_records.h"
 #include "module/process_use.h"
 #include "services/debug_levels.h"
 #include "services/status.h"
@@ -31,6 +30,8 @@ class ControlPanel;
 enum class FrontEnd : uint8_t;
 enum class GpuVariant : uint8_t;
 struct AdapterHwRecord;
+struct HostAdapterRecordA;
+struct HostAdapterRecordB;
 struct HostCapsRequest;
 
 /// One GPU as the host opened it. Devices belong to an adapter and find everything that they share through

@@ -5,11 +5,13 @@
 #include <cstdint>
 #include <span>
 
-#include "mmd/adapter_records.h"
 #include "module/engine_kinds.h"
 #include "platform/sync.h"
 
 namespace mmd {
+
+struct HostAdapterRecordA;
+struct HostAdapterRecordB;
 
 inline constexpr size_t kDisplayPipeCount = 4;
 

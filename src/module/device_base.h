@@ -6,7 +6,7 @@
 #include <memory>
 #include <optional>
 
-#include "mmd/host_interface.h"
+#include "mmd/host_handle.h"
 #include "module/device_parts.h"
 #include "module/gpu_job_context.h"
 #include "module/hosted_object.h"

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <span>
 
-#include "mmd/host_interface.h"
+#include "mmd/host_handle.h"
 #include "module/engine_kinds.h"
 #include "platform/sync.h"
 #include "services/status.h"

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "mmd/host_records.h"
+#include "mmd/host_handle.h"
 #include "platform/sync.h"
 
 namespace mmd {

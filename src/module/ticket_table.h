@@ -5,7 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "mmd/host_records.h"
+#include "mmd/host_handle.h"
 #include "platform/sync.h"
 
 namespace mmd {

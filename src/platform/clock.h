@@ -1,11 +1,10 @@
 #pragma once
 
-#include <chrono>
 #include <cstdint>
 
-namespace mmd::platform {
+#include "platform/milliseconds.h"
 
-using ms = std::chrono::milliseconds;
+namespace mmd::platform {
 
 inline constexpr int64_t kTicksPerSecond = 10'000'000;
 

@@ -6,7 +6,7 @@
 #include <mutex>
 #include <optional>
 
-#include "platform/clock.h"
+#include "platform/milliseconds.h"
 
 namespace mmd::platform {
 

@@ -11,6 +11,7 @@
 #include "frontend/d3d9/overlay_entries.h"
 #include "mmd/driver_answers.h"
 #include "mmd/driver_codes.h"
+#include "mmd/host_interface.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/process_state.h"

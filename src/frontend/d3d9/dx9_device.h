@@ -4,6 +4,8 @@
 
 namespace mmd {
 
+struct HostDeviceTable;
+
 /// The device of the Direct3D 9 front end: one for each device of the host.
 class Dx9GpuDevice final : public GpuDevice {
 public:

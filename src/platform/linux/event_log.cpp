@@ -5,6 +5,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/machine.h"
 #include "platform/no_throw.h"
