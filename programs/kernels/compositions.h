@@ -6,6 +6,7 @@
 #include "programs/composition.h"
 #include "programs/kernels/kernel.h"
 #include "programs/kernels/kernel_ids.h"
+#include "programs/kernels/kernel_name.h"
 
 namespace programs {
 
@@ -23,7 +24,7 @@ struct ComposingKernel {
 };
 
 inline constexpr auto kComposingKernels = [] {
-    using enum Kernel::Name;
+    using enum KernelName;
     return std::to_array<ComposingKernel>({
         {204, 0, ComposeYuy2, ComposeYuy2Plain, ComposeYuy2Light},
         {204, 1, ComposeNv12, ComposeNv12Plain, ComposeNv12Light},

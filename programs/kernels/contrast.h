@@ -1,6 +1,7 @@
 #pragma once
 
 #include "programs/kernels/kernel.h"
+#include "programs/kernels/kernel_name.h"
 
 namespace programs {
 

@@ -4,10 +4,11 @@
 #include <cstdint>
 #include <string_view>
 
-#include "programs/kernels/kernel_name.h"
 #include "programs/list.h"
 
 namespace programs {
+
+enum class KernelName : uint32_t;
 
 /// The codes by which containers name the type of a value.
 enum class ValueType : uint8_t { Int = 4, Uchar = 6, Uint = 8, Float = 10, Image = 19 };

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "programs/kernels/kernel.h"
+#include "programs/kernels/kernel_name.h"
 
 namespace programs {
 
@@ -56,7 +57,7 @@ constexpr bool IsListed(const ListedKernel& kernel, uint32_t set) {
 
 /// The first GPUs list all compositions for high dynamic range, but can run only those of plain NV12 video.
 constexpr bool HasCode(const ListedKernel& kernel, uint32_t set) {
-    using enum Kernel::Name;
+    using enum KernelName;
     constexpr uint32_t kHdrCompositions = 39;
     constexpr Kernel::Name kPlain[] = {ComposeNv12Light,           ComposeRgb1Light,
                                        ComposeRgb2Light,           ComposeBackgroundLight,

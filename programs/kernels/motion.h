@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "programs/kernels/kernel.h"
+#include "programs/kernels/kernel_name.h"
 
 namespace programs {
 namespace detail {

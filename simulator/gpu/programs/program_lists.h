@@ -2,6 +2,7 @@
 
 #include <span>
 
+#include "programs/kernels/kernel_name.h"
 #include "simulator/gpu/shading/program_registry.h"
 
 namespace sim {
