@@ -197,9 +197,11 @@ void FindSkinColors(const Dispatch& dispatch) {
 
 /// The two sectors that change a colour most. Their own ramps tell at which lumas.
 struct SectorShares {
-    uint8_t first = 0, second = 0;
-    uint8_t part = 0;  ///< of the second one, of 255
-    uint8_t changes = 0;
+    static constexpr uint8_t kNone = 15;
+
+    uint8_t first : 4 = kNone, second : 4 = kNone;
+    uint8_t part = 0;               ///< of the second one, of 255
+    std::array<int8_t, 2> rests{};  ///< what the new colour's bytes leave out, in 256ths
 };
 
 /// What each colour becomes, and by which sectors.
@@ -229,12 +231,18 @@ void MakeSectorTables(const Dispatch& dispatch) {
         turn /= share;
         gain = 1 + (gain - 1) / share;
         const float length = std::hypot(u, v) * gain;
-        colors[i] = {ToByte(128 + length * std::cos(angle + turn)),
-                     ToByte(128 + length * std::sin(angle + turn))};
+        const std::array<float, 2> color{128 + length * std::cos(angle + turn),
+                                         128 + length * std::sin(angle + turn)};
         std::ranges::partial_sort(weights, weights.begin() + 2, std::greater());
         const auto& [most, first] = weights[0];
         const auto& [next, second] = weights[1];
-        shares[i] = {first, second, ToByte(all > 0 ? 255 * next / (most + next) : 0), all > 0};
+        shares[i] = {};
+        if (all > 0) shares[i] = {first, second, ToByte(255 * next / (most + next))};
+        for (size_t k = 0; k < 2; ++k) {
+            colors[i][k] = ToByte(color[k]);
+            const float rest = std::clamp(color[k], 0.0f, 255.0f) - float(colors[i][k]);
+            shares[i].rests[k] = int8_t(std::clamp(256 * rest, -127.0f, 127.0f));
+        }
     }
 }
 
@@ -246,6 +254,12 @@ LumaRamps FindLumaRamps(std::span<const ColorSector> sectors) {
         for (size_t luma = 0; luma < ramps[i].size(); ++luma)
             ramps[i][luma] = Trapezoid(sectors[i].firstRamp, float(luma) / 255);
     return ramps;
+}
+
+/// Small changes of dull colours are less than a step, so some pixels take it and some don't.
+float DitherAt(uint32_t x, uint32_t y) {
+    static constexpr uint8_t kOrder[4][4] = {{0, 8, 2, 10}, {12, 4, 14, 6}, {3, 11, 1, 9}, {15, 7, 13, 5}};
+    return (float(kOrder[y % 4][x % 4]) + 0.5f) / 16 - 0.5f;
 }
 
 /// Sends chroma through the table, but for skin, whose hue may turn. Whites may get bluer.
@@ -272,12 +286,16 @@ void ChangeColors(const Dispatch& dispatch) {
                 const uint32_t entry = chroma[y][x] + kBins * chroma[y][x + 1];
                 std::array<float, 2> color{float(chroma[y][x]), float(chroma[y][x + 1])};
                 const auto bright = uint8_t(luma.At(x, 2 * y));
-                if (const SectorShares& share = shares[entry]; changes && share.changes != 0) {
+                if (const SectorShares& share = shares[entry];
+                    changes && share.first != SectorShares::kNone) {
                     const float part =
                         std::lerp(ramps[share.first % ramps.size()][bright],
                                   ramps[share.second % ramps.size()][bright], float(share.part) / 255) *
                         (knowsSkin ? 1 - float(skin[entry][0]) / 255 : 1);
-                    for (size_t i = 0; i < 2; ++i) color[i] += (float(colors[entry][i]) - color[i]) * part;
+                    for (size_t i = 0; i < 2; ++i) {
+                        const float full = float(colors[entry][i]) + float(share.rests[i]) / 256;
+                        color[i] += (full - color[i]) * part;
+                    }
                 }
                 if (knowsSkin && skin[entry][1] != 128) {
                     constexpr float kTurn = 6.2831853f / (kBins * programs::kSkinTurnsPerBin);
@@ -292,7 +310,8 @@ void ChangeColors(const Dispatch& dispatch) {
                                        Trapezoid(white.secondRamp, saturation);
                     for (size_t i = 0; i < 2; ++i) color[i] += white.shift[i] * part;
                 }
-                for (uint32_t i = 0; i < 2; ++i) newChroma[y][x + i] = ToByte(color[i]);
+                for (uint32_t i = 0; i < 2; ++i)
+                    newChroma[y][x + i] = ToByte(color[i] + DitherAt(x / 2 + i, y));
             }
     });
 }

@@ -98,6 +98,30 @@ TEST(ColorEnhancer, HelpsDullColorsMost) {
     EXPECT_EQ(gainOf(250, 20), 1);
 }
 
+/// Also where a step of the slider changes a colour by less than bytes can hold.
+TEST(ColorEnhancer, MakesDullColorsMoreVividWithEachStep) {
+    FeatureBed bed(sim::kChip130);
+    const OwnedSurface target = bed.Target(),
+                       picture = bed.Paint([](uint32_t, uint32_t) { return 150; },
+                                           [](uint32_t, uint32_t) { return Pair(139, 118); });
+    ColorEnhancer enhancer(bed.device);
+    for (int step = 0; step <= 10; ++step) {
+        const double gain = 1 + 0.025 * step;
+        ASSERT_EQ(enhancer.Process(*target, *picture, WholeRect(*picture),
+                                   {.sectors = MakeUniformSectors(static_cast<float>(gain))}),
+                  Status::Ok);
+        bed.device.MainWriter()->SubmitAndTime();
+        double u = 0, v = 0;
+        for (uint32_t y = 0; y < 64; ++y)
+            for (uint32_t x = 0; x < 64; x += 2) {
+                u += bed.At(*target, 1, x, y) / 2048.0;
+                v += bed.At(*target, 1, x + 1, y) / 2048.0;
+            }
+        EXPECT_NEAR(u, 128 + 11 * gain, 0.07) << step;
+        EXPECT_NEAR(v, 128 - 10 * gain, 0.07) << step;
+    }
+}
+
 TEST(ColorEnhancer, TurnsOneHueAndLeavesTheOthers) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip142}) {
         ColorBed bed(chip);
@@ -133,8 +157,10 @@ TEST(ColorEnhancer, BringsSkinBackToItsHueAndLeavesOtherColors) {
         const auto distance = [&](const VideoSurface& surface) {
             bed.device.MainWriter()->SubmitAndTime();
             double sum = 0;
-            for (uint32_t x = 0; x < 128; x += 2)
-                sum += std::atan2(bed.At(surface, 1, x + 1, 40) - 128, bed.At(surface, 1, x, 40) - 128) / 64;
+            for (uint32_t y = 40; y < 56; ++y)
+                for (uint32_t x = 0; x < 128; x += 2)
+                    sum +=
+                        std::atan2(bed.At(surface, 1, x + 1, y) - 128, bed.At(surface, 1, x, y) - 128) / 1024;
             return std::abs(sum - kNatural);
         };
         double last = distance(*picture);
