@@ -48,6 +48,11 @@ void Screening::Choose(const char* row, const sim::UserChoice& choice) {
     Choose({.size = 0});
 }
 
+bool Screening::Offers(const char* row) {
+    const std::optional<FeatureEntry> entry = bed_.driver.FindFeature(row);
+    return entry && (entry->flags & FeatureEntry::kOffered) == FeatureEntry::kOffered;
+}
+
 void Screening::Choose(const HostVideoSettings& choices) {
     bed_.Entries().PostEvent(&device_, HostEvent::VideoSettings, &choices);
     device_.Adapter().Dispatcher().FlushEventsOf(device_);

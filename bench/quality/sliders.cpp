@@ -1,6 +1,7 @@
 #include "sliders.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdio>
 #include <functional>
@@ -10,6 +11,7 @@
 #include "damage.h"
 #include "demo/picture_file.h"
 #include "likeness.h"
+#include "photograph.h"
 #include "scenes.h"
 #include "screening.h"
 #include "steadiness.h"
@@ -21,32 +23,42 @@ using mmd::HostVideoSettings;
 using Film = std::vector<sim::Frame>;
 
 /// What a user does in the control panel, as far as a slider goes.
-using Move = std::function<void(Screening& screening, float step)>;
+struct Move {
+    std::function<void(Screening& screening, float step)> make;
+    const char* row = nullptr;  ///< none: the host asks for it by other means
+
+    void operator()(Screening& screening, float step) const { make(screening, step); }
+    bool IsOffered(Screening& screening) const { return !row || screening.Offers(row); }
+};
 
 Move Slide(const char* row) {
-    return [row](Screening& screening, float step) {
+    const auto make = [row](Screening& screening, float step) {
         screening.Choose(row,
                          {.isOn = true, .level = static_cast<uint32_t>(std::max(step, 0.0f)), .value = step});
     };
+    return {make, row};
 }
 Move Pick(const char* row) {
-    return [row](Screening& screening, float step) {
+    const auto make = [row](Screening& screening, float step) {
         screening.Choose(row, {.option = 1u << static_cast<uint32_t>(step)});
     };
+    return {make, row};
 }
 Move Switch(const char* row, bool isOn = true) {
-    return [row, isOn](Screening& screening, float) { screening.Choose(row, {.isOn = isOn}); };
+    return {[row, isOn](Screening& screening, float) { screening.Choose(row, {.isOn = isOn}); }, row};
 }
 /// What no row holds.
 template <typename Value>
 Move Tell(Value HostVideoSettings::*value, HostVideoSettings::Enabled enabled = {}) {
-    return [=](Screening& screening, float step) {
+    return {[=](Screening& screening, float step) {
         HostVideoSettings choices{.hasUsualColors = enabled != 0, .enabled = enabled};
         choices.*value = static_cast<Value>(step);
         screening.Choose(choices);
-    };
+    }};
 }
-void ChooseOwnMixture(Screening& screening, float) { screening.Choose("Preset", {.option = 1 << 7}); }
+Move ChooseOwnMixture() {
+    return {[](Screening& screening, float) { screening.Choose("Preset", {.option = 1 << 7}); }};
+}
 
 /// The same pictures as they should be, as they are shown without the slider, and with it.
 struct Shown {
@@ -141,6 +153,27 @@ sim::Frame SmearColors(sim::Frame frame, uint32_t) {
             frame.planes[plane][i] = soft.planes[plane][i % width == 0 ? i : i - 1];
     return frame;
 }
+/// Somebody too red stands in the middle.
+sim::Frame AddFace(sim::Frame frame, uint32_t) {
+    const auto isFace = [](uint32_t x, uint32_t y, uint32_t width, uint32_t height) {
+        return std::hypot((1.0 * x / width - 0.5) / 0.17, (1.0 * y / height - 0.5) / 0.37) < 1;
+    };
+    for (uint32_t y = 0; y < frame.height; ++y)
+        for (uint32_t x = 0; x < frame.width; ++x)
+            if (isFace(x, y, frame.width, frame.height))
+                frame.planes[0][size_t{y} * frame.width + x] = static_cast<uint16_t>(
+                    110 + 60 * Noise(static_cast<float>(x) / 50, static_cast<float>(y) / 50, 1));
+    for (uint32_t y = 0; y < frame.height / 2; ++y)
+        for (uint32_t x = 0; x < frame.width / 2; ++x) {
+            if (!isFace(x, y, frame.width / 2, frame.height / 2)) continue;
+            const auto u = static_cast<float>(x) / 9, v = static_cast<float>(y) / 9;
+            const double hue = 1.8 + 0.3 * Noise(u, v, 2), saturation = 18 + 18 * Noise(u, v, 3);
+            const size_t i = size_t{y} * frame.width / 2 + x;
+            frame.planes[1][i] = static_cast<uint16_t>(std::lround(kGrey + saturation * std::cos(hue)));
+            frame.planes[2][i] = static_cast<uint16_t>(std::lround(kGrey + saturation * std::sin(hue)));
+        }
+    return frame;
+}
 /// As in the evening.
 sim::Frame Dull(sim::Frame frame, uint32_t) {
     for (uint16_t& value : frame.planes[0]) value = static_cast<uint16_t>(12 + value * 2 / 5);
@@ -179,11 +212,11 @@ const Steps kTens = Range(10, 100, 10);
 const std::vector<Slider>& AllSliders() {
     static const std::vector<Slider> sliders = [] {
         std::vector<Slider> all{
-            {"sharpness", true, {ChooseOwnMixture}, Slide("Sharpness"), {1, 2, 3}, FindSteps},
-            {"colour", true, {ChooseOwnMixture}, Slide("Color"), {1, 2, 3}, FindVividness},
+            {"sharpness", true, {ChooseOwnMixture()}, Slide("Sharpness"), {1, 2, 3}, FindSteps},
+            {"colour", true, {ChooseOwnMixture()}, Slide("Color"), {1, 2, 3}, FindVividness},
             {.name = "brightness",
              .isSimple = true,
-             .before = {ChooseOwnMixture},
+             .before = {ChooseOwnMixture()},
              .move = Slide("Brightness"),
              .steps = Range(-100, 100, 20),
              .measure = FindBrightness,
@@ -319,6 +352,7 @@ const std::vector<Slider>& AllSliders() {
              .move = Tell(&HostVideoSettings::fleshtoneStrength, HostVideoSettings::kFleshtone),
              .steps = kTens,
              .measure = FindChangedColors,
+             .spoil = AddFace,
              .settings = {{"ColorStretchGain_DEF", "150"}}},
         };
         static constexpr const char* kGains[] = {"ColStretchGain1", "ColStretchGain2", "ColStretchGain3",
@@ -402,8 +436,11 @@ Film Show(Screening& screening, const Slider& slider, const Film& film) {
     return shown;
 }
 
-bool Repairs(const Slider& slider) { return slider.spoil != Keep && slider.spoil != Dull; }
+bool Repairs(const Slider& slider) {
+    return slider.spoil != Keep && slider.spoil != Dull && slider.spoil != AddFace;
+}
 
+/// Without steps, if the GPU has no such slider.
 struct Result {
     std::vector<double> steps;       ///< what each of them does, from off on if the slider has no middle
     std::vector<double> likeness{};  ///< to the truth, of what is repaired
@@ -419,15 +456,22 @@ struct Result {
         add(likeness, one.likeness);
         clean += share * one.clean;
     }
-    /// Steps that add less than a tenth of an even share.
+    /// What each step adds, of an even share; empty if there is nothing to do in this film.
+    std::vector<double> FindShares() const {
+        const double share = (steps.back() - steps.front()) / static_cast<double>(steps.size() - 1);
+        std::vector<double> shares;
+        for (size_t i = 1; i < steps.size() && share != 0; ++i)
+            shares.push_back((steps[i] - steps[i - 1]) / std::abs(share));
+        return shares;
+    }
     size_t CountWeak() const {
         constexpr double kLeast = 0.1;
-        const double all = steps.back() - steps.front(), share = all / static_cast<double>(steps.size() - 1);
-        size_t count = 0;
-        if (all == 0) return 0;  // nothing to do in this film
-        for (size_t i = 1; i < steps.size(); ++i)
-            count += steps[i] - steps[i - 1] <= std::max(kLeast * share, 0.0);
-        return count;
+        return static_cast<size_t>(
+            std::ranges::count_if(FindShares(), [](double share) { return share <= kLeast; }));
+    }
+    double FindLeastShare() const {
+        const std::vector<double> shares = FindShares();
+        return shares.empty() ? 0 : std::ranges::min(shares);
     }
 };
 
@@ -445,6 +489,7 @@ Result Measure(const sim::Chip& chip, const Slider& slider, const Film& truth, c
     if (!slider.isSimple) prepare();
     const Film last(truth.end() - slider.measured, truth.end());
     Result result;
+    if (!slider.move.IsOffered(screening)) return result;
     result.pictures.push_back(off.back());
     if (Repairs(slider)) result.likeness.push_back(Likeness(last.back(), off.back()));
     if (!slider.hasMiddle) result.steps.push_back(slider.measure({last, off, off}));
@@ -463,11 +508,11 @@ Result Measure(const sim::Chip& chip, const Slider& slider, const Film& truth, c
 }
 
 void Print(const Slider& slider, const sim::Chip& chip, const std::string& film, const Result& result,
-           size_t weak) {
+           const std::string& weak) {
     std::printf("| %s | %s | %u.%u | %s |", slider.name, slider.isSimple ? "simple" : "detailed", chip.family,
                 chip.revision, film.c_str());
     for (const double step : result.steps) std::printf(" %.2f", step);
-    std::printf(" | %zu | ", weak);
+    std::printf(" | %s | ", weak.c_str());
     if (Repairs(slider)) std::printf("%.1f ", result.clean);
     std::printf("| ");
     for (const double like : result.likeness) std::printf("%.1f ", like);
@@ -495,26 +540,41 @@ void MeasureSliders(std::span<const Photograph> photographs, std::span<const sim
             return name.find(word) != std::string::npos;
         };
         if (!std::ranges::all_of(words, isNamed)) continue;
-        std::vector<Result> all(chips.size());
-        std::vector<size_t> weak(chips.size());
+        struct Sum {
+            Result all{};
+            size_t weak = 0;
+            double least = 1;
+            std::string worst{};  ///< photograph
+        };
+        std::vector<Sum> sums(chips.size());
         for (size_t i = 0; i < photographs.size(); ++i) {
             const Scene scene(photographs, i, slider.motion);
             const Film truth = MakeFilm(slider, scene, false), film = MakeFilm(slider, scene, true);
             for (size_t k = 0; k < chips.size(); ++k) {
+                auto& [all, weak, least, worst] = sums[k];
+                if (i != 0 && all.steps.empty()) continue;
+                const std::string& name = photographs[i].name;
                 const Result result = Measure(chips[k], slider, truth, film);
-                all[k].Add(result, 1 / static_cast<double>(photographs.size()));
-                weak[k] += result.CountWeak();
-                if (showsEach) Print(slider, chips[k], photographs[i].name, result, result.CountWeak());
+                if (result.steps.empty()) continue;
+                all.Add(result, 1 / static_cast<double>(photographs.size()));
+                weak += result.CountWeak();
+                if (const double share = result.FindLeastShare(); share < least) {
+                    least = share;
+                    worst = name;
+                }
+                if (showsEach) Print(slider, chips[k], name, result, std::to_string(result.CountWeak()));
                 if (!folder.empty())
                     Write(folder,
-                          std::string(slider.name) + " " + std::to_string(chips[k].family) + " " +
-                              photographs[i].name,
+                          std::string(slider.name) + " " + std::to_string(chips[k].family) + " " + name,
                           result.pictures);
             }
         }
         for (size_t k = 0; k < chips.size(); ++k) {
-            const bool isOffered = all[k].steps.back() != all[k].steps.front();
-            if (isOffered) Print(slider, chips[k], "all", all[k], weak[k]);
+            const auto& [all, weak, least, worst] = sums[k];
+            if (all.steps.empty()) continue;
+            std::array<char, 16> share{};
+            std::snprintf(share.data(), share.size(), "%.2f ", least);
+            Print(slider, chips[k], "all", all, std::to_string(weak) + "; least " + share.data() + worst);
         }
     }
 }
