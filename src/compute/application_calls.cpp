@@ -1,16 +1,32 @@
 #include "compute/application_calls.h"
 
+#include <mutex>
 #include <new>
 #include <utility>
 
+#include "module/process_state.h"
 #include "platform/clock.h"
 #include "platform/own_library.h"
 
 namespace mmd::compute {
 
 constinit thread_local ApplicationCalls::Call* ApplicationCalls::innermost = nullptr;
+constinit platform::Mutex ApplicationCalls::entrance;
+constinit ApplicationCalls* ApplicationCalls::newest = nullptr;
+
+ApplicationCalls::ApplicationCalls(Ticket handle, const GpuDevice& device) : handle_(handle), device_(device) {
+    const std::scoped_lock lock(entrance);
+    older_ = std::exchange(newest, this);
+}
 
 ApplicationCalls::~ApplicationCalls() {
+    {
+        const std::scoped_lock lock(entrance);
+        ProcessState::Get()->tickets.Withdraw(handle_);  // from now on nobody finds the handle
+        ApplicationCalls** place = &newest;
+        while (*place != this) place = &(*place)->older_;
+        *place = older_;
+    }
     isEnding_ = true;
     for (Call* call = innermost; call; call = call->outer_)
         if (call->calls_ == this) call->Leave();
@@ -31,8 +47,12 @@ bool ApplicationCalls::IsCancelled() {
     return innermost && innermost->calls_ && innermost->calls_->isEnding_;
 }
 
-ApplicationCalls::Call::Call(ApplicationCalls& calls) : calls_(&calls), outer_(innermost) {
-    ++calls.running_;
+ApplicationCalls::Call::Call(Ticket handle) : outer_(innermost) {
+    const std::scoped_lock lock(entrance);
+    calls_ = newest;
+    while (calls_ && calls_->handle_ != handle) calls_ = calls_->older_;
+    if (!calls_) return;
+    ++calls_->running_;
     innermost = this;
 }
 

@@ -5,6 +5,8 @@
 #include <list>
 
 #include "compute/event.h"
+#include "mmd/host_handle.h"
+#include "platform/sync.h"
 
 namespace mmd::compute {
 
@@ -12,17 +14,41 @@ namespace mmd::compute {
 /// the device included.
 class ApplicationCalls {
 public:
-    explicit ApplicationCalls(const GpuDevice& device) : device_(device) {}
+    ApplicationCalls(Ticket handle, const GpuDevice& device);
     ApplicationCalls(const ApplicationCalls&) = delete;
     ApplicationCalls& operator=(const ApplicationCalls&) = delete;
     /// Returns once no other thread is in a call or a callback of one. None waits for an application any more.
     ~ApplicationCalls();
 
-    /// Answers what the function does, or `refused` if the handle ends.
+    /// Lives while the host passes a call on, from before it looks for the handle: that can't end in between.
+    class Call {
+    public:
+        explicit Call(Ticket handle);
+        Call(const Call&) = delete;
+        Call& operator=(const Call&) = delete;
+        ~Call();
+
+    private:
+        friend ApplicationCalls;
+
+        struct Due {
+            Ref<Event> event;
+            Execution execution;
+        };
+
+        void CallBack();
+        void Leave();
+
+        ApplicationCalls* calls_ = nullptr;  ///< null for other handles, and once they have ended in a callback
+        Call* const outer_;
+        std::list<Due> due_, running_;
+    };
+
+    /// In a call: answers what the function does, or `refused` if the handle ends.
     template <typename Function>
-    uint32_t Run(uint32_t refused, const Function& function) {
-        Call call(*this);
-        if (isEnding_) return refused;
+    static uint32_t Run(uint32_t refused, const Function& function) {
+        Call& call = *innermost;
+        if (IsCancelled()) return refused;
         const uint32_t answer = function();
         call.CallBack();
         return answer;
@@ -35,33 +61,13 @@ public:
     static bool IsCancelled();
 
 private:
-    class Call {
-    public:
-        explicit Call(ApplicationCalls& calls);
-        Call(const Call&) = delete;
-        Call& operator=(const Call&) = delete;
-        ~Call();
-
-        void CallBack();
-
-    private:
-        friend ApplicationCalls;
-
-        struct Due {
-            Ref<Event> event;
-            Execution execution;
-        };
-
-        void Leave();
-
-        ApplicationCalls* calls_;  ///< null once they have ended in a callback
-        Call* const outer_;
-        std::list<Due> due_, running_;
-    };
-
     static constinit thread_local Call* innermost;
+    static constinit platform::Mutex entrance;  ///< guards the list; no handle in it ends meanwhile
+    static constinit ApplicationCalls* newest;
 
+    const Ticket handle_;
     const GpuDevice& device_;
+    ApplicationCalls* older_ = nullptr;
     std::atomic<uint32_t> running_ = 0;
     std::atomic<bool> isEnding_ = false;
 };

@@ -45,6 +45,7 @@ Ticket TicketTable::Issue(HostedObject& object) {
 void TicketTable::Withdraw(Ticket ticket) {
     const std::scoped_lock lock(lock_);
     Place& place = *PlaceAt(IndexOf(ticket));
+    if (place.generation != GenerationOf(ticket)) return;
     place.object = nullptr;
     if (++place.generation == 0) place.generation = 1;
     place.nextFree = firstFree_;

@@ -145,6 +145,25 @@ TEST(Callbacks, MayCloseTheDeviceWhileAnotherThreadWaitsForEver) {
     });
 }
 
+TEST(Callbacks, MayCloseTheDeviceWhileOtherThreadsBeginCalls) {
+    for (int round = 0; round < 15; ++round)
+        OnBothHosts([]<typename Device>(Device& device) {
+            std::atomic<bool> isClosed = false;
+            std::function<void(int32_t)> callback = [&](int32_t) {
+                device.CloseLibrary();
+                isClosed = true;
+            };
+            Filler filler(device);
+            std::vector<std::jthread> threads;
+            for (int thread = 0; thread < 3; ++thread)
+                threads.emplace_back([&] {
+                    while (!isClosed) filler.Flush();
+                    EXPECT_NE(filler.Flush(), 0);
+                });
+            filler.CallBack(filler.Fill(), kSubmitted, callback);
+        });
+}
+
 /// Signals and callbacks come from several threads, and each callback goes on with something else.
 TEST(Callbacks, ComeOnceWhateverTheyDo) {
     OnBothHosts([]<typename Device>(Device& device) {

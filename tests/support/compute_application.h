@@ -21,7 +21,7 @@ public:
         EXPECT_EQ(device.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
         extension_ = request.extension;
     }
-    explicit ComputeApplication(sim::Dx11Device& device) : dx11_(&device) {
+    explicit ComputeApplication(sim::Dx11Device& device) : dx11_(&device), table_(device.Table()) {
         const DxxDecoderArguments arguments{.description = {.profile = private_device::kCompute},
                                             .config = {}};
         EXPECT_EQ(device.Call(&DxxFunctionTable::CreateDecoder, &arguments, &channel_), 0u);
@@ -92,11 +92,14 @@ private:
                                             .outputSize = bytes,
                                             .resourceCount = place ? 1u : 0u,
                                             .resources = &place};
-        return dx11_->Call(&DxxFunctionTable::DecoderExtension, &channel_, &extension) == 0;
+        // The host may be closing the device meanwhile.
+        const sim::LibraryScope scope(dx11_->GetHost().journal);
+        return table_.DecoderExtension(table_.device, &channel_, &extension) == 0;
     }
 
     sim::Dx9Device* const dx9_ = nullptr;
     sim::Dx11Device* const dx11_ = nullptr;
+    const DxxFunctionTable table_{};
     HostHandle extension_ = 0;
     Ticket channel_ = Ticket::None;
 };

@@ -4,6 +4,7 @@
 #include <new>
 #include <type_traits>
 
+#include "compute/application_calls.h"
 #include "frontend/announced_work.h"
 #include "frontend/d3d11/decoder_output_view.h"
 #include "frontend/d3d11/dxx_command.h"
@@ -88,6 +89,7 @@ uint32_t EndFrame(DxxDevice*, const Ticket* place) {
 }
 
 uint32_t Extension(DxxDevice*, const Ticket* place, const DxxDecoderExtension* extension) try {
+    const compute::ApplicationCalls::Call call(place ? *place : Ticket::None);
     if (auto* const command = FindAt<DxxCommand>(place)) {
         return extension ? command->Execute(*extension) : command->AnswerNothing();
     }

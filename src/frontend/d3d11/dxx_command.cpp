@@ -43,10 +43,10 @@ public:
 
 class DxxComputeCommand final : public DxxCommand {
 public:
-    explicit DxxComputeCommand(DxxDevice& device) : DxxCommand(device), calls_(device) {}
+    explicit DxxComputeCommand(DxxDevice& device) : DxxCommand(device), calls_(GetTicket(), device) {}
 
     uint32_t Execute(const DxxDecoderExtension& command) override {
-        return calls_.Run(kFailed, [&] { return Run(command); });
+        return compute::ApplicationCalls::Run(kFailed, [&] { return Run(command); });
     }
     uint32_t AnswerNothing() const override { return kInvalidArgument; }
     /// The application's.

@@ -10,7 +10,7 @@
 namespace mmd {
 
 uint32_t ComputeCommand::Execute(const HostExtensionBlit& blit) {
-    return calls_.Run(host_result::kFailed, [&] { return Run(blit); });
+    return compute::ApplicationCalls::Run(host_result::kFailed, [&] { return Run(blit); });
 }
 
 uint32_t ComputeCommand::Run(const HostExtensionBlit& blit) {

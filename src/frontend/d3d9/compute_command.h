@@ -13,7 +13,7 @@ class ComputeCommand final : public ExtensionDevice {
 public:
     static constexpr Guid kGuid = private_device::kCompute;
 
-    explicit ComputeCommand(Dx9GpuDevice& device) : ExtensionDevice(device), calls_(device) {}
+    explicit ComputeCommand(Dx9GpuDevice& device) : ExtensionDevice(device), calls_(GetTicket(), device) {}
 
     uint32_t Execute(const HostExtensionBlit& blit) override;
     /// The application's.

@@ -5,6 +5,7 @@
 #include <memory>
 #include <new>
 
+#include "compute/application_calls.h"
 #include "frontend/d3d9/caps_provider_command.h"
 #include "frontend/d3d9/caps_report_command.h"
 #include "frontend/d3d9/composition_command.h"
@@ -96,7 +97,9 @@ template <typename Request, uint32_t (ExtensionDevice::*kOperation)(const Reques
 struct ExtensionEntry<kOperation> {
     static uint32_t Call(HostHandle host, void* argument) try {
         const auto* const request = static_cast<const Request*>(argument);
-        ExtensionDevice* const extension = request ? FindExtension(host, request->extension) : nullptr;
+        if (!request) return kInvalidArgument;
+        const compute::ApplicationCalls::Call call(Ticket{request->extension});
+        ExtensionDevice* const extension = FindExtension(host, request->extension);
         return extension ? (extension->*kOperation)(*request) : kInvalidArgument;
     } catch (const std::bad_alloc&) {
         return kOutOfMemory;
