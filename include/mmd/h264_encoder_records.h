@@ -46,7 +46,7 @@ enum class EncodeH264Command : uint32_t {
 
     // Settings: h264_encoder_settings.h. To read them, in is any `EncodeH264Number` and out the
     // `EncodeH264Place` of their record.
-    // They are refused between the fields of a frame that waits for a later one.
+    // Those that come between the fields of a frame may begin with the next one.
     SetParameters = 12,  ///< in: `EncodeH264Items`
     GetPictureSettings = 8,
     GetRateSettings = 9,

@@ -352,6 +352,16 @@ bool Session::HasRoom() {
     return false;
 }
 
+/// Takes settings that the engine gets in front of the next frame.
+Status Session::Postpone(EncodeParams params) {
+    TaskBlocks blocks;
+    if (!params.Write(blocks, params_)) return Status::Failed;
+    hasNewHeaders_ = hasNewHeaders_ || !params.HasSameHeaders(values_);
+    sent_.OnChange(std::exchange(params.changed, 0));
+    values_ = params;
+    return Status::Ok;
+}
+
 Status Session::SetParams(EncodeParams params) {
     if (!order_) return Status::Failed;
     if (const Status status = MakeUpForLoss(); status != Status::Ok) return status;
@@ -366,9 +376,11 @@ Status Session::SetParams(EncodeParams params) {
         merged.changed &= ~kLayerGroup;
     }
     merged.Merge(params, params_);
+    // No pictures that wait may come in between the fields of a frame.
+    if (merged.changed != 0 && !order_->CanFlush()) return Postpone(merged);
     if (merged.changed != 0) {
         // Pictures that wait belong to the pattern that ends here.
-        if (!order_->CanFlush() || !order_->Flush(false, false)) return Status::Failed;
+        if (!order_->Flush(false, false)) return Status::Failed;
         Task* const task = engine_->AcquireTask();
         if (!task || !merged.Write(task->blocks, params_)) return Status::Failed;
         task->kind = TaskKind::Settings;
@@ -379,13 +391,14 @@ Status Session::SetParams(EncodeParams params) {
         sent_.OnChange(groups);
         params_.wasSent = true;
         OrderConfig config = merged.MakeOrderConfig(params_);
-        config.hasNewHeaders = !merged.HasSameHeaders(values_);
+        config.hasNewHeaders = hasNewHeaders_ || !merged.HasSameHeaders(values_);
         if (defers) {
             config.layers = layerOrder_->GetLayerCount();
             config.wholeUnits = layerOrder_->CountsWholeUnits();
         }
         if (!order_->Configure(config)) return Status::Failed;
         values_ = merged;
+        hasNewHeaders_ = false;
         sent_.OnSent(groups);
     }
     if (defers) {

@@ -108,6 +108,7 @@ private:
     Status QueryEngine(size_t& count, std::span<Output> outputs, bool waits);
     Status MakeUpForLoss();
     bool HasRoom();
+    Status Postpone(EncodeParams params);
     /// Whether the number of layers can't change now.
     bool DefersLayers(const EncodeParams& params) const;
     bool CanCode(const Picture& picture) const;
@@ -135,6 +136,7 @@ private:
     bool needsIdr_ = false;          ///< nothing may be taken from the references before such a picture
     std::optional<ColorConversion> shownColors_;  ///< of RGB, as decoders have heard
     bool missesStart_ = false;                    ///< the engine may not know the stream
+    bool hasNewHeaders_ = false;                  ///< settings that it has yet to get change them
     std::vector<Waiting> waiting_;
     KeptOutputs kept_;
     uint32_t nextFrameId_ = 1;  ///< of an engine to come

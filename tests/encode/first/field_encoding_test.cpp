@@ -69,6 +69,14 @@ private:
     uint32_t next_ = 0;
 };
 
+/// Submissions that bring the engine settings.
+auto CountSettings(const sim::Testbed& bed) {
+    return std::ranges::count_if(bed.journal.submissions, [](const sim::SentWork& work) {
+        constexpr uint32_t kSettingsPacket = 0x4000002;
+        return std::ranges::find(work.dwords, kSettingsPacket) != work.dwords.end();
+    });
+}
+
 /// The engine complains of references that aren't where they should be. Whatever the host refuses now and
 /// then, a field can be given again.
 TEST(FieldEncoding, ServesRandomRequests) {
@@ -114,7 +122,7 @@ TEST(FieldEncoding, ServesRandomRequests) {
             for (int again = 0; refuses && status != 0 && again < 4; ++again)
                 status = fields.Add(type, i == 39);
             ASSERT_EQ(status, 0u) << i;
-            if (i % 2 != 0 && dice.Chance(10)) {
+            if (dice.Chance(10)) {
                 const uint32_t result = fields.encoder.SetParameters(VideoEncoder::kPictures, settings());
                 EXPECT_TRUE(result == 0 || refuses) << i;
                 // It has all that waited coded, more than the engine has room for at once.
@@ -185,21 +193,15 @@ TEST(FieldEncoding, SendsSettingsAgainWhenALossIsNoticedBetweenFields) {
     ASSERT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures,
                                            ApplicationRecord(132, {{4, 1 << 7}, {12, 1}, {112, 2}})),
               0u);
-    const auto countSettings = [&] {
-        return std::ranges::count_if(bed.journal.submissions, [](const sim::SentWork& work) {
-            constexpr uint32_t kSettingsPacket = 0x4000002;
-            return std::ranges::find(work.dwords, kSettingsPacket) != work.dwords.end();
-        });
-    };
     bed.gpu.Hold();
     ASSERT_EQ(fields.Add(), 0u);
     bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1, 2);  // behind its copy
     for (int i = 0; i < 2; ++i) ASSERT_EQ(fields.Add(), 0u);
     bed.gpu.Release();
     fields.Collect();
-    const auto before = countSettings();
+    const auto before = CountSettings(bed);
     for (int i = 0; i < 6; ++i) ASSERT_EQ(fields.Add(), 0u);
-    EXPECT_EQ(countSettings(), before + 1);
+    EXPECT_EQ(CountSettings(bed), before + 1);
 }
 
 /// They would have to follow the frames that wait, which must not come between the two fields of another.
@@ -210,12 +212,15 @@ TEST(FieldEncoding, TakesSettingsBehindWholeFrames) {
     ASSERT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
     for (int i = 0; i < 4; ++i) ASSERT_EQ(fields.Add(), 0u);
     ASSERT_EQ(fields.Add(VideoEncoder::Type::P), 0u);
-    EXPECT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, settings), VideoEncoder::kFailed);
-    ASSERT_EQ(fields.Add(), 0u);
+    const auto before = CountSettings(bed);
     EXPECT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
+    ASSERT_EQ(fields.Add(), 0u);
+    EXPECT_EQ(CountSettings(bed), before);
     const std::vector<uint32_t>& given = fields.given;
     EXPECT_EQ(fields.coded,
               (std::vector<uint32_t>{given[0], given[1], given[4], given[5], given[2], given[3]}));
+    ASSERT_EQ(fields.Add(), 0u);
+    EXPECT_EQ(CountSettings(bed), before + 1);
 }
 
 /// A type that an application asks for on a second field is meant for the next frame.

@@ -211,12 +211,15 @@ TEST(SessionCommands, LeaveSettingsAloneThatCannotBeTaken) {
         return ApplicationRecord(132, {{4, kBFrames}, {12, 1}, {32, idrPeriod}, {112, 2}});
     };
     ASSERT_EQ(application.encoder.SetParameters(VideoEncoder::kPictures, pictures(40)), 0u);
-    for (const uint32_t structure : {2, 3, 2}) ASSERT_EQ(application.Encode(structure), 0u);
-    EXPECT_EQ(application.encoder.SetParameters(VideoEncoder::kPictures, pictures(80)), VideoEncoder::kFailed)
-        << "between the fields of a frame that waits";
+    application.bed.faults.Fail(sim::Callback::AcquireCommandBuffer, 1);
+    EXPECT_EQ(application.encoder.SetParameters(VideoEncoder::kPictures, pictures(80)),
+              VideoEncoder::kFailed);
     EXPECT_EQ(application.Read(kGetPictures, 32), 40u);
+    for (const uint32_t structure : {2, 3, 2}) ASSERT_EQ(application.Encode(structure), 0u);
+    EXPECT_EQ(application.encoder.SetParameters(VideoEncoder::kPictures, pictures(80)), 0u)
+        << "between the fields of a frame that waits, so they are for the next one";
+    EXPECT_EQ(application.Read(kGetPictures, 32), 80u);
     EXPECT_EQ(application.Encode(3), 0u);
-    EXPECT_EQ(application.encoder.SetParameters(VideoEncoder::kPictures, pictures(80)), 0u);
 }
 
 TEST(SessionCommands, CountTimeInRatesWithLargeNumbers) {
