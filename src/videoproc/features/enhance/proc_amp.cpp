@@ -96,9 +96,10 @@ Status AdjustDeepByKernels(VideoSurface& target, VideoSurface& source, const Sur
 Status AdjustDeepPlane(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                        const SurfaceRect& from, const ColorControls& colors) {
     VideoSurface& picture = source.owner->Surface();
+    const SurfaceFormat had = picture.GetFormat(), wanted = target.owner->Surface().GetFormat();
     OwnedSurface both;
-    Status status =
-        CreateSurface(picture.Device(), both, picture.GetWidth(), picture.GetHeight(), picture.GetFormat());
+    Status status = CreateSurface(picture.Device(), both, picture.GetWidth(), picture.GetHeight(),
+                                  IsTwoPlane420(wanted) ? wanted : had);
     const SurfaceRect all = WholeRect(picture);
     if (status == Status::Ok) status = AdjustDeepByKernels(*both, picture, all, all, colors);
     const size_t plane = &source == FindPlane(picture, 0) ? 0 : 1;
@@ -121,7 +122,7 @@ Status AdjustLuma(const HwSurface& target, const HwSurface& source, const Surfac
                         .from = from,
                         .constants = FloatConstants({all, {f.luma, f.luma, f.luma, f.luma}, {}})});
     }
-    if (IsDeep(source)) return AdjustDeepPlane(target, source, to, from, colors);
+    if (IsDeep(source) || IsDeep(target)) return AdjustDeepPlane(target, source, to, from, colors);
     KernelLaunch launch(device, KernelName::AdjustLuma);
     launch.Image(source, compute::ChannelOrder::R).Codes(target, compute::ChannelOrder::R);
     launch.Set(colors.brightness, colors.contrast);
@@ -144,7 +145,7 @@ Status AdjustChroma(const HwSurface& target, const HwSurface& source, const Surf
                                                      {f.u, f.v, f.u, f.v},
                                                      {f.sine, -f.sine, f.sine, -f.sine}})});
     }
-    if (IsDeep(source)) return AdjustDeepPlane(target, source, to, from, colors);
+    if (IsDeep(source) || IsDeep(target)) return AdjustDeepPlane(target, source, to, from, colors);
     KernelLaunch launch(device, KernelName::AdjustChroma);
     launch.Image(source, compute::ChannelOrder::RG).Codes(target, compute::ChannelOrder::RG);
     launch.Set(colors.hue, colors.contrast, colors.saturation);

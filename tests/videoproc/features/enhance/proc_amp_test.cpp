@@ -96,6 +96,25 @@ TEST(ProcAmp, KeepsAllTenBits) {
         }
 }
 
+/// Tools may want single planes in another depth than they have.
+TEST(ProcAmp, MakesTenBitsOfEight) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
+        SCOPED_TRACE(chip.family);
+        PictureBed bed(chip);
+        const OwnedSurface source = bed.Make(64, 32, NV12), target = bed.Make(64, 32, P010);
+        ASSERT_EQ(FillSurface(*source, 0x0064C85A), Status::Ok);
+        std::array words{std::bit_cast<uint32_t>(20.0f), std::bit_cast<uint32_t>(1.0f), 0u,
+                         std::bit_cast<uint32_t>(0.5f)};
+        VideoSurface* const surfaces[] = {target.get(), source.get()};
+        for (const uint32_t job : {36u, 37u})
+            EXPECT_EQ(ExecuteJob({bed.device, job, surfaces, words}), Status::Ok) << job;
+        bed.device.MainWriter()->SubmitAndTime();
+        EXPECT_NEAR(bed.At(*target, 0, 17, 6), 120, 1);
+        EXPECT_NEAR(bed.At(*target, 1, 17, 6), 164, 1);
+        EXPECT_NEAR(bed.At(*target, 1, 19, 6), 109, 1);
+    }
+}
+
 TEST(ProcAmp, ScalesPackedPictures) {
     constexpr ColorControls kBrighter{.brightness = 20};
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130})
