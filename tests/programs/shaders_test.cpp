@@ -13,6 +13,9 @@
 #include "videoproc/features/enhance/holistic/edge_noise_remover.h"
 #include "videoproc/features/enhance/noise_estimator.h"
 #include "videoproc/features/enhance/super_resolution.h"
+#include "videoproc/features/stabilize/block_search.h"
+#include "videoproc/features/stabilize/motion_refinement.h"
+#include "videoproc/features/stabilize/search_levels.h"
 #include "videoproc/jobs/job_executor.h"
 #include "videoproc/scaling/substream_blend.h"
 
@@ -386,6 +389,39 @@ TEST(SentShaders, LayOverlaysOverPackedPixels) {
     EXPECT_EQ(corners[16], Real(320));
     EXPECT_EQ(corners[17], Real(192));
     EXPECT_EQ(corners[18], Real(1.0f / 320));
+}
+
+/// They know them, whatever they are told: that is how many threads share a block, or four lines.
+TEST(SentShaders, HaveGroupsOfTheirOwn) {
+    ShaderBed bed(sim::kChip130);
+    const auto make = [&](uint32_t words) { return bed.Make(words, 1, SurfaceFormat::XRGB8888); };
+    const OwnedSurface picture = bed.Dull(90, 150), vectors = make(320 * 192), predictors = make(4 * 40 * 24),
+                       marks = make(48), lines = make(384), halves = bed.Make(320, 384, SurfaceFormat::X8);
+    const HwSurface &luma = *picture->MainPlane(), &found = *vectors->MainPlane();
+    const programs::SearchLevel small = HalveLevels({.size = {320, 192}, .mode = 2}).levels[0];
+    const std::map<uint32_t, Sent> sent = bed.Watch([&] {
+        const HwSurface& first = *predictors->MainPlane();
+        EXPECT_EQ(SearchBlocks(bed.device, {found, luma, luma, first}, small, 0), Status::Ok);
+        const HwSurface& half = *halves->MainPlane();
+        EXPECT_EQ(MoveToHalfPixels(bed.device, {found, luma, luma, half, luma}, {40, 24}, small.groupSize, 0),
+                  Status::Ok);
+        EXPECT_EQ(bed.Run(84, {marks.get(), lines.get()}, {4, 35, 70, 16, 70}), Status::Ok);
+    });
+    struct Case {
+        uint32_t shader;
+        std::array<uint32_t, 3> threads;
+        std::vector<uint32_t> told;  ///< threads of a group
+    };
+    for (const auto& [shader, threads, told] :
+         {Case{85, {4, 16, 1}, {2, 8, 1}}, Case{122, {4, 16, 1}, {2, 8, 1}},
+          Case{84, {64, 1, 1}, {4, 1, 1}}}) {
+        SCOPED_TRACE(shader);
+        ASSERT_TRUE(sent.contains(shader));
+        EXPECT_EQ(sent.at(shader).threads, threads);
+        const std::vector<uint32_t>& sizes = sent.at(shader).sizes;
+        ASSERT_GE(sizes.size(), 7u);
+        EXPECT_EQ(std::vector(sizes.begin() + 4, sizes.begin() + 7), told);
+    }
 }
 
 TEST(SentShaders, SearchWithRoomForEachPixel) {

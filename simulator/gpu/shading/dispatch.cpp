@@ -53,6 +53,14 @@ bool IgnoresToldSize(uint32_t program) {
                                [program](Shader shader) { return CodeNumberOf(shader) == program; });
 }
 
+/// Some do their work with more or fewer threads than they are told.
+bool HasOtherGroups(uint32_t program) {
+    using enum programs::Shader;
+    return std::ranges::any_of(
+        std::array{SearchLargeBlocks, SearchSmallBlocks, FindDarkLines, RefineToHalfPixels},
+        [program](Shader shader) { return CodeNumberOf(shader) == program; });
+}
+
 /// Kernels find their arguments behind the constants of the dispatch.
 bool ReadArguments(Dispatch& dispatch, const Buffer& constants, uint32_t id) {
     const Work& work = dispatch.work;
@@ -198,6 +206,8 @@ void RunDispatch(const Work& work, const RegisterFile& registers, std::array<uin
         return work.Report(FaultKind::OutOfBounds, constants->address,
                            "the constants of the dispatch are cut");
     if (IgnoresToldSize(code->number)) dispatch.block.globalSize = items;
+    if (HasOtherGroups(code->number))
+        for (uint32_t i = 0; i < 3; ++i) items[i] = groups[i] * dispatch.block.localSize[i];
     for (uint32_t i = 0; i < 3; ++i)
         if (dispatch.block.globalSize[i] != items[i])
             return work.Report(FaultKind::BadArgument, address, "dimension ", i, " has ", items[i],

@@ -54,6 +54,11 @@ ComputePass& ComputePass::Tells(const std::array<uint32_t, 2>& size) {
     return *this;
 }
 
+ComputePass& ComputePass::TellsGroups(const std::array<uint32_t, 2>& threads) {
+    toldThreads_ = threads;
+    return *this;
+}
+
 ComputePass& ComputePass::InLine() {
     isInLine_ = true;
     return *this;
@@ -101,14 +106,14 @@ void ComputePass::SyncWritten() const {
 /// The first constants of every compute program.
 programs::DispatchBlock ComputePass::Describe(const std::array<uint32_t, 3>& groups,
                                               const std::array<uint16_t, 2>& threads) const {
-    const auto [width, height] =
-        toldSize_.value_or(std::array{groups[0] * threads[0], groups[1] * threads[1]});
+    const auto [across, down] = toldThreads_.value_or(std::array<uint32_t, 2>{threads[0], threads[1]});
+    const auto [width, height] = toldSize_.value_or(std::array{groups[0] * across, groups[1] * down});
     programs::DispatchBlock block{.globalSize = {width, height, groups[2]},
                                   .dimensions = isInLine_        ? 1u
                                                 : groups[2] == 1 ? 2u
                                                                  : 3u,
-                                  .localSize = {threads[0], threads[1], 1},
-                                  .groups = {width / threads[0], height / threads[1], groups[2]}};
+                                  .localSize = {across, down, 1},
+                                  .groups = {width / across, height / down, groups[2]}};
     if (!hasNumbers_) block.numbers = {};
     return block;
 }

@@ -56,6 +56,8 @@ public:
                         HwFormat format = HwFormat::None);
     /// For programs that are told another size than that of their threads.
     ComputePass& Tells(const std::array<uint32_t, 2>& size);
+    /// For programs that are told another size of their groups than they have.
+    ComputePass& TellsGroups(const std::array<uint32_t, 2>& threads);
     /// The threads count as a line. Those of other programs count as a plane, even if that has one row.
     ComputePass& InLine();
     /// The program learns nothing but sizes of its dispatch, not the numbers that others find behind them.
@@ -107,7 +109,7 @@ private:
     FixedList<Picture, 8> images_;
     FixedList<Buffer, 16> buffers_;
     FixedList<TargetPlane, 4> targets_;
-    std::optional<std::array<uint32_t, 2>> toldSize_;
+    std::optional<std::array<uint32_t, 2>> toldSize_, toldThreads_;
     bool isInLine_ = false;
     bool hasNumbers_ = true;  ///< behind the sizes
     uint32_t sharedBytes_ = 0;

@@ -49,8 +49,8 @@ Status SearchBlocks(GpuDevice& device, const SearchPlanes& planes, const program
         .Reads(planes.predictors)
         .Writes(planes.vectors, 16)
         .Writes(planes.vectors, 16)
-        .Run({level.blocks, 1},
-             {static_cast<uint16_t>(level.groupSize[0]), static_cast<uint16_t>(level.groupSize[1])});
+        .TellsGroups(level.groupSize)
+        .Run({level.blocks, 1}, areLarge ? std::array<uint16_t, 2>{8, 32} : std::array<uint16_t, 2>{4, 16});
 }
 
 Status StartPredictors(GpuDevice& device, const HwSurface& predictors, const HwSurface& parameters,

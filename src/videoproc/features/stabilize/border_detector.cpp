@@ -154,7 +154,8 @@ Status MarkLines(GpuDevice& device, const HwSurface& marks, const HwSurface& lin
         .Writes(marks, 16)
         .Reads(lines)
         .InLine()
-        .Run({count / 16, 1}, {4, 1});
+        .TellsGroups({4, 1})
+        .Run({count / 16, 1}, {64, 1});
 }
 
 Status BorderDetector::Measure(const HwSurface& luma, const FeatureSettings& settings) {

@@ -48,7 +48,8 @@ Status MoveToHalfPixels(GpuDevice& device, const HalfPixelPlanes& planes,
         .Image(planes.halves)
         .Image(planes.diagonal)
         .Writes(planes.vectors, 16)
-        .Run(blocks, {static_cast<uint16_t>(groupSize[0]), static_cast<uint16_t>(groupSize[1])});
+        .TellsGroups(groupSize)
+        .Run(blocks, {4, 16});
 }
 
 Status MotionRefinement::Run(const HwSurface& vectors, const HwSurface& now, const HwSurface& before,
