@@ -68,13 +68,13 @@ bool HavePlaces(const JobRow& row, const Job& job) {
            std::fabs(to.right - to.left) >= 1 && std::fabs(to.bottom - to.top) >= 1;
 }
 
-/// Decode targets whose fields lie apart have no frame for a job to work on, and pictures of a single pixel
-/// no chroma.
+/// Decode targets whose fields lie apart have no frame for a job to work on, pictures of a single pixel no
+/// chroma, and surfaces that only the host knows the format of no elements.
 bool IsUsable(VideoSurface* surface) {
     if (!surface || !FindPlane(*surface, 0)) return false;
     for (size_t i = 0; i < SurfaceView::kPlanes; ++i)
         if (const HwSurface* const plane = FindPlane(*surface, i))
-            if (plane->width == 0 || plane->height == 0) return false;
+            if (plane->width == 0 || plane->height == 0 || plane->bytesPerElement == 0) return false;
     return true;
 }
 

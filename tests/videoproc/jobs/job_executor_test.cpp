@@ -57,6 +57,10 @@ TEST(JobExecutor, RefusesMissingSurfacesAndWords) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         JobBed bed(chip);
         const OwnedSurface surface = bed.Plain(NV12, 50, 128);
+        constexpr uint32_t kHostsOwnFormat = 50;
+        VideoSurface* const strange =
+            bed.Create({.width = kWidth, .height = kHeight, .format = kHostsOwnFormat});
+        ASSERT_TRUE(strange);
         for (const std::span<const JobRow>* const list : kJobLists)
             for (const JobRow& row : *list) {
                 SCOPED_TRACE(testing::Message() << chip.family << ", job " << row.id.Number());
@@ -65,10 +69,12 @@ TEST(JobExecutor, RefusesMissingSurfacesAndWords) {
                 std::vector<uint32_t> words(row.words + size_t{pictures} * row.pictureWords);
                 if (pictures != 0) words[1] = pictures;
                 const auto run = [&] { return ExecuteJob({bed.device, row.id, surfaces, words}); };
-                for (VideoSurface*& missing : surfaces) {
-                    missing = nullptr;
-                    EXPECT_EQ(run(), Status::Failed);
-                    missing = surface.get();
+                for (VideoSurface*& replaced : surfaces) {
+                    for (VideoSurface* const other : {static_cast<VideoSurface*>(nullptr), strange}) {
+                        replaced = other;
+                        EXPECT_EQ(run(), Status::Failed);
+                    }
+                    replaced = surface.get();
                 }
                 if (!surfaces.empty()) {
                     surfaces.pop_back();
