@@ -224,16 +224,22 @@ public:
         chroma_.out = chroma;
     }
 
-    void Run(int32_t left, int32_t top, int32_t right, int32_t bottom) const {
+    void Run(int32_t left, int32_t top, int32_t right, int32_t bottom) {
         if (right <= left || bottom <= top) return;
         const auto rows = uint32_t((bottom - top + kSide - 1) / kSide);
-        ForEachBand(rows * 4, uint32_t(right - left) * 64, [&](uint32_t begin, uint32_t end) {
-            for (uint32_t row = (begin + 3) / 4; row < (end + 3) / 4 && row < rows; ++row)
-                for (int32_t x = left; x < right; x += kSide) {
-                    const int32_t y = top + int32_t(row) * kSide;
-                    WriteBlock(x, y, std::min(x + kSide, right), std::min(y + kSide, bottom));
-                }
-        });
+        const auto write = [&](uint32_t step) {
+            ForEachBand(rows * 4, uint32_t(right - left) * 64, [&](uint32_t begin, uint32_t end) {
+                for (uint32_t row = (begin + 3) / 4; row < (end + 3) / 4 && row < rows; ++row)
+                    for (int32_t x = left; x < right && row % step == 0; x += kSide) {
+                        const int32_t y = top + int32_t(row) * kSide;
+                        WriteBlock(x, y, std::min(x + kSide, right), std::min(y + kSide, bottom));
+                    }
+            });
+        };
+        constexpr int32_t kSome = 6;
+        write(kSome);
+        weights_ = WeightsFor(FindKept({left, top, right, bottom}, kSome * kSide));
+        write(1);
     }
 
 private:
@@ -427,8 +433,8 @@ private:
     using Samples = std::array<float, kSide * kSide>;
 
     /// A block's pixels from `by` away. Chroma has two parts in turn.
-    static void Take(Samples& samples, const ByteRows& from, int32_t left, int32_t top, int32_t rows,
-                     int32_t parts, const Vector& by) {
+    void Take(Samples& samples, const ByteRows& from, int32_t left, int32_t top, int32_t rows, int32_t parts,
+              const Vector& by) const {
         constexpr int32_t kBefore = kTaps / 2 - 1, kMostParts = 2;
         const int32_t right = by.x & (kUnit - 1), below = by.y & (kUnit - 1);
         const int32_t x0 = left + (by.x >> 7) * parts - kBefore * parts, y0 = top + (by.y >> 7) - kBefore,
@@ -460,39 +466,64 @@ private:
             if (right == 0)
                 std::copy_n(row + kBefore * parts, kSide, line);
             else
-                mix(WeightsAt(right), line, row, parts);
+                mix(weights_[size_t(right)], line, row, parts);
         }
         for (int32_t y = 0; y < rows; ++y) {
             float* const to = &samples[size_t(y * kSide)];
             if (below == 0)
                 std::copy_n(&lines[size_t((y + kBefore) * kSide)], kSide, to);
             else
-                mix(WeightsAt(below), to, &lines[size_t(y * kSide)], kSide);
+                mix(weights_[size_t(below)], to, &lines[size_t(y * kSide)], kSide);
         }
     }
 
     static constexpr int32_t kTaps = 8;
     using Weights = std::array<float, kTaps>;
 
-    /// Of a sinc with four lobes, for a place between two pixels. The root keeps its window from taking fine
-    /// detail, which would come and go with every other picture.
-    static const Weights& WeightsAt(int32_t place) {
-        static const std::array<Weights, kUnit> all = [] {
-            constexpr float kPi = 3.14159265f, kLobes = 4;
-            std::array<Weights, kUnit> made{};
-            made[0][kTaps / 2 - 1] = 1;
-            for (size_t i = 1; i < kUnit; ++i) {
-                float sum = 0;
-                for (size_t tap = 0; tap < kTaps; ++tap) {
-                    const float t = kPi * (float(tap) + 1 - kLobes - float(i) / kUnit);
-                    made[i][tap] = std::sin(t) / t * std::sqrt(std::sin(t / kLobes) / t);
-                    sum += made[i][tap];
-                }
-                for (float& weight : made[i]) weight /= sum;
+    using Table = std::array<Weights, kUnit>;  ///< for the places between two pixels
+
+    /// Of a sinc with four lobes. Its window takes fine detail: all of it, or as little as its power says.
+    static Table MakeWeights(float power) {
+        constexpr float kPi = 3.14159265f, kLobes = 4;
+        Table made{};
+        made[0][kTaps / 2 - 1] = 1;
+        for (size_t i = 1; i < kUnit; ++i) {
+            float sum = 0;
+            for (size_t tap = 0; tap < kTaps; ++tap) {
+                const float t = kPi * (float(tap) + 1 - kLobes - float(i) / kUnit);
+                made[i][tap] = std::sin(t) / t * std::pow(std::sin(t / kLobes) / (t / kLobes), power);
+                sum += made[i][tap];
             }
-            return made;
-        }();
-        return all[size_t(place)];
+            for (float& weight : made[i]) weight /= sum;
+        }
+        return made;
+    }
+
+    /// Pictures that lose more than others need less of a window.
+    static Table WeightsFor(float kept) {
+        // How much detail is there without a window, and how that falls with its power.
+        constexpr float kMost = 1.125f, kFall = 0.337f, kRise = 0.174f;
+        const float wanted = std::clamp(1 / kept, 0.97f, 1.07f);
+        return MakeWeights((kFall - std::sqrt(kFall * kFall - 4 * kRise * (kMost - wanted))) / (2 * kRise));
+    }
+
+    /// How much of both pictures' fine detail is kept between them, by some rows of blocks. It would come and
+    /// go with every other picture.
+    float FindKept(const Area& area, int32_t step) const {
+        const auto width = int32_t(std::min({luma_.older.Width(), luma_.newer.Width(), luma_.out.Width()}));
+        const auto detailOf = [&](const ByteRows& picture) {
+            int64_t sum = 0;
+            for (int32_t row = area.top; row + kSide <= area.bottom; row += step)
+                for (int32_t y = row + 1; y < row + kSide - 1; ++y) {
+                    const uint8_t *const above = picture[y - 1], *const own = picture[y],
+                                         *const below = picture[y + 1];
+                    for (int32_t x = area.left + 1; x < std::min(area.right, width) - 1; ++x)
+                        sum += std::abs(4 * own[x] - own[x - 1] - own[x + 1] - above[x] - below[x]);
+                }
+            return float(sum);
+        };
+        const float both = std::lerp(detailOf(luma_.older), detailOf(luma_.newer), share_);
+        return both > 0 ? detailOf(luma_.out) / both : 1;
     }
 
     const BlockField<Vector> forward_, backward_;
@@ -502,6 +533,7 @@ private:
     const std::array<float, 2> blocks_;
     PlaneMix luma_, chroma_;
     bool isHopeless_ = false;
+    Table weights_ = MakeWeights(0.5f);
 };
 
 void InterpolateOlder(const Dispatch& dispatch) {

@@ -238,23 +238,24 @@ TEST(FrameRateConversion, FollowsSlowPans) {
 
 /// Else pans flicker.
 TEST(FrameRateConversion, KeepsFineDetailFromFrameToFrame) {
-    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130}) {
-        Converter converter(chip, Cadence::TwoForOne);
-        const Film film{.panX = -1.3f, .panY = -0.4f, .discX = 0, .grain = 1.6f, .contrast = 0.8f};
-        std::array<float, 2> details{};
-        for (size_t frame = 0; frame < 24; ++frame) {
-            converter.Show(film);
-            converter.device.MainWriter()->SubmitAndTime();
-            if (frame < 16) continue;
-            for (uint32_t y = kInner.top; y < kInner.bottom; ++y) {
-                const auto row = converter.Row(*converter.output, 0, y);
-                const auto at = [row](uint32_t x) { return std::to_integer<int>(row[x]); };
-                for (uint32_t x = 180; x < kInner.right; ++x)  // beside the disc
-                    details[frame % 2] += static_cast<float>(std::abs(2 * at(x) - at(x - 1) - at(x + 1)));
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130})
+        for (const float grain : {1.1f, 1.6f}) {
+            Converter converter(chip, Cadence::TwoForOne);
+            const Film film{.panX = -1.3f, .panY = -0.4f, .discX = 0, .grain = grain, .contrast = 0.8f};
+            std::array<float, 2> details{};
+            for (size_t frame = 0; frame < 24; ++frame) {
+                converter.Show(film);
+                converter.device.MainWriter()->SubmitAndTime();
+                if (frame < 16) continue;
+                for (uint32_t y = kInner.top; y < kInner.bottom; ++y) {
+                    const auto row = converter.Row(*converter.output, 0, y);
+                    const auto at = [row](uint32_t x) { return std::to_integer<int>(row[x]); };
+                    for (uint32_t x = 180; x < kInner.right; ++x)  // beside the disc
+                        details[frame % 2] += static_cast<float>(std::abs(2 * at(x) - at(x - 1) - at(x + 1)));
+                }
             }
+            EXPECT_NEAR(details[1] / details[0], 1, 0.02f) << chip.family << ", grain " << grain;
         }
-        EXPECT_NEAR(details[1] / details[0], 1, 0.02f) << chip.family;
-    }
 }
 
 /// Texts stay whole while all moves behind them, and edges show what comes in there.
