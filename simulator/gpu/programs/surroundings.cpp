@@ -37,7 +37,7 @@ Waves FindWaves(const ByteRows& picture, uint32_t first, uint32_t last, int64_t 
 
 /// Of each area of the picture, without what whole numbers alone make.
 std::vector<Waves> FindWaves(const ByteRows& picture) {
-    constexpr uint32_t kArea = 16;  // pixels each way
+    constexpr uint32_t kArea = 8;  // pixels each way
     constexpr float kFew = 32;
     const uint32_t across = (picture.Width() + kArea - 1) / kArea,
                    down = (picture.Height() + kArea - 1) / kArea;
@@ -58,6 +58,18 @@ std::vector<Waves> FindWaves(const ByteRows& picture) {
                 area.count += waves.count;
             }
     });
+    // Each area is four of these squares, and shares them with others: wherever things lie in a pan, they
+    // count the same.
+    const auto add = [&](size_t to, size_t from) {
+        Waves &sum = areas[to], &other = areas[from];
+        sum.finest += other.finest;
+        sum.next += other.next;
+        sum.coarse += other.coarse;
+        sum.count += other.count;
+    };
+    for (size_t i = 0; i + 1 < areas.size(); ++i)
+        if ((i + 1) % across != 0) add(i, i + 1);
+    for (size_t i = 0; i + across < areas.size(); ++i) add(i, i + across);
     std::erase_if(areas, [](const Waves& area) { return area.count < kFew; });
     constexpr Waves kRounding{.finest = 6, .next = 1, .coarse = 1};
     for (Waves& area : areas) {
@@ -98,7 +110,7 @@ float FindSoftness(const std::vector<Waves>& areas) {
         coarse += weight * std::max(area.coarse, 0.0f) / (area.next + kRounding);
         clear += std::clamp((area.next - kSome) / (kClear - kSome), 0.0f, 1.0f);
     }
-    const float enough = 16 * clear / float(areas.size()) - 1;  // flat pictures tell nothing
+    const float enough = std::log2(128 * clear / float(areas.size())) / 3;  // flat pictures tell nothing
     if (!(enough > 0)) return 0;
     const auto log = [all](float sum) { return std::log(std::max(sum / all, 0.001f)); };
     // Some pictures have less fine detail than others by nature. They also have less of the next.

@@ -130,7 +130,13 @@ TEST(DetailEnhancer, SharpensAllPicturesOfAPanAlike) {
     const OwnedSurface target = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
     DetailEnhancer enhancer(bed.device);
     enhancer.Use({.limits = {10.0f / 255, 40.0f / 255, 0.475f, 2}});
-    for (const float softness : {0.5f, 0.74f, 1.0f}) {
+    struct Scene {
+        float softness;
+        int flat = 0;  ///< columns in which nothing is to be seen
+        float mostChange = 1.015f;
+    };
+    for (const auto& [softness, flat, mostChange] :
+         {Scene{0.5f}, Scene{0.74f}, Scene{1}, Scene{1, 270, 1.1f}}) {
         // Patches of grain, some of them weak.
         std::vector<float> scene;
         for (int y = 0; y < int{kHeight} + kPictures; ++y)
@@ -138,7 +144,7 @@ TEST(DetailEnhancer, SharpensAllPicturesOfAPanAlike) {
                 const float patch =
                     0.5f + 2 * std::sin(static_cast<float>(x) / 9) * std::sin(static_cast<float>(y) / 7);
                 scene.push_back(std::lerp(120, std::lerp(Grain(x, y), SoftGrain(x, y), softness),
-                                          std::clamp(patch, 0.0f, 1.0f)));
+                                          x < flat ? 0 : std::clamp(patch, 0.0f, 1.0f)));
             }
         std::vector<float> gains;
         for (int time = 0; time < kPictures; ++time) {
@@ -149,7 +155,7 @@ TEST(DetailEnhancer, SharpensAllPicturesOfAPanAlike) {
             ASSERT_EQ(enhancer.Run(bed.Step(*target, *picture)), Status::Ok);
             gains.push_back(bed.Contrast(*target) / bed.Contrast(*picture));
         }
-        EXPECT_LT(std::ranges::max(gains) / std::ranges::min(gains), 1.015f) << softness;
+        EXPECT_LT(std::ranges::max(gains) / std::ranges::min(gains), mostChange) << softness << ", " << flat;
     }
 }
 
