@@ -3,8 +3,8 @@
 #include "capability/control_panel.h"
 #include "capability/engine/stream_descriptions.h"
 #include "capability/quality_manager.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "simulator/host/testbed.h"
 
 namespace {
@@ -12,7 +12,7 @@ namespace {
 /// What each step of a blit asks.
 void QueryFeature(benchmark::State& state) {
     sim::Testbed bed;
-    const mmd::QualityManager& manager = bed.OpenDx9().Library()->Adapter().Quality();
+    const mmd::QualityManager& manager = QualityOf(*bed.OpenDx9().Library());
     for (auto _ : state) benchmark::DoNotOptimize(manager.QueryCurrent(mmd::VqFeature::Denoise));
 }
 BENCHMARK(QueryFeature);
@@ -20,7 +20,7 @@ BENCHMARK(QueryFeature);
 /// What a blit asks once.
 void ReadUserChoices(benchmark::State& state) {
     sim::Testbed bed;
-    const mmd::ControlPanel& table = bed.OpenDx9().Library()->Adapter().Panel();
+    const mmd::ControlPanel& table = PanelOf(*bed.OpenDx9().Library());
     for (auto _ : state) benchmark::DoNotOptimize(table.GetUserChoices());
 }
 BENCHMARK(ReadUserChoices);
@@ -29,7 +29,7 @@ BENCHMARK(ReadUserChoices);
 void FlushPowerRequests(benchmark::State& state) {
     sim::Testbed bed;
     mmd::GpuDevice& device = *bed.OpenDx9().Library();
-    for (auto _ : state) device.Adapter().Quality().FlushPowerRequests(device);
+    for (auto _ : state) QualityOf(device).FlushPowerRequests(device);
 }
 BENCHMARK(FlushPowerRequests);
 
@@ -37,7 +37,7 @@ BENCHMARK(FlushPowerRequests);
 void TouchStream(benchmark::State& state) {
     sim::Testbed bed;
     mmd::GpuDevice& device = *bed.OpenDx9().Library();
-    mmd::QualityManager& manager = device.Adapter().Quality();
+    mmd::QualityManager& manager = QualityOf(device);
     manager.RegisterDecodeStream(device, {.width = 1920, .height = 1080, .codec = mmd::CodecFlag::H264}, 1);
     for (auto _ : state) manager.TouchDecodeStream(device, 1);
 }
@@ -49,7 +49,7 @@ void ShowSameStreams(benchmark::State& state, const sim::Chip& chip) {
     sim::Testbed bed({.chip = chip});
     mmd::GpuDevice& device = *bed.OpenDx9().Library();
     const mmd::StreamDescriptor streams{.main = {1920, 1080, mmd::SurfaceFormat::NV12}, .streamCount = 1};
-    for (auto _ : state) device.Adapter().Quality().SetStreamInfoDX9(device, streams);
+    for (auto _ : state) QualityOf(device).SetStreamInfoDX9(device, streams);
 }
 BENCHMARK_CAPTURE(ShowSameStreams, byUseCases, sim::ChipFor(130, 20));
 BENCHMARK_CAPTURE(ShowSameStreams, byLevels, sim::kChip141);

@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "gpu/packet_writer.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "simulator/host/testbed.h"
 

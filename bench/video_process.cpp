@@ -3,8 +3,8 @@
 #include "bench/own_time.h"
 #include "capability/engine/stream_descriptions.h"
 #include "capability/quality_manager.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "simulator/host/testbed.h"
 #include "videoproc/blit/host_video_process.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -38,7 +38,7 @@ void OwnTimeToBlit(benchmark::State& state, const Blit& blit) {
     CreateSurface(device, target, kWidth, kHeight, blit.target);
     // What runs depends on what is shown.
     const StreamDescriptor streams{.main = {kWidth, kHeight, blit.source}, .streamCount = 1};
-    device.Adapter().Quality().SetStreamInfoDX9(device, streams);
+    QualityOf(device).SetStreamInfoDX9(device, streams);
     HostVideoProcess process(device);
     int64_t shown = 0;
     OwnTime(state, bed).MeasureCalls([&] {

@@ -6,8 +6,8 @@
 #include "frontend/d3d11/dxx_device.h"
 #include "mmd/extension_records.h"
 #include "mmd/host_records.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/thread_pool.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/stream_composer.h"
@@ -21,7 +21,7 @@ namespace {
 constexpr int64_t kDuration = 333'667;
 
 /// So that what is shown next is shown as what was shown before has it.
-void Settle(GpuDevice& device) { device.Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, &device); }
+void Settle(GpuDevice& device) { PoolOf(device)->Flush(WorkerKind::CapabilityRequests, &device); }
 
 class Application9 : public Application {
 public:

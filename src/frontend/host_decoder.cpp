@@ -8,7 +8,6 @@
 #include "gpu/blit_module.h"
 #include "gpu/packet_writer.h"
 #include "gpu/video_surface.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
 #include "module/object_registry.h"
@@ -48,7 +47,7 @@ void HostDecoder::OnRegistryNotification(RegistryNotice& notice) {
 }
 
 bool HostDecoder::IsRefused(const DecodeStreamInfo& info) const {
-    const DecodeCaps& caps = device_.Adapter().GetDecodeCaps();
+    const DecodeCaps& caps = DecodeCapsOf(device_);
     if (!caps.Has(DecodeFeature::SkipsDriverQuery) && QueryDecodeEscapeCaps(device_)) return true;
     constexpr uint64_t kHighDefinition = 1920 * 1088;
     const uint64_t pixels = uint64_t{info.width} * info.height;
@@ -58,8 +57,7 @@ bool HostDecoder::IsRefused(const DecodeStreamInfo& info) const {
 
 uint32_t HostDecoder::StartDecoder(const Guid& profile, const DecodeStreamInfo& info, bool hasThread,
                                    uint32_t failure) {
-    AdapterCore& adapter = device_.Adapter();
-    const DecodeEnvironment environment{device_, adapter.GetDecodeCaps(), device_.GetDecodeConfig()};
+    const DecodeEnvironment environment{device_, DecodeCapsOf(device_), device_.GetDecodeConfig()};
     std::unique_ptr<DecodeDevice> decoder;
     if (hasThread) {
         decoder = std::make_unique<ThreadedDecodeDevice>(environment);
@@ -67,7 +65,7 @@ uint32_t HostDecoder::StartDecoder(const Guid& profile, const DecodeStreamInfo& 
         decoder = std::make_unique<DecodeDevice>(environment);
     }
     const bool aboveSd = uint64_t{info.width} * info.height > kStandardDefinition;
-    if (adapter.Quality().OpenDevice(device_, aboveSd) != Status::Ok) return host_result::kFailed;
+    if (QualityOf(device_).OpenDevice(device_, aboveSd) != Status::Ok) return host_result::kFailed;
 
     decoder_ = std::move(decoder);
     if (decoder_->Create(info) != Status::Ok) return failure;

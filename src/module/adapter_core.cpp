@@ -147,6 +147,7 @@ std::unique_ptr<QualityManager> AdapterCore::CreateQualityManager() {
     return std::make_unique<QualityManager>();
 }
 
+VideoLoadTracker& AdapterCore::Loads() const { return powerQueue_->Loads(); }
 ActivitySource& AdapterCore::Activity() const { return *powerQueue_; }
 
 void AdapterCore::OnDeviceCreated(GpuDevice& device) {

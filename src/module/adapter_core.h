@@ -26,6 +26,7 @@ class Settings;
 class SystemInfo;
 class ThreadPool;
 class TweakParameters;
+class VideoLoadTracker;
 class ControlPanel;
 enum class FrontEnd : uint8_t;
 enum class GpuVariant : uint8_t;
@@ -66,6 +67,7 @@ public:
     ControlPanel& Panel() const { return *panel_; }
     SystemInfo& GetSystemInfo() const { return *systemInfo_; }
     DecodePowerQueue& PowerQueue() const { return *powerQueue_; }
+    VideoLoadTracker& Loads() const;
     ActivitySource& Activity() const;
     TweakParameters& Tweaks() const { return *tweaks_; }
     GpuJobFence& Fences() const { return *fences_; }

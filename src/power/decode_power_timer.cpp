@@ -6,7 +6,6 @@
 
 #include "capability/quality_manager.h"
 #include "mmd/driver_codes.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
 #include "platform/clock.h"
@@ -64,7 +63,7 @@ Status DecodePowerTimer::PostLevelAsync(GpuDevice& device, DecodePowerLevel leve
         return Status::Failed;
     }
     NoteRequest(level);
-    device.Adapter().Pool()->Push(WorkerKind::Power, std::move(task));
+    PoolOf(device)->Push(WorkerKind::Power, std::move(task));
     return Status::Ok;
 }
 
@@ -79,7 +78,7 @@ void DecodePowerTimer::ClearPending() {
 
 void DecodePowerTimer::Drain(GpuDevice& device) {
     const std::scoped_lock notFiring(firing_);
-    if (ThreadPool* const pool = device.Adapter().Pool()) pool->Flush(WorkerKind::Power, &device);
+    if (ThreadPool* const pool = PoolOf(device)) pool->Flush(WorkerKind::Power, &device);
     const std::scoped_lock lock(lock_);
     if (!pending_ || pending_->device != &device) return;
     const DecodePowerLevel level = std::exchange(pending_, {})->level;

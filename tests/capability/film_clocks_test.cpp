@@ -14,7 +14,7 @@
 #include "capability/engine/stream_descriptions.h"
 #include "capability/quality_manager.h"
 #include "frontend/d3d11/dxx_device.h"
-#include "module/adapter_core.h"
+#include "module/device_services.h"
 #include "platform/clock.h"
 #include "power/event_dispatcher.h"
 #include "power/frame_rate_tracker.h"
@@ -77,7 +77,7 @@ public:
 
     void Decode(GpuDevice& device, uint32_t stream) {
         device.Get<FrameRateTracker>().CountFrame();
-        device.Adapter().Quality().TouchDecodeStream(device, stream);
+        QualityOf(device).TouchDecodeStream(device, stream);
         Settle(device);
     }
 
@@ -85,7 +85,7 @@ public:
     void Show(GpuDevice& device, const Film& film, uint32_t count = 1) {
         const PictureDescription picture{film.width, film.height, SurfaceFormat::NV12};
         const uint32_t deinterlacing = film.hasFields ? 64 : 0;
-        QualityManager& manager = device.Adapter().Quality();
+        QualityManager& manager = QualityOf(device);
         if (way_ == Way::Direct3D11) {
             Dx11StreamDescriptor shown;
             shown.enabledCount = shown.streamTotal = count;
@@ -117,7 +117,7 @@ public:
     Features FeaturesOf(GpuDevice& device) const {
         Features features{};
         for (size_t i = 0; i < features.size(); ++i)
-            features[i] = device.Adapter().Quality().QueryCurrent(static_cast<VqFeature>(i));
+            features[i] = QualityOf(device).QueryCurrent(static_cast<VqFeature>(i));
         return features;
     }
 
@@ -178,8 +178,8 @@ public:
     }
 
     void Settle(GpuDevice& device) {
-        device.Adapter().Dispatcher().FlushEventsOf(device);
-        device.Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, &device);
+        DispatcherOf(device).FlushEventsOf(device);
+        PoolOf(device)->Flush(WorkerKind::CapabilityRequests, &device);
     }
 
     platform::ManualClock clock;
@@ -229,13 +229,13 @@ int Hours() {
 struct Screening {
     Screening(FilmComputer& theComputer, GpuDevice& theDevice, const Film& theFilm, uint32_t theStream)
         : computer(theComputer), device(theDevice), film(theFilm), stream(theStream) {
-        device.Adapter().Quality().RegisterDecodeStream(
+        QualityOf(device).RegisterDecodeStream(
             device, {.width = film.width, .height = film.height, .codec = CodecFlag::H264}, stream);
         computer.Settle(device);
     }
     Screening(const Screening&) = delete;
     Screening& operator=(const Screening&) = delete;
-    ~Screening() { device.Adapter().Quality().UnregisterDecodeStream(device, stream); }
+    ~Screening() { QualityOf(device).UnregisterDecodeStream(device, stream); }
 
     void Play(int pictures, const std::function<void()>& onEach = {}) {
         for (int i = 0; i < pictures; ++i) {
@@ -277,7 +277,7 @@ TEST(FilmClocks, ComeWithTheFirstPictureAndGoWithTheLast) {
                              << film.height << " at " << film.rate << (film.hasFields ? " with fields" : ""));
                 FilmComputer computer(ComputerWith(gpu), way);
                 GpuDevice& device = computer.OpenDevice();
-                device.Adapter().Quality().AddHoldReference();
+                QualityOf(device).AddHoldReference();
                 Clocks playing;
                 {
                     Screening screening(computer, device, film, 1);
@@ -307,7 +307,7 @@ TEST(FilmClocks, ComeWithTheFirstPictureAndGoWithTheLast) {
                 EXPECT_LE(ended.memory, playing.memory);
                 computer.clock.Advance(seconds(3));
                 EXPECT_EQ(computer.Given(), Clocks{});
-                device.Adapter().Quality().ReleaseHoldReference();
+                QualityOf(device).ReleaseHoldReference();
             }
         }
     }
@@ -320,7 +320,7 @@ TEST(FilmClocks, GrowWithTheFilmsOfAPicture) {
             SCOPED_TRACE(testing::Message() << chip.family << '.' << chip.revision << ", way " << int(way));
             FilmComputer computer({.chip = chip}, way);
             GpuDevice& device = computer.OpenDevice();
-            device.Adapter().Quality().AddHoldReference();
+            QualityOf(device).AddHoldReference();
             const Film film;
             std::vector<std::unique_ptr<Screening>> films;
             const auto show = [&] {
@@ -368,7 +368,7 @@ TEST(FilmClocks, SufficeAllDay) {
             std::vector<GpuDevice*> devices;
             for (int i = 0; i < (way == Way::Direct3D11 ? 1 : 2); ++i) {
                 devices.push_back(&computer.OpenDevice());
-                devices[0]->Adapter().Quality().AddHoldReference();
+                QualityOf(*devices[0]).AddHoldReference();
             }
             std::vector<std::unique_ptr<Screening>> films;
             uint32_t streams = 0;

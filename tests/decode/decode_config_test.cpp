@@ -4,9 +4,9 @@
 
 #include "decode/decode_caps.h"
 #include "gpu/video_surface.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "module/object_registry.h"
 #include "simulator/host/testbed.h"
 
@@ -56,7 +56,7 @@ TEST(DecodeConfig, MayKeepSurfacesApart) {
     for (const auto& [chip, heap] :
          {std::pair(sim::kChip143, HeapType::Video), {sim::kChip146, HeapType::System}}) {
         sim::Testbed bed({.chip = chip});
-        const AdapterInfo& info = bed.OpenDx9().Library()->Adapter().Info();
+        const AdapterInfo& info = InfoOf(*bed.OpenDx9().Library());
         DecodeConfig config;
         EXPECT_EQ(config.SurfaceFlags(), 0u);
         EXPECT_EQ(config.PictureHeap(info, HeapType::System), HeapType::System);
@@ -78,7 +78,7 @@ TEST(DecodeConfig, NoticesChangeItWhileTheDeviceLives) {
     EXPECT_TRUE(device.GetDecodeConfig().Tosses(DecodeConfig::kSubmit));
     EXPECT_EQ(publish(NoticeKind::DecodeTossPointsQuery), DecodeConfig::kSubmit);
     publish(NoticeKind::FirmwareLogMode, 3);
-    EXPECT_EQ(device.Adapter().GetDecodeCaps().GetFirmwareLogMode(), 3u);
+    EXPECT_EQ(DecodeCapsOf(device).GetFirmwareLogMode(), 3u);
     EXPECT_EQ(publish(NoticeKind::FirmwareLogModeQuery), 3u);
 }
 

@@ -10,7 +10,7 @@
 #include "decode/decode_environment.h"
 #include "decode/decode_submission.h"
 #include "gpu/surface_bed.h"
-#include "module/adapter_core.h"
+#include "module/device_services.h"
 
 namespace mmd {
 
@@ -40,7 +40,7 @@ struct SubmissionBed : SurfaceBed {
     static constexpr uint32_t kWidth = 320, kHeight = 240;
 
     DecodeConfig config;
-    DecodeEnvironment environment{device, device.Adapter().GetDecodeCaps(), config};
+    DecodeEnvironment environment{device, DecodeCapsOf(device), config};
     std::array<OwnedSurface, kDecodeBufferCount> surfaces;
     DecodeSubmission submission;
 };

@@ -6,8 +6,8 @@
 #include <thread>
 
 #include "mmd/extension_records.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/thread_pool.h"
 #include "simulator/host/testbed.h"
 
@@ -140,8 +140,7 @@ struct Application {
         if (OneIn(20)) bed.gpu.Hold();
         if (OneIn(10)) bed.gpu.RunNext();
         if (OneIn(10)) bed.gpu.Release();
-        if (OneIn(20))
-            device->Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, device->Library());
+        if (OneIn(20)) PoolOf(*device->Library())->Flush(WorkerKind::CapabilityRequests, device->Library());
         if (OneIn(200)) {
             Close();
             Open();

@@ -6,7 +6,6 @@
 
 #include "gpu/stream_device.h"
 #include "mmd/adapter_fields.h"
-#include "module/adapter_core.h"
 #include "support/failing_heap.h"
 
 namespace mmd::command_writer_test {

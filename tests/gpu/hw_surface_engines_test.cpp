@@ -4,7 +4,6 @@
 #include <string>
 
 #include "gpu/plane_bed.h"
-#include "module/adapter_core.h"
 #include "simulator/gpu/engines/streams.h"
 #include "simulator/gpu/engines/test_picture.h"
 

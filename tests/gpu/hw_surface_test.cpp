@@ -8,7 +8,6 @@
 #include "gpu/binding_table.h"
 #include "gpu/blit_module.h"
 #include "gpu/plane_bed.h"
-#include "module/adapter_core.h"
 #include "simulator/gpu/views/image.h"
 
 namespace mmd::hw_surface_test {

@@ -11,8 +11,8 @@
 #include "gpu/packet_writer.h"
 #include "gpu/plane_bed.h"
 #include "gpu/surface_bed.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
+#include "module/device_services.h"
 
 namespace mmd::perf_monitor_test {
 namespace {
@@ -43,7 +43,7 @@ TEST(GpuTimestamps, TellWhenTheGpuHasWorked) {
         EXPECT_LT(ring->Find(1)->begin, ring->Find(1)->end);
         EXPECT_LT(ring->Find(1)->end, ring->Find(2)->begin);
         EXPECT_FALSE(ring->Find(3));
-        EXPECT_EQ(GpuTicksToSeconds(bed.device.Adapter().Info(), 250'000'000), 2.5);
+        EXPECT_EQ(GpuTicksToSeconds(InfoOf(bed.device), 250'000'000), 2.5);
     }
 }
 

@@ -10,7 +10,6 @@
 #include "gpu/packet_writer.h"
 #include "gpu/plane_registers.h"
 #include "gpu/surface_bed.h"
-#include "module/adapter_core.h"
 
 namespace mmd::plane_ring_test {
 namespace {

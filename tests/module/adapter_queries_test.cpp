@@ -5,9 +5,9 @@
 #include <utility>
 #include <vector>
 
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "power/event_dispatcher.h"
 #include "simulator/host/kernel_driver.h"
 #include "simulator/host/testbed.h"
@@ -40,7 +40,7 @@ struct Computer {
         : bed(description),
           driver(description, bed.journal, faults),
           device(*bed.OpenAdapter(), driver),
-          info(device.Adapter().Info()) {}
+          info(InfoOf(device)) {}
 
     /// The driver answers an escape or request with these words, each behind its offset.
     void Reply(uint32_t codeOrCommand, std::vector<std::pair<size_t, uint32_t>> words, uint32_t status = 0) {

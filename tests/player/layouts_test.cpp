@@ -10,9 +10,9 @@
 #include "addressing/tile_mode_addressing.h"
 #include "gpu/video_surface.h"
 #include "mmd/adapter_fields.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "platform/process.h"
 #include "player/film.h"
 #include "simulator/gpu/engines/decode_engine.h"
@@ -26,7 +26,7 @@ uint32_t Bits(uint32_t word, uint32_t first, uint32_t count) { return word >> fi
 class Tiles {
 public:
     explicit Tiles(GpuDevice& device) {
-        const AdapterInfo& info = device.Adapter().Info();
+        const AdapterInfo& info = InfoOf(device);
         const uint32_t banks = device.QueryKernelWord(0x9D8);
         const SurfaceAddressingCreateInput input{
             .engine = 10,

@@ -4,9 +4,9 @@
 #include <gtest/gtest.h>
 
 #include "mmd/adapter_fields.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "module/object_registry.h"
 #include "simulator/host/testbed.h"
 #include "support/failing_heap.h"
@@ -143,7 +143,7 @@ TEST(PowerServices, DevicesGetTheClocksOfThePowerSource) {
         adapter_b::kClockTable[0].Put(bed.recordB, {900, 800});
         adapter_b::kClockTable[1].Put(bed.recordB, {500, 400});
         GpuDevice& device = *bed.OpenDx9().Library();
-        EXPECT_EQ(device.Adapter().Info().GetClocks(device)->engine, c.engineMHz * 100);
+        EXPECT_EQ(InfoOf(device).GetClocks(device)->engine, c.engineMHz * 100);
     }
 }
 

@@ -5,8 +5,8 @@
 #include <gtest/gtest.h>
 #include <vector>
 
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "module/power_state_block.h"
 #include "power/decode_power_queue.h"
 #include "simulator/host/testbed.h"
@@ -56,7 +56,7 @@ protected:
 
     sim::Testbed bed{WithLevels()};
     GpuDevice& device = *bed.OpenDx9().Library();
-    VideoLoadTracker& loads = device.Adapter().PowerQueue().Loads();
+    VideoLoadTracker& loads = LoadsOf(device);
 };
 
 using Words = std::vector<uint32_t>;

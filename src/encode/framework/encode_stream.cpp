@@ -4,8 +4,8 @@
 
 #include "encode/framework/encode_submitter.h"
 #include "gpu/packet_writer.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "power/decode_power_queue.h"
 #include "services/trace.h"
 
@@ -13,7 +13,7 @@ namespace mmd {
 
 GpuJobContext& EncodeStream::Context() const { return device_.GetEngineWriter(engine_)->Context(); }
 
-VideoLoadTracker& EncodeStream::Loads() const { return device_.Adapter().PowerQueue().Loads(); }
+VideoLoadTracker& EncodeStream::Loads() const { return LoadsOf(device_); }
 
 Status EncodeStream::Open() {
     constexpr EngineRequest kRequest{

@@ -11,7 +11,7 @@
 #include "frontend/d3d11/dxx_decoder.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/host_result.h"
-#include "module/adapter_core.h"
+#include "module/device_services.h"
 #include "power/event_dispatcher.h"
 
 namespace mmd {
@@ -49,7 +49,7 @@ void DestroyDecoder(DxxDevice*, const Ticket* place) {
     const auto decoder = command ? nullptr : HostedObjects::Take<DxxDecoder>(*place);
     if (!command && !decoder) return;
     GpuDevice& device = command ? command->Device() : decoder->Device();
-    device.Adapter().Dispatcher().FlushEventsOf(device);
+    DispatcherOf(device).FlushEventsOf(device);
     const AnnouncedWork work(device, NoticeKind::DecodeDevice);
     command.reset();
     if (decoder) decoder->ReleaseDecoder();

@@ -9,7 +9,7 @@
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/dxx_formats.h"
 #include "frontend/offered_profiles.h"
-#include "module/adapter_core.h"
+#include "module/device_services.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -34,12 +34,12 @@ void CheckFormat(DxxDevice* device, const Guid* profile, uint32_t format, uint32
     if (!device || !profile || !supported) return;
     const CodecFlag codec = FindCodec(*profile);
     *supported = codec != CodecFlag::None &&
-                 device->Adapter().GetDecodeCaps().IsTargetFormat(codec, SurfaceFormatFromDxgi(format));
+                 DecodeCapsOf(*device).IsTargetFormat(codec, SurfaceFormatFromDxgi(format));
 }
 
 /// A bit for the number of each configuration that the stream may have.
 uint64_t ConfigsOf(const DxxDevice& device, const DxxDecoderDescription& description) {
-    const DecodeCaps& caps = device.Adapter().GetDecodeCaps();
+    const DecodeCaps& caps = DecodeCapsOf(device);
     const CodecFlag codec = FindCodec(description.profile);
     const bool isPossible =
         codec != CodecFlag::None && caps.IsSizeSupported(description.width, description.height, codec);
@@ -65,9 +65,8 @@ void GetConfig(DxxDevice* device, const DxxDecoderDescription* description, uint
 void GetBufferTypeCount(DxxDevice* device, const DxxDecoderDescription* description, uint32_t* count) {
     if (!device || !description || !count) return;
     const CodecFlag codec = FindCodec(description->profile);
-    *count = codec == CodecFlag::None
-                 ? 0
-                 : static_cast<uint32_t>(device->Adapter().GetDecodeCaps().GetBufferTypeCount(codec));
+    *count =
+        codec == CodecFlag::None ? 0 : static_cast<uint32_t>(DecodeCapsOf(*device).GetBufferTypeCount(codec));
 }
 
 void GetBufferInfo(DxxDevice* device, const DxxDecoderDescription* description, uint32_t index,
@@ -76,8 +75,8 @@ void GetBufferInfo(DxxDevice* device, const DxxDecoderDescription* description, 
     if (!device || !description || !info) return;
     const CodecFlag codec = FindCodec(description->profile);
     if (codec == CodecFlag::None) return;
-    const DecodeBufferRequirements buffers = device->Adapter().GetDecodeCaps().GetBufferRequirements(
-        codec, description->width, description->height);
+    const DecodeBufferRequirements buffers =
+        DecodeCapsOf(*device).GetBufferRequirements(codec, description->width, description->height);
     if (index >= buffers.All().size()) return;
     const DecodeBufferRequirement& buffer = buffers.All()[index];
     *info = {.type = DecoderBufferFromSurfaceFormat(buffer.kind),
@@ -170,7 +169,7 @@ void AnswerAny(const DecodeCaps& caps, uint32_t kind, uint32_t size, void* recor
 void GetCaps(DxxDevice* device, uint32_t kind, uint32_t size, void* record) {
     if (!device || !record) return TracePoint(TraceCategory::Decoding);
     AnswerAny<DxxConversionQuery, DxxRecommendedOutput, DxxScalingQuery, DxxOutputFormatQuery,
-              DxxDecoderCapsQuery>(device->Adapter().GetDecodeCaps(), kind, size, record);
+              DxxDecoderCapsQuery>(DecodeCapsOf(*device), kind, size, record);
 }
 
 }  // namespace

@@ -20,7 +20,6 @@
 #include "gpu/decode_stream_info.h"
 #include "gpu/instruments/perf_monitor.h"
 #include "gpu/packet_writer.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_services.h"
 #include "services/settings.h"
@@ -124,7 +123,7 @@ uint32_t DxxDecoder::CreateDecoder(const DxxDecoderArguments& arguments) try {
                                 .format = SurfaceFormatFromDxgi(description.format),
                                 .codec = FindCodec(description.profile)};
     const Settings& settings = SettingsOf(device_);
-    const DecodeCaps& caps = device_.Adapter().GetDecodeCaps();
+    const DecodeCaps& caps = DecodeCapsOf(device_);
     if (info.codec == CodecFlag::None) return kInvalidArgument;
     if (!caps.IsSizeSupported(info.width, info.height, info.codec) || !caps.HasCodec(info.codec)) {
         return kFailed;

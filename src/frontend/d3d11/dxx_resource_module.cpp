@@ -6,7 +6,6 @@
 #include "frontend/d3d11/dxx_surface.h"
 #include "gpu/heap_type_module.h"
 #include "gpu/surface_layout_policy.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_services.h"
 #include "services/settings.h"
@@ -71,7 +70,7 @@ DxxCreateRecord Describe(const DxxDevice& device, const SurfaceRequest& request,
 
 DxxPlacement PlacementFor(const DxxDevice& device, HeapType heapType, uint32_t requestFlags) {
     constexpr uint32_t kVisible = 1, kThird = 3, kFourth = 4;
-    const DecodeCaps& caps = device.Adapter().GetDecodeCaps();
+    const DecodeCaps& caps = DecodeCapsOf(device);
     const bool wantsKnown = requestFlags & kKnownHeaps;
     const bool isFixed = wantsKnown || requestFlags & SurfaceRequest::kFixedHeap;
     const HeapPreference preference = HeapTypeModule(device).GetHeapPreference(heapType, isFixed);

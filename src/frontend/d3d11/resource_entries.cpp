@@ -15,7 +15,6 @@
 #include "gpu/chip_quirks.h"
 #include "gpu/command_scope.h"
 #include "gpu/surface_layout_policy.h"
-#include "module/adapter_core.h"
 #include "module/device_services.h"
 #include "services/settings.h"
 #include "services/trace.h"
@@ -36,7 +35,7 @@ SurfaceFormat FormatOf(const DxxResourceArguments& arguments) {
 
 /// Decoders write large pictures where the CPU doesn't see them.
 HeapType TargetHeapOf(const DxxDevice& device, const DxxResourceArguments& arguments) {
-    const HeapType heapType = device.Adapter().GetDecodeCaps().Heaps().target;
+    const HeapType heapType = DecodeCapsOf(device).Heaps().target;
     const bool isLarge = arguments.width >= 3840 && arguments.height >= 2160;
     return heapType == HeapType::Visible && isLarge ? HeapType::Video : heapType;
 }
@@ -101,7 +100,7 @@ uint32_t SwizzleModesFor(const DxxVideoSurface& resource, uint32_t offered) {
     const bool encodes = resource.Arguments().bindFlags & DxxResourceArguments::kEncodes;
     if (offered == 0 || !encodes) return offered;
     const auto mode = static_cast<uint32_t>(std::countr_zero(offered));
-    const ChipQuirks& chip = resource.Device().Adapter().Quirks();
+    const ChipQuirks& chip = QuirksOf(resource.Device());
     const uint32_t wanted = chip.EncodedSwizzleMode(resource.GetFormat(), mode);
     return wanted == mode ? offered : 1u << wanted;
 }

@@ -19,7 +19,7 @@
 #include "gpu/packet_writer.h"
 #include "gpu/surface_layout_policy.h"
 #include "gpu/surface_marks.h"
-#include "module/adapter_core.h"
+#include "module/device_services.h"
 #include "module/object_registry.h"
 #include "module/process_state.h"
 #include "services/fixed_list.h"
@@ -174,7 +174,7 @@ VideoProcessor::VideoProcessor(DxxDevice& device, const ProcessorEnumerator& enu
       interim_(device) {
     if (ObjectRegistry* const registry = FindRegistry())
         registry->Register(this, &device_, NoticeKind::VideoProcessing);
-    QualityManager& manager = device.Adapter().Quality();
+    QualityManager& manager = QualityOf(device);
     manager.ClearStreamModes();
     manager.AddHoldReference();
 }
@@ -182,11 +182,11 @@ VideoProcessor::VideoProcessor(DxxDevice& device, const ProcessorEnumerator& enu
 VideoProcessor::~VideoProcessor() {
     if (ObjectRegistry* const registry = FindRegistry())
         registry->Unregister(this, &device_, NoticeKind::VideoProcessing);
-    device_.Adapter().Quality().ReleaseHoldReference();
+    QualityOf(device_).ReleaseHoldReference();
 }
 
 ObjectRegistry* VideoProcessor::FindRegistry() const {
-    const Settings& settings = device_.Adapter().GetSettings();
+    const Settings& settings = SettingsOf(device_);
     const bool isWanted =
         settings.IsOn(Setting::EnableEventDispatcher) && settings.IsOn(Setting::EnableVPEvents);
     return isWanted ? ObjectRegistry::Get() : nullptr;
@@ -218,7 +218,7 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
     const ProtectedWork protection(device_, ShowsProtected(shown));
     device_.GetPerfMonitor().BeginFrame();
     outputs[0]->ApplyUnderlayState(true);
-    const uint32_t mode = device_.Adapter().GetSettings().GetValue(Setting::DX11_1_VpBltMode);
+    const uint32_t mode = SettingsOf(device_).GetValue(Setting::DX11_1_VpBltMode);
     const bool isComposable = ComposedTargetOf(outputs[0]->GetFormat()) != programs::ComposedTarget::Other;
     const bool isDirect = !constriction && !HidesSteps(*outputs[0], shown) &&
                           (isComposable || IsPackedCopy(*outputs[0], shown));
@@ -281,7 +281,7 @@ bool VideoProcessor::HidesSteps(const VideoSurface& output, std::span<const DxxP
     const bool fits = std::ranges::any_of(
         used, [&](const Stream& stream) { return stream.light && brightest >= stream.light->range.most; });
     if (fits) return shown.size() == 3;  // whose steps are many, whatever the display can show
-    return device_.Adapter().GetSettings().GetValue(Setting::ToneMapper_Enable) == kFitsDisplay &&
+    return SettingsOf(device_).GetValue(Setting::ToneMapper_Enable) == kFitsDisplay &&
            std::ranges::any_of(used, [](const Stream& stream) { return stream.colors.IsPq(); });
 }
 
@@ -299,7 +299,7 @@ bool VideoProcessor::IsPackedCopy(const VideoSurface& output,
     const VideoSurface* const input = shown.size() == 1 ? FindInput(shown[0].input).surface : nullptr;
     const Stream& stream = streams[0];
     return input && input->GetFormat() == SurfaceFormat::YUY2 && output.GetFormat() == SurfaceFormat::YUY2 &&
-           device_.Adapter().GetSettings().GetValue(Setting::EnableYUY2ToYUY2) != 1 && !isStereo && !target &&
+           SettingsOf(device_).GetValue(Setting::EnableYUY2ToYUY2) != 1 && !isStereo && !target &&
            !stream.destination && !AlphaOf(stream, *input) && !stream.key && stream.rotation == 0 &&
            (!stream.source || HoldsAll(*input, *stream.source)) && GetOutputGamma(device_) == 1 &&
            KeepsColors(*input, output);
@@ -375,7 +375,7 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
         .background = background || !ShowsFilm(shown) ? background : ComposedFrame::Background{},
         .streams = shown_,
         .tenBitsBeginWithRed = true};
-    QualityManager& manager = device_.Adapter().Quality();
+    QualityManager& manager = QualityOf(device_);
     // What holds for the main picture decides the range and the gamma of the frame's colours.
     manager.SelectStreamModes(mainStream_);
     const FrameFacts facts = FactsOf(frame, device_);
@@ -401,7 +401,7 @@ std::optional<FrameStream::View> VideoProcessor::MakeView(const Ticket* input,
                                                           std::span<const Ticket* const> past,
                                                           std::span<const Ticket* const> future,
                                                           bool isInterlaced) const {
-    const bool tellsTimes = device_.Adapter().GetSettings().GetValue(Setting::EnableDX11Timestamps) == 1;
+    const bool tellsTimes = SettingsOf(device_).GetValue(Setting::EnableDX11Timestamps) == 1;
     const auto pictureAt = [&](const Ticket* place, int64_t frame) -> std::optional<FrameStream::Picture> {
         const auto [view, surface] = FindInput(place);
         if (!surface) return {};
@@ -473,8 +473,8 @@ void VideoProcessor::Describe(const VideoSurface& output, std::span<const DxxPro
         described.isBypassed = marks.isReady;
         described.restrictsLevels = marks.isProtected;
     }
-    device_.Adapter().Quality().SetStreamInfoDX11(device_, described);
-    device_.Adapter().Quality().TellProvider(device_.SerialNumber(), number_);
+    QualityOf(device_).SetStreamInfoDX11(device_, described);
+    QualityOf(device_).TellProvider(device_.SerialNumber(), number_);
 }
 
 std::optional<FrameStream> VideoProcessor::MakeStream(const Stream& stream, const DxxProcessorStream& shown,

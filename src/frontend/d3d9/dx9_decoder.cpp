@@ -15,7 +15,6 @@
 #include "gpu/packet_writer.h"
 #include "gpu/surface_turn.h"
 #include "mmd/decoder_names.h"
-#include "module/adapter_core.h"
 #include "module/device_services.h"
 #include "services/settings.h"
 
@@ -53,7 +52,7 @@ uint32_t Dx9Decoder::CreateDecoder(const HostDecodeDeviceRequest& request) try {
         .inputRate = {request.inputRate.numerator, request.inputRate.denominator},
         .outputRate = {request.outputRate.numerator, request.outputRate.denominator},
         .codec = FindCodec(*request.profile)};
-    const DecodeCaps& caps = device_.Adapter().GetDecodeCaps();
+    const DecodeCaps& caps = DecodeCapsOf(device_);
     if (info.codec == CodecFlag::None || !caps.IsSizeSupported(info.width, info.height, info.codec)) {
         return kFailed;
     }
@@ -164,7 +163,7 @@ uint32_t Dx9Decoder::ExtensionExecute(const HostDecodeExtension& request) {
                                                      : kUnexpected;
         case kReleaseAuxiliaryOutput:
             if (!decoder_ || !HasData(input) || !HasData(output)) return kUnexpected;
-            if (!device_.Adapter().GetDecodeCaps().Has(DecodeFeature::AuxiliaryOutput)) {
+            if (!DecodeCapsOf(device_).Has(DecodeFeature::AuxiliaryOutput)) {
                 return kNotImplemented;
             }
             decoder_->Session().ReleaseIntermediateSurfaces();
@@ -187,7 +186,7 @@ uint32_t Dx9Decoder::ConfigureAuxiliaryOutput(const HostPrivateData& input, cons
     constexpr SurfaceFormat kFormats[] = {SurfaceFormat::NV12, SurfaceFormat::YV12, SurfaceFormat::YUY2};
     constexpr uint32_t kOfDecodersSize = 2;
 
-    if (!device_.Adapter().GetDecodeCaps().Has(DecodeFeature::AuxiliaryOutput)) return kNotImplemented;
+    if (!DecodeCapsOf(device_).Has(DecodeFeature::AuxiliaryOutput)) return kNotImplemented;
     Request request;
     if (input.size < sizeof(request) || output.size < kPitch + sizeof(uint32_t)) return kInvalidArgument;
     std::memcpy(&request, input.data, sizeof(request));

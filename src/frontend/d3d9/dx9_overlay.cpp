@@ -13,7 +13,6 @@
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_turn.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_services.h"
 #include "power/event_dispatcher.h"
@@ -170,7 +169,7 @@ Status Dx9Overlay::Present(size_t buffer, bool isNext, HostHandle resource, uint
     if (status == Status::Ok && isNext && plane_.QueueFlip(buffer) != Answer::Done) status = Status::Failed;
     if (!isNext) device_.MainWriter()->SubmitAndTime();
     if (status != Status::Ok) frames_.Restart();  // they may lack this picture
-    device_.Adapter().Dispatcher().DeliverQueued();
+    DispatcherOf(device_).DeliverQueued();
     return status;
 }
 

@@ -13,7 +13,6 @@
 #include "gpu/heap_type_module.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_layout_policy.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
@@ -85,7 +84,7 @@ Ticket Dx9VideoSurface::Create(GpuDevice* device, const HostCreateArguments* arg
     allocation->format = arguments->format;
     if (arguments->flags & HostCreateArguments::kDecodeTarget && arguments->resource != 0 &&
         IsNv12OrP010(surface->format_)) {
-        const HeapType heapType = device->Adapter().GetDecodeCaps().Heaps().target;
+        const HeapType heapType = DecodeCapsOf(*device).Heaps().target;
         const HeapPreference preference = HeapTypeModule(*device).GetHeapPreference(heapType);
         allocation->flags |= kHasHeaps;
         allocation->heapCount = preference.count;

@@ -9,7 +9,7 @@
 #include "frontend/d3d9/overlay_colors.h"
 #include "frontend/host_result.h"
 #include "mmd/host_interface.h"
-#include "module/adapter_core.h"
+#include "module/device_services.h"
 #include "power/event_dispatcher.h"
 
 namespace mmd {
@@ -61,7 +61,7 @@ uint32_t MmdFlipOverlay(HostHandle host, void* argument) {
 uint32_t MmdDestroyOverlay(HostHandle host, void* argument) {
     using Request = HostDestroyOverlayRequest;
     return WithOverlay<Request>(host, argument, [](Dx9Overlay& overlay, const Request& request) {
-        overlay.Device().Adapter().Dispatcher().DeliverQueued();
+        DispatcherOf(overlay.Device()).DeliverQueued();
         if (!overlay.Hide()) {
             overlay.Leave();
             return kFailed;  // the host may ask again

@@ -12,8 +12,8 @@
 #include "gpu/packet_writer.h"
 #include "gpu/surface_marks.h"
 #include "gpu/surface_turn.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "power/event_dispatcher.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -43,9 +43,8 @@ bool ScaleRgb(Dx9VideoSurface& destination, Dx9VideoSurface& source, const Surfa
               const SurfaceRect& from) {
     GpuDevice& device = source.Device();
     const SequenceWatch watch(device);
-    const AdapterCore& adapter = device.Adapter();
-    adapter.Dispatcher().FlushEventsOf(device);
-    if (!adapter.Quality().IsOn(VqFeature::Scaling, ScalingModes::kSmooth) || !AreReady(destination, source))
+    DispatcherOf(device).FlushEventsOf(device);
+    if (!QualityOf(device).IsOn(VqFeature::Scaling, ScalingModes::kSmooth) || !AreReady(destination, source))
         return false;
     const Status status = BlitSurface(destination, source, to, from, {.isSmooth = true});
     device.MainWriter()->SubmitAndTime();

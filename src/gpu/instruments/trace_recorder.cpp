@@ -10,7 +10,6 @@
 #include "gpu/instruments/trace_dump.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_lock.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
@@ -58,7 +57,7 @@ TraceRecorder::TraceRecorder(GpuDevice& device, const FrameCount& frames)
       mode_(SettingsOf(device).GetValue(Setting::EnableThreadTracing)),
       firstFrame_(SettingsOf(device).GetValue(Setting::ThreadTracingFrameStart)),
       frameCount_(SettingsOf(device).GetValue(Setting::ThreadTracingFrameCount)),
-      pool_(SettingsOf(device).IsOn(Setting::ThreadTracingDumpAsync) ? device.Adapter().Pool() : nullptr),
+      pool_(SettingsOf(device).IsOn(Setting::ThreadTracingDumpAsync) ? PoolOf(device) : nullptr),
       trace_(device) {}
 
 TraceRecorder::~TraceRecorder() {

@@ -9,8 +9,8 @@
 #include <vector>
 
 #include "gpu/video_surface.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/settings.h"
 #include "videoproc/compose/region_splitter.h"
 
@@ -230,7 +230,7 @@ std::span<const ComposeStep> ComposePlan::Make(std::span<const FrameLayer> layer
         !ChangesBlendedColors(output.target, output.colors.light);
     const bool isAnyTurned =
         std::ranges::any_of(layers, [](const FrameLayer& layer) { return layer.rotation != 0; });
-    const Settings& settings = output.target.Device().Adapter().GetSettings();
+    const Settings& settings = SettingsOf(output.target.Device());
     const bool comeOneByOne =
         layers.size() == 1 || isAnyTurned || settings.GetValue(Setting::VForcePCOMMultipass) == 1;
     StepMaker maker(output, compositor, steps_);

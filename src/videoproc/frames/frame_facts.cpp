@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/settings.h"
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/compose/frame_composer.h"
@@ -25,7 +25,7 @@ LightPrograms ProgramsOf(GpuDevice& device) {
 
 /// Turned pictures come one after the other, each over all of what the target holds.
 bool TakesFilmsFirst(const ComposedFrame& frame, const GpuDevice& device) {
-    if (device.Adapter().GetSettings().GetValue(Setting::VForcePCOMMultipass) == 1) return false;
+    if (SettingsOf(device).GetValue(Setting::VForcePCOMMultipass) == 1) return false;
     return std::ranges::none_of(frame.streams, [&](const FrameStream& stream) {
         return stream.rotation != 0 || std::ranges::any_of(stream.views, [&](const FrameStream::View& view) {
                    return view.surface &&
@@ -105,7 +105,7 @@ HdrDescriptions LightOf(const FrameStream& stream, const VideoSurface& picture, 
     const bool hasDisplay = frame.display || !IsTwoPlane420(facts.format);
     if (!light.ChangesLight() && !hasDisplay) return light;
     const auto addressOf = [](const std::optional<HdrMetadata>& told) { return told ? &*told : nullptr; };
-    const Settings& settings = picture.Device().Adapter().GetSettings();
+    const Settings& settings = SettingsOf(picture.Device());
     light.stream = ChooseStreamMetadata(settings, addressOf(stream.light), picture.GetFormat(), light.source);
     light.display = ChooseDisplayMetadata(settings, addressOf(frame.display), facts.format, light.target);
     return light;

@@ -8,8 +8,8 @@
 #include "gpu/packet_writer.h"
 #include "gpu/surface_layout_policy.h"
 #include "gpu/surface_marks.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "videoproc/features/enhance/fields/frame_maker.h"
 #include "videoproc/features/enhance/super_resolution.h"
 #include "videoproc/features/feature_settings.h"
@@ -98,7 +98,7 @@ bool StreamProcess::IsImproved(const FrameStream& stream, const VideoSurface& pi
     // Features know planes only. On RGB, packed films have none.
     const bool staysPacked = picture.GetFormat() == SurfaceFormat::YUY2 &&
                              facts.format != SurfaceFormat::Invalid && !IsTwoPlane420(facts.format) &&
-                             !device_.Adapter().Quality().IsOn(VqFeature::YUY2ToNV12);
+                             !QualityOf(device_).IsOn(VqFeature::YUY2ToNV12);
     const FeatureSettings settings(device_);
     return !staysPacked && (stream.rates.IsWanted() || LooksForFilm(settings, device_) ||
                             IsAnyStageWanted(settings) || SuperResolution::IsWanted(settings));

@@ -5,8 +5,8 @@
 
 #include "compute/kernel.h"
 #include "compute/nd_range.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/bytes.h"
 #include "services/settings.h"
 #include "services/trace.h"
@@ -25,9 +25,8 @@ HwSurface* FindFramePlane(const HwSurface& plane) {
 }  // namespace
 
 bool UsesKernels(const GpuDevice& device) {
-    const AdapterCore& adapter = device.Adapter();
-    return adapter.GetSettings().GetValue(Setting::EnableOCLShaders) == 1 ||
-           adapter.Variant() >= GpuVariant::Gpu143a;
+    return SettingsOf(device).GetValue(Setting::EnableOCLShaders) == 1 ||
+           VariantOf(device) >= GpuVariant::Gpu143a;
 }
 
 KernelLaunch::KernelLaunch(GpuDevice& device, KernelName kernel)

@@ -12,7 +12,7 @@
 
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/processor_application.h"
-#include "module/adapter_core.h"
+#include "module/device_services.h"
 #include "services/thread_pool.h"
 
 namespace mmd::films_under_text_test {
@@ -178,7 +178,7 @@ void SetFilm(ProcessorApplication& app, uint32_t stream, Wish wish, const Kind& 
 void SetState(ProcessorApplication& app, Wish wish, const Kind& film, const Kind& output,
               const std::optional<HostRect>& part) {
     const auto hear = [&] {
-        app.device.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, app.device.Library());
+        PoolOf(*app.device.Library())->Flush(WorkerKind::CapabilityRequests, app.device.Library());
     };
     if (wish == Wish::Colors) {
         app.bed.driver.Choose("Brightness", {.value = 12});
@@ -204,7 +204,7 @@ double ChangeByText(const sim::Chip& chip, const Mixture& mixture) {
         const sim::SurfaceHandle screen =
             app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = mixture.output.format});
         EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u) << mixture;
-        app.device.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, app.device.Library());
+        PoolOf(*app.device.Library())->Flush(WorkerKind::CapabilityRequests, app.device.Library());
         return Read(app, screen, mixture.output.format);
     };
     show({film});  // the user's wishes are known from then on
@@ -369,7 +369,7 @@ public:
             EXPECT_LT(frames, kMostFrames) << sequence_;
         }
         EXPECT_EQ(Blit(Output(screen_), streams, frame_++), 0u) << sequence_;
-        device.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, device.Library());
+        PoolOf(*device.Library())->Flush(WorkerKind::CapabilityRequests, device.Library());
         return Read(*this, screen_, sequence_.output.format, width_, height_);
     }
 

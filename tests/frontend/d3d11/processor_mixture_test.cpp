@@ -9,7 +9,7 @@
 
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/processor_application.h"
-#include "module/adapter_core.h"
+#include "module/device_services.h"
 #include "services/thread_pool.h"
 #include "simulator/gpu/command/skipped_programs.h"
 #include "support/failing_heap.h"
@@ -646,8 +646,8 @@ TEST(ProcessorMixtures, KeepTheAdjustmentsOfFilms) {
                         app.bed.driver.Choose("Preset", {.option = 1 << 7});
                         const std::array<std::byte, 128> nothing{};
                         app.bed.Entries().PostEvent(app.device.Library(), 2, nothing.data());
-                        app.device.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests,
-                                                                      app.device.Library());
+                        PoolOf(*app.device.Library())
+                            ->Flush(WorkerKind::CapabilityRequests, app.device.Library());
                     }
                     if (isAdjusted && !isByUser) app.Set(&Table::SetFilter, 0u, kContrast, 1, 70);
                     app.Set(&Table::SetColorSpace, 0u, film.second.number);
@@ -694,8 +694,7 @@ TEST(ProcessorMixtures, KeepTheRangeOfFilms) {
                 app.device.CreateSurface({.width = 64, .height = 48, .format = sim::kAbgr8888});
             for (int frame = 0; frame < 2; ++frame) {
                 EXPECT_EQ(app.Blit(app.Output(screen), pictures), 0u);
-                app.device.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests,
-                                                              app.device.Library());
+                PoolOf(*app.device.Library())->Flush(WorkerKind::CapabilityRequests, app.device.Library());
             }
             EXPECT_EQ(app.PixelAt(screen, 8, 8)[1], 16) << chip.family << ": " << space << ", " << hasText;
         }

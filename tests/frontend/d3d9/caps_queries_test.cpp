@@ -7,7 +7,6 @@
 #include "gpu/surface_format.h"
 #include "mmd/extension_records.h"
 #include "mmd/private_devices.h"
-#include "module/adapter_core.h"
 #include "simulator/host/testbed.h"
 #include "support/failing_heap.h"
 

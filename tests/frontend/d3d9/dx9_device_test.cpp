@@ -9,7 +9,7 @@
 #include "encode/newer/settings/allows_hevc.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
-#include "module/adapter_core.h"
+#include "module/device_services.h"
 #include "module/object_registry.h"
 #include "module/process_state.h"
 #include "simulator/host/idle_commands.h"
@@ -216,7 +216,7 @@ TEST(Dx9Device, TellsWhatEncodersAsk) {
     for (const auto& [main, oem, flag] : {Case{"0", "0", false}, {"0", "2", true}, {"1", "0", true}}) {
         Testbed bed(
             {.settings = {{"VForceWimH265", main}, {"VForceWimH265MAIN10", "0"}, {"VForceWimH265OEM", oem}}});
-        EXPECT_EQ(AllowsHevc(bed.OpenDx9().Library()->Adapter().GetSettings()), flag) << main << oem;
+        EXPECT_EQ(AllowsHevc(SettingsOf(*bed.OpenDx9().Library())), flag) << main << oem;
     }
 
     constexpr uint32_t kEngineInfo = 0x03004F03;

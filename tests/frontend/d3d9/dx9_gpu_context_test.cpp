@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 
 #include "gpu/packet_writer.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "module/gpu_job_fence.h"
 #include "module/process_state.h"

@@ -17,7 +17,7 @@
 #include "frontend/host_result.h"
 #include "gpu/surface_bed.h"
 #include "mmd/event_records.h"
-#include "module/adapter_core.h"
+#include "module/device_services.h"
 #include "module/process_state.h"
 #include "platform/clock.h"
 
@@ -519,7 +519,7 @@ TEST(Overlay, HasClocksAndFeaturesForFields) {
     });
     const auto flip = [&] {
         EXPECT_EQ(player.FlipField(player.kEven), kOk);
-        return player.bed.device.Adapter().Quality().QueryCurrent(VqFeature::Deinterlace);
+        return QualityOf(player.bed.device).QueryCurrent(VqFeature::Deinterlace);
     };
     const uint32_t usual = flip();
     EXPECT_NE(usual, 0u);
@@ -554,8 +554,8 @@ TEST(Overlay, LetsFastPicturesShineThrough) {
                                   {"LRTCCoef", "50"}});
     ASSERT_EQ(player.Create(0, At(0, 0)), kOk);
     const PictureDescription film{.width = 720, .height = 576, .format = SurfaceFormat::NV12};
-    player.bed.device.Adapter().Quality().SetStreamInfoDX9(
-        player.bed.device, {.main = film, .streamCount = 1, .streams = {film}});
+    QualityOf(player.bed.device)
+        .SetStreamInfoDX9(player.bed.device, {.main = film, .streamCount = 1, .streams = {film}});
     const auto flip = [&](uint32_t picture, uint32_t wait) {
         clock.Advance(platform::ms{wait});
         EXPECT_EQ(player.Flip(picture), kOk);

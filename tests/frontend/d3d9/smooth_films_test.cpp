@@ -5,6 +5,7 @@
 
 #include "frontend/d3d9/processor_player.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/thread_pool.h"
 
 namespace mmd::smooth_films_test {
@@ -44,7 +45,7 @@ int CountRepetitions(const sim::Chip& chip, bool isSmoothed, uint32_t frames, ui
         player.samples[0].endTime = (picture + 2) * kPicture;
         player.blit.targetTime = kPicture + frame * kPicture * pictures / frames;
         EXPECT_EQ(player.Show(), 0u);
-        player.dx9.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, player.dx9.Library());
+        PoolOf(*player.dx9.Library())->Flush(WorkerKind::CapabilityRequests, player.dx9.Library());
         const auto row = player.dx9.View(player.window).Row(0, 40);
         std::vector<std::byte> shown(row.begin(), row.end());
         if (frame >= kAll - kMeasured) repetitions += shown == last;

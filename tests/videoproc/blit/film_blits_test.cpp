@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "capability/quality_manager.h"
-#include "module/adapter_core.h"
+#include "module/device_services.h"
 #include "videoproc/blit/blit_record.h"
 #include "videoproc/blit/host_video_process.h"
 #include "videoproc/launchers/kernel_launch.h"
@@ -135,7 +135,7 @@ TEST(FilmBlits, LookTheSameOnGpusThatGoTheSameWay) {
             using Way = std::array<uint32_t, 3>;
             std::map<Way, std::vector<std::byte>> shown;
             for (const auto& bed : beds) {
-                const QualityManager& features = bed->device.Adapter().Quality();
+                const QualityManager& features = QualityOf(bed->device);
                 Way way{UsesKernels(bed->device)};
                 if (!blit.isUnscaled)
                     way = {way[0], features.QueryCurrent(VqFeature::Scaling), features.HasNewPrograms()};

@@ -12,7 +12,7 @@
 
 #include "capability/quality_manager.h"
 #include "gpu/surface_marks.h"
-#include "module/adapter_core.h"
+#include "module/device_services.h"
 #include "services/thread_pool.h"
 #include "simulator/gpu/command/skipped_programs.h"
 #include "support/failing_heap.h"
@@ -47,7 +47,7 @@ struct FilmsBed : PictureBed {
     FilmsBed(const sim::Chip& chip, const Settings& settings)
         : PictureBed(sim::HostDescription{.chip = chip, .settings = WithUser(settings)}) {
         // What may run follows from what is shown.
-        QualityManager& manager = device.Adapter().Quality();
+        QualityManager& manager = QualityOf(device);
         manager.AddHoldReference();
         const OwnedSurface picture = Make(kWidth, kHeight, NV12), target = Make(kWidth, kHeight, NV12);
         BlitParams params{.wantedDeinterlacer = DeintMode::FiveFields};
@@ -55,14 +55,14 @@ struct FilmsBed : PictureBed {
         sample.format.fields = HostSampleFormat::EvenFieldFirst;
         AddSamples(params, {sample});
         manager.SetStreamInfoDX9(device, DescribeStreams(params, *target));
-        device.Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, &device);
+        PoolOf(device)->Flush(WorkerKind::CapabilityRequests, &device);
         manager.TellProvider(device.SerialNumber(), 1);
-        device.Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, &device);
+        PoolOf(device)->Flush(WorkerKind::CapabilityRequests, &device);
         EXPECT_NE(manager.QueryCurrent(VqFeature::Denoise), 0u);
         for (int film = 0; film < 2; ++film)
             for (int time = 0; time < kPictures; ++time) films[film].push_back(Shoot(film, time));
     }
-    ~FilmsBed() { device.Adapter().Quality().ReleaseHoldReference(); }
+    ~FilmsBed() { QualityOf(device).ReleaseHoldReference(); }
 
     /// Who wants all that may run.
     static Settings WithUser(Settings settings) {

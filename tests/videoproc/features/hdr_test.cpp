@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 #include <limits>
 
-#include "module/adapter_core.h"
+#include "module/device_services.h"
 #include "support/light_formulas.h"
 #include "videoproc/features/hdr/hdr_blit.h"
 #include "videoproc/scaling/picture_bed.h"
@@ -114,7 +114,7 @@ struct FilterBed : HdrBed {
     /// Brings a picture to a plain display, as its metadata say.
     void Convert(VideoSurface& source, VideoSurface& target, const PictureColors& colors,
                  const HdrMetadata* stream = nullptr, const PictureColors& targetColors = kPlain) {
-        const Settings& settings = device.Adapter().GetSettings();
+        const Settings& settings = SettingsOf(device);
         EXPECT_EQ(filter.Run({.target = &target,
                               .source = &source,
                               .to = WholeRect(target),
@@ -283,7 +283,7 @@ TEST(HdrBlit, ShrinksPicturesToNearlyNothing) {
 TEST(HdrMetadata, IsIgnoredWhereNoScreenIsLikeThat) {
     constexpr float kNone = std::numeric_limits<float>::quiet_NaN();
     const PictureBed bed;
-    const Settings& settings = bed.device.Adapter().GetSettings();
+    const Settings& settings = SettingsOf(bed.device);
     constexpr struct {
         LuminanceRange told, used;
     } kCases[]{{{0.005f, 1000}, {0.005f, 1000}},

@@ -5,8 +5,8 @@
 
 #include "capability/engine/stream_descriptions.h"
 #include "capability/quality_manager.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/thread_pool.h"
 #include "simulator/host/testbed.h"
 #include "videoproc/scaling/picture_bed.h"
@@ -21,7 +21,7 @@ TEST(VideoFrames, KeepTheirTenBits) {
     GpuDevice& device = *bed.OpenDx9().Library();
     for (const SurfaceFormat format : {SurfaceFormat::NV12, SurfaceFormat::P010}) {
         const StreamDescriptor streams{.main = {640, 360, format}, .streamCount = 1};
-        device.Adapter().Quality().SetStreamInfoDX9(device, streams);
+        QualityOf(device).SetStreamInfoDX9(device, streams);
         OwnedSurface video;
         ASSERT_EQ(CreateSurface(device, video, 640, 360, format), Status::Ok);
         VideoFrames frames(device);
@@ -42,8 +42,8 @@ TEST(VideoFrames, KeepTheirOrderWhereFieldsAndFramesTakeTurns) {
     PictureBed bed(sim::kChip130);
     const StreamDescriptor streams{
         .deinterlaceMode = 64, .main = {64, 48, SurfaceFormat::NV12}, .streamCount = 1};
-    bed.device.Adapter().Quality().SetStreamInfoDX9(bed.device, streams);
-    bed.device.Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, &bed.device);
+    QualityOf(bed.device).SetStreamInfoDX9(bed.device, streams);
+    PoolOf(bed.device)->Flush(WorkerKind::CapabilityRequests, &bed.device);
     const OwnedSurface video = bed.Make(64, 48, SurfaceFormat::NV12);
     VideoFrames frames(bed.device);
     // The last one begins after a seek.

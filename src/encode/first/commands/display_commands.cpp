@@ -5,9 +5,9 @@
 #include "encode/first/settings/encode_queries.h"
 #include "mmd/display_encoder_records.h"
 #include "mmd/h264_encoder_settings.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/bytes.h"
 
 namespace mmd::first {
@@ -165,7 +165,7 @@ ClientStatus H264Handler::DescribeDisplays(ClientRecord out) const {
 }
 
 ClientStatus H264Handler::MergeDisplayFormat(ClientRecord in) const {
-    const DisplayFormatTriple format = device_.Adapter().Info().Hardware().displayFormat;
+    const DisplayFormatTriple format = InfoOf(device_).Hardware().displayFormat;
     const uint32_t kept = in.Get(0) & 0xFFF00000;
     in.Put(0, kept | (format.first & 0xFFF) << 8 | (format.second & 31) << 3 | (format.third & 7));
     return ClientStatus::Ok;

@@ -9,7 +9,6 @@
 #include "encode/framework/shared_ring.h"
 #include "gpu/surface_lock.h"
 #include "gpu/video_surface.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
 #include "platform/clock.h"
@@ -112,7 +111,7 @@ Status DisplayEngine::Init() {
                 .secondOutput = planeOf(second_),
                 .secondOutputBytes = static_cast<uint32_t>(second_.bytes.size())};
     PacketBuilder::Options options{.reservesCache = !config_.reservedCacheDisabled};
-    if (config_.power.isManaged) options.levels = device_.Adapter().PowerQueue().Loads().Levels(device_);
+    if (config_.power.isManaged) options.levels = LoadsOf(device_).Levels(device_);
     builder_.emplace(buffers_, options);
     return Status::Ok;
 }

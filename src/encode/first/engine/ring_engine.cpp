@@ -11,7 +11,6 @@
 #include "gpu/packet_writer.h"
 #include "gpu/surface_lock.h"
 #include "gpu/video_surface.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
 #include "platform/clock.h"
@@ -85,7 +84,7 @@ Status RingEngine::Init(std::function<void()> onPicture) {
                 .feedbackRecords = static_cast<uint32_t>(tasks_.size())};
     PacketBuilder::Options options{.reservesCache = !config_.reservedCacheDisabled,
                                    .playback = session_.playback};
-    if (config_.power.isManaged) options.levels = device_.Adapter().PowerQueue().Loads().Levels(device_);
+    if (config_.power.isManaged) options.levels = LoadsOf(device_).Levels(device_);
     builder_ = std::make_unique<PacketBuilder>(buffers_, options);
 
     if (!config_.statisticsPath.empty()) {

@@ -5,8 +5,8 @@
 
 #include "encode/first/settings/config.h"
 #include "encode/framework/h264_levels.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "power/decode_power_queue.h"
 #include "services/bytes.h"
 
@@ -194,7 +194,7 @@ std::optional<uint32_t> QueryThroughput(GpuDevice& device, const ThroughputQuery
     const auto& config = device.Get<Config>();
     uint32_t clock = 70'000;
     if (config.power.isManaged) {
-        const auto levels = device.Adapter().PowerQueue().Loads().Levels(device);
+        const auto levels = LoadsOf(device).Levels(device);
         if (!levels) return {};
         clock = levels->back().engine;
     }

@@ -4,7 +4,6 @@
 
 #include "encode/newer/settings/allows_hevc.h"
 #include "gpu/chip_quirks.h"
-#include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
@@ -16,7 +15,7 @@ namespace mmd {
 
 EncodeConfig::EncodeConfig(GpuDevice& device) {
     const Settings& settings = SettingsOf(device);
-    const ChipQuirks& chip = device.Adapter().Quirks();
+    const ChipQuirks& chip = QuirksOf(device);
     const AdapterInfo& info = InfoOf(device);
 
     hevcEnabled = chip.Has(ChipTrait::HevcEncoder) && AllowsHevc(settings);

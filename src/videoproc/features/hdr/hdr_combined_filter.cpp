@@ -7,7 +7,6 @@
 
 #include "gpu/surface_lock.h"
 #include "kernels/library/kernel_library.h"
-#include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "programs/kernels/hdr.h"
 #include "services/bytes.h"

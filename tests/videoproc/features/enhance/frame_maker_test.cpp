@@ -4,7 +4,7 @@
 
 #include "capability/engine/stream_descriptions.h"
 #include "capability/quality_manager.h"
-#include "module/adapter_core.h"
+#include "module/device_services.h"
 #include "videoproc/features/enhance/feature_bed.h"
 #include "videoproc/features/enhance/film_bed.h"
 #include "videoproc/features/feature_settings.h"
@@ -179,7 +179,7 @@ TEST(FrameMaker, CleansInterlacedFilmsAlsoForWhoWantsNoDeinterlacing) {
                                                     {"DeintMethod_DEF", "0"},
                                                     {"CmSupp_Denoise", "4"}}});
     const StreamDescriptor streams{.main = {640, 360, SurfaceFormat::NV12}, .streamCount = 1};
-    bed.device.Adapter().Quality().SetStreamInfoDX9(bed.device, streams);
+    QualityOf(bed.device).SetStreamInfoDX9(bed.device, streams);
     const FeatureSettings features(bed.device);
     ASSERT_EQ(FindDeinterlacing(features), DeintMode::None);
     BlitParams film = bed.Around(1, false);

@@ -7,7 +7,6 @@
 #include <gtest/gtest.h>
 
 #include "mmd/logo_file.h"
-#include "module/adapter_core.h"
 #include "platform/clock.h"
 #include "services/settings.h"
 #include "support/raw_programs.h"
