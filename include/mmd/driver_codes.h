@@ -31,9 +31,22 @@ inline constexpr uint32_t kFlipsDone = 0x06001303;      ///< how many flips of a
 inline constexpr uint32_t kDisplayValues = 0x08000103;  ///< three of them, which the host alone knows
 }  // namespace driver_escape
 
-/// Commands of driver requests, in the third word of their block.
+/// What the block of each driver request begins with; requests without parameters end before the last word.
+struct DriverRequestFrame {
+    static constexpr size_t kShort = 20;
+
+    uint32_t bytes = 0;  ///< of all that follows
+    uint32_t headBytes = 16;
+    uint32_t command = 0;
+    uint32_t reserved12[2]{};
+    uint32_t parameterBytes = 0;  ///< this word included, items of a list behind the parameters not
+};
+static_assert(sizeof(DriverRequestFrame) == 24 &&
+              offsetof(DriverRequestFrame, parameterBytes) == DriverRequestFrame::kShort);
+
+/// Commands of driver requests.
 namespace driver_request {
-inline constexpr size_t kParameters = 24;  ///< where they begin in the block
+inline constexpr size_t kParameters = sizeof(DriverRequestFrame);  ///< where they begin in the block
 
 inline constexpr uint32_t kPowerManaged = 0x0022000F;  ///< whether power is managed at all
 inline constexpr uint32_t kDisplayScaling = 0x00400105;

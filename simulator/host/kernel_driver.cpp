@@ -193,11 +193,20 @@ uint32_t ReadProfile(DriverState& driver, In in, Out out) {
     return Give(out, mmd::VideoProfileAnswer{.bytes = wanted.bytes});
 }
 
-/// Every driver request begins with the same frame, which counts the parameters behind it, but not the items
-/// of a list behind those.
+using Frame = mmd::DriverRequestFrame;
+
+Frame FrameOf(In request) {
+    Frame frame;
+    std::memcpy(&frame, request.data(), std::min(request.size(), sizeof frame));
+    return frame;
+}
+
+/// `size` leaves out the items of a list behind the parameters.
 bool HasRequestFrame(In request, size_t size) {
-    return Read(request, 0) == request.size() - 4 && Read(request, 4) == 16 && Read(request, 12) == 0 &&
-           Read(request, 16) == 0 && (size == 20 || Read(request, 20) == size - 20);
+    const Frame frame = FrameOf(request);
+    return frame.bytes == request.size() - sizeof frame.bytes && frame.headBytes == Frame{}.headBytes &&
+           frame.reserved12[0] == 0 && frame.reserved12[1] == 0 &&
+           (size == Frame::kShort || frame.parameterBytes == size - Frame::kShort);
 }
 
 /// For escapes that only succeed or fail: the caller may have any block or none.
@@ -503,7 +512,8 @@ void KernelDriver::SetDisplays(const std::vector<mmd::platform::DisplayMode>& mo
 }
 
 uint32_t KernelDriver::Answer(uint32_t code, In input, Out output, const EscapeExtras& extras) {
-    const uint32_t command = code == escape::kRequest && input.size() >= 20 ? Read(input, 8) : 0;
+    const uint32_t command =
+        code == escape::kRequest && input.size() >= Frame::kShort ? FrameOf(input).command : 0;
     const uint32_t status = Respond(code, command, extras.stream, input, output);
     if (journal_.recording) {
         journal_.Note(EscapeCall{.code = code,
@@ -518,7 +528,7 @@ uint32_t KernelDriver::Answer(uint32_t code, In input, Out output, const EscapeE
 
 uint32_t KernelDriver::Answer(uint32_t code, Out block, const EscapeExtras& extras) {
     const bool isRequest = code == escape::kRequest;
-    const uint32_t key = isRequest && block.size() >= 20 ? Read(block, 8) : code;
+    const uint32_t key = isRequest && block.size() >= Frame::kShort ? FrameOf(block).command : code;
     const auto rows = isRequest ? std::span<const Request>(kRequests) : std::span<const Request>(kEscapes);
     size_t inputSize = block.size();
     for (const Request& row : rows) {

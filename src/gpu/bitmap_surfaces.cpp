@@ -4,6 +4,7 @@
 
 #include "gpu/surface_lock.h"
 #include "gpu/video_surface.h"
+#include "services/bitmap_head.h"
 #include "services/bytes.h"
 
 namespace mmd {
@@ -11,8 +12,6 @@ namespace {
 
 /// A picture of a bitmap file: rows from the bottom up, each filled to a multiple of four bytes.
 struct Bitmap {
-    static constexpr size_t kHeaders = 54;
-
     uint32_t width = 0;
     uint32_t height = 0;
     uint32_t pixelBytes = 0;
@@ -26,21 +25,18 @@ struct Bitmap {
 
 std::optional<Bitmap> Bitmap::Read(std::span<const std::byte> file) {
     constexpr int32_t kLargest = 16384;
-    if (file.size() < kHeaders) return {};
-    const auto width = At<int32_t>(file, 18);
-    const auto height = At<int32_t>(file, 22);
-    const auto bits = At<uint16_t>(file, 28);
-    const auto compression = At<uint16_t>(file, 30);
-    if ((bits != 24 && bits != 32) || compression != 0) return {};
-    if (width <= 0 || height <= 0 || width > kLargest || height > kLargest) return {};
+    if (file.size() < BitmapHead::kHeaders) return {};
+    const auto head = At<BitmapHead>(file, BitmapHead::kOffset);
+    if ((head.bits != 24 && head.bits != 32) || head.compression != 0) return {};
+    if (head.width <= 0 || head.height <= 0 || head.width > kLargest || head.height > kLargest) return {};
 
-    Bitmap bitmap{.width = static_cast<uint32_t>(width),
-                  .height = static_cast<uint32_t>(height),
-                  .pixelBytes = bits / 8u};
+    Bitmap bitmap{.width = static_cast<uint32_t>(head.width),
+                  .height = static_cast<uint32_t>(head.height),
+                  .pixelBytes = head.bits / 8u};
     bitmap.rowBytes = (size_t{bitmap.width} * bitmap.pixelBytes + 3) / 4 * 4;
     const size_t bytes = bitmap.rowBytes * bitmap.height;
-    if (file.size() - kHeaders < bytes) return {};
-    bitmap.rows = file.subspan(kHeaders, bytes);
+    if (file.size() - BitmapHead::kHeaders < bytes) return {};
+    bitmap.rows = file.subspan(BitmapHead::kHeaders, bytes);
     return bitmap;
 }
 
@@ -73,7 +69,7 @@ Status LoadBitmapSurfaces(GpuDevice& device, std::span<OwnedSurface, 4> surfaces
         const SurfaceLock lock(*surface);
         if (lock.Result() != Status::Ok) return lock.Result();
         bitmap->CopyTo(*surface->MainPlane());
-        data = data.subspan(Bitmap::kHeaders + bitmap->rows.size());
+        data = data.subspan(BitmapHead::kHeaders + bitmap->rows.size());
     }
     return Status::Ok;
 }

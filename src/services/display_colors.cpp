@@ -1,5 +1,6 @@
 #include "services/display_colors.h"
 
+#include <cstddef>
 #include <span>
 
 #include "mmd/driver_codes.h"
@@ -20,8 +21,8 @@ void WriteDisplayColors(DriverEscapes& driver, uint32_t request, const DisplayCo
     if (changes.empty()) return;
     DriverRequest<Change::kFirst + kDisplayControls * sizeof(Change)> block(request);
     const size_t size = Change::kFirst + changes.size() * sizeof(Change);
-    block.Put(0, static_cast<uint32_t>(size - 4));
-    block.Put(20, kParameters);
+    block.Put(offsetof(DriverRequestFrame, bytes), static_cast<uint32_t>(size - sizeof(uint32_t)));
+    block.Put(offsetof(DriverRequestFrame, parameterBytes), kParameters);
     block.Put(Change::kCount, static_cast<uint32_t>(changes.size()));
     for (size_t i = 0; i < changes.size(); ++i) block.Put(Change::kFirst + i * sizeof(Change), changes[i]);
     EscapeBlock<4> answer;

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <initializer_list>
 #include <optional>
 #include <span>
@@ -43,15 +45,16 @@ private:
     alignas(8) std::array<std::byte, kSize> bytes_{};
 };
 
-/// The block of a driver request: a frame that names the command and counts the parameters behind it.
+/// The block of a driver request.
 template <size_t kSize>
 class DriverRequest : public EscapeBlock<kSize> {
 public:
     explicit DriverRequest(uint32_t command, std::initializer_list<uint32_t> parameters = {}) {
-        this->Put(0, static_cast<uint32_t>(kSize - 4));
-        this->Put(4, uint32_t{16});
-        this->Put(8, command);
-        if constexpr (kSize > 20) this->Put(20, static_cast<uint32_t>(kSize - 20));
+        using Frame = DriverRequestFrame;
+        const Frame frame{.bytes = static_cast<uint32_t>(kSize - sizeof(Frame::bytes)),
+                          .command = command,
+                          .parameterBytes = static_cast<uint32_t>(kSize - Frame::kShort)};
+        std::memcpy(this->Bytes().data(), &frame, std::min(kSize, sizeof frame));
         size_t offset = driver_request::kParameters;
         for (uint32_t word : parameters) {
             this->Put(offset, word);

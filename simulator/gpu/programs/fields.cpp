@@ -38,6 +38,20 @@ struct MissingLine {
     uint32_t width = 0;
 };
 
+/// The one above line `y` of the present field if that is odd, else the one below. Some have no next field.
+MissingLine FindMissing(const ByteRows& present, const ByteRows& previous, const ByteRows& next, int64_t y,
+                        bool isOdd) {
+    const int64_t above = isOdd ? y - 1 : y;
+    return {.above = present[above],
+            .below = present[above + 1],
+            .farAbove = present[above - 1],
+            .farBelow = present[above + 2],
+            .previous = previous[y],
+            .next = next.Height() != 0 ? next[y] : nullptr,
+            .nearPrevious = {previous[y], previous[y - 1], previous[y + 1]},
+            .width = present.Width()};
+}
+
 uint8_t Mean(int a, int b) { return uint8_t((a + b + 1) / 2); }
 
 /// How far the neighbouring fields differ.
@@ -199,15 +213,8 @@ public:
         const uint32_t first = kBytes * from.x,
                        last = std::min(first + kBytes * span.count, present_.Width());
         if (first >= last) return;
-        const int64_t y = from.y, above = isOdd_ ? y - 1 : y;
-        MissingLine missing{.above = present_[above],
-                            .below = present_[above + 1],
-                            .farAbove = present_[above - 1],
-                            .farBelow = present_[above + 2],
-                            .previous = previous_[y],
-                            .next = next_.Height() != 0 ? next_[y] : nullptr,
-                            .nearPrevious = {previous_[y], previous_[y - 1], previous_[y + 1]},
-                            .width = present_.Width()};
+        const int64_t y = from.y;
+        MissingLine missing = FindMissing(present_, previous_, next_, y, isOdd_);
         if (NeedsMotion(kMethod)) missing.newMap = newMap_[y];
         if (kMethod == Method::MapOnly) return Fill<kMethod>(missing, first, last);
         if (NeedsMotion(kMethod)) missing.maps = {maps_[0][y], maps_[1][y]};
@@ -254,17 +261,10 @@ public:
         const uint32_t first = kBytes * from.x,
                        last = std::min(first + kBytes * span.count, present_.Width());
         if (first >= last) return;
-        const int64_t y = from.y, above = isOdd_ ? y - 1 : y;
+        const int64_t y = from.y;
         const bool isOwn = span.y % 2 == (isOdd_ ? 1 : 0);
         const int64_t shift = int64_t{kBytes} * span.x - first;
-        MissingLine missing{.above = present_[above],
-                            .below = present_[above + 1],
-                            .farAbove = present_[above - 1],
-                            .farBelow = present_[above + 2],
-                            .previous = previous_[y],
-                            .next = next_.Height() != 0 ? next_[y] : nullptr,
-                            .nearPrevious = {previous_[y], previous_[y - 1], previous_[y + 1]},
-                            .width = present_.Width()};
+        MissingLine missing = FindMissing(present_, previous_, next_, y, isOdd_);
         std::array<uint8_t, kBytes * kSpan> unused;
         if (NeedsMotion(kMethod)) {
             if (isOwn) {

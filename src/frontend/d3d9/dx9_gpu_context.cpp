@@ -18,16 +18,22 @@
 namespace mmd {
 namespace {
 
-/// Tells a job from others in the kernel-mode driver's log. The driver knows the kinds of tags by their type.
+struct JobTagHead {
+    uint32_t size = 0;
+    Guid type{};  ///< the driver knows the kinds of tags by it
+    uint16_t reserved20 = 0;
+    uint16_t payloadSize = 0;
+};
+static_assert(sizeof(JobTagHead) == 24 && offsetof(JobTagHead, payloadSize) == 22);
+
+/// Tells a job from others in the kernel-mode driver's log.
 template <size_t kSize>
 class JobTag : public EscapeBlock<kSize> {
 public:
-    static constexpr size_t kPayload = 24;
+    static constexpr size_t kPayload = sizeof(JobTagHead);
 
     JobTag(const Guid& type, uint16_t payloadSize) {
-        this->Put(0, static_cast<uint32_t>(kSize));
-        this->Put(4, type);
-        this->Put(22, payloadSize);
+        this->Put(0, JobTagHead{.size = kSize, .type = type, .payloadSize = payloadSize});
     }
 };
 constexpr Guid kPassTags{0x5B1D2F6E, 0x81C4, 0x4E0B, {0x9A, 0x37, 0x6C, 0xD2, 0x15, 0xF8, 0x40, 0xB3}};

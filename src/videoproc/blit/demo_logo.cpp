@@ -11,6 +11,7 @@
 #include "mmd/logo_file.h"
 #include "module/device_base.h"
 #include "platform/files.h"
+#include "services/bitmap_head.h"
 #include "services/bytes.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -20,7 +21,7 @@ namespace {
 
 /// A bitmap of 24 bits whose rows follow each other from the bottom up without gaps.
 struct DemoBitmap {
-    static constexpr size_t kHeaders = 54;
+    static constexpr size_t kHeaders = BitmapHead::kHeaders;
 
     std::vector<std::byte> file;
     uint32_t width = 0;
@@ -34,12 +35,12 @@ struct DemoBitmap {
         if (!source || source->Size() > kMostBytes) return false;
         file.resize(source->Size());
         if (file.size() <= kHeaders || source->Read(file) < file.size()) return false;
-        const auto across = At<int32_t>(file, 18), down = At<int32_t>(file, 22);
-        if (At<uint16_t>(file, 28) != 24 || across <= 0 || down <= 0 || across > kMostPixels ||
-            down > kMostPixels)
+        const auto head = At<BitmapHead>(file, BitmapHead::kOffset);
+        if (head.bits != 24 || head.width <= 0 || head.height <= 0 || head.width > kMostPixels ||
+            head.height > kMostPixels)
             return false;
-        width = static_cast<uint32_t>(across);
-        height = static_cast<uint32_t>(down);
+        width = static_cast<uint32_t>(head.width);
+        height = static_cast<uint32_t>(head.height);
         return file.size() - kHeaders >= size_t{3} * width * height;
     }
     const std::byte* Row(uint32_t row) const {
