@@ -151,7 +151,9 @@ void SmoothEdge(const ByteRows& plane, int64_t x, int64_t y, int64_t right, int6
     const float part = strength * std::min(2 - std::fabs(jump) / limit, 1.0f);
     if (part <= 0) return;
     constexpr std::array kParts{0.1f, 0.2f, 0.4f, -0.4f, -0.2f, -0.1f};
-    for (int64_t i = -3; i < 3; ++i) at(i) = ToByte(float(at(i)) + part * jump * kParts[size_t(i + 3)]);
+    for (int64_t i = -3; i < 3; ++i)
+        at(i) = ToByte(float(at(i)) + part * jump * kParts[size_t(i + 3)] +
+                       DitherAt(x + i * right, y + i * down));
 }
 
 template <bool kIsDown>
@@ -168,7 +170,7 @@ void SmoothBlockEdges(const Dispatch& dispatch) {
         if (limit <= 0) continue;
         // Most jumps are much smaller than the largest one, and yet each step of the slider is to do more.
         const float strength =
-            std::pow((limits[block] - LargestJump(0)) / (LargestJump(1) - LargestJump(0)), 0.3f);
+            std::lerp(0.6f, 1.0f, (limits[block] - LargestJump(0)) / (LargestJump(1) - LargestJump(0)));
         const uint32_t column = block % across, row = block / across;
         const int64_t x = told.left + column * kBlock, y = told.top + row * kBlock;
         for (int64_t i = 0; i < int64_t{kBlock}; ++i)

@@ -256,12 +256,6 @@ LumaRamps FindLumaRamps(std::span<const ColorSector> sectors) {
     return ramps;
 }
 
-/// Small changes of dull colours are less than a step, so some pixels take it and some don't.
-float DitherAt(uint32_t x, uint32_t y) {
-    static constexpr uint8_t kOrder[4][4] = {{0, 8, 2, 10}, {12, 4, 14, 6}, {3, 11, 1, 9}, {15, 7, 13, 5}};
-    return (float(kOrder[y % 4][x % 4]) + 0.5f) / 16 - 0.5f;
-}
-
 /// Sends chroma through the table, but for skin, whose hue may turn. Whites may get bluer.
 void ChangeColors(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);

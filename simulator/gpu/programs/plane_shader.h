@@ -65,4 +65,10 @@ void ForEachPartRow(const PlanePart& wanted, const ByteRows& source, const ByteR
 
 inline uint8_t ToByte(float value) { return uint8_t(std::clamp(value, 0.0f, 255.0f) + 0.5f); }
 
+/// Where changes are smaller than a step of a byte, some pixels take the step and some don't: this goes to
+/// the new value before it becomes a byte. It leaves whole numbers alone.
+inline float DitherAt(int64_t x, int64_t y) {
+    return (float((193 * x + 145 * y) & 255) + 0.5f) / 256 - 0.5f;  // evenly spread in each row and column
+}
+
 }  // namespace sim

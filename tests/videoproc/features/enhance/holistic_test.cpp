@@ -62,6 +62,32 @@ TEST(BlockSmoother, DoesMoreWithEachStrength) {
     }
 }
 
+/// Also where blocks differ by a step or two, as in skies.
+TEST(BlockSmoother, SmoothsFaintBlocksABitMoreWithEachStrength) {
+    FeatureBed bed(sim::kChip130);
+    const OwnedSurface target = bed.Target(),
+                       sky = bed.Paint(
+                           [](uint32_t x, uint32_t y) { return 90 + 2 * int((x / 8 + y / 8) % 2); }, Grey);
+    BlockSmoother analyzer(bed.device);
+    const auto steps = [&](const VideoSurface& picture) {
+        double sum = 0;
+        for (uint32_t y = 16; y < 80; ++y)
+            for (uint32_t x = 16; x < 144; x += 8)
+                sum += (bed.At(picture, 0, x, y) - bed.At(picture, 0, x - 1, y)) *
+                       ((x / 8 + y / 8) % 2 != 0 ? 1 : -1) / 1024.0;
+        return sum;
+    };
+    double last = steps(*sky);
+    for (int strength = 10; strength <= 100; strength += 10) {
+        ASSERT_EQ(analyzer.Analyze(*sky, WholeRect(*target), static_cast<float>(strength) / 100), Status::Ok);
+        ASSERT_EQ(analyzer.Run(*target, *sky, WholeRect(*target)), Status::Ok);
+        bed.device.MainWriter()->SubmitAndTime();
+        EXPECT_LT(steps(*target), last) << strength;
+        last = steps(*target);
+    }
+    EXPECT_LT(last, 0.8);
+}
+
 /// Blocks lie where the picture has them, whatever part of it is shown.
 TEST(BlockSmoother, SoftensStrongBlocksAlsoInCrops) {
     FeatureBed bed(sim::kChip120);
