@@ -310,6 +310,26 @@ TEST(SentShaders, SeeTheBorderOfVideosInStepsOf256) {
         });
 }
 
+TEST(SentKernels, TakeTheColorAroundVideosWithVBeforeU) {
+    KernelBed bed(sim::kChip143);
+    const OwnedSurface film = bed.Target(), above = bed.Make(64, 32, SurfaceFormat::AYUV8888),
+                       target = bed.Make(320, 192, SurfaceFormat::ARGB8888);
+    constexpr SurfaceRect kAll{0, 0, 320, 192}, kSmall{0, 0, 64, 32};
+    bed.Watch(
+        65,
+        [&] {
+            EXPECT_EQ(BlendToRgb(*target, kAll, {*film, kAll, kAll}, {*above, kSmall, kSmall}, 0xEB10F0,
+                                 CscMatrix(), 1),
+                      Status::Ok);
+        },
+        [](const RawProgram& program) {
+            const std::vector<uint32_t> arguments = program.Constants(1);
+            constexpr float kCodes[] = {235, 240, 16};
+            for (size_t i = 0; i < 3; ++i)
+                EXPECT_FLOAT_EQ(AsFloat(arguments.at(156 + 4 * i)), kCodes[i] / 255);
+        });
+}
+
 /// The program itself knows how little the first pictures can tell.
 TEST(SentShaders, WeighBlocksByTheLevelAlone) {
     KernelBed bed(sim::kChip120);

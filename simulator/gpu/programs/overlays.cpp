@@ -301,7 +301,7 @@ public:
                    {a["cscGr"], a["cscGg"], a["cscGb"], a["cscGa"]},
                    {a["cscBr"], a["cscBg"], a["cscBb"], a["cscBa"]}}},
                  a["gamma"]),
-          border_{a["PicY"], a["PicU"], a["PicV"]},
+          border_{a["PicY"], a["PicV"], a["PicU"]},  // named the other way round
           left_(a["tgtLeft"]),
           top_(a["tgtTop"]),
           width_(a["tgtWidth"]),

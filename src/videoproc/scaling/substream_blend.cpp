@@ -270,7 +270,8 @@ Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLa
             const auto sized = SizedRect(rect);
             launch.Set(sized[0], sized[1], sized[2], sized[3]);
         }
-        return launch.Set(area[0], area[1], color(16), color(8), color(0))
+        // The kernel takes V before U here.
+        return launch.Set(area[0], area[1], color(16), color(0), color(8))
             .Set(above->width, above->height, luma->width, luma->height, chroma->width, chroma->height)
             .Set(area[2], area[3])
             .Run(static_cast<uint64_t>(area[2]), static_cast<uint64_t>(area[3]));

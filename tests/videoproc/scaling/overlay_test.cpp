@@ -172,7 +172,7 @@ TEST(SubstreamBlend, DrawsVideoBorderAndOverlayAtOnce) {
         Fill(bed, *over, {128, 128, 150, 128});
         const SurfaceRect all{0, 0, kWidth, kHeight};
         EXPECT_EQ(BlendToRgb(*target, all, {*video, all, {8, 0, 56, 32}},
-                             {*over, {0, 0, 8, 8}, {32, 8, 64, 24}}, 0xFF6E8080, matrix),
+                             {*over, {0, 0, 8, 8}, {32, 8, 64, 24}}, 0xFF6E8090, matrix),
                   Status::Ok);
         const auto pixel = [&](uint32_t x, uint32_t y) {
             return std::array{bed.At(*target, 0, 4 * x, y), bed.At(*target, 0, 4 * x + 1, y),
@@ -181,10 +181,10 @@ TEST(SubstreamBlend, DrawsVideoBorderAndOverlayAtOnce) {
         const auto expectNear = [&](const std::array<int, 3>& got, const std::array<int, 3>& wanted) {
             for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(got[i], wanted[i], 1);
         };
-        expectNear(pixel(4, 16), {110, 110, 110});
+        expectNear(pixel(4, 16), {110, 99, 132});
         expectNear(pixel(20, 16), {50, 50, 50});
         expectNear(pixel(40, 16), {100, 100, 100});
-        expectNear(pixel(60, 16), {130, 130, 130});
+        expectNear(pixel(60, 16), {130, 124, 141});
         expectNear(pixel(40, 4), {50, 50, 50});
     }
 }
