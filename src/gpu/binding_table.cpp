@@ -36,7 +36,7 @@ void BindingTable::Reset() {
     for (Buffers* const group :
          {&samplers_, &vertexStageBuffers_, &buffers_, &vertexBuffers_, &computeBuffers_})
         group->Reset();
-    constants_ = {};
+    exportFormats_ = {};
 }
 
 void BindingTable::SetResource(HostHandle allocation, const ImageDescriptor& words, uint32_t index) {
@@ -81,9 +81,9 @@ void BindingTable::SetSampler(uint32_t index, const SamplerBinding& sampler) {
                   index);
 }
 
-void BindingTable::SetConstant(uint32_t value, uint32_t index) {
-    if (index >= constants_.size()) return TracePoint(TraceCategory::Bindings);
-    constants_[index] = value;
+void BindingTable::SetExportFormat(uint32_t format, uint32_t target) {
+    if (target >= exportFormats_.size()) return TracePoint(TraceCategory::Bindings);
+    exportFormats_[target] = format;
 }
 
 }  // namespace mmd

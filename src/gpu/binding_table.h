@@ -41,9 +41,9 @@ public:
     void SetComputeBuffer(HostHandle allocation, const BufferDescriptor& words, uint32_t index);
     void SetVertexBuffer(HostHandle allocation, const BufferDescriptor& words, uint32_t index);
     void SetSampler(uint32_t index, const SamplerBinding& sampler);
-    /// The first constants are the export formats of the colour targets.
-    void SetConstant(uint32_t value, uint32_t index);
-    uint32_t GetConstant(uint32_t index) const { return constants_[index]; }
+    /// How a pixel program has to write the colours of a target.
+    void SetExportFormat(uint32_t format, uint32_t target);
+    uint32_t GetExportFormat(uint32_t target) const { return exportFormats_[target]; }
 
     // The entry goes into `count` registers.
     void WriteResource(uint32_t firstRegister, uint32_t count, uint32_t index) const;
@@ -99,7 +99,7 @@ private:
     Buffers buffers_;
     Buffers vertexBuffers_;
     Buffers computeBuffers_;
-    std::array<uint32_t, kEntries> constants_{};
+    std::array<uint32_t, kEntries> exportFormats_{};
 };
 
 }  // namespace mmd

@@ -152,7 +152,7 @@ void HwSurface::BindRenderTarget(uint32_t target, HwFormat targetFormat, NumberK
     }
     const auto exportFormat = ExportFormat(targetFormat, number, order);
     if (!exportFormat) TracePoint(TraceCategory::Surfaces);
-    device_.GetBindingTable().SetConstant(exportFormat.value_or(0), target);
+    device_.GetBindingTable().SetExportFormat(exportFormat.value_or(0), target);
 }
 
 }  // namespace mmd

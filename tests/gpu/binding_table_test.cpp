@@ -176,7 +176,7 @@ TEST(BindingTable, PlacesThatItLacksStayOut) {
     TableBed bed(sim::kChip130);
     bed.table.SetBuffer(bed.plane.allocation, bed.Buffer(1), 32);
     bed.table.SetSampler(~0u, {});
-    bed.table.SetConstant(1, 32);
+    bed.table.SetExportFormat(1, 32);
     bed.plane.BindRenderTarget(8, HwFormat::R8G8B8A8);
     bed.Run([&](PacketWriter&) {
         bed.table.WriteBuffer(kUserData, 4, 32);

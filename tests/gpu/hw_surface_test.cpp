@@ -261,7 +261,7 @@ TEST(HwSurface, ColorsLeaveAProgramInTheFormOfTheirTarget) {
     for (const Case& c : kCases) {
         bed.Run(
             [&](PacketWriter&) { surface->MainPlane()->BindRenderTarget(1, c.format, c.number, c.order); });
-        EXPECT_EQ(bed.device.GetBindingTable().GetConstant(1), c.form) << static_cast<uint32_t>(c.format);
+        EXPECT_EQ(bed.device.GetBindingTable().GetExportFormat(1), c.form) << static_cast<uint32_t>(c.format);
     }
 }
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "gpu/binding_table.h"
 #include "gpu/packet_names.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_lock.h"
@@ -10,7 +9,6 @@
 #include "module/device_base.h"
 #include "module/device_services.h"
 #include "services/bytes.h"
-#include "services/trace.h"
 
 namespace mmd {
 namespace {
@@ -22,18 +20,6 @@ constexpr uint32_t kLimits = 0x2E13;
 constexpr uint32_t kUserAccumulator = 0x2E28;
 
 constexpr uint32_t kLocalShift = 15, kLocalMask = 0x1FF;  // in kLimits
-
-uint32_t FirstUserRegister(ProgramStage stage) {
-    switch (stage) {
-        case ProgramStage::Vertex:
-            return reg::kVertexUserData;
-        case ProgramStage::Pixel:
-            return reg::kPixelUserData;
-        case ProgramStage::Compute:
-            break;
-    }
-    return reg::kComputeUserData;
-}
 
 /// Bytes that one step of the limit stands for.
 uint32_t LocalUnit(const GpuDevice& device) { return VariantOf(device) <= GpuVariant::Gpu110c ? 256 : 512; }
@@ -53,58 +39,7 @@ Status Upload(GpuDevice& device, std::span<const std::byte> code, OwnedSurface& 
 
 }  // namespace
 
-void WriteUserData(GpuDevice& device, ProgramStage stage, const UserDataEntry& entry) {
-    const BindingTable& table = device.GetBindingTable();
-    const uint32_t first = FirstUserRegister(stage) + entry.firstRegister;
-    const uint32_t count = entry.registers, slot = entry.slot;
-    const bool isVertex = stage == ProgramStage::Vertex, isCompute = stage == ProgramStage::Compute;
-    switch (entry.kind) {
-        case UserDataKind::Resource:
-            if (!isVertex) return table.WriteResource(first, count, slot);
-            break;
-        case UserDataKind::Sampler:
-            if (!isVertex) return table.WriteSampler(first, count, slot);
-            break;
-        case UserDataKind::Buffer:
-            return isVertex ? table.WriteVertexStageBuffer(first, count, slot)
-                            : table.WriteBuffer(first, count, slot);
-        case UserDataKind::VertexBuffer:
-            if (isVertex) return table.WriteVertexBuffer(first, count, slot);
-            break;
-        case UserDataKind::WritableResource:
-            if (isCompute) return table.WriteWritableResource(first, count, slot);
-            break;
-        case UserDataKind::ResourceTable:
-            if (!isVertex) return table.WriteResourceTable(first, count);
-            break;
-        case UserDataKind::SamplerTable:
-            if (!isVertex) return table.WriteSamplerTable(first, count);
-            break;
-        case UserDataKind::BufferTable:
-            return isVertex ? table.WriteVertexStageBufferTable(first, count)
-                            : table.WriteBufferTable(first, count);
-        case UserDataKind::VertexBufferTable:
-            if (isVertex) return table.WriteVertexBufferTable(first, count);
-            break;
-        case UserDataKind::WritableResourceTable:
-            if (isCompute) return table.WriteWritableResourceTable(first, count);
-            break;
-        case UserDataKind::ComputeBufferTable:
-            if (isCompute) return table.WriteComputeBufferTable(first, count);
-            return device.MainWriter()->SetShRegRange(first, std::array<uint32_t, 2>{});
-        case UserDataKind::FetchAddress:
-            break;
-    }
-    TracePoint(TraceCategory::Bindings);
-}
-
 uint32_t MostLocalBytes(const GpuDevice& device) { return kLocalMask * LocalUnit(device); }
-
-bool KnowsStream(const PacketWriter& writer) {
-    if (writer.Context().StreamAddress() != 0) return true;
-    TracePoint(TraceCategory::Commands);
-    return false;
-}
 
 Status WriteComputeState(GpuDevice& device, const ComputeState& state) {
     constexpr uint32_t kPacketHead = 2;

@@ -13,14 +13,6 @@
 namespace mmd {
 
 class GpuDevice;
-class PacketWriter;
-
-/// The stages of the graphics engine that have user-data registers.
-enum class ProgramStage : uint8_t { Vertex, Pixel, Compute };
-
-/// Brings what an entry names from the device's binding table into the stage's registers. An entry that the
-/// stage doesn't know is traced and left out.
-void WriteUserData(GpuDevice& device, ProgramStage stage, const UserDataEntry& entry);
 
 /// A compute program that lies in GPU memory.
 struct ComputeState {
@@ -31,9 +23,6 @@ struct ComputeState {
     uint32_t localBytes = 0;     ///< memory that a group of threads shares
     uint32_t scratchDwords = 0;  ///< memory of each thread
 };
-
-/// Programs find their tables in the open command stream. False when the host didn't tell where that lies.
-bool KnowsStream(const PacketWriter& writer);
 
 /// Makes it the program of the next dispatch. What it reads and writes must have been bound.
 Status WriteComputeState(GpuDevice& device, const ComputeState& state);

@@ -5,7 +5,6 @@
 #include "gpu/binding_table.h"
 #include "gpu/packet_names.h"
 #include "gpu/packet_writer.h"
-#include "kernels/shader/compute_program.h"
 #include "module/device_base.h"
 
 namespace mmd {
@@ -112,7 +111,7 @@ private:
         for (uint32_t i = 0; i < program.interpolants; ++i) writer_.SetContextReg(kInterpolants + i, i);
     }
 
-    uint32_t TargetForm(uint32_t target) const { return device_.GetBindingTable().GetConstant(target); }
+    uint32_t TargetForm(uint32_t target) const { return device_.GetBindingTable().GetExportFormat(target); }
     uint32_t TargetForms() const {
         uint32_t forms = 0;
         for (uint32_t i = 0; i < state_.program.exports.places.size(); ++i) forms |= TargetForm(i) << 4 * i;

@@ -5,6 +5,9 @@
 
 namespace mmd {
 
+class GpuDevice;
+class PacketWriter;
+
 struct RegisterValue {
     uint32_t number = 0;
     uint32_t value = 0;
@@ -37,5 +40,15 @@ struct UserDataEntry {
     uint32_t registers = 0;
 };
 static_assert(sizeof(UserDataEntry) == 24);
+
+/// The stages of the graphics engine that have user-data registers.
+enum class ProgramStage : uint8_t { Vertex, Pixel, Compute };
+
+/// Brings what an entry names from the device's binding table into the stage's registers. An entry that the
+/// stage doesn't know is traced and left out.
+void WriteUserData(GpuDevice& device, ProgramStage stage, const UserDataEntry& entry);
+
+/// Programs find their tables in the open command stream. False when the host didn't tell where that lies.
+bool KnowsStream(const PacketWriter& writer);
 
 }  // namespace mmd
