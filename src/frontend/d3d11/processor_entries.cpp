@@ -107,7 +107,7 @@ std::optional<SurfaceRect> If(int32_t enable, const HostRect* rect) {
                        static_cast<float>(rect->right), static_cast<float>(rect->bottom)};
 }
 
-/// Stands for entries that change the state, of which nothing is asked but to exist.
+/// Changes the processor at `place`, if there is one. These entries have no way to tell that there is none.
 template <typename Change>
 void With(const Ticket* place, const Change& change) {
     if (auto* const processor = FindAt<VideoProcessor>(place)) change(*processor);

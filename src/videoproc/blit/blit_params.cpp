@@ -76,7 +76,7 @@ std::optional<size_t> FindDue(const BlitParams& params) {
     return {};
 }
 
-/// For who doesn't tell which one is present.
+/// Of players that don't tell how many pictures follow the present one.
 size_t FindPresent(const BlitParams& params) {
     const size_t last = params.pictures.size() - 1;
     const bool isLate = params.wantedDeinterlacer >= DeintMode::MA2 && IsSteady(params);

@@ -25,7 +25,7 @@ struct PictureFormat {
 
     PictureFormat() = default;
     explicit PictureFormat(uint32_t formatWord);
-    /// So are pictures of which nobody says anything.
+    /// Pictures of which nobody says anything count as interlaced, too.
     bool IsInterlaced() const { return fields != HostSampleFormat::Progressive; }
     /// Whether the field with the even lines comes first.
     bool StartsEven() const { return fields == HostSampleFormat::EvenFieldFirst; }

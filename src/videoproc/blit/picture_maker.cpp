@@ -33,7 +33,7 @@ Status PictureMaker::Make(ShownPart& picture, VideoSurface& target, const BlitPa
     return status == Status::Ok && !isImproved ? Enlarge(picture, target, params, scaler) : status;
 }
 
-/// The frame that is due, if the sample has fields, and less noise.
+/// Makes a frame of the field that is due, if the sample has fields, and takes noise away.
 Status PictureMaker::MakeFrame(VideoSurface*& picture, const BlitParams& params, RateConversion& rates) {
     const FrameSettings settings = ReadFrameSettings(FeatureSettings(device_), device_, params);
     const Status status = frames_.Process(picture, params, settings);

@@ -382,13 +382,13 @@ Status FrameComposer::Draw(std::span<const FrameLayer> layers, ComposeOutput out
     return status;
 }
 
-Status FrameComposer::MakePictures(std::span<FrameLayer> layers, size_t place, bool areProtected) {
-    pictures_.resize(std::max(pictures_.size(), place + layers.size()));
+Status FrameComposer::MakePictures(std::span<FrameLayer> layers, size_t first, bool areProtected) {
+    pictures_.resize(std::max(pictures_.size(), first + layers.size()));
     parts_.resize(pictures_.size());
     given_.assign(layers.begin(), layers.end());
     for (size_t i = 0; i < layers.size(); ++i) {
         FrameLayer& layer = layers[i];
-        OwnedSurface& picture = pictures_[place + i];
+        OwnedSurface& picture = pictures_[first + i];
         Status status = Status::Ok;
         // Some videos are shown in several places.
         const auto below = std::span(given_).first(i);
@@ -416,7 +416,7 @@ Status FrameComposer::MakePictures(std::span<FrameLayer> layers, size_t place, b
             layer.surface = picture.get();
         }
         if (status == Status::Ok && layer.surface)
-            status = CutOutPart(layer, parts_[place + i], areProtected);
+            status = CutOutPart(layer, parts_[first + i], areProtected);
         if (status != Status::Ok) return status;
     }
     return Status::Ok;

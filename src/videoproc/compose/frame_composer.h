@@ -44,8 +44,8 @@ private:
                            const TargetColors& colors);
     /// Layers that no program reads as they are become pictures: decode targets whose fields lie apart,
     /// colours that blend with what lies below, and scaled parts of which programs can't be told the edges.
-    /// `place` is the first one's in the frame.
-    Status MakePictures(std::span<FrameLayer> layers, size_t place, bool areProtected);
+    /// `first`: so many of the frame's layers come before them.
+    Status MakePictures(std::span<FrameLayer> layers, size_t first, bool areProtected);
     Status CutOutPart(FrameLayer& layer, OwnedSurface& part, bool isProtected) const;
 
     GpuDevice& device_;

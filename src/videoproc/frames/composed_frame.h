@@ -46,7 +46,7 @@ struct FrameStream {
     SurfaceRect destination{};
     std::optional<PictureColors> colors{};
     std::optional<HdrMetadata> light{};
-    ColorControls controls{};  ///< they hold whatever the user chose
+    ColorControls controls{};  ///< in whose place RGB frames get the user's, if he has chosen some
     std::optional<float> alpha{};
     std::optional<std::array<float, 2>> key{};  ///< luma between these lets through what lies below
     uint32_t rotation = 0;                      ///< clockwise, in degrees

@@ -5,12 +5,13 @@
 namespace mmd {
 namespace {
 
-/// The first field of a picture in time, or the second one.
-SurfaceView* FindField(const BlitParams& params, size_t picture, bool isSecond) {
-    if (picture >= params.pictures.size()) return nullptr;
+/// `number` counts fields in time, from the first one of the first picture on.
+SurfaceView* FindField(const BlitParams& params, int number) {
+    const auto picture = static_cast<size_t>(number / 2);
+    if (number < 0 || picture >= params.pictures.size()) return nullptr;
     const BlitSample& sample = params.pictures[picture];
     if (!sample.surface || !sample.format.IsInterlaced()) return nullptr;
-    const bool isOdd = sample.format.StartsEven() == isSecond;
+    const bool isSecond = number % 2 != 0, isOdd = sample.format.StartsEven() == isSecond;
     return sample.surface->GetPlane(isOdd ? PlaneRole::BottomField : PlaneRole::TopField);
 }
 
@@ -18,11 +19,10 @@ SurfaceView* FindField(const BlitParams& params, size_t picture, bool isSecond) 
 
 FieldWindow FindFields(const BlitParams& params) {
     FieldWindow window{.isOdd = params.showsOddField};
-    const size_t present = params.Current().format.StartsEven() == params.showsOddField;
-    for (size_t i = 0; i < window.fields.size(); ++i) {
-        const size_t field = 2 * (params.current + 1) + present + i;  // the picture before the first is 0
-        if (field >= 4) window.fields[i] = FindField(params, field / 2 - 2, field % 2 != 0);
-    }
+    const bool showsSecond = params.Current().format.StartsEven() == params.showsOddField;
+    const int present = 2 * static_cast<int>(params.current) + (showsSecond ? 1 : 0);
+    for (int distance = -2; distance <= 2; ++distance)
+        window.At(distance) = FindField(params, present + distance);
     return window;
 }
 
