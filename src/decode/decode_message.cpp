@@ -17,53 +17,55 @@ constexpr uint32_t kItemMessageMark = 40;
 enum MessageType : uint32_t { kCreateMessage = 0, kDecodeMessage = 1, kDestroyMessage = 2 };
 
 constexpr uint32_t kNowhere = UINT32_MAX;
-constexpr uint32_t kItemHeader = 0;
+constexpr auto kHeader = DecodeMessage::Record::None, kPicture = DecodeMessage::Record::Picture,
+               kOutput = DecodeMessage::Record::Output;
 
-/// Where a word stands in each form; item 0 is the header.
+/// Where a word stands in each form.
 struct FieldPlace {
     uint32_t block;
-    uint32_t item, offset;
+    DecodeMessage::Record item;
+    uint32_t offset;                 ///< in the item, or in the message's header
     uint32_t motionJpeg = kNowhere;  ///< where it differs from `block`
 };
 
 constexpr std::array<FieldPlace, DecodeMessage::kFieldCount> kFields{{
-    {12, kItemHeader, 20},  // FeedbackNumber
-    {16, 2, 0},             // Codec
-    {kNowhere, 2, 4, 20},   // PictureFlags
-    {24, 2, 8},             // Width
-    {28, 2, 12},            // Height
-    {88, 2, 16},            // BitstreamBytes
-    {36, 2, 20},            // ReferenceBytes
-    {kNowhere, 2, 24},      // TargetBytes
-    {44, 2, 36},            // WorkBytes
-    {kNowhere, 2, 40},      // AuxBytes
-    {52, 2, 72},            // Pitch
-    {72, 2, 76},            // AlignedHeight
-    {kNowhere, 2, 164},     // HalfPitch
-    {kNowhere, 2, 160},     // EngineMark
-    {96, 2, 44},            // ParameterBytes
-    {104, 2, 48},           // MacroblockBytes
-    {112, 2, 100},          // LumaPitch
-    {152, 2, 104},          // ChromaPitch
-    {116, 2, 108},          // TileMode
-    {156, 2, 112},          // TileInfo
-    {120, 2, 116},          // TiledMark
-    {124, 2, 120},          // StackedMark
-    {144, 2, 128},          // LumaTiling
-    {148, 2, 132},          // ChromaTiling
-    {128, 2, 136},          // LumaOffset
-    {132, 2, 140},          // WholeLumaOffset
-    {136, 2, 144},          // ChromaOffset
-    {140, 2, 148},          // WholeChromaOffset
-    {3304, 15, 4},          // ScaledTarget
-    {kNowhere, 15, 124},    // ScaledTileInfo
-    {3428, kNowhere, 0},    // ScaledChromaTiling
-    {3344, 15, 44},         // ScalerOn
-    {3356, 15, 56},         // ScalerPhases
-    {kNowhere, 15, 136},    // ScalerRows
-    {kNowhere, 15, 144},    // ScalerRatios
-    {3432, 15, 160},        // OutputOptions
-    {3296, kNowhere, 0},    // ExplicitProfile
+    {12, kHeader, 20},            // FeedbackNumber
+    {16, kPicture, 0},            // Codec
+    {kNowhere, kPicture, 4, 20},  // PictureFlags
+    {24, kPicture, 8},            // Width
+    {28, kPicture, 12},           // Height
+    {88, kPicture, 16},           // BitstreamBytes
+    {36, kPicture, 20},           // ReferenceBytes
+    {kNowhere, kPicture, 24},     // TargetBytes
+    {44, kPicture, 36},           // WorkBytes
+    {kNowhere, kPicture, 40},     // AuxBytes
+    {52, kPicture, 72},           // Pitch
+    {72, kPicture, 76},           // AlignedHeight
+    {kNowhere, kPicture, 164},    // HalfPitch
+    {kNowhere, kPicture, 160},    // EngineMark
+    {96, kPicture, 44},           // ParameterBytes
+    {104, kPicture, 48},          // MacroblockBytes
+    {112, kPicture, 100},         // LumaPitch
+    {152, kPicture, 104},         // ChromaPitch
+    {116, kPicture, 108},         // TileMode
+    {156, kPicture, 112},         // TileInfo
+    {120, kPicture, 116},         // TiledMark
+    {124, kPicture, 120},         // StackedMark
+    {144, kPicture, 128},         // LumaTiling
+    {148, kPicture, 132},         // ChromaTiling
+    {128, kPicture, 136},         // LumaOffset
+    {132, kPicture, 140},         // WholeLumaOffset
+    {136, kPicture, 144},         // ChromaOffset
+    {140, kPicture, 148},         // WholeChromaOffset
+    {3304, kOutput, 4},           // ScaledTarget
+    {kNowhere, kOutput, 124},     // ScaledTileInfo
+    {3428, kHeader, kNowhere},    // ScaledChromaTiling
+    {3344, kOutput, 44},          // ScalerOn
+    {3356, kOutput, 56},          // ScalerPhases
+    {kNowhere, kOutput, 136},     // ScalerRows
+    {kNowhere, kOutput, 144},     // ScalerRatios
+    {3432, kOutput, 160},         // OutputOptions
+    {3296, kHeader, kNowhere},    // ExplicitProfile
 }};
 
 /// How large a record is, and where the block form has it.
@@ -225,9 +227,8 @@ uint32_t DecodeMessage::OffsetOf(Field field) const {
             return offset < kMotionJpegBytes ? offset : kNowhere;
         }
         case Layout::Items:
-            if (place.item == kItemHeader) return place.offset;
-            if (place.item == kNowhere || itemOffsets_[place.item] == 0) return kNowhere;
-            return itemOffsets_[place.item] + place.offset;
+            if (place.item == kHeader) return place.offset;
+            return Has(place.item) ? itemOffsets_[static_cast<size_t>(place.item)] + place.offset : kNowhere;
     }
     return kNowhere;
 }

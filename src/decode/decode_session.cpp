@@ -320,7 +320,7 @@ uint32_t DecodeSession::GetWidth() const { return initialized_ ? decoder_->GetWi
 
 uint32_t DecodeSession::GetHeight() const { return initialized_ ? decoder_->GetHeight() : 0; }
 
-Status DecodeSession::ExtensionExecute(std::span<std::byte> out) {
+Status DecodeSession::ReadStatus(std::span<std::byte> out) {
     if (environment_.config.Tosses(DecodeConfig::kExtension)) return Status::Ok;
     return initialized_ && !out.empty() ? decoder_->ReadStatus(out) : Status::Failed;
 }

@@ -77,7 +77,7 @@ public:
     VideoSurface* GetOutputSurface() const { return outputSurface_.Get(); }
 
     /// Fills `out` with the engine's reports on the last pictures.
-    Status ExtensionExecute(std::span<std::byte> out);
+    Status ReadStatus(std::span<std::byte> out);
     /// Whether the engine is done with a surface, so that it can be decoded into.
     Status QuerySurfaceBusy(const VideoSurface* surface, bool& reusable);
 

@@ -56,8 +56,8 @@ public:
 
     virtual Status BeginPicture() = 0;
     virtual Status ExecuteBuffers(std::span<const HostBuffer> buffers) = 0;
-    /// Writes the picture's message. 3 (`kPictureIncomplete`): the host sent too little, so there is nothing
-    /// to submit.
+    /// Writes the picture's message. `kPictureIncomplete`: the host sent too little, so there is nothing to
+    /// submit.
     virtual Status EndPicture(VideoSurface& output) = 0;
     /// Fills a submission with that message and with all buffers that go along.
     virtual Status BuildDecodeMessage(DecodeSubmission& submission) = 0;
@@ -80,7 +80,7 @@ public:
     void SetOutputSurface(VideoSurface* surface) { outputSurface_ = surface; }
     /// The engine scales pictures down to this size, made even; 0 × 0 ends that.
     void SetScaledOutput(uint32_t width, uint32_t height);
-    /// The size for scalers with coefficients; 6 without one.
+    /// The size for scalers with coefficients; `NotSupported` without one.
     virtual Status SetScaledOutputSize(uint32_t /*width*/, uint32_t /*height*/) {
         return Status::NotSupported;
     }

@@ -71,7 +71,7 @@ void ThreadedDecodeDevice::WaitForOutput() {
     if (VideoSurface* const output = session_.GetOutputSurface()) WaitUntilIdle(*output);
 }
 
-bool QueryDecodeEscapeCaps(DriverEscapes& driver) {
+bool ForbidsDecoding(DriverEscapes& driver) {
     using Answer = DecodePermissionAnswer;
     const auto answer = Ask<Answer>(driver, DriverRequest<20>(driver_request::kDecodePermission));
     return answer && answer->isValid & 1 && (answer->forbidden & Answer::kForbidden) == Answer::kForbidden;

@@ -63,6 +63,6 @@ private:
 };
 
 /// Whether the kernel-mode driver forbids decoders on its device.
-bool QueryDecodeEscapeCaps(DriverEscapes& driver);
+bool ForbidsDecoding(DriverEscapes& driver);
 
 }  // namespace mmd

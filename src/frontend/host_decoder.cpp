@@ -48,7 +48,7 @@ void HostDecoder::OnRegistryNotification(RegistryNotice& notice) {
 
 bool HostDecoder::IsRefused(const DecodeStreamInfo& info) const {
     const DecodeCaps& caps = DecodeCapsOf(device_);
-    if (!caps.Has(DecodeFeature::SkipsDriverQuery) && QueryDecodeEscapeCaps(device_)) return true;
+    if (!caps.Has(DecodeFeature::SkipsDriverQuery) && ForbidsDecoding(device_)) return true;
     constexpr uint64_t kHighDefinition = 1920 * 1088;
     const uint64_t pixels = uint64_t{info.width} * info.height;
     const bool isMpeg2 = info.codec == CodecFlag::Mpeg2 || info.codec == CodecFlag::Mpeg2Idct;
@@ -99,7 +99,7 @@ bool HostDecoder::ReportStatus(std::span<std::byte> out, uint32_t others) {
     constexpr uint32_t kReporting =
         CodecSet(H264, Vc1, Mpeg4Vendor, H264View, H264Stereo, Hevc, HevcMain10, Vp9, Vp9Profile2, Av1);
     return decoder_ && CodecSet(codec_) & (kReporting | others) &&
-           decoder_->Session().ExtensionExecute(out) == Status::Ok;
+           decoder_->Session().ReadStatus(out) == Status::Ok;
 }
 
 }  // namespace mmd

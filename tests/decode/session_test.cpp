@@ -109,7 +109,7 @@ TEST(DecodeSession, DecodesPictures) {
     EXPECT_EQ(stream.target->Blobs().Blob(0)[0], std::byte{1}) << "marked as decoded";
 
     std::array<uint32_t, 6> reports{};
-    EXPECT_EQ(stream.session.ExtensionExecute(std::as_writable_bytes(std::span(reports))), Status::Ok);
+    EXPECT_EQ(stream.session.ReadStatus(std::as_writable_bytes(std::span(reports))), Status::Ok);
     EXPECT_THAT(reports, ElementsAre(50, 0, 49, 0, 48, 0));
 }
 
@@ -121,7 +121,7 @@ TEST(DecodeSession, TakesCallsInAnyOrder) {
         session.BeginFrame();
         EXPECT_EQ(stream.Execute(1), Status::Failed);
         EXPECT_EQ(session.EndFrame(), Status::Failed);
-        EXPECT_EQ(session.ExtensionExecute(stream.bitstream), Status::Failed);
+        EXPECT_EQ(session.ReadStatus(stream.bitstream), Status::Failed);
         EXPECT_EQ(session.QuerySurfaceBusy(nullptr, reusable), Status::Failed);
         EXPECT_EQ(session.SetVideoDescription({160, 120}), Status::Failed);
         EXPECT_EQ(session.SetHostNotify(true), Status::Failed);

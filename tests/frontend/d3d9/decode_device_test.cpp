@@ -81,15 +81,15 @@ TEST(ThreadedDecodeDevice, GoesWhileItsDecoderIsMade) {
     }
 }
 
-TEST(QueryDecodeEscapeCaps, AsksTheDriver) {
+TEST(ForbidsDecoding, AsksTheDriver) {
     for (const bool forbidden : {false, true}) {
         sim::HostDescription description;
         description.decodeForbidden = forbidden;
         sim::Testbed bed(description);
         GpuDevice& device = *bed.OpenDx9().Library();
-        EXPECT_EQ(QueryDecodeEscapeCaps(device), forbidden);
+        EXPECT_EQ(ForbidsDecoding(device), forbidden);
         bed.faults.Fail(sim::Callback::Escape);
-        EXPECT_FALSE(QueryDecodeEscapeCaps(device)) << "no answer";
+        EXPECT_FALSE(ForbidsDecoding(device)) << "no answer";
     }
 }
 
