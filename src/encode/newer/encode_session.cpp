@@ -543,6 +543,12 @@ void EncodeSession::WriteFurtherSurfaces(EncodeTask& task, const FurtherSurfaces
         writesBuffer ? UseSurface(task, Packet::WrittenBuffer, properties.writtenBuffer) : nullptr);
 }
 
+/// What a part reads makes it due later.
+void EncodeSession::WatchTuning() {
+    PacketBuilder unused(dialect_);
+    WriteTuning(unused, PropertyReader(Properties(), ConfigPart::Tuning));
+}
+
 void EncodeSession::WriteTuningOrPreset(PacketBuilder& packets) {
     Bring(ConfigPart::Tuning, [&](const PropertyReader& read) {
         WriteTuning(packets, read);

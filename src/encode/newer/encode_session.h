@@ -134,6 +134,9 @@ protected:
     /// A surface besides the picture that the engine is to read or write, as `packet` says. Null when there
     /// is none or the engine has no such packet; one that has ended or is too small refuses the picture.
     VideoSurface* UseSurface(EncodeTask& task, Packet packet, uint8_t property) const;
+    /// The engine's own tuning is right until one of its properties changes. For constructors of codecs that
+    /// have such properties.
+    void WatchTuning();
     /// The tuning when it is due, which stands for a preset; else the preset when that is due.
     void WriteTuningOrPreset(PacketBuilder& packets);
     /// Memory for reconstructed pictures, kept until the session stops.

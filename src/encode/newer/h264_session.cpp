@@ -36,9 +36,7 @@ EncodeSession::Interface H264Session::InterfaceFor(GpuDevice& device, const Plac
 H264Session::H264Session(GpuDevice& device, const Place& place)
     : EncodeSession(device, InterfaceFor(device, place), place) {
     H264Property::Limit(Properties(), device.Get<EncodeConfig>());
-    // The engine gets the tuning once one of its properties has changed.
-    PacketBuilder unused(Dialect());
-    WriteTuning(unused, PropertyReader(Properties(), ConfigPart::Tuning));
+    WatchTuning();
 }
 
 void H264Session::BeginAnew() {

@@ -27,9 +27,7 @@ EncodeSession::Interface DescribeInterface102(GpuDevice& device) {
 Hevc102Session::Hevc102Session(GpuDevice& device, const Place& place)
     : HevcSession(device, DescribeInterface102(device), place, kIds102) {
     Hevc102Property::Limit(Properties(), device.Get<EncodeConfig>());
-    // The engine gets the tuning once one of its properties has changed.
-    PacketBuilder unused(Dialect());
-    WriteTuning(unused, PropertyReader(Properties(), ConfigPart::Tuning));
+    WatchTuning();
 }
 
 bool Hevc102Session::HasTenBits() const { return Value(kHasTenBits) == 1; }

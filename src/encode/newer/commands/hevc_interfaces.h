@@ -4,7 +4,8 @@
 
 namespace mmd {
 
-/// How applications reach the HEVC encoders: of the newer engines, and of the decode engine by itself.
+/// How applications reach the HEVC encoders: `EncoderInterface::Hevc`, whose number is 102, and
+/// `DecodeEngineHevc`, which is 106. The code calls them by these numbers.
 extern const CodecHandler::Interface kHevc102Interface;
 extern const CodecHandler::Interface kHevc106Interface;
 

@@ -18,7 +18,7 @@ enum class PacketEngine : uint8_t {
     GenerationB,
     GenerationC,
     Decode,        ///< the decode engine in the place of an encode engine
-    Interface106,  ///< the decode engine through its own interface
+    Interface106,  ///< the decode engine through its own interface, `EncoderInterface::DecodeEngineHevc`
 };
 
 /// What the engines can be told. Each has numbers and sizes of its own.
