@@ -29,7 +29,7 @@ TEST(KernelLibrary, KnowsTheKernelsOfEachGpu) {
             EXPECT_EQ(uint32_t(bed.library.FindKernel(c.text)), c.numbers[i]) << c.text << " on GPU " << i;
         EXPECT_EQ(bed.library.GetKernel(KernelName::None), nullptr);
         EXPECT_EQ(bed.library.GetKernel(KernelName{programs::kKernelNumbers}), nullptr);
-        EXPECT_EQ(bed.library.GetProgram(156), nullptr);
+        EXPECT_EQ(bed.library.GetProgram(programs::kKernelPrograms), nullptr);
         EXPECT_EQ(bed.library.GetKernel(KernelName::CopyImage) != nullptr, i < compute::kChipsWithBuiltIns);
     }
 }
