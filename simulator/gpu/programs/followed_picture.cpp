@@ -99,10 +99,13 @@ void FollowedPicture::Widen(const ByteRows& last) {
     }
 }
 
-/// Every second line is enough.
+/// Half of the lines are enough, and as many of each field: a picture made of one has less noise in the
+/// other.
+constexpr int32_t NextLine(int32_t y) { return y % 4 == 0 ? y + 3 : y + 1; }
+
 uint32_t FollowedPicture::Compare(const Place& place, const Vector& way) const {
     uint32_t sum = 0;
-    for (int32_t y = 0; y < kBlock; y += 2) {
+    for (int32_t y = 0; y < kBlock; y = NextLine(y)) {
         const uint8_t *const now = Now(place, y), *const last =
                                                       Last(LeftOf(place) + way.x, TopOf(place) + y + way.y);
         for (int32_t x = 0; x < kBlock; ++x) sum += uint32_t(std::abs(now[x] - last[x]));
@@ -165,7 +168,8 @@ Vector FollowedPicture::Refine(const Place& place, const Match& best) const {
     Pixels pixels;
     Take(place, way, pixels);
     uint32_t difference = 0;
-    for (int32_t y = 0; y < kBlock; y += 2) difference += CompareLine(Now(place, y), pixels[size_t(y)]);
+    for (int32_t y = 0; y < kBlock; y = NextLine(y))
+        difference += CompareLine(Now(place, y), pixels[size_t(y)]);
     return difference < best.difference ? way : whole;
 }
 

@@ -404,7 +404,8 @@ TEST(BlockDenoiser, FindsNoiseInFramesOfFields) {
         return std::sqrt(sum / (kWidth * kHeight));
     };
     double before = 0;
-    for (uint32_t i = 0; i < 12; ++i) {
+    std::array<double, 2> left{};
+    for (uint32_t i = 0; i < 20; ++i) {
         const OwnedSurface picture = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
         for (uint32_t y = i % 2; y < kHeight; y += 2)
             for (std::byte& luma : bed.Row(*picture, 0, y).first(kWidth))
@@ -419,8 +420,10 @@ TEST(BlockDenoiser, FindsNoiseInFramesOfFields) {
             }
         EXPECT_EQ(denoiser.Denoise(*target, *picture, FindBlockWeights(0.64f), &motion), Status::Ok);
         before = unrest(*picture);
+        if (i >= 8) left[i % 2] += unrest(*target) / 6;
     }
-    EXPECT_LT(unrest(*target), 0.6 * before);
+    EXPECT_LT(left[0], 0.6 * before);
+    EXPECT_NEAR(left[1] / left[0], 1, 0.01) << "flickers with the fields";
 }
 
 /// A meadow in a pan by parts of a pixel, whose search knows only halves.
