@@ -304,9 +304,11 @@ double Judge(const Options& options, const Feature& feature, const std::vector<S
     return sum / count;
 }
 
-int CountMeasured(const Options& options, Way way) {
-    if (options.looksForPulses) return 10;  // before fast pans turn back
-    switch (way) {
+int CountMeasured(const Options& options, const Feature& feature) {
+    constexpr int kBeforeTurn = 16;  // pictures until fast pans turn back
+    if (options.looksForPulses)
+        return feature.before < kBeforeTurn ? std::min(kBeforeTurn - feature.before, 10) : 10;
+    switch (feature.way) {
         case Way::Enlarged:
         case Way::Reduced:
             return 3;
@@ -359,7 +361,7 @@ void Measure(const Options& options, const Feature& feature, const Material& mat
             const std::string& photograph = options.photographs[i].name;
             std::vector<Shot> shots;
             Show(chip, settings, feature, damage, Scene(options.photographs, i, material.motion),
-                 CountMeasured(options, feature.way), [&](Shot shot) { shots.push_back(std::move(shot)); });
+                 CountMeasured(options, feature), [&](Shot shot) { shots.push_back(std::move(shot)); });
             const Result result{Judge(options, feature, shots, &Shot::before),
                                 Judge(options, feature, shots, &Shot::after)};
             const auto share = 1 / static_cast<double>(options.photographs.size());
