@@ -1,6 +1,5 @@
 #include "capability/queue_pause.h"
 
-#include "module/device_base.h"
 #include "module/device_services.h"
 #include "power/event_dispatcher.h"
 

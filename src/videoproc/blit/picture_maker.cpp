@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "module/device_base.h"
 #include "services/bytes.h"
 #include "videoproc/blit/blit_plan.h"
 #include "videoproc/blit/blit_record.h"

@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "gpu/video_surface.h"
-#include "module/device_base.h"
 #include "module/device_services.h"
 #include "services/settings.h"
 #include "videoproc/compose/region_splitter.h"

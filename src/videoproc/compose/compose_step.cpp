@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "gpu/video_surface.h"
-#include "module/device_base.h"
 #include "services/bytes.h"
 #include "videoproc/compose/kernel_compositor.h"
 #include "videoproc/compose/shader_compositor.h"

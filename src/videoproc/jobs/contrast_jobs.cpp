@@ -3,7 +3,6 @@
 #include <cmath>
 #include <cstring>
 
-#include "module/device_base.h"
 #include "services/bytes.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/features/enhance/contrast/contrast_passes.h"

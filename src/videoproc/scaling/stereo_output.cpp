@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "gpu/instruments/perf_scope.h"
-#include "module/device_base.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
 

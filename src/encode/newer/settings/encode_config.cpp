@@ -5,7 +5,6 @@
 #include "encode/newer/settings/allows_hevc.h"
 #include "gpu/chip_quirks.h"
 #include "module/adapter_info.h"
-#include "module/device_base.h"
 #include "module/device_services.h"
 #include "services/bytes.h"
 #include "services/setting_overrides.h"
