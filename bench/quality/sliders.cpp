@@ -471,7 +471,7 @@ struct Result {
     }
     double FindLeastShare() const {
         const std::vector<double> shares = FindShares();
-        return shares.empty() ? 0 : std::ranges::min(shares);
+        return shares.empty() ? 1 : std::ranges::min(shares);
     }
 };
 
@@ -571,7 +571,9 @@ void MeasureSliders(std::span<const Photograph> photographs, std::span<const sim
         }
         for (size_t k = 0; k < chips.size(); ++k) {
             const auto& [all, weak, least, worst] = sums[k];
-            if (all.steps.empty()) continue;
+            // Nobody says whether the host can ask for it.
+            const bool isUnknown = !slider.move.row && !all.steps.empty();
+            if (all.steps.empty() || (isUnknown && all.steps.back() == all.steps.front())) continue;
             std::array<char, 16> share{};
             std::snprintf(share.data(), share.size(), "%.2f ", least);
             Print(slider, chips[k], "all", all, std::to_string(weak) + "; least " + share.data() + worst);

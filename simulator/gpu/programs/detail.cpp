@@ -289,6 +289,7 @@ void AddBand(const Dispatch& dispatch) {
     const ByteRows luma(a.Memory(kLumaSlot), 4 * band.pitch);
     if (!a.AreValid() || luma.Height() == 0) return;
     const auto [strength, factor, threshold] = band.values;
+    constexpr float kRounding = 2;
     const float perThreshold = 1 / std::max(threshold, 0.01f);
     const size_t stride = size_t{kPixels} * band.groups;
     const int64_t width = std::min(band.width, luma.Width());
@@ -317,7 +318,9 @@ void AddBand(const Dispatch& dispatch) {
                 const float last = kReach == 1 ? pixel : ReadFloat(sums, place);
                 // It fades towards edges: one limit for all would leave dots along them.
                 const float part = difference * perThreshold;
-                const float added = std::max(1 - part * part, 0.0f) * difference * factor * strength;
+                // Smooth areas differ by what whole numbers leave out, which would become grain.
+                const float seen = std::min(std::fabs(difference) / kRounding, 1.0f);
+                const float added = std::max(1 - part * part, 0.0f) * seen * difference * factor * strength;
                 WriteFloat(sums, place, last + added);
             }
         }

@@ -369,6 +369,19 @@ TEST(DrawnDetailEnhancer, CleansMoreWithHigherLevels) {
     EXPECT_EQ(all.blockPart, 0);
 }
 
+/// Their whole numbers come in steps, which are no detail.
+TEST(SuperResolution, MakesNoGrainOfSkies) {
+    DetailBed bed(sim::kChip130);
+    const auto sky = [](int x, int y) {
+        const double grain = (x * 7 + y * 13) % 5 / 5.0;  // of the camera
+        return static_cast<float>(std::floor(100 + 20 * std::sin(x / 60.0) + 9 * std::cos(y / 45.0) + grain));
+    };
+    const OwnedSurface plain = bed.Draw(sky), picture = bed.Draw(sky);
+    SuperResolution feature(bed.device);
+    ASSERT_EQ(feature.Enhance(*picture, {.bands = FindDetailBands(6, 1280, 1)}), Status::Ok);
+    EXPECT_LT(bed.Contrast(*picture), 1.3 * bed.Contrast(*plain));
+}
+
 TEST(SuperResolution, AddsDetailByLevelAndComparesHalves) {
     DetailBed bed(sim::kChip130);
     SuperResolution feature(bed.device);
