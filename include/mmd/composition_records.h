@@ -184,9 +184,9 @@ struct CompositionStream {
     uint32_t color = 0;  ///< alpha, red, green, blue
     uint32_t partCount = 0;
     std::array<CompositionPart, 32> parts{};
-    uint32_t matrix = 0;  ///< 1: BT.601, 2: BT.709
-    uint32_t range = 0;   ///< 0: luma from 16 to 235 becomes all of RGB, 1: it keeps its codes there
-    uint64_t startTime = 0;
+    uint32_t matrix = 0;     ///< 1: BT.601, 2: BT.709
+    uint32_t range = 0;      ///< 0: luma from 16 to 235 becomes all of RGB, 1: it keeps its codes there
+    uint64_t startTime = 0;  ///< in units of 100 ns
     uint64_t endTime = 0;
     uint32_t memoryId = 0;
     float brightness = 0;

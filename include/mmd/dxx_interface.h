@@ -137,6 +137,7 @@ struct DxxFunctionTable {
     uint32_t (*GetQueryData)(DxxDevice* device, const DxxQueryData* data, DxxEmptyAnswer* answer){};
     Unused unused184[2]{};
 
+    /// What the GPU decodes. The questions below are about these profiles: of others they tell nothing.
     void (*GetDecoderProfileCount)(DxxDevice* device, uint32_t* count){};
     void (*GetDecoderProfile)(DxxDevice* device, uint32_t index, Guid* profile){};
     void (*CheckDecoderFormat)(DxxDevice* device, const Guid* profile, uint32_t format,

@@ -14,7 +14,7 @@
 namespace mmd {
 
 struct DxxProcessorContent {
-    uint32_t frameFormat = 0;  ///< 0: whole frames, 1 and 2: fields
+    uint32_t frameFormat = 0;  ///< 0: whole frames, 1: fields, the upper one first, 2: the lower one first
     uint32_t inputRate[2]{};
     uint32_t inputWidth = 0;
     uint32_t inputHeight = 0;
@@ -100,7 +100,7 @@ static_assert(sizeof(DxxProcessorOutputViewArguments) == 32);
 /// `future` with the one that comes next.
 struct DxxProcessorStream {
     uint32_t isEnabled = 0;
-    uint32_t outputIndex = 0;
+    uint32_t outputIndex = 0;  ///< of the pictures that come from `input`: 1 is that of its second field
     uint32_t inputIndex = 0;
     uint32_t pastFrames = 0;
     uint32_t futureFrames = 0;

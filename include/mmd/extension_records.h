@@ -111,7 +111,7 @@ static_assert(sizeof(HostExtensionTarget) == 24);
 
 /// A picture that takes part in a blit.
 struct HostVideoSample {
-    int64_t startTime = 0;
+    int64_t startTime = 0;  ///< in units of 100 ns, as all times here
     int64_t endTime = 0;
     uint32_t format = 0;  ///< a format word
     uint32_t flags = 0;
@@ -137,7 +137,9 @@ struct HostExtensionBlit {
     std::array<uint16_t, 4> background{};
     uint32_t format = 0;  ///< a format word
     uint32_t flags = 0;
-    std::array<int32_t, 4> colors{};  ///< brightness, contrast, hue, saturation in steps of 1/65536
+    /// Brightness, contrast, hue, saturation in steps of 1/65536, with the usual value for what isn't changed
+    /// (`HostControlRange`). All 0: nothing is.
+    std::array<int32_t, 4> colors{};
     uint32_t alpha = 0;
     void* data = nullptr;
     uint32_t reserved88 = 0;

@@ -351,8 +351,10 @@ struct EncodeH264Property {
         kConstrainedIntraPred = 29,
         kCabacEntropyCoding = 30,
         kCabacInitIdc = 31,
-        kRateControlMethod = 32,     ///< `EncodeRateMethod`
-        kFrameRateNumerator = 33,    ///< always; pictures in `kFrameRateDenominator` seconds
+        kRateControlMethod = 32,  ///< `EncodeRateMethod`
+        /// Always; pictures in `kFrameRateDenominator` seconds. Players hear of new rates with the next key
+        /// picture that has parameter sets, such as one that is asked for.
+        kFrameRateNumerator = 33,
         kFrameRateDenominator = 34,  ///< always
         kTargetBitrate = 35,         ///< always; bits per second
         kPeakBitrate = 36,           ///< always

@@ -8,7 +8,8 @@
 #include "mmd/picture_records.h"
 
 // The buffers in which applications describe VP9 pictures, and what they are told of them afterwards. Names
-// follow the syntax elements of the standard.
+// follow the syntax elements of the standard. The bitstream buffer begins with the frame: the engine looks
+// for it nowhere else, whatever slice control says.
 
 namespace mmd {
 
