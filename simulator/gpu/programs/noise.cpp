@@ -442,7 +442,7 @@ class DenoiseBlocks {
 public:
     /// Learns what `film` doesn't know of it yet.
     DenoiseBlocks(const ShaderArguments& a, const records::DenoiseBlocks& told, PicturesBefore& film)
-        : source_(a.Loaded(0)),
+        : source_(SharedPart(ByteRows(a.Loaded(0)), ByteRows(a.Loaded(1)))),
           last_(source_, ByteRows(a.Loaded(1)), 1, 0, ReadVectors(a.Memory(12), told.vectorsAcross / 2)),
           before_(last_.Rows()),
           target_(a.Memory(13), told.pitch),
@@ -482,6 +482,10 @@ private:
     static constexpr float kOfLevel = 0.85f;  // texture needs more care where blocks are followed so finely
     using Line = std::array<uint8_t, kWidth + 2 * kMargin>;
 
+    /// Tools may hand over a smaller last picture.
+    static ByteRows SharedPart(const ByteRows& now, const ByteRows& last) {
+        return now.CutTo(last.Width(), last.Height());
+    }
     float Learn(PicturesBefore& film) const {
         const Noise noise = MeasureNoise(source_.Width(), source_.Height(), [this](uint32_t x, uint32_t y) {
             return PixelPair{int{source_[y][x]}, int{before_[y][x]}, last_.HasMoved(x, y)};
