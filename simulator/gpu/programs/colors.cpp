@@ -168,7 +168,7 @@ void FindSkinColors(const Dispatch& dispatch) {
     constexpr float kWider = 4;  // shades around the peaks are skin, too
     const PlaneArguments a(dispatch);
     const auto told = a.Record<records::FindSkinColors>();
-    const std::span table = a.Values<std::array<uint8_t, 2>>(0, kBins * kBins);
+    const std::span table = a.Values<std::array<uint8_t, 2>>(0, (kBins - 1) * 2 * told.pitch + kBins);
     const std::span hue = a.Values<programs::ColorPeak>(3, 1);
     const std::span saturation = a.Values<programs::ColorPeak>(4, 1);
     if (!a.AreValid()) return;
@@ -186,7 +186,7 @@ void FindSkinColors(const Dispatch& dispatch) {
         constexpr float kMostVivid = 65, kFading = 15;
         return std::clamp((kMostVivid - at) / kFading, 0.0f, 1.0f);
     };
-    for (uint32_t i = 0; i < table.size(); ++i) {
+    for (uint32_t i = 0; i < kBins * kBins; ++i) {
         const ColorPlace place = ColorPlace::Of(float(i % kBins) - 128, float(i / kBins) - 128);
         const float part = most * isNatural(place.hue) * isPale(place.saturation) * bell(hue[0], place.hue) *
                            bell(saturation[0], place.saturation);
