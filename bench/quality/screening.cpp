@@ -48,9 +48,10 @@ void Screening::Choose(const char* row, const sim::UserChoice& choice) {
     Choose({.size = 0});
 }
 
-bool Screening::Offers(const char* row) {
+bool Screening::Offers(const char* row, uint32_t choices) {
     const std::optional<FeatureEntry> entry = bed_.driver.FindFeature(row);
-    return entry && (entry->flags & FeatureEntry::kOffered) == FeatureEntry::kOffered;
+    return entry && (entry->flags & FeatureEntry::kOffered) == FeatureEntry::kOffered &&
+           (entry->choices & choices) == choices;
 }
 
 void Screening::Choose(const HostVideoSettings& choices) {

@@ -34,8 +34,8 @@ public:
 
     /// The user changes a row of the control panel.
     void Choose(const char* row, const sim::UserChoice& choice);
-    /// Whether the control panel shows this row for the user to change.
-    bool Offers(const char* row);
+    /// Whether the control panel shows this row for the user to change, with all of these choices.
+    bool Offers(const char* row, uint32_t choices = 0);
     /// What no row holds comes from the host.
     void Choose(const mmd::HostVideoSettings& choices);
     /// Hands over the film's next picture.

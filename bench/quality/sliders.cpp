@@ -26,9 +26,12 @@ using Film = std::vector<sim::Frame>;
 struct Move {
     std::function<void(Screening& screening, float step)> make;
     const char* row = nullptr;  ///< none: the host asks for it by other means
+    bool isChoice = false;      ///< a step is one of the row's choices
 
     void operator()(Screening& screening, float step) const { make(screening, step); }
-    bool IsOffered(Screening& screening) const { return !row || screening.Offers(row); }
+    bool IsOffered(Screening& screening, float step) const {
+        return !row || screening.Offers(row, isChoice ? 1u << static_cast<uint32_t>(step) : 0);
+    }
 };
 
 Move Slide(const char* row) {
@@ -42,7 +45,7 @@ Move Pick(const char* row) {
     const auto make = [row](Screening& screening, float step) {
         screening.Choose(row, {.option = 1u << static_cast<uint32_t>(step)});
     };
-    return {make, row};
+    return {make, row, true};
 }
 Move Switch(const char* row, bool isOn = true) {
     return {[row, isOn](Screening& screening, float) { screening.Choose(row, {.isOn = isOn}); }, row};
@@ -489,11 +492,12 @@ Result Measure(const sim::Chip& chip, const Slider& slider, const Film& truth, c
     if (!slider.isSimple) prepare();
     const Film last(truth.end() - slider.measured, truth.end());
     Result result;
-    if (!slider.move.IsOffered(screening)) return result;
+    if (!slider.move.IsOffered(screening, slider.steps.front())) return result;
     result.pictures.push_back(off.back());
     if (Repairs(slider)) result.likeness.push_back(Likeness(last.back(), off.back()));
     if (!slider.hasMiddle) result.steps.push_back(slider.measure({last, off, off}));
     for (const float step : slider.steps) {
+        if (!slider.move.IsOffered(screening, step)) break;
         slider.move(screening, step);
         const Film now = Show(screening, slider, film);
         result.steps.push_back(slider.measure({last, off, now}));
