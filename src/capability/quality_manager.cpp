@@ -36,7 +36,7 @@ QualityManager::OwnModes::~OwnModes() { ownModes = outer_; }
 QualityManager::QualityManager() = default;
 QualityManager::~QualityManager() = default;
 
-bool QualityManager::UsesRirEngine(const AdapterCore& adapter) {
+bool QualityManager::UsesBandwidthEngine(const AdapterCore& adapter) {
     const uint32_t family = adapter.Info().GetFamilyId();
     const uint32_t revision = adapter.Info().GetRevisionId();
     return adapter.GetSettings().IsOn(Setting::RIR_ForAllASICs) || family >= 136 ||
@@ -46,7 +46,7 @@ bool QualityManager::UsesRirEngine(const AdapterCore& adapter) {
 std::unique_ptr<CapabilityEngine> QualityManager::MakeEngine(ActivityList& streams, Listener& listener,
                                                              bool asksForClocks) const {
     const CapabilityEngine::Environment environment{*adapter_, streams, listener, asksForClocks};
-    if (UsesRirEngine(*adapter_)) return std::make_unique<BandwidthEngine>(environment);
+    if (UsesBandwidthEngine(*adapter_)) return std::make_unique<BandwidthEngine>(environment);
     return std::make_unique<UseCaseEngine>(environment);
 }
 
@@ -81,7 +81,7 @@ RequestMode QualityManager::ChooseKind() const {
     if (!adapter_->Pool()) return RequestMode::Direct;
     const bool isUsuallyThreaded = adapter_->Info().GetFrontEnd() == FrontEnd::Direct3d11 &&
                                    adapter_->GetSystemInfo().GetCapabilityClass() >= kSmallestThreadedClass &&
-                                   !UsesRirEngine(*adapter_);
+                                   !UsesBandwidthEngine(*adapter_);
     const auto usual = static_cast<uint32_t>(isUsuallyThreaded ? RequestMode::Threaded : RequestMode::Direct);
     const uint32_t kind = OverrideOf(adapter_->GetSettings(), Setting::CmStrategyDecision).value_or(usual);
     return kind == static_cast<uint32_t>(RequestMode::Threaded) ? RequestMode::Threaded : RequestMode::Direct;

@@ -43,7 +43,8 @@ public:
 
     Status Initialize(AdapterCore& adapter);
     void Shutdown();
-    static bool UsesRirEngine(const AdapterCore& adapter);
+    /// Newer GPUs have that engine, others the `UseCaseEngine`.
+    static bool UsesBandwidthEngine(const AdapterCore& adapter);
 
     /// Lives during a blit: for its thread those modes run that were decided on there, whatever blits on
     /// other threads need.

@@ -437,7 +437,7 @@ TEST(CapsReportCommand, TellsWhatRunsOnAnotherComputer) {
         EXPECT_EQ(report.isRefused, 0u);
         EXPECT_NE(report.supported & kMethods, 0u);
         EXPECT_NE(report.running & kMethods, 0u);
-        if (!QualityManager::UsesRirEngine(app.dx9.Library()->Adapter())) {
+        if (!QualityManager::UsesBandwidthEngine(app.dx9.Library()->Adapter())) {
             EXPECT_NE(report.running & kDenoise, 0u);
             SystemDescription weak = system;
             weak.engineClock = 1000;

@@ -53,7 +53,7 @@ bool ImprovesVideos(GpuDevice& device) {
 bool ConvertsRates(const AdapterCore& adapter) {
     // Newer GPUs want the user's leave, too.
     const bool isAllowed =
-        !QualityManager::UsesRirEngine(adapter) || adapter.Panel().GetUserChoices().frameRateConv;
+        !QualityManager::UsesBandwidthEngine(adapter) || adapter.Panel().GetUserChoices().frameRateConv;
     return isAllowed && adapter.Quality().QueryAvailable(VqFeature::FrameRateConv) != 0;
 }
 
