@@ -222,6 +222,30 @@ TEST(SentShaders, StrengthenColors) {
         EXPECT_LT(sent.at(shader).constants.at(4 * index), 0x10000u) << shader << " gets a whole number";
 }
 
+/// The CPU learns from the picture before, so that it never waits for the GPU. The table belongs to it, too.
+TEST(SentShaders, FindSkinByWhatWasLearned) {
+    for (const bool learnsOnCpu : {false, true}) {
+        SCOPED_TRACE(learnsOnCpu);
+        ShaderBed bed(sim::kChip130);
+        const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
+        ColorEnhancer enhancer(bed.device);
+        std::array<uint64_t, 3> counted{}, used{};
+        for (size_t i = 0; i < counted.size(); ++i) {
+            const std::map<uint32_t, Sent> sent = bed.Watch(
+                [&] {
+                    EXPECT_EQ(enhancer.Process(*target, *picture, WholeRect(*picture),
+                                               {.skin = 0.5f, .learnsOnCpu = learnsOnCpu}),
+                              Status::Ok);
+                },
+                {{56, {13}}, {58, {13}}});
+            counted[i] = sent.at(56).memories.at(13).address;
+            used[i] = sent.at(58).memories.at(13).address;
+        }
+        EXPECT_NE(counted[1], counted[2]);
+        EXPECT_EQ(used[2], counted[learnsOnCpu ? 1 : 2]);
+    }
+}
+
 TEST(SentShaders, KnowHowLargePicturesAre) {
     ShaderBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Dull(90, 150), field = bed.Dull(90, 150, 320, 96), target = bed.Target(),

@@ -51,8 +51,8 @@ Status ColorStatistics::Follow(const HwSurface& table, VideoSurface& source, con
 }
 
 Status ColorStatistics::FindAgain(const HwSurface& table, float strength) const {
-    return FindSkinColors(table, *histograms_[1 - present_]->MainPlane(), Plane(HuePeak),
-                          Plane(SaturationPeak), Plane(LumaScale), scale_, strength);
+    return FindSkinColors(table, *histograms_[known_]->MainPlane(), Plane(HuePeak), Plane(SaturationPeak),
+                          Plane(LumaScale), scale_, strength);
 }
 
 Status ColorStatistics::Learn(VideoSurface& source, const SurfaceRect& area, bool usesCpu) {
@@ -64,6 +64,7 @@ Status ColorStatistics::Learn(VideoSurface& source, const SurfaceRect& area, boo
     const HwSurface& histograms = *histograms_[present_]->MainPlane();
     Status status = CountColors(Plane(Counts), *source.MainPlane(), chroma, part);
     if (status == Status::Ok) status = PackColorCounts(histograms, Plane(Counts), scale_);
+    known_ = usesCpu ? 1 - present_ : present_;
     present_ = 1 - present_;
     if (status != Status::Ok) return status;
     if (usesCpu) return LearnOnCpu();

@@ -44,6 +44,7 @@ private:
     std::array<OwnedSurface, kMemories> memories_;
     std::array<OwnedSurface, 2> histograms_;  ///< of this picture and the one before
     size_t present_ = 0;
+    size_t known_ = 0;            ///< which of them was learned from last
     uint32_t scale_ = 1;          ///< by which histograms are smaller than what was counted
     programs::ColorModel model_;  ///< of the CPU
     uint32_t width_ = 0;

@@ -52,9 +52,8 @@ void ChangeMeter::Add(uint32_t mean, uint32_t variance, const FeatureSettings& s
     const bool takesLarger = settings.Tuned("ShakeLargerChange", 1.0f) > 0;
     // A step of one is noise.
     const auto compare = [&](const Picture& other) {
-        const int32_t means = std::max(std::abs(now.mean - other.mean) - 1, 0) * meanWeight;
-        const int32_t deviations =
-            std::max(std::abs(now.deviation - other.deviation) - 1, 0) * deviationWeight;
+        const int32_t means = (std::abs(now.mean - other.mean) - 1) * meanWeight;
+        const int32_t deviations = (std::abs(now.deviation - other.deviation) - 1) * deviationWeight;
         const int32_t change = takesLarger ? std::max(means, deviations) : means + deviations;
         return static_cast<uint32_t>(std::clamp(change, 0, static_cast<int32_t>(kMost)));
     };

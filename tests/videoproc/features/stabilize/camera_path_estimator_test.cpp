@@ -3,6 +3,7 @@
 #include <cmath>
 #include <gtest/gtest.h>
 
+#include "support/tweak_tool.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/stabilize/border_detector.h"
 #include "videoproc/features/stabilize/search_levels.h"
@@ -100,6 +101,27 @@ TEST(BorderDetector, FindsWhereBarsEnd) {
         EXPECT_EQ(found.last, edges.last);
         EXPECT_EQ(found.areFound, edges.areFound);
     }
+}
+
+TEST(BorderDetector, MeasuresHowMuchPicturesChange) {
+    TweakTool tool;
+    PictureBed bed(sim::HostDescription{.chip = sim::kChip130, .settings = {{"TPActive", "1"}}});
+    const auto measure = [&](uint32_t mean, uint32_t variance) {
+        ChangeMeter meter;
+        const FeatureSettings settings(bed.device);
+        meter.Add(100, 100, settings);
+        EXPECT_EQ(meter.Level(), 1023u);
+        meter.Add(mean, variance, settings);
+        return meter.Level();
+    };
+    tool.Set(0, "ShakeLargerChange", 1);
+    EXPECT_EQ(measure(105, 100), 28u);
+    EXPECT_EQ(measure(105, 196), 45u);
+    EXPECT_EQ(measure(101, 100), 0u);
+    tool.Set(0, "ShakeLargerChange", 0);  // both together
+    EXPECT_EQ(measure(105, 100), 13u);
+    EXPECT_EQ(measure(105, 196), 73u);
+    EXPECT_EQ(measure(101, 100), 0u);
 }
 
 TEST(BorderDetector, BelievesInBarsThatStay) {
