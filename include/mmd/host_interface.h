@@ -217,5 +217,5 @@ static_assert(offsetof(MmdllEntryTable, SetSurfaceSize) == 152);
 }  // namespace mmd
 
 /// Takes the host's callbacks, and hands out as much of the entry table as the caller's `table->size` has
-/// room for. The host's overlay callbacks are replaced in its record by functions that forward to them.
+/// room for. Functions of the library replace the record's overlay callbacks, so each load wants a new one.
 MMD_EXPORT void mmdllInitUMDFuncs(mmd::MmdllHostRecord* record, mmd::MmdllEntryTable* table);
