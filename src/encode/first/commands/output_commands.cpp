@@ -112,10 +112,13 @@ ClientStatus H264Handler::DescribeDisplayOutput(const Output& output, ClientReco
         uint32_t version;
         size_t leastBytes;
     };
-    constexpr std::array<Detail, 4> kDetails{{{3, 16}, {4, 16}, {4, 0}, {4, 0}}};
+    using TwoWords = Record::Details<2>;
+    constexpr std::array<Detail, 4> kDetails{{{3, sizeof(TwoWords)}, {4, sizeof(TwoWords)}, {4, 0}, {4, 0}}};
+    constexpr size_t kWords = offsetof(TwoWords, words);  // in all four
+    constexpr size_t kSecondWord = kWords + sizeof(uint32_t);
     for (uint32_t i = 0; i < kDetails.size(); ++i) {
         if (!(wanted >> i & 1) || version_ < kDetails[i].version) continue;
-        const ClientRecord detail = record.Follow(offsetof(Record, picture) + 8 * i);
+        const ClientRecord detail = record.Follow(offsetof(Record, picture) + sizeof(void*) * i);
         if (!detail || detail.Get(0) < kDetails[i].leastBytes) return ClientStatus::InvalidArgument;
         const auto& statistics = output.display.statistics;
         switch (i) {
@@ -123,19 +126,19 @@ ClientStatus H264Handler::DescribeDisplayOutput(const Output& output, ClientReco
                 constexpr uint32_t kB = 4;
                 constexpr std::array<uint32_t, 6> kTypes{0, 0, 1, 2, 0, 3};
                 if (output.pictureType == kB) return ClientStatus::Failed;  // no display has them
-                if (output.pictureType != 0) detail.Put(8, kTypes[output.pictureType]);
-                detail.Put(12, output.flags);
+                if (output.pictureType != 0) detail.Put(kWords, kTypes[output.pictureType]);
+                detail.Put(kSecondWord, output.flags);
                 break;
             }
             case 1:
-                detail.Put(8, std::array{statistics[0], output.display.statisticsFlags});
+                detail.Put(kWords, std::array{statistics[0], output.display.statisticsFlags});
                 break;
             case 2:
-                detail.Put(8, std::array{statistics[1], statistics[2], statistics[3], statistics[4]});
+                detail.Put(kWords, std::array{statistics[1], statistics[2], statistics[3], statistics[4]});
                 break;
             default:
-                detail.Put(
-                    8, std::array{statistics[5], statistics[6], statistics[7], statistics[8], statistics[9]});
+                detail.Put(kWords, std::array{statistics[5], statistics[6], statistics[7], statistics[8],
+                                              statistics[9]});
                 break;
         }
         if (i < 2) flags |= 1u << i;
