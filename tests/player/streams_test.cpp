@@ -189,6 +189,39 @@ TEST(Streams, MayBeEnteredAtEachPicture) {
     }
 }
 
+/// Conferences send each picture in several sizes, of which viewers see the last one that they get.
+TEST(Streams, ShowOnePictureOfAPacket) {
+    constexpr const char* kName = "vp9_sizes.vp9";
+    constexpr std::byte kTwoFramesWithWords{0xD9};
+    const Film& film = Film::Get(kName);
+    const ByteList single = sim::LoadClip(kName);
+    const std::vector<ByteView> packets = sim::SplitPackets(single);
+    ASSERT_EQ(packets.size(), film.frames.size());
+    ByteList stream;
+    const auto append = [&stream](ByteView bytes) {
+        stream.insert(stream.end(), bytes.begin(), bytes.end());
+    };
+    const auto appendWord = [&append](size_t value) {
+        const auto word = static_cast<uint32_t>(value);
+        append(std::as_bytes(std::span(&word, 1)));
+    };
+    for (size_t i = 0; i + 1 < packets.size(); i += 2) {
+        const ByteView first = packets[i], second = packets[i + 1];
+        appendWord(first.size() + second.size() + 2 + 2 * sizeof(uint32_t));
+        append(first);
+        append(second);
+        stream.push_back(kTwoFramesWithWords);
+        appendWord(first.size());
+        appendWord(second.size());
+        stream.push_back(kTwoFramesWithWords);
+    }
+    Testbed bed({.chip = sim::kChip143});
+    const sim::Clip clip = sim::OpenClip(kName, stream);
+    const std::vector<sim::Frame> frames = ClipPlayer(bed.OpenDx9(), clip).Play();
+    ASSERT_EQ(frames.size(), packets.size() / 2);
+    for (size_t i = 0; i < frames.size(); ++i) EXPECT_TRUE(film.Shows(frames[i], 2 * i + 1)) << i;
+}
+
 TEST(Streams, TakeTurnsOnOneDevice) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         Testbed bed({.chip = chip});
