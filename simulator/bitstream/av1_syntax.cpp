@@ -28,7 +28,7 @@ uint32_t CodeTiming(auto& coder, SequenceHeader& sequence) {
     return delayBits + 1;
 }
 
-/// The ways to play a stream. False when they differ in their layers.
+/// The ways to play a stream. False when they differ in the size or quality of pictures.
 bool CodeOperatingPoints(auto& coder, SequenceHeader& sequence) {
     bool hasTiming = false, hasDelays = false;
     coder.Flag(hasTiming);
@@ -39,11 +39,12 @@ bool CodeOperatingPoints(auto& coder, SequenceHeader& sequence) {
     for (uint32_t i = 0; i <= points; ++i) {
         uint32_t layers = 0, level = 0;
         coder.Bits(layers, 12);
-        if (layers != 0) return false;
+        if (layers >> 8 > 1) return false;  // the lower bits are for layers in time
         coder.Bits(level, 5);
         if (level > 7) coder.Skip(1);
         bool hasModel = false, hasDelay = false;
         if (sequence.timing) coder.Flag(hasModel);
+        if (hasModel && layers != 0) return false;  // headers then tell times of some ways only
         if (hasModel) {
             coder.Skip(2 * delayBits + 1);
             ++sequence.timing->models;

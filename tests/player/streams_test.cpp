@@ -222,6 +222,19 @@ TEST(Streams, ShowOnePictureOfAPacket) {
     for (size_t i = 0; i < frames.size(); ++i) EXPECT_TRUE(film.Shows(frames[i], 2 * i + 1)) << i;
 }
 
+/// Conferences leave out some pictures for slow viewers. The stream says so in its first header.
+TEST(Streams, MayHaveLayersInTime) {
+    constexpr const char* kName = "av1_main.av1";
+    constexpr size_t kLayers = 9;  // behind the packet's length, a delimiter, the unit's head and 12 bits
+    const Film& film = Film::Get(kName);
+    ByteList stream = sim::LoadClip(kName);
+    stream[kLayers] |= std::byte{1};
+    stream[kLayers + 1] = std::byte{1};
+    Testbed bed({.chip = sim::kChip146});
+    const sim::Clip clip = sim::OpenClip(kName, stream);
+    EXPECT_EQ(ClipPlayer(bed.OpenDx9(), clip).Play(), film.frames);
+}
+
 TEST(Streams, TakeTurnsOnOneDevice) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         Testbed bed({.chip = chip});
