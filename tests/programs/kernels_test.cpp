@@ -1,4 +1,5 @@
 #include <bit>
+#include <numeric>
 #include <tuple>
 #include <vector>
 
@@ -21,6 +22,7 @@
 #include "videoproc/features/enhance/super_resolution.h"
 #include "videoproc/features/enhance/surface_rect_copy.h"
 #include "videoproc/features/feature_settings.h"
+#include "videoproc/features/hdr/hdr_steps.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/features/stabilize/border_detector.h"
 #include "videoproc/features/stabilize/motion_refinement.h"
@@ -671,6 +673,25 @@ TEST(SentShaders, SeeTablesUpToTheirEnd) {
                 for (uint32_t i = 0; i < bytes.size(); ++i)
                     EXPECT_EQ(got.Written(12 + i).at(2), bytes[i]) << program << ", table " << i;
             });
+}
+
+TEST(SentKernels, FindHowBrightPicturesAreInWhatWasCounted) {
+    KernelBed bed(sim::kChip130);
+    const OwnedSurface film = bed.Make(192, 96, SurfaceFormat::P010);
+    HdrDynamicToneMapper mapper(bed.device);
+    const VideoSurface* curve = nullptr;
+    const auto sumOf = [](const RawProgram& program) {
+        const std::vector<uint32_t> counts = program.Words(program.Written(12));
+        EXPECT_GE(counts.size(), 9 * 256u);
+        return std::accumulate(counts.begin(), counts.end(), 0u);
+    };
+    for (int i = 0; i < 2; ++i)
+        for (const auto& [program, pixels] : {std::pair{1199u, 0u}, {1200u, 192 * 96u}, {106u, 192 * 96u}})
+            bed.Watch(
+                program, [&] { EXPECT_EQ(mapper.BuildAdaptiveCurve(*film, {}, curve), Status::Ok); },
+                [&, program = program, pixels = pixels](const RawProgram& got) {
+                    EXPECT_EQ(sumOf(got), pixels) << program;
+                });
 }
 
 /// Others get the way back to YUV by its columns.

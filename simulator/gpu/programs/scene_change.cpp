@@ -22,6 +22,7 @@ void CountZones(const Dispatch& dispatch) {
     };
     const uint32_t width = number(3), height = number(4), across = number(5);
     if (!arguments.AreValid() || counts.size() < kZones * kLevels || across == 0) return;
+    std::ranges::fill(counts.first(kZones * kLevels), 0u);
     for (uint32_t zone = 0; zone < kZones; ++zone) {
         const std::span levels = counts.subspan(zone * kLevels, kLevels);
         const uint32_t left = zone % across * width, top = zone / across * height;
@@ -37,7 +38,7 @@ void CountZones(const Dispatch& dispatch) {
     }
 }
 
-/// Keeps the histograms and clears their place. The result begins with the mean difference, from 0 to 1.
+/// Keeps the histograms for the next time. The result begins with the mean difference, from 0 to 1.
 void CompareZones(const Dispatch& dispatch) {
     const ShaderArguments arguments(dispatch.bindings);
     const std::span counts = WordsOf(arguments.Memory(12)), kept = WordsOf(arguments.Memory(13)),
@@ -56,7 +57,6 @@ void CompareZones(const Dispatch& dispatch) {
     }
     summary[0] = result[0] = std::bit_cast<uint32_t>(float(sum / kZones));
     std::ranges::copy(counts.first(kZones * kLevels), kept.begin());
-    std::ranges::fill(counts, 0u);
 }
 
 constexpr ComputeProgram kScenePrograms[] = {

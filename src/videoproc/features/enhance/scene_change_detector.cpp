@@ -47,7 +47,7 @@ Status CompareZoneLevels(GpuDevice& device, const BrightnessHistory& history, bo
     return ComputePass(device, isBright ? Shader::CompareBrightZones : Shader::CompareZones,
                        pass_tag::kSceneChange)
         .Constants({{0, {}}})
-        .Writes(history.counts)
+        .Reads(history.counts)
         .Writes(history.before)
         .Writes(history.summary)
         .Writes(history.lastSummary)
@@ -87,7 +87,8 @@ Status SceneChangeDetector::Measure(VideoSurface& picture, const SurfaceRect& ar
         pictures_ = 0;
         return FillSurface(*result_, 0);
     }
-    status = CountZoneLevels(device_, *counts_->MainPlane(), *luma, width, height);
+    if (isBright) status = FillSurface(*counts_, 0);
+    if (status == Status::Ok) status = CountZoneLevels(device_, *counts_->MainPlane(), *luma, width, height);
     if (status != Status::Ok) return status;
     if (size_ != std::array{width, height}) pictures_ = 0;
     size_ = {width, height};

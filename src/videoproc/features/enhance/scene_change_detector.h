@@ -10,7 +10,7 @@
 namespace mmd {
 
 struct BrightnessHistory {
-    const HwSurface &counts, &before;  ///< the first become zeros
+    const HwSurface &counts, &before;  ///< the first become the second
     const HwSurface &summary, &lastSummary;
     const HwSurface& result;  ///< begins with a number from 0 to 1
 };
@@ -36,7 +36,7 @@ public:
     // For programs that go on from there; null before the first picture.
 
     /// How many pixels of each zone have each level.
-    const HwSurface* Histograms() const { return PlaneOf(kept_); }
+    const HwSurface* Histograms() const { return PlaneOf(counts_); }
     /// The measure comes first.
     const HwSurface* Result() const { return PlaneOf(result_); }
 
@@ -48,8 +48,8 @@ private:
     Status MakeMemory();
 
     GpuDevice& device_;
-    OwnedSurface counts_;  ///< of the present picture; the GPU clears them
-    OwnedSurface kept_;
+    OwnedSurface counts_;  ///< of the present picture
+    OwnedSurface kept_;    ///< what the next one is compared with
     OwnedSurface result_;
     std::array<OwnedSurface, 2> summaries_;
     size_t current_ = 0;
