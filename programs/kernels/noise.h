@@ -5,7 +5,7 @@
 
 namespace programs {
 
-/// Filters over time. Each number of the rectangle counts words; an item does four of them.
+/// Filters over time. The rectangle counts bytes, of which an item does four.
 inline constexpr Kernel kNoiseKernels[] = {
     {.name = Kernel::Name::DenoiseField,
      .arguments = {Read("inputPrev"), Read("inputCurr"), Write("dstref"), I32("rect", 4), F32("c0"),

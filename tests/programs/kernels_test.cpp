@@ -11,12 +11,14 @@
 #include "videoproc/features/enhance/contrast/contrast_passes.h"
 #include "videoproc/features/enhance/contrast/dynamic_contrast.h"
 #include "videoproc/features/enhance/contrast/histogram_contrast.h"
+#include "videoproc/features/enhance/denoiser.h"
 #include "videoproc/features/enhance/detail_enhancer.h"
 #include "videoproc/features/enhance/drawn_detail_enhancer.h"
 #include "videoproc/features/enhance/feature_bed.h"
 #include "videoproc/features/enhance/fields/deint_pass.h"
 #include "videoproc/features/enhance/gamma_corrector.h"
 #include "videoproc/features/enhance/holistic/contour_smoother.h"
+#include "videoproc/features/enhance/mosquito_noise_reducer.h"
 #include "videoproc/features/enhance/noise_estimator.h"
 #include "videoproc/features/enhance/proc_amp.h"
 #include "videoproc/features/enhance/super_resolution.h"
@@ -673,6 +675,30 @@ TEST(SentShaders, SeeTablesUpToTheirEnd) {
                 for (uint32_t i = 0; i < bytes.size(); ++i)
                     EXPECT_EQ(got.Written(12 + i).at(2), bytes[i]) << program << ", table " << i;
             });
+}
+
+TEST(SentKernels, CleanFourPixelsWithEachItem) {
+    constexpr uint32_t kDetect = 29, kRemove = 32, kDenoise = 152;
+    for (const uint32_t kernel : {kDetect, kRemove, kDenoise}) {
+        SCOPED_TRACE(kernel);
+        KernelBed bed(kernel == kDenoise ? sim::kChip143 : sim::kChip130);
+        const OwnedSurface film = bed.Dull(90, 150), target = bed.Target();
+        MosquitoNoiseReducer reducer(bed.device);
+        reducer.Use(50, 50);
+        Denoiser denoiser(bed.device);
+        bed.Watch(
+            kernel,
+            [&] {
+                for (int i = 0; i < 2 && kernel == kDenoise; ++i)
+                    denoiser.DenoiseFrame(*film, {.isOn = true, .level = 0.64f});
+                if (kernel != kDenoise) reducer.Run({*target, *film, WholeRect(*film)});
+            },
+            [&](const RawProgram& program) {
+                EXPECT_EQ(program.Constants(0).at(0), 80u);
+                if (kernel != kDenoise) return;
+                EXPECT_EQ(program.Constants(1).at(26), 320u);  // the width it is told
+            });
+    }
 }
 
 TEST(SentKernels, FindHowBrightPicturesAreInWhatWasCounted) {

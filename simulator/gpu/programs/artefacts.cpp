@@ -72,7 +72,7 @@ BlockFacts LookAtBlock(const ByteRows& source, int64_t x, int64_t y) {
     return {most - least, wideMost - wideLeast, float(steps) / (2 * kPixels), (sum + kPixels / 2) / kPixels};
 }
 
-/// A work item does four blocks.
+/// A work item does a block.
 class DetectRinging {
 public:
     explicit DetectRinging(const Arguments& a)
@@ -83,11 +83,9 @@ public:
           noise_(FindCodingNoise(source_)) {}
 
     void operator()(const Span& span) const {
-        constexpr uint32_t kBlocks = 4;
         if (!quarter_.Has(span.y) || !source_.Has(kBlock * span.y)) return;
-        const auto last =
-            std::min(kBlocks * (span.x + span.count), uint32_t((source_.Width() + kBlock - 1) / kBlock));
-        for (uint32_t x = kBlocks * span.x; x < last; ++x) {
+        const auto last = std::min(span.x + span.count, uint32_t((source_.Width() + kBlock - 1) / kBlock));
+        for (uint32_t x = span.x; x < last; ++x) {
             const BlockFacts facts = LookAtBlock(source_, x, span.y);
             // The edge itself is no ringing.
             bool rings = false;
@@ -194,12 +192,12 @@ public:
           strength_(a["strength"]) {}
 
     void operator()(const Span& span) const {
-        constexpr uint32_t kPixels = 16;
         if (!source_.Has(span.y) || !target_.Has(span.y)) return;
-        const uint32_t last = std::min({kPixels * (span.x + span.count), source_.Width(), target_.Width()});
+        const uint32_t last =
+            std::min({uint32_t(kBlock) * (span.x + span.count), source_.Width(), target_.Width()});
         const uint8_t* const source = source_[span.y];
         uint8_t* const target = target_[span.y];
-        for (uint32_t first = kPixels * span.x; first < last; first += kBlock) {
+        for (uint32_t first = uint32_t(kBlock) * span.x; first < last; first += kBlock) {
             const int64_t column = first / kBlock, row = span.y / kBlock;
             const float alpha = alpha_.Get(column, row), delta = delta_.Get(column, row);
             const float step = strength_ > 0 ? contours_.Get(column, row) : 0;

@@ -260,13 +260,13 @@ public:
           last_(current_, ByteRows(a["inputPrev"]), step_, parity_),
           filter_(current_, last_, {a["c0"], a["c1"], a["c2"]}, step_, parity_) {
         const std::array<int32_t, 4> rect = a["rect"];
-        width_ = uint32_t(std::max(rect[2], 0)) * 4;
+        width_ = uint32_t(std::max(rect[2], 0));
         lines_ = uint32_t(std::max(rect[3], 0));
         if constexpr (kKeepsHistory) target_ = ByteRows(a["dstOut"]);
     }
 
     void operator()(const Span& span) const {
-        constexpr uint32_t kBytes = 16;
+        constexpr uint32_t kBytes = 4;
         if (span.y >= lines_ || !current_.Has(int64_t{span.y} * step_ + parity_) || !history_.Has(span.y))
             return;
         const uint32_t first = kBytes * span.x;

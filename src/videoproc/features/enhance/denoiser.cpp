@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "gpu/instruments/perf_scope.h"
-#include "services/bytes.h"
 #include "videoproc/features/enhance/whole_words.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/kept_surface.h"
@@ -48,7 +47,7 @@ float MiddleForFields(const HwSurface& luma) {
 }
 
 Status RunFilterKernel(GpuDevice& device, const DenoisePlanes& planes, const Weights& weights) {
-    constexpr uint32_t kWordsPerItem = 4, kGroup = 8;
+    constexpr uint32_t kGroup = 8;
     const HwSurface& current = planes.current;
     KernelLaunch launch(device, planes.target ? KernelName::DenoiseFrame : KernelName::DenoiseField);
     const auto image = [&](const HwSurface& plane) {
@@ -58,12 +57,12 @@ Status RunFilterKernel(GpuDevice& device, const DenoisePlanes& planes, const Wei
     image(current);
     image(planes.history);
     if (planes.target) image(*planes.target);
-    const uint32_t words = current.GetWidthInFormat(HwFormat::R8G8B8A8);
-    launch.Set(std::array{0, 0, static_cast<int32_t>(words), static_cast<int32_t>(current.height)});
+    const uint32_t bytes = current.GetWidthInFormat(HwFormat::R8);
+    launch.Set(std::array{0, 0, static_cast<int32_t>(bytes), static_cast<int32_t>(current.height)});
     launch.Set(weights.slope, weights.offset, weights.least);
     if (!planes.target)
         launch.Set(int32_t{current.role == PlaneRole::BottomField}, current.role == PlaneRole::Frame ? 1 : 2);
-    return launch.Run(DivideUp(words, kWordsPerItem), current.height, kGroup);
+    return launch.Run(current.GetWidthInFormat(HwFormat::R8G8B8A8), current.height, kGroup);
 }
 
 Status DrawFilter(GpuDevice& device, const DenoisePlanes& planes, const Weights& weights) {

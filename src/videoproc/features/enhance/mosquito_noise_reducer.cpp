@@ -23,8 +23,8 @@ RingingTable RingingCurve() {
 
 int32_t Signed(uint32_t value) { return static_cast<int32_t>(value); }
 
-/// An item does as many words of a line.
-uint64_t ItemsAcross(const HwSurface& luma) { return DivideUp(luma.GetWidthInFormat(HwFormat::R8G8B8A8), 4); }
+/// An item does four pixels.
+uint64_t ItemsAcross(const HwSurface& luma) { return luma.GetWidthInFormat(HwFormat::R8G8B8A8); }
 
 }  // namespace
 
