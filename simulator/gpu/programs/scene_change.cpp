@@ -13,6 +13,7 @@
 namespace sim {
 namespace {
 
+/// Adds to what the histograms hold.
 void CountZones(const Dispatch& dispatch) {
     const ShaderArguments arguments(dispatch.bindings);
     const Texture picture = arguments.Loaded(0);
@@ -22,7 +23,6 @@ void CountZones(const Dispatch& dispatch) {
     };
     const uint32_t width = number(3), height = number(4), across = number(5);
     if (!arguments.AreValid() || counts.size() < kZones * kLevels || across == 0) return;
-    std::ranges::fill(counts.first(kZones * kLevels), 0u);
     for (uint32_t zone = 0; zone < kZones; ++zone) {
         const std::span levels = counts.subspan(zone * kLevels, kLevels);
         const uint32_t left = zone % across * width, top = zone / across * height;

@@ -268,6 +268,7 @@ TEST(FrameRateJobs, TellWhereASceneEnds) {
     const OwnedSurface summaries[] = {bed.Zeros(3, 1), bed.Zeros(3, 1)};
     size_t turn = 0;
     const auto show = [&](const OwnedSurface& picture) {
+        EXPECT_EQ(FillSurface(*counts, 0), Status::Ok);
         EXPECT_EQ(bed.Run(158, {&counts, &picture}), Status::Ok);
         turn = 1 - turn;
         EXPECT_EQ(bed.Run(159, {&counts, &before, &summaries[turn], &summaries[1 - turn], &result}),

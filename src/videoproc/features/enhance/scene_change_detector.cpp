@@ -87,7 +87,7 @@ Status SceneChangeDetector::Measure(VideoSurface& picture, const SurfaceRect& ar
         pictures_ = 0;
         return FillSurface(*result_, 0);
     }
-    if (isBright) status = FillSurface(*counts_, 0);
+    status = FillSurface(*counts_, 0);  // the GPU adds to what is there
     if (status == Status::Ok) status = CountZoneLevels(device_, *counts_->MainPlane(), *luma, width, height);
     if (status != Status::Ok) return status;
     if (size_ != std::array{width, height}) pictures_ = 0;
