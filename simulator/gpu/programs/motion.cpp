@@ -283,10 +283,9 @@ void CountVectors(const Dispatch& dispatch) {
     const std::span counts = WordsOf(a["pHistogram"]), sum = WordsOf(a["pSumWeightsGlobalBuf"]);
     const int32_t across = a["maxHorzVector"], down = a["maxVertVector"], pitch = a["histogramPitch"];
     if (!a.AreValid() || counts.size() < size_t(pitch) * size_t(2 * down + 1) || sum.empty()) return;
-    if (std::ranges::any_of(counts, [](uint32_t count) { return count != 0; }))
+    if (sum[0] != 0 || std::ranges::any_of(counts, [](uint32_t count) { return count != 0; }))
         dispatch.work.Report(FaultKind::BadArgument, uint32_t(dispatch.kernel->name),
                              "the histogram holds old counts");
-    sum[0] = 0;
     for (int32_t y = 0; y < vectors.Height(); ++y)
         for (int32_t x = 0; x < vectors.Width(); ++x) {
             const Vector vector = vectors(x, y);

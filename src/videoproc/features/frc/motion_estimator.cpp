@@ -145,12 +145,12 @@ Status RefineVectors(GpuDevice& device, KernelName kernel, const VectorRefinemen
         {kGroup, kGroup, kernel == KernelName::OlderRefineOnce ? 1 : kLayers}, {range.left, range.top, 0});
 }
 
-Status ClearCounts(GpuDevice& device, const HwSurface& histogram) {
+Status ClearCounts(GpuDevice& device, const HwSurface& counts) {
     constexpr uint32_t kGroup = 64, kPattern = 1;
     constexpr std::array kZero{0.0f};
-    const uint32_t count = histogram.GetSizeBytes() / sizeof(uint32_t);
+    const uint32_t count = counts.GetSizeBytes() / sizeof(uint32_t);
     return KernelLaunch(device, KernelName::FillBufferWords)
-        .Buffer(histogram)
+        .Buffer(counts)
         .Data(kZero)
         .Set(0u, kPattern, count)
         .Run({AlignUp(count, kGroup), 1, 1}, {kGroup, 1, 1});
@@ -399,7 +399,8 @@ Status MotionEstimator::FindModel(Direction direction, size_t level, const Motio
     Status status = KeepSurface(device_, histogram, side * side, 1);
     if (status != Status::Ok) return status;
     const VectorCounts counts{*histogram->MainPlane(), *weights_->MainPlane(), most, most, side};
-    status = ClearCounts(device_, counts.histogram);
+    for (const HwSurface* const memory : {&counts.histogram, &counts.sum})
+        if (status == Status::Ok) status = ClearCounts(device_, *memory);
     if (status == Status::Ok) status = CountVectors(device_, *field.vectors->MainPlane(), counts);
     if (status != Status::Ok) return status;
     return FindMotionModel(device_, *models_[direction]->MainPlane(), counts, *zeros_->MainPlane(),

@@ -75,8 +75,8 @@ struct VectorCounts {
     uint32_t mostAcross, mostDown;
     uint32_t pitch;
 };
-Status ClearCounts(GpuDevice& device, const HwSurface& histogram);
-/// Adds to what the histogram holds.
+Status ClearCounts(GpuDevice& device, const HwSurface& counts);
+/// Adds to what the histogram and its sum hold.
 Status CountVectors(GpuDevice& device, const HwSurface& vectors, const VectorCounts& counts);
 /// What most blocks do. `zeros` and `completion` are for the kernel's own use.
 Status FindMotionModel(GpuDevice& device, const HwSurface& model, const VectorCounts& counts,
