@@ -130,6 +130,26 @@ Noise MeasureNoise(uint32_t width, uint32_t height, const Find& find) {
         .before = std::clamp(square(change / std::max(kOfNew * texture, kRounding)) - kHardly, 0.0f, 1.0f)};
 }
 
+/// How much more of its noise a film has than its frames show. Where these were made of a field, the other
+/// lines are guessed: they have less of it and bend less between their neighbours.
+template <typename Find>
+float NoiseOfFields(uint32_t width, uint32_t height, const Find& find) {
+    constexpr uint32_t kAcross = 24, kDown = 14, kWidth = 16, kLines = 4;
+    if (width < kWidth || height < kLines) return 1;
+    std::array<int, 2> bends{};
+    for (uint32_t i = 0; i < kAcross * kDown; ++i) {
+        const uint32_t left = (width - kWidth) * (i % kAcross) / (kAcross - 1),
+                       top = (height - kLines) * (i / kAcross) / (kDown - 1);
+        for (uint32_t y = top + 1; y < top + kLines - 1; ++y)
+            for (uint32_t x = left; x < left + kWidth; ++x)
+                bends[y % 2] += std::abs(2 * find(x, y) - find(x, y - 1) - find(x, y + 1));
+    }
+    constexpr float kFrame = 1.1f, kField = 1.3f, kMore = 1.25f;
+    const auto [least, most] = std::ranges::minmax(bends);
+    const float ratio = float(most) / float(least + 1);
+    return std::lerp(1.0f, kMore, std::clamp((ratio - kFrame) / (kField - kFrame), 0.0f, 1.0f));
+}
+
 /// Up here and down there, so that small differences don't stay for ever.
 float RoundingAt(uint32_t value, uint32_t x, uint32_t y) {
     return float(((value + x) * 5 + y * 3) % 8 * 2 + 1) / 16;
@@ -490,7 +510,9 @@ private:
         const Noise noise = MeasureNoise(source_.Width(), source_.Height(), [this](uint32_t x, uint32_t y) {
             return PixelPair{int{source_[y][x]}, int{before_[y][x]}, last_.HasMoved(x, y)};
         });
-        film.Learn(noise.level * kOfLevel);
+        const float more = NoiseOfFields(source_.Width(), source_.Height(),
+                                         [this](uint32_t x, uint32_t y) { return int{source_[y][x]}; });
+        film.Learn(noise.level * more * kOfLevel);
         return film.noise;
     }
     std::vector<Vector> ReadVectors(const Buffer& found, uint32_t across) const {

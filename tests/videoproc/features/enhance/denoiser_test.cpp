@@ -422,7 +422,7 @@ TEST(BlockDenoiser, FindsNoiseInFramesOfFields) {
         before = unrest(*picture);
         if (i >= 8) left[i % 2] += unrest(*target) / 6;
     }
-    EXPECT_LT(left[0], 0.6 * before);
+    EXPECT_LT(left[0], 0.45 * before);
     EXPECT_NEAR(left[1] / left[0], 1, 0.01) << "flickers with the fields";
 }
 
