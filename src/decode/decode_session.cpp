@@ -141,29 +141,33 @@ bool DecodeSession::Submits() const {
 Status DecodeSession::SendCreateMessage() {
     if (createSent_) return Status::Ok;
     DecodeSubmission submission;
-    Status status = decoder_->BuildCreateMessage(submission);
+    Status status = SendHeldBack();
+    if (status == Status::Ok) status = decoder_->BuildCreateMessage(submission);
     if (status != Status::Ok) return status;
     dumper_.DumpCreateMessage(submission[DecodeBuffer::Message], decoder_->StreamHandle());
-    if (!Submits()) return Status::Ok;
-    status = submitter_->Submit(submission, false);
-    if (status != Status::Ok) return status;
-    WaitForEngine(*submission[DecodeBuffer::Message]);
-    createSent_ = true;
-    return Status::Ok;
+    return SubmitStreamMessage(submission, true);
 }
 
 Status DecodeSession::SendDestroyMessage() {
     if (!createSent_) return Status::Ok;
     DecodeSubmission submission;
-    Status status = decoder_->BuildDestroyMessage(submission);
+    Status status = SendHeldBack();
+    if (status == Status::Ok) status = decoder_->BuildDestroyMessage(submission);
     if (status != Status::Ok) return status;
     dumper_.DumpDestroyMessage(submission[DecodeBuffer::Message], decoder_->StreamHandle());
+    return SubmitStreamMessage(submission, false);
+}
+
+/// The next message would be written over one that the engine hasn't read.
+Status DecodeSession::SendHeldBack() { return Submits() ? submitter_->SendHeldBack() : Status::Ok; }
+
+Status DecodeSession::SubmitStreamMessage(const DecodeSubmission& submission, bool creates) {
     if (!Submits()) return Status::Ok;
-    status = submitter_->Submit(submission, false);
-    if (status != Status::Ok) return status;
-    createSent_ = false;
-    WaitForEngine(*submission[DecodeBuffer::Message]);
-    return Status::Ok;
+    const Status status = submitter_->Submit(submission, false);
+    // The engine still gets what the host holds back, and mustn't be told twice.
+    if (status == Status::Ok || submitter_->IsHeldBack()) createSent_ = creates;
+    if (status == Status::Ok) WaitForEngine(*submission[DecodeBuffer::Message]);
+    return status;
 }
 
 void DecodeSession::SetRenderTarget(VideoSurface* surface) {

@@ -107,6 +107,8 @@ private:
     /// The messages that open and close the engine's stream.
     Status SendCreateMessage();
     Status SendDestroyMessage();
+    Status SendHeldBack();
+    Status SubmitStreamMessage(const DecodeSubmission& submission, bool creates);
     /// Neither the submitter nor the tests' cuts keep messages from the engine.
     bool Submits() const;
 

@@ -58,7 +58,14 @@ bool EngineSubmitter::IsInHand(const VideoSurface* target) {
     return target->IsLocked() || (copy && copy->IsLocked());
 }
 
-Status EngineSubmitter::RunJob(bool isWritten, uint32_t tag, std::span<VideoSurface* const> targets) const {
+Status EngineSubmitter::SendHeldBack() {
+    PacketWriter& writer = Writer();
+    if (writer.IsHeldBack()) writer.SubmitAndTime();
+    return writer.IsHeldBack() ? Status::Failed : Status::Ok;
+}
+
+Status EngineSubmitter::RunJob(bool isWritten, uint32_t tag, std::span<VideoSurface* const> targets) {
+    isHeldBack_ = false;
     PacketWriter& writer = Writer();
     if (!isWritten || environment_.config.Tosses(DecodeConfig::kSendCommands)) {
         writer.AbortCommands();
@@ -68,18 +75,20 @@ Status EngineSubmitter::RunJob(bool isWritten, uint32_t tag, std::span<VideoSurf
     return SendCommands(targets);
 }
 
-Status EngineSubmitter::SendCommands(std::span<VideoSurface* const> targets) const {
+Status EngineSubmitter::SendCommands(std::span<VideoSurface* const> targets) {
     PacketWriter& writer = Writer();
     GpuJobContext& graphics = environment_.device.MainWriter()->Context();
     const bool waitsForGraphics = SettingsOf(environment_.device).IsOn(Setting::HWWim_Serialize);
     const SequenceWatch watch(writer);
     writer.EndCommands();
+    const bool isCommitted = watch.Judge(Status::Ok) == Status::Ok;
     if (waitsForGraphics)
         for (VideoSurface* const target : targets) graphics.EndTurn(TurnOf::Graphics, *target);
     {
         const SurfaceTurn turn(Context(), TurnOf::VideoEngines, targets);
         writer.SubmitAndTime();
     }
+    isHeldBack_ = isCommitted && writer.IsHeldBack();
     if (waitsForGraphics)
         for (VideoSurface* const target : targets) graphics.BeginTurn(TurnOf::Graphics, *target);
     return watch.Judge(Status::Ok);

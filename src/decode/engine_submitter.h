@@ -21,6 +21,9 @@ public:
     Status Init(uint32_t& streamHandle) override;
     void Release() override;
 
+    bool IsHeldBack() const override { return isHeldBack_; }
+    Status SendHeldBack() override;
+
     Status SetExternalTarget(bool external) override;
     void SetMarkDecoded(bool mark) override { marksDecoded_ = mark; }
     void SetHostNotify(bool notify) override { notifiesHost_ = notify; }
@@ -41,18 +44,19 @@ protected:
     /// Lets the engine run the job in the writer's sequence, once other engines are done with the targets.
     /// Fails when it wasn't written whole, and when the engine doesn't get it. `tag` tells tools what kind of
     /// job it is.
-    Status RunJob(bool isWritten, uint32_t tag, std::span<VideoSurface* const> targets) const;
+    Status RunJob(bool isWritten, uint32_t tag, std::span<VideoSurface* const> targets);
     /// Notes in a target that a picture went there.
     void MarkTarget(VideoSurface& target) const;
 
     const DecodeEnvironment environment_;
 
 private:
-    Status SendCommands(std::span<VideoSurface* const> targets) const;
+    Status SendCommands(std::span<VideoSurface* const> targets);
 
     const EngineKind engine_;
     EngineStream stream_;
     bool initialized_ = false;
+    bool isHeldBack_ = false;
     bool externalTarget_ = false;
     bool marksDecoded_ = false;
     bool notifiesHost_ = false;

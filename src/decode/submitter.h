@@ -32,6 +32,10 @@ public:
 
     /// `isPicture` is false for the messages that open and close a stream.
     virtual Status Submit(const DecodeSubmission& submission, bool isPicture) = 0;
+    /// Whether the last submission failed because the host keeps it from the engine. It runs with later work.
+    virtual bool IsHeldBack() const = 0;
+    /// Asks the host once more to run what it has held back.
+    virtual Status SendHeldBack() = 0;
 
     virtual Status ConfigureIntermediateSurfaces(const IntermediateRequest& request, uint32_t& pitch) = 0;
     virtual Status ResizeIntermediateSurfaces(uint32_t width, uint32_t height) = 0;

@@ -276,6 +276,28 @@ TEST(DxxDevice, LeavesCommandsToTheHostsThreadWhereDecodersFindNoMemory) {
     }
 }
 
+/// The engine still gets what was told as refused: it mustn't hear of a stream twice.
+TEST(DxxDevice, BeginsAndEndsStreamsOnceWhereTheHostHoldsThemBack) {
+    constexpr int kBothTries = 2;
+    // The second one's stream begins anew with its first picture.
+    for (const char* const name : {"mpeg2_interlaced.m2v", "h264_references.h264"}) {
+        const sim::Clip film = sim::OpenClip(name);
+        for (int nth = 0; nth < 8; ++nth) {
+            SCOPED_TRACE(testing::Message() << name << ", submission " << nth);
+            Testbed bed;
+            sim::Dx11Device& device = bed.OpenDx11();
+            {
+                sim::ClipPlayer player(device, film);
+                bed.faults.Fail(sim::Callback::DxxReleaseCommandBuffer, kBothTries, nth);
+                for (int picture = 0; picture < 4; ++picture) player.DecodeNext();
+                bed.faults = {};
+                EXPECT_EQ(player.DecodeNext(), 0u);
+            }
+            for (const auto& fault : bed.gpu.TakeFaults()) ADD_FAILURE() << fault.detail;
+        }
+    }
+}
+
 /// Else the host would keep the targets in GPU memory for good.
 TEST(DxxDevice, GivesUpTargetsOfPicturesThatFindNoMemory) {
     sim::Clip film = sim::OpenClip("jpeg_422.mjpeg");
