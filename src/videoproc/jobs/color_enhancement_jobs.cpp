@@ -27,8 +27,11 @@ Status LearnSkinJob(const Job& job) {
 }
 
 Status FindSkinJob(const Job& job) {
-    return FindSkinColors(job.Plane(0), job.Plane(1), job.Plane(3), job.Plane(4), job.Plane(2), 1,
-                          job.Number(0));
+    constexpr uint32_t kShades = 256;
+    const HwSurface& table = job.Plane(0);
+    // The table has a row for each shade, wherever the next one begins.
+    if (!HoldsBytes(table, table.pitch * table.bytesPerElement, 2 * kShades, kShades)) return Status::Failed;
+    return FindSkinColors(table, job.Plane(1), job.Plane(3), job.Plane(4), job.Plane(2), 1, job.Number(0));
 }
 
 /// The last surface tells what happens to whites.

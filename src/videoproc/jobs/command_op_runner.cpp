@@ -9,6 +9,7 @@
 #include "module/device_base.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/stabilize/stabilization_feature.h"
+#include "videoproc/jobs/job_executor.h"
 #include "videoproc/scaling/surface_blit.h"
 #include "videoproc/scaling/vp_scale_pass.h"
 
@@ -67,8 +68,7 @@ Status CommandOpRunner::Convert(VideoSurface& picture, VideoSurface& output, uin
 Status CommandOpRunner::Run(SteadyingStep step, std::span<VideoSurface* const> surfaces, const void* data) {
     using enum SteadyingStep;
     const size_t needed = step == ComparePictures ? 3 : 2;
-    if (!data || surfaces.size() != needed || std::ranges::count(surfaces, nullptr) != 0)
-        return Status::Failed;
+    if (!data || surfaces.size() != needed || !std::ranges::all_of(surfaces, IsUsable)) return Status::Failed;
     const SequenceWatch watch(device_);
     Status status = Status::Failed;
     if (step == Scale)

@@ -64,7 +64,10 @@ Status Reduce(const Job& job) {
 }
 
 Status CountBlocksJob(const Job& job) {
-    return CountBlockLumas(job.device, {&job.Plane(0), &job.Plane(1)}, job.Plane(2), WholeRect(job[2]));
+    const HwSurface& luma = job.Plane(2);
+    SurfaceRect area = WholeRect(job[2]);
+    area.right = std::min(area.right, WholeRect(luma).right);  // an element may hold several pixels
+    return CountBlockLumas(job.device, {&job.Plane(0), &job.Plane(1)}, luma, area);
 }
 Status SumCountsJob(const Job& job) {
     const HwSurface& source = job.Plane(8);

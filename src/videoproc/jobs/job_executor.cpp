@@ -68,16 +68,6 @@ bool HavePlaces(const JobRow& row, const Job& job) {
            std::fabs(to.right - to.left) >= 1 && std::fabs(to.bottom - to.top) >= 1;
 }
 
-/// Decode targets whose fields lie apart have no frame for a job to work on, pictures of a single pixel no
-/// chroma, and surfaces that only the host knows the format of no elements.
-bool IsUsable(VideoSurface* surface) {
-    if (!surface || !FindPlane(*surface, 0)) return false;
-    for (size_t i = 0; i < SurfaceView::kPlanes; ++i)
-        if (const HwSurface* const plane = FindPlane(*surface, i))
-            if (plane->width == 0 || plane->height == 0 || plane->bytesPerElement == 0) return false;
-    return true;
-}
-
 Status RunRow(const JobRow& row, const Job& job) {
     const bool hasWords = job.words.size() >= row.words;
     const auto surfaces = hasWords ? UsedSurfaces(row, job) : std::nullopt;
@@ -94,6 +84,14 @@ Status RunRow(const JobRow& row, const Job& job) {
 }
 
 }  // namespace
+
+bool IsUsable(VideoSurface* surface) {
+    if (!surface || !FindPlane(*surface, 0)) return false;
+    for (size_t i = 0; i < SurfaceView::kPlanes; ++i)
+        if (const HwSurface* const plane = FindPlane(*surface, i))
+            if (plane->width == 0 || plane->height == 0 || plane->bytesPerElement == 0) return false;
+    return true;
+}
 
 SurfaceRect Job::NumberRect(size_t word) const {
     return {Number(word + 2), Number(word), Number(word + 3), Number(word + 1)};

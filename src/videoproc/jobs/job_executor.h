@@ -14,6 +14,10 @@
 
 namespace mmd {
 
+/// Decode targets whose fields lie apart have no frame for a job to work on, pictures of a single pixel no
+/// chroma, and surfaces that only the host knows the format of no elements.
+bool IsUsable(VideoSurface* surface);
+
 /// One operation on whole surfaces, as tests ask for it: the first surface is written, the others are read.
 /// What the words mean depends on the job; some jobs write into them.
 struct Job {

@@ -12,6 +12,7 @@
 #include "mmd/composition_records.h"
 #include "programs/block_search.h"
 #include "videoproc/common/csc_matrix.h"
+#include "videoproc/jobs/command_op_runner.h"
 #include "videoproc/jobs/job_lists.h"
 #include "videoproc/scaling/picture_bed.h"
 
@@ -90,6 +91,24 @@ TEST(JobExecutor, RefusesMissingSurfacesAndWords) {
     }
 }
 
+TEST(CommandOpRunner, RefusesFormatsThatOnlyTheHostKnows) {
+    constexpr uint32_t kHostsOwnFormat = 50;
+    JobBed bed(sim::kChip110);
+    CommandOpRunner runner(bed.device);
+    const OwnedSurface picture = bed.Plain(NV12, 50, 128);
+    VideoSurface* const strange = bed.Create({.width = kWidth, .height = kHeight, .format = kHostsOwnFormat});
+    const std::vector<uint32_t> words = WholeRects(11);
+    for (const auto& [step, count] : {std::pair{SteadyingStep::Scale, size_t{2}},
+                                      {SteadyingStep::ComparePictures, size_t{3}},
+                                      {SteadyingStep::ConvertFrameRate, size_t{2}}})
+        for (size_t replaced = 0; replaced < count; ++replaced) {
+            std::vector<VideoSurface*> surfaces(count, picture.get());
+            surfaces[replaced] = strange;
+            EXPECT_EQ(runner.Run(step, surfaces, words.data()), Status::Failed);
+        }
+    EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
+}
+
 /// Whatever the words say, and each surface and word behind them belongs to somebody else.
 TEST(JobExecutor, ReadsAndWritesWhatItWasGiven) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip141, sim::kChip143}) {
@@ -107,6 +126,28 @@ TEST(JobExecutor, ReadsAndWritesWhatItWasGiven) {
                     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
                 }
             }
+    }
+}
+
+/// Tools may hand over other formats than a job is made for.
+TEST(JobExecutor, KeepsToSurfacesOfAnyFormat) {
+    constexpr uint32_t kFullRows = 256;  // without room behind them
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip141, sim::kChip143}) {
+        JobBed bed(chip);
+        for (const SurfaceFormat format : {P010, YUY2, AYUV8888, YV12, R16G16B16A16F}) {
+            const OwnedSurface picture = bed.Make(kFullRows, 64, format);
+            for (const std::span<const JobRow>* const list : kJobLists)
+                for (const JobRow& row : *list) {
+                    if (row.surfaces == JobRow::kCounted) continue;
+                    SCOPED_TRACE(testing::Message() << chip.family << ", job " << row.id.Number() << ", "
+                                                    << GetSurfaceFormatName(format));
+                    const std::vector<VideoSurface*> surfaces(row.surfaces, picture.get());
+                    std::vector<uint32_t> words = WholeRects(std::max<size_t>(row.words, 10));
+                    words.resize(row.words);
+                    ExecuteJob({bed.device, row.id, surfaces, words});
+                    for (const auto& fault : bed.bed.gpu.TakeFaults()) ADD_FAILURE() << fault.detail;
+                }
+        }
     }
 }
 
