@@ -1,3 +1,4 @@
+#include <functional>
 #include <map>
 #include <optional>
 #include <vector>
@@ -12,6 +13,7 @@
 #include "videoproc/features/enhance/holistic/contour_smoother.h"
 #include "videoproc/features/enhance/holistic/edge_noise_remover.h"
 #include "videoproc/features/enhance/noise_estimator.h"
+#include "videoproc/features/enhance/scene_change_detector.h"
 #include "videoproc/features/enhance/super_resolution.h"
 #include "videoproc/features/stabilize/block_search.h"
 #include "videoproc/features/stabilize/motion_refinement.h"
@@ -244,6 +246,30 @@ TEST(SentShaders, FindSkinByWhatWasLearned) {
         EXPECT_NE(counted[1], counted[2]);
         EXPECT_EQ(used[2], counted[learnsOnCpu ? 1 : 2]);
     }
+}
+
+/// They add to what lies there, and nobody but the library takes that away.
+TEST(SentShaders, CountEachPictureAnew) {
+    ShaderBed bed(sim::kChip130);
+    const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
+    const SurfaceRect all = WholeRect(*picture);
+    ColorEnhancer enhancer(bed.device);
+    ContourSmoother onGpu(bed.device), onCpu(bed.device);
+    SceneChangeDetector detector(bed.device);
+    const std::pair<uint32_t, std::function<Status()>> counters[]{
+        {55, [&] { return enhancer.Process(*target, *picture, all, {.skin = 0.5f}); }},
+        {106, [&] { return onGpu.Run(*target, *picture, all, {.strength = 50}); }},
+        {106, [&] { return onCpu.Run(*target, *picture, all, {.strength = 50, .usesCpu = true}); }},
+        {158, [&] { return detector.Measure(*picture, all); }}};
+    for (const auto& [shader, show] : counters)
+        for (int i = 0; i < 4; ++i) {
+            SCOPED_TRACE(testing::Message() << "shader " << shader << ", picture " << i);
+            const std::map<uint32_t, Sent> sent =
+                bed.Watch([&] { EXPECT_EQ(show(), Status::Ok); }, {{shader, {12}}});
+            const std::vector<uint32_t>& counts = sent.at(shader).memories.at(12).words;
+            EXPECT_GE(counts.size(), 256u);
+            EXPECT_EQ(std::ranges::count(counts, 0u), std::ssize(counts));
+        }
 }
 
 TEST(SentShaders, KnowHowLargePicturesAre) {

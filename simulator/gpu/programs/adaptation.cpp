@@ -357,7 +357,6 @@ void WeakenForDrawings(const Dispatch& dispatch) {
     const auto wanted = float(a.Record<records::WeakenForDrawings>().strength);
     if (!a.AreValid()) return;
     strength[0] = uint32_t(wanted * programs::FollowSpikes(lumas, history[0]));
-    std::ranges::fill(lumas, 0u);
 }
 
 // Noise around edges. Maps have a byte for each pixel, some for each 2 by 2. The small one tells how much

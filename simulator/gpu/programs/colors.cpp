@@ -132,7 +132,6 @@ void PackColorCounts(const Dispatch& dispatch) {
     }
     const float mean = pixels > 0 ? float(sum / pixels) : 0;
     std::memcpy(packed.data(), &mean, sizeof(mean));
-    std::ranges::fill(counts, 0u);
 }
 
 void LearnSkin(const Dispatch& dispatch) {

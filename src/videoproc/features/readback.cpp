@@ -2,7 +2,10 @@
 
 #include <algorithm>
 
+#include "gpu/command_scope.h"
 #include "gpu/counts_lock.h"
+#include "gpu/packet_writer.h"
+#include "module/device_base.h"
 #include "services/bytes.h"
 
 namespace mmd {
@@ -25,6 +28,23 @@ Status KeepSharedMemory(GpuDevice& device, OwnedSurface& memory, size_t bytes) {
     if (status == Status::Ok) status = Clear(*memory);
     if (status != Status::Ok) memory.reset();
     return status;
+}
+
+Status ClearSharedMemory(VideoSurface& memory) {
+    GpuDevice& device = memory.Device();
+    const HwSurface& plane = *memory.MainPlane();
+    const SequenceWatch watch(device);
+    {
+        const CommandScope scope(device);
+        PacketWriter& writer = *device.MainWriter();
+        writer.WriteIdleSync();
+        writer.WriteCpDma({.destination = plane.allocation,
+                           .destinationAddress = plane.GetGpuAddress(),
+                           .sourceSelect = DmaCopy::kData,
+                           .bytes = plane.GetSizeBytes()});
+        writer.WriteFullCacheSync();
+    }
+    return watch.Judge(Status::Ok);
 }
 
 HwSurface* ReadbackMemory::Target() {

@@ -11,6 +11,7 @@
 #include "services/bytes.h"
 #include "services/tweak_parameters.h"
 #include "videoproc/common/debug_text.h"
+#include "videoproc/features/readback.h"
 #include "videoproc/launchers/compute_pass.h"
 #include "videoproc/scaling/plane_blit.h"
 
@@ -87,7 +88,7 @@ Status SceneChangeDetector::Measure(VideoSurface& picture, const SurfaceRect& ar
         pictures_ = 0;
         return FillSurface(*result_, 0);
     }
-    status = FillSurface(*counts_, 0);  // the GPU adds to what is there
+    status = ClearSharedMemory(*counts_);  // the GPU adds to what is there
     if (status == Status::Ok) status = CountZoneLevels(device_, *counts_->MainPlane(), *luma, width, height);
     if (status != Status::Ok) return status;
     if (size_ != std::array{width, height}) pictures_ = 0;

@@ -10,6 +10,7 @@
 #include "programs/shaders/field_records.h"
 #include "services/bytes.h"
 #include "videoproc/features/kept_surface.h"
+#include "videoproc/features/readback.h"
 #include "videoproc/launchers/compute_pass.h"
 #include "videoproc/launchers/plane_part.h"
 #include "videoproc/scaling/plane_blit.h"
@@ -154,7 +155,9 @@ Status FiveFieldDeinterlacer::MakeLuma(const Field& field) {
     const HwSurface &luma = field.Plane(0, 0), &target = field.Target(0);
     const bool hasHistory = frames_ >= kWarmUp, isLarge = NeedsLargeProgram(luma), isOdd = field.window.isOdd;
     Status status = Status::Ok;
-    if (hasHistory)
+    // Until now the program that joins the fields may have left something there.
+    if (frames_ == kWarmUp) status = ClearSharedMemory(*statistics_);
+    if (hasHistory && status == Status::Ok)
         status = CountFieldChanges(device_, luma, field.Plane(2, 0), MemoryOf(statistics_), isOdd);
     if (status == Status::Ok) status = SpreadField(device_, luma, target, MemoryOf(spread_), isOdd, isLarge);
     if (status != Status::Ok) return status;

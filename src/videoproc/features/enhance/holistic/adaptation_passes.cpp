@@ -240,7 +240,7 @@ Status DrawSmoothChroma(const HwSurface& target, const HwSurface& chroma, const 
 Status WeakenForDrawings(const HwSurface& counts, const HwSurface& strength, const HwSurface& history,
                          uint32_t wanted) {
     return RunOn(Shader::WeakenForDrawings, records::WeakenForDrawings{.strength = wanted},
-                 {{&counts, true}, {&strength, true}, {&history, true}}, {1, 1});
+                 {{&counts}, {&strength, true}, {&history, true}}, {1, 1});
 }
 
 Status FindEdges(const HwSurface& edges, const HwSurface& halfEdges, const HwSurface& luma,

@@ -41,20 +41,16 @@ Status ContourSmoother::StartFor(const VideoSurface& source) {
 
 Status ContourSmoother::FindStrength(const HwSurface& luma, const SurfaceRect& area) {
     VideoSurface &counts = *counts_[present_], &lastCounts = *counts_[1 - present_];
-    const Status status = CountLumas(*counts.MainPlane(), luma, FindPlanePart(luma, area));
+    Status status = ClearSharedMemory(counts);
+    if (status == Status::Ok) status = CountLumas(*counts.MainPlane(), luma, FindPlanePart(luma, area));
     if (status != Status::Ok) return status;
     if (!settings_.usesCpu)
         return WeakenForDrawings(*counts.MainPlane(), *strength_->MainPlane(), *history_->MainPlane(),
                                  settings_.strength);
     present_ = 1 - present_;
     std::array<uint32_t, 256> lumas;
-    {
-        const CountsLock lock(lastCounts, 0);
-        if (lock.Result() != Status::Ok) return FillSurface(lastCounts, 0);  // the strength stays
-        if (lock.Bytes().size() < sizeof(lumas)) return Status::Failed;
-        std::memcpy(&lumas, lock.Bytes().data(), sizeof(lumas));
-        std::ranges::fill(lock.Bytes(), std::byte{});
-    }
+    if (ReadCounts(lastCounts, std::as_writable_bytes(std::span(lumas))) != Status::Ok)
+        return Status::Ok;  // the strength stays
     const auto left = static_cast<uint32_t>(static_cast<float>(settings_.strength) *
                                             programs::FollowSpikes(lumas, drawings_));
     SurfaceLock lock(*strength_, VideoSurface::kDiscard);
