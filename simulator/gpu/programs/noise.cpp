@@ -109,8 +109,11 @@ Noise MeasureNoise(uint32_t width, uint32_t height, const Find& find) {
             places.push_back(*place);
     const size_t smooth = places.size() / 4;
     if (places.size() < kPlaces / 4) return {};
+    // How many seem to have moved is chance in noisy pans, so the smoothest ones alone limit the level.
+    std::ranges::nth_element(places, places.begin() + ptrdiff_t(smooth), {}, &Place::texture);
+    float smoothest = 0, texture = 0, change = 0, moved = 0, creeping = 0;
+    for (const Place& place : std::span(places).first(smooth)) smoothest += place.texture / float(smooth);
     std::ranges::nth_element(places, places.begin() + ptrdiff_t(smooth), {}, &Place::Rank);
-    float texture = 0, change = 0, moved = 0, creeping = 0;
     for (const Place& place : std::span(places).first(smooth)) {
         texture += place.texture / float(smooth);
         change += place.change / float(smooth);
@@ -123,7 +126,7 @@ Noise MeasureNoise(uint32_t width, uint32_t height, const Find& find) {
     const auto square = [](float value) { return value * value; };
     const float noise = square(change) - square(kOfTexture * std::lerp(moved, texture, creeps));
     // The last picture has lost more of its noise here and there, but films keep theirs.
-    const float level = std::min(0.84f * texture, 1.5f * std::sqrt(std::max(noise, 0.0f)));
+    const float level = std::min(0.88f * smoothest, 1.5f * std::sqrt(std::max(noise, 0.0f)));
     constexpr float kOfNew = 0.62f, kHardly = 1.15f;  // what pixels without noise before would change by
     return {
         .level = std::sqrt(std::max(square(level) - square(kRounding), 0.0f)),

@@ -251,7 +251,7 @@ TEST(ImprovedFilms, GoOnWhileTheGpuHangs) {
         int most = 0;
         for (size_t i = 0; i < shown.size(); ++i)
             most = std::max(most, std::abs(std::to_integer<int>(shown[i]) - std::to_integer<int>(wanted[i])));
-        constexpr int kNoise = 7;  // of the film, some of which stays in other places
+        constexpr int kNoise = 8;  // of the film, with more contrast: some of it stays in other places
         EXPECT_LE(most, kNoise) << chip.family;
     }
 }

@@ -4,7 +4,6 @@
 #include <cmath>
 #include <gtest/gtest.h>
 #include <random>
-#include <utility>
 
 #include "gpu/surface_lock.h"
 #include "programs/block_search.h"
@@ -12,6 +11,7 @@
 #include "videoproc/features/enhance/field_bed.h"
 #include "videoproc/features/enhance/fields/deint_stage.h"
 #include "videoproc/features/enhance/temporal_blend.h"
+#include "videoproc/features/film_noise.h"
 #include "videoproc/features/kept_surface.h"
 
 namespace mmd::denoiser_test {
@@ -93,17 +93,11 @@ TEST_P(DenoiserTest, TakesStrongNoiseAndLeavesCleanPansAlone) {
     EXPECT_GT(show(0, 2), 48 - 99) << "of 99 dB for equal pictures";
 }
 
-/// Whether a film is noisy doesn't depend on what its camera happens to see.
-TEST(Denoiser, KeepsFineDetailTheSameFromPictureToPicture) {
-    constexpr uint32_t kAcross = 400, kDown = 200;
+/// By how much the fine detail of a noisy pan changes at most from one picture to the next.
+template <typename Scene>
+double FindPulse(uint32_t width, uint32_t height, float noise, const Scene& scene) {
     DenoiserBed bed(sim::kChip130);
     Denoiser denoiser(bed.device);
-    // Smooth, with some things that are not.
-    const auto scene = [](float x, float y) {
-        const float thing = std::clamp(4 * std::sin(x / 31) * std::sin(y / 23) - 1.5f, 0.0f, 1.0f);
-        return 120 + 30 * std::sin(x / 90 + y / 70) +
-               thing * (25 * std::sin(1.9f * x + 0.7f * y) + 25 * std::sin(0.8f * x - 1.3f * y));
-    };
     const auto fineDetail = [&](const VideoSurface& picture) {
         const std::vector<std::byte> luma = bed.Bytes(picture, 0);
         double sum = 0;
@@ -112,22 +106,38 @@ TEST(Denoiser, KeepsFineDetailTheSameFromPictureToPicture) {
                             std::to_integer<int>(luma[i + 1]));
         return sum;
     };
-    double last = 0;
+    double last = 0, most = 0;
     for (int time = 0; time < 24; ++time) {
-        const OwnedSurface picture = bed.Make(kAcross, kDown, SurfaceFormat::NV12);
-        for (uint32_t y = 0; y < kDown; ++y)
-            for (uint32_t x = 0; x < kAcross; ++x)
+        const OwnedSurface picture = bed.Make(width, height, SurfaceFormat::NV12);
+        for (uint32_t y = 0; y < height; ++y)
+            for (uint32_t x = 0; x < width; ++x)
                 bed.Row(*picture, 0, y)[x] =
                     std::byte(std::lround(scene(static_cast<float>(x) + 1.35f * static_cast<float>(time),
                                                 static_cast<float>(y) + 0.4f * static_cast<float>(time))));
-        bed.AddNoise(*picture, 3);
+        bed.AddNoise(*picture, noise);
         const VideoSurface* const denoised = denoiser.DenoiseFrame(*picture, kUsual);
         if (time < 8) continue;
-        ASSERT_TRUE(denoised);
-        const double now = fineDetail(*denoised);
+        const double now = denoised ? fineDetail(*denoised) : HUGE_VAL;
         EXPECT_LT(now, 0.9 * fineDetail(*picture));
-        EXPECT_NEAR(now / std::exchange(last, now), 1, time > 8 ? 0.03 : HUGE_VAL) << time;
+        if (time > 8) most = std::max(most, std::abs(now / last - 1));
+        last = now;
     }
+    return most;
+}
+
+/// How noisy a film is doesn't depend on what its camera happens to see.
+TEST(Denoiser, KeepsFineDetailTheSameFromPictureToPicture) {
+    const auto smoothWithSomeThings = [](float x, float y) {
+        const float thing = std::clamp(4 * std::sin(x / 31) * std::sin(y / 23) - 1.5f, 0.0f, 1.0f);
+        return 120 + 30 * std::sin(x / 90 + y / 70) +
+               thing * (25 * std::sin(1.9f * x + 0.7f * y) + 25 * std::sin(0.8f * x - 1.3f * y));
+    };
+    EXPECT_LT(FindPulse(400, 200, 3, smoothWithSomeThings), 0.03);
+    const auto texturesOfAllStrengths = [](float x, float y) {
+        return 100 + 50 * FilmNoise(x / 90, y / 70) +
+               110 * FilmNoise(x / 60, y / 60) * (FilmNoise(x / 2.5f, y / 2.5f) - 0.5f);
+    };
+    EXPECT_LT(FindPulse(640, 360, 11, texturesOfAllStrengths), 0.02);
 }
 
 TEST_P(DenoiserTest, LeavesWhatMovesAndFillsTargets) {
