@@ -287,51 +287,46 @@ TEST(SentShaders, AdjustFourBytesAtATimeWhereNothingIsScaled) {
         }
 }
 
-/// Whether the video ends with what is drawn or not.
-TEST(SentShaders, SeeTheBorderOfVideosInStepsOf256) {
-    KernelBed bed(sim::kChip120);
+/// What a program gets that lays a small picture over a film, with a colour around both.
+template <typename Check>
+void WatchBlending(KernelBed& bed, uint32_t program, uint32_t border, const Check& check) {
     const OwnedSurface film = bed.Target(), above = bed.Make(64, 32, SurfaceFormat::AYUV8888),
                        target = bed.Make(320, 192, SurfaceFormat::ARGB8888);
     constexpr SurfaceRect kAll{0, 0, 320, 192}, kSmall{0, 0, 64, 32};
     bed.Watch(
-        1046,
+        program,
         [&] {
-            EXPECT_EQ(BlendToRgb(*target, kAll, {*film, kAll, kAll}, {*above, kSmall, kSmall}, 0x108040,
+            EXPECT_EQ(BlendToRgb(*target, kAll, {*film, kAll, kAll}, {*above, kSmall, kSmall}, border,
                                  CscMatrix(), 1),
                       Status::Ok);
         },
-        [](const RawProgram& program) {
-            constexpr float kBorders[][2] = {{0.0625f, 0.0625f}, {0.5f, 0.25f}};
-            const uint64_t table = uint64_t{program.Register(0xA020)} << 8;
-            for (const uint32_t unit : {0u, 1u}) {
-                const std::vector<uint32_t> sampler = program.Sampler(unit);
-                EXPECT_EQ(sampler.at(0) & 0x3F, 6u | 6u << 3);
-                const uint64_t border = table + 16 * (sampler.at(3) & 0xFFF);
-                const std::vector<uint32_t> color =
-                    program.Words(std::array{uint32_t(border), uint32_t(border >> 32), 16u});
-                for (size_t i = 0; i < 2; ++i) EXPECT_EQ(AsFloat(color.at(i)), kBorders[unit][i]);
-            }
-        });
+        check);
+}
+
+/// Whether the video ends with what is drawn or not.
+TEST(SentShaders, SeeTheBorderOfVideosInStepsOf256) {
+    KernelBed bed(sim::kChip120);
+    WatchBlending(bed, 1046, 0x108040, [](const RawProgram& program) {
+        constexpr float kBorders[][2] = {{0.0625f, 0.0625f}, {0.5f, 0.25f}};
+        const uint64_t table = uint64_t{program.Register(0xA020)} << 8;
+        for (const uint32_t unit : {0u, 1u}) {
+            const std::vector<uint32_t> sampler = program.Sampler(unit);
+            EXPECT_EQ(sampler.at(0) & 0x3F, 6u | 6u << 3);
+            const uint64_t border = table + 16 * (sampler.at(3) & 0xFFF);
+            const std::vector<uint32_t> color =
+                program.Words(std::array{uint32_t(border), uint32_t(border >> 32), 16u});
+            for (size_t i = 0; i < 2; ++i) EXPECT_EQ(AsFloat(color.at(i)), kBorders[unit][i]);
+        }
+    });
 }
 
 TEST(SentKernels, TakeTheColorAroundVideosWithVBeforeU) {
     KernelBed bed(sim::kChip143);
-    const OwnedSurface film = bed.Target(), above = bed.Make(64, 32, SurfaceFormat::AYUV8888),
-                       target = bed.Make(320, 192, SurfaceFormat::ARGB8888);
-    constexpr SurfaceRect kAll{0, 0, 320, 192}, kSmall{0, 0, 64, 32};
-    bed.Watch(
-        65,
-        [&] {
-            EXPECT_EQ(BlendToRgb(*target, kAll, {*film, kAll, kAll}, {*above, kSmall, kSmall}, 0xEB10F0,
-                                 CscMatrix(), 1),
-                      Status::Ok);
-        },
-        [](const RawProgram& program) {
-            const std::vector<uint32_t> arguments = program.Constants(1);
-            constexpr float kCodes[] = {235, 240, 16};
-            for (size_t i = 0; i < 3; ++i)
-                EXPECT_FLOAT_EQ(AsFloat(arguments.at(156 + 4 * i)), kCodes[i] / 255);
-        });
+    WatchBlending(bed, 65, 0xEB10F0, [](const RawProgram& program) {
+        const std::vector<uint32_t> arguments = program.Constants(1);
+        constexpr float kCodes[] = {235, 240, 16};
+        for (size_t i = 0; i < 3; ++i) EXPECT_FLOAT_EQ(AsFloat(arguments.at(156 + 4 * i)), kCodes[i] / 255);
+    });
 }
 
 /// The program itself knows how little the first pictures can tell.
