@@ -262,16 +262,17 @@ void Session::SendEnd() {
     }
 }
 
-/// Pictures that were accepted are the application's, also those that the engine has yet to code.
+/// Pictures that were accepted are the application's, also those that the engine has yet to code. It is waited
+/// for as long as pictures come.
 void Session::KeepOutputs() try {
     constexpr int64_t kLongestWait = 1000;
-    const int64_t start = platform::WallClockMs();
+    int64_t lastCame = platform::WallClockMs();
     std::array<Output, 16> outputs;
     const auto hasMore = [&] {
         return order_ &&
                ((order_->CanFlush() && order_->QueuedPictureCount() != 0) || engine_->HasPictures());
     };
-    while (hasMore() && platform::WallClockMs() - start <= kLongestWait) {
+    while (hasMore() && platform::WallClockMs() - lastCame <= kLongestWait) {
         if (order_->CanFlush()) order_->Flush(false, false);  // as far as there is room
         size_t count = 0;
         if (QueryEngine(count, outputs, false) != Status::Ok) return;
@@ -281,9 +282,10 @@ void Session::KeepOutputs() try {
         for (const Output& output : ready) kept_.Add(output);
         if (ready.empty()) {
             platform::Sleep(platform::ms(1));
-        } else if (engine_->Retire(ready.back().frameId) != Status::Ok) {
-            return;
+            continue;
         }
+        if (engine_->Retire(ready.back().frameId) != Status::Ok) return;
+        lastCame = platform::WallClockMs();
     }
 } catch (const std::bad_alloc&) {
     TracePoint(TraceCategory::Encoding);  // and the rest is lost

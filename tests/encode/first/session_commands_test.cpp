@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "encode/film.h"
+#include "platform/clock.h"
 #include "services/bytes.h"
 #include "services/trace.h"
 #include "simulator/gpu/engines/first_encode_engine.h"
@@ -305,6 +306,28 @@ TEST(SessionCommands, WaitForAnOutputWhileTheEngineIsSlow) {
         ASSERT_NE(application.out.Get(8), 0u) << "after " << taken;
         taken += application.encoder.Take().size();
     }
+}
+
+/// However long the engine takes for all of them together.
+TEST(SessionCommands, KeepPicturesOfASlowEngineWhenTheyBeginAnew) {
+    struct SlowEngine final : sim::FirstEncodeEngine {
+        void Run(sim::Work& work) override {
+            platform::Sleep(platform::ms(300));
+            FirstEncodeEngine::Run(work);
+        }
+    };
+    constexpr uint32_t kPictures = 8;
+    const platform::ManualClock clock;
+    Application application;
+    encode_test::ReplaceEngine<SlowEngine>(application.bed);
+    VideoEncoder recorder(application.dx9, {.width = kWidth, .height = kHeight});
+    application.bed.gpu.Hold();
+    for (uint32_t i = 0; i < kPictures; ++i) ASSERT_EQ(recorder.Encode(application.surface), 0u);
+    ApplicationRecord stream(60, {{8, kWidth}, {12, kHeight}, {16, 77}, {20, 40}, {24, 30}, {28, 1}});
+    ApplicationRecord in(24, {{8, 1}});
+    in.Put(16, stream.Address());
+    ASSERT_EQ(recorder.Command(kReInitialize, &in, &application.out), 0u);
+    EXPECT_EQ(recorder.Take().size(), kPictures);
 }
 
 /// Who switches such notes on learns from the event log that a picture or a new begin was refused.
