@@ -11,6 +11,7 @@
 #include "module/device_base.h"
 #include "module/device_services.h"
 #include "module/process_state.h"
+#include "power/event_dispatcher.h"
 #include "services/escape_block.h"
 
 namespace mmd {
@@ -83,6 +84,7 @@ Status DisplayPlane::Create(const PlaneRequest& request) {
 
 Status DisplayPlane::CreateForSource(uint32_t sourceId, PlaneRequest request) {
     constexpr uint32_t kFirst = 0xFFFFFFFF;
+    DispatcherOf(device_).FlushEventsOf(device_);  // they tell of displays
     const auto target = InfoOf(device_).GetDisplayTarget(sourceId != kFirst ? sourceId : 0);
     if (!target) return Status::Failed;
     request.width = target->width;
@@ -92,6 +94,7 @@ Status DisplayPlane::CreateForSource(uint32_t sourceId, PlaneRequest request) {
 }
 
 Status DisplayPlane::CreateForHost(SurfaceFormat format) {
+    DispatcherOf(device_).FlushEventsOf(device_);
     const DisplaySize size = InfoOf(device_).GetMaxTargetSize();
     return Create({.format = format,
                    .width = size.width,

@@ -85,6 +85,7 @@ Status Dx9Overlay::Show(uint32_t displaySource, const HostOverlayPicture& pictur
 }
 
 Status Dx9Overlay::Update(const HostOverlayPicture& picture) {
+    DispatcherOf(device_).FlushEventsOf(device_);
     // Until the display lets go of the plane, the picture ends where the display did.
     if (IsBeyondPlane(picture)) plane_.Hide();
     if (!plane_.IsShown()) return Show(displaySource_, picture);

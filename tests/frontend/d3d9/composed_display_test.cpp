@@ -132,10 +132,8 @@ TEST(ComposedDisplay, MayGrowWhileAFilmRuns) {
         SCOPED_TRACE(width);
         app.bed.ConnectDisplays({{uint32_t(width), uint32_t(height), 32, 60, false}});
         app.bed.Entries().PostEvent(app.dx9.Library(), kDisplays, data.data());
-        for (int frame = 0; frame < 2; ++frame) {
-            app.Compose({.target = {0, 0, width, height}});
-            EXPECT_EQ(app.Run(Present, CompositionPresentation{}), Ok);
-        }
+        app.Compose({.target = {0, 0, width, height}});  // paused players draw no other frame
+        EXPECT_EQ(app.Run(Present, CompositionPresentation{}), Ok);
         EXPECT_EQ(app.PixelAt(30, 5) & kRgb, 0xFF0000u);
         const HostRect shown = app.Last<OverlayShowEscape>().destination;
         EXPECT_EQ(shown.right, width);

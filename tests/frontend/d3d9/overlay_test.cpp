@@ -17,6 +17,7 @@
 #include "frontend/host_result.h"
 #include "gpu/surface_bed.h"
 #include "mmd/event_records.h"
+#include "mmd/extension_records.h"
 #include "module/device_services.h"
 #include "module/process_state.h"
 #include "platform/clock.h"
@@ -345,6 +346,9 @@ TEST(Overlay, FillsDisplaysThatGrowAndTurn) {
     const std::array<std::byte, 1024> data{};
     for (const bool isShown : {true, false}) {
         Player player;
+        // While the application has a video in a window, too, events wait for the next picture.
+        HostExtensionRequest video{.guid = &processor::kBob, .video = {.format = sim::kNv12}};
+        ASSERT_EQ(player.bed.dx9.Call<DeviceEntry::CreateExtensionDevice>(video), kOk);
         ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
         for (const auto& [width, height] : {std::pair(800, 600), {600, 800}, {300, 200}, {900, 900}}) {
             SCOPED_TRACE(testing::Message() << isShown << ' ' << width);
