@@ -198,6 +198,13 @@ private:
     template <typename Request>
     Status Carry(GpuDevice& device, Waiting waiting, const Request& request);
 
+    enum class News : uint32_t { UserChoices, Displays, Power, PowerPolicy, Protection, Heat, Clocks };
+    /// The same for what nobody waits for. If memory runs out, the next picture has it told again.
+    template <typename Request>
+    void Tell(GpuDevice& device, News news, const Request& request);
+    void TellMissed(GpuDevice& device);
+    void Miss(News news) { missed_ |= 1u << static_cast<uint32_t>(news); }
+
     RequestMode ChooseKind() const;
     const Published& Current() const;
     uint32_t Query(VqFeature feature, const Published& modes, bool mayRun) const;
@@ -233,6 +240,8 @@ private:
     // Of Direct3D 11.
     std::atomic<uint32_t> lastProcessor_ = 0;
     std::atomic<uint32_t> lastMainStream_ = 0;
+    std::atomic<uint32_t> missed_ = 0;  ///< a bit for each kind of news
+    std::atomic<uint32_t> heatClock_ = 0;
     std::unique_ptr<ActivityList> streams_;
     mutable platform::Mutex lock_;  ///< held while the engine works; guards the engine and the choices
     std::unique_ptr<CapabilityEngine> engine_;

@@ -75,6 +75,32 @@ Status QualityManager::Carry(GpuDevice& device, Waiting waiting, const Request& 
     return Status::OutOfMemory;
 }
 
+template <typename Request>
+void QualityManager::Tell(GpuDevice& device, News news, const Request& request) {
+    const auto tell = [this, news, request]() -> Status {
+        try {
+            return request();
+        } catch (const std::bad_alloc&) {
+            Miss(news);
+            throw;
+        }
+    };
+    if (Carry(device, Waiting::No, tell) == Status::OutOfMemory) Miss(news);
+}
+
+/// Heat comes last, as it takes back what the rest may give.
+void QualityManager::TellMissed(GpuDevice& device) {
+    const uint32_t missed = missed_.exchange(0);
+    const auto isMissed = [missed](News news) { return (missed >> static_cast<uint32_t>(news) & 1) != 0; };
+    if (isMissed(News::UserChoices)) OnUserChoices(device);
+    if (isMissed(News::Displays)) OnDisplays(device);
+    if (isMissed(News::Power)) OnPower(device);
+    if (isMissed(News::PowerPolicy)) OnPowerPolicy(device, 0);
+    if (isMissed(News::Protection)) OnProtection(device);
+    if (isMissed(News::Clocks)) UpdateAvailableModes(device);
+    if (isMissed(News::Heat)) OnHeat(device, heatClock_);
+}
+
 void QualityManager::OnDeviceCreated(GpuDevice& device) {
     device.Get<PictureWatch>();  // pictures find it made
     RegisterForUnderlay(*this, device);
@@ -190,6 +216,7 @@ Status QualityManager::SetDecodeStreamValue(GpuDevice& device, const PictureDesc
 
 void QualityManager::TouchDecodeStream(GpuDevice& device, uint32_t handle) {
     if (streams_->Touch(handle)) OnPower(device);
+    if (missed_ != 0) TellMissed(device);
     if (!device.Get<PictureWatch>().Note()) return;
     Carry(device, Waiting::Yes, [this, &device] {
         return WithEngine([&](CapabilityEngine& engine) { engine.ResumeClocks(device); });
@@ -225,6 +252,7 @@ Status QualityManager::RequestInitialClocks(GpuDevice& device) {
 
 /// The first picture behind a pause waits for its clocks.
 QualityManager::Waiting QualityManager::NotePicture(GpuDevice& device, bool isShown) {
+    if (missed_ != 0) TellMissed(device);
     return isShown && device.Get<PictureWatch>().Note() ? Waiting::Yes : Waiting::No;
 }
 
@@ -279,7 +307,7 @@ Status QualityManager::UpdateAvailableModesNow(GpuDevice& device) {
 }
 
 void QualityManager::UpdateAvailableModes(GpuDevice& device) {
-    Carry(device, Waiting::No, [this, &device] { return UpdateAvailableModesNow(device); });
+    Tell(device, News::Clocks, [this, &device] { return UpdateAvailableModesNow(device); });
 }
 
 void QualityManager::RefreshModel(GpuDevice& device) {
@@ -302,7 +330,7 @@ void QualityManager::PostStreamState(GpuDevice& device, CapabilityEngine& engine
 }
 
 void QualityManager::OnPower(GpuDevice& device) {
-    Carry(device, Waiting::No, [this, &device] {
+    Tell(device, News::Power, [this, &device] {
         return IfWanted([&](CapabilityEngine& engine) {
             engine.OnPower(device);
             engine.SendStateReport(device, "the power changes", ReportSubject::Anything);
@@ -312,7 +340,7 @@ void QualityManager::OnPower(GpuDevice& device) {
 }
 
 void QualityManager::OnUserChoices(GpuDevice& device) {
-    Carry(device, Waiting::No, [this, &device] {
+    Tell(device, News::UserChoices, [this, &device] {
         TakeUserChoices(device);
         return Status::Ok;
     });
@@ -343,7 +371,7 @@ void QualityManager::TakeUserChoices(GpuDevice& device) {
 }
 
 void QualityManager::OnDisplays(GpuDevice& device) {
-    Carry(device, Waiting::No, [this, &device] {
+    Tell(device, News::Displays, [this, &device] {
         return IfWanted([&](CapabilityEngine& engine) {
             engine.ApplyModel(device);
             engine.UpdateSupportedModes(&device);
@@ -359,19 +387,20 @@ void QualityManager::OnDisplays(GpuDevice& device) {
 }
 
 void QualityManager::OnProtection(GpuDevice& device) {
-    Carry(device, Waiting::No, [this, &device] {
+    Tell(device, News::Protection, [this, &device] {
         return WithEngine([&](CapabilityEngine& engine) { engine.OnProtection(device); });
     });
 }
 
 void QualityManager::OnHeat(GpuDevice& device, uint32_t engineClock) {
-    Carry(device, Waiting::No, [this, &device, engineClock] {
+    heatClock_ = engineClock;
+    Tell(device, News::Heat, [this, &device, engineClock] {
         return WithEngine([&](CapabilityEngine& engine) { engine.OnHeat(device, engineClock); });
     });
 }
 
 void QualityManager::OnPowerPolicy(GpuDevice& device, uint32_t) {
-    Carry(device, Waiting::No, [this, &device] {
+    Tell(device, News::PowerPolicy, [this, &device] {
         return WithEngine([&](CapabilityEngine& engine) { return engine.OnPowerPolicy(device); });
     });
 }

@@ -69,21 +69,20 @@ struct EventDispatcher::Event {
 
 class EventDispatcher::QueuedEvent : public PoolTask {
 public:
-    /// `isRest`: of one for which memory ran out.
-    QueuedEvent(EventDispatcher& dispatcher, GpuDevice& device, const Event& event, bool isRest = false)
-        : PoolTask(&device), dispatcher_(dispatcher), device_(device), event_(event), isRest_(isRest) {}
+    QueuedEvent(EventDispatcher& dispatcher, GpuDevice& device, const Event& event)
+        : PoolTask(&device), dispatcher_(dispatcher), device_(device), event_(event) {}
 
     void Run() override {
-        if (!event_.IsKeptAtOnce()) dispatcher_.Keep(device_, event_);
-        dispatcher_.NotifyManager(device_, event_);
-        if (isRest_) dispatcher_.adapter_.Panel().PublishFeatures(device_);
+        dispatcher_.React(event_.type, [this] {
+            if (!event_.IsKeptAtOnce()) dispatcher_.Keep(device_, event_);
+            dispatcher_.NotifyManager(device_, event_);
+        });
     }
 
 private:
     EventDispatcher& dispatcher_;
     GpuDevice& device_;
     const Event event_;
-    const bool isRest_;
 };
 
 void EventDispatcher::GetSupportedEvents(GpuDevice* device, uint32_t* types) {
@@ -98,7 +97,7 @@ void EventDispatcher::GetSupportedEvents(GpuDevice* device, uint32_t* types) {
     std::ranges::copy(kWanted, types + 1);
 }
 
-void EventDispatcher::Post(GpuDevice* device, uint32_t type, const void* data) try {
+void EventDispatcher::Post(GpuDevice* device, uint32_t type, const void* data) {
     const auto* const bytes = static_cast<const std::byte*>(data);
     const size_t size = DataSize(type, bytes);
     if (!device || size == 0) return;
@@ -112,8 +111,6 @@ void EventDispatcher::Post(GpuDevice* device, uint32_t type, const void* data) t
         return;
     }
     device->Adapter().Dispatcher().Dispatch(*device, event);
-} catch (const std::bad_alloc&) {
-    TracePoint(TraceCategory::Events);
 }
 
 void EventDispatcher::Register(GpuDevice& device) {
@@ -168,26 +165,47 @@ void EventDispatcher::QueueEvent(GpuDevice& device, const Event& event) {
     std::unique_ptr<PoolTask> task(new (std::nothrow) QueuedEvent(*this, device, event));
     if (!task) {
         TracePoint(TraceCategory::Queuing);
+        FlushEventsOf(device);  // as in `Dispatch`
+        HandleEvent(device, event);
         return;
     }
-    if (event.IsKeptAtOnce()) Keep(device, event);
     // The manager reacts on delivery. What follows from the new contents alone is brought up to date now.
-    if (event.type == HostEvent::Power || event.type == HostEvent::VideoSettings) {
-        adapter_.Panel().AnnounceUnderlayState(device);
-    }
+    React(event.type, [&] {
+        if (event.IsKeptAtOnce()) Keep(device, event);
+        if (event.type == HostEvent::Power || event.type == HostEvent::VideoSettings)
+            adapter_.Panel().AnnounceUnderlayState(device);
+    });
     adapter_.Pool()->Push(WorkerKind::Events, std::move(task));
 }
 
-/// What memory lacks for follows before the device's next work.
 void EventDispatcher::HandleEvent(GpuDevice& device, const Event& event) {
-    std::unique_ptr<PoolTask> rest(new (std::nothrow) QueuedEvent(*this, device, event, true));
-    try {
+    React(event.type, [&] {
         Keep(device, event);
         NotifyManager(device, event);
+    });
+}
+
+template <typename Reaction>
+void EventDispatcher::React(uint32_t type, Reaction reaction) {
+    try {
+        reaction();
     } catch (const std::bad_alloc&) {
         TracePoint(TraceCategory::Events);
-        ThreadPool* const pool = adapter_.Pool();
-        if (pool && rest) pool->Push(WorkerKind::Events, std::move(rest));
+        missed_ |= 1u << type;
+    }
+}
+
+/// Their contents have arrived, as that takes no memory.
+void EventDispatcher::ReactToMissed(GpuDevice& device) {
+    const uint32_t missed = missed_.exchange(0);
+    for (const uint32_t type :
+         {uint32_t{HostEvent::Power}, uint32_t{HostEvent::VideoSettings}, kPowerSetting}) {
+        if ((missed >> type & 1) == 0) continue;
+        React(type, [&] {
+            Follow(device, type);
+            adapter_.Panel().AnnounceUnderlayState(device);
+            NotifyManager(device, {.type = type});
+        });
     }
 }
 
@@ -197,19 +215,12 @@ void EventDispatcher::Keep(GpuDevice& device, const Event& event) {
         case HostEvent::Power:
             // Without data the last one still holds.
             if (event.size != 0) computer.TakePowerEvent(event.data.At<HostPowerEvent>(0));
-            adapter_.PowerQueue().Loads().Refresh(device);
-            // On battery the control panel may offer less, even where the GPU could run it.
-            adapter_.Quality().UpdateAvailableModesNow(device);
-            adapter_.Panel().PublishFeatures(device);
+            Follow(device, event.type);
             break;
-        case HostEvent::VideoSettings: {
-            ControlPanel& panel = adapter_.Panel();
-            panel.TakeSettings(event.Bytes());
-            panel.ReadFeatureStates(device);
-            panel.ReloadProfile(device);
-            panel.PublishFeatures(device);
+        case HostEvent::VideoSettings:
+            adapter_.Panel().TakeSettings(event.Bytes());
+            Follow(device, event.type);
             break;
-        }
         case HostEvent::Displays: {
             constexpr size_t kFirst = offsetof(HostDisplaysEvent, displays);
             ComputerState::DisplayList displays{};
@@ -224,10 +235,23 @@ void EventDispatcher::Keep(GpuDevice& device, const Event& event) {
         case kPowerSetting: {
             const bool hadFullPower = computer.HasFullPower();
             computer.TakePowerState(event.data.At<PowerStateBlock>(0));
-            if (computer.HasFullPower() != hadFullPower) adapter_.PowerQueue().Loads().Refresh(device);
+            if (computer.HasFullPower() != hadFullPower) Follow(device, event.type);
             break;
         }
     }
+}
+
+void EventDispatcher::Follow(GpuDevice& device, uint32_t type) {
+    ControlPanel& panel = adapter_.Panel();
+    if (type == HostEvent::VideoSettings) {
+        panel.ReadFeatureStates(device);
+        panel.ReloadProfile(device);
+    } else {
+        adapter_.PowerQueue().Loads().Refresh(device);
+    }
+    // On battery the control panel may offer less, even where the GPU could run it.
+    if (type == HostEvent::Power) adapter_.Quality().UpdateAvailableModesNow(device);
+    if (type != kPowerSetting) panel.PublishFeatures(device);
 }
 
 void EventDispatcher::NotifyManager(GpuDevice& device, const Event& event) {
@@ -251,7 +275,7 @@ void EventDispatcher::NotifyManager(GpuDevice& device, const Event& event) {
             break;
         }
         case kPowerSetting:
-            manager.OnPowerPolicy(device, event.data.At<PowerStateBlock>(0).videoPlaybackLevel);
+            manager.OnPowerPolicy(device, adapter_.Computer().PlaybackLevel());
             break;
     }
 }
@@ -262,6 +286,7 @@ void EventDispatcher::DeliverQueued() {
 
 void EventDispatcher::FlushEventsOf(GpuDevice& device) {
     if (ThreadPool* pool = adapter_.Pool()) pool->Flush(WorkerKind::Events, &device);
+    if (missed_ != 0) ReactToMissed(device);
 }
 
 void EventDispatcher::PurgeEventsOf(GpuDevice& device) {

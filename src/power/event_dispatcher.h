@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <optional>
 
@@ -42,13 +43,20 @@ private:
     std::optional<bool> QueuesEvents() const;
     void QueueEvent(GpuDevice& device, const Event& event);
     void HandleEvent(GpuDevice& device, const Event& event);
+    /// What memory lacks for follows before the next work of any device.
+    template <typename Reaction>
+    void React(uint32_t type, Reaction reaction);
+    void ReactToMissed(GpuDevice& device);
 
     /// Takes an event's contents over into the adapter.
     void Keep(GpuDevice& device, const Event& event);
+    /// Brings up to date what follows from the contents alone.
+    void Follow(GpuDevice& device, uint32_t type);
     void NotifyManager(GpuDevice& device, const Event& event);
 
     AdapterCore& adapter_;
-    platform::Mutex posting_;  ///< events keep the order in which they were posted
+    platform::Mutex posting_;           ///< events keep the order in which they were posted
+    std::atomic<uint32_t> missed_ = 0;  ///< types of events, a bit each
 };
 
 }  // namespace mmd

@@ -185,9 +185,12 @@ Status BandwidthEngine::OnPowerPolicy(GpuDevice& device) {
 
 void BandwidthEngine::OnProtection(GpuDevice& device) {
     const bool isProtected = adapter_.Computer().IsProtected();
-    if (std::exchange(shown_.isProtected, isProtected) == isProtected) return;
+    if (isDecided_ && shown_.isProtected == isProtected) return;
+    isDecided_ = false;  // until there was memory for it
+    shown_.isProtected = isProtected;
     DebugPrint("@RIRCore::NotifyProtectionEvent\n");
     UpdateCurrentModes(device);
+    isDecided_ = true;
     DebugPrint("RIRCore::NotifyProtectionEvent@\n");
     SendStateReport(device, "protection changes", ReportSubject::Anything);
 }

@@ -209,12 +209,15 @@ void UseCaseEngine::OnHeat(GpuDevice& device, uint32_t engineClock) {
         engineClock / kClockUnitsPerMHz > clocks_.Granted().engine) {
         return;
     }
-    ++heatPaceEvents_;
+    if (isModelDue_) ApplyModel(device);
+    isModelDue_ = true;  // memory may run out after the first steps down
     adapter_.Info().RefreshDisplays(device);
     selector_.StepDown(adapter_.Quality().GetFacts(&device), adapter_.Quality().GetUserChoices());
     clocks_.ForgetHistory();
     UpdateCurrentModes(device);
+    ++heatPaceEvents_;
     SendStateReport(device, "the GPU became slower", ReportSubject::Anything);
+    isModelDue_ = false;
 }
 
 void UseCaseEngine::SetUnderlayState(GpuDevice& device, uint32_t state) {

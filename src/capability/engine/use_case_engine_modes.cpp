@@ -269,13 +269,13 @@ FeatureModes UseCaseEngine::ChooseModes(GpuDevice& device) {
     // Where only the user's permission is missing, fields still become frames as the application wants. That
     // runs at any clock.
     const bool isAllowed = IsVideoQualityAllowed(device);
-    needed_ = {};
+    EngineClocks needed;
     if (isAllowed) {
         const EngineClocks told = choice.clocks.value_or(EngineClocks{});
         const EngineClocks least = FindPlainClocks(device, gpu);
-        needed_ =
-            ClocksOfAll({std::max(told.engine, least.engine), std::max(told.memory, least.memory)}, gpu);
+        needed = ClocksOfAll({std::max(told.engine, least.engine), std::max(told.memory, least.memory)}, gpu);
     }
+    needed_ = needed;
     FeatureModes modes = choice.modes;
     // While these GPUs convert rates, they add details in the simplest way.
     if ((class_ == 50 || class_ == 51) && modes[FrameRateConv] != 0 && wanted[SuperRes] != 0) {
