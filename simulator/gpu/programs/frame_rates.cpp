@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "simulator/gpu/programs/finer_motions.h"
 #include "simulator/gpu/programs/histograms.h"
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/programs/vectors.h"
@@ -226,20 +227,28 @@ public:
 
     void Run(int32_t left, int32_t top, int32_t right, int32_t bottom) {
         if (right <= left || bottom <= top) return;
-        const auto rows = uint32_t((bottom - top + kSide - 1) / kSide);
-        const auto write = [&](uint32_t step) {
-            ForEachBand(rows * 4, uint32_t(right - left) * 64, [&](uint32_t begin, uint32_t end) {
-                for (uint32_t row = (begin + 3) / 4; row < (end + 3) / 4 && row < rows; ++row)
-                    for (int32_t x = left; x < right && row % step == 0; x += kSide) {
-                        const int32_t y = top + int32_t(row) * kSide;
-                        WriteBlock(x, y, std::min(x + kSide, right), std::min(y + kSide, bottom));
+        const int32_t columns = (right - left + kSide - 1) / kSide, rows = (bottom - top + kSide - 1) / kSide;
+        std::vector<Found> found(size_t(columns) * size_t(rows));
+        const auto forBlocks = [&](int32_t step, const auto& run) {
+            ForEachBand(uint32_t(rows) * 4, uint32_t(right - left) * 64, [&](uint32_t begin, uint32_t end) {
+                for (int32_t row = int32_t(begin + 3) / 4; row < int32_t(end + 3) / 4 && row < rows; ++row)
+                    for (int32_t column = 0; column < columns && row % step == 0; ++column) {
+                        const int32_t x = left + column * kSide, y = top + row * kSide;
+                        run(Area{x, y, std::min(x + kSide, right), std::min(y + kSide, bottom)},
+                            found[size_t(row) * size_t(columns) + size_t(column)]);
                     }
             });
         };
+        const auto write = [&](const Area& area, const Found& block) { WriteBlock(area, block); };
+        if (!isHopeless_) {
+            forBlocks(1, [&](const Area& area, Found& block) { block = Find(area); });
+            for (const Found& block : found) motions_.Add(block.motion, block.slopes);
+            motions_.Learn();
+        }
         constexpr int32_t kSome = 6;
-        write(kSome);
+        forBlocks(kSome, write);
         weights_ = WeightsFor(FindKept({left, top, right, bottom}, kSome * kSide));
-        write(1);
+        forBlocks(1, write);
     }
 
 private:
@@ -301,44 +310,91 @@ private:
         return usesStill_ && scale > 0 && still_.At(x / scale, y / scale) != 0;
     }
 
-    void WriteBlock(int32_t left, int32_t top, int32_t right, int32_t bottom) const {
-        constexpr uint32_t kSome = 10, kMuch = 20, kNothing = 16;
-        const Area area{left, top, right, bottom};
-        if (isHopeless_) return Write(area, {}, std::round(share_));
-        // Standing still has to fit best like any other way: slow and smooth things look much like it.
-        std::array<Vector, 19> tried;
+    /// Ways that a block may have gone. The first one is the best.
+    struct Ways {
+        std::array<Vector, 19> motions{};
         size_t count = 1;
-        Move best{};
-        uint32_t least = Judge(left, top, best, UINT32_MAX);
-        if (least > kNothing || !SeemsStill(left, top)) {
-            const auto column =
-                int32_t(float(left) / float(luma_.newer.Width()) * blocks_[0] * float(forward_.Width()));
-            const auto row =
-                int32_t(float(top) / float(luma_.newer.Height()) * blocks_[1] * float(forward_.Height()));
-            for (int32_t v = -1; v <= 1; ++v)
-                for (int32_t u = -1; u <= 1; ++u)
-                    for (const bool isForward : {true, false}) {
-                        const Vector vector = (isForward ? forward_ : backward_)(column + u, row + v);
-                        const Vector motion = isForward ? vector * -1 : vector;
-                        const auto end = tried.begin() + count;
-                        if (std::find(tried.begin(), end, motion) != end) continue;
-                        tried[count++] = motion;
-                        const Move move = MoveOf(motion);
-                        const uint32_t difference = Judge(left, top, move, least);
-                        if (difference >= least) continue;
-                        least = difference;
-                        best = move;
-                        std::swap(tried[0], tried[count - 1]);
-                    }
-        }
+        uint32_t least = 0;  ///< difference
+    };
+    Ways FindWays(int32_t left, int32_t top) const {
+        constexpr uint32_t kNothing = 16;
+        // Standing still has to fit best like any other way: slow and smooth things look much like it.
+        Ways ways;
+        ways.least = Judge(left, top, {}, UINT32_MAX);
+        if (ways.least <= kNothing && SeemsStill(left, top)) return ways;
+        const auto column =
+            int32_t(float(left) / float(luma_.newer.Width()) * blocks_[0] * float(forward_.Width()));
+        const auto row =
+            int32_t(float(top) / float(luma_.newer.Height()) * blocks_[1] * float(forward_.Height()));
+        auto& [motions, count, least] = ways;
+        for (int32_t v = -1; v <= 1; ++v)
+            for (int32_t u = -1; u <= 1; ++u)
+                for (const bool isForward : {true, false}) {
+                    const Vector vector = (isForward ? forward_ : backward_)(column + u, row + v);
+                    const Vector motion = isForward ? vector * -1 : vector;
+                    const auto end = motions.begin() + count;
+                    if (std::find(motions.begin(), end, motion) != end) continue;
+                    motions[count++] = motion;
+                    const uint32_t difference = Judge(left, top, MoveOf(motion), least);
+                    if (difference >= least) continue;
+                    least = difference;
+                    std::swap(motions[0], motions[count - 1]);
+                }
+        return ways;
+    }
+
+    struct Found {
+        Vector motion{};
+        uint32_t least = 0;
+        Slopes slopes{};
+    };
+
+    Found Find(const Area& area) const {
+        const Ways ways = FindWays(area.left, area.top);
+        return {ways.motions[0], ways.least, MeasureSlopes(area.left, area.top, MoveOf(ways.motions[0]))};
+    }
+
+    Slopes MeasureSlopes(int32_t x, int32_t y, const Move& move) const {
+        const auto& [older, newer, out, share] = luma_;
+        const Shift across = ShiftOf(x, move.older.x, move.newer.x, std::min(older.Width(), newer.Width())),
+                    down = ShiftOf(y, move.older.y, move.newer.y, std::min(older.Height(), newer.Height()));
+        Slopes slopes;
+        for (int32_t v = down.begin + 1; v < down.end - 1; ++v)
+            for (int32_t u = across.begin + 1; u < across.end - 1; ++u) {
+                const auto was = [&](int32_t right, int32_t below) {
+                    return 4 * older[v + down.older + below][u + across.older + right];
+                };
+                const auto is = [&](int32_t right, int32_t below) {
+                    const uint8_t *const a = newer[v + down.newer + below] + u + across.newer + right,
+                                         *const b = newer[v + down.newer + down.half + below] + u +
+                                                    across.newer + right;
+                    return a[0] + a[across.half] + b[0] + b[across.half];
+                };
+                const auto right = float(was(1, 0) - was(-1, 0) + is(1, 0) - is(-1, 0)) / 16,
+                           below = float(was(0, 1) - was(0, -1) + is(0, 1) - is(0, -1)) / 16,
+                           difference = float(was(0, 0) - is(0, 0)) / 4;
+                slopes.Add(
+                    {right * right, right * below, below * below, right * difference, below * difference});
+            }
+        return slopes;
+    }
+
+    void WriteBlock(const Area& area, const Found& block) const {
+        constexpr uint32_t kSome = 10, kMuch = 20;
+        const auto [left, top, right, bottom] = area;
+        if (isHopeless_) return Write(area, {}, std::round(share_));
+        const Move best = MoveOf(motions_.Refine(block.motion, block.slopes));
+        const uint32_t least = block.least;
         // What only one picture shows comes from it, or from the nearer one.
         const bool isInOlder = IsInside(left, top, best.older), isInNewer = IsInside(left, top, best.newer);
-        if (isInOlder != isInNewer)
+        if (isInOlder != isInNewer) {
             Write(area, best, isInNewer ? 1 : 0);
-        else if (least > kPixels * kSome && IsInside(left, top, best, kAround))
-            WritePixels(area, std::span(tried).first(count));
-        else
+        } else if (least > kPixels * kSome && IsInside(left, top, best, kAround)) {
+            const Ways ways = FindWays(left, top);
+            WritePixels(area, std::span(ways.motions).first(ways.count));
+        } else {
             Write(area, best, least > kPixels * kMuch ? std::round(share_) : share_);
+        }
     }
 
     /// Where no motion suits a whole block, each pixel follows one that suits it. The first is the block's.
@@ -533,6 +589,7 @@ private:
     const std::array<float, 2> blocks_;
     PlaneMix luma_, chroma_;
     bool isHopeless_ = false;
+    FinerMotions motions_{kUnit};
     Table weights_ = MakeWeights(0.5f);
 };
 

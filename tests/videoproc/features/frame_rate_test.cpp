@@ -239,9 +239,9 @@ TEST(FrameRateConversion, FollowsSlowPans) {
 /// Else pans flicker.
 TEST(FrameRateConversion, KeepsFineDetailFromFrameToFrame) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130})
-        for (const float grain : {1.1f, 1.6f}) {
+        for (const auto& [grain, contrast] : {std::pair{1.1f, 0.8f}, {1.6f, 0.8f}, {1.1f, 0.05f}}) {
             Converter converter(chip, Cadence::TwoForOne);
-            const Film film{.panX = -1.3f, .panY = -0.4f, .discX = 0, .grain = grain, .contrast = 0.8f};
+            const Film film{.panX = -1.3f, .panY = -0.4f, .discX = 0, .grain = grain, .contrast = contrast};
             std::array<float, 2> details{};
             for (size_t frame = 0; frame < 24; ++frame) {
                 converter.Show(film);
@@ -254,7 +254,8 @@ TEST(FrameRateConversion, KeepsFineDetailFromFrameToFrame) {
                         details[frame % 2] += static_cast<float>(std::abs(2 * at(x) - at(x - 1) - at(x + 1)));
                 }
             }
-            EXPECT_NEAR(details[1] / details[0], 1, 0.02f) << chip.family << ", grain " << grain;
+            EXPECT_NEAR(details[1] / details[0], 1, 0.02f)
+                << chip.family << ", grain " << grain << ", contrast " << contrast;
         }
 }
 
