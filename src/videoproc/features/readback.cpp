@@ -30,9 +30,9 @@ Status KeepSharedMemory(GpuDevice& device, OwnedSurface& memory, size_t bytes) {
     return status;
 }
 
-Status ClearSharedMemory(VideoSurface& memory) {
-    GpuDevice& device = memory.Device();
-    const HwSurface& plane = *memory.MainPlane();
+Status ClearOnGpu(VideoSurface& surface) {
+    GpuDevice& device = surface.Device();
+    const HwSurface& plane = *surface.MainPlane();
     const SequenceWatch watch(device);
     {
         const CommandScope scope(device);

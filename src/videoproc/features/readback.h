@@ -20,8 +20,9 @@ Status KeepSharedValues(GpuDevice& device, OwnedSurface& memory, size_t count = 
     return KeepSharedMemory(device, memory, count * sizeof(Value));
 }
 
-/// Fills it with zeros again. The GPU does that when it gets there, so nobody waits.
-Status ClearSharedMemory(VideoSurface& memory);
+/// Fills a surface of one plane with zeros. The GPU does that when it gets there, so nobody waits, as hosts
+/// may that fill surfaces themselves.
+Status ClearOnGpu(VideoSurface& surface);
 
 /// Two small areas of memory that take turns: the GPU counts into one while the CPU reads the other.
 class ReadbackMemory {

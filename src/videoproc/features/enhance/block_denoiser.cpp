@@ -10,6 +10,7 @@
 #include "services/bytes.h"
 #include "videoproc/features/enhance/denoiser.h"
 #include "videoproc/features/kept_surface.h"
+#include "videoproc/features/readback.h"
 #include "videoproc/launchers/compute_pass.h"
 #include "videoproc/launchers/plane_part.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -128,7 +129,7 @@ Status BlockDenoiser::Run(const HwSurface& target, const HwSurface& source, cons
                              .sums = *sums_->MainPlane()};
     Status status =
         DenoiseBlocks(device_, planes, 2 * motion.blocksAcross, {weights[0], weights[1], weights[2], kLeast});
-    if (status == Status::Ok) status = FillSurface(*means_, 0);
+    if (status == Status::Ok) status = ClearOnGpu(*means_);
     if (status == Status::Ok) status = AverageBlocks(device_, planes, CountBlocks(source));
     if (status == Status::Ok) status = CopyLuma(*present.source->MainPlane(), source);
     return status == Status::Ok ? CopyLuma(*present.target->MainPlane(), target) : status;

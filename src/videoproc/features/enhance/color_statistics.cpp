@@ -62,7 +62,7 @@ Status ColorStatistics::Learn(VideoSurface& source, const SurfaceRect& area, boo
     scale_ =
         static_cast<uint32_t>(std::max<uint64_t>(DivideUp(part.Width() / 2 * part.Height(), kMostCount), 1));
     const HwSurface& histograms = *histograms_[present_]->MainPlane();
-    Status status = ClearSharedMemory(*memories_[Counts]);
+    Status status = ClearOnGpu(*memories_[Counts]);
     if (status == Status::Ok) status = CountColors(Plane(Counts), *source.MainPlane(), chroma, part);
     if (status == Status::Ok) status = PackColorCounts(histograms, Plane(Counts), scale_);
     known_ = usesCpu ? 1 - present_ : present_;

@@ -86,9 +86,9 @@ Status SceneChangeDetector::Measure(VideoSurface& picture, const SurfaceRect& ar
                height = static_cast<uint32_t>(area.bottom - area.top);
     if (width < 4 * kZonesAcross || height < kZonesAcross) {
         pictures_ = 0;
-        return FillSurface(*result_, 0);
+        return ClearOnGpu(*result_);
     }
-    status = ClearSharedMemory(*counts_);  // the GPU adds to what is there
+    status = ClearOnGpu(*counts_);  // the GPU adds to what is there
     if (status == Status::Ok) status = CountZoneLevels(device_, *counts_->MainPlane(), *luma, width, height);
     if (status != Status::Ok) return status;
     if (size_ != std::array{width, height}) pictures_ = 0;

@@ -7,6 +7,7 @@
 #include "gpu/instruments/perf_scope.h"
 #include "services/bytes.h"
 #include "videoproc/features/kept_surface.h"
+#include "videoproc/features/readback.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/scaling/plane_blit.h"
 
@@ -295,7 +296,7 @@ Status MotionEstimator::SearchCoarseLevels(const HwSurface& sceneChange, const S
         const HwSurface& trusted = Trusted(sceneChange);
         // The largest blocks begin where they are.
         for (auto& direction : fields_) {
-            const Status status = FillSurface(*direction[newest_][levels_].vectors, 0);
+            const Status status = ClearOnGpu(*direction[newest_][levels_].vectors);
             if (status != Status::Ok) return status;
         }
         for (size_t level = levels_; level-- > 1;)

@@ -1,9 +1,13 @@
+#include <functional>
+
+#include "videoproc/features/enhance/block_denoiser.h"
 #include "videoproc/features/enhance/contrast/dynamic_contrast_variant.h"
 #include "videoproc/features/enhance/denoiser.h"
 #include "videoproc/features/enhance/detail_enhancer.h"
 #include "videoproc/features/enhance/drawn_detail_enhancer.h"
 #include "videoproc/features/enhance/feature_bed.h"
 #include "videoproc/features/enhance/mosquito_noise_reducer.h"
+#include "videoproc/features/kept_surface.h"
 
 namespace mmd::own_pictures_test {
 namespace {
@@ -54,6 +58,37 @@ TEST(DynamicContrastVariant, KnowsNothingOfOtherPictures) {
                                      .table = {.maker = ContrastTableSettings::Maker::CurveKernel}});
         };
     });
+}
+
+/// Also where pictures are shown twice.
+TEST(Features, DoNotWaitForAGpuThatLags) {
+    using Show = std::function<Status(VideoSurface & to, VideoSurface & from, bool isRepeated)>;
+    FeatureBed bed(sim::kChip130);
+    OwnedSurface vectors;
+    ASSERT_EQ(KeepSurface(bed.device, vectors, 4096, 1), Status::Ok);
+    BlockDenoiser denoiser(bed.device);
+    DynamicContrastVariant contrast(bed.device);
+    const Show shows[] = {
+        [&](VideoSurface& to, VideoSurface& from, bool isRepeated) {
+            const BlockMotion motion{*vectors->MainPlane(), FeatureBed::kWidth / 16};
+            return denoiser.Denoise(to, from, FindBlockWeights(0.5f), &motion, isRepeated);
+        },
+        [&](VideoSurface& to, VideoSurface& from, bool isRepeated) {
+            return contrast.Process(
+                to, from, WholeRect(from),
+                {.hasContrast = true, .table = {.maker = ContrastTableSettings::Maker::CurveKernel}},
+                isRepeated);
+        }};
+    const OwnedSurface picture = bed.Dull(80, 150), target = bed.Target();
+    for (const Show& show : shows) {
+        for (int i = 0; i < 3; ++i) ASSERT_EQ(show(*target, *picture, false), Status::Ok);
+        bed.bed.gpu.Hold();
+        const uint64_t first = bed.bed.gpu.Submit({});
+        for (int i = 0; i < 6; ++i) ASSERT_EQ(show(*target, *picture, i % 2 == 1), Status::Ok);
+        EXPECT_FALSE(bed.bed.gpu.IsDone(first)) << &show - shows;
+        bed.device.MainWriter()->SubmitAndTime();
+        bed.bed.gpu.Release();
+    }
 }
 
 }  // namespace

@@ -66,7 +66,7 @@ Status ContrastTable::RunShader(const VideoSurface& counts, uint32_t pixels,
                                 const EqualiserSettings& settings) {
     chromaGain_ = 0;
     if (isNew_)
-        if (const Status status = FillSurface(*history_, 0); status != Status::Ok) return status;
+        if (const Status status = ClearOnGpu(*history_); status != Status::Ok) return status;
     return MakeLumaTable(*counts.MainPlane(), Lumas(), StoredGain(), *history_->MainPlane(),
                          {.pixels = pixels,
                           .strength = settings.strength,

@@ -157,7 +157,7 @@ Status DynamicContrastVariant::ChangeLuma(VideoSurface& target, VideoSurface& so
         // What was counted in a repeated picture would count twice.
         const bool keepsTable = isRepeated && !table_.IsNew();
         const Status status =
-            keepsTable ? FillSurface(counts, 0) : table_.Update(lastCounts, pixels, settings.table);
+            keepsTable ? ClearOnGpu(counts) : table_.Update(lastCounts, pixels, settings.table);
         if (status != Status::Ok) return status;
         planes.table = &table_.Lumas();
         planes.spentCounts = lastCounts.MainPlane();

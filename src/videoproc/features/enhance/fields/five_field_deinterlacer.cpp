@@ -156,7 +156,7 @@ Status FiveFieldDeinterlacer::MakeLuma(const Field& field) {
     const bool hasHistory = frames_ >= kWarmUp, isLarge = NeedsLargeProgram(luma), isOdd = field.window.isOdd;
     Status status = Status::Ok;
     // Until now the program that joins the fields may have left something there.
-    if (frames_ == kWarmUp) status = ClearSharedMemory(*statistics_);
+    if (frames_ == kWarmUp) status = ClearOnGpu(*statistics_);
     if (hasHistory && status == Status::Ok)
         status = CountFieldChanges(device_, luma, field.Plane(2, 0), MemoryOf(statistics_), isOdd);
     if (status == Status::Ok) status = SpreadField(device_, luma, target, MemoryOf(spread_), isOdd, isLarge);

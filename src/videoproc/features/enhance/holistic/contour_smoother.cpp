@@ -41,7 +41,7 @@ Status ContourSmoother::StartFor(const VideoSurface& source) {
 
 Status ContourSmoother::FindStrength(const HwSurface& luma, const SurfaceRect& area) {
     VideoSurface &counts = *counts_[present_], &lastCounts = *counts_[1 - present_];
-    Status status = ClearSharedMemory(counts);
+    Status status = ClearOnGpu(counts);
     if (status == Status::Ok) status = CountLumas(*counts.MainPlane(), luma, FindPlanePart(luma, area));
     if (status != Status::Ok) return status;
     if (!settings_.usesCpu)
