@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <utility>
 
 #include "capability/queue_pause.h"
 #include "frontend/d3d9/display_plane.h"
@@ -67,19 +66,26 @@ bool Dx9Overlay::IsPlaneFree(GpuDevice& device) {
 void Dx9Overlay::Leave() { device_.Get<LeftOverlay>().overlay = this; }
 
 Status Dx9Overlay::Show(uint32_t displaySource, const HostOverlayPicture& picture) {
-    if (std::exchange(usesPlane_, false)) plane_.Release();
     displaySource_ = displaySource;
+    picture_ = picture;
+    if (!plane_.IsFree()) return Status::Failed;
+    const Status status = Begin();
+    if (status != Status::Ok) Hide();
+    return status;
+}
+
+Status Dx9Overlay::Begin() {
     Dx9VideoSurface* const surface =
-        Dx9VideoSurface::ResolveHostSurface(device_, picture.resource, picture.subresource);
+        Dx9VideoSurface::ResolveHostSurface(device_, picture_.resource, picture_.subresource);
     if (!surface) return Status::Failed;
     mirror_.Begin(*surface);
     if (const Status status = plane_.CreateForHost(surface->GetFormat()); status != Status::Ok) return status;
     usesPlane_ = true;
-    SetPlace(picture);
+    SetPlace(picture_);
     plane_.AcquireNext(backBuffer_);
-    plane_.SetSourceId(displaySource);
-    SetColorKeys(picture);
-    const Status status = Present(backBuffer_, true, picture.resource, picture.subresource);
+    plane_.SetSourceId(displaySource_);
+    SetColorKeys(picture_);
+    const Status status = Present(backBuffer_, true, picture_.resource, picture_.subresource);
     if (status != Status::Ok) return status;
     return plane_.Show(backBuffer_) == Answer::Done ? Status::Ok : Status::Failed;
 }
@@ -87,8 +93,9 @@ Status Dx9Overlay::Show(uint32_t displaySource, const HostOverlayPicture& pictur
 Status Dx9Overlay::Update(const HostOverlayPicture& picture) {
     DispatcherOf(device_).FlushEventsOf(device_);
     // Until the display lets go of the plane, the picture ends where the display did.
-    if (IsBeyondPlane(picture)) plane_.Hide();
-    if (!plane_.IsShown()) return Show(displaySource_, picture);
+    if (IsBeyondPlane(picture)) Hide();
+    if (!usesPlane_) return Show(displaySource_, picture);
+    picture_ = picture;
     const std::array last{destination_, source_};
     SetPlace(picture);
     isMoved_ |= last != std::array{destination_, source_};
@@ -98,6 +105,9 @@ Status Dx9Overlay::Update(const HostOverlayPicture& picture) {
 }
 
 Status Dx9Overlay::Flip(HostHandle resource, uint32_t subresource, uint32_t fields) {
+    picture_.resource = resource;
+    picture_.subresource = subresource;
+    if (!usesPlane_) return Show(displaySource_, picture_);
     size_t next = backBuffer_;
     const bool isNext = plane_.AcquireNext(next);
     // No buffer holds anything at a new place. If none is free, the last picture gives way there, unless the

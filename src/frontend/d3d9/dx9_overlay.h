@@ -39,6 +39,8 @@ public:
     bool Hide();
 
 private:
+    /// Shows `picture_`.
+    Status Begin();
     /// Whether the picture's new place lies on a part of the displays that they didn't have before.
     bool IsBeyondPlane(const HostOverlayPicture& picture) const;
     /// The one that is shown, as far as it lies on the display.
@@ -53,8 +55,9 @@ private:
     DisplayPlane& plane_;
     OverlayFrames frames_;
     OverlayMirror& mirror_;
-    bool usesPlane_ = false;
+    bool usesPlane_ = false;  ///< not while a display that changed has no room for the film
     uint32_t displaySource_ = 0;
+    HostOverlayPicture picture_;  ///< the last one
     SurfaceRect destination_;
     SurfaceRect source_;
     size_t backBuffer_ = 0;  ///< with the last picture

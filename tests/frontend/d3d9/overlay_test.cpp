@@ -370,6 +370,23 @@ TEST(Overlay, FillsDisplaysThatGrowAndTurn) {
     }
 }
 
+/// The display has let go of the old surfaces by then.
+TEST(Overlay, ComesBackWithAPictureWhenThereIsRoomOnADisplayThatGrew) {
+    constexpr int32_t kWide = 800, kHigh = 600;
+    const std::array<std::byte, 1024> data{};
+    Player player;
+    ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
+    player.bed.bed.ConnectDisplays({{kWide, kHigh, 32, 60, false}});
+    player.bed.bed.Entries().PostEvent(&player.bed.device, HostEvent::Displays, data.data());
+    player.bed.bed.faults.Fail(Callback::CreateResource, 1000);
+    EXPECT_EQ(player.Move(2, {0, 0, kWide, kHigh}), kFailed);
+    EXPECT_EQ(player.Flip(3), kFailed);
+    player.bed.bed.faults = {};
+    EXPECT_EQ(player.Flip(4), kOk);
+    EXPECT_EQ(player.ScreenAt(kWide - 1, kHigh - 1), Player::Pixel(4, kWidth - 1, kHeight - 1));
+    EXPECT_EQ(player.Destroy(), kOk);
+}
+
 TEST(Overlay, ShowsAllFormatsThatItOffers) {
     constexpr uint32_t kOverlay = 1u << 26;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
