@@ -85,16 +85,23 @@ void H264Memory::Apply(const h264::MarkingCommand& command, const Newcomer& pict
                    [](const Reference& reference) { return static_cast<int32_t>(reference.frameNum); });
             break;
         case kKeep: {
-            // The second field of a frame follows the first one to the same index.
-            const auto isNamed = [&](const Reference& reference) {
-                return number(reference) == shortTerm.frame &&
-                       (!reference.longTerm || reference.frameNum == command.second);
+            // The second field of a frame follows the first one to the same index. A picture that is there
+            // already may have had the same number.
+            const auto find = [&](bool longTerm) {
+                return std::ranges::find_if(references_, [&](const Reference& reference) {
+                    return reference.longTerm == longTerm && number(reference) == shortTerm.frame &&
+                           (!longTerm || reference.frameNum == command.second);
+                });
             };
-            forgetLongTerm([&](const Reference& r) { return r.frameNum == command.second && !isNamed(r); });
-            const auto named = std::ranges::find_if(references_, isNamed);
-            if (named == references_.end()) break;
-            named->longTerm = true;
-            named->frameNum = command.second;
+            auto named = find(false);
+            if (named == references_.end()) named = find(true);
+            const size_t kept = named == references_.end() ? SIZE_MAX : named->picture;
+            if (kept != SIZE_MAX) {
+                named->longTerm = true;
+                named->frameNum = command.second;
+            }
+            forgetLongTerm(
+                [&](const Reference& r) { return r.frameNum == command.second && r.picture != kept; });
             break;
         }
         case kForgetLongTermFrom:

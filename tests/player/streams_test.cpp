@@ -12,6 +12,7 @@
 #include "simulator/gpu/engines/message_view.h"
 #include "simulator/gpu/engines/test_picture.h"
 #include "simulator/player/clip_file.h"
+#include "simulator/player/h264_memory.h"
 #include "simulator/player/split_calls.h"
 
 namespace mmd::streams_test {
@@ -186,6 +187,25 @@ TEST(Streams, MayBeEnteredAtEachPicture) {
             entries.insert(first);
         }
         EXPECT_EQ(entries, test.entries);
+    }
+}
+
+/// Numbers of frames come again while an old one is still kept.
+TEST(Streams, MayKeepTwoPicturesOfOneNumberForLong) {
+    constexpr uint32_t kNumbers = 16, kPlace = 0;
+    sim::h264::SequenceSet sequence;
+    sequence.referenceFrames = 4;
+    sim::H264Memory memory;
+    for (uint32_t frame = 0; frame < 2 * kNumbers; ++frame) {
+        sim::h264::SliceHeader slice;
+        slice.frameNum = frame % kNumbers;
+        if (slice.frameNum == 3) slice.marking = {{sim::h264::MarkingCommand::kKeep, 0, kPlace}};
+        memory.Take({frame, frame == 0, 3, {}}, slice, sequence);
+        const auto kept = std::ranges::find(memory.References(), true, &sim::H264Memory::Reference::longTerm);
+        if (frame < 3) continue;
+        ASSERT_NE(kept, memory.References().end());
+        EXPECT_EQ(kept->picture, frame < kNumbers + 3 ? 2 : kNumbers + 2) << frame;
+        EXPECT_EQ(kept->frameNum, kPlace);
     }
 }
 
