@@ -246,6 +246,7 @@ std::optional<SliceHeader> ReadSliceHeader(ByteView unit, const SequenceSet& seq
         slice.bottomField = in.Flag();
     }
     if (idr) slice.idrId = in.Unsigned();
+    slice.order = in.Position();
     if (sequence.orderCountType == 0) {
         slice.orderCountLsb = in.Bits(sequence.log2MaxOrderCountLsbMinus4 + 4);
         if (picture.orderPresent && !slice.field) slice.deltaOrderBottom = in.Signed();
@@ -253,6 +254,7 @@ std::optional<SliceHeader> ReadSliceHeader(ByteView unit, const SequenceSet& seq
         slice.deltaOrder[0] = in.Signed();
         if (picture.orderPresent && !slice.field) slice.deltaOrder[1] = in.Signed();
     }
+    slice.afterOrder = in.Position();
     if (picture.redundantCountPresent) slice.redundantCount = in.Unsigned();
 
     const bool bipredictive = slice.type % 5 == 1;
@@ -270,6 +272,49 @@ std::optional<SliceHeader> ReadSliceHeader(ByteView unit, const SequenceSet& seq
     if (header.referenceIdc != 0) ReadMarking(in, idr, slice);
     if (in.Overrun()) return {};
     return slice;
+}
+
+void AppendWithOrderCounts(ByteList& stream, ByteView unit, const std::array<int32_t, 2>& orderCounts,
+                           const SequenceSet& sequence, PictureSet& picture) {
+    const auto slice = ReadSliceHeader(unit, sequence, picture);
+    if (!slice) return;
+    const ByteList payload = Unescape(unit);
+    BitReader start(payload);
+    start.Skip(8);
+    start.Unsigned();
+    start.Unsigned();
+    const size_t beforeSet = start.Position();
+    start.Unsigned();
+    const size_t behindSet = start.Position();
+
+    const auto difference = static_cast<int32_t>(int64_t{orderCounts[1]} - orderCounts[0]);
+    const auto write = [&](uint32_t set, bool addsRedundantCount) {
+        BitWriter out;
+        BitReader in(payload);
+        out.Copy(in, beforeSet);
+        out.Unsigned(set);
+        in.Skip(behindSet - beforeSet);
+        out.Copy(in, slice->order - behindSet);
+        out.Signed(orderCounts[slice->bottomField]);
+        if (!slice->field) out.Signed(difference);
+        if (addsRedundantCount) out.Unsigned(0);
+        return out;
+    };
+    // Numbers take up an odd count of bits, so one more of them makes any difference even.
+    const bool isOdd = (write(0, false).Position() - slice->afterOrder) % 2 != 0;
+    const bool addsRedundantCount = isOdd && !picture.redundantCountPresent;
+    BitWriter out;
+    for (const uint32_t set : {0u, 1u, 3u, 7u}) {
+        picture.id = set;
+        out = write(set, addsRedundantCount);
+        if ((out.Position() - slice->afterOrder) % 8 == 0) break;
+    }
+    picture.orderPresent = true;
+    picture.redundantCountPresent |= addsRedundantCount;
+    BitReader rest(payload);
+    rest.Skip(slice->afterOrder);
+    out.Copy(rest, 8 * payload.size() - slice->afterOrder);
+    AppendUnit(stream, out.Bytes());
 }
 
 void WriteSequenceSet(ByteList& stream, const SequenceSet& set,

@@ -101,6 +101,9 @@ struct SliceHeader {
     bool longTermIdr = false;
     std::vector<MarkingCommand> marking;  // empty: the oldest short-term picture makes room
 
+    /// Bit positions in the unit's payload: of all that is said of order counts, and behind that.
+    size_t order = 0, afterOrder = 0;
+
     bool IsIntra() const { return type % 5 == 2 || type % 5 == 4; }
 };
 
@@ -116,6 +119,12 @@ uint32_t ReadPictureSetId(ByteView unit);
 /// Nothing when the unit ends too early.
 std::optional<SliceHeader> ReadSliceHeader(ByteView unit, const SequenceSet& sequence,
                                            const PictureSet& picture);
+
+/// Appends a slice of a stream whose order counts are of type 1. Instead of what its sequence set says of
+/// them, the slice tells its own, for a set without cycles. What lies behind its header keeps its place in
+/// its byte, as samples may begin with one; for that it names another picture set, which `picture` becomes.
+void AppendWithOrderCounts(ByteList& stream, ByteView unit, const std::array<int32_t, 2>& orderCounts,
+                           const SequenceSet& sequence, PictureSet& picture);
 
 /// Append a whole unit, start code included. `writeUsability` adds what a sequence set tells of time, colours
 /// and buffers.

@@ -209,6 +209,76 @@ TEST(Streams, MayKeepTwoPicturesOfOneNumberForLong) {
     }
 }
 
+/// Two grey pictures and one between them, mixed of both as it lies at a quarter of the way. Only the
+/// sequence set tells that, or slices help.
+ByteList CodeInCycles(bool slicesTell) {
+    constexpr uint32_t kBlocks = 16, kMain = 77, kLevel10 = 10, kStored = 25, kStoredInP = 30;
+    ByteList stream;
+    sim::BitWriter out;
+    const auto close = [&] {
+        out.Close();
+        sim::AppendUnit(stream, out.Bytes());
+        out = {};
+    };
+    out.Bits(0x67 << 24 | kMain << 16 | kLevel10, 32);
+    for (const uint32_t value : {0, 0, 1}) out.Unsigned(value);  // counts of type 1
+    out.Flag(!slicesTell);
+    out.Signed(-6);  // for a picture to which no other refers
+    out.Signed(0);
+    out.Unsigned(1);
+    out.Signed(8);  // from one reference picture to the next
+    out.Unsigned(2);
+    out.Flag(false);
+    for (int side = 0; side < 2; ++side) out.Unsigned(3);
+    out.Bits(0b1100, 4);
+    close();
+    out.Bits(0x68, 8);
+    out.Bits(0b1100'1110, 8);
+    out.Bits(0b10'111'000, 8);  // weights follow from the order
+    close();
+
+    const auto begin = [&](uint32_t unit, uint32_t type, uint32_t frameNum, int32_t difference) {
+        out.Bits(unit, 8);
+        for (const uint32_t value : {0u, type, 0u}) out.Unsigned(value);
+        out.Bits(frameNum, 4);
+        if (frameNum == 0) out.Unsigned(0);
+        if (slicesTell) out.Signed(difference);
+    };
+    const auto store = [&](uint32_t type, uint32_t luma) {
+        for (uint32_t block = 0; block < kBlocks; ++block) {
+            if (type == kStoredInP) out.Unsigned(0);
+            out.Unsigned(type);
+            while (out.Position() % 8 != 0) out.Flag(false);
+            for (int i = 0; i < 256; ++i) out.Bits(luma, 8);
+            for (int i = 0; i < 128; ++i) out.Bits(128, 8);
+        }
+        close();
+    };
+    begin(0x65, 7, 0, 0);
+    out.Bits(0b001, 3);
+    store(kStored, 50);
+    begin(0x61, 5, 1, 4);
+    out.Bits(0b0001, 4);
+    store(kStoredInP, 210);
+    begin(0x01, 6, 2, 1);
+    out.Bits(0b10001, 5);
+    out.Unsigned(kBlocks);
+    close();
+    return stream;
+}
+
+TEST(Streams, MayCountInCycles) {
+    for (const bool slicesTell : {false, true}) {
+        const sim::Clip clip = sim::OpenClip("cycles.h264", CodeInCycles(slicesTell));
+        Testbed bed;
+        const std::vector<sim::Frame> frames = ClipPlayer(bed.OpenDx9(), clip).Play();
+        ASSERT_EQ(frames.size(), 3u);
+        EXPECT_EQ(frames[0].planes[0][0], 50);
+        EXPECT_EQ(frames[1].planes[0][0], 90);
+        EXPECT_EQ(frames[2].planes[0][0], 210);
+    }
+}
+
 /// Conferences send each picture in several sizes, of which viewers see the last one that they get.
 TEST(Streams, ShowOnePictureOfAPacket) {
     constexpr const char* kName = "vp9_sizes.vp9";

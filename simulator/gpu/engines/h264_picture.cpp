@@ -83,7 +83,6 @@ std::optional<std::string> FindObstacle(const h264::SequenceSet& sequence, ByteV
     if (bits != 8) return "the engine decodes no H.264 with " + std::to_string(bits) + " bits";
     if (sequence.chromaFormat > 1) return "the engine decodes only grey and 4:2:0 pictures of H.264";
     if (ReadU8(record, kSliceGroupsMinus1) != 0) return "the engine knows no slice groups";
-    if (sequence.orderCountType == 1) return "the engine can't count the order of pictures in cycles";
     if (sequence.widthInMbs == 0 || sequence.heightInMapUnits == 0) return "the picture has no size";
     return {};
 }
@@ -150,7 +149,7 @@ std::optional<PlanarPicture> H264Picture::Decode(const MessageView& message, Byt
     if (slice->field && !isSecondField) firstField_ = {surface, fields};
     // The decoder also gets what can't be right, to know which pictures the stream goes on with.
     const bool isComplete = CheckReferences(record, complaints);
-    const bool isDecoded = Run(sequence, ReadH264Picture(record), slices, isSecondField);
+    const bool isDecoded = Run(sequence, ReadH264Picture(record), record, slices, isSecondField);
     if (!isDecoded || !isComplete) {
         complaints.damage = isComplete ? program_.Trouble() : kLacksReference;
         decoded_.erase(surface);
@@ -214,26 +213,35 @@ void H264Picture::Remember(ByteView record, const h264::SliceHeader& slice, uint
     for (int32_t& order : known.order) order -= first;
 }
 
-bool H264Picture::Run(const h264::SequenceSet& sequence, h264::PictureSet set,
+bool H264Picture::Run(const h264::SequenceSet& sequence, const h264::PictureSet& set, ByteView record,
                       const std::vector<ByteView>& slices, bool isSecondField) {
-    ByteList input, bytes;
-    h264::WriteSequenceSet(bytes, sequence);
+    // Only applications know the cycles in which some streams count.
+    constexpr uint32_t kInCycles = 1;
+    h264::SequenceSet plain = sequence;
+    plain.deltaOrderAlwaysZero = false;
+    ByteList input, bytes, data;
+    h264::WriteSequenceSet(bytes, plain);
     if (bytes != sequenceSet_) {
         input = sequenceSet_ = bytes;
         pictureSets_.clear();
     }
     for (ByteView slice : slices) {
+        h264::PictureSet own = set;
+        own.id = h264::ReadPictureSetId(slice);
+        if (sequence.orderCountType == kInCycles) {
+            const std::array orderCounts{ReadI32(record, kOrderCounts), ReadI32(record, kOrderCounts + 4)};
+            h264::AppendWithOrderCounts(data, slice, orderCounts, sequence, own);
+        } else {
+            data.insert(data.end(), {std::byte{0}, std::byte{0}, std::byte{1}});
+            data.insert(data.end(), slice.begin(), slice.end());
+        }
         bytes.clear();
-        set.id = h264::ReadPictureSetId(slice);
-        h264::WritePictureSet(bytes, set);
-        if (bytes == pictureSets_[set.id]) continue;
-        pictureSets_[set.id] = bytes;
+        h264::WritePictureSet(bytes, own);
+        if (bytes == pictureSets_[own.id]) continue;
+        pictureSets_[own.id] = bytes;
         input.insert(input.end(), bytes.begin(), bytes.end());
     }
-    for (ByteView slice : slices) {
-        input.insert(input.end(), {std::byte{0}, std::byte{0}, std::byte{1}});
-        input.insert(input.end(), slice.begin(), slice.end());
-    }
+    input.insert(input.end(), data.begin(), data.end());
     images_ = program_.Decode({.kind = DecoderRequest::H264Picture, .isSecondField = isSecondField}, input);
     if (images_.size() == 1) return true;
     sequenceSet_.clear();

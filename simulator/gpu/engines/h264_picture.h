@@ -34,8 +34,8 @@ private:
     /// False when a picture is missing, which is no fault of the message.
     bool CheckReferences(ByteView record, Complaints& complaints) const;
     void Remember(ByteView record, const h264::SliceHeader& slice, uint8_t fields);
-    bool Run(const h264::SequenceSet& sequence, h264::PictureSet set, const std::vector<ByteView>& slices,
-             bool isSecondField);
+    bool Run(const h264::SequenceSet& sequence, const h264::PictureSet& set, ByteView record,
+             const std::vector<ByteView>& slices, bool isSecondField);
 
     DecoderProgram program_;
     ByteList sequenceSet_;                      // the sets as the decoder has them
