@@ -52,6 +52,14 @@ ByteList BytesOf(const auto& records) {
 }
 ByteList BytesOfOne(const auto& record) { return BytesOf(std::span(&record, 1)); }
 
+/// Of a picture in slices.
+PictureBuffers BuffersOf(const auto& records) {
+    return {{BufferKind::Parameters, BytesOfOne(records.parameters)},
+            {BufferKind::Matrices, BytesOfOne(records.matrices)},
+            {BufferKind::Bitstream, records.bitstream},
+            {BufferKind::SliceControl, BytesOf(records.slices)}};
+}
+
 /// Surfaces consist of whole pairs of rows and columns.
 Clip::Picture Place(const PlannedPicture& place, uint32_t width, uint32_t height, PictureBuffers buffers) {
     return {place, width + width % 2, height + height % 2, width, height, std::move(buffers)};
@@ -85,12 +93,8 @@ Clip OpenH264(ByteView stream) {
         const H264Records records = DescribePicture(film, clip.pictures.size());
         const h264::SequenceSet& sequence = picture.sequence;
         ExpectSamples(sequence, 8, true);
-        clip.pictures.push_back(Crop(Place(picture, sequence.Width(), sequence.Height(),
-                                           {{BufferKind::Parameters, BytesOfOne(records.parameters)},
-                                            {BufferKind::Matrices, BytesOfOne(records.matrices)},
-                                            {BufferKind::Bitstream, records.bitstream},
-                                            {BufferKind::SliceControl, BytesOf(records.slices)}}),
-                                     sequence));
+        clip.pictures.push_back(
+            Crop(Place(picture, sequence.Width(), sequence.Height(), BuffersOf(records)), sequence));
     }
     return clip;
 }
@@ -105,12 +109,8 @@ Clip OpenHevc(ByteView stream) {
         const HevcRecords records = DescribePicture(film, clip.pictures.size());
         const hevc::SequenceSet& sequence = picture.sequence;
         ExpectSamples(sequence, clip.stream.format == kP010 ? 10 : 8);
-        clip.pictures.push_back(Crop(Place(picture, sequence.width, sequence.height,
-                                           {{BufferKind::Parameters, BytesOfOne(records.parameters)},
-                                            {BufferKind::Matrices, BytesOfOne(records.matrices)},
-                                            {BufferKind::Bitstream, records.bitstream},
-                                            {BufferKind::SliceControl, BytesOf(records.slices)}}),
-                                     sequence));
+        clip.pictures.push_back(
+            Crop(Place(picture, sequence.width, sequence.height, BuffersOf(records)), sequence));
     }
     return clip;
 }

@@ -8,6 +8,17 @@
 namespace mmd::banked_fragment_mask_test {
 namespace {
 
+PixelSurface SurfaceOf(const FragmentMaskLayout& layout) {
+    return {.bpp = std::bit_ceil(layout.format.bits),
+            .pitch = layout.pitch,
+            .height = layout.height,
+            .numSlices = layout.depth,
+            .numSamples = layout.format.samples,
+            .tileMode = layout.tileMode,
+            .tileType = TileType::Thin,
+            .tileInfo = layout.tileInfo};
+}
+
 class FragmentMask : public testing::TestWithParam<EngineCase> {};
 
 TEST_P(FragmentMask, EachSampleHasItsOwnPlace) {
@@ -34,14 +45,7 @@ TEST_P(FragmentMask, EachSampleHasItsOwnPlace) {
         ASSERT_GE(layout.pitch, input.width);
         ASSERT_GE(layout.height, input.height);
 
-        const PixelSurface mask{.bpp = std::bit_ceil(layout.format.bits),
-                                .pitch = layout.pitch,
-                                .height = layout.height,
-                                .numSlices = layout.depth,
-                                .numSamples = layout.format.samples,
-                                .tileMode = layout.tileMode,
-                                .tileType = TileType::Thin,
-                                .tileInfo = layout.tileInfo};
+        const PixelSurface mask = SurfaceOf(layout);
         const bool mayCollide = layout.tileInfo.pipeConfig == 8 || layout.tileInfo.pipeConfig == 15;
         if (mayCollide && !engine.OpenTiledSurface(mask)) continue;
         for (int i = 0; i < 10; ++i) {
@@ -89,14 +93,7 @@ TEST(FragmentMaskPlaces, StayWhereTheyAre) {
                                                                  .resolved = true},
                                                                 layout),
                   AddressingStatus::Success);
-        const PixelSurface mask{.bpp = std::bit_ceil(layout.format.bits),
-                                .pitch = layout.pitch,
-                                .height = layout.height,
-                                .numSlices = layout.depth,
-                                .numSamples = layout.format.samples,
-                                .tileMode = layout.tileMode,
-                                .tileType = TileType::Thin,
-                                .tileInfo = layout.tileInfo};
+        const PixelSurface mask = SurfaceOf(layout);
         constexpr ElementCoord kPlaces[] = {
             {.x = 13, .y = 6}, {.x = 201, .y = 77}, {.x = 299, .y = 199, .z = 1}};
         for (size_t i = 0; i < 3; ++i) {

@@ -11,6 +11,7 @@
 #include "services/bytes.h"
 #include "support/failing_heap.h"
 #include "tests/capability/capability_files.h"
+#include "tests/capability/engine_computer.h"
 #include "tests/capability/panel_computer.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/stabilize/path_settings.h"
@@ -151,13 +152,7 @@ TEST(ControlPanel, Direct3D11DeinterlacesAsTheApplicationAndTheUserWant) {
         SCOPED_TRACE(chip.family);
         Computer computer(
             {.chip = chip, .settings = {{"QMXNextVideoSettings_NA", "1"}, {"CmStrategyDecision", "3"}}});
-        Dx11StreamDescriptor film;
-        film.enabledCount = film.streamTotal = 1;
-        film.streams[0] = {.isEnabled = true,
-                           .source = {0, 0, 1920, 1080},
-                           .format = SurfaceFormat::NV12,
-                           .deinterlaceMode = 8,
-                           .isInterlaced = true};
+        const Dx11StreamDescriptor film = FilmOfFields(8);
         const auto methodOf = [&] {
             computer.adapter.Quality().SetStreamInfoDX11(computer.device, film);
             computer.adapter.Quality().SelectStreamModes(0);

@@ -26,6 +26,18 @@ inline StreamDescriptor Picture(uint32_t width, uint32_t height, uint32_t deinte
     return streams;
 }
 
+/// A Direct3D 11 blit of one interlaced film.
+inline Dx11StreamDescriptor FilmOfFields(uint32_t deinterlaceMode) {
+    Dx11StreamDescriptor film;
+    film.enabledCount = film.streamTotal = 1;
+    film.streams[0] = {.isEnabled = true,
+                       .source = {0, 0, 1920, 1080},
+                       .format = SurfaceFormat::NV12,
+                       .deinterlaceMode = deinterlaceMode,
+                       .isInterlaced = true};
+    return film;
+}
+
 /// A computer whose kernel-mode driver remembers the clocks that it was asked for.
 struct EngineComputer {
     using Clocks = std::vector<std::array<uint32_t, 4>>;

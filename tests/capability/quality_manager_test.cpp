@@ -472,13 +472,8 @@ TEST(QualityManager, FollowsThePowerAfterMemoryRanOut) {
 
 TEST(QualityManager, DeinterlacesWideColorsInOneWayWhileTextsComeAndGo) {
     Computer computer({.chip = sim::kChip142, .settings = {{"CmStrategyDecision", "3"}}});
-    Dx11StreamDescriptor film;
-    film.streams[0] = {.isEnabled = true,
-                       .source = {0, 0, 1920, 1080},
-                       .format = SurfaceFormat::NV12,
-                       .deinterlaceMode = 64,
-                       .isInterlaced = true,
-                       .isBt2020 = true};
+    Dx11StreamDescriptor film = FilmOfFields(64);
+    film.streams[0].isBt2020 = true;
     for (const uint32_t streams : {1u, 1u, 2u, 2u, 1u}) {
         film.enabledCount = film.streamTotal = streams;
         film.streams[1].isEnabled = streams == 2;

@@ -312,14 +312,7 @@ TEST(UseCaseEngine, KeepsClocksLowWhereDirect3D11OnlyJoinsFields) {
             {.chip = kPlainChip,
              .settings = {{"CmStrategyDecision", "3"}, {"Cm_EnableCMOnDX11", isAllowed}}});
         computer.manager.WithEngine([](CapabilityEngine& engine) { engine.SetDx11VideoQuality(true); });
-        Dx11StreamDescriptor film;
-        film.enabledCount = film.streamTotal = 1;
-        film.streams[0] = {.isEnabled = true,
-                           .source = {0, 0, 1920, 1080},
-                           .format = SurfaceFormat::NV12,
-                           .deinterlaceMode = 8,
-                           .isInterlaced = true};
-        computer.manager.SetStreamInfoDX11(computer.device, film);
+        computer.manager.SetStreamInfoDX11(computer.device, FilmOfFields(8));
         EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 8u);
         EXPECT_EQ(computer.SentClocks().empty(), *isAllowed == '0');
     }

@@ -68,4 +68,18 @@ inline Span FindElement(const PicturePlace& place, const Texture& image, const S
     return {element(at.x[0], image.Width()), element(at.y[0], image.Height()), span.count};
 }
 
+/// Bytes of a line, up to before the last.
+struct ByteSpan {
+    uint32_t first = 0;
+    uint32_t last = 0;
+    uint32_t y = 0;
+};
+/// The same where four of a line's `width` bytes make an element.
+inline ByteSpan FindBytes(const PicturePlace& place, const Texture& image, const Span& span, uint32_t width) {
+    constexpr uint32_t kBytes = 4;
+    const Span from = FindElement(place, image, span);
+    const uint32_t first = kBytes * from.x;
+    return {first, std::min(first + kBytes * span.count, width), from.y};
+}
+
 }  // namespace sim

@@ -223,16 +223,14 @@ public:
     }
 
     void operator()(const Span& span) const {
-        const Span from = FindElement(place_, named_, span);
-        const uint32_t first = kPixels * from.x;
-        const uint32_t last = std::min(first + kPixels * span.count, source_.Width());
-        uint8_t* const out = target_[span.y] + kPixels * size_t{span.x};
+        const auto [first, last, y] = FindBytes(place_, named_, span, source_.Width());
         if (first >= last) return;
+        uint8_t* const out = target_[span.y] + kPixels * size_t{span.x};
         const uint32_t count = last - first;
-        const uint8_t* const pixels = source_[from.y] + first;
-        const Surroundings around(source_, first, from.y, count, RestoringWeights(look_.softness));
+        const uint8_t* const pixels = source_[y] + first;
+        const Surroundings around(source_, first, y, count, RestoringWeights(look_.softness));
         std::array<float, Surroundings::kMost> own{};
-        if (limits_.amount.own > 0) own = Surroundings(source_, first, from.y, count, kOwn).lost;
+        if (limits_.amount.own > 0) own = Surroundings(source_, first, y, count, kOwn).lost;
         for (uint32_t i = 0; i < count; ++i)
             out[i] = Enhance(pixels[i], {FadeRounding(around.lost[i], look_.softness), own[i]},
                              WithoutNoise(pixels[i], around.least[i], around.most[i], look_.noise), limits_);

@@ -209,11 +209,8 @@ public:
 
     void operator()(const Span& span) const {
         constexpr uint32_t kBytes = 4;
-        const Span from = FindElement(place_, *named_, span);
-        const uint32_t first = kBytes * from.x,
-                       last = std::min(first + kBytes * span.count, present_.Width());
+        const auto [first, last, y] = FindBytes(place_, *named_, span, present_.Width());
         if (first >= last) return;
-        const int64_t y = from.y;
         MissingLine missing = FindMissing(present_, previous_, next_, y, isOdd_);
         if (NeedsMotion(kMethod)) missing.newMap = newMap_[y];
         if (kMethod == Method::MapOnly) return Fill<kMethod>(missing, first, last);
@@ -257,11 +254,8 @@ public:
 
     void operator()(const Span& span) const {
         constexpr uint32_t kBytes = 4;
-        const Span from = FindElement(place_, *named_, span);
-        const uint32_t first = kBytes * from.x,
-                       last = std::min(first + kBytes * span.count, present_.Width());
+        const auto [first, last, y] = FindBytes(place_, *named_, span, present_.Width());
         if (first >= last) return;
-        const int64_t y = from.y;
         const bool isOwn = span.y % 2 == (isOdd_ ? 1 : 0);
         const int64_t shift = int64_t{kBytes} * span.x - first;
         MissingLine missing = FindMissing(present_, previous_, next_, y, isOdd_);

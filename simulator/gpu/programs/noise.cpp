@@ -323,10 +323,9 @@ public:
           place_(a.PlaceOf(0)) {}
 
     void operator()(const Span& span) const {
-        const Span from = FindElement(place_, named_, span);
-        const uint32_t first = 4 * from.x, last = std::min(first + 4 * span.count, current_.Width());
+        const auto [first, last, y] = FindBytes(place_, named_, span, current_.Width());
         if (first >= last) return;
-        filter_.Run(from.y, first, last, target_[span.y]);
+        filter_.Run(y, first, last, target_[span.y]);
         if (kKeepsHistory)
             std::copy(target_[span.y] + first, target_[span.y] + last, history_[span.y] + first);
     }

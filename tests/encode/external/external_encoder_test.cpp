@@ -43,6 +43,14 @@ struct Bridge {
         return Call(3, wanted.Address(), &session) == 0 ? session : 0;
     }
 
+    /// Four dwords for the engine.
+    ApplicationRecord Submission() const {
+        ApplicationRecord submission(24);
+        submission.Put(0, commands.data()).Put(8, static_cast<uint32_t>(sizeof(commands)));
+        return submission;
+    }
+
+    const std::array<uint32_t, 4> commands{1, 2, 3, 4};
     sim::Testbed bed;
     GpuDevice& device;
     std::unique_ptr<InterfaceHandler> bridge = InterfaceHandler::Create(device, 201);
@@ -57,10 +65,9 @@ TEST(ExternalEncoder, PassesCommandsOnAndTellsWhenTheyAreDone) {
     OwnedSurface picture;
     ASSERT_EQ(CreateSurface(bridge.device, picture, 64, 32, SurfaceFormat::NV12), Status::Ok);
     VideoSurface* const surfaces[] = {picture.get()};
-    const std::array<uint32_t, 4> commands{1, 2, 3, 4};
     const std::array<uint32_t, 6> resource{0, 0, 0, 0, 77, 5};
-    ApplicationRecord submission(24);
-    submission.Put(0, commands.data()).Put(8, 16u).Put(12, 1u).Put(16, resource.data());
+    ApplicationRecord submission = bridge.Submission();
+    submission.Put(12, 1u).Put(16, resource.data());
     const auto* const handle = reinterpret_cast<const void*>(session);
     for (uint64_t i = 1; i <= 12; ++i) {
         ASSERT_EQ(bridge.Call(5, handle, submission.Address(), surfaces), 0u);
@@ -90,9 +97,7 @@ TEST(ExternalEncoder, TellsNothingAsDoneBeforeItIs) {
         std::atomic<uint64_t> done = 0;
         const uint64_t session = bridge.Open(done);
         ASSERT_NE(session, 0u);
-        const std::array<uint32_t, 4> commands{1, 2, 3, 4};
-        ApplicationRecord submission(24);
-        submission.Put(0, commands.data()).Put(8, 16u);
+        ApplicationRecord submission = bridge.Submission();
         bridge.bed.gpu.Hold();
         ASSERT_EQ(bridge.Call(5, reinterpret_cast<const void*>(session), submission.Address()), 0u);
         encode_test::AwaitCount(done, 1);
@@ -108,9 +113,7 @@ TEST(ExternalEncoder, AsksAgainWhatIsDoneWhereTheHostRefuses) {
     std::atomic<uint64_t> done = 0;
     const uint64_t session = bridge.Open(done);
     ASSERT_NE(session, 0u);
-    const std::array<uint32_t, 4> commands{1, 2, 3, 4};
-    ApplicationRecord submission(24);
-    submission.Put(0, commands.data()).Put(8, 16u);
+    ApplicationRecord submission = bridge.Submission();
     bridge.bed.faults.Fail(sim::Callback::LockAllocation, 3, 1);  // behind that of who writes the commands
     ASSERT_EQ(bridge.Call(5, reinterpret_cast<const void*>(session), submission.Address()), 0u);
     encode_test::AwaitCount(done, 1);
@@ -127,9 +130,8 @@ TEST(ExternalEncoder, LosesNoNoticeWhenMemoryRunsShort) {
         std::atomic<uint64_t> done = 0;
         const uint64_t session = bridge.Open(done);
         ASSERT_NE(session, 0u);
-        const std::array<uint32_t, 4> commands{1, 2, 3, 4};
-        ApplicationRecord submission(24), command(24, {{0, 5}});
-        submission.Put(0, commands.data()).Put(8, 16u);
+        ApplicationRecord submission = bridge.Submission();
+        ApplicationRecord command(24, {{0, 5}});
         command.Put(8, session).Put(16, submission.Address());
         const size_t before = bridge.bed.journal.submissions.size();
         {
