@@ -4,6 +4,7 @@
 #include "encode/newer/settings/h264_properties.h"
 #include "player/film.h"
 #include "simulator/bitstream/h264_syntax.h"
+#include "simulator/bitstream/mpeg2_syntax.h"
 #include "simulator/bitstream/nal_units.h"
 #include "simulator/player/property_encoder.h"
 
@@ -139,6 +140,112 @@ TEST(Fields, OfH264ReferToEachOther) {
     film.clip = sim::OpenClip("fields.h264", coder.stream);
     film.clip.stream.report = {};  // marks bottom fields
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146}) {
+        sim::Testbed bed({.chip = chip});
+        ExpectFilm(bed.OpenDx9(), film);
+        ExpectFilm(bed.OpenDx11(), film);
+    }
+}
+
+/// The luma of a field's left and right half; colours are grey.
+struct Halves {
+    uint32_t left, right;
+};
+
+/// Codes MPEG-2 fields whose blocks have one luma each, or that of earlier fields.
+class Mpeg2FieldCoder {
+public:
+    using Structure = sim::mpeg2::Structure;
+    using PictureType = sim::mpeg2::PictureType;
+
+    Mpeg2FieldCoder() {
+        sim::mpeg2::Write(stream, sim::mpeg2::Sequence{.width = kWidth, .height = kHeight, .matrices = {}});
+        sim::mpeg2::WriteClosedGroup(stream);
+    }
+
+    /// From one half to the other, and from 128 to the first, it changes by 64 to 127.
+    void CodeLuma(Structure structure, uint32_t frame, Halves luma) {
+        Code(structure, PictureType::Intra, frame, [&](sim::BitWriter& out, uint32_t column) {
+            const std::array<uint32_t, 5> values{128, luma.left, luma.left, luma.right, luma.right};
+            const uint32_t last = values[column], value = values[column + 1];
+            out.Flag(true);
+            if (value == last) {
+                out.Bits(0b100, 3);
+            } else {
+                out.Bits(0b111110, 6);
+                out.Bits(value > last ? value - last : value + 127 - last, 7);
+            }
+            out.Bits(0b10, 2);
+            for (int block = 1; block < 4; ++block) out.Bits(0b100'10, 5);
+            for (int block = 4; block < 6; ++block) out.Bits(0b00'10, 4);
+        });
+    }
+    /// Each half has what the top or the bottom field before it shows there.
+    void Predict(Structure structure, uint32_t frame, std::array<bool, 2> fromBottom) {
+        Code(structure, PictureType::Predicted, frame, [&](sim::BitWriter& out, uint32_t column) {
+            out.Bits(0b001'01, 5);
+            out.Flag(fromBottom[column >= kWidth / 32]);
+            out.Bits(0b11, 2);  // no movement
+        });
+    }
+    /// The mean of two fields, one of the frame before and one of the next.
+    void Mix(Structure structure, uint32_t frame, bool isFirstBottom, bool isSecondBottom) {
+        Code(structure, PictureType::Bidirectional, frame, [&](sim::BitWriter& out, uint32_t) {
+            out.Bits(0b10'01, 4);
+            for (const bool isBottom : {isFirstBottom, isSecondBottom}) {
+                out.Flag(isBottom);
+                out.Bits(0b11, 2);
+            }
+        });
+    }
+
+    ByteList stream;
+
+private:
+    void Code(Structure structure, PictureType type, uint32_t frame, auto writeBlock) {
+        sim::mpeg2::Picture picture{.temporalReference = frame, .type = type, .structure = structure};
+        const auto codes = 2 * (static_cast<size_t>(type) - 1);
+        std::fill_n(picture.fCodes.begin(), codes, uint8_t{1});
+        sim::mpeg2::Write(stream, picture);
+        for (uint32_t row = 0; row < kHeight / 32; ++row) {
+            sim::mpeg2::AppendCode(stream, static_cast<sim::mpeg2::StartCode>(sim::mpeg2::kFirstSlice + row));
+            sim::BitWriter out;
+            out.Bits(0b000010, 6);
+            for (uint32_t column = 0; column < kWidth / 16; ++column) {
+                out.Flag(true);
+                writeBlock(out, column);
+            }
+            stream.insert(stream.end(), out.Bytes().begin(), out.Bytes().end());
+        }
+    }
+};
+
+Frame Weave(Halves top, Halves bottom) {
+    Frame frame{kWidth, kHeight, {}};
+    for (uint32_t i = 0; i < kWidth * kHeight; ++i) {
+        const Halves& field = i / kWidth % 2 == 0 ? top : bottom;
+        frame.planes[0].push_back(static_cast<uint16_t>(i % kWidth < kWidth / 2 ? field.left : field.right));
+    }
+    for (const size_t plane : {1, 2}) frame.planes[plane].assign(kWidth * kHeight / 4, 128);
+    return frame;
+}
+
+TEST(Fields, OfMpeg2ReferToEachOther) {
+    using enum sim::mpeg2::Structure;
+    Mpeg2FieldCoder coder;
+    coder.CodeLuma(TopField, 0, {40, 110});
+    coder.CodeLuma(BottomField, 0, {60, 130});
+    coder.CodeLuma(TopField, 2, {200, 120});
+    coder.Predict(BottomField, 2, {false, true});  // its own frame's first field, the last frame's second one
+    coder.Mix(TopField, 1, true, false);
+    coder.Mix(BottomField, 1, false, true);
+    coder.Predict(BottomField, 3, {true, false});
+    coder.Predict(TopField, 3, {false, true});
+
+    Film film;
+    film.frames = {Weave({40, 110}, {60, 130}), Weave({130, 125}, {120, 120}), Weave({200, 120}, {200, 130}),
+                   Weave({200, 120}, {200, 120})};
+    film.clip = sim::OpenClip("fields.m2v", coder.stream);
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip142}) {
         sim::Testbed bed({.chip = chip});
         ExpectFilm(bed.OpenDx9(), film);
         ExpectFilm(bed.OpenDx11(), film);
