@@ -60,7 +60,8 @@ struct ExternalSessionRequest {
     uint32_t engine = 0;  ///< its place in the list
     uint32_t kind = 1;    ///< 1, 2, 4 or 8: one of its parts
     void* context = nullptr;
-    /// Called on a thread of the library's with the number of each submission that is done, from 1 on.
+    /// Called on a thread of the library's with the number of each submission that is done, from 1 on. The call
+    /// that ends the session waits for it, so it mustn't wait for another call.
     void (*onDone)(void* context, uint64_t submission) = nullptr;
 };
 static_assert(sizeof(ExternalSessionRequest) == 24);

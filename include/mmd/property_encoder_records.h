@@ -90,7 +90,8 @@ struct PropertySessionRequest {
 };
 static_assert(sizeof(PropertySessionRequest) == 40 && offsetof(PropertySessionRequest, session) == 32);
 
-/// Called on a thread of the library's whenever a picture is coded.
+/// Called on a thread of the library's whenever a picture is coded. It has to wake whoever polls, not to wait
+/// for another call: the one that ends the session waits for it.
 struct PropertyNotice {
     void* context = nullptr;
     void (*function)(void* context) = nullptr;

@@ -67,8 +67,7 @@ TEST_P(FragmentMask, EachSampleHasItsOwnPlace) {
 INSTANTIATE_TEST_SUITE_P(Engines, FragmentMask, testing::ValuesIn(kEngineCases),
                          [](const auto& test) { return std::string(test.param.name); });
 
-/// Where another implementation, made from scratch, saw them as well. There and back alone, all could be
-/// wrong.
+/// Computed apart from the library: there and back alone, all could be wrong.
 TEST(FragmentMaskPlaces, StayWhereTheyAre) {
     struct Case {
         size_t engine;
