@@ -33,10 +33,10 @@ ClockRequest HeldClocks::Of(const GpuDevice& device, EngineKind engine) const {
     return {};
 }
 
-ClockRequest HeldClocks::Highest(EngineKind engine) const {
+ClockRequest HeldClocks::Highest(EngineKind engine, const GpuDevice* except) const {
     ClockRequest highest;
     for (const Holder& holder : holders_) {
-        if (holder.engine != engine) continue;
+        if (holder.engine != engine || holder.device == except) continue;
         highest.engine = std::max(highest.engine, holder.held.engine);
         highest.memory = std::max(highest.memory, holder.held.memory);
     }

@@ -21,8 +21,8 @@ public:
     /// The same for a device that may be paused, and then gets them later.
     Status Change(GpuDevice& device, EngineKind engine, const ClockRequest& clocks);
     ClockRequest Of(const GpuDevice& device, EngineKind engine) const;
-    /// The highest clocks that a device holds for an engine.
-    ClockRequest Highest(EngineKind engine) const;
+    /// The highest clocks that a device holds for an engine, or another one than `except`.
+    ClockRequest Highest(EngineKind engine, const GpuDevice* except = nullptr) const;
 
     /// The device's films pause, or have ended. It gives its clocks back and remembers them.
     Status Pause(GpuDevice& device);

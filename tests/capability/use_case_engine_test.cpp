@@ -420,5 +420,28 @@ TEST(UseCaseEngine, AsksForClocksOfContexts) {
     }
 }
 
+/// They serve all devices, so a film that pauses takes nothing from another one.
+TEST(UseCaseEngine, KeepsClocksOfContextsForFilmsThatGoOn) {
+    constexpr uint32_t kContextRequest = 0x00C00033;
+    EngineComputer computer(
+        {.chip = kPlainChip, .settings = {{"Cm_EnableContextBasedPowerManagement", "0"}}});
+    GpuDevice& other = *computer.bed.OpenDx9().Library();
+    computer.manager.AddPowerContext(77);
+    const auto clock = [&] { return At<uint32_t>(computer.bed.journal.Last(kContextRequest)->input, 36); };
+    const auto pause = [&](GpuDevice& device) {
+        computer.manager.WithEngine([&](CapabilityEngine& engine) { return engine.PauseClocks(device); });
+    };
+    Show(computer, Picture(1920, 1080, 64));
+    const uint32_t needed = clock();
+    ASSERT_GT(needed, 10000u);
+    computer.manager.SetStreamInfoDX9(other, Picture(1920, 1080, 64));
+    computer.adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &other);
+    pause(other);
+    EXPECT_EQ(clock(), needed);
+    pause(computer.device);
+    EXPECT_EQ(clock(), 0u);
+    computer.manager.RemovePowerContext(77);
+}
+
 }  // namespace
 }  // namespace mmd::use_case_engine_test

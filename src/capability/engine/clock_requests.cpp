@@ -71,10 +71,14 @@ Status ClockRequests::Request(GpuDevice& device, EngineClocks clocks) {
 Status ClockRequests::Send(GpuDevice& device, EngineKind engine, const ClockRequest& request) {
     if (engine != EngineKind::Graphics || (AsksForDevice() && !hasPowerFloor_))
         return adapter_.PowerQueue().RequestSystemClocks(device, request, 0, engine);
-    if (hasPowerFloor_) return SendFloor(device, request != ClockRequest{});
+    // Contexts serve all devices, whose films go on.
+    const ClockRequest others = AsksForDevice() ? ClockRequest{} : held_.Highest(engine, &device);
+    if (hasPowerFloor_) return SendFloor(device, request != ClockRequest{} || others != ClockRequest{});
+    const EngineClocks clocks{std::max(request.engine, others.engine),
+                              std::max(request.memory, others.memory)};
     Status status = Status::Ok;
     for (uint32_t& context : contexts_) {
-        status = RequestContextPowerState(device, {request.engine, request.memory}, context);
+        status = RequestContextPowerState(device, clocks, context);
         if (status != Status::Ok) break;
     }
     return status;
