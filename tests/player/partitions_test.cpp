@@ -7,7 +7,7 @@
 #include "simulator/bitstream/nal_units.h"
 #include "simulator/gpu/engines/hevc_stream.h"
 
-// Pictures in parts, as no coder at hand writes them.
+// Pictures in parts, or with references, as no coder at hand writes them.
 
 namespace mmd::partitions_test {
 namespace {
@@ -89,6 +89,62 @@ TEST(Partitions, OfHevcAreTiles) {
         CodeInTiles(stream, frames.back(), sequence, set);
     }
     ExpectOnBothHosts("tiles.hevc", stream, frames);
+}
+
+/// Two grey pictures, and two that repeat them: one was kept for long, the other is older than the last one.
+TEST(References, OfHevcMayBeOld) {
+    using sim::hevc::SliceHeader;
+    constexpr uint32_t kSide = 64;
+    sim::hevc::SequenceSet sequence;
+    sequence.width = sequence.height = kSide;
+    sequence.maxPicturesMinus1 = 3;
+    sequence.log2DiffCodingBlock = sequence.log2DiffTransformBlock = 3;
+    sequence.transformDepthInter = sequence.transformDepthIntra = 4;
+    sequence.longTermPresent = true;
+    sim::hevc::PictureSet set;
+    set.deblockingDisabled = true;
+    ByteList stream;
+    sim::hevc::WriteVideoSet(stream, sequence);
+    sim::hevc::WriteSequenceSet(stream, sequence);
+    sim::hevc::WritePictureSet(stream, set);
+
+    std::vector<Frame> frames;
+    const auto code = [&](uint16_t luma, SliceHeader slice) {
+        const std::vector<uint16_t> grey(kSide * kSide / 4, 128);
+        slice.first = true;
+        slice.orderCountLsb = static_cast<uint32_t>(frames.size());
+        frames.push_back({kSide, kSide, {std::vector<uint16_t>(kSide * kSide, luma), grey, grey}});
+        ByteList samples(kSide * kSide, static_cast<std::byte>(luma)),
+            colors(kSide * kSide / 2, std::byte{128});
+        const sim::PictureMemory memory{samples, colors, kSide, kSide};
+        BitWriter out;
+        const bool isFirst = slice.orderCountLsb == 0, isIntra = slice.type == SliceHeader::kI;
+        sim::hevc::WriteSliceStart(out,
+                                   isFirst ? sim::hevc::UnitHeader::kIdr : sim::hevc::UnitHeader::kTrailing,
+                                   slice, sequence, set);
+        if (!isIntra) {
+            out.Flag(false);
+            out.Unsigned(0);  // five candidates
+        }
+        out.Signed(sim::HevcBlocks::kQuantizer - 26);
+        out.Close();
+        sim::HevcBlocks{.isIntra = isIntra,
+                        .width = kSide,
+                        .height = kSide,
+                        .shownWidth = kSide,
+                        .shownHeight = kSide,
+                        .input = memory,
+                        .coded = memory,
+                        .reference = memory}
+            .Write(out);
+        sim::AppendUnit(stream, out.Bytes());
+    };
+    code(60, {});
+    code(180, {.references = {{{-1, false}}}, .longTerm = {}});
+    code(60, {.type = SliceHeader::kP, .references = {{{-1, false}}}, .longTerm = {{0, true, {}}}});
+    code(180,
+         {.type = SliceHeader::kP, .references = {{{-1, false}, {-2, true}}}, .longTerm = {{0, false, {}}}});
+    ExpectOnBothHosts("old.hevc", stream, frames);
 }
 
 /// An intra picture of one colour, and one that repeats it.
