@@ -9,6 +9,7 @@
 #include "videoproc/features/enhance/proc_amp.h"
 #include "videoproc/features/enhance/whole_words.h"
 #include "videoproc/features/kept_surface.h"
+#include "videoproc/features/readback.h"
 #include "videoproc/scaling/rect_bands.h"
 #include "videoproc/scaling/substream_blend.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -44,11 +45,16 @@ Status BlitDrawing::Draw(ShownPart picture) {
 /// Grey over all of it brings black to 16 and white to 235.
 Status BlitDrawing::LimitRange() {
     constexpr uint32_t kSide = 2, kGrey = 0x24717171;
-    Status status = KeepSurface(device_, stages_.grey, kSide, kSide, ARGB8888, target_.IsProtected());
-    if (status == Status::Ok) status = FillSurface(*stages_.grey, kGrey);
-    return status == Status::Ok
-               ? BlendOnPixels(target_, *stages_.grey, WholeRect(*stages_.grey), params_.target)
-               : status;
+    OwnedSurface& grey = stages_.grey;
+    if (!IsKept(grey, kSide, kSide, ARGB8888, target_.IsProtected())) {
+        Status status = KeepSurface(device_, grey, kSide, kSide, ARGB8888, target_.IsProtected());
+        if (status == Status::Ok) status = FillSurface(*grey, kGrey);
+        if (status != Status::Ok) {
+            grey.reset();
+            return status;
+        }
+    }
+    return BlendOnPixels(target_, *grey, WholeRect(*grey), params_.target);
 }
 
 /// One overlay and nothing special: a single draw does all. It has no filters, so pictures that would get
@@ -169,7 +175,7 @@ Status BlitDrawing::LayOnPairs(VideoSurface& surface, const BlitSample& overlay,
                              static_cast<uint32_t>(all.bottom), overlay.surface->GetFormat());
     if (status != Status::Ok) return status;
     VideoSurface& kept = *stages_.overlay;
-    status = FillSurfaceRect(kept, all, 0);
+    status = ClearOnGpu(kept);
     if (status == Status::Ok)
         status = ScalePlane(
             *kept.MainPlane(), *overlay.surface->MainPlane(),

@@ -319,8 +319,10 @@ TEST(HostVideoProcess, NeverWaitsForTheGpuOnceItHasWhatItNeeds) {
                 const SurfaceRect all = WholeRect(*picture);
                 const OwnedSurface target = bed.Make(128, 96, format);
                 BlitParams params{.target = WholeRect(*target), .background = 0xFF108080};
+                // The second text shares colours with pixels beside it.
                 std::vector<BlitSample> samples(
                     1 + texts, {.surface = text.get(), .source = all, .destination = {48, 60, 112, 92}});
+                if (texts == 2) samples[2].destination = {47, 59, 111, 91};
                 for (BlitSample& sample : samples) sample.format.fields = HostSampleFormat::Overlay;
                 samples[0] = {.surface = picture.get(), .source = all, .destination = WholeRect(*target)};
                 samples[0].format.fields = HostSampleFormat::Progressive;
