@@ -81,8 +81,8 @@ public:
     // What a change in the control panel sets off, in this order.
     /// What the host's event brings along.
     virtual void TakeSettings(std::span<const std::byte>) {}
-    /// Asks the kernel-mode driver for the user's choices and sliders.
-    virtual void ReadFeatureStates(GpuDevice&) {}
+    /// Asks the kernel-mode driver for the user's choices and sliders. False when it refuses to tell.
+    virtual bool ReadFeatureStates(GpuDevice&) { return true; }
     /// The same for those that he made for this application.
     virtual Status ReloadProfile(GpuDevice&) { return Status::Ok; }
     /// Tells the kernel-mode driver which rows the panel may offer from now on.

@@ -191,11 +191,12 @@ void EventDispatcher::React(uint32_t type, Reaction reaction) {
         reaction();
     } catch (const std::bad_alloc&) {
         TracePoint(TraceCategory::Events);
-        missed_ |= 1u << type;
+        Miss(type);
     }
 }
 
-/// Their contents have arrived, as that takes no memory.
+/// Their contents have arrived, as that takes no memory. A driver that refuses again is asked with the next
+/// event.
 void EventDispatcher::ReactToMissed(GpuDevice& device) {
     const uint32_t missed = missed_.exchange(0);
     for (const uint32_t type :
@@ -211,15 +212,16 @@ void EventDispatcher::ReactToMissed(GpuDevice& device) {
 
 void EventDispatcher::Keep(GpuDevice& device, const Event& event) {
     ComputerState& computer = adapter_.Computer();
+    bool isDone = true;
     switch (event.type) {
         case HostEvent::Power:
             // Without data the last one still holds.
             if (event.size != 0) computer.TakePowerEvent(event.data.At<HostPowerEvent>(0));
-            Follow(device, event.type);
+            isDone = Follow(device, event.type);
             break;
         case HostEvent::VideoSettings:
             adapter_.Panel().TakeSettings(event.Bytes());
-            Follow(device, event.type);
+            isDone = Follow(device, event.type);
             break;
         case HostEvent::Displays: {
             constexpr size_t kFirst = offsetof(HostDisplaysEvent, displays);
@@ -235,23 +237,25 @@ void EventDispatcher::Keep(GpuDevice& device, const Event& event) {
         case kPowerSetting: {
             const bool hadFullPower = computer.HasFullPower();
             computer.TakePowerState(event.data.At<PowerStateBlock>(0));
-            if (computer.HasFullPower() != hadFullPower) Follow(device, event.type);
+            if (computer.HasFullPower() != hadFullPower) isDone = Follow(device, event.type);
             break;
         }
     }
+    if (!isDone) Miss(event.type);
 }
 
-void EventDispatcher::Follow(GpuDevice& device, uint32_t type) {
+bool EventDispatcher::Follow(GpuDevice& device, uint32_t type) {
     ControlPanel& panel = adapter_.Panel();
+    bool isTold = true;
     if (type == HostEvent::VideoSettings) {
-        panel.ReadFeatureStates(device);
+        isTold = panel.ReadFeatureStates(device);
         panel.ReloadProfile(device);
     } else {
         adapter_.PowerQueue().Loads().Refresh(device);
     }
     // On battery the control panel may offer less, even where the GPU could run it.
     if (type == HostEvent::Power) adapter_.Quality().UpdateAvailableModesNow(device);
-    if (type != kPowerSetting) panel.PublishFeatures(device);
+    return type == kPowerSetting || (panel.PublishFeatures(device) == Status::Ok && isTold);
 }
 
 void EventDispatcher::NotifyManager(GpuDevice& device, const Event& event) {

@@ -43,15 +43,16 @@ private:
     std::optional<bool> QueuesEvents() const;
     void QueueEvent(GpuDevice& device, const Event& event);
     void HandleEvent(GpuDevice& device, const Event& event);
-    /// What memory lacks for follows before the next work of any device.
+    /// What memory lacks for, or the driver has no time for, follows before the next work of any device.
     template <typename Reaction>
     void React(uint32_t type, Reaction reaction);
     void ReactToMissed(GpuDevice& device);
+    void Miss(uint32_t type) { missed_ |= 1u << type; }
 
     /// Takes an event's contents over into the adapter.
     void Keep(GpuDevice& device, const Event& event);
-    /// Brings up to date what follows from the contents alone.
-    void Follow(GpuDevice& device, uint32_t type);
+    /// Brings up to date what follows from the contents alone. False when the driver refuses its part.
+    bool Follow(GpuDevice& device, uint32_t type);
     void NotifyManager(GpuDevice& device, const Event& event);
 
     AdapterCore& adapter_;

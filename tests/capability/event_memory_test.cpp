@@ -5,6 +5,7 @@
 #include "capability/control_panel.h"
 #include "capability/queue_pause.h"
 #include "engine_computer.h"
+#include "frontend/d3d11/dxx_device.h"
 #include "mmd/event_records.h"
 #include "module/power_state_block.h"
 #include "power/decode_power_queue.h"
@@ -142,6 +143,24 @@ TEST(EventMemory, RunsOutWithoutALossOfEvents) {
                     }
                 }
     EXPECT_EQ(felt.size(), std::size(kChanges)) << "the others changed nothing";
+}
+
+/// There each question to the driver takes memory.
+TEST(EventMemory, RunsOutWithoutALossOfChoicesOnDirect3D11) {
+    bool hasFailed = true;
+    for (size_t nth = 1; hasFailed; ++nth) {
+        sim::Testbed bed({.chip = sim::kChip141});
+        GpuDevice& device = *bed.OpenDx11().Library();
+        bed.driver.Choose("Preset", {.option = 1 << 4});
+        {
+            const FailingHeap heap(nth);
+            const HostVideoSettings settings;
+            EventDispatcher::Post(&device, HostEvent::VideoSettings, &settings);
+            hasFailed = heap.HasFailed();
+        }
+        device.Adapter().Dispatcher().FlushEventsOf(device);  // as each blit does
+        EXPECT_EQ(device.Adapter().Panel().GetStrengths().denoise, 80) << nth;
+    }
 }
 
 }  // namespace

@@ -56,7 +56,10 @@ private:
     struct Features : ControlPanel {
         explicit Features(RecordingAdapter& owner) : ControlPanel(owner.GetSettings()), adapter(owner) {}
         void TakeSettings(std::span<const std::byte> block) override { blockSize = block.size(); }
-        void ReadFeatureStates(GpuDevice& d) override { adapter.Note("read", d, blockSize); }
+        bool ReadFeatureStates(GpuDevice& d) override {
+            adapter.Note("read", d, blockSize);
+            return true;
+        }
         Status ReloadProfile(GpuDevice& d) override {
             adapter.Note("refresh", d);
             return Status::Ok;

@@ -67,7 +67,7 @@ float ListedPanel::GetGammaStrength() const {
     return (gamma - kWeakest) / kRange;
 }
 
-void ListedPanel::ReadFeatureStates(GpuDevice& device) {
+bool ListedPanel::ReadFeatureStates(GpuDevice& device) {
     const std::scoped_lock lock(work_);
     const std::span<FeatureState> states = rows_.States();
     const VqListHeader request;
@@ -75,7 +75,7 @@ void ListedPanel::ReadFeatureStates(GpuDevice& device) {
     const bool isRefused =
         device.Escape(VqEscapes::kStates, std::as_bytes(std::span(&request, 1)), answer) != 0;
     unread_ = isRefused ? Unread::Refused : Unread::Nothing;
-    if (isRefused) return;
+    if (isRefused) return false;
 
     const size_t count = std::min<size_t>(At<VqListHeader>(answer, 0).count, states.size());
     for (size_t i = 0; i < count; ++i) {
@@ -85,6 +85,7 @@ void ListedPanel::ReadFeatureStates(GpuDevice& device) {
     }
     OnStatesRead(device);
     Renew();
+    return true;
 }
 
 /// Only a control panel that knows profiles has them loaded. Where that fails, the last one stays.

@@ -23,7 +23,7 @@ public:
     Status Build(AdapterCore& adapter) override;
     std::vector<Row> GetRows() const override;
 
-    void ReadFeatureStates(GpuDevice& device) override;
+    bool ReadFeatureStates(GpuDevice& device) override;
     Status ReloadProfile(GpuDevice& device) override;
     Status PublishFeatures(GpuDevice& device) override;
     void AnnounceUnderlayState(GpuDevice& device) override;
