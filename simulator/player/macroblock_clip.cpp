@@ -102,6 +102,7 @@ Macroblocks Code(const Frame& frame, const Frame* forward, const Frame* backward
         const int left = i % columns * kSide, top = i / columns * kSide;
         const Prediction prediction = FindBest(frame, left, top, forward, backward);
         MacroblockRecord record{.address = static_cast<uint16_t>(i),
+                                .type = MacroblockRecord::kRowByRow,
                                 .coefficients = static_cast<uint32_t>(all.coefficients.size() / 4)};
         if (!forward) record.type |= MacroblockRecord::kIntra;
         if (prediction.forward) record.type |= MacroblockRecord::kForward;

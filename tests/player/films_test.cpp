@@ -3,8 +3,10 @@
 
 #include "mmd/dxx_interface.h"
 #include "mmd/dxx_records.h"
+#include "mmd/mpeg2_records.h"
 #include "platform/clock.h"
 #include "player/film.h"
+#include "simulator/gpu/engines/macroblock_records.h"
 #include "simulator/gpu/engines/test_picture.h"
 #include "simulator/player/macroblock_clip.h"
 #include "support/driver_clocks.h"
@@ -198,6 +200,53 @@ TEST(Films, OfMacroblocksComeClose) {
                 EXPECT_LE(GetLargestDifference(played[i], frames[i]), 4) << "picture " << i;
             }
         }
+    }
+}
+
+/// The second picture has nothing but vectors: its top field takes the lower lines of the first one, from
+/// half a sample further right, and its bottom field what the top one has become.
+TEST(Films, OfMacroblocksMayHaveFields) {
+    using sim::MacroblockRecord;
+    const sim::Frame source = Film::Get("mpeg2_mixture.m2v").frames[0];
+    sim::Clip clip = sim::MakeMacroblockClip({source});
+    for (const uint8_t structure : {1, 2}) {
+        sim::Clip::Picture field = clip.pictures[0];
+        field.shown = field.surface = 1;
+        const bool isBottom = structure == 2;
+        const uint32_t columns = source.width / 16, rows = (source.height / 2 + 15) / 16;
+        Change<HostMpeg2Parameters>(field.buffers, sim::BufferKind::Parameters, [&](auto& record) {
+            record.picture = 1;
+            record.forwardReference = 0;
+            record.heightInMacroblocksMinus1 = static_cast<uint16_t>(rows - 1);
+            record.structure = structure;
+            record.isSecondField = isBottom;
+            record.isIntra = 0;
+        });
+        std::vector<MacroblockRecord> records(columns * rows);
+        for (size_t i = 0; i < records.size(); ++i) {
+            records[i].address = static_cast<uint16_t>(i);
+            records[i].type = MacroblockRecord::kForward | MacroblockRecord::kInParts;
+            if (isBottom) continue;
+            records[i].type |= 1 << MacroblockRecord::kFirstFieldSelect;
+            records[i].vectors[0].x = 1;
+        }
+        const sim::ByteView bytes = std::as_bytes(std::span(records));
+        field.buffers[1] = {sim::BufferKind::Macroblocks, {bytes.begin(), bytes.end()}, columns * rows};
+        field.buffers[2].data.clear();
+        clip.pictures.push_back(std::move(field));
+    }
+    clip.order.push_back(2);
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip142}) {
+        Testbed bed({.chip = chip});
+        const std::vector<sim::Frame> played = sim::ClipPlayer(bed.OpenDx9(), clip).Play();
+        ASSERT_EQ(played.size(), 2u);
+        const std::vector<uint16_t>&first = played[0].planes[0], &second = played[1].planes[0];
+        for (size_t i = 0; i < first.size(); ++i) {
+            const size_t x = i % source.width, lower = (i / source.width | 1) * source.width;
+            if (x + 1 == source.width) continue;
+            ASSERT_EQ(second[i], (first[lower + x] + first[lower + x + 1] + 1) / 2) << i;
+        }
+        EXPECT_THAT(bed.gpu.TakeFaults(), testing::IsEmpty());
     }
 }
 
