@@ -1,6 +1,9 @@
 #include "simulator/player/frame.h"
 
+#include <algorithm>
 #include <bit>
+#include <cstring>
+#include <span>
 #include <stdexcept>
 
 namespace sim {
@@ -23,7 +26,44 @@ void AppendWords(std::vector<uint16_t>& plane, std::span<const std::byte> row, s
     }
 }
 
+template <class Sample>
+std::vector<uint16_t> CopyPlane(const PlanarPicture::Plane& from) {
+    std::vector<uint16_t> plane;
+    plane.reserve(size_t{from.width} * from.height);
+    for (uint32_t y = 0; y < from.height; ++y) {
+        const auto* row =
+            reinterpret_cast<const Sample*>(static_cast<const std::byte*>(from.samples) + y * from.stride);
+        plane.insert(plane.end(), row, row + from.width);
+    }
+    return plane;
+}
+
+/// Samples of these planes in turn, one byte each or the upper bits of a word.
+void DrawRow(std::span<std::byte> row, std::span<const uint16_t* const> planes, uint32_t width,
+             bool hasTenBits) {
+    std::vector<std::byte> bytes(width * planes.size() * (hasTenBits ? 2 : 1));
+    for (size_t plane = 0; plane < planes.size(); ++plane) {
+        for (size_t x = 0, at = plane; x < width; ++x, at += planes.size()) {
+            const uint16_t sample = planes[plane][x];
+            if (hasTenBits) {
+                const auto word = static_cast<uint16_t>(sample << 6);
+                std::memcpy(&bytes[2 * at], &word, sizeof word);
+            } else {
+                bytes[at] = static_cast<std::byte>(sample);
+            }
+        }
+    }
+    std::ranges::copy(bytes, row.begin());
+}
+
 }  // namespace
+
+Frame ReadFrame(const PlanarPicture& picture) {
+    Frame frame{picture.Width(), picture.Height(), {}};
+    const auto copy = picture.bitDepth > 8 ? CopyPlane<uint16_t> : CopyPlane<uint8_t>;
+    std::ranges::transform(picture.planes, frame.planes.begin(), copy);
+    return frame;
+}
 
 Frame ReadFrame(const SurfaceView& surface, uint32_t width, uint32_t height, uint32_t left, uint32_t top) {
     const uint32_t format = surface.layout.format;
@@ -52,6 +92,20 @@ Frame ReadFrame(const SurfaceView& surface, uint32_t width, uint32_t height, uin
         append(frame.planes[2], surface.Row(1, y), pairs, left + 1, 2);
     }
     return frame;
+}
+
+void DrawFrame(const SurfaceView& surface, const Frame& frame) {
+    const bool hasTenBits = surface.layout.format == kP010;
+    const uint32_t pairs = frame.width / 2;
+    for (uint32_t y = 0; y < frame.height; ++y) {
+        const uint16_t* const luma[]{&frame.planes[0][size_t{y} * frame.width]};
+        DrawRow(surface.Row(0, y), luma, frame.width, hasTenBits);
+    }
+    for (uint32_t y = 0; y < frame.height / 2; ++y) {
+        const uint16_t* const chroma[]{&frame.planes[1][size_t{y} * pairs],
+                                       &frame.planes[2][size_t{y} * pairs]};
+        DrawRow(surface.Row(1, y), chroma, pairs, hasTenBits);
+    }
 }
 
 }  // namespace sim

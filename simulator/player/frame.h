@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "simulator/gpu/engines/decode_target.h"
 #include "simulator/host/surface_layout.h"
 
 namespace sim {
@@ -20,5 +21,10 @@ struct Frame {
 /// with half the columns for chroma.
 Frame ReadFrame(const SurfaceView& surface, uint32_t width, uint32_t height, uint32_t left = 0,
                 uint32_t top = 0);
+/// All that a decoder hands out.
+Frame ReadFrame(const PlanarPicture& picture);
+
+/// Writes a picture into a surface of the format NV12 or P010.
+void DrawFrame(const SurfaceView& surface, const Frame& frame);
 
 }  // namespace sim

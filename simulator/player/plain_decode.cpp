@@ -8,28 +8,10 @@
 namespace sim {
 namespace {
 
-template <class Sample>
-std::vector<uint16_t> CopyPlane(const void* samples, int stride, uint32_t width, uint32_t height) {
-    std::vector<uint16_t> plane;
-    plane.reserve(size_t{width} * height);
-    for (uint32_t y = 0; y < height; ++y) {
-        const auto* row =
-            reinterpret_cast<const Sample*>(static_cast<const uint8_t*>(samples) + y * size_t(stride));
-        plane.insert(plane.end(), row, row + width);
-    }
-    return plane;
-}
-
 std::vector<Frame> DecodeFilm(DecoderRequest::Kind kind, ByteView stream) {
     std::vector<Frame> frames;
     for (const DecodedImage& image : DecoderProgram().Decode({.kind = kind}, stream)) {
-        Frame& frame = frames.emplace_back(Frame{image.width, image.height, {}});
-        const PlanarPicture picture = image.Planes();
-        for (size_t i = 0; i < frame.planes.size(); ++i) {
-            const PlanarPicture::Plane& plane = picture.planes[i];
-            const auto copy = image.bitDepth > 8 ? CopyPlane<uint16_t> : CopyPlane<uint8_t>;
-            frame.planes[i] = copy(plane.samples, static_cast<int>(plane.stride), plane.width, plane.height);
-        }
+        frames.push_back(ReadFrame(image.Planes()));
     }
     return frames;
 }

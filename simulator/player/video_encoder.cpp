@@ -147,28 +147,4 @@ std::vector<VideoEncoder::Output> VideoEncoder::Take() {
     return outputs;
 }
 
-void DrawFrame(const SurfaceView& surface, const Frame& frame) {
-    const bool hasTenBits = surface.layout.format == kP010;
-    const auto put = [hasTenBits](std::span<std::byte> row, uint32_t x, uint16_t sample) {
-        if (!hasTenBits) {
-            row[x] = static_cast<std::byte>(sample);
-            return;
-        }
-        const auto word = static_cast<uint16_t>(sample << 6);
-        std::memcpy(&row[2 * x], &word, sizeof word);
-    };
-    for (uint32_t y = 0; y < frame.height; ++y) {
-        const auto row = surface.Row(0, y);
-        for (uint32_t x = 0; x < frame.width; ++x) {
-            put(row, x, frame.planes[0][size_t{y} * frame.width + x]);
-        }
-    }
-    for (uint32_t y = 0; y < frame.height / 2; ++y) {
-        const auto row = surface.Row(1, y);
-        for (uint32_t x = 0; x < frame.width; ++x) {
-            put(row, x, frame.planes[1 + x % 2][size_t{y} * (frame.width / 2) + x / 2]);
-        }
-    }
-}
-
 }  // namespace sim

@@ -130,7 +130,4 @@ private:
     uint32_t result_ = kFailed;
 };
 
-/// Writes a picture into a surface of the format NV12 or P010.
-void DrawFrame(const SurfaceView& surface, const Frame& frame);
-
 }  // namespace sim

@@ -35,11 +35,16 @@ bool Film::Shows(const Frame& frame, size_t place) const {
 }
 
 int GetLargestDifference(const Frame& one, const Frame& other) {
+    constexpr size_t kPart = 64;  // most of them are equal, which is seen faster
     int largest = 0;
     for (size_t plane = 0; plane < one.planes.size(); ++plane) {
         const std::vector<uint16_t>&a = one.planes[plane], &b = other.planes[plane];
         if (a.size() != b.size()) return INT_MAX;
-        for (size_t i = 0; i < a.size(); ++i) largest = std::max(largest, std::abs(a[i] - b[i]));
+        for (size_t start = 0; start < a.size(); start += kPart) {
+            const size_t end = std::min(start + kPart, a.size());
+            if (std::equal(&a[start], &a[start] + (end - start), &b[start])) continue;
+            for (size_t i = start; i < end; ++i) largest = std::max(largest, std::abs(a[i] - b[i]));
+        }
     }
     return largest;
 }

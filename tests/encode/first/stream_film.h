@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 #include <map>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "encode/film.h"
@@ -36,7 +37,7 @@ public:
             surface_ = device_.CreateSurface(
                 {.width = properties_.width, .height = properties_.height, .isProtected = marksSurfaces});
         }
-        const sim::Frame frame = DrawPicture(number_++, properties_.width, properties_.height);
+        sim::Frame frame = DrawPicture(number_++, properties_.width, properties_.height);
         sim::DrawFrame(device_.View(surface_), frame);
         uint32_t frameId = 0;
         uint32_t status = 0;
@@ -46,7 +47,7 @@ public:
             status = encoder.Encode(surface_, request, &frameId);
             if (heap.HasFailed()) failingAllocation = 0;
         }
-        if (status == 0) given_[frameId] = frame;
+        if (status == 0) given_[frameId] = std::move(frame);
         if (endsSurfaces) device_.DestroySurface(surface_);
         if (collects) Collect();
         return status;
