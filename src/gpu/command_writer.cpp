@@ -12,6 +12,16 @@
 #include "services/trace.h"
 
 namespace mmd {
+namespace {
+
+/// Applications give surfaces back on several threads, which sends graphics commands.
+std::unique_lock<platform::Mutex> TakeTurn(const CommandWriter& writer) {
+    std::unique_lock turn(writer.Device().GraphicsLock(), std::defer_lock);
+    if (writer.Kind() == EngineKind::Graphics) turn.lock();
+    return turn;
+}
+
+}  // namespace
 
 CommandWriter::CommandWriter(GpuDevice& device, std::unique_ptr<GpuJobContext> context)
     : device_(device), context_(std::move(context)) {}
@@ -58,6 +68,7 @@ void CommandWriter::WriteDwords(std::span<const uint32_t> dwords) {
 }
 
 void CommandWriter::TagPass(uint32_t bit) {
+    const auto turn = TakeTurn(*this);
     if (bit < passTags_.size()) passTags_.set(bit);
 }
 
@@ -96,8 +107,7 @@ void CommandWriter::EndSequence() {
 }
 
 void CommandWriter::SubmitAndTime() {
-    std::unique_lock turn(device_.GraphicsLock(), std::defer_lock);
-    if (Kind() == EngineKind::Graphics) turn.lock();
+    const auto turn = TakeTurn(*this);
     if (streamOpen_) return;
     PerfMonitor* const monitor =
         Kind() == EngineKind::Graphics && !HasSequence() ? &device_.GetPerfMonitor() : nullptr;

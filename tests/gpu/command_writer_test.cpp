@@ -1,11 +1,14 @@
 #include "gpu/command_writer.h"
 
+#include <future>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <mutex>
 #include <vector>
 
 #include "gpu/stream_device.h"
 #include "mmd/adapter_fields.h"
+#include "platform/clock.h"
 #include "support/failing_heap.h"
 
 namespace mmd::command_writer_test {
@@ -96,6 +99,16 @@ TEST(CommandWriter, TagsASubmissionWithItsPasses) {
     });
     gpu.Run([](PacketWriter&) {});
     EXPECT_THAT(gpu.context.registerTags, ElementsAre(uint64_t{1} << 49 | 1));
+}
+
+/// Another thread gives a surface back meanwhile.
+TEST(CommandWriter, TagsNoPassWhileWorkIsSubmitted) {
+    StreamDevice gpu(sim::kChip130);
+    std::unique_lock submits(gpu.device.GraphicsLock());
+    const auto tagged = std::async(std::launch::async, [&] { gpu.writer.TagPass(0); });
+    EXPECT_EQ(tagged.wait_for(platform::ms(5)), std::future_status::timeout);
+    submits.unlock();
+    EXPECT_EQ(tagged.wait_for(platform::ms(60'000)), std::future_status::ready);
 }
 
 TEST(CommandWriter, MarksJobsOfEnginesWhoseFencesItTracks) {
