@@ -87,7 +87,7 @@ void Fill(const MissingLine& m, uint32_t first, uint32_t last) {
             m.newMap[x] = uint8_t(std::min(Motion(m, x), 255));
         } else {
             const int moving = (*parts)[x - first];
-            const int still = Mean(m.previous[x], m.next[x]);
+            const int still = MeanOfFields(m.previous[x], m.next[x], m.above[x], m.below[x]);
             const int spread = crossed ? (*crossed)[x - first] : Mean(m.above[x], m.below[x]);
             m.newMap[x] = uint8_t(std::min(Motion(m, x), 255));
             m.line[x] = uint8_t((still * (kMoving - moving) + spread * moving + kMoving / 2) / kMoving);

@@ -72,7 +72,7 @@ public:
         if (part.IsEmpty(span, present) || !frame_.Has(2 * y + 1) || !motion_.Has(y)) return;
         const uint8_t *const before = previous[y], *const after = next[y], *const now = present[y],
                              *const earlier = beforeLast[y], *const later = afterNext[y],
-                             *const last = last_[y];
+                             *const last = last_[y], *const other = present[isOdd_ ? y - 1 : y + 1];
         const auto motionAt = [&](size_t x) {
             return 8 * std::max(std::abs(before[x] - after[x]),
                                 std::min(std::abs(now[x] - earlier[x]), std::abs(now[x] - later[x])));
@@ -82,9 +82,9 @@ public:
             [&](size_t x) { return hasHistory_ ? std::max<int>(motionAt(x), last[x]) : motionAt(x); });
         for (uint32_t x = part.first; x < part.last; ++x) {
             const int counts = parts[x - part.first];
-            frame_[missing][x] = uint8_t(((before[x] + after[x] + 1) / 2 * (kMoving - counts) +
-                                          spread_[missing][x] * counts + kMoving / 2) /
-                                         kMoving);
+            const int still = MeanOfFields(before[x], after[x], now[x], other[x]);
+            frame_[missing][x] =
+                uint8_t((still * (kMoving - counts) + spread_[missing][x] * counts + kMoving / 2) / kMoving);
             next_[y][x] = uint8_t(std::min(motionAt(x), 255));
             uint8_t& shared = motion_[y][x / 4];
             shared = uint8_t(x % 4 == 0 ? counts : std::max<int>(shared, counts));
@@ -127,7 +127,8 @@ public:
         for (uint32_t x = part.first; x < part.last; ++x) {
             const int moves = std::min<int>(std::max(motion_[2 * y][x / 4], motion_[2 * y + 1][x / 4]),
                                             8 * std::abs(previous_[y][x] - next_[y][x]));
-            const int still = (previous_[y][x] + next_[y][x] + 1) / 2, spread = (line[x] + other[x] + 1) / 2;
+            const int still = MeanOfFields(previous_[y][x], next_[y][x], line[x], other[x]),
+                      spread = (line[x] + other[x] + 1) / 2;
             missing[x] = uint8_t((still * (kMoving - moves) + spread * moves + kMoving / 2) / kMoving);
         }
     }

@@ -16,6 +16,13 @@ struct NeighbourLine {
     const uint8_t* below = nullptr;
 };
 
+/// A byte of a missing line by both neighbouring fields. Halves go towards the lines beside it: in smooth
+/// areas always up would give fields with even lines another look than those with odd ones.
+inline int MeanOfFields(int before, int after, int above, int below) {
+    const int sum = before + after;
+    return (sum + (above + below > sum ? 1 : 0)) / 2;
+}
+
 /// How much of each byte of a missing line has to come from the lines beside it, of 128. As long as things
 /// move less than lines differ from each other, the neighbouring fields are nearer to the truth.
 class MovingParts {

@@ -203,6 +203,25 @@ TEST(DeintStage, KeepsTheLinesOfSlowPans) {
     }
 }
 
+/// Coding makes smooth things a step brighter or darker from picture to picture.
+TEST(DeintStage, DrawsNoLinesWhereLightHardlyChanges) {
+    FieldBed bed(sim::kChip130);
+    const auto fill = [&](int light) {
+        OwnedSurface picture = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+        for (uint32_t y = 0; y < kHeight; ++y) std::ranges::fill(bed.Row(*picture, 0, y), std::byte(light));
+        return picture;
+    };
+    const OwnedSurface dark = fill(100), bright = fill(101), frame = fill(0);
+    for (const bool isOdd : {false, true})
+        for (const auto& [own, other] : {std::pair{dark.get(), bright.get()}, {bright.get(), dark.get()}})
+            for (const DeintMode mode : {MA2, CAF7Y, FiveFields}) {
+                DeintStage stage(bed.device);
+                const FieldWindow window = FieldBed::Around({other, own, other}, isOdd);
+                ASSERT_EQ(stage.Deinterlace(mode, *frame, window), Status::Ok);
+                EXPECT_EQ(bed.Likeness(*frame, *own), 99) << isOdd << (own == dark.get()) << int(mode);
+            }
+}
+
 TEST(DeintStage, DoesWhatFormatAndFieldsAllow) {
     FieldBed bed(sim::kChip130);
     const DeintStage stage(bed.device);
