@@ -13,6 +13,7 @@
 #include "mmd/adapter_records.h"
 #include "mmd/event_records.h"
 #include "module/adapter_core.h"
+#include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "module/object_registry.h"
 #include "power/computer_state.h"
@@ -174,6 +175,8 @@ void EventDispatcher::QueueEvent(GpuDevice& device, const Event& event) {
         if (event.IsKeptAtOnce()) Keep(device, event);
         if (event.type == HostEvent::Power || event.type == HostEvent::VideoSettings)
             adapter_.Panel().AnnounceUnderlayState(device);
+        // Overlays of any device fill the displays from now on.
+        if (event.type == HostEvent::Displays) adapter_.Info().RefreshDisplays(device);
     });
     adapter_.Pool()->Push(WorkerKind::Events, std::move(task));
 }

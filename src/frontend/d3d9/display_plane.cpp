@@ -11,7 +11,6 @@
 #include "module/device_base.h"
 #include "module/device_services.h"
 #include "module/process_state.h"
-#include "power/event_dispatcher.h"
 #include "services/escape_block.h"
 
 namespace mmd {
@@ -84,7 +83,6 @@ Status DisplayPlane::Create(const PlaneRequest& request) {
 
 Status DisplayPlane::CreateForSource(uint32_t sourceId, PlaneRequest request) {
     constexpr uint32_t kFirst = 0xFFFFFFFF;
-    DispatcherOf(device_).FlushEventsOf(device_);  // they tell of displays
     const auto target = InfoOf(device_).GetDisplayTarget(sourceId != kFirst ? sourceId : 0);
     if (!target) return Status::Failed;
     request.width = target->width;
@@ -94,7 +92,6 @@ Status DisplayPlane::CreateForSource(uint32_t sourceId, PlaneRequest request) {
 }
 
 Status DisplayPlane::CreateForHost(SurfaceFormat format) {
-    DispatcherOf(device_).FlushEventsOf(device_);
     const DisplaySize size = InfoOf(device_).GetMaxTargetSize();
     return Create({.format = format,
                    .width = size.width,

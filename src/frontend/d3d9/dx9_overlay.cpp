@@ -91,7 +91,6 @@ Status Dx9Overlay::Begin() {
 }
 
 Status Dx9Overlay::Update(const HostOverlayPicture& picture) {
-    DispatcherOf(device_).FlushEventsOf(device_);
     // Until the display lets go of the plane, the picture ends where the display did.
     if (IsBeyondPlane(picture)) Hide();
     if (!usesPlane_) return Show(displaySource_, picture);

@@ -6,7 +6,6 @@
 #include "module/adapter_info.h"
 #include "module/device_services.h"
 #include "platform/clock.h"
-#include "power/event_dispatcher.h"
 
 namespace mmd {
 namespace {
@@ -44,7 +43,6 @@ CompositionResult OutputChain::Open(const OutputChainRequest& request) {
 }
 
 void OutputChain::FollowDisplay() {
-    DispatcherOf(device_).FlushEventsOf(device_);
     const auto display = InfoOf(device_).GetDisplayTarget(request_.display);
     const bool isSame = display && display->width == display_.width && display->height == display_.height &&
                         display->rotation == display_.rotation;

@@ -349,11 +349,12 @@ TEST(Overlay, FillsDisplaysThatGrowAndTurn) {
         // While the application has a video in a window, too, events wait for the next picture.
         HostExtensionRequest video{.guid = &processor::kBob, .video = {.format = sim::kNv12}};
         ASSERT_EQ(player.bed.dx9.Call<DeviceEntry::CreateExtensionDevice>(video), kOk);
+        GpuDevice* const hearsOfEvents = player.bed.bed.OpenDx9().Library();
         ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
         for (const auto& [width, height] : {std::pair(800, 600), {600, 800}, {300, 200}, {900, 900}}) {
             SCOPED_TRACE(testing::Message() << isShown << ' ' << width);
             player.bed.bed.ConnectDisplays({{uint32_t(width), uint32_t(height), 32, 60, false}});
-            player.bed.bed.Entries().PostEvent(&player.bed.device, kDisplays, data.data());
+            player.bed.bed.Entries().PostEvent(hearsOfEvents, kDisplays, data.data());
             const HostRect whole{0, 0, width, height};
             if (isShown) {
                 ASSERT_EQ(player.Move(2, whole), kOk);
