@@ -90,8 +90,8 @@ int Connect() {
 PlanarPicture DecodedImage::Planes() const {
     const uint32_t halfWidth = (width + 1) / 2, halfHeight = (height + 1) / 2;
     const size_t sample = bitDepth > 8 ? 2 : 1;
-    const std::byte* const blue = samples.data() + sample * width * height;
-    return {{{{samples.data(), sample * width, width, height},
+    const std::byte* const blue = samples.get() + sample * width * height;
+    return {{{{samples.get(), sample * width, width, height},
               {blue, sample * halfWidth, halfWidth, halfHeight},
               {blue + sample * halfWidth * halfHeight, sample * halfWidth, halfWidth, halfHeight}}},
             bitDepth};
@@ -146,9 +146,10 @@ bool DecoderProgram::Receive(std::vector<DecodedImage>& images) {
             return Receive(trouble_.data(), trouble_.size());
         }
         const size_t chroma = size_t{(size.width + 1) / 2} * ((size.height + 1) / 2);
-        DecodedImage& image = images.emplace_back(DecodedImage{size.width, size.height, size.bitDepth, {}});
-        image.samples.resize((size_t{size.width} * size.height + 2 * chroma) * (size.bitDepth > 8 ? 2 : 1));
-        if (!Receive(image.samples.data(), image.samples.size())) return false;
+        const size_t bytes = (size_t{size.width} * size.height + 2 * chroma) * (size.bitDepth > 8 ? 2 : 1);
+        const DecodedImage& image = images.emplace_back(DecodedImage{
+            size.width, size.height, size.bitDepth, std::make_unique_for_overwrite<std::byte[]>(bytes)});
+        if (!Receive(image.samples.get(), bytes)) return false;
     }
 }
 

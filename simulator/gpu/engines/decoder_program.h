@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -11,7 +12,7 @@ namespace sim {
 /// A 4:2:0 picture, its planes without gaps.
 struct DecodedImage {
     uint32_t width = 0, height = 0, bitDepth = 8;
-    ByteList samples;
+    std::unique_ptr<std::byte[]> samples;
 
     PlanarPicture Planes() const;
 };

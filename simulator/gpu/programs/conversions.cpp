@@ -1,5 +1,6 @@
 #include <array>
 #include <cmath>
+#include <span>
 
 #include "programs/code_words.h"
 #include "simulator/gpu/programs/filter.h"
@@ -165,8 +166,9 @@ private:
 /// Reads a picture by four taps each way. Their weights lie in the rows of a surface, by phase.
 class CubicReader {
 public:
-    CubicReader(const Texture& picture, const Texture& weights, const PicturePlace& place)
-        : picture_(picture), weights_(weights), place_(place) {}
+    /// The caller takes only so many channels.
+    CubicReader(const Texture& picture, const Texture& weights, const PicturePlace& place, size_t channels)
+        : picture_(picture), weights_(weights), place_(place), channels_(channels) {}
 
     /// `at` gets the places for chroma, which a sampler filters.
     void Read(const Span& span, Texels& out, Coordinates& at) {
@@ -217,14 +219,19 @@ private:
             at.y[i] = taps_.y[i] + float(y) - 0.5f;
         }
         picture_.SampleTexels(at, count, texels);
-        const Lane &across = weights[0].*kLanes[x], &down = weights[1].*kLanes[y];
-        for (const auto lane : kLanes)
-            for (uint32_t i = 0; i < count; ++i) (out.*lane)[i] += (texels.*lane)[i] * across[i] * down[i];
+        const float* const across = (weights[0].*kLanes[x]).data();
+        const float* const down = (weights[1].*kLanes[y]).data();
+        for (const auto lane : std::span(kLanes).first(channels_)) {
+            const float* const texel = (texels.*lane).data();
+            float* const sum = (out.*lane).data();
+            for (uint32_t i = 0; i < count; ++i) sum[i] += texel[i] * across[i] * down[i];
+        }
     }
 
     const Texture& picture_;
     const Texture& weights_;
     const PicturePlace& place_;
+    const size_t channels_;
     Coordinates taps_{}, phases_{};
 };
 
@@ -240,7 +247,7 @@ public:
     void operator()(const Span& span) const {
         Coordinates at;
         Texels texels;
-        CubicReader(source_, weights_, place_).Read(span, texels, at);
+        CubicReader(source_, weights_, place_, 4).Read(span, texels, at);
         Multiply(texels, factor_, span.count);
         target_.Store(span, texels);
     }
@@ -266,7 +273,7 @@ public:
     void operator()(const Span& span) const {
         Coordinates at;
         Texels luma, chroma, color;
-        CubicReader(luma_, weights_, place_).Read(span, luma, at);
+        CubicReader(luma_, weights_, place_, 1).Read(span, luma, at);
         chroma_.Sample(at, span.count, chroma);
         if (kToRgb) {
             toRgb_(luma.x, chroma.x, chroma.y, span.count, color);
