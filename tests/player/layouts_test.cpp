@@ -150,8 +150,10 @@ struct TiledDevice {
         auto engine = std::make_unique<sim::DecodeEngine>();
         engine->SetTileAddress(std::ref(*tiles));
         bed.gpu.SetEngine(sim::Engine::Decode, std::move(engine));
-        bed.gpu.GetMemory().SetTiles([this](uint64_t address, uint32_t x, uint32_t y) {
-            const HwSurface* const plane = FindPlane(address);
+        // Programs go through a plane from its first byte on.
+        bed.gpu.GetMemory().SetTiles([this, plane = static_cast<const HwSurface*>(nullptr)](
+                                         uint64_t address, uint32_t x, uint32_t y) mutable {
+            if (x == 0 && y == 0) plane = FindPlane(address);
             return plane ? AddressIn(*tiles, *plane, x, y) : UINT64_MAX;
         });
     }
