@@ -198,7 +198,7 @@ DispatchConstants Dispatch::DescribeDispatch() const {
 void Dispatch::BindConstants(std::span<const std::byte> data, uint32_t slot) {
     Context& context = kernel_.GetContext();
     const uint32_t place = context.StoreConstants(data);
-    context.ConstantPlane().BindTypedBuffer(static_cast<uint32_t>(data.size()), place, slot);
+    context.ConstantPlane().BindConstants(static_cast<uint32_t>(data.size()), place, slot);
 }
 
 void Dispatch::BindData() const {
@@ -207,9 +207,9 @@ void Dispatch::BindData() const {
     const auto bytes = static_cast<uint32_t>(data.bytes.size());
     const HwSurface& plane = *kernel_.data->MainPlane();
     if (data.binding == DataSegment::Binding::Constants)
-        plane.BindTypedBuffer(bytes, 0, data.slot);
+        plane.BindConstants(bytes, 0, data.slot);
     else
-        plane.BindRawBuffer(kernel_.Info().dataSlot, 1, bytes, 0);
+        plane.BindWritableBuffer(kernel_.Info().dataSlot, 1, bytes, 0);
 }
 
 void Dispatch::BindArguments() {
@@ -232,12 +232,12 @@ void Dispatch::BindBuffer(const Bindings::Buffer& buffer) {
     } else if (hasData) {
         Context& context = kernel_.GetContext();
         const uint32_t place = context.StoreConstants(buffer.data);
-        context.ConstantPlane().BindRawBuffer(buffer.slot, buffer.alignment, buffer.elements, place);
+        context.ConstantPlane().BindWritableBuffer(buffer.slot, buffer.alignment, buffer.elements, place);
     } else if (buffer.memory == MemoryKind::Constants) {
-        buffer.plane->BindTypedBuffer(bytes, 0, buffer.slot);
+        buffer.plane->BindConstants(bytes, 0, buffer.slot);
     } else {
-        buffer.plane->BindRawBuffer(buffer.slot, buffer.alignment, buffer.elements, 0,
-                                    kernel_.Info().sharesBuffer);
+        buffer.plane->BindWritableBuffer(buffer.slot, buffer.alignment, buffer.elements, 0,
+                                         kernel_.Info().sharesBuffer);
     }
 }
 

@@ -109,8 +109,8 @@ Status GpuBlockList::Write(std::span<const ConstantRegister> first,
         WriteConstantRegisters(place, constants);
         return OffsetOf(place);
     };
-    if (!first.empty()) Plane().BindFirstTypedBuffer(SizeOf(first), store(first));
-    if (!second.empty()) Plane().BindConstantBuffer(SizeOf(second), store(second));
+    if (!first.empty()) Plane().BindConstants(SizeOf(first), store(first), 0);
+    if (!second.empty()) Plane().BindVertexConstants(SizeOf(second), store(second));
     return Status::Ok;
 }
 
@@ -119,7 +119,7 @@ Status GpuBlockList::Write(uint32_t slot, std::span<const std::byte> constants) 
     if (status != Status::Ok) return status;
     const std::span<std::byte> place = Take(constants.size());
     std::ranges::copy(constants, place.begin());
-    Plane().BindTypedBuffer(static_cast<uint32_t>(constants.size()), OffsetOf(place), slot);
+    Plane().BindConstants(static_cast<uint32_t>(constants.size()), OffsetOf(place), slot);
     return Status::Ok;
 }
 

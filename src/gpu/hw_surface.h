@@ -124,20 +124,16 @@ public:
     // For the device's next draw or dispatch. Slots are those of the program that will run.
     void BindTexture(uint32_t slot, const TextureBinding& texture) const;
     void BindImage(uint32_t slot, const ImageBinding& image) const;
-    /// Elements from `start` on, which is the address itself if `absolute`; the buffer then has no end.
-    void BindRawBuffer(uint32_t slot, uint32_t elementSize, uint32_t elements, uint64_t start,
-                       bool absolute = false) const;
-    void BindRawBufferAt(uint32_t slot, uint32_t elementSize, uint32_t elements, uint32_t start) const {
-        BindRawBuffer(slot, elementSize, elements, start);
-    }
-    /// Constants: of pixel and compute programs, for the first slot, and of vertex programs.
-    void BindTypedBuffer(uint32_t bytes, uint32_t start, uint32_t slot) const;
-    void BindFirstTypedBuffer(uint32_t bytes, uint32_t start) const { BindTypedBuffer(bytes, start, 0); }
-    void BindConstantBuffer(uint32_t bytes, uint32_t start) const;
+    /// Elements to read and write, from `start` on. That is the address itself if `absolute`, and the buffer
+    /// then has no end.
+    void BindWritableBuffer(uint32_t slot, uint32_t elementSize, uint32_t elements, uint64_t start,
+                            bool absolute = false) const;
+    /// Of pixel and compute programs.
+    void BindConstants(uint32_t bytes, uint32_t start, uint32_t slot) const;
+    void BindVertexConstants(uint32_t bytes, uint32_t start) const;
     /// Memory that each thread of a compute program has a share of.
-    void BindSwizzledBuffer(uint32_t bytes, uint32_t start, uint32_t slot) const;
-    /// Vertices.
-    void BindByteBuffer(uint32_t elements, uint32_t dwordsPerElement) const;
+    void BindThreadMemory(uint32_t bytes, uint32_t start, uint32_t slot) const;
+    void BindVertices(uint32_t elements, uint32_t dwordsPerElement) const;
     /// A number kind of `Unset` is chosen by the plane's own format.
     void BindRenderTarget(uint32_t target, HwFormat targetFormat, NumberKind number = NumberKind::Unset,
                           ChannelOrder order = ChannelOrder::Rgba) const;

@@ -64,42 +64,42 @@ void HwSurface::BindImage(uint32_t slot, const ImageBinding& image) const {
         table.SetWritableResource(allocation, words, slot);
 }
 
-void HwSurface::BindRawBuffer(uint32_t slot, uint32_t elementSize, uint32_t elements, uint64_t start,
-                              bool absolute) const {
+void HwSurface::BindWritableBuffer(uint32_t slot, uint32_t elementSize, uint32_t elements, uint64_t start,
+                                   bool absolute) const {
     constexpr uint32_t kNoEnd = 0xFFFFFFFF;
     const uint32_t bytes = elementSize * elements;
-    const uint32_t records = rules_.raw.countsStrides ? bytes / kWord : bytes;
-    const uint32_t elementBits = rules_.rawTellsElementSize ? (elementSize & 3) << 19 : 0;
+    const uint32_t records = rules_.writable.countsStrides ? bytes / kWord : bytes;
+    const uint32_t elementBits = rules_.tellsElementSize ? (elementSize & 3) << 19 : 0;
     const BufferDescriptor words =
         DescribeBuffer(absolute ? start : GetGpuAddress() + start, kWord, absolute ? kNoEnd : records,
-                       rules_.raw.lastWord | elementBits);
+                       rules_.writable.lastWord | elementBits);
     ImageDescriptor entry{};
     std::ranges::copy(words, entry.begin());
     device_.GetBindingTable().SetWritableResource(allocation, entry, slot);
 }
 
-void HwSurface::BindTypedBuffer(uint32_t bytes, uint32_t start, uint32_t slot) const {
+void HwSurface::BindConstants(uint32_t bytes, uint32_t start, uint32_t slot) const {
     device_.GetBindingTable().SetBuffer(
-        allocation, DescribeConstants(GetGpuAddress() + start, bytes, rules_.typed), slot);
+        allocation, DescribeConstants(GetGpuAddress() + start, bytes, rules_.constants), slot);
 }
 
-void HwSurface::BindConstantBuffer(uint32_t bytes, uint32_t start) const {
+void HwSurface::BindVertexConstants(uint32_t bytes, uint32_t start) const {
     device_.GetBindingTable().SetVertexStageBuffer(
-        allocation, DescribeConstants(GetGpuAddress() + start, bytes, rules_.constant), 0);
+        allocation, DescribeConstants(GetGpuAddress() + start, bytes, rules_.vertexConstants), 0);
 }
 
-void HwSurface::BindSwizzledBuffer(uint32_t bytes, uint32_t start, uint32_t slot) const {
+void HwSurface::BindThreadMemory(uint32_t bytes, uint32_t start, uint32_t slot) const {
     device_.GetBindingTable().SetComputeBuffer(
         allocation,
         DescribeBuffer(TraceUnlessAligned(GetGpuAddress() + start), 0, AlignUp(bytes, kBufferAlignment),
-                       rules_.swizzledLastWord),
+                       rules_.threadMemoryLastWord),
         slot);
 }
 
-void HwSurface::BindByteBuffer(uint32_t elements, uint32_t dwordsPerElement) const {
+void HwSurface::BindVertices(uint32_t elements, uint32_t dwordsPerElement) const {
     const uint32_t stride = dwordsPerElement * kWord;
     device_.GetBindingTable().SetVertexBuffer(
-        allocation, DescribeBuffer(GetGpuAddress(), stride, stride * elements, rules_.vertexLastWord), 0);
+        allocation, DescribeBuffer(GetGpuAddress(), stride, stride * elements, rules_.verticesLastWord), 0);
 }
 
 }  // namespace mmd

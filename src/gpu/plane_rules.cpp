@@ -6,22 +6,22 @@
 namespace mmd {
 namespace {
 
-constexpr PlaneRules kRules110{.raw = {0x27FAC, true},
-                               .rawTellsElementSize = true,
-                               .typed = {0x74FAC, true},
-                               .constant = {0x74FAC, true},
-                               .swizzledLastWord = 0xEA7FAC,
-                               .vertexLastWord = 0xFAC,
+constexpr PlaneRules kRules110{.writable = {0x27FAC, true},
+                               .tellsElementSize = true,
+                               .constants = {0x74FAC, true},
+                               .vertexConstants = {0x74FAC, true},
+                               .threadMemoryLastWord = 0xEA7FAC,
+                               .verticesLastWord = 0xFAC,
                                .syncControl = 0x6807FC0,
                                .syncDword = 3};
 
 constexpr PlaneRules Rules130(JpegSet jpeg) {
-    return {.raw = {0x27FAC},
-            .rawTellsElementSize = true,
-            .typed = {0x74FAC},
-            .constant = {0x74FAC},
-            .swizzledLastWord = 0xEA7FAC,
-            .vertexLastWord = 0x8FAC,
+    return {.writable = {0x27FAC},
+            .tellsElementSize = true,
+            .constants = {0x74FAC},
+            .vertexConstants = {0x74FAC},
+            .threadMemoryLastWord = 0xEA7FAC,
+            .verticesLastWord = 0x8FAC,
             .syncControl = 0x6847FC0,
             .syncDword = 3,
             .jpeg = jpeg};
@@ -29,11 +29,11 @@ constexpr PlaneRules Rules130(JpegSet jpeg) {
 
 constexpr PlaneRules Rules141(JpegSet jpeg, bool newEngines) {
     return {.descriptors = DescriptorSet::From141,
-            .raw = {0x27FAC},
-            .typed = {0x74FAC},
-            .constant = {0x74FAC},
-            .swizzledLastWord = 0xE27FAC,
-            .vertexLastWord = 0x8FAC,
+            .writable = {0x27FAC},
+            .constants = {0x74FAC},
+            .vertexConstants = {0x74FAC},
+            .threadMemoryLastWord = 0xE27FAC,
+            .verticesLastWord = 0x8FAC,
             .syncControl = 0x7EC4FFF8,
             .syncDword = 7,
             .jpeg = jpeg,
@@ -41,11 +41,11 @@ constexpr PlaneRules Rules141(JpegSet jpeg, bool newEngines) {
 }
 
 constexpr PlaneRules kRules143{.descriptors = DescriptorSet::From143,
-                               .raw = {0x21016FAC, true},
-                               .typed = {0x2104BFAC, true},
-                               .constant = {0x2104BFAC},
-                               .swizzledLastWord = 0x21E16FAC,
-                               .vertexLastWord = 0x1001FAC,
+                               .writable = {0x21016FAC, true},
+                               .constants = {0x2104BFAC, true},
+                               .vertexConstants = {0x2104BFAC},
+                               .threadMemoryLastWord = 0x21E16FAC,
+                               .verticesLastWord = 0x1001FAC,
                                .syncControl = 0x7EC4FFF8,
                                .syncDword = 8,
                                .jpeg = JpegSet::From142b,

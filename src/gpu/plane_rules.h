@@ -21,12 +21,12 @@ enum class JpegSet : uint8_t { None, From130, From130c, From141, From142a, From1
 /// What tells the planes of one GPU from those of another.
 struct PlaneRules {
     DescriptorSet descriptors = DescriptorSet::From110;
-    BufferForm raw;
-    bool rawTellsElementSize = false;
-    BufferForm typed;
-    BufferForm constant;
-    uint32_t swizzledLastWord = 0;
-    uint32_t vertexLastWord = 0;
+    BufferForm writable;
+    bool tellsElementSize = false;
+    BufferForm constants;
+    BufferForm vertexConstants;
+    uint32_t threadMemoryLastWord = 0;
+    uint32_t verticesLastWord = 0;
     uint32_t syncControl = 0;  ///< which caches hold what programs write
     uint32_t syncDword = 0;
     JpegSet jpeg = JpegSet::None;

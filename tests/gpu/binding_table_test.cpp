@@ -104,7 +104,7 @@ TEST(BindingTable, TheHostHearsWhatAnAddressBelongsTo) {
             if (access == ImageAccess::Read)
                 bed.table.SetResource(bed.plane.allocation, Widen(bed.Buffer(1)), 2);
             else
-                bed.plane.BindRawBuffer(2, 4, 1, 0);
+                bed.plane.BindWritableBuffer(2, 4, 1, 0);
         };
         bed.Run([&](PacketWriter&) {
             bind(ImageAccess::Read);

@@ -173,7 +173,7 @@ struct BufferCase {
 const BufferCase kBufferCases[] = {
     {"elements",
      [](auto& plane, auto& table) {
-         plane.BindRawBuffer(5, 6, 100, 256);
+         plane.BindWritableBuffer(5, 6, 100, 256);
          table.WriteWritableResource(kUserData, 4, 5);
      },
      {{{0x40000, 150, 0x127FAC},
@@ -182,7 +182,7 @@ const BufferCase kBufferCases[] = {
        {0x40000, 150, 0x21016FAC}}}},
     {"constants",
      [](auto& plane, auto& table) {
-         plane.BindTypedBuffer(300, 256, 1);
+         plane.BindConstants(300, 256, 1);
          table.WriteBuffer(kUserData, 4, 1);
      },
      {{{0x100000, 32, 0x74FAC},
@@ -191,7 +191,7 @@ const BufferCase kBufferCases[] = {
        {0x100000, 32, 0x2104BFAC}}}},
     {"constants of vertex programs",
      [](auto& plane, auto& table) {
-         plane.BindConstantBuffer(300, 256);
+         plane.BindVertexConstants(300, 256);
          table.WriteVertexStageBuffer(kUserData, 4, 0);
      },
      {{{0x100000, 32, 0x74FAC},
@@ -200,7 +200,7 @@ const BufferCase kBufferCases[] = {
        {0x100000, 512, 0x2104BFAC}}}},
     {"shares of threads",
      [](auto& plane, auto& table) {
-         plane.BindSwizzledBuffer(300, 256, 0);
+         plane.BindThreadMemory(300, 256, 0);
          table.WriteComputeBufferTable(kUserData, 2);
      },
      {{{1u << 31, 512, 0xEA7FAC},
@@ -228,7 +228,7 @@ TEST(HwSurface, BuffersCanCoverAllMemory) {
     PlaneBed bed(sim::kChip141);
     const OwnedSurface surface = bed.Make(256, 1, XRGB8888);
     bed.Run([&](PacketWriter&) {
-        surface->MainPlane()->BindRawBuffer(0, 4, 1, 0x100000000, true);
+        surface->MainPlane()->BindWritableBuffer(0, 4, 1, 0x100000000, true);
         bed.device.GetBindingTable().WriteWritableResource(kUserData, 4, 0);
     });
     EXPECT_THAT(ProgramView(bed).RegistersFrom(kUserData, 4), ElementsAre(0, 0x40001, ~0u, 0x27FAC));

@@ -25,7 +25,7 @@ Status ComputeScratch::Bind(uint32_t dwords) {
     const uint32_t wave = std::max(dwords * kThreads, kLeastDwords);
     const uint32_t waves = std::min(bytes / kDword / wave, units * kWavesOfUnit);
     if (waves > kMostWaves) TracePoint(TraceCategory::Bindings);
-    buffer_->MainPlane()->BindSwizzledBuffer(bytes, 0, 0);
+    buffer_->MainPlane()->BindThreadMemory(bytes, 0, 0);
     device_.MainWriter()->SetComputeScratchSize(std::min(waves, kMostWaves), wave);
     return Status::Ok;
 }

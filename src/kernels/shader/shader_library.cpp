@@ -161,7 +161,7 @@ Status ShaderLibrary::SetShaderConstants(std::span<const ConstantRegister> const
 
 Status ShaderLibrary::BeginDraw(const VertexSource& vertices, size_t drawDwords) {
     if (!IsReady(false)) return Status::Failed;
-    vertices.buffer.BindByteBuffer(vertices.count, vertices.dwordsPerVertex);
+    vertices.buffer.BindVertices(vertices.count, vertices.dwordsPerVertex);
     const Use& use = UseOf(*current_);
     const Status status = WriteDrawState(device_, rules_,
                                          {.program = *current_,

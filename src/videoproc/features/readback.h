@@ -20,8 +20,8 @@ Status KeepSharedValues(GpuDevice& device, OwnedSurface& memory, size_t count = 
     return KeepSharedMemory(device, memory, count * sizeof(Value));
 }
 
-/// Fills a surface of one plane with zeros. The GPU does that when it gets there, so nobody waits, as hosts
-/// may that fill surfaces themselves.
+/// Fills a surface of one plane with zeros. The GPU does that when it gets there, so nobody waits, while a
+/// host that fills surfaces itself may have to.
 Status ClearOnGpu(VideoSurface& surface);
 
 /// Two small areas of memory that take turns: the GPU counts into one while the CPU reads the other.

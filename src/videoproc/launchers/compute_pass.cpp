@@ -134,8 +134,8 @@ void ComputePass::BindPlanes(const ShaderLibrary& shaders) const {
     }
     for (size_t i = 0; i < buffers_.size(); ++i) {
         const Buffer& buffer = buffers_[i];
-        buffer.plane->BindRawBuffer(shaders.GetBindingSlot(shader_, i), buffer.elementBytes, buffer.elements,
-                                    0);
+        buffer.plane->BindWritableBuffer(shaders.GetBindingSlot(shader_, i), buffer.elementBytes,
+                                         buffer.elements, 0);
     }
     for (uint32_t i = 0; i < targets_.size(); ++i)
         targets_[i].plane->BindRenderTarget(i, targets_[i].format, NumberKind::Unset, targets_[i].order);
