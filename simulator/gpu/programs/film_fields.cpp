@@ -149,7 +149,9 @@ public:
                           : place.value > kSure  ? Partner::Next
                           : place.value < -kSure ? Partner::Previous
                                                  : Partner::None;
-        constexpr double kLeastFit = 0.3;
+        // Film that has gone on for long isn't over because strong coding hides one of its partners.
+        constexpr double kLeastFit = 0.3, kLeastLater = 0.15;
+        constexpr uint8_t kLong = kMost - kUnit / 2;
         uint8_t most = kKnown;
         std::array<uint8_t, kCycle.size()> next{};
         const Partner measured = partner;
@@ -157,7 +159,8 @@ public:
             score = Add(score, place, expected, usual);
             if (score <= most) return;
             most = score;
-            const bool fits = expected != Partner::Either && Fit(place, expected) > kLeastFit;
+            const bool fits = expected != Partner::Either &&
+                              Fit(place, expected) > (score > kLong ? kLeastLater : kLeastFit);
             partner = place.isClear && !fits ? measured : expected;
         };
         for (size_t i = 0; i < kCycle.size(); ++i) {

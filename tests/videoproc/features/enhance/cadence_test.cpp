@@ -201,6 +201,33 @@ void CodeAsOne(FilmBed& bed, const VideoSurface& picture, int quarters) {
     }
 }
 
+/// Coders may leave more than a third of the last picture in a field. That is no end of a film.
+TEST(CadenceDetector, KeepsFilmsThroughStrongCoding) {
+    constexpr int kCoded = 153;  // the first field of a picture
+    FilmBed bed(sim::kChip130);
+    bed.stripes = 10;
+    CadenceDetector detector(bed.device);
+    std::array<OwnedSurface, 3> pictures{bed.Pair(0), bed.Pair(1), bed.Pair(2)};
+    for (int field = 2; field < 200; ++field) {
+        detector.Detect(
+            FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, field % 2 != 0));
+        EXPECT_TRUE(field < 140 || detector.Partner() != FilmPartner::None) << field;
+        if (field % 2 == 0) continue;
+        std::ranges::rotate(pictures, pictures.begin() + 1);
+        const int next = field / 2 + 2, last = FilmPictureOf(kCoded - 1);
+        pictures[2] = bed.Pair(next);
+        if (next != kCoded / 2) continue;
+        const OwnedSurface before = bed.Pan({last, last});
+        for (uint32_t y = 1; y < FilmBed::kHeight; y += 2)
+            for (uint32_t x = 0; x < FilmBed::kWidth; ++x) {
+                std::byte& pixel = bed.Row(*pictures[2], 0, y)[x];
+                pixel = std::byte((62 * std::to_integer<int>(pixel) +
+                                   38 * std::to_integer<int>(bed.Row(*before, 0, y)[x])) /
+                                  100);
+            }
+    }
+}
+
 TEST(CadenceDetector, LeavesVideoAlone) {
     struct Video {
         float grain = 0, stripes = 80, speed = 7;
