@@ -44,6 +44,7 @@ constexpr char kHelp[] =
     "percent,\n"
     "                     in place of dB\n"
     "  --each             a line for each photograph\n"
+    "  --seed NUMBER      other random noise\n"
     "  --write FOLDER     the last picture of each film as it should be, as it was, and as it is shown; of\n"
     "                     sliders, without them and at each step\n";
 
@@ -52,15 +53,20 @@ enum class Way : uint8_t { Frames, Fields, FilmInFields, Between, Enlarged, Redu
 
 struct Spoiled {
     const char* name;
-    sim::Frame (*spoil)(sim::Frame frame, uint32_t picture);
+    sim::Frame (*spoil)(sim::Frame frame, uint32_t seed);
+    uint32_t firstSeed = 0;
+
+    sim::Frame Spoil(sim::Frame frame, int picture) const {
+        return spoil(std::move(frame), firstSeed + static_cast<uint32_t>(picture));
+    }
 };
 constexpr Spoiled kClean{"clean", [](sim::Frame frame, uint32_t) { return frame; }};
 constexpr Spoiled kSoft{"softened", [](sim::Frame frame, uint32_t) { return Soften(std::move(frame), 1); }};
 constexpr Spoiled kLessSoft{"softened little",
                             [](sim::Frame frame, uint32_t) { return Soften(std::move(frame), 0.6f); }};
 template <int kSigma>
-sim::Frame WithNoise(sim::Frame frame, uint32_t picture) {
-    return AddNoise(std::move(frame), kSigma, picture);
+sim::Frame WithNoise(sim::Frame frame, uint32_t seed) {
+    return AddNoise(std::move(frame), kSigma, seed);
 }
 template <int kCoarseness>
 sim::Frame Coded(sim::Frame frame, uint32_t) {
@@ -150,6 +156,7 @@ struct Options {
     Settings settings{};
     std::vector<std::string> words{};
     std::filesystem::path folder{};
+    uint32_t firstSeed = 0;
     bool comparesChroma = false, looksForBlocks = false, looksForPulses = false;
     bool showsEach = false, isPlain = false;
     bool showsDefaults = false, showsSliders = false;
@@ -184,8 +191,7 @@ struct Length {
 void ShowFrames(Screening& screening, const Scene& scene, const Spoiled& damage, Length length,
                 const Keep& keep) {
     for (int picture = 0; picture < length.All(); ++picture) {
-        const sim::Frame truth = scene.At(picture),
-                         spoiled = damage.spoil(truth, static_cast<uint32_t>(picture));
+        const sim::Frame truth = scene.At(picture), spoiled = damage.Spoil(truth, picture);
         screening.Add(spoiled);
         const sim::Frame shown = screening.Show();
         if (picture >= length.before) keep({truth, spoiled, shown});
@@ -209,8 +215,7 @@ void ShowFields(Screening& screening, Screening* plain, const Scene& scene, cons
     sim::Frame last;
     for (int picture = 0; picture < length.All(); ++picture) {
         const std::array truths{scene.At(timeOf(2 * picture)), scene.At(timeOf(2 * picture + 1))};
-        const sim::Frame joined =
-            damage.spoil(JoinFields(truths[0], truths[1]), static_cast<uint32_t>(picture));
+        const sim::Frame joined = damage.Spoil(JoinFields(truths[0], truths[1]), picture);
         screening.Add(joined);
         if (plain) plain->Add(joined);
         for (int field = 0; field < 2 && picture > 0; ++field) {
@@ -446,6 +451,9 @@ Options ReadOptions(int count, char** arguments) {
             options.looksForPulses = true;
         } else if (word == "--each") {
             options.showsEach = true;
+        } else if (word == "--seed") {
+            constexpr uint32_t kMostPictures = 1000;
+            options.firstSeed = kMostPictures * static_cast<uint32_t>(std::stoul(value()));
         } else if (word == "--write") {
             options.folder = value();
         } else if (word.starts_with("--")) {
@@ -472,7 +480,10 @@ void MeasureAll(int count, char** arguments) {
         for (const Material& material : kMaterials) {
             if (material.isByHand && !feature.followsHands) continue;
             if (!material.isByHand && feature.way == Way::Steadied && !options.looksForPulses) continue;
-            for (const Spoiled& damage : feature.damages) Measure(options, feature, material, damage);
+            for (Spoiled damage : feature.damages) {
+                damage.firstSeed = options.firstSeed;
+                Measure(options, feature, material, damage);
+            }
         }
 }
 
