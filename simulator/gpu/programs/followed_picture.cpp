@@ -3,19 +3,22 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <functional>
+#include <map>
 #include <span>
 #include <utility>
 
+#include "simulator/gpu/programs/pan.h"
 #include "simulator/gpu/shading/dispatch.h"
 
 namespace sim {
 namespace {
 
-constexpr int kQuarters = 4;
+constexpr int kDigits = FollowedPicture::kDigits, kParts = FollowedPicture::kParts;
 
 Vector ToWhole(const Vector& way) {
-    constexpr int kHalf = kQuarters / 2;
-    return {int16_t((way.x + kHalf) >> 2), int16_t((way.y + kHalf) >> 2)};
+    constexpr int kHalf = kParts / 2;
+    return {int16_t((way.x + kHalf) >> kDigits), int16_t((way.y + kHalf) >> kDigits)};
 }
 
 template <size_t kCount>
@@ -25,8 +28,43 @@ uint32_t CompareLine(const uint8_t* one, const std::array<uint8_t, kCount>& othe
     return sum;
 }
 
+using Weights = std::array<int16_t, 4>;
+
+/// Of a curve through four pixels, for each place between the second and the third one. It leaves more noise
+/// near a pixel than halfway to the next; where it `isEven`, as little everywhere.
+constexpr std::array<Weights, kParts> FindWeights(bool isEven) {
+    constexpr double kAll = 64, kHalfway = 1.74;
+    std::array<Weights, kParts> all{};
+    for (int i = 0; i < kParts; ++i) {
+        const double x = double(i) / kParts, square = x * x, cube = square * x;
+        const std::array sharp{(2 * square - x - cube) / 2, (2 - 5 * square + 3 * cube) / 2,
+                               (x + 4 * square - 3 * cube) / 2, (cube - square) / 2};
+        const std::array soft{(1 - 3 * x + 3 * square - cube) / 6, (4 - 6 * square + 3 * cube) / 6,
+                              (1 + 3 * x + 3 * square - 3 * cube) / 6, cube / 6};
+        std::array<double, 4> mixed = sharp;
+        // How pixels differ from those beside them, by noise.
+        const auto noise = [&] {
+            double sum = 0, before = 0, here = 0;
+            for (const double next : {mixed[0], mixed[1], mixed[2], mixed[3], 0.0, 0.0}) {
+                const double bend = 2 * here - before - next;
+                sum += bend * bend;
+                before = here;
+                here = next;
+            }
+            return sum;
+        };
+        for (double part = 0; isEven && noise() > kHalfway; part += 1.0 / 128)
+            for (size_t j = 0; j < mixed.size(); ++j) mixed[j] = sharp[j] + part * (soft[j] - sharp[j]);
+        const auto round = [](double weight) { return int16_t(kAll * weight + (weight < 0 ? -0.5 : 0.5)); };
+        Weights& weights = all[size_t(i)];
+        weights = {round(mixed[0]), 0, round(mixed[2]), round(mixed[3])};
+        weights[1] = int16_t(int(kAll) - weights[0] - weights[2] - weights[3]);
+    }
+    return all;
+}
+
 /// What lies between the second and the third value. All is short, so that many fit into a register.
-int16_t Between(const std::array<int16_t, 4>& weights, int16_t a, int16_t b, int16_t c, int16_t d) {
+int16_t Between(const Weights& weights, int16_t a, int16_t b, int16_t c, int16_t d) {
     const auto left = int16_t(int16_t(weights[0] * a) + int16_t(weights[1] * b)),
                right = int16_t(int16_t(weights[2] * c) + int16_t(weights[3] * d));
     return int16_t(int16_t(int16_t(left + right) + 32) >> 6);
@@ -54,25 +92,37 @@ FollowedPicture::FollowedPicture(const ByteRows& now, const ByteRows& last, uint
         for (int32_t column = 0; row % 2 == 0 && column < across_; column += 2)
             WayOf(column, row) = Search({column, row}, column > 0 ? WayOf(column - 2, row) : Vector{});
     });
-    if (std::ranges::all_of(ways_, [](const Vector& way) { return way == Vector{}; })) return;
+    // Blocks don't see clouds move in noise, but the whole picture does.
+    const bool isStill = std::ranges::all_of(ways_, [](const Vector& way) { return way == Vector{}; });
+    if (isStill && CompareAll({}) < kSame * uint64_t(across_ / 2) * uint64_t(down_ / 2)) return;
+    const std::optional<Vector> camera = FindCamera();
+    if (isStill && !camera) return;
     found_.resize(size_t(width_) * size_t(height_));
-    ForEachRow(width_, [this](int32_t row) {
+    std::vector<Vector> chosen = ways_;
+    ForEachRow(width_, [&](int32_t row) {
         for (int32_t column = 0; column < across_; ++column) {
             const Place place{column, row};
-            if (row % 2 != 0 || column % 2 != 0) WayOf(column, row) = Choose(place);
+            Vector& way = chosen[size_t(row * across_ + column)];
+            if (row % 2 != 0 || column % 2 != 0) way = Choose(place);
             Pixels pixels;
-            Take(place, WayOf(column, row), pixels);
+            Take(place, way, pixels);
+            if (camera) Follow(place, *camera, way, pixels);
             Keep(place, pixels);
         }
     });
+    ways_ = std::move(chosen);
 }
 
 ByteRows FollowedPicture::Rows() {
-    const auto width = uint32_t(width_), height = uint32_t(height_);
-    if (!found_.empty()) return {Buffer{std::as_writable_bytes(std::span(found_))}, width};
-    if (wide_.empty()) return {};
+    if (!found_.empty()) return {Buffer{std::as_writable_bytes(std::span(found_))}, uint32_t(width_)};
+    return wide_.empty() ? ByteRows() : LastRows();
+}
+
+/// Without the margin.
+ByteRows FollowedPicture::LastRows() {
     const std::span inner = std::span(wide_).subspan(size_t(Last(0, 0) - wide_.data()));
-    return ByteRows(Buffer{std::as_writable_bytes(inner)}, width + 2 * kMargin).CutTo(width, height);
+    return ByteRows(Buffer{std::as_writable_bytes(inner)}, uint32_t(width_ + 2 * kMargin))
+        .CutTo(uint32_t(width_), uint32_t(height_));
 }
 
 /// `work` is that for a line of pixels.
@@ -115,7 +165,7 @@ uint32_t FollowedPicture::Compare(const Place& place, const Vector& way) const {
 
 /// Where nothing else is much better, things stand still.
 FollowedPicture::Match FollowedPicture::Stay(const Place& place) const {
-    return {{}, Compare(place, {}) / 8 * 7};
+    return {{}, Compare(place, Vector{}) / 8 * 7};
 }
 
 void FollowedPicture::Improve(Match& best, const Place& place, const Vector& way) const {
@@ -125,7 +175,6 @@ void FollowedPicture::Improve(Match& best, const Place& place, const Vector& way
 }
 
 Vector FollowedPicture::Search(const Place& place, const Vector& beside) const {
-    constexpr uint32_t kSame = kBlock * kBlock / 4;
     Match best = Stay(place);
     if (best.difference < kSame) return {};
     Improve(best, place, ToWhole(beside));
@@ -152,34 +201,109 @@ Vector FollowedPicture::Choose(const Place& place) {
     return Refine(place, best);
 }
 
+/// The blocks that have looked around.
+uint64_t FollowedPicture::CompareAll(const Vector& way) const {
+    uint64_t sum = 0;
+    for (int32_t row = 0; row < down_; row += 2)
+        for (int32_t column = 0; column < across_; column += 2) sum += Compare({column, row}, way);
+    return sum;
+}
+
+/// The way, in whole pixels, that explains most of the blocks that have looked around.
+Vector FollowedPicture::FindCommonest() const {
+    std::map<std::pair<int16_t, int16_t>, int> counts;
+    for (const Vector& way : ways_)
+        if (way != Vector{}) ++counts[{ToWhole(way).x, ToWhole(way).y}];
+    std::vector<std::pair<int, Vector>> common;
+    for (const auto& [way, count] : counts) common.push_back({count, {way.first, way.second}});
+    std::ranges::stable_sort(common, std::ranges::greater{}, &std::pair<int, Vector>::first);
+    constexpr size_t kMost = 8;
+    common.resize(std::min(common.size(), kMost));
+    Vector best;
+    uint64_t least = CompareAll(best);
+    for (const auto& [count, way] : common)
+        if (const uint64_t difference = CompareAll(way); difference < least) {
+            least = difference;
+            best = way;
+        }
+    return best;
+}
+
+/// Chroma, whose kinds of bytes take turns.
+bool FollowedPicture::IsInPairs() const {
+    uint64_t next = 0, second = 0;
+    for (int32_t y = 0; y < height_; y += 8)
+        for (int32_t x = 0; x + 2 < width_; ++x) {
+            const uint8_t* const at = Last(x, y);
+            next += uint64_t(std::abs(at[0] - at[1]));
+            second += uint64_t(std::abs(at[0] - at[2]));
+        }
+    return next > second;
+}
+
+/// Nothing where it stands still or many blocks know better.
+std::optional<Vector> FollowedPicture::FindCamera() {
+    if (IsInPairs()) return {};
+    const Vector near = FindCommonest();
+    const auto pan = FindPan(now_, LastRows(), step_, first_, {float(near.x), float(near.y)});
+    constexpr float kStill = 0.125f, kFurthest = kFar - 1;
+    const float most = pan ? std::max(std::abs(pan->x), std::abs(pan->y)) : 0;
+    if (most < kStill || most > kFurthest) return {};
+    const Vector camera{int16_t(std::lround(kParts * pan->x)), int16_t(std::lround(kParts * pan->y))};
+    int all = 0, following = 0;
+    for (int32_t row = 0; row < down_; row += 2)
+        for (int32_t column = 0; column < across_; column += 2) {
+            Vector way = WayOf(column, row);
+            Pixels pixels;
+            Take({column, row}, way, pixels);
+            Follow({column, row}, camera, way, pixels);
+            ++all;
+            following += way == camera ? 1 : 0;
+        }
+    if (4 * following < 3 * all) return {};
+    return camera;
+}
+
+/// In noise, a block's own way is often better by chance only.
+void FollowedPicture::Follow(const Place& place, const Vector& camera, Vector& way, Pixels& pixels) const {
+    Pixels there;
+    Take(place, camera, there, true);
+    if (Compare(place, there) / 10 * 9 > Compare(place, pixels)) return;
+    way = camera;
+    pixels = there;
+}
+
+uint32_t FollowedPicture::Compare(const Place& place, const Pixels& pixels) const {
+    uint32_t sum = 0;
+    for (int32_t y = 0; y < kBlock; y = NextLine(y)) sum += CompareLine(Now(place, y), pixels[size_t(y)]);
+    return sum;
+}
+
 /// To parts of a pixel, by how the differences grow on both sides.
 Vector FollowedPicture::Refine(const Place& place, const Match& best) const {
     const auto part = [&](int16_t right, int16_t below) {
         const auto at = [&](int side) {
-            return float(
-                Compare(place, {int16_t(best.way.x + side * right), int16_t(best.way.y + side * below)}));
+            return float(Compare(
+                place, Vector{int16_t(best.way.x + side * right), int16_t(best.way.y + side * below)}));
         };
         const float before = at(-1), after = at(1), growth = std::max(before, after) - float(best.difference);
         if (growth <= 0) return 0;
-        return int(std::lround(kQuarters / 2 * std::clamp((before - after) / growth, -1.0f, 1.0f)));
+        return int(std::lround(kParts / 2 * std::clamp((before - after) / growth, -1.0f, 1.0f)));
     };
-    const Vector whole = best.way * kQuarters,
-                 way{int16_t(whole.x + part(1, 0)), int16_t(whole.y + part(0, 1))};
+    const Vector whole = best.way * kParts, way{int16_t(whole.x + part(1, 0)), int16_t(whole.y + part(0, 1))};
     Pixels pixels;
     Take(place, way, pixels);
-    uint32_t difference = 0;
-    for (int32_t y = 0; y < kBlock; y = NextLine(y))
-        difference += CompareLine(Now(place, y), pixels[size_t(y)]);
-    return difference < best.difference ? way : whole;
+    return Compare(place, pixels) < best.difference ? way : whole;
 }
 
 /// Copies the block from where it was.
-void FollowedPicture::Take(const Place& place, const Vector& way, Pixels& to) const {
-    static constexpr std::array<std::array<int16_t, 4>, kQuarters> kWeights{
-        {{0, 64, 0, 0}, {-5, 56, 15, -2}, {-4, 36, 36, -4}, {-2, 15, 56, -5}}};
-    const int32_t left = LeftOf(place) + (way.x >> 2), top = TopOf(place) + (way.y >> 2);
-    const auto &across = kWeights[size_t(way.x & 3)], &down = kWeights[size_t(way.y & 3)];
-    if ((way.x & 3) == 0 && (way.y & 3) == 0) {
+void FollowedPicture::Take(const Place& place, const Vector& way, Pixels& to, bool isCamera) const {
+    static constexpr std::array kSharp = FindWeights(false), kEven = FindWeights(true);
+    const int32_t left = LeftOf(place) + (way.x >> kDigits), top = TopOf(place) + (way.y >> kDigits);
+    const int right = way.x & (kParts - 1), below = way.y & (kParts - 1);
+    const auto& weights = isCamera ? kEven : kSharp;
+    const Weights &across = weights[size_t(right)], &down = weights[size_t(below)];
+    if (right == 0 && below == 0 && !isCamera) {
         for (int32_t y = 0; y < kBlock; ++y) std::copy_n(Last(left, top + y), kBlock, to[size_t(y)].data());
         return;
     }

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "simulator/gpu/programs/byte_rows.h"
@@ -13,8 +14,10 @@ namespace sim {
 /// was hidden, stays in its place. The new picture may take the last one's memory.
 class FollowedPicture {
 public:
+    static constexpr int kDigits = 6, kParts = 1 << kDigits;  ///< of a pixel, in which ways are told
+
     /// `step` and `first` tell which lines of the new picture belong to the field. `hints` may tell where its
-    /// blocks were, row by row in quarters of a pixel.
+    /// blocks were, row by row.
     FollowedPicture(const ByteRows& now, const ByteRows& last, uint32_t step = 1, uint32_t first = 0,
                     std::vector<Vector> hints = {});
 
@@ -25,6 +28,7 @@ public:
 
 private:
     static constexpr int32_t kBlock = 16, kFar = 32, kMargin = kFar + kBlock;
+    static constexpr uint32_t kSame = kBlock * kBlock / 4;  ///< hardly a difference
     using Pixels = std::array<std::array<uint8_t, kBlock>, kBlock>;
 
     struct Place {
@@ -38,6 +42,7 @@ private:
     template <typename Run>
     void ForEachRow(int32_t work, const Run& run);
     void Widen(const ByteRows& last);
+    ByteRows LastRows();
 
     Vector& WayOf(int32_t column, int32_t row) { return ways_[size_t(row * across_ + column)]; }
     // Those at the edges begin earlier, so that they are whole.
@@ -51,12 +56,18 @@ private:
     }
 
     uint32_t Compare(const Place& place, const Vector& way) const;
+    uint32_t Compare(const Place& place, const Pixels& pixels) const;
     Match Stay(const Place& place) const;
     void Improve(Match& best, const Place& place, const Vector& way) const;
     Vector Search(const Place& place, const Vector& beside) const;
     Vector Choose(const Place& place);
+    uint64_t CompareAll(const Vector& way) const;
+    Vector FindCommonest() const;
+    bool IsInPairs() const;
+    std::optional<Vector> FindCamera();
     Vector Refine(const Place& place, const Match& best) const;
-    void Take(const Place& place, const Vector& way, Pixels& to) const;
+    void Take(const Place& place, const Vector& way, Pixels& to, bool isCamera = false) const;
+    void Follow(const Place& place, const Vector& camera, Vector& way, Pixels& pixels) const;
     void Keep(const Place& place, const Pixels& pixels);
 
     const ByteRows now_;
@@ -65,7 +76,7 @@ private:
     const std::vector<Vector> hints_;
     std::vector<uint8_t> wide_;   ///< the last picture, with a margin
     std::vector<uint8_t> found_;  ///< empty where nothing moves
-    std::vector<Vector> ways_;    ///< of blocks, in quarters of a pixel
+    std::vector<Vector> ways_;    ///< of blocks
 };
 
 }  // namespace sim

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
+#include <numeric>
 #include <optional>
 #include <span>
 #include <utility>
@@ -63,12 +64,17 @@ private:
     double changes_ = 0, xx_ = 0, xy_ = 0, yy_ = 0, x_ = 0, y_ = 0;
 };
 
+/// Neither black nor colourless places have any.
+bool HasNoise(int least, int most) {
+    constexpr int kBlack = 20, kGrey = 128;
+    return most > kBlack && (least != kGrey || most != kGrey);
+}
+
 /// Nothing where the place has no noise anyway.
 template <typename Find>
 std::optional<Place> FindPlace(uint32_t left, uint32_t top, const Find& find) {
-    constexpr int kBlack = 20, kGrey = 128;
-    int changes = 0, sum = 0, texture = 0;
-    bool isBlack = true, isGrey = true, hasMoved = false;
+    int changes = 0, sum = 0, texture = 0, least = 255, most = 0;
+    bool hasMoved = false;
     SmallMove move;
     for (uint32_t y = top; y < top + Place::kLines; ++y)
         for (uint32_t x = left; x < left + Place::kWidth; ++x) {
@@ -80,15 +86,37 @@ std::optional<Place> FindPlace(uint32_t left, uint32_t top, const Find& find) {
             texture += std::abs(pixel.now - before.now);
             move.Add(change, after.before - before.before, find(x, y + 1).before - find(x, y - 1).before);
             hasMoved |= pixel.hasMoved;
-            isBlack &= pixel.now <= kBlack;
-            isGrey &= pixel.now == kGrey;
+            least = std::min(least, pixel.now);
+            most = std::max(most, pixel.now);
         }
-    if (isBlack || isGrey) return {};
+    if (!HasNoise(least, most)) return {};
     // Noise goes both ways, and light that changes doesn't.
     return Place{.texture = float(texture) / Place::kPixels,
                  .change = float(std::max(changes - std::abs(sum), 0)) / Place::kPixels,
                  .hasMoved = hasMoved,
                  .creeping = move.ExplainedPart()};
+}
+
+/// How pixels differ from each other in the smoothest quarter of the picture.
+template <typename Find>
+float FindSmoothest(uint32_t width, uint32_t height, const Find& find) {
+    std::vector<float> textures;
+    for (uint32_t top = 0; top + Place::kLines <= height; top += Place::kLines)
+        for (uint32_t left = 2; left + Place::kWidth <= width; left += Place::kWidth) {
+            int texture = 0, least = 255, most = 0;
+            for (uint32_t y = top; y < top + Place::kLines; ++y)
+                for (uint32_t x = left; x < left + Place::kWidth; ++x) {
+                    const int pixel = find(x, y).now;
+                    texture += std::abs(pixel - find(x - 2, y).now);
+                    least = std::min(least, pixel);
+                    most = std::max(most, pixel);
+                }
+            if (HasNoise(least, most)) textures.push_back(float(texture) / Place::kPixels);
+        }
+    const size_t count = textures.size() / 4;
+    if (count == 0) return 0;
+    std::ranges::nth_element(textures, textures.begin() + ptrdiff_t(count));
+    return std::accumulate(textures.begin(), textures.begin() + ptrdiff_t(count), 0.0f) / float(count);
 }
 
 struct Noise {
@@ -109,10 +137,8 @@ Noise MeasureNoise(uint32_t width, uint32_t height, const Find& find) {
             places.push_back(*place);
     const size_t smooth = places.size() / 4;
     if (places.size() < kPlaces / 4) return {};
-    // How many seem to have moved is chance in noisy pans, so the smoothest ones alone limit the level.
-    std::ranges::nth_element(places, places.begin() + ptrdiff_t(smooth), {}, &Place::texture);
-    float smoothest = 0, texture = 0, change = 0, moved = 0, creeping = 0;
-    for (const Place& place : std::span(places).first(smooth)) smoothest += place.texture / float(smooth);
+    const float smoothest = FindSmoothest(width, height, find);
+    float texture = 0, change = 0, moved = 0, creeping = 0;
     std::ranges::nth_element(places, places.begin() + ptrdiff_t(smooth), {}, &Place::Rank);
     for (const Place& place : std::span(places).first(smooth)) {
         texture += place.texture / float(smooth);
@@ -121,12 +147,17 @@ Noise MeasureNoise(uint32_t width, uint32_t height, const Find& find) {
         creeping += place.creeping / float(smooth);
     }
     // Texture that moves by parts of a pixel changes, too, but less than its pixels differ from each other.
-    constexpr float kOfTexture = 0.3f, kRounding = 0.5f, kByChance = 0.05f;
+    // Noise changes more.
+    constexpr float kOfTexture = 0.3f, kMixed = 0.4f, kOfNoise = 0.55f, kRounding = 0.5f, kByChance = 0.05f;
     const float creeps = std::clamp(5 * (creeping - kByChance), 0.0f, 1.0f);
     const auto square = [](float value) { return value * value; };
-    const float noise = square(change) - square(kOfTexture * std::lerp(moved, texture, creeps));
+    const float isTexture =
+        std::clamp((kOfNoise - change / std::max(texture, kRounding)) / (kOfNoise - kMixed), 0.0f, 1.0f);
+    const float noise = square(change) - isTexture * square(kOfTexture * std::lerp(moved, texture, creeps));
     // The last picture has lost more of its noise here and there, but films keep theirs.
-    const float level = std::min(0.88f * smoothest, 1.5f * std::sqrt(std::max(noise, 0.0f)));
+    // What has moved comes from between pixels, which has less of it.
+    const float ofChange = 1.5f + 0.1f * moved / std::max(texture, kRounding);
+    const float level = std::min(0.88f * smoothest, ofChange * std::sqrt(std::max(noise, 0.0f)));
     constexpr float kOfNew = 0.62f, kHardly = 1.15f;  // what pixels without noise before would change by
     return {
         .level = std::sqrt(std::max(square(level) - square(kRounding), 0.0f)),
@@ -524,7 +555,8 @@ private:
         for (size_t i = 0; i < ways.size(); ++i) {
             programs::BlockVector block;
             std::memcpy(&block, &found.memory[i * sizeof(block)], sizeof(block));
-            ways[i] = Vector{int16_t(block.vector[0]), int16_t(block.vector[1])} * 2;
+            constexpr int kHalf = FollowedPicture::kParts / 2;
+            ways[i] = Vector{int16_t(block.vector[0]), int16_t(block.vector[1])} * kHalf;
         }
         return ways;
     }

@@ -140,6 +140,31 @@ TEST(Denoiser, KeepsFineDetailTheSameFromPictureToPicture) {
     EXPECT_LT(FindPulse(640, 360, 11, texturesOfAllStrengths), 0.02);
 }
 
+/// No block of theirs shows by itself how it moves.
+TEST(Denoiser, FollowsCamerasOverFaintTexturesInNoise) {
+    constexpr uint32_t kAcross = 320, kDown = 180;
+    const auto faint = [](float x, float y) {
+        return 60 + 80 * FilmNoise(x / 90, y / 70) + 20 * FilmNoise(x / 12, y / 9) +
+               10 * FilmNoise(x / 4, y / 4);
+    };
+    DenoiserBed bed(sim::kChip130);
+    Denoiser denoiser(bed.device);
+    for (int time = 0; time < 24; ++time) {
+        const OwnedSurface truth = bed.Make(kAcross, kDown, SurfaceFormat::NV12),
+                           noisy = bed.Make(kAcross, kDown, SurfaceFormat::NV12);
+        for (uint32_t y = 0; y < kDown; ++y)
+            for (uint32_t x = 0; x < kAcross; ++x)
+                bed.Row(*truth, 0, y)[x] = bed.Row(*noisy, 0, y)[x] =
+                    std::byte(std::lround(faint(static_cast<float>(x) + 1.35f * static_cast<float>(time),
+                                                static_cast<float>(y) + 0.4f * static_cast<float>(time))));
+        bed.AddNoise(*noisy, 11);
+        VideoSurface* const denoised = denoiser.DenoiseFrame(*noisy, kUsual);
+        if (time < 8) continue;
+        ASSERT_TRUE(denoised);
+        EXPECT_GT(bed.Likeness(*denoised, *truth), bed.Likeness(*noisy, *truth) + 9) << time;
+    }
+}
+
 TEST_P(DenoiserTest, LeavesWhatMovesAndFillsTargets) {
     OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     const SurfaceRect all = WholeRect(*target);
