@@ -112,7 +112,7 @@ private:
     bool wantPreamble_ = true;
     bool computeStream_ = false;
     bool isCut_ = false;  // something of the sequence is missing
-    uint32_t lostSequences_ = 0;
+    std::atomic<uint32_t> lostSequences_ = 0;
     std::atomic<bool> isHeldBack_ = false;
     std::bitset<kPassTags> passTags_;
     SubmissionTag tag_;
