@@ -38,10 +38,11 @@ Status ClearOnGpu(VideoSurface& surface) {
         const CommandScope scope(device);
         PacketWriter& writer = *device.MainWriter();
         writer.WriteIdleSync();
+        // Tiles spread rows over all of it, and only programs know how they are swizzled.
         writer.WriteCpDma({.destination = plane.allocation,
-                           .destinationAddress = plane.GetGpuAddress(),
+                           .destinationAddress = plane.gpuBase + plane.offset,
                            .sourceSelect = DmaCopy::kData,
-                           .bytes = plane.GetSizeBytes()});
+                           .bytes = plane.GetAllocSizeBytes()});
         writer.WriteFullCacheSync();
     }
     return watch.Judge(Status::Ok);

@@ -53,5 +53,24 @@ TEST(Readback, GivesWhatThePictureBeforeCounted) {
     EXPECT_EQ(next(), -1);
 }
 
+/// Where the host lays surfaces out in tiles, a few rows lie all over the memory of eight or more, and the
+/// address that programs get says how tiles are swizzled.
+TEST(ClearOnGpu, ClearsAllTilesAndNothingElse) {
+    constexpr uint32_t kWidth = 64, kRows = 16;
+    SurfaceBed bed({.chip = sim::kChip130});
+    const OwnedSurface surface = bed.Make(kWidth, kRows, SurfaceFormat::ARGB8888);
+    {
+        const SurfaceLock lock(*surface);
+        std::ranges::fill(lock.Bytes(), std::byte{0xFF});
+    }
+    ASSERT_TRUE(surface->FitPicture(kWidth, 6));
+    surface->MainPlane()->tileSwizzle = 2;
+    ASSERT_EQ(ClearOnGpu(*surface), Status::Ok);
+    bed.device.MainWriter()->SubmitAndTime();
+    const SurfaceLock lock(*surface);
+    ASSERT_EQ(lock.Bytes().size(), kWidth * kRows * 4);
+    EXPECT_EQ(std::ranges::count(lock.Bytes(), std::byte{}), kWidth * kRows * 4);
+}
+
 }  // namespace
 }  // namespace mmd::readback_test
