@@ -30,10 +30,28 @@ uint32_t CompareLine(const uint8_t* one, const std::array<uint8_t, kCount>& othe
 
 using Weights = std::array<int16_t, 4>;
 
+constexpr int kAll = 1024;  // what they come to
+
+/// How much fine detail noise keeps between pixels, where it lies halfway between lines.
+constexpr double KeepNoise(const Weights& weights) {
+    double squares = 0, steps = 0, bends = 0, before = 0, here = 0;
+    for (const int next : {int{weights[0]}, int{weights[1]}, int{weights[2]}, int{weights[3]}, 0, 0}) {
+        const double weight = double(next) / kAll, step = weight - here, bend = 2 * here - before - weight;
+        squares += weight * weight;
+        steps += step * step;
+        bends += bend * bend;
+        before = here;
+        here = weight;
+    }
+    constexpr double kSquares = 0.641, kSteps = 0.789, kBends = 1.734;  // halfway between two pixels
+    return squares * kBends + 2 * steps * kSteps + bends * kSquares;
+}
+
 /// Of a curve through four pixels, for each place between the second and the third one. It leaves more noise
 /// near a pixel than halfway to the next; where it `isEven`, as little everywhere.
 constexpr std::array<Weights, kParts> FindWeights(bool isEven) {
-    constexpr double kAll = 64, kHalfway = 1.74;
+    constexpr double kHalfway = 3.38;
+    constexpr int kSoftest = 128;
     std::array<Weights, kParts> all{};
     for (int i = 0; i < kParts; ++i) {
         const double x = double(i) / kParts, square = x * x, cube = square * x;
@@ -41,33 +59,29 @@ constexpr std::array<Weights, kParts> FindWeights(bool isEven) {
                                (x + 4 * square - 3 * cube) / 2, (cube - square) / 2};
         const std::array soft{(1 - 3 * x + 3 * square - cube) / 6, (4 - 6 * square + 3 * cube) / 6,
                               (1 + 3 * x + 3 * square - 3 * cube) / 6, cube / 6};
-        std::array<double, 4> mixed = sharp;
-        // How pixels differ from those beside them, by noise.
-        const auto noise = [&] {
-            double sum = 0, before = 0, here = 0;
-            for (const double next : {mixed[0], mixed[1], mixed[2], mixed[3], 0.0, 0.0}) {
-                const double bend = 2 * here - before - next;
-                sum += bend * bend;
-                before = here;
-                here = next;
-            }
-            return sum;
+        const auto mix = [&](int part) {
+            const auto find = [&](size_t j) {
+                const double weight = kAll * (sharp[j] + part * (soft[j] - sharp[j]) / kSoftest);
+                return int16_t(weight + (weight < 0 ? -0.5 : 0.5));
+            };
+            const int16_t before = find(0), next = find(2), last = find(3);
+            return Weights{before, int16_t(kAll - before - next - last), next, last};
         };
-        for (double part = 0; isEven && noise() > kHalfway; part += 1.0 / 128)
-            for (size_t j = 0; j < mixed.size(); ++j) mixed[j] = sharp[j] + part * (soft[j] - sharp[j]);
-        const auto round = [](double weight) { return int16_t(kAll * weight + (weight < 0 ? -0.5 : 0.5)); };
+        const auto error = [](const Weights& weights) {
+            const double more = KeepNoise(weights) - kHalfway;
+            return more < 0 ? -more : more;
+        };
         Weights& weights = all[size_t(i)];
-        weights = {round(mixed[0]), 0, round(mixed[2]), round(mixed[3])};
-        weights[1] = int16_t(int(kAll) - weights[0] - weights[2] - weights[3]);
+        weights = mix(0);
+        for (int part = 1; isEven && part <= kSoftest; ++part)
+            if (const Weights softer = mix(part); error(softer) < error(weights)) weights = softer;
     }
     return all;
 }
 
-/// What lies between the second and the third value. All is short, so that many fit into a register.
-int16_t Between(const Weights& weights, int16_t a, int16_t b, int16_t c, int16_t d) {
-    const auto left = int16_t(int16_t(weights[0] * a) + int16_t(weights[1] * b)),
-               right = int16_t(int16_t(weights[2] * c) + int16_t(weights[3] * d));
-    return int16_t(int16_t(int16_t(left + right) + 32) >> 6);
+/// What lies between the second and the third value, `kAll` times.
+int Between(const Weights& weights, int a, int b, int c, int d) {
+    return weights[0] * a + weights[1] * b + weights[2] * c + weights[3] * d;
 }
 
 }  // namespace
@@ -209,23 +223,41 @@ uint64_t FollowedPicture::CompareAll(const Vector& way) const {
     return sum;
 }
 
-/// The way, in whole pixels, that explains most of the blocks that have looked around.
+/// The way that explains most of the blocks that have looked around.
 Vector FollowedPicture::FindCommonest() const {
-    std::map<std::pair<int16_t, int16_t>, int> counts;
-    for (const Vector& way : ways_)
-        if (way != Vector{}) ++counts[{ToWhole(way).x, ToWhole(way).y}];
-    std::vector<std::pair<int, Vector>> common;
-    for (const auto& [way, count] : counts) common.push_back({count, {way.first, way.second}});
-    std::ranges::stable_sort(common, std::ranges::greater{}, &std::pair<int, Vector>::first);
+    struct Ways {
+        int count = 0, x = 0, y = 0;
+    };
+    std::map<std::pair<int16_t, int16_t>, Ways> near;  // by whole pixels
+    for (const Vector& way : ways_) {
+        if (way == Vector{}) continue;
+        Ways& ways = near[{ToWhole(way).x, ToWhole(way).y}];
+        ways = {ways.count + 1, ways.x + way.x, ways.y + way.y};
+    }
+    std::vector<Ways> common;
+    for (const auto& [whole, ways] : near) common.push_back(ways);
+    std::ranges::stable_sort(common, std::ranges::greater{}, &Ways::count);
     constexpr size_t kMost = 8;
     common.resize(std::min(common.size(), kMost));
+    const auto compareAll = [&](const Vector& way) {
+        uint64_t sum = 0;
+        for (int32_t row = 0; row < down_; row += 2)
+            for (int32_t column = 0; column < across_; column += 2) {
+                Pixels pixels;
+                Take({column, row}, way, pixels, true);
+                sum += Compare({column, row}, pixels);
+            }
+        return sum;
+    };
     Vector best;
-    uint64_t least = CompareAll(best);
-    for (const auto& [count, way] : common)
-        if (const uint64_t difference = CompareAll(way); difference < least) {
+    uint64_t least = compareAll(best);
+    for (const auto& [count, x, y] : common) {
+        const Vector way{int16_t(x / count), int16_t(y / count)};
+        if (const uint64_t difference = compareAll(way); difference < least) {
             least = difference;
             best = way;
         }
+    }
     return best;
 }
 
@@ -245,7 +277,8 @@ bool FollowedPicture::IsInPairs() const {
 std::optional<Vector> FollowedPicture::FindCamera() {
     if (IsInPairs()) return {};
     const Vector near = FindCommonest();
-    const auto pan = FindPan(now_, LastRows(), step_, first_, {float(near.x), float(near.y)});
+    const auto pan =
+        FindPan(now_, LastRows(), step_, first_, {float(near.x) / kParts, float(near.y) / kParts});
     constexpr float kStill = 0.125f, kFurthest = kFar - 1;
     const float most = pan ? std::max(std::abs(pan->x), std::abs(pan->y)) : 0;
     if (most < kStill || most > kFurthest) return {};
@@ -308,15 +341,18 @@ void FollowedPicture::Take(const Place& place, const Vector& way, Pixels& to, bo
         return;
     }
     std::array<std::array<int16_t, kBlock>, kBlock + 3> lines;
+    constexpr int kFiner = 16;  // than pixels
     for (int32_t y = 0; y < kBlock + 3; ++y) {
         const uint8_t* const row = Last(left - 1, top + y - 1);
         for (size_t x = 0; x < kBlock; ++x)
-            lines[size_t(y)][x] = Between(across, row[x], row[x + 1], row[x + 2], row[x + 3]);
+            lines[size_t(y)][x] =
+                int16_t(Between(across, row[x], row[x + 1], row[x + 2], row[x + 3]) / (kAll / kFiner));
     }
     for (size_t y = 0; y < kBlock; ++y)
-        for (size_t x = 0; x < kBlock; ++x)
-            to[y][x] = uint8_t(std::clamp<int16_t>(
-                Between(down, lines[y][x], lines[y + 1][x], lines[y + 2][x], lines[y + 3][x]), 0, 255));
+        for (size_t x = 0; x < kBlock; ++x) {
+            const int sum = Between(down, lines[y][x], lines[y + 1][x], lines[y + 2][x], lines[y + 3][x]);
+            to[y][x] = uint8_t(std::clamp((sum + kAll * kFiner / 2) / (kAll * kFiner), 0, 255));
+        }
 }
 
 /// Without what belongs to the blocks before.
