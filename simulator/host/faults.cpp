@@ -39,134 +39,140 @@ uint64_t FindPlace(Callback which) {
 FaultPlan::FaultPlan() = default;
 FaultPlan::FaultPlan(const FaultPlan&) = default;
 FaultPlan::FaultPlan(FaultPlan&&) noexcept = default;
-FaultPlan& FaultPlan::operator=(const FaultPlan&) = default;
-FaultPlan& FaultPlan::operator=(FaultPlan&&) noexcept = default;
+FaultPlan& FaultPlan::operator=(const FaultPlan& other) { return *this = FaultPlan(other); }
+FaultPlan& FaultPlan::operator=(FaultPlan&& other) noexcept {
+    // Threads of the library may ask meanwhile.
+    const std::scoped_lock lock(planLock);
+    std::swap(plan_, other.plan_);
+    return *this;
+}
 FaultPlan::~FaultPlan() = default;
 
 FaultPlan& FaultPlan::Without(Callback which) {
     const std::scoped_lock lock(planLock);
-    missing_.insert(which);
+    plan_.missing.insert(which);
     return *this;
 }
 
 FaultPlan& FaultPlan::Fail(Callback which, int times, int after) {
     const std::scoped_lock lock(planLock);
-    failures_[which] = {times, after};
+    plan_.failures[which] = {times, after};
     return *this;
 }
 
 FaultPlan& FaultPlan::RefuseEverywhere(bool refuses) {
     const std::scoped_lock lock(planLock);
-    refusesEverywhere_ = refuses;
+    plan_.refusesEverywhere = refuses;
     return *this;
 }
 
 size_t FaultPlan::RefusedPlaces() const {
     const std::scoped_lock lock(planLock);
-    return refusedPlaces_.size();
+    return plan_.refusedPlaces.size();
 }
 
 FaultPlan& FaultPlan::FailAllocation(int nth) {
     const std::scoped_lock lock(planLock);
-    allocationsToFailure_ = nth;
+    plan_.allocationsToFailure = nth;
     return *this;
 }
 
 FaultPlan& FaultPlan::Busy(SurfaceHandle surface, int locks) {
     const std::scoped_lock lock(planLock);
-    busy_[surface] = locks;
+    plan_.busy[surface] = locks;
     return *this;
 }
 
 FaultPlan& FaultPlan::Hang(Engine engine) {
     const std::scoped_lock lock(planLock);
-    hung_.insert(engine);
+    plan_.hung.insert(engine);
     return *this;
 }
 
 FaultPlan& FaultPlan::FailEscape(uint32_t codeOrCommand, uint32_t status, int times) {
     const std::scoped_lock lock(planLock);
-    escapeFailures_[codeOrCommand] = {status, times};
+    plan_.escapeFailures[codeOrCommand] = {status, times};
     return *this;
 }
 
 FaultPlan& FaultPlan::Reply(uint32_t codeOrCommand, EscapeReply reply) {
     const std::scoped_lock lock(planLock);
-    replies_[codeOrCommand] = std::move(reply);
+    plan_.replies[codeOrCommand] = std::move(reply);
     return *this;
 }
 
 bool FaultPlan::IsMissing(Callback which) const {
     const std::scoped_lock lock(planLock);
-    return missing_.contains(which);
+    return plan_.missing.contains(which);
 }
 
 bool FaultPlan::TakeFailure(Callback which) {
     const std::scoped_lock lock(planLock);
-    if (refusesEverywhere_ && !NeverRefuses(which)) return refusedPlaces_.insert(FindPlace(which)).second;
-    const auto failure = failures_.find(which);
-    if (failure == failures_.end() || failure->second.after-- > 0) return false;
-    if (--failure->second.times <= 0) failures_.erase(failure);
+    if (plan_.refusesEverywhere && !NeverRefuses(which))
+        return plan_.refusedPlaces.insert(FindPlace(which)).second;
+    const auto failure = plan_.failures.find(which);
+    if (failure == plan_.failures.end() || failure->second.after-- > 0) return false;
+    if (--failure->second.times <= 0) plan_.failures.erase(failure);
     return true;
 }
 
 bool FaultPlan::TakeAllocationFailure() {
     const std::scoped_lock lock(planLock);
-    return allocationsToFailure_ > 0 && --allocationsToFailure_ == 0;
+    return plan_.allocationsToFailure > 0 && --plan_.allocationsToFailure == 0;
 }
 
 bool FaultPlan::TakeBusy(SurfaceHandle surface) {
     const std::scoped_lock lock(planLock);
-    const auto busy = busy_.find(surface);
-    if (busy == busy_.end()) return false;
-    if (--busy->second <= 0) busy_.erase(busy);
+    const auto busy = plan_.busy.find(surface);
+    if (busy == plan_.busy.end()) return false;
+    if (--busy->second <= 0) plan_.busy.erase(busy);
     return true;
 }
 
 FaultPlan& FaultPlan::GiveUpWaiting(bool gives) {
     const std::scoped_lock lock(planLock);
-    givesUpWaiting_ = gives;
+    plan_.givesUpWaiting = gives;
     return *this;
 }
 
 size_t FaultPlan::WaitsInVain() const {
     const std::scoped_lock lock(planLock);
-    return waitsInVain_;
+    return plan_.waitsInVain;
 }
 
 bool FaultPlan::GivesUpWaiting() const {
     const std::scoped_lock lock(planLock);
-    return givesUpWaiting_;
+    return plan_.givesUpWaiting;
 }
 
 bool FaultPlan::TakeWait() {
     const std::scoped_lock lock(planLock);
-    waitsInVain_ += givesUpWaiting_;
-    return givesUpWaiting_;
+    plan_.waitsInVain += plan_.givesUpWaiting;
+    return plan_.givesUpWaiting;
 }
 
 bool FaultPlan::Hangs(Engine engine) const {
     const std::scoped_lock lock(planLock);
-    return hung_.contains(engine);
+    return plan_.hung.contains(engine);
 }
 
 void FaultPlan::EndHang(Engine engine) {
     const std::scoped_lock lock(planLock);
-    hung_.erase(engine);
+    plan_.hung.erase(engine);
 }
 
 std::optional<uint32_t> FaultPlan::TakeEscapeFailure(uint32_t codeOrCommand) {
     const std::scoped_lock lock(planLock);
-    const auto failure = escapeFailures_.find(codeOrCommand);
-    if (failure == escapeFailures_.end() || failure->second.times <= 0) return {};
+    const auto failure = plan_.escapeFailures.find(codeOrCommand);
+    if (failure == plan_.escapeFailures.end() || failure->second.times <= 0) return {};
     --failure->second.times;
     return failure->second.status;
 }
 
 FaultPlan::EscapeReply FaultPlan::FindEscapeReply(uint32_t codeOrCommand) const {
     const std::scoped_lock lock(planLock);
-    const auto reply = replies_.find(codeOrCommand);
-    return reply == replies_.end() ? nullptr : reply->second;
+    const auto reply = plan_.replies.find(codeOrCommand);
+    return reply == plan_.replies.end() ? nullptr : reply->second;
 }
 
 }  // namespace sim

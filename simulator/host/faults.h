@@ -78,17 +78,21 @@ private:
         int times = 0;
     };
 
-    std::set<Callback> missing_;
-    std::map<Callback, Failure> failures_;
-    bool refusesEverywhere_ = false;
-    std::set<uint64_t> refusedPlaces_;  ///< by the calls that led there
-    int allocationsToFailure_ = 0;
-    std::map<SurfaceHandle, int> busy_;
-    bool givesUpWaiting_ = false;
-    size_t waitsInVain_ = 0;
-    std::set<Engine> hung_;
-    std::map<uint32_t, EscapeFailure> escapeFailures_;
-    std::map<uint32_t, EscapeReply> replies_;
+    struct Plan {
+        std::set<Callback> missing;
+        std::map<Callback, Failure> failures;
+        bool refusesEverywhere = false;
+        std::set<uint64_t> refusedPlaces;  ///< by the calls that led there
+        int allocationsToFailure = 0;
+        std::map<SurfaceHandle, int> busy;
+        bool givesUpWaiting = false;
+        size_t waitsInVain = 0;
+        std::set<Engine> hung;
+        std::map<uint32_t, EscapeFailure> escapeFailures;
+        std::map<uint32_t, EscapeReply> replies;
+    };
+
+    Plan plan_;
 };
 
 }  // namespace sim
