@@ -37,6 +37,17 @@ struct DenoiserBed : FieldBed {
         return picture;
     }
 
+    /// A picture without colours whose first pixel shows the scene at this place.
+    template <typename Scene>
+    OwnedSurface View(uint32_t width, uint32_t height, const Scene& scene, float left, float top) {
+        OwnedSurface picture = Make(width, height, SurfaceFormat::NV12);
+        for (uint32_t y = 0; y < height; ++y)
+            for (uint32_t x = 0; x < width; ++x)
+                Row(*picture, 0, y)[x] =
+                    std::byte(std::lround(scene(static_cast<float>(x) + left, static_cast<float>(y) + top)));
+        return picture;
+    }
+
     std::mt19937 random{7};
 };
 
@@ -108,12 +119,8 @@ double FindPulse(uint32_t width, uint32_t height, float noise, const Scene& scen
     };
     double last = 0, most = 0;
     for (int time = 0; time < 24; ++time) {
-        const OwnedSurface picture = bed.Make(width, height, SurfaceFormat::NV12);
-        for (uint32_t y = 0; y < height; ++y)
-            for (uint32_t x = 0; x < width; ++x)
-                bed.Row(*picture, 0, y)[x] =
-                    std::byte(std::lround(scene(static_cast<float>(x) + 1.35f * static_cast<float>(time),
-                                                static_cast<float>(y) + 0.4f * static_cast<float>(time))));
+        const auto shots = static_cast<float>(time);
+        const OwnedSurface picture = bed.View(width, height, scene, 1.35f * shots, 0.4f * shots);
         bed.AddNoise(*picture, noise);
         const VideoSurface* const denoised = denoiser.DenoiseFrame(*picture, kUsual);
         if (time < 8) continue;
@@ -153,13 +160,9 @@ TEST(Denoiser, FollowsCamerasOverFaintTexturesInNoise) {
     DenoiserBed bed(sim::kChip130);
     Denoiser denoiser(bed.device);
     for (int time = 0; time < 24; ++time) {
-        const OwnedSurface truth = bed.Make(kAcross, kDown, SurfaceFormat::NV12),
-                           noisy = bed.Make(kAcross, kDown, SurfaceFormat::NV12);
-        for (uint32_t y = 0; y < kDown; ++y)
-            for (uint32_t x = 0; x < kAcross; ++x)
-                bed.Row(*truth, 0, y)[x] = bed.Row(*noisy, 0, y)[x] =
-                    std::byte(std::lround(faint(static_cast<float>(x) + 1.35f * static_cast<float>(time),
-                                                static_cast<float>(y) + 0.4f * static_cast<float>(time))));
+        const auto shots = static_cast<float>(time);
+        const OwnedSurface truth = bed.View(kAcross, kDown, faint, 1.35f * shots, 0.4f * shots),
+                           noisy = bed.View(kAcross, kDown, faint, 1.35f * shots, 0.4f * shots);
         bed.AddNoise(*noisy, 11);
         VideoSurface* const denoised = denoiser.DenoiseFrame(*noisy, kUsual);
         if (time < 8) continue;
@@ -488,13 +491,9 @@ TEST(BlockDenoiser, KeepsFineTextureInPans) {
     BlockDenoiser denoiser(bed.device);
     float gain = 0;
     for (int time = 0; time < 8; ++time) {
-        const OwnedSurface truth = bed.Make(kWidth, kHeight, SurfaceFormat::NV12),
-                           noisy = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
-        for (uint32_t y = 0; y < kHeight; ++y)
-            for (uint32_t x = 0; x < kWidth; ++x)
-                bed.Row(*truth, 0, y)[x] = bed.Row(*noisy, 0, y)[x] =
-                    std::byte(std::lround(meadow(static_cast<float>(x) + 1.3f * static_cast<float>(time),
-                                                 static_cast<float>(y) + 0.6f * static_cast<float>(time))));
+        const auto shots = static_cast<float>(time);
+        const OwnedSurface truth = bed.View(kWidth, kHeight, meadow, 1.3f * shots, 0.6f * shots),
+                           noisy = bed.View(kWidth, kHeight, meadow, 1.3f * shots, 0.6f * shots);
         bed.AddNoise(*noisy);
         ASSERT_EQ(denoiser.Denoise(*target, *noisy, FindBlockWeights(1), &motion), Status::Ok);
         gain = bed.Likeness(*target, *truth) - bed.Likeness(*noisy, *truth);
