@@ -45,7 +45,7 @@ struct ColorModel {
     void Follow(const ColorHistogram& newHues, const ColorHistogram& newSaturations, float meanLuma);
 
 private:
-    static constexpr float kNoPeak = 1.1920929e-7f, kWorst = std::numeric_limits<float>::max();
+    static constexpr float kNoPeak = 1.1920929e-7f, kWorst = std::numeric_limits<float>::max(), kNoFit = kWorst / 2;
 
     static float BinOf(const ColorHistogram& bins, int bin) {
         return bins[size_t(std::clamp(bin, 0, int(kColorBins) - 1))];
@@ -58,7 +58,7 @@ private:
 
     /// How far the bell is from the histogram around it.
     static float FitError(const ColorHistogram& bins, int centre, float height, float width) {
-        if (height <= kNoPeak) return kWorst / 2;
+        if (height <= kNoPeak) return kNoFit;
         float sum = 0;
         for (int d = std::max(-centre, -16); d <= std::min(255 - centre, 16); ++d) {
             const float bell = height * std::exp(float(-d * d) / (2 * std::max(width, kNoPeak)));
@@ -91,6 +91,7 @@ private:
 
     /// Once skin was found, it is looked for on one side of its place, where it is when light changes.
     float Prefer(float error, int bin, bool isKnown) const {
+        if (error >= kNoFit) return kWorst;
         if (!isKnown) return error;
         return float(bin) > hue.centre ? kWorst : error * std::sqrt(hue.centre - float(bin));
     }
@@ -136,7 +137,7 @@ inline void ColorModel::FindHue(float part, bool isKnown) {
     float least = kWorst;
     for (int k = 105; k <= 148; ++k) {
         const float error = Prefer(FitError(smoothHues, k, BinOf(smoothHues, k), 16), k, isKnown);
-        if (error > least) continue;
+        if (error > least || error == kWorst) continue;  // the last of equals, but only of possible ones
         least = error;
         best = k;
     }
@@ -144,7 +145,7 @@ inline void ColorModel::FindHue(float part, bool isKnown) {
     Move(hue, fit, part);
     const bool isNear = std::abs(fit.centre - hue.centre) <= 3;
     const float error = FitError(smoothHues, BinAt(isNear ? fit.centre : hue.centre), hue.height, hue.width);
-    hue.error += ((error > 0 && error < kWorst / 2 ? error : 1) - hue.error) * part;
+    hue.error += ((error > 0 && error < kNoFit ? error : 1) - hue.error) * part;
 }
 
 inline void ColorModel::FindSaturation(float part, bool isKnown) {
