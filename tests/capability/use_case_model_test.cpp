@@ -203,6 +203,16 @@ TEST(ModelFile, DamagedTextsHaveNoModel) {
     for (size_t size = 0; size < whole.size(); ++size) EXPECT_FALSE(ParseModel(whole.substr(0, size), 56));
 }
 
+/// Files allow everything by "-1".
+TEST(ModelFile, MinusOneSetsAllBits) {
+    std::string text = kModelText;
+    const std::string_view classes = "decode=\"1073741823\"";
+    text.replace(text.find(classes), classes.size(), "decode=\"-1\"");
+    const auto model = ParseModel(text, 56);
+    ASSERT_TRUE(model);
+    EXPECT_EQ(model->ceilings.front().features.decode, 0xFFFFFFFF);
+}
+
 /// An adapter opens and decodes whatever its files hold. Without use cases no feature runs.
 TEST(CapabilityFiles, NeverStopAnAdapter) {
     const std::string folder = testing::TempDir() + "capability_files_" + std::to_string(getpid());

@@ -315,6 +315,19 @@ TEST(Instruments, ReportNothingOfWorkThatNeverRan) {
     }
 }
 
+TEST(Instruments, ReportWorkThatNobodyNamed) {
+    Computer computer(Settings{{"RealTimeMonitoring", "1"}});
+    computer.Monitor().BeginFrame();
+    computer.TakeReport();
+    computer.Draw(uint32_t(-1));
+    computer.bed->device.MainWriter()->SubmitAndTime();
+    computer.Monitor().BeginFrame();
+    const json work = computer.TakeReport()["params"]["compute"];
+    ASSERT_EQ(work.size(), 1u) << work;
+    EXPECT_EQ(work[0]["id"], -1);
+    EXPECT_EQ(work[0]["name"], "Invalid");
+}
+
 TEST(Instruments, FailAlone) {
     Computer computer({{"EnableThreadTracing", "1"},
                        {"ThreadTracingFilters", "3;67"},  // there is no such section

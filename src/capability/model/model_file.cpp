@@ -19,7 +19,8 @@ using tinyxml2::XMLElement;
 
 constexpr uint32_t kTwoRatesClass = 58;
 
-/// The number that an attribute begins with. The process's language has no say in how it is written.
+/// The number that an attribute begins with. The process's language has no say in how it is written. Files may
+/// set all bits of a word by "-1".
 template <typename T>
 std::optional<T> Number(const XMLElement& element, const char* name) {
     const char* attribute = element.Attribute(name);
@@ -27,6 +28,12 @@ std::optional<T> Number(const XMLElement& element, const char* name) {
     std::string_view text = attribute;
     text.remove_prefix(std::min(text.find_first_not_of(" \t\r\n"), text.size()));
     if (text.starts_with('+')) text.remove_prefix(1);
+    if constexpr (std::is_unsigned_v<T>) {
+        if (text.starts_with('-')) {
+            const auto value = Number<std::make_signed_t<T>>(element, name);
+            return value ? std::optional(static_cast<T>(*value)) : std::nullopt;
+        }
+    }
     T value{};
     if (std::from_chars(text.data(), text.data() + text.size(), value).ec != std::errc{}) return {};
     if constexpr (std::is_floating_point_v<T>) {

@@ -135,7 +135,8 @@ bool PerfReport::WriteSubmissions(JsonWriter& writer, const GpuTimestamps* times
         writer.BeginObject();
         WriteMember(writer, "frame", submission.frame);
         WriteMember(writer, "submission", submission.submission);
-        WriteMember(writer, "id", submission.event);
+        writer.WriteKey("id");
+        writer.WriteInt(static_cast<int32_t>(submission.event));  // -1 where nobody named the work
         WriteSeconds(writer, "begin", SecondsOf(times->begin));
         WriteSeconds(writer, "end", SecondsOf(times->end));
         if (!IsPerfEvent(submission.event)) WriteName(writer, "Invalid");
