@@ -1,8 +1,10 @@
 #include "application.h"
 
 #include <algorithm>
+#include <array>
 #include <stdexcept>
 
+#include "bench/quality/likeness.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "mmd/extension_records.h"
 #include "mmd/host_records.h"
@@ -171,6 +173,23 @@ std::vector<sim::Frame> Application::Show(const sim::Frame& picture) {
     }
     ++count_;
     return shown;
+}
+
+std::vector<Seen> Play(Application& application, const PlayedFilm& film, size_t first) {
+    constexpr size_t kMostLate = 2;  // pictures
+    const size_t perPicture = film.hasFields ? 2 : 1;
+    std::vector<sim::Frame> frames;
+    for (const sim::Frame& picture : film.pictures)
+        for (sim::Frame& frame : application.Show(picture)) frames.push_back(std::move(frame));
+    std::array<double, kMostLate + 1> sums{};
+    for (size_t late = 0; late <= std::min(kMostLate, first); ++late)
+        for (size_t i = first * perPicture; i < frames.size(); ++i)
+            sums[late] += Likeness(frames[i], film.truths[i - late * perPicture]);
+    const auto late = static_cast<size_t>(std::ranges::max_element(sums) - sums.begin());
+    std::vector<Seen> seen;
+    for (size_t i = first * perPicture; i < frames.size(); ++i)
+        seen.push_back({std::move(frames[i]), &film.truths[i - late * perPicture]});
+    return seen;
 }
 
 }  // namespace quality

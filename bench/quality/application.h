@@ -40,4 +40,18 @@ private:
     int64_t count_ = 0;  ///< of pictures
 };
 
+/// A film as applications get it.
+struct PlayedFilm {
+    std::vector<sim::Frame> pictures{};
+    std::vector<sim::Frame> truths{};  ///< what should be seen: a frame for each picture, or for each field
+    bool hasFields = false;
+};
+
+struct Seen {
+    sim::Frame shown;
+    const sim::Frame* truth;  ///< of the film
+};
+/// What is shown from this picture of the film on. Some applications are late, but always as much.
+std::vector<Seen> Play(Application& application, const PlayedFilm& film, size_t first);
+
 }  // namespace quality

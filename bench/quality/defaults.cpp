@@ -17,7 +17,6 @@ namespace quality {
 namespace {
 
 constexpr Screening::Size kFilmSize{Scene::kWidth, Scene::kHeight};
-constexpr size_t kMostLate = 2;  ///< pictures
 
 /// Which picture of the scene a frame or a field shows.
 double EachTime(int shown) { return shown; }
@@ -42,26 +41,21 @@ constexpr Kind kKinds[]{
     {.name = "SD on an HD window", .enlargement = 2},
 };
 
-/// A film with its truth: a picture for each that is measured, and those that late players show then.
-struct Film {
-    std::vector<sim::Frame> pictures, truths;
-};
-
-Film Make(const Kind& kind, const Scene& scene) {
+PlayedFilm Make(const Kind& kind, const Scene& scene) {
     constexpr int kMeasured = 6;
     const int perPicture = kind.hasFields ? 2 : 1;
-    Film film;
+    PlayedFilm film{.hasFields = kind.hasFields};
     for (int picture = 0; picture < kind.before + kMeasured; ++picture) {
         const auto at = [&](int field) { return scene.At(kind.timeOf(perPicture * picture + field)); };
         sim::Frame frame = kind.hasFields ? JoinFields(at(0), at(1)) : at(0);
         if (kind.noise > 0) frame = AddNoise(std::move(frame), kind.noise, static_cast<uint32_t>(picture));
         if (kind.coarseness > 0) frame = CodeCoarsely(std::move(frame), kind.coarseness);
         film.pictures.push_back(std::move(frame));
+        for (int field = 0; field < perPicture; ++field)
+            film.truths.push_back(scene.At(kind.timeOf(perPicture * picture + field),
+                                           kind.enlargement * Scene::kWidth,
+                                           kind.enlargement * Scene::kHeight));
     }
-    const int first = (kind.before - static_cast<int>(kMostLate)) * perPicture;
-    for (int shown = first; shown < (kind.before + kMeasured) * perPicture; ++shown)
-        film.truths.push_back(scene.At(kind.timeOf(shown), kind.enlargement * Scene::kWidth,
-                                       kind.enlargement * Scene::kHeight));
     return film;
 }
 
@@ -89,27 +83,16 @@ struct Rating {
     bool isTorn = false;
 };
 
-Rating Play(Application& player, const Kind& kind, const Film& film) {
-    const size_t perPicture = kind.hasFields ? 2 : 1;
-    std::array<double, kMostLate + 1> sums{};  // by how late the player may be
-    std::array<double, kMostLate + 1> torn{};
-    size_t count = 0;
-    for (size_t picture = 0; picture < film.pictures.size(); ++picture) {
-        const std::vector<sim::Frame> shown = player.Show(film.pictures[picture]);
-        if (picture < static_cast<size_t>(kind.before)) continue;
-        for (const sim::Frame& frame : shown) {
-            for (size_t late = 0; late <= kMostLate; ++late) {
-                const sim::Frame& truth = film.truths[count + (kMostLate - late) * perPicture];
-                sums[late] += Likeness(frame, truth);
-                torn[late] += TornShare(frame) - TornShare(truth);
-            }
-            ++count;
-        }
+Rating Rate(Application& player, const PlayedFilm& film, int before) {
+    double likeness = 0, torn = 0;
+    const std::vector<Seen> seen = Play(player, film, static_cast<size_t>(before));
+    for (const auto& [shown, truth] : seen) {
+        likeness += Likeness(shown, *truth);
+        torn += TornShare(shown) - TornShare(*truth);
     }
-    const size_t late = static_cast<size_t>(std::ranges::max_element(sums) - sums.begin());
     constexpr double kVisible = 0.01;
-    const auto frames = static_cast<double>(count);
-    return {sums[late] / frames, torn[late] / frames > kVisible};
+    const auto frames = static_cast<double>(seen.size());
+    return {likeness / frames, torn / frames > kVisible};
 }
 
 }  // namespace
@@ -127,7 +110,7 @@ void MeasureDefaults(std::span<const Photograph> photographs, std::span<const si
             return std::string_view(kind.name).find(word) != std::string_view::npos;
         };
         if (!std::ranges::all_of(words, isNamed)) continue;
-        std::vector<Film> films;
+        std::vector<PlayedFilm> films;
         for (size_t i = 0; i < photographs.size(); ++i)
             for (const Motion motion : {Motion::Still, Motion::SlowPan, Motion::Layers})
                 films.push_back(Make(kind, Scene(photographs, i, motion)));
@@ -137,11 +120,11 @@ void MeasureDefaults(std::span<const Photograph> photographs, std::span<const si
             for (const sim::Chip& chip : chips) {
                 double least = 1000;
                 bool isTorn = false;
-                for (const Film& film : films) {
+                for (const PlayedFilm& film : films) {
                     const auto play = [&](const Settings& settings) {
-                        return Play(
+                        return Rate(
                             *Application::Open(frontEnd, chip, settings, kFilmSize, window, kind.hasFields),
-                            kind, film);
+                            film, kind.before);
                     };
                     const Rating now = play({}), nothing = play(off);
                     // Beyond that, nobody sees a difference.

@@ -13,6 +13,7 @@
 #include <string>
 #include <vector>
 
+#include "bench/quality/card.h"
 #include "bench/quality/damage.h"
 #include "bench/quality/defaults.h"
 #include "bench/quality/likeness.h"
@@ -31,6 +32,13 @@ using namespace mmd;
 constexpr char kHelp[] =
     "mmd_quality [OPTION...] [WORD...]\n"
     "Measures those features and films whose names hold all words, or else all of them.\n"
+    "  --card             in place of features: all that counts for viewers, in some minutes, against the "
+    "card in "
+    "this\n"
+    "                     tree. Needs Debian's package plasma-workspace-wallpapers, or its folder wallpapers "
+    "with\n"
+    "                     --photos\n"
+    "  --keep             writes the new card into the tree\n"
     "  --photos FOLDER    films of its JPEG files; without it, of drawn textures\n"
     "  --gpu 120,130.80   on these families, or one revision; also --gpu all\n"
     "  --set NAME=VALUE   a setting of the computer, for all films\n"
@@ -49,7 +57,7 @@ constexpr char kHelp[] =
     "                     sliders, without them and at each step\n";
 
 /// What a film goes through, and how it is shown.
-enum class Way : uint8_t { Frames, Fields, FilmInFields, Between, Enlarged, Reduced, Steadied };
+enum class Handling : uint8_t { Frames, Fields, FilmInFields, Between, Enlarged, Reduced, Steadied };
 
 struct Spoiled {
     const char* name;
@@ -83,7 +91,7 @@ sim::Frame InLevels(sim::Frame frame, uint32_t) {
 
 struct Feature {
     const char* name;
-    Way way;
+    Handling way;
     const char* setting = nullptr;  ///< which switches it on
     std::vector<Spoiled> damages{kClean};
     int before = 6;             ///< pictures that aren't measured, as the feature has yet to learn
@@ -92,44 +100,47 @@ struct Feature {
 const std::vector<Spoiled> kBroadcasts{
     kClean, {"broadcast 0.5", Broadcast<50>}, {"broadcast 2", Broadcast<200>}, {"noise 2", WithNoise<2>}};
 const Feature kFeatures[] = {
-    {"deinterlacing", Way::Fields},
+    {"deinterlacing", Handling::Fields},
     {.name = "film in fields",
-     .way = Way::FilmInFields,
+     .way = Handling::FilmInFields,
      .damages = kBroadcasts,
      .before = 70,
      .followsHands = true},
     {.name = "never film",  // interlaced for long
-     .way = Way::Fields,
+     .way = Handling::Fields,
      .damages = kBroadcasts,
      .before = 70,
      .followsHands = true},
     {"denoised fields",
-     Way::Fields,
+     Handling::Fields,
      "Denoise_ENABLE_DEF",
      {kClean, {"noise 4", WithNoise<4>}, {"noise 11", WithNoise<11>}},
      12},
     {"denoising",
-     Way::Frames,
+     Handling::Frames,
      "Denoise_ENABLE_DEF",
      {kClean, {"noise 4", WithNoise<4>}, {"noise 11", WithNoise<11>}},
      10},
-    {"sharpening", Way::Frames, "Detail_ENABLE_DEF", {kClean, kLessSoft, kSoft, {"noise 4", WithNoise<4>}}},
-    {"frames in between", Way::Between, "FrameRateConv_ENABLE_DEF"},
-    {"enlarging twice", Way::Enlarged},
-    {"super resolution", Way::Enlarged, "SuperResolution_ENABLE_DEF"},
-    {"shrinking to half", Way::Reduced},
+    {"sharpening",
+     Handling::Frames,
+     "Detail_ENABLE_DEF",
+     {kClean, kLessSoft, kSoft, {"noise 4", WithNoise<4>}}},
+    {"frames in between", Handling::Between, "FrameRateConv_ENABLE_DEF"},
+    {"enlarging twice", Handling::Enlarged},
+    {"super resolution", Handling::Enlarged, "SuperResolution_ENABLE_DEF"},
+    {"shrinking to half", Handling::Reduced},
     {"deblocking",
-     Way::Frames,
+     Handling::Frames,
      "Deblocking_ENABLE_DEF",
      {kClean, {"coded 2", Coded<2>}, {"coded 4", Coded<4>}, {"coded 8", Coded<8>}}},
     {"ringing",
-     Way::Frames,
+     Handling::Frames,
      "MosquitoNoiseRemoval_ENABLE_DEF",
      {kClean, {"coded 2", Coded<2>}, {"coded 4", Coded<4>}}},
-    {"false contours", Way::Frames, "FalseContour_ENABLE_DEF", {kClean, {"64 levels", InLevels<64>}}},
+    {"false contours", Handling::Frames, "FalseContour_ENABLE_DEF", {kClean, {"64 levels", InLevels<64>}}},
     // In pixels from one picture to the next.
     {.name = "steadying",
-     .way = Way::Steadied,
+     .way = Handling::Steadied,
      .setting = "CameraShake_ENABLE_DEF",
      .before = 64,
      .followsHands = true},
@@ -151,6 +162,7 @@ constexpr Material kMaterials[] = {{"still", Motion::Still},
                                    {"pan with pauses", Motion::Pauses, true}};
 
 struct Options {
+    std::filesystem::path photographsFolder{};
     std::vector<Photograph> photographs{};
     std::vector<sim::Chip> chips{sim::kChip120, sim::kChip130, sim::kChip143};
     Settings settings{};
@@ -159,7 +171,7 @@ struct Options {
     uint32_t firstSeed = 0;
     bool comparesChroma = false, looksForBlocks = false, looksForPulses = false;
     bool showsEach = false, isPlain = false;
-    bool showsDefaults = false, showsSliders = false;
+    bool showsDefaults = false, showsSliders = false, showsCard = false, keepsCard = false;
 };
 
 /// Without any filter.
@@ -180,7 +192,7 @@ struct Shot {
     sim::Frame truth, before, after;
     bool isOwn = false;  ///< a picture of the film, between those that are made
 };
-using Keep = std::function<void(Shot shot)>;
+using KeepShot = std::function<void(Shot shot)>;
 
 /// How many pictures are shown.
 struct Length {
@@ -189,7 +201,7 @@ struct Length {
 };
 
 void ShowFrames(Screening& screening, const Scene& scene, const Spoiled& damage, Length length,
-                const Keep& keep) {
+                const KeepShot& keep) {
     for (int picture = 0; picture < length.All(); ++picture) {
         const sim::Frame truth = scene.At(picture), spoiled = damage.Spoil(truth, picture);
         screening.Add(spoiled);
@@ -199,7 +211,7 @@ void ShowFrames(Screening& screening, const Scene& scene, const Spoiled& damage,
 }
 
 void ShowSizes(Screening& screening, const Scene& scene, Screening::Size film, Screening::Size shown,
-               int measured, const Keep& keep) {
+               int measured, const KeepShot& keep) {
     for (int picture = 0; picture < measured; ++picture) {
         const sim::Frame truth = scene.At(picture, shown.width, shown.height),
                          small = scene.At(picture, film.width, film.height);
@@ -211,7 +223,7 @@ void ShowSizes(Screening& screening, const Scene& scene, Screening::Size film, S
 /// `timeOf` tells which picture of the scene a field shows. What `plain` shows is the state before, if it is
 /// there, and else the picture as it came, with both of its fields.
 void ShowFields(Screening& screening, Screening* plain, const Scene& scene, const Spoiled& damage,
-                Length length, const std::function<double(int)>& timeOf, const Keep& keep) {
+                Length length, const std::function<double(int)>& timeOf, const KeepShot& keep) {
     sim::Frame last;
     for (int picture = 0; picture < length.All(); ++picture) {
         const std::array truths{scene.At(timeOf(2 * picture)), scene.At(timeOf(2 * picture + 1))};
@@ -229,7 +241,7 @@ void ShowFields(Screening& screening, Screening* plain, const Scene& scene, cons
 
 /// Twice as many frames as the film has. Converters show them two pictures late; without one, the present
 /// picture comes again.
-void ShowBetween(Screening& screening, const Scene& scene, Length length, const Keep& keep) {
+void ShowBetween(Screening& screening, const Scene& scene, Length length, const KeepShot& keep) {
     for (int picture = 0; picture < length.All(); ++picture) {
         screening.Add(scene.At(picture));
         for (uint32_t phase = 1; phase <= 2; ++phase) {
@@ -246,38 +258,38 @@ void ShowBetween(Screening& screening, const Scene& scene, Length length, const 
 }
 
 void Show(const sim::Chip& chip, const Settings& settings, const Feature& feature, const Spoiled& damage,
-          const Scene& scene, int measured, const Keep& keep) {
+          const Scene& scene, int measured, const KeepShot& keep) {
     constexpr Screening::Size kWhole{Scene::kWidth, Scene::kHeight},
         kHalf{Scene::kWidth / 2, Scene::kHeight / 2};
-    const Screening::Size film = feature.way == Way::Enlarged ? kHalf : kWhole,
-                          shown = feature.way == Way::Reduced ? kHalf : kWhole;
+    const Screening::Size film = feature.way == Handling::Enlarged ? kHalf : kWhole,
+                          shown = feature.way == Handling::Reduced ? kHalf : kWhole;
     Screening screening(chip, settings, film, shown);
     const Length length{feature.before, measured};
     switch (feature.way) {
-        case Way::Frames:
-        case Way::Steadied:
+        case Handling::Frames:
+        case Handling::Steadied:
             return ShowFrames(screening, scene, damage, length, keep);
-        case Way::Fields: {
+        case Handling::Fields: {
             std::optional<Screening> plain;
             if (feature.setting) plain.emplace(chip, Settings{{feature.setting, "0"}}, film, shown);
             return ShowFields(
                 screening, plain ? &*plain : nullptr, scene, damage, length,
                 [](int field) { return field / 2.0; }, keep);
         }
-        case Way::FilmInFields:
+        case Handling::FilmInFields:
             // Each picture lasts for three fields, then for two.
             return ShowFields(
                 screening, nullptr, scene, damage, length,
                 [](int field) { return field / 5 * 2 + (field % 5 >= 3 ? 1 : 0); }, keep);
-        case Way::Between:
+        case Handling::Between:
             return ShowBetween(screening, scene, length, keep);
-        case Way::Enlarged:
-        case Way::Reduced:
+        case Handling::Enlarged:
+        case Handling::Reduced:
             return ShowSizes(screening, scene, film, shown, measured, keep);
     }
 }
 
-struct Result {
+struct Outcome {
     double before = 0, after = 0;
 };
 
@@ -295,7 +307,7 @@ double FindPulse(const std::vector<Shot>& film, sim::Frame Shot::*picture) {
 double Judge(const Options& options, const Feature& feature, const std::vector<Shot>& film,
              sim::Frame Shot::*picture) {
     if (options.looksForPulses) return FindPulse(film, picture);
-    if (feature.way == Way::Steadied) {
+    if (feature.way == Handling::Steadied) {
         std::vector<sim::Frame> frames;
         for (const Shot& shot : film) frames.push_back(shot.*picture);
         return FindUnrest(frames);
@@ -315,13 +327,13 @@ int CountMeasured(const Options& options, const Feature& feature) {
     if (options.looksForPulses)
         return feature.before < kBeforeTurn ? std::min(kBeforeTurn - feature.before, 10) : 10;
     switch (feature.way) {
-        case Way::Enlarged:
-        case Way::Reduced:
+        case Handling::Enlarged:
+        case Handling::Reduced:
             return 3;
-        case Way::Fields:
-        case Way::FilmInFields:
+        case Handling::Fields:
+        case Handling::FilmInFields:
             return 10;
-        case Way::Steadied:
+        case Handling::Steadied:
             return 20;
         default:
             return 8;
@@ -350,14 +362,14 @@ void Measure(const Options& options, const Feature& feature, const Material& mat
     };
     if (feature.setting && !options.isPlain) set(feature.setting, "1");
     set("Denoise_ENABLE_DEF", "0");  // on unless the user says no
-    const bool isSteadied = feature.way == Way::Steadied;
+    const bool isSteadied = feature.way == Handling::Steadied;
     const bool isLessBetter = isSteadied || options.looksForBlocks || options.looksForPulses;
     const int digits = isSteadied ? 2 : 1;
     for (const sim::Chip& chip : options.chips) {
-        Result all;
+        Outcome all;
         double least = 1000;
         std::string worst;
-        const auto print = [&](const std::string& what, const Result& result, const std::string& remark) {
+        const auto print = [&](const std::string& what, const Outcome& result, const std::string& remark) {
             std::printf("| %-17s | %-22s | %u.%u | %5.*f | %5.*f | %s |\n", feature.name, what.c_str(),
                         chip.family, chip.revision, digits, result.before, digits, result.after,
                         remark.c_str());
@@ -368,8 +380,8 @@ void Measure(const Options& options, const Feature& feature, const Material& mat
             std::vector<Shot> shots;
             Show(chip, settings, feature, damage, Scene(options.photographs, i, material.motion),
                  CountMeasured(options, feature), [&](Shot shot) { shots.push_back(std::move(shot)); });
-            const Result result{Judge(options, feature, shots, &Shot::before),
-                                Judge(options, feature, shots, &Shot::after)};
+            const Outcome result{Judge(options, feature, shots, &Shot::before),
+                                 Judge(options, feature, shots, &Shot::after)};
             const auto share = 1 / static_cast<double>(options.photographs.size());
             if (options.looksForPulses) {
                 all = {std::max(all.before, result.before), std::max(all.after, result.after)};
@@ -429,7 +441,7 @@ Options ReadOptions(int count, char** arguments) {
             return arguments[i];
         };
         if (word == "--photos") {
-            options.photographs = LoadPhotographs(value());
+            options.photographsFolder = value();
         } else if (word == "--gpu") {
             ChooseChips(options, value());
         } else if (word == "--set") {
@@ -437,6 +449,10 @@ Options ReadOptions(int count, char** arguments) {
             const size_t end = setting.find('=');
             if (end == std::string::npos) throw std::runtime_error(setting + " has no value");
             options.settings.emplace_back(setting.substr(0, end), setting.substr(end + 1));
+        } else if (word == "--card") {
+            options.showsCard = true;
+        } else if (word == "--keep") {
+            options.keepsCard = true;
         } else if (word == "--defaults") {
             options.showsDefaults = true;
         } else if (word == "--sliders") {
@@ -462,7 +478,10 @@ Options ReadOptions(int count, char** arguments) {
             options.words.push_back(word);
         }
     }
-    if (options.photographs.empty())
+    if (options.showsCard) return options;
+    if (!options.photographsFolder.empty())
+        options.photographs = LoadPhotographs(options.photographsFolder);
+    else
         for (uint32_t kind = 0; kind < 3; ++kind) options.photographs.push_back(DrawTexture(kind));
     return options;
 }
@@ -471,6 +490,10 @@ Options ReadOptions(int count, char** arguments) {
 
 void MeasureAll(int count, char** arguments) {
     const Options options = ReadOptions(count, arguments);
+    if (options.showsCard)
+        return MeasureCard(
+            options.photographsFolder.empty() ? "/usr/share/wallpapers" : options.photographsFolder,
+            options.words, options.keepsCard);
     if (options.showsDefaults) return MeasureDefaults(options.photographs, options.chips, options.words);
     if (options.showsSliders)
         return MeasureSliders(options.photographs, options.chips, options.words, options.showsEach,
@@ -479,7 +502,7 @@ void MeasureAll(int count, char** arguments) {
     for (const Feature& feature : kFeatures)
         for (const Material& material : kMaterials) {
             if (material.isByHand && !feature.followsHands) continue;
-            if (!material.isByHand && feature.way == Way::Steadied && !options.looksForPulses) continue;
+            if (!material.isByHand && feature.way == Handling::Steadied && !options.looksForPulses) continue;
             for (Spoiled damage : feature.damages) {
                 damage.firstSeed = options.firstSeed;
                 Measure(options, feature, material, damage);

@@ -7,6 +7,9 @@
 #include <jpeglib.h>
 #include <memory>
 #include <stdexcept>
+#include <string_view>
+
+#include "demo/words.h"
 
 namespace quality {
 namespace {
@@ -103,22 +106,44 @@ float Noise(float x, float y, uint32_t kind) {
     return std::lerp(above, below, v);
 }
 
+std::optional<Photograph> LoadPhotograph(const std::filesystem::path& path) {
+    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(path.c_str(), "rb"), std::fclose);
+    Pixels pixels;
+    if (!file || !Read(file.get(), pixels) || pixels.width < Photograph::kWidth) return {};
+    Photograph photograph = Reduce(pixels);
+    photograph.name = path.stem();
+    return photograph;
+}
+
 std::vector<Photograph> LoadPhotographs(const std::filesystem::path& folder) {
     std::vector<std::filesystem::path> paths;
     for (const auto& entry : std::filesystem::directory_iterator(folder))
         if (entry.path().extension() == ".jpg") paths.push_back(entry.path());
     std::ranges::sort(paths);
     std::vector<Photograph> photographs;
-    for (const auto& path : paths) {
-        const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(path.c_str(), "rb"),
-                                                                   std::fclose);
-        Pixels pixels;
-        if (!file || !Read(file.get(), pixels) || pixels.width < Photograph::kWidth) continue;
-        photographs.push_back(Reduce(pixels));
-        photographs.back().name = path.stem();
-    }
+    for (const auto& path : paths)
+        if (auto photograph = LoadPhotograph(path)) photographs.push_back(std::move(*photograph));
     if (photographs.empty()) throw std::runtime_error("no photographs in " + folder.string());
     return photographs;
+}
+
+Photograph DrawWriting() {
+    Photograph page{.name = "writing", .width = Photograph::kWidth, .height = Photograph::kWidth * 3 / 4};
+    page.planes[0].assign(size_t{page.width} * page.height, 190);
+    for (size_t plane = 1; plane < 3; ++plane) page.planes[plane].assign(page.planes[0].size(), 128);
+    constexpr std::string_view kText =
+        "Ms. Hill will fill the mill until all the millet in it is milled. 1,111 illuminated minims ";
+    uint32_t dot = 2;
+    for (uint32_t top = 20, line = 0; top + 8 * dot < page.height; top += 10 * dot, dot = 2 + ++line % 3)
+        for (uint32_t y = 0; y < 8 * dot; ++y)
+            for (uint32_t x = 0; x < page.width; ++x) {
+                const uint32_t letter = 6 * dot;
+                const std::string_view shown = kText.substr((x / letter + 7 * line) % kText.size(), 1);
+                if (IsInk(shown, static_cast<int32_t>(dot), static_cast<int32_t>(x % letter),
+                          static_cast<int32_t>(y)))
+                    page.planes[0][size_t{top + y} * page.width + x] = 60;
+            }
+    return page;
 }
 
 Photograph DrawTexture(uint32_t kind) {

@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -18,10 +19,14 @@ struct Photograph {
     std::array<std::vector<float>, 3> planes{};
 };
 
+/// A JPEG file; nothing if it can't be read or is too small.
+std::optional<Photograph> LoadPhotograph(const std::filesystem::path& path);
 /// All JPEG files of a folder, by their names. Throws when there are none.
 std::vector<Photograph> LoadPhotographs(const std::filesystem::path& folder);
 /// From 0 to 1, smooth, and nowhere like anywhere else: one value for each whole step.
 float Noise(float x, float y, uint32_t kind);
+/// Black on paper, in letters of several sizes.
+Photograph DrawWriting();
 /// Fine grain in all directions, with edges and smooth places.
 Photograph DrawTexture(uint32_t kind);
 

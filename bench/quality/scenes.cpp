@@ -101,6 +101,10 @@ Part See(const Photograph& photograph, double time, double speedX, double speedY
 
 }  // namespace
 
+std::vector<float> TakeLuma(const Photograph& from, uint32_t width, uint32_t height) {
+    return Take(from, 0, {0, 0, double{1} * from.width, double{1} * from.height}, width, height);
+}
+
 sim::Frame Scene::At(double time, uint32_t width, uint32_t height) const {
     constexpr int kScene = 6;  // pictures between two cuts
     const auto photograph = [&](size_t i) -> const Photograph& {

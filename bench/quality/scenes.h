@@ -2,11 +2,15 @@
 
 #include <cstdint>
 #include <span>
+#include <vector>
 
 #include "photograph.h"
 #include "simulator/player/frame.h"
 
 namespace quality {
+
+/// All of a photograph's luma in another size.
+std::vector<float> TakeLuma(const Photograph& from, uint32_t width, uint32_t height);
 
 /// How a film of photographs moves.
 enum class Motion : uint8_t { Still, SlowPan, FastPan, Zoom, Layers, Cuts, Shaking, HandHeld, Sway, Pauses };

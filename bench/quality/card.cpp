@@ -1,0 +1,441 @@
+#include "card.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdio>
+#include <cstdlib>
+#include <fstream>
+#include <functional>
+#include <iterator>
+#include <map>
+#include <sstream>
+#include <stdexcept>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+#include <vector>
+
+#include "application.h"
+#include "damage.h"
+#include "demo/words.h"
+#include "known_filters.h"
+#include "likeness.h"
+#include "scenes.h"
+#include "steadiness.h"
+
+// A line of the card has a name, what a well-known filter comes to (or nothing, where there is none), and
+// what each GPU shows. Its unit comes last in the name: more dB are better, less of all else.
+
+namespace quality {
+namespace {
+
+constexpr std::array kChips{sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip143};
+constexpr Screening::Size kSize{Scene::kWidth, Scene::kHeight};
+
+/// What viewers see, and what a well-known filter shows in the place of each frame.
+struct Showing {
+    std::vector<Seen> frames;
+    std::vector<sim::Frame> known;
+};
+
+using Mark = double (*)(std::span<const Seen> frames);
+
+double LikenessOf(std::span<const Seen> frames) {
+    constexpr double kPerfect = 50;  // beyond that, nobody sees a difference
+    double sum = 0;
+    for (const auto& [shown, truth] : frames) sum += std::min(Likeness(shown, *truth), kPerfect);
+    return sum / static_cast<double>(frames.size());
+}
+/// By how much of the truth's fine detail comes or goes at most from one picture to the next.
+double PulseOf(std::span<const Seen> frames) {
+    double most = 0, last = 0;
+    for (const auto& [shown, truth] : frames) {
+        const double detail = FineDetail(shown) / FineDetail(*truth);
+        if (last != 0) most = std::max(most, 100 * std::abs(detail / last - 1));
+        last = detail;
+    }
+    return most;
+}
+double BlocksOf(std::span<const Seen> frames) {
+    double sum = 0;
+    for (const auto& [shown, truth] : frames) sum += Blockiness(shown) - Blockiness(*truth);
+    return std::max(sum / static_cast<double>(frames.size()), 0.0);
+}
+double UnrestOf(std::span<const Seen> frames) {
+    std::vector<sim::Frame> film;
+    for (const Seen& seen : frames) film.push_back(seen.shown);
+    return FindUnrest(std::span<const sim::Frame>(film));
+}
+
+struct Unit {
+    const char* name;
+    Mark mark;
+};
+constexpr Unit kDecibels{"dB", LikenessOf}, kPulses{"% pulse", PulseOf}, kBlocks{"blocks", BlocksOf},
+    kUnrest{"pixels", UnrestOf};
+
+/// A film that is shown on all GPUs.
+struct Screened {
+    std::string name;
+    std::vector<Unit> units;
+    std::function<PlayedFilm()> make;
+    /// Of the picture that is shown in the frame or field's place.
+    std::function<sim::Frame(const PlayedFilm& film, size_t shown)> filter;
+    size_t first = 8;  ///< of the pictures that are measured; features have yet to learn
+    Settings settings{};
+    Screening::Size window = kSize;
+};
+
+/// How its line begins, always as long.
+std::string NameOf(const Screened& show, const Unit& unit) {
+    std::array<char, 60> text{};
+    std::snprintf(text.data(), text.size(), "%-50s %-8s", show.name.c_str(), unit.name);
+    return text.data();
+}
+constexpr size_t kNameLength = 59;
+
+std::string Measured(const Screened& show) {
+    const PlayedFilm film = show.make();
+    std::vector<std::vector<Seen>> columns(1);
+    for (size_t i = show.first * (film.hasFields ? 2 : 1); i + 2 < film.truths.size(); ++i)
+        columns[0].push_back({show.filter(film, i), &film.truths[i]});
+    for (const sim::Chip& chip : kChips)
+        columns.push_back(Play(*Application::Open(Application::FrontEnd::Direct3D9, chip, show.settings,
+                                                  kSize, show.window, film.hasFields),
+                               film, show.first));
+    std::string lines;
+    for (const Unit& unit : show.units) {
+        lines += NameOf(show, unit);
+        for (const std::vector<Seen>& frames : columns) {
+            std::array<char, 20> text{};
+            std::snprintf(text.data(), text.size(), "%7.2f", unit.mark(frames));
+            lines += text.data();
+        }
+        lines += '\n';
+    }
+    return lines;
+}
+
+sim::Frame AsItCame(const PlayedFilm& film, size_t shown) { return film.pictures[shown]; }
+
+struct Moving {
+    const char* name;
+    Motion motion;
+};
+constexpr Moving kStill{"still", Motion::Still}, kPan{"pan", Motion::SlowPan}, kZoom{"zoom", Motion::Zoom},
+    kFastPan{"fast pan", Motion::FastPan};
+
+constexpr size_t kRated = 8;  // pictures
+
+using Spoil = std::function<sim::Frame(sim::Frame frame, uint32_t picture)>;
+
+PlayedFilm Shoot(const Scene& scene, const Spoil& spoil, size_t count = 8 + kRated,
+                 Screening::Size window = kSize) {
+    PlayedFilm film;
+    for (uint32_t picture = 0; picture < count; ++picture) {
+        film.truths.push_back(scene.At(picture, window.width, window.height));
+        film.pictures.push_back(spoil(scene.At(picture), picture));
+    }
+    return film;
+}
+
+/// What players show without any wish of the user, against the film itself.
+void AddNoisy(std::vector<Screened>& shows, std::span<const Photograph> photographs) {
+    for (size_t i = 0; i < photographs.size(); ++i)
+        for (const Moving& moving : {kStill, kPan, kZoom})
+            for (const int noise : {0, 2, 4, 11}) {
+                const Scene scene(photographs, i, moving.motion);
+                const auto spoil = [noise](sim::Frame frame, uint32_t picture) {
+                    return noise == 0 ? frame
+                                      : AddNoise(std::move(frame), static_cast<float>(noise), picture);
+                };
+                shows.push_back({.name = photographs[i].name + ", " + moving.name +
+                                         (noise == 0 ? "" : ", noise " + std::to_string(noise)),
+                                 .units = {kDecibels, kPulses},
+                                 .make = [=] { return Shoot(scene, spoil); },
+                                 .filter = AsItCame});
+            }
+}
+
+void AddCoded(std::vector<Screened>& shows, std::span<const Photograph> photographs) {
+    for (size_t i = 0; i < photographs.size(); ++i) {
+        const Scene scene(photographs, i, Motion::SlowPan);
+        const auto spoil = [](sim::Frame frame, uint32_t) { return CodeCoarsely(std::move(frame), 4); };
+        shows.push_back({.name = photographs[i].name + ", pan, strongly compressed",
+                         .units = {kDecibels, kBlocks},
+                         .make = [=] { return Shoot(scene, spoil); },
+                         .filter = AsItCame});
+    }
+}
+
+/// The better of what players do, by the truth.
+sim::Frame FillInWell(const PlayedFilm& film, size_t field) {
+    const size_t picture = field / 2, last = film.pictures.size() - 1;
+    const Neighbours around{film.pictures[picture - 1], film.pictures[picture],
+                            film.pictures[std::min(picture + 1, last)]};
+    const bool isOdd = field % 2 != 0;
+    sim::Frame edges = FollowEdges(around, isOdd), waves = SplitWaves(around, isOdd);
+    const sim::Frame& truth = film.truths[field];
+    return Likeness(edges, truth) > Likeness(waves, truth) ? edges : waves;
+}
+
+/// `at` tells what is to be seen at a time, in pictures.
+PlayedFilm ShootFields(const std::function<sim::Frame(double)>& at) {
+    PlayedFilm film{.hasFields = true};
+    for (size_t picture = 0; picture < 8 + kRated / 2; ++picture) {
+        const auto time = static_cast<double>(picture);
+        film.truths.push_back(at(time));
+        film.truths.push_back(at(time + 0.5));
+        film.pictures.push_back(JoinFields(film.truths[2 * picture], film.truths[2 * picture + 1]));
+    }
+    return film;
+}
+
+/// Lines of white letters that run to the left, in pixels for each field.
+sim::Frame DrawTicker(double speed, double time) {
+    constexpr std::string_view kText =
+        "MILLIONS FILL THE HALL IN HULL: MINIMUM LIMIT IS LIFTED, UNTIL 11:11 ";
+    constexpr int32_t kFiner = 4, kLine = 40;
+    sim::Frame frame{.width = Scene::kWidth, .height = Scene::kHeight, .planes = {}};
+    const auto way = static_cast<int32_t>(std::lround(2 * kFiner * speed * time));
+    for (int32_t y = 0; y < static_cast<int32_t>(frame.height); ++y)
+        for (int32_t x = 0; x < static_cast<int32_t>(frame.width); ++x) {
+            const int32_t dot = kFiner * (2 + y / kLine % 2), letter = 6 * dot;
+            int ink = 0;
+            for (int32_t part = 0; part < kFiner; ++part) {
+                const int32_t place = kFiner * x + part + way;
+                ink += IsInk(kText.substr(static_cast<size_t>(place / letter) % kText.size(), 1), dot,
+                             place % letter, kFiner * (y % kLine - 8))
+                           ? 1
+                           : 0;
+            }
+            frame.planes[0].push_back(static_cast<uint16_t>(40 + 195 * ink / kFiner));
+        }
+    for (size_t plane = 1; plane < 3; ++plane) frame.planes[plane].assign(frame.planes[0].size() / 4, 128);
+    return frame;
+}
+
+void AddInterlaced(std::vector<Screened>& shows, std::span<const Photograph> photographs) {
+    const auto add = [&](const std::string& name, const std::function<sim::Frame(double)>& at) {
+        shows.push_back({.name = "fields: " + name,
+                         .units = {kDecibels},
+                         .make = [at] { return ShootFields(at); },
+                         .filter = FillInWell});
+    };
+    for (const double speed : {1.0, 2.0, 2.5, 3.0, 4.0, 5.0, 6.0, 7.0, 8.0}) {
+        std::array<char, 30> name{};
+        std::snprintf(name.data(), name.size(), "ticker at %.1f pixels", speed);
+        add(name.data(), [speed](double time) { return DrawTicker(speed, time); });
+    }
+    for (size_t i = 0; i < photographs.size(); ++i)
+        for (const Moving& moving : {kStill, kPan, kFastPan, kZoom}) {
+            const Scene scene(photographs, i, moving.motion);
+            add(photographs[i].name + ", " + moving.name, [scene](double time) { return scene.At(time); });
+        }
+}
+
+/// What users switch on.
+void AddWished(std::vector<Screened>& shows, std::span<const Photograph> photographs) {
+    const Scene scene(photographs, 0, Motion::SlowPan);
+    for (const float width : {0.6f, 1.0f}) {
+        std::array<char, 40> name{};
+        std::snprintf(name.data(), name.size(), "sharpened: softened by %.1f", width);
+        shows.push_back(
+            {.name = name.data(),
+             .units = {kDecibels},
+             .make =
+                 [=] {
+                     return Shoot(
+                         scene, [=](sim::Frame frame, uint32_t) { return Soften(std::move(frame), width); });
+                 },
+             .filter = [](const PlayedFilm& film, size_t i) { return MaskUnsharp(film.pictures[i]); },
+             .settings = {{"Detail_ENABLE_DEF", "1"}}});
+    }
+    for (const int noise : {0, 2, 4})
+        shows.push_back({.name = "detailed panel: pan, noise " + std::to_string(noise),
+                         .units = {kDecibels, kPulses},
+                         .make =
+                             [=] {
+                                 return Shoot(scene, [=](sim::Frame frame, uint32_t picture) {
+                                     return AddNoise(std::move(frame), static_cast<float>(noise), picture);
+                                 });
+                             },
+                         .filter = AsItCame,
+                         .settings = {{"QMXNextVideoSettings_NA", "1"}}});
+    const Scene held(photographs, 0, Motion::HandHeld);
+    constexpr size_t kLearning = 64;
+    shows.push_back({.name = "steadied: hand-held",
+                     .units = {kUnrest},
+                     .make =
+                         [=] {
+                             return Shoot(
+                                 held, [](sim::Frame frame, uint32_t) { return frame; }, kLearning + kRated);
+                         },
+                     .filter = AsItCame,
+                     .first = kLearning,
+                     .settings = {{"CameraShake_ENABLE_DEF", "1"}}});
+}
+
+/// Windows of other sizes than the film's, against a wave that ends after three pixels.
+constexpr Screening::Size kWindows[]{{2 * Scene::kWidth, 2 * Scene::kHeight},
+                                     {Scene::kWidth * 4 / 3, Scene::kHeight * 4 / 3},
+                                     {Scene::kWidth / 2, Scene::kHeight / 2}};
+
+void AddScaled(std::vector<Screened>& shows, std::span<const Photograph> photographs) {
+    for (size_t i = 0; i < photographs.size(); ++i)
+        for (const Screening::Size window : kWindows) {
+            const Scene scene(photographs, i, Motion::SlowPan);
+            std::array<char, 40> size{};
+            std::snprintf(size.data(), size.size(), " at %.2f times its size",
+                          static_cast<double>(window.width) / kSize.width);
+            shows.push_back({.name = photographs[i].name + size.data(),
+                             .units = {kDecibels},
+                             .make =
+                                 [=] {
+                                     return Shoot(
+                                         scene, [](sim::Frame frame, uint32_t) { return frame; }, 5, window);
+                                 },
+                             .filter =
+                                 [=](const PlayedFilm& film, size_t shown) {
+                                     return Resample(film.pictures[shown], window.width, window.height);
+                                 },
+                             .first = 2,
+                             .window = window});
+        }
+}
+
+std::vector<Photograph> LoadAll(const std::filesystem::path& folder) {
+    constexpr std::pair<const char*, const char*> kNames[]{
+        {"forest", "Path"}, {"pebbles", "EveningGlow"}, {"leaves", "OneStandsOut"}, {"clouds", "Kite"}};
+    std::vector<Photograph> photographs;
+    for (const auto& [name, file] : kNames) {
+        auto photograph = LoadPhotograph(folder / file / "contents/images/2560x1600.jpg");
+        if (!photograph)
+            throw std::runtime_error(
+                "no photographs in " + folder.string() +
+                ": they come with Debian's package plasma-workspace-wallpapers (installed, or "
+                "unpacked with dpkg -x and named with --photos)");
+        photographs.push_back(std::move(*photograph));
+        photographs.back().name = name;
+    }
+    photographs.push_back(DrawTexture(0));
+    photographs.back().name = "stones";
+    photographs.push_back(DrawWriting());
+    return photographs;
+}
+
+/// Each film has a process of its own, as many at once as there are cores.
+std::vector<std::string> MeasureEach(std::span<const Screened> shows) {
+    struct Running {
+        size_t show;
+        int output;
+    };
+    std::vector<std::string> lines(shows.size());
+    std::map<pid_t, Running> all;
+    size_t next = 0;
+    while (next < shows.size() || !all.empty()) {
+        if (next < shows.size() && all.size() < std::thread::hardware_concurrency()) {
+            std::array<int, 2> ends{};
+            if (pipe(ends.data()) != 0) throw std::runtime_error("no pipe");
+            const pid_t process = fork();
+            if (process < 0) throw std::runtime_error("no process");
+            if (process == 0) {
+                try {
+                    const std::string text = Measured(shows[next]);
+                    std::_Exit(write(ends[1], text.data(), text.size()) < 0 ? 1 : 0);
+                } catch (const std::exception& error) {
+                    std::fprintf(stderr, "%s\n", error.what());
+                    std::_Exit(1);
+                }
+            }
+            close(ends[1]);
+            all[process] = {next++, ends[0]};
+            continue;
+        }
+        int status = 0;
+        const auto ended = all.find(wait(&status));
+        if (ended == all.end()) throw std::runtime_error("a process was lost");
+        const auto [show, output] = ended->second;
+        std::array<char, 4096> text{};
+        const ssize_t size = read(output, text.data(), text.size());
+        close(output);
+        all.erase(ended);
+        if (status != 0 || size <= 0) throw std::runtime_error(shows[show].name + " can't be measured");
+        lines[show].assign(text.data(), static_cast<size_t>(size));
+    }
+    return lines;
+}
+
+/// Its lines by their names.
+using Card = std::map<std::string, std::string>;
+
+void AddLines(Card& card, std::istream& text) {
+    for (std::string line; std::getline(text, line);)
+        if (line.size() > kNameLength) card[line.substr(0, kNameLength)] = line.substr(kNameLength);
+}
+
+std::vector<double> ReadValues(const std::string& line) {
+    std::istringstream text(line);
+    std::vector<double> values;
+    for (double value = 0; text >> value;) values.push_back(value);
+    return values;
+}
+
+/// Prints the lines in which a GPU is better or worse than before, with the differences.
+void PrintChanges(const Card& last, const Card& card, bool isBetter) {
+    std::printf("\n%s than on the last card:\n", isBetter ? "Better" : "Worse");
+    for (const auto& [name, line] : card) {
+        const auto before = last.find(name);
+        if (before == last.end()) continue;
+        const std::vector<double> then = ReadValues(before->second), now = ReadValues(line);
+        const bool isDecibels = name.find(" dB ") != std::string::npos;
+        const double sign = isDecibels == isBetter ? 1 : -1, visible = isDecibels ? 0.1 : 0.3;
+        bool isNamed = false;
+        std::string differences;
+        for (size_t i = 1; i < std::min(then.size(), now.size()); ++i) {
+            const double change = now[i] - then[i];
+            std::array<char, 20> text{};
+            std::snprintf(text.data(), text.size(), "%+7.2f", change);
+            isNamed |= sign * change >= visible;
+            differences += text.data();
+        }
+        if (isNamed) std::printf("%s%7s%s\n", name.c_str(), "", differences.c_str());
+    }
+}
+
+}  // namespace
+
+void MeasureCard(const std::filesystem::path& folder, std::span<const std::string> words, bool keeps) {
+    const std::vector<Photograph> photographs = LoadAll(folder);
+    std::vector<Screened> all, named;
+    AddNoisy(all, photographs);
+    AddCoded(all, photographs);
+    AddInterlaced(all, photographs);
+    AddWished(all, photographs);
+    AddScaled(all, photographs);
+    std::ranges::copy_if(all, std::back_inserter(named), [&](const Screened& show) {
+        return std::ranges::all_of(
+            words, [&](const std::string& word) { return show.name.find(word) != std::string::npos; });
+    });
+    Card last, card;
+    std::ifstream file(MMD_CARD);
+    AddLines(last, file);
+    const std::string head = std::string(kNameLength, ' ') + "  known    110    120    130    143\n";
+    std::printf("%s", head.c_str());
+    for (const std::string& lines : MeasureEach(named)) {
+        std::printf("%s", lines.c_str());
+        std::istringstream text(lines);
+        AddLines(card, text);
+    }
+    for (const bool isBetter : {true, false}) PrintChanges(last, card, isBetter);
+    if (!keeps) return;
+    std::ofstream kept(MMD_CARD);
+    kept << head;
+    card.merge(last);
+    for (const Screened& show : all)
+        for (const Unit& unit : show.units)
+            if (const auto line = card.find(NameOf(show, unit)); line != card.end())
+                kept << line->first << line->second << '\n';
+}
+
+}  // namespace quality
