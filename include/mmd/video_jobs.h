@@ -49,7 +49,7 @@ struct JobToneWords {
 static_assert(sizeof(JobToneWords) == 116);
 
 /// How colours are told: whether they are, matrix (0 BT.601, 1 BT.709, 3 BT.2020), range (1: studio) and
-/// curve (0 usual, 1 PQ, 2 HLG, 3 linear).
+/// curve (0 usual, 1 PQ, 2 linear, 3 HLG).
 using JobColors = std::array<uint32_t, 4>;
 
 /// The words of jobs 351 to 354.

@@ -56,7 +56,7 @@ Status SearchFilmWithHistory(const Job& job) {
                                           .coarser = job.Plane(4),
                                           .last = job.Plane(5),
                                           .lastReverse = job.Plane(6),
-                                          .isAhead = static_cast<uint8_t>(job.words[0]),
+                                          .isAhead = job.words[0] != 0,
                                           .sceneChange = job.Plane(8)});
 }
 Status SearchFilmWithModel(const Job& job) {

@@ -320,6 +320,22 @@ TEST(JobExecutor, RefusesWhateverSurfaceIsTooSmall) {
     EXPECT_EQ(known.size(), std::size(jobs));
 }
 
+/// Its colours would be missing, or lie where others have theirs.
+TEST(JobExecutor, RefusesPicturesOfOtherKinds) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        JobBed bed(chip);
+        const OwnedSurface video = bed.Plain(NV12, 50, 128), deep = bed.Make(kWidth, kHeight, P010),
+                           rgb = bed.Make(kWidth, kHeight, XRGB8888),
+                           pairs = bed.Make(kWidth, kHeight, R32G32);
+        if (chip.family == 146) {
+            EXPECT_EQ(bed.Run(36, {deep.get(), rgb.get()}, {0, Bits(1), 0, Bits(1)}), Status::Failed);
+        }
+        EXPECT_EQ(bed.Run(46, {rgb.get(), video.get(), rgb.get()}, std::vector<uint32_t>(12)), Status::Ok);
+        EXPECT_EQ(bed.Run(46, {pairs.get(), video.get(), rgb.get()}, std::vector<uint32_t>(12)),
+                  Status::Failed);
+    }
+}
+
 /// There would be no picture.
 TEST(JobExecutor, RefusesWhereNothingCanBeDrawn) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130}) {

@@ -97,6 +97,7 @@ Status AdjustDeepPlane(const HwSurface& target, const HwSurface& source, const S
                        const SurfaceRect& from, const ColorControls& colors) {
     VideoSurface& picture = source.owner->Surface();
     const SurfaceFormat had = picture.GetFormat(), wanted = target.owner->Surface().GetFormat();
+    if (!IsTwoPlane420(had)) return Status::Failed;
     OwnedSurface both;
     Status status = CreateSurface(picture.Device(), both, picture.GetWidth(), picture.GetHeight(),
                                   IsTwoPlane420(wanted) ? wanted : had);

@@ -48,7 +48,7 @@ struct InformedSearch {
     const HwSurface &first, &second;
     VectorPlanes field;
     const HwSurface &reverse, &coarser, &last, &lastReverse;  ///< vectors
-    uint8_t isAhead;
+    bool isAhead;
     const HwSurface& sceneChange;
     const SurfaceRect* area = nullptr;
 };
