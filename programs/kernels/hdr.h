@@ -17,8 +17,10 @@ struct LightControl {
     static constexpr uint32_t kSourceMask = 3;
     static constexpr uint32_t kOtherGamut = 1 << 8;  ///< than the source's
     static constexpr uint32_t kEightBits = 1 << 9;   ///< for targets with two planes
-    static constexpr uint32_t kFullSource = 1 << 10;
-    static constexpr uint32_t kFullTarget = 1 << 11;
+    // Whose codes end at 16 and 235. Kernels for targets with two planes bring these to the full range and
+    // back by themselves, around matrices for that.
+    static constexpr uint32_t kStudioSource = 1 << 10;
+    static constexpr uint32_t kStudioTarget = 1 << 11;
 };
 
 namespace detail {

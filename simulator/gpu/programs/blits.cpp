@@ -54,7 +54,6 @@ public:
         } else {
             ReadLine(span, y, texels);
         }
-        Multiply(texels, FactorBetweenDepths(source_, target_), span.count);
         target_.Store({uint32_t(left_) + span.x, targetLines_.At(uint32_t(top_) + span.y), span.count},
                       texels);
     }

@@ -238,24 +238,18 @@ private:
 class ScaleCubic {
 public:
     explicit ScaleCubic(const DrawArguments& a)
-        : source_(a.Sampled(0)),
-          weights_(a.Sampled(1)),
-          target_(a.Target(0)),
-          place_(a.PlaceOf(0)),
-          factor_(FactorBetweenDepths(source_, target_)) {}
+        : source_(a.Sampled(0)), weights_(a.Sampled(1)), target_(a.Target(0)), place_(a.PlaceOf(0)) {}
 
     void operator()(const Span& span) const {
         Coordinates at;
         Texels texels;
         CubicReader(source_, weights_, place_, 4).Read(span, texels, at);
-        Multiply(texels, factor_, span.count);
         target_.Store(span, texels);
     }
 
 private:
     const Texture source_, weights_, target_;
     const PicturePlace place_;
-    const float factor_;
 };
 
 /// Scales the luma of a video; the sampler does its chroma.

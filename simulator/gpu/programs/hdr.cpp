@@ -197,7 +197,7 @@ struct LightArguments {
           lines(a.Has("deltaDstY") ? int32_t(a["deltaDstY"]) : 1),
           siting(a["chromaCositing"]),
           taps(a.Has("pScalingCoefBuf") ? ReadFilterTable(a["pScalingCoefBuf"], 4, kPhases) : FilterTable{}),
-          source(Texture(a[isRgb ? "inputRGB" : "srcImageY"]).AsFractions().CutTo(Right(), Bottom())),
+          source(Texture(a[isRgb ? "inputRGB" : "srcImageY"]).CutTo(Right(), Bottom())),
           chroma(isRgb ? source : Texture(a["srcImageUV"]).CutTo((Right() + 1) / 2, (Bottom() + 1) / 2)),
           target(a[toRgb ? "dstImageRGB" : "dstImageY"]),
           targetChroma(toRgb ? target : Texture(a["dstImageUV"])) {
@@ -241,14 +241,32 @@ public:
     }
 
     Color At(uint32_t x, uint32_t y) const {
+        constexpr float kMost = 65535;  // luma comes as numbers of sixteen bits
         return isRgb_ ? Color{first_.Row(0, y)[x], first_.Row(1, y)[x], rest_.Row(0, y)[x]}
-                      : Color{first_.Row(0, y)[x], rest_.Row(0, y)[x], rest_.Row(1, y)[x]};
+                      : Color{first_.Row(0, y)[x] / kMost, rest_.Row(0, y)[x], rest_.Row(1, y)[x]};
     }
 
 private:
     const bool isRgb_;
     FilteredPlane first_;  ///< luma, or red and green
     FilteredPlane rest_;   ///< chroma, or blue
+};
+
+/// YUV that ends at 16 and 235, as planes hold it.
+struct StudioCodes {
+    explicit StudioCodes(bool hasEightBits) : step(hasEightBits ? 1 / 255.0f : 256 / 65535.0f) {}
+
+    Color ToFull(const Color& codes) const {
+        constexpr float kGrey = 128 / 255.0f;
+        return {(codes[0] / step - 16) / 219, (codes[1] / step - 128) / 224 + kGrey,
+                (codes[2] / step - 128) / 224 + kGrey};
+    }
+    Color FromFull(const Color& yuv) const {
+        return {(16 + 219 * yuv[0]) * step, (128 + 224 * (yuv[1] - 0.5f)) * step,
+                (128 + 224 * (yuv[2] - 0.5f)) * step};
+    }
+
+    float step;
 };
 
 /// Adds a row's part in the chroma that pixels share. `before`: that of the pixel on the left.
@@ -295,9 +313,17 @@ void ConvertLight(const Dispatch& dispatch) {
     const PixelRect area =
         ClipToReach(dispatch, {left, top, right - left, bottom - top}, 1, uint32_t(told.lines));
     const ScaledPicture picture(told, area);
+    const auto control = uint32_t(int32_t(a["kernelControlFlags"]));
+    const bool isStudio = !told.isRgb && !told.toRgb && (control & LightControl::kStudioSource) != 0;
+    const bool makesStudio = !told.toRgb && (control & LightControl::kStudioTarget) != 0;
+    const StudioCodes codes(false), targetCodes((control & LightControl::kEightBits) != 0);
     const auto colorAt = [&](uint32_t x, uint32_t y) {
-        const Color had = picture.At(x, y), color = path(told.isRgb ? had : Mix(told.decode, had));
-        return told.toRgb ? color : Mix(told.encode, color);
+        Color had = picture.At(x, y);
+        if (isStudio) had = codes.ToFull(had);
+        const Color color = path(told.isRgb ? had : Mix(told.decode, had));
+        if (told.toRgb) return color;
+        const Color yuv = Mix(told.encode, color);
+        return makesStudio ? targetCodes.FromFull(yuv) : yuv;
     };
     // Four pixels share their chroma, so bands have an even number of rows.
     ForEachBand((uint32_t(area.height) + 1) / 2, 2 * uint32_t(area.width), [&](uint32_t begin, uint32_t end) {

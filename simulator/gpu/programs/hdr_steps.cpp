@@ -58,14 +58,12 @@ std::span<float> NumbersOf(const Buffer& buffer) {
     return {reinterpret_cast<float*>(buffer.memory.data()), buffer.memory.size() / sizeof(float)};
 }
 
-bool HoldsLight(const Texture& target) { return target.GetImage().format.number == Number::Float; }
-
-/// Scales a picture with two planes and makes light of it, or what a plain display shows.
+/// Scales a picture with two planes and makes light of it.
 void ScaleToLight(const Dispatch& dispatch) {
     constexpr uint32_t kPhases = 128, kCurve = 1024;
     using Corners = std::array<int32_t, 4>;
     const Arguments a(dispatch);
-    const Texture luma = Texture(a["dataSrc"]).AsFractions(), chroma = a["dataSrcUV"], target = a["dataDst"];
+    const Texture luma = a["dataSrc"], chroma = a["dataSrcUV"], target = a["dataDst"];
     const FilterTable taps = ReadFilterTable(a["pCoef"], 4, kPhases);
     const Corners from = a["rectSrc"], to = a["rectDst"];
     const std::array<float, 2> step = a["scale"];
@@ -84,7 +82,8 @@ void ScaleToLight(const Dispatch& dispatch) {
         ClipToReach(dispatch, {to[0], to[1], to[2] - to[0], to[3] - to[1]}, 1, uint32_t(lines));
     const FilterAxis across{float(from[0]), step[0], uint32_t(area.width)};
     const FilterAxis down{float(from[1]), step[1], uint32_t(area.height)};
-    const FilteredPlane first = FilterPlane(luma, 1, across, taps, down, taps);
+    FilteredPlane first = FilterPlane(luma, 1, across, taps, down, taps);
+    for (float& value : first.components[0]) value /= 65535;  // it comes as numbers of sixteen bits
     const FilteredPlane second = FilterPlane(chroma, 2, {across.start / 2, step[0] / 2, across.count}, {},
                                              {down.start / 2, step[1] / 2, down.count}, {});
     const auto mapTone = [&](float code) {
@@ -93,7 +92,6 @@ void ScaleToLight(const Dispatch& dispatch) {
         const size_t entry = std::min<size_t>(size_t(place), kCurve - 2);
         return std::lerp(told[entry], told[entry + 1], place - float(entry));
     };
-    const bool toLight = HoldsLight(target);
     ForEachBand(uint32_t(area.height), uint32_t(area.width), [&](uint32_t begin, uint32_t end) {
         Texels color;
         for (uint32_t y = begin; y < end; ++y)
@@ -110,8 +108,7 @@ void ScaleToLight(const Dispatch& dispatch) {
                         for (float& part : light) part *= kHlgShare;
                     }
                     if (mapsTones != 0) MapTones(light, mapTone);
-                    for (float& part : light)
-                        part = toLight ? part * factor : GammaOf(std::min(part * factor, 1.0f));
+                    for (float& part : light) part *= factor;
                     color.x[i] = light[0];
                     color.y[i] = light[1];
                     color.z[i] = light[2];
@@ -173,7 +170,7 @@ public:
 private:
     float Encode(float light) const {
         if (isPlain_) return GammaOf(std::clamp(light / white_, 0.0f, 1.0f));
-        return HoldsLight(target_) ? light / kWhiteShare : PqOf(std::max(light, 0.0f));
+        return light / kWhiteShare;
     }
     static ToRgb::Rows Read(const Buffer& buffer) {
         ToRgb::Rows rows{};

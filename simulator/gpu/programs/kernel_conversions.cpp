@@ -73,12 +73,12 @@ template <bool kIsPacked>
 class ConvertToRgb {
 public:
     explicit ConvertToRgb(const Arguments& a)
-        : luma_(a.Sampled("srcY").AsFractions()),
-          chroma_(a.Sampled("srcUV").AsFractions()),
+        : luma_(a.Sampled("srcY")),
+          chroma_(a.Sampled("srcUV")),
           target_(a["dst"]),
           lumaPlace_(a, luma_),
           chromaPlace_(FindChroma(a, luma_)),
-          toRgb_({a["cscRmatrix"], a["cscGmatrix"], a["cscBmatrix"]}, a["gamma"]),
+          toRgb_(ReadRows(a), a["gamma"]),
           alpha_(a["alpha"]) {}
 
     void operator()(const Span& span) const {
@@ -97,6 +97,14 @@ public:
     }
 
 private:
+    /// Those for ten bits read numbers of sixteen.
+    static ToRgb::Rows ReadRows(const Arguments& a) {
+        ToRgb::Rows rows{a["cscRmatrix"], a["cscGmatrix"], a["cscBmatrix"]};
+        if (a.Kernel() != KernelName::P010ToRgb && a.Kernel() != KernelName::P010ToRgbWithGamma) return rows;
+        for (auto& row : rows)
+            for (size_t i = 0; i < 3; ++i) row[i] /= 65535;
+        return rows;
+    }
     static StretchedPicture FindChroma(const Arguments& a, const Texture& luma) {
         if constexpr (!kIsPacked) return {a, luma, a["width_offset_UV"], a["height_offset_UV"]};
         const float left = a["width_offset"];  // chroma is that of the left pixel

@@ -57,7 +57,6 @@ public:
         chroma_ = CutToChroma(chroma_, right, bottom);
     }
 
-    const Texture& Luma() const { return luma_; }
     const PixelRect& To() const { return to_; }
 
     FilteredPlane ScaleLuma() const {
@@ -85,12 +84,6 @@ private:
     PixelRect to_;
 };
 
-void Multiply(FilteredPlane& plane, float factor) {
-    if (factor == 1) return;
-    for (auto& component : plane.components)
-        for (float& value : component) value *= factor;
-}
-
 /// A sample of chroma is written for two pixels, from the first one on. The last sample of an odd picture
 /// belongs to one alone, and comes with that also where the part begins at an odd pixel.
 uint32_t CountChroma(int32_t begin, int32_t count, int32_t size) {
@@ -100,13 +93,10 @@ uint32_t CountChroma(int32_t begin, int32_t count, int32_t size) {
 
 void ScaleToPlanes(const PictureScaler& scaler, const Texture& luma, const Texture& chroma) {
     const PixelRect& to = scaler.To();
-    const float factor = FactorBetweenDepths(scaler.Luma(), luma);
     FilteredPlane plane = scaler.ScaleLuma();
-    Multiply(plane, factor);
     StorePlane(plane, 1, luma, uint32_t(to.left), uint32_t(to.top));
     plane = scaler.ScaleChroma(1, CountChroma(to.left, to.width, int32_t(luma.Width())),
                                CountChroma(to.top, to.height, int32_t(luma.Height())));
-    Multiply(plane, factor);
     StorePlane(plane, 2, chroma, uint32_t(to.left) / 2, uint32_t(to.top) / 2);
 }
 

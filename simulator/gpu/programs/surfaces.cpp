@@ -35,17 +35,13 @@ private:
 class Copy {
 public:
     explicit Copy(const DrawArguments& a)
-        : source_(a.Sampled(0)),
-          target_(a.Target(0)),
-          place_(KeepLines(a.PlaceOf(0), source_)),
-          factor_(FactorBetweenDepths(source_, target_)) {}
+        : source_(a.Sampled(0)), target_(a.Target(0)), place_(KeepLines(a.PlaceOf(0), source_)) {}
 
     void operator()(const Span& span) const {
         Coordinates at;
         Texels texels;
         place_.Find(span, source_, at);
         source_.Sample(at, span.count, texels);
-        Multiply(texels, factor_, span.count);
         target_.Store(span, texels);
     }
 
@@ -64,7 +60,6 @@ private:
 
     const Texture source_, target_;
     const PicturePlace place_;
-    const float factor_;
 };
 
 /// Makes a frame of two fields. The first one has the even lines.

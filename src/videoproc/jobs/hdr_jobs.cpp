@@ -63,10 +63,8 @@ Status FilterLight(const Job& job) {
 Status MapTones(const Job& job) {
     JobToneWords words;
     ReadRecord(std::as_bytes(job.words), words);
-    const SurfaceFormat format = job[1].GetFormat();
-    const auto curve = format == SurfaceFormat::R16G16B16A16F ? programs::LightCurve::Linear
-                       : format == SurfaceFormat::RGB2101010  ? programs::LightCurve::Pq
-                                                              : programs::LightCurve::Usual;
+    const auto curve = job[1].GetFormat() == SurfaceFormat::R16G16B16A16F ? programs::LightCurve::Linear
+                                                                          : programs::LightCurve::Usual;
     return HdrDynamicToneMapper(job.device)
         .RunToneMapping({.target = &job[1],
                          .source = &job[0],

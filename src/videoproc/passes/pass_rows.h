@@ -117,6 +117,14 @@ inline constexpr ShaderPass kUyvyToRgb{Shader::VideoToRgb,
                                        Centre,
                                        {In(R8G8, Linear, kUyvyLuma), In(R8G8B8A8, Linear, kUyvyChroma)},
                                        {kRgbOut}};
+/// One plane is both, and the matrix keeps its values, but for a factor.
+constexpr ShaderPass ChangeDepth(Reading reading) {
+    return {Shader::VideoToRgb,
+            reading == Taps ? pass_tag::kTaps : 0u,
+            Centre,
+            {In(None, reading, kLumaOnly), In(None, reading, kPair)},
+            {kOwnOut}};
+}
 /// Of words that hold V, U and luma.
 inline constexpr ShaderPass kAyuvToRgb{
     Shader::VideoToRgb,

@@ -30,6 +30,8 @@ HwFormat PlainFormat(HwFormat format) {
     return format == HwFormat::R16G16 ? HwFormat::R8G8 : format;
 }
 
+bool IsDeep(HwFormat format) { return PlainFormat(format) != format; }
+
 /// One copy between two planes.
 struct PlaneCopy {
     const HwSurface& target;
@@ -42,8 +44,7 @@ struct PlaneCopy {
     bool IsPlain() const { return !options.isSmooth && options.rotation == 0; }
     /// Of luma or chroma.
     bool ChangesDepth() const {
-        const auto isDeep = [](HwFormat format) { return PlainFormat(format) != format; };
-        return isDeep(source.format) != isDeep(target.format) && source.format != HwFormat::R8G8B8A8 &&
+        return IsDeep(source.format) != IsDeep(target.format) && source.format != HwFormat::R8G8B8A8 &&
                target.format != HwFormat::R8G8B8A8;
     }
     /// Rows can be copied as dwords, whatever they hold.
@@ -411,10 +412,54 @@ Status DrawByWeights(GpuDevice& device, const ShaderPass& pass, PassWork work) {
 
 namespace {
 
+/// Eight bits are the upper ones of sixteen, but the largest number counts as 1 in both, so that plain copies
+/// would change white. Programs that convert colours take a factor.
+Status ChangeDepth(GpuDevice& device, const PlaneCopy& copy) {
+    using Row = std::array<float, 4>;
+    constexpr float kWhite = 65280.0f / 65535;
+    const auto& [target, source, to, from, options, size] = copy;
+    const bool isDeep = IsDeep(source.format), isLuma = PlainFormat(source.format) != HwFormat::R8G8;
+    const float factor = isDeep ? 1 / kWhite : kWhite;
+    const Row first{factor, 0, 0, 0}, second{0, 0, factor, 0}, none{};
+    const bool isScaled = options.rotation == 0 && !to.HasSizeOf(from);
+    if (device.Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgb.shader)) {
+        const ConstantList constants = FloatConstants({first, second, none, {1}});
+        PassWork work{.targets = {&target},
+                      .images = {&source, &source},
+                      .to = to,
+                      .from = from,
+                      .rotation = options.rotation,
+                      .sizes = {size, size},
+                      .constants = constants};
+        if (isScaled) MoveToWholeElements(work);
+        const Reading reading = options.isSmooth && isScaled ? Reading::Taps : Reading::LinearIfScaled;
+        return RunPass(device, passes::ChangeDepth(reading), work);
+    }
+    if (options.rotation != 0 || source.role != PlaneRole::Frame || target.role != PlaneRole::Frame)
+        return Status::Failed;
+    PassWork work{.to = to, .from = from};
+    if (isScaled) MoveToWholeElements(work);
+    const ConverterPlace place(work.to, work.from, source.width, source.height);
+    if (place.size[0] == 0 || place.size[1] == 0) return Status::Ok;  // chroma of a single column or row
+    const auto order = isLuma ? compute::ChannelOrder::R : compute::ChannelOrder::RG;
+    KernelLaunch launch(device, isDeep ? KernelName::P010ToRgb : KernelName::Nv12ToRgb);
+    if (isDeep)
+        launch.Codes(source, order).Codes(source, order);
+    else
+        launch.Image(source, order).Image(source, order);
+    return launch
+        .Image(target, order)
+        // The last row is that of blue, which such kernels write first.
+        .Set(1.0f, 1.0f, none, second, first, place.to[0], place.to[1], place.start[0], place.start[1],
+             place.chroma[0], place.chroma[1], place.step[0], place.step[1])
+        .Run(place.size[0], place.size[1]);
+}
+
 Status Draw(const PlaneCopy& copy) {
     const auto& [target, source, to, from, options, size] = copy;
     GpuDevice& device = target.owner->Surface().Device();
     if (!copy.IsPossible()) return Status::Failed;
+    if (copy.ChangesDepth()) return ChangeDepth(device, copy);
     if (const auto status = ScaleByWeights(device, copy)) return *status;
     if (UsesKernels(device)) return CopyByKernel(device, copy);
     const bool byTaps = options.isSmooth && options.rotation == 0 && !to.HasSizeOf(from);

@@ -33,7 +33,7 @@ class PolyphaseScaler {
 public:
     explicit PolyphaseScaler(GpuDevice& device) : device_(device) {}
 
-    /// To a picture of the same kind. The two may have different depths.
+    /// To a picture of the same kind and depth.
     Status Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                  const SurfaceRect& from, ScalerFilter filter);
     Status ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,

@@ -12,10 +12,12 @@
 #include "module/device_services.h"
 #include "services/settings.h"
 #include "services/tweak_parameters.h"
+#include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_use.h"
 #include "videoproc/scaling/filter_weights.h"
 #include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/rect_bands.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {
@@ -23,6 +25,14 @@ namespace {
 /// Old size by new size.
 std::array<float, 2> RatiosOf(const SurfaceRect& to, const SurfaceRect& from) {
     return {(from.right - from.left) / (to.right - to.left), (from.bottom - from.top) / (to.bottom - to.top)};
+}
+
+/// Filters keep samples as they are, which count otherwise there.
+bool HasOtherDepth(const VideoSurface& destination, const VideoSurface& source) {
+    const auto isDeep = [](const VideoSurface& surface) {
+        return surface.GetFormat() == SurfaceFormat::P010;
+    };
+    return isDeep(destination) != isDeep(source);
 }
 
 bool FitsManyTaps(ScalerFilter filter, const std::array<float, 2>& ratios) {
@@ -44,6 +54,10 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
     if (!IsTwoPlane420(destination.GetFormat()) || !IsTwoPlane420(source.GetFormat()) || IsEmpty(to) ||
         IsEmpty(from))
         return Status::Failed;
+    if (HasOtherDepth(destination, source)) {
+        const Status status = CopyToDepthOf(destination, source);
+        return status == Status::Ok ? Scale(destination, *inDepth_, to, from, filter) : status;
+    }
     const auto ratios = RatiosOf(to, from);
     const bool areNv12 =
         destination.GetFormat() == SurfaceFormat::NV12 && source.GetFormat() == SurfaceFormat::NV12;
@@ -70,6 +84,10 @@ Status ScalingBlit::MoveChroma(VideoSurface& destination, VideoSurface& source, 
     if (!IsTwoPlane420(destination.GetFormat()) || !IsTwoPlane420(source.GetFormat()) ||
         isLeft(destination) == isLeft(source))
         return Status::NotSupported;
+    if (HasOtherDepth(destination, source)) {
+        const Status copied = CopyToDepthOf(destination, source);
+        return copied == Status::Ok ? MoveChroma(destination, *inDepth_, to, from) : copied;
+    }
     const Status status = ScalePart(*FindPlane(destination, 0), *FindPlane(source, 0), to, from);
     return status == Status::Ok ? polyphase_.ScaleByKernel(destination, source, to, from, 1) : status;
 }
@@ -103,6 +121,16 @@ Status ScalingBlit::ScaleRgb(VideoSurface& destination, VideoSurface& source, co
         return Status::Failed;
     return ScalePlanes(*destination.GetPlane(PlaneRole::Frame), *source.GetPlane(PlaneRole::Frame), to, from,
                        {.isSmooth = !to.HasSizeOf(from), .weights = FindWeights(to, from)});
+}
+
+Status ScalingBlit::CopyToDepthOf(const VideoSurface& destination, VideoSurface& source) {
+    const SurfaceFormat format =
+        destination.GetFormat() == SurfaceFormat::P010 ? SurfaceFormat::P010 : SurfaceFormat::NV12;
+    const Status status = KeepRoom(device_, inDepth_, source.GetWidth(), source.GetHeight(), format,
+                                   NeedsProtection(destination, source));
+    if (status != Status::Ok) return status;
+    inDepth_->SetChromaSiting(source.GetChromaSiting());
+    return BlitSurface(*inDepth_, source);
 }
 
 bool ScalingBlit::IsDirectional(const VideoSurface& source, const SurfaceRect& to,

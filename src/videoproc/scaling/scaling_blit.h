@@ -39,6 +39,7 @@ private:
         bool operator==(const Weights&) const = default;
     };
 
+    Status CopyToDepthOf(const VideoSurface& destination, VideoSurface& source);
     bool IsDirectional(const VideoSurface& source, const SurfaceRect& to, const SurfaceRect& from) const;
     /// Null without memory for them.
     const VideoSurface* FindWeights(const SurfaceRect& to, const SurfaceRect& from);
@@ -48,6 +49,7 @@ private:
     DirectionalScaler directional_;
     OwnedSurface weights_;
     std::optional<Weights> written_;
+    OwnedSurface inDepth_;
 };
 
 }  // namespace mmd

@@ -9,6 +9,7 @@
 #include "services/bytes.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/scaling/picture_bed.h"
+#include "videoproc/scaling/scaling_blit.h"
 
 namespace mmd::polyphase_scaler_test {
 namespace {
@@ -89,7 +90,7 @@ TEST(PolyphaseScaler, ReachesTheLastChromaOfOddTargets) {
         }
 }
 
-TEST(PolyphaseScaler, MakesRgbAndChangesDepths) {
+TEST(PolyphaseScaler, MakesRgbOfAnyDepth) {
     const CscMatrix matrix(ColorConversion::Bt601ToRgb);
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip141, sim::kChip143}) {
         PictureBed bed(chip);
@@ -100,7 +101,8 @@ TEST(PolyphaseScaler, MakesRgbAndChangesDepths) {
         const OwnedSurface deep = bed.Make(32, 16, SurfaceFormat::P010);
         const OwnedSurface rgb = bed.Make(96, 48, SurfaceFormat::XRGB8888);
         for (const auto filter : {ScalerFilter::Taps22, ScalerFilter::Taps44, ScalerFilter::Adaptive}) {
-            EXPECT_EQ(scaler.Scale(*deep, *grey, WholeRect(*deep), WholeRect(*grey), filter), Status::Ok);
+            EXPECT_EQ(ScalingBlit(bed.device).Scale(*deep, *grey, WholeRect(*deep), WholeRect(*grey), filter),
+                      Status::Ok);
             EXPECT_EQ(bed.At(*deep, 0, 21, 5), 235);  // and not a bit below
             EXPECT_EQ(bed.At(*deep, 0, 20, 5), 0);
             for (VideoSurface* source : {grey.get(), deep.get()}) {

@@ -81,9 +81,10 @@ bool HdrBlit::IsNeeded(const VideoSurface& target, const VideoSurface& source,
     if (!HdrCombinedFilter::IsThere(device_)) return false;
     const SurfaceFormat had = source.GetFormat(), wanted = target.GetFormat();
     const bool toPlanes = IsTwoPlane420(wanted);
-    if (had == RGB2101010 || had == R16G16B16A16F) return toPlanes;
     const std::optional<PictureColors>& colors = descriptions.source;
     const bool areTold = colors && descriptions.target, isOther = descriptions.ChangesLight();
+    if (had == RGB2101010) return toPlanes && areTold;
+    if (had == R16G16B16A16F) return toPlanes;
     if (had == NV12) return isOther;
     if (had != P010) return false;
     if (toPlanes || wanted == RGB2101010 || wanted == R16G16B16A16F) return areTold;
@@ -127,7 +128,9 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
     }
     // The more a picture shrinks across, the more of it the first step keeps in memory that is small.
     constexpr float kMostRatio = 60;
-    const bool isAtOnce = toPlanes || settings.GetValue(Setting::HDREnableCombinedFilter) != 0 ||
+    // The steps know light itself and what plain displays expect, but no other codes.
+    const bool hasCodes = conversion.targetColors.curve == LightCurve::Pq;
+    const bool isAtOnce = toPlanes || hasCodes || settings.GetValue(Setting::HDREnableCombinedFilter) != 0 ||
                           !HasHdrSteps(device_) || from.right - from.left > kMostRatio * (to.right - to.left);
     const Status status = isAtOnce ? RunAtOnce(conversion, mode == ToneMode::Display ? 1 : kPlainFactor)
                                    : RunInSteps(conversion, mode);
@@ -193,9 +196,8 @@ Status HdrBlit::RunInSteps(const HdrConversion& conversion, ToneMode mode) {
         const Status status = toneMapper_.BuildAdaptiveCurve(*work.source, conversion.display, work.curve);
         if (status != Status::Ok) return status;
     }
-    // The first step knows light itself and what plain displays expect, but no other codes.
-    const bool hasCodes = conversion.targetColors.curve == LightCurve::Pq;
-    if (!conversion.fitsColors && !hasCodes) return converter_.Run(work);
+    if (!conversion.fitsColors && conversion.target->GetFormat() == R16G16B16A16F)
+        return converter_.Run(work);
 
     Status status =
         KeepSurface(device_, light_, conversion.target->GetWidth(), conversion.target->GetHeight(),
@@ -209,8 +211,10 @@ Status HdrBlit::RunInSteps(const HdrConversion& conversion, ToneMode mode) {
     second.source = light_.get();
     second.from = conversion.to;
     if (!conversion.fitsColors) {
-        constexpr float kPeak = 10'000;
-        second.stream = second.display = {PrimariesOf(conversion.targetColors.Light().gamut), {0, kPeak}};
+        constexpr float kWhite = 80;
+        second.sourceColors = second.targetColors;
+        second.stream = second.display = {PrimariesOf(conversion.targetColors.Light().gamut), {0, kWhite}};
+        second.keepsTones = true;
     }
     return toneMapper_.RunToneMapping(second);
 }

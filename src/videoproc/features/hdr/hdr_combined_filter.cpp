@@ -12,9 +12,11 @@
 #include "services/bytes.h"
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/features/hdr/hdr_matrices.h"
+#include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/scaling/filter_weights.h"
 #include "videoproc/scaling/plane_blit.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {
@@ -79,6 +81,7 @@ Status WriteCurve(GpuDevice& device, OwnedSurface& surface, const CurveTable& cu
 struct HdrCombinedFilter::Launch {
     const HdrCombinedFilter& filter;
     const HdrConversion& conversion;
+    VideoSurface& picture;  ///< the source, in a depth that kernels read
     const float factor;
     std::array<float, 2> ratio{};
     KernelName kernel{};
@@ -89,7 +92,8 @@ struct HdrCombinedFilter::Launch {
     uint32_t sharedBytes = 0;
     std::array<uint64_t, 3> size{1, 1}, group{8, 8};
 
-    Launch(const HdrCombinedFilter& owner, const HdrConversion& wanted, float lightFactor);
+    Launch(const HdrCombinedFilter& owner, const HdrConversion& wanted, VideoSurface& source,
+           float lightFactor);
     Status Run(GpuDevice& device) const;
 
 private:
@@ -103,7 +107,7 @@ private:
     void ChooseSizes();
     uint32_t Control() const;
 
-    const HwSurface& Source(size_t plane) const { return *FindPlane(*conversion.source, plane); }
+    const HwSurface& Source(size_t plane) const { return *FindPlane(picture, plane); }
     const HwSurface& Target(size_t plane) const { return *FindPlane(*conversion.target, plane); }
     void SetCurve(KernelLaunch& launch, TransferCurve curve) const {
         SetTable(launch, *filter.curves_[static_cast<size_t>(curve)]);
@@ -176,15 +180,17 @@ const std::array<HdrCombinedFilter::Launch::Argument, 47> HdrCombinedFilter::Lau
 }};
 
 HdrCombinedFilter::Launch::Launch(const HdrCombinedFilter& owner, const HdrConversion& wanted,
-                                  float lightFactor)
+                                  VideoSurface& source, float lightFactor)
     : filter(owner),
       conversion(wanted),
+      picture(source),
       factor(lightFactor),
       ratio{(wanted.from.right - wanted.from.left) / (wanted.to.right - wanted.to.left),
             (wanted.from.bottom - wanted.from.top) / (wanted.to.bottom - wanted.to.top)},
       kernel(ChooseKernel()),
-      decode(MakeDecodingRows(*wanted.source, wanted.sourceColors, wanted.controls)),
-      encode(MakeEncodingRows(*wanted.target, wanted.targetColors)),
+      decode((IsTwoPlane420(wanted.target->GetFormat()) ? MakeFullDecodingRows : MakeDecodingRows)(
+          *wanted.source, wanted.sourceColors, wanted.controls)),
+      encode(MakeFullEncodingRows(*wanted.target, wanted.targetColors)),
       matrices(filter.device_, wanted.sourceColors.Light().gamut, wanted.display.primaries,
                wanted.targetColors.Light().gamut,
                kernel == KernelName::HdrLightToYuvByTables ? Gamut::Bt709 : Gamut::Bt2020) {
@@ -246,11 +252,11 @@ uint32_t HdrCombinedFilter::Launch::Control() const {
     if (isOther && (IsTwoPlane420(format) || format == RGB2101010)) control |= LightControl::kOtherGamut;
     if (!isRgbSource) {
         control |= NumberOf(had.curve) << LightControl::kSourceShift;
-        if (IsFullRange(had)) control |= LightControl::kFullSource;
+        if (!IsFullRange(had)) control |= LightControl::kStudioSource;
     }
     if (IsTwoPlane420(format)) {
         if (format != P010) control |= LightControl::kEightBits;
-        if (IsFullRange(wanted)) control |= LightControl::kFullTarget;
+        if (!IsFullRange(wanted)) control |= LightControl::kStudioTarget;
         return control;
     }
     control |= wanted.curve == LightCurve::Usual ? 1 : 2;
@@ -286,6 +292,17 @@ compute::ChannelOrder OrderOfRgb(SurfaceFormat format) {
                                                        : compute::ChannelOrder::RGBA;
 }
 
+Status Deepen(VideoSurface*& picture, OwnedSurface& deep, const VideoSurface& target) {
+    if (picture->GetFormat() != NV12) return Status::Ok;
+    Status status = KeepRoom(picture->Device(), deep, picture->GetWidth(), picture->GetHeight(), P010,
+                             NeedsProtection(target, *picture));
+    if (status != Status::Ok) return status;
+    deep->SetChromaSiting(picture->GetChromaSiting());
+    status = BlitSurface(*deep, *picture);
+    picture = deep.get();
+    return status;
+}
+
 bool HdrCombinedFilter::IsThere(GpuDevice& device) {
     return device.Get<KernelLibrary>().IsListed(KernelName::HdrToRgbByTables);
 }
@@ -295,13 +312,17 @@ Status HdrCombinedFilter::Run(const HdrConversion& conversion, float factor) {
         return !(rect.right > rect.left && rect.bottom > rect.top);
     };
     if (isEmpty(conversion.to) || isEmpty(conversion.from)) return Status::Failed;
-    const Launch launch(*this, conversion, factor);
-    if (launch.kernel == KernelName::None) return Status::NotSupported;
     const auto hasPlanes = [](VideoSurface& surface) {
         return FindPlane(surface, 0) && (!IsTwoPlane420(surface.GetFormat()) || FindPlane(surface, 1));
     };
-    if (!hasPlanes(*conversion.source) || !hasPlanes(*conversion.target)) return Status::Failed;
-    Status status = UpdateCurves();
+    const bool areThere = hasPlanes(*conversion.source) && hasPlanes(*conversion.target);
+    VideoSurface* picture = conversion.source;
+    Status status = areThere ? Deepen(picture, deep_, *conversion.target) : Status::Ok;
+    if (status != Status::Ok) return status;
+    const Launch launch(*this, conversion, *picture, factor);
+    if (launch.kernel == KernelName::None) return Status::NotSupported;
+    if (!areThere) return Status::Failed;
+    status = UpdateCurves();
     constexpr LuminanceRange kAll{0, 10'000};
     if (status == Status::Ok)
         status = conversion.isDesktop ? UpdateTones(kAll, kAll)

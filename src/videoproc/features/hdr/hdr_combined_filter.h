@@ -21,6 +21,10 @@ bool IsRgbOfEightBits(SurfaceFormat format);
 /// How kernels see the colours of a picture of light.
 compute::ChannelOrder OrderOfRgb(SurfaceFormat format);
 
+/// Kernels that change light read sixteen bits of a sample, whatever a surface holds. Films of eight bits go
+/// by way of `deep`.
+Status Deepen(VideoSurface*& picture, OwnedSurface& deep, const VideoSurface& target);
+
 /// A picture on its way to a display with another range or other colours.
 struct HdrConversion {
     VideoSurface* target = nullptr;
@@ -63,6 +67,7 @@ private:
     std::optional<std::array<LuminanceRange, 2>> toneRanges_;  ///< that `tones_` was made for
     float ratio_ = 0;
     std::vector<float> weights_;  ///< for that ratio
+    OwnedSurface deep_;
 };
 
 }  // namespace mmd

@@ -29,13 +29,30 @@ bool IsFullRange(const PictureColors& yuv) {
 
 MatrixRows MakeDecodingRows(const VideoSurface& source, const PictureColors& colors,
                             const ColorControls& controls) {
-    return CscMatrix(source.Device(), ToFullRgb(colors), {.application = &controls, .ignoresUser = true})
-        .For(source)
+    MatrixRows rows =
+        CscMatrix(source.Device(), ToFullRgb(colors), {.application = &controls, .ignoresUser = true})
+            .For(source)
+            .Rows();
+    constexpr float kUpperBits = 65535.0f / 65280;
+    if (source.GetFormat() != SurfaceFormat::P010)
+        for (auto& row : rows)
+            for (size_t i = 0; i < 3; ++i) row[i] *= kUpperBits;
+    return rows;
+}
+
+MatrixRows MakeFullDecodingRows(const VideoSurface& source, const PictureColors& colors,
+                                const ColorControls& controls) {
+    if (IsFullRange(colors)) return MakeDecodingRows(source, colors, controls);
+    ColorControls widened = controls;
+    widened.brightness *= 255.0f / 219;
+    return CscMatrix(source.Device(), FromFullYuv(ToFullRgb(colors)),
+                     {.application = &widened, .ignoresUser = true})
         .Rows();
 }
 
-MatrixRows MakeEncodingRows(const VideoSurface& target, const PictureColors& colors) {
-    return CscMatrix(InverseOf(ToFullRgb(colors))).For(target).Rows();
+MatrixRows MakeFullEncodingRows(const VideoSurface& target, const PictureColors& colors) {
+    if (IsFullRange(colors)) return CscMatrix(InverseOf(ToFullRgb(colors))).For(target).Rows();
+    return CscMatrix(InverseOf(FromFullYuv(ToFullRgb(colors)))).Rows();
 }
 
 DisplayMatrices::DisplayMatrices(const GpuDevice& device, Gamut source, const ColorPrimaries& display,

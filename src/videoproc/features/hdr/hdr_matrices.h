@@ -15,11 +15,17 @@ inline std::span<const float> FlatRows(const MatrixRows& rows) { return {rows[0]
 
 bool IsFullRange(const PictureColors& yuv);
 
-/// From the values of a surface's planes to red, green and blue from 0 to 1.
+/// From the values of a surface's planes to red, green and blue from 0 to 1. Kernels read sixteen bits of
+/// each, of which eight come first.
 MatrixRows MakeDecodingRows(const VideoSurface& source, const PictureColors& colors,
                             const ColorControls& controls);
-/// And back to the planes of another surface.
-MatrixRows MakeEncodingRows(const VideoSurface& target, const PictureColors& colors);
+
+// The same for kernels that are told of codes from 16 to 235: these become full YUV before the matrix, and
+// come of it behind that.
+MatrixRows MakeFullDecodingRows(const VideoSurface& source, const PictureColors& colors,
+                                const ColorControls& controls);
+/// From red, green and blue to the planes of a surface.
+MatrixRows MakeFullEncodingRows(const VideoSurface& target, const PictureColors& colors);
 
 /// CIE XYZ to the light of a display, and from there to the gamut in which the target names colours.
 struct DisplayMatrices {

@@ -46,6 +46,9 @@ Status HdrToRgbF16Converter::Run(const Work& work) {
     if (!(width > 0 && height > 0 && from.right > from.left && from.bottom > from.top) ||
         !FindPlane(source, 1) || !FindPlane(target, 0))
         return Status::Failed;
+    VideoSurface* picture = &source;
+    const Status deepened = Deepen(picture, deep_, target);
+    if (deepened != Status::Ok) return deepened;
     const std::array ratio{(from.right - from.left) / width, (from.bottom - from.top) / height};
     if (ratio[0] != ratio_) {
         weights_ = ScalerTaps({.response = SelectScalerResponse(1 / ratio[0], 0),
@@ -65,8 +68,8 @@ Status HdrToRgbF16Converter::Run(const Work& work) {
         work.colors.curve == programs::LightCurve::Usual ? kPictures : GetOutputGamma(device_);
 
     KernelLaunch launch(device_, work.curve ? KernelName::ScaleHdrWithCurve : KernelName::ScaleHdr);
-    launch.Codes(*FindPlane(source, 0), compute::ChannelOrder::R)
-        .Image(*FindPlane(source, 1), compute::ChannelOrder::RG)
+    launch.Codes(*FindPlane(*picture, 0), compute::ChannelOrder::R)
+        .Image(*FindPlane(*picture, 1), compute::ChannelOrder::RG)
         .Data(weights_)
         .Data(FlatRows(MakeDecodingRows(source, work.colors, work.controls)))
         .Set(WholeCorners(from), WholeCorners(to), ratio, gamma, sharedSize, kLines, ratio[1] * 64 + 3,

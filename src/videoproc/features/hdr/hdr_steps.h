@@ -18,7 +18,7 @@ struct HdrConversion;
 /// Newer GPUs only have the filter.
 bool HasHdrSteps(GpuDevice& device);
 
-/// Makes light of a picture with two planes of ten bits, or what a plain display shows.
+/// Makes light of a picture with two planes.
 class HdrToRgbF16Converter {
 public:
     explicit HdrToRgbF16Converter(GpuDevice& device) : device_(device) {}
@@ -42,6 +42,7 @@ private:
     GpuDevice& device_;
     float ratio_ = 0;
     std::vector<float> weights_;  ///< for that ratio
+    OwnedSurface deep_;
 };
 
 /// Brings light to a display, and finds the curve that suits a picture.
