@@ -62,14 +62,15 @@ Status AwaitGraphics(GpuDevice& device) {
 }
 
 Status WaitUntilIdle(VideoSurface& surface) {
-    constexpr platform::ms kPollingTime{1};
-    constexpr int kMostTries = 2000;
+    constexpr platform::ms kLongestWait{2000};
     constexpr uint32_t kTry = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
-    for (int i = 0; i < kMostTries; ++i) {
+    Status status = Status::Busy;
+    const auto isIdle = [&] {
         SurfaceLock lock(surface, kTry);
-        if (lock.Result() != Status::Busy) return lock.Unlock();
-        platform::Sleep(kPollingTime);
-    }
+        status = lock.Result() == Status::Busy ? Status::Busy : lock.Unlock();
+        return status != Status::Busy;
+    };
+    if (platform::WaitUntil(isIdle, kLongestWait)) return status;
     // A host that has lost its GPU answers as if it were busy, but not to who would wait.
     return SurfaceLock(surface, VideoSurface::kDoNotFlush).Unlock();
 }

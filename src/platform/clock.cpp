@@ -31,7 +31,7 @@ int64_t Ticks() {
 
 uint32_t UptimeMs() { return static_cast<uint32_t>(Ticks() / kTicksPerMs); }
 
-int64_t WallClockMs() {
+int64_t TimeOfDayMs() {
     const int64_t manual = manualNow.load();
     const int64_t now =
         manual != 0 ? manual + manualDate.load() : TicksOf<std::chrono::system_clock>() + lead.load();
@@ -51,6 +51,15 @@ void Sleep(ms time) {
     }
 }
 
+void Patience::Pause(ms time) {
+    // Who could run had its turn by then, also on a busy computer.
+    constexpr int64_t kLongestTurn = kTicksPerSecond / 10;
+    Sleep(time);
+    const int64_t now = Ticks();
+    left_ -= std::min(now - last_, TickDuration(time).count() + kLongestTurn);
+    last_ = now;
+}
+
 bool IsTimeManual() { return manualNow.load() != 0; }
 
 ManualClock::ManualClock() {
@@ -63,6 +72,13 @@ ManualClock::~ManualClock() {
     manualNow = 0;
     timerThread.Wake();
 }
+
+void ManualClock::Suspend(ms time) {
+    manualNow += TickDuration(time).count();
+    timerThread.Wake();
+}
+
+void ManualClock::ChangeTimeOfDay(ms by) { manualDate += TickDuration(by).count(); }
 
 void ManualClock::Advance(ms time) {
     const int64_t target = Ticks() + TickDuration(time).count();

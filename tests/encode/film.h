@@ -192,8 +192,7 @@ inline void UseOldDisplayEngine(HostAdapterRecordB& record) {
 /// clock.
 template <typename T>
 void AwaitCount(const std::atomic<T>& count, std::type_identity_t<T> wanted) {
-    const int64_t end = platform::WallClockMs() + 60'000;
-    while (count < wanted && platform::WallClockMs() < end) platform::Sleep(platform::ms(1));
+    platform::WaitUntil([&] { return count >= wanted; }, std::chrono::minutes(1));
 }
 
 /// Chooses what a session does by chance, the same for each seed.

@@ -117,16 +117,32 @@ TEST(ManualClock, MovesBySleepingAndNeverBack) {
     int64_t before = 0;
     {
         ManualClock clock;
-        const int64_t wall = WallClockMs();
+        const int64_t wall = TimeOfDayMs();
         const uint32_t uptime = UptimeMs();
         Sleep(ms{60'000});
         clock.Advance(ms{5});
-        EXPECT_EQ(WallClockMs() - wall, 60'005);
+        EXPECT_EQ(TimeOfDayMs() - wall, 60'005);
         EXPECT_EQ(UptimeMs() - uptime, 60'005u);
         before = Ticks();
         EXPECT_EQ(Ticks(), before);
     }
     EXPECT_GE(Ticks(), before);
+}
+
+TEST(WaitUntil, CountsTheTimeInWhichThisProcessRan) {
+    ManualClock clock;
+    int polls = 0;
+    EXPECT_TRUE(WaitUntil(
+        [&] {
+            clock.Suspend(std::chrono::hours(1));
+            clock.ChangeTimeOfDay(std::chrono::hours(polls % 3 - 1));
+            return ++polls == 5;
+        },
+        ms{1000}));
+    const int64_t start = Ticks(), date = TimeOfDayMs();
+    EXPECT_FALSE(WaitUntil([] { return false; }, ms{1000}));
+    EXPECT_NEAR(static_cast<double>(Ticks() - start) / kTicksPerSecond, 1, 0.01);
+    EXPECT_NEAR(static_cast<double>(TimeOfDayMs() - date), 1000, 10);
 }
 
 }  // namespace

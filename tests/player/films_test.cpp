@@ -74,6 +74,23 @@ TEST(Films, HaveTheirClocksWhileTheyPlay) {
     play(bed, clock, bed.OpenDx11());
 }
 
+/// Between pictures the computer sleeps, and its clock is set forward and back.
+TEST(Films, GoOnAfterSleep) {
+    platform::ManualClock clock;
+    for (const sim::Chip& chip : kForms) {
+        SCOPED_TRACE(chip.family);
+        Testbed bed({.chip = chip});
+        Screening screening(bed.OpenDx9(), Film::Get("h264_main.h264"));
+        std::chrono::minutes leap(1);
+        do {
+            clock.Suspend(std::chrono::hours(8));
+            clock.ChangeTimeOfDay(leap);
+            leap *= -2;
+        } while (screening.Next());
+        EXPECT_FALSE(screening.player.HasNext());
+    }
+}
+
 TEST(Films, ComeOutSmallerWhenAsked) {
     for (const char* name : {"h264_references.h264", "hevc_main.hevc", "h264_1080p.h264"}) {
         SCOPED_TRACE(name);

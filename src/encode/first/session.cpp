@@ -262,30 +262,30 @@ void Session::SendEnd() {
     }
 }
 
-/// Pictures that were accepted are the application's, also those that the engine has yet to code. It is waited
-/// for as long as pictures come.
+/// Pictures that were accepted are the application's, also those that the engine has yet to code. It is
+/// waited for as long as pictures come.
 void Session::KeepOutputs() try {
-    constexpr int64_t kLongestWait = 1000;
-    int64_t lastCame = platform::WallClockMs();
+    constexpr platform::ms kLongestWait{1000};
     std::array<Output, 16> outputs;
     const auto hasMore = [&] {
         return order_ &&
                ((order_->CanFlush() && order_->QueuedPictureCount() != 0) || engine_->HasPictures());
     };
-    while (hasMore() && platform::WallClockMs() - lastCame <= kLongestWait) {
-        if (order_->CanFlush()) order_->Flush(false, false);  // as far as there is room
-        size_t count = 0;
-        if (QueryEngine(count, outputs, false) != Status::Ok) return;
-        const std::span<const Output> listed = std::span(outputs).first(count);
-        const auto end = std::ranges::find(listed, uint32_t{Output::kNotExecuted}, &Output::status);
-        const auto ready = listed.first(static_cast<size_t>(end - listed.begin()));
+    while (hasMore()) {
+        std::span<const Output> ready;
+        bool goesOn = true;
+        const auto hasCome = [&] {
+            if (order_->CanFlush()) order_->Flush(false, false);  // as far as there is room
+            size_t count = 0;
+            goesOn = QueryEngine(count, outputs, false) == Status::Ok;
+            const std::span<const Output> listed = std::span(outputs).first(count);
+            const auto end = std::ranges::find(listed, uint32_t{Output::kNotExecuted}, &Output::status);
+            ready = listed.first(static_cast<size_t>(end - listed.begin()));
+            return !goesOn || !ready.empty() || !hasMore();
+        };
+        if (!platform::WaitUntil(hasCome, kLongestWait) || !goesOn) return;
         for (const Output& output : ready) kept_.Add(output);
-        if (ready.empty()) {
-            platform::Sleep(platform::ms(1));
-            continue;
-        }
-        if (engine_->Retire(ready.back().frameId) != Status::Ok) return;
-        lastCame = platform::WallClockMs();
+        if (!ready.empty() && engine_->Retire(ready.back().frameId) != Status::Ok) return;
     }
 } catch (const std::bad_alloc&) {
     TracePoint(TraceCategory::Encoding);  // and the rest is lost

@@ -236,17 +236,17 @@ void EncodeSession::Stop() {
 /// Pictures that were accepted are the application's, also those that the engine has yet to code. It is
 /// waited for as long as pictures come.
 void EncodeSession::KeepOutputs() try {
-    constexpr int64_t kLongestWait = 1000;
-    int64_t lastCame = platform::WallClockMs();
-    while (run_ && run_->queue.HasTasks() && platform::WallClockMs() - lastCame <= kLongestWait) {
+    constexpr platform::ms kLongestWait{1000};
+    while (run_ && run_->queue.HasTasks()) {
         EncodeOutput output;
-        const TaskProgress progress = PollEngine(output);
-        if (progress == TaskProgress::Waiting) {
-            platform::Sleep(platform::ms(1));
-        } else {
+        TaskProgress progress = TaskProgress::Waiting;
+        const auto hasCome = [&] {
+            progress = PollEngine(output);
+            return progress != TaskProgress::Waiting || !run_->queue.HasTasks();
+        };
+        if (!platform::WaitUntil(hasCome, kLongestWait)) return;
+        if (progress != TaskProgress::Waiting)
             kept_.push_back({progress, output, {output.data.begin(), output.data.end()}});
-            lastCame = platform::WallClockMs();
-        }
     }
 } catch (const std::bad_alloc&) {
     TracePoint(TraceCategory::Encoders);  // and the rest is lost
@@ -270,7 +270,7 @@ void EncodeSession::StopEngine() {
 }
 
 void EncodeSession::EndRun() {
-    constexpr int64_t kLongestWait = 1000, kLongestOfDecodeEngine = 2000;
+    constexpr platform::ms kLongestWait{1000}, kLongestOfDecodeEngine{2000};
     const bool isInterface106 = place_.packets == PacketEngine::Interface106;
     run_->queue.Reset(isInterface106 ? kLongestOfDecodeEngine : kLongestWait);
     nextTask_ = run_->pool.NextNumber();

@@ -72,12 +72,7 @@ uint64_t GpuTimestamps::NewestDone() const {
 }
 
 bool GpuTimestamps::WaitUntilDone(uint64_t batch, platform::ms limit) const {
-    const int64_t start = platform::Ticks();
-    while (!IsDone(batch)) {
-        if (platform::Ticks() - start > limit.count() * (platform::kTicksPerSecond / 1000)) return false;
-        platform::Sleep(platform::ms{0});
-    }
-    return true;
+    return platform::WaitUntil([&] { return IsDone(batch); }, limit, platform::ms{0});
 }
 
 std::optional<GpuTimestamps::Times> GpuTimestamps::Find(uint64_t batch) const {

@@ -16,7 +16,7 @@ constinit std::atomic<int64_t> lastDumpTime = 0;
 
 /// The time of day in ms, or a little later when the last dump has that time.
 int64_t TakeDumpTime() {
-    const int64_t now = platform::WallClockMs();
+    const int64_t now = platform::TimeOfDayMs();
     int64_t last = lastDumpTime;
     while (!lastDumpTime.compare_exchange_weak(last, std::max(now, last + 1))) {
     }

@@ -27,7 +27,7 @@ std::string_view NameOf(Severity severity) {
 }
 
 std::string LineOf(const LogEvent& event) {
-    const std::time_t seconds = WallClockMs() / 1000;
+    const std::time_t seconds = TimeOfDayMs() / 1000;
     std::tm utc{};
     gmtime_r(&seconds, &utc);
     std::array<char, 32> time{};

@@ -54,8 +54,8 @@ Status DemoSplit::BlitHalf(VideoSurface& target, const BlitParams& params, Mode 
 
 /// A control panel that asks whether video is shown hears so once that has gone on for a while.
 void DemoSplit::ReportShown() {
-    constexpr int64_t kLongEnough = 10000;
-    const int64_t now = platform::WallClockMs();
+    constexpr int64_t kLongEnough = 10 * platform::kTicksPerSecond;
+    const int64_t now = platform::Ticks();
     if (!start_) start_ = now;
     if (now - *start_ > kLongEnough) PanelOf(device_).AcknowledgeVideoProbe(device_);
 }

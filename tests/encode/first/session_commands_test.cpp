@@ -308,7 +308,7 @@ TEST(SessionCommands, WaitForAnOutputWhileTheEngineIsSlow) {
     }
 }
 
-/// However long the engine takes for all of them together.
+/// However long the engine takes for all of them together, and though the computer sleeps meanwhile.
 TEST(SessionCommands, KeepPicturesOfASlowEngineWhenTheyBeginAnew) {
     struct SlowEngine final : sim::FirstEncodeEngine {
         void Run(sim::Work& work) override {
@@ -317,12 +317,14 @@ TEST(SessionCommands, KeepPicturesOfASlowEngineWhenTheyBeginAnew) {
         }
     };
     constexpr uint32_t kPictures = 8;
-    const platform::ManualClock clock;
+    platform::ManualClock clock;
     Application application;
     encode_test::ReplaceEngine<SlowEngine>(application.bed);
     VideoEncoder recorder(application.dx9, {.width = kWidth, .height = kHeight});
     application.bed.gpu.Hold();
     for (uint32_t i = 0; i < kPictures; ++i) ASSERT_EQ(recorder.Encode(application.surface), 0u);
+    for (int i = 0; i < 4; ++i)
+        application.bed.gpu.Submit({.done = [&clock] { clock.Suspend(std::chrono::hours(8)); }});
     ApplicationRecord stream(60, {{8, kWidth}, {12, kHeight}, {16, 77}, {20, 40}, {24, 30}, {28, 1}});
     ApplicationRecord in(24, {{8, 1}});
     in.Put(16, stream.Address());

@@ -369,5 +369,41 @@ TEST(OfferedSessions, AnalyzePicturesOnEachHost) {
     }
 }
 
+/// The GPU has other work first, at whose end the computer sleeps and its clock is set. No picture is missing
+/// then, and nobody waits for long for an engine that has stopped.
+TEST(OfferedSessions, KeepPicturesWhileTheComputerSleeps) {
+    constexpr int kPictures = 4;
+    for (const PropertyFilm::Codec& codec : kCodecs) {
+        SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
+        platform::ManualClock clock;
+        Application app(codec);
+        app.film.collects = false;
+        const auto encode = [&](std::chrono::minutes leap) {
+            ASSERT_EQ(app.Start(), 0u);
+            app.bed.gpu.Hold();
+            ASSERT_EQ(app.film.Add(), 0u);
+            for (int i = 0; i < 4; ++i) {
+                app.bed.gpu.Submit({.done = [&clock, leap] {
+                    clock.Suspend(std::chrono::hours(8));
+                    clock.ChangeTimeOfDay(leap);
+                }});
+            }
+            for (int i = 1; i < kPictures; ++i) ASSERT_EQ(app.film.encoder.Encode(), 0u);
+            EXPECT_EQ(app.film.encoder.SetState(sim::PropertyEncoder::kIdle), 0u);
+        };
+        for (const int minutes : {60, -1}) {
+            encode(std::chrono::minutes(minutes));
+            int pictures = 0;
+            while (const auto output = app.film.encoder.Poll()) pictures += output->isLast;
+            EXPECT_EQ(pictures, kPictures) << minutes;
+        }
+        app.engine.StopAfter(0);
+        const int64_t start = platform::Ticks();
+        encode(std::chrono::minutes(-1));
+        const auto slept = 4 * std::chrono::hours(8) / std::chrono::seconds(1) * platform::kTicksPerSecond;
+        EXPECT_LT(platform::Ticks() - start - slept, 5 * platform::kTicksPerSecond);
+    }
+}
+
 }  // namespace
 }  // namespace mmd::offered_sessions_test

@@ -146,9 +146,9 @@ TEST(EncodeTaskQueue, ForgetsTasksOfAHungEngine) {
         Session session;
         session.engine.room = 30;
         for (int i = 0; i < 20; ++i) ASSERT_EQ(session.Submit(), Status::Ok);
-        const int64_t start = platform::WallClockMs();
+        const int64_t start = platform::Ticks();
         session.queue.Reset();
-        EXPECT_LT(platform::WallClockMs() - start, 3000) << "waits for one of them only";
+        EXPECT_LT(platform::Ticks() - start, 3 * platform::kTicksPerSecond) << "waits for one of them only";
         EXPECT_EQ(Task::released, 20);
         EXPECT_EQ(Task::alive, 16) << "no more are kept";
     }

@@ -48,13 +48,15 @@ DisplayEngine::DisplayEngine(GpuDevice& device, const Session& session, const En
 DisplayEngine::~DisplayEngine() {
     if (feedback_.bytes.empty()) return;
     // What the engine still writes needs its place.
-    constexpr int64_t kLongestWait = 2000, kStep = 60;
-    for (int64_t waited = 0; WrittenIndex() != read_ && waited < kLongestWait; waited += kStep) {
+    constexpr platform::ms kLongestWait{2000}, kStep{60};
+    const auto isOver = [this] {
+        if (WrittenIndex() == read_) return true;
         read_ = WrittenIndex();
         Put(feedback_.bytes, offsetof(ReportIndices, read), read_);
-        platform::Sleep(platform::ms(kStep));
-    }
-    platform::Sleep(platform::ms(kStep));  // the last record may still be on its way
+        return false;
+    };
+    platform::WaitUntil(isOver, kLongestWait, kStep);
+    platform::Sleep(kStep);  // the last record may still be on its way
 }
 
 bool DisplayEngine::CreateRing(Ring& ring, uint64_t bytes, uint32_t width) const {

@@ -27,8 +27,8 @@ using engine::Report, engine::ReportIndices;
 
 /// Stands in a record until the engine writes it.
 constexpr uint32_t kUnwritten = UINT32_MAX;
-/// For the engine, in milliseconds. One that has hung never answers.
-constexpr int64_t kLongestWait = 2000;
+/// For the engine. One that has hung never answers.
+constexpr platform::ms kLongestWait{2000};
 
 uint32_t BytesPerTask(const RingEngine::Session& session) {
     constexpr uint32_t kPerMacroblock = 640;
@@ -555,7 +555,6 @@ std::optional<Output> RingEngine::ReadOutput(uint64_t position) {
 
 /// Many hosts have nothing to wait with, and pictures may wait themselves until the engine has done others.
 void RingEngine::WaitForOutput() {
-    const int64_t start = platform::WallClockMs();
     const auto hasOutput = [this] {
         FindLost();
         const uint64_t completed = std::min(Completed(), submitted_);
@@ -565,12 +564,13 @@ void RingEngine::WaitForOutput() {
         return false;
     };
     stream_.WaitForFence(lastFence_);
-    while (!config_.submitsNothing && HasPictures() && !hasOutput()) {
-        if (platform::WallClockMs() - start > kLongestWait) return TracePoint(TraceCategory::Encoding);
-        platform::Sleep(platform::ms(1));
+    const auto isOver = [&] {
+        if (config_.submitsNothing || !HasPictures() || hasOutput()) return true;
         Reclaim();
         StopPairing();
-    }
+        return false;
+    };
+    if (!platform::WaitUntil(isOver, kLongestWait)) TracePoint(TraceCategory::Encoding);
 }
 
 Status RingEngine::QueryOutputs(size_t& count, std::span<Output> outputs, bool waits) {
@@ -636,14 +636,8 @@ Status RingEngine::Retire(uint32_t frameId) {
 
 void RingEngine::Flush() {
     while (head_ != submitted_) TaskAt(--head_).Reset();
-    const int64_t start = platform::WallClockMs();
-    while (!config_.submitsNothing && Completed() < submitted_ && !FindLost()) {
-        if (platform::WallClockMs() - start > kLongestWait) {
-            TracePoint(TraceCategory::Encoding);
-            break;
-        }
-        platform::Sleep(platform::ms(1));
-    }
+    const auto isIdle = [&] { return config_.submitsNothing || Completed() >= submitted_ || FindLost(); };
+    if (!platform::WaitUntil(isIdle, kLongestWait)) TracePoint(TraceCategory::Encoding);
     const uint64_t completed = std::min(Completed(), submitted_);
     bool isStalled = stalled_.has_value();
     for (uint64_t position = retired_; position < completed; ++position) isStalled |= IsPending(position);

@@ -139,17 +139,13 @@ public:
         return Status::OutOfMemory;
     }
 
-    /// Forgets all tasks. A busy engine is waited for, but no more than `longestWait` milliseconds.
-    void Reset(int64_t longestWait = 1000) {
+    /// Forgets all tasks. A busy engine is waited for, but no longer than that for one of them.
+    void Reset(platform::ms longestWait = platform::ms{1000}) {
         for (std::unique_ptr<Task>& task : pending_) pool_.Recycle(std::move(task));
         pending_.clear();
         bool waits = true;
         for (const std::unique_ptr<Task>& task : inFlight_) {
-            const int64_t start = platform::WallClockMs();
-            while (waits && !task->IsIdle()) {
-                platform::Sleep(platform::ms(1));
-                waits = platform::WallClockMs() - start <= longestWait;
-            }
+            waits = waits && platform::WaitUntil([&] { return task->IsIdle(); }, longestWait);
         }
         for (std::unique_ptr<Task>& task : inFlight_) pool_.Recycle(std::move(task));
         inFlight_.clear();

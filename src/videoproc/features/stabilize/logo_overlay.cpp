@@ -141,7 +141,8 @@ Status LogoOverlay::Draw(VideoSurface& target, bool isShaking) {
     // A film without its sign is better than none.
     if (height < kSmallest || target.GetFormat() != SurfaceFormat::NV12 || !Load()) return Status::Ok;
     const Settings& settings = SettingsOf(device_);
-    const float alpha = clock_.Show(settings, isShaking, static_cast<uint64_t>(platform::WallClockMs()));
+    const int64_t now = platform::Ticks() / (platform::kTicksPerSecond / 1000);
+    const float alpha = clock_.Show(settings, isShaking, static_cast<uint64_t>(now));
     if (alpha <= 0) return Status::Ok;
     const auto index = static_cast<size_t>(std::ranges::lower_bound(kHeights, height) - kHeights.begin());
     const VideoSurface& logo = *logos_[index];
