@@ -67,6 +67,7 @@ uint32_t VideoProcessCommand::SetRenderTarget(const HostExtensionTarget& target)
 }
 
 void VideoProcessCommand::Follow(BlitParams& params, const VideoSurface& target) {
+    fields_.Follow(params);
     const BlitSample& sample = params.Current();
     const Shown shown{params.time, sample.surface, static_cast<uint32_t>(target.GetFormat())};
     params.isRepeated = shown == last_;

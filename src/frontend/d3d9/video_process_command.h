@@ -38,6 +38,7 @@ private:
     DeintMode deinterlacer_{};  ///< that the application has chosen
     Ref<VideoSurface> target_;
     Shown last_;
+    FieldWatch fields_;
     RateWatch rates_;
     // Of the last blit, for the memory of their lists.
     std::vector<BlitSample> samples_;

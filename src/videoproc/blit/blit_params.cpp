@@ -47,8 +47,8 @@ bool IsNeighbour(const BlitParams& params, const BlitSample& present, const Blit
            sample.surface->GetFormat() != SurfaceFormat::NV12Tiled;
 }
 
-/// The last three pictures follow each other closely, so the newest one may serve as the next one. Whether
-/// they have fields doesn't matter: films that mix both keep their pace.
+/// The last three pictures follow each other closely, so the newest one may serve as the next one. It is
+/// enough if one of them has fields: films that mix both keep their pace.
 bool IsSteady(const BlitParams& params) {
     const auto& pictures = params.pictures;
     if (pictures.size() < 3) return false;
@@ -56,7 +56,9 @@ bool IsSteady(const BlitParams& params) {
     const int64_t duration = last.end - last.start;
     const bool follows = last.start == 0 || (last.start - middle.start <= 3 * duration &&
                                              middle.start - first.start <= 3 * duration);
-    return follows && AreAlike(last, middle) && AreAlike(last, first) &&
+    const bool hasFields =
+        last.format.IsInterlaced() || middle.format.IsInterlaced() || first.format.IsInterlaced();
+    return follows && hasFields && AreAlike(last, middle) && AreAlike(last, first) &&
            params.time - first.start <= 4 * duration && !IsConstricted(params, last) &&
            !IsConstricted(params, middle) && !IsConstricted(params, first);
 }
@@ -101,9 +103,9 @@ DeintMode ChooseDeinterlacer(const BlitParams& params) {
     return static_cast<DeintMode>(mode);
 }
 
-/// Applications may name any time. Sums of these don't overflow.
+/// Applications may name any time, and count from 1601, say. Sums of these don't overflow.
 void LimitTime(int64_t& time) {
-    constexpr int64_t kLatest = int64_t{1} << 56;
+    constexpr int64_t kLatest = int64_t{1} << 59;
     time = std::clamp(time, -kLatest, kLatest);
 }
 
@@ -113,14 +115,14 @@ bool IsTooLowForFields(const BlitSample& sample) {
     return sample.format.fields != Overlay && sample.surface && sample.surface->GetHeight() < kLeast;
 }
 
-/// Which field is due at this time.
+/// Which field is due at this time. The second one stays until another picture comes.
 bool IsOddFieldDue(const BlitParams& params) {
     const BlitSample& sample = params.Current();
     if (!sample.format.IsInterlaced()) return false;
     const bool startsOdd = !sample.format.StartsEven();
     const int64_t half = (sample.end - sample.start) / 2;
     if (half <= 0) return startsOdd;
-    const bool isSecond = (ToleranceOf(sample) + params.time - sample.start) / half % 2 != 0;
+    const bool isSecond = ToleranceOf(sample) + params.time - sample.start >= half;
     return isSecond != startsOdd;
 }
 
@@ -152,6 +154,19 @@ void DelayWatch::Follow(BlitParams& params) {
     const bool isLate = params.current + 1 < params.pictures.size();
     if (StaysOnLastField(picture, sample.start, isLate) && sample.format.IsInterlaced())
         params.showsOddField = sample.format.StartsEven();
+}
+
+void FieldWatch::Follow(BlitParams& params) {
+    const BlitSample& sample = params.Current();
+    const int64_t duration = sample.end - sample.start, step = sample.start - start_;
+    if (step != 0 || params.time < time_) {
+        start_ = sample.start;
+        time_ = params.time;
+        isNext_ = step > 0 && 2 * step < 3 * duration;
+    }
+    const bool isEarly = params.time - sample.start < duration / 2;
+    if (sample.format.IsInterlaced() && isNext_ && isEarly && params.time == time_)
+        params.showsOddField = !sample.format.StartsEven();
 }
 
 bool RepetitionWatch::IsRepeated(const BlitParams& params) {

@@ -139,6 +139,19 @@ private:
     bool staysOnLast_ = false;
 };
 
+/// Second fields may be shown a little before they are due, as displays tell times that aren't exact. But
+/// where a film goes on, its next picture begins with the first field, however late the player has it: films
+/// of 29.97 pictures a second would lose half of their fields again and again at 60 Hz.
+class FieldWatch {
+public:
+    void Follow(BlitParams& params);
+
+private:
+    int64_t start_ = 0;    ///< of the picture
+    int64_t time_ = 0;     ///< when it was shown first
+    bool isNext_ = false;  ///< it followed the one before
+};
+
 /// Sorts the samples, then finds the present picture, its neighbours and its field. `futureSamples`: how many
 /// pictures follow the present one, for players that tell.
 void AddSamples(BlitParams& params, const std::vector<BlitSample>& samples,

@@ -19,6 +19,7 @@ struct Case {
     bool showsOddField;
     bool changesSize = false;  ///< with the newest picture
     int64_t step = 400;        ///< from one picture to the next
+    int64_t begin = 0;         ///< of the first one
 };
 
 TEST(BlitParams, ChooseThePictureItsFieldAndTheDeinterlacer) {
@@ -35,24 +36,64 @@ TEST(BlitParams, ChooseThePictureItsFieldAndTheDeinterlacer) {
         {"fields follow", {Progressive, Progressive, EvenFieldFirst}, 800, 2, 1, false},
         {"nobody has the next picture", {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst}, 800, 2, 2, false},
         {"no times", {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst}, 0, 1, 5, false, false, 0},
-        {"a pause", {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst}, 4000, 2, 2, false},
+        {"a pause", {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst}, 4000, 2, 2, true},
+        {"the next picture is late", {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst}, 1190, 2, 2, true},
+        {"whole frames without times", {Progressive, Progressive, Progressive}, 0, 2, 0, false, false, 0},
+        {"times that count from 1601",
+         {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst},
+         400,
+         1,
+         5,
+         false,
+         false,
+         400,
+         134'000'000'000'000'000},
         {"another film", {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst}, 800, 2, 1, false, true},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.name);
         std::vector<BlitSample> samples;
         for (const HostSampleFormat fields : c.fields) {
-            const auto start = static_cast<int64_t>(samples.size()) * c.step;
+            const auto start = c.begin + static_cast<int64_t>(samples.size()) * c.step;
             samples.push_back({.start = start, .end = start + 400, .surface = surface.get()});
             samples.back().format.fields = fields;
         }
         if (c.changesSize) samples.back().surface = small.get();
-        BlitParams params{.time = c.time, .wantedDeinterlacer = DeintMode::FiveFields};
+        BlitParams params{.time = c.begin + c.time, .wantedDeinterlacer = DeintMode::FiveFields};
         AddSamples(params, samples);
         EXPECT_EQ(params.current, c.current);
         EXPECT_EQ(static_cast<uint32_t>(params.deinterlacer), c.deinterlacer);
         EXPECT_EQ(params.showsOddField, c.showsOddField);
     }
+}
+
+/// Films of 29.97 pictures a second on displays with 60 Hz, by players that have the next picture once it is
+/// due. Their clocks begin with the film, with the computer, or in 1601.
+TEST(FieldWatch, KeepsFieldsInTheirOrderAndLosesNone) {
+    PictureBed bed(sim::kChip130);
+    const OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::NV12);
+    constexpr int64_t kPicture = 333'667, kFrames = 3000;
+    for (const int64_t clock : {int64_t{0}, int64_t{86'400'000'000}, int64_t{134'000'000'000'000'000}})
+        for (const HostSampleFormat fields : {EvenFieldFirst, OddFieldFirst}) {
+            FieldWatch watch;
+            int64_t last = 0, repeated = 0;
+            for (int64_t frame = 0; frame < kFrames; ++frame) {
+                const int64_t time = frame * 1'000'000 / 6, present = time / kPicture;
+                BlitParams params{.time = clock + time, .wantedDeinterlacer = DeintMode::Bob};
+                BlitSample sample{.start = clock + present * kPicture,
+                                  .end = clock + (present + 1) * kPicture,
+                                  .surface = surface.get()};
+                sample.format.fields = fields;
+                AddSamples(params, {sample});
+                watch.Follow(params);
+                const int64_t field = 2 * present + (params.showsOddField == (fields == EvenFieldFirst));
+                ASSERT_LE(field - last, 1) << "frame " << frame;
+                ASSERT_GE(field, last) << "frame " << frame;
+                repeated += frame != 0 && field == last;
+                last = field;
+            }
+            EXPECT_LE(repeated, 3);
+        }
 }
 
 TEST(StreamDescription, MeasuresEndlessPartsByTheirPictures) {
