@@ -282,11 +282,13 @@ Status BandwidthEngine::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDes
     source_ = Source::Direct3D11;
     const Status status = Show(device, shown, "SetStreamInfoDX11");
     RequestClocks(device);
-    // Whatever was decided, streams are deinterlaced as the application wants, if the user allows it.
-    const uint32_t method =
-        DeinterlacingFor(streams.streams[mainStream_].deinterlaceMode, adapter_.Quality().GetUserChoices());
-    for (uint32_t i = 0; i < streamCount_; ++i)
-        streamModes_[i][VqFeature::Deinterlace] = streams.streams[i].isInterlaced ? method : 0;
+    // Whatever was decided, each stream is deinterlaced as the application wants, if the user allows it.
+    const UserChoices choices = adapter_.Quality().GetUserChoices();
+    for (uint32_t i = 0; i < streamCount_; ++i) {
+        const Dx11StreamDescriptor::Stream& stream = streams.streams[i];
+        streamModes_[i][VqFeature::Deinterlace] =
+            stream.isInterlaced ? DeinterlacingFor(stream.deinterlaceMode, choices) : 0;
+    }
     return status;
 }
 

@@ -149,14 +149,14 @@ Status UseCaseEngine::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescr
     DescribeDevice(shown.inputs, streams_, device);
     shown.isProcessed = !streams.isBypassed && AllowsVideoQuality(adapter_, asksForPermission_);
     for (uint32_t i = 0; i < shown.streamCount; ++i)
-        shown.fields |= uint32_t{streams.streams[i].isInterlaced} << i;
+        if (streams.streams[i].isInterlaced) shown.deinterlacing[i] = streams.streams[i].deinterlaceMode;
     const PictureDescription& main = shown.inputs.main;
     if (Show(shown, static_cast<float>(uint64_t{main.width} * main.height))) {
         streamModes_ = {};
-        const uint32_t method =
-            DeinterlacingFor(shown.inputs.deinterlaceMode, adapter_.Quality().GetUserChoices());
+        const UserChoices choices = adapter_.Quality().GetUserChoices();
         for (uint32_t i = 0; i < shown.streamCount; ++i) {
-            if (shown.fields >> i & 1) streamModes_[i][VqFeature::Deinterlace] = method;
+            const uint32_t wanted = shown.deinterlacing[i];
+            if (wanted != 0) streamModes_[i][VqFeature::Deinterlace] = DeinterlacingFor(wanted, choices);
         }
         return Decide(device, true);
     }

@@ -83,7 +83,8 @@ private:
         bool isProcessed = true;  ///< the streams may get video quality
         uint32_t mainStream = 0;
         uint32_t streamCount = 1;
-        uint32_t fields = 0;  ///< a bit for each stream of Direct3D 11 that has them
+        /// What applications want for each stream of Direct3D 11; 0 where it has no fields.
+        std::array<uint32_t, kDescribedStreams> deinterlacing{};
 
         bool operator==(const Shown&) const = default;
     };

@@ -291,7 +291,7 @@ TEST(VideoProcessor, LeavesRoomBeyondBlackAndWhite) {
     }
 }
 
-/// Orange, from and to each kind of RGB. What lies between two pictures stays.
+/// Orange, from and to each kind of RGB, with black between two pictures.
 TEST(VideoProcessor, ShowsRgbWithRoomBeyondBlackAndWhite) {
     constexpr std::array<double, 3> kOrange{1, 0.5, 0};
     constexpr double kTenBits = 1023, kBlackStep = 384, kWhiteStep = 894;
@@ -329,7 +329,7 @@ TEST(VideoProcessor, ShowsRgbWithRoomBeyondBlackAndWhite) {
                         for (uint32_t i = 0; i < 3; ++i) {
                             const double code =
                                 space == kStudioRgb ? (16 + 219 * kOrange[i]) / 255 : kOrange[i];
-                            const double wanted = x == 30 ? 0 : darkest + code * (brightest - darkest);
+                            const double wanted = darkest + (x == 30 ? 0 : code * (brightest - darkest));
                             EXPECT_NEAR(pixel >> 10 * i & 1023, wanted, 6) << "part " << i << " at " << x;
                         }
                     }
@@ -440,6 +440,36 @@ TEST(VideoProcessor, ShowsEachFieldOnceAndInTime) {
                 }
             }
         }
+}
+
+/// Whatever film lies below them.
+TEST(VideoProcessor, KeepsTheLinesOfFieldsThatStandStill) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip143}) {
+        SCOPED_TRACE(chip.family);
+        Application app(chip);
+        const HostRect corner{0, 0, 32, 24};
+        app.Set(&Table::SetFrameFormat, 1u, 1u);
+        app.Set(&Table::SetSourceRect, 1u, 1, &corner);
+        app.Set(&Table::SetDestinationRect, 1u, 1, &corner);
+        const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0), lines = app.Surface(sim::kNv12, 60);
+        for (uint32_t y = 1; y < kHeight; y += 2)
+            std::ranges::fill(app.device.View(lines).Row(0, y), std::byte{200});
+        const Ticket* const still = app.Input(lines);
+        std::array<DxxProcessorStream, 2> streams{
+            {{.isEnabled = 1, .input = app.Input(app.Surface(sim::kNv12, 100))},
+             {.isEnabled = 1,
+              .pastFrames = 1,
+              .futureFrames = 1,
+              .past = &still,
+              .input = still,
+              .future = &still}}};
+        for (uint32_t frame = 0; frame < 4; ++frame) {
+            streams[1].outputIndex = frame % 2;
+            ASSERT_EQ(app.Blit(app.Output(screen), streams, frame), 0u);
+        }
+        EXPECT_NEAR(app.PixelAt(screen, 10, 10)[1], 51, 2);
+        EXPECT_NEAR(app.PixelAt(screen, 10, 11)[1], 214, 2);
+    }
 }
 
 /// Applications may switch the improvement of their pictures off and on.
@@ -639,8 +669,8 @@ TEST(VideoProcessor, RefusesYuvWithAlpha) {
     Application app;
     const Ticket* const screen = app.Output(app.Surface(sim::kArgb8888, 0));
     const Ticket *const film = app.Input(app.Surface(sim::kNv12, 180)),
-                 *const text = app.Input(app.device.CreateSurface(
-                     {.width = kWidth, .height = kHeight, .format = sim::kAyuv}));
+                        *const text = app.Input(app.device.CreateSurface(
+                            {.width = kWidth, .height = kHeight, .format = sim::kAyuv}));
     EXPECT_EQ(app.Blit(screen, {text}), kFailed);
     EXPECT_EQ(app.Blit(screen, {film, text}), kFailed);
     EXPECT_EQ(app.Blit(screen, {film}), 0u);
@@ -651,8 +681,9 @@ TEST(VideoProcessor, RefusesTheInputOfDecoders) {
     Application app;
     const sim::SurfaceHandle data = app.device.CreateSurface(
         {.width = 4096, .height = 1, .format = sim::kBitstream, .use = sim::Use::CompressedBuffer});
-    const Ticket *const screen = app.Output(app.Surface(sim::kArgb8888, 0)),
-                 *const film = app.Input(app.Surface(sim::kNv12, 180));
+    const Ticket *const screen = app.Output(app.Surface(sim::kArgb8888, 0)), *const film =
+                                                                                 app.Input(app.Surface(
+                                                                                     sim::kNv12, 180));
     EXPECT_EQ(app.Blit(screen, {app.Input(data)}), kFailed);
     EXPECT_EQ(app.Blit(screen, {film, app.Input(data)}), kFailed);
     EXPECT_EQ(app.Blit(app.Output(data), {film}), kFailed);
