@@ -285,15 +285,6 @@ bool VideoProcessor::HidesSteps(const VideoSurface& output, std::span<const DxxP
            std::ranges::any_of(used, [](const Stream& stream) { return stream.colors.IsPq(); });
 }
 
-bool VideoProcessor::ShowsFilm(std::span<const DxxProcessorStream> shown) const {
-    for (size_t i = 0; i < shown.size(); ++i) {
-        if (shown[i].isEnabled != 1 || streams[i].key) continue;
-        const VideoSurface* const input = FindInput(shown[i].input).surface;
-        if (input && FrameLayer::KindOf(*input) == FrameLayer::Kind::Video) return true;
-    }
-    return false;
-}
-
 bool VideoProcessor::IsPackedCopy(const VideoSurface& output,
                                   std::span<const DxxProcessorStream> shown) const {
     const VideoSurface* const input = shown.size() == 1 ? FindInput(shown[0].input).surface : nullptr;
@@ -333,8 +324,8 @@ Status VideoProcessor::ShowIndirectly(const Outputs& outputs, std::span<const Dx
     if (constriction) size = {constriction->width, constriction->height};
     if (size && ((*size)[0] > output.GetWidth() || (*size)[1] > output.GetHeight()))
         TracePoint(TraceCategory::ProcessorFrames);
-    // What no stream covers stays as it was. Beside a target, pixels may share their chroma with it.
-    const bool keepsPixels = !(background || ShowsFilm(shown)) || (target && !constriction);
+    // Beside a target, pixels may share their chroma with it.
+    const bool keepsPixels = target && !constriction;
     Status status = interim_.Begin(outputs, size, keepsPixels);
     if (status == Status::Ok) {
         status = Show(interim_.Drawn(), shown, interim_.All(), interim_.Scale());
@@ -367,14 +358,13 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
     for (VideoSurface* const output : outputs)
         if (output) PlaceChroma(*output, colors);
     const SurfaceRect shownPart = target ? Scaled(*target, scale) : all;
-    const ComposedFrame frame{
-        .outputs = outputs,
-        .target = constriction ? WithEdges(shownPart, all) : shownPart,
-        .colors = colors.Find(IsYuv(outputs[0]->GetFormat())),
-        .display = light,
-        .background = background || !ShowsFilm(shown) ? background : ComposedFrame::Background{},
-        .streams = shown_,
-        .tenBitsBeginWithRed = true};
+    const ComposedFrame frame{.outputs = outputs,
+                              .target = constriction ? WithEdges(shownPart, all) : shownPart,
+                              .colors = colors.Find(IsYuv(outputs[0]->GetFormat())),
+                              .display = light,
+                              .background = background,
+                              .streams = shown_,
+                              .tenBitsBeginWithRed = true};
     QualityManager& manager = QualityOf(device_);
     // What holds for the main picture decides the range and the gamma of the frame's colours.
     manager.SelectStreamModes(mainStream_);

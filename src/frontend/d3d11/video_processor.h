@@ -79,7 +79,7 @@ public:
     void OnRegistryNotification(RegistryNotice& notice) override;
 
     std::optional<SurfaceRect> target{};
-    std::optional<ComposedFrame::Background> background{};
+    ComposedFrame::Background background{};  ///< black unless the application names another one
     ProcessorColors colors{};
     std::optional<HdrMetadata> light{};  ///< of the display
     std::optional<DxxSize> constriction{};
@@ -123,8 +123,6 @@ private:
     bool ShowsProtected(std::span<const DxxProcessorStream> shown) const;
     /// Whether the output only gets the finished frame, as some do that are made of bright streams.
     bool HidesSteps(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const;
-    /// Around films it is black, whatever lies over them; other pictures leave the rest.
-    bool ShowsFilm(std::span<const DxxProcessorStream> shown) const;
     /// Whether a packed picture fills an output of its kind, where it keeps all of its colours.
     bool IsPackedCopy(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const;
     /// Whether the first stream's codes mean the same on the output. Untold colours are as usual.

@@ -33,8 +33,8 @@ std::vector<sim::HostCall> CallsOf(const sim::Journal& journal, Callback callbac
     return found;
 }
 
-/// Whatever lies over them. Pictures without a film leave the rest of their output.
-TEST(ProcessorFrames, AreBlackAroundFilms) {
+/// Also once a film has ended and only a text is left, which then isn't stronger than before.
+TEST(ProcessorFrames, AreBlackAroundTheirPictures) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
         Application app(chip);
@@ -52,10 +52,9 @@ TEST(ProcessorFrames, AreBlackAroundFilms) {
                  {std::vector{text}, {video}, {video, text}, {video, video}}) {
                 const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 255);
                 EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
-                EXPECT_EQ(app.PixelAt(screen, 10, 20), shown[0] == video ? kBlack : kWhite);
+                EXPECT_EQ(app.PixelAt(screen, 10, 20), kBlack);
                 EXPECT_EQ(app.PixelAt(screen, 4, 20), kWhite) << "beside the target";
-                if (shown[0] == text) continue;
-                EXPECT_NEAR(app.PixelAt(screen, 30, 20)[1], 128, 2);
+                EXPECT_NEAR(app.PixelAt(screen, 30, 20)[1], shown[0] == text ? 0 : 128, 2);
             }
         }
     }
