@@ -298,7 +298,10 @@ CompositionResult StreamIntake::Add(Stream& stream, VideoSurface*& surface, View
         layer = MakeStreamLayer(stream, surface);
         layer.wholeSource = part;
     }
-    if (layers.all.empty()) AddBackground(stream, layer, layers);
+    if (layers.all.empty())
+        AddBackground(stream, layer, layers);
+    else if (layer.kind == FrameLayer::Kind::Plane && !LiesOver(*surface))
+        over_[nextOver_++ % over_.size()] = surface->GetTicket();
     const bool isFirst = stream.kind == Stream::kMainVideo && !layers.lastVideos[Stream::kMainVideo];
     if (isFirst && (stream.flags & Stream::kHasRate) != 0) layers.rate = stream.rate;
     layers.Add(layer, isColor ? StreamColors() : StreamColors(stream, *surface));
@@ -347,8 +350,16 @@ CompositionResult StreamIntake::AddParts(const Stream& stream, ViewLayers& layer
     return Ok;
 }
 
+bool StreamIntake::LiesOver(const VideoSurface& plane) const {
+    return std::ranges::find(over_, plane.GetTicket()) != over_.end();
+}
+
 void StreamIntake::AddBackground(const Stream& stream, const FrameLayer& lowest, ViewLayers& layers) const {
-    if (lowest.alpha == 255 && lowest.destination.Contains(target_)) return;
+    // Hosts may leave the alpha of a plane unset that always lies lowest.
+    const bool isOpaque = lowest.kind == FrameLayer::Kind::Plane
+                              ? lowest.alpha == 255 && !LiesOver(*lowest.surface)
+                              : lowest.IsOpaque();
+    if (isOpaque && lowest.destination.Contains(target_)) return;
     layers.Add({.destination = target_, .color = lowest.surface ? 0 : stream.color});
 }
 

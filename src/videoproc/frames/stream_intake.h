@@ -83,6 +83,8 @@ private:
     CompositionResult Add(CompositionStream& stream, VideoSurface*& surface, ViewLayers& layers);
     CompositionResult Reduce(CompositionStream& stream, VideoSurface*& surface);
     CompositionResult AddParts(const CompositionStream& stream, ViewLayers& layers) const;
+    /// Whether the plane was seen above others, so that its pixels' alpha means something.
+    bool LiesOver(const VideoSurface& plane) const;
     void AddBackground(const CompositionStream& stream, const FrameLayer& lowest, ViewLayers& layers) const;
 
     GpuDevice& device_;
@@ -90,7 +92,9 @@ private:
     bool isRgb_ = true;                                 ///< the target
     std::array<std::array<MemoryPlane, 2>, 2> planes_;  ///< of each view
     OwnedSurface reduced_;
-    bool mayReduce_ = false;  ///< once in a frame
+    bool mayReduce_ = false;                                ///< once in a frame
+    std::array<Ticket, CompositionStreams::kMost> over_{};  ///< the last planes above others
+    size_t nextOver_ = 0;
 };
 
 }  // namespace mmd

@@ -139,6 +139,29 @@ TEST(CompositionSession, ShowsAllOfALowestPictureThatFillsTheTarget) {
     }
 }
 
+/// With black below them.
+TEST(CompositionSession, ShowsTextsAndKeyedVideosAsTheyWereOnceTheFilmBelowHasEnded) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
+        SessionBed bed(chip);
+        VideoSurface &film = bed.Video(16), &text = bed.Plane(kWhite, 51), &keyed = bed.Video(100);
+        for (const VideoSurface* const above : {&text, &keyed})
+            for (const bool isPlaying : {true, false}) {
+                if (isPlaying) bed.Add(&film, kAll, Stream::kMainVideo);
+                if (above == &text) {
+                    bed.Add(&text, kAll, Stream::kPlane);
+                } else {
+                    Stream& stream = bed.Add(&keyed, kAll, Stream::kSecondVideo);
+                    stream.flags |= Stream::kHasKey;
+                    stream.keyLow = 90;
+                    stream.keyHigh = 110;
+                }
+                EXPECT_EQ(bed.Compose(), Ok);
+                EXPECT_NEAR(bed.PixelAt(bed.target, 20, 20)[0], above == &text ? 51 : 0, 1)
+                    << chip.family << isPlaying;
+            }
+    }
+}
+
 TEST(CompositionSession, RefusesWhatItCannotShow) {
     struct Case {
         std::string what;
