@@ -1,6 +1,7 @@
 #include "videoproc/frames/video_frames.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "platform/clock.h"
 #include "videoproc/features/enhance/fields/frame_maker.h"
@@ -78,7 +79,8 @@ Status VideoFrames::Keep(VideoSurface& picture, const VideoTime& shown) {
     const bool isSecondField = kept_[0].surface && kept_[0].start == shown.start && kept_[0].end == shown.end;
     if (isSecondField) return Status::Ok;
     std::ranges::rotate(kept_, kept_.end() - 1);
-    lastCame_ = platform::Ticks();
+    const int64_t now = platform::Ticks();
+    interval_ = now - std::exchange(lastCame_, now);
     // Packed pictures get their planes later, field by field.
     const bool keepsFormat = picture.GetFormat() == SurfaceFormat::YUY2 ||
                              (shown.part == Part::Frame && picture.GetFormat() == SurfaceFormat::P010);
@@ -106,8 +108,10 @@ bool VideoFrames::GoesOn(size_t index) const {
 bool VideoFrames::WaitsForNext() const {
     const bool looksAtNext = delay_.IsLate() || FindDeinterlacing(FeatureSettings(device_)) >= DeintMode::MA2;
     if (!looksAtNext || !GoesOn(0) || !GoesOn(1)) return false;
-    // Menus stand still after their last picture.
-    return platform::Ticks() - lastCame_ < 2 * (kept_[0].end - kept_[0].start);
+    // Menus stand still after their last picture, and users step from one picture to the next. Films that are
+    // shown at half their speed keep their pace.
+    const int64_t duration = kept_[0].end - kept_[0].start;
+    return interval_ < (delay_.IsLate() ? 4 : 2) * duration && platform::Ticks() - lastCame_ < 2 * duration;
 }
 
 }  // namespace mmd

@@ -20,8 +20,8 @@ struct VideoTime {
 
 /// Makes frames of a video that is handed over picture by picture, as good as the GPU's features have them.
 /// As long as they have fields, it keeps the last pictures, which the host may overwrite. Good deinterlacers
-/// also look at the picture that follows, so films come one picture later then, and stay so where whole frames
-/// follow.
+/// also look at the picture that follows, so films come one picture later then, and stay so where whole
+/// frames follow.
 class VideoFrames {
 public:
     explicit VideoFrames(GpuDevice& device) : device_(device), process_(device) {}
@@ -50,6 +50,7 @@ private:
     StreamProcess process_;
     std::array<Kept, 3> kept_;  ///< copies, the last one first
     int64_t lastCame_ = 0;      ///< in ticks
+    int64_t interval_ = 0;      ///< until then, from the one before
     DelayWatch delay_;
 };
 

@@ -7,6 +7,7 @@
 #include "capability/quality_manager.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
+#include "platform/clock.h"
 #include "services/thread_pool.h"
 #include "simulator/host/testbed.h"
 #include "videoproc/scaling/picture_bed.h"
@@ -64,6 +65,32 @@ TEST(VideoFrames, KeepTheirOrderWhereFieldsAndFramesTakeTurns) {
         }
     }
     EXPECT_THAT(shown, testing::ElementsAre(0, 0, 1, 1, 1, 1, 2, 2, 3, 4, 5, 5, 6, 6, 7, 9, 9));
+}
+
+/// Not the one before, which is due only as long as the film plays.
+TEST(VideoFrames, ShowThePictureThatTheUserStepsTo) {
+    constexpr int64_t kPicture = 400'000;
+    constexpr platform::ms kTime{40}, kPause{900};
+    PictureBed bed(sim::kChip130);
+    const StreamDescriptor streams{
+        .deinterlaceMode = 64, .main = {64, 48, SurfaceFormat::NV12}, .streamCount = 1};
+    QualityOf(bed.device).SetStreamInfoDX9(bed.device, streams);
+    PoolOf(bed.device)->Flush(WorkerKind::CapabilityRequests, &bed.device);
+    const OwnedSurface video = bed.Make(64, 48, SurfaceFormat::NV12);
+    VideoFrames frames(bed.device);
+    platform::ManualClock clock;
+    std::vector<int> shown;
+    for (int i = 0; i < 10; ++i) {
+        const bool isStep = i == 5 || i == 6 || i == 7;
+        clock.Advance(isStep ? kPause : kTime);
+        for (uint32_t y = 0; y < 48; ++y) std::ranges::fill(bed.Row(*video, 0, y), std::byte(20 + 20 * i));
+        FrameLayer picture{.surface = video.get()};
+        ASSERT_EQ(
+            frames.Replace(picture, {VideoTime::Part::EvenField, (i + 1) * kPicture, (i + 2) * kPicture}),
+            Status::Ok);
+        shown.push_back((bed.At(*picture.surface, 0, 20, 20) - 10) / 20);
+    }
+    EXPECT_THAT(shown, testing::ElementsAre(0, 1, 1, 2, 3, 5, 6, 7, 7, 8));
 }
 
 }  // namespace
