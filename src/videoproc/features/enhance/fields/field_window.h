@@ -28,6 +28,10 @@ struct FieldWindow {
     /// `distance` counts fields from the present one on, which is 0.
     SurfaceView* At(int distance) const { return fields[static_cast<size_t>(distance + 2)]; }
     SurfaceView*& At(int distance) { return fields[static_cast<size_t>(distance + 2)]; }
+    /// The same around the field before the present one.
+    FieldWindow Before() const {
+        return {.fields = {nullptr, fields[0], fields[1], fields[2], fields[3]}, .isOdd = !isOdd};
+    }
 };
 
 /// The fields around the one that a blit shows.

@@ -76,6 +76,7 @@ void FrameMaker::FollowTime(const BlitSample& sample) {
     denoiser_.Restart();
     contrast_.Jump();
     isFilm_ = false;
+    isNew_ = true;
     repetitions_.Forget();
 }
 
@@ -168,6 +169,12 @@ Status FrameMaker::JoinFields(FieldWindow& window, DeintMode mode, const FrameSe
         if (isFilm_) film_ = FilmCadenceOf(detector_.Match(), -1);  // which ends with the next field
     } else {
         detector_.Restart();
+    }
+    if (isNew_ && mode >= DeintMode::MA2) {
+        isNew_ = false;
+        // After a seek, what moved just before tells which parts stand still.
+        const Status status = window.At(-2) ? deinterlacer_.UpdateMotion(mode, window.Before()) : Status::Ok;
+        if (status != Status::Ok) return status;
     }
     // Where that fails, the fields stay as they are.
     denoiser_.DenoiseFields(window, settings.denoise);

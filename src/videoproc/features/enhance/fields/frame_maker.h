@@ -70,6 +70,7 @@ private:
     StreamClock clock_;
     RepetitionWatch repetitions_;
     bool isFilm_ = false;  ///< the fields were film for long enough
+    bool isNew_ = true;    ///< nothing is known yet of what moves
 };
 
 }  // namespace mmd
