@@ -506,9 +506,11 @@ KernelDriver::KernelDriver(const HostDescription& description, Journal& journal,
 
 KernelDriver::~KernelDriver() = default;
 
-void KernelDriver::SetDisplays(const std::vector<mmd::platform::DisplayMode>& modes) {
+void KernelDriver::SetDisplays(const std::vector<mmd::platform::DisplayMode>& modes,
+                               const std::vector<uint32_t>& turns) {
     const std::scoped_lock lock(lock_);
     state_->host.displays = modes;
+    state_->host.displayTurns = turns;
 }
 
 uint32_t KernelDriver::Answer(uint32_t code, In input, Out output, const EscapeExtras& extras) {

@@ -44,7 +44,8 @@ public:
     uint32_t Answer(uint32_t code, std::span<std::byte> block, const EscapeExtras& extras);
 
     /// Displays come and go.
-    void SetDisplays(const std::vector<mmd::platform::DisplayMode>& modes);
+    void SetDisplays(const std::vector<mmd::platform::DisplayMode>& modes,
+                     const std::vector<uint32_t>& turns);
 
     /// The user chooses. The library hears of it with the host's next event about video settings.
     void Choose(std::string_view row, const UserChoice& choice);

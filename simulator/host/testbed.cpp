@@ -60,9 +60,10 @@ Testbed::Testbed(HostDescription description)
     dx9_.SetEntries(entries);
 }
 
-void Testbed::ConnectDisplays(const std::vector<mmd::platform::DisplayMode>& modes) {
+void Testbed::ConnectDisplays(const std::vector<mmd::platform::DisplayMode>& modes,
+                              const std::vector<uint32_t>& turns) {
     Connect(Machine(), modes);
-    driver.SetDisplays(modes);
+    driver.SetDisplays(modes, turns);
 }
 
 Testbed::~Testbed() {

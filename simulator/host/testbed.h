@@ -55,7 +55,8 @@ public:
     }
 
     /// The computer has these displays from now on. The host has yet to tell the library.
-    void ConnectDisplays(const std::vector<mmd::platform::DisplayMode>& modes);
+    void ConnectDisplays(const std::vector<mmd::platform::DisplayMode>& modes,
+                         const std::vector<uint32_t>& turns = {});
 
 private:
     mmd::platform::ScopedMachine machine_;

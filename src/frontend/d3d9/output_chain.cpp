@@ -46,11 +46,12 @@ void OutputChain::FollowDisplay() {
     const auto display = InfoOf(device_).GetDisplayTarget(request_.display);
     const bool isSame = display && display->width == display_.width && display->height == display_.height &&
                         display->rotation == display_.rotation;
-    if (!isOpen_ || queued_ != 0 || (isSame && length_ != 0)) return;
+    if (!isOpen_ || (isSame && length_ != 0)) return;
     if (length_ != 0) {
         if (plane_.Hide() != Answer::Done) return;
         plane_.Release();
         length_ = 0;
+        leftOut_ += queued_;
     }
     Begin();
 }
@@ -74,6 +75,7 @@ CompositionResult OutputChain::Begin() {
 
 void OutputChain::Close() {
     isOpen_ = false;
+    leftOut_ = 0;
     if (std::exchange(length_, 0) == 0) return;
     plane_.GiveUp();
     queued_ = 0;
@@ -99,7 +101,13 @@ CompositionResult OutputChain::Queue() {
 CompositionResult OutputChain::Present(CompositionPresentation& presentation) {
     constexpr uint32_t kMostTries = 500;
     if (presentation.size != sizeof(presentation)) return Invalid;
-    const CompositionResult result = queued_ != 0 ? ShowNext(request_.neverWaits ? 1 : kMostTries) : Refused;
+    CompositionResult result = Refused;
+    if (queued_ != 0) {
+        result = ShowNext(request_.neverWaits ? 1 : kMostTries);
+    } else if (leftOut_ != 0) {
+        --leftOut_;
+        result = Ok;
+    }
     presentation = {.queuedFrames = queued_};
     if (result == Ok && request_.tellsFlips) presentation.flip = plane_.GetFlipValue();
     return result;

@@ -35,8 +35,8 @@ public:
     /// Hides the plane.
     void Close();
     bool IsOpen() const { return isOpen_; }
-    /// For the next frame: displays turn and change their modes while a film runs. Frames that wait are shown
-    /// before it does so, too.
+    /// For the next frame: displays turn and change their modes while a film runs. Frames that wait were made
+    /// for the old one, so the next frame takes their place.
     void FollowDisplay();
     /// Frames that may wait at once.
     uint32_t MostQueued() const;
@@ -73,6 +73,7 @@ private:
     uint32_t write_ = 0;
     uint32_t read_ = 0;
     uint32_t queued_ = 0;
+    uint32_t leftOut_ = 0;  ///< frames that a display didn't wait for, and the application may still present
 };
 
 }  // namespace mmd

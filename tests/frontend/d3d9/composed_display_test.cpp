@@ -1,5 +1,7 @@
 #include <cstring>
 #include <gtest/gtest.h>
+#include <random>
+#include <utility>
 #include <vector>
 
 #include "frontend/d3d9/composition_command.h"
@@ -138,6 +140,77 @@ TEST(ComposedDisplay, MayGrowWhileAFilmRuns) {
         const HostRect shown = app.Last<OverlayShowEscape>().destination;
         EXPECT_EQ(shown.right, width);
         EXPECT_EQ(shown.bottom, height);
+    }
+}
+
+/// Displays turn, grow, shrink and go away, and come back while the player draws ahead, waits or shows all
+/// that it has drawn.
+TEST(ComposedDisplay, IsFilledByTheNextPictureWhateverChanges) {
+    constexpr uint32_t kDisplays = 5;
+    constexpr std::array<std::array<uint32_t, 2>, 4> kSizes{{{640, 360}, {320, 200}, {800, 600}, {480, 480}}};
+    const std::array<std::byte, 1024> data{};
+    std::mt19937 random(3);
+    const auto pick = [&](size_t count) { return random() % count; };
+    Application app({.displays = kSmall});
+    ASSERT_EQ(app.Open(Opening::kNeverWaits), Ok);
+    std::array<uint32_t, 2> size = kSizes[0], desktop = size;
+    uint32_t quarters = 0, waiting = 0;
+    bool isThere = true;
+    std::optional<std::pair<std::array<uint32_t, 2>, uint32_t>> known;  // the display of the last picture
+    for (uint32_t round = 0; round < 300; ++round) {
+        SCOPED_TRACE(round);
+        if (pick(4) == 0) {
+            isThere = pick(5) != 0;
+            quarters = static_cast<uint32_t>(pick(4));
+            size = desktop = kSizes[pick(kSizes.size())];
+            if (quarters % 2 == 1) std::swap(desktop[0], desktop[1]);
+            std::vector<platform::DisplayMode> modes;
+            if (isThere) modes.push_back({size[0], size[1], 32, 60, false});
+            app.bed.ConnectDisplays(modes, {quarters});
+            app.bed.Entries().PostEvent(app.dx9.Library(), kDisplays, data.data());
+        }
+        const bool isNew = known != std::pair(size, quarters);
+        if (pick(3) != 0) {
+            const CompositionRect all{0, 0, int32_t(desktop[0]), int32_t(desktop[1])};
+            const CompositionResult result = app.Run(SetOutput, CompositionOutput{.target = all});
+            if (!isThere) {
+                EXPECT_NE(result, Ok);
+                known.reset();
+                continue;
+            }
+            if (result == QueueIsFull) {
+                EXPECT_FALSE(isNew);
+                EXPECT_GT(waiting, 0u);
+            } else {
+                ASSERT_EQ(result, Ok);
+                CompositionStreams streams;
+                streams.count = 1;
+                streams.views[0][0] = {.kind = CompositionStream::kPlane,
+                                       .flags = CompositionStream::kIsColor,
+                                       .destination = all,
+                                       .color = 0xFF000000 | round};
+                app.blit.samples = &app.none;
+                app.blit.sampleCount = 1;
+                EXPECT_EQ(app.Run(SetStreams, streams), Ok);
+                EXPECT_EQ(app.Run(Blt, CompositionRequest{}), Ok);
+                ++waiting;
+            }
+            known = {size, quarters};
+            if (isNew) {
+                EXPECT_EQ(app.PixelAt(size[0] - 1, size[1] - 1) & kRgb, round);
+                EXPECT_EQ(app.Run(Present, CompositionPresentation{}), Ok);
+                --waiting;
+                const HostRect shown = app.Last<OverlayShowEscape>().destination;
+                EXPECT_EQ(shown.right, int32_t(size[0]));
+                EXPECT_EQ(shown.bottom, int32_t(size[1]));
+                EXPECT_EQ(app.Last<OverlayShowEscape>().description.width, size[0]);
+            }
+        }
+        // Each picture that was drawn may be presented, also those that came too late for their display.
+        if (isThere && known == std::pair(size, quarters) && waiting != 0 && pick(2) == 0) {
+            EXPECT_EQ(app.Run(Present, CompositionPresentation{}), Ok);
+            --waiting;
+        }
     }
 }
 
