@@ -144,6 +144,7 @@ public:
     std::optional<DisplayTarget> GetDisplayTarget(size_t index) const;
     /// Where the event dispatcher's records have the target.
     uint32_t GetDisplayTargetIndex(size_t index) const;
+    /// Room for the desktop of any display, as it is turned.
     DisplaySize GetMaxTargetSize() const;
     std::optional<DisplaySize> GetDesktopSize(size_t index) const;
 

@@ -360,8 +360,9 @@ DisplaySize AdapterInfo::GetMaxTargetSize() const {
     DisplaySize largest;
     const std::scoped_lock lock(lock_);
     for (const DisplayTarget& target : reported_.targets) {
-        largest.width = std::max(largest.width, target.width);
-        largest.height = std::max(largest.height, target.height);
+        const bool isUpright = target.rotation % 180 == 0;
+        largest.width = std::max(largest.width, isUpright ? target.width : target.height);
+        largest.height = std::max(largest.height, isUpright ? target.height : target.width);
     }
     return largest;
 }

@@ -351,9 +351,17 @@ TEST(Overlay, FillsDisplaysThatGrowAndTurn) {
         ASSERT_EQ(player.bed.dx9.Call<DeviceEntry::CreateExtensionDevice>(video), kOk);
         GpuDevice* const hearsOfEvents = player.bed.bed.OpenDx9().Library();
         ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
-        for (const auto& [width, height] : {std::pair(800, 600), {600, 800}, {300, 200}, {900, 900}}) {
-            SCOPED_TRACE(testing::Message() << isShown << ' ' << width);
-            player.bed.bed.ConnectDisplays({{uint32_t(width), uint32_t(height), 32, 60, false}});
+        for (const auto& [width, height, quarters] : {std::tuple(800, 600, 0u),
+                                                      {600, 800, 0u},
+                                                      {300, 200, 0u},
+                                                      {600, 800, 1u},
+                                                      {800, 600, 2u},
+                                                      {700, 900, 3u},
+                                                      {900, 900, 0u}}) {
+            SCOPED_TRACE(testing::Message() << isShown << ' ' << width << ' ' << quarters);
+            platform::DisplayMode mode{uint32_t(width), uint32_t(height), 32, 60, false};
+            if (quarters % 2 == 1) std::swap(mode.width, mode.height);
+            player.bed.bed.ConnectDisplays({mode}, {quarters});
             player.bed.bed.Entries().PostEvent(hearsOfEvents, kDisplays, data.data());
             const HostRect whole{0, 0, width, height};
             if (isShown) {
