@@ -16,7 +16,7 @@ struct DxgiFormat {
 constexpr DxgiFormat kDxgiFormats[] = {
     {kNv12, 103},    {kNv12, 106},    {kP010, 104},    {kYuy2, 107},      {kAyuv, 100},
     {kArgb8888, 87}, {kXrgb8888, 88}, {kAbgr8888, 28}, {kRgb2101010, 24}, {kBiased2101010, 89},
-    {kBytes, 61},    {116, 2},        {113, 10}};
+    {kBytes, 61},    {116, 2},        {113, 10},       {115, 17}};
 
 /// An application's decoder buffers, from the first kind on.
 constexpr uint32_t kDecoderBuffers[] = {150, 151, 152, 153, 154, 155, 156};
@@ -47,7 +47,7 @@ void Dx11Device::Open(CreateDxxDevice create, mmd::DxxDeviceArgs& args, mmd::Dxx
 }
 
 void Dx11Device::Close() {
-    while (!applicationResources_.empty()) DestroySurface({applicationResources_.back()});
+    while (const HostHandle newest = applicationResources_.Newest()) DestroySurface({newest});
     CloseLibrary();
     host_.contexts.Destroy(graphicsContext_);
 }
@@ -82,13 +82,13 @@ SurfaceHandle Dx11Device::CreateSurface(const SurfaceDescription& description) {
     const HostHandle resource = CreateResource(arguments, {.format = isBuffer ? kBytes : description.format,
                                                            .width = description.width,
                                                            .height = description.height});
-    if (resource != 0) applicationResources_.push_back(resource);
+    if (resource != 0) applicationResources_.Add(resource);
     return {resource};
 }
 
 void Dx11Device::DestroySurface(SurfaceHandle surface) {
     const HostScope scope;
-    std::erase(applicationResources_, surface.resource);
+    applicationResources_.Remove(surface.resource);
     DestroyResource(surface.resource);
 }
 

@@ -6,11 +6,11 @@
 #include <memory>
 #include <mutex>
 #include <utility>
-#include <vector>
 
 #include "mmd/dxx_interface.h"
 #include "simulator/host/dx9_device.h"
 #include "simulator/host/host.h"
+#include "simulator/host/resource_list.h"
 
 namespace sim {
 
@@ -89,7 +89,7 @@ private:
     mmd::DxxFunctionTable table_;
     std::mutex placesLock_;
     std::map<HostHandle, std::unique_ptr<mmd::Ticket>> places_;
-    std::vector<HostHandle> applicationResources_;
+    ResourceList applicationResources_;
 };
 
 }  // namespace sim

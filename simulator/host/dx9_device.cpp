@@ -22,7 +22,7 @@ void Dx9Device::Open(mmd::AdapterCore* adapter) {
 }
 
 void Dx9Device::Close() {
-    while (!applicationResources_.empty()) DestroySurface({applicationResources_.back()});
+    while (const HostHandle newest = applicationResources_.Newest()) DestroySurface({newest});
     CloseLibrary();
     host_.contexts.Destroy(graphicsStream_);
 }
@@ -43,13 +43,13 @@ SurfaceHandle Dx9Device::CreateSurface(const SurfaceDescription& description) {
          .flags = static_cast<uint32_t>(description.use)},
         {.format = description.format, .width = description.width, .height = description.height},
         description.count);
-    if (resource != 0) applicationResources_.push_back(resource);
+    if (resource != 0) applicationResources_.Add(resource);
     return {resource};
 }
 
 void Dx9Device::DestroySurface(SurfaceHandle surface) {
     const HostScope scope;
-    std::erase(applicationResources_, surface.resource);
+    applicationResources_.Remove(surface.resource);
     DestroyResource(surface.resource);
 }
 

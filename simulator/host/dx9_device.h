@@ -4,11 +4,11 @@
 #include <atomic>
 #include <cstdint>
 #include <type_traits>
-#include <vector>
 
 #include "mmd/caps_records.h"
 #include "mmd/host_interface.h"
 #include "simulator/host/host.h"
+#include "simulator/host/resource_list.h"
 
 namespace sim {
 
@@ -114,7 +114,7 @@ private:
     std::atomic<mmd::GpuDevice*> library_ = nullptr;
     mmd::GpuDevice* lastLibrary_ = nullptr;  ///< what surfaces are destroyed with, even when it is gone
     mmd::HostDeviceTable table_;
-    std::vector<HostHandle> applicationResources_;
+    ResourceList applicationResources_;
 };
 
 }  // namespace sim

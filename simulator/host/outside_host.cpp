@@ -1,6 +1,7 @@
 #include "simulator/host/outside_host.h"
 
 #include <map>
+#include <mutex>
 
 #include "simulator/host/adapter_records.h"
 #include "simulator/host/dx11_host.h"
@@ -22,7 +23,9 @@ struct OutsideHost::Parts {
     Dx9Device* device = nullptr;
 };
 
-OutsideHost::OutsideHost(const OutsideGpu& gpu) : parts_(new Parts{Describe(gpu)}) {}
+OutsideHost::OutsideHost(const OutsideGpu& gpu) : parts_(new Parts{Describe(gpu)}) {
+    parts_->host.journal.recording = false;  // nobody can read it there
+}
 
 OutsideHost::~OutsideHost() = default;
 
@@ -57,6 +60,8 @@ mmd::HostHandle OutsideHost::CreateSurface(uint32_t width, uint32_t height, uint
         .resource;
 }
 
+void OutsideHost::DestroySurface(mmd::HostHandle surface) { parts_->device->DestroySurface({surface}); }
+
 std::span<std::byte> OutsideHost::Row(mmd::HostHandle surface, uint32_t plane, uint32_t row) {
     return parts_->device->View({surface}).Row(plane, row);
 }
@@ -70,10 +75,19 @@ struct OutsideDx11Host::Parts {
     Host host{description};
     Dx11Host dx11{host};
     Dx11Device* device = nullptr;
+
+    SurfaceHandle Find(const mmd::Ticket* place) {
+        const std::scoped_lock guard(lock);
+        return surfaces.at(place);
+    }
+
+    std::mutex lock{};  // guards what follows
     std::map<const mmd::Ticket*, SurfaceHandle> surfaces{};
 };
 
-OutsideDx11Host::OutsideDx11Host(const OutsideGpu& gpu) : parts_(new Parts{Describe(gpu)}) {}
+OutsideDx11Host::OutsideDx11Host(const OutsideGpu& gpu) : parts_(new Parts{Describe(gpu)}) {
+    parts_->host.journal.recording = false;
+}
 
 OutsideDx11Host::~OutsideDx11Host() = default;
 
@@ -89,21 +103,33 @@ void OutsideDx11Host::CloseDevice() {
 }
 
 const mmd::Ticket* OutsideDx11Host::CreateSurface(uint32_t width, uint32_t height, uint32_t format,
-                                                  uint32_t flags) {
+                                                  uint32_t flags, bool isProtected) {
     constexpr uint32_t kBeginsWithRed = 31;
     if (format == kRgb2101010) return nullptr;
     const SurfaceHandle surface =
         parts_->device->CreateSurface({.width = width,
                                        .height = height,
                                        .format = format == kBeginsWithRed ? kRgb2101010 : format,
-                                       .use = static_cast<Use>(flags)});
+                                       .use = static_cast<Use>(flags),
+                                       .isProtected = isProtected});
     const mmd::Ticket* const place = surface ? parts_->device->PlaceOf(surface.resource) : nullptr;
-    if (place) parts_->surfaces[place] = surface;
+    if (!place) return nullptr;
+    const std::scoped_lock guard(parts_->lock);
+    parts_->surfaces[place] = surface;
     return place;
 }
 
+void OutsideDx11Host::DestroySurface(const mmd::Ticket* surface) {
+    const SurfaceHandle handle = parts_->Find(surface);
+    {
+        const std::scoped_lock guard(parts_->lock);  // its place may be another one's soon
+        parts_->surfaces.erase(surface);
+    }
+    parts_->device->DestroySurface(handle);
+}
+
 std::span<std::byte> OutsideDx11Host::Row(const mmd::Ticket* surface, uint32_t plane, uint32_t row) {
-    return parts_->device->View(parts_->surfaces.at(surface)).Row(plane, row);
+    return parts_->device->View(parts_->Find(surface)).Row(plane, row);
 }
 
 std::vector<std::string> OutsideDx11Host::Problems() { return parts_->host.Problems(); }

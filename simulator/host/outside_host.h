@@ -19,7 +19,8 @@ struct OutsideGpu {
 };
 
 /// The simulated host and GPU for programs outside this build. They need this header, include/mmd and
-/// libsimulated_host.so; the program brings the library itself.
+/// libsimulated_host.so; the program brings the library itself. Once the device is open, all threads may ask
+/// for surfaces, rows and entries, by the rules of `mmd/host_interface.h`.
 class __attribute__((visibility("default"))) OutsideHost {
 public:
     explicit OutsideHost(const OutsideGpu& gpu = {});
@@ -44,6 +45,8 @@ public:
     uint32_t Call(mmd::DeviceEntry entry, void* record);
     /// 0 when there can't be one. `flags` are those of `HostCreateArguments`.
     mmd::HostHandle CreateSurface(uint32_t width, uint32_t height, uint32_t format, uint32_t flags = 0);
+    /// Gives it back, at the latest when the device is closed.
+    void DestroySurface(mmd::HostHandle surface);
     /// A row of pixels, once the GPU is done with them.
     std::span<std::byte> Row(mmd::HostHandle surface, uint32_t plane, uint32_t row);
 
@@ -69,7 +72,11 @@ public:
 
     /// Null when there can't be one. Formats and flags are those of Direct3D 9. RGB of ten bits is
     /// D3DFMT_A2B10G10R10 (31), with red in the lowest ones; Direct3D 11 has no other.
-    const mmd::Ticket* CreateSurface(uint32_t width, uint32_t height, uint32_t format, uint32_t flags = 0);
+    /// Protected surfaces are for pictures that nobody may copy.
+    const mmd::Ticket* CreateSurface(uint32_t width, uint32_t height, uint32_t format, uint32_t flags = 0,
+                                     bool isProtected = false);
+    /// Gives it back, at the latest when the device is closed.
+    void DestroySurface(const mmd::Ticket* surface);
     std::span<std::byte> Row(const mmd::Ticket* surface, uint32_t plane, uint32_t row);
 
     std::vector<std::string> Problems();

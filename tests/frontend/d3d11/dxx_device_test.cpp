@@ -253,6 +253,26 @@ TEST(DxxDevice, WorksBesideOthersOnSeveralThreads) {
     for (std::thread& thread : threads) thread.join();
 }
 
+/// As a game's do that load its pictures.
+TEST(DxxDevice, ThreadsMakeSurfacesOfOneDevice) {
+    Testbed bed;
+    const auto load = [](auto& device) {
+        std::vector<std::jthread> threads;
+        for (int i = 0; i < 4; ++i) {
+            threads.emplace_back([&device] {
+                for (int round = 0; round < 50; ++round) {
+                    const auto kept = device.CreateSurface({.width = 16, .height = 16});
+                    const auto other = device.CreateSurface({.width = 16, .height = 16});
+                    EXPECT_TRUE(kept && other);
+                    device.DestroySurface(other);
+                }
+            });
+        }
+    };
+    load(bed.OpenDx9());
+    load(bed.OpenDx11());
+}
+
 /// A thread makes decoders, while the host's goes on with its commands.
 TEST(DxxDevice, LeavesCommandsToTheHostsThreadWhereDecodersFindNoMemory) {
     for (const int missing : {1, 2}) {  // the second has the first given back
