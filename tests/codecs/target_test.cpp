@@ -142,6 +142,16 @@ TEST(DecodeTarget, Scales) {
     EXPECT_EQ(sim::ReadU8(memory, 32 * 24), 30u);
 }
 
+/// Photos may have a colour for each column. An odd one has its last to itself.
+TEST(DecodeTarget, HalvesOddSides) {
+    std::array<uint8_t, 15> luma{}, chroma{10, 20, 30, 40, 90};
+    const PlanarPicture photo{{{{luma.data(), 5, 5, 3}, {chroma.data(), 5, 5, 1}, {chroma.data(), 5, 5, 1}}}};
+    ByteList memory(8 * 3 + 8 * 2);
+    DecodeTarget(memory, {8, 4, 0, 8 * 3}, 5, 3).Store(photo);
+    for (const auto& [pair, color] : {std::pair{0, 15u}, {1, 35u}, {2, 90u}})
+        EXPECT_EQ(sim::ReadU8(memory, 8 * 3 + 2 * pair), color) << pair;
+}
+
 TEST(TestPicture, SaysWhatTheEngineWasTold) {
     const TestPicture drawn{17, 0xC0FFEE01, sim::Crc32(std::as_bytes(std::span("123456789", 9)))};
     EXPECT_EQ(drawn.checksum, 0xCBF43926);

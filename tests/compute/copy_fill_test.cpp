@@ -102,6 +102,8 @@ TEST(FillImage, WritesElementsOfEachKind) {
          {0xEF, 0xCD, 0xAB, 0x89}},
         {{Order::ARGB, Type::UnormInt8}, SurfaceFormat::ARGB8888, {kWhole, 0, kHalf, 0}, {0, 255, 0, 128}},
         {{Order::R, Type::Float}, SurfaceFormat::ARGB8888, {kHalf, 0, 0, 0}, {0, 0, 0, 0x3F}},
+        {{Order::Intensity, Type::UnormInt8}, SurfaceFormat::X8, {kWhole, 0, 0, kHalf}, {255}},
+        {{Order::Luminance, Type::UnormInt8}, SurfaceFormat::X8, {kWhole, 0, kHalf, 0}, {255}},
         {{Order::RGBA, Type::HalfFloat},
          SurfaceFormat::R16G16B16A16F,
          {kWhole, kHalf, 0, kWhole},

@@ -279,16 +279,21 @@ TEST(Events, WaitForTheirOwnWorkOnly) {
 TEST(Events, CallbacksMayGiveTheLastUsesBack) {
     QueueBed bed;
     for (const Execution state : {Execution::Submitted, Execution::Complete}) {
-        CommandQueue* const queue = CommandQueue::Create(bed.context, 0).object.Detach();
+        struct Uses {
+            CommandQueue* queue;
+            std::promise<void> areBack{};
+        } uses{CommandQueue::Create(bed.context, 0).object.Detach()};
         Event* event = nullptr;
-        ASSERT_EQ(bed.Write(*queue, 0, 7, {.eventOut = &event}), CallStatus::Success);
-        const auto release = [](void* object, int32_t, void* queueData) {
+        ASSERT_EQ(bed.Write(*uses.queue, 0, 7, {.eventOut = &event}), CallStatus::Success);
+        const auto release = [](void* object, int32_t, void* data) {
+            Uses& last = *static_cast<Uses*>(data);
             static_cast<Event*>(object)->Release();
-            static_cast<CommandQueue*>(queueData)->Release();
+            last.queue->Release();
+            last.areBack.set_value();
         };
-        event->SetCallback(state, release, queue);
-        EXPECT_EQ(queue->Flush(), CallStatus::Success);
-        if (state == Execution::Complete) event->GetTimes();
+        // Who waits for an event by a callback need not send it.
+        event->SetCallback(state, release, &uses);
+        uses.areBack.get_future().wait();
     }
 }
 

@@ -18,8 +18,10 @@ void ReadRow(const PlanarPicture::Plane& plane, uint32_t y, uint32_t width, uint
         std::copy_n(line(y), row.size(), row.begin());
         return;
     }
+    // Where an odd side is halved, the last sample stands alone.
     const auto first = [](uint64_t at, uint32_t from, uint32_t to) {
-        return static_cast<uint32_t>(at * from / to);
+        const uint64_t whole = from + uint64_t{1} == uint64_t{2} * to ? from + uint64_t{1} : from;
+        return static_cast<uint32_t>(std::min<uint64_t>(at * whole / to, from));
     };
     const uint32_t top = first(y, plane.height, height);
     const uint32_t bottom = std::max(top + 1, first(y + uint64_t{1}, plane.height, height));

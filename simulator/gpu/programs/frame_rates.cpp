@@ -322,10 +322,12 @@ private:
         Ways ways;
         ways.least = Judge(left, top, {}, UINT32_MAX);
         if (ways.least <= kNothing && SeemsStill(left, top)) return ways;
-        const auto column =
-            int32_t(float(left) / float(luma_.newer.Width()) * blocks_[0] * float(forward_.Width()));
-        const auto row =
-            int32_t(float(top) / float(luma_.newer.Height()) * blocks_[1] * float(forward_.Height()));
+        // Whatever the caller says of the blocks, they are those of the field.
+        const auto place = [](float part, int32_t size) {
+            return int32_t(std::fmin(std::fmax(part * float(size), 0), float(size)));
+        };
+        const int32_t column = place(float(left) / float(luma_.newer.Width()) * blocks_[0], forward_.Width());
+        const int32_t row = place(float(top) / float(luma_.newer.Height()) * blocks_[1], forward_.Height());
         auto& [motions, count, least] = ways;
         for (int32_t v = -1; v <= 1; ++v)
             for (int32_t u = -1; u <= 1; ++u)

@@ -382,7 +382,10 @@ void Texture::Store(const Span& span, const Texels& texels) const {
     for (uint32_t channel = 0; channel < 4; ++channel) {
         const Channel target = image_.channels[channel];
         const uint32_t component = uint32_t(target) - uint32_t(Channel::X);
-        if (target >= Channel::X && image_.format.bits[component] != 0)
+        // Where channels share a component, the first one counts.
+        const auto end = image_.channels.begin() + channel;
+        const bool isTaken = std::find(image_.channels.begin(), end, target) != end;
+        if (target >= Channel::X && image_.format.bits[component] != 0 && !isTaken)
             WriteComponent(image_.format, component, texels.*kLanes[channel], count, elements);
     }
 }
