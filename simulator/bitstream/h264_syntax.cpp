@@ -160,12 +160,15 @@ std::optional<PictureSet> ReadPictureSet(BitReader& in, const ParameterSets& kno
     return set;
 }
 
-/// Reads past the changes to the order of the reference lists.
-void SkipListChanges(BitReader& in, const SliceHeader& slice) {
-    const uint32_t lists = slice.IsIntra() ? 0 : slice.type % 5 == 1 ? 2 : 1;
+void ReadListChanges(BitReader& in, SliceHeader& slice) {
+    const uint32_t lists = slice.IsIntra() ? 0 : slice.IsBipredictive() ? 2 : 1;
     for (uint32_t list = 0; list < lists; ++list) {
         if (!in.Flag()) continue;
-        while (in.Unsigned() != 3 && !in.Overrun()) in.Unsigned();
+        while (!in.Overrun()) {
+            const uint32_t operation = in.Unsigned();
+            if (operation == ListChange::kEnd) break;
+            slice.listChanges[list].push_back({operation, in.Unsigned()});
+        }
     }
 }
 
@@ -257,14 +260,15 @@ std::optional<SliceHeader> ReadSliceHeader(ByteView unit, const SequenceSet& seq
     slice.afterOrder = in.Position();
     if (picture.redundantCountPresent) slice.redundantCount = in.Unsigned();
 
-    const bool bipredictive = slice.type % 5 == 1;
+    const bool bipredictive = slice.IsBipredictive();
     std::array<uint32_t, 2> active = picture.activeReferencesMinus1;
     if (bipredictive) in.Skip(1);
     if (!slice.IsIntra() && in.Flag()) {
         active[0] = in.Unsigned();
         if (bipredictive) active[1] = in.Unsigned();
     }
-    SkipListChanges(in, slice);
+    if (!slice.IsIntra()) slice.activeReferences = {active[0] + 1, bipredictive ? active[1] + 1 : 0};
+    ReadListChanges(in, slice);
     if ((picture.weightedPrediction && !slice.IsIntra() && !bipredictive) ||
         (picture.weightedBipredIdc == 1 && bipredictive)) {
         SkipWeights(in, sequence.chromaFormat != 0, bipredictive, active);

@@ -91,6 +91,13 @@ struct MarkingCommand {
     uint32_t first, second;
 };
 
+/// Brings a picture forward in a slice's list of references.
+struct ListChange {
+    enum Operation : uint32_t { kSubtract, kAdd, kLongTerm, kEnd };
+    uint32_t operation;
+    uint32_t value;
+};
+
 struct SliceHeader {
     uint32_t firstMb = 0, type = 0, pictureSet = 0, frameNum = 0;
     bool field = false, bottomField = false;
@@ -98,6 +105,8 @@ struct SliceHeader {
     int32_t deltaOrderBottom = 0;
     std::array<int32_t, 2> deltaOrder{};  // of order counts of type 1
     uint32_t redundantCount = 0;          // not 0: a spare copy
+    std::array<uint32_t, 2> activeReferences{};
+    std::array<std::vector<ListChange>, 2> listChanges;
     bool longTermIdr = false;
     std::vector<MarkingCommand> marking;  // empty: the oldest short-term picture makes room
 
@@ -105,6 +114,7 @@ struct SliceHeader {
     size_t order = 0, afterOrder = 0;
 
     bool IsIntra() const { return type % 5 == 2 || type % 5 == 4; }
+    bool IsBipredictive() const { return type % 5 == 1; }
 };
 
 /// The parameter sets that a stream has sent so far.

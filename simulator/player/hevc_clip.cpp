@@ -53,7 +53,7 @@ bool HevcClip::Begin(ByteView payload, const hevc::ParameterSets& sets) {
     picture.idr = unit.IsIdr();
     picture.randomAccess = unit.IsRandomAccess();
     if (picture.randomAccess) {
-        skipsLeading_ = isCut_ || picture.idr || unit.IsBrokenLink();
+        skipsLeading_ = isCut_ || picture.idr || unit.IsBrokenLink() || ComesAgain(picture, unit);
         if (skipsLeading_) {
             anchor_ = 0;
             memory_.clear();
@@ -72,6 +72,15 @@ bool HevcClip::Begin(ByteView payload, const hevc::ParameterSets& sets) {
     return true;
 }
 
+/// Whether the key picture isn't shown behind all before it: then the stream has jumped back.
+bool HevcClip::ComesAgain(const Picture& picture, const hevc::UnitHeader& unit) {
+    skipsLeading_ = false;
+    const int32_t orderCount = CountOrder(picture, unit);
+    return std::ranges::any_of(times_, [&](const PictureTimes& times) {
+        return times.period == period_ && times.orderCount >= orderCount;
+    });
+}
+
 int32_t HevcClip::CountOrder(const Picture& picture, const hevc::UnitHeader& unit) {
     if (picture.idr) return 0;
     const int32_t range = 16 << picture.sequence.log2MaxOrderCountLsbMinus4;
@@ -85,13 +94,23 @@ int32_t HevcClip::CountOrder(const Picture& picture, const hevc::UnitHeader& uni
     return count;
 }
 
-/// Where a damaged stream lacks a picture, the nearest one stands in for it.
+/// Pictures that come late make others be forgotten too soon, but these still wait to be shown. Where a
+/// damaged stream lacks a picture, the nearest one stands in for it.
 void HevcClip::FindReferences(Picture& picture) {
     constexpr size_t kMostReferences = 15;
     if (picture.idr) return;
+    std::vector<Reference> waiting;
+    for (size_t i = pictures_.size(); i > 0 && pictures_.size() - i < kMostReferences; --i) {
+        const PictureTimes& times = times_[i - 1];
+        if (times.period == period_) waiting.push_back({i - 1, times.orderCount, false, false});
+    }
     const auto find = [&](int32_t orderCount, int32_t mask, bool longTerm, bool used) {
         const auto isNamed = [=](const Reference& r) { return (r.orderCount & mask) == (orderCount & mask); };
         auto named = std::ranges::find_if(memory_, isNamed);
+        if (named == memory_.end() && used) {
+            const auto forgotten = std::ranges::find_if(waiting, isNamed);
+            if (forgotten != waiting.end()) named = memory_.insert(memory_.end(), *forgotten);
+        }
         if (named == memory_.end() && used) {
             named = std::ranges::min_element(memory_, {}, [orderCount](const Reference& reference) {
                 return std::abs(int64_t{reference.orderCount} - orderCount);

@@ -34,6 +34,7 @@ public:
 private:
     void Take(ByteView unit, const hevc::ParameterSets& sets);
     bool Begin(ByteView payload, const hevc::ParameterSets& sets);
+    bool ComesAgain(const Picture& picture, const hevc::UnitHeader& unit);
     int32_t CountOrder(const Picture& picture, const hevc::UnitHeader& unit);
     void FindReferences(Picture& picture);
 

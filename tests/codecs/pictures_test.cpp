@@ -214,7 +214,9 @@ TEST(Pictures, H264StartsAtPicturesThatNeedNoOther) {
     using Outcome = Playback<H264>::Outcome;
     for (size_t i = 1; i < playback.Pictures(); ++i) {
         const bool afterKey = i >= 14;
-        EXPECT_EQ(playback.Send(i), afterKey ? Outcome::Same : Outcome::None) << "picture " << i;
+        playback.complaints.damage.clear();
+        EXPECT_EQ(playback.Send(i) == Outcome::Same, afterKey) << "picture " << i;
+        EXPECT_EQ(playback.complaints.damage.empty(), afterKey) << "picture " << i;
     }
     EXPECT_THAT(playback.complaints, IsEmpty());
 }
@@ -227,7 +229,9 @@ TEST(Pictures, HevcGoesOnWithoutThePicturesItLacks) {
     while (!pictures[start].randomAccess) ++start;
     for (size_t i = start; i < pictures.size(); ++i) {
         const bool leading = pictures[i].shown < pictures[start].shown;
-        EXPECT_EQ(playback.Send(i), leading ? Outcome::None : Outcome::Same) << "picture " << i;
+        playback.complaints.damage.clear();
+        EXPECT_EQ(playback.Send(i) == Outcome::Same, !leading) << "picture " << i;
+        EXPECT_EQ(playback.complaints.damage.empty(), !leading) << "picture " << i;
     }
     EXPECT_THAT(playback.complaints, IsEmpty());
 }

@@ -110,7 +110,8 @@ TEST(DecodeSession, DecodesPictures) {
 
     std::array<uint32_t, 6> reports{};
     EXPECT_EQ(stream.session.ReadStatus(std::as_writable_bytes(std::span(reports))), Status::Ok);
-    EXPECT_THAT(reports, ElementsAre(50, 0, 49, 0, 48, 0));
+    constexpr uint32_t kIsTestPicture = 0xFFFF0003;  // and nobody knows how many blocks are affected
+    EXPECT_THAT(reports, ElementsAre(50, kIsTestPicture, 49, kIsTestPicture, 48, kIsTestPicture));
 }
 
 TEST(DecodeSession, TakesCallsInAnyOrder) {

@@ -2,6 +2,7 @@
 
 #include "player/film.h"
 #include "simulator/player/clip_file.h"
+#include "simulator/player/hevc_clip.h"
 
 namespace mmd::damage_test {
 namespace {
@@ -39,6 +40,46 @@ TEST(Damage, EndsWithTheNextKeyPicture) {
             EXPECT_TRUE(film.Shows(frames[frames.size() - i], film.frames.size() - i)) << i;
         }
     }
+}
+
+/// An application may want to keep its last whole picture.
+TEST(Damage, IsReported) {
+    constexpr uint32_t kDamaged = 5;
+    // Of the codecs with reports, only AV1 has data that can't be wrong.
+    constexpr FilmOfCodec kFilms[] = {
+        {"h264_main.h264"}, {"hevc_main.hevc"}, {"vp9_main.vp9", sim::kChip143}};
+    for (const auto& [name, chip] : kFilms) {
+        SCOPED_TRACE(name);
+        const sim::Clip& clip = Film::Get(name).clip;
+        sim::Testbed bed({.chip = chip});
+        sim::ClipPlayer player(bed.OpenDx9(), clip);
+        while (player.NextNumber() < kDamaged) player.DecodeNext();
+        sim::PictureBuffers buffers = player.Next().buffers;
+        const auto data = std::ranges::find(buffers, sim::BufferKind::Bitstream, &sim::PictureBuffer::kind);
+        std::ranges::fill(data->data, std::byte{0});
+        player.DecodeNext({&buffers, 1});
+        for (const sim::PictureReport& report : player.Decoder().TakeReports())
+            EXPECT_EQ(report.status != 0, report.number == kDamaged) << report.number;
+    }
+}
+
+/// A camera sends its last second again, or a viewer jumps back by a moment.
+TEST(Damage, IsNoneWherePicturesComeAgain) {
+    const std::string name = "hevc_main.hevc";
+    const Film& film = Film::Get(name);
+    const ByteList stream = sim::LoadClip(name);
+    const sim::HevcClip pictures(stream);
+    const auto key = std::ranges::find_if(pictures.Pictures(),
+                                          [](const auto& each) { return each.randomAccess && !each.idr; });
+    ASSERT_NE(key, pictures.Pictures().end());
+    constexpr ptrdiff_t kStartCode = 3;
+    ByteList twice = stream;
+    twice.insert(twice.end(), stream.begin() + (key->slices[0].data() - stream.data() - kStartCode),
+                 stream.end());
+    const sim::Clip clip = sim::OpenClip(name, twice);
+    sim::Testbed bed;
+    for (const sim::Frame& frame : sim::ClipPlayer(bed.OpenDx9(), clip).Play())
+        EXPECT_NE(std::ranges::find(film.frames, frame), film.frames.end());
 }
 
 }  // namespace

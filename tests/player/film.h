@@ -25,6 +25,7 @@ inline constexpr FilmOfCodec kFilmOfEachCodec[] = {{"h264_main.h264"},
 
 /// They recover from what is lost, since a later picture refers to none before it.
 inline constexpr FilmOfCodec kFilmsWithKeyPictures[] = {{"h264_main.h264"},
+                                                        {"h264_entries.h264"},
                                                         {"hevc_main.hevc"},
                                                         {"mpeg2_main.m2v"},
                                                         {"mpeg4_main.m4v"},

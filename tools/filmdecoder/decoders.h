@@ -43,6 +43,8 @@ public:
 
     /// Throws when the data are damaged or beyond the decoder. It can go on with the next ones.
     Picture Decode(Bytes stream, bool isSecondField);
+    /// What the last picture refers to and nobody sent; empty if nothing.
+    const std::string& Missing() const;
 
 private:
     void Free();

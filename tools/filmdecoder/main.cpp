@@ -78,7 +78,8 @@ void Serve(int socket) try {
                 stream.erase(stream.begin(), picture);
                 if (!decoder || start != next) decoder.emplace(next);
                 start = next;
-                connection.Answer({decoder->Decode(std::move(stream), request.isSecondField != 0)});
+                const Picture decoded = decoder->Decode(std::move(stream), request.isSecondField != 0);
+                connection.Answer({decoded}, decoder->Missing());
             }
         } catch (const Damage& damage) {
             connection.Answer({}, damage.what());

@@ -16,19 +16,29 @@ namespace {
 
 /// What the library complained of. It hands out damaged pictures and tells people only.
 thread_local std::string trouble;
+/// The same about pictures that are not there. It takes others, and often no block needs them.
+thread_local std::string missing;
+
+bool StartsWithAny(const char* format, std::initializer_list<std::string_view> starts) {
+    return std::ranges::any_of(starts,
+                               [format](auto start) { return std::string_view(format).starts_with(start); });
+}
 
 /// Who enters a film in its middle never had some of the pictures that he is told to forget, nor has anybody
 /// those whose numbers a film leaves out.
-bool IsHarmless(const char* format) {
-    constexpr std::string_view kForgetsUnknown = "mmco: unref short failure";
-    return std::string_view(format).starts_with(kForgetsUnknown);
+bool IsHarmless(const char* format) { return StartsWithAny(format, {"mmco: unref short failure"}); }
+
+bool IsAboutReferences(const char* format) {
+    return StartsWithAny(format,
+                         {"Missing reference picture", "reference picture missing", "Could not find ref",
+                          "number of reference frames", "co located POCs unavailable"});
 }
 
 void NoteTrouble(void*, int level, const char* format, va_list values) {
     if (level > AV_LOG_ERROR || IsHarmless(format)) return;
     char text[256];
     std::vsnprintf(text, sizeof(text), format, values);
-    trouble += text;
+    (IsAboutReferences(format) ? missing : trouble) += text;
 }
 
 using Kind = sim::DecoderRequest::Kind;
@@ -127,6 +137,8 @@ void PictureDecoder::Free() {
     avcodec_free_context(&context_);
 }
 
+const std::string& PictureDecoder::Missing() const { return missing; }
+
 Picture PictureDecoder::Decode(Bytes stream, bool isSecondField) {
     const size_t size = stream.size();
     stream.resize(size + AV_INPUT_BUFFER_PADDING_SIZE);
@@ -134,6 +146,7 @@ Picture PictureDecoder::Decode(Bytes stream, bool isSecondField) {
     packet_->size = static_cast<int>(size);
     isNew_ = false;
     trouble.clear();
+    missing.clear();
     if (avcodec_send_packet(context_, packet_) < 0) trouble += "no picture";
     while (avcodec_receive_frame(context_, output_) == 0) av_frame_unref(output_);
     if (!target_->data[0] || !(isNew_ || isSecondField)) trouble += "nothing to decode";

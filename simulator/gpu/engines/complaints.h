@@ -15,7 +15,7 @@ struct Complaints : std::vector<std::string> {
 /// program knows better.
 extern void (*reportDamage)(const std::string& reason);
 
-inline constexpr char kLacksReference[] = "a picture that this one refers to was never decoded",
+inline constexpr char kLacksReference[] = "a picture that this one refers to is damaged or was never decoded",
                       kIsDamaged[] = "the data are damaged";
 
 }  // namespace sim

@@ -61,23 +61,27 @@ private:
 struct Feedback {
     uint32_t number, status, microseconds;
 };
+/// What applications hear of pictures that lack something: may do, and had better not be shown.
+constexpr uint32_t kSpoilt = 2, kLost = 3;
+constexpr uint32_t kUnknownCount = 0xFFFF;
 
 /// The driver says in the buffer which of three layouts it expects.
 void Write(const Feedback& feedback, const EngineBuffers& buffers) {
     const std::span<std::byte> buffer = buffers[EngineBuffer::Feedback];
     const auto [number, status, microseconds] = feedback;
+    const uint32_t affectedBlocks = status == 0 ? 0 : kUnknownCount;
     constexpr uint32_t kShort = 2048, kLong = 131072, kItems = 44, kTimes = 1;
     const uint32_t layout = ReadU32(buffer, 0);
     if (layout == kShort || layout == kLong) {
         WriteU32(buffer, 4, number);
         WriteU32(buffer, 8, status);
-        WriteU32(buffer, 12, 0);  // blocks that an error has spoilt
+        WriteU32(buffer, 12, affectedBlocks);
         WriteU32(buffer, 20, microseconds);
         WriteU32(buffer, 24, microseconds);
     } else if (layout == kItems) {
         WriteU32(buffer, 12, number);
         WriteU32(buffer, 16, status);
-        WriteU32(buffer, 20, 0);
+        WriteU32(buffer, 20, affectedBlocks);
         const size_t end = std::min(28 + size_t{16} * ReadU32(buffer, 8), buffer.size());
         for (size_t entry = 28; entry < end; entry += 16) {
             if (ReadU32(buffer, entry) != kTimes) continue;
@@ -219,7 +223,8 @@ public:
 
         const auto spent = std::chrono::steady_clock::now() - start;
         const auto microseconds = std::chrono::duration_cast<std::chrono::microseconds>(spent).count();
-        Write({answer.feedbackNumber.value_or(message.FeedbackNumber()), answer.status,
+        const uint32_t damage = complaints.damage.empty() ? 0 : picture ? kSpoilt : kLost;
+        Write({answer.feedbackNumber.value_or(message.FeedbackNumber()), answer.status.value_or(damage),
                static_cast<uint32_t>(microseconds)},
               buffers);
     }

@@ -21,8 +21,8 @@ public:
     void Run(Work& work) override;
     void CloseContext(uint64_t context) override;
 
-    /// The next picture's feedback carries this status, 0 being success, and this number in place of its own.
-    /// For tests of what the driver makes of errors; not while work runs.
+    /// The next picture's feedback carries this status, 0 being success whatever the picture is like, and
+    /// this number in place of its own. For tests of what the driver makes of errors; not while work runs.
     void AnswerNext(uint32_t status, std::optional<uint32_t> feedbackNumber = {});
 
     /// From now on pictures may go into tiled targets, which are a fault otherwise. Not while work runs.
@@ -31,8 +31,7 @@ public:
 private:
     class Stream;
     struct Answer {
-        uint32_t status = 0;
-        std::optional<uint32_t> feedbackNumber;
+        std::optional<uint32_t> status, feedbackNumber;
     };
 
     const bool decodes_;

@@ -26,8 +26,9 @@ public:
     DecoderProgram& operator=(const DecoderProgram&) = delete;
     ~DecoderProgram() { Stop(); }
 
-    /// Nothing for data that are too damaged, or while there is no decoder to be had, and then `Trouble` has
-    /// what is known of it. The decoder may break on such data, and then forgets all pictures.
+    /// Nothing for data that are too damaged, or while there is no decoder to be had. `Trouble` has what is
+    /// known of it, and also says where a picture refers to one that isn't there. The decoder may break on
+    /// damaged data, and then forgets all pictures.
     std::vector<DecodedImage> Decode(DecoderRequest request, ByteView stream);
     const std::string& Trouble() const { return trouble_; }
 

@@ -7,7 +7,7 @@ namespace sim {
 /// What the program `filmdecoder` is asked. Each decoder gets a socket of its own, over which requests go,
 /// each followed by `bytes` of the stream. The answer is any number of pictures, each a `DecodedSize` and its
 /// planes without gaps (4:2:0; words for more than eight bits), then a size of 0 x 0, and a text of `bytes`
-/// that says what went wrong, if anything did.
+/// that says what went wrong, if anything did. A picture with such a text refers to one that isn't there.
 struct DecoderRequest {
     enum Kind : uint32_t {
         // Headers and one frame or field, which is answered in its frame, in the order of decoding.

@@ -1,6 +1,7 @@
 #include "simulator/gpu/engines/h264_picture.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "simulator/bitstream/nal_units.h"
 
@@ -143,26 +144,38 @@ std::optional<PlanarPicture> H264Picture::Decode(const MessageView& message, Byt
     const uint32_t surface = ReadU32(record, kH264Surface);
     const uint8_t fields = !slice->field ? kBothFields : slice->bottomField ? kBottomField : kTopField;
     const bool isSecondField = firstField_ == std::pair(surface, static_cast<uint8_t>(~fields & kBothFields));
-    if (h264::UnitHeader(slices[0][0]).type == h264::UnitType::IdrSlice && !isSecondField) decoded_.clear();
+    if (h264::UnitHeader(slices[0][0]).type == h264::UnitType::IdrSlice && !isSecondField) Begin();
     if (!isSecondField) decoded_.erase(surface);
     firstField_.reset();
     if (slice->field && !isSecondField) firstField_ = {surface, fields};
-    // The decoder also gets what can't be right, to know which pictures the stream goes on with.
-    const bool isComplete = CheckReferences(record, complaints);
-    const bool isDecoded = Run(sequence, ReadH264Picture(record), record, slices, isSecondField);
-    if (!isDecoded || !isComplete) {
-        complaints.damage = isComplete ? program_.Trouble() : kLacksReference;
-        decoded_.erase(surface);
-        return {};
+    CheckReferences(record, complaints);
+    const h264::PictureSet set = ReadH264Picture(record);
+    std::vector<h264::SliceHeader> headers;
+    for (const ByteView unit : slices) {
+        if (auto header = h264::ReadSliceHeader(unit, sequence, set)) headers.push_back(std::move(*header));
     }
-    Remember(record, *slice, fields);
+    const bool hasReferences = HasWholeReferences(record, headers, sequence);
+    const bool isDecoded = Run(sequence, set, record, slices, isSecondField);
+    const bool isWhole = hasReferences && program_.Trouble().empty();
+    if (!isDecoded) complaints.damage = program_.Trouble();
+    if (isDecoded && !isWhole) complaints.damage = kLacksReference;
+    hadDamage_ |= !isDecoded;
+    Remember(record, *slice, fields, isWhole);
+    if (!isDecoded) return {};
     const PlanarPicture frame = images_[0].Planes();
     return slice->field ? frame.Field(slice->bottomField) : frame;
 }
 
-bool H264Picture::CheckReferences(ByteView record, Complaints& complaints) const {
+/// Damage may leave traces in the decoder that spoil the next pictures, undamaged ones included.
+void H264Picture::Begin() {
+    decoded_.clear();
+    if (!std::exchange(hadDamage_, false)) return;
+    program_.Stop();
+    sequenceSet_.clear();
+}
+
+void H264Picture::CheckReferences(ByteView record, Complaints& complaints) const {
     uint32_t count = 0;
-    bool isComplete = true;
     for (uint32_t i = 0; i < kH264References; ++i) {
         const std::string name = "reference " + std::to_string(i);
         const uint32_t entry = ReadU8(record, kH264ReferenceList + i);
@@ -175,10 +188,7 @@ bool H264Picture::CheckReferences(ByteView record, Complaints& complaints) const
         if (used == 0) complaints.push_back(name + " is not marked as used");
         if (ReadU16(record, kNonExisting) >> i & 1) continue;  // the stream left its number out
         const auto known = decoded_.find(entry & 0x7F);
-        if (known == decoded_.end() || (used & ~known->second.fields) != 0) {
-            isComplete = false;
-            continue;
-        }
+        if (known == decoded_.end()) continue;
         const uint32_t frameNum = ReadU32(record, kFrameNums + 4 * i);
         const bool longTerm = frameNum >> 31;
         if (!longTerm && frameNum != known->second.frameNum) {
@@ -186,22 +196,49 @@ bool H264Picture::CheckReferences(ByteView record, Complaints& complaints) const
         }
         for (uint32_t field = 0; field < 2; ++field) {
             const int32_t order = ReadI32(record, kH264ReferenceOrderCounts + 8 * i + 4 * field);
-            if ((used >> field & 1) != 0 && order != known->second.order[field]) {
+            if ((used & known->second.fields) >> field & 1 && order != known->second.order[field]) {
                 complaints.push_back(name + " has other order counts than when it was decoded");
             }
         }
     }
     if (count != ReadU32(record, kReferenceCount)) complaints.push_back("the number of references is wrong");
-    return isComplete;
 }
 
-void H264Picture::Remember(ByteView record, const h264::SliceHeader& slice, uint8_t fields) {
+bool H264Picture::HasWholeReferences(ByteView record, const std::vector<h264::SliceHeader>& slices,
+                                     const h264::SequenceSet& sequence) const {
+    std::vector<KeptPicture> kept;
+    uint32_t broken = 0;
+    for (uint32_t i = 0; i < kH264References; ++i) {
+        const uint32_t entry = ReadU8(record, kH264ReferenceList + i);
+        if (entry == kNoReference) continue;
+        const uint32_t frameNum = ReadU32(record, kFrameNums + 4 * i);
+        const uint32_t used = ReadU32(record, kUsedFlags) >> 2 * i & kBothFields;
+        const size_t order = kH264ReferenceOrderCounts + 8 * i;
+        kept.push_back({.place = i,
+                        .longTerm = frameNum >> 31 != 0,
+                        .frameNum = frameNum & INT32_MAX,
+                        .orderCounts = {ReadI32(record, order), ReadI32(record, order + 4)},
+                        .fields = used});
+        const auto known = decoded_.find(entry & 0x7F);
+        const bool isWhole =
+            known != decoded_.end() && known->second.isWhole && (used & ~known->second.fields) == 0;
+        if (!isWhole) broken |= 1u << i;
+    }
+    const std::array counts{ReadI32(record, kOrderCounts), ReadI32(record, kOrderCounts + 4)};
+    return broken == 0 || std::ranges::none_of(slices, [&](const h264::SliceHeader& slice) {
+               const int32_t current = slice.field ? counts[slice.bottomField] : std::ranges::min(counts);
+               return FindNamed(kept, slice, current, 16u << sequence.log2MaxFrameNumMinus4) & broken;
+           });
+}
+
+void H264Picture::Remember(ByteView record, const h264::SliceHeader& slice, uint8_t fields, bool isWhole) {
     Known& known = decoded_[ReadU32(record, kH264Surface)];
     known.frameNum = slice.frameNum;
     for (uint32_t field = 0; field < 2; ++field) {
         if (fields >> field & 1) known.order[field] = ReadI32(record, kOrderCounts + 4 * field);
     }
     known.fields |= fields;
+    known.isWhole &= isWhole;
     constexpr uint32_t kForgetAll = 5;
     if (std::ranges::none_of(slice.marking,
                              [](const auto& command) { return command.operation == kForgetAll; })) {

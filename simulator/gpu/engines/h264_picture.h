@@ -6,6 +6,7 @@
 #include "simulator/bitstream/h264_syntax.h"
 #include "simulator/gpu/engines/complaints.h"
 #include "simulator/gpu/engines/decoder_program.h"
+#include "simulator/gpu/engines/h264_references.h"
 
 namespace sim {
 
@@ -14,8 +15,8 @@ namespace sim {
 class H264Picture {
 public:
     /// `matrices` are the scaling lists once more, which only the newer engine gets. A field has the height
-    /// of one. Nothing for what can't be decoded, further views included, and for pictures that need one
-    /// which the engine never had. The planes live until the next call.
+    /// of one. Nothing for what can't be decoded, further views included. A picture that needs one which was
+    /// damaged or never came is as far right as it can be. The planes live until the next call.
     std::optional<PlanarPicture> Decode(const MessageView& message, ByteView bitstream, ByteView matrices,
                                         Complaints& complaints);
 
@@ -29,11 +30,15 @@ private:
         uint32_t frameNum = 0;
         std::array<int32_t, 2> order{};
         uint8_t fields = 0;
+        bool isWhole = true;
     };
 
-    /// False when a picture is missing, which is no fault of the message.
-    bool CheckReferences(ByteView record, Complaints& complaints) const;
-    void Remember(ByteView record, const h264::SliceHeader& slice, uint8_t fields);
+    void Begin();
+    void CheckReferences(ByteView record, Complaints& complaints) const;
+    /// Whether all that the slices may refer to was decoded without damage.
+    bool HasWholeReferences(ByteView record, const std::vector<h264::SliceHeader>& slices,
+                            const h264::SequenceSet& sequence) const;
+    void Remember(ByteView record, const h264::SliceHeader& slice, uint8_t fields, bool isWhole);
     bool Run(const h264::SequenceSet& sequence, const h264::PictureSet& set, ByteView record,
              const std::vector<ByteView>& slices, bool isSecondField);
 
@@ -41,6 +46,7 @@ private:
     ByteList sequenceSet_;                      // the sets as the decoder has them
     std::map<uint32_t, ByteList> pictureSets_;  // by number
     std::map<uint32_t, Known> decoded_;         // what each surface holds
+    bool hadDamage_ = false;                    // since the decoder began
     bool adaptsFrames_ = false;                 // each pair of their macroblocks chooses fields or frames
     /// Surface and parity, while the other field of the last picture is missing.
     std::optional<std::pair<uint32_t, uint8_t>> firstField_;

@@ -145,6 +145,9 @@ struct DecoderSets {
         sequence.log2MaxOrderCountLsbMinus4 = kOrderCountBits - 4;
         sequence.referenceSets.clear();
         sequence.longTerm.clear();
+        // Those that wait to be shown can be found if all else fails.
+        constexpr uint32_t kUsualReordering = 2;
+        sequence.maxReordered = std::min(kUsualReordering, sequence.maxPicturesMinus1);
         picture.outputFlagPresent = false;
         picture.extraSliceBits = 0;
     }
@@ -209,7 +212,12 @@ std::optional<PlanarPicture> HevcPicture::Decode(const MessageView& message, Byt
         complaints.damage = kIsDamaged;
         return {};
     }
-    if (hevc::UnitHeader(units[0]).IsIdr()) decoded_.clear();
+    // All before a key picture is also shown before it, or else belongs to another part of the film.
+    const int32_t orderCount = ReadI32(record, kOrderCount);
+    const hevc::UnitHeader first(units[0]);
+    const bool isCut = first.IsBrokenLink() || (first.IsRandomAccess() && orderCount <= highestOrderCount_);
+    if (first.IsIdr() || isCut) Begin(hadDamage_ || !first.IsIdr());
+    highestOrderCount_ = std::max(highestOrderCount_, orderCount);
     const auto references = ReadReferences(record, complaints);
     if (!references) return {};
 
@@ -232,12 +240,20 @@ std::optional<PlanarPicture> HevcPicture::Decode(const MessageView& message, Byt
         sets.AppendSlice(slices, payload, *slice);
     }
     const auto picture = Run(sets.Write(), slices);
-    if (picture) {
-        decoded_[surface] = {ReadI32(record, kOrderCount), false};
-    } else {
-        complaints.damage = program_.Trouble();
-    }
+    if (!picture) complaints.damage = program_.Trouble();
+    if (picture && !program_.Trouble().empty()) complaints.damage = kLacksReference;
+    hadDamage_ |= !picture;
+    decoded_[surface] = {orderCount, false, complaints.damage.empty()};
     return picture;
+}
+
+void HevcPicture::Begin(bool isAnew) {
+    decoded_.clear();
+    highestOrderCount_ = INT32_MIN;
+    if (!isAnew) return;
+    program_.Stop();
+    sets_.clear();
+    hadDamage_ = false;
 }
 
 std::optional<hevc::SliceHeader> HevcPicture::ReadReferences(ByteView record, Complaints& complaints) {
@@ -277,19 +293,17 @@ std::optional<hevc::SliceHeader> HevcPicture::ReadReferences(ByteView record, Co
         const uint32_t surface = ReadU8(record, kHevcReferenceList + index);
         const bool used = uses[index] != Use::None;
         const auto known = decoded_.find(surface);
-        if (known == decoded_.end()) {
-            if (!used) continue;
-            complaints.damage = kLacksReference;
-            return {};
-        }
+        const bool isKnown = known != decoded_.end();
+        if (!isKnown && !used) continue;
         const int32_t orderCount = ReadI32(record, kHevcReferenceOrderCounts + 4 * index);
-        if (orderCount != known->second.orderCount) {
+        if (isKnown && orderCount != known->second.orderCount) {
             complaints.push_back("reference " + std::to_string(index) +
                                  " has another order count than when it was decoded");
         }
-        known->second.longTerm |= uses[index] == Use::LongTerm;
+        if (used && !(isKnown && known->second.isWhole)) complaints.damage = kLacksReference;
+        if (isKnown) known->second.longTerm |= uses[index] == Use::LongTerm;
         const int64_t delta = int64_t{orderCount} - current;
-        if (known->second.longTerm) {
+        if (isKnown ? known->second.longTerm : uses[index] == Use::LongTerm) {
             result.longTerm.push_back({static_cast<uint32_t>(orderCount) & 0xFFFF, used, {}});
         } else if (std::abs(delta) > INT16_MAX ||
                    !result.references.Insert({static_cast<int32_t>(delta), used})) {

@@ -13,25 +13,31 @@ namespace sim {
 /// message, so that a wrong field spoils the picture; the slices' data stay as they are.
 class HevcPicture {
 public:
-    /// `matrices` are the scaling lists, which only some streams have. Nothing for what the decoder cannot do
-    /// and for pictures that need one it never had. The planes live until the next call.
+    /// `matrices` are the scaling lists, which only some streams have. Nothing for what the decoder cannot
+    /// do. A picture that needs one which was damaged or never came is as far right as it can be. The planes
+    /// live until the next call.
     std::optional<PlanarPicture> Decode(const MessageView& message, ByteView bitstream, ByteView matrices,
                                         Complaints& complaints);
 
 private:
     struct Known {
         int32_t orderCount;
-        bool longTerm;
+        bool longTerm, isWhole;
     };
 
-    /// The order count and the references of a message, as a slice header names them. Nothing when a picture
-    /// is missing, which is no fault of the message.
+    /// Nothing before counts any more. Damage may leave traces in the decoder, and only IDR pictures let it
+    /// have the same order counts again: then it begins anew.
+    void Begin(bool isAnew);
+    /// The order count and the references of a message, as a slice header names them. Nothing when they
+    /// contradict each other.
     std::optional<hevc::SliceHeader> ReadReferences(ByteView record, Complaints& complaints);
     std::optional<PlanarPicture> Run(ByteList sets, const ByteList& slices);
 
     DecoderProgram program_;
     ByteList sets_;                      // as the decoder has them
     std::map<uint32_t, Known> decoded_;  // what each surface holds
+    int32_t highestOrderCount_ = INT32_MIN;
+    bool hadDamage_ = false;  // since the decoder began
     std::vector<DecodedImage> images_;
 };
 
