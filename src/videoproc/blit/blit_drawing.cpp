@@ -60,6 +60,7 @@ Status BlitDrawing::LimitRange() {
 /// One overlay and nothing special: a single draw does all. It has no filters, so pictures that would get
 /// one without the overlay go another way.
 bool BlitDrawing::BlendAtOnce(const ShownPart& picture) {
+    if (!picture.surface) return false;
     const bool isFiltered = !params_.Current().destination.HasSizeOf(picture.source) ||
                             (plan_.scaling.isForced && plan_.scaling.filter != ScalerFilter::None);
     if (params_.overlays.size() != 1 || !IsNv12Layout(picture.surface->GetFormat()) ||
@@ -83,12 +84,12 @@ bool BlitDrawing::BlendAtOnce(const ShownPart& picture) {
 /// The picture goes through the programs that it has without overlays, but its pixels stay YUV until
 /// these lie over it.
 bool BlitDrawing::BlendInPixels(const ShownPart& picture) {
-    if (!TakesSubstreams(device_.Adapter(), picture.surface->GetFormat())) return false;
+    if (picture.surface && !TakesSubstreams(device_.Adapter(), picture.surface->GetFormat())) return false;
     const SurfaceRect& shown = params_.target;
     const uint32_t width = SizeOf(shown.left, shown.right), height = SizeOf(shown.top, shown.bottom);
     const SurfaceRect all{0, 0, static_cast<float>(width), static_cast<float>(height)};
     if (KeepRoom(device_, stages_.colors, width, height, ARGB8888,
-                 NeedsProtection(target_, *picture.surface)) != Status::Ok)
+                 NeedsProtection(target_, picture.surface ? *picture.surface : target_)) != Status::Ok)
         return false;
     VideoSurface& colors = *stages_.colors;
     return Fill(colors, picture, {-shown.left, -shown.top}) == Status::Ok &&
@@ -140,8 +141,12 @@ Status BlitDrawing::Fill(VideoSurface& surface, const ShownPart& picture,
 
 /// Kernels don't scale what they blend, so overlays of another size come to them in that of the target.
 /// Programs that draw do, but also see what lies beside a part.
-Status BlitDrawing::Lay(VideoSurface& surface, const BlitSample& overlay, const SurfaceRect& to,
+Status BlitDrawing::Lay(VideoSurface& surface, BlitSample overlay, const SurfaceRect& to,
                         const SurfaceRect& shown) {
+    const Status halved = device_.Get<BlitParts>().halved.Shrink(
+        overlay.surface, overlay.source, to,
+        {.isProtected = NeedsProtection(surface, *overlay.surface), .isText = true});
+    if (halved != Status::Ok) return halved;
     const SurfaceRect& from = overlay.source;
     // Nothing is drawn on a canvas beside what is shown, so nobody there has colours to share.
     const bool hasNeighbours = &surface == &target_ || ToPixels(shown).Contains(OnPairs(ToPixels(to)));
@@ -204,6 +209,9 @@ uint32_t BlitDrawing::BackgroundFor(const VideoSurface& surface) const {
 }
 
 Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceRect& to) {
+    const Status halved = device_.Get<BlitParts>().halved.Shrink(
+        picture.surface, picture.source, to, {.isProtected = NeedsProtection(target, *picture.surface)});
+    if (halved != Status::Ok) return halved;
     HdrBlit& light = stages_.light;
     if (light.IsNeeded(target, *picture.surface, params_.light)) {
         const Status sited = PlaceChroma(picture, target);
@@ -294,7 +302,7 @@ Status BlitDrawing::ScaleWell(VideoSurface& target, const ShownPart& picture, co
     if (!isScaled) return scaler.MoveChroma(target, *picture.surface, to, picture.source);
     if (IsTwoPlane420(had) && IsTwoPlane420(wanted))
         return scaler.Scale(target, *picture.surface, to, picture.source, plan_.scaling.filter);
-    if (IsPlainRgb(had) && had == wanted)
+    if (IsPlainRgb(had) && IsPlainRgb(wanted))
         return scaler.ScaleRgb(target, *picture.surface, to, picture.source);
     return Status::NotSupported;
 }

@@ -48,8 +48,7 @@ private:
     bool BlendInPixels(const ShownPart& picture);
     Status DrawOverCanvas(const ShownPart& picture);
     Status Fill(VideoSurface& surface, const ShownPart& picture, const std::array<float, 2>& offset = {});
-    Status Lay(VideoSurface& surface, const BlitSample& overlay, const SurfaceRect& to,
-               const SurfaceRect& shown);
+    Status Lay(VideoSurface& surface, BlitSample overlay, const SurfaceRect& to, const SurfaceRect& shown);
     Status LayOnPairs(VideoSurface& surface, const BlitSample& overlay, const SurfaceRect& to);
     Status FillAround(VideoSurface& surface, const SurfaceRect& outer, const SurfaceRect& inner);
     uint32_t BackgroundFor(const VideoSurface& surface) const;

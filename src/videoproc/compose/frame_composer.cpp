@@ -11,6 +11,7 @@
 #include "module/device_base.h"
 #include "services/settings.h"
 #include "videoproc/compose/kernel_compositor.h"
+#include "videoproc/features/hdr/hdr_combined_filter.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/frames/frame_facts.h"
 #include "videoproc/scaling/picture_part.h"
@@ -22,6 +23,10 @@ namespace {
 /// Whether programs can reach the picture.
 bool HasPlanes(VideoSurface& surface) {
     return FindPlane(surface, 0) && (!IsTwoPlane420(surface.GetFormat()) || FindPlane(surface, 1));
+}
+
+bool HasAlphaOfEightBits(SurfaceFormat format) {
+    return IsRgbOfEightBits(format) && format != SurfaceFormat::XRGB8888;
 }
 
 /// Some GPUs want another pass behind the kernels, which changes nothing.
@@ -419,7 +424,27 @@ Status FrameComposer::MakePictures(std::span<FrameLayer> layers, size_t first, b
             status = CutOutPart(layer, parts_[first + i], areProtected);
         if (status != Status::Ok) return status;
     }
+    for (size_t i = 0; i < layers.size(); ++i) {
+        const Status status = Shrink(layers[i], first + i, areProtected);
+        if (status != Status::Ok) return status;
+    }
     return Status::Ok;
+}
+
+Status FrameComposer::Shrink(FrameLayer& layer, size_t index, bool isProtected) {
+    if (!layer.surface || layer.view != PlaneRole::Frame) return Status::Ok;
+    const SurfaceFormat format = layer.surface->GetFormat();
+    const HalvedPictures::Use use{
+        .isProtected = isProtected || layer.surface->IsProtected(),
+        .isText = layer.kind == FrameLayer::Kind::Plane && !layer.replaces && HasAlphaOfEightBits(format),
+        .rotation = layer.rotation};
+    const SurfaceRect to = ToSurfaceRect(layer.destination);
+    if (!HalvedPictures::IsNeeded(*layer.surface, layer.source, to, use)) return Status::Ok;
+    layer.surface->AnnounceUse(VideoSurface::kReadUse);
+    if (halved_.size() <= index) halved_.resize(index + 1);
+    if (!halved_[index]) halved_[index] = std::make_unique<HalvedPictures>(device_);
+    layer.wholeSource = {};
+    return halved_[index]->Shrink(layer.surface, layer.source, to, use);
 }
 
 Status FrameComposer::CutOutPart(FrameLayer& layer, OwnedSurface& part, bool isProtected) const {

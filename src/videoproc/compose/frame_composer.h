@@ -7,6 +7,7 @@
 #include "gpu/video_surface.h"
 #include "videoproc/compose/compose_plan.h"
 #include "videoproc/frames/composed_frame.h"
+#include "videoproc/scaling/halved_pictures.h"
 
 namespace mmd {
 
@@ -47,6 +48,8 @@ private:
     /// `first`: so many of the frame's layers come before them.
     Status MakePictures(std::span<FrameLayer> layers, size_t first, bool areProtected);
     Status CutOutPart(FrameLayer& layer, OwnedSurface& part, bool isProtected) const;
+    /// Programs that compose have only plain filters. `index`: of all the frame's layers.
+    Status Shrink(FrameLayer& layer, size_t index, bool isProtected);
 
     GpuDevice& device_;
     const bool usesKernels_;
@@ -65,6 +68,7 @@ private:
     std::vector<OwnedSurface> pictures_;
     std::vector<OwnedSurface> parts_;
     std::vector<OwnedSurface> shapes_;
+    std::vector<std::unique_ptr<HalvedPictures>> halved_;
 };
 
 }  // namespace mmd

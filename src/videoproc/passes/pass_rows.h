@@ -27,7 +27,7 @@ constexpr PassTarget Out(HwFormat format, ChannelOrder order = ChannelOrder::Rgb
 inline constexpr ComponentSelects kFirst{X, Zero, Zero, Zero}, kPair{X, Y, Zero, Zero};
 inline constexpr ComponentSelects kLumaOnly{X, One, Zero, Zero}, kUyvyLuma{Y, One, Zero, Zero};
 inline constexpr ComponentSelects kYuy2Chroma{Y, W, Zero, Zero}, kUyvyChroma{X, Z, Zero, Zero};
-inline constexpr ComponentSelects kBlueFirst{Z, Y, X, W}, kTwice{X, Y, X, Y};
+inline constexpr ComponentSelects kBlueFirst{Z, Y, X, W}, kTwice{X, Y, X, Y}, kOpaque{X, Y, Z, One};
 
 inline constexpr PassImage kOwn = In(None), kWord = In(R8G8B8A8), kPlane = In(R8);
 inline constexpr PassImage kWordBgr = In(R8G8B8A8, Nearest, kBlueFirst), kWeights = In(R32G32B32A32F);

@@ -161,6 +161,12 @@ Status WriteFittedWeights(GpuDevice& device, OwnedSurface& surface, const std::a
     return WriteRows(device, surface, {weigh(ratios[0]), weigh(ratios[1])});
 }
 
+Status WriteHalvingWeights(GpuDevice& device, OwnedSurface& surface) {
+    const std::vector<float> weights =
+        ScalerTaps({.response = 0.5f, .phases = kSurfacePhases, .window = FilterWindow::Response});
+    return WriteRows(device, surface, {weights, weights});
+}
+
 std::vector<float> ScalerTaps(const FilterShape& shape) {
     const auto taps = static_cast<float>(shape.taps);
     float window = taps * shape.response * 0.5f;

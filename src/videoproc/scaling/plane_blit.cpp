@@ -42,6 +42,11 @@ struct PlaneCopy {
     TextureSize size;  ///< of what is shown of the source
 
     bool IsPlain() const { return !options.isSmooth && options.rotation == 0; }
+    /// From pixels whose fourth byte means nothing to others whose does.
+    bool BecomesOpaque() const {
+        const auto formatOf = [](const HwSurface& plane) { return plane.owner->Surface().GetFormat(); };
+        return formatOf(source) == SurfaceFormat::XRGB8888 && formatOf(target) == SurfaceFormat::ARGB8888;
+    }
     /// Of luma or chroma.
     bool ChangesDepth() const {
         return IsDeep(source.format) != IsDeep(target.format) && source.format != HwFormat::R8G8B8A8 &&
@@ -50,7 +55,7 @@ struct PlaneCopy {
     /// Rows can be copied as dwords, whatever they hold.
     bool CopiesWords() const {
         const SurfaceRect words = target.ScaleRectToFormatWidth(to, HwFormat::R8G8B8A8);
-        return IsPlain() && !ChangesDepth() && source.IsRectDwordAligned(from) &&
+        return IsPlain() && !ChangesDepth() && !BecomesOpaque() && source.IsRectDwordAligned(from) &&
                target.IsRectDwordAligned(to) &&
                words.HasSizeOf(source.ScaleRectToFormatWidth(from, HwFormat::R8G8B8A8));
     }
@@ -79,7 +84,8 @@ struct PlaneCopy {
 std::optional<Status> ScaleByWeights(GpuDevice& device, const PlaneCopy& copy) {
     const HwFormat format = PlainFormat(copy.source.format);
     const bool isRgb = format == HwFormat::R8G8B8A8;
-    const ShaderPass& pass = isRgb ? passes::kScaleRgb : passes::kScalePlane;
+    ShaderPass pass = isRgb ? passes::kScaleRgb : passes::kScalePlane;
+    if (copy.BecomesOpaque()) pass.images[0].selects = passes::kOpaque;
     const bool fits = isRgb || format == HwFormat::R8 || format == HwFormat::TiledLuma;
     if (!copy.options.isSmooth || !copy.options.weights || copy.options.rotation != 0 || !fits ||
         !device.Get<ShaderLibrary>().HasProgram(pass.shader))
@@ -135,9 +141,12 @@ Status CopyByKernel(GpuDevice& device, const PlaneCopy& copy) {
     // Kernels see the whole frame and count the lines of a field themselves.
     const uint32_t lines = copy.source.height * (copy.source.role == PlaneRole::Frame ? 1 : 2);
     const bool isTiled = copy.target.owner->Surface().GetFormat() == SurfaceFormat::NV12Tiled;
-    return KernelLaunch(device, KernelName::CopyRect)
-        .Image(copy.source)
-        .Image(copy.target)
+    KernelLaunch launch(device, KernelName::CopyRect);
+    if (copy.BecomesOpaque())
+        launch.Image(copy.source, compute::ChannelOrder::RGBx);
+    else
+        launch.Image(copy.source);
+    return launch.Image(copy.target)
         .Set(across.first, down.first, across.scale, down.scale, across.texels, down.texels,
              across.start / static_cast<float>(copy.source.width), down.start / static_cast<float>(lines),
              copy.source.width, lines, copy.source.role, isTiled ? copy.source.role : copy.target.role)
@@ -464,9 +473,10 @@ Status Draw(const PlaneCopy& copy) {
     if (UsesKernels(device)) return CopyByKernel(device, copy);
     const bool byTaps = options.isSmooth && options.rotation == 0 && !to.HasSizeOf(from);
     const bool hasAlpha = source.owner->Surface().GetFormat() == SurfaceFormat::ARGB8888;
-    const ShaderPass pass = copy.CopiesWords() && !copy.MovesAsWords() ? passes::kCopyWords
-                            : byTaps                                   ? passes::ScaleByTaps(hasAlpha)
-                                                                       : passes::Copy();
+    ShaderPass pass = copy.CopiesWords() && !copy.MovesAsWords() ? passes::kCopyWords
+                      : byTaps                                   ? passes::ScaleByTaps(hasAlpha)
+                                                                 : passes::Copy();
+    if (copy.BecomesOpaque()) pass.images[0].selects = passes::kOpaque;
     PassWork work{.targets = {&target},
                   .images = {&source},
                   .to = to,
@@ -499,7 +509,9 @@ Status ScalePart(const HwSurface& target, const HwSurface& source, const Surface
 Status ScalePlanes(SurfaceView& target, SurfaceView& source, const SurfaceRect& to, const SurfaceRect& from,
                    const BlitOptions& options) {
     const SurfaceFormat had = source.Surface().GetFormat(), wanted = target.Surface().GetFormat();
-    if (had != wanted && !(IsTwoPlane420(had) && IsTwoPlane420(wanted))) return Status::Failed;
+    if (had != wanted && !(IsTwoPlane420(had) && IsTwoPlane420(wanted)) &&
+        !(IsPlainRgb(had) && IsPlainRgb(wanted)))
+        return Status::Failed;
     // Chroma that lies at the left one of its pixels is elsewhere among more or fewer of them.
     const auto siteOf = [](const SurfaceView& view) {
         return view.Surface().GetChromaSiting() == ChromaSiting::Left ? 0.25f : 0.0f;

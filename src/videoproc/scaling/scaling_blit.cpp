@@ -116,8 +116,8 @@ Status ScalingBlit::ScaleToRgb(VideoSurface& destination, VideoSurface& source, 
 Status ScalingBlit::ScaleRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                              const SurfaceRect& from) {
     const PerfScope section(device_, perf_section::kScalingBlit);
-    const SurfaceFormat format = source.GetFormat();
-    if (format != destination.GetFormat() || IsEmpty(to) || IsEmpty(from) || !IsPlainRgb(format))
+    if (!IsPlainRgb(source.GetFormat()) || !IsPlainRgb(destination.GetFormat()) || IsEmpty(to) ||
+        IsEmpty(from))
         return Status::Failed;
     return ScalePlanes(*destination.GetPlane(PlaneRole::Frame), *source.GetPlane(PlaneRole::Frame), to, from,
                        {.isSmooth = !to.HasSizeOf(from), .weights = FindWeights(to, from)});

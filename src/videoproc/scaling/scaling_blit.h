@@ -26,7 +26,7 @@ public:
     Status ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                       const SurfaceRect& from, const RgbColors& colors,
                       ScalerFilter filter = ScalerFilter::None, uint32_t rotation = 0);
-    /// Both surfaces have the same format.
+    /// With alpha or without.
     Status ScaleRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                     const SurfaceRect& from);
 

@@ -1,6 +1,7 @@
 #include "videoproc/scaling/surface_blit.h"
 
 #include <array>
+#include <cmath>
 #include <mutex>
 
 #include "gpu/packet_writer.h"
@@ -12,6 +13,7 @@
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/picture_part.h"
 #include "videoproc/scaling/rect_bands.h"
+#include "videoproc/scaling/substream_blend.h"
 
 namespace mmd {
 namespace {
@@ -40,10 +42,10 @@ public:
     /// `NotSupported` when only the host can do it.
     Status Run() const {
         if (options_.rotation != 0 && !options_.isByHost && !CanTurn()) return Status::Failed;
-        if (had_ == NV12Stacked && (wanted_ == NV12Tiled || wanted_ == NV12)) return Weave();
         if (wanted_ == NV12Stacked && (had_ == NV12 || had_ == NV12Stacked)) return CopyToFields();
+        if (had_ == NV12Stacked) return CanWeave() ? Weave(destination_, to_, from_) : RunWithFrame();
         if (options_.isByHost) return IsRepacking() ? Convert() : Status::NotSupported;
-        return SeesTooMuch() ? RunWithPart() : RunWhole();
+        return SeesTooMuch() || GetsMuchSmaller() ? RunWithPart() : RunWhole();
     }
 
 private:
@@ -55,6 +57,7 @@ private:
         if (IsRepacking()) return Convert();
         if (IsRepackingDeep()) return ConvertDeep();
         if (IsRgbToPlanes()) return ConvertToPlanes(source_, from_);
+        if (IsScaledPacked()) return ScalePacked();
         if (!IsCopy()) return Status::NotSupported;
         return IsWindowRgb(had_) ? CopyRgb() : CopyPicture();
     }
@@ -72,7 +75,20 @@ private:
     }
     bool IsRgbToPlanes() const { return ComposesPlanes(wanted_) && IsWindowRgb(had_); }
     bool IsCopy() const {
-        return (had_ == wanted_ && IsWindowRgb(had_)) || (IsTwoPlane420(had_) && IsTwoPlane420(wanted_));
+        return (had_ == wanted_ && IsWindowRgb(had_)) || (IsPlainRgb(had_) && IsPlainRgb(wanted_)) ||
+               (IsTwoPlane420(had_) && IsTwoPlane420(wanted_));
+    }
+    /// Luma and chroma of packed pictures can't be scaled where they lie.
+    bool IsScaledPacked() const {
+        return options_.rotation == 0 && TakesSubstreams(source_.Device().Adapter(), wanted_) &&
+               ((IsPacked(wanted_) && had_ == wanted_ && !to_.HasSizeOf(from_)) ||
+                (wanted_ == UYVY && IsTwoPlane420(had_)));
+    }
+    HalvedPictures::Use Use() const {
+        return {.isProtected = NeedsProtection(destination_, source_), .rotation = options_.rotation};
+    }
+    bool GetsMuchSmaller() const {
+        return !ShrinksByPhases() && HalvedPictures::IsNeeded(source_, from_, to_, Use());
     }
     /// Programs that draw are told where a picture ends, but not where it begins. Kernels that copy begin
     /// with whole chroma, for which they may go back in the source. RGB that becomes luma and chroma is cut
@@ -87,7 +103,9 @@ private:
     Status RunWithPart() const {
         VideoSurface* picture = &source_;
         SurfaceRect from = from_;
-        const Status status = CutOut(picture, from, Parts().part, NeedsProtection(destination_, source_));
+        const Status status = GetsMuchSmaller()
+                                  ? Parts().halved.Shrink(picture, from, to_, Use())
+                                  : CutOut(picture, from, Parts().part, Use().isProtected);
         if (status != Status::Ok) return status;
         if (IsRgbToPlanes()) return ConvertToPlanes(*picture, from);
         // Sizes tell how colours are meant.
@@ -175,11 +193,35 @@ private:
         if (!options_.isSmooth || options_.weights) return CopyFrames(options_);
         return Parts().scaler.Scale(destination_, source_, to_, from_);
     }
-    Status Weave() const {
-        SurfaceView* const frame = destination_.GetPlane(PlaneRole::Frame);
+    /// As pixels with colours of their own, which then lie over all that was there.
+    Status ScalePacked() const {
+        OwnedSurface& pixels = Parts().pixels;
+        const SurfaceRect all{0, 0, std::ceil(to_.right - to_.left), std::ceil(to_.bottom - to_.top)};
+        Status status =
+            KeepRoom(source_.Device(), pixels, static_cast<uint32_t>(all.right),
+                     static_cast<uint32_t>(all.bottom), AYUV8888, NeedsProtection(destination_, source_));
+        if (status == Status::Ok) status = SurfaceBlit(*pixels, source_, all, from_, {}).Run();
+        return status == Status::Ok ? BlendSubstream(destination_, *pixels, all, to_) : status;
+    }
+    bool CanWeave() const {
+        return (wanted_ == NV12Tiled || wanted_ == NV12) && to_.HasSizeOf(from_) && options_.rotation == 0;
+    }
+    /// Fields that lie apart are joined before anything else happens to them.
+    Status RunWithFrame() const {
+        OwnedSurface& frame = Parts().frame;
+        Status status = KeepSurface(source_.Device(), frame, source_.GetWidth(), source_.GetHeight(), NV12,
+                                    NeedsProtection(destination_, source_));
+        if (status != Status::Ok) return status;
+        frame->SetChromaSiting(source_.GetChromaSiting());
+        const SurfaceRect all = WholeRect(source_);
+        status = Weave(*frame, all, all);
+        return status == Status::Ok ? SurfaceBlit(destination_, *frame, to_, from_, options_).Run() : status;
+    }
+    Status Weave(VideoSurface& target, const SurfaceRect& to, const SurfaceRect& from) const {
+        SurfaceView* const frame = target.GetPlane(PlaneRole::Frame);
         SurfaceView *const top = source_.GetPlane(PlaneRole::TopField), *const bottom = source_.GetPlane(
                                                                             PlaneRole::BottomField);
-        return frame && top && bottom ? WeaveFields(*frame, *top, *bottom, to_, from_) : Status::NotSupported;
+        return frame && top && bottom ? WeaveFields(*frame, *top, *bottom, to, from) : Status::NotSupported;
     }
     Status CopyToFields() const {
         for (const PlaneRole field : {PlaneRole::TopField, PlaneRole::BottomField}) {
@@ -204,6 +246,7 @@ BlitParts::BlitParts(GpuDevice& device)
     : scaler(device),
       converter(device),
       phaseScaler(device),
+      halved(device),
       compositor(MakeCompositor(device, UsesKernels(device))) {}
 
 Status BlitSurface(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,

@@ -8,6 +8,7 @@
 #include "services/status.h"
 #include "videoproc/compose/compose_plan.h"
 #include "videoproc/scaling/format_converter.h"
+#include "videoproc/scaling/halved_pictures.h"
 #include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/scaling_blit.h"
 #include "videoproc/scaling/vp_scale_pass.h"
@@ -36,6 +37,7 @@ public:
     ScalingBlit scaler;
     FormatConverter converter;
     VpScalePass phaseScaler;
+    HalvedPictures halved;
     const std::unique_ptr<Compositor> compositor;
     ComposePlan plan;
     /// One picture over another. The next one takes its memory.
@@ -45,6 +47,9 @@ public:
     OwnedSurface shallow;  ///< an NV12 copy of a deep picture
     OwnedSurface bytes;    ///< the same for kernels that change it
     OwnedSurface part;     ///< of a picture, where filters would see more
+    OwnedSurface pixels;   ///< of a packed picture, one by one
+    OwnedSurface text;     ///< a part of one
+    OwnedSurface frame;    ///< of fields that lie apart
 };
 
 }  // namespace mmd

@@ -458,6 +458,51 @@ TEST(SurfaceBlit, WeavesFields) {
     EXPECT_EQ(WeaveFields(view(frame), view(top), view(bottom), all, {0, 0, 8, 8}), Status::Failed);
 }
 
+TEST(SurfaceBlit, StretchesFramesWhoseFieldsLieApart) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
+        PictureBed bed(chip);
+        const OwnedSurface frame = bed.MakeNv12(96, 64), fields = bed.Make(96, 64, NV12Stacked),
+                           target = bed.Make(144, 96, NV12);
+        ASSERT_EQ(BlitSurface(*fields, *frame), Status::Ok);
+        ASSERT_EQ(BlitSurface(*target, *fields, {.isSmooth = true}), Status::Ok) << chip.family;
+        EXPECT_GT(bed.Quality(*target, WholeRect(*frame)), 40) << chip.family;
+        EXPECT_GT(bed.Quality(*target, WholeRect(*frame), 1), 34) << chip.family;
+    }
+}
+
+/// Also those that the host would copy by dropping and repeating pixels. What has no alpha becomes opaque.
+TEST(SurfaceBlit, FiltersPicturesOfAnyKindThatItScales) {
+    constexpr uint32_t kSize = 96;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
+        for (const auto& [had, wanted] :
+             {std::pair{ARGB8888, XRGB8888}, {XRGB8888, ARGB8888}, {YUY2, YUY2}, {UYVY, UYVY}}) {
+            if (had == UYVY && chip.family >= 143) continue;  // these have no program for it
+            SCOPED_TRACE(testing::Message() << GetSurfaceFormatName(had) << " on " << chip.family);
+            PictureBed bed(chip);
+            const OwnedSurface picture = bed.Make(kSize, kSize, had);
+            const uint32_t bytes = IsPacked(had) ? 2 : 4, luma = had == UYVY ? 1 : 0;
+            for (uint32_t y = 0; y < kSize; ++y)
+                for (uint32_t x = 0; x < kSize; ++x)
+                    bed.Row(*picture, 0, y)[bytes * x + luma] =
+                        PictureBed::Sample(0, static_cast<float>(x), static_cast<float>(y));
+            for (const uint32_t size : {64u, 160u}) {
+                const OwnedSurface target = bed.Make(size, size, wanted);
+                ASSERT_EQ(BlitSurface(*target, *picture, {.isSmooth = true}), Status::Ok);
+                const float step = static_cast<float>(kSize) / static_cast<float>(size);
+                for (uint32_t place = 8; place < size - 8; ++place) {
+                    const auto at = [&](uint32_t pixel) {
+                        return (static_cast<float>(pixel) + 0.5f) * step - 0.5f;
+                    };
+                    EXPECT_NEAR(bed.At(*target, 0, bytes * place + luma, size / 2),
+                                PictureBed::WaveAt(0, at(place), at(size / 2)), 3);
+                }
+                if (wanted == ARGB8888) {
+                    EXPECT_EQ(bed.At(*target, 0, 4 * 20 + 3, 20), 255);
+                }
+            }
+        }
+}
+
 TEST(SurfaceBlit, ColorsTheLastPixelOfOddWidths) {
     constexpr uint32_t kOdd = 33;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {

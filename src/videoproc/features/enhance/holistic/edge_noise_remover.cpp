@@ -143,7 +143,10 @@ Status EdgeNoiseRemover::Estimate(VideoSurface& source, const SurfaceRect& area,
     if (!filters_) return status;
     if (!worksSmall_) return filter_.Estimate(source, HasLowDetail() ? 1 : settings.strength, settings.mode);
     status = KeepSurface(device_, small_, settings.smallWidth, settings.smallHeight, source.GetFormat());
-    if (status == Status::Ok) status = BlitSurface(*small_, source);
+    // By the plain filter, as such films were scaled up: better ones spread the noise.
+    if (status == Status::Ok)
+        status = ScalePlanes(*small_->GetPlane(PlaneRole::Frame), *source.GetPlane(PlaneRole::Frame),
+                             WholeRect(*small_), WholeRect(source));
     return status == Status::Ok ? filter_.Estimate(*small_, 1, settings.mode) : status;
 }
 

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "gpu/video_surface.h"
+#include "services/status.h"
+#include "videoproc/scaling/polyphase_scaler.h"
+
+namespace mmd {
+
+/// Filters see a few pixels around each place. Of pictures that get much smaller they would miss the others,
+/// and whatever is finer than the new pixels would come and go. So these pictures are halved first, as often
+/// as it takes. What that needs is kept for the next picture of the same kind. One for a device.
+class HalvedPictures {
+public:
+    explicit HalvedPictures(GpuDevice& device) : device_(device) {}
+
+    /// What else matters of a picture.
+    struct Use {
+        bool isProtected = false;
+        bool isText = false;    ///< its colours count as much as they are seen
+        uint32_t rotation = 0;  ///< that is still to come
+    };
+
+    /// Whether filters would miss some of the part. Pictures that no filter can read stay as they are.
+    static bool IsNeeded(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to,
+                         const Use& use);
+    /// Both then tell a picture of which filters see enough. It holds until the next one of the same kind.
+    Status Shrink(VideoSurface*& picture, SurfaceRect& part, const SurfaceRect& to, const Use& use);
+
+private:
+    struct Half {
+        explicit Half(GpuDevice& device) : scaler(device) {}
+
+        PolyphaseScaler scaler;  ///< whose weights then stay the same
+        OwnedSurface picture;
+    };
+    struct Kind {
+        SurfaceFormat format{};
+        bool isProtected = false;
+        OwnedSurface whole{};  ///< as filters can read it
+        std::vector<std::unique_ptr<Half>> halves{};
+    };
+
+    Kind& KindOf(SurfaceFormat format, bool isProtected);
+    Status Unpack(VideoSurface*& picture, SurfaceRect& part, Kind& kind) const;
+    Status Halve(Half& half, VideoSurface& picture, const SurfaceRect& to, const SurfaceRect& from,
+                 bool isText);
+
+    GpuDevice& device_;
+    std::vector<std::unique_ptr<Kind>> kinds_;
+    OwnedSurface weights_;
+};
+
+}  // namespace mmd

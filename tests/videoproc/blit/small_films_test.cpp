@@ -1,0 +1,157 @@
+#include <algorithm>
+#include <numbers>
+#include <span>
+#include <vector>
+
+#include "videoproc/blit/host_video_process.h"
+#include "videoproc/scaling/picture_bed.h"
+
+namespace mmd::small_films_test {
+namespace {
+
+using enum SurfaceFormat;
+
+constexpr uint32_t kWidth = 384, kHeight = 256;
+constexpr int kGrey = 126;
+
+/// Where in a row a pixel's luma lies, or the green of RGB.
+uint32_t LumaByte(SurfaceFormat format, uint32_t x) {
+    switch (format) {
+        case NV12:
+            return x;
+        case P010:
+        case UYVY:
+            return 2 * x + 1;
+        case YUY2:
+            return 2 * x;
+        default:
+            return 4 * x + 1;
+    }
+}
+
+struct SmallFilmBed : PictureBed {
+    explicit SmallFilmBed(const sim::Chip& chip) : PictureBed(chip) {}
+
+    /// Grey, or what `lumaAt` says.
+    template <typename LumaAt>
+    void Draw(VideoSurface& picture, const LumaAt& lumaAt) {
+        const SurfaceFormat format = picture.GetFormat();
+        for (uint32_t y = 0; y < picture.GetHeight(); ++y) {
+            const std::span<std::byte> row = Row(picture, 0, y);
+            if (!IsPlainRgb(format)) std::ranges::fill(row, std::byte{128});
+            for (uint32_t x = 0; x < picture.GetWidth(); ++x) {
+                const auto luma = static_cast<std::byte>(std::lround(lumaAt(x, y)));
+                row[LumaByte(format, x)] = luma;
+                if (IsPlainRgb(format)) row[4 * x] = row[4 * x + 2] = luma;
+            }
+            if (IsTwoPlane420(format) && y % 2 == 0)
+                std::ranges::fill(Row(picture, 1, y / 2), std::byte{128});
+        }
+    }
+    Status Show(HostVideoProcess& process, VideoSurface& target, VideoSurface& picture,
+                const SurfaceRect& from) {
+        BlitParams params{.target = WholeRect(target), .background = 0xFF108080};
+        const std::vector<BlitSample> samples{{0, 400, &picture, from, WholeRect(target)}};
+        AddSamples(params, samples);
+        const Status status = process.Blit(target, params);
+        device.MainWriter()->SubmitAndTime();
+        return status;
+    }
+};
+
+/// What is finer than the new pixels turns grey, wherever it moves, instead of coming and going.
+TEST(SmallFilms, KeepTheLightOfFinePatterns) {
+    struct Way {
+        SurfaceFormat had, wanted;
+        float most = 3;     ///< in percent of the way from black to white
+        float mostNew = 3;  ///< the same on GPUs that have only plain filters for RGB
+        bool isNew = true;  ///< newer GPUs can do it, too
+    };
+    constexpr float kPlain = 14, kPacked = 6;
+    const Way ways[] = {{NV12, NV12},
+                        {NV12, XRGB8888},
+                        {P010, P010},
+                        {YUY2, XRGB8888},
+                        {YUY2, YUY2, kPacked, kPacked},
+                        {UYVY, UYVY, kPacked, kPacked, false},
+                        {XRGB8888, XRGB8888, 4, kPlain},
+                        {ARGB8888, XRGB8888, 4, kPlain},
+                        {XRGB8888, ARGB8888, 4, kPlain}};
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
+        for (const Way& way : ways) {
+            if (chip.family >= 143 && !way.isNew) continue;
+            SmallFilmBed bed(chip);
+            HostVideoProcess process(bed.device);
+            const OwnedSurface film = bed.Make(kWidth, kHeight, way.had);
+            for (const float ratio : {2.4f, 3.0f, 5.0f, 8.0f, 16.0f}) {
+                const auto sizeOf = [&](uint32_t size) {
+                    return static_cast<uint32_t>(static_cast<float>(size) / ratio) & ~1u;
+                };
+                const OwnedSurface target = bed.Make(sizeOf(kWidth), sizeOf(kHeight), way.wanted);
+                for (const float period : {0.35f, 0.6f, 0.85f}) {
+                    const float turns = 2 * std::numbers::pi_v<float> / std::max(period * ratio, 2.0f);
+                    bed.Draw(*film, [&](uint32_t x, uint32_t y) {
+                        return kGrey + 50 * std::cos(turns * static_cast<float>(x)) +
+                               50 * std::cos(turns * static_cast<float>(y) + 1);
+                    });
+                    ASSERT_EQ(bed.Show(process, *target, *film, WholeRect(*film)), Status::Ok);
+                    const bool toRgb = IsPlainRgb(way.wanted) && !IsPlainRgb(way.had);
+                    const float wanted = toRgb ? (kGrey - 16) * 255.0f / 219 : kGrey;
+                    float furthest = 0;
+                    constexpr uint32_t kEdge = 3;
+                    for (uint32_t y = kEdge; y + kEdge < target->GetHeight(); ++y)
+                        for (uint32_t x = kEdge; x + kEdge < target->GetWidth(); ++x) {
+                            const auto luma =
+                                std::to_integer<int>(bed.Row(*target, 0, y)[LumaByte(way.wanted, x)]);
+                            furthest = std::max(furthest, std::fabs(static_cast<float>(luma) - wanted));
+                        }
+                    EXPECT_LE(furthest / 2.19f, chip.family >= 143 ? way.mostNew : way.most)
+                        << GetSurfaceFormatName(way.had) << " to " << GetSurfaceFormatName(way.wanted)
+                        << " on " << chip.family << ", 1/" << ratio << ", " << period;
+                }
+            }
+        }
+}
+
+/// Also of parts that begin anywhere, and wherever films have their chroma.
+TEST(SmallFilms, KeepTheirColorsInPlace) {
+    const auto chromaAt = [](float pixel) { return 19.5f + pixel / 2; };
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
+        for (const auto had : {ChromaSiting::Middle, ChromaSiting::Left})
+            for (const auto wanted : {ChromaSiting::Middle, ChromaSiting::Left})
+                for (const SurfaceRect& part :
+                     {SurfaceRect{0, 0, kWidth, kHeight}, {37, 21, 357, 211}, {8, 6, 359, 203}}) {
+                    SmallFilmBed bed(chip);
+                    HostVideoProcess process(bed.device);
+                    const OwnedSurface film = bed.Make(kWidth, kHeight, NV12),
+                                       target = bed.Make(50, 30, NV12);
+                    film->SetChromaSiting(had);
+                    target->SetChromaSiting(wanted);
+                    const auto siteOf = [](ChromaSiting siting) {
+                        return siting == ChromaSiting::Left ? 0.5f : 1.0f;  // from the first pixel's edge
+                    };
+                    bed.Draw(*film, [](uint32_t, uint32_t) { return kGrey; });
+                    for (uint32_t y = 0; y < kHeight / 2; ++y)
+                        for (uint32_t x = 0; x < kWidth / 2; ++x) {
+                            const auto row = bed.Row(*film, 1, y);
+                            row[2 * x] =
+                                std::byte(std::lround(chromaAt(2 * static_cast<float>(x) + siteOf(had))));
+                            row[2 * x + 1] = std::byte(std::lround(chromaAt(2 * static_cast<float>(y) + 1)));
+                        }
+                    ASSERT_EQ(bed.Show(process, *target, *film, part), Status::Ok);
+                    const float stepX = (part.right - part.left) / 50, stepY = (part.bottom - part.top) / 30;
+                    for (const uint32_t place : {4u, 7u, 10u}) {
+                        const float first = 2 * static_cast<float>(place);
+                        EXPECT_NEAR(bed.At(*target, 1, 2 * place, 7),
+                                    chromaAt(part.left + (first + siteOf(wanted)) * stepX), 1.2f)
+                            << chip.family << ", " << part.left << ", " << static_cast<int>(had)
+                            << static_cast<int>(wanted);
+                        EXPECT_NEAR(bed.At(*target, 1, 21, place), chromaAt(part.top + (first + 1) * stepY),
+                                    1.2f)
+                            << chip.family << ", " << part.top;
+                    }
+                }
+}
+
+}  // namespace
+}  // namespace mmd::small_films_test
