@@ -139,7 +139,7 @@ BlitPlan PlanBlit(const VideoSurface& target, const BlitParams& params, const Vi
     if (params.overlays.empty()) return plan;
 
     const SurfaceFormat wanted = target.GetFormat(), had = picture ? picture->GetFormat() : wanted;
-    plan.meetsTextsInYuv = picture && IsPlainRgb(wanted) && !changesLight;
+    plan.meetsTextsInYuv = IsPlainRgb(wanted) && !changesLight;
     const bool meetsOnTarget =
         had == wanted && TakesSubstreams(adapter, wanted) && plan.last == ColorControls{};
     if (!meetsOnTarget) plan.canvas = TakesSubstreams(adapter, had) ? had : NV12;

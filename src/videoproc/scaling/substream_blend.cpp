@@ -16,6 +16,7 @@
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/passes/overlay_pass.h"
 #include "videoproc/passes/pass_rows.h"
+#include "videoproc/scaling/picture_part.h"
 #include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/rect_bands.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -176,7 +177,16 @@ Status BlendFramedSubstream(VideoSurface& video, VideoSurface& substream, const 
         !substream.MainPlane())
         return Status::Failed;
     const HwSurface& over = *substream.MainPlane();
-    if (ScalesSubstreams(video)) return DrawSubstream(video, over, from, to);
+    if (ScalesSubstreams(video)) {
+        // Of a pair that begins before the text, programs also read the colour of the first pixel.
+        const bool readsMore = IsPacked(video.GetFormat()) && BeginsBetween(video, to) && from.left >= 1;
+        if (!readsMore) return DrawSubstream(video, over, from, to);
+        VideoSurface* alone = &substream;
+        SurfaceRect part = from;
+        const Status status =
+            CutOut(alone, part, video.Device().Get<BlitParts>().text, NeedsProtection(video, substream));
+        return status == Status::Ok ? DrawSubstream(video, *alone->MainPlane(), part, to) : status;
+    }
     return video.GetFormat() == SurfaceFormat::P010 ? BlendByKernelsOnDeep(video, over, from, to, seen)
                                                     : BlendByKernels(video, over, from, to);
 }

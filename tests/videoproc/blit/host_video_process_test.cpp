@@ -282,6 +282,25 @@ TEST(HostVideoProcess, FillsWhatNoPictureCovers) {
         }
 }
 
+/// They share no colours with the pixels beside them, with or without a film below.
+TEST(HostVideoProcess, TextsEndAtAnyPixelWithoutAFilm) {
+    constexpr uint32_t kEnd = 37;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
+        FilmBed bed(chip);
+        const OwnedSurface picture = bed.Paint(NV12, kPicture), target = bed.Make(128, 96, XRGB8888),
+                           text = bed.MakeText();
+        const SurfaceRect part{0, 0, 16, 8};
+        BlitParams params = bed.Show(picture.get(), {0, 0, 64, 32}, {200, 10, 264, 42});
+        params.overlays.push_back(
+            {.surface = text.get(), .source = part, .destination = {kEnd - 16, 9, kEnd, 17}});
+        ASSERT_EQ(HostVideoProcess(bed.device).Blit(*target, params), Status::Ok);
+        for (size_t i = 0; i < 3; ++i) {
+            EXPECT_NEAR(bed.PixelAt(*target, kEnd - 1, 16)[i], ToRgb(kText)[i], 3) << chip.family;
+            EXPECT_NEAR(bed.PixelAt(*target, kEnd, 16)[i], ToRgb({0x50, 0x90, 0x40})[i], 3) << chip.family;
+        }
+    }
+}
+
 TEST(HostVideoProcess, ScalesOverlaysOnEachTarget) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip143})
         for (const SurfaceFormat format : {XRGB8888, NV12, YUY2})

@@ -70,6 +70,26 @@ TEST(SubstreamBlend, CoversAnyPixelsOfUyvy) {
     }
 }
 
+/// What lies beside the part in its surface belongs to other texts.
+TEST(SubstreamBlend, BeginsWithTheTextsOwnColorAtAnyPixel) {
+    constexpr uint32_t kBegin = 9;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip142})
+        for (const SurfaceFormat format : {YUY2, UYVY}) {
+            PictureBed bed(chip);
+            const OwnedSurface over = bed.Make(kWidth, kHeight, AYUV8888),
+                               video = bed.Make(kWidth, kHeight, format);
+            Fill(bed, *over, {200, 60, 240, 255});
+            for (uint32_t y = 0; y < kHeight; ++y)
+                std::ranges::fill(bed.Row(*over, 0, y).first(size_t{4} * 5), std::byte{255});
+            Fill(bed, *video, {100, 100, 100, 100});
+            ASSERT_EQ(BlendSubstream(*video, *over, {5, 2, 19, 10}, {kBegin, 6, 23, 14}), Status::Ok);
+            const uint32_t pair = kBegin / 2 * 4, u = format == UYVY ? 0 : 1;
+            EXPECT_EQ(bed.At(*video, 0, pair + u, 6), 60) << chip.family;
+            EXPECT_EQ(bed.At(*video, 0, pair + u + 2, 6), 200) << chip.family;
+            EXPECT_EQ(bed.At(*video, 0, pair + 1 - u, 6), 100) << chip.family;
+        }
+}
+
 /// Luma of ten bits stays so below and around a text.
 TEST(SubstreamBlend, KeepsTheDepthOfFilmsBelow) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
