@@ -41,15 +41,18 @@ public:
                         ways[i] = int8_t(each);
                     }
             }
+        // How clear it is, of 128, from where edges are a fifth more alike. Whole numbers are slow to divide.
+        std::array<int, kMost> clear;
+        for (uint32_t i = 0; i < count; ++i)
+            clear[i] = std::max(
+                int(float(160 * (straight[i] - least[i])) / float(straight[i] + int{kAround})) - 32, 0);
         for (uint32_t i = 0; i < count; ++i) {
             const uint32_t x = first + i, middle = i + kMargin;
             const int near = lines.above[x] + lines.below[x], far = lines.farAbove[x] + lines.farBelow[x];
             const int curve = std::clamp((9 * near - far + 8) >> 4, 0, 255);
             const int along =
                 (above[uint32_t(int(middle) + ways[i])] + below[uint32_t(int(middle) - ways[i])] + 1) / 2;
-            // Of 128, from where edges are a fifth more alike.
-            const int clear = 160 * (straight[i] - least[i]) / (straight[i] + kAround) - 32;
-            pixels_[i] = uint8_t(curve + (along - curve) * std::max(clear, 0) / 128);
+            pixels_[i] = uint8_t(curve + (along - curve) * clear[i] / 128);
         }
     }
     uint8_t operator[](uint32_t i) const { return pixels_[i]; }

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "simulator/gpu/programs/byte_rows.h"
+#include "simulator/gpu/programs/carried_pixels.h"
 #include "simulator/gpu/programs/crossed_lines.h"
 #include "simulator/gpu/programs/moved_parts.h"
 #include "simulator/gpu/programs/moving_parts.h"
@@ -72,8 +73,11 @@ void Fill(const MissingLine& m, uint32_t first, uint32_t last) {
             return std::max<int>({Motion(m, x), m.maps[0][x], m.maps[1][x]});
         });
     std::optional<CrossedLines> crossed;
-    if constexpr (JoinsByMotion(kMethod) && kMethod != Method::Motion)
+    std::optional<CarriedPixels> carried;
+    if constexpr (JoinsByMotion(kMethod) && kMethod != Method::Motion) {
         crossed.emplace(CrossedLines::Lines{m.farAbove, m.above, m.below, m.farBelow}, first, last, m.width);
+        carried.emplace(CarriedPixels::Lines{m.previous, m.next, m.above, m.below}, first, last, m.width);
+    }
     for (uint32_t x = first; x < last; ++x) {
         if constexpr (kMethod == Method::Mean) {
             m.line[x] = Mean(m.above[x], m.below[x]);
@@ -90,7 +94,9 @@ void Fill(const MissingLine& m, uint32_t first, uint32_t last) {
             const int still = MeanOfFields(m.previous[x], m.next[x], m.above[x], m.below[x]);
             const int spread = crossed ? (*crossed)[x - first] : Mean(m.above[x], m.below[x]);
             m.newMap[x] = uint8_t(std::min(Motion(m, x), 255));
-            m.line[x] = uint8_t((still * (kMoving - moving) + spread * moving + kMoving / 2) / kMoving);
+            const auto joined =
+                uint8_t((still * (kMoving - moving) + spread * moving + kMoving / 2) / kMoving);
+            m.line[x] = carried ? carried->Join(x - first, joined) : joined;
         }
     }
 }

@@ -5,6 +5,7 @@
 
 #include "programs/shaders/field_records.h"
 #include "simulator/gpu/programs/byte_rows.h"
+#include "simulator/gpu/programs/carried_pixels.h"
 #include "simulator/gpu/programs/crossed_lines.h"
 #include "simulator/gpu/programs/moving_parts.h"
 #include "simulator/gpu/programs/program_lists.h"
@@ -80,11 +81,13 @@ public:
         const MovingParts parts(
             {before, previous[y - 1], previous[y + 1]}, part.first, part.last, present.Width(),
             [&](size_t x) { return hasHistory_ ? std::max<int>(motionAt(x), last[x]) : motionAt(x); });
+        const CarriedPixels carried({before, after, now, other}, part.first, part.last, present.Width());
         for (uint32_t x = part.first; x < part.last; ++x) {
             const int counts = parts[x - part.first];
             const int still = MeanOfFields(before[x], after[x], now[x], other[x]);
-            frame_[missing][x] =
-                uint8_t((still * (kMoving - counts) + spread_[missing][x] * counts + kMoving / 2) / kMoving);
+            frame_[missing][x] = carried.Join(
+                x - part.first,
+                uint8_t((still * (kMoving - counts) + spread_[missing][x] * counts + kMoving / 2) / kMoving));
             next_[y][x] = uint8_t(std::min(motionAt(x), 255));
             uint8_t& shared = motion_[y][x / 4];
             shared = uint8_t(x % 4 == 0 ? counts : std::max<int>(shared, counts));

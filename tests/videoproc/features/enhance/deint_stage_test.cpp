@@ -154,6 +154,43 @@ TEST(DeintStage, DrawsNoDotsAlongDiagonals) {
     }
 }
 
+/// Their stems are as far from each other as they move in two fields, so nothing seems to have changed.
+TEST(DeintStage, KeepsRunningLettersWhole) {
+    constexpr int kStem = 8;  // to the next one
+    const auto letters = [](int x, int y) {
+        const bool isLetter = x / kStem % 3 != 2 && y % 32 >= 8;
+        return isLetter && (x % kStem < 3 || (y % 32 >= 18 && y % 32 < 21)) ? 235 : 40;
+    };
+    for (const auto& [chip, mode] : {std::pair{sim::kChip130, MA2},
+                                     {sim::kChip130, CAF7Y},
+                                     {sim::kChip130, FiveFields},
+                                     {sim::kChip143, MA2},
+                                     {sim::kChip143, CAF7Y}})
+        for (const int speed : {1, kStem / 2, kStem}) {
+            FieldBed bed(chip);
+            const auto film = [&](std::array<int, 2> times) {
+                OwnedSurface picture = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+                for (uint32_t y = 0; y < kHeight; ++y)
+                    for (uint32_t x = 0; x < kWidth; ++x)
+                        bed.Row(*picture, 0, y)[x] = std::byte(
+                            letters(static_cast<int>(x) + speed * times[y % 2], static_cast<int>(y)));
+                return picture;
+            };
+            const std::array pictures{film({0, 1}), film({2, 3}), film({4, 5})};
+            const OwnedSurface frame = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+            DeintStage stage(bed.device);
+            const FieldWindow window =
+                FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, false);
+            EXPECT_EQ(stage.Deinterlace(mode, *frame, window), Status::Ok);
+            int torn = 0;
+            for (uint32_t y = 0; y < kHeight; ++y)
+                for (uint32_t x = 16; x < kWidth - 16; ++x)  // at the edges, letters come and go
+                    torn += std::abs(bed.At(*frame, 0, x, y) -
+                                     letters(static_cast<int>(x) + 2 * speed, static_cast<int>(y))) > 60;
+            EXPECT_LT(torn, 50) << chip.family << " " << int(mode) << ": " << speed;
+        }
+}
+
 TEST(DeintStage, FiveFieldsKeepStillScenesAndForgetMotion) {
     FieldBed bed(sim::kChip130);
     DeintStage stage(bed.device);
