@@ -7,7 +7,7 @@ namespace mmd {
 
 QueuePause::QueuePause(GpuDevice& device) : manager_(QualityOf(device)) {
     manager_.PauseQueue();
-    DispatcherOf(device).FlushEventsOf(device);
+    DispatcherOf(device).HandleQueued(device);
 }
 
 }  // namespace mmd

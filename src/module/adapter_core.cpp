@@ -160,7 +160,7 @@ void AdapterCore::OnDeviceCreated(GpuDevice& device) {
 void AdapterCore::OnDeviceDestroyed(GpuDevice& device) {
     // Events lead to requests, these to changes of power, and each change to a last request.
     dispatcher_->Unregister(device);
-    dispatcher_->PurgeEventsOf(device);
+    dispatcher_->HandleQueued(device);
     manager_->OnDeviceDestroyed(device);
     powerQueue_->Drain(device);
     manager_->DropRequests(device);

@@ -71,7 +71,7 @@ struct EventDispatcher::Event {
 class EventDispatcher::QueuedEvent : public PoolTask {
 public:
     QueuedEvent(EventDispatcher& dispatcher, GpuDevice& device, const Event& event)
-        : PoolTask(&device), dispatcher_(dispatcher), device_(device), event_(event) {}
+        : PoolTask(&dispatcher), dispatcher_(dispatcher), device_(device), event_(event) {}
 
     void Run() override {
         dispatcher_.React(event_.type, [this] {
@@ -150,7 +150,7 @@ void EventDispatcher::Dispatch(GpuDevice& device, const Event& event) {
     if (*queues) {
         QueueEvent(device, event);
     } else {
-        FlushEventsOf(device);  // older ones would put what they tell in place of this
+        HandleQueued(device);  // older ones would put what they tell in place of this
         HandleEvent(device, event);
     }
 }
@@ -166,7 +166,7 @@ void EventDispatcher::QueueEvent(GpuDevice& device, const Event& event) {
     std::unique_ptr<PoolTask> task(new (std::nothrow) QueuedEvent(*this, device, event));
     if (!task) {
         TracePoint(TraceCategory::Queuing);
-        FlushEventsOf(device);  // as in `Dispatch`
+        HandleQueued(device);  // as in `Dispatch`
         HandleEvent(device, event);
         return;
     }
@@ -291,13 +291,9 @@ void EventDispatcher::DeliverQueued() {
     if (ThreadPool* pool = adapter_.Pool()) pool->Wake(WorkerKind::Events);
 }
 
-void EventDispatcher::FlushEventsOf(GpuDevice& device) {
-    if (ThreadPool* pool = adapter_.Pool()) pool->Flush(WorkerKind::Events, &device);
+void EventDispatcher::HandleQueued(GpuDevice& device) {
+    if (ThreadPool* pool = adapter_.Pool()) pool->Flush(WorkerKind::Events, this);
     if (missed_ != 0) ReactToMissed(device);
-}
-
-void EventDispatcher::PurgeEventsOf(GpuDevice& device) {
-    if (ThreadPool* pool = adapter_.Pool()) pool->Purge(WorkerKind::Events, &device);
 }
 
 void EventDispatcher::PurgeAll() {

@@ -27,11 +27,11 @@ public:
     void Unregister(GpuDevice& device);
     void OnRegistryNotification(RegistryNotice& notice) override;
 
-    /// Queued events wait until they are delivered, or handled for one device before it starts to work.
+    /// Queued events wait until they are delivered, or handled before any device starts to work: they tell of
+    /// the computer, whichever device the host told. They are handled as well before a device goes.
     void DeliverQueued();
-    void FlushEventsOf(GpuDevice& device);
-    /// Drops queued events unhandled. A device's own must go before it does.
-    void PurgeEventsOf(GpuDevice& device);
+    void HandleQueued(GpuDevice& device);
+    /// Drops queued events unhandled.
     void PurgeAll();
 
 private:

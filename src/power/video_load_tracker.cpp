@@ -175,15 +175,17 @@ Status VideoLoadTracker::LoadLevels(GpuDevice& device) {
         if (!answer) return Status::Failed;
         offered = std::move(*answer);
     }
-    if (!offered.empty() && offered[0].lowestEngine != 0 && offered[0].lowestMemory != 0) {
-        std::copy_n(offered.begin(), std::min(offered.size(), size_t{6}), levels_.emplace().begin());
-        return Status::Ok;
-    }
     if (device.UsesClockTable()) {
         constexpr size_t kMost = 8;
         const auto used =
             std::ranges::count_if(offered, [](const Level& level) { return level.engine != 0; });
         offered.resize(std::min(static_cast<size_t>(used), kMost));
+    }
+    if (!offered.empty() && offered[0].lowestEngine != 0 && offered[0].lowestMemory != 0) {
+        std::array<Level, 6>& levels = levels_.emplace();
+        levels.fill(offered.back());  // many drivers have fewer
+        std::copy_n(offered.begin(), std::min(offered.size(), levels.size()), levels.begin());
+        return Status::Ok;
     }
     levels_ = ChooseLevels(offered);
     return Status::Ok;

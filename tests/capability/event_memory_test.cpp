@@ -158,7 +158,7 @@ TEST(EventMemory, RunsOutWithoutALossOfChoicesOnDirect3D11) {
             EventDispatcher::Post(&device, HostEvent::VideoSettings, &settings);
             hasFailed = heap.HasFailed();
         }
-        device.Adapter().Dispatcher().FlushEventsOf(device);  // as each blit does
+        device.Adapter().Dispatcher().HandleQueued(device);  // as each blit does
         EXPECT_EQ(device.Adapter().Panel().GetStrengths().denoise, 80) << nth;
     }
 }

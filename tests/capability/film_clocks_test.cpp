@@ -178,7 +178,7 @@ public:
     }
 
     void Settle(GpuDevice& device) {
-        DispatcherOf(device).FlushEventsOf(device);
+        DispatcherOf(device).HandleQueued(device);
         PoolOf(device)->Flush(WorkerKind::CapabilityRequests, &device);
     }
 

@@ -465,7 +465,7 @@ TEST(QualityManager, FollowsThePowerAfterMemoryRanOut) {
             computer.bed.Entries().PostEvent(&computer.device, kPower, battery.data());
             hasFailed = heap.HasFailed();
         }
-        computer.adapter.Dispatcher().FlushEventsOf(computer.device);  // as each blit does
+        computer.adapter.Dispatcher().HandleQueued(computer.device);  // as each blit does
         ASSERT_EQ(available(), 0u) << nth;
     }
 }

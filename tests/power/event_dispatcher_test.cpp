@@ -125,7 +125,7 @@ TEST(EventDispatcher, AsksTheEngineWhetherToQueue) {
         computer.Post(6, flagSet);
         EXPECT_EQ(computer.adapter.Notes(), queues == false ? "state(A) " : "");
         EXPECT_EQ(computer.adapter.Computer().IsProtected(), queues == false);
-        computer.dispatcher.FlushEventsOf(computer.device);
+        computer.dispatcher.HandleQueued(computer.device);
         EXPECT_EQ(computer.adapter.Notes(), queues == true ? "state(A) " : "");
         EXPECT_EQ(computer.adapter.Computer().IsProtected(), queues.has_value())
             << "without an engine the event is lost";
@@ -153,31 +153,29 @@ TEST(EventDispatcher, NewsGoBeforeWhatWasQueued) {
     computer.Post(6, WithWords({{4, 1}}));
     computer.adapter.SetQueuesHostEvents(false);
     computer.Post(6);
-    computer.dispatcher.FlushEventsOf(computer.device);
+    computer.dispatcher.HandleQueued(computer.device);
     EXPECT_EQ(computer.adapter.Notes(), "state(A) state(A) ");
     EXPECT_FALSE(computer.adapter.Computer().IsProtected()) << "as the host told last";
 }
 
-TEST(EventDispatcher, DropsTheEventsOfADeviceThatGoes) {
+/// The host tells one device, films play on another, and the first one may be gone by then.
+TEST(EventDispatcher, TellsAllDevicesWhatOneWasTold) {
     Computer computer({}, {.queuesHostEvents = true});
-    for (NamedDevice* device : {&computer.device, &computer.other}) {
-        const EventData data;
-        EventDispatcher::Post(device, 6, &data);
-    }
-    computer.dispatcher.PurgeEventsOf(computer.device);
-    computer.dispatcher.FlushEventsOf(computer.device);
-    EXPECT_EQ(computer.adapter.Notes(), "");
-    computer.dispatcher.FlushEventsOf(computer.other);
-    EXPECT_EQ(computer.adapter.Notes(), "state(B) ");
+    computer.Post(6, WithWords({{4, 1}}));
+    computer.dispatcher.HandleQueued(computer.other);
+    EXPECT_EQ(computer.adapter.Notes(), "state(A) ");
+    EXPECT_TRUE(computer.adapter.Computer().IsProtected());
 
-    computer.adapter.OnDeviceCreated(computer.device);
+    computer.Post(6);
     computer.adapter.OnDeviceDestroyed(computer.device);
-    computer.dispatcher.FlushEventsOf(computer.device);
-    EXPECT_EQ(computer.adapter.Notes(), "") << "not even the power state that it was greeted with";
+    EXPECT_FALSE(computer.adapter.Computer().IsProtected());
+    EXPECT_EQ(computer.adapter.Notes(), "state(A) ");
+    computer.dispatcher.HandleQueued(computer.other);
+    EXPECT_EQ(computer.adapter.Notes(), "") << "of a device that is gone";
 
     computer.Post(6);
     computer.dispatcher.PurgeAll();
-    computer.dispatcher.FlushEventsOf(computer.device);
+    computer.dispatcher.HandleQueued(computer.device);
     EXPECT_EQ(computer.adapter.Notes(), "");
 }
 
@@ -190,15 +188,15 @@ TEST(EventDispatcher, HearsOfPowerSettingsForItsDevices) {
         computer.dispatcher.Register(computer.device);
         computer.dispatcher.Register(computer.other);
         ObjectRegistry::Get()->Publish(notice);
-        computer.dispatcher.FlushEventsOf(computer.device);
-        computer.dispatcher.FlushEventsOf(computer.other);
+        computer.dispatcher.HandleQueued(computer.device);
+        computer.dispatcher.HandleQueued(computer.other);
         EXPECT_EQ(computer.adapter.Notes(), "policy(A 1) policy(B 1) ");
         EXPECT_TRUE(computer.adapter.Computer().IsOnBattery());
 
         computer.dispatcher.Unregister(computer.device);
         computer.dispatcher.Unregister(computer.other);
         ObjectRegistry::Get()->Publish(notice);
-        computer.dispatcher.FlushEventsOf(computer.device);
+        computer.dispatcher.HandleQueued(computer.device);
         EXPECT_EQ(computer.adapter.Notes(), "");
     }
     Computer computer(SettingTexts{{"EnableEventDispatcher", "0"}, {"EnableMMDQueues", "0"}});
@@ -218,8 +216,7 @@ TEST(EventDispatcher, TakesEventsFromSeveralThreads) {
                 computer.dispatcher.DeliverQueued();
                 const auto display = computer.adapter.Computer().Displays()[0];
                 EXPECT_EQ(display.refreshRate, display.width) << "never half of a record";
-                if (i % 10 == 0) computer.dispatcher.FlushEventsOf(*device);
-                if (i % 25 == 0) computer.dispatcher.PurgeEventsOf(*device);
+                if (i % 10 == 0) computer.dispatcher.HandleQueued(*device);
             }
         });
     }

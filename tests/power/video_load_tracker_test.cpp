@@ -68,6 +68,8 @@ TEST_F(VideoLoads, AskForWhatTheMostDemandingStreamNeeds) {
     EXPECT_EQ(Requests(), Words{200});
     ASSERT_EQ(Open(second, 2), Status::Ok);
     EXPECT_EQ(Requests(), Words{400});
+    ASSERT_EQ(loads.SetDemand(device, second, 4), Status::Ok);
+    EXPECT_EQ(Requests(), Words{400}) << "the driver has no level beyond";
     ASSERT_EQ(loads.SetDemand(device, first, 1), Status::Ok);
     EXPECT_EQ(Requests(), Words{400});
     loads.Close(device, kEncoder, second);

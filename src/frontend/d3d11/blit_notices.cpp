@@ -14,7 +14,7 @@ BlitNotices::BlitNotices(GpuDevice& device, std::optional<bool> isAutomatic) : d
             [&](CapabilityEngine& engine) { engine.SetDx11VideoQuality(!*isAutomatic); });
     }
     adapter.Quality().PauseQueue();
-    adapter.Dispatcher().FlushEventsOf(device);
+    adapter.Dispatcher().HandleQueued(device);
 }
 
 BlitNotices::~BlitNotices() {

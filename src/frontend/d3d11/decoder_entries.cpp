@@ -49,7 +49,7 @@ void DestroyDecoder(DxxDevice*, const Ticket* place) {
     const auto decoder = command ? nullptr : HostedObjects::Take<DxxDecoder>(*place);
     if (!command && !decoder) return;
     GpuDevice& device = command ? command->Device() : decoder->Device();
-    DispatcherOf(device).FlushEventsOf(device);
+    DispatcherOf(device).HandleQueued(device);
     const AnnouncedWork work(device, NoticeKind::DecodeDevice);
     command.reset();
     if (decoder) decoder->ReleaseDecoder();

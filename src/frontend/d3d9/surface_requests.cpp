@@ -43,7 +43,7 @@ bool ScaleRgb(Dx9VideoSurface& destination, Dx9VideoSurface& source, const Surfa
               const SurfaceRect& from) {
     GpuDevice& device = source.Device();
     const SequenceWatch watch(device);
-    DispatcherOf(device).FlushEventsOf(device);
+    DispatcherOf(device).HandleQueued(device);
     if (!QualityOf(device).IsOn(VqFeature::Scaling, ScalingModes::kSmooth) || !AreReady(destination, source))
         return false;
     const Status status = BlitSurface(destination, source, to, from, {.isSmooth = true});

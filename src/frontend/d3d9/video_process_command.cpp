@@ -49,7 +49,7 @@ VideoProcessCommand::VideoProcessCommand(Dx9GpuDevice& device)
 
 VideoProcessCommand::~VideoProcessCommand() {
     const AdapterCore& adapter = Device().Adapter();
-    adapter.Dispatcher().FlushEventsOf(Device());
+    adapter.Dispatcher().HandleQueued(Device());
     adapter.Quality().ReleaseHoldReference();
 }
 

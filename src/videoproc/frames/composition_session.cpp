@@ -140,7 +140,7 @@ CompositionSession::CompositionSession(GpuDevice& device)
 
 CompositionSession::~CompositionSession() {
     const AdapterCore& adapter = device_.Adapter();
-    adapter.Dispatcher().FlushEventsOf(device_);
+    adapter.Dispatcher().HandleQueued(device_);
     adapter.Quality().SetStreamInfoPCOM(device_, {});
     adapter.Quality().ReleaseHoldReference();
 }

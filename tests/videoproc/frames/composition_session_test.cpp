@@ -887,7 +887,7 @@ TEST(CompositionSession, TellsHowMuchItsVideosCover) {
         AdapterCore& adapter = bed.device.Adapter();
         std::array<uint32_t, 256> battery{0, 1, 2};
         bed.bed.Entries().PostEvent(&bed.device, 1, battery.data());
-        adapter.Dispatcher().FlushEventsOf(bed.device);
+        adapter.Dispatcher().HandleQueued(bed.device);
         QualityManager& manager = adapter.Quality();
         manager.OpenDevice(bed.device, true);
         ASSERT_EQ(manager.RegisterDecodeStream(bed.device,
