@@ -9,7 +9,11 @@
 
 namespace mmd::platform {
 
-enum class Place { System, Temporary, ShaderResults };
+enum class Place {
+    System,
+    Temporary,      ///< the user's own part of the temporary folder, which others can't enter
+    ShaderResults,  ///< in that one
+};
 /// The folder's path. It ends in a separator: names are joined to it with nothing between.
 std::string PathOf(Place place);
 
@@ -22,10 +26,12 @@ enum class Mode {
     Read,       ///< an existing file
     Create,     ///< a new or emptied file, for writing
     Append,     ///< a new or existing file, for writing at its end
+    Join,       ///< the same, beside other writers who do so
     ReadWrite,  ///< a new or emptied file, for both
 };
 
-/// An open file. Readers may share a file; while one writer has it open, a second one can't open it.
+/// An open file. Readers may share a file; while one writer has it open, a second one can't open it. Writers
+/// get files of their user's alone, which others can't read, and no links.
 class File {
 public:
     static std::optional<File> Open(const std::string& path, Mode mode);

@@ -9,11 +9,12 @@
 
 namespace mmd::platform {
 
-/// Memory that processes share by name, with a lock that they share by name. It exists as long as somebody
-/// has it open.
+/// Memory that a user's processes share by name, with a lock that they share by name. It exists as long as
+/// somebody has it open.
 class SharedBlock {
 public:
-    /// Null when the system refuses it or a block of this name is smaller.
+    /// Null when the system refuses it, a block of this name is smaller or another user has laid one in the
+    /// way.
     static std::unique_ptr<SharedBlock> Open(std::string_view name, std::string_view lockName, size_t size);
     ~SharedBlock();
     SharedBlock(const SharedBlock&) = delete;

@@ -22,7 +22,8 @@ class SharedBlockTest : public testing::Test {
 protected:
     ~SharedBlockTest() override {
         for (const std::string& name : {name_, lockName_}) {
-            EXPECT_NE(shm_unlink(("/" + name).c_str()), 0) << name << " is left";
+            const std::string own = "/" + name + "-" + std::to_string(geteuid());
+            EXPECT_NE(shm_unlink(own.c_str()), 0) << name << " is left";
         }
     }
 

@@ -2,7 +2,7 @@
 
 #include <array>
 #include <ctime>
-#include <fcntl.h>
+#include <span>
 #include <unistd.h>
 
 #include "platform/clock.h"
@@ -57,11 +57,8 @@ void EventLog::Report(LogEvent event) {
         if (const auto listener = MachineInForce()->onEvent) return listener(event);
         // Each event is one write at the file's end, so several processes may share the file.
         const std::string line = LineOf(event);
-        const std::string path = PathOf(Place::Temporary) + "mmd-events.log";
-        const int file = open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0644);
-        if (file < 0) return;
-        [[maybe_unused]] const ssize_t written = write(file, line.data(), line.size());
-        close(file);
+        if (auto file = File::Open(PathOf(Place::Temporary) + "mmd-events.log", Mode::Join))
+            file->Write(std::as_bytes(std::span(line)));
     });
 }
 

@@ -34,20 +34,28 @@ std::string SystemDirectory() {
 
 std::string TemporaryDirectory() {
     if (std::string path = MachineInForce()->temporaryDirectory; !path.empty()) return path;
-    const std::optional<std::string> path = Environment("TMPDIR");
-    return path && !path->empty() ? *path : "/tmp";
+    const std::optional<std::string> shared = Environment("TMPDIR");
+    const std::string path =
+        AsFolder(shared && !shared->empty() ? *shared : "/tmp") + "mmd-" + std::to_string(geteuid());
+    mkdir(path.c_str(), 0700);
+    struct stat status {};
+    const bool isOwn = lstat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode) &&
+                       status.st_uid == geteuid() && (status.st_mode & (S_IWGRP | S_IWOTH)) == 0;
+    return isOwn ? path : "/dev/null";  // in which nobody finds or makes a file
 }
 
 int OpenFlags(Mode mode) {
+    constexpr int kWrites = O_CREAT | O_NOFOLLOW;
     switch (mode) {
         case Mode::Read:
             return O_RDONLY;
         case Mode::Create:
-            return O_WRONLY | O_CREAT;
+            return O_WRONLY | kWrites;
         case Mode::Append:
-            return O_WRONLY | O_CREAT | O_APPEND;
+        case Mode::Join:
+            return O_WRONLY | O_APPEND | kWrites;
         case Mode::ReadWrite:
-            return O_RDWR | O_CREAT;
+            return O_RDWR | kWrites;
     }
     return O_RDONLY;
 }
@@ -71,13 +79,17 @@ std::string PathOf(Place place) {
 }
 
 std::optional<File> File::Open(const std::string& path, Mode mode) {
-    const int handle = open(path.c_str(), OpenFlags(mode) | O_CLOEXEC, 0644);
+    // Pipes would have the library wait for somebody at their other end.
+    const int handle = open(path.c_str(), OpenFlags(mode) | O_CLOEXEC | O_NONBLOCK, 0600);
     if (handle < 0) return {};
     File file(handle);
 
     struct stat status {};
-    if (fstat(handle, &status) != 0 || S_ISDIR(status.st_mode)) return {};
+    if (fstat(handle, &status) != 0 || !S_ISREG(status.st_mode)) return {};
     if (mode == Mode::Read) return file;
+    // Another user could read it, or has led the library to a file by a second name.
+    if (status.st_uid != geteuid() || status.st_nlink > 1) return {};
+    if (mode == Mode::Join) return file;
     // The file is emptied only once no other writer can have it. Some file systems know no locks.
     if (flock(handle, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) return {};
     if (mode != Mode::Append && status.st_size > 0 && ftruncate(handle, 0) != 0) return {};

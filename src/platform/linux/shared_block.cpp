@@ -13,7 +13,20 @@ namespace mmd::platform {
 
 namespace {
 
-int OpenShared(const std::string& name) { return shm_open(name.c_str(), O_RDWR | O_CREAT, 0600); }
+/// The name among those of all users.
+std::string OwnName(std::string_view name) {
+    return std::string("/").append(name).append("-").append(std::to_string(geteuid()));
+}
+
+/// Negative when there is none that belongs to the user.
+int OpenShared(const std::string& name) {
+    const int handle = shm_open(name.c_str(), O_RDWR | O_CREAT | O_NONBLOCK, 0600);
+    struct stat status {};
+    if (handle < 0 || (fstat(handle, &status) == 0 && S_ISREG(status.st_mode) && status.st_uid == geteuid()))
+        return handle;
+    close(handle);
+    return -1;
+}
 
 bool Lock(int handle, int kind) {
     while (flock(handle, kind) != 0) {
@@ -36,8 +49,8 @@ std::unique_ptr<SharedBlock> SharedBlock::Open(std::string_view name, std::strin
                                                size_t size) {
     return OrNothing([&]() -> std::unique_ptr<SharedBlock> {
         std::unique_ptr<SharedBlock> block(new SharedBlock);
-        block->name_.append("/").append(name);
-        block->lockName_.append("/").append(lockName);
+        block->name_ = OwnName(name);
+        block->lockName_ = OwnName(lockName);
         do {
             if (block->lock_ >= 0) close(block->lock_);
             block->lock_ = OpenShared(block->lockName_);
