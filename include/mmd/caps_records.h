@@ -33,7 +33,8 @@ enum class HostCapsQuery : uint32_t {
     ExtensionGuids,
 };
 
-/// The answer to a question for a list is an array for as many items as the question for their count told.
+/// The answer to a question for a list is an array for as many items as the question for their count told. A
+/// list that has grown since then ends with its room.
 ///
 /// `info` points to what the question is about, which nobody can check:
 ///
@@ -46,8 +47,8 @@ struct HostCapsRequest {
     HostCapsQuery type{};
     uint32_t reserved4 = 0;
     const void* info = nullptr;
-    void* data = nullptr;  ///< the answer
-    uint32_t dataSize = 0;
+    void* data = nullptr;   ///< the answer
+    uint32_t dataSize = 0;  ///< bytes of room for it; 0: enough for all that was counted
     uint32_t reserved28 = 0;
 };
 static_assert(sizeof(HostCapsRequest) == 32 && offsetof(HostCapsRequest, data) == 16);

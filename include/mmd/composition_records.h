@@ -140,7 +140,7 @@ struct MemoryPicture {
     uint32_t fourcc = 0;  ///< "ARGB"
     uint32_t width = 0;
     uint32_t height = 0;
-    uint32_t pitch = 0;
+    uint32_t pitch = 0;  ///< bytes from row to row, of which none is longer
     const std::byte* data = nullptr;
 };
 static_assert(sizeof(MemoryPicture) == 32 && offsetof(MemoryPicture, data) == 24);

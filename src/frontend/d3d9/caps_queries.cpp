@@ -44,9 +44,17 @@ uint32_t DescribeOverlay(const AdapterCore& adapter, HostOverlayCaps* overlay) {
     return kOk;
 }
 
+/// As many items as the host has room for. Since it asked how many there are, the list may have grown: on
+/// line there are more processors than on battery.
+template <typename Item>
+std::span<const Item> Fitting(std::span<const Item> items, size_t itemBytes, const HostCapsRequest& request) {
+    return request.dataSize == 0 ? items : items.first(std::min(items.size(), request.dataSize / itemBytes));
+}
+
 /// The formats as Direct3D names them.
-uint32_t ListFormats(std::span<const SurfaceFormat> formats, void* out) {
-    std::ranges::transform(formats, static_cast<uint32_t*>(out), SurfaceFormatToD3dFormat);
+uint32_t ListFormats(std::span<const SurfaceFormat> formats, const HostCapsRequest& request) {
+    std::ranges::transform(Fitting(formats, sizeof(uint32_t), request), static_cast<uint32_t*>(request.data),
+                           SurfaceFormatToD3dFormat);
     return kOk;
 }
 
@@ -83,7 +91,7 @@ uint32_t AnswerForDecoder(const DecodeCaps& caps, const HostCapsRequest& request
         const CodecFlag codec = FindCodec(*static_cast<const Guid*>(request.info));
         if (codec == CodecFlag::None) return kInvalidArgument;
         const std::span<const SurfaceFormat> formats = caps.GetOutputFormats(codec);
-        return request.type == DecodeFormats ? ListFormats(formats, request.data)
+        return request.type == DecodeFormats ? ListFormats(formats, request)
                                              : Count(formats.size(), request.data);
     }
 
@@ -160,7 +168,8 @@ uint32_t AnswerForProcessor(const AdapterCore& adapter, const HostCapsRequest& r
         if (request.type == ProcessorGuidCount)
             *static_cast<uint32_t*>(request.data) = static_cast<uint32_t>(kinds.size());
         else
-            std::ranges::copy(kinds, static_cast<Guid*>(request.data));
+            std::ranges::copy(Fitting(std::span<const Guid>(kinds), sizeof(Guid), request),
+                              static_cast<Guid*>(request.data));
         return kOk;
     }
 
@@ -180,11 +189,11 @@ uint32_t AnswerForProcessor(const AdapterCore& adapter, const HostCapsRequest& r
         case ProcessorTargetCount:
             return count(ListTargets(adapter, query));
         case ProcessorTargets:
-            return ListFormats(ListTargets(adapter, query), request.data);
+            return ListFormats(ListTargets(adapter, query), request);
         case ProcessorOverlayCount:
             return count(ListOverlays(adapter, query));
         case ProcessorOverlays:
-            return ListFormats(ListOverlays(adapter, query), request.data);
+            return ListFormats(ListOverlays(adapter, query), request);
         case HostCapsQuery::ProcessorCaps: {
             const auto caps = DescribeProcessor(adapter, query);
             *static_cast<HostProcessorCaps*>(request.data) =

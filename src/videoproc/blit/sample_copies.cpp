@@ -34,7 +34,9 @@ Status Unpack(VideoSurface& copy, VideoSurface& packed, bool hasFields) {
         const bool isFrame = role == PlaneRole::Frame;
         if (isFrame ? hasFields && !leavesLines : !hasFields) continue;
         SurfaceView *const target = copy.GetPlane(role), *const source = packed.GetPlane(role);
-        if (!target || !source) return Status::Failed;
+        // Not every slice of a host's comes with a layout.
+        if (!target || !source || !source->GetPlaneResource(0) || !target->GetPlaneResource(1))
+            return Status::Failed;
         const HwSurface& luma = *target->GetPlaneResource(0);
         const SurfaceRect all = WholeRect(luma);
         const Status status = ConvertPackedToNv12(luma, *target->GetPlaneResource(1),

@@ -107,8 +107,9 @@ SurfaceRect ReducedPart(const SurfaceRect& part, const VideoSurface& whole, cons
 /// Copies 32-bit pixels.
 CompositionResult CopyPixels(const MemoryPicture& picture, const PixelRect& area, VideoSurface& surface) {
     if (area.IsEmpty()) return Ok;
-    if (!picture.data || surface.Lock(0) != Status::Ok) return Refused;
     constexpr uint32_t kPixel = 4;
+    const bool hasRows = picture.data && picture.pitch >= uint64_t{kPixel} * picture.width;
+    if (!hasRows || surface.Lock(0) != Status::Ok) return Refused;
     const HwSurface& plane = *surface.MainPlane();
     const size_t left = size_t{kPixel} * static_cast<uint32_t>(area.left);
     const size_t bytes = size_t{kPixel} * static_cast<uint32_t>(area.right - area.left);

@@ -211,5 +211,18 @@ TEST_F(CapsQueries, OverlaysAreTheGpusOrNone) {
     }
 }
 
+/// Power changes between the question for their count and that for the list.
+TEST_F(CapsQueries, ListsEndWithTheirRoom) {
+    Open(sim::kChip130);
+    const HostVideoDescription video{.width = 720, .height = 480, .format = sim::kNv12};
+    const auto all = List<Guid>(Query::ProcessorGuidCount, Query::ProcessorGuids, &video);
+    ASSERT_GT(all.size(), 2u);
+    std::array<Guid, 3> listed{};
+    const HostCapsRequest request{
+        .type = Query::ProcessorGuids, .info = &video, .data = &listed, .dataSize = 2 * sizeof(Guid)};
+    EXPECT_EQ(bed_->Entries().GetCaps(adapter_, &request), 0u);
+    EXPECT_EQ(listed, (std::array{all[0], all[1], Guid{}}));
+}
+
 }  // namespace
 }  // namespace mmd::caps_queries_test

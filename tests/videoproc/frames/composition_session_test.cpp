@@ -360,11 +360,11 @@ TEST(CompositionSession, ReadsPicturesInMemory) {
     CompositionResult expected = Ok;
     std::vector<uint32_t> pixels(8 * 8, 0xFFFF0000);
     pixels.back() = 0x00FF0000;
-    const MemoryPicture picture{.fourcc = Fourcc("ARGB"),
-                                .width = 8,
-                                .height = 8,
-                                .pitch = 32,
-                                .data = reinterpret_cast<const std::byte*>(pixels.data())};
+    MemoryPicture picture{.fourcc = Fourcc("ARGB"),
+                          .width = 8,
+                          .height = 8,
+                          .pitch = 32,
+                          .data = reinterpret_cast<const std::byte*>(pixels.data())};
     const auto compose = [&](const CompositionRect& changed) {
         Stream& stream = bed.Add(nullptr, {0, 0, 8, 8}, Stream::kMemoryPicture);
         stream.surface = reinterpret_cast<uintptr_t>(&picture);
@@ -387,6 +387,10 @@ TEST(CompositionSession, ReadsPicturesInMemory) {
     EXPECT_EQ(bed.PixelAt(bed.target, 6, 1), kBlue);
     EXPECT_EQ(bed.PixelAt(bed.target, 1, 1), kRed);
     EXPECT_EQ(bed.PixelAt(bed.target, 6, 6), kRed);
+
+    picture.pitch = 28;
+    expected = Refused;
+    compose({0, 0, 8, 8});  // whose last row would end behind its memory
 }
 
 /// Memory of the GPU may hold anything before.
