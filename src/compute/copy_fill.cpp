@@ -235,7 +235,10 @@ CallStatus EnqueueCopyImage(CommandQueue* queue, MemObject* source, MemObject* t
         return CallStatus::MemCopyOverlap;
     const size_t planes = source->Planes().size();
     for (size_t i = 0; i < planes; ++i) {
-        const ImagePlane &from = source->Planes()[i], &to = target->Planes()[i];
+        const ImagePlane& from = source->Planes()[i];
+        // Packed pixels of the host's have another order of channels than the runtime's own.
+        ImagePlane to = target->Planes()[i];
+        if (source->format.order == ChannelOrder::Yuy2) to.format = from.format;
         const PlaneRect read = source->ScaleRectToPlane(from, sourceOrigin, region);
         const PlaneRect write = target->ScaleRectToPlane(to, targetOrigin, region);
         const CallStatus status = CopyImagePlane(*queue, *source, from, *target, to,

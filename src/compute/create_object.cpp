@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "compute/host_access.h"
+#include "module/device_services.h"
 #include "services/trace.h"
 
 namespace mmd::compute {
@@ -54,6 +55,12 @@ void DescribePlanes(MemObject& image, const ImageFormat& format, uint64_t width,
     }
     image.desc = image.Planes().front().desc;
     image.format = format;
+}
+
+/// Whether the GPU can be told how wide the plane is. Views in smaller elements have more of them.
+bool HasKnownWidth(const MemObject& object, const ImagePlane& plane) {
+    const bool isNewer = VariantOf(object.GetContext().HostDevice()) >= GpuVariant::Gpu143a;
+    return plane.desc.width <= (isNewer ? 0x10000u : 0x4000u);
 }
 
 CallStatus CheckView(const Context* context, const MemObject* object) {
@@ -144,6 +151,7 @@ Result<MemObject> CreateFormatView(const Context* context, MemObject* object, co
     auto view = Ref<MemObject>::Adopt(new MemObject(*object));
     ImagePlane plane = object->Planes().front();
     RescalePlaneWidth(plane, *format);
+    if (!HasKnownWidth(*object, plane)) return CallStatus::InvalidImageSize;
     view->SetPlane(plane);
     return view;
 }
@@ -158,8 +166,10 @@ Result<MemObject> CreateBufferView(const Context* context, MemObject* object) {
 CallStatus ChangeFormat(MemObject* object, const ImageFormat* format) {
     if (!object) return CallStatus::InvalidMemObject;
     if (!format || !object->CanReinterpretFormat(*format)) return CallStatus::InvalidOperation;
-    ImagePlane& plane = object->Planes().front();
+    ImagePlane plane = object->Planes().front();
     RescalePlaneWidth(plane, *format);
+    if (!HasKnownWidth(*object, plane)) return CallStatus::InvalidImageSize;
+    object->Planes().front() = plane;
     object->desc = plane.desc;
     object->format = plane.format;
     return CallStatus::Success;

@@ -68,7 +68,8 @@ void HwSurface::BindWritableBuffer(uint32_t slot, uint32_t elementSize, uint32_t
                                    bool absolute) const {
     constexpr uint32_t kNoEnd = 0xFFFFFFFF;
     const uint32_t bytes = elementSize * elements;
-    const uint32_t records = rules_.writable.countsStrides ? bytes / kWord : bytes;
+    // The last word may hold fewer bytes, which are written, too.
+    const uint32_t records = rules_.writable.countsStrides ? (bytes + kWord - 1) / kWord : bytes;
     const uint32_t elementBits = rules_.tellsElementSize ? (elementSize & 3) << 19 : 0;
     const BufferDescriptor words =
         DescribeBuffer(absolute ? start : GetGpuAddress() + start, kWord, absolute ? kNoEnd : records,

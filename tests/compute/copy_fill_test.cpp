@@ -2,6 +2,8 @@
 
 #include "compute/compute_bed.h"
 #include "compute/create_object.h"
+#include "compute/host_access.h"
+#include "compute/sharing.h"
 
 namespace mmd::compute::copy_fill_test {
 namespace {
@@ -217,6 +219,57 @@ TEST(CopyImage, ToABufferAndBack) {
     bed.Run(EnqueueCopyBufferToImage(&bed.queue, bed.from.Get(), image.Get(), 8, kOrigin.data(),
                                      kRegion.data(), {}));
     EXPECT_EQ(bed.Read(*picture), pixels);
+}
+
+TEST(FillBuffer, ReachesTheEndOfEachBuffer) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130}) {
+        SCOPED_TRACE(chip.family);
+        ComputeBed bed({.chip = chip});
+        constexpr std::array kPattern{std::byte{5}};
+        std::array<std::byte, 13> filled{}, expected;
+        expected.fill(kPattern[0]);
+        const auto buffer = CreateBuffer(&bed.context, {}, filled.size()).object;
+        ASSERT_TRUE(buffer);
+        EXPECT_EQ(EnqueueFillBuffer(*buffer, &bed.queue, kPattern.data(), 1, 0, filled.size(), {}),
+                  CallStatus::Success);
+        EXPECT_EQ(bed.queue.Finish(), CallStatus::Success);
+        EXPECT_TRUE(TransferBuffer(*buffer, {.host = {.destination = filled.data()}, .size = filled.size()}));
+        EXPECT_EQ(filled, expected);
+    }
+}
+
+TEST(CopyImage, MovesPackedPixelsToTheHostsSurfaces) {
+    ComputeBed bed;
+    constexpr ImageFormat kFormat{ChannelOrder::Yuy2, ChannelType::UnormInt8};
+    constexpr ImageDesc kShape{.width = 64, .height = 16};
+    const auto own = CreateImage(&bed.context, {}, &kFormat, &kShape).object;
+    const OwnedSurface surface = bed.Make(64, 16, SurfaceFormat::YUY2);
+    const auto shared = CreateMemFromD3D11Resource(&bed.context, surface.get(), 1).object;
+    ASSERT_TRUE(own && shared);
+    ComputeBed::FillWithNoise(own->Surface());
+    const std::array<uint64_t, 3> origin{}, all{own->desc.width, 16, 1};
+    EXPECT_EQ(
+        EnqueueCopyImage(&bed.queue, own.Get(), shared.Get(), origin.data(), origin.data(), all.data(), {}),
+        CallStatus::Success);
+    EXPECT_EQ(bed.queue.Finish(), CallStatus::Success);
+    EXPECT_EQ(ComputeBed::Read(*surface), ComputeBed::Read(own->Surface()));
+}
+
+/// Older GPUs know fewer elements in a row.
+TEST(ImageViews, AreNoWiderThanTheGpuKnows) {
+    constexpr ImageFormat kFloats{ChannelOrder::RGBA, ChannelType::Float},
+        kBytes{ChannelOrder::R, ChannelType::UnormInt8};
+    constexpr ImageDesc kShape{.width = 2048, .height = 2};
+    for (const auto& [chip, status] : {std::pair(sim::kChip110, CallStatus::InvalidImageSize),
+                                       {sim::kChip142, CallStatus::InvalidImageSize},
+                                       {sim::kChip143, CallStatus::Success}}) {
+        SCOPED_TRACE(chip.family);
+        ComputeBed bed({.chip = chip});
+        const auto image = CreateImage(&bed.context, {}, &kFloats, &kShape).object;
+        ASSERT_TRUE(image);
+        EXPECT_EQ(CreateFormatView(&bed.context, image.Get(), &kBytes).status, status);
+        EXPECT_EQ(ChangeFormat(image.Get(), &kBytes), status);
+    }
 }
 
 }  // namespace
