@@ -22,23 +22,8 @@ namespace mmd::compute {
 
 class HostMap;
 
-/// What an application tells and learns about an image, in the interface's form.
-struct ImageDesc {
-    static constexpr uint32_t k2D = 0x10F1;
-    static constexpr uint32_t k1D = 0x10F4;
-
-    uint32_t type = k2D;
-    uint64_t width = 0;  ///< elements
-    uint64_t height = 0;
-    uint64_t depth = 0;
-    uint64_t arraySize = 0;
-    uint64_t rowPitch = 0;  ///< bytes
-    uint64_t slicePitch = 0;
-    uint32_t mipLevels = 0;
-    uint32_t samples = 0;
-    uint64_t buffer = 0;
-};
-static_assert(sizeof(ImageDesc) == 72 && offsetof(ImageDesc, mipLevels) == 56);
+/// What an application tells and learns about an image.
+using ImageDesc = ComputeImageShape;
 
 /// One plane of a surface, as a memory object shows it.
 struct ImagePlane {
@@ -68,19 +53,7 @@ ImageDesc DescribePlane(const HwSurface& plane, uint64_t width, uint64_t height)
 /// some of them in another format; the first one, their root, has the surfaces and the locks.
 class MemObject : public Object, public KeptMemory {
 public:
-    /// Bits that an application chooses.
-    enum Flags : uint64_t {
-        kReadWrite = 0x1,
-        kWriteOnly = 0x2,
-        kReadOnly = 0x4,
-        kUseHostPointer = 0x8,
-        kAllocateHostPointer = 0x10,
-        kCopyHostPointer = 0x20,
-        kCpuVisible = 0x40,
-        kHostWriteOnly = 0x80,
-        kHostReadOnly = 0x100,
-        kHostNoAccess = 0x200,
-    };
+    using enum ComputeMemory::Flag;
 
     /// The surface must outlive the object, unless the object gets it.
     MemObject(Context& context, VideoSurface& surface);

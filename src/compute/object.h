@@ -4,44 +4,12 @@
 #include <cstdint>
 #include <utility>
 
+#include "mmd/compute_records.h"
+
 namespace mmd::compute {
 
-/// What the calls of the compute runtime answer. Applications know these numbers.
-enum class CallStatus : int32_t {
-    Success = 0,
-    OutOfResources = -5,
-    OutOfHostMemory = -6,
-    MemCopyOverlap = -8,
-    ImageFormatMismatch = -9,
-    ImageFormatNotSupported = -10,
-    BuildProgramFailure = -11,
-    CompileProgramFailure = -15,
-    InvalidValue = -30,
-    InvalidDeviceType = -31,
-    InvalidPlatform = -32,
-    InvalidDevice = -33,
-    InvalidContext = -34,
-    InvalidCommandQueue = -36,
-    InvalidMemObject = -38,
-    InvalidImageFormatDescriptor = -39,
-    InvalidImageSize = -40,
-    InvalidSampler = -41,
-    InvalidProgram = -44,
-    InvalidKernelName = -46,
-    InvalidKernel = -48,
-    InvalidArgIndex = -49,
-    InvalidArgValue = -50,
-    InvalidArgSize = -51,
-    InvalidKernelArgs = -52,
-    InvalidWorkDimension = -53,
-    InvalidWorkGroupSize = -54,
-    InvalidEventWaitList = -57,
-    InvalidEvent = -58,
-    InvalidOperation = -59,
-    InvalidGlobalWorkSize = -63,
-    InvalidD3d11Resource = -1007,
-    InvalidDx9Surface = -1011,
-};
+/// What the calls of the compute runtime answer.
+using CallStatus = ComputeStatus;
 
 template <typename T>
 class Ref;

@@ -13,32 +13,14 @@
 #include "compute/context.h"
 #include "compute/info_query.h"
 #include "kernels/shader/compute_program.h"
+#include "mmd/compute_container.h"
 
 namespace mmd::compute {
 
 class Kernel;
 
-/// What an argument points to.
-enum class MemoryKind : uint32_t { Value = 0, Global = 4, TypedConstants = 5, Local = 7, Constants = 9 };
-
-enum class ArgType : uint32_t {
-    Bool = 1,
-    Char = 2,
-    Short = 3,
-    Int = 4,
-    Long = 5,
-    Uchar = 6,
-    Ushort = 7,
-    Uint = 8,
-    Ulong = 9,
-    Float = 10,
-    Double = 11,
-    Struct = 12,
-    Union = 13,
-    Image1dBuffer = 18,
-    Image2d = 19,
-    Sampler = 22,
-};
+using MemoryKind = ComputeArgumentMemory;
+using ArgType = ComputeArgumentType;
 
 struct KernelArgInfo {
     std::string name{};

@@ -60,16 +60,16 @@ public:
     }
     /// The luma of a surface, for kernels.
     void* ShareLuma(void* context, sim::SurfaceHandle surface) {
-        int32_t status = 1;
+        ComputeStatus status{1};
         ComputeSurfaceImage request{.context = context, .flags = 1, .status = &status};
         if (dx9_) {
             Send(request.kCommand, &request, sizeof(request), surface);
-            EXPECT_EQ(status, 0);
+            EXPECT_EQ(status, ComputeStatus::Success);
             return request.image;
         }
         constexpr uint32_t kMakeImage = 0x3E80003, kPlane = 0x13880002, kRelease = 0x60004;
         Send(kMakeImage, &request, sizeof(request), surface);
-        EXPECT_EQ(status, 0);
+        EXPECT_EQ(status, ComputeStatus::Success);
         void* const luma = Make(kPlane, context, request.image, uint32_t{0});
         EXPECT_EQ(Call(kRelease, request.image), 0);
         return luma;

@@ -106,9 +106,9 @@ void WriteSampler(ChunkWriter& out, uint32_t index, programs::KernelSampler samp
     });
 }
 
-void WriteKernel(ChunkWriter& out, const Kernel& kernel) {
+void WriteKernel(ChunkWriter& out, const Kernel& kernel, std::string_view name) {
     out.Group("KERN", [&] {
-        out.Text("KNAM", TextOf(kernel.name));
+        out.Text("KNAM", name);
         WriteCode(out, kernel);
         out.Number("LDSS", kernel.localBytes);
         if (kernel.groupSize[0] != 0) out.Words("WGRO", kernel.groupSize);
@@ -125,9 +125,15 @@ std::vector<uint32_t> PackContainer(std::span<const Kernel* const> kernels) {
     ChunkWriter out;
     out.Group("FILE", [&] {
         out.Group("PROG", [&] {
-            for (const Kernel* kernel : kernels) WriteKernel(out, *kernel);
+            for (const Kernel* kernel : kernels) WriteKernel(out, *kernel, TextOf(kernel->name));
         });
     });
+    return out.GetWords();
+}
+
+std::vector<uint32_t> PackKernel(const Kernel& kernel, std::string_view name) {
+    ChunkWriter out;
+    out.Group("FILE", [&] { out.Group("PROG", [&] { WriteKernel(out, kernel, name); }); });
     return out.GetWords();
 }
 

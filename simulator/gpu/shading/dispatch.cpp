@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "programs/kernels/all_kernels.h"
+#include "simulator/gpu/shading/outside_programs.h"
 #include "simulator/gpu/shading/program_code.h"
 #include "simulator/gpu/shading/program_registry.h"
 
@@ -64,7 +65,8 @@ bool HasOtherGroups(uint32_t program) {
 /// Kernels find their arguments behind the constants of the dispatch.
 bool ReadArguments(Dispatch& dispatch, const Buffer& constants, uint32_t id) {
     const Work& work = dispatch.work;
-    dispatch.kernel = programs::FindKernel(programs::Kernel::Name(id));
+    const OutsideProgram* const outside = FindOutsideProgram(id);
+    dispatch.kernel = outside ? &outside->kernel : programs::FindKernel(programs::Kernel::Name(id));
     if (!dispatch.kernel) {
         work.Report(FaultKind::UnknownProgram, id, "no such kernel");
         return false;
@@ -81,7 +83,7 @@ bool ReadArguments(Dispatch& dispatch, const Buffer& constants, uint32_t id) {
     const auto block = dispatch.bindings.FindBuffer(kArgumentsSlot);
     if (!block) return false;
     if (block->memory.size() < end) {
-        work.Report(FaultKind::OutOfBounds, block->address, TextOf(dispatch.kernel->name), " needs ", end,
+        work.Report(FaultKind::OutOfBounds, block->address, NameOf(*dispatch.kernel), " needs ", end,
                     " bytes of arguments");
         return false;
     }
@@ -109,8 +111,8 @@ bool Arguments::Has(std::string_view name) const {
 
 void Arguments::Refuse(std::string_view name, std::string_view reason) const {
     areValid_ = false;
-    dispatch_.work.Report(FaultKind::BadArgument, uint32_t(dispatch_.kernel->name),
-                          TextOf(dispatch_.kernel->name), ": ", name, " ", reason);
+    dispatch_.work.Report(FaultKind::BadArgument, uint32_t(dispatch_.kernel->name), NameOf(*dispatch_.kernel),
+                          ": ", name, " ", reason);
 }
 
 Texture Arguments::Sampled(std::string_view name, uint32_t sampler) const {

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "simulator/gpu/programs/program_lists.h"
+#include "simulator/gpu/shading/outside_programs.h"
 
 namespace sim {
 
@@ -17,6 +18,7 @@ static const Program* Find(std::span<const std::span<const Program>* const> list
 }
 
 const ComputeProgram* FindComputeProgram(uint32_t number) {
+    if (const OutsideProgram* const outside = FindOutsideProgram(number)) return &outside->program;
     return Find<ComputeProgram>(kComputePrograms, number);
 }
 

@@ -66,8 +66,27 @@ private:
 template <auto kFunction>
 struct Call {
     static void Run(void* block) { Run(block, kFunction); }
+    /// How long the block is.
+    static constexpr size_t Bytes() { return Bytes(kFunction); }
 
 private:
+    template <typename... Parameters>
+    static constexpr size_t Bytes(CallStatus (*)(Parameters...)) {
+        return End<std::remove_cvref_t<Parameters>...>(sizeof(CallStatus));
+    }
+    template <typename T, typename... Parameters>
+    static constexpr size_t Bytes(Result<T> (*)(Parameters...)) {
+        return End<std::remove_cvref_t<Parameters>..., CallStatus*>(sizeof(T*));
+    }
+    template <typename... Parameters>
+    static constexpr size_t End(size_t next) {
+        const auto skip = [&next](size_t bytes, size_t alignment) {
+            next = (next + alignment - 1) / alignment * alignment + bytes;
+        };
+        (skip(sizeof(Parameters), alignof(Parameters)), ...);
+        return (next + alignof(void*) - 1) / alignof(void*) * alignof(void*);
+    }
+
     /// The status takes the first four bytes.
     template <typename... Parameters>
     static void Run(void* memory, CallStatus (*function)(Parameters...)) {
@@ -103,6 +122,13 @@ struct CommandRow {
     uint32_t code = 0;
     void (*run)(void* block) = nullptr;
 };
+
+/// A command whose block is this record.
+template <typename Record, auto kFunction>
+constexpr CommandRow RowOf() {
+    static_assert(sizeof(Record) == Call<kFunction>::Bytes());
+    return {Record::kCommand, Call<kFunction>::Run};
+}
 
 /// Calls of the interface that the runtime doesn't have, by what they answer.
 inline void Refuse(void* block) { DispatchBlock(block, 0).Answer(CallStatus::InvalidOperation); }

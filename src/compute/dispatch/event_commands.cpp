@@ -64,14 +64,14 @@ CallStatus SetEventCallback(Event* event, int32_t status, Event::Callback callba
 }
 
 constexpr CommandRow kEventCommands[] = {
-    {0xA0000, Call<&WaitForEvents>::Run},
-    {0xA0001, Call<&GetEventInfo>::Run},
-    {0xA0002, Call<&CreateUserEvent>::Run},
-    {0xA0003, Call<&Retain<InvalidEvent>>::Run},
-    {0xA0004, Call<&Release<InvalidEvent>>::Run},
-    {0xA0005, Call<&SetUserEventStatus>::Run},
-    {0xA0006, Call<&SetEventCallback>::Run},
-    {0xB0000, Call<&GetProfilingInfo>::Run},
+    RowOf<ComputeWaitForEvents, &WaitForEvents>(),
+    RowOf<ComputeEventInfo, &GetEventInfo>(),
+    RowOf<ComputeCreateEvent, &CreateUserEvent>(),
+    {ComputeUse::kRetainEvent, Call<&Retain<InvalidEvent>>::Run},
+    {ComputeUse::kReleaseEvent, Call<&Release<InvalidEvent>>::Run},
+    RowOf<ComputeSetEvent, &SetUserEventStatus>(),
+    RowOf<ComputeSetNotice, &SetEventCallback>(),
+    RowOf<ComputeEventTimes, &GetProfilingInfo>(),
     {0xF0000, Refuse},
     {0xF0001, Refuse},
 };

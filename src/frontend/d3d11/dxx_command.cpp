@@ -81,7 +81,7 @@ private:
     }
 
     uint32_t MakeImage(ComputeSurfaceImage& request, const DxxDecoderExtension& command) const {
-        constexpr int32_t kNotOneResource = -1007;
+        constexpr ComputeStatus kNotOneResource = ComputeStatus::InvalidD3d11Resource;
         if (command.resourceCount != 1 || !command.resources) {
             if (request.status) *request.status = kNotOneResource;
             return kFailed;
@@ -90,7 +90,7 @@ private:
         compute::Result<compute::MemObject> image = compute::CreateMemFromD3D11Resource(
             compute::Resolve<compute::Context>(static_cast<compute::Object*>(request.context)), surface,
             surface ? surface->Resource() : 0);
-        if (request.status) *request.status = static_cast<int32_t>(image.status);
+        if (request.status) *request.status = image.status;
         request.image = image.object.Lend();
         return kOk;
     }

@@ -41,7 +41,7 @@ void ComputeCommand::MakeImage(ComputeSurfaceImage& request, const HostExtension
     compute::Result<compute::MemObject> image = compute::CreateMemFromDx9Surface(
         compute::Resolve<compute::Context>(static_cast<compute::Object*>(request.context)), SurfaceOf(sample),
         sample.resource, request.flags, request.plane);
-    if (request.status) *request.status = static_cast<int32_t>(image.status);
+    if (request.status) *request.status = image.status;
     request.image = image.object.Lend();
 }
 

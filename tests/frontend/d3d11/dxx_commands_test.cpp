@@ -30,7 +30,7 @@ TEST(DxxCommands, MakeImagesOfSlices) {
     Ticket channel = Ticket::None;
     const DxxDecoderArguments arguments{.description = {.profile = private_device::kCompute}, .config = {}};
     ASSERT_EQ(device.Call(&Table::CreateDecoder, &arguments, &channel), kOk);
-    int32_t status = 1;
+    ComputeStatus status{1};
     ComputeSurfaceImage request{.context = device.Library()->Get<KernelLibrary>().GetContext(),
                                 .status = &status};
     DxxDecoderExtension command{.function = kMakeImage,
@@ -41,7 +41,7 @@ TEST(DxxCommands, MakeImagesOfSlices) {
     for (uint32_t slice = 0; slice < kSlices; ++slice) {
         request.plane = slice;
         EXPECT_EQ(device.Call(&Table::DecoderExtension, &channel, &command), kOk);
-        EXPECT_EQ(status, 0);
+        EXPECT_EQ(status, ComputeStatus::Success);
         const auto image =
             compute::Ref<compute::MemObject>::Adopt(static_cast<compute::MemObject*>(request.image));
         ASSERT_TRUE(image);
@@ -49,7 +49,7 @@ TEST(DxxCommands, MakeImagesOfSlices) {
     }
     request.plane = kSlices;
     EXPECT_EQ(device.Call(&Table::DecoderExtension, &channel, &command), kOk);
-    EXPECT_EQ(status, kNotOneResource) << "no such slice";
+    EXPECT_EQ(static_cast<int32_t>(status), kNotOneResource) << "no such slice";
     command.resources = nullptr;
     EXPECT_EQ(device.Call(&Table::DecoderExtension, &channel, &command), kFailed);
     device.Call(&Table::DestroyDecoder, &channel);

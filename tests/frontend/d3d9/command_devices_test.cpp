@@ -163,10 +163,10 @@ TEST(ComputeCommand, SharesSurfaces) {
                                                       {context, 1, 2, -30},
                                                       {context, 0, 0, -1011},
                                                       {nullptr, 1, 0, -34}}) {
-        int32_t status = 1;
+        ComputeStatus status{1};
         ComputeSurfaceImage request{.context = given, .flags = flags, .plane = plane, .status = &status};
         EXPECT_EQ(app.Run(request.kCommand, request, {video}), kOk);
-        EXPECT_EQ(status, wanted);
+        EXPECT_EQ(static_cast<int32_t>(status), wanted);
         EXPECT_EQ(request.image != nullptr, wanted == 0);
         if (request.image) app.Release(0x60004, request.image);
     }

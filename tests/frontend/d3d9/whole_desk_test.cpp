@@ -69,7 +69,7 @@ public:
         return Send(command, call.Block()) == kOk ? call.Answer<int32_t>() : -1;
     }
     void MakeImage() {
-        int32_t status = 1;
+        ComputeStatus status{1};
         ComputeSurfaceImage request{.context = context, .flags = 1, .status = &status};
         if (Send(request.kCommand, &request, true) == kOk) image = request.image;
     }
