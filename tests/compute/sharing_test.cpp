@@ -79,6 +79,23 @@ TEST(Sharing, EndsWithTheSurface) {
     EXPECT_EQ(ComputeBed::Read(*other)[2], std::byte{255});
 }
 
+/// Hosts don't take back memory that is still locked.
+TEST(Sharing, UnlocksSurfacesThatEndWhileTheyAreMapped) {
+    constexpr std::array<uint64_t, 3> kOrigin{}, kAll{64, 32, 1};
+    ComputeBed bed;
+    const sim::SurfaceHandle surface = bed.dx9.CreateSurface({.width = 64, .height = 32});
+    const auto image = CreateMemFromDx9Surface(
+                           &bed.context, Dx9VideoSurface::ResolveHostSurface(bed.device, surface.resource, 0),
+                           surface.resource, 1, 0)
+                           .object;
+    ASSERT_TRUE(image);
+    uint64_t pitch = 0;
+    const ImageMap map{
+        .flags = kMapWrite, .origin = kOrigin.data(), .region = kAll.data(), .rowPitchOut = &pitch};
+    ASSERT_TRUE(EnqueueMapImage(&bed.queue, *image, map, true, {}).address);
+    bed.dx9.DestroySurface(surface);  // of which the test bed would tell
+}
+
 /// Programs with kernels of their own get plain pictures in place of the decoder's tiles.
 TEST(Sharing, KeepsCopiesOfTiledPicturesInStep) {
     constexpr uint32_t kWidth = 64, kHeight = 32;

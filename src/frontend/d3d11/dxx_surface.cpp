@@ -81,7 +81,10 @@ DxxVideoSurface::DxxVideoSurface(DxxVideoSurface& array, uint32_t index, uint32_
     isProtected_ = array.isProtected_;
 }
 
-DxxVideoSurface::~DxxVideoSurface() { ReleaseAllocation(); }
+DxxVideoSurface::~DxxVideoSurface() {
+    if (locked_) DxxVideoSurface::Unlock();  // an application ends it while kernels' memory is mapped
+    ReleaseAllocation();
+}
 
 const DxxDevice& DxxVideoSurface::Host() const { return static_cast<const DxxDevice&>(device_); }
 

@@ -206,6 +206,7 @@ Dx9VideoSurface::Dx9VideoSurface(GpuDevice& device, const HostCreateArguments& a
 
 Dx9VideoSurface::~Dx9VideoSurface() {
     if (usesOverlayPlane_) device_.Get<DisplayPlane>().Release();
+    if (locked_) Dx9VideoSurface::Unlock();  // an application ends it while kernels' memory is mapped
     ReleaseAllocation();
 }
 
