@@ -18,8 +18,10 @@
 //           SCRA      dwords of its own memory for each thread
 //           REGS      five numbers: the two resource registers of compute programs, and the size of a group
 //           UECO      how many entries UETA has
-//           UETA      what its user registers hold, six numbers each: kind, 0, slot, 0, first register,
-//           registers ISAB      machine code
+//           UETA      what its user registers hold: kind, 0, slot, 0, first register and their number each.
+//                     Addresses of tables take two registers and have slot 0: kind 17 is that of images to
+//                     read, 19 of samplers, 20 of constants, 23 of written images and memory
+//           ISAB      machine code
 //         LDSS        bytes of memory that the threads of a group share
 //         WGRO        three numbers: the size of a group, if it must have one
 //         KARG        an argument, in their order

@@ -8,8 +8,8 @@
 // An application makes a device of `private_device::kCompute` (private_devices.h) and sends it commands, each
 // of which has a record below:
 //
-//   Direct3D 9, `HostExtensionBlit`    `data` is a `ComputeEnvelope`: the record's `kCommand`, and its
-//   address Direct3D 11, `DxxDecoderExtension` `function` is the record's `kCommand`, and `output` the record
+//   Direct3D 9    `HostExtensionBlit.data` is a `ComputeEnvelope` with the record's `kCommand` and address
+//   Direct3D 11   `DxxDecoderExtension`: `function` is the record's `kCommand`, `output` the record
 //
 // The host's entry answers 0 if there is such a command. How it went stands in the record's `status`, or
 // where that points to, and what it has made in the record's first field.
