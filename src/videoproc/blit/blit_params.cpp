@@ -158,11 +158,12 @@ void DelayWatch::Follow(BlitParams& params) {
 
 void FieldWatch::Follow(BlitParams& params) {
     const BlitSample& sample = params.Current();
-    const int64_t duration = sample.end - sample.start, step = sample.start - start_;
+    const int64_t duration = sample.end - sample.start, step = sample.start - start_,
+                  sinceLast = params.time - std::exchange(last_, params.time);
     if (step != 0 || params.time < time_) {
         start_ = sample.start;
         time_ = params.time;
-        isNext_ = step > 0 && 2 * step < 3 * duration;
+        isNext_ = step > 0 && 2 * step < 3 * duration && 4 * sinceLast < 3 * duration;
     }
     const bool isEarly = params.time - sample.start < duration / 2;
     if (sample.format.IsInterlaced() && isNext_ && isEarly && params.time == time_)

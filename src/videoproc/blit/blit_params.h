@@ -149,7 +149,8 @@ public:
 private:
     int64_t start_ = 0;    ///< of the picture
     int64_t time_ = 0;     ///< when it was shown first
-    bool isNext_ = false;  ///< it followed the one before
+    int64_t last_ = 0;     ///< when any picture was shown last
+    bool isNext_ = false;  ///< the film goes on with it, and shows all of its fields
 };
 
 /// Sorts the samples, then finds the present picture, its neighbours and its field. `futureSamples`: how many

@@ -27,7 +27,7 @@ Status PictureMaker::Make(ShownPart& picture, VideoSurface& target, const BlitPa
         rates.IsWanted() || rates.mayBegin ? WholeRect(*picture.surface) : picture.source;
     if (status == Status::Ok) status = enhancements_.Run(picture.surface, part, params, target);
     if (status == Status::Ok && !isImproved)
-        status = rates_.Convert(picture.surface, ShownPicture(params), rates);
+        status = rates_.Convert(picture.surface, ShownPicture(params), rates, params.isJump);
     if (status == Status::Ok) status = LeaveOthersOut(picture, target, params);
     return status == Status::Ok && !isImproved ? Enlarge(picture, target, params, scaler) : status;
 }
