@@ -80,8 +80,8 @@ int64_t ProcessorEnumerator::FrameTime() const {
 
 DxxRateConversion ProcessorEnumerator::GetRateConversion(uint32_t index) const {
     constexpr uint32_t kNewFrames = 32;
-    if (index == 1) return {.futureFrames = 3, .processor = kNewFrames, .customRates = 1};
-    if (index == 2) return {.futureFrames = 2, .processor = kNewFrames, .customRates = 1};
+    if (index == 1) return {.pastFrames = 2, .futureFrames = 3, .processor = kNewFrames, .customRates = 1};
+    if (index == 2) return {.pastFrames = 2, .futureFrames = 2, .processor = kNewFrames, .customRates = 1};
     if (content_.frameFormat == 0) return {.processor = kNewFrames};
     const AdapterCore& adapter = device_.Adapter();
     const auto [past, future] = NeighboursFor(BestForFields(adapter));

@@ -325,9 +325,10 @@ Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_
     params.showsOddField = stream.showsOddField;
     params.isRepeated =
         stream.rates.IsWanted() && !VideoFilter::IsNewInputPhase(stream.rates.cadence, stream.rates.phase);
-    const bool isAhead = stream.rates.IsWanted() && (!shown.future.empty() || ahead_ != Ticket::None) &&
+    const bool isAhead = stream.rates.IsWanted() &&
+                         (!shown.future.empty() || ahead_.picture != Ticket::None) &&
                          FrameRateConverter::MayConvert(device_, *shown.surface);
-    if (!isAhead) ahead_ = Ticket::None;
+    if (!isAhead) ahead_ = {};
     const Status status =
         isAhead ? RunAhead(target, stream, params) : process_.Blit(target, params, stream.isMain);
     pictures_ = std::move(params.pictures);
@@ -336,42 +337,54 @@ Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_
 
 Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, BlitParams& params) {
     // The converter's frames come late: by those that it makes of two pictures, and by another one where they
-    // lie evenly between pictures.
+    // lie evenly between pictures. To know what moves, it needs some frames before.
     const Cadence cadence = stream.rates.cadence;
     const bool isFiveForTwo = cadence == Cadence::FiveForTwo;
-    const uint32_t phases = isFiveForTwo ? 5 : 2, framesLate = isFiveForTwo ? 6 : 4;
-    const auto phaseAfter = [&](uint32_t frames) { return (stream.rates.phase - 1 + frames) % phases + 1; };
-    const auto hasNewPicture = [&](uint32_t frames) {
-        return VideoFilter::IsNewInputPhase(cadence, phaseAfter(frames));
+    const int phases = isFiveForTwo ? 5 : 2, framesLate = isFiveForTwo ? 6 : 4,
+              framesBefore = isFiveForTwo ? 11 : 8;
+    // Frames count from the one that is shown now.
+    const auto phaseOf = [&](int frame) {
+        return (stream.rates.phase - 1 + static_cast<uint32_t>(frame + 2 * framesBefore * phases)) % phases +
+               1;
+    };
+    const auto hasNewPicture = [&](int frame) {
+        return VideoFilter::IsNewInputPhase(cadence, phaseOf(frame));
     };
     // So it gets the picture that is due so many frames later, or the last one that is known.
-    const size_t present = params.current;
-    size_t due = present;
-    for (uint32_t i = 1; i <= framesLate; ++i) due += hasNewPicture(i);
+    size_t due = params.current;
+    for (int frame = 1; frame <= framesLate; ++frame) due += hasNewPicture(frame);
     due = std::min(due, params.pictures.size() - 1);
 
-    const int64_t start = params.pictures[due].start, duration = params.pictures[due].end - start;
-    const auto handOn = [&](size_t picture, uint32_t framesAfter) {
+    const auto ticketOf = [&](size_t picture) { return params.pictures[picture].surface->GetTicket(); };
+    const int64_t duration = params.pictures[due].end - params.pictures[due].start, now = params.time;
+    const Ahead last = std::exchange(ahead_, {});
+    // Not all applications count the frames of their output.
+    const bool isNear = now == last.shown || now == last.shown + duration;
+    const bool isRepeated = isNear && last.phase == phaseOf(0) && last.picture == ticketOf(due);
+    const bool goesOn = isNear && last.phase == phaseOf(-1) &&
+                        (last.picture == ticketOf(due) || (due != 0 && last.picture == ticketOf(due - 1)));
+    const int64_t start = isRepeated ? last.start : params.pictures[due].start;
+    const auto handOn = [&](size_t picture, int frame) {
         params.current = picture;
-        params.rates.phase = phaseAfter(framesAfter);
-        params.isRepeated = !hasNewPicture(framesAfter);
-        params.time = start - (framesLate - framesAfter) * duration;
+        params.rates.phase = phaseOf(frame);
+        params.isRepeated = !hasNewPicture(frame);
+        params.time = start - (framesLate - frame) * duration;
         params.pictures[picture].start = params.time;
         params.pictures[picture].end = params.time + duration;
         return process_.Blit(target, params, stream.isMain);
     };
-    const auto ticketOf = [&](size_t picture) { return params.pictures[picture].surface->GetTicket(); };
-    const bool goesOn = ahead_ == ticketOf(due) || (due > present && ahead_ == ticketOf(due - 1));
     Status status = Status::Ok;
-    // At its beginning the converter also needs the frames up to there.
-    for (uint32_t frame = 0; !goesOn && frame < framesLate && status == Status::Ok; ++frame) {
+    for (int frame = framesLate - framesBefore; !isRepeated && !goesOn && frame < framesLate; ++frame) {
         size_t picture = due;
-        for (uint32_t i = framesLate; i > frame; --i)
-            if (picture > present && hasNewPicture(i)) --picture;
+        for (int after = frame + 1; after <= framesLate; ++after)
+            if (picture != 0 && hasNewPicture(after)) --picture;
+        params.isJump = frame == framesLate - framesBefore;
         status = handOn(picture, frame);
+        if (status != Status::Ok) return status;
     }
-    if (status == Status::Ok) status = handOn(due, framesLate);
-    ahead_ = status == Status::Ok ? ticketOf(due) : Ticket::None;
+    params.isJump = false;
+    status = handOn(due, framesLate);
+    if (status == Status::Ok) ahead_ = {ticketOf(due), phaseOf(0), now, start};
     return status;
 }
 

@@ -57,12 +57,19 @@ private:
     Status Run(VideoSurface& target, const FrameStream& stream, size_t view, BlitParams params,
                const SurfaceRect& from, const SurfaceRect& to);
     /// Frames between two pictures come later than these. Where the next pictures are known, they are handed
-    /// on before they are due, so that films come in time. After a seek, that begins with the frames before.
+    /// on before they are due, so that films come in time. After a jump, that begins with the frames before.
     Status RunAhead(VideoSurface& target, const FrameStream& stream, BlitParams& params);
 
     GpuDevice& device_;
     DemoSplit process_;
-    Ticket ahead_ = Ticket::None;                 ///< the picture that was handed on last, before it was due
+    /// The last frame of a film at another rate, and what was handed on for it.
+    struct Ahead {
+        Ticket picture = Ticket::None;
+        uint32_t phase = 0;  ///< of the frame
+        int64_t shown = 0;
+        int64_t start = 0;  ///< of the picture, as it was told
+    };
+    Ahead ahead_;
     std::vector<BlitSample> samples_, pictures_;  ///< of the last blit, for their memory
     OwnedSurface picture_;
     OwnedSurface unbiased_;

@@ -24,7 +24,7 @@ bool FrameRateConverter::MayConvert(GpuDevice& device, const VideoSurface& pictu
 }
 
 Status FrameRateConverter::Convert(VideoSurface*& picture, const ShownPicture& shown,
-                                   RateConversion conversion) {
+                                   RateConversion conversion, bool isJump) {
     constexpr uint32_t kMostFrames = 5;
     // On some targets the same film has planes, and goes on there.
     if (picture->GetFormat() != SurfaceFormat::NV12) return Status::Ok;
@@ -48,7 +48,7 @@ Status FrameRateConverter::Convert(VideoSurface*& picture, const ShownPicture& s
     }
     last_ = conversion;
     shown_ = shown;
-    if (!clock_.GoesOn(shown.start)) Restart();
+    if (!clock_.GoesOn(shown.start) || isJump) Restart();
     if (settings.Tuned("FrcCountsPhases", false))
         conversion.phase = countedPhase_ = countedPhase_ % kMostFrames + 1;
     if (!conversion.IsWanted() || (conversion.isRepeated && !settings.Tuned("FrcKeepsRepeated", true)))

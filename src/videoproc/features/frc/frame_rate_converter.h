@@ -15,7 +15,7 @@ public:
     /// Whether such pictures get frames between them at the moment, if an application wants that.
     static bool MayConvert(GpuDevice& device, const VideoSurface& picture);
     /// Replaces the picture by what is due. The new one lasts until the next call.
-    Status Convert(VideoSurface*& picture, const ShownPicture& shown, RateConversion conversion);
+    Status Convert(VideoSurface*& picture, const ShownPicture& shown, RateConversion conversion, bool isJump);
 
 private:
     enum class Method : uint8_t { None, Plain, WithModel };

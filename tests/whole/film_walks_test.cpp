@@ -1,0 +1,376 @@
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdlib>
+#include <deque>
+#include <gtest/gtest.h>
+#include <random>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "frontend/d3d11/dxx_device.h"
+#include "frontend/d3d9/dx9_device.h"
+#include "mmd/extension_records.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/thread_pool.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/stream_composer.h"
+
+// Players go through films in all ways: they play, stop, step, jump, and go slower, faster and back.
+// Whichever way led to a picture, it looks as it does while the film plays.
+
+namespace mmd::film_walks_test {
+namespace {
+
+using Settings = std::vector<std::pair<std::string, std::string>>;
+
+constexpr uint32_t kWidth = 96, kHeight = 64;
+constexpr HostRect kWhole{0, 0, kWidth, kHeight};
+
+/// What a film is, and how many frames a display shows for how many of its pictures.
+struct Film {
+    const char* name;
+    HostSampleFormat fields = HostSampleFormat::Progressive;
+    int frames = 1;
+    int pictures = 1;
+    uint32_t conversion = 0;  ///< by Direct3D 11
+
+    bool HasFields() const { return fields != HostSampleFormat::Progressive; }
+    int PictureAt(int frame) const { return frame * pictures / frames; }
+};
+
+/// A still part beside one that moves, with lines that differ. Fields have times of their own.
+int LumaAt(const Film& film, int picture, uint32_t x, uint32_t y) {
+    double time = 2 * picture;
+    if (film.HasFields()) time += (y % 2 == 0) == (film.fields == HostSampleFormat::EvenFieldFirst) ? 0 : 1;
+    const double across = x + (x < kWidth / 3 ? 0 : 1.5 * time), down = y;
+    return int(std::lround(120 + 40 * std::sin(across / 5) * std::cos(down / 3) +
+                           40 * std::sin((across + 2 * down) / 11)));
+}
+
+template <typename Device>
+void Paint(Device& device, sim::SurfaceHandle surface, const Film& film, int picture) {
+    const auto view = device.View(surface);
+    for (uint32_t y = 0; y < kHeight; ++y)
+        for (uint32_t x = 0; x < kWidth; ++x) view.Row(0, y)[x] = std::byte(LumaAt(film, picture, x, y));
+    for (uint32_t y = 0; y < kHeight / 2; ++y) std::ranges::fill(view.Row(1, y), std::byte{128});
+}
+
+/// The decoded pictures that a player has at hand.
+template <typename Device>
+class Shelf {
+public:
+    Shelf(Device& device, const Film& film, bool takesTurns)
+        : device_(device), film_(film), takesTurns_(takesTurns) {}
+
+    /// Surfaces with the pictures from the first to the last one.
+    std::vector<sim::SurfaceHandle> Take(int first, int last) {
+        std::vector<sim::SurfaceHandle> taken;
+        for (int picture = first; picture <= last; ++picture) {
+            auto found = std::ranges::find(held_, picture, &Held::picture);
+            if (found == held_.end()) {
+                const auto isFree = [&](const Held& held) {
+                    return held.picture < first || held.picture > last;
+                };
+                const bool isFull = takesTurns_ && held_.size() >= kSurfaces;
+                Held next{};
+                if (isFull) {
+                    found = std::ranges::find_if(held_, isFree);  // the one that was filled first
+                    next = *found;
+                    held_.erase(found);
+                } else {
+                    next.surface =
+                        device_.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kNv12});
+                }
+                next.picture = picture;
+                Paint(device_, next.surface, film_, picture);
+                held_.push_back(next);
+                found = held_.end() - 1;
+            }
+            taken.push_back(found->surface);
+        }
+        return taken;
+    }
+    /// After a jump, decoders begin anew.
+    void Forget() {
+        if (takesTurns_)
+            for (Held& held : held_) held.picture = -1;
+        else
+            held_.clear();
+    }
+
+private:
+    struct Held {
+        int picture = -1;
+        sim::SurfaceHandle surface{};
+    };
+    static constexpr size_t kSurfaces = 10;
+
+    Device& device_;
+    const Film& film_;
+    const bool takesTurns_;
+    std::deque<Held> held_;
+};
+
+using Picture = std::vector<std::byte>;
+
+template <typename Device>
+Picture Read(Device& device, sim::SurfaceHandle screen) {
+    Picture picture;
+    for (uint32_t y = 0; y < kHeight; ++y) {
+        const auto row = device.View(screen).Row(0, y);
+        for (uint32_t x = 0; x < kWidth; ++x) picture.push_back(row[4 * x + 1]);
+    }
+    return picture;
+}
+
+/// How players differ.
+struct Habits {
+    bool takesTurns = true;  ///< with its surfaces
+    int64_t clock = 0;       ///< where its time begins
+    bool hasNext = true;     ///< it hands over pictures that follow
+};
+
+/// On Direct3D 9.
+class Player9 {
+public:
+    Player9(const sim::Chip& chip, const Film& film, const Settings& settings, const Habits& habits)
+        : film_(film),
+          habits_(habits),
+          bed_({.chip = chip, .settings = settings}),
+          shelf_(dx9_, film, habits.takesTurns) {
+        HostVideoDescription video{.width = kWidth,
+                                   .height = kHeight,
+                                   .extendedFormat = uint32_t(film.fields),
+                                   .format = sim::kNv12};
+        std::array<Guid, 6> kinds{};
+        const auto ask = [&](HostCapsQuery type, const void* info, auto& answer) {
+            EXPECT_EQ(dx9_.GetCaps({.type = type, .info = info, .data = &answer, .dataSize = sizeof(answer)}),
+                      0u);
+        };
+        ask(HostCapsQuery::ProcessorGuids, &video, kinds);
+        HostExtensionRequest request{.guid = &kinds[0], .video = video, .targetFormat = sim::kXrgb8888};
+        ask(HostCapsQuery::ProcessorCaps, &request, caps_);
+        if (!habits.hasNext) caps_ = {.futureSamples = 0, .pastSamples = film.HasFields() ? 2u : 0u};
+        EXPECT_EQ(dx9_.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
+        screen_ = dx9_.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kXrgb8888});
+        HostExtensionTarget target{request.extension, screen_.resource, screen_.subresource};
+        EXPECT_EQ(dx9_.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
+        blit_.extension = request.extension;
+        blit_.target = kWhole;
+    }
+    /// `late` or early, in frames.
+    Picture Show(int frame, double late) {
+        const int picture = film_.PictureAt(frame);
+        const int first = std::max(picture - int(caps_.pastSamples), 0),
+                  last = picture + int(caps_.futureSamples);
+        std::vector<HostVideoSample> samples;
+        const auto timeOf = [&](int which) { return habits_.clock + which * kPicture; };
+        for (const sim::SurfaceHandle surface : shelf_.Take(first, last)) {
+            const int which = first + int(samples.size());
+            samples.push_back({.startTime = timeOf(which),
+                               .endTime = timeOf(which + 1),
+                               .format = uint32_t(film_.fields),
+                               .resource = surface.resource,
+                               .subresource = surface.subresource,
+                               .source = kWhole,
+                               .destination = kWhole});
+        }
+        blit_.targetTime = habits_.clock + int64_t((frame + late) * kPicture * film_.pictures / film_.frames);
+        blit_.samples = samples.data();
+        blit_.sampleCount = uint32_t(samples.size());
+        EXPECT_EQ(dx9_.Call<DeviceEntry::ExtensionExecute>(blit_), 0u);
+        AdapterCore& adapter = dx9_.Library()->Adapter();
+        adapter.Pool()->Flush(WorkerKind::CapabilityRequests, dx9_.Library());
+        return Read(dx9_, screen_);
+    }
+    void Jump() { shelf_.Forget(); }
+
+private:
+    static constexpr int64_t kPicture = 333'667;
+
+    const Film& film_;
+    const Habits habits_;
+    sim::Testbed bed_;
+    sim::Dx9Device& dx9_ = bed_.OpenDx9();
+    Shelf<sim::Dx9Device> shelf_;
+    HostProcessorCaps caps_;
+    HostExtensionBlit blit_;
+    sim::SurfaceHandle screen_;
+};
+
+/// On Direct3D 11, where applications count frames.
+class Player11 {
+public:
+    using Table = DxxFunctionTable;
+
+    Player11(const sim::Chip& chip, const Film& film, const Settings& settings, const Habits& habits)
+        : film_(film),
+          habits_(habits),
+          bed_({.chip = chip, .settings = settings}),
+          shelf_(device_, film, habits.takesTurns),
+          composer_(device_,
+                    {.frameFormat = FormatOf(film),
+                     .inputWidth = kWidth,
+                     .inputHeight = kHeight,
+                     .outputRate = {60, 1}},
+                    film.conversion) {
+        device_.Call(&Table::GetRateConversion, &composer_.enumerator, film.conversion, &asked_);
+        if (!habits.hasNext) asked_.futureFrames = 0;
+        composer_.Set(&Table::SetAutoProcessing, 0u, 1);
+        composer_.Set(&Table::SetFrameFormat, 0u, FormatOf(film));
+        screen_ = device_.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kArgb8888});
+        output_ = composer_.Output(screen_);
+    }
+    Picture Show(int frame, double) {
+        const int picture = film_.PictureAt(frame);
+        const int first = std::max(picture - int(asked_.pastFrames), 0),
+                  last = picture + int(asked_.futureFrames);
+        std::vector<const Ticket*> views;
+        for (const sim::SurfaceHandle surface : shelf_.Take(first, last)) views.push_back(ViewOf(surface));
+        const auto past = uint32_t(picture - first);
+        const DxxProcessorStream stream{.isEnabled = 1,
+                                        .outputIndex = uint32_t(frame % film_.frames),
+                                        .pastFrames = past,
+                                        .futureFrames = asked_.futureFrames,
+                                        .past = views.data(),
+                                        .input = views[past],
+                                        .future = views.data() + past + 1};
+        EXPECT_EQ(composer_.Blit(output_, std::span(&stream, 1),
+                                 uint32_t(habits_.clock != 0 ? 5000 + frame : frame)),
+                  0u);
+        device_.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, device_.Library());
+        return Read(device_, screen_);
+    }
+    void Jump() { shelf_.Forget(); }
+
+private:
+    static uint32_t FormatOf(const Film& film) {
+        return film.fields == HostSampleFormat::EvenFieldFirst  ? 1
+               : film.fields == HostSampleFormat::OddFieldFirst ? 2
+                                                                : 0;
+    }
+    const Ticket* ViewOf(sim::SurfaceHandle surface) {
+        const auto found =
+            std::ranges::find(views_, surface.resource, [](const auto& view) { return view.first; });
+        if (found != views_.end()) return found->second;
+        views_.emplace_back(surface.resource, composer_.Input(surface));
+        return views_.back().second;
+    }
+
+    const Film& film_;
+    const Habits habits_;
+    sim::Testbed bed_;
+    sim::Dx11Device& device_ = bed_.OpenDx11();
+    Shelf<sim::Dx11Device> shelf_;
+    sim::StreamComposer composer_;
+    DxxRateConversion asked_;
+    sim::SurfaceHandle screen_;
+    const Ticket* output_ = nullptr;
+    std::vector<std::pair<HostHandle, const Ticket*>> views_;
+};
+
+/// The part of its pixels that differ by more than two steps.
+double Difference(const Picture& a, const Picture& b) {
+    int count = 0;
+    for (size_t i = 0; i < a.size(); ++i)
+        count += std::abs(std::to_integer<int>(a[i]) - std::to_integer<int>(b[i])) > 2;
+    return count / static_cast<double>(a.size());
+}
+
+constexpr Film kFilms[] = {{"progressive"},
+                           {"even field first", HostSampleFormat::EvenFieldFirst, 2},
+                           {"odd field first", HostSampleFormat::OddFieldFirst, 2},
+                           {"twice the rate", HostSampleFormat::Progressive, 2, 1, 2},
+                           {"five frames for two pictures", HostSampleFormat::Progressive, 5, 2, 1}};
+
+/// What the user has switched on.
+struct Wishes {
+    const char* name;
+    Settings settings;
+};
+const std::array<Wishes, 3> kWishes{{{"nothing",
+                                      {{"CmMode_Denoise", "0"},
+                                       {"CmMode_DetailEnhance", "0"},
+                                       {"CmMode_DynamicContrast", "0"},
+                                       {"CmMode_ColorVibrance", "0"},
+                                       {"CmMode_FleshtoneEnhance", "0"},
+                                       {"CmMode_ColorStretch", "0"},
+                                       {"CmMode_CameraShake", "0"},
+                                       {"CmMode_Pulldown", "0"}}},
+                                     {"the defaults", {}},
+                                     {"all",
+                                      {{"QMXNextVideoSettings_NA", "1"},
+                                       {"OverridePowerAllFeatures_DEF", "1"},
+                                       {"CmMode_Pulldown", "1"},
+                                       {"Denoise_ENABLE_DEF", "1"},
+                                       {"Detail_ENABLE_DEF", "1"},
+                                       {"Fleshtone_ENABLE_DEF", "1"},
+                                       {"ColorVibrance_ENABLE_DEF", "1"},
+                                       {"DynamicContrast_ENABLE_DEF", "1"},
+                                       {"MosquitoNoiseRemoval_ENABLE_DEF", "1"},
+                                       {"Deblocking_ENABLE_DEF", "1"},
+                                       {"FalseContour_ENABLE_DEF", "1"}}}}};
+
+template <typename Player>
+void Walk(const sim::Chip& chip, const Film& film, Settings settings, uint32_t seed) {
+    constexpr int kFirst = 8, kFrames = 20, kRounds = 6;
+    if (film.conversion != 0)
+        for (const char* const name : {"FrameRateConv_ENABLE_DEF", "QMXNextVideoSettings_NA"})
+            settings.emplace_back(name, "1");
+    std::mt19937 random(seed);
+    const auto pick = [&](int count) { return static_cast<int>(random() % static_cast<uint32_t>(count)); };
+    // From the film's beginning, from the computer's start, and from 1601.
+    constexpr std::array<int64_t, 3> kClocks{0, 86'400'000'000, 134'000'000'000'000'000};
+    const Habits habits{.takesTurns = pick(2) == 0,
+                        .clock = kClocks[static_cast<size_t>(pick(3))],
+                        .hasNext = film.conversion != 0 || pick(2) == 0};
+    std::vector<Picture> wanted;
+    Player steady(chip, film, settings, {.takesTurns = false, .hasNext = habits.hasNext});
+    for (int frame = 0; frame < kFrames; ++frame) wanted.push_back(steady.Show(frame, 0));
+
+    Player player(chip, film, settings, habits);
+    int frame = kFirst;
+    // Contrast follows from the pictures before, of which a new player has none.
+    for (int i = 0; i < 3; ++i) player.Show(frame++, 0);
+    const auto look = [&](const char* how) {
+        constexpr std::array kLate{0.0, -0.04, 0.4};  // parts of a frame
+        const Picture shown = player.Show(frame, kLate[static_cast<size_t>(pick(3))]);
+        EXPECT_LT(Difference(shown, wanted[static_cast<size_t>(frame)]), 0.01)
+            << how << " to frame " << frame;
+    };
+    for (int round = 0; round < kRounds; ++round) {
+        const int way = pick(5), count = 1 + pick(3);
+        if (way == 0) {
+            frame = kFirst + pick(kFrames - kFirst);
+            player.Jump();
+            look("a jump");
+            continue;
+        }
+        for (int i = 0; i < count; ++i) {
+            constexpr std::array kSteps{0, 1, 0, -1, 3};
+            const int next = frame + kSteps[static_cast<size_t>(way)];
+            if (next < kFirst || next >= kFrames) break;
+            frame = next;
+            look(way == 1 ? "playing" : way == 2 ? "a pause" : way == 3 ? "a step back" : "playing fast");
+        }
+    }
+}
+
+TEST(FilmWalks, LeadToTheSamePictures) {
+    uint32_t seed = 1;
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const Wishes& wishes : kWishes)
+            for (const Film& film : kFilms) {
+                SCOPED_TRACE(testing::Message() << chip.family << " with " << wishes.name << ", " << film.name
+                                                << ", seed " << seed);
+                // The front ends take turns, but Direct3D 9 leaves other rates to the library.
+                const bool is9 = film.conversion == 0 && seed % 2 == 0;
+                (is9 ? Walk<Player9> : Walk<Player11>)(chip, film, wishes.settings, seed++);
+            }
+}
+
+}  // namespace
+}  // namespace mmd::film_walks_test
