@@ -38,7 +38,7 @@ HostRect PlaceOf(size_t stream) {
 }
 
 /// A video in a window, whose pictures take turns.
-void OwnTimeToBlitOnDirect3D9(benchmark::State& state, const sim::Chip& chip) {
+void OwnTimeToBlitOnDirect3D9(benchmark::State& state, const sim::Chip& chip, const HostRect& place = kAll) {
     sim::Testbed bed({.chip = chip});
     sim::Dx9Device& device = bed.OpenDx9();
     HostExtensionRequest request{.guid = &processor::kProgressive};
@@ -51,9 +51,9 @@ void OwnTimeToBlitOnDirect3D9(benchmark::State& state, const sim::Chip& chip) {
     HostExtensionTarget target{request.extension, window.resource, window.subresource};
     device.Call<DeviceEntry::ExtensionSetRenderTarget>(target);
     HostVideoSample sample{
-        .format = static_cast<uint32_t>(HostSampleFormat::Progressive), .source = kAll, .destination = kAll};
+        .format = static_cast<uint32_t>(HostSampleFormat::Progressive), .source = kAll, .destination = place};
     HostExtensionBlit blit{.extension = request.extension};
-    blit.target = kAll;
+    blit.target = place;
     blit.samples = &sample;
     blit.sampleCount = 1;
     int64_t shown = 0;
@@ -67,6 +67,9 @@ void OwnTimeToBlitOnDirect3D9(benchmark::State& state, const sim::Chip& chip) {
 }
 BENCHMARK_CAPTURE(OwnTimeToBlitOnDirect3D9, Draws, sim::kChip130)->Apply(MeasurePictures);
 BENCHMARK_CAPTURE(OwnTimeToBlitOnDirect3D9, Kernels, sim::kChip146)->Apply(MeasurePictures);
+constexpr HostRect kEighth{0, 0, kScreenWidth / 8, kScreenHeight / 8};
+BENCHMARK_CAPTURE(OwnTimeToBlitOnDirect3D9, DrawsSmall, sim::kChip130, kEighth)->Apply(MeasurePictures);
+BENCHMARK_CAPTURE(OwnTimeToBlitOnDirect3D9, KernelsSmall, sim::kChip146, kEighth)->Apply(MeasurePictures);
 
 void OwnTimeToComposeOnDirect3D9(benchmark::State& state) {
     using enum CompositionFunction;

@@ -279,7 +279,9 @@ void AddWished(std::vector<Screened>& shows, std::span<const Photograph> photogr
 /// Windows of other sizes than the film's, against a wave that ends after three pixels.
 constexpr Screening::Size kWindows[]{{2 * Scene::kWidth, 2 * Scene::kHeight},
                                      {Scene::kWidth * 4 / 3, Scene::kHeight * 4 / 3},
-                                     {Scene::kWidth / 2, Scene::kHeight / 2}};
+                                     {Scene::kWidth / 2, Scene::kHeight / 2},
+                                     {Scene::kWidth / 5, Scene::kHeight / 5},
+                                     {Scene::kWidth / 10, Scene::kHeight / 10}};
 
 void AddScaled(std::vector<Screened>& shows, std::span<const Photograph> photographs) {
     for (size_t i = 0; i < photographs.size(); ++i)

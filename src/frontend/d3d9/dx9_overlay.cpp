@@ -189,7 +189,8 @@ Status Dx9Overlay::Copy(VideoSurface& target, VideoSurface& source) const {
     const bool isSmooth =
         source.GetWidth() * source.GetHeight() <= kManyPixels && !destination_.HasSizeOf(source_);
     if (isSmooth && source.GetFormat() == SurfaceFormat::NV12 &&
-        target.GetFormat() == SurfaceFormat::XRGB8888) {
+        target.GetFormat() == SurfaceFormat::XRGB8888 &&
+        !HalvedPictures::IsNeeded(source, source_, destination_, {})) {
         auto& parts = device_.Get<BlitParts>();
         VideoSurface* picture = &source;
         SurfaceRect from = source_;

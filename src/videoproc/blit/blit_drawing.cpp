@@ -209,8 +209,10 @@ uint32_t BlitDrawing::BackgroundFor(const VideoSurface& surface) const {
 }
 
 Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceRect& to) {
-    const Status halved = device_.Get<BlitParts>().halved.Shrink(
-        picture.surface, picture.source, to, {.isProtected = NeedsProtection(target, *picture.surface)});
+    const Status halved =
+        device_.Get<BlitParts>().halved.Shrink(picture.surface, picture.source, to,
+                                               {.isProtected = NeedsProtection(target, *picture.surface),
+                                                .isOpaque = target.GetFormat() != ARGB8888});
     if (halved != Status::Ok) return halved;
     HdrBlit& light = stages_.light;
     if (light.IsNeeded(target, *picture.surface, params_.light)) {

@@ -1,5 +1,6 @@
 #include "videoproc/blit/blit_plan.h"
 
+#include <algorithm>
 #include <array>
 #include <utility>
 
@@ -114,6 +115,16 @@ uint32_t UsualFilter(uint32_t modes) {
     return (modes & ScalingModes::kSmooth) != 0 ? kSmoothFilter : 0;
 }
 
+/// Visibly in one direction at least, and not larger in the other.
+bool GetsSmaller(const BlitParams& params) {
+    constexpr float kLeast = 1.05f;
+    if (params.pictures.empty()) return false;
+    const SurfaceRect &from = params.Current().source, &to = params.Current().destination;
+    const float across = (from.right - from.left) / (to.right - to.left),
+                down = (from.bottom - from.top) / (to.bottom - to.top);
+    return std::min(across, down) >= 1 && std::max(across, down) > kLeast;
+}
+
 }  // namespace
 
 bool ShowsRgb(const VideoSurface& target) {
@@ -126,6 +137,8 @@ FilterChoice ChooseFilter(const GpuDevice& device, const BlitParams& params) {
     const uint32_t usual = UsualFilter(adapter.Quality().QueryCurrent(VqFeature::Scaling));
     const uint32_t wanted = adapter.Tweaks().GetUInt("ScalerFilter", usual);
     if (wanted > kSmoothFilter) return {ToScalerFilter(wanted), isForced};
+    // The plain filter would leave much of what is finer than the new pixels.
+    if (GetsSmaller(params)) return {ScalerFilter::Taps88, isForced};
     // These have no program for the plain filter.
     if (adapter.Variant() < GpuVariant::Gpu143a) return {ScalerFilter::None, isForced};
     return {wanted == kSmoothFilter || isForced ? ScalerFilter::Taps44 : ScalerFilter::Taps22, isForced};

@@ -437,6 +437,7 @@ Status FrameComposer::Shrink(FrameLayer& layer, size_t index, bool isProtected) 
     const HalvedPictures::Use use{
         .isProtected = isProtected || layer.surface->IsProtected(),
         .isText = layer.kind == FrameLayer::Kind::Plane && !layer.replaces && HasAlphaOfEightBits(format),
+        .isOpaque = layer.replaces,
         .rotation = layer.rotation};
     const SurfaceRect to = ToSurfaceRect(layer.destination);
     if (!HalvedPictures::IsNeeded(*layer.surface, layer.source, to, use)) return Status::Ok;

@@ -20,6 +20,7 @@ public:
     struct Use {
         bool isProtected = false;
         bool isText = false;    ///< its colours count as much as they are seen
+        bool isOpaque = false;  ///< nobody asks for its alpha
         uint32_t rotation = 0;  ///< that is still to come
     };
 
@@ -34,6 +35,7 @@ private:
         explicit Half(GpuDevice& device) : scaler(device) {}
 
         PolyphaseScaler scaler;  ///< whose weights then stay the same
+        OwnedSurface narrow;     ///< on the way to the picture
         OwnedSurface picture;
     };
     struct Kind {
@@ -46,7 +48,9 @@ private:
     Kind& KindOf(SurfaceFormat format, bool isProtected);
     Status Unpack(VideoSurface*& picture, SurfaceRect& part, Kind& kind) const;
     Status Halve(Half& half, VideoSurface& picture, const SurfaceRect& to, const SurfaceRect& from,
-                 bool isText);
+                 const Use& use);
+    /// Across and then down, with kernels that know no filters of many taps.
+    Status MixLooks(Half& half, VideoSurface& picture, const SurfaceRect& to, const SurfaceRect& from) const;
 
     GpuDevice& device_;
     std::vector<std::unique_ptr<Kind>> kinds_;

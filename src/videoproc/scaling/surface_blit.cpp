@@ -85,7 +85,9 @@ private:
                 (wanted_ == UYVY && IsTwoPlane420(had_)));
     }
     HalvedPictures::Use Use() const {
-        return {.isProtected = NeedsProtection(destination_, source_), .rotation = options_.rotation};
+        return {.isProtected = NeedsProtection(destination_, source_),
+                .isOpaque = wanted_ == XRGB8888 || IsYuv(wanted_),
+                .rotation = options_.rotation};
     }
     bool GetsMuchSmaller() const {
         return !ShrinksByPhases() && HalvedPictures::IsNeeded(source_, from_, to_, Use());
@@ -103,9 +105,8 @@ private:
     Status RunWithPart() const {
         VideoSurface* picture = &source_;
         SurfaceRect from = from_;
-        const Status status = GetsMuchSmaller()
-                                  ? Parts().halved.Shrink(picture, from, to_, Use())
-                                  : CutOut(picture, from, Parts().part, Use().isProtected);
+        const Status status = GetsMuchSmaller() ? Parts().halved.Shrink(picture, from, to_, Use())
+                                                : CutOut(picture, from, Parts().part, Use().isProtected);
         if (status != Status::Ok) return status;
         if (IsRgbToPlanes()) return ConvertToPlanes(*picture, from);
         // Sizes tell how colours are meant.

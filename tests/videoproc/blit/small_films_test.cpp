@@ -64,19 +64,18 @@ TEST(SmallFilms, KeepTheLightOfFinePatterns) {
     struct Way {
         SurfaceFormat had, wanted;
         float most = 3;     ///< in percent of the way from black to white
-        float mostNew = 3;  ///< the same on GPUs that have only plain filters for RGB
         bool isNew = true;  ///< newer GPUs can do it, too
     };
-    constexpr float kPlain = 14, kPacked = 6;
+    constexpr float kRgb = 4, kPacked = 6;
     const Way ways[] = {{NV12, NV12},
                         {NV12, XRGB8888},
                         {P010, P010},
                         {YUY2, XRGB8888},
-                        {YUY2, YUY2, kPacked, kPacked},
-                        {UYVY, UYVY, kPacked, kPacked, false},
-                        {XRGB8888, XRGB8888, 4, kPlain},
-                        {ARGB8888, XRGB8888, 4, kPlain},
-                        {XRGB8888, ARGB8888, 4, kPlain}};
+                        {YUY2, YUY2, kPacked},
+                        {UYVY, UYVY, kPacked, false},
+                        {XRGB8888, XRGB8888, kRgb},
+                        {ARGB8888, XRGB8888, kRgb},
+                        {XRGB8888, ARGB8888, kRgb}};
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const Way& way : ways) {
             if (chip.family >= 143 && !way.isNew) continue;
@@ -105,7 +104,7 @@ TEST(SmallFilms, KeepTheLightOfFinePatterns) {
                                 std::to_integer<int>(bed.Row(*target, 0, y)[LumaByte(way.wanted, x)]);
                             furthest = std::max(furthest, std::fabs(static_cast<float>(luma) - wanted));
                         }
-                    EXPECT_LE(furthest / 2.19f, chip.family >= 143 ? way.mostNew : way.most)
+                    EXPECT_LE(furthest / 2.19f, way.most)
                         << GetSurfaceFormatName(way.had) << " to " << GetSurfaceFormatName(way.wanted)
                         << " on " << chip.family << ", 1/" << ratio << ", " << period;
                 }

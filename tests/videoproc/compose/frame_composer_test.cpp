@@ -106,6 +106,32 @@ TEST(VpDevice, KeysLumaOfAnyDepthExactly) {
         }
 }
 
+/// Their edges stay as bright as they are, whatever colour the pixels beside them have that nobody sees.
+TEST(VpDevice, ShrinksTextsWithTheirColorsAndAlpha) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
+        for (const uint32_t ratio : {4, 5, 8}) {
+            FrameBed bed(chip);
+            VideoSurface &target = bed.Target(),
+                         &picture = bed.Keep(bed.Make(ratio * kWidth, ratio * kHeight, ARGB8888));
+            for (uint32_t y = 0; y < picture.GetHeight(); ++y)
+                for (uint32_t x = 0; x < picture.GetWidth(); ++x)
+                    if (x % 2 == 0)
+                        std::ranges::fill(bed.Row(picture, 0, y).subspan(4 * x, 4), std::byte{255});
+            FrameStream text = Show(picture, kAll);
+            text.alpha = 1;
+            FrameComposer device(bed.device);
+            ASSERT_EQ(device.ComposeFrame({.outputs = {&target},
+                                           .target = kAll,
+                                           .background = {{.color = {0, 0, 1}}},
+                                           .streams = {&text, 1}}),
+                      Status::Ok);
+            int light = 0;
+            constexpr int kColumns = 40;
+            for (uint32_t x = 0; x < kColumns; ++x) light += bed.PixelAt(target, 10 + x, 20)[1];
+            EXPECT_NEAR(light / kColumns, 127, 3) << chip.family << ", 1/" << ratio;
+        }
+}
+
 /// What lies beside the part that is shown doesn't mix with its edges.
 TEST(VpDevice, ShowsNothingBesideThePartOfAPicture) {
     for (const sim::Chip& chip : kBothWays)
