@@ -56,7 +56,7 @@ bool Screening::Offers(const char* row, uint32_t choices) {
 
 void Screening::Choose(const HostVideoSettings& choices) {
     bed_.Entries().PostEvent(&device_, HostEvent::VideoSettings, &choices);
-    device_.Adapter().Dispatcher().FlushEventsOf(device_);
+    device_.Adapter().Dispatcher().HandleQueued(device_);
 }
 
 void Screening::Add(const sim::Frame& picture) {
