@@ -13,6 +13,7 @@
 #include "programs/kernels/nv12_compositions.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -159,8 +160,14 @@ bool NeedsLight(const ComposeStep& step) {
                                 [&](const ComposeInput& input) { return input.light.IsLike(step.output); });
 }
 
+/// Where bright films come to plain displays without a curve for their tones, white is what films are made
+/// around, and only what is meant to be brighter gets lost.
 float PeakFactorOf(const ComposeStep& step, const ComposeInput& input) {
-    return PeakOf(input.light.curve) / PeakOf(step.output.curve);
+    using enum programs::LightCurve;
+    constexpr float kWhiteOfFilms = 203;
+    const bool isBright = input.light.curve == Pq || input.light.curve == Hlg;
+    const float peak = isBright && step.output.curve == Usual ? kWhiteOfFilms : PeakOf(step.output.curve);
+    return PeakOf(input.light.curve) / peak;
 }
 
 Rows GamutRows(const Matrix3& gamut, float factor) {
@@ -233,6 +240,14 @@ void SetVideoPlace(KernelLaunch& launch, const ComposeInput& input, const Compos
                (source.right - source.left) / items[0], (source.bottom - source.top) / items[1]);
 }
 
+/// A video alone, whose pixels are packed, or one over the target. Nobody sees through its key afterwards.
+bool CanDrawLightFirst(const ComposeStep& step) {
+    if (step.inputs.empty() || step.layers.hasColor || !step.inputs.back().isVideo || step.inputs.back().key)
+        return false;
+    const bool isPacked = step.inputs[0].surface->GetFormat() == SurfaceFormat::YUY2;
+    return step.inputs.size() == 1 ? isPacked : step.inputs.size() == 2 && step.IsOverTarget();
+}
+
 }  // namespace
 
 bool KernelCompositor::KnowsLight(GpuDevice& device) {
@@ -277,9 +292,11 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposePlace& 
     const programs::ComposingKernel* const kernel = FindComposingKernel(step.layers, planarVideos);
     if (!kernel) return Status::Failed;
     const OutputCurve curve = step.GetCurve();
-    // GPUs without such a kernel show the values as they are.
     const bool hasLight =
         (NeedsLight(step) || NeedsRoom(step)) && device_.Get<KernelLibrary>().Has(kernel->withLight);
+    // What no such kernel knows is shown by its values.
+    if (!hasLight && NeedsLight(step) && KnowsLight(device_) && CanDrawLightFirst(step))
+        return DrawLightFirst(step, place);
     KernelLaunch launch(device_, hasLight              ? kernel->withLight
                                  : curve.exponent == 1 ? kernel->plain
                                                        : kernel->withCurve);
@@ -313,6 +330,45 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposePlace& 
     if (hasLight) AddLight(launch, step, planarVideos);
     return launch.Run(static_cast<uint64_t>(place.area.right - place.area.left),
                       static_cast<uint64_t>(place.area.bottom - place.area.top));
+}
+
+Status KernelCompositor::DrawLightFirst(const ComposeStep& step, const ComposePlace& place) {
+    const ComposeInput& video = step.inputs.back();
+    const bool isPacked = video.surface->GetFormat() == SurfaceFormat::YUY2;
+    const bool isProtected = NeedsProtection(*step.target, *video.surface);
+    ComposeStep alone{.layers = programs::LayersOf(NumberOf(Shader::ComposeVideo)),
+                      .target = step.target,
+                      .output = step.output,
+                      .inputs = {video},
+                      .tenBitsBeginWithRed = step.tenBitsBeginWithRed,
+                      .toYuv = step.toYuv,
+                      .keepsGamma = step.keepsGamma};
+    ComposeInput& input = alone.inputs[0];
+    if (isPacked) {
+        const VideoSurface& packed = *video.surface;
+        Status status = KeepRoom(device_, inDepth_, packed.GetWidth(), packed.GetHeight(),
+                                 SurfaceFormat::NV12, isProtected);
+        const SurfaceRect all = WholeRect(packed);
+        if (status == Status::Ok)
+            status = ConvertPackedToNv12(*FindPlane(*inDepth_, 0), *FindPlane(*inDepth_, 1),
+                                         *packed.MainPlane(), all, all);
+        if (status != Status::Ok) return status;
+        input.surface = inDepth_.get();
+    }
+    const SurfaceRect& source = place.sources.back();
+    if (step.inputs.size() == 1) return DrawToRgb(alone, {place.area, {source}});
+    const PixelRect all{0, 0, place.area.right - place.area.left, place.area.bottom - place.area.top};
+    Status status = KeepRoom(device_, inLight_, static_cast<uint32_t>(all.right),
+                             static_cast<uint32_t>(all.bottom), step.target->GetFormat(), isProtected);
+    if (status != Status::Ok) return status;
+    alone.target = inLight_.get();
+    input.alpha = 1;
+    status = DrawToRgb(alone, {all, {source}});
+    if (status != Status::Ok) return status;
+    ComposeStep blended = step;
+    blended.layers = programs::LayersOf(NumberOf(Shader::ComposePlaneUnder1));
+    blended.inputs[1] = {.surface = inLight_.get(), .alpha = video.alpha, .light = step.output};
+    return DrawToRgb(blended, {place.area, {place.sources[0], ToSurfaceRect(all)}});
 }
 
 Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace& place) {

@@ -18,6 +18,8 @@ public:
 private:
     Status DrawPlace(const ComposeStep& step, const ComposePlace& place);
     Status DrawToRgb(const ComposeStep& step, const ComposePlace& place);
+    /// Some GPUs know the light of videos only where these are alone and have two planes.
+    Status DrawLightFirst(const ComposeStep& step, const ComposePlace& place);
     Status DrawToNv12(const ComposeStep& step, const ComposePlace& place);
     /// A video whose colours stay, with as many bits as the target before its kernel sees it.
     Status DrawInDepth(const ComposeStep& step, const ComposePlace& place);
@@ -27,7 +29,8 @@ private:
 
     GpuDevice& device_;
     OwnedSurface turned_;   ///< what the target holds, turned back
-    OwnedSurface inDepth_;  ///< a video with the bits of its target
+    OwnedSurface inDepth_;  ///< a video with the bits of its target, or the planes that its kernel wants
+    OwnedSurface inLight_;  ///< a video in the light of its target
     ComposeStep changed_;   ///< one that is drawn with these; the next takes its memory
 };
 

@@ -177,7 +177,7 @@ TEST(ProcessorLight, OfPlainPicturesIsTheSameAboveBrightVideos) {
         }
 }
 
-/// Some GPUs have no program that brings such videos onto planes at once.
+/// Some GPUs have no program that brings such videos onto planes at once. 27 nits of 203.
 TEST(ProcessorLight, OfBrightVideosIsTheSameUnderATextOnPlanes) {
     for (const uint32_t space : {kStudioPq, kStudioHlg}) {
         ProcessorApplication app(sim::kChip120);
@@ -185,7 +185,7 @@ TEST(ProcessorLight, OfBrightVideosIsTheSameUnderATextOnPlanes) {
         app.Set(&Table::SetOutputColorSpace, kBt709);
         const sim::SurfaceHandle screen = app.Surface(sim::kP010, 0);
         app.ShowAloneAndUnderText(screen, app.Surface(sim::kP010, 100),
-                                  [&] { EXPECT_NEAR(ReadPixel(app, screen, sim::kP010)[0], 0.62, 0.01); });
+                                  [&] { EXPECT_NEAR(ReadPixel(app, screen, sim::kP010)[0], 0.4, 0.01); });
     }
 }
 
@@ -241,6 +241,34 @@ TEST(ProcessorLight, LeavesColorsInTheirPlace) {
             const double pixels = format == sim::kNv12 ? 2 : 1;
             EXPECT_NEAR(difference / slope / 2 * pixels, 0, 0.25)
                 << chip.family << ": " << film << " on " << format << " space " << space << ' ' << hasGamma;
+        }
+}
+
+/// Films that fade in over others become neither brighter nor darker than both on the way.
+TEST(ProcessorLight, OfFilmsThatFadeInLiesBetweenBoth) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip146})
+        for (const uint32_t format : {sim::kNv12, sim::kYuy2}) {
+            ProcessorApplication app(chip);
+            app.Set(&Table::SetColorSpace, 0u, kStudioPq);
+            app.Set(&Table::SetColorSpace, 1u, kBt709);
+            app.Set(&Table::SetOutputColorSpace, kPqRgb);
+            const sim::SurfaceHandle screen = app.Surface(sim::kRgb2101010, 0);
+            const std::vector films{app.Input(app.Surface(sim::kP010, 120)),
+                                    app.Input(MakePicture(app, format))};
+            Light before{1, 1, 1};
+            for (const float alpha : {0.0f, 0.25f, 0.5f, 0.75f, 1.0f}) {
+                app.Set(&Table::SetAlpha, 1u, 1, alpha);
+                ASSERT_EQ(app.Blit(app.Output(screen), films), 0u);
+                const Light shown = ReadPixel(app, screen, sim::kRgb2101010);
+                EXPECT_LT(shown[2], before[2]) << chip.family << ": " << format << " at " << alpha;
+                before = shown;
+            }
+            EXPECT_NEAR(before[2],
+                        NitsToPq(80 * Mix(kBt709ToWide,
+                                          {LightOfVideo(kColor[0] / 255.0), LightOfVideo(kColor[1] / 255.0),
+                                           LightOfVideo(kColor[2] / 255.0)})[2]),
+                        0.03)
+                << chip.family << ": " << format;
         }
 }
 

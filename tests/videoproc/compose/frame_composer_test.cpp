@@ -279,7 +279,8 @@ TEST(VpDevice, ShowsColorsAsTheirStreamsSay) {
     }
 }
 
-/// The same light on plain displays and on bright ones.
+/// The same light on plain displays and on bright ones. Films that are brighter than a plain one have their
+/// white at 203 nits there.
 TEST(VpDevice, ShowsLightOnEachDisplay) {
     using programs::LightCurve;
     constexpr PictureColors kPq{.matrix = PictureColors::Matrix::Bt2020, .curve = LightCurve::Pq},
@@ -290,8 +291,8 @@ TEST(VpDevice, ShowsLightOnEachDisplay) {
         PictureColors stream, output;
         int luma, shown;
     };
-    const Case cases[] = {{kPq, kPq, 77, 77},           {kPq, kPlain, kPqWhite, 255},
-                          {kPlain, kPq, 255, kPqWhite}, {kHlg, kPlain, 102, 164},
+    const Case cases[] = {{kPq, kPq, 77, 77},           {kPq, kPlain, kPqWhite, 169},
+                          {kPlain, kPq, 255, kPqWhite}, {kHlg, kPlain, 102, 108},
                           {kPlain, kPlain, 99, 99},     {kPq, kPlain, 0, 0},
                           {kPlain, kHlg, 255, 150}};
     size_t capable = 0;
