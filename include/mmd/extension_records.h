@@ -133,7 +133,7 @@ struct HostExtensionBlit {
     std::array<uint32_t, 2> constriction{};  ///< what larger pictures are made smaller for
     uint32_t function = 0;                   ///< commands only, as are `data` and `repeat`
     /// Where no picture lies: V, U, Y and alpha in the upper halves, for black 0x8000, 0x8000, 0x1000.
-    /// Without a colour it is black, too.
+    /// Without a colour it is black, too, and without an alpha opaque.
     std::array<uint16_t, 4> background{};
     uint32_t format = 0;  ///< a format word
     uint32_t flags = 0;
