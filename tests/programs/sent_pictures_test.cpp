@@ -185,8 +185,8 @@ TEST(SentPictures, BeginWhereTheFieldDoesInItsFrame) {
                       [&](const RawProgram& got) {
                           const std::vector<uint32_t> corners = got.CornerConstants();
                           EXPECT_EQ(AsFloat(corners.at(2)), 0.5f / 80);
-                          EXPECT_EQ(AsFloat(corners.at(3)), isOdd ? 0 : 0.5f / 96);
-                          EXPECT_EQ(AsFloat(corners.at(11)), isOdd ? 1 : 96.5f / 96);
+                          EXPECT_EQ(AsFloat(corners.at(3)), (isOdd ? 0.25f : 0.75f) / 96);
+                          EXPECT_EQ(AsFloat(corners.at(11)), (isOdd ? 96.25f : 96.75f) / 96);
                       }),
                   (std::vector<uint32_t>{1021}));
     }

@@ -17,7 +17,7 @@ struct Lines {
 class CopyBlit {
 public:
     explicit CopyBlit(const Arguments& a)
-        : source_(ForTexts(a.Sampled("input"))),
+        : source_(a.Sampled("input")),
           target_(a["output"]),
           sourceLines_{a["src_frame_type"]},
           targetLines_{a["dst_frame_type"]},
@@ -67,10 +67,6 @@ private:
             at.y[i] = y;
         }
         source_.SampleTexels(at, span.count, texels);
-    }
-    /// Texts are scaled before they lie over a film. What else has four numbers isn't scaled as it is.
-    static Texture ForTexts(const Texture& picture) {
-        return picture.GetImage().format.bits[3] != 0 ? picture.WeighedBy(&Texels::w) : picture;
     }
     /// Parts of chroma may begin within a texel.
     static float MiddleOfTexelAt(float start) {

@@ -114,22 +114,6 @@ FilteredPlane FilterPlane(const Texture& source, uint32_t components, const Filt
     return result;
 }
 
-float FactorBetweenDepths(const Texture& from, const Texture& to) {
-    constexpr float kWhite = 65280.0f / 65535;  // of eight bits in sixteen
-    const auto hasBits = [](const Texture& texture, uint8_t bits) {
-        const Format& format = texture.GetImage().format;
-        return format.bits[0] == bits && format.number == Number::UnsignedNormalized;
-    };
-    if (hasBits(from, 8) && hasBits(to, 16)) return kWhite;
-    return hasBits(from, 16) && hasBits(to, 8) ? 1 / kWhite : 1;
-}
-
-void Multiply(Texels& texels, float factor, uint32_t count) {
-    if (factor == 1) return;
-    for (const auto lane : {&Texels::x, &Texels::y, &Texels::z, &Texels::w})
-        for (uint32_t i = 0; i < count; ++i) (texels.*lane)[i] *= factor;
-}
-
 void StorePlane(const FilteredPlane& plane, uint32_t components, const Texture& target, uint32_t left,
                 uint32_t top) {
     if (plane.width == 0) return;

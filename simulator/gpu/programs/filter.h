@@ -53,11 +53,6 @@ struct FilteredPlane {
 FilteredPlane FilterPlane(const Texture& source, uint32_t components, const FilterAxis& across,
                           const FilterTable& acrossTaps, const FilterAxis& down, const FilterTable& downTaps);
 
-/// White of eight bits is a little less than white of sixteen with the same upper bits: what samples of one
-/// depth are multiplied with when they go to the other.
-float FactorBetweenDepths(const Texture& from, const Texture& to);
-void Multiply(Texels& texels, float factor, uint32_t count);
-
 /// Stores the plane's rows from this element on.
 void StorePlane(const FilteredPlane& plane, uint32_t components, const Texture& target, uint32_t left,
                 uint32_t top);

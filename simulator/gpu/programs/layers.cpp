@@ -57,10 +57,8 @@ void Layer::CountFromOrigins() {
 }
 
 bool Layer::HasKeyAt(float luma) const {
-    constexpr float kRounded = 0.1f / 255;  // filters round even where all is alike
-    // Ten bits have zeros below them, also where all are ones.
-    if (picture.GetImage().format.bits[0] == 16) luma *= 65535.0f / 65280;
-    return key[1] > 0 && luma >= key[0] - kRounded && luma <= key[1] + kRounded;
+    constexpr float kRounding = 1e-5f;
+    return key[1] > 0 && luma >= key[0] - kRounding && luma <= key[1] + kRounding;
 }
 
 Coordinates Layer::FindChroma(const Coordinates& luma, uint32_t count) const {
@@ -78,13 +76,6 @@ void LayerBlend::KeepChroma(Layer& layer, const std::array<float, 2>& step) cons
     const bool isMoved = std::abs(layer.chromaShift[0] * float(layer.chroma->Width())) > kExact;
     layer.keepsChroma = KeepsCodesOf(layer) && !isMoved && isWhole(step[0] * float(layer.picture.Width())) &&
                         isWhole(step[1] * float(layer.picture.Height()));
-}
-
-void LayerBlend::Add(const Layer& layer) {
-    layers_.push_back(layer);
-    // Nothing lies below the first one that its own transparency could show.
-    const bool liesOver = background_ || layers_.size() > 1;
-    if (liesOver && !layer.chroma) layers_.back().picture = layer.picture.WeighedBy(&Texels::w);
 }
 
 void LayerBlend::Read(const Layer& layer, const Coordinates& at, uint32_t count, Texels& colors) const {

@@ -49,7 +49,7 @@ public:
     /// What is drawn with room becomes planes again, which then get their chroma back. `step`: from one pixel
     /// to the next, in the coordinates of the picture.
     void KeepChroma(Layer& layer, const std::array<float, 2>& step) const;
-    void Add(const Layer& layer);
+    void Add(const Layer& layer) { layers_.push_back(layer); }
     const std::vector<Layer>& Layers() const { return layers_; }
 
     /// `places` has coordinates for each layer.

@@ -14,9 +14,8 @@
 namespace sim {
 namespace {
 
-/// `factor` brings what lies above to the depth of what lies below.
-void Blend(Lane& below, const Lane& above, const Lane& alpha, uint32_t count, float factor = 1) {
-    for (uint32_t i = 0; i < count; ++i) below[i] += (factor * above[i] - below[i]) * alpha[i];
+void Blend(Lane& below, const Lane& above, const Lane& alpha, uint32_t count) {
+    for (uint32_t i = 0; i < count; ++i) below[i] += (above[i] - below[i]) * alpha[i];
 }
 
 /// Of two texels, as much of each as it is opaque.
@@ -36,11 +35,7 @@ Texels MeanOf(const Texels& first, const Texels& second, Lane Texels::*alpha, ui
 class OverlayOnPlane {
 public:
     explicit OverlayOnPlane(const DrawArguments& a)
-        : below_(a.Sampled(0)),
-          overlay_(a.Sampled(1).WeighedBy(&Texels::w)),
-          target_(a.Target(0)),
-          place_(a.PlaceOf(0)),
-          factor_(FactorBetweenDepths(overlay_, below_)) {}
+        : below_(a.Sampled(0)), overlay_(a.Sampled(1)), target_(a.Target(0)), place_(a.PlaceOf(0)) {}
 
     void operator()(const Span& span) const {
         Coordinates at;
@@ -48,15 +43,14 @@ public:
         below_.Load(span, color);
         place_.Find(span, overlay_, at);
         overlay_.Sample(at, span.count, above);
-        Blend(color.x, above.x, above.w, span.count, factor_);
-        Blend(color.y, above.y, above.w, span.count, factor_);
+        Blend(color.x, above.x, above.w, span.count);
+        Blend(color.y, above.y, above.w, span.count);
         target_.Store(span, color);
     }
 
 private:
     const Texture below_, overlay_, target_;
     const PicturePlace place_;
-    const float factor_;
 };
 
 /// Onto packed 4:2:2. The overlay has luma, U, alpha and V.
@@ -64,7 +58,7 @@ class OverlayOnWords {
 public:
     explicit OverlayOnWords(const DrawArguments& a)
         : below_(a.Sampled(0)),
-          overlay_(a.Sampled(1).WeighedBy(&Texels::z)),
+          overlay_(a.Sampled(1)),
           target_(a.Target(0)),
           place_(a.PlaceOf(0)),
           next_(a.PlaceOf(3).origin) {}
@@ -100,7 +94,7 @@ public:
     explicit VideoWithOverlay(const DrawArguments& a)
         : luma_(a.Sampled(0)),
           chroma_(luma_, a.Sampled(1)),
-          overlay_(a.Sampled(2).WeighedBy(&Texels::w)),
+          overlay_(a.Sampled(2)),
           target_(a.Target(0)),
           toRgb_({a.Constant(0), a.Constant(1), a.Constant(2)}, a.Constant(3)[0]),
           videoPlace_(a.PlaceOf(0)),
@@ -167,16 +161,15 @@ public:
           top_(a["dstRectTop"]),
           fromLeft_(a["srcRectLeft"]),
           fromTop_(a["srcRectTop"]),
-          isChroma_(below_.GetImage().format.bits[1] != 0),
-          factor_(FactorBetweenDepths(substream_, below_)) {}
+          isChroma_(below_.GetImage().format.bits[1] != 0) {}
 
     void operator()(const Span& span) const {
         const Span at = span.MovedBy(uint32_t(left_), uint32_t(top_));
         Texels color, above;
         below_.Load(at, color);
         Read(span, above);
-        Blend(color.x, isChroma_ ? above.y : above.z, above.w, span.count, factor_);
-        if (isChroma_) Blend(color.y, above.x, above.w, span.count, factor_);
+        Blend(color.x, isChroma_ ? above.y : above.z, above.w, span.count);
+        if (isChroma_) Blend(color.y, above.x, above.w, span.count);
         target_.Store(at, color);
     }
 
@@ -204,7 +197,6 @@ private:
     const Texture below_, target_, substream_;
     const int32_t left_, top_, fromLeft_, fromTop_;
     const bool isChroma_;
-    const float factor_;
 };
 
 /// The same over packed 4:2:2, of which each word holds two pixels.
@@ -295,7 +287,7 @@ public:
     explicit VideoWithSubstream(const Arguments& a)
         : luma_(a.Sampled("videoSurf_R")),
           chroma_(a.Sampled("videoSurfUV_R")),
-          substream_(a.Sampled("substream").WeighedBy(&Texels::w)),
+          substream_(a.Sampled("substream")),
           target_(Texture(a["videoSurf_W"]).AsFractions()),
           toRgb_({{{a["cscRr"], a["cscRg"], a["cscRb"], a["cscRa"]},
                    {a["cscGr"], a["cscGg"], a["cscGb"], a["cscGa"]},

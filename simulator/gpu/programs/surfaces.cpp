@@ -35,7 +35,7 @@ private:
 class Copy {
 public:
     explicit Copy(const DrawArguments& a)
-        : source_(a.Sampled(0)), target_(a.Target(0)), place_(KeepLines(a.PlaceOf(0), source_)) {}
+        : source_(a.Sampled(0)), target_(a.Target(0)), place_(a.PlaceOf(0)) {}
 
     void operator()(const Span& span) const {
         Coordinates at;
@@ -46,18 +46,6 @@ public:
     }
 
 private:
-    /// A field that gets twice as many lines makes a frame: its own lines stay as they are, and the others
-    /// lie halfway between them.
-    static PicturePlace KeepLines(PicturePlace place, const Texture& source) {
-        const Image& image = source.GetImage();
-        const bool isField = image.pitch >= 2 * image.width * image.format.bytes;
-        const auto isNear = [](float part, float wanted) { return std::abs(part - wanted) < 0.001f; };
-        if (isField && source.IsFiltered() && isNear(place.right[0] * float(source.Width()), 1) &&
-            isNear(place.down[1] * float(source.Height()), 0.5f))
-            place.origin[1] += place.down[1] / 2;
-        return place;
-    }
-
     const Texture source_, target_;
     const PicturePlace place_;
 };

@@ -58,36 +58,15 @@ bool IsLevel(const Lane& y, uint32_t count) {
     return others == 0;
 }
 
-/// Whether filters have mixed nothing that is more or less transparent.
-bool IsClear(const Lane& alpha, uint32_t count) {
-    constexpr float kRounding = 0.001f;
-    return std::all_of(alpha.begin(), alpha.begin() + count, [](float value) {
-        return std::abs(value) < kRounding || std::abs(value - 1) < kRounding;
-    });
-}
-
 }  // namespace
 
 /// For each place the first of the two or four texels around it, and their weights.
 struct Texture::Taps {
-    uint32_t taps = 2;
+    static constexpr uint32_t taps = 4;
     std::array<int32_t, kSpan> first;
     std::array<Lane, 4> weights;
 
-    Taps(const Lane& at, uint32_t count) {
-        for (uint32_t i = 0; i < count; ++i) {
-            const float place = ToFilteredPlace(at[i]);
-            first[i] = RoundDown(place);
-            weights[1][i] = place - float(first[i]);
-            weights[0][i] = 1 - weights[1][i];
-        }
-    }
-    /// Whether any place lies between texels.
-    bool Mixes(uint32_t count) const {
-        return std::any_of(weights[1].begin(), weights[1].begin() + count,
-                           [](float part) { return part != 0; });
-    }
-    Taps(const std::array<std::array<float, 4>, 9>& table, const Lane& at, uint32_t count) : taps(4) {
+    Taps(const std::array<std::array<float, 4>, 9>& table, const Lane& at, uint32_t count) {
         constexpr int32_t kSteps = 16;
         for (uint32_t i = 0; i < count; ++i) {
             const int32_t step = ToPlace((at[i] - 0.5f) * kSteps + 0.5f), part = step & (kSteps - 1);
@@ -142,9 +121,6 @@ void Texture::SampleTexels(const Coordinates& at, uint32_t count, Texels& texels
         return SampleTaps({across, at.x, count}, {down, at.y, count}, count, texels);
     }
     SampleLinear(at, count, texels);
-    if (!alpha_ || IsClear(texels.*alpha_, count)) return;
-    const Taps across(at.x, count), down(at.y, count);
-    if (across.Mixes(count) || down.Mixes(count)) SampleTaps(across, down, count, texels);
 }
 
 void Texture::SamplePoint(const Coordinates& at, uint32_t count, Texels& texels) const {
@@ -252,16 +228,8 @@ void Texture::SampleTaps(const Taps& across, const Taps& down, uint32_t count, T
         }
         Read(places, count, texel);
         for (const auto lane : kLanes)
-            for (uint32_t i = 0; alpha_ && lane != alpha_ && i < count; ++i)
-                (texel.*lane)[i] *= (texel.*alpha_)[i];
-        for (const auto lane : kLanes)
             for (uint32_t i = 0; i < count; ++i) (texels.*lane)[i] += (texel.*lane)[i] * right[i] * below[i];
     }
-    if (!alpha_) return;
-    constexpr float kLeast = 1e-4f;  // what is more transparent has no colour
-    for (const auto lane : kLanes)
-        for (uint32_t i = 0; lane != alpha_ && i < count; ++i)
-            (texels.*lane)[i] /= std::max((texels.*alpha_)[i], kLeast);
 }
 
 void Texture::Load(const Span& span, Texels& texels) const {

@@ -31,13 +31,6 @@ public:
             selecting.image_.channels[i] = image_.channels[channels[i]];
         return selecting;
     }
-    /// The same texture, of which filters mix more of what is less transparent. Else the colour of what
-    /// nobody sees would show at the edges of texts.
-    Texture WeighedBy(Lane Texels::*alpha) const {
-        Texture weighed = *this;
-        weighed.alpha_ = alpha;
-        return weighed;
-    }
     /// The same texture, of whose whole numbers the largest counts as 1.
     Texture AsFractions() const {
         Texture fractions = *this;
@@ -90,7 +83,6 @@ private:
 
     Image image_;
     Sampler sampler_;
-    Lane Texels::*alpha_ = nullptr;
 };
 
 }  // namespace sim

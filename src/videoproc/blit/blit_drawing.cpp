@@ -11,6 +11,7 @@
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/features/readback.h"
 #include "videoproc/scaling/rect_bands.h"
+#include "videoproc/scaling/spread_colors.h"
 #include "videoproc/scaling/substream_blend.h"
 #include "videoproc/scaling/surface_blit.h"
 
@@ -67,7 +68,7 @@ bool BlitDrawing::BlendAtOnce(const ShownPart& picture) {
         params_.overlays[0].surface->GetFormat() != AYUV8888 ||
         picture.surface->GetChromaSiting() != ChromaSiting::Middle || isFiltered)
         return false;
-    const BlitSample& overlay = params_.overlays[0];
+    BlitSample overlay = params_.overlays[0];
     // Around a picture the program goes on with what lies there in its surface.
     const auto endsWithSurface = [&](const SurfaceRect& to, const SurfaceRect& from) {
         return !(to.top > params_.target.top && from.top > 0) &&
@@ -75,6 +76,9 @@ bool BlitDrawing::BlendAtOnce(const ShownPart& picture) {
     };
     const SurfaceRect& to = params_.Current().destination;
     if (!endsWithSurface(to, picture.source) || !endsWithSurface(overlay.destination, overlay.source))
+        return false;
+    if (!overlay.destination.HasSizeOf(overlay.source) &&
+        SpreadColors(overlay.surface, stages_.spread, target_.IsProtected()) != Status::Ok)
         return false;
     return BlendToRgb(target_, params_.target, {*picture.surface, picture.source, to},
                       {*overlay.surface, overlay.source, overlay.destination}, params_.background,
@@ -133,8 +137,11 @@ Status BlitDrawing::Fill(VideoSurface& surface, const ShownPart& picture,
     if (status == Status::Ok && picture.surface) status = Copy(surface, picture, to);
     for (const BlitSample& overlay : params_.overlays) {
         if (status != Status::Ok) return status;
-        if (!IsEmpty(overlay.source) && !IsEmpty(overlay.destination))
-            status = Lay(surface, overlay, moved(overlay.destination), moved(params_.target));
+        if (IsEmpty(overlay.source) || IsEmpty(overlay.destination)) continue;
+        BlitSample text = overlay;
+        if (!text.destination.HasSizeOf(text.source))
+            status = SpreadColors(text.surface, stages_.spread, target_.IsProtected());
+        if (status == Status::Ok) status = Lay(surface, text, moved(text.destination), moved(params_.target));
     }
     return status;
 }

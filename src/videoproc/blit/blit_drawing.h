@@ -29,6 +29,7 @@ public:
         HdrBlit light;
         OwnedSurface canvas;    ///< where texts come together with the picture
         OwnedSurface colors;    ///< the same for RGB targets: pixels with Y, U and V
+        OwnedSurface spread;    ///< an overlay that is to be scaled, with colours where nobody sees any
         OwnedSurface overlay;   ///< the part that is shown, or that in its new size
         OwnedSurface pixels;    ///< of a packed picture, one by one
         OwnedSurface adjusted;  ///< the picture in other colours, where it isn't scaled yet

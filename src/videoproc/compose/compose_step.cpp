@@ -28,7 +28,11 @@ OutputCurve ComposeStep::GetCurve() const {
 std::array<float, 2> ComposeInput::KeyLimits() const {
     if (!key) return {};
     const auto [low, high] = *key;
-    return {static_cast<float>(low) / 255, static_cast<float>(high) / 255};
+    if (surface->GetFormat() != SurfaceFormat::P010)
+        return {static_cast<float>(low) / 255, static_cast<float>(high) / 255};
+    // White of eight bits is a little less than 1 among sixteen, and filters round.
+    constexpr float kStep = 256.0f / 65535, kRounded = 0.1f;
+    return {(static_cast<float>(low) - kRounded) * kStep, (static_cast<float>(high) + kRounded) * kStep};
 }
 
 TextureSize ComposeInput::SizeOf(const HwSurface& plane) const {

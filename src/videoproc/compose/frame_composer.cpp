@@ -15,6 +15,7 @@
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/frames/frame_facts.h"
 #include "videoproc/scaling/picture_part.h"
+#include "videoproc/scaling/spread_colors.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -422,6 +423,11 @@ Status FrameComposer::MakePictures(std::span<FrameLayer> layers, size_t first, b
         }
         if (status == Status::Ok && layer.surface)
             status = CutOutPart(layer, parts_[first + i], areProtected);
+        const bool hasEdges = i != 0 && layer.kind == FrameLayer::Kind::Plane && !layer.replaces;
+        if (status == Status::Ok && hasEdges && layer.surface != picture.get() && layer.IsScaled()) {
+            layer.surface->AnnounceUse(VideoSurface::kReadUse);
+            status = SpreadColors(layer.surface, picture, areProtected);
+        }
         if (status != Status::Ok) return status;
     }
     for (size_t i = 0; i < layers.size(); ++i) {

@@ -18,6 +18,7 @@
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/frames/frame_facts.h"
 #include "videoproc/scaling/rect_bands.h"
+#include "videoproc/scaling/spread_colors.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -223,10 +224,13 @@ Status StreamProcess::ScaleWithAlpha(FrameStream& stream, size_t view, const Com
         KeepRoom(device_, scaled_, static_cast<uint32_t>(to.right), static_cast<uint32_t>(to.bottom),
                  picture.GetFormat(), WorksOnProtected(stream, frame));
     if (status != Status::Ok) return status;
+    VideoSurface* text = &picture;
+    const Status spread = SpreadColors(text, spread_, WorksOnProtected(stream, frame));
+    if (spread != Status::Ok) return spread;
     shown.surface = scaled_.get();
     shown.source = to;
     shown.made->destination = place.destination;
-    return ScaleText(*scaled_->MainPlane(), *picture.MainPlane(), to, place.source);
+    return ScaleText(*scaled_->MainPlane(), *text->MainPlane(), to, place.source);
 }
 
 Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFrame& frame,

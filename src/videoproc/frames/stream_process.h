@@ -75,6 +75,7 @@ private:
     OwnedSurface unbiased_;
     OwnedSurface deep_;    ///< RGB on its way to planes
     OwnedSurface scaled_;  ///< RGB with alpha
+    OwnedSurface spread_;  ///< the same before that, with colours where nobody sees any
     OwnedSurface ranged_;  ///< RGB in another range
     OwnedSurface planes_;  ///< on the way to the picture
     OwnedSurface keyed_;   ///< in its own light, for which programs want planes, too

@@ -55,6 +55,7 @@ constexpr ShaderPass ScaleByTaps(bool hasBorder) {
             {{None, Taps, kAllComponents, NumberClass::Normalized, hasBorder}},
             {kOwnOut}};
 }
+inline constexpr ShaderPass kCopyAlpha{Shader::Copy, 0, Corner, {kWord}, {kWordOut}, 0, {8}};
 inline constexpr ShaderPass kWeave{
     Shader::Weave, 0, Corner, {kWord, kWord}, {kWordOut}};  // two fields into a frame
 inline constexpr ShaderPass kInterleaveViews{Shader::InterleaveViews, 0, Corner, {kOwn, kOwn}, {kOwnOut}};

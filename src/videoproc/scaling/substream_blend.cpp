@@ -19,6 +19,7 @@
 #include "videoproc/scaling/picture_part.h"
 #include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/rect_bands.h"
+#include "videoproc/scaling/spread_colors.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -176,17 +177,19 @@ Status BlendFramedSubstream(VideoSurface& video, VideoSurface& substream, const 
     if (!TakesSubstreams(video.Device().Adapter(), video.GetFormat()) || !FindPlane(video, 0) ||
         !substream.MainPlane())
         return Status::Failed;
-    const HwSurface& over = *substream.MainPlane();
     if (ScalesSubstreams(video)) {
+        BlitParts& parts = video.Device().Get<BlitParts>();
+        VideoSurface* text = &substream;
+        SurfaceRect part = from;
         // Of a pair that begins before the text, programs also read the colour of the first pixel.
         const bool readsMore = IsPacked(video.GetFormat()) && BeginsBetween(video, to) && from.left >= 1;
-        if (!readsMore) return DrawSubstream(video, over, from, to);
-        VideoSurface* alone = &substream;
-        SurfaceRect part = from;
-        const Status status =
-            CutOut(alone, part, video.Device().Get<BlitParts>().text, NeedsProtection(video, substream));
-        return status == Status::Ok ? DrawSubstream(video, *alone->MainPlane(), part, to) : status;
+        Status status =
+            readsMore ? CutOut(text, part, parts.text, NeedsProtection(video, substream)) : Status::Ok;
+        // Chroma at least lies between several pixels of the text.
+        if (status == Status::Ok) status = SpreadColors(text, parts.spread, video.IsProtected());
+        return status == Status::Ok ? DrawSubstream(video, *text->MainPlane(), part, to) : status;
     }
+    const HwSurface& over = *substream.MainPlane();
     return video.GetFormat() == SurfaceFormat::P010 ? BlendByKernelsOnDeep(video, over, from, to, seen)
                                                     : BlendByKernels(video, over, from, to);
 }

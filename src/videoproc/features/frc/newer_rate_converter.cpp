@@ -65,7 +65,7 @@ Status NewerRateConverter::EnsureResources(const VideoSurface& input) {
     };
     const Wanted all[] = {{stillHistory_, width >> level, height >> level},
                           {stillParts_, width >> level, height >> level},
-                          {difficult_, blocksOf(width), blocksOf(height)},
+                          {difficult_, static_cast<uint32_t>(AlignUp(blocksOf(width), 4)), blocksOf(height)},
                           {accumulator_, 1024, 1},
                           {statistics_, 1024, 1},
                           {noChange_, 64, 1},

@@ -9,16 +9,13 @@ namespace {
 
 using enum compute::ChannelOrder;
 
-/// Vectors, as whole elements.
+/// Vectors, as whole elements. Kernels that change them also take the mask of difficult blocks so.
 void AddVectors(KernelLaunch& launch, const HwSurface& field) {
     launch.Image(field, R, compute::ChannelType::UnsignedInt32);
 }
 void AddVectors(KernelLaunch& launch, const VectorPair& fields) {
     AddVectors(launch, fields.forward);
     AddVectors(launch, fields.backward);
-}
-void AddDifficult(KernelLaunch& launch, const HwSurface& mask) {
-    launch.Image(mask, R, compute::ChannelType::UnsignedInt8);
 }
 
 }  // namespace
@@ -46,7 +43,7 @@ Status ShiftVectors(GpuDevice& device, const VectorShift& step) {
     AddVectors(launch, step.from);
     AddVectors(launch, step.to);
     launch.Set(step.shift);
-    AddDifficult(launch, step.difficult);
+    AddVectors(launch, step.difficult);
     return launch.Set(uint32_t{step.judgesBlocks}, width, height)
         .Buffer(step.statistics)
         .Buffer(step.fallback)
@@ -63,7 +60,7 @@ Status CorrectVectors(GpuDevice& device, const VectorCorrection& step) {
     AddVectors(launch, step.last);
     AddVectors(launch, step.lastButOne);
     AddVectors(launch, step.differences);
-    AddDifficult(launch, step.difficult);
+    AddVectors(launch, step.difficult);
     return launch
         .Set(uint32_t{step.judgesBlocks}, width, height, step.longVector, step.hidden, step.timeShare,
              step.strength)
@@ -88,7 +85,7 @@ Status Interpolate(GpuDevice& device, const PictureBetween& step, const HwSurfac
     AddVectors(launch, step.after);
     AddVectors(launch, step.before);
     launch.Image(step.still, R, compute::ChannelType::UnormInt8);
-    if (difficult) AddDifficult(launch, *difficult);
+    if (difficult) launch.Image(*difficult, R, compute::ChannelType::UnsignedInt8);
     const uint32_t words = (luma.GetWidthInFormat(HwFormat::R8) + 3) / 4;
     const auto [across, down] = ScaleOfBlocks(luma, step.moved.forward, step.block);
     return launch.Image(newer, R, compute::ChannelType::UnsignedInt32)

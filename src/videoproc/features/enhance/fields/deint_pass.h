@@ -43,7 +43,7 @@ struct FieldArea {
 
 /// Where a frame that is drawn from one field begins, in lines of the field: its lines then stay in their
 /// places, and those that it lacks lie halfway between them.
-constexpr float FrameStart(bool isOdd) { return isOdd ? -0.5f : 0; }
+constexpr float FrameStart(bool isOdd) { return isOdd ? -0.25f : 0.25f; }
 
 bool HasDeintProgram(GpuDevice& device, DeintProgram program, bool intoFrame);
 /// By a kernel or by drawing, as the GPU does these things.
