@@ -1,6 +1,7 @@
 #include "simulator/gpu/gpu.h"
 
 #include <algorithm>
+#include <chrono>
 #include <utility>
 
 #include "simulator/gpu/engines/decode_engine.h"
@@ -21,15 +22,41 @@ Gpu::Gpu(const GpuModel& model) : model_(model), clock_(model.clockHz), commandP
 uint64_t Gpu::Submit(Submission submission) {
     std::lock_guard lock(mutex_);
     const uint64_t number = ++lastNumber_;
+    {
+        std::lock_guard openLock(openLock_);
+        open_.insert(number);
+    }
     queue_.push_back(std::make_unique<Work>(model_, memory_, faults_, number, std::move(submission)));
-    if (!held_) RunOldest();
+    if (!held_) RunWhatMay();
     return number;
+}
+
+bool Gpu::IsDone(uint64_t number) const {
+    std::lock_guard lock(openLock_);
+    return !open_.contains(number);
 }
 
 void Gpu::Wait(uint64_t number) {
     std::unique_lock lock(mutex_);
     released_.wait(lock, [this] { return !standsStill_; });
-    while (!IsDone(number) && RunOldest()) {
+    RunWithEarlier(number);
+    if (!held_) RunWhatMay();
+}
+
+void Gpu::Delay(std::set<Engine> late) {
+    std::lock_guard lock(mutex_);
+    late_ = std::move(late);
+    if (!held_) RunWhatMay();
+    if (!late_.empty() && !lateWorker_.joinable())
+        lateWorker_ = std::jthread([this](const std::stop_token& stop) { RunLateWork(stop); });
+}
+
+void Gpu::RunLateWork(const std::stop_token& stop) {
+    constexpr std::chrono::milliseconds kPatience{20};
+    std::unique_lock lock(mutex_);
+    for (uint64_t lastSeen = 0; !stop.stop_requested(); lastSeen = lastNumber_) {
+        idle_.wait_for(lock, stop, kPatience, [] { return false; });
+        if (lastSeen == lastNumber_ && !held_) RunOldest();
     }
 }
 
@@ -56,15 +83,15 @@ bool Gpu::RunNext() {
 void Gpu::Release() {
     std::lock_guard lock(mutex_);
     held_ = standsStill_ = false;
-    while (RunOldest()) {
-    }
+    RunWhatMay();
     released_.notify_all();
 }
 
 void Gpu::CloseContext(uint64_t context) {
     std::lock_guard lock(mutex_);
     const auto isOfContext = [&](const auto& work) { return work->GetSubmission().context == context; };
-    while (std::ranges::any_of(queue_, isOfContext)) RunOldest();
+    const auto last = std::ranges::find_if(queue_.rbegin(), queue_.rend(), isOfContext);
+    if (last != queue_.rend()) RunWithEarlier((*last)->GetNumber());
     for (auto& engine : engines_) engine->CloseContext(context);
 }
 
@@ -75,8 +102,47 @@ void Gpu::SetEngine(Engine kind, std::unique_ptr<VideoEngine> engine) {
 
 bool Gpu::RunOldest() {
     if (queue_.empty()) return false;
-    const std::unique_ptr<Work> work = std::move(queue_.front());
-    queue_.pop_front();
+    Run(queue_.begin());
+    return true;
+}
+
+void Gpu::RunWithEarlier(uint64_t number) {
+    while (!IsDone(number)) {
+        uint64_t next = number;
+        while (const uint64_t earlier = FindEarlier(**Find(next))) next = earlier;
+        Run(Find(next));
+        if (!held_) RunWhatMay();
+    }
+}
+
+void Gpu::RunWhatMay() {
+    constexpr size_t kMostLateWork = 200;  // more than any host would let wait
+    while (queue_.size() > kMostLateWork) RunOldest();
+    const auto mayRun = [this](const auto& work) {
+        return !late_.contains(work->GetSubmission().engine) && FindEarlier(*work) == 0;
+    };
+    for (auto next = queue_.begin(); (next = std::ranges::find_if(queue_, mayRun)) != queue_.end();)
+        Run(next);
+}
+
+uint64_t Gpu::FindEarlier(const Work& work) const {
+    const Submission& submission = work.GetSubmission();
+    const auto isBefore = [&](const auto& other) {
+        return other->GetSubmission().context == submission.context ||
+               std::ranges::find(submission.after, other->GetNumber()) != submission.after.end();
+    };
+    const Work& first = **std::ranges::find_if(
+        queue_, [&](const auto& other) { return other.get() == &work || isBefore(other); });
+    return &first == &work ? 0 : first.GetNumber();
+}
+
+Gpu::Queue::iterator Gpu::Find(uint64_t number) {
+    return std::ranges::find(queue_, number, &Work::GetNumber);
+}
+
+void Gpu::Run(Queue::iterator next) {
+    const std::unique_ptr<Work> work = std::move(*next);
+    queue_.erase(next);
     const Submission& submission = work->GetSubmission();
     CheckRelocations(*work);
     if (submission.engine == Engine::Graphics)
@@ -84,9 +150,11 @@ bool Gpu::RunOldest() {
     else
         engines_[size_t(submission.engine)]->Run(*work);
     work->StoreTiles();
-    done_.store(work->GetNumber(), std::memory_order_release);
+    {
+        std::lock_guard lock(openLock_);
+        open_.erase(work->GetNumber());
+    }
     if (submission.done) submission.done();
-    return true;
 }
 
 }  // namespace sim

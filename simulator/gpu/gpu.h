@@ -1,13 +1,14 @@
 #pragma once
 
 #include <array>
-#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <deque>
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <set>
+#include <thread>
 #include <vector>
 
 #include "simulator/gpu/clock.h"
@@ -21,8 +22,9 @@
 
 namespace sim {
 
-/// A GPU in software. Work runs inside Submit, on the caller's thread, one submission after the other, so it
-/// is done when Submit returns. Any thread may call.
+/// A GPU in software. Its engines work side by side: only work of one context runs in its order, and work
+/// that has to follow other work waits for that. Usually all of it runs inside Submit, on the caller's
+/// thread, and is done when that returns. Any thread may call.
 class Gpu {
 public:
     explicit Gpu(const GpuModel& model);
@@ -32,10 +34,15 @@ public:
 
     /// Returns the completion number of the work, which is 1 more than that of the work before it.
     uint64_t Submit(Submission submission);
-    bool IsDone(uint64_t number) const { return number <= done_.load(std::memory_order_acquire); }
+    bool IsDone(uint64_t number) const;
 
-    /// Runs held work up to this number.
+    /// Runs this work, should it be held or late, and what has to run before.
     void Wait(uint64_t number);
+
+    /// From here on these engines do their work as late as they may, and the others at once: when somebody
+    /// waits for it or for what has to follow it, or when nothing else has happened for a while, since the
+    /// CPU may poll for it.
+    void Delay(std::set<Engine> late);
 
     /// From here on submissions queue up, which makes the GPU look busy, until Release runs them all. Whoever
     /// waits for one runs it.
@@ -60,7 +67,17 @@ public:
     std::vector<Fault> TakeFaults() { return faults_.Take(); }
 
 private:
-    bool RunOldest();  // with mutex_ held
+    using Queue = std::deque<std::unique_ptr<Work>>;
+
+    // With mutex_ held.
+    bool RunOldest();
+    void RunWithEarlier(uint64_t number);
+    void RunWhatMay();
+    void Run(Queue::iterator next);
+    Queue::iterator Find(uint64_t number);
+    /// The number of held work that has to run before; 0: none.
+    uint64_t FindEarlier(const Work& work) const;
+    void RunLateWork(const std::stop_token& stop);
 
     const GpuModel model_;
     Memory memory_;
@@ -69,12 +86,18 @@ private:
     Clock clock_;
     CommandProcessor commandProcessor_;
     std::array<std::unique_ptr<VideoEngine>, 5> engines_;  // by Engine
-    std::deque<std::unique_ptr<Work>> queue_;
+    Queue queue_;
+    std::set<Engine> late_;
     bool held_ = false;
     bool standsStill_ = false;
     std::condition_variable released_;
     uint64_t lastNumber_ = 0;
-    std::atomic<uint64_t> done_ = 0;
+
+    mutable std::mutex openLock_;  // never held while work runs
+    std::set<uint64_t> open_;      // numbers of the work that isn't done
+
+    std::condition_variable_any idle_;
+    std::jthread lateWorker_;  // ends first
 };
 
 }  // namespace sim

@@ -39,8 +39,13 @@ bool IsPlainReference(const Relocation& relocation) {
     return std::ranges::find(kPlainReferences, relocation.low.kind) != kPlainReferences.end();
 }
 
-uint64_t AddressOf(const Relocation& relocation) {
+uint64_t AddressOf(const Work& work, const Relocation& relocation) {
     uint64_t address = relocation.low.value;
+    if (relocation.isLowAlone) {
+        const uint64_t whole = work.Complete(relocation.allocation, relocation.low.value);
+        const Memory::Pin block = work.FindBlock(whole);
+        if (block && block->id == relocation.allocation) return whole;
+    }
     if (relocation.high.kind != 0) address |= uint64_t{relocation.high.value & 0xFFFF} << 32;
     return address < Memory::kFirstAddress ? address << 8 : address;  // no memory lies below: divided by 256
 }
@@ -65,14 +70,15 @@ bool HoldsValue(const Work& work, const AddressHalf& half) {
 }
 
 void Check(Work& work, const Relocation& relocation) {
-    const auto& [allocation, low, high, lastValue] = relocation;
+    const auto& [allocation, low, high, lastValue, isLowAlone] = relocation;
     work.SetPosition(low.dword);
     if (allocation != 0 && !work.HasAllocation(allocation)) {
         work.Report(FaultKind::BadRelocation, allocation, "there is no such allocation");
         return;
     }
     if (IsPlainReference(relocation)) return;
-    if (std::ranges::none_of(kFields, [&](Field f) { return f.low == low.kind && f.high == high.kind; })) {
+    if (std::ranges::none_of(
+            kFields, [&](Field f) { return f.low == low.kind && (isLowAlone || f.high == high.kind); })) {
         work.Report(FaultKind::BadRelocation, low.value, "no field has the kinds ", low.kind, " and ",
                     high.kind);
         return;
@@ -83,17 +89,13 @@ void Check(Work& work, const Relocation& relocation) {
         if (!HoldsValue(work, high)) return;
     }
     if (allocation == 0 || CoversAllMemory(relocation, work.GetDwords())) return;
-    const uint64_t address = AddressOf(relocation);
+    const uint64_t address = AddressOf(work, relocation);
     const Memory::Pin block = work.FindBlock(address);
     if (!block || block->id != allocation)
         work.Report(FaultKind::BadRelocation, address, "outside of allocation ", allocation);
 }
 
 }  // namespace
-
-bool IsUpperHalf(uint32_t kind) {
-    return kind != 0 && std::ranges::find(kFields, kind, &Field::high) != std::end(kFields);
-}
 
 void CheckRelocations(Work& work) {
     for (const Relocation& relocation : work.GetSubmission().relocations) Check(work, relocation);

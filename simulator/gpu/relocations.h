@@ -11,7 +11,4 @@ class Work;
 /// allocation.
 void CheckRelocations(Work& work);
 
-/// Whether a note of this kind is about the upper half of an address, whose lower half came before.
-bool IsUpperHalf(uint32_t kind);
-
 }  // namespace sim

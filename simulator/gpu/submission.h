@@ -29,6 +29,7 @@ struct Relocation {
     AddressHalf low{};
     AddressHalf high{};
     uint32_t lastValue = 0;
+    bool isLowAlone = false;  // the note leaves the high half to the host
 };
 
 /// One committed stretch of a command buffer. Its memory must stay as it is until the work has run.
@@ -40,7 +41,8 @@ struct Submission {
         0;  // GPU address of the allocation that holds the stream: offsets count from here
     uint32_t dwords = 0;
     std::vector<Relocation> relocations{};
-    std::function<void()> done{};  // may be empty; called once the work has run, and must not call the GPU
+    std::vector<uint64_t> after{};  // completion numbers of other contexts' work that has to be done before
+    std::function<void()> done{};   // may be empty; called once the work has run, and must not call the GPU
 };
 
 }  // namespace sim

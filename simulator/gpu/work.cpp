@@ -40,6 +40,13 @@ bool Work::HasAllocation(uint32_t id) const {
     return std::ranges::any_of(blocks_, [id](const Memory::Pin& pin) { return pin->id == id; });
 }
 
+uint64_t Work::Complete(uint32_t id, uint32_t low) const {
+    const auto block = std::ranges::find(blocks_, id, [](const Memory::Pin& pin) { return pin->id; });
+    if (block == blocks_.end()) return 0;
+    const uint64_t start = (*block)->address;
+    return start + static_cast<uint32_t>(low - static_cast<uint32_t>(start));
+}
+
 std::span<std::byte> Work::ResolveRest(uint64_t address) const {
     const Memory::Pin block = FindBlock(address);
     if (block) return block->bytes.subspan(address - block->address);

@@ -41,6 +41,8 @@ public:
     /// Null, without a fault, when the submission may not touch the address.
     Memory::Pin FindBlock(uint64_t address) const;
     bool HasAllocation(uint32_t id) const;
+    /// The address in this allocation that ends in `low`; 0 when there is none.
+    uint64_t Complete(uint32_t id, uint32_t low) const;
 
     bool KnowsTiles() const { return bool(memory_.Tiles()); }
     /// A plain copy of a plane in tiles. What is written there goes back with `StoreTiles`.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 #include <new>
+#include <ranges>
 #include <utility>
 
 namespace sim {
@@ -184,7 +185,8 @@ void Allocations::EndUse(std::span<const HostHandle> allocations, uint64_t numbe
             Surface* surface = surfaces_.Find(allocation);
             if (!surface) continue;
             --surface->submitting;
-            surface->lastUse = std::max(surface->lastUse, number);
+            std::erase_if(surface->uses, [this](uint64_t use) { return gpu_.IsDone(use); });
+            if (!gpu_.IsDone(number)) surface->uses.push_back(number);
         }
     }
     submitted_.notify_all();
@@ -217,7 +219,8 @@ Allocations::Surface* Allocations::FindSurface(SurfaceHandle handle) {
 }
 
 bool Allocations::IsBusy(const Surface& surface) const {
-    return surface.submitting > 0 || !gpu_.IsDone(surface.lastUse);
+    return surface.submitting > 0 ||
+           std::ranges::any_of(surface.uses, [this](uint64_t use) { return !gpu_.IsDone(use); });
 }
 
 bool Allocations::TakeMemory(Surface& surface, uint64_t bytes, uint64_t alignment) {
@@ -236,7 +239,7 @@ bool Allocations::TakeMemory(Surface& surface, uint64_t bytes, uint64_t alignmen
         surface.bytes = memory.bytes;
         surface.facts.address = memory.address;
         surface.facts.bytes = bytes;
-        surface.lastUse = 0;
+        surface.uses.clear();
         room_[surface.facts.heap] -= bytes;
         return true;
     } catch (const std::bad_alloc&) {
@@ -259,9 +262,9 @@ Allocations::Surface* Allocations::WaitFor(SurfaceHandle handle, std::unique_loc
             submitted_.wait(lock);
             continue;
         }
-        const uint64_t number = surface->lastUse;
+        const std::vector<uint64_t> uses = surface->uses;
         lock.unlock();
-        gpu_.Wait(number);
+        for (const uint64_t use : uses | std::views::reverse) gpu_.Wait(use);
         lock.lock();
     }
 }

@@ -94,7 +94,7 @@ private:
         std::span<std::byte> bytes;
         int locks = 0;
         int submitting = 0;
-        uint64_t lastUse = 0;
+        std::vector<uint64_t> uses{};  ///< numbers of work that may not be done yet
     };
 
     // With lock_ held.

@@ -50,7 +50,8 @@ uint32_t Contexts::Capacity(HostHandle handle) {
 }
 
 bool Contexts::Note(HostHandle handle, const AddressNote& note) {
-    Relocation relocation{.low = note.low, .high = note.high, .lastValue = note.lastValue};
+    Relocation relocation{
+        .low = note.low, .high = note.high, .lastValue = note.lastValue, .isLowAlone = note.isLowAlone};
     if (note.allocation != 0) {
         const auto memory = allocations_.MemoryOf(note.allocation);
         if (!memory) return false;
@@ -74,8 +75,7 @@ bool Contexts::Note(HostHandle handle, const AddressNote& note) {
     if (relocation.high.kind != 0) relocation.high.dword += position;
 
     Stretch& stretch = *context->current;
-    const bool isSecondHalf =
-        !stretch.references.empty() && (context->expectsSecondHalf || note.isSecondHalf);
+    const bool isSecondHalf = !stretch.references.empty() && context->expectsSecondHalf;
     if (stretch.references.size() == stretch.mostReferences && !isSecondHalf) {
         journal_.Misuse("more references than " + std::to_string(stretch.mostReferences) + " in " +
                         Describe(handle));
@@ -107,6 +107,7 @@ bool Contexts::Commit(HostHandle handle, uint32_t dwords) {
 
 bool Contexts::Release(HostHandle handle) {
     std::vector<Stretch> ready;
+    std::vector<uint64_t> after;
     Engine engine{};
     {
         const std::scoped_lock lock(lock_);
@@ -116,9 +117,12 @@ bool Contexts::Release(HostHandle handle) {
         engine = context->engine;
         context->capacity = kStretchDwords;
         ready = std::exchange(context->ready, {});
+        if (!ready.empty()) after = TakeEarlierWork(*context);
     }
-    for (Stretch& stretch : ready) Submit(handle, engine, stretch);
+    for (Stretch& stretch : ready) Submit(handle, engine, stretch, after);
     const std::scoped_lock lock(lock_);
+    if (Context* const context = contexts_.Find(handle); context && !ready.empty())
+        NoteWork(*context, ready.back().number);
     std::ranges::move(ready, std::back_inserter(spare_));
     return true;
 }
@@ -148,7 +152,7 @@ std::function<void()> ThenSetEndsOfJobs(std::span<const Relocation> references, 
 
 }  // namespace
 
-void Contexts::Submit(HostHandle context, Engine engine, Stretch& stretch) {
+void Contexts::Submit(HostHandle context, Engine engine, Stretch& stretch, std::vector<uint64_t> after) {
     SentWork sent{.engine = engine, .context = context};
     const bool isRecording = journal_.recording;
     if (isRecording) {
@@ -165,6 +169,7 @@ void Contexts::Submit(HostHandle context, Engine engine, Stretch& stretch) {
                                   .streamAddress = stretch.memory.address,
                                   .dwords = stretch.committed,
                                   .relocations = std::move(stretch.references),
+                                  .after = std::move(after),
                                   .done = std::move(done)});
     allocations_.EndUse(stretch.allocations, stretch.number);
     sent.number = stretch.number;
@@ -237,6 +242,7 @@ bool Contexts::Hold(HostHandle context, HostHandle handle) {
         return false;
     }
     object->holder = context;
+    object->work = FindContext(context)->lastWork;
     return true;
 }
 
@@ -244,8 +250,73 @@ bool Contexts::GiveBack(HostHandle context, HostHandle handle) {
     const std::scoped_lock lock(lock_);
     Object* object = objects_.Find(handle);
     if (!object) journal_.Misuse("no object " + Describe(handle));
-    if (!object || !FindContext(context)) return false;
-    return std::exchange(object->holder, 0) != 0;
+    Context* const next = FindContext(context);
+    if (!object || !next || std::exchange(object->holder, 0) == 0) return false;
+    next->after.push_back(object->work);
+    return true;
+}
+
+bool Contexts::Signal(HostHandle context, HostHandle handle, uint32_t value) {
+    const std::scoped_lock lock(lock_);
+    Object* const object = objects_.Find(handle);
+    if (!object) journal_.Misuse("no object " + Describe(handle));
+    const Context* const last = FindContext(context);
+    if (!object || !last) return false;
+    object->reached[value] = last->lastWork;
+    return true;
+}
+
+bool Contexts::Await(HostHandle handle, uint32_t value) {
+    uint64_t work = 0;
+    {
+        const std::scoped_lock lock(lock_);
+        const Object* const object = objects_.Find(handle);
+        if (!object) journal_.Misuse("no object " + Describe(handle));
+        if (!object) return false;
+        const auto reached = object->reached.lower_bound(value);
+        if (reached == object->reached.end() && value != 0) {
+            journal_.Misuse(Describe(handle) + " never reaches " + std::to_string(value));
+            return false;
+        }
+        if (value != 0) work = reached->second;
+    }
+    gpu_.Wait(work);
+    return true;
+}
+
+void Contexts::BeginUse(Engine engine, HostHandle allocation, bool isRead) {
+    const std::scoped_lock lock(lock_);
+    announced_.push_back({engine, allocation, isRead});
+}
+
+void Contexts::EndUse(Engine engine, HostHandle allocation) {
+    const std::scoped_lock lock(lock_);
+    const auto use = std::ranges::find_if(announced_, [&](const AnnouncedUse& announced) {
+        return announced.engine == engine && announced.allocation == allocation;
+    });
+    if (use != announced_.end()) announced_.erase(use);
+}
+
+std::vector<uint64_t> Contexts::TakeEarlierWork(Context& context) {
+    std::vector<uint64_t> after = std::exchange(context.after, {});
+    for (const auto& [engine, allocation, isRead] : announced_) {
+        if (engine != context.engine) continue;
+        const LastWork& work = worked_[allocation];
+        after.insert(after.end(), work.writes.begin(), work.writes.end());
+        if (!isRead) after.insert(after.end(), work.reads.begin(), work.reads.end());
+    }
+    return after;
+}
+
+void Contexts::NoteWork(Context& context, uint64_t number) {
+    context.lastWork = number;
+    for (const auto& [engine, allocation, isRead] : announced_) {
+        if (engine != context.engine) continue;
+        LastWork& work = worked_[allocation];
+        for (auto* const numbers : {&work.reads, &work.writes})
+            std::erase_if(*numbers, [this](uint64_t earlier) { return gpu_.IsDone(earlier); });
+        (isRead ? work.reads : work.writes).push_back(number);
+    }
 }
 
 std::vector<std::string> Contexts::Leftovers() {

@@ -24,8 +24,8 @@ struct AddressNote {
     AddressHalf low{};
     AddressHalf high{};
     uint32_t lastValue = 0;
-    bool isFirstHalf = false;   ///< the next note's low half is this one's high half
-    bool isSecondHalf = false;  ///< the low half is the last note's high half
+    bool isFirstHalf = false;  ///< the next note's low half is this one's high half
+    bool isLowAlone = false;   ///< the host finds the high half itself
 };
 
 /// Streams of commands to the GPU's engines, and the objects with which engines and devices wait for each
@@ -64,11 +64,21 @@ public:
     HostHandle CreateSyncObject(Engine engine, uint32_t value);
     bool DestroySyncObject(HostHandle syncObject);
 
-    /// Objects that one context at a time may hold.
+    /// Objects that one context at a time may hold, for the work that it has sent. Whatever the context that
+    /// gives one back sends next begins after that work.
     HostHandle CreateObject();
     bool DestroyObject(HostHandle object);
     bool Hold(HostHandle context, HostHandle object);
     bool GiveBack(HostHandle context, HostHandle object);
+    /// The object reaches this value once the context's work so far is done.
+    bool Signal(HostHandle context, HostHandle object, uint32_t value);
+    /// Returns as soon as it has the value or a higher one.
+    bool Await(HostHandle object, uint32_t value);
+
+    /// From here on, an engine's work on a surface begins after what others did with it. Reading may go on
+    /// side by side.
+    void BeginUse(Engine engine, HostHandle allocation, bool isRead);
+    void EndUse(Engine engine, HostHandle allocation);
 
     /// Names what is left.
     std::vector<std::string> Leftovers();
@@ -91,6 +101,8 @@ private:
         uint32_t capacity = kStretchDwords;
         bool expectsSecondHalf = false;
         EngineValues values{};
+        uint64_t lastWork = 0;          ///< the number of what was sent last
+        std::vector<uint64_t> after{};  ///< what the next work has to wait for
     };
     struct SyncObject {
         Engine engine{};
@@ -98,14 +110,26 @@ private:
     };
     struct Object {
         HostHandle holder = 0;
+        uint64_t work = 0;                       ///< the holder's last one
+        std::map<uint32_t, uint64_t> reached{};  ///< values, and the work that they come with
+    };
+    struct AnnouncedUse {
+        Engine engine{};
+        HostHandle allocation = 0;
+        bool isRead = false;
+    };
+    struct LastWork {
+        std::vector<uint64_t> reads{}, writes{};
     };
 
     // With lock_ held.
     Context* FindContext(HostHandle context);
     void FinishStretch(Context& context);
     std::optional<Stretch> TakeStretch(uint32_t dwords);
+    std::vector<uint64_t> TakeEarlierWork(Context& context);
+    void NoteWork(Context& context, uint64_t number);
 
-    void Submit(HostHandle context, Engine engine, Stretch& stretch);
+    void Submit(HostHandle context, Engine engine, Stretch& stretch, std::vector<uint64_t> after);
 
     Gpu& gpu_;
     Allocations& allocations_;
@@ -118,6 +142,8 @@ private:
     HandleTable<SyncObject, HandleKind::SyncObject> syncObjects_;
     HandleTable<Object, HandleKind::Object> objects_;
     std::vector<Stretch> spare_;
+    std::vector<AnnouncedUse> announced_;
+    std::map<HostHandle, LastWork> worked_;  ///< on announced surfaces
 };
 
 }  // namespace sim

@@ -188,23 +188,26 @@ uint32_t BltOnContext(Dx11Device& device, HostHandle context, const mmd::DxxCont
     return Answer(IsWhole(device, blit) && device.GetHost().contexts.Find(context).has_value());
 }
 
-uint32_t NoteResidency(Dx11Device& device, const mmd::DxxResidency* residency) {
+uint32_t NoteResidency(Dx11Device& device, const mmd::DxxResidency* residency, bool begins) {
     if (!IsWhole(device, residency)) return kFailure;
     Host& host = device.GetHost();
-    if (!EngineOfType(residency->engine)) host.journal.Misuse("surfaces for no engine");
+    const auto engine = EngineOfType(residency->engine);
+    if (!engine) host.journal.Misuse("surfaces for no engine");
     const std::span entries(residency->entries, residency->count);
     return Answer(std::ranges::all_of(entries, [&](const mmd::DxxResidency::Entry& entry) {
         const SurfaceHandle surface = host.allocations.SurfaceOf(entry.allocation);
         if (surface && surface.subresource != entry.slice)
             host.journal.Misuse("a slice's memory as another's");
+        if (engine && begins) host.contexts.BeginUse(*engine, entry.allocation, entry.flag != 0);
+        if (engine && !begins) host.contexts.EndUse(*engine, entry.allocation);
         return entry.size == sizeof(entry) && surface;
     }));
 }
 uint32_t MakeResident(Dx11Device& device, const mmd::DxxResidency* residency) {
-    return NoteResidency(device, residency);
+    return NoteResidency(device, residency, true);
 }
 uint32_t Evict(Dx11Device& device, const mmd::DxxResidency* residency) {
-    return NoteResidency(device, residency);
+    return NoteResidency(device, residency, false);
 }
 
 // Contexts
@@ -300,11 +303,13 @@ uint32_t CreateSyncObject(Dx11Device& device, mmd::DxxSyncObject* syncObject) {
 }
 
 uint32_t SignalSyncObject(Dx11Device& device, const mmd::DxxSyncSignal* signal) {
-    return Answer(IsWhole(device, signal));
+    return Answer(IsWhole(device, signal) &&
+                  device.GetHost().contexts.Signal(signal->context, signal->handle, signal->value));
 }
 
 uint32_t WaitSyncObject(Dx11Device& device, const mmd::DxxSyncWait* wait, uint32_t syncObject) {
-    return Answer(IsWhole(device, wait) && wait->handle == syncObject);
+    return Answer(IsWhole(device, wait) && wait->handle == syncObject &&
+                  device.GetHost().contexts.Await(syncObject, wait->value));
 }
 
 uint32_t DestroySyncObject(Dx11Device& device, uint32_t syncObject) {

@@ -11,7 +11,6 @@
 #include <utility>
 
 #include "mmd/surface_query.h"
-#include "simulator/gpu/relocations.h"
 #include "simulator/host/dx9_host.h"
 #include "simulator/host/entrance.h"
 
@@ -295,7 +294,7 @@ uint32_t AddAllocationRef(Dx9Device& device, HostHandle context, void* position,
                                            .allocation = allocation,
                                            .low = {.value = value, .kind = kind, .dword = dword},
                                            .lastValue = lastValue,
-                                           .isSecondHalf = IsUpperHalf(kind)});
+                                           .isLowAlone = true});
 }
 
 uint32_t AddAllocationRefEx(Dx9Device& device, const mmd::HostAllocationRef* reference) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdio>
+#include <mutex>
 #include <string>
 
 #include "decode/decode_buffer_ring.h"
@@ -10,7 +11,6 @@
 #include "gpu/packet_writer.h"
 #include "gpu/surface_file.h"
 #include "gpu/surface_lock.h"
-#include "gpu/surface_turn.h"
 #include "gpu/video_surface.h"
 #include "module/device_base.h"
 #include "platform/files.h"
@@ -87,7 +87,7 @@ OwnedSurface MakeReadableCopy(VideoSurface& surface) {
     OwnedSurface copy;
     Status status = CreateSurface(surface.Device(), copy, surface.GetWidth(), surface.GetHeight(), format,
                                   {.flags = 0, .kind = kKind});
-    const GraphicsTurn turn(surface);
+    const std::scoped_lock graphics(surface.Device().GraphicsLock());
     if (status == Status::Ok) status = BlitSurface(*copy, surface);
     surface.Device().MainWriter()->SubmitAndTime();
     if (status != Status::Ok) copy.reset();

@@ -1,6 +1,7 @@
 #include "decode/intermediate_targets.h"
 
 #include <algorithm>
+#include <mutex>
 #include <utility>
 #include <vector>
 
@@ -10,7 +11,6 @@
 #include "gpu/packet_writer.h"
 #include "gpu/surface_layout_policy.h"
 #include "gpu/surface_lock.h"
-#include "gpu/surface_turn.h"
 #include "gpu/video_surface.h"
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
@@ -219,13 +219,11 @@ Status IntermediateTargets::Picture::CopyTo(VideoSurface& surface) const {
 
     PacketWriter& graphics = *tools_.environment.device.MainWriter();
     const SequenceWatch watch(tools_.environment.device);
-    const GraphicsTurn turn(target_);
+    const std::scoped_lock turn(tools_.environment.device.GraphicsLock());
     tools_.EngineContext().EndTurn(TurnOf::VideoEngines, surface);
     graphics.SubmitAndTime();
-    graphics.Context().BeginTurn(TurnOf::Graphics, surface);
     const Status status = BlitSurface(surface, target_, WholeRect(surface), RectOf(width, height), options);
     graphics.SubmitAndTime();
-    if (tools_.KeepsOrder()) graphics.Context().EndTurn(TurnOf::Graphics, surface);
     return watch.Judge(status);
 }
 

@@ -8,7 +8,6 @@
 #include "gpu/packet_writer.h"
 #include "gpu/resource_module.h"
 #include "gpu/surface_lock.h"
-#include "gpu/surface_turn.h"
 #include "gpu/underlay_event_view.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -110,7 +109,7 @@ Status VideoSurface::LockAllocation(uint32_t flags, std::byte*& data, uint32_t& 
         const SequenceWatch watch(device_);
         const bool wasFresh = isBackingFresh_;
         if (!wasFresh) {
-            const GraphicsTurn turn(*this);
+            const std::scoped_lock graphics(device_.GraphicsLock());
             if (const Status status = CopyWhole(*backing_, *this); status != Status::Ok) return status;
             isBackingFresh_ = true;
             isBackingAhead_ = false;
@@ -145,7 +144,7 @@ Status VideoSurface::UnlockAllocation() {
 
 Status VideoSurface::CopyBack() {
     isBackingAhead_ = false;
-    const GraphicsTurn turn(*this);
+    const std::scoped_lock graphics(device_.GraphicsLock());
     const SequenceWatch watch(device_);
     const Status copied = CopyWhole(*this, *backing_);
     device_.MainWriter()->SubmitAndTime();

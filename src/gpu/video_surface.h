@@ -225,10 +225,10 @@ public:
     void SetCpuPicture(std::unique_ptr<CpuPicture> picture) { cpuPicture_ = std::move(picture); }
     CpuPicture* GetCpuPicture() const { return cpuPicture_.get(); }
 
-    /// Needed before engines take turns at the surface. Without it, and always on Direct3D 11, nobody waits.
+    /// From now on engines take turns at the surface. A video engine's first turn sees to it by itself.
     virtual Status PrepareTurns() = 0;
-    /// Graphics works with the surface in between: its turn on Direct3D 9; on Direct3D 11 the host keeps the
-    /// surface in GPU memory. Another begin before the end changes nothing.
+    /// Graphics works with the surface in between, so that the host of Direct3D 11 keeps it in GPU memory and
+    /// other engines off. Another begin before the end changes nothing.
     virtual void BeginGraphicsUse() {}
     virtual void EndGraphicsUse() {}
 

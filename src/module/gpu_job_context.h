@@ -51,9 +51,9 @@ static_assert(sizeof(SubmissionTag) == 72);
 
 /// Graphics and the engines that decode and encode take turns at surfaces which both use. Such a surface has
 /// an object of the host for either side. Whose work is sent acquires his own; the next turn begins by
-/// releasing that, whosever it is, and the host lets its work wait for the work before. Graphics that helps a
-/// video engine, as when it fills a decoder's target, takes that one's turn. On Direct3D 11 the host sees to
-/// all this itself.
+/// releasing that, whosever it is, and the host lets its work wait for the work before. Graphics takes its
+/// turn by itself, at every such surface that its commands name. On Direct3D 11 the host sees to all this, as
+/// far as it has heard which engine uses which surfaces.
 enum class TurnOf : uint8_t { Graphics, VideoEngines };
 
 /// A context on one of the GPU's engines, as the host gives it: command buffers, the allocations that they

@@ -168,7 +168,7 @@ TEST(Gpu, HandsVideoWorkToTheEngineOfItsKindAndEndsContexts) {
         gpu.Submit(std::move(work));
     }
     gpu.CloseContext(2);
-    EXPECT_THAT(events, ElementsAre(1, 2, 102));
+    EXPECT_THAT(events, ElementsAre(2, 102));
 }
 
 }  // namespace

@@ -35,6 +35,30 @@ TEST(Gpu, HeldWorkRunsInOrderWhenAsked) {
     EXPECT_EQ(ran, (std::vector{0, 1, 2, 3, 4, 5}));
 }
 
+/// Each context's work keeps its order, and what has to follow other work does.
+TEST(Gpu, EnginesLagAsFarAsOthersLetThem) {
+    constexpr uint64_t kDrawing = 1, kDecoding = 2, kEncoding = 3;
+    Gpu gpu({});
+    std::vector<uint64_t> ran;
+    gpu.Delay({Engine::Decode});
+    std::vector<uint64_t> numbers;
+    const auto add = [&](Engine engine, uint64_t context, std::vector<uint64_t> after = {}) {
+        Submission work{.engine = engine, .context = context, .after = std::move(after)};
+        work.done = [&ran, place = numbers.size()] { ran.push_back(place); };
+        numbers.push_back(gpu.Submit(std::move(work)));
+    };
+    add(Engine::Decode, kDecoding);
+    add(Engine::Decode, kDecoding);
+    add(Engine::Graphics, kDrawing);
+    add(Engine::Graphics, kDrawing, {numbers[0]});
+    add(Engine::Packets, kEncoding);
+    EXPECT_EQ(ran, (std::vector<uint64_t>{2, 4}));
+    gpu.Wait(numbers[3]);
+    EXPECT_EQ(ran, (std::vector<uint64_t>{2, 4, 0, 3}));
+    EXPECT_FALSE(gpu.IsDone(numbers[1]));
+    while (!gpu.IsDone(numbers[1])) std::this_thread::yield();  // the CPU may poll for it
+}
+
 TEST(Gpu, SubmissionsOfManyThreadsRunOneAfterTheOther) {
     Gpu gpu({});
     const Allocation counter = gpu.GetMemory().Allocate(4);

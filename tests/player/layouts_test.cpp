@@ -268,6 +268,7 @@ TEST(Layouts, OfTheEnginesOwnTakeCopiesAndFills) {
     for (const auto& [chip, setting, format] : kLayouts) {
         SCOPED_TRACE(std::to_string(chip.family) + " with " + setting);
         TiledDevice tiled(chip, setting);
+        tiled.bed.gpu.Delay({sim::Engine::Decode});  // graphics has to wait for the picture
         sim::Dx9Device& device = *tiled.device;
         const MmdllEntryTable& entries = tiled.bed.Entries();
         sim::ClipPlayer player(device, film.clip);

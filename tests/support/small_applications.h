@@ -17,34 +17,38 @@
 
 namespace mmd {
 
-/// Shows pictures in a window of 64 by 48 pixels.
+/// Shows pictures of a window's size in it.
 class VideoWindow {
 public:
     static constexpr uint32_t kWidth = 64, kHeight = 48;
 
-    explicit VideoWindow(sim::Dx9Device& device)
-        : surface_(device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kXrgb8888})) {
+    explicit VideoWindow(sim::Dx9Device& device,
+                         const sim::SurfaceDescription& window = {.width = kWidth,
+                                                                  .height = kHeight,
+                                                                  .format = sim::kXrgb8888})
+        : surface_(device.CreateSurface(window)) {
         HostExtensionRequest request{.guid = &processor::kProgressive};
         device.Call<DeviceEntry::CreateExtensionDevice>(request);
         device.Call<DeviceEntry::ExtensionSetRenderTarget>(
             HostExtensionTarget{request.extension, surface_.resource, surface_.subresource});
-        show_ = [&device, extension = request.extension](sim::SurfaceHandle picture) {
+        const HostRect all{0, 0, static_cast<int32_t>(window.width), static_cast<int32_t>(window.height)};
+        show_ = [&device, all, extension = request.extension](sim::SurfaceHandle picture) {
             const HostVideoSample sample{.format = static_cast<uint32_t>(HostSampleFormat::Progressive),
                                          .resource = picture.resource,
                                          .subresource = picture.subresource,
-                                         .source = {0, 0, kWidth, kHeight},
-                                         .destination = {0, 0, kWidth, kHeight}};
-            return device.Call<DeviceEntry::ExtensionExecute>(
-                HostExtensionBlit{.extension = extension,
-                                  .target = {0, 0, kWidth, kHeight},
-                                  .samples = &sample,
-                                  .sampleCount = 1});
+                                         .source = all,
+                                         .destination = all};
+            return device.Call<DeviceEntry::ExtensionExecute>(HostExtensionBlit{
+                .extension = extension, .target = all, .samples = &sample, .sampleCount = 1});
         };
     }
-    explicit VideoWindow(sim::Dx11Device& device)
-        : surface_(device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kArgb8888})) {
+    explicit VideoWindow(sim::Dx11Device& device,
+                         const sim::SurfaceDescription& window = {.width = kWidth,
+                                                                  .height = kHeight,
+                                                                  .format = sim::kArgb8888})
+        : surface_(device.CreateSurface(window)) {
         const auto composer = std::make_shared<sim::StreamComposer>(
-            device, DxxProcessorContent{.inputWidth = kWidth, .inputHeight = kHeight});
+            device, DxxProcessorContent{.inputWidth = window.width, .inputHeight = window.height});
         const Ticket* const output = composer->Output(surface_);
         show_ = [composer, output](sim::SurfaceHandle picture) {
             return composer->Blit(output, {composer->Input(picture)});

@@ -29,7 +29,6 @@ AllocationRef AllocationPool::Take() {
         CreateSurface(device_, surface, kind_.width, kind_.height, kind_.format, kind_.request);
     if (status != Status::Ok) return {};
     if (kind_.black) {
-        surface->PrepareTurns();
         FillSurface(*surface, surface->GetClearValue());
         device_.MainWriter()->SubmitAndTime();
     }

@@ -12,29 +12,21 @@
 namespace mmd {
 namespace {
 
-/// Graphics works with both surfaces while this lives, however the copy ends: with the picture for the
-/// encoder.
+/// Graphics works with both surfaces while this lives, however the copy ends.
 class CopyWork {
 public:
-    CopyWork(GpuJobContext& context, VideoSurface& copy, VideoSurface& picture)
-        : context_(context), copy_(copy), picture_(picture) {
-        context_.SetWorksOnProtected(picture_.IsProtected() || copy_.IsProtected());
-        context_.BeginTurn(TurnOf::VideoEngines, picture_);
-        context_.BeginTurn(TurnOf::Graphics, copy_);
+    CopyWork(GpuJobContext& context, bool isProtected) : context_(context) {
+        context_.SetWorksOnProtected(isProtected);
     }
     CopyWork(const CopyWork&) = delete;
     CopyWork& operator=(const CopyWork&) = delete;
     ~CopyWork() {
-        context_.EndTurn(TurnOf::Graphics, copy_);
-        context_.EndTurn(TurnOf::VideoEngines, picture_);
         context_.SetWorksOnProtected(false);
         context_.Evict();
     }
 
 private:
     GpuJobContext& context_;
-    VideoSurface& copy_;
-    VideoSurface& picture_;
 };
 
 }  // namespace
@@ -45,7 +37,7 @@ Status CopyPicture(GpuDevice& device, VideoSurface& copy, VideoSurface& picture,
     const std::array used{&copy, &picture};
     if (const Status status = context.MakeResident(used, &picture); status != Status::Ok) return status;
     const SurfaceRect part{0, 0, static_cast<float>(width), static_cast<float>(height)};
-    const CopyWork work(context, copy, picture);
+    const CopyWork work(context, picture.IsProtected() || copy.IsProtected());
     const SequenceWatch watch(device);
     const Status status = fromRgb ? BlitSurface(copy, picture, part, part, {.matrix = fromRgb})
                                   : device.GetBlitModule().Blit(copy, picture, part, part);

@@ -79,7 +79,7 @@ Status AnalysisSession::Start() {
         BeginTask();
         packets_.Write(Packet::StartSession);
         WriteConfiguration();
-        status = Send(nullptr);
+        status = Send({});
     }
     if (status != Status::Ok) Stop();
     return status;
@@ -117,7 +117,8 @@ Status AnalysisSession::Run() {
     WriteInput(*input);
     if (output) WriteOutput(*second, *output);
     packets_.Write(Packet::Run);
-    return undo.Judge(Send(input));
+    const std::array used{input, second, output};
+    return undo.Judge(Send(std::span(used).first(output ? 3 : 2)));
 }
 
 void AnalysisSession::BeginTask() {
@@ -126,9 +127,9 @@ void AnalysisSession::BeginTask() {
                    {{&packet::OutputRing::address, codedBuffer_->MainPlane()}});
 }
 
-Status AnalysisSession::Send(VideoSurface* input) {
+Status AnalysisSession::Send(std::span<VideoSurface* const> surfaces) {
     if (const Status status = packets_.Finish(); status != Status::Ok) return status;
-    return submitter_.Send(packets_.Words(), packets_.Addresses(), std::span(&input, input ? 1 : 0));
+    return submitter_.Send(packets_.Words(), packets_.Addresses(), surfaces);
 }
 
 void AnalysisSession::WriteConfiguration() {

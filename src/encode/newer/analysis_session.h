@@ -33,7 +33,7 @@ private:
     bool CodesHevc() const;
     Status CreateBuffers();
     void BeginTask();
-    Status Send(VideoSurface* input);
+    Status Send(std::span<VideoSurface* const> surfaces);
     void WriteConfiguration();
     void WriteStream(const PropertyReader& read);
     void WriteTuning(const PropertyReader& read);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <mutex>
 #include <new>
+#include <vector>
 
 #include "encode/framework/undo.h"
 #include "encode/newer/engine/picture_packets.h"
@@ -415,6 +416,15 @@ void EncodeSession::WriteRings(PacketBuilder& packets) const {
 }
 
 Status EncodeSession::Send(EncodeTask& task) {
+    // What graphics and the engine share: the picture, unless that is a copy, all copies, and what the engine
+    // reads or writes where it lies.
+    std::vector<VideoSurface*> surfaces;
+    const auto add = [&](VideoSurface* surface) {
+        if (surface && std::ranges::find(surfaces, surface) == surfaces.end()) surfaces.push_back(surface);
+    };
+    add(task.input);
+    for (const AllocationRef& copy : task.copies) add(copy.Surface());
+    for (const auto& [packet, surface] : task.inPlace) add(surface.Get());
     if (run_->worker) run_->worker->Reserve();
     const auto notify = [&] {
         if (run_->worker) run_->worker->Push(task.Number());
@@ -432,16 +442,10 @@ Status EncodeSession::Send(EncodeTask& task) {
     for (const auto& [packet, surface] : task.inPlace) {
         if (!surface) packets.TakeBack(packet);
     }
-    // Graphics works for the engine on what it reads: the picture, unless that is a copy, and all copies.
-    std::array<VideoSurface*, 1 + EncodeTask::kMostCopies> surfaces{task.input};
-    size_t count = task.input ? 1 : 0;
-    for (const AllocationRef& copy : task.copies) {
-        if (copy.Surface() != task.input) surfaces[count++] = copy.Surface();
-    }
     Status status = Status::Failed;
     {
         const std::scoped_lock lock(run_->sessionBufferLock);
-        status = submitter_.Send(packets.Words(), packets.Addresses(), std::span(surfaces).first(count));
+        status = submitter_.Send(packets.Words(), packets.Addresses(), surfaces);
     }
     if (undo.Judge(status) != Status::Ok) return status;
     run_->context->lastSent = task.Number();

@@ -35,6 +35,10 @@ public:
             .data = command.input,
             .bytes = command.input ? command.inputSize : 0,
             .answers = {static_cast<std::byte*>(command.output), command.output ? command.outputSize : 0}};
+        std::vector<ResidentSurface> used;
+        for (VideoSurface* const surface : surfaces)
+            if (surface) used.push_back({.surface = static_cast<DxxVideoSurface*>(surface), .value = 1});
+        const ResidentWhile resident(device_.Residency(), EngineKind::Graphics, used);
         return RunShaderTest(device_, command.function, surfaces, words) ? kOk : kFailed;
     }
     uint32_t AnswerNothing() const override { return kFailed; }

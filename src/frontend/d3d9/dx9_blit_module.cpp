@@ -3,8 +3,12 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <mutex>
+#include <span>
 
 #include "frontend/d3d9/dx9_surface.h"
+#include "gpu/packet_writer.h"
+#include "gpu/surface_turn.h"
 #include "module/device_base.h"
 #include "module/process_state.h"
 #include "services/trace.h"
@@ -22,6 +26,20 @@ bool HoldsNumbers(const VideoSurface& surface) {
     using enum SurfaceFormat;
     constexpr std::array kFormats{X8, XX88, R32, R32G32, X32B32G32R32F};
     return std::ranges::find(kFormats, surface.GetFormat()) != kFormats.end();
+}
+
+/// The host works on the stream of graphics, and in its turn at surfaces that engines share.
+template <typename Work>
+Status RunInTurn(GpuDevice& device, std::span<VideoSurface* const> surfaces, Work work) {
+    const std::scoped_lock graphics(device.GraphicsLock());
+    PacketWriter& writer = *device.MainWriter();
+    const SurfaceTurn turn(writer.Context(), TurnOf::Graphics, surfaces);
+    const bool isDone = work();
+    const bool isShared = std::ranges::any_of(surfaces, [](VideoSurface* surface) {
+        return static_cast<Dx9VideoSurface*>(surface)->Turns() != nullptr;
+    });
+    if (isShared) writer.SubmitAndTime();
+    return isDone ? Status::Ok : Status::Failed;
 }
 
 }  // namespace
@@ -44,7 +62,8 @@ Status Dx9BlitModule::HostBlt(VideoSurface& destination, VideoSurface& source,
         record.fractionalSourceRect = exact;
     }
     const auto blit = Host().HostBlt;
-    return blit && blit(device_.HostDevice(), &record) != 0 ? Status::Ok : Status::Failed;
+    return RunInTurn(device_, std::array{&destination, &source},
+                     [&] { return blit && blit(device_.HostDevice(), &record) != 0; });
 }
 
 Status Dx9BlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) {
@@ -55,7 +74,8 @@ Status Dx9BlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& re
                                 .color = color};
     const auto fill = Host().HostColorFill;
     if (!fill) return Status::Failed;
-    const Status status = fill(device_.HostDevice(), &record) != 0 ? Status::Ok : Status::Failed;
+    const Status status =
+        RunInTurn(device_, std::array{&surface}, [&] { return fill(device_.HostDevice(), &record) != 0; });
     // The host may have filled the surface that stands in for this one.
     if (auto* filled = Dx9VideoSurface::ResolveHostBuffer(device_, target.Resource(), target.Subresource())) {
         filled->AnnounceUse(VideoSurface::kReadUse | VideoSurface::kWriteUse);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <mutex>
 #include <new>
 
 #include "capability/quality_manager.h"
@@ -13,7 +14,6 @@
 #include "frontend/host_result.h"
 #include "gpu/instruments/perf_monitor.h"
 #include "gpu/packet_writer.h"
-#include "gpu/surface_turn.h"
 #include "mmd/decoder_names.h"
 #include "module/device_services.h"
 #include "services/settings.h"
@@ -77,7 +77,6 @@ uint32_t Dx9Decoder::SetRenderTarget(const HostDecodeTarget& request) {
     if (!isReady) return kOutOfMemory;
     const bool fills = SettingsOf(device_).IsOn(Setting::EnableColorFillBlack);
     if (!fills || !target->IsNewTarget()) return kOk;
-    const SurfaceTurn turn(device_.MainWriter()->Context(), TurnOf::VideoEngines, *target);
     return From(FillBlack(*target), kOutOfMemory);
 }
 
@@ -129,8 +128,7 @@ uint32_t Dx9Decoder::EndFrame(const HostDecodeFrame&) {
 uint32_t Dx9Decoder::ConvertOutput(DecodeSession& session) const {
     VideoSurface* const target = session.GetRenderTarget();
     if (!target) return kFailed;
-    const GraphicsTurn reading(*session.GetOutputSurface());
-    const SurfaceTurn writing(device_.MainWriter()->Context(), TurnOf::VideoEngines, *target);
+    const std::scoped_lock graphics(device_.GraphicsLock());
     return From(session.ConvertOutput(), kFailed);
 }
 

@@ -1,6 +1,8 @@
 #include "frontend/d3d9/dx9_gpu_context.h"
 
 #include <algorithm>
+#include <mutex>
+#include <utility>
 
 #include "frontend/d3d9/dx9_surface.h"
 #include "gpu/packet_names.h"
@@ -161,7 +163,10 @@ bool Dx9GpuContext::ReleaseBuffer() {
     DropBuffer();
     if (!HasStream()) return true;
     const auto release = Host().HostReleaseCommandBuffer;
+    const auto shared = TakeShared();
+    for (const auto& turns : shared) turns->Begin(TurnOf::Graphics, context_);
     if (release) release(device_.HostDevice(), context_);
+    for (const auto& turns : shared) turns->End(TurnOf::Graphics, context_);
     return release != nullptr;
 }
 
@@ -175,6 +180,8 @@ void Dx9GpuContext::AddAllocation(const Relocation& relocation) {
         TracePoint(TraceCategory::Commands);
         return;
     }
+    if (kind_ == EngineKind::Graphics && (named_.empty() || named_.back() != relocation.allocation))
+        named_.push_back(relocation.allocation);
     if (relocation.highKind == 0 ? NameLowHalf(relocation, 0) : NameBothHalves(relocation)) return;
     DropBuffer();  // the GPU would read or write anywhere
     TracePoint(TraceCategory::Commands);
@@ -183,6 +190,8 @@ void Dx9GpuContext::AddAllocation(const Relocation& relocation) {
 bool Dx9GpuContext::NameBothHalves(const Relocation& relocation) const {
     const auto nameBoth = Host().HostAddAllocationRefEx2;
     if (!nameBoth) {
+        // The oldest hosts know where the other half is.
+        if (!Host().HostAddAllocationRefEx) return NameLowHalf(relocation, 0);
         const Relocation high{.allocation = relocation.allocation,
                               .lowValue = relocation.highValue,
                               .lowKind = relocation.highKind,
@@ -227,19 +236,36 @@ void Dx9GpuContext::AddMarker(uint32_t value) {
     AddAllocation({.lowValue = value, .lowKind = field::kMarker, .highKind = field::kPresence});
 }
 
+void Dx9GpuContext::Share(HostHandle allocation, const std::shared_ptr<TurnObjects>& turns) {
+    const std::scoped_lock lock(sharedLock_);
+    std::erase_if(shared_, [](const auto& entry) { return entry.second.expired(); });
+    shared_[allocation] = turns;
+    turns->End(TurnOf::Graphics, context_);
+}
+
+std::vector<std::shared_ptr<TurnObjects>> Dx9GpuContext::TakeShared() {
+    const std::scoped_lock lock(sharedLock_);
+    std::vector<std::shared_ptr<TurnObjects>> shared;
+    for (const HostHandle allocation : shared_.empty() ? std::span<HostHandle>() : std::span(named_)) {
+        const auto known = shared_.find(allocation);
+        auto turns = known == shared_.end() ? nullptr : known->second.lock();
+        if (turns && std::ranges::find(shared, turns) == shared.end()) shared.push_back(std::move(turns));
+    }
+    named_.clear();
+    return shared;
+}
+
 void Dx9GpuContext::BeginTurn(TurnOf side, VideoSurface& surface) {
-    TurnObjects* const objects = static_cast<Dx9VideoSurface&>(surface).Turns();
-    if (!objects) return;
-    const bool isGraphics = side == TurnOf::Graphics;
-    HostObjectHolder& own = isGraphics ? *objects->graphics : *objects->videoEngines;
-    HostObjectHolder& others = isGraphics ? *objects->videoEngines : *objects->graphics;
-    if (!others.Release(context_)) own.Release(context_);
+    // Without objects an engine would get ahead of graphics.
+    const bool isReady = kind_ == EngineKind::Graphics || surface.PrepareTurns() == Status::Ok;
+    if (!isReady) surface.PrepareTurns();
+    const auto turns = static_cast<Dx9VideoSurface&>(surface).Turns();
+    if (turns) turns->Begin(side, context_);
 }
 
 void Dx9GpuContext::EndTurn(TurnOf side, VideoSurface& surface) {
-    TurnObjects* const objects = static_cast<Dx9VideoSurface&>(surface).Turns();
-    if (!objects) return;
-    (side == TurnOf::Graphics ? objects->graphics : objects->videoEngines)->Acquire(context_);
+    const auto turns = static_cast<Dx9VideoSurface&>(surface).Turns();
+    if (turns) turns->End(side, context_);
 }
 
 bool Dx9GpuContext::SendEngineValues(const uint32_t* values, uint32_t mask) {

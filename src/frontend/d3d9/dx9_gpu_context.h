@@ -1,5 +1,10 @@
 #pragma once
 
+#include <memory>
+#include <unordered_map>
+#include <vector>
+
+#include "frontend/d3d9/host_objects.h"
 #include "frontend/host_gpu_context.h"
 
 namespace mmd {
@@ -26,6 +31,9 @@ public:
 
     void BeginTurn(TurnOf side, VideoSurface& surface) override;
     void EndTurn(TurnOf side, VideoSurface& surface) override;
+    /// Graphics takes turns at this surface from now on, whenever its commands name it. What it has done so
+    /// far counts as the first.
+    void Share(HostHandle allocation, const std::shared_ptr<TurnObjects>& turns);
 
     void SendPassTags(uint64_t tags) override;
     void SendSubmissionTag(SubmissionTag& tag) override;
@@ -35,6 +43,8 @@ private:
     /// False when the host doesn't take them.
     bool NameBothHalves(const Relocation& relocation) const;
     bool NameLowHalf(const Relocation& relocation, uint32_t flags) const;
+    /// Shared surfaces that the next commands to run name.
+    std::vector<std::shared_ptr<TurnObjects>> TakeShared();
 
     uint32_t HostEngine() const override;
     bool NeedsStream(bool first) const override;
@@ -46,6 +56,11 @@ private:
     bool SendEngineValues(const uint32_t* values, uint32_t mask) override;
     EscapeOptions NameEngine() const override;
     EscapeOptions NameStream(HostHandle syncObject) const override;
+
+    // Of graphics.
+    std::vector<HostHandle> named_;  ///< allocations, by commands that don't run yet
+    platform::Mutex sharedLock_;     ///< guards the next
+    std::unordered_map<HostHandle, std::weak_ptr<TurnObjects>> shared_;
 };
 
 }  // namespace mmd

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <mutex>
 
 #include "capability/queue_pause.h"
 #include "frontend/d3d9/display_plane.h"
@@ -11,7 +12,6 @@
 #include "frontend/d3d9/overlay_mirror.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
-#include "gpu/surface_turn.h"
 #include "module/adapter_info.h"
 #include "module/device_services.h"
 #include "power/event_dispatcher.h"
@@ -164,7 +164,7 @@ Status Dx9Overlay::Present(size_t buffer, bool isNext, HostHandle resource, uint
     if (!source || !target) return Status::Failed;
     const BlitPause pause(device_);
     const SequenceWatch watch(device_);
-    const GraphicsTurn turn(*source);
+    const std::scoped_lock graphics(device_.GraphicsLock());
     VideoSurface* picture = source;
     // Only video has fields.
     const bool isField =

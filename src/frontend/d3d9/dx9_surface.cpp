@@ -7,6 +7,7 @@
 
 #include "decode/decode_caps.h"
 #include "frontend/d3d9/display_plane.h"
+#include "frontend/d3d9/dx9_gpu_context.h"
 #include "frontend/d3d9/dx9_overlay.h"
 #include "frontend/host_result.h"
 #include "gpu/command_scope.h"
@@ -214,14 +215,9 @@ Status Dx9VideoSurface::SetupAllocation() {
     const std::scoped_lock turn(layoutLock_);
     if (width_ == 0 || height_ == 0) return Status::Failed;
     const bool hasSwizzleModes = InfoOf(device_).Hardware().hasSwizzleModes;
-    if (!allocation_) {
-        const auto allocation = Query<HostHandle>(HostSurfaceQuery::Allocation);
-        if (allocation == 0) return Status::Failed;  // another use may ask again
-        allocation_ = allocation;
-    }
-
     AllocationLayout layout = planesBuilt_ ? layout_ : AllocationLayout{};
-    layout.allocation = *allocation_;
+    layout.allocation = AskForAllocation();
+    if (layout.allocation == 0) return Status::Failed;
     if (!planesBuilt_) {
         layout.pitch = Query<uint32_t>(HostSurfaceQuery::Pitch);
         layout.height = Query<uint32_t>(HostSurfaceQuery::Rows);
@@ -298,21 +294,25 @@ Status Dx9VideoSurface::Unlock(uint32_t hostFlags) {
     return Status::Ok;
 }
 
+std::shared_ptr<TurnObjects> Dx9VideoSurface::Turns() const {
+    const std::scoped_lock turn(layoutLock_);
+    return turns_;
+}
+
 Status Dx9VideoSurface::PrepareTurns() {
-    if (!turns_) turns_ = TurnObjects::Create(device_.HostDevice());
-    return turns_ ? Status::Ok : Status::Failed;
+    const std::scoped_lock turn(layoutLock_);
+    if (turns_) return Status::Ok;
+    const HostHandle allocation = AskForAllocation();
+    auto turns = allocation != 0 ? TurnObjects::Create(device_.HostDevice()) : nullptr;
+    if (!turns) return Status::Failed;
+    static_cast<Dx9GpuContext&>(device_.MainWriter()->Context()).Share(allocation, turns);
+    turns_ = std::move(turns);
+    return Status::Ok;
 }
 
-void Dx9VideoSurface::BeginGraphicsUse() {
-    if (isGraphicsTurn_) return;
-    device_.MainWriter()->Context().BeginTurn(TurnOf::Graphics, *this);
-    isGraphicsTurn_ = true;
-}
-
-void Dx9VideoSurface::EndGraphicsUse() {
-    if (!isGraphicsTurn_) return;
-    device_.MainWriter()->Context().EndTurn(TurnOf::Graphics, *this);
-    isGraphicsTurn_ = false;
+HostHandle Dx9VideoSurface::AskForAllocation() {
+    if (allocation_ == 0) allocation_ = Query<HostHandle>(HostSurfaceQuery::Allocation);
+    return allocation_;
 }
 
 void Dx9VideoSurface::SetProperty(const HostAllocationProperty& property) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <optional>
+#include <memory>
 
 #include "frontend/d3d9/host_objects.h"
 #include "gpu/video_surface.h"
@@ -38,15 +38,13 @@ public:
     bool HasAddress() const { return hasAddress_; }
     bool BeginsWithRed() const override { return beginsWithRed_; }
     /// Null until `PrepareTurns`.
-    TurnObjects* Turns() const { return turns_.get(); }
+    std::shared_ptr<TurnObjects> Turns() const;
 
     Status SetupAllocation() override;
     Status Lock(uint32_t flags) override;
     Status Unlock(uint32_t hostFlags = 0) override;
 
     Status PrepareTurns() override;
-    void BeginGraphicsUse() override;
-    void EndGraphicsUse() override;
 
     void ReportToHost() override;
     void AnnounceUse(uint32_t uses) override;
@@ -74,17 +72,18 @@ private:
     template <typename Answer>
     Answer Query(HostSurfaceQuery query) const;
     void SetProperty(const HostAllocationProperty& property);
+    /// 0 when the host doesn't tell. Another use may ask again.
+    HostHandle AskForAllocation();
 
     const HostHandle resource_;
     const uint32_t subresource_;
     const bool hasAddress_;
     const bool beginsWithRed_;
-    platform::Mutex layoutLock_;  // several threads may begin to use a surface at a time
-    std::optional<HostHandle> allocation_;
-    AllocationLayout layout_;  ///< that the planes were made for
+    mutable platform::Mutex layoutLock_;  // several threads may begin to use a surface at a time
+    HostHandle allocation_ = 0;           // 0: not known yet
+    AllocationLayout layout_;             ///< that the planes were made for
     SurfaceFormat laidOutAs_ = SurfaceFormat::Invalid;
-    std::unique_ptr<TurnObjects> turns_;
-    bool isGraphicsTurn_ = false;
+    std::shared_ptr<TurnObjects> turns_;
     bool usesOverlayPlane_ = false;
     uint32_t allocationNumber_ = 0;  // 0: not asked yet
     Ref<Dx9VideoSurface> linked_;

@@ -1,5 +1,6 @@
 #include "frontend/d3d9/host_objects.h"
 
+#include <mutex>
 #include <new>
 
 #include "module/process_state.h"
@@ -44,13 +45,26 @@ bool HostObjectHolder::Release(HostHandle context) {
     return true;
 }
 
-std::unique_ptr<TurnObjects> TurnObjects::Create(HostHandle device) {
-    std::unique_ptr<TurnObjects> pair(new (std::nothrow) TurnObjects);
-    if (pair) pair->videoEngines = HostObjectHolder::Create(device);
-    if (pair && pair->videoEngines) pair->graphics = HostObjectHolder::Create(device);
-    if (pair && pair->graphics) return pair;
+std::shared_ptr<TurnObjects> TurnObjects::Create(HostHandle device) {
+    std::shared_ptr<TurnObjects> pair(new (std::nothrow) TurnObjects);
+    if (pair) pair->videoEngines_ = HostObjectHolder::Create(device);
+    if (pair && pair->videoEngines_) pair->graphics_ = HostObjectHolder::Create(device);
+    if (pair && pair->graphics_) return pair;
     TracePoint(TraceCategory::HostObjects);
     return nullptr;
+}
+
+void TurnObjects::Begin(TurnOf side, HostHandle context) {
+    const std::scoped_lock lock(lock_);
+    const bool isGraphics = side == TurnOf::Graphics;
+    HostObjectHolder& own = isGraphics ? *graphics_ : *videoEngines_;
+    HostObjectHolder& others = isGraphics ? *videoEngines_ : *graphics_;
+    if (!others.Release(context)) own.Release(context);
+}
+
+void TurnObjects::End(TurnOf side, HostHandle context) {
+    const std::scoped_lock lock(lock_);
+    (side == TurnOf::Graphics ? graphics_ : videoEngines_)->Acquire(context);
 }
 
 }  // namespace mmd

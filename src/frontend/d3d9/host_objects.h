@@ -3,6 +3,8 @@
 #include <memory>
 
 #include "mmd/host_interface.h"
+#include "module/gpu_job_context.h"
+#include "platform/sync.h"
 
 namespace mmd {
 
@@ -29,12 +31,20 @@ private:
 };
 
 /// Those of a surface, one for each side.
-struct TurnObjects {
+class TurnObjects {
+public:
     /// Null unless the host makes both.
-    static std::unique_ptr<TurnObjects> Create(HostHandle device);
+    static std::shared_ptr<TurnObjects> Create(HostHandle device);
 
-    std::unique_ptr<HostObjectHolder> videoEngines;
-    std::unique_ptr<HostObjectHolder> graphics;
+    void Begin(TurnOf side, HostHandle context);
+    void End(TurnOf side, HostHandle context);
+
+private:
+    TurnObjects() = default;
+
+    platform::Mutex lock_;  ///< engines have threads of their own
+    std::unique_ptr<HostObjectHolder> videoEngines_;
+    std::unique_ptr<HostObjectHolder> graphics_;
 };
 
 }  // namespace mmd

@@ -11,7 +11,6 @@
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_marks.h"
-#include "gpu/surface_turn.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
 #include "power/event_dispatcher.h"
@@ -125,12 +124,10 @@ uint32_t MmdBltSurface(GpuDevice*, const HostBltRequest* request, HostRequestRes
 
     // Of the copies that the host offers, the library takes over those of surfaces that engines share, to
     // keep the engines off meanwhile.
-    const GraphicsTurn turn(source);
     SetInUse(source, true);
     const Status status = device.GetBlitModule().HostBlt(destination, source, toRect, fromRect);
     SetInUse(source, false);
     destination.MarkWritten();
-    if (status == Status::Ok) device.MainWriter()->SubmitAndTime();
     return answer(status == Status::Ok);
 } catch (const std::bad_alloc&) {
     return kLeftToHost;

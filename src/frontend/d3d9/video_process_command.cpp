@@ -13,7 +13,6 @@
 #include "frontend/host_result.h"
 #include "gpu/instruments/perf_monitor.h"
 #include "gpu/packet_writer.h"
-#include "gpu/surface_turn.h"
 #include "module/adapter_core.h"
 #include "module/device_services.h"
 #include "module/process_state.h"
@@ -114,10 +113,6 @@ uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blit) {
                         .pictures = std::move(params.pictures),
                         .overlays = std::move(params.overlays),
                         .wantedDeinterlacer = deinterlacer_};
-    std::array<VideoSurface*, kMostSamples> pictures;
-    std::ranges::transform(samples, pictures.begin(), &BlitSample::surface);
-    const SurfaceTurn turn(Device().MainWriter()->Context(), TurnOf::Graphics,
-                           std::span(pictures).first(samples.size()));
     AddSamples(params, samples);
     if (params.pictures.empty()) return kFailed;  // texts alone aren't video
     Follow(params, *target);

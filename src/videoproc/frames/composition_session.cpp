@@ -1,5 +1,6 @@
 #include "videoproc/frames/composition_session.h"
 
+#include <mutex>
 #include <utility>
 
 #include "capability/engine/deinterlacing.h"
@@ -10,7 +11,6 @@
 #include "gpu/instruments/perf_monitor.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_marks.h"
-#include "gpu/surface_turn.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -326,7 +326,7 @@ void CompositionSession::MakeFrames(size_t view, VideoSurface& target) {
         if (comesFromBlit && !isReduced) continue;
         VideoTime time = comesFromBlit ? VideoTime{} : due;
         time.rates.strength = comesFromBlit ? 0 : rateStrength_;
-        const GraphicsTurn turn(*picture);
+        const std::scoped_lock graphics(device_.GraphicsLock());
         // A picture that stays as it is is better than none.
         if (frames.Replace(made, time, isReduced ? &target : nullptr) != Status::Ok) continue;
         if (isReduced) {

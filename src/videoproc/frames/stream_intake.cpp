@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <mutex>
 #include <utility>
 
 #include "gpu/blit_module.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
-#include "gpu/surface_turn.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
 #include "services/setting_overrides.h"
@@ -321,7 +321,7 @@ CompositionResult StreamIntake::Reduce(Stream& stream, VideoSurface*& surface) {
     if (!reduced_ && CreateSurface(device_, reduced_, kWidth, kHeight, surface->GetFormat()) != Status::Ok)
         return OutOfMemory;
     {
-        const GraphicsTurn turn(*surface);
+        const std::scoped_lock graphics(device_.GraphicsLock());
         const SequenceWatch watch(device_);
         const Status status = BlitSurface(*reduced_, *surface);
         device_.MainWriter()->SubmitAndTime();

@@ -84,20 +84,6 @@ TEST(DecodeEntries, DecodePictures) {
     EXPECT_TRUE(application.ShowsPicture());
 }
 
-/// Else an encoder would read webcams' pictures while graphics still converts them.
-TEST(DecodeEntries, KeepOtherEnginesOffPicturesThatGraphicsConverts) {
-    sim::Clip film = sim::OpenClip("jpeg_422.mjpeg");
-    film.stream.format = sim::kNv12;
-    Testbed bed({.settings = {{"EnableColorFillBlack", "0"}}});
-    sim::Dx9Device& dx9 = bed.OpenDx9();
-    sim::ClipPlayer player(dx9, film);
-    const auto [resource, subresource] = player.NextTarget();
-    ASSERT_EQ(player.DecodeNext(), 0u);
-    const auto* const target = Dx9VideoSurface::ResolveHostSurface(*dx9.Library(), resource, subresource);
-    ASSERT_TRUE(target);
-    EXPECT_TRUE(target->Turns()->videoEngines->Release(0));
-}
-
 TEST(DecodeEntries, CreateDecodersThatTheAdapterHas) {
     constexpr Guid kUnknown{0x12345678};
     struct Case {

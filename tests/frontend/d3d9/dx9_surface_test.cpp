@@ -158,33 +158,6 @@ TEST(Dx9Surface, PassesTheHostsWordsOn) {
               HostAllocationProperty::kPlain);
 }
 
-TEST(Dx9Surface, TakesTurnsWithOtherEngines) {
-    SurfaceBed bed;
-    Dx9VideoSurface& surface = *bed.Create({.width = 64, .height = 48});
-    const auto calls = [&] {
-        std::vector<Callback> made;
-        for (const sim::HostCall& call : bed.bed.journal.calls) made.push_back(call.callback);
-        bed.bed.journal.calls.clear();
-        return made;
-    };
-    surface.BeginGraphicsUse();
-    surface.EndGraphicsUse();
-    bed.bed.faults.Fail(Callback::CreateObject);
-    EXPECT_EQ(surface.PrepareTurns(), Status::Failed);
-    EXPECT_EQ(surface.PrepareTurns(), Status::Ok);
-    calls();
-    EXPECT_EQ(surface.PrepareTurns(), Status::Ok);
-    surface.EndGraphicsUse();
-    surface.BeginGraphicsUse();
-    EXPECT_THAT(calls(), IsEmpty());
-    surface.EndGraphicsUse();
-    surface.EndGraphicsUse();
-    EXPECT_THAT(calls(), ElementsAre(Callback::AcquireObject));
-    surface.BeginGraphicsUse();
-    surface.BeginGraphicsUse();
-    EXPECT_THAT(calls(), ElementsAre(Callback::ReleaseObject));
-}
-
 /// A device that can show surfaces on an underlay and notes what it sends to the driver.
 struct UnderlayDevice : GpuDevice {
     using GpuDevice::GpuDevice;

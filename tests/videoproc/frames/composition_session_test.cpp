@@ -322,39 +322,6 @@ TEST(CompositionSession, TellsWhatTheGpuDidNotGet) {
     }
 }
 
-TEST(CompositionSession, WaitsForVideosThatOtherEnginesWrite) {
-    SessionBed bed;
-    const auto& calls = bed.bed.journal.calls;
-    for (const uint32_t moreFlags : {0u, uint32_t{Stream::kIsReduced}}) {
-        VideoSurface& film = bed.Video(235);
-        ASSERT_EQ(film.PrepareTurns(), Status::Ok);
-        bed.device.MainWriter()->Context().EndTurn(TurnOf::VideoEngines, film);
-        const auto before = static_cast<ptrdiff_t>(calls.size());
-        Stream& stream = bed.Add(&film, kAll, Stream::kMainVideo);
-        stream.field = 1;
-        stream.moreFlags = moreFlags;
-        EXPECT_EQ(bed.Compose(), Ok);
-        const auto next = [&](sim::Callback callback) {
-            return std::find_if(calls.begin() + before, calls.end(),
-                                [&](const sim::HostCall& call) { return call.callback == callback; });
-        };
-        EXPECT_LT(next(sim::Callback::ReleaseObject), next(sim::Callback::CommitCommandBuffer)) << moreFlags;
-    }
-}
-
-/// Else a decoder would write its next picture while a part of this one is still copied.
-TEST(CompositionSession, KeepsDecodersOffPicturesThatAreCropped) {
-    SessionBed bed;
-    VideoSurface& film = bed.Video(235);
-    ASSERT_EQ(film.PrepareTurns(), Status::Ok);
-    bed.Add(&film, kAll, Stream::kSecondVideo).source = {7, 5, 41, 31};
-    EXPECT_EQ(bed.Compose(), Ok);
-    const auto last = [&calls = bed.bed.journal.calls](sim::Callback callback) {
-        return std::ranges::find(calls.rbegin(), calls.rend(), callback, &sim::HostCall::callback);
-    };
-    EXPECT_LT(last(sim::Callback::AcquireObject), last(sim::Callback::CommitCommandBuffer));
-}
-
 TEST(CompositionSession, ReadsPicturesInMemory) {
     SessionBed bed;
     CompositionResult expected = Ok;

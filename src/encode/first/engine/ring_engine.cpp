@@ -466,8 +466,8 @@ void RingEngine::Pair(Batch& batch) {
 
 Status RingEngine::Send(Batch& batch) {
     builder_->Begin(stream_.Id());
-    std::array<VideoSurface*, 2> inputs{};
-    uint32_t count = 0, pictures = 0;
+    std::array<VideoSurface*, 4> surfaces{};  // that graphics uses as well
+    uint32_t count = 0, pictures = 0, shared = 0;
     for (; count < batch.count; ++count) {
         const uint64_t position = submitted_ + count;
         Task& task = TaskAt(position);
@@ -484,14 +484,17 @@ Status RingEngine::Send(Batch& batch) {
         if (!builder_->WriteGroup(group, &task)) break;  // the rest goes next
         SetStatus(position, kUnwritten);
         Put(FeedbackRecord(position), offsetof(Report, hasPicture), 0u);
-        if (isPicture) inputs[pictures++] = task.input.Surface();
+        if (!isPicture) continue;
+        ++pictures;
+        for (VideoSurface* const surface : {task.input.Surface(), task.reconstructed.Get()})
+            if (surface) surfaces[shared++] = surface;
     }
     if (count == 0) return Status::Failed;
     if (worker_) worker_->Reserve();
     if (ReachesEngine(config_, TaskAt(submitted_).kind)) {
         const std::scoped_lock lock(referencesLock_);
         const Status status = submitter_.Send(builder_->Packets(), builder_->Addresses(),
-                                              std::span<VideoSurface* const>(inputs).first(pictures));
+                                              std::span<VideoSurface* const>(surfaces).first(shared));
         if (status != Status::Ok) return status;
     } else if (config_.tossPoints & Config::kTossOutputs) {
         PretendDone(count);

@@ -22,7 +22,6 @@ AllocationRef InputCopies::Copy(AllocationPool& pool, VideoSurface& surface, con
     AllocationRef copy = pool.Take();
     if (!copy) return {};
     VideoSurface& target = *copy.Surface();
-    target.PrepareTurns();  // with which the encode engine waits for graphics
     const Status status =
         CopyPicture(device_, target, surface, std::min(target.GetWidth(), surface.GetWidth()),
                     std::min(target.GetHeight(), surface.GetHeight()), fromRgb);

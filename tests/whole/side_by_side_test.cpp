@@ -1,0 +1,297 @@
+#include <array>
+#include <cmath>
+#include <cstdint>
+#include <cstring>
+#include <functional>
+#include <gtest/gtest.h>
+#include <initializer_list>
+#include <memory>
+#include <set>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "encode/film.h"
+#include "encode/interfaces/subjects.h"
+#include "mmd/composition_records.h"
+#include "platform/clock.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/clip_player.h"
+#include "simulator/player/plain_decode.h"
+#include "simulator/player/video_encoder.h"
+#include "support/main_film.h"
+#include "support/small_applications.h"
+
+// A GPU's engines work side by side. Whichever of them lags, applications see and record the same pictures.
+
+namespace mmd::side_by_side_test {
+namespace {
+
+using encode_test::kHeight;
+using encode_test::kWidth;
+using encode_test::PropertyFilm;
+using sim::Engine;
+
+constexpr std::array kLevels{40, 70, 100, 130, 160, 190};
+constexpr int kPictures = 8;
+constexpr sim::SurfaceDescription kWindow{.width = kWidth, .height = kHeight, .format = sim::kArgb8888};
+
+using Codec = const PropertyFilm::Codec*;  ///< null: the first encoder
+constexpr Codec kCodecs[] = {nullptr, &encode_test::kCodecs[0], &encode_test::kCodecs[1]};
+
+/// What an application got to see: the brightness of grey pictures, or a number for all pixels.
+using Seen = std::vector<uint64_t>;
+
+constexpr HostRect kAll{0, 0, kWidth, kHeight};
+
+template <typename Device>
+sim::SurfaceHandle MakePicture(Device& device, int level) {
+    const sim::SurfaceHandle picture = device.CreateSurface({.width = kWidth, .height = kHeight});
+    sim::Fill(device.View(picture), kAll, 0x8080u | static_cast<uint32_t>(level) << 16);
+    return picture;
+}
+
+uint64_t NumberOf(const sim::SurfaceView& surface) {
+    uint64_t number = 0;
+    for (uint32_t y = 0; y < surface.layout.height; ++y)
+        for (const std::byte value : surface.Row(0, y).first(surface.layout.width))
+            number = number * 31 + std::to_integer<uint64_t>(value);
+    return number;
+}
+
+/// Lays a film and a text over each other, in a window.
+class ComposedWindow {
+public:
+    ComposedWindow(sim::Dx9Device& device, const sim::SurfaceDescription& window)
+        : device_(device),
+          surface_(device.CreateSurface(window)),
+          text_(device.CreateSurface({.width = 64, .height = 16, .format = sim::kArgb8888})) {
+        using enum CompositionFunction;
+        device.Call<DeviceEntry::CreateExtensionDevice>(request_);
+        const std::pair opening(CompositionOpening{.flags = CompositionOpening::kDrawsToHostSurfaces},
+                                CompositionOpened{});
+        Run(Open, opening, {});
+    }
+    void Show(sim::SurfaceHandle picture) {
+        using enum CompositionFunction;
+        CompositionStreams streams{.count = 2};
+        auto& [film, text] = *reinterpret_cast<std::array<CompositionStream, 2>*>(streams.views[0].data());
+        film.surface = text.surface = 1;
+        film.source = film.destination = {0, 0, kWidth, kHeight};
+        text.source = text.destination = {0, 0, 64, 16};
+        text.kind = CompositionStream::kPlane;
+        text.flags = CompositionStream::kHasAlpha;
+        Run(SetOutput, CompositionOutput{.target = {0, 0, kWidth, kHeight}, .surface = 1}, {surface_});
+        Run(SetStreams, streams, {picture, text_});
+        Run(Blt, CompositionRequest{}, {});
+    }
+    sim::SurfaceHandle Surface() const { return surface_; }
+
+private:
+    template <typename Record>
+    void Run(CompositionFunction function, const Record& record,
+             std::initializer_list<sim::SurfaceHandle> surfaces) {
+        CompositionCall call{.function = function};
+        std::memcpy(call.record.data(), static_cast<const void*>(&record), sizeof(record));
+        std::vector<HostVideoSample> samples;
+        for (const sim::SurfaceHandle surface : surfaces) samples.push_back({.resource = surface.resource});
+        HostExtensionBlit blit{.extension = request_.extension,
+                               .data = &call,
+                               .samples = samples.data(),
+                               .sampleCount = static_cast<uint32_t>(samples.size())};
+        EXPECT_EQ(device_.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
+        EXPECT_EQ(call.result, CompositionResult::Ok);
+    }
+
+    sim::Dx9Device& device_;
+    const sim::SurfaceHandle surface_, text_;
+    HostExtensionRequest request_{.guid = &private_device::kComposition};
+};
+
+/// Records through any of the encoders: the first one, or one with properties.
+class Recorder {
+public:
+    template <typename Device>
+    Recorder(Device& device, Codec codec) {
+        if (codec)
+            UseProperties(std::make_shared<PropertyFilm>(device, *codec), *codec);
+        else
+            UseFirst(std::make_shared<sim::VideoEncoder>(
+                device, sim::VideoEncoder::Properties{.width = kWidth, .height = kHeight}));
+    }
+
+    explicit operator bool() const { return isThere_; }
+    /// The encoder may give the picture back as players will see it.
+    void Add(sim::SurfaceHandle picture, sim::SurfaceHandle givenBack = {}) {
+        ASSERT_EQ(encode_(picture, givenBack), 0u);
+        ++added_;
+    }
+    /// All that was recorded so far.
+    Seen Await() {
+        const int64_t end = platform::WallClockMs() + 20'000;
+        std::vector<sim::Frame> frames;
+        while ((frames = collect_()).size() < added_ && platform::WallClockMs() < end)
+            platform::Sleep(platform::ms(1));
+        Seen seen;
+        for (const sim::Frame& frame : frames) seen.push_back(frame.planes[0][frame.planes[0].size() / 2]);
+        return seen;
+    }
+
+private:
+    void UseFirst(const std::shared_ptr<sim::VideoEncoder>& encoder) {
+        isThere_ = bool(*encoder);
+        encode_ = [encoder](sim::SurfaceHandle picture, sim::SurfaceHandle givenBack) {
+            return encoder->Encode(picture, {.reconstructed = givenBack});
+        };
+        collect_ = [this, encoder] {
+            for (const auto& output : encoder->Take())
+                stream_.insert(stream_.end(), output.data.begin(), output.data.end());
+            return sim::DecodeH264(stream_);
+        };
+    }
+    void UseProperties(const std::shared_ptr<PropertyFilm>& film, const PropertyFilm::Codec& codec) {
+        isThere_ = bool(film->encoder);
+        if (isThere_) film->encoder.SetState(sim::PropertyEncoder::kRunning);
+        const bool isH264 = codec.interface == encode_test::Interface::H264;
+        const uint32_t back = isH264 ? uint32_t{encode_test::H264::kReconstructed}
+                                     : uint32_t{encode_test::Hevc102::kReconstructed};
+        encode_ = [film, input = codec.input, back](sim::SurfaceHandle picture,
+                                                    sim::SurfaceHandle givenBack) {
+            film->encoder.SetSurface(input, picture);
+            if (givenBack) film->encoder.SetSurface(back, givenBack);
+            return film->encoder.Encode();
+        };
+        collect_ = [film] {
+            film->Collect();
+            return film->Decode(film->stream);
+        };
+    }
+
+    bool isThere_ = false;
+    size_t added_ = 0;
+    sim::ByteList stream_;
+    std::function<uint32_t(sim::SurfaceHandle, sim::SurfaceHandle)> encode_;
+    std::function<std::vector<sim::Frame>()> collect_;
+};
+
+template <typename Device>
+std::vector<sim::SurfaceHandle> MakePictures(Device& device) {
+    std::vector<sim::SurfaceHandle> pictures;
+    for (const int level : kLevels) pictures.push_back(MakePicture(device, level));
+    return pictures;
+}
+
+// What applications do, and what they get to see. Nothing, where there is no such encoder.
+
+/// The window shows the next picture as soon as one is recorded.
+template <typename Window, uint32_t kFormat, typename Device>
+Seen RecordWindow(Device& device, Codec codec) {
+    Recorder recorder(device, codec);
+    if (!recorder) return {};
+    Window window(device, {.width = kWidth, .height = kHeight, .format = kFormat});
+    for (const sim::SurfaceHandle picture : MakePictures(device)) {
+        window.Show(picture);
+        recorder.Add(window.Surface());
+    }
+    return recorder.Await();
+}
+
+/// What the encoder gives back is shown, and goes into the same surface each time.
+template <typename Device>
+Seen ShowCodedPictures(Device& device, Codec codec) {
+    Recorder recorder(device, codec);
+    if (!recorder) return {};
+    const sim::SurfaceHandle back = MakePicture(device, 16);
+    std::vector<VideoWindow> windows;
+    for (const sim::SurfaceHandle picture : MakePictures(device)) {
+        recorder.Add(picture, back);
+        recorder.Await();
+        windows.emplace_back(device, kWindow).Show(back);
+    }
+    Seen seen;
+    for (const VideoWindow& window : windows) {
+        const int shown = std::to_integer<int>(device.View(window.Surface()).Row(0, 9)[9]);
+        seen.push_back(static_cast<uint64_t>(std::lround(16 + shown * 219 / 255.0)));
+    }
+    return seen;
+}
+
+/// Each picture has a window of its own, while the next ones are decoded into the same few surfaces.
+template <typename Device>
+Seen PlayFilm(Device& device, Codec) {
+    sim::ClipPlayer player(device, MainFilm());
+    std::vector<VideoWindow> windows;
+    for (int i = 0; i < kPictures; ++i) {
+        const sim::SurfaceHandle target = player.NextTarget();
+        EXPECT_EQ(player.DecodeNext(), 0u);
+        windows.emplace_back(device, kWindow).Show(target);
+    }
+    Seen seen;
+    for (const VideoWindow& window : windows) seen.push_back(NumberOf(device.View(window.Surface())));
+    return seen;
+}
+
+template <typename Device>
+Seen Transcode(Device& device, Codec codec) {
+    Recorder recorder(device, codec);
+    if (!recorder) return {};
+    sim::ClipPlayer player(device, MainFilm());
+    for (int i = 0; i < kPictures; ++i) {
+        const sim::SurfaceHandle target = player.NextTarget();
+        EXPECT_EQ(player.DecodeNext(), 0u);
+        recorder.Add(target);
+    }
+    return recorder.Await();
+}
+
+struct Application {
+    const char* name;
+    Seen (*onDx9)(sim::Dx9Device&, Codec);
+    Seen (*onDx11)(sim::Dx11Device&, Codec) = nullptr;
+    bool isGrey = false;  ///< shows the pictures of all levels
+    bool encodes = true;
+};
+constexpr Application kApplications[] = {
+    {"recorded window", RecordWindow<VideoWindow, sim::kArgb8888>, RecordWindow<VideoWindow, sim::kArgb8888>,
+     true},
+    {"recorded video", RecordWindow<VideoWindow, sim::kNv12>, RecordWindow<VideoWindow, sim::kNv12>, true},
+    {"recorded frame", RecordWindow<ComposedWindow, sim::kNv12>, nullptr, true},
+    {"coded pictures", ShowCodedPictures, ShowCodedPictures, true},
+    {"transcoded film", Transcode, Transcode},
+    {"film", PlayFilm, PlayFilm, false, false},
+};
+
+/// On a GPU whose engines of these kinds lag.
+std::vector<Seen> Use(const Application& application, const sim::Chip& chip, const std::set<Engine>& late) {
+    sim::Testbed bed({.chip = chip});
+    bed.gpu.Delay(late);
+    std::vector<Seen> seen;
+    for (const Codec codec : application.encodes ? std::span(kCodecs) : std::span(kCodecs).first(1)) {
+        seen.push_back(application.onDx9(bed.OpenDx9(), codec));
+        if (application.onDx11) seen.push_back(application.onDx11(bed.OpenDx11(), codec));
+    }
+    return seen;
+}
+
+TEST(SideBySide, PicturesAreTheSameWhicheverEngineLags) {
+    using enum Engine;
+    const std::set<Engine> kLate[] = {{Graphics}, {Decode, Packets}, {Graphics, Decode, Packets}};
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143, sim::kChip146}) {
+        for (const Application& application : kApplications) {
+            const std::vector<Seen> expected = Use(application, chip, {});
+            for (const Seen& seen : expected) {
+                if (!application.isGrey || seen.empty()) continue;
+                ASSERT_EQ(seen.size(), kLevels.size()) << chip.family << application.name;
+                for (size_t i = 0; i < seen.size(); ++i)
+                    EXPECT_NEAR(static_cast<double>(seen[i]), kLevels[i], 3)
+                        << chip.family << application.name;
+            }
+            for (size_t i = 0; i < std::size(kLate); ++i)
+                EXPECT_EQ(Use(application, chip, kLate[i]), expected)
+                    << chip.family << ", " << application.name << ", " << i;
+        }
+    }
+}
+
+}  // namespace
+}  // namespace mmd::side_by_side_test
