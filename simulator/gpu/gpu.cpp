@@ -52,7 +52,7 @@ void Gpu::Delay(std::set<Engine> late) {
 }
 
 void Gpu::RunLateWork(const std::stop_token& stop) {
-    constexpr std::chrono::milliseconds kPatience{20};
+    constexpr std::chrono::milliseconds kPatience{5};
     std::unique_lock lock(mutex_);
     for (uint64_t lastSeen = 0; !stop.stop_requested(); lastSeen = lastNumber_) {
         idle_.wait_for(lock, stop, kPatience, [] { return false; });

@@ -237,7 +237,7 @@ bool Contexts::Hold(HostHandle context, HostHandle handle) {
     Object* object = objects_.Find(handle);
     if (!object) journal_.Misuse("no object " + Describe(handle));
     if (!object || !FindContext(context)) return false;
-    if (object->holder != 0) {
+    if (object->holder != 0 && object->holder != context) {
         journal_.Misuse(Describe(handle) + " is held by " + Describe(object->holder));
         return false;
     }

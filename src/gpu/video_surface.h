@@ -225,7 +225,7 @@ public:
     void SetCpuPicture(std::unique_ptr<CpuPicture> picture) { cpuPicture_ = std::move(picture); }
     CpuPicture* GetCpuPicture() const { return cpuPicture_.get(); }
 
-    /// From now on engines take turns at the surface. A video engine's first turn sees to it by itself.
+    /// From now on engines take turns at the surface. For those that encode, the submitter asks for it.
     virtual Status PrepareTurns() = 0;
     /// Graphics works with the surface in between, so that the host of Direct3D 11 keeps it in GPU memory and
     /// other engines off. Another begin before the end changes nothing.

@@ -1,4 +1,5 @@
 #include <array>
+#include <chrono>
 #include <cmath>
 #include <cstdint>
 #include <cstring>
@@ -128,10 +129,8 @@ public:
     }
     /// All that was recorded so far.
     Seen Await() {
-        const int64_t end = platform::WallClockMs() + 20'000;
         std::vector<sim::Frame> frames;
-        while ((frames = collect_()).size() < added_ && platform::WallClockMs() < end)
-            platform::Sleep(platform::ms(1));
+        platform::WaitUntil([&] { return (frames = collect_()).size() >= added_; }, std::chrono::seconds(20));
         Seen seen;
         for (const sim::Frame& frame : frames) seen.push_back(frame.planes[0][frame.planes[0].size() / 2]);
         return seen;

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <mutex>
 #include <new>
-#include <vector>
 
 #include "encode/framework/undo.h"
 #include "encode/newer/engine/picture_packets.h"
@@ -418,9 +417,11 @@ void EncodeSession::WriteRings(PacketBuilder& packets) const {
 Status EncodeSession::Send(EncodeTask& task) {
     // What graphics and the engine share: the picture, unless that is a copy, all copies, and what the engine
     // reads or writes where it lies.
-    std::vector<VideoSurface*> surfaces;
+    std::array<VideoSurface*, 1 + EncodeTask::kMostCopies + EncodeTask::kMostInPlace> surfaces{};
+    size_t count = 0;
     const auto add = [&](VideoSurface* surface) {
-        if (surface && std::ranges::find(surfaces, surface) == surfaces.end()) surfaces.push_back(surface);
+        const auto end = surfaces.begin() + count;
+        if (surface && std::find(surfaces.begin(), end, surface) == end) surfaces[count++] = surface;
     };
     add(task.input);
     for (const AllocationRef& copy : task.copies) add(copy.Surface());
@@ -445,7 +446,7 @@ Status EncodeSession::Send(EncodeTask& task) {
     Status status = Status::Failed;
     {
         const std::scoped_lock lock(run_->sessionBufferLock);
-        status = submitter_.Send(packets.Words(), packets.Addresses(), surfaces);
+        status = submitter_.Send(packets.Words(), packets.Addresses(), std::span(surfaces).first(count));
     }
     if (undo.Judge(status) != Status::Ok) return status;
     run_->context->lastSent = task.Number();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <mutex>
+#include <new>
 #include <utility>
 
 #include "frontend/d3d9/dx9_surface.h"
@@ -128,10 +129,15 @@ bool Dx9GpuContext::IsContextHealthy() {
     return false;
 }
 
-Status Dx9GpuContext::AcquireBuffer(uint32_t dwords, uint32_t allocations) {
+Status Dx9GpuContext::AcquireBuffer(uint32_t dwords, uint32_t allocations) try {
     const auto acquire = Host().HostAcquireCommandBuffer;
     buffer_ = nullptr;
     pending_ = committed_ = 0;
+    if (kind_ == EngineKind::Graphics) {
+        // What follows must not fail halfway.
+        named_.reserve(named_.size() + allocations);
+        inTurn_.reserve(named_.capacity());
+    }
     if (acquire && HasStream()) {
         buffer_ = static_cast<uint32_t*>(acquire(device_.HostDevice(), context_, dwords, allocations));
     }
@@ -144,6 +150,9 @@ Status Dx9GpuContext::AcquireBuffer(uint32_t dwords, uint32_t allocations) {
     streamStart_ = info.streamStart;
     streamAddress_ = info.streamAddress;
     return Status::Ok;
+} catch (const std::bad_alloc&) {
+    TracePoint(TraceCategory::Commands);
+    return Status::OutOfMemory;
 }
 
 void Dx9GpuContext::Commit() {
@@ -163,10 +172,11 @@ bool Dx9GpuContext::ReleaseBuffer() {
     DropBuffer();
     if (!HasStream()) return true;
     const auto release = Host().HostReleaseCommandBuffer;
-    const auto shared = TakeShared();
-    for (const auto& turns : shared) turns->Begin(TurnOf::Graphics, context_);
+    FindShared();
+    for (const auto& turns : inTurn_) turns->Begin(TurnOf::Graphics, context_);
     if (release) release(device_.HostDevice(), context_);
-    for (const auto& turns : shared) turns->End(TurnOf::Graphics, context_);
+    for (const auto& turns : inTurn_) turns->End(TurnOf::Graphics, context_);
+    inTurn_.clear();
     return release != nullptr;
 }
 
@@ -243,22 +253,23 @@ void Dx9GpuContext::Share(HostHandle allocation, const std::shared_ptr<TurnObjec
     turns->End(TurnOf::Graphics, context_);
 }
 
-std::vector<std::shared_ptr<TurnObjects>> Dx9GpuContext::TakeShared() {
+void Dx9GpuContext::FindShared() {
     const std::scoped_lock lock(sharedLock_);
-    std::vector<std::shared_ptr<TurnObjects>> shared;
     for (const HostHandle allocation : shared_.empty() ? std::span<HostHandle>() : std::span(named_)) {
         const auto known = shared_.find(allocation);
         auto turns = known == shared_.end() ? nullptr : known->second.lock();
-        if (turns && std::ranges::find(shared, turns) == shared.end()) shared.push_back(std::move(turns));
+        if (turns && std::ranges::find(inTurn_, turns) == inTurn_.end()) inTurn_.push_back(std::move(turns));
     }
     named_.clear();
-    return shared;
+}
+
+Status Dx9GpuContext::MakeResident(std::span<VideoSurface* const> surfaces, const VideoSurface*) {
+    if (kind_ == EngineKind::Graphics || !Host().HostCreateObject) return Status::Ok;
+    const auto isReady = [](VideoSurface* surface) { return surface->PrepareTurns() == Status::Ok; };
+    return std::ranges::all_of(surfaces, isReady) ? Status::Ok : Status::OutOfMemory;
 }
 
 void Dx9GpuContext::BeginTurn(TurnOf side, VideoSurface& surface) {
-    // Without objects an engine would get ahead of graphics.
-    const bool isReady = kind_ == EngineKind::Graphics || surface.PrepareTurns() == Status::Ok;
-    if (!isReady) surface.PrepareTurns();
     const auto turns = static_cast<Dx9VideoSurface&>(surface).Turns();
     if (turns) turns->Begin(side, context_);
 }

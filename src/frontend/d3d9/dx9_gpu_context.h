@@ -29,6 +29,8 @@ public:
         return SendWorkload(stream, load, stream.handle);
     }
 
+    /// Prepares the turns of a video engine, which would otherwise get ahead of graphics.
+    Status MakeResident(std::span<VideoSurface* const> surfaces, const VideoSurface* read) override;
     void BeginTurn(TurnOf side, VideoSurface& surface) override;
     void EndTurn(TurnOf side, VideoSurface& surface) override;
     /// Graphics takes turns at this surface from now on, whenever its commands name it. What it has done so
@@ -43,8 +45,8 @@ private:
     /// False when the host doesn't take them.
     bool NameBothHalves(const Relocation& relocation) const;
     bool NameLowHalf(const Relocation& relocation, uint32_t flags) const;
-    /// Shared surfaces that the next commands to run name.
-    std::vector<std::shared_ptr<TurnObjects>> TakeShared();
+    /// Finds the shared surfaces that the next commands to run name.
+    void FindShared();
 
     uint32_t HostEngine() const override;
     bool NeedsStream(bool first) const override;
@@ -58,8 +60,9 @@ private:
     EscapeOptions NameStream(HostHandle syncObject) const override;
 
     // Of graphics.
-    std::vector<HostHandle> named_;  ///< allocations, by commands that don't run yet
-    platform::Mutex sharedLock_;     ///< guards the next
+    std::vector<HostHandle> named_;                     ///< allocations, by commands that don't run yet
+    std::vector<std::shared_ptr<TurnObjects>> inTurn_;  ///< while the host runs them
+    platform::Mutex sharedLock_;                        ///< guards the next
     std::unordered_map<HostHandle, std::weak_ptr<TurnObjects>> shared_;
 };
 

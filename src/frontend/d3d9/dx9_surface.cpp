@@ -299,7 +299,7 @@ std::shared_ptr<TurnObjects> Dx9VideoSurface::Turns() const {
     return turns_;
 }
 
-Status Dx9VideoSurface::PrepareTurns() {
+Status Dx9VideoSurface::PrepareTurns() try {
     const std::scoped_lock turn(layoutLock_);
     if (turns_) return Status::Ok;
     const HostHandle allocation = AskForAllocation();
@@ -308,6 +308,8 @@ Status Dx9VideoSurface::PrepareTurns() {
     static_cast<Dx9GpuContext&>(device_.MainWriter()->Context()).Share(allocation, turns);
     turns_ = std::move(turns);
     return Status::Ok;
+} catch (const std::bad_alloc&) {
+    return Status::OutOfMemory;
 }
 
 HostHandle Dx9VideoSurface::AskForAllocation() {

@@ -88,6 +88,7 @@ public:
         Packet packet;
         Ref<VideoSurface> surface;
     };
+    static constexpr size_t kMostInPlace = 5;  // one for each packet that names such a surface
     std::vector<SurfaceInPlace> inPlace;
 
     // For the queue.
