@@ -123,9 +123,10 @@ public:
 
     explicit operator bool() const { return isThere_; }
     /// The encoder may give the picture back as players will see it.
-    void Add(sim::SurfaceHandle picture, sim::SurfaceHandle givenBack = {}) {
-        ASSERT_EQ(encode_(picture, givenBack), 0u);
-        ++added_;
+    bool Add(sim::SurfaceHandle picture, sim::SurfaceHandle givenBack = {}) {
+        const bool isAccepted = encode_(picture, givenBack) == 0;
+        added_ += isAccepted;
+        return isAccepted;
     }
     /// All that was recorded so far.
     Seen Await() {
@@ -190,7 +191,7 @@ Seen RecordWindow(Device& device, Codec codec) {
     Window window(device, {.width = kWidth, .height = kHeight, .format = kFormat});
     for (const sim::SurfaceHandle picture : MakePictures(device)) {
         window.Show(picture);
-        recorder.Add(window.Surface());
+        EXPECT_TRUE(recorder.Add(window.Surface()));
     }
     return recorder.Await();
 }
@@ -203,7 +204,7 @@ Seen ShowCodedPictures(Device& device, Codec codec) {
     const sim::SurfaceHandle back = MakePicture(device, 16);
     std::vector<VideoWindow> windows;
     for (const sim::SurfaceHandle picture : MakePictures(device)) {
-        recorder.Add(picture, back);
+        EXPECT_TRUE(recorder.Add(picture, back));
         recorder.Await();
         windows.emplace_back(device, kWindow).Show(back);
     }
@@ -238,7 +239,7 @@ Seen Transcode(Device& device, Codec codec) {
     for (int i = 0; i < kPictures; ++i) {
         const sim::SurfaceHandle target = player.NextTarget();
         EXPECT_EQ(player.DecodeNext(), 0u);
-        recorder.Add(target);
+        EXPECT_TRUE(recorder.Add(target));
     }
     return recorder.Await();
 }
@@ -289,6 +290,27 @@ TEST(SideBySide, PicturesAreTheSameWhicheverEngineLags) {
                 EXPECT_EQ(Use(application, chip, kLate[i]), expected)
                     << chip.family << ", " << application.name << ", " << i;
         }
+    }
+}
+
+/// The encoder then refuses the picture, or keeps its order all the same.
+TEST(SideBySide, RecordingsSurviveAHostThatRefusesOrder) {
+    for (const Codec codec : kCodecs) {
+        sim::Testbed bed({.chip = sim::kChip143});
+        bed.gpu.Delay({Engine::Graphics});
+        sim::Dx9Device& device = bed.OpenDx9();
+        Recorder recorder(device, codec);
+        const VideoWindow window(device, {.width = kWidth, .height = kHeight, .format = sim::kNv12});
+        const std::vector<sim::SurfaceHandle> pictures = MakePictures(device);
+        bed.faults.Fail(sim::Callback::CreateObject);
+        Seen expected;
+        for (size_t i = 0; i < pictures.size(); ++i) {
+            window.Show(pictures[i]);
+            if (recorder.Add(window.Surface())) expected.push_back(static_cast<uint64_t>(kLevels[i]));
+        }
+        EXPECT_GE(expected.size(), kLevels.size() - 1);
+        EXPECT_FALSE(bed.faults.TakeFailure(sim::Callback::CreateObject));
+        EXPECT_EQ(recorder.Await(), expected);
     }
 }
 

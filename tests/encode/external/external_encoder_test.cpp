@@ -88,9 +88,10 @@ TEST(ExternalEncoder, PassesCommandsOnAndTellsWhenTheyAreDone) {
 /// Its commands lie in memory that is used again.
 TEST(ExternalEncoder, TellsNothingAsDoneBeforeItIs) {
     using enum sim::Callback;
-    const sim::FaultPlan plans[] = {
-        sim::FaultPlan().Without(DxxCreateSyncObject), sim::FaultPlan().Without(DxxSignalSyncObject),
-        sim::FaultPlan().Without(DxxWaitSyncObject), sim::FaultPlan().Fail(DxxWaitSyncObject)};
+    const sim::FaultPlan plans[] = {sim::FaultPlan(), sim::FaultPlan().Without(DxxCreateSyncObject),
+                                    sim::FaultPlan().Without(DxxSignalSyncObject),
+                                    sim::FaultPlan().Without(DxxWaitSyncObject),
+                                    sim::FaultPlan().Fail(DxxWaitSyncObject)};
     for (const sim::FaultPlan& faults : plans) {
         SCOPED_TRACE(&faults - plans);
         Bridge bridge(sim::kChip142, faults);
