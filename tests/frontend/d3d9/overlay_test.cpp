@@ -379,6 +379,51 @@ TEST(Overlay, FillsDisplaysThatGrowAndTurn) {
     }
 }
 
+/// Displays change and go away while a player shows its film, lets it stand still, or begins again.
+TEST(Overlay, FillsWhateverDisplayIsThereWithTheNextPicture) {
+    constexpr std::array<std::pair<uint32_t, uint32_t>, 4> kSizes{
+        {{800, 600}, {300, 200}, {640, 360}, {500, 500}}};
+    const std::array<std::byte, 1024> data{};
+    std::mt19937 random(11);
+    const auto pick = [&](size_t count) { return random() % count; };
+    Player player;
+    bool isThere = true, isShown = false;
+    HostRect whole{0, 0, 400, 200};
+    for (uint32_t round = 1; round <= 200; ++round) {
+        SCOPED_TRACE(round);
+        if (pick(3) == 0) {
+            isThere = pick(5) != 0;
+            const auto quarters = static_cast<uint32_t>(pick(4));
+            const auto [width, height] = kSizes[pick(kSizes.size())];
+            whole = {0, 0, int32_t(width), int32_t(height)};
+            if (quarters % 2 == 1) std::swap(whole.right, whole.bottom);
+            std::vector<platform::DisplayMode> modes;
+            if (isThere) modes.push_back({width, height, 32, 60, false});
+            player.bed.bed.ConnectDisplays(modes, {quarters});
+            player.bed.bed.Entries().PostEvent(&player.bed.device, HostEvent::Displays, data.data());
+        }
+        if (isShown && pick(4) == 0) {
+            EXPECT_EQ(player.Destroy(), kOk);
+            isShown = false;
+        }
+        if (!isThere || pick(4) == 0) continue;
+        ASSERT_EQ(isShown ? player.Move(round, whole) : player.Create(round, whole), kOk);
+        isShown = true;
+        for (uint32_t picture = round; picture < round + 2; ++picture) {
+            EXPECT_EQ(player.Shown().where.right, whole.right);
+            EXPECT_EQ(player.Shown().where.bottom, whole.bottom);
+            EXPECT_EQ(player.ScreenAt(whole.right - 1, whole.bottom - 1),
+                      Player::Pixel(picture, kWidth - 1, kHeight - 1));
+            if (picture == round) {
+                ASSERT_EQ(player.Flip(round + 1), kOk);
+            }
+        }
+    }
+    if (isShown) {
+        EXPECT_EQ(player.Destroy(), kOk);
+    }
+}
+
 /// The display has let go of the old surfaces by then.
 TEST(Overlay, ComesBackWithAPictureWhenThereIsRoomOnADisplayThatGrew) {
     constexpr int32_t kWide = 800, kHigh = 600;
