@@ -26,10 +26,11 @@ inline constexpr Guid kWithNeighbours2 = "3c5323c1-6fb7-44f5-9081-056bf2ee449d"_
 inline constexpr Guid kWithNeighbours3 = "a491560e-ffe4-4202-9b1d-2dcd004eb9e3"_guid;
 }  // namespace processor
 
-/// The order of a picture's fields, in the lowest byte of a format word. Bits 12 to 14 tell the range of its
-/// values (1: from 0 to 255, 2: luma from 16 to 235), bits 15 to 17 its matrix (1: BT.709, 2: BT.601). Only
-/// RGB targets have colours of their own: YUV ones keep the film's. Texts (`Overlay`) have the film's matrix,
-/// and luma from 16 to 235.
+/// The order of a picture's fields, in the lowest byte of a format word. `EvenField` and `OddField` are
+/// pictures that have no lines but those of one. Bits 12 to 14 tell the range of its values (1: from 0 to
+/// 255, 2: luma from 16 to 235), bits 15 to 17 its matrix (1: BT.709, 2: BT.601). Only RGB targets have
+/// colours of their own: YUV ones keep the film's. Texts (`Overlay`) have the film's matrix, and luma from 16
+/// to 235.
 enum class HostSampleFormat : uint8_t {
     Unknown = 0,
     Progressive = 2,

@@ -26,7 +26,11 @@ struct PictureFormat {
     PictureFormat() = default;
     explicit PictureFormat(uint32_t formatWord);
     /// Pictures of which nobody says anything count as interlaced, too.
-    bool IsInterlaced() const { return fields != HostSampleFormat::Progressive; }
+    bool IsInterlaced() const { return fields != HostSampleFormat::Progressive && !IsSingleField(); }
+    /// The picture has no other lines than those of one field.
+    bool IsSingleField() const {
+        return fields == HostSampleFormat::EvenField || fields == HostSampleFormat::OddField;
+    }
     /// Whether the field with the even lines comes first.
     bool StartsEven() const { return fields == HostSampleFormat::EvenFieldFirst; }
 };

@@ -11,6 +11,7 @@
 #include "videoproc/common/debug_text.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_use.h"
+#include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -53,7 +54,8 @@ Status SampleCopies::Replace(BlitParams& params, bool wantsPlanes) {
     copies_.clear();
     const Status status = ReplaceAll(params, wantsPlanes);
     last_.clear();
-    return status;
+    BlitSample& shown = params.pictures[params.current];
+    return status == Status::Ok && shown.format.IsSingleField() ? SpreadField(shown) : status;
 }
 
 Status SampleCopies::ReplaceAll(BlitParams& params, bool wantsPlanes) {
@@ -110,6 +112,29 @@ Status SampleCopies::Fill(Copy& copy, const BlitSample& sample, SurfaceFormat fo
     if (status == Status::Ok && !UsesKernels(device_))
         DrawDebugText(*copy.surface, "DeTiling", {.x = 10, .y = 30});
     return status;
+}
+
+Status SampleCopies::SpreadField(BlitSample& sample) {
+    VideoSurface& field = *sample.surface;
+    Status status = KeepSurface(device_, frame_, field.GetWidth(), 2 * field.GetHeight(), field.GetFormat(),
+                                field.IsProtected());
+    if (status != Status::Ok) return status;
+    frame_->SetChromaSiting(field.GetChromaSiting());
+    frame_->SetOriginal(field);
+    CopyBlitRecord(*frame_, field);
+    // In lines of the field.
+    const float shift = sample.format.fields == HostSampleFormat::OddField ? -0.25f : 0.25f;
+    for (size_t i = 0; i < SurfaceView::kSecondChroma; ++i) {
+        const HwSurface *const lines = FindPlane(field, i), *const plane = FindPlane(*frame_, i);
+        if (!lines || !plane) break;
+        const SurfaceRect all = WholeRect(*lines);
+        status = ScalePlane(*plane, *lines, WholeRect(*plane), {0, shift, all.right, all.bottom + shift});
+        if (status != Status::Ok) return status;
+    }
+    sample.surface = frame_.get();
+    sample.source.top *= 2;
+    sample.source.bottom *= 2;
+    return Status::Ok;
 }
 
 }  // namespace mmd

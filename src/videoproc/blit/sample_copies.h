@@ -28,10 +28,14 @@ private:
 
     Status ReplaceAll(BlitParams& params, bool wantsPlanes);
     Status Fill(Copy& copy, const BlitSample& sample, SurfaceFormat format) const;
+    /// Makes a frame of a field that comes alone: its lines lie where they were in theirs, with others
+    /// halfway between them.
+    Status SpreadField(BlitSample& sample);
 
     GpuDevice& device_;
     std::vector<Copy> copies_;
     std::vector<Copy> last_;  ///< those of the last blit during the next one
+    OwnedSurface frame_;      ///< of a single field
 };
 
 }  // namespace mmd

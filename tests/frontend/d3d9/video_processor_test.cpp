@@ -257,6 +257,27 @@ TEST(VideoProcessor, ShowsOneFieldAfterTheOther) {
     }
 }
 
+/// Such pictures have half the lines of a frame, which don't move from one to the next.
+TEST(VideoProcessor, ShowsFieldsThatComeAlone) {
+    const auto lumaOf = [](uint32_t line) { return int(40 + 2 * line); };  // of the frame
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+        Player player(chip, processor::kBob);
+        for (const uint32_t field : {0u, 1u}) {
+            const auto video = player.MakeVideo([&](uint32_t line) { return lumaOf(2 * line + field); });
+            for (const int64_t time : {0, 200}) {
+                player.samples.clear();
+                player.Add(video, {0, 0, kWidth, 2 * kHeight},
+                           field == 0 ? HostSampleFormat::EvenField : HostSampleFormat::OddField);
+                player.blit.targetTime = time;
+                ASSERT_EQ(player.Show(), 0u);
+                for (uint32_t line = 2; line < 2 * kHeight - 2; ++line)
+                    EXPECT_NEAR(player.At(20, line)[0], (lumaOf(line) - 16) * 255 / 219.0, 2)
+                        << chip.family << ", field " << field << ", line " << line;
+            }
+        }
+    }
+}
+
 /// An application that hands over the neighbours that a processor asks for sees each picture once, when it is
 /// due: where fields and whole frames take turns, and after a seek. So does one that never has the next
 /// picture.
