@@ -1,12 +1,9 @@
 #include "simulator/host/host.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <iterator>
-#include <set>
 #include <sstream>
 #include <string>
-#include <string_view>
 
 namespace sim {
 namespace {
@@ -22,16 +19,6 @@ GpuModel ModelOf(const HostDescription& description) {
     return model;
 }
 
-/// Any program runs with lagging engines where MMD_LATE_ENGINES says so: "graphics", "video" or both.
-std::set<Engine> LateEngines() {
-    const char* const variable = std::getenv("MMD_LATE_ENGINES");
-    const std::string_view names = variable ? variable : "";
-    std::set<Engine> late;
-    if (names.find("graphics") != names.npos) late.insert(Engine::Graphics);
-    if (names.find("video") != names.npos) late.insert({Engine::Decode, Engine::Jpeg, Engine::Packets});
-    return late;
-}
-
 }  // namespace
 
 Host::Host(const HostDescription& description)
@@ -40,9 +27,7 @@ Host::Host(const HostDescription& description)
       displays(journal),
       driver(description, journal, faults, &displays),
       allocations(description, gpu, journal, faults),
-      contexts(gpu, allocations, displays, journal, faults) {
-    gpu.Delay(LateEngines());
-}
+      contexts(gpu, allocations, displays, journal, faults) {}
 
 std::vector<std::string> Host::Problems() {
     std::vector<std::string> problems = journal.misuses;
