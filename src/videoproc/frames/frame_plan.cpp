@@ -45,6 +45,9 @@ SurfaceFormat FormatOfImproved(const StreamFacts& stream, const FrameFacts& fram
     // Features and fields of packed films want planes.
     if (isRgb && !(IsPacked(stream.format) && stream.isImproved)) return XRGB8888;
     const bool staysPacked = IsPacked(stream.format) && stream.format == frame.format;
+    // Between the steps of a film that grows, such frames have others.
+    const bool isDeep = frame.format == RGB2101010 || frame.format == R16G16B16A16F;
+    if (isDeep && stream.isScaled && stream.format == NV12 && !stream.hasKey) return P010;
     return stream.format == P010 || staysPacked ? stream.format : NV12;
 }
 

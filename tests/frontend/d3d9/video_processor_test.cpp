@@ -46,6 +46,18 @@ TEST(VideoProcessor, HasABlackBackgroundUnlessAnotherIsWanted) {
     ExpectNear(player.At(0, 0), {255, 0, 0}, 2);
 }
 
+/// Nobody looks through them at what lies behind a window.
+TEST(VideoProcessor, HasOpaqueBars) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
+        Player player(chip, processor::kProgressive, sim::kArgb8888);
+        player.Add(player.MakeVideo([](uint32_t) { return 120; }), {32, 32, 96, 64});
+        player.blit.background = {0x8000, 0x8000, 0x1000};
+        ASSERT_EQ(player.Show(), 0u);
+        for (const uint32_t x : {0u, 64u})
+            EXPECT_EQ(player.dx9.View(player.window).Row(0, 48)[4 * x + 3], std::byte{255}) << x;
+    }
+}
+
 TEST(VideoProcessor, TakesNothingFromTheHeapOnceItRuns) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip);
