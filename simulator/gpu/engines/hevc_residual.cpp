@@ -61,7 +61,7 @@ Scale ScaleOf(const HevcResidual::Format& format) {
 
 }  // namespace
 
-void HevcResidual::Code(std::span<const int16_t> differences, bool keepsDetails) {
+void HevcResidual::Code(std::span<const int16_t> differences, int32_t coarseness) {
     const auto size = static_cast<size_t>(Size()), rowStep = 32 / size;
     std::fill_n(levels_.begin(), size * size, 0);
     last_ = -1;
@@ -74,7 +74,11 @@ void HevcResidual::Code(std::span<const int16_t> differences, bool keepsDetails)
     if (std::ranges::all_of(differences, [&](int16_t value) { return value == differences[0]; })) {
         levels_[0] = quantize(64.f * 64.f * static_cast<float>(size * size) * differences[0]);
     } else {
-        const size_t kept = keepsDetails ? size : 4;
+        const size_t kept = coarseness < kCoarsest ? size : 4;
+        const auto round = [&](float sum) {
+            const int32_t level = quantize(sum), half = level < 0 ? -coarseness / 2 : coarseness / 2;
+            return (level + half) / coarseness * coarseness;
+        };
         std::array<float, 1024> rows;
         for (size_t y = 0; y < size; ++y) {
             for (size_t u = 0; u < kept; ++u) {
@@ -90,7 +94,7 @@ void HevcResidual::Code(std::span<const int16_t> differences, bool keepsDetails)
                 const auto factor = static_cast<float>(kTransform[v * rowStep][y]);
                 for (size_t u = 0; u < kept; ++u) sums[u] += factor * rows[y * size + u];
             }
-            for (size_t u = 0; u < kept; ++u) levels_[v * size + u] = quantize(sums[u]);
+            for (size_t u = 0; u < kept; ++u) levels_[v * size + u] = round(sums[u]);
         }
     }
     const std::span<const Spot> groups = GroupsOf(format_.log2Size);

@@ -20,8 +20,9 @@ public:
 
     explicit HevcResidual(const Format& format) : format_(format) {}
 
-    /// Transforms the differences, row by row, and rounds them. `keepsDetails`: else only the coarsest part.
-    void Code(std::span<const int16_t> differences, bool keepsDetails);
+    /// Transforms the differences, row by row, and rounds them to levels, or to every so many of them.
+    void Code(std::span<const int16_t> differences, int32_t coarseness);
+    static constexpr int32_t kCoarsest = 64;  ///< of which only the block's slowest waves are kept
     bool IsEmpty() const { return last_ < 0; }
     /// What a decoder adds to the prediction.
     void Decode(std::span<int16_t> differences) const;

@@ -144,6 +144,19 @@ private:
         Keep(x, y, size, cell, blocks);
     }
 
+    /// For what comes behind so many samples. The further the picture is ahead of its room, the coarser; what
+    /// stands still becomes fine with the next ones.
+    int32_t ChooseCoarseness(size_t doneSamples) const {
+        const auto all = static_cast<double>(size_t{picture_.height} * picture_.width);
+        const double due = 1. / 8 + static_cast<double>(doneSamples) / all * 0.6;
+        const double written = static_cast<double>(writtenBytes_ + out_.Position() / 8) /
+                               static_cast<double>(picture_.mostBytes);
+        if (written <= due) return 1;
+        constexpr double kStep = 1. / 64;
+        constexpr std::array<int32_t, 5> kSteps{4, 8, 16, 32, HevcResidual::kCoarsest};
+        return kSteps[std::min(static_cast<size_t>((written - due) / kStep), kSteps.size() - 1)];
+    }
+
     /// Leaves what decoders show in `blocks`.
     void CodeSamples(uint32_t x, uint32_t y, uint32_t size, uint32_t mode,
                      std::array<CodingBlock, 3>& blocks) {
@@ -155,11 +168,7 @@ private:
         };
         std::array<HevcResidual, 3> residuals{HevcResidual(formatOf(0)), HevcResidual(formatOf(1)),
                                               HevcResidual(formatOf(2))};
-        const size_t done = size_t{y} * picture_.width + size_t{x} * kLargest,
-                     all = size_t{picture_.height} * picture_.width;
-        const double part = 1. / 8 + static_cast<double>(done) / static_cast<double>(all) / 2;
-        const bool keepsDetails = static_cast<double>(writtenBytes_ + out_.Position() / 8) <=
-                                  part * static_cast<double>(picture_.mostBytes);
+        const int32_t coarseness = ChooseCoarseness(size_t{y} * picture_.width + size_t{x} * kLargest);
         for (size_t plane = 0; plane < 3; ++plane) {
             const uint32_t side = size >> (plane > 0);
             const size_t count = size_t{side} * side;
@@ -168,7 +177,7 @@ private:
             for (size_t i = 0; i < count; ++i) {
                 differences[i] = static_cast<int16_t>(blocks[plane][i] - prediction[i]);
             }
-            residuals[plane].Code(std::span(differences).first(count), keepsDetails);
+            residuals[plane].Code(std::span(differences).first(count), coarseness);
             residuals[plane].Decode(std::span(differences).first(count));
             for (size_t i = 0; i < count; ++i) {
                 blocks[plane][i] =
@@ -270,12 +279,13 @@ private:
 
     /// Such a block becomes what the reference shows there.
     bool EqualsReference(uint32_t x, uint32_t y, uint32_t size, std::array<CodingBlock, 3>& blocks) const {
+        const int rounding = 3 << (depth_ - 8);  // by which pictures are coded anyway
         std::array<CodingBlock, 3> reference;
         for (size_t plane = 0; plane < 3; ++plane) {
             Load(picture_.reference, plane, x, y, size, false, reference[plane]);
             const size_t count = (size_t{size} >> (plane > 0)) * (size >> (plane > 0));
             for (size_t i = 0; i < count; ++i) {
-                if (std::abs(reference[plane][i] - blocks[plane][i]) > 1) return false;
+                if (std::abs(reference[plane][i] - blocks[plane][i]) > rounding) return false;
             }
         }
         blocks = reference;

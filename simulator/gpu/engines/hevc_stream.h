@@ -26,7 +26,7 @@ struct HevcBlocks {
     std::array<int32_t, 2> chromaQuantizer{};  // offsets of Cb, Cr
     bool constrainedIntra = false;
     uint32_t freshFrom = 0, freshEnd = 0;  // columns of 64 samples that take nothing from other pictures
-    /// When the output has no room for everything, details go.
+    /// When the output has no room for everything, samples become coarser.
     size_t mostBytes = SIZE_MAX;
     /// In blocks of 64 x 64 samples. Slices can have several segments, each a unit.
     uint32_t perSlice = UINT32_MAX, perSegment = UINT32_MAX;

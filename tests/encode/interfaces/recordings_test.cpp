@@ -444,5 +444,41 @@ TEST(Recordings, OfNewerEnginesKeepTheirColours) {
     }
 }
 
+/// A slide that stands still for half a second, full of letters that are five pixels wide.
+TEST(Recordings, KeepSmallWritingReadable) {
+    constexpr uint32_t kWidth = encode_test::kWidth, kHeight = encode_test::kHeight, kPictures = 15;
+    constexpr int kInk = 20, kPaper = 235, kFaint = 24;
+    sim::Frame slide{kWidth, kHeight, {}};
+    slide.planes[0].assign(size_t{kWidth} * kHeight, kPaper);
+    slide.planes[1].assign(slide.planes[0].size() / 4, 128);
+    slide.planes[2] = slide.planes[1];
+    encode_test::Dice dice(1);
+    for (uint32_t y = 0; y < kHeight; ++y) {
+        for (uint32_t x = 0; x < kWidth; ++x) {
+            const bool isLetter = x % 7 < 5 && y % 12 < 8;
+            if (isLetter && dice.Chance(50)) slide.planes[0][size_t{y} * kWidth + x] = kInk;
+        }
+    }
+    sim::Testbed bed({.chip = sim::kChip146});
+    sim::Dx9Device& device = bed.OpenDx9();
+    const sim::SurfaceHandle picture = device.CreateSurface({.width = kWidth, .height = kHeight});
+    sim::DrawFrame(device.View(picture), slide);
+    for (const PropertyFilm::Codec& codec : {encode_test::kCodecs[0], encode_test::kCodecs[1]}) {
+        SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
+        PropertyFilm film(device, codec);
+        ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
+        ASSERT_EQ(film.encoder.SetSurface(codec.input, picture), 0u);
+        for (uint32_t i = 0; i < kPictures; ++i) {
+            ASSERT_EQ(film.encoder.Encode(), 0u);
+            film.Collect();
+        }
+        const std::vector<sim::Frame> shown = codec.decode(film.stream);
+        ASSERT_EQ(shown.size(), kPictures);
+        for (size_t i = 0; i < slide.planes[0].size(); ++i)
+            ASSERT_NEAR(shown.back().planes[0][i], slide.planes[0][i], kFaint)
+                << i % kWidth << ", " << i / kWidth;
+    }
+}
+
 }  // namespace
 }  // namespace mmd::recordings_test
