@@ -53,16 +53,19 @@ struct LevelNeeds {
     uint32_t columns = 0, rows = 0;  ///< macroblocks of a frame
     uint32_t storedFrames = 0;
     uint64_t secondMacroblocks = 0;
+    uint32_t bitrate = 0;  ///< as the baseline profile counts it
 };
 
-/// The lowest level from `level` on that is enough; 0 if there is none.
+/// The lowest level from `level` on that is enough; 0 if there is none. The highest one has to do for any
+/// rate of bits.
 constexpr uint32_t LevelFor(const LevelNeeds& needs, uint32_t level) {
     const uint32_t frame = needs.columns * needs.rows, longest = std::max(needs.columns, needs.rows);
     for (const LevelLimits& limits : kLevelLimits) {
         if (limits.level >= level && limits.frameMacroblocks >= frame &&
             8 * limits.frameMacroblocks >= longest * longest &&
             limits.storedMacroblocks >= needs.storedFrames * frame &&
-            limits.secondMacroblocks >= needs.secondMacroblocks) {
+            limits.secondMacroblocks >= needs.secondMacroblocks &&
+            (limits.bitrate >= needs.bitrate || &limits == std::end(kLevelLimits) - 1)) {
             return limits.level;
         }
     }

@@ -94,6 +94,10 @@ uint32_t H264Session::LevelOfStream() const {
         const auto [pictures, seconds] = Rates().Pictures();
         needs.secondMacroblocks =
             DivideUp(uint64_t{needs.columns} * needs.rows * pictures, uint64_t{seconds} * LinesPerRow());
+        // Without control nobody knows the rate of bits. Decoders of the high profile take a quarter more.
+        constexpr uint32_t kHighProfile = 100;
+        const uint32_t bits = values.Value(kRateControlMethod) != 0 ? Rates().MostBits() : 0;
+        needs.bitrate = values.Value(kProfile) == kHighProfile ? bits / 5 * 4 : bits;
     }
     if (const uint32_t enough = LevelFor(needs, level); enough != 0) return enough;
     constexpr uint32_t kHighest = 52;
@@ -248,7 +252,8 @@ bool H264Session::RenewSequenceSet() {
     const std::optional<EncodeTiming> timing = state_.sets.usability.timing;
     const std::optional<EncodeSignal> signal = state_.sets.usability.signal;
     const H264SetRecord sets = Sets();
-    if (sets.usability.timing == timing && sets.usability.signal == signal) return false;
+    const bool isEnough = sets.level <= state_.sets.level;
+    if (isEnough && sets.usability.timing == timing && sets.usability.signal == signal) return false;
     state_.sets = sets;
     state_.sequenceSet = WriteH264SequenceSet(sets);
     return true;

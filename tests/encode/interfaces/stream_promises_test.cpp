@@ -128,6 +128,11 @@ TEST(StreamPromises, OfH264AreKept) {
           {P::kTemporalLayerCount, 1}},
          41,
          30},
+        {"with more bits", {{P::kRateControlMethod, 1}, {P::kPeakBitrate, 60'000'000}}, 50, 30},
+        {"with bits for which the high profile has room",
+         {{P::kProfile, 100}, {P::kRateControlMethod, 1}, {P::kPeakBitrate, 60'000'000}},
+         41,
+         30},
         {"wide", {{P::kHeight, 112}, {P::kWidth, 4096}, {P::kLevel, 32}}, 40, 30},
         {"baseline", {{P::kProfile, 66}}, 41, 30},
         {"with all promises", {{P::kProfile, 100}, {P::kConstraintFlags, 255}}, 41, 30},
@@ -319,6 +324,30 @@ TEST(StreamPromises, LetPlayersJoinH264AtWaves) {
     };
     JoinAtWave<H264Film>(H264::kRefreshMode, H264::kRefreshPeriod, H264::kTemporalLayerCount,
                          H264::kActiveTemporalLayers, find);
+}
+
+/// Whichever it is: decoders can't begin with each frame number.
+TEST(StreamPromises, LetPlayersBeginWithAnyH264Wave) {
+    constexpr uint32_t kWave = 4, kPictures = 5 * kWave;
+    sim::Testbed bed({.chip = sim::kChip146});
+    H264Film film(bed.OpenDx9());
+    ASSERT_EQ(film.encoder.Set(H264::kRefreshMode, 2), 0u);
+    ASSERT_EQ(film.encoder.Set(H264::kRefreshPeriod, kWave), 0u);
+    ASSERT_EQ(film.encoder.Set(H264::kHeaderRepeatMode, 1), 0u);
+    ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+    std::vector<size_t> starts;
+    for (uint32_t i = 0; i < kPictures; ++i) {
+        starts.push_back(film.stream.size());
+        ASSERT_EQ(film.Add(), 0u);
+    }
+    const std::vector<sim::Frame> all = film.Decode(film.stream);
+    for (uint32_t first = 0; first < kPictures; first += kWave) {
+        SCOPED_TRACE(first);
+        const std::vector<sim::Frame> shown = film.Decode(sim::ByteView(film.stream).subspan(starts[first]));
+        const uint32_t whole = kPictures - first - kWave + 1;  // from the wave's last picture on
+        ASSERT_GE(shown.size(), whole);
+        for (uint32_t i = 1; i <= whole; ++i) EXPECT_EQ(shown[shown.size() - i], all[kPictures - i]) << i;
+    }
 }
 
 TEST(StreamPromises, LetPlayersJoinHevcAtWaves) {

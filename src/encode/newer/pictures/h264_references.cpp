@@ -1,7 +1,6 @@
 #include "encode/newer/pictures/h264_references.h"
 
 #include <algorithm>
-#include <bit>
 #include <span>
 #include <utility>
 
@@ -60,12 +59,10 @@ uint32_t H264Frames::NumberBitsFor(const H264ReferenceSettings& settings) {
     constexpr uint32_t kUsualBits = 4, kMoreBits = 8;
     const bool mayStay = settings.longTermCount != 0 || settings.referenceFrames >= 1u << kUsualBits;
     const uint32_t bits = mayStay ? kMoreBits : kUsualBits;
-    // Who joins the stream has to count through a wave.
-    if (settings.refresh.waves == 0) return bits;
+    // Who joins the stream has to count through a wave, and decoders can't begin with a picture that has
+    // number 0 and isn't an IDR one: the numbers mustn't begin anew every few waves.
     constexpr uint32_t kMostBits = 16;
-    const uint64_t numbers =
-        uint64_t{settings.refresh.waveLength} * PatternOf(settings.temporalLayers).back().number;
-    return std::clamp(static_cast<uint32_t>(std::bit_width(numbers)), bits, kMostBits);
+    return settings.refresh.waves == 0 ? bits : kMostBits;
 }
 
 uint32_t H264Frames::PlacesFor(const H264ReferenceSettings& settings) {
