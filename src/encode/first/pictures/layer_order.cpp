@@ -146,19 +146,20 @@ PictureType LayerOrder::ChooseType(PictureRequest& request) {
 bool LayerOrder::Take(PictureRequest request, const Snapshot& before) {
     const PictureRequest given = request;
     if (request.type == PictureType::B) return false;
-    const PictureType type = ChooseType(request);
+    const PictureType chosen = ChooseType(request);
     const uint32_t layer = kPatterns[config_.layers - 1][state_.position].layer;
     const bool isReference = config_.layers == 1 || layer != config_.layers - 1;
     if (request.longTermIndex && !isReference) return false;
-    if (!SetLongTermRequest(request, type)) return false;
+    // The pattern says which pictures are needed.
+    const PictureType type = chosen == PictureType::Disposable && isReference ? PictureType::P : chosen;
+    // Only applications with long-term pictures can want to keep what they call disposable.
+    if (!SetLongTermRequest(request, session_.longTermCount == 0 ? type : chosen)) return false;
     // The other layers need a place, too.
     const uint32_t places = FreeReferenceCount();
     if (layer == 0 && !request.longTermIndex && places < (config_.layers >= 3 ? 2u : 1u)) return false;
     if (state_.recounts && !LookAhead(given, before)) return false;
 
-    // The pattern says which pictures are needed.
-    const bool isNeeded = type == PictureType::Disposable && isReference;
-    PictureRecord record{.request = request, .type = isNeeded ? PictureType::P : type};
+    PictureRecord record{.request = request, .type = type};
     record.request.bottomField = false;
     record.frameNumber = state_.frames;
     record.order = state_.order;
