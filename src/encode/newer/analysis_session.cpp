@@ -233,10 +233,13 @@ void AnalysisSession::WriteOutput(VideoSurface& second, VideoSurface& output) {
         {{&Record::output, output.MainPlane()}, {&Record::luma, &luma}, {&Record::chroma, &chroma}});
 }
 
-bool AnalysisSession::HasRoom(const VideoSurface& output) const {
+bool AnalysisSession::HasRoom(VideoSurface& output) const {
     std::array<Part, 3> parts{};
     const Part& last = parts[DescribeOutput(parts) - 1];
-    return output.MainPlane() && output.MainPlane()->GetSizeBytes() >= last.offset + last.bytes;
+    if (!output.MainPlane()) return false;
+    const uint32_t room = HasTwoPlanes(output) ? ChromaDistance(output) + PlaneOf(output, 1).GetSizeBytes()
+                                               : output.MainPlane()->GetSizeBytes();
+    return room >= last.offset + last.bytes;
 }
 
 size_t AnalysisSession::DescribeOutput(std::array<Part, 3>& parts) const {

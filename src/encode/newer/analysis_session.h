@@ -39,7 +39,7 @@ private:
     void WriteTuning(const PropertyReader& read);
     void WriteInput(VideoSurface& input);
     /// For all that the engine will write.
-    bool HasRoom(const VideoSurface& output) const;
+    bool HasRoom(VideoSurface& output) const;
     void WriteOutput(VideoSurface& second, VideoSurface& output);
 
     GpuDevice& device_;

@@ -343,7 +343,9 @@ Status EncodeSession::ChooseInput(EncodeTask& task) {
     task.input = picture;
     const SurfaceFormat format = FormatToRead(picture->GetFormat());
     task.isConverted = !run_->copiesInput && format != picture->GetFormat();
-    const bool isReadable = !run_->copiesInput && !task.isConverted;
+    const bool isReadable = !run_->copiesInput && !task.isConverted &&
+                            ReadsLayout(dialect_, *picture, interface_.codesHevc,
+                                        device_.Get<EncodeConfig>().tellsSwizzleMode);
     if (isReadable && run_->queue.HasRoomFor(task)) return Status::Ok;
     const ColorConversion fromRgb = ConversionOfRgb(usability_, Properties().Value(interface_.width),
                                                     Properties().Value(interface_.height) * LinesPerRow());

@@ -47,20 +47,11 @@ InputPitches PitchesOf(SurfaceFormat format, const PacketDialect& dialect, bool 
     }
 }
 
-bool ReadsSwizzleMode(uint32_t mode, PacketEngine engine, bool isHevc) {
-    constexpr uint32_t kSmallX = 21, kRotatedX = 27;
-    const bool isB = engine == PacketEngine::GenerationB;
-    if (mode == kSmallX) return isB || !isHevc;
-    if (mode == kRotatedX) return !isB;
-    return Contains({0, 1, 5, 9, 25}, mode);
-}
-
 /// How the decode engine is told about a picture's layout.
 std::array<uint32_t, 2> DecodeLayout(PacketBuilder& packets, VideoSurface& input, bool tellsSwizzleMode) {
     if (tellsSwizzleMode) {
-        const uint32_t mode = SwizzleModeOf(input);
-        if (!Contains({0, 2, 6, 10}, mode)) packets.Refuse();
-        return {0, mode};
+        if (!ReadsLayout(packets.Dialect(), input, true, true)) packets.Refuse();
+        return {0, SwizzleModeOf(input)};
     }
     const bool isTiled = Contains(
         {static_cast<uint32_t>(SurfaceFormat::NV12Tiled), static_cast<uint32_t>(SurfaceFormat::NV12Stacked)},
@@ -105,6 +96,16 @@ void WriteFrameSize(PacketBuilder& packets, const FrameSize& frames) {
 
 bool ReadsFormat(const PacketDialect& dialect, SurfaceFormat format, bool isHevc) {
     return PitchesOf(format, dialect, isHevc).first != HwFormat::None;
+}
+
+bool ReadsLayout(const PacketDialect& dialect, VideoSurface& input, bool isHevc, bool tellsSwizzleMode) {
+    const uint32_t mode = SwizzleModeOf(input);
+    if (dialect.IsDecodeEngine()) return !tellsSwizzleMode || Contains({0, 2, 6, 10}, mode);
+    constexpr uint32_t kSmallX = 21, kRotatedX = 27;
+    const bool isB = dialect.Engine() == PacketEngine::GenerationB;
+    if (mode == kSmallX) return isB || !isHevc;
+    if (mode == kRotatedX) return !isB;
+    return Contains({0, 1, 5, 9, 25}, mode);
 }
 
 void WriteH264Tuning(PacketBuilder& packets, const std::array<uint32_t, 16>& values) {
@@ -210,9 +211,8 @@ void WriteInputPicture(PacketBuilder& packets, VideoSurface& input, const Pooled
                              {{&Record::luma, &PlaneOf(input, 0)}, {&Record::chroma, &PlaneOf(input, 1)}});
     }
     const auto [first, chroma] = PitchesOf(input.GetFormat(), dialect, picture.isHevc);
-    const uint32_t swizzleMode = SwizzleModeOf(input);
     if (first == HwFormat::None || (chroma != HwFormat::None && !HasTwoPlanes(input)) ||
-        !ReadsSwizzleMode(swizzleMode, dialect.Engine(), picture.isHevc)) {
+        !ReadsLayout(dialect, input, picture.isHevc, true)) {
         return packets.Refuse();
     }
     const HwSurface& plane = PlaneOf(input, 0);
@@ -224,7 +224,7 @@ void WriteInputPicture(PacketBuilder& packets, VideoSurface& input, const Pooled
                          .outputBytes = picture.outputBytes,
                          .lumaPitch = pitch,
                          .chromaPitch = second ? second->GetPitchInFormat(chroma) : pitch / 2,
-                         .swizzleMode = swizzleMode,
+                         .swizzleMode = SwizzleModeOf(input),
                          .reference = picture.reference,
                          .place = picture.place},
                   {{&Record::luma, &plane}, {&Record::chroma, second}});

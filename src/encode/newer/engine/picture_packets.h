@@ -40,6 +40,8 @@ void WriteFrameSize(PacketBuilder& packets, const FrameSize& size);
 
 /// Whether the engine takes pictures of that format as they are, once it knows what it gets.
 bool ReadsFormat(const PacketDialect& dialect, SurfaceFormat format, bool isHevc);
+/// The same for the way in which its samples lie. `tellsSwizzleMode`: so the decode engine wants it.
+bool ReadsLayout(const PacketDialect& dialect, VideoSurface& input, bool isHevc, bool tellsSwizzleMode);
 
 /// How hard an H.264 engine searches, value by value.
 void WriteH264Tuning(PacketBuilder& packets, const std::array<uint32_t, 16>& values);
@@ -80,7 +82,7 @@ struct PooledPicture {
     uint32_t place = 0;
     bool isHevc = false;
 };
-/// Refuses formats and layouts that the engine can't read. `tellsSwizzleMode`: so the decode engine wants it.
+/// Refuses formats and layouts that the engine can't read.
 void WriteInputPicture(PacketBuilder& packets, VideoSurface& input, const PooledPicture& picture,
                        bool tellsSwizzleMode = false);
 
