@@ -252,9 +252,9 @@ Status Session::SendStart() {
     return status;
 }
 
-void Session::SendEnd() {
+void Session::SendEnd(bool waits) {
     if (!engine_) return;
-    engine_->Flush();
+    engine_->Flush(waits);
     if (Task* const task = engine_->AcquireTask()) {
         task->kind = TaskKind::End;
         task->frameId = engine_->NextFrameId();
@@ -263,9 +263,10 @@ void Session::SendEnd() {
 }
 
 /// Pictures that were accepted are the application's, also those that the engine has yet to code. It is
-/// waited for as long as pictures come.
-void Session::KeepOutputs() try {
-    constexpr platform::ms kLongestWait{1000};
+/// waited for as long as pictures come; the application hears of those that don't. False when the engine has
+/// hung.
+bool Session::KeepOutputs() try {
+    constexpr platform::ms kLongestWait{2000};
     std::array<Output, 16> outputs;
     const auto hasMore = [&] {
         return order_ &&
@@ -283,19 +284,25 @@ void Session::KeepOutputs() try {
             ready = listed.first(static_cast<size_t>(end - listed.begin()));
             return !goesOn || !ready.empty() || !hasMore();
         };
-        if (!platform::WaitUntil(hasCome, kLongestWait) || !goesOn) return;
+        const bool hasHung = !platform::WaitUntil(hasCome, kLongestWait);
         for (const Output& output : ready) kept_.Add(output);
-        if (!ready.empty() && engine_->Retire(ready.back().frameId) != Status::Ok) return;
+        goesOn = goesOn && (ready.empty() || engine_->Retire(ready.back().frameId) == Status::Ok);
+        if (!hasHung && goesOn) continue;
+        for (const uint32_t frameId : engine_->ListPictures()) kept_.Add({.frameId = frameId});
+        for (const Waiting& picture : waiting_) kept_.Add({.frameId = picture.frameId});
+        return !hasHung;
     }
+    return true;
 } catch (const std::bad_alloc&) {
     TracePoint(TraceCategory::Encoding);  // and the rest is lost
+    return true;
 }
 
 Status Session::ReInitialize(const Request& request) {
     if (!Session(device_, request, {}).Validate()) return Status::Failed;  // and the stream goes on
-    KeepOutputs();
+    const bool isAlive = KeepOutputs();
     if (order_) nextIdrId_ = order_->NextIdrId();
-    SendEnd();
+    SendEnd(isAlive);
     if (engine_) nextFrameId_ = engine_->NextFrameId();
     order_.reset();
     waiting_.clear();

@@ -81,8 +81,8 @@ protected:
     uint32_t Demand() const;
     Status Open(EngineKind engine) { return OpenStream(engine, Demand()); }
     Status StartEngine(const RingEngine::Session& session);
-    void SendEnd();
-    void KeepOutputs();
+    void SendEnd(bool waits = true);
+    bool KeepOutputs();
 
     Request request_;
     std::optional<AllocationPool> copies_, protectedCopies_, maps_;

@@ -64,6 +64,7 @@ struct EncodeSession::Run {
     uint32_t lastPicture = 0;     ///< that was accepted
     uint32_t lastBroken = 0;      ///< all up to this one need a picture that the engine has lost
     uint32_t startTask = 0;       ///< with which the engine learns of the session; 0: it never reports that
+    bool isHung = false;          ///< the engine was waited for in vain
     Acquaintance acquaintance{};  ///< the engine's with the session
     EncodeTaskPool<EncodeTask> pool;
     EncodeTaskQueue<EncodeTask> queue;
@@ -234,9 +235,9 @@ void EncodeSession::Stop() {
 }
 
 /// Pictures that were accepted are the application's, also those that the engine has yet to code. It is
-/// waited for as long as pictures come.
+/// waited for as long as pictures come; the application hears of those that don't.
 void EncodeSession::KeepOutputs() try {
-    constexpr platform::ms kLongestWait{1000};
+    constexpr platform::ms kLongestWait{2000};
     while (run_ && run_->queue.HasTasks()) {
         EncodeOutput output;
         TaskProgress progress = TaskProgress::Waiting;
@@ -244,7 +245,14 @@ void EncodeSession::KeepOutputs() try {
             progress = PollEngine(output);
             return progress != TaskProgress::Waiting || !run_->queue.HasTasks();
         };
-        if (!platform::WaitUntil(hasCome, kLongestWait)) return;
+        if (!platform::WaitUntil(hasCome, kLongestWait)) {
+            run_->isHung = true;
+            run_->queue.ForEach([&](const EncodeTask& task) {
+                if (task.GetKind() != EncodeTask::Kind::Picture) return;
+                kept_.push_back({TaskProgress::Failed, {.task = task.Number()}, {}});
+            });
+            return;
+        }
         if (progress != TaskProgress::Waiting)
             kept_.push_back({progress, output, {output.data.begin(), output.data.end()}});
     }
@@ -257,22 +265,27 @@ void EncodeSession::StopEngine() {
     if (place_.packets == PacketEngine::Interface106) {
         SendUntracked(Packet::EndSession);
     } else {
-        run_->queue.Reset();
+        run_->queue.Reset(LongestWait());
         if (std::unique_ptr<EncodeTask> task = run_->pool.Take(EncodeTask::Kind::End)) {
             WriteRings(task->Packets());
             task->Packets().Write(Packet::EndSession);
             run_->queue.Submit(std::move(task));
-            run_->queue.Reset();
+            run_->queue.Reset(LongestWait());
         }
         stream_.ClearWorkload();
     }
     EndRun();
 }
 
+/// For an engine that has to end. One that has hung was waited for.
+platform::ms EncodeSession::LongestWait() const {
+    constexpr platform::ms kUsual{1000}, kOfDecodeEngine{2000};
+    if (run_->isHung) return platform::ms{0};
+    return place_.packets == PacketEngine::Interface106 ? kOfDecodeEngine : kUsual;
+}
+
 void EncodeSession::EndRun() {
-    constexpr platform::ms kLongestWait{1000}, kLongestOfDecodeEngine{2000};
-    const bool isInterface106 = place_.packets == PacketEngine::Interface106;
-    run_->queue.Reset(isInterface106 ? kLongestOfDecodeEngine : kLongestWait);
+    run_->queue.Reset(LongestWait());
     nextTask_ = run_->pool.NextNumber();
     run_.reset();
     references_.reset();
@@ -343,9 +356,9 @@ Status EncodeSession::ChooseInput(EncodeTask& task) {
     task.input = picture;
     const SurfaceFormat format = FormatToRead(picture->GetFormat());
     task.isConverted = !run_->copiesInput && format != picture->GetFormat();
-    const bool isReadable = !run_->copiesInput && !task.isConverted &&
-                            ReadsLayout(dialect_, *picture, interface_.codesHevc,
-                                        device_.Get<EncodeConfig>().tellsSwizzleMode);
+    const bool isReadable =
+        !run_->copiesInput && !task.isConverted &&
+        ReadsLayout(dialect_, *picture, interface_.codesHevc, device_.Get<EncodeConfig>().tellsSwizzleMode);
     if (isReadable && run_->queue.HasRoomFor(task)) return Status::Ok;
     const ColorConversion fromRgb = ConversionOfRgb(usability_, Properties().Value(interface_.width),
                                                     Properties().Value(interface_.height) * LinesPerRow());

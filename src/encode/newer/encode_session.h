@@ -165,6 +165,7 @@ private:
     Status StartEngine();
     /// The engine has lost the session's start.
     Status StartEngineAnew();
+    platform::ms LongestWait() const;
     void EndRun();
     void KeepOutputs();
     void StopEngine();

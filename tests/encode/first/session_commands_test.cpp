@@ -330,6 +330,15 @@ TEST(SessionCommands, KeepPicturesOfASlowEngineWhenTheyBeginAnew) {
     in.Put(16, stream.Address());
     ASSERT_EQ(recorder.Command(kReInitialize, &in, &application.out), 0u);
     EXPECT_EQ(recorder.Take().size(), kPictures);
+
+    // Of one that has hung the application hears which pictures are lost.
+    application.bed.gpu.StandStill();
+    for (uint32_t i = 0; i < kPictures; ++i) ASSERT_EQ(recorder.Encode(application.surface), 0u);
+    ASSERT_EQ(recorder.Command(kReInitialize, &in, &application.out), 0u);
+    const std::vector<VideoEncoder::Output> lost = recorder.Take();
+    EXPECT_EQ(lost.size(), kPictures);
+    for (const VideoEncoder::Output& output : lost) EXPECT_EQ(output.status, EncodeH264Output::kLost);
+    application.bed.gpu.Release();
 }
 
 /// Who switches such notes on learns from the event log that a picture or a new begin was refused.

@@ -405,5 +405,32 @@ TEST(OfferedSessions, KeepPicturesWhileTheComputerSleeps) {
     }
 }
 
+/// The GPU stands still for a second and a half, then for ever. The application hears of each picture.
+TEST(OfferedSessions, TellOfEachPictureWhenTheyEnd) {
+    constexpr int kPictures = 4;
+    for (const PropertyFilm::Codec& codec : kCodecs) {
+        SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
+        platform::ManualClock clock;
+        Application app(codec);
+        app.film.collects = false;
+        for (const bool isLost : {false, true}) {
+            ASSERT_EQ(app.Start(), 0u);
+            ASSERT_EQ(app.film.Add(), 0u);
+            app.film.Collect();
+            app.bed.gpu.Hold();
+            for (int i = 0; i < 15; ++i)
+                app.bed.gpu.Submit({.done = [&clock] { clock.Suspend(std::chrono::milliseconds(100)); }});
+            if (isLost) app.bed.gpu.StandStill();
+            for (int i = 0; i < kPictures; ++i) ASSERT_EQ(app.film.encoder.Encode(), 0u);
+            EXPECT_EQ(app.film.encoder.SetState(sim::PropertyEncoder::kIdle), 0u);
+            int pictures = 0;
+            while (isLost && app.film.encoder.PollStatus() == sim::PropertyEncoder::kFailed) ++pictures;
+            while (const auto output = app.film.encoder.Poll()) pictures += output->isLast;
+            EXPECT_EQ(pictures, kPictures) << isLost;
+            app.bed.gpu.Release();
+        }
+    }
+}
+
 }  // namespace
 }  // namespace mmd::offered_sessions_test

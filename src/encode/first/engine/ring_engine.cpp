@@ -301,6 +301,14 @@ uint32_t RingEngine::FreeTaskCount() {
     return MostTasks() - static_cast<uint32_t>(head_ - retired_);
 }
 
+std::vector<uint32_t> RingEngine::ListPictures() {
+    std::vector<uint32_t> frameIds;
+    for (uint64_t position = retired_; position != head_; ++position) {
+        if (IsPicture(position)) frameIds.push_back(TaskAt(position).frameId);
+    }
+    return frameIds;
+}
+
 bool RingEngine::HasPictures() {
     for (uint64_t position = retired_; position != head_; ++position) {
         if (IsPicture(position)) return true;
@@ -637,10 +645,11 @@ Status RingEngine::Retire(uint32_t frameId) {
     return Status::Ok;
 }
 
-void RingEngine::Flush() {
+void RingEngine::Flush(bool waits) {
     while (head_ != submitted_) TaskAt(--head_).Reset();
     const auto isIdle = [&] { return config_.submitsNothing || Completed() >= submitted_ || FindLost(); };
-    if (!platform::WaitUntil(isIdle, kLongestWait)) TracePoint(TraceCategory::Encoding);
+    if (!platform::WaitUntil(isIdle, waits ? kLongestWait : platform::ms{0}))
+        TracePoint(TraceCategory::Encoding);
     const uint64_t completed = std::min(Completed(), submitted_);
     bool isStalled = stalled_.has_value();
     for (uint64_t position = retired_; position < completed; ++position) isStalled |= IsPending(position);

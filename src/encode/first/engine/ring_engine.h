@@ -60,6 +60,8 @@ public:
 
     /// Whether pictures are on their way, or have outputs that nobody has released.
     bool HasPictures();
+    /// These pictures, the oldest first.
+    std::vector<uint32_t> ListPictures();
     /// Whether tasks wait until there is room for their output.
     bool HasWaitingTasks() const { return submitted_ != head_; }
     /// No second picture will come before the one that waits for it is done.
@@ -86,8 +88,8 @@ public:
     bool KnowsStream() const { return knowsStream_; }
     /// The application is done with all outputs up to this one.
     Status Retire(uint32_t frameId);
-    /// Forgets what was not sent and waits for the rest.
-    void Flush();
+    /// Forgets what was not sent and waits for the rest, unless the engine has hung.
+    void Flush(bool waits = true);
 
 private:
     struct Batch {
@@ -175,7 +177,7 @@ private:
     bool alternates_ = false;
     bool hasLoss_ = false;
     bool knowsStream_ = false;
-    bool isInDoubt_ = false;  ///< the last picture was lost
+    bool isInDoubt_ = false;        ///< the last picture was lost
     bool missesReference_ = false;  ///< up to the next IDR picture
     bool missesSettings_ = false;   ///< until the session knows
     bool reportsSettings_ = false;  ///< the engine writes records for more than pictures

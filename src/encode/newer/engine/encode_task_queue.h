@@ -151,6 +151,13 @@ public:
         inFlight_.clear();
     }
 
+    /// Visits all tasks, the oldest first.
+    template <typename Visit>
+    void ForEach(const Visit& visit) const {
+        for (const auto* const tasks : {&inFlight_, &pending_}) {
+            for (const std::unique_ptr<Task>& task : *tasks) visit(*task);
+        }
+    }
     bool HasTasks() const { return !pending_.empty() || !inFlight_.empty(); }
     /// Whether the engine would get the task at once.
     bool HasRoomFor(const Task& task) const { return pending_.empty() && task.MayDispatch(inFlight_); }
