@@ -112,7 +112,7 @@ std::optional<SequenceSet> ReadSequenceSet(BitReader& in) {
     if (set.orderCountType == 0) set.log2MaxOrderCountLsbMinus4 = in.Unsigned();
     if (set.orderCountType == 1) ReadOrderCycle(in, set);
     set.referenceFrames = in.Unsigned();
-    in.Skip(1);
+    set.mayLackNumbers = in.Flag();
     set.widthInMbs = in.Unsigned() + 1;
     set.heightInMapUnits = in.Unsigned() + 1;
     set.frameMbsOnly = in.Flag();
@@ -343,7 +343,7 @@ void WriteSequenceSet(ByteList& stream, const SequenceSet& set,
         for (int offset = 0; offset < 3; ++offset) out.Unsigned(0);
     }
     out.Unsigned(set.referenceFrames);
-    out.Flag(false);
+    out.Flag(set.mayLackNumbers);
     out.Unsigned(set.widthInMbs - 1);
     out.Unsigned(set.heightInMapUnits - 1);
     out.Flag(set.frameMbsOnly);

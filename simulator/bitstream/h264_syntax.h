@@ -54,6 +54,7 @@ struct SequenceSet {
     std::vector<int32_t> orderCycle;
     int32_t orderOfNonReference = 0, orderOfBottomField = 0;
     uint32_t referenceFrames = 0;
+    bool mayLackNumbers = false;  ///< some frames can be left out
     uint32_t widthInMbs = 0, heightInMapUnits = 0;
     bool frameMbsOnly = true, mbAdaptiveFields = false, direct8x8Inference = true;
     /// Luma samples at the edges that are not shown.

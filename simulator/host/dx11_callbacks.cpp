@@ -35,6 +35,8 @@ std::optional<Engine> EngineOfType(uint32_t type) {
         case 14:
         case 23:
             return Engine::Jpeg;
+        case 22:
+            return Engine::Registers;
         default:
             return type < 38 ? std::optional(Engine::Packets) : std::nullopt;
     }

@@ -149,6 +149,10 @@ void FirstEncodeEngine::TakeSettings(Work& work, const EnginePacket& packet, Str
                 stream.hasB = settings->bFrames != 0;
             }
             break;
+        case driver::kLayers:
+            if (const auto layers = Read<driver::LayerSettings>(work, packet))
+                stream.properties.hasLayers = layers->highestLayer != 0;
+            break;
         case driver::kRates:
             if (const auto rates = Read<driver::Rates>(work, packet)) {
                 const bool isConstant = rates->method == driver::Rates::kConstant;
@@ -268,10 +272,14 @@ void FirstEncodeEngine::Code(Work& work, const driver::Picture& packet, Stream& 
     Refresh(packet, group.band, stream, picture);
     if (picture.isIdr) stream.sinceBegin = 0;
     picture.messages.field = static_cast<uint32_t>(packet.structure);
-    picture.messages.beginsPeriod = picture.isIdr;
-    picture.messages.number = stream.sinceBegin++;
+    // Who joins at a wave begins with it.
+    picture.messages.beginsPeriod = picture.isIdr || picture.messages.framesToRecover != 0;
+    picture.messages.removalDelay = stream.sincePeriod;
+    if (picture.messages.beginsPeriod) stream.sincePeriod = 0;
+    ++stream.sincePeriod;
+    const uint32_t number = stream.sinceBegin++;
     const uint32_t shownAt = stream.hasB ? picture.order + 1 : 0;
-    picture.messages.showDelay = shownAt - std::min(shownAt, picture.messages.number);
+    picture.messages.showDelay = shownAt - std::min(shownAt, number);
     stream.properties.messages = stream.GetMessages();
     const ByteList units = H264Coder::Code(properties, picture);
     if (group.reconstructed) GiveReconstructed(work, stream, *group.reconstructed, picture.coded);
@@ -285,13 +293,29 @@ void FirstEncodeEngine::Code(Work& work, const driver::Picture& packet, Stream& 
     if (area.empty()) return;
     uint32_t& written = stream.written[instance];
     const bool isDisposable = packet.type == driver::PictureType::Disposable;
-    const driver::Report report{.hasPicture = 1,
-                                .start = written,
-                                .bytes = static_cast<uint32_t>(units.size()),
-                                .instance = instance,
-                                .type = isDisposable ? driver::PictureType::P : packet.type};
+    driver::Report report{.hasPicture = 1,
+                          .start = written,
+                          .bytes = static_cast<uint32_t>(units.size()),
+                          .instance = instance,
+                          .type = isDisposable ? driver::PictureType::P : packet.type};
+    TellLongTerm(packet, report);
     written = WriteToRing(area, written, units);
     Report(work, group, report);
+}
+
+/// Under which number the picture is kept, and which of those it refers to.
+void FirstEncodeEngine::TellLongTerm(const driver::Picture& picture, driver::Report& report) {
+    constexpr uint32_t kHasMask = 1 << 4, kHasIndex = 1 << 5;
+    for (const driver::Marking& marking : picture.markings) {
+        if (marking.operation != driver::Marking::kKeepThis) continue;
+        report.flags |= kHasIndex;
+        report.longTermIndex = marking.longTermValue;
+    }
+    for (const driver::ListChange& change : picture.list0) {
+        if (change.kind != driver::ListChange::kLongTerm) continue;
+        report.flags |= kHasMask;
+        report.longTermMask |= 1u << change.value;
+    }
 }
 
 void FirstEncodeEngine::Refresh(const driver::Picture& packet, const std::optional<driver::Band>& band,

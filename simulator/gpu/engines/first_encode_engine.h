@@ -47,6 +47,7 @@ private:
         std::optional<driver::Usability> usability;
         std::optional<driver::BufferTiming> bufferTiming;
         uint32_t sinceBegin = 0;       // pictures since the last IDR picture
+        uint32_t sincePeriod = 0;      // and since a period of the buffer model began
         uint32_t refreshedBlocks = 0;  // of each picture in a wave
         uint32_t nextFresh = 0;        // column of the wave
         bool hasB = false;             // pictures, which are shown before others in front of them
@@ -91,6 +92,7 @@ private:
     static bool FindReferences(Work& work, const driver::Picture& packet, const Stream& stream,
                                const Group& group, H264Coder::Picture& picture);
     /// Columns that a wave brings anew, whose picture may be the first one.
+    static void TellLongTerm(const driver::Picture& picture, driver::Report& report);
     static void Refresh(const driver::Picture& packet, const std::optional<driver::Band>& band,
                         Stream& stream, H264Coder::Picture& picture);
     static void GiveReconstructed(Work& work, const Stream& stream, const driver::Reconstructed& target,

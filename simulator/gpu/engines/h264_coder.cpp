@@ -20,6 +20,7 @@ void WriteHeaders(ByteList& out, const H264Coder::Stream& stream) {
     sequence.log2MaxFrameNumMinus4 = sequence.log2MaxOrderCountLsbMinus4 = kCountBits - 4;
     sequence.orderCountType = stream.orderType;
     sequence.referenceFrames = stream.references;
+    sequence.mayLackNumbers = stream.hasLayers;
     sequence.widthInMbs = columns;
     sequence.heightInMapUnits = rows;
     sequence.cropRight = columns * kH264Block - stream.width;

@@ -20,6 +20,7 @@ public:
         uint32_t width = 0, height = 0;  // of a picture, which may be a field
         bool isOfFields = false;
         uint32_t references = 1;
+        bool hasLayers = false;  // that can be left out
         uint32_t orderType = 0;  // 2: pictures are shown as they come, and slices don't number them
         uint32_t macroblocksPerSlice = UINT32_MAX;
         H264Messages messages{};

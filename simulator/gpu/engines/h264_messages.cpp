@@ -95,7 +95,7 @@ void H264Messages::AppendTo(ByteList& units, const Picture& picture) const {
     constexpr uint32_t kMessages = 6;
     unit.Bits(kMessages, 8);
     const size_t empty = unit.Position();
-    if (HasBufferModel() && (picture.beginsPeriod || picture.framesToRecover != 0)) {
+    if (HasBufferModel() && picture.beginsPeriod) {
         Message message;
         message.bits.Unsigned(0);
         const uint32_t length = usability->initial_cpb_removal_delay_length_minus1 + 1;
@@ -110,7 +110,7 @@ void H264Messages::AppendTo(ByteList& units, const Picture& picture) const {
         Message message;
         if (HasBufferModel()) {
             const uint32_t ticks = picture.field == 0 ? 2 : 1;
-            message.bits.Bits(ticks * picture.number, usability->cpb_removal_delay_length_minus1 + 1);
+            message.bits.Bits(ticks * picture.removalDelay, usability->cpb_removal_delay_length_minus1 + 1);
             message.bits.Bits(ticks * picture.showDelay, usability->dpb_output_delay_length_minus1 + 1);
         }
         if (hasStructure) message.bits.Bits(2 * picture.field, 5);  // without a clock's time

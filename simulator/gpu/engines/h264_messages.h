@@ -20,7 +20,7 @@ struct H264Messages {
     struct Picture {
         uint32_t field = 0;            // 1 top, 2 bottom; 0: a frame
         bool beginsPeriod = false;     // of the buffer model; IDR pictures do
-        uint32_t number = 0;           // in that period
+        uint32_t removalDelay = 0;     // in pictures, since the period before this one began
         uint32_t showDelay = 0;        // in pictures, from when decoders take it out
         uint32_t framesToRecover = 0;  // until all that is shown is right for who joins here; 0: nobody can
     };

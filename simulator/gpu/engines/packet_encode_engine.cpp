@@ -7,6 +7,7 @@
 #include "programs/engines/newer_encoders/packets.h"
 #include "simulator/bitstream/hevc_syntax.h"
 #include "simulator/bitstream/nal_units.h"
+#include "simulator/gpu/engines/depth_input.h"
 #include "simulator/gpu/engines/h264_stream.h"
 #include "simulator/gpu/engines/hevc_stream.h"
 #include "simulator/gpu/engines/rgb_input.h"
@@ -175,6 +176,7 @@ private:
     void TakeHeaderUnit(std::span<const uint32_t> words);
     Task ReadTask() const;
     std::optional<Place> PlaceOf(size_t slot) const;
+    bool HasWords(uint64_t luma, uint32_t pitchInSamples) const;
     PictureMemory Input(const Task& task);
     PictureMemory MemoryAt(const Place& place) const;
     void CodeH264(const SliceHeaderPacket& header, const Pictures& pictures, bool isIntra);
@@ -199,6 +201,7 @@ private:
     uint32_t mostBytes_ = 0;  // that the coded picture may take
     uint64_t analysis_ = 0;
     RgbInput rgb_;
+    DepthInput depth_;
     uint32_t field_ = 0, referenceField_ = 0;  // 1 top, 2 bottom
     bool fieldsAreStacked_ = false;
     ByteList units_;
@@ -409,12 +412,20 @@ EncodeRun::Task EncodeRun::ReadTask() const {
                              : readPlaced(records::Read<records::Picture>(picture_));
 }
 
+/// Applications say in words of the engine's own what pictures of other kinds are like; here it sees by
+/// itself whether their samples have two bytes.
+bool EncodeRun::HasWords(uint64_t luma, uint32_t pitchInSamples) const {
+    const auto block = work_.FindBlock(luma);
+    return block && !block->planes.empty() && block->planes[0].pitch == 2 * pitchInSamples;
+}
+
 /// The application's picture, or the field of it that is to be coded. Empty when it can't be read.
 PictureMemory EncodeRun::Input(const Task& task) {
     const uint32_t shownRows = stream_.height - stream_.paddingBottom;
     const uint64_t luma = task.luma, chroma = task.chroma;
     const bool isRgb = chroma == 0 && !dialect_.isDecode;
-    const size_t bytes = isRgb ? 4 : stream_.hasTenBits ? 2 : 1;
+    const bool isDeep = !isRgb && stream_.hasOtherInput ? HasWords(luma, task.lumaPitch) : stream_.hasTenBits;
+    const size_t bytes = isRgb ? 4 : isDeep ? 2 : 1;
     if (chroma == 0 && !isRgb) {
         Complain(0, "an input without chroma");
         return {};
@@ -441,8 +452,13 @@ PictureMemory EncodeRun::Input(const Task& task) {
         return rgb_.Convert(work_, luma + lumaStart, pitch, shownColumns, shownRows, stream_.hasTenBits);
     }
     const std::span<std::byte> rows = work_.Resolve(luma + lumaStart, pitch * (shownRows - 1) + shownBytes);
-    return {rows, work_.Resolve(chroma + chromaStart, chromaPitch * (shownRows / 2 - 1) + shownBytes), pitch,
-            chromaPitch};
+    const PictureMemory picture{
+        rows, work_.Resolve(chroma + chromaStart, chromaPitch * (shownRows / 2 - 1) + shownBytes), pitch,
+        chromaPitch};
+    const bool isWhole = !picture.luma.empty() && !picture.chroma.empty();
+    return isDeep == stream_.hasTenBits || !isWhole
+               ? picture
+               : depth_.Convert(picture, shownColumns, shownRows, stream_.hasTenBits);
 }
 
 void EncodeRun::Code() {

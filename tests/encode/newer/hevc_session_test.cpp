@@ -133,6 +133,23 @@ TEST(HevcSession, CodesRgb) {
     }
 }
 
+/// Where the application says that its pictures are of another kind than the stream's.
+TEST(HevcSession, CodesEightBitsForTen) {
+    Testbed bed({.chip = sim::kChip146});
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    encode_test::PropertyFilm film(dx9, {PropertyEncoder::Interface::Hevc, Hevc102::kWidth, Hevc102::kHeight,
+                                         Hevc102::kInputPicture, sim::DecodeHevc});
+    for (const auto& [id, value] : {std::pair(Hevc102::kHasTenBits, 1u), {Hevc102::kInputKind, 4}})
+        ASSERT_EQ(film.encoder.Set(id, value), 0u) << id;
+    ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
+    ASSERT_EQ(film.Add(), 0u);
+    film.Collect();
+    sim::Frame expected = encode_test::DrawPicture(0);
+    for (std::vector<uint16_t>& plane : expected.planes)
+        for (uint16_t& sample : plane) sample *= 4;
+    EXPECT_EQ(sim::DecodeHevc(film.stream), std::vector{expected});
+}
+
 /// Applications needn't decode to see what others will.
 TEST(HevcSession, GivesCodedPictures) {
     constexpr uint32_t kPictures = 3;

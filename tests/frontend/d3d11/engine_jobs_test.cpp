@@ -19,6 +19,8 @@ struct SilentEngine final : sim::VideoEngine {
     void Run(sim::Work&) override {}
 };
 
+constexpr uint32_t kRegisters = 107;
+
 /// An application that speaks to an engine through one of the interfaces.
 class Application {
 public:
@@ -27,7 +29,8 @@ public:
           device(bed.OpenDx11()),
           channel_(device, interfaceId) {
         EXPECT_TRUE(channel_);
-        bed.gpu.SetEngine(sim::Engine::Packets, std::make_unique<SilentEngine>());
+        if (interfaceId != kRegisters)
+            bed.gpu.SetEngine(sim::Engine::Packets, std::make_unique<SilentEngine>());
         for (sim::SurfaceHandle& surface : surfaces)
             surface = device.CreateSurface({.width = 64, .height = 64});
     }
@@ -202,7 +205,7 @@ enum : uint32_t { kVersion = 100, kOpen, kClose, kLimits, kRun, kNothing };
 constexpr uint32_t kFailed = 0x80000001, kInvalid = 0x80000003, kOtherVersion = 0x8000000A;
 
 TEST(EngineJobs, RunByRegisters) {
-    Application application(107);
+    Application application(kRegisters);
     ASSERT_EQ(application.Send(kOpen), 0u);
     const auto stream = application.Get<uint64_t>(24);
     application.Put(8, stream);
