@@ -35,8 +35,10 @@ public:
         Set(Property::kRateControlMethod, static_cast<uint32_t>(EncodeRateMethod::Limited));
         Set(Property::kTargetBitrate, 4'000'000);
         Set(Property::kPeakBitrate, 6'000'000);
-        Set(Property::kKeyPeriod, 2 * kPicturesPerSecond);  // so that players can jump
-        const EncodeSignal signal;                          // BT.709
+        // So that players can jump:
+        Set(Property::kKeyPeriod, 2 * kPicturesPerSecond);
+        Set(Property::kHeaderRepeatMode, static_cast<uint32_t>(EncodeHeaderRepeat::EachPeriod));
+        const EncodeSignal signal;  // BT.709
         PropertyUsability usability{.command = {.number = Number(PropertyEncoderCommand::SetUsability)},
                                     .part = PropertyUsability::kSignal,
                                     .values = &signal};
@@ -59,6 +61,7 @@ public:
         SetState(PropertyStateChange::kIdle);
         TakeCoded();
         table_.DestroyDecoder(table_.device, &encoders_);  // and the session
+        if (lost_ != 0) std::fprintf(stderr, "%u pictures were lost\n", lost_);
         if (!file_.flush()) throw std::runtime_error("the recording can't be written");
         return pictures_;
     }
@@ -104,6 +107,10 @@ private:
         for (;;) {
             const ClientStatus status = Send(poll, "Poll");
             if (status == ClientStatus::NothingYet) return;
+            if (status == ClientStatus::Failed) {  // the engine has lost a picture, and goes on
+                ++lost_;
+                continue;
+            }
             Check(static_cast<uint32_t>(status), "Poll");
             const auto told = [this](OutputProperty property) {
                 return Get(Property::kFirstOutput + static_cast<uint32_t>(property)).value;
@@ -118,7 +125,7 @@ private:
     std::ofstream file_;
     Ticket encoders_{};
     uint64_t session_ = 0;
-    uint32_t pictures_ = 0;
+    uint32_t pictures_ = 0, lost_ = 0;
 };
 
 /// A square that moves over a plain window.

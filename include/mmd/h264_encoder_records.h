@@ -177,7 +177,7 @@ struct EncodeH264Stream {
     uint32_t rateNumerator = 30;  ///< pictures in `rateDenominator` seconds
     uint32_t rateDenominator = 1;
     uint32_t hasOldLayers = 0;  ///< before version 4
-    uint32_t usage = 5;         ///< 1, 5 or 10: from slow to fast
+    uint32_t usage = 5;         ///< 1, 5 or 10: from fast to good
     uint32_t latency = 0;       ///< 2: low. Players are told to show each picture at once
     uint32_t codesFields = 0;   ///< each picture is one; size and rate are those of frames
     uint32_t references = 0;    ///< 0: as many as the settings need

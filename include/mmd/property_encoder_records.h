@@ -14,7 +14,8 @@
 // 2. lets it run (`PropertyStateChange`), which fixes most properties,
 // 3. for each picture sets the input surface and encodes it (`PropertyEncode`), after which it may draw the
 //    next picture there,
-// 4. polls until there is `NothingYet`, and after each `Ok` reads the output's properties,
+// 4. polls until there is `NothingYet`. After each `Ok` it reads the output's properties. Each `Failed`
+//    stands for a picture that the engine has lost; the session goes on,
 // 5. sets the session idle. Pictures that were accepted still come out: it polls once more, also when it has
 //    given the session another size meanwhile and let it run again.
 //
@@ -41,7 +42,9 @@ enum class PropertyEncoderCommand : uint32_t {
     WriteSequenceSet = 11,  ///< `PropertyHeader`
     WritePictureSet = 12,   ///< `PropertyHeader`
     Encode = 13,            ///< `PropertyEncode`
-    Poll = 14,              ///< `NothingYet`, or the output properties are those of the next piece
+    /// `NothingYet`; or `Ok`, and the output properties are those of the next piece; or `Failed` for a lost
+    /// picture.
+    Poll = 14,
     Destroy = 15,
     SetUsability = 16,      ///< `PropertyUsability`
     QueryEngine = 17,       ///< `PropertyQuestion`: two words that the host knows of the engine
@@ -265,7 +268,7 @@ enum class OutputProperty : uint32_t {
     IsLast,
     Tag,            ///< 0: headers that come before what the engine wrote
     LongTermIndex,  ///< under which the picture is kept; -1: it isn't
-    LongTermMask,   ///< of what it refers to
+    LongTermMask,   ///< of what it refers to. HEVC: the number alone; 65535 where none was asked for
 };
 
 // Values that properties of both codecs have.
@@ -296,8 +299,8 @@ enum class EncodeRefreshMode : uint32_t {
     Always = 2,         ///< one wave after the other
 };
 
-/// For `kHeaderRepeatMode`: where parameter sets come besides the first picture
-/// and key pictures that were asked for.
+/// For `kHeaderRepeatMode`: where parameter sets come besides the first picture and key pictures that were
+/// asked for. Without them players can't begin in the middle of a file whose pictures change their size.
 enum class EncodeHeaderRepeat : uint32_t {
     Never = 0,
     EachPeriod = 1,  ///< and with each wave
@@ -321,7 +324,11 @@ struct EncodeH264Property {
         kWidth = 2,  ///< from 112 on
         kHeight = 3,
         kProfile = 4,  ///< 66, 77 or 100
-        kLevel = 5,    ///< 10 times the level; bounds the size, so it has to be set first
+        /// 10 times the level, which the size has to fit: a higher one comes before a larger size, a lower
+        /// one behind a smaller size. Not set: 41, or as high as the stream needs.
+        kLevel = 5,
+        /// The standard's constraint_set0_flag in bit 7, the next one in bit 6 and so on. What isn't true of
+        /// the stream is left out.
         kConstraintFlags = 6,
         /// 1, with 3 layers 2, with 4 layers 4; one more for each kept picture. Set it before these.
         kNumRefFrames = 7,
@@ -332,8 +339,10 @@ struct EncodeH264Property {
         kMacroblocksPerSlice = 12,  ///< always
         kOutputsPerPicture = 13,    ///< pieces in which a picture may come
         kPeriodsByNumber = 14,      ///< 0: key pictures come by `kKeyPeriod`; 1: by the next one
-        kKeyPeriod = 15,            ///< in pictures; 0: only the first one, and on request
-        kKeyNumberPeriod = 16,      ///< in the application's own numbers, `kPictureNumber`
+        /// In pictures; 0: only the first one, and on request. So that players can jump to them, set
+        /// `kHeaderRepeatMode`, too.
+        kKeyPeriod = 15,
+        kKeyNumberPeriod = 16,  ///< in the application's own numbers, `kPictureNumber`
         kReserved17 = 17,
         kHeaderRepeatMode = 18,  ///< `EncodeHeaderRepeat`
         /// Up to 4, which have to be made active, too; who leaves out the highest sees half of the pictures.
@@ -342,8 +351,10 @@ struct EncodeH264Property {
         /// Always; the layer, from 0 on, whose rates and quantisers are read and set. The rate of a layer is
         /// that of all pictures up to it. What layers don't have is `Unknown` until this is 0 again.
         kLayerSelect = 21,
-        kLongTermCount = 22,    ///< pictures that can be kept
-        kMarkLongTerm = 23,     ///< always; the picture is kept under the next number
+        kLongTermCount = 22,  ///< pictures that can be kept
+        /// Always; the picture is kept under the next number. Behind each key picture, the first ones are
+        /// kept without being asked, one under each number, whatever number is set.
+        kMarkLongTerm = 23,
         kLongTermIndex = 24,    ///< always
         kLongTermMask = 25,     ///< always; a bit for each kept picture that stays
         kUseLongTermOnly = 26,  ///< always; the picture refers to kept ones only, after a loss
@@ -359,10 +370,12 @@ struct EncodeH264Property {
         kFrameRateDenominator = 34,  ///< always
         kTargetBitrate = 35,         ///< always; bits per second
         kPeakBitrate = 36,           ///< always
+        /// Always; bits that a player keeps. Together with `kMaxPictureSize` it has to follow the rate, or a
+        /// delay of one picture becomes one of many.
         kRateBufferSize = 37,
         kInitialBufferLevel = 38,
         kReserved39 = 39,
-        kMaxPictureSize = 40,
+        kMaxPictureSize = 40,  ///< always; in bits
         kMaxQpIntra = 41,
         kMinQpIntra = 42,
         kQpIntra = 43,
