@@ -436,7 +436,13 @@ Status Session::TellColorsOfRgb() {
     const bool hasColors = hasSignal && usability.colour_description_present_flag != 0;
     const uint32_t told = hasColors ? usability.matrix_coefficients : kUnspecifiedMatrix;
     const uint32_t matrix = MatrixOfRgb(told, request_.width, request_.height);
-    if (told == matrix || LeavesRgbToEngine() || !order_->CanFlush()) return Status::Ok;
+    const bool tellsPlace = usability.chroma_loc_info_present_flag != 0;
+    if ((told == matrix && tellsPlace) || LeavesRgbToEngine() || !order_->CanFlush()) return Status::Ok;
+    if (!tellsPlace) {
+        // Between the pixels that share it.
+        usability.chroma_loc_info_present_flag = 1;
+        usability.chroma_sample_loc_type_top_field = usability.chroma_sample_loc_type_bottom_field = 1;
+    }
     if (!hasSignal) usability.video_full_range_flag = 0;
     if (!hasColors) {
         usability.colour_primaries = usability.transfer_characteristics = kUnspecifiedMatrix;

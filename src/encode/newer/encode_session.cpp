@@ -321,6 +321,9 @@ VideoUsability EncodeSession::UsabilityOfStream() const {
     if (picture && IsWindowRgb(picture->GetFormat())) {
         usability.signal = SignalOfRgb(usability, values.Value(interface_.width),
                                        values.Value(interface_.height) * LinesPerRow());
+        const bool isConverted = !run_ || FormatToRead(picture->GetFormat()) != picture->GetFormat();
+        if (isConverted && !usability.chromaLocation)
+            usability.chromaLocation = VideoUsability::kBetweenPixels;
     }
     return usability;
 }

@@ -249,11 +249,12 @@ H264PictureRequest H264Session::Request() const {
 }
 
 bool H264Session::RenewSequenceSet() {
-    const std::optional<EncodeTiming> timing = state_.sets.usability.timing;
-    const std::optional<EncodeSignal> signal = state_.sets.usability.signal;
+    const VideoUsability& told = state_.sets.usability;
     const H264SetRecord sets = Sets();
     const bool isEnough = sets.level <= state_.sets.level;
-    if (isEnough && sets.usability.timing == timing && sets.usability.signal == signal) return false;
+    if (isEnough && sets.usability.timing == told.timing && sets.usability.signal == told.signal &&
+        sets.usability.chromaLocation == told.chromaLocation)
+        return false;
     state_.sets = sets;
     state_.sequenceSet = WriteH264SequenceSet(sets);
     return true;

@@ -162,7 +162,7 @@ void HevcSession::MakeSets() {
 bool HevcSession::HasNewSets() const {
     const VideoUsability present = UsabilityOfStream(), &told = state_.sets.usability;
     return present.timing != told.timing || present.signal != told.signal ||
-           LevelOfStream() > state_.sets.level;
+           present.chromaLocation != told.chromaLocation || LevelOfStream() > state_.sets.level;
 }
 
 HevcReferences::Request HevcSession::Request() const {

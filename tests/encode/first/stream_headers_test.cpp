@@ -156,6 +156,8 @@ TEST(StreamHeaders, TellWhichColoursRgbHas) {
             ASSERT_EQ(outputs.size(), 1u);
             const std::vector<sim::Frame> shown = sim::DecodeH264(outputs[0].data);
             ASSERT_EQ(shown.size(), 1u);
+            const auto told = strict::h264::Read(outputs[0].data).pictures.at(0).sequence.usability;
+            EXPECT_EQ(told->topChroma, 1u) << "between the pixels";
             for (size_t plane = 0; plane < 3; ++plane)
                 EXPECT_NEAR(shown[0].planes[plane][0], (fullRange != 0 ? kFull : kLimited)[plane], 2);
 

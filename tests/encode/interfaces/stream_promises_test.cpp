@@ -655,6 +655,9 @@ TEST(StreamPromises, OfColoursHoldForRgb) {
             ASSERT_EQ(pictures.size(), 1u);
             EXPECT_EQ(pictures[0].sequence.usability->signal.matrix, matrix);
             EXPECT_EQ(pictures[0].sequence.usability->signal.isFullRange, isFull);
+            if (usage == 0) {
+                EXPECT_EQ(pictures[0].sequence.usability->topChroma, 1u) << "between the pixels";
+            }
 
             const double luma = red * kRed + (1 - red - blue) * kGreen + blue * kBlue;
             const double scale = isFull ? 1 : 219.0 / 255, chromaScale = isFull ? 1 : 224.0 / 255;
