@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <functional>
 #include <map>
+#include <numbers>
 #include <span>
 #include <utility>
 
@@ -28,60 +29,30 @@ uint32_t CompareLine(const uint8_t* one, const std::array<uint8_t, kCount>& othe
     return sum;
 }
 
-using Weights = std::array<int16_t, 4>;
+constexpr int kTaps = 8;
+using Weights = std::array<int16_t, kTaps>;
 
 constexpr int kAll = 1024;  // what they come to
 
-/// How much fine detail noise keeps between pixels, where it lies halfway between lines.
-constexpr double KeepNoise(const Weights& weights) {
-    double squares = 0, steps = 0, bends = 0, before = 0, here = 0;
-    for (const int next : {int{weights[0]}, int{weights[1]}, int{weights[2]}, int{weights[3]}, 0, 0}) {
-        const double weight = double(next) / kAll, step = weight - here, bend = 2 * here - before - weight;
-        squares += weight * weight;
-        steps += step * step;
-        bends += bend * bend;
-        before = here;
-        here = weight;
-    }
-    constexpr double kSquares = 0.641, kSteps = 0.789, kBends = 1.734;  // halfway between two pixels
-    return squares * kBends + 2 * steps * kSteps + bends * kSquares;
-}
-
-/// Of a curve through four pixels, for each place between the second and the third one. It leaves more noise
-/// near a pixel than halfway to the next; where it `isEven`, as little everywhere.
-constexpr std::array<Weights, kParts> FindWeights(bool isEven) {
-    constexpr double kHalfway = 3.38;
-    constexpr int kSoftest = 128;
+/// Of a wave that ends after four pixels on each side, for each place between two pixels.
+std::array<Weights, kParts> FindWeights() {
     std::array<Weights, kParts> all{};
     for (int i = 0; i < kParts; ++i) {
-        const double x = double(i) / kParts, square = x * x, cube = square * x;
-        const std::array sharp{(2 * square - x - cube) / 2, (2 - 5 * square + 3 * cube) / 2,
-                               (x + 4 * square - 3 * cube) / 2, (cube - square) / 2};
-        const std::array soft{(1 - 3 * x + 3 * square - cube) / 6, (4 - 6 * square + 3 * cube) / 6,
-                              (1 + 3 * x + 3 * square - 3 * cube) / 6, cube / 6};
-        const auto mix = [&](int part) {
-            const auto find = [&](size_t j) {
-                const double weight = kAll * (sharp[j] + part * (soft[j] - sharp[j]) / kSoftest);
-                return int16_t(weight + (weight < 0 ? -0.5 : 0.5));
-            };
-            const int16_t before = find(0), next = find(2), last = find(3);
-            return Weights{before, int16_t(kAll - before - next - last), next, last};
-        };
-        const auto error = [](const Weights& weights) {
-            const double more = KeepNoise(weights) - kHalfway;
-            return more < 0 ? -more : more;
-        };
-        Weights& weights = all[size_t(i)];
-        weights = mix(0);
-        for (int part = 1; isEven && part <= kSoftest; ++part)
-            if (const Weights softer = mix(part); error(softer) < error(weights)) weights = softer;
+        std::array<double, kTaps> weights;
+        double sum = 0;
+        for (int j = 0; j < kTaps; ++j) {
+            const double way = (j - kTaps / 2 + 1 - double(i) / kParts), angle = std::numbers::pi * way;
+            weights[size_t(j)] =
+                way == 0 ? 1
+                         : std::sin(angle) / angle * std::sin(angle / (kTaps / 2)) / (angle / (kTaps / 2));
+            sum += weights[size_t(j)];
+        }
+        int rest = kAll;
+        for (size_t j = 0; j < kTaps; ++j)
+            rest -= all[size_t(i)][j] = int16_t(std::lround(kAll * weights[j] / sum));
+        all[size_t(i)][i < kParts / 2 ? kTaps / 2 - 1 : kTaps / 2] += int16_t(rest);
     }
     return all;
-}
-
-/// What lies between the second and the third value, `kAll` times.
-int Between(const Weights& weights, int a, int b, int c, int d) {
-    return weights[0] * a + weights[1] * b + weights[2] * c + weights[3] * d;
 }
 
 }  // namespace
@@ -244,7 +215,7 @@ Vector FollowedPicture::FindCommonest() const {
         for (int32_t row = 0; row < down_; row += 2)
             for (int32_t column = 0; column < across_; column += 2) {
                 Pixels pixels;
-                Take({column, row}, way, pixels, true);
+                Take({column, row}, way, pixels);
                 sum += Compare({column, row}, pixels);
             }
         return sum;
@@ -300,7 +271,7 @@ std::optional<Vector> FollowedPicture::FindCamera() {
 /// In noise, a block's own way is often better by chance only.
 void FollowedPicture::Follow(const Place& place, const Vector& camera, Vector& way, Pixels& pixels) const {
     Pixels there;
-    Take(place, camera, there, true);
+    Take(place, camera, there);
     if (Compare(place, there) / 10 * 9 > Compare(place, pixels)) return;
     way = camera;
     pixels = there;
@@ -330,27 +301,30 @@ Vector FollowedPicture::Refine(const Place& place, const Match& best) const {
 }
 
 /// Copies the block from where it was.
-void FollowedPicture::Take(const Place& place, const Vector& way, Pixels& to, bool isCamera) const {
-    static constexpr std::array kSharp = FindWeights(false), kEven = FindWeights(true);
+void FollowedPicture::Take(const Place& place, const Vector& way, Pixels& to) const {
+    static const std::array kWeights = FindWeights();
     const int32_t left = LeftOf(place) + (way.x >> kDigits), top = TopOf(place) + (way.y >> kDigits);
     const int right = way.x & (kParts - 1), below = way.y & (kParts - 1);
-    const auto& weights = isCamera ? kEven : kSharp;
-    const Weights &across = weights[size_t(right)], &down = weights[size_t(below)];
-    if (right == 0 && below == 0 && !isCamera) {
+    const Weights &across = kWeights[size_t(right)], &down = kWeights[size_t(below)];
+    if (right == 0 && below == 0) {
         for (int32_t y = 0; y < kBlock; ++y) std::copy_n(Last(left, top + y), kBlock, to[size_t(y)].data());
         return;
     }
-    std::array<std::array<int16_t, kBlock>, kBlock + 3> lines;
+    constexpr int32_t kBefore = kTaps / 2 - 1;
+    std::array<std::array<int16_t, kBlock>, kBlock + kTaps - 1> lines;
     constexpr int kFiner = 16;  // than pixels
-    for (int32_t y = 0; y < kBlock + 3; ++y) {
-        const uint8_t* const row = Last(left - 1, top + y - 1);
-        for (size_t x = 0; x < kBlock; ++x)
-            lines[size_t(y)][x] =
-                int16_t(Between(across, row[x], row[x + 1], row[x + 2], row[x + 3]) / (kAll / kFiner));
+    for (int32_t y = 0; y < kBlock + kTaps - 1; ++y) {
+        const uint8_t* const row = Last(left - kBefore, top + y - kBefore);
+        for (size_t x = 0; x < kBlock; ++x) {
+            int sum = 0;
+            for (size_t i = 0; i < kTaps; ++i) sum += across[i] * row[x + i];
+            lines[size_t(y)][x] = int16_t((sum + kAll / kFiner / 2) / (kAll / kFiner));
+        }
     }
     for (size_t y = 0; y < kBlock; ++y)
         for (size_t x = 0; x < kBlock; ++x) {
-            const int sum = Between(down, lines[y][x], lines[y + 1][x], lines[y + 2][x], lines[y + 3][x]);
+            int sum = 0;
+            for (size_t i = 0; i < kTaps; ++i) sum += down[i] * lines[y + i][x];
             to[y][x] = uint8_t(std::clamp((sum + kAll * kFiner / 2) / (kAll * kFiner), 0, 255));
         }
 }

@@ -22,6 +22,7 @@ public:
                     std::vector<Vector> hints = {});
 
     ByteRows Rows();
+    bool IsInPairs() const;
     bool HasMoved(uint32_t x, uint32_t y) const {
         return ways_[y / kBlock * size_t(across_) + x / kBlock] != Vector{};
     }
@@ -63,10 +64,9 @@ private:
     Vector Choose(const Place& place);
     uint64_t CompareAll(const Vector& way) const;
     Vector FindCommonest() const;
-    bool IsInPairs() const;
     std::optional<Vector> FindCamera();
     Vector Refine(const Place& place, const Match& best) const;
-    void Take(const Place& place, const Vector& way, Pixels& to, bool isCamera = false) const;
+    void Take(const Place& place, const Vector& way, Pixels& to) const;
     void Follow(const Place& place, const Vector& camera, Vector& way, Pixels& pixels) const;
     void Keep(const Place& place, const Pixels& pixels);
 

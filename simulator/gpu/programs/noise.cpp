@@ -14,6 +14,7 @@
 #include "programs/code_words.h"
 #include "programs/shaders/noise_records.h"
 #include "simulator/gpu/programs/byte_rows.h"
+#include "simulator/gpu/programs/fitted_picture.h"
 #include "simulator/gpu/programs/followed_picture.h"
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/shading/draw.h"
@@ -123,6 +124,7 @@ struct Noise {
     float level = 0;   ///< how far two pictures differ by it alone, as a mean in steps of 255
     float before = 0;  ///< how much of it the last picture has, in parts of its square
 };
+constexpr float kDeviation = 0.886f;  ///< of the noise in one picture, beside its level
 /// Noise is everywhere, so the smoothest of many small places tell, in which hardly anything else can differ:
 /// `find(x, y)` knows their pixels.
 template <typename Find>
@@ -237,7 +239,8 @@ public:
     TemporalFilter(const ByteRows& now, FollowedPicture& last, const std::array<float, 3>& line,
                    uint32_t step = 1, uint32_t first = 0)
         : now_(now),
-          before_(last.Rows()),
+          last_(now, last, step, first),
+          before_(last_.Rows()),
           line_(line),
           step_(step),
           first_(first),
@@ -245,7 +248,9 @@ public:
           height_(before_.Height()),
           noise_(MeasureNoise(width_, height_, [&](uint32_t x, uint32_t y) {
               return PixelPair{int{NowAt(y)[x]}, int{before_[y][x]}, last.HasMoved(x, y)};
-          })) {}
+          })) {
+        last_.LimitShares(kDeviation * noise_.level);
+    }
 
     /// Filters bytes of a line into `out`.
     void Run(uint32_t y, uint32_t begin, uint32_t end, uint8_t* out) const {
@@ -290,14 +295,17 @@ private:
         const uint8_t *const current = NowAt(y) + begin, *const old = BeforeAt(y) + begin;
         for (uint32_t x = 0; x < count; ++x) {
             const float difference = kNoise + (found[x] - 1) * (kTwice - kNoise);
+            const float rest = 1 - last_.MostShare(begin + x, y);
             const float weight =
-                std::min(std::max({line_[0] * difference + line_[1], line_[2], least}), 1.0f);
+                std::min(std::max({line_[0] * difference + line_[1], line_[2], least, rest}), 1.0f);
             out[x] = uint8_t(float(old[x]) + weight * float(current[x] - old[x]) +
                              RoundingAt(current[x], begin + x, y));
         }
     }
 
-    const ByteRows now_, before_;
+    const ByteRows now_;
+    FittedPicture last_;
+    const ByteRows before_;
     const std::array<float, 3> line_;
     const uint32_t step_, first_, width_, height_;
     const Noise noise_;
@@ -314,7 +322,6 @@ public:
           last_(current_, ByteRows(a["inputPrev"]), step_, parity_),
           filter_(current_, last_, {a["c0"], a["c1"], a["c2"]}, step_, parity_) {
         const std::array<int32_t, 4> rect = a["rect"];
-        width_ = uint32_t(std::max(rect[2], 0));
         lines_ = uint32_t(std::max(rect[3], 0));
         if constexpr (kKeepsHistory) target_ = ByteRows(a["dstOut"]);
     }
@@ -324,8 +331,7 @@ public:
         if (span.y >= lines_ || !current_.Has(int64_t{span.y} * step_ + parity_) || !history_.Has(span.y))
             return;
         const uint32_t first = kBytes * span.x;
-        const uint32_t last =
-            std::min({first + kBytes * span.count, width_, current_.Width(), history_.Width()});
+        const uint32_t last = std::min({first + kBytes * span.count, current_.Width(), history_.Width()});
         if (first >= last) return;
         filter_.Run(span.y, first, last, history_[span.y]);
         if constexpr (kKeepsHistory)
@@ -338,7 +344,7 @@ private:
     FollowedPicture last_;
     const TemporalFilter filter_;
     ByteRows target_;
-    uint32_t width_ = 0, lines_ = 0;
+    uint32_t lines_ = 0;
 };
 
 template <bool kKeepsHistory>
@@ -496,7 +502,8 @@ public:
     /// Learns what `film` doesn't know of it yet.
     DenoiseBlocks(const ShaderArguments& a, const records::DenoiseBlocks& told, PicturesBefore& film)
         : source_(SharedPart(ByteRows(a.Loaded(0)), ByteRows(a.Loaded(1)))),
-          last_(source_, ByteRows(a.Loaded(1)), 1, 0, ReadVectors(a.Memory(12), told.vectorsAcross / 2)),
+          followed_(source_, ByteRows(a.Loaded(1)), 1, 0, ReadVectors(a.Memory(12), told.vectorsAcross / 2)),
+          last_(source_, followed_),
           before_(last_.Rows()),
           target_(a.Memory(13), told.pitch),
           blocks_(a.Memory(14)),
@@ -505,7 +512,9 @@ public:
           // What few pictures became counts no more than these, or else the first one's noise would stay. The
           // third weight is low where the user wants little, but not nothing.
           mostOfLast_(std::min((weights_[1] - 1) * std::max(weights_[2] - 1, 1.0f), float(film.count))),
-          part_(PartToFilter(noise_)) {}
+          part_(PartToFilter(noise_)) {
+        last_.LimitShares(kDeviation / kOfLevel * noise_);
+    }
 
     void Run(uint32_t column, uint32_t row, uint32_t index) const {
         const uint32_t left = kWidth * column, top = kHeight * row;
@@ -522,7 +531,7 @@ public:
             std::array<float, kWidth> found;
             around.Find(noise_, count, found.data());
             changes += Blend(&now[y + kReach][kMargin], &before[y + kReach][kMargin], found.data(), count,
-                             target_[top + y] + left, y);
+                             left, top + y);
         }
         changes /= kWidth * kHeight;
         const size_t place = kBlockBytes * index;
@@ -541,7 +550,7 @@ private:
     }
     float Learn(PicturesBefore& film) const {
         const Noise noise = MeasureNoise(source_.Width(), source_.Height(), [this](uint32_t x, uint32_t y) {
-            return PixelPair{int{source_[y][x]}, int{before_[y][x]}, last_.HasMoved(x, y)};
+            return PixelPair{int{source_[y][x]}, int{before_[y][x]}, followed_.HasMoved(x, y)};
         });
         const float more = NoiseOfFields(source_.Width(), source_.Height(),
                                          [this](uint32_t x, uint32_t y) { return int{source_[y][x]}; });
@@ -580,7 +589,7 @@ private:
                 const int sum = across(lines[i - 1]) + 2 * across(lines[i]) + across(lines[i + 1]);
                 details[i][x] = float(lines[i][x]) - float(sum) / 16;
             }
-        const float flat = 0.3f * noise_, textured = 0.6f * noise_;
+        const float flat = 0.12f * noise_, textured = 0.24f * noise_;
         for (uint32_t i = kReach; i + kReach < lines.size(); ++i)
             for (uint32_t x = kMargin; x < count + kMargin; ++x) {
                 float sum = 0;
@@ -594,13 +603,14 @@ private:
 
     /// Returns how far both differ. The first weight tells how much more than noise a difference may be until
     /// the last result doesn't count, the others how much it counts.
-    float Blend(const uint8_t* now, const uint8_t* before, const float* found, uint32_t count, uint8_t* out,
+    float Blend(const uint8_t* now, const uint8_t* before, const float* found, uint32_t count, uint32_t left,
                 uint32_t y) const {
+        uint8_t* const out = target_[y] + left;
         const float range = 0.6f * std::sqrt(weights_[0]), most = part_ * mostOfLast_;
         int changes = 0;
         for (uint32_t x = 0; x < count; ++x) {
             const float trust = std::min(std::max((1 + range - found[x]) / range, 0.0f), 1.0f) + weights_[3];
-            const float share = most * trust / (1 + most * trust);
+            const float share = std::min(most * trust / (1 + most * trust), last_.MostShare(left + x, y));
             const int change = before[x] - now[x];
             changes += std::abs(change);
             out[x] = uint8_t(float(now[x]) + share * float(change) + RoundingAt(now[x], x, y));
@@ -609,7 +619,8 @@ private:
     }
 
     const ByteRows source_;
-    FollowedPicture last_;
+    FollowedPicture followed_;
+    FittedPicture last_;
     const ByteRows before_, target_;
     const Buffer blocks_;
     const std::array<float, 4> weights_;

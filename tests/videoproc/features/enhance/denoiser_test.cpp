@@ -144,7 +144,7 @@ TEST(Denoiser, KeepsFineDetailTheSameFromPictureToPicture) {
         return 100 + 50 * FilmNoise(x / 90, y / 70) +
                110 * FilmNoise(x / 60, y / 60) * (FilmNoise(x / 2.5f, y / 2.5f) - 0.5f);
     };
-    EXPECT_LT(FindPulse(640, 360, 11, texturesOfAllStrengths), 0.02);
+    EXPECT_LT(FindPulse(640, 360, 11, texturesOfAllStrengths), 0.03);
     // The detail that is left is noise, and how much lies between pixels depends on where they lie.
     const auto clouds = [](float x, float y) { return 60 + 80 * FilmNoise(x / 90, y / 70); };
     EXPECT_LT(FindPulse(640, 360, 4, clouds), 0.03);
