@@ -33,12 +33,12 @@ static_assert(sizeof(EncodeStreamSupport) == 44 && offsetof(EncodeStreamSupport,
 /// For `Copies`: whether applications get copies of decoded pictures.
 struct EncodeCopySupport {
     static constexpr uint32_t kCopies = 0x3, kFilteredCopies = 0x400;
-    static constexpr uint32_t kUsualFormat = 0x1, kAllFormats = 0x7;
+    static constexpr uint32_t kNv12 = 0x1, kYv12 = 0x2, kYuy2 = 0x4;
 
     EncodeSupport status{};
     std::array<uint32_t, 5> reserved4{};
     uint32_t abilities = 0;
-    uint32_t formats = 0;
+    uint32_t formats = 0;  ///< that the copies may have
 };
 static_assert(sizeof(EncodeCopySupport) == 32 && offsetof(EncodeCopySupport, abilities) == 24);
 

@@ -2,6 +2,8 @@
 
 #include "capability/quality_manager.h"
 #include "decode/decode_caps.h"
+#include "decode/intermediate_targets.h"
+#include "module/device_services.h"
 
 namespace mmd {
 namespace {
@@ -43,13 +45,18 @@ void QueryEncodeFeatureSupport(QualityManager& manager, EncodeStreamSupport& ans
     answer.twoInterlaced = YesIf(interlaced && has(second, kHdInterlaced));
 }
 
-void QueryCopySupport(const DecodeCaps& caps, EncodeCopySupport& answer) {
+void QueryCopySupport(GpuDevice& device, EncodeCopySupport& answer) {
+    const DecodeCaps& caps = DecodeCapsOf(device);
     const bool hasCopies = caps.Has(DecodeFeature::AuxiliaryOutput);
     const bool hasFilter = hasCopies && caps.Has(DecodeFeature::FilteredCopy);
     answer.status = hasCopies ? Yes : NotAvailable;
     answer.abilities =
         (hasCopies ? EncodeCopySupport::kCopies : 0) | (hasFilter ? EncodeCopySupport::kFilteredCopies : 0);
-    answer.formats = hasCopies ? EncodeCopySupport::kAllFormats : EncodeCopySupport::kUsualFormat;
+    answer.formats = EncodeCopySupport::kNv12;
+    if (!hasCopies) return;
+    answer.formats |= EncodeCopySupport::kYuy2;
+    if (IntermediateTargets::CanWrite(device, SurfaceFormat::YV12))
+        answer.formats |= EncodeCopySupport::kYv12;
 }
 
 }  // namespace mmd

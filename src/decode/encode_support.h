@@ -4,11 +4,11 @@
 
 namespace mmd {
 
+class GpuDevice;
 class QualityManager;
-class DecodeCaps;
 
 /// Tells which videos the GPU decodes for an encoder.
 void QueryEncodeFeatureSupport(QualityManager& manager, EncodeStreamSupport& answer);
-void QueryCopySupport(const DecodeCaps& caps, EncodeCopySupport& answer);
+void QueryCopySupport(GpuDevice& device, EncodeCopySupport& answer);
 
 }  // namespace mmd

@@ -36,12 +36,6 @@ Status CreateCopySurface(GpuDevice& device, OwnedSurface& surface,
     return status;
 }
 
-/// Newer GPUs have no program for three planes.
-bool CanWrite(GpuDevice& device, SurfaceFormat format) {
-    return format != SurfaceFormat::YV12 ||
-           device.Get<ShaderLibrary>().HasProgram(passes::kDivideChroma.shader);
-}
-
 uint32_t PitchOf(const VideoSurface& surface) { return surface.MainPlane()->GetPitchInFormat(HwFormat::R8); }
 
 SurfaceRect RectOf(uint32_t width, uint32_t height) {
@@ -284,6 +278,11 @@ Status IntermediateTargets::Picture::Unlock() {
     const Status status = !saved_.empty() ? Status::Ok : surface ? surface->Unlock() : Status::Failed;
     Drop();
     return status;
+}
+
+bool IntermediateTargets::CanWrite(GpuDevice& device, SurfaceFormat format) {
+    return format != SurfaceFormat::YV12 ||
+           device.Get<ShaderLibrary>().HasProgram(passes::kDivideChroma.shader);
 }
 
 bool IntermediateTargets::IsShared() const {

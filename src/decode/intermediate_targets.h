@@ -22,6 +22,9 @@ public:
     IntermediateTargets(const DecodeEnvironment& environment, EngineKind engine)
         : tools_{environment, engine} {}
 
+    /// Whether copies may have this format. Newer GPUs have no program for three planes.
+    static bool CanWrite(GpuDevice& device, SurfaceFormat format);
+
     /// `pitch` is that of the copies, in bytes; unchanged while they have the size of their targets.
     Status Configure(const Request& request, uint32_t& pitch);
     /// For copies without a size of their own: the targets to come are of another size.

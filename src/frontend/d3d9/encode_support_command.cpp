@@ -34,13 +34,11 @@ uint32_t EncodeSupportCommand::EndFrame(const HostExtensionFrame& /*frame*/) {
 
 uint32_t EncodeSupportCommand::Execute(const HostExtensionBlit& blit) {
     if (!blit.data) return host_result::kOk;
-    const AdapterCore& adapter = Device().Adapter();
     switch (static_cast<EncodeSupportQuestion>(blit.function)) {
         case EncodeSupportQuestion::Streams:
-            return AnswerQuestion(blit.data, QueryEncodeFeatureSupport, adapter.Quality());
+            return AnswerQuestion(blit.data, QueryEncodeFeatureSupport, Device().Adapter().Quality());
         case EncodeSupportQuestion::Copies:
-            return AnswerQuestion<EncodeCopySupport, const DecodeCaps>(blit.data, QueryCopySupport,
-                                                                       adapter.GetDecodeCaps());
+            return AnswerQuestion<EncodeCopySupport, GpuDevice>(blit.data, QueryCopySupport, Device());
     }
     return host_result::kFailed;
 }
