@@ -10,6 +10,8 @@ namespace mmd {
 /// in units of 10 kHz.
 struct SystemDescription {
     static constexpr uint32_t kVersion = 1;
+    /// Bits of `platform`.
+    static constexpr uint32_t kExclusive = 1 << 1, kComposesFrames = 1 << 3, kStereoDisplay = 1 << 12;
 
     uint32_t version = kVersion;
     uint32_t size = sizeof(SystemDescription);

@@ -58,6 +58,9 @@ DecisionInputs InputsOf(const SystemDescription& system, SurfaceFormat format) {
     if (system.isInterlaced != 0 && method <= kLastMethod) shown.deinterlaceMode = kDeintBits[method];
     DecisionInputs inputs;
     Describe(inputs, shown);
+    // That a player has the whole screen (`kExclusive`) decides nothing.
+    inputs.usesPcom = (system.platform & SystemDescription::kComposesFrames) != 0;
+    inputs.isStereo = (system.platform & SystemDescription::kStereoDisplay) != 0;
     return inputs;
 }
 

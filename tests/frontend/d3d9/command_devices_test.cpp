@@ -386,15 +386,27 @@ TEST(EncodeSupportCommand, TellsWhichVideosAreDecoded) {
 }
 
 TEST(EncodeSupportCommand, TellsWhetherThereAreCopies) {
-    for (const bool isOff : {false, true}) {
-        Application app(EncodeSupportCommand::kGuid, sim::kChip130, {{"ADT_Disable", isOff ? "1" : "0"}});
+    const auto ask = [](const sim::Chip& chip, const char* isOff) {
+        Application app(EncodeSupportCommand::kGuid, chip, {{"ADT_Disable", isOff}});
         app.blit.function = 1;
         EncodeCopySupport answer{.abilities = 0x1000, .formats = 0x1000};
         EXPECT_EQ(app.Send(&answer), kOk);
-        EXPECT_EQ(answer.status, isOff ? EncodeSupport::NotAvailable : EncodeSupport::Yes);
-        EXPECT_EQ(answer.abilities, isOff ? 0u : 0x403u);
-        EXPECT_EQ(answer.formats, isOff ? 1u : 7u);
+        return answer;
+    };
+    // NV12, YV12 and YUY2, the second of which not all GPUs write.
+    const std::pair<sim::Chip, uint32_t> cases[] = {
+        {sim::kChip130, 7}, {sim::kChip143, 5}, {sim::kChip146, 5}};
+    for (const auto& [chip, formats] : cases) {
+        const EncodeCopySupport answer = ask(chip, "0");
+        EXPECT_EQ(answer.status, EncodeSupport::Yes);
+        EXPECT_EQ(answer.abilities & 3, 3u);
+        EXPECT_EQ(answer.formats, formats) << chip.family;
     }
+    EXPECT_EQ(ask(sim::kChip130, "0").abilities, 0x403u);
+    const EncodeCopySupport none = ask(sim::kChip130, "1");
+    EXPECT_EQ(none.status, EncodeSupport::NotAvailable);
+    EXPECT_EQ(none.abilities, 0u);
+    EXPECT_EQ(none.formats, 1u);
 }
 
 /// Without the kind and the size of its GPU.
@@ -445,6 +457,20 @@ TEST(CapsReportCommand, TellsWhatRunsOnAnotherComputer) {
             SystemReportRequest question{&weak, &poor};
             EXPECT_EQ(app.Send(&question), 1u);
             EXPECT_EQ(poor.running & kDenoise, 0u) << "the described GPU is too slow";
+
+            constexpr uint32_t kDetail = 1 << 11;
+            const auto runningWith = [&](uint32_t platform) {
+                SystemDescription other = system;
+                other.furtherChoices = ~0u;
+                other.platform |= platform;
+                SystemReport there;
+                SystemReportRequest another{&other, &there};
+                EXPECT_EQ(app.Send(&another), 1u);
+                return there.running & (kDenoise | kDetail);
+            };
+            EXPECT_EQ(runningWith(0), kDenoise);
+            EXPECT_EQ(runningWith(1 << 3), kDenoise | kDetail) << "frames are composed";
+            EXPECT_EQ(runningWith(1 << 12), 0u) << "a stereo display takes all that the GPU has";
         }
         EXPECT_EQ(report.system.capabilityClass, 50u);
 
