@@ -1,6 +1,7 @@
 #include "videoproc/common/debug_text.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <functional>
 
@@ -57,19 +58,38 @@ void PaintText(std::string_view text, const Paint& paint) {
     }
 }
 
+/// 0 to 255 as a half float from 0 to 1.
+uint64_t HalfOf(uint32_t value) {
+    constexpr uint32_t kLostBits = 13, kLessBias = 112 << 10;
+    if (value == 0) return 0;
+    const auto bits = std::bit_cast<uint32_t>(static_cast<float>(value) / 255);
+    return ((bits + (1 << (kLostBits - 1))) >> kLostBits) - kLessBias;
+}
+
+/// A colour as the surface's pixels hold it.
+uint64_t PixelOf(const VideoSurface& surface, uint32_t color, uint32_t alpha) {
+    const uint32_t blue = color >> 24, green = color >> 16 & 0xFF, red = color >> 8 & 0xFF;
+    if (surface.GetFormat() == SurfaceFormat::R16G16B16A16F)
+        return HalfOf(red) | HalfOf(green) << 16 | HalfOf(blue) << 32 | HalfOf(alpha) << 48;
+    if (surface.GetFormat() != SurfaceFormat::RGB2101010) return blue | green << 8 | red << 16 | alpha << 24;
+    const auto deep = [](uint32_t value) { return (value * 1023 + 127) / 255; };
+    const bool beginsWithRed = surface.BeginsWithRed();
+    return deep(beginsWithRed ? red : blue) | deep(green) << 10 | deep(beginsWithRed ? blue : red) << 20 |
+           alpha >> 6 << 30;
+}
+
 /// A surface of the text's size with the text in its main plane.
-template <typename Pixel>
 Status CreateTextSurface(GpuDevice& device, OwnedSurface& surface, SurfaceFormat format,
-                         std::string_view text, Pixel ink, Pixel paper) {
+                         std::string_view text, uint64_t ink, uint64_t paper) {
     const TextSize size = MeasureText(text);
     Status status =
         CreateSurface(device, surface, size.width, size.height, format, {.heapType = HeapType::Dynamic});
     if (status == Status::Ok) status = surface->Lock(VideoSurface::kWriteOnly);
     if (status != Status::Ok) return status;
     const HwSurface& plane = *surface->MainPlane();
-    const size_t pitch = size_t{plane.pitch} * plane.bytesPerElement;
+    const size_t pixel = plane.bytesPerElement, pitch = plane.pitch * pixel;
     PaintText(text, [&](uint32_t x, uint32_t y, bool isInk) {
-        std::memcpy(plane.cpuAddress + y * pitch + x * sizeof(Pixel), isInk ? &ink : &paper, sizeof(Pixel));
+        std::memcpy(plane.cpuAddress + y * pitch + x * pixel, isInk ? &ink : &paper, pixel);
     });
     return surface->Unlock();
 }
@@ -113,14 +133,17 @@ Status DrawDebugText(VideoSurface& surface, std::string_view text, const DebugTe
     const Place place(text, style, surface.GetWidth(), surface.GetHeight());
     if (place.IsEmpty() || !ShowsDebugText(device)) return Status::Ok;
 
-    // Blue comes first in memory. The last byte is the foreground's everywhere.
-    const auto toPixel = [&](uint32_t color) {
-        return color >> 24 | (color >> 8 & 0xFF00) | (color & 0xFF00) << 8 | style.foreground << 24;
-    };
+    // The last byte is the foreground's everywhere.
+    const uint32_t alpha = style.foreground & 0xFF;
     OwnedSurface letters;
-    const Status status = CreateTextSurface(device, letters, XRGB8888, text, toPixel(style.foreground),
-                                            toPixel(style.background));
-    return status == Status::Ok ? BlitSurface(surface, *letters, place.to, place.from) : status;
+    const Status status = CreateTextSurface(device, letters, IsPlainRgb(format) ? XRGB8888 : format, text,
+                                            PixelOf(surface, style.foreground, alpha),
+                                            PixelOf(surface, style.background, alpha));
+    if (status != Status::Ok) return status;
+    // Half floats hold light, which pictures are never blitted from.
+    return format == R16G16B16A16F
+               ? ScalePlane(*surface.MainPlane(), *letters->MainPlane(), place.to, place.from)
+               : BlitSurface(surface, *letters, place.to, place.from);
 }
 
 Status DrawDebugTextOnPlane(GpuDevice& device, const HwSurface& plane, std::string_view text,
@@ -129,8 +152,7 @@ Status DrawDebugTextOnPlane(GpuDevice& device, const HwSurface& plane, std::stri
     if (place.IsEmpty() || !ShowsDebugText(device)) return Status::Ok;
     OwnedSurface letters;
     const Status status =
-        CreateTextSurface(device, letters, SurfaceFormat::X8, text, static_cast<uint8_t>(style.foreground),
-                          static_cast<uint8_t>(style.background));
+        CreateTextSurface(device, letters, SurfaceFormat::X8, text, style.foreground, style.background);
     return status == Status::Ok ? ScalePlane(plane, *letters->MainPlane(), place.to, place.from) : status;
 }
 

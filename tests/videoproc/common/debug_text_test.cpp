@@ -1,5 +1,6 @@
 #include "videoproc/common/debug_text.h"
 
+#include <cstring>
 #include <gtest/gtest.h>
 #include <string>
 #include <vector>
@@ -42,6 +43,33 @@ TEST(DebugText, LiesInPicturesOfEachKind) {
             const DebugTextStyle style{.x = 5, .y = 1, .foreground = 0xEBEBEBEB, .background = 0x10101010};
             ASSERT_EQ(DrawDebugText(*surface, "\t\nI+", style), Status::Ok);
             EXPECT_EQ(Read(bed, *surface, isRgb ? 4 : 1, 5, 0, 16, 24), expected) << chip.family << isRgb;
+        }
+    }
+}
+
+TEST(DebugText, LiesOnWindowsWithHighDynamicRange) {
+    struct {
+        SurfaceFormat format;
+        uint64_t ink, paper;
+    } const cases[] = {
+        {SurfaceFormat::RGB2101010, 3u << 30 | 205 << 20 | 0 << 10 | 1023, 3u << 30 | 1023 << 20 | 514 << 10},
+        {SurfaceFormat::R16G16B16A16F, 0x3C00'3C00'0000'3266, 0x3C00'0000'3804'3C00}};
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143, sim::kChip146}) {
+        PictureBed bed({.chip = chip, .settings = {{"EnableVisualizer", "1"}}});
+        for (const auto& [format, ink, paper] : cases) {
+            const OwnedSurface surface = bed.Make(kWidth, kHeight, format);
+            // Blue with a fifth of red, on orange.
+            const DebugTextStyle style{.x = 5, .y = 1, .foreground = 0xFF0033FF, .background = 0x0080FFFF};
+            ASSERT_EQ(DrawDebugText(*surface, "I", style), Status::Ok);
+            bed.device.MainWriter()->SubmitAndTime();
+            const size_t size = format == SurfaceFormat::RGB2101010 ? 4 : 8;
+            const auto at = [&](uint32_t x, uint32_t y) {
+                uint64_t pixel = 0;
+                std::memcpy(&pixel, &bed.Row(*surface, 0, y)[x * size], size);
+                return pixel;
+            };
+            EXPECT_EQ(at(5 + 3, 1 + 3), ink) << chip.family << GetSurfaceFormatName(format);
+            EXPECT_EQ(at(5, 1), paper) << chip.family << GetSurfaceFormatName(format);
         }
     }
 }
