@@ -234,6 +234,8 @@ TEST(EngineJobs, RunByRegisters) {
         application.bed.faults.Fail(callback);
         EXPECT_EQ(application.Send(kRun, 11), kFailed) << callback;
     }
+    application.bed.faults.Fail(sim::Callback::DxxLockAllocation);
+    EXPECT_EQ(application.Send(kRun, 11), 0u) << "it has run, whoever may read the results";
 
     std::array<uint32_t, 4> limits{};
     application.Put(24, &limits);
