@@ -96,11 +96,11 @@ Status RunPlane(const Job& job, DeintProgram program, size_t plane) {
     return (draws ? DrawDeintProgram : RunDeintKernel)(job.device, program, planes, area, isOdd);
 }
 
-/// Tools learn from the third byte that kernels do the work, which want other maps.
+/// Tools learn from the third byte that the device works with kernels, which want other maps. It tells so
+/// also with a whole frame, though that is drawn.
 void TellOfKernels(const Job& job) {
     constexpr uint32_t kByte = 0xFF0000, kByKernels = 0x10000;
-    if (UsesKernels(job.device) && !FieldSwitches(job).intoFrame)
-        job.words[0] = (job.words[0] & ~kByte) | kByKernels;
+    if (UsesKernels(job.device)) job.words[0] = (job.words[0] & ~kByte) | kByKernels;
 }
 
 Status Deinterlace(const Job& job) {

@@ -219,9 +219,11 @@ TEST(BlitJobs, TellWhatToolsWantToKnow) {
         EXPECT_NE(words[0], 0u) << job;
     }
     for (const uint32_t job : {1u, 3u, 22u}) {
-        std::array<uint32_t, 1> words{0x22020001};
-        EXPECT_EQ(ExecuteJob({bed.device, job, surfaces, words}), Status::Failed);
-        EXPECT_EQ(words[0], 0x22010001u) << job;
+        for (const uint32_t way : {0u, 0x100u}) {  // field by field, and the whole frame
+            std::array words{0x22020001 | way};
+            EXPECT_EQ(ExecuteJob({bed.device, job, surfaces, words}), Status::Failed);
+            EXPECT_EQ(words[0], 0x22010001 | way) << job;
+        }
     }
 }
 
