@@ -35,8 +35,11 @@ DemoSplit::Mode DemoSplit::FindMode() const {
     // A film that is steadied can stand beside itself without this.
     const bool comparesAlone = features.IsOn(VqFeature::CameraShake, ShakeModes::kAnyNewer) &&
                                PanelOf(device_).GetStrengths().showsShakeBesideOriginal;
-    if (features.IsOn(VqFeature::DemoMode, DemoModes::kHalf) && !comparesAlone) return Mode::Split;
-    return features.IsOn(VqFeature::DemoMode, DemoModes::kWhole) ? Mode::Plain : Mode::Off;
+    const bool isWhole = features.IsOn(VqFeature::DemoMode, DemoModes::kWhole);
+    // With both modes the user sees two halves whatever runs.
+    if (features.IsOn(VqFeature::DemoMode, DemoModes::kHalf) && (isWhole || !comparesAlone))
+        return Mode::Split;
+    return isWhole ? Mode::Plain : Mode::Off;
 }
 
 Status DemoSplit::BlitHalf(VideoSurface& target, const BlitParams& params, Mode mode, bool isPlain) {

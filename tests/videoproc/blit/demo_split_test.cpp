@@ -99,6 +99,19 @@ TEST(DemoSplit, ComparesTwoHalves) {
     EXPECT_LT(split.At(kWidth / 2, 200), 16) << "a line lies between them";
 }
 
+/// A steadied film can show its original beside it. Half a demonstration then has nothing to add, a full one
+/// has.
+TEST(DemoSplit, ComparesSteadiedFilmsIfBothModesAreWished) {
+    for (const char* const demo : {"2", "3"}) {
+        sim::HostDescription host = ComputerFor(demo, false);
+        host.settings.insert(host.settings.end(), {{"CmMode_CameraShake", "2"},
+                                                   {"QMXNextVideoSettings_NA", "1"},
+                                                   {"CameraShakeSideBySideDemo_DEF", "1"}});
+        Screen screen(host, sim::kNv12);
+        EXPECT_EQ(screen.At(kWidth / 2, 200) < 16, *demo == '3') << demo << ": a line lies between halves";
+    }
+}
+
 /// They are a part of what is demonstrated.
 TEST(DemoSplit, ShowsTheUsersColorsInTheBetterHalfAlone) {
     constexpr uint32_t kBytes = 4, kOwnMixture = 1 << 7;
