@@ -12,7 +12,6 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
-#include "power/event_dispatcher.h"
 #include "services/debug_print.h"
 #include "services/settings.h"
 #include "services/thread_pool.h"
@@ -168,7 +167,6 @@ Status QualityManager::AddStream(GpuDevice& device, const DecodeStreamInfo& info
 /// Nothing but the decoder's pictures will be shown, so they are described as a blit of their own.
 void QualityManager::ForceDecodeStreamDescriptor(GpuDevice& device, const DecodeStreamInfo& info) {
     WithEngine([&](CapabilityEngine& engine) { engine.SetUnderlayState(device, 0); });
-    adapter_->Dispatcher().HandleQueued(device);  // with no lock held, since events lead here
     StreamDescriptor streams{.main = {info.width, info.height, info.format}, .streamCount = 1};
     streams.streams[0] = streams.main;
     IfWanted([&](CapabilityEngine& engine) { return engine.ForceStreamInfoDX9(device, streams); });

@@ -16,6 +16,7 @@
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
+#include "power/event_dispatcher.h"
 #include "power/frame_rate_tracker.h"
 #include "services/settings.h"
 #include "services/trace.h"
@@ -89,6 +90,7 @@ Status DecodeSession::CreateDecoder(const DecodeStreamInfo& info, bool delayedSt
     if (status == Status::Ok) {
         GpuDevice& device = environment_.device;
         QualityManager& quality = QualityOf(device);
+        DispatcherOf(device).HandleQueued(device);  // no blit may follow that would do it
         status = quality.RegisterDecodeStream(device, info, decoder_->StreamHandle());
         if (status != Status::Ok) quality.UnregisterDecodeStream(device, decoder_->StreamHandle());
     }
