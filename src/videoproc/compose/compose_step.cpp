@@ -50,8 +50,8 @@ std::array<float, 2> ComposeInput::ExtentOf(const HwSurface& plane) const {
 
 bool ComposeStep::KeepsColors(const OutputCurve& curve) const {
     return inputs.size() == 1 && layers.videos == 1 && !layers.hasColor && inputs[0].alpha == 1 &&
-           inputs[0].light.IsLike(output) && curve.exponent == 1 &&
-           inputs[0].matrix == CscMatrix(InverseOf(toYuv));
+           inputs[0].light.IsLike(colors.light) && curve.exponent == 1 &&
+           inputs[0].matrix == CscMatrix(InverseOf(colors.toYuv));
 }
 
 bool ComposeStep::BlendsSharedChroma() const {
@@ -87,7 +87,7 @@ bool IsRedFirst(const ComposeStep& step, SurfaceFormat format) {
             return true;
         case SurfaceFormat::RGB2101010:
         case SurfaceFormat::RGB2101010_XR_BIAS:
-            return step.tenBitsBeginWithRed;
+            return step.colors.tenBitsBeginWithRed;
         default:
             return false;
     }

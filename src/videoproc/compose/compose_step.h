@@ -47,16 +47,21 @@ struct ComposePlace {
     FixedList<SurfaceRect, kMostComposed> sources{};
 };
 
+/// How a target shows colours.
+struct TargetColors {
+    PictureLight light{};
+    bool tenBitsBeginWithRed = false;                     ///< in pictures that Direct3D 9 begins with blue
+    ColorConversion toYuv = ColorConversion::RgbToBt709;  ///< for NV12 targets
+};
+
 /// Some layers over each other, in all places where they are seen together.
 struct ComposeStep {
     programs::ComposedLayers layers{};
     VideoSurface* target = nullptr;
-    PictureLight output{};                                ///< colours below have the same
-    FixedList<ComposeInput, kMostComposed> inputs{};      ///< the lowest first
-    uint32_t color = 0;                                   ///< below them, if the layers have one
-    bool tenBitsBeginWithRed = false;                     ///< in pictures that Direct3D 9 begins with blue
-    ColorConversion toYuv = ColorConversion::RgbToBt709;  ///< for NV12 targets
-    bool keepsGamma = false;                              ///< it has the display's, or light without any
+    TargetColors colors{};                            ///< those below have the same light
+    FixedList<ComposeInput, kMostComposed> inputs{};  ///< the lowest first
+    uint32_t color = 0;                               ///< below them, if the layers have one
+    bool keepsGamma = false;                          ///< it has the display's, or light without any
     bool isCopy = false;  ///< its only picture keeps its codes, also those beyond black and white
     std::vector<ComposePlace> places{};
 

@@ -156,8 +156,8 @@ float PeakOf(programs::LightCurve curve) {
 
 /// Whether the step shows pictures as light that a plain kernel would get wrong.
 bool NeedsLight(const ComposeStep& step) {
-    return !std::ranges::all_of(step.inputs,
-                                [&](const ComposeInput& input) { return input.light.IsLike(step.output); });
+    return !std::ranges::all_of(
+        step.inputs, [&](const ComposeInput& input) { return input.light.IsLike(step.colors.light); });
 }
 
 /// Where bright films come to plain displays without a curve for their tones, white is what films are made
@@ -166,7 +166,8 @@ float PeakFactorOf(const ComposeStep& step, const ComposeInput& input) {
     using enum programs::LightCurve;
     constexpr float kWhiteOfFilms = 203;
     const bool isBright = input.light.curve == Pq || input.light.curve == Hlg;
-    const float peak = isBright && step.output.curve == Usual ? kWhiteOfFilms : PeakOf(step.output.curve);
+    const float peak =
+        isBright && step.colors.light.curve == Usual ? kWhiteOfFilms : PeakOf(step.colors.light.curve);
     return PeakOf(input.light.curve) / peak;
 }
 
@@ -193,11 +194,11 @@ void AddLight(KernelLaunch& launch, const ComposeStep& step, uint32_t planarVide
     for (const ComposeInput& input : step.inputs) {
         const bool isPacked = input.isVideo && input.surface->GetFormat() == SurfaceFormat::YUY2;
         // Other pictures have an argument for it.
-        addGamut(GamutMatrix(input.light.gamut, step.output.gamut), isPacked ? peakFactor(input) : 1);
+        addGamut(GamutMatrix(input.light.gamut, step.colors.light.gamut), isPacked ? peakFactor(input) : 1);
     }
-    if (step.layers.hasColor) launch.Set(static_cast<int32_t>(step.output.curve));
+    if (step.layers.hasColor) launch.Set(static_cast<int32_t>(step.colors.light.curve));
     for (const ComposeInput& input : step.inputs) launch.Set(static_cast<int32_t>(input.light.curve));
-    launch.Set(static_cast<int32_t>(step.output.curve));
+    launch.Set(static_cast<int32_t>(step.colors.light.curve));
     for (const ComposeInput& input : step.inputs)
         if (!input.isVideo) launch.Set(1 / peakFactor(input));
     const auto forPlanarVideos = [&](auto add) {
@@ -213,8 +214,9 @@ void AddLight(KernelLaunch& launch, const ComposeStep& step, uint32_t planarVide
 void AddOneLight(KernelLaunch& launch, const ComposeStep& step) {
     const ComposeInput& input = step.inputs[0];
     const float factor = PeakFactorOf(step, input);
-    AddRows(launch, GamutRows(GamutMatrix(input.light.gamut, step.output.gamut), input.isVideo ? factor : 1));
-    launch.Set(static_cast<int32_t>(input.light.curve), static_cast<int32_t>(step.output.curve));
+    AddRows(launch,
+            GamutRows(GamutMatrix(input.light.gamut, step.colors.light.gamut), input.isVideo ? factor : 1));
+    launch.Set(static_cast<int32_t>(input.light.curve), static_cast<int32_t>(step.colors.light.curve));
     if (!input.isVideo) launch.Set(1 / factor);
 }
 
@@ -338,10 +340,8 @@ Status KernelCompositor::DrawLightFirst(const ComposeStep& step, const ComposePl
     const bool isProtected = NeedsProtection(*step.target, *video.surface);
     ComposeStep alone{.layers = programs::LayersOf(NumberOf(Shader::ComposeVideo)),
                       .target = step.target,
-                      .output = step.output,
+                      .colors = step.colors,
                       .inputs = {video},
-                      .tenBitsBeginWithRed = step.tenBitsBeginWithRed,
-                      .toYuv = step.toYuv,
                       .keepsGamma = step.keepsGamma};
     ComposeInput& input = alone.inputs[0];
     if (isPacked) {
@@ -367,7 +367,7 @@ Status KernelCompositor::DrawLightFirst(const ComposeStep& step, const ComposePl
     if (status != Status::Ok) return status;
     ComposeStep blended = step;
     blended.layers = programs::LayersOf(NumberOf(Shader::ComposePlaneUnder1));
-    blended.inputs[1] = {.surface = inLight_.get(), .alpha = video.alpha, .light = step.output};
+    blended.inputs[1] = {.surface = inLight_.get(), .alpha = video.alpha, .light = step.colors.light};
     return DrawToRgb(blended, {place.area, {place.sources[0], ToSurfaceRect(all)}});
 }
 
@@ -396,9 +396,9 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
         AddRows(launch, RowsFor(input.matrix, *input.surface, hasLight && !keepsColors && isDeep));
     }
     if (keepsColors)
-        AddWayBack(launch, step.toYuv);
+        AddWayBack(launch, step.colors.toYuv);
     else
-        AddRows(launch, RowsFor(CscMatrix(step.toYuv), *step.target, hasLight && makesDeep));
+        AddRows(launch, RowsFor(CscMatrix(step.colors.toYuv), *step.target, hasLight && makesDeep));
     launch.Set(place.area.left, place.area.top);
     const Placement placement(input, place.sources[0], place.area);
     if (input.isVideo)
@@ -429,7 +429,7 @@ Status KernelCompositor::DrawInDepth(const ComposeStep& step, const ComposePlace
 
 Status KernelCompositor::FillNv12(const ComposeStep& step, const ComposePlace& place) {
     const auto part = [&](uint32_t shift) { return PartOf(static_cast<uint8_t>(step.color >> shift)); };
-    const CscMatrix toYuv = CscMatrix(step.toYuv).For(*step.target);
+    const CscMatrix toYuv = CscMatrix(step.colors.toYuv).For(*step.target);
     const auto [y, u, v] = toYuv.Convert({part(16), part(8), part(0)});
     const SurfaceView& target = *step.target->GetPlane(PlaneRole::Frame);
     const std::array colors{std::array{y, 0.0f, 0.0f, 0.0f}, std::array{u, v, 0.0f, 0.0f}};
@@ -463,8 +463,8 @@ Status KernelCompositor::DrawTurned(const ComposeStep& step, const ComposePlace&
                           const PixelRect& area, uint32_t turn) {
         const ComposeStep one{.layers = programs::LayersOf(NumberOf(Shader::ComposePlane)),
                               .target = &to,
-                              .inputs = {{.surface = &from, .rotation = turn}},
-                              .tenBitsBeginWithRed = step.tenBitsBeginWithRed};
+                              .colors = {.tenBitsBeginWithRed = step.colors.tenBitsBeginWithRed},
+                              .inputs = {{.surface = &from, .rotation = turn}}};
         return DrawToRgb(one, {area, {source}});
     };
     status = copy(*step.target, place.sources[0], *turned_, upright, 360 - rotation);

@@ -45,7 +45,7 @@ Shader ProgramOf(const ComposeStep& step, ComposedTarget target, const OutputCur
     const auto isDeep = [](const VideoSurface& surface) {
         return surface.GetFormat() == SurfaceFormat::P010;
     };
-    if (step.toYuv == ColorConversion::RgbToBt709 && step.KeepsColors(curve) &&
+    if (step.colors.toYuv == ColorConversion::RgbToBt709 && step.KeepsColors(curve) &&
         isDeep(*step.inputs[0].surface) == isDeep(*step.target))
         return program;
     return program == ComposeVideoToOther ? ConvertVideoToOther : ConvertVideoToNv12;
@@ -204,7 +204,7 @@ Constants ConstantsOf(const ComposeStep& step, ComposedTarget target, Shader pro
                   {static_cast<float>(number), hasCurve ? curve.exponent : 0, hasCurve ? curve.slope : 0, 0});
     // Others know the way to YUV by themselves.
     if (target == ComposedTarget::Nv12 || program == Shader::ConvertVideoToOther)
-        constants.Set(10, CscMatrix(step.toYuv).For(*step.target));
+        constants.Set(10, CscMatrix(step.colors.toYuv).For(*step.target));
     if (target != ComposedTarget::Nv12) return constants;
     for (uint32_t i = 0; i < std::min<size_t>(step.inputs.size(), 2); ++i)
         constants.Set(13 + i, StepOf(step.inputs[i]));

@@ -67,9 +67,7 @@ std::optional<ComposeStep> StepMaker::Describe(StepLayers layers, VideoSurface& 
     const TargetColors& colors = output_.colors;
     std::optional<ComposeStep> step{
         {.target = &target,
-         .output = colors.light,
-         .tenBitsBeginWithRed = colors.tenBitsBeginWithRed,
-         .toYuv = colors.toYuv,
+         .colors = colors,
          .keepsGamma = colors.light.curve != programs::LightCurve::Usual ||
                        (layers.size() == 1 && layers[0] && layers[0]->surface == &output_.target)}};
     ComposedLayers& known = step->layers;
@@ -132,7 +130,8 @@ bool StepMaker::AddAlone(const FrameLayer& layer, std::span<const PixelRect> are
 
 bool StepMaker::IsThere(const FrameLayer& layer) const {
     return layer.surface == &output_.target && layer.IsOpaque() && layer.rotation == 0 &&
-           layer.source.LiesAt(ToSurfaceRect(layer.destination)) && layer.light.IsLike(output_.colors.light) &&
+           layer.source.LiesAt(ToSurfaceRect(layer.destination)) &&
+           layer.light.IsLike(output_.colors.light) &&
            (layer.kind == FrameLayer::Kind::Plane || IsCopy(layer, {&layer.destination, 1}));
 }
 

@@ -9,13 +9,6 @@
 
 namespace mmd {
 
-/// How a target shows colours.
-struct TargetColors {
-    PictureLight light{};
-    bool tenBitsBeginWithRed = false;
-    ColorConversion toYuv = ColorConversion::RgbToBt709;
-};
-
 /// What layers are drawn onto. If they can't blend with what the target holds, or it has no codes or no
 /// chroma for what is only there between two steps, they meet on an `intermediate` surface of its size.
 struct ComposeOutput {

@@ -44,7 +44,8 @@ public:
     ComposeStep overPixels{.layers = {.planesBelow = 1, .planesAbove = 1}};
     ComposeStep overColor{.layers = {.hasColor = true, .planesAbove = 1}};
     /// A video with other colours, which stays YUV.
-    ComposeStep adjusting{.layers = {.videos = 1}, .toYuv = ColorConversion::RgbToBt2020, .keepsGamma = true};
+    ComposeStep adjusting{
+        .layers = {.videos = 1}, .colors = {.toYuv = ColorConversion::RgbToBt2020}, .keepsGamma = true};
     OwnedSurface shallow;                       ///< an NV12 copy of a deep picture
     OwnedSurface bytes;                         ///< the same for kernels that change it
     OwnedSurface part;                          ///< of a picture, where filters would see more

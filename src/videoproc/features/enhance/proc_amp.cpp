@@ -82,7 +82,7 @@ Status AdjustDeepByKernels(VideoSurface& target, VideoSurface& source, const Sur
     ComposeStep& step = parts.adjusting;
     step.target = &target;
     step.inputs = {
-        {.surface = &source, .isVideo = true, .matrix = CscMatrix(InverseOf(step.toYuv), adjusting)}};
+        {.surface = &source, .isVideo = true, .matrix = CscMatrix(InverseOf(step.colors.toYuv), adjusting)}};
     step.places.assign(1, {{Whole(to.left), Whole(to.top), Whole(to.right), Whole(to.bottom)}, {from}});
     // Chroma stays where it is among its pixels.
     const ChromaSiting siting = target.GetChromaSiting();
