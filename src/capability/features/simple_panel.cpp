@@ -85,6 +85,7 @@ void SimplePanel::Offer(GpuDevice&) {
         return modes(VqFeature::Denoise) != 0 || modes(VqFeature::MosquitoNR) != 0 ||
                modes(VqFeature::FalseContour) != 0 || modes(VqFeature::DetailEnhance) != 0;
     });
+    // The row's level drives contrast, too, which may be all that there is.
     offer(Color, [](auto modes) {
         return modes(VqFeature::DynamicContrast) != 0 || (modes(VqFeature::ColorStretch) & 1) != 0 ||
                (modes(VqFeature::ColorVibrance) & 1) != 0;

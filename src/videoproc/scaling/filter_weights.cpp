@@ -18,7 +18,8 @@ float Sinc(float x) {
     return std::fabs(x) <= 5e-20f ? 1.0f : static_cast<float>(std::sin(static_cast<double>(x))) / x;
 }
 
-/// The weight of a sample at this distance.
+/// The weight of a sample at this distance. It is steady also where that is 0: with a weight of its own
+/// there, each pixel that falls on a sample would be sharper than those beside it.
 double FourTapKernel(float distance, float ratio, float strength) {
     if (ratio < 1) {
         const float phase = distance * ratio * kPi;

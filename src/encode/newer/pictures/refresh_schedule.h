@@ -33,7 +33,8 @@ public:
         pictures_ = 0;
         if (!HasPeriods()) turns_ = 0;
     }
-    /// The next picture is to be one that refers to none before it.
+    /// The next picture is to be one that refers to none before it. It comes at once, in whichever layer, as
+    /// somebody who can't see anything waits for it.
     void Request() { isRequested_ = true; }
     bool IsRequested() const { return isRequested_; }
 
