@@ -30,11 +30,12 @@ void PutClockTable(mmd::HostAdapterRecordB& b, const Chip& chip, const Clocks& c
 
 void PutUnits(mmd::HostAdapterRecordB& b, const Chip& chip) {
     using namespace mmd::adapter_b;
+    constexpr uint32_t kFourUnits = 0xF;
     const bool isNewer = chip.family >= 141;
     const auto masks = isNewer ? kUnits141 : kUnits;
     for (uint32_t engine = 0; engine < chip.shaderEngines; ++engine) {
         for (uint32_t array = 0; array < chip.arraysPerEngine; ++array) {
-            masks[2 * engine + array].Put(b, (1u << chip.unitsPerArray) - 1);
+            masks[2 * engine + array].Put(b, kFourUnits);
         }
     }
     if (isNewer) {
@@ -57,7 +58,6 @@ mmd::HostAdapterRecordA MakeAdapterRecordA(const HostDescription& description) {
     kDeviceIds.Put(a, chip.deviceId);
     kFamily.Put(a, chip.family);
     kRevision.Put(a, chip.revision);
-    kSubsystemIds.Put(a, chip.subsystemIds);
     kAddressingEngine.Put(a, chip.addressingEngine);
     kMemoryChannels.Put(a, description.memoryChannels);
     kMemoryBits.Put(a, description.memoryBusBits);

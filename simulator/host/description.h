@@ -21,13 +21,11 @@ struct Chip {
     uint32_t revision = 0;
     uint32_t deviceId = 0;
     uint32_t pciRevision = 0;
-    uint32_t subsystemIds = 0;
     uint32_t addressingEngine = 0;
     uint32_t addressingRegister = 0;  ///< what register 0x263E holds
     std::span<const uint8_t> engines{};
     uint32_t shaderEngines = 2;
     uint32_t arraysPerEngine = 2;
-    uint32_t unitsPerArray = 4;
 };
 
 namespace detail {

@@ -126,7 +126,7 @@ public:
     Status SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescriptor& streams);
     void SelectStreamModes(uint32_t stream);
     void ClearStreamModes();
-    void SetOverrideMode(GpuDevice& device, OverrideMode mode);
+    void SetOverrideMode(OverrideMode mode);
     /// While a blit is prepared, no decision of a worker may change what it sees. Blits may overlap.
     void PauseQueue();
     void ResumeQueue();
@@ -170,7 +170,7 @@ public:
     virtual void OnDisplays(GpuDevice& device);
     virtual void OnProtection(GpuDevice& device);
     virtual void OnHeat(GpuDevice& device, uint32_t engineClock);
-    virtual void OnPowerPolicy(GpuDevice& device, uint32_t playbackLevel);
+    virtual void OnPowerPolicy(GpuDevice& device);
 
 private:
     template <typename Request>

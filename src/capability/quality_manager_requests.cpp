@@ -94,7 +94,7 @@ void QualityManager::TellMissed(GpuDevice& device) {
     if (isMissed(News::UserChoices)) OnUserChoices(device);
     if (isMissed(News::Displays)) OnDisplays(device);
     if (isMissed(News::Power)) OnPower(device);
-    if (isMissed(News::PowerPolicy)) OnPowerPolicy(device, 0);
+    if (isMissed(News::PowerPolicy)) OnPowerPolicy(device);
     if (isMissed(News::Protection)) OnProtection(device);
     if (isMissed(News::Clocks)) UpdateAvailableModes(device);
     if (isMissed(News::Heat)) OnHeat(device, heatClock_);
@@ -288,8 +288,8 @@ void QualityManager::ClearStreamModes() {
     WithEngine([](CapabilityEngine& engine) { engine.ClearStreamModes(); });
 }
 
-void QualityManager::SetOverrideMode(GpuDevice& device, OverrideMode mode) {
-    WithEngine([&](CapabilityEngine& engine) { engine.SetOverrideMode(device, mode); });
+void QualityManager::SetOverrideMode(OverrideMode mode) {
+    WithEngine([&](CapabilityEngine& engine) { engine.SetOverrideMode(mode); });
 }
 
 void QualityManager::PauseQueue() {
@@ -397,7 +397,7 @@ void QualityManager::OnHeat(GpuDevice& device, uint32_t engineClock) {
     });
 }
 
-void QualityManager::OnPowerPolicy(GpuDevice& device, uint32_t) {
+void QualityManager::OnPowerPolicy(GpuDevice& device) {
     Tell(device, News::PowerPolicy, [this, &device] {
         return WithEngine([&](CapabilityEngine& engine) { return engine.OnPowerPolicy(device); });
     });

@@ -206,7 +206,7 @@ void EventDispatcher::ReactToMissed(GpuDevice& device) {
          {uint32_t{HostEvent::Power}, uint32_t{HostEvent::VideoSettings}, kPowerSetting}) {
         if ((missed >> type & 1) == 0) continue;
         React(type, [&] {
-            Follow(device, type);
+            UpdateDependents(device, type);
             adapter_.Panel().AnnounceUnderlayState(device);
             NotifyManager(device, {.type = type});
         });
@@ -220,11 +220,11 @@ void EventDispatcher::Keep(GpuDevice& device, const Event& event) {
         case HostEvent::Power:
             // Without data the last one still holds.
             if (event.size != 0) computer.TakePowerEvent(event.data.At<HostPowerEvent>(0));
-            isDone = Follow(device, event.type);
+            isDone = UpdateDependents(device, event.type);
             break;
         case HostEvent::VideoSettings:
             adapter_.Panel().TakeSettings(event.Bytes());
-            isDone = Follow(device, event.type);
+            isDone = UpdateDependents(device, event.type);
             break;
         case HostEvent::Displays: {
             constexpr size_t kFirst = offsetof(HostDisplaysEvent, displays);
@@ -240,14 +240,14 @@ void EventDispatcher::Keep(GpuDevice& device, const Event& event) {
         case kPowerSetting: {
             const bool hadFullPower = computer.HasFullPower();
             computer.TakePowerState(event.data.At<PowerStateBlock>(0));
-            if (computer.HasFullPower() != hadFullPower) isDone = Follow(device, event.type);
+            if (computer.HasFullPower() != hadFullPower) isDone = UpdateDependents(device, event.type);
             break;
         }
     }
     if (!isDone) Miss(event.type);
 }
 
-bool EventDispatcher::Follow(GpuDevice& device, uint32_t type) {
+bool EventDispatcher::UpdateDependents(GpuDevice& device, uint32_t type) {
     ControlPanel& panel = adapter_.Panel();
     bool isTold = true;
     if (type == HostEvent::VideoSettings) {
@@ -283,7 +283,7 @@ void EventDispatcher::NotifyManager(GpuDevice& device, const Event& event) {
             break;
         }
         case kPowerSetting:
-            manager.OnPowerPolicy(device, adapter_.Computer().PlaybackLevel());
+            manager.OnPowerPolicy(device);
             break;
     }
 }

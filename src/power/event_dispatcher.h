@@ -52,7 +52,7 @@ private:
     /// Takes an event's contents over into the adapter.
     void Keep(GpuDevice& device, const Event& event);
     /// Brings up to date what follows from the contents alone. False when the driver refuses its part.
-    bool Follow(GpuDevice& device, uint32_t type);
+    bool UpdateDependents(GpuDevice& device, uint32_t type);
     void NotifyManager(GpuDevice& device, const Event& event);
 
     AdapterCore& adapter_;

@@ -9,6 +9,7 @@
 #include "capability/quality_manager.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "power/computer_state.h"
 #include "simulator/host/testbed.h"
 
 namespace mmd {
@@ -88,7 +89,9 @@ private:
         void OnDisplays(GpuDevice& d) override { adapter.Note("displays", d); }
         void OnProtection(GpuDevice& d) override { adapter.Note("state", d); }
         void OnHeat(GpuDevice& d, uint32_t clock) override { adapter.Note("heat", d, clock); }
-        void OnPowerPolicy(GpuDevice& d, uint32_t level) override { adapter.Note("policy", d, level); }
+        void OnPowerPolicy(GpuDevice& d) override {
+            adapter.Note("policy", d, adapter.Computer().PlaybackLevel());
+        }
 
         RecordingAdapter& adapter;
     };

@@ -223,7 +223,7 @@ void BandwidthEngine::SendStateReport(GpuDevice& device, std::string_view event,
         event);
 }
 
-bool BandwidthEngine::IsVideoQualityAllowed(GpuDevice&) const {
+bool BandwidthEngine::IsVideoQualityAllowed() const {
     return !shown_.isBypassed && AllowsVideoQuality(adapter_, asksForPermission_);
 }
 
@@ -316,7 +316,7 @@ void BandwidthEngine::SelectStreamModes(uint32_t stream) {
     }
 }
 
-void BandwidthEngine::SetOverrideMode(GpuDevice&, OverrideMode mode) {
+void BandwidthEngine::SetOverrideMode(OverrideMode mode) {
     Override(mode == OverrideMode::WithDemo && RunsDemonstration(), shown_.inputs.isInterlaced);
 }
 

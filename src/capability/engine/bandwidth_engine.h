@@ -28,7 +28,7 @@ public:
     }
     bool SetDecisionInputs(const DecisionInputs& inputs) override;
     void SetDx11VideoQuality(bool on) override { asksForPermission_ = on; }
-    bool IsVideoQualityAllowed(GpuDevice& device) const override;
+    bool IsVideoQualityAllowed() const override;
 
     void SelectStreamModes(uint32_t stream) override;
     uint32_t GetMainStreamIndex() const override { return mainStream_; }
@@ -40,7 +40,7 @@ public:
     Status UpdateAvailableModes(GpuDevice& device) override;
     Status UpdateCurrentModes(GpuDevice& device) override;
     bool UpdateDecodeModes(GpuDevice&) override { return current_.activeMask != 0; }
-    void SetOverrideMode(GpuDevice& device, OverrideMode mode) override;
+    void SetOverrideMode(OverrideMode mode) override;
 
     void OnPower(GpuDevice& device) override;
     Status OnPowerPolicy(GpuDevice& device) override;
@@ -84,7 +84,7 @@ private:
     void KeepStreamModes(const Dx11StreamDescriptor& streams);
 
     bool HasLimitedLevels() const;
-    int FindLevelCap(GpuDevice& device) const;
+    int FindLevelCap() const;
     BestLevel FindCurrentLevel(GpuDevice& device, bool wantsStabilization, BandwidthTotals& totals);
     float AreaBeside() const;
     float AreaElsewhere(float beside) const;

@@ -127,11 +127,11 @@ Status BandwidthEngine::UpdateAvailableModes(GpuDevice& device) {
     return status;
 }
 
-int BandwidthEngine::FindLevelCap(GpuDevice& device) const {
+int BandwidthEngine::FindLevelCap() const {
     const Settings& settings = GetSettings();
     const auto forced = OverrideOf(settings, Setting::RIR_supportedFeatureLevelOverride);
     if (forced) return static_cast<int>(*forced);
-    const bool isPlain = !IsVideoQualityAllowed(device) || HasLimitedLevels() ||
+    const bool isPlain = !IsVideoQualityAllowed() || HasLimitedLevels() ||
                          settings.GetValue(Setting::Cm_DisablePostProcessing) == 1;
     return isPlain ? std::min(model_.GetNativeMaxLevel(), 1) : model_.GetNativeMaxLevel();
 }
@@ -148,7 +148,7 @@ Status BandwidthEngine::UpdateCurrentModes(GpuDevice& device) {
     }
     const UserChoices choices = adapter_.Quality().GetUserChoices();
     const FeatureModes user = ReadUserModes(choices);
-    model_.SetMaxLevelOverride(FindLevelCap(device));
+    model_.SetMaxLevelOverride(FindLevelCap());
     FillDisplayInputs(inputs_, adapter_.Info(), device);
 
     BandwidthTotals totals;

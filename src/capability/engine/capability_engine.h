@@ -80,7 +80,7 @@ public:
     virtual bool SetDecisionInputs(const DecisionInputs&) { return true; }
     /// The streams come from Direct3D 11, where video quality needs the user's leave.
     virtual void SetDx11VideoQuality(bool on) = 0;
-    virtual bool IsVideoQualityAllowed(GpuDevice& device) const = 0;
+    virtual bool IsVideoQualityAllowed() const = 0;
 
     // Each stream of a blit keeps modes of its own. One of them is the main stream.
     virtual void SelectStreamModes(uint32_t stream) = 0;
@@ -112,7 +112,7 @@ public:
     virtual bool UpdateDecodeModes(GpuDevice&) { return false; }
     virtual void RefreshCurrentModes(GpuDevice&, bool /*clearStreams*/) {}
     virtual Status ReevaluatePowerState(GpuDevice&) { return Status::Ok; }
-    virtual void SetOverrideMode(GpuDevice& device, OverrideMode mode) = 0;
+    virtual void SetOverrideMode(OverrideMode mode) = 0;
     virtual void ApplyModel(GpuDevice&) {}
     virtual void ReloadModel() {}
 

@@ -177,7 +177,7 @@ void UseCaseEngine::SelectStreamModes(uint32_t stream) {
     if (stream < shown_.streamCount) current_ = streamModes_[stream];
 }
 
-void UseCaseEngine::SetOverrideMode(GpuDevice&, OverrideMode mode) {
+void UseCaseEngine::SetOverrideMode(OverrideMode mode) {
     Override(mode == OverrideMode::On || (mode == OverrideMode::WithDemo && RunsDemonstration()),
              shown_.inputs.isInterlaced);
 }

@@ -37,7 +37,7 @@ public:
         isDirty_ |= on != asksForPermission_;  // modes depend on it, also for streams that stay as they are
         asksForPermission_ = on;
     }
-    bool IsVideoQualityAllowed(GpuDevice& device) const override;
+    bool IsVideoQualityAllowed() const override;
 
     void SelectStreamModes(uint32_t stream) override;
     uint32_t GetMainStreamIndex() const override { return shown_.mainStream; }
@@ -57,7 +57,7 @@ public:
     bool UpdateDecodeModes(GpuDevice& device) override;
     void RefreshCurrentModes(GpuDevice& device, bool clearStreams) override;
     Status ReevaluatePowerState(GpuDevice& device) override;
-    void SetOverrideMode(GpuDevice& device, OverrideMode mode) override;
+    void SetOverrideMode(OverrideMode mode) override;
     void ApplyModel(GpuDevice& device) override;
     void ReloadModel() override;
 

@@ -93,7 +93,7 @@ bool UseCaseEngine::HasNewPrograms() const {
     return class_ >= kFirstClass || adapter_.Tweaks().GetBool("CM_Tweak_IsExtendedClass", false);
 }
 
-bool UseCaseEngine::IsVideoQualityAllowed(GpuDevice&) const {
+bool UseCaseEngine::IsVideoQualityAllowed() const {
     return !shown_.isBypassed && AllowsVideoQuality(adapter_, asksForPermission_);
 }
 
@@ -268,7 +268,7 @@ FeatureModes UseCaseEngine::ChooseModes(GpuDevice& device) {
     ModeSelector::Choice choice = selector_.ChooseCurrentModes(wanted, shown_.inputs, situation);
     // Where only the user's permission is missing, fields still become frames as the application wants. That
     // runs at any clock.
-    const bool isAllowed = IsVideoQualityAllowed(device);
+    const bool isAllowed = IsVideoQualityAllowed();
     EngineClocks needed;
     if (isAllowed) {
         const EngineClocks told = choice.clocks.value_or(EngineClocks{});

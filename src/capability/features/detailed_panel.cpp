@@ -51,7 +51,7 @@ void DetailedPanel::SetMotionDetectStatus(GpuDevice& device, bool isMoving) {
     SendState(device, CS2MVStatus);
 }
 
-void DetailedPanel::Offer(GpuDevice&) {
+void DetailedPanel::Offer() {
     Support();
     MakeAvailable();
     OfferDeinterlacing();

@@ -15,7 +15,7 @@ public:
     void SetMotionDetectStatus(GpuDevice& device, bool isMoving) override;
 
 private:
-    void Offer(GpuDevice& device) override;
+    void Offer() override;
     Answers MakeAnswers(const VideoProfile& profile) const override;
 
     void Support();

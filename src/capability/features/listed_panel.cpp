@@ -141,7 +141,7 @@ Status ListedPanel::Publish(GpuDevice& device, bool isForced) {
         unread_ = Unread::Due;
     }
     rows_.BeginOffer();
-    Offer(device);
+    Offer();
     Renew();
 
     // While a profile holds, the control panel keeps what it shows.

@@ -41,7 +41,7 @@ protected:
         : ControlPanel(settings), rows_(settings, first, last) {}
 
     /// Marks the rows that the GPU can run at all, and those that it may run now.
-    virtual void Offer(GpuDevice& device) = 0;
+    virtual void Offer() = 0;
     /// From the user's choices, before which those of the application's profile go.
     virtual Answers MakeAnswers(const VideoProfile& profile) const = 0;
     virtual void OnStatesRead(GpuDevice&) {}

@@ -66,7 +66,7 @@ bool IsDesktopCompositor() {
 SimplePanel::SimplePanel(const Settings& settings)
     : ListedPanel(settings, CQSupport, BatteryAllVQ), isCompositor_(IsDesktopCompositor()) {}
 
-void SimplePanel::Offer(GpuDevice&) {
+void SimplePanel::Offer() {
     const QualityManager& manager = Adapter().Quality();
     const auto offer = [&](VqRow row, auto isGranted) {
         rows_.Support(row, isGranted([&](VqFeature feature) { return manager.QuerySupported(feature); }));

@@ -14,7 +14,7 @@ public:
 private:
     struct Mixture;
 
-    void Offer(GpuDevice& device) override;
+    void Offer() override;
     Answers MakeAnswers(const VideoProfile& profile) const override;
     void OnStatesRead(GpuDevice& device) override;
 

@@ -23,7 +23,7 @@ public:
     ~PlainModes() { Set(OverrideMode::Off); }
 
 private:
-    void Set(OverrideMode mode) { QualityOf(device_).SetOverrideMode(device_, mode); }
+    void Set(OverrideMode mode) { QualityOf(device_).SetOverrideMode(mode); }
 
     GpuDevice& device_;
 };
