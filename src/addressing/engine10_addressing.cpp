@@ -131,7 +131,7 @@ BitRow AddressingE10::GetPipeBits(const TileInfo& info, bool) const {
         default:
             return {};
     }
-    return rotatesPipes_ ? BitRow{bits[1], bits[2], bits[3], bits[0]} : bits;
+    return movesPipeBits_ ? BitRow{bits[1], bits[2], bits[3], bits[0]} : bits;
 }
 
 uint64_t AddressingE10::GetBankParity(const TileInfo& info) const {

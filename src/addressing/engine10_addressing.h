@@ -77,7 +77,7 @@ protected:
 
     std::array<TableEntry, kMaxTileModes> tileModes_{};
     uint32_t tileModeCount_ = 0;
-    bool rotatesPipes_ = false;  ///< with 16 pipes, each pipe bit stands one place lower
+    bool movesPipeBits_ = false;  ///< with 16 pipes, each pipe bit stands one place lower
 
 private:
     static constexpr uint32_t kMaxEquations = 80;

@@ -64,7 +64,7 @@ uint32_t AddressingE10Macro::ClassifyFamily(uint32_t familyId, uint32_t revision
             if (isIn(90, 109)) pipes_ = 4;
             if (isIn(60, 79) || revision >= 110) pipes_ = 16;
             alignsCompressed_ = isIn(60, 79);
-            rotatesPipes_ = revision >= 110;
+            movesPipeBits_ = revision >= 110;
             return 7;
         default:
             return 7;

@@ -141,7 +141,7 @@ TileInfo AddressingE8::ChooseMacroTile(const LayoutRequest& request, TileMode mo
         info.banks = banks_;
         const bool small = request.width < 64 || request.height < banks_ * 8;
         const bool fewBanks = pipes_ == 1 && banks_ < 5;
-        if (small && !GetTileModeTraits(mode).rotates && !fewBanks && tileBytes > 1024 && banks_ >= 8) {
+        if (small && !GetTileModeTraits(mode).shiftsSlices && !fewBanks && tileBytes > 1024 && banks_ >= 8) {
             info.banks /= 2;
         }
     }

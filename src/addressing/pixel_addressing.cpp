@@ -85,7 +85,7 @@ std::optional<TiledSurface> TileModeAddressing::OpenTiledSurface(const PixelSurf
     }
     if (!IsMacroTiled(surface.tileMode)) return TiledSurface(*block, surface.pitch, surface.height);
     return TiledSurface(
-        *block, surface.pitch, surface.height, GetRotation(surface.tileMode, surface.tileInfo),
+        *block, surface.pitch, surface.height, GetSliceShift(surface.tileMode, surface.tileInfo),
         options_.combinedSwizzle ? SplitSwizzle(surface.bankSwizzle, surface.tileInfo)
                                  : BankSwizzle{.bank = surface.bankSwizzle, .pipe = surface.pipeSwizzle});
 }
@@ -152,9 +152,9 @@ AddressingStatus TileModeAddressing::CoordFromAddress(const PixelSurface& surfac
     return AddressingStatus::Success;
 }
 
-TileRotation TileModeAddressing::GetRotation(TileMode mode, const TileInfo& info) const {
+SliceShift TileModeAddressing::GetSliceShift(TileMode mode, const TileInfo& info) const {
     const uint32_t pipes = GetPipes(info);
-    TileRotation rotation{.carries = engine_ == 6};
+    SliceShift shift{.carries = engine_ == 6};
     switch (mode) {
         case TileMode::MacroThin:
         case TileMode::MacroThinAspect2:
@@ -165,19 +165,19 @@ TileRotation TileModeAddressing::GetRotation(TileMode mode, const TileInfo& info
         case TileMode::MacroThinAspect4Swap:
         case TileMode::MacroThickSwap:
         case TileMode::MacroExtraThick:
-            rotation.step = (GetBanks(info) / 2 - 1) * pipes;
+            shift.step = (GetBanks(info) / 2 - 1) * pipes;
             break;
         case TileMode::Macro3dThin:
         case TileMode::Macro3dThick:
         case TileMode::Macro3dThinSwap:
         case TileMode::Macro3dThickSwap:
         case TileMode::Macro3dExtraThick:
-            rotation.step = pipes < 4 ? 1 : pipes / 2 - 1;
+            shift.step = pipes < 4 ? 1 : pipes / 2 - 1;
             break;
         default:
             break;
     }
-    return rotation;
+    return shift;
 }
 
 BankSwizzle TileModeAddressing::SplitSwizzle(uint32_t tileSwizzle, const TileInfo& info) const {
@@ -199,19 +199,20 @@ AddressingStatus TileModeAddressing::ComputeSliceSwizzle(TileMode mode, const Ti
     if (GetBanks(info) == 0) return AddressingStatus::InvalidParameter;
     tileSwizzle = 0;
     if (!IsMacroTiled(mode)) return AddressingStatus::Success;
-    BankSwizzle turned =
-        GetRotation(mode, info)
-            .Turn(SplitSwizzle(baseSwizzle, info), slice / Thickness(mode), std::countr_zero(GetPipes(info)));
-    turned.bank %= GetBanks(info);
-    tileSwizzle = JoinSwizzle(turned, info, baseAddress);
+    BankSwizzle shifted = GetSliceShift(mode, info)
+                              .Apply(SplitSwizzle(baseSwizzle, info), slice / Thickness(mode),
+                                     std::countr_zero(GetPipes(info)));
+    shifted.bank %= GetBanks(info);
+    tileSwizzle = JoinSwizzle(shifted, info, baseAddress);
     return AddressingStatus::Success;
 }
 
 uint32_t TileModeAddressing::ComputeSurfaceSwizzle(TileMode mode, const TileInfo& info, uint32_t surfaceIndex,
                                                    bool everyBank) const {
     if (GetBanks(info) == 0) return 0;
-    const BankSwizzle swizzle{.bank = (everyBank ? surfaceIndex : surfaceIndex * 3) % GetBanks(info),
-                              .pipe = GetTileModeTraits(mode).rotates ? surfaceIndex % GetPipes(info) : 0};
+    const BankSwizzle swizzle{
+        .bank = (everyBank ? surfaceIndex : surfaceIndex * 3) % GetBanks(info),
+        .pipe = GetTileModeTraits(mode).shiftsSlices ? surfaceIndex % GetPipes(info) : 0};
     return JoinSwizzle(swizzle, info);
 }
 

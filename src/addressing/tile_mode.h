@@ -41,10 +41,10 @@ struct TileModeTraits {
     enum class Kind : uint8_t { Other, Linear, Micro, Macro };
 
     Kind kind = Kind::Other;
-    uint8_t thickness = 0;     ///< slices that share a tile
-    bool rotates = false;      ///< each slice shifts its banks and pipes
-    bool prt = false;          ///< partially resident
-    bool bankSwapped = false;  ///< engine 6 only
+    uint8_t thickness = 0;      ///< slices that share a tile
+    bool shiftsSlices = false;  ///< each slice shifts its banks and pipes
+    bool prt = false;           ///< partially resident
+    bool bankSwapped = false;   ///< engine 6 only
 };
 
 /// All-zero for numbers that are no tile mode.

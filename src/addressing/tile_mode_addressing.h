@@ -123,7 +123,7 @@ protected:
     /// Rounds the request's dimensions up to the alignments and to whole tiles.
     Extent PadDimensions(const LayoutRequest& request, TileMode mode, uint32_t pitchAlign,
                          uint32_t heightAlign) const;
-    TileRotation GetRotation(TileMode mode, const TileInfo& info) const;
+    SliceShift GetSliceShift(TileMode mode, const TileInfo& info) const;
 
     AddressingStatus LayOutLinear(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                   SurfaceLayoutOutput& output) const;

@@ -122,7 +122,7 @@ void TurnBanksBySplit(BitRow& bankBits, std::span<const uint64_t> splitBits) {
     bankBits[bankBits.size() - 1] ^= splitBits[0];
 }
 
-BankSwizzle TileRotation::Turn(const BankSwizzle& first, uint32_t sliceGroup, uint32_t pipesLog2) const {
+BankSwizzle SliceShift::Apply(const BankSwizzle& first, uint32_t sliceGroup, uint32_t pipesLog2) const {
     const uint64_t turn = uint64_t{sliceGroup} * step;
     const uint64_t pipes = uint64_t{1} << pipesLog2;
     const uint64_t pipe = first.pipe % pipes + turn % pipes;
@@ -130,17 +130,17 @@ BankSwizzle TileRotation::Turn(const BankSwizzle& first, uint32_t sliceGroup, ui
     return {.bank = static_cast<uint32_t>(bank), .pipe = static_cast<uint32_t>(pipe % pipes)};
 }
 
-TiledSurface::TiledSurface(const TiledBlock& block, uint32_t pitch, uint32_t height,
-                           const TileRotation& rotation, const BankSwizzle& swizzle)
+TiledSurface::TiledSurface(const TiledBlock& block, uint32_t pitch, uint32_t height, const SliceShift& shift,
+                           const BankSwizzle& swizzle)
     : block_(block),
-      rotation_(rotation),
+      shift_(shift),
       swizzle_(swizzle),
       blocksPerRow_(pitch >> block.widthLog2),
       blocksPerSlice_(uint64_t{blocksPerRow_} * (height >> block.heightLog2)) {}
 
 uint64_t TiledSurface::FieldFlip(uint32_t slice) const {
-    const BankSwizzle turned = rotation_.Turn(swizzle_, slice >> block_.slicesLog2, block_.pipe.log2);
-    return block_.pipe.Place(turned.pipe) | block_.bank.Place(turned.bank);
+    const BankSwizzle shifted = shift_.Apply(swizzle_, slice >> block_.slicesLog2, block_.pipe.log2);
+    return block_.pipe.Place(shifted.pipe) | block_.bank.Place(shifted.bank);
 }
 
 uint64_t TiledSurface::BlockAddress(const ElementCoord& coord, uint64_t split) const {

@@ -68,18 +68,18 @@ struct BankSwizzle {
 };
 
 /// How a macro-tiled surface shifts its slices against each other.
-struct TileRotation {
+struct SliceShift {
     uint32_t step = 0;     ///< pipes for each group of slices that share tiles; all pipes make a bank
     bool carries = false;  ///< whether going beyond the last pipe leads on to the next bank
 
-    BankSwizzle Turn(const BankSwizzle& first, uint32_t sliceGroup, uint32_t pipesLog2) const;
+    BankSwizzle Apply(const BankSwizzle& first, uint32_t sliceGroup, uint32_t pipesLog2) const;
 };
 
 /// Says where each element of a tiled surface lies. Addresses count bits.
 class TiledSurface {
 public:
     /// Pitch and height are whole blocks.
-    TiledSurface(const TiledBlock& block, uint32_t pitch, uint32_t height, const TileRotation& rotation = {},
+    TiledSurface(const TiledBlock& block, uint32_t pitch, uint32_t height, const SliceShift& shift = {},
                  const BankSwizzle& swizzle = {});
 
     uint64_t AddressOf(const ElementCoord& coord) const;
@@ -104,7 +104,7 @@ private:
     uint64_t BlockAddress(const ElementCoord& coord, uint64_t split) const;
 
     TiledBlock block_;
-    TileRotation rotation_;
+    SliceShift shift_;
     BankSwizzle swizzle_;
     uint32_t blocksPerRow_;
     uint64_t blocksPerSlice_;
