@@ -42,10 +42,11 @@ struct ColorModel {
     ColorPeak hue, saturation;
     float lumaScale = 1;
 
-    void Follow(const ColorHistogram& newHues, const ColorHistogram& newSaturations, float meanLuma);
+    void Learn(const ColorHistogram& newHues, const ColorHistogram& newSaturations, float meanLuma);
 
 private:
-    static constexpr float kNoPeak = 1.1920929e-7f, kWorst = std::numeric_limits<float>::max(), kNoFit = kWorst / 2;
+    static constexpr float kNoPeak = 1.1920929e-7f, kWorst = std::numeric_limits<float>::max(),
+                           kNoFit = kWorst / 2;
 
     static float BinOf(const ColorHistogram& bins, int bin) {
         return bins[size_t(std::clamp(bin, 0, int(kColorBins) - 1))];
@@ -106,8 +107,8 @@ private:
     void FindSaturation(float part, bool isKnown);
 };
 
-inline void ColorModel::Follow(const ColorHistogram& newHues, const ColorHistogram& newSaturations,
-                               float meanLuma) {
+inline void ColorModel::Learn(const ColorHistogram& newHues, const ColorHistogram& newSaturations,
+                              float meanLuma) {
     // Skin has these hues, and isn't more colourful than that. What else there is doesn't count.
     constexpr size_t kFirstHue = 89, kLastHue = 165, kLastSaturation = 88;
     // A new scene replaces what was learned.

@@ -174,7 +174,7 @@ void Event::SetCallback(Execution execution, Callback callback, void* userData, 
     if (!watch.Add(*this)) watch_ = nullptr;
 }
 
-Event::Progress Event::Follow(Notice& due) {
+Event::Progress Event::CheckProgress(Notice& due) {
     Execution status = RefreshStatus();
     if (status == Execution::Queued && !isAbandoned_ && !std::exchange(wasSent_, true)) {
         SendReady(*queue_);

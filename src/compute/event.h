@@ -82,7 +82,7 @@ public:
     enum class Progress : uint8_t { Waits, AtGpu, Told };
     /// For that thread: sends the command if it still waits in its queue, and tells how far it is. It has to
     /// tell the application first if there is a notice for it.
-    Progress Follow(Notice& due);
+    Progress CheckProgress(Notice& due);
     /// An application may free its data in a callback, so none runs twice.
     Notice Take(Execution execution) { return Take(execution, static_cast<int32_t>(execution)); }
 

@@ -61,7 +61,7 @@ bool EventWatch::Events::FollowAll(const ThreadControl& control) {
         std::list<Ref<Event>> event;
         TakeFirst(event);
         Event::Notice due;
-        const Event::Progress progress = event.front()->Follow(due);
+        const Event::Progress progress = event.front()->CheckProgress(due);
         isGpuAtWork |= progress == Event::Progress::AtGpu;
         if (due.callback) {
             const std::scoped_lock lock(lock_);

@@ -14,7 +14,7 @@ void FrameRateTracker::CountFrame() {
     if (!IsSteady(interval)) return;
     intervals_[next_] = interval;
     next_ = (next_ + 1) % kIntervals;
-    Follow(FramesPerSecond());
+    UpdateRate(FramesPerSecond());
 }
 
 /// A film's first pictures come faster or slower than it plays, also behind a pause or a jump. Pauses show by
@@ -34,7 +34,7 @@ float FrameRateTracker::FramesPerSecond() const {
     return kIntervals / std::accumulate(intervals_.begin(), intervals_.end(), 0.0f);
 }
 
-void FrameRateTracker::Follow(float framesPerSecond) {
+void FrameRateTracker::UpdateRate(float framesPerSecond) {
     constexpr float kThreshold = 45;
     const bool isSlow = framesPerSecond <= kThreshold;
     const bool isFast = framesPerSecond >= kThreshold;

@@ -26,7 +26,7 @@ public:
 private:
     /// Whether the film has played for a while, so that the interval tells its rate.
     bool IsSteady(float interval);
-    void Follow(float framesPerSecond);
+    void UpdateRate(float framesPerSecond);
     void Confirm(bool agrees, Rate present, Rate next);
 
     static constexpr size_t kIntervals = 30;

@@ -18,7 +18,7 @@ TEST(ColorModel, LosesNoSkinAtTheEdgeOfItsHues) {
             hues[size_t(i)] = 900 * std::exp(-fromHue * fromHue / 64);
             saturations[size_t(i)] = 900 * std::exp(-fromSaturation * fromSaturation / 64);
         }
-        model.Follow(hues, saturations, 120);
+        model.Learn(hues, saturations, 120);
         if (picture > 0) {
             EXPECT_LE(model.hue.centre, last + 0.1f) << picture;
         }

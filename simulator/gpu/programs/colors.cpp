@@ -153,7 +153,7 @@ void LearnSkin(const Dispatch& dispatch) {
         newHues[i] = i < 2 ? 0 : float(packed[i]) * scale;
         newSaturations[i] = float(packed[kBins + i]) * scale;
     }
-    model.Follow(newHues, newSaturations, mean);
+    model.Learn(newHues, newSaturations, mean);
     hues[0] = model.hues;
     smoothHues[0] = model.smoothHues;
     saturations[0] = model.saturations;

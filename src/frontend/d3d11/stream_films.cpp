@@ -19,7 +19,7 @@ void StreamFilms::Film::Add(const VideoSurface& picture) {
     size = {picture.GetWidth(), picture.GetHeight()};
 }
 
-void StreamFilms::Follow(std::span<VideoSurface* const> videos) {
+void StreamFilms::NoteVideos(std::span<VideoSurface* const> videos) {
     const auto pictureOf = [&](size_t stream) { return stream < videos.size() ? videos[stream] : nullptr; };
     const auto staysAt = [&](size_t stream) {
         const VideoSurface* const picture = pictureOf(stream);

@@ -20,7 +20,7 @@ public:
     explicit StreamFilms(GpuDevice& device) : device_(device) {}
 
     /// The pictures that a frame shows, by stream; null where that is no video.
-    void Follow(std::span<VideoSurface* const> videos);
+    void NoteVideos(std::span<VideoSurface* const> videos);
     /// One for each eye.
     StreamProcess& ProcessOf(size_t stream, size_t view);
 

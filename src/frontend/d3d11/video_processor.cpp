@@ -354,7 +354,7 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
         indices.push_back(i);
         if (shown_.back().IsVideo()) videos[i] = shown_.back().views[0].surface;
     }
-    films_.Follow(videos);
+    films_.NoteVideos(videos);
     for (VideoSurface* const output : outputs)
         if (output) PlaceChroma(*output, colors);
     const SurfaceRect shownPart = target ? Scaled(*target, scale) : all;

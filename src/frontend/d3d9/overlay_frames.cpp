@@ -104,7 +104,7 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
         add(shown, isOdd != isSecond);
     AddSamples(params, samples);
     params.showsOddField = isOdd;
-    delay_.Follow(params);
+    delay_.ChooseField(params);
 
     Announce(params);
     if (!process_) process_ = std::make_unique<HostVideoProcess>(device_);

@@ -31,7 +31,7 @@ private:
     };
 
     /// Finds out how the blit goes on from the last one.
-    void Follow(BlitParams& params, const VideoSurface& target);
+    void FindProgress(BlitParams& params, const VideoSurface& target);
 
     DemoSplit processor_;
     const uint32_t number_;     ///< counts the processors of the process

@@ -148,7 +148,7 @@ bool DelayWatch::StaysOnLastField(Ticket picture, int64_t start, bool isLate) {
     return staysOnLast_;
 }
 
-void DelayWatch::Follow(BlitParams& params) {
+void DelayWatch::ChooseField(BlitParams& params) {
     const BlitSample& sample = params.Current();
     const Ticket picture = sample.surface ? sample.surface->GetTicket() : Ticket::None;
     const bool isLate = params.current + 1 < params.pictures.size();
@@ -156,7 +156,7 @@ void DelayWatch::Follow(BlitParams& params) {
         params.showsOddField = sample.format.StartsEven();
 }
 
-void FieldWatch::Follow(BlitParams& params) {
+void FieldWatch::ChooseField(BlitParams& params) {
     const BlitSample& sample = params.Current();
     const int64_t duration = sample.end - sample.start, step = sample.start - start_,
                   sinceLast = params.time - std::exchange(last_, params.time);

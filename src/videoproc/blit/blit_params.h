@@ -133,7 +133,7 @@ class DelayWatch {
 public:
     /// Whether it is this one. Then its last field stays, as the first one doesn't come back.
     bool StaysOnLastField(Ticket picture, int64_t start, bool isLate);
-    void Follow(BlitParams& params);
+    void ChooseField(BlitParams& params);
     bool IsLate() const { return wasLate_; }
 
 private:
@@ -148,7 +148,7 @@ private:
 /// of 29.97 pictures a second would lose half of their fields again and again at 60 Hz.
 class FieldWatch {
 public:
-    void Follow(BlitParams& params);
+    void ChooseField(BlitParams& params);
 
 private:
     int64_t start_ = 0;    ///< of the picture

@@ -68,8 +68,8 @@ bool IsBlack(std::span<const FrameLayer> layers) {
 void Extend(FrameLayer& layer) { layer.Widen(layer.destination, OnPairs(layer.destination)); }
 
 /// An application's own picture.
-FrameStream::Made AsTold(const FrameStream& stream, const FrameStream::View& view, const ComposedFrame& frame,
-                         const FrameFacts& facts) {
+FrameStream::Processed AsTold(const FrameStream& stream, const FrameStream::View& view,
+                              const ComposedFrame& frame, const FrameFacts& facts) {
     return {.destination = stream.destination,
             .colors = ColorsOf(stream, *view.surface),
             .controls = stream.controls,
@@ -78,12 +78,12 @@ FrameStream::Made AsTold(const FrameStream& stream, const FrameStream::View& vie
 
 /// Empty if the frame shows nothing of it.
 std::optional<FrameLayer> MakeLayer(const FrameStream& stream, const FrameStream::View& view,
-                                    const FrameStream::Made& made, const PixelRect& area) {
+                                    const FrameStream::Processed& processed, const PixelRect& area) {
     FrameLayer layer{
         .kind = FrameLayer::KindOf(*view.surface),
         .surface = view.surface,
         .source = view.source,
-        .destination = ToPixels(made.destination),
+        .destination = ToPixels(processed.destination),
         .wholeSource = view.source,
         .alpha = static_cast<uint8_t>(ToByte(stream.alpha.value_or(1))),
         .rotation = stream.rotation,
@@ -96,9 +96,9 @@ std::optional<FrameLayer> MakeLayer(const FrameStream& stream, const FrameStream
                      static_cast<uint8_t>(ToByte((*stream.key)[1]))};
     if (!layer.ClipTo(area)) return {};
 
-    const PictureColors colors = made.colors.InRange(made.range == StreamPlan::Range::ByMatrix);
+    const PictureColors colors = processed.colors.InRange(processed.range == StreamPlan::Range::ByMatrix);
     layer.matrix = CscMatrix(view.surface->Device(), colors.ToRgb(),
-                             {.application = &made.controls, .ignoresUser = true});
+                             {.application = &processed.controls, .ignoresUser = true});
     layer.light = colors.Light();
     return layer;
 }
@@ -178,11 +178,12 @@ Status FrameComposer::ComposeFrame(const ComposedFrame& frame, const FrameFacts&
         for (const FrameStream& stream : frame.streams) {
             const FrameStream::View& view = stream.views[eye];
             if (!view.surface) continue;
-            const FrameStream::Made made = view.made ? *view.made : AsTold(stream, view, frame, facts);
-            auto layer = MakeLayer(stream, view, made, area);
+            const FrameStream::Processed processed =
+                view.processed ? *view.processed : AsTold(stream, view, frame, facts);
+            auto layer = MakeLayer(stream, view, processed, area);
             if (!layer) continue;
             if (view.surface == &target) layer->wholeSource = {};  // nothing is scaled there
-            const Status status = AddStream(view, *layer, made.range, target, colors);
+            const Status status = AddStream(view, *layer, processed.range, target, colors);
             if (status != Status::Ok) return status;
         }
         const Status status = Compose(layers_, target, colors);

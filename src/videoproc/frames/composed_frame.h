@@ -23,7 +23,7 @@ struct FrameStream {
         int64_t end = 0;
     };
     /// How a picture is composed that the library has made.
-    struct Made {
+    struct Processed {
         SurfaceRect destination{};
         PictureColors colors{};
         ColorControls controls{};  ///< that it still gets
@@ -37,8 +37,8 @@ struct FrameStream {
         /// The picture as it was before its light changed, if its luma or its own alpha tells where the
         /// surface shows.
         VideoSurface* shape = nullptr;
-        std::optional<Made> made{};  ///< without it, all is as the stream says
-        KeptList<Picture> past{};    ///< the oldest first
+        std::optional<Processed> processed{};  ///< without it, all is as the stream says
+        KeptList<Picture> past{};              ///< the oldest first
         KeptList<Picture> future{};
     };
 

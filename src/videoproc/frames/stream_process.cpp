@@ -61,11 +61,11 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
     const ColorControls controls =
         isForDisplay ? ColorsOf(device_, {.application = &stream.controls, .usesUserColors = true})
                      : stream.controls;
-    shown.made = {stream.destination, known.colors, controls, plan.range};
+    shown.processed = {stream.destination, known.colors, controls, plan.range};
     if (plan.isReady) return Status::Ok;
     if (plan.light != Stays) {
-        shown.made->colors = facts.colors;
-        shown.made->controls = {};
+        shown.processed->colors = facts.colors;
+        shown.processed->controls = {};
     }
     if (!known.isVideo && plan.range != StreamPlan::Range::Full) {
         const Status status = ChangeRange(stream, view, frame, plan.range);
@@ -86,7 +86,7 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
         params.colors = controls;
     } else if (!IsTwoPlane420(plan.format)) {
         params.light.source = known.colors.InRange(plan.range == StreamPlan::Range::ByMatrix);
-        params.colors = std::exchange(shown.made->controls, {});
+        params.colors = std::exchange(shown.processed->controls, {});
     }
     if (plan.isFinal) return DrawInPlace(stream, view, frame, std::move(params));
     return Draw(stream, view, frame, facts, plan.format, std::move(params), picture_);
@@ -113,7 +113,7 @@ Status StreamProcess::DrawInPlace(FrameStream& stream, size_t view, const Compos
     const Status status =
         Run(*frame.outputs[view], stream, view, std::move(params), place.source, place.destination);
     shown.surface = frame.outputs[view];
-    shown.source = shown.made->destination = place.destination;
+    shown.source = shown.processed->destination = place.destination;
     return status;
 }
 
@@ -137,7 +137,7 @@ Status StreamProcess::Draw(FrameStream& stream, size_t view, const ComposedFrame
     shown.surface = kept.get();
     if (IsEmpty(place.source)) return Status::Ok;
     shown.source = to;
-    shown.made->destination = place.destination;
+    shown.processed->destination = place.destination;
     return Status::Ok;
 }
 
@@ -229,7 +229,7 @@ Status StreamProcess::ScaleWithAlpha(FrameStream& stream, size_t view, const Com
     if (spread != Status::Ok) return spread;
     shown.surface = scaled_.get();
     shown.source = to;
-    shown.made->destination = place.destination;
+    shown.processed->destination = place.destination;
     return ScaleText(*scaled_->MainPlane(), *text->MainPlane(), to, place.source);
 }
 

@@ -85,7 +85,7 @@ TEST(FieldWatch, KeepsFieldsInTheirOrderAndLosesNone) {
                                   .surface = surface.get()};
                 sample.format.fields = fields;
                 AddSamples(params, {sample});
-                watch.Follow(params);
+                watch.ChooseField(params);
                 const int64_t field = 2 * present + (params.showsOddField == (fields == EvenFieldFirst));
                 ASSERT_LE(field - last, 1) << "frame " << frame;
                 ASSERT_GE(field, last) << "frame " << frame;

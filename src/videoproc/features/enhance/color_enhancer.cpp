@@ -131,7 +131,7 @@ Status ColorEnhancer::Process(VideoSurface& target, VideoSurface& source, const 
     if (knowsSkin)
         status = isRepeated && hasLearnt_
                      ? statistics_.FindAgain(skin, settings.skin)
-                     : statistics_.Follow(skin, source, area, settings.skin, settings.learnsOnCpu);
+                     : statistics_.FindSkin(skin, source, area, settings.skin, settings.learnsOnCpu);
     hasLearnt_ = knowsSkin && status == Status::Ok;
     if (status == Status::Ok && settings.sectors) status = UpdateTables(*settings.sectors);
     const HwSurface &luma = *source.MainPlane(), &newLuma = *target.MainPlane();

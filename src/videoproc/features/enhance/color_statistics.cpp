@@ -43,8 +43,8 @@ Status ColorStatistics::StartFor(const VideoSurface& source) {
     return status;
 }
 
-Status ColorStatistics::Follow(const HwSurface& table, VideoSurface& source, const SurfaceRect& area,
-                               float strength, bool usesCpu) {
+Status ColorStatistics::FindSkin(const HwSurface& table, VideoSurface& source, const SurfaceRect& area,
+                                 float strength, bool usesCpu) {
     Status status = StartFor(source);
     if (status == Status::Ok) status = Learn(source, area, usesCpu);
     return status == Status::Ok ? FindAgain(table, strength) : status;
@@ -86,7 +86,7 @@ Status ColorStatistics::LearnOnCpu() {
         if (i > 1) hues[i] = static_cast<float>(packed[i] * scale_);
         saturations[i] = static_cast<float>(packed[kColorBins + i] * scale_);
     }
-    model_.Follow(hues, saturations, mean);
+    model_.Learn(hues, saturations, mean);
     status = WriteNumbers(*memories_[HuePeak], model_.hue);
     if (status == Status::Ok) status = WriteNumbers(*memories_[SaturationPeak], model_.saturation);
     if (status == Status::Ok) status = WriteNumbers(*memories_[LumaScale], model_.lumaScale);

@@ -17,8 +17,8 @@ public:
 
     /// Writes into the table how much each colour looks like skin, times `strength`, and how far it is from a
     /// natural hue. The CPU can do the learning, too; it knows the picture before.
-    Status Follow(const HwSurface& table, VideoSurface& source, const SurfaceRect& area, float strength,
-                  bool usesCpu = false);
+    Status FindSkin(const HwSurface& table, VideoSurface& source, const SurfaceRect& area, float strength,
+                    bool usesCpu = false);
     /// The same for the last picture again. There is nothing more to learn from it.
     Status FindAgain(const HwSurface& table, float strength) const;
     void Restart() { width_ = height_ = 0; }

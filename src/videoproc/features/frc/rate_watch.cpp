@@ -6,7 +6,7 @@
 
 namespace mmd {
 
-RateConversion RateWatch::Follow(int64_t time, int64_t start, int64_t end) {
+RateConversion RateWatch::FindRates(int64_t time, int64_t start, int64_t end) {
     // Clocks of displays aren't exact.
     constexpr int64_t kTolerance = 20;  // parts of a picture's duration
     const int64_t duration = end - start, step = time - std::exchange(last_, time);

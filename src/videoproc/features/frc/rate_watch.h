@@ -11,7 +11,7 @@ namespace mmd {
 class RateWatch {
 public:
     /// `time` is that of the frame, the others are those of its picture.
-    RateConversion Follow(int64_t time, int64_t start, int64_t end);
+    RateConversion FindRates(int64_t time, int64_t start, int64_t end);
 
 private:
     int64_t last_ = 0;

@@ -28,7 +28,7 @@ BlockWeights MotionDenoiseStage::Weights() const {
             features_->Tuned("DenoiseWeight3", usual[2])};
 }
 
-void MotionDenoiseStage::Follow(VideoSurface& picture) {
+void MotionDenoiseStage::MeasureMotion(VideoSurface& picture) {
     // Without a new measurement the last one holds.
     if (measures_ && noise_.Measure(*picture.MainPlane()) != Status::Ok) TracePoint(TraceCategory::Motion);
     if (restarts_) denoiser_.Restart();
@@ -39,7 +39,7 @@ void MotionDenoiseStage::Follow(VideoSurface& picture) {
 }
 
 Status MotionDenoiseStage::Run(const EnhancementStep& step) {
-    if (!isRepeated_) Follow(step.from);
+    if (!isRepeated_) MeasureMotion(step.from);
     // Without a search the picture stays as it is.
     const std::optional<BlockMotion> motion = search_.Motion();
     return denoiser_.Denoise(step.to, step.from, Weights(), motion && !restarts_ ? &*motion : nullptr,

@@ -23,7 +23,7 @@ public:
 private:
     BlockWeights Weights() const;
     /// Finds out how the picture's parts moved, and how noisy it is.
-    void Follow(VideoSurface& picture);
+    void MeasureMotion(VideoSurface& picture);
 
     const FeatureSettings* features_ = nullptr;  ///< while a picture is worked on
     StabilizerSettings settings_;

@@ -100,11 +100,11 @@ void ContrastCurve::ComputeStatisticsCurve(const LumaStatistics& luma) {
     constexpr uint32_t kSlowly = 32;
     const uint32_t weight = FollowScene(luma.mean, luma.spread, kSlowly);
     const uint32_t frames = tuning.smoothingFrames;
-    smooth_.black.Follow(tuning.followsBlack ? std::min(luma.black, tuning.blackLimit) : kUsualBlack, frames,
-                         weight);
-    smooth_.white.Follow(tuning.followsWhite ? std::max(luma.white, tuning.whiteLimit) : kUsualWhite, frames,
-                         weight);
-    smooth_.mean.Follow(luma.mean, frames, weight);
+    smooth_.black.MoveTowards(tuning.followsBlack ? std::min(luma.black, tuning.blackLimit) : kUsualBlack,
+                              frames, weight);
+    smooth_.white.MoveTowards(tuning.followsWhite ? std::max(luma.white, tuning.whiteLimit) : kUsualWhite,
+                              frames, weight);
+    smooth_.mean.MoveTowards(luma.mean, frames, weight);
     const Ends reference = tuning.adaptsToBlocks ? FollowBlocks(luma, weight)
                                                  : Ends{smooth_.black.Value(), smooth_.white.Value()};
     slope_ = tuning.makesCurve ? BuildAnchorCurve(reference) : 2048;
@@ -123,10 +123,10 @@ ContrastCurve::Ends ContrastCurve::FollowBlocks(const LumaStatistics& luma, uint
         return static_cast<uint32_t>(
             ClampBetween(code, static_cast<int32_t>(smoothed), static_cast<int32_t>(end)));
     };
-    smooth_.blockBlack.Follow(
+    smooth_.blockBlack.MoveTowards(
         tuning.followsBlack ? limit(target(dark), smooth_.black.Value(), tuning.blackCeiling) : kUsualBlack,
         tuning.smoothingFrames, weight);
-    smooth_.blockWhite.Follow(
+    smooth_.blockWhite.MoveTowards(
         tuning.followsWhite ? limit(target(bright), smooth_.white.Value(), tuning.whiteFloor) : kUsualWhite,
         tuning.smoothingFrames, weight);
     return {smooth_.blockBlack.Value(), smooth_.blockWhite.Value()};
@@ -215,9 +215,9 @@ void ContrastCurve::ComputeHistogramCurve(std::span<const float> histogram, uint
         last == clipped.rend() - 1 ? kHighestCode : static_cast<uint32_t>(clipped.rend() - 1 - last) * step;
 
     const uint32_t weight = FollowScene(measures.mean, measures.spread, kSlowly);
-    smooth_.black.Follow(low, tuning.smoothingFrames, weight);
-    smooth_.white.Follow(high, tuning.smoothingFrames, weight);
-    smooth_.mean.Follow(measures.mean, tuning.smoothingFrames, weight);
+    smooth_.black.MoveTowards(low, tuning.smoothingFrames, weight);
+    smooth_.white.MoveTowards(high, tuning.smoothingFrames, weight);
+    smooth_.mean.MoveTowards(measures.mean, tuning.smoothingFrames, weight);
     BuildEqualisationCurve(curve_, clipped, equalisation, tuning.output, pixels,
                            {std::max(tuning.smoothingFrames, 1u), weight,
                             std::span(smooth_.nodes).first(tuning.smoothsNodes ? bins : 0)});

@@ -152,8 +152,8 @@ float MeasureSpreadGain(std::span<const float> moved, std::span<const uint32_t> 
     return static_cast<float>(sum / weight + 1);
 }
 
-void ContrastEqualiser::Follow(const LumaHistogram& counts, uint32_t pixels,
-                               const EqualiserSettings& settings) {
+void ContrastEqualiser::MoveTable(const LumaHistogram& counts, uint32_t pixels,
+                                  const EqualiserSettings& settings) {
     if (pixels == 0) return;
     const Displacements wanted(counts, pixels, settings);
     uint64_t difference = 0;

@@ -25,7 +25,7 @@ struct EqualiserSettings {
 class ContrastEqualiser {
 public:
     /// An unchanged picture moves the table slowly, another one at once.
-    void Follow(const LumaHistogram& counts, uint32_t pixels, const EqualiserSettings& settings);
+    void MoveTable(const LumaHistogram& counts, uint32_t pixels, const EqualiserSettings& settings);
 
     LumaTable Table() const;
     float ChromaGain() const { return gain_; }

@@ -103,7 +103,7 @@ Status ContrastTable::RunOnCpu(VideoSurface& counts, uint32_t pixels, const Cont
     if (hasCounts && settings.maker == ContrastTableSettings::Maker::CpuCurve) {
         table = MakeCurveTable(histogram, pixels, settings, gain);
     } else if (hasCounts) {
-        equaliser_.Follow(histogram, pixels, settings.equaliser);
+        equaliser_.MoveTable(histogram, pixels, settings.equaliser);
         table = equaliser_.Table();
         gain = equaliser_.ChromaGain();
     }

@@ -87,7 +87,7 @@ private:
     static uint32_t Smooth(uint32_t node, uint32_t index, const CurveSmoothing& smoothing) {
         if (smoothing.nodes.empty()) return node;
         SmoothedCode& smoothed = smoothing.nodes[index];
-        smoothed.Follow(node, smoothing.frames, smoothing.weight);
+        smoothed.MoveTowards(node, smoothing.frames, smoothing.weight);
         return smoothed.Value();
     }
 
@@ -147,7 +147,7 @@ void RollOffDark(ToneCurve& curve, uint32_t low) {
 
 }  // namespace
 
-void SmoothedCode::Follow(uint32_t code, uint32_t frames, uint32_t weight) {
+void SmoothedCode::MoveTowards(uint32_t code, uint32_t frames, uint32_t weight) {
     frames = std::max(frames, 1u);
     const uint64_t slow = ((frames - 1ull) * sum_ + (frames + 1) / 2 + code * 1024ull) / frames;
     sum_ = static_cast<uint32_t>(((1024 - weight) * slow + 512 + weight * code * 1024ull) >> 10);

@@ -56,7 +56,7 @@ HistogramMeasures MeasureHistogram(std::span<const float> histogram, uint32_t pi
 /// codes, else it would stop on its way.
 class SmoothedCode {
 public:
-    void Follow(uint32_t code, uint32_t frames, uint32_t weight);
+    void MoveTowards(uint32_t code, uint32_t frames, uint32_t weight);
     uint32_t Value() const { return (sum_ + 512) >> 10; }
 
 private:

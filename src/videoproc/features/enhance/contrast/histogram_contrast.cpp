@@ -152,7 +152,7 @@ Status HistogramContrast::Process(VideoSurface& target, VideoSurface& source, co
     Status status = Status::Ok;
     if (!settings.adjustsContrast && !isRepeated) ForgetCurve();  // it learns nothing of this picture
     if (settings.adjustsContrast && !keepsCurve)
-        status = Follow(*source.MainPlane(), shown.value_or(area), settings);
+        status = UpdateCurve(*source.MainPlane(), shown.value_or(area), settings);
     if (settings.adjustsContrast || !isRepeated)
         hasFollowed_ = settings.adjustsContrast && status == Status::Ok;
     if (status == Status::Ok) status = WriteTable(settings);
@@ -169,8 +169,8 @@ Status HistogramContrast::Process(VideoSurface& target, VideoSurface& source, co
     return Status::Ok;
 }
 
-Status HistogramContrast::Follow(const HwSurface& luma, const SurfaceRect& area,
-                                 const HistogramContrastSettings& settings) {
+Status HistogramContrast::UpdateCurve(const HwSurface& luma, const SurfaceRect& area,
+                                      const HistogramContrastSettings& settings) {
     const auto pixels = static_cast<uint32_t>((area.right - area.left) * (area.bottom - area.top));
     std::optional<CoarseHistogram> counts;
     std::optional<LumaStatistics> measures;

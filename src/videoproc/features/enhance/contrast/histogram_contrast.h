@@ -61,7 +61,8 @@ private:
         pyramid_.Restart();
         size_ = {};
     }
-    Status Follow(const HwSurface& luma, const SurfaceRect& area, const HistogramContrastSettings& settings);
+    Status UpdateCurve(const HwSurface& luma, const SurfaceRect& area,
+                       const HistogramContrastSettings& settings);
     Status WriteTable(const HistogramContrastSettings& settings);
     Status WriteDither(bool isOn);
     Status Draw(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,

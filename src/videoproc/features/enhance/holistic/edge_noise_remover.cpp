@@ -80,7 +80,7 @@ float LowDetailDetector::SpectrumDip(const Spectrum& spectrum, uint32_t width) {
     return 1 / (dip + kTiny);
 }
 
-void LowDetailDetector::Follow(const Spectrum& spectrum, uint32_t width, bool isFullHd) {
+void LowDetailDetector::AddSpectrum(const Spectrum& spectrum, uint32_t width, bool isFullHd) {
     const float ratio = HighFrequencyRatio(spectrum, isFullHd ? 48 : 64);
     ratios_[pictures_ % kHistory] = ratio;
     dips_[pictures_ % kHistory] = SpectrumDip(spectrum, width);
@@ -111,7 +111,7 @@ Status EdgeNoiseRemover::FollowSpectrum(VideoSurface& source, const SurfaceRect&
     if (status == Status::Ok) status = FindSpectra(spectra, samples, *factors_->MainPlane());
     if (status == Status::Ok) status = FindMeanPower(*power, spectra);
     if (status != Status::Ok) return status;
-    if (const auto last = spectrum_.Next()) detector_.Follow(*last, source.GetWidth(), IsFullHd(source));
+    if (const auto last = spectrum_.Next()) detector_.AddSpectrum(*last, source.GetWidth(), IsFullHd(source));
     return status;
 }
 

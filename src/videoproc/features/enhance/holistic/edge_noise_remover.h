@@ -17,7 +17,7 @@ class LowDetailDetector {
 public:
     using Spectrum = std::array<float, 256>;
 
-    void Follow(const Spectrum& spectrum, uint32_t width, bool isFullHd);
+    void AddSpectrum(const Spectrum& spectrum, uint32_t width, bool isFullHd);
     bool HasLowDetail() const { return hasLowDetail_; }
 
     /// How much of the picture lies above a frequency.
