@@ -128,8 +128,32 @@ struct SurfaceRelease {
 /// A surface that the library wanted for itself. It must go before its device does.
 using OwnedSurface = std::unique_ptr<VideoSurface, SurfaceRelease>;
 
-/// Where the chroma of four pixels lies: between them, or where their left ones or the first one are.
-enum class ChromaSiting : uint8_t { Middle, Left, TopLeft };
+/// Where the chroma of four pixels lies: so many pixels to the right of their middle, and below it.
+struct ChromaSiting {
+    float right = 0;
+    float below = 0;
+
+    /// The same place once the picture is turned clockwise.
+    constexpr ChromaSiting Turned(uint32_t degrees) const {
+        switch (degrees % 360) {
+            case 90:
+                return {-below, right};
+            case 180:
+                return {-right, -below};
+            case 270:
+                return {below, -right};
+            default:
+                return *this;
+        }
+    }
+    /// Before the picture was turned.
+    constexpr ChromaSiting TurnedBack(uint32_t degrees) const { return Turned(360 - degrees % 360); }
+    constexpr bool operator==(const ChromaSiting&) const = default;
+
+    static const ChromaSiting Middle, Left, TopLeft;
+};
+inline constexpr ChromaSiting ChromaSiting::Middle{}, ChromaSiting::Left{-0.5f, 0},
+    ChromaSiting::TopLeft{-0.5f, -0.5f};
 
 /// A copy of a surface's picture where the CPU reads it fast.
 class CpuPicture {

@@ -48,7 +48,7 @@ public:
           toRgb_(ReadMatrix(a, 3)),
           target_(a.Target(0)),
           place_(FindMiddles(a.PlaceOf(0), video_.Luma())),
-          chromaShift_(a.PlaceOf(1).origin[0]) {}
+          chromaShift_(a.PlaceOf(1).origin) {}
 
     void operator()(const Span& span) const {
         Coordinates at;
@@ -56,7 +56,10 @@ public:
         Lane u, v;
         place_.Find(span, video_.Luma(), at);
         video_.Luma().Sample(at, span.count, luma);
-        for (uint32_t i = 0; i < span.count; ++i) at.x[i] += chromaShift_;
+        for (uint32_t i = 0; i < span.count; ++i) {
+            at.x[i] += chromaShift_[0];
+            at.y[i] += chromaShift_[1];
+        }
         video_.ReadChroma(at, span.count, u, v);
         if (kPlanes == 3) std::swap(u, v);  // as they lie in memory
         toRgb_(luma.x, u, v, span.count, color);
@@ -76,7 +79,7 @@ private:
     const ToRgb toRgb_;
     const Texture target_;
     const PicturePlace place_;
-    const float chromaShift_;
+    const std::array<float, 2> chromaShift_;
 };
 
 /// The luma, U and V of a pixel side by side, and an alpha that hides what lies below.

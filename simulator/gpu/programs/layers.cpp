@@ -73,7 +73,8 @@ Coordinates Layer::FindChroma(const Coordinates& luma, uint32_t count) const {
 void LayerBlend::KeepChroma(Layer& layer, const std::array<float, 2>& step) const {
     constexpr float kExact = 0.01f;
     const auto isWhole = [](float texels) { return std::abs(texels - 1) < kExact; };
-    const bool isMoved = std::abs(layer.chromaShift[0] * float(layer.chroma->Width())) > kExact;
+    const bool isMoved = std::abs(layer.chromaShift[0] * float(layer.chroma->Width())) > kExact ||
+                         std::abs(layer.chromaShift[1] * float(layer.chroma->Height())) > kExact;
     layer.keepsChroma = KeepsCodesOf(layer) && !isMoved && isWhole(step[0] * float(layer.picture.Width())) &&
                         isWhole(step[1] * float(layer.picture.Height()));
 }

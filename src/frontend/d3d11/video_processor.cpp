@@ -223,6 +223,8 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
     const bool isDirect = !constriction && !HidesSteps(*outputs[0], shown) &&
                           (isComposable || IsPackedCopy(*outputs[0], shown));
     if (isDirect) interim_.Drop();
+    for (VideoSurface* const each : outputs)
+        if (each) PlaceChroma(*each, colors);
     const SequenceWatch watch(device_);
     const Status status = mode != 0  ? CopyFirst(*outputs[0], shown, mode)
                           : isDirect ? Show(outputs, shown, WholeRect(*outputs[0]), {1, 1})
@@ -355,8 +357,6 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
         if (shown_.back().IsVideo()) videos[i] = shown_.back().views[0].surface;
     }
     films_.NoteVideos(videos);
-    for (VideoSurface* const output : outputs)
-        if (output) PlaceChroma(*output, colors);
     const SurfaceRect shownPart = target ? Scaled(*target, scale) : all;
     const ComposedFrame frame{.outputs = outputs,
                               .target = constriction ? WithEdges(shownPart, all) : shownPart,

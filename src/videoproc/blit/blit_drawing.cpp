@@ -65,8 +65,7 @@ bool BlitDrawing::BlendAtOnce(const ShownPart& picture) {
     const bool isFiltered = !params_.Current().destination.HasSizeOf(picture.source) ||
                             (plan_.scaling.isForced && plan_.scaling.filter != ScalerFilter::None);
     if (params_.overlays.size() != 1 || !IsNv12Layout(picture.surface->GetFormat()) ||
-        params_.overlays[0].surface->GetFormat() != AYUV8888 ||
-        picture.surface->GetChromaSiting() != ChromaSiting::Middle || isFiltered)
+        params_.overlays[0].surface->GetFormat() != AYUV8888 || isFiltered)
         return false;
     BlitSample overlay = params_.overlays[0];
     // Around a picture the program goes on with what lies there in its surface.
@@ -121,6 +120,8 @@ Status BlitDrawing::DrawOverCanvas(const ShownPart& picture) {
                  endOf(top + height, shown.bottom, target_.GetHeight()), plan_.canvas, target_.IsProtected());
     if (status != Status::Ok) return status;
     VideoSurface& canvas = *stages_.canvas;
+    if (IsTwoPlane420(wanted) || picture.surface)
+        canvas.SetChromaSiting((IsTwoPlane420(wanted) ? target_ : *picture.surface).GetChromaSiting());
     status = Fill(canvas, picture, {part.left - shown.left, part.top - shown.top});
     return status == Status::Ok ? Copy(target_, {&canvas, part}, shown) : status;
 }
@@ -255,19 +256,17 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
     return ConvertToRgb(target, *picture.surface, to, picture.source, {.matrix = &keepsYuv_, .gamma = 1});
 }
 
-/// Programs that change light leave chroma on its side of the pixels.
+/// Programs that change light leave chroma on its side of the pixels, and in the middle between their lines.
 Status BlitDrawing::PlaceChroma(ShownPart& picture, const VideoSurface& target) {
     VideoSurface& source = *picture.surface;
-    const auto isLeft = [](const VideoSurface& surface) {
-        return surface.GetChromaSiting() == ChromaSiting::Left;
-    };
-    if (!IsTwoPlane420(source.GetFormat()) || !IsTwoPlane420(target.GetFormat()) ||
-        isLeft(source) == isLeft(target))
-        return Status::Ok;
+    const ChromaSiting had = source.GetChromaSiting(), wanted = IsTwoPlane420(target.GetFormat())
+                                                                    ? target.GetChromaSiting()
+                                                                    : ChromaSiting{had.right, 0};
+    if (!IsTwoPlane420(source.GetFormat()) || had == wanted) return Status::Ok;
     const Status status = KeepRoom(device_, stages_.sited, source.GetWidth(), source.GetHeight(),
                                    source.GetFormat(), NeedsProtection(target, source));
     if (status != Status::Ok) return status;
-    stages_.sited->SetChromaSiting(target.GetChromaSiting());
+    stages_.sited->SetChromaSiting(wanted);
     const SurfaceRect all = WholeRect(source);
     if (stages_.scaler.MoveChroma(*stages_.sited, source, all, all) == Status::Ok)
         picture.surface = stages_.sited.get();

@@ -406,7 +406,8 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
     else
         launch.Set(placement.start[0], placement.start[1], placement.step[0], placement.step[1],
                    placement.sine, placement.cosine);
-    if (!keepsColors) launch.Set(static_cast<uint32_t>(step.target->GetChromaSiting()));
+    // Films come with their chroma where the target has its own.
+    if (!keepsColors) launch.Set(0u);
     if (hasLight && !keepsColors) AddOneLight(launch, step);
     const bool changesDepth = !keepsColors || isDeep != makesDeep;
     if (hasLight && input.isVideo && !isPacked) launch.Set(int32_t{isDeep && changesDepth});

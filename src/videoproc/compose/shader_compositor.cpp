@@ -72,12 +72,13 @@ std::array<std::array<float, 2>, kCorners> CornersOf(const SurfaceRect& source, 
 
 constexpr float kFirstMiddle = 0.5f;  ///< of the first texel
 
-/// Where chroma begins, in pixels of luma: samples may lie at the left one of their pixels.
-float ChromaSampleOffset(const VideoSurface& source, const VideoSurface& target) {
-    const auto siteOf = [](const VideoSurface& surface) {
-        return surface.GetChromaSiting() == ChromaSiting::Left ? 0.5f : 0.0f;
-    };
-    return kFirstMiddle + siteOf(source) - siteOf(target);
+/// Where chroma begins, in pixels of the source's luma. Programs look for it in the middle of four pixels, on
+/// both sides.
+std::array<float, 2> FirstChroma(const ComposeInput& input, const VideoSurface& target) {
+    const ChromaSiting had = input.surface->GetChromaSiting(),
+                       wanted = target.GetChromaSiting().TurnedBack(input.rotation);
+    return {kFirstMiddle - had.right + wanted.right * input.scale[0],
+            kFirstMiddle - had.below + wanted.below * input.scale[1]};
 }
 
 constexpr uint32_t kWholeElements = 0xFFFFFFFF;
@@ -345,17 +346,17 @@ void ShaderCompositor::Lists::AddVertices(const ComposeStep& step, const Piece& 
             return std::lerp(std::lerp(cornersOf[0][axis], cornersOf[1][axis], x),
                              std::lerp(cornersOf[3][axis], cornersOf[2][axis], x), y);
         };
-        const auto add = [&](float shift, size_t plane) {
+        const auto add = [&](const std::array<float, 2>& first, size_t plane) {
             if (next == kTextures) return;
             const auto [width, height] = input.ExtentOf(*view.GetPlaneResource(plane));
             for (size_t i = 0; i < kCorners; ++i)
-                added[i].textures[next] = {(at(i, 0) + shift) / width, (at(i, 1) + kFirstMiddle) / height};
+                added[i].textures[next] = {(at(i, 0) + first[0]) / width, (at(i, 1) + first[1]) / height};
             ++next;
         };
-        add(kFirstMiddle, 0);
+        add({kFirstMiddle, kFirstMiddle}, 0);
         if (!input.isVideo) continue;
         const bool isPacked = input.surface->GetFormat() == SurfaceFormat::YUY2;
-        add(ChromaSampleOffset(*input.surface, *step.target), isPacked ? 0 : 1);
+        add(FirstChroma(input, *step.target), isPacked ? 0 : 1);
     }
 }
 

@@ -144,8 +144,9 @@ StreamFacts FactsOf(const FrameStream& stream, const FrameStream::View& shown, c
     }
     if (known.isVideo && facts.siting) {
         // All programs know where packed pixels have theirs.
-        const bool isLeft = !IsPacked(known.format) && shown.surface->GetChromaSiting() == ChromaSiting::Left;
-        known.hasShiftedChroma = isLeft != (facts.siting == ChromaSiting::Left);
+        const ChromaSiting had =
+            IsPacked(known.format) ? ChromaSiting::Middle : shown.surface->GetChromaSiting();
+        known.hasShiftedChroma = had != facts.siting->TurnedBack(stream.rotation);
     }
     const PicturePlace place = FindPlace(stream, shown, frame);
     const FrameLayer layer{

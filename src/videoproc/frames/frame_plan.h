@@ -22,7 +22,8 @@ struct FrameFacts {
     /// Whether films may be drawn to their places before all else is composed around and over them.
     bool takesFilmsFirst = false;
     std::optional<RgbRange> usersRange{};
-    /// Where the programs that compose look for the chroma of planes. Empty if they know where it lies.
+    /// Where the programs that compose look for the chroma of planes that aren't turned. Empty if they know
+    /// where it lies.
     std::optional<ChromaSiting> siting{};
     bool isProtected = false;  ///< as some stream is
 };

@@ -130,7 +130,8 @@ Status StreamProcess::Draw(FrameStream& stream, size_t view, const ComposedFrame
                                    static_cast<uint32_t>(to.bottom), format, WorksOnProtected(stream, frame));
     if (status != Status::Ok) return status;
     MarkAsComposed(*kept);
-    kept->SetChromaSiting(facts.siting.value_or(shown.surface->GetChromaSiting()));
+    kept->SetChromaSiting(facts.siting ? facts.siting->TurnedBack(stream.rotation)
+                                       : shown.surface->GetChromaSiting());
     params.target = to;
     const Status drawn = Run(*kept, stream, view, std::move(params), from, to);
     if (drawn != Status::Ok) return drawn;
@@ -243,7 +244,7 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
     if (status != Status::Ok) return status;
     const bool hasPlanes = IsTwoPlane420(format);
     const ChromaSiting siting =
-        hasPlanes ? facts.siting.value_or(ChromaSiting::Middle) : ChromaSiting::Middle;
+        hasPlanes && facts.siting ? facts.siting->TurnedBack(stream.rotation) : ChromaSiting::Middle;
     picture_->SetChromaSiting(siting);
     if (!light_) light_.emplace(device_);
     PictureColors colors = ColorsOf(stream, picture);

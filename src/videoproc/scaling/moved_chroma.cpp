@@ -11,32 +11,31 @@
 
 namespace mmd {
 
-const HwSurface& MovedChroma::Of(VideoSurface& picture, const TextureSize& shown, float pixels,
+const HwSurface& MovedChroma::Of(VideoSurface& picture, const TextureSize& shown, const ChromaSiting& siting,
                                  const VideoSurface& target) {
     constexpr float kLeast = 1.0f / 64;
     const HwSurface& own = *FindPlane(picture, 1);
-    if (std::fabs(pixels) < kLeast) return own;
+    if (std::fabs(siting.right) < kLeast && std::fabs(siting.below) < kLeast) return own;
     // Halves mustn't be rounded here already. Beside its place is better than no picture.
     if (KeepRoom(device_, copy_, own.width, own.height, SurfaceFormat::R16G16B16A16F,
                  NeedsProtection(target, picture)) != Status::Ok)
         return own;
     const HwSurface& moved = *copy_->MainPlane();
     const Status status = device_.Get<ShaderLibrary>().HasProgram(passes::kScaleRgb.shader)
-                              ? Draw(moved, own, ChromaSize(own, shown), pixels)
-                              : scaler_.MoveChroma(moved, picture, shown, pixels);
+                              ? Draw(moved, own, ChromaSize(own, shown), siting)
+                              : scaler_.MoveChroma(moved, picture, shown, siting);
     return status == Status::Ok ? moved : own;
 }
 
 Status MovedChroma::Draw(const HwSurface& moved, const HwSurface& chroma, const TextureSize& size,
-                         float pixels) {
+                         const ChromaSiting& siting) {
     if (!weights_) {
         const Status status = WriteCubicWeights(device_, weights_);
         if (status != Status::Ok) return status;
     }
     const SurfaceRect all{0, 0, static_cast<float>(size.width), static_cast<float>(size.height)};
-    SurfaceRect from = all;
-    from.left += pixels / 2;
-    from.right += pixels / 2;
+    const float x = siting.right / 2, y = siting.below / 2;
+    const SurfaceRect from{-x, -y, all.right - x, all.bottom - y};
     return DrawByWeights(device_, passes::kScaleRgb,
                          {.targets = {&moved},
                           .images = {&chroma, weights_->MainPlane()},

@@ -172,9 +172,12 @@ struct RgbConversion {
     Status RunKernelOnPixels() const;
     Status Draw() const;
     std::optional<Status> DrawByWeights() const;
-    /// In parts of the picture's width: how far chroma is read to the right of luma.
-    float ChromaShift(uint32_t width) const {
-        return MovedChroma::ShiftOf(source) / static_cast<float>(width);
+    /// In parts of the picture: how far from luma chroma is read.
+    std::array<float, 2> ChromaShift(const TextureSize& size) const {
+        const ChromaSiting siting = source.GetChromaSiting();
+        constexpr float kMiddle = 0;
+        return {(kMiddle - siting.right) / static_cast<float>(size.width),
+                (kMiddle - siting.below) / static_cast<float>(size.height)};
     }
     ConstantList Constants() const { return FloatConstants({rows[0], rows[1], rows[2], {gamma}}); }
 };
@@ -205,7 +208,10 @@ Status RgbConversion::RunKernel() const {
     launch.Image(*destination.MainPlane(), compute::ChannelOrder::RGBA)
         .Set(1.0f, gamma, rows[0], rows[1], rows[2], place.to[0], place.to[1], place.start[0],
              place.start[1]);
-    if (!isPacked) launch.Set(place.chroma[0] + ChromaShift(luma.width), place.chroma[1]);
+    if (!isPacked) {
+        const auto [x, y] = ChromaShift({luma.width, luma.height});
+        launch.Set(place.chroma[0] + x, place.chroma[1] + y);
+    }
     return launch.Set(place.step[0], place.step[1]).Run(place.size[0], place.size[1]);
 }
 
@@ -245,7 +251,7 @@ std::optional<Status> RgbConversion::DrawByWeights() const {
     const auto [width, height] = size;
     const float texelX = 1 / static_cast<float>(width), texelY = 1 / static_cast<float>(height);
     const HwSurface& centred =
-        device.Get<MovedChroma>().Of(source, size, MovedChroma::ShiftOf(source), destination);
+        device.Get<MovedChroma>().Of(source, size, source.GetChromaSiting(), destination);
     return RunPass(device, passes::kNv12ToRgbCubic,
                    {.targets = {destination.MainPlane()},
                     .images = {luma, options.weights->MainPlane(), &centred},
@@ -297,7 +303,7 @@ Status RgbConversion::Draw() const {
         default:
             work.images = {first, second};
             work.sizes = SizesOf(work.images, from);
-            work.step = {{ChromaShift(work.sizes[0].width)}};
+            work.step = {{ChromaShift(work.sizes[0])[0], ChromaShift(work.sizes[0])[1]}};
             if (options.isSmooth && !to.HasSizeOf(from)) pass = passes::kNv12ToRgbByTaps;
             break;
     }
@@ -512,19 +518,21 @@ Status ScalePlanes(SurfaceView& target, SurfaceView& source, const SurfaceRect& 
     if (had != wanted && !(IsTwoPlane420(had) && IsTwoPlane420(wanted)) &&
         !(IsPlainRgb(had) && IsPlainRgb(wanted)))
         return Status::Failed;
-    // Chroma that lies at the left one of its pixels is elsewhere among more or fewer of them.
-    const auto siteOf = [](const SurfaceView& view) {
-        return view.Surface().GetChromaSiting() == ChromaSiting::Left ? 0.25f : 0.0f;
-    };
-    const bool isMoved = options.rotation == 0 && !to.HasSizeOf(from);
-    const float shift =
-        isMoved ? siteOf(source) - siteOf(target) * (from.right - from.left) / (to.right - to.left) : 0;
+    // Chroma that doesn't lie in the middle of its pixels is elsewhere among more or fewer of them.
+    SurfacePoint shift{};
+    if (options.rotation == 0 && !to.HasSizeOf(from)) {
+        const ChromaSiting has = source.Surface().GetChromaSiting(),
+                           gets = target.Surface().GetChromaSiting();
+        shift.x = (gets.right * (from.right - from.left) / (to.right - to.left) - has.right) / 2;
+        shift.y = (gets.below * (from.bottom - from.top) / (to.bottom - to.top) - has.below) / 2;
+    }
     Status status = Status::Failed;
     for (size_t i = 0; i < SurfaceView::kSecondChroma; ++i) {
         const HwSurface *const plane = source.GetPlaneResource(i), *const out = target.GetPlaneResource(i);
         if (!plane || !out) break;
         SurfaceRect part = PartToRead(*out, to, *plane, from);
-        if (i != 0) part.left += shift, part.right += shift;
+        if (i != 0)
+            part = {part.left + shift.x, part.top + shift.y, part.right + shift.x, part.bottom + shift.y};
         status = Draw({*out, *plane, out->ScaleRectToSurface(to), part, options,
                        SizeUpTo(*plane, plane->ScaleRectToSurface(from))});
         if (status != Status::Ok) break;

@@ -298,9 +298,11 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     const TextureSize shown{endAt(request.from.right, request.Source(0).width),
                             endAt(request.from.bottom, request.Source(0).height)},
         colors = ChromaSize(request.Source(1), shown);
-    const float siteOfTarget = matrix ? 0 : MovedChroma::ShiftOf(request.destination);
+    const ChromaSiting had = request.source.GetChromaSiting(),
+                       wanted = matrix ? ChromaSiting::Middle : request.destination.GetChromaSiting();
     const HwSurface& pairs = device_.Get<MovedChroma>().Of(
-        request.source, shown, MovedChroma::ShiftOf(request.source) - siteOfTarget * request.ratio[0],
+        request.source, shown,
+        {had.right - wanted.right * request.ratio[0], had.below - wanted.below * request.ratio[1]},
         request.destination);
     ComputePass pass(device_, shader.shader, pass_tag::kPhases);
     pass.Constants(request.GetConstants(work, sharpness));
@@ -359,13 +361,13 @@ Status PolyphaseScaler::ScaleByKernel(VideoSurface& destination, VideoSurface& s
     const HwSurface* const target = FindPlane(destination, plane);
     if (!target || !FindPlane(source, plane)) return Status::Failed;
     const Status status = RunKernel({destination, source, to, from, nullptr}, plane, *target,
-                                    {MovedChroma::ShiftOf(source), MovedChroma::ShiftOf(destination)});
+                                    source.GetChromaSiting(), destination.GetChromaSiting());
     if (status == Status::Ok) ShowFilter(destination, plane == 0 ? "Y 8x8" : "UV 4x4");
     return status;
 }
 
 Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const HwSurface& target,
-                                  const std::array<float, 2>& shifts) {
+                                  const ChromaSiting& had, const ChromaSiting& wanted) {
     constexpr uint32_t kPhases = 32, kAcross = 8, kDown = 16, kColumnsEach = 8;
     constexpr float kMostRatio = 7;  // more needs too much shared memory
     const PerfScope section(device_, perf_section::kPolyphaseScaler);
@@ -401,16 +403,17 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
     // Where among its four pixels chroma lies.
     constexpr float kMiddle = 0.5f;
     if (!isLuma)
-        launch.Set(std::array{kMiddle - shifts[0], kMiddle}, std::array{kMiddle - shifts[1], kMiddle});
+        for (const ChromaSiting& siting : {had, wanted})
+            launch.Set(std::array{kMiddle + siting.right, kMiddle + siting.below});
     const auto columns = static_cast<uint64_t>(request.size[0]);
     const auto items = DivideUp(static_cast<uint64_t>(request.size[1]), pixels);
     return launch.Run({AlignUp(columns, kAcross), AlignUp(items, kDown)}, {kAcross, kDown});
 }
 
 Status PolyphaseScaler::MoveChroma(const HwSurface& target, VideoSurface& source, const TextureSize& shown,
-                                   float pixels) {
+                                   const ChromaSiting& siting) {
     const SurfaceRect all{0, 0, static_cast<float>(shown.width), static_cast<float>(shown.height)};
-    return RunKernel({source, source, all, all, nullptr}, 1, target, {pixels, 0});
+    return RunKernel({source, source, all, all, nullptr}, 1, target, siting, ChromaSiting::Middle);
 }
 
 }  // namespace mmd

@@ -43,9 +43,10 @@ public:
     /// count pixels of the picture.
     Status ScaleByKernel(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                          const SurfaceRect& from, size_t plane);
-    /// Chroma alone, up to the end of what is shown of luma, to a plane of its own, and everything in it so
-    /// many pixels further left.
-    Status MoveChroma(const HwSurface& target, VideoSurface& source, const TextureSize& shown, float pixels);
+    /// Chroma alone, up to the end of what is shown of luma, to a plane of its own. What lies at `siting`
+    /// comes to the middle.
+    Status MoveChroma(const HwSurface& target, VideoSurface& source, const TextureSize& shown,
+                      const ChromaSiting& siting);
 
 private:
     /// What a program reads, and what it was made from.
@@ -61,9 +62,8 @@ private:
     template <typename Key, typename MakeValues>
     Status Update(Table<Key>& table, const Key& key, const MakeValues& makeValues);
     Status UpdateTables(const Request& request, const CscMatrix* matrix);
-    /// `shifts` tell how far left of the middle of its pixels chroma lies in the source and in the target.
-    Status RunKernel(const Request& request, size_t plane, const HwSurface& target,
-                     const std::array<float, 2>& shifts);
+    Status RunKernel(const Request& request, size_t plane, const HwSurface& target, const ChromaSiting& had,
+                     const ChromaSiting& wanted);
     /// Whether the program for exactly half the size may do luma.
     bool IsHalving(const Request& request) const;
     Status Halve(const Request& request);

@@ -78,11 +78,8 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
 
 Status ScalingBlit::MoveChroma(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                const SurfaceRect& from) {
-    const auto isLeft = [](const VideoSurface& surface) {
-        return surface.GetChromaSiting() == ChromaSiting::Left;
-    };
     if (!IsTwoPlane420(destination.GetFormat()) || !IsTwoPlane420(source.GetFormat()) ||
-        isLeft(destination) == isLeft(source))
+        destination.GetChromaSiting() == source.GetChromaSiting())
         return Status::NotSupported;
     if (HasOtherDepth(destination, source)) {
         const Status copied = CopyToDepthOf(destination, source);

@@ -16,6 +16,7 @@
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/passes/overlay_pass.h"
 #include "videoproc/passes/pass_rows.h"
+#include "videoproc/scaling/moved_chroma.h"
 #include "videoproc/scaling/picture_part.h"
 #include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/rect_bands.h"
@@ -227,10 +228,12 @@ Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLa
     GpuDevice& device = target.Device();
     const PerfScope section(device,
                             UsesKernels(device) ? perf_section::kBlendToRgb : perf_section::kDrawnBlendToRgb);
-    const HwSurface *const luma = FindPlane(video.surface, 0), *const chroma = FindPlane(video.surface, 1);
+    const HwSurface *const luma = FindPlane(video.surface, 0), *chroma = FindPlane(video.surface, 1);
     const HwSurface *const out = target.MainPlane(), *const above = over.surface.MainPlane();
     if (!luma || !chroma || !out || !above || IsEmpty(video.to) || IsEmpty(over.to) || IsEmpty(region))
         return Status::Failed;
+    const TextureSize shown = ShownSize(*luma, video.from), colors = ChromaSize(*chroma, shown);
+    chroma = &device.Get<MovedChroma>().Of(video.surface, shown, video.surface.GetChromaSiting(), target);
     const SurfaceRect videoPart = SourceOf(region, video), overPart = SourceOf(region, over);
     if (gamma == 0) gamma = GetOutputGamma(device);
     const std::array<CscMatrix::Row, 3> rows = matrix.For(video.surface).Rows();
@@ -241,7 +244,6 @@ Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLa
             return std::min(size, static_cast<uint32_t>(std::max(std::ceil(edge), 0.0f)));
         };
         const SurfaceRect& overFrom = over.from;
-        const TextureSize shown = ShownSize(*luma, video.from), colors = ChromaSize(*chroma, shown);
         return RunOverlayPass(device, {.target = *out,
                                        .luma = *luma,
                                        .chroma = *chroma,
@@ -274,7 +276,7 @@ Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLa
         const auto area = SizedRect(region);
         KernelLaunch launch(device, KernelName::SubstreamOnNv12ToRgb);
         launch.Image(*luma, compute::ChannelOrder::R)
-            .Image(*chroma, compute::ChannelOrder::RG)
+            .Image(*chroma)
             .Codes(*out, compute::ChannelOrder::RGBA)
             .Image(*above, compute::ChannelOrder::RGBA)
             .Set(gamma);

@@ -354,32 +354,132 @@ TEST(ProcessorFrames, ShowPartsOfTurnedFilms) {
         }
 }
 
-TEST(ProcessorFrames, HaveChromaWhereTheirOutputHasIt) {
-    constexpr uint32_t kMiddle = 5, kLeft = 7;  // spaces that are alike otherwise
-    constexpr int kFirst = 64, kStep = 4;
-    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
-        for (const auto& [had, wanted] : {std::pair{kLeft, kMiddle}, {kMiddle, kLeft}, {kLeft, kLeft}})
-            for (const uint32_t scale : {1u, 2u}) {
-                Application app(chip);
-                app.Set(&Table::SetOutputColorSpace, wanted);
-                app.Set(&Table::SetColorSpace, 0u, had);
-                const HostRect place{0, 0, int32_t(kWidth / scale), int32_t(kHeight / scale)};
-                app.Set(&Table::SetDestinationRect, 0u, 1, &place);
-                const sim::SurfaceHandle film = app.Surface(sim::kNv12, 128),
-                                         screen = app.Surface(sim::kNv12, 0);
-                for (uint32_t y = 0; y < kHeight / 2; ++y)
-                    for (uint32_t x = 0; x < kWidth / 2; ++x)
-                        app.device.View(film).Row(1, y)[2 * x] = std::byte(kFirst + kStep * int(x));
-                EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(film)}), 0u);
-                const auto siteOf = [](uint32_t space) { return space == kLeft ? 0.5 : 1; };
-                double sum = 0, count = 0;
-                for (uint32_t x = 4; x < kWidth / 2 / scale - 4; ++x, ++count) {
-                    const double pair = ((2 * x + siteOf(wanted)) * scale - siteOf(had)) / 2;
-                    sum += std::to_integer<int>(app.device.View(screen).Row(1, 8)[2 * x]) - kFirst -
-                           kStep * pair;
+/// Films whose colours change evenly, so that a formula tells that of each place: blue from the left, red
+/// from the top.
+struct EvenColors {
+    using Place = std::array<double, 2>;  ///< from a corner, to the right and down
+
+    double first, step;  ///< code, and what a pixel adds
+
+    double At(double pixel) const { return first + step * pixel; }
+    /// `chroma`: where it lies among its four pixels.
+    sim::SurfaceHandle Draw(Application& app, uint32_t format, const Place& chroma) const {
+        const sim::SurfaceHandle film = app.Surface(format, 128);
+        for (uint32_t y = 0; y < kHeight / 2; ++y)
+            for (uint32_t x = 0; x < kWidth / 2; ++x)
+                for (uint32_t i = 0; i < 2; ++i) {
+                    const double value = At(2 * (i == 0 ? x : y) + chroma[i]);
+                    const auto row = app.device.View(film).Row(1, y);
+                    const auto code = uint16_t(std::lround(value * 256));
+                    if (format == sim::kP010)
+                        std::memcpy(&row[4 * x + 2 * i], &code, sizeof(code));
+                    else
+                        row[2 * x + i] = std::byte(std::lround(value));
                 }
-                EXPECT_NEAR(sum / count, 0, 0.4)
-                    << chip.family << ": " << had << " to " << wanted << ", " << scale;
+        return film;
+    }
+    /// What a place on the turned film shows, which is as large as before.
+    Place Shown(const Place& at, uint32_t quarters) const {
+        const auto& [x, y] = at;
+        const std::array<Place, 4> film{
+            {{x, y}, {y, kHeight - x}, {kWidth - x, kHeight - y}, {kWidth - y, x}}};
+        return {At(film[quarters][0]), At(film[quarters][1])};
+    }
+};
+
+/// However a film is turned, also in a window that is a part of its target.
+TEST(ProcessorFrames, HaveChromaWhereTheirOutputHasIt) {
+    struct Space {
+        uint32_t number;
+        EvenColors::Place chroma;
+    };
+    // Those of a pair are alike otherwise.
+    constexpr Space kMiddle{5, {1, 1}}, kLeft{7, {0.5, 1}}, kWideLeft{10, {0.5, 1}},
+        kWideCorner{15, {0.5, 0.5}};
+    constexpr std::pair<Space, Space> kPairs[] = {{kLeft, kMiddle},         {kMiddle, kLeft},
+                                                  {kLeft, kLeft},           {kWideLeft, kWideCorner},
+                                                  {kWideCorner, kWideLeft}, {kWideCorner, kWideCorner}};
+    constexpr HostRect kWindow{6, 4, 62, 46};
+    constexpr EvenColors kColors{40, 2.7};
+    constexpr int32_t kEdge = 3;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
+        for (const uint32_t format : {sim::kNv12, sim::kP010})
+            for (const auto& [had, wanted] : kPairs)
+                for (uint32_t quarters = 0; quarters < 4; ++quarters)
+                    for (const int32_t scale : {1, 2}) {
+                        Application app(chip);
+                        app.Set(&Table::SetOutputColorSpace, wanted.number);
+                        app.Set(&Table::SetColorSpace, 0u, had.number);
+                        app.Set(&Table::SetRotation, 0u, 1, quarters);
+                        const bool isPart = scale != 1;
+                        if (isPart) app.Set(&Table::SetTargetRect, 1, &kWindow);
+                        const int32_t left = isPart ? 10 : 0, top = isPart ? 8 : 0;
+                        const int32_t width = int32_t(quarters % 2 != 0 ? kHeight : kWidth) / scale,
+                                      height = int32_t(quarters % 2 != 0 ? kWidth : kHeight) / scale;
+                        const HostRect place{left, top, left + width, top + height};
+                        app.Set(&Table::SetDestinationRect, 0u, 1, &place);
+                        const sim::SurfaceHandle screen = app.Surface(format, 0);
+                        EXPECT_EQ(
+                            app.Blit(app.Output(screen), {app.Input(kColors.Draw(app, format, had.chroma))}),
+                            0u);
+                        EvenColors::Place off{};
+                        int count = 0;
+                        for (int32_t y = kEdge; y < std::min(height, int32_t(kHeight) - top) / 2 - kEdge; ++y)
+                            for (int32_t x = kEdge; x < width / 2 - kEdge; ++x, ++count) {
+                                const EvenColors::Place shown = kColors.Shown(
+                                    {(2 * x + wanted.chroma[0]) * scale, (2 * y + wanted.chroma[1]) * scale},
+                                    quarters);
+                                const auto row = app.device.View(screen).Row(1, uint32_t(top / 2 + y));
+                                const size_t bytes = format == sim::kP010 ? 2 : 1;  // the upper one is last
+                                for (size_t i = 0; i < 2; ++i)
+                                    off[i] += std::to_integer<int>(
+                                                  row[bytes * (size_t(left + 2 * x) + i + 1) - 1]) +
+                                              (bytes == 2 ? 0.5 : 0) - shown[i];
+                            }
+                        for (const double sum : off)
+                            EXPECT_NEAR(sum / count, 0, 0.6)
+                                << chip.family << (format == sim::kP010 ? " deep: " : ": ") << had.number
+                                << " to " << wanted.number << ", turned " << quarters << ", 1/" << scale;
+                    }
+}
+
+TEST(ProcessorFrames, ShowColorsOfTurnedFilmsInTheirPlace) {
+    struct Case {
+        uint32_t space, output;
+        EvenColors::Place chroma;
+        double luma, blue, red;  ///< what grey of 128 becomes, and what a step of chroma adds
+    };
+    constexpr Case kCases[] = {{5, 0, {1, 1}, 128, 1.772, 1.402},
+                               {7, 0, {0.5, 1}, 128, 1.772, 1.402},
+                               {15, 17, {0.5, 0.5}, 130.4, 2.1418, 1.6787}};
+    constexpr EvenColors kColors{90, 1.2};
+    constexpr uint32_t kEdge = 6;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
+        for (const Case& c : kCases)
+            for (uint32_t quarters = 0; quarters < 4; ++quarters) {
+                Application app(chip);
+                app.Set(&Table::SetOutputColorSpace, c.output);
+                app.Set(&Table::SetColorSpace, 0u, c.space);
+                app.Set(&Table::SetRotation, 0u, 1, quarters);
+                const uint32_t width = quarters % 2 != 0 ? kHeight : kWidth,
+                               height = quarters % 2 != 0 ? kWidth : kHeight;
+                const HostRect place{0, 0, int32_t(width), int32_t(height)};
+                app.Set(&Table::SetDestinationRect, 0u, 1, &place);
+                const sim::SurfaceHandle screen = app.Surface(sim::kXrgb8888, 0);
+                EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(kColors.Draw(app, sim::kNv12, c.chroma))}),
+                          0u);
+                EvenColors::Place off{};
+                int count = 0;
+                for (uint32_t y = kEdge; y < std::min(height, kHeight) - kEdge; ++y)
+                    for (uint32_t x = kEdge; x < width - kEdge; ++x, ++count) {
+                        const EvenColors::Place shown = kColors.Shown({x + 0.5, y + 0.5}, quarters);
+                        const Color pixel = app.PixelAt(screen, x, y);
+                        off[0] += 128 + (pixel[0] - c.luma) / c.blue - shown[0];
+                        off[1] += 128 + (pixel[2] - c.luma) / c.red - shown[1];
+                    }
+                for (const double sum : off)
+                    EXPECT_NEAR(sum / count, 0, 0.3)
+                        << chip.family << ": " << c.space << ", turned " << quarters;
             }
 }
 

@@ -203,7 +203,7 @@ std::vector<double> ShowSlope(const sim::Chip& chip, uint32_t space, uint32_t fo
     const sim::SurfaceHandle film = app.Surface(sim::kP010, 120), screen = app.Surface(format, 0);
     for (uint32_t y = 0; y < ProcessorApplication::kHeight / 2; ++y)
         for (size_t x = 0; x < ProcessorApplication::kWidth; x += 2) {
-            const double place = static_cast<double>(x) + (space == kStudioPq ? 0.5 : 1);
+            const double place = static_cast<double>(x) + 0.5;  // bright films have it in the first column
             const double part = (isMirrored ? kWidth - place : place) / kWidth - 0.5;
             const auto code = static_cast<uint16_t>(std::lround(512 + 150 * part) << 6);
             std::memcpy(&app.device.View(film).Row(1, y)[2 * x], &code, sizeof(code));

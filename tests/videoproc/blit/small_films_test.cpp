@@ -143,8 +143,8 @@ TEST(SmallFilms, KeepTheirColorsInPlace) {
                         const float first = 2 * static_cast<float>(place);
                         EXPECT_NEAR(bed.At(*target, 1, 2 * place, 7),
                                     chromaAt(part.left + (first + siteOf(wanted)) * stepX), 1.2f)
-                            << chip.family << ", " << part.left << ", " << static_cast<int>(had)
-                            << static_cast<int>(wanted);
+                            << chip.family << ", " << part.left << ", " << had.right << " to "
+                            << wanted.right;
                         EXPECT_NEAR(bed.At(*target, 1, 21, place), chromaAt(part.top + (first + 1) * stepY),
                                     1.2f)
                             << chip.family << ", " << part.top;

@@ -378,12 +378,12 @@ TEST(HdrCombinedFilter, KeepsChromaInPlace) {
         const auto chromaAt = [&](uint32_t x) { return bed.LoadWord(*target, 1, x, 4) / 64.0; };
         bed.Convert(*planes, *target, kPlain);
         for (uint32_t x = 10; x < kWidth - 10; x += 2)
-            EXPECT_NEAR(chromaAt(x), 430 + kStep * x / 2.0, 0.3) << int(siting) << ", column " << x;
+            EXPECT_NEAR(chromaAt(x), 430 + kStep * x / 2.0, 0.3) << siting.right << ", column " << x;
         bed.Convert(*rgb, *target, kPlain);
         for (uint32_t x = 10; x < kWidth - 10; x += 2) {
             const double blue = 300 + kStep * (x + (siting == ChromaSiting::Middle ? 0.5 : 0));
             EXPECT_NEAR(chromaAt(x), 512 + 896 * (blue - 500) / 1023 / 2, 0.3)
-                << int(siting) << ", column " << x;
+                << siting.right << ", column " << x;
         }
     }
 }

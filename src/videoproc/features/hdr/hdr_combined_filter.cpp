@@ -238,7 +238,7 @@ float HdrCombinedFilter::Launch::Gamma() const {
 float HdrCombinedFilter::Launch::ChromaOffset() const {
     const bool hasChroma = IsTwoPlane420(conversion.source->GetFormat());
     const VideoSurface& sited = hasChroma ? *conversion.source : *conversion.target;
-    return sited.GetChromaSiting() == ChromaSiting::Left ? -0.5f : 0.0f;
+    return sited.GetChromaSiting().right;
 }
 
 uint32_t HdrCombinedFilter::Launch::Control() const {
