@@ -7,6 +7,7 @@
 #include "module/device_base.h"
 #include "module/device_services.h"
 #include "services/trace.h"
+#include "videoproc/scaling/packed_fields.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -17,8 +18,10 @@ HwSurface* PlaneOf(VideoSurface& surface, PlaneRole lines, size_t index) {
     return view ? view->GetPlaneResource(index) : nullptr;
 }
 
-Status Pack(VideoSurface& destination, VideoSurface& source, PlaneRole /*lines*/) {
-    return BlitSurface(destination, source);
+Status Pack(VideoSurface& destination, VideoSurface& source, PlaneRole lines) {
+    return lines == PlaneRole::Frame
+               ? BlitSurface(destination, source)
+               : destination.Device().Get<PackedFields>().Pack(destination, source, lines);
 }
 
 /// Planes of a field have its lines alone.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "module/device_base.h"
 #include "services/bytes.h"
 #include "videoproc/blit/blit_plan.h"
 #include "videoproc/blit/blit_record.h"
@@ -10,10 +11,23 @@
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/scaling/packed_fields.h"
 #include "videoproc/scaling/picture_part.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
+namespace {
+
+/// Whether the frame is shown with both fields, but not on planes like its own, where each keeps its colours.
+bool MixesFields(const VideoSurface& picture, const VideoSurface& target, const BlitParams& params) {
+    const HostSampleFormat fields = params.Current().format.fields;
+    const bool hasFields =
+        fields == HostSampleFormat::EvenFieldFirst || fields == HostSampleFormat::OddFieldFirst;
+    return hasFields && !params.ShowsField() && !params.light.ChangesLight() &&
+           picture.GetFormat() == SurfaceFormat::NV12 && !IsTwoPlane420(target.GetFormat());
+}
+
+}  // namespace
 
 Status PictureMaker::Make(ShownPart& picture, VideoSurface& target, const BlitParams& params,
                           ScalingBlit& scaler) {
@@ -28,6 +42,8 @@ Status PictureMaker::Make(ShownPart& picture, VideoSurface& target, const BlitPa
     if (status == Status::Ok) status = enhancements_.Run(picture.surface, part, params, target);
     if (status == Status::Ok && !isImproved)
         status = rates_.Convert(picture.surface, ShownPicture(params), rates, params.isJump);
+    if (status == Status::Ok && MixesFields(*picture.surface, target, params))
+        status = device_.Get<PackedFields>().Copy(picture.surface);
     if (status == Status::Ok) status = LeaveOthersOut(picture, target, params);
     return status == Status::Ok && !isImproved ? Enlarge(picture, target, params, scaler) : status;
 }

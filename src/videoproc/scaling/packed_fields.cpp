@@ -1,0 +1,38 @@
+#include "videoproc/scaling/packed_fields.h"
+
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+
+Status PackedFields::Pack(VideoSurface& packed, VideoSurface& planes, PlaneRole field) {
+    SurfaceView *const from = planes.GetPlane(field), *const to = packed.GetPlane(field);
+    const HwSurface* const lines = to ? to->GetPlaneResource(0) : nullptr;
+    if (!from || !lines) return Status::Failed;
+    const uint32_t width = planes.GetWidth(), height = planes.GetHeight() / 2;
+    const bool isProtected = NeedsProtection(packed, planes);
+    Status status = KeepSurface(device_, planes_, width, height, SurfaceFormat::NV12, isProtected);
+    if (status == Status::Ok)
+        status = KeepSurface(device_, packed_, width, height, SurfaceFormat::YUY2, isProtected);
+    if (status != Status::Ok) return status;
+    planes_->SetChromaSiting(planes.GetChromaSiting());
+    const SurfaceRect all = WholeRect(*planes_);
+    status = ScalePlanes(*planes_->GetPlane(PlaneRole::Frame), *from, all, all);
+    if (status == Status::Ok) status = BlitSurface(*packed_, *planes_);
+    return status == Status::Ok ? ScalePlane(*lines, *packed_->MainPlane(), WholeRect(*lines),
+                                             WholeRect(*packed_->MainPlane()))
+                                : status;
+}
+
+Status PackedFields::Copy(VideoSurface*& picture) {
+    Status status = KeepSurface(device_, copy_, *picture, SurfaceFormat::YUY2);
+    // The last lines may belong to neither field.
+    if (status == Status::Ok && picture->GetHeight() % 4 != 0) status = BlitSurface(*copy_, *picture);
+    for (const PlaneRole field : {PlaneRole::TopField, PlaneRole::BottomField})
+        if (status == Status::Ok) status = Pack(*copy_, *picture, field);
+    if (status == Status::Ok) picture = copy_.get();
+    return status;
+}
+
+}  // namespace mmd

@@ -1,0 +1,64 @@
+#include <array>
+
+#include "decode/decode_output_converter.h"
+#include "videoproc/blit/host_video_process.h"
+#include "videoproc/scaling/picture_bed.h"
+
+namespace mmd::field_colors_test {
+namespace {
+
+using enum SurfaceFormat;
+
+constexpr uint32_t kWidth = 64, kHeight = 32;
+constexpr std::array kBlue{90, 170};  ///< of each field
+
+struct FieldBed : PictureBed {
+    explicit FieldBed(const sim::Chip& chip) : PictureBed(chip) {
+        for (uint32_t y = 0; y < kHeight; ++y) {
+            std::ranges::fill(Row(*film, 0, y), std::byte{126});
+            for (uint32_t x = 0; x < kWidth && y < kHeight / 2; ++x)
+                Row(*film, 1, y)[x] = std::byte(x % 2 == 0 ? kBlue[y % 2] : 128);
+        }
+    }
+    const OwnedSurface film = Make(kWidth, kHeight, NV12);
+};
+
+/// Players that show interlaced films as they are see lines of both fields.
+TEST(FieldColors, StayInTheirLines) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
+        for (const SurfaceFormat format : {XRGB8888, YUY2}) {
+            FieldBed bed(chip);
+            HostVideoProcess process(bed.device);
+            const OwnedSurface window = bed.Make(kWidth, kHeight, format);
+            BlitParams params{.target = WholeRect(*window), .background = 0xFF108080};
+            BlitSample sample{0, 400, bed.film.get(), WholeRect(*bed.film), WholeRect(*window)};
+            sample.format.fields = HostSampleFormat::EvenFieldFirst;
+            AddSamples(params, {sample});
+            ASSERT_EQ(process.Blit(*window, params), Status::Ok);
+            for (uint32_t y = 0; y < kHeight; ++y) {
+                const double wanted =
+                    format == YUY2 ? kBlue[y % 2] : 1.164 * (126 - 16) + 2.017 * (kBlue[y % 2] - 128);
+                EXPECT_NEAR(bed.At(*window, 0, format == YUY2 ? 41 : 80, y), wanted, 1.5)
+                    << chip.family << ' ' << GetSurfaceFormatName(format) << ' ' << y;
+            }
+        }
+}
+
+/// Decoded fields come one by one. The first one mustn't change with the second.
+TEST(FieldColors, StayWithFieldsThatArePacked) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
+        FieldBed bed(chip);
+        const OwnedSurface packed = bed.Make(kWidth, kHeight, YUY2);
+        const auto expectLines = [&](std::array<int, 2> wanted) {
+            for (uint32_t y = 0; y < kHeight; ++y)
+                EXPECT_EQ(bed.At(*packed, 0, 41, y), wanted[y % 2]) << chip.family << ' ' << y;
+        };
+        ASSERT_EQ(kOutputPasses.pack(*packed, *bed.film, PlaneRole::TopField), Status::Ok);
+        expectLines({kBlue[0], 0});
+        ASSERT_EQ(kOutputPasses.pack(*packed, *bed.film, PlaneRole::BottomField), Status::Ok);
+        expectLines(kBlue);
+    }
+}
+
+}  // namespace
+}  // namespace mmd::field_colors_test
