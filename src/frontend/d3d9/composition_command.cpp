@@ -6,6 +6,7 @@
 #include <new>
 #include <span>
 
+#include "frontend/d3d9/chroma_place.h"
 #include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/dx9_surface.h"
 #include "frontend/host_result.h"
@@ -42,6 +43,8 @@ CompositionResult CompositionCommand::Run(CompositionCall& call, const HostExten
     std::array<VideoSurface*, CompositionStreams::kMost> pictures{};
     const size_t count = std::min(found.size(), pictures.size());
     std::copy_n(found.begin(), count, pictures.begin());
+    for (VideoSurface* const picture : std::span(pictures).first(count))
+        if (picture) PlaceChroma(*picture);
     switch (call.function) {
         case QueryCaps:
             return Describe(At<CompositionQuery>(call));
@@ -109,14 +112,14 @@ CompositionResult CompositionCommand::SetTarget(const CompositionOutput& output,
         return session_.SetOutput(output, target, {.beginsWithRed = target && target->BeginsWithRed()});
     if (output.surface != 0) return CompositionResult::Invalid;
     overlay_.FollowDisplay();
-    VideoSurface* const next = overlay_.NextSurface();
+    VideoSurface *const next = overlay_.NextSurface(), *const second = overlay_.NextSurface(true);
+    for (VideoSurface* const picture : {next, second})
+        if (picture) PlaceChroma(*picture);
     CompositionOutput plain = output;
     plain.flags &= ~uint32_t{CompositionOutput::kInterlaced};
-    const CompositionResult result = session_.SetOutput(plain, next,
-                                                        {.second = overlay_.NextSurface(true),
-                                                         .rotation = overlay_.GetRotation(),
-                                                         .isFull = !next,
-                                                         .isDeep = isDeep_});
+    const CompositionResult result = session_.SetOutput(
+        plain, next,
+        {.second = second, .rotation = overlay_.GetRotation(), .isFull = !next, .isDeep = isDeep_});
     if (result != CompositionResult::Ok) return result;
     constexpr uint32_t kFieldBits = CompositionOutput::kInterlaced | CompositionOutput::kNotInterlaced;
     OverlayPresentation presentation{.isInterlaced =

@@ -7,6 +7,7 @@
 #include "capability/control_panel.h"
 #include "capability/quality_manager.h"
 #include "capability/queue_pause.h"
+#include "frontend/d3d9/chroma_place.h"
 #include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/dx9_surface.h"
 #include "frontend/d3d9/host_rect.h"
@@ -85,12 +86,14 @@ uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blit) {
     VideoSurface* const target = target_.Get();
     if (!target || !blit.samples || blit.sampleCount == 0 || blit.sampleCount > kMostSamples) return kFailed;
 
+    PlaceChroma(*target, blit.format);
     std::vector<BlitSample>& samples = samples_;
     samples.clear();
     for (const HostVideoSample& sample : std::span(blit.samples, blit.sampleCount)) {
         VideoSurface* const surface =
             Dx9VideoSurface::ResolveHostSurface(Device(), sample.resource, sample.subresource);
         if (!surface) return kFailed;
+        PlaceChroma(*surface, sample.format);
         samples.push_back({.start = sample.startTime,
                            .end = sample.endTime,
                            .surface = surface,

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <gtest/gtest.h>
 #include <utility>
 #include <vector>
@@ -32,6 +33,50 @@ TEST(VideoProcessor, ShowsPicturesInTheirColorsOnEachGpu) {
             ExpectNear(player.At(0, 95), place.left == 0 ? kPicture : Color{});  // letters' boxes are black
             ExpectNear(player.At(127, 0), place.left == 0 ? kPicture : Color{});
         }
+}
+
+/// The format says where that is; else it is the left pixel. The film's colours change evenly, so that of
+/// each place is known. A text that shows nothing changes nothing.
+TEST(VideoProcessor, FindsColorsWhereFilmsHaveThem) {
+    struct Place {
+        uint32_t format;
+        double right, below;  ///< from the corner of four pixels
+    };
+    constexpr Place kPlaces[] = {{0, 0.5, 1}, {0x100, 1, 1}, {0x500, 0.5, 1}, {0x700, 0.5, 0.5}};
+    constexpr uint32_t kEdge = 8;
+    const auto valueAt = [](double pixel) { return 80 + 1.37 * pixel; };
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
+        for (const auto& [format, right, below] : kPlaces)
+            for (const uint32_t scale : {1u, 2u})
+                for (const bool hasText : {false, true}) {
+                    Player player(chip);
+                    const sim::SurfaceHandle video = player.MakeVideo([](uint32_t) { return 126; });
+                    for (uint32_t y = 0; y < kHeight / 2; ++y)
+                        for (uint32_t x = 0; x < kWidth / 2; ++x) {
+                            const auto pair = player.dx9.View(video).Row(1, y).subspan(2 * x, 2);
+                            pair[0] = std::byte(std::lround(valueAt(2 * x + right)));
+                            pair[1] = std::byte(std::lround(valueAt(2 * y + below)));
+                        }
+                    const HostRect place{0, 0, int32_t(kWidth * scale), int32_t(kHeight * scale)};
+                    player.Add(video, place);
+                    player.samples[0].format |= format;
+                    if (hasText)
+                        player.Add(
+                            player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = kAyuv}),
+                            place, HostSampleFormat::Overlay);
+                    ASSERT_EQ(player.Show(), 0u);
+                    double blue = 0, red = 0, count = 0;
+                    for (uint32_t y = kEdge; y < kHeight * scale - kEdge; ++y)
+                        for (uint32_t x = kEdge; x < kWidth * scale - kEdge; ++x, ++count) {
+                            constexpr double kLuma = 1.164 * (126 - 16);
+                            const Color shown = player.At(x, y);
+                            blue += 128 + (shown[2] - kLuma) / 2.017 - valueAt((x + 0.5) / scale);
+                            red += 128 + (shown[0] - kLuma) / 1.596 - valueAt((y + 0.5) / scale);
+                        }
+                    for (const double off : {blue, red})
+                        EXPECT_NEAR(off / count, 0, 0.4) << chip.family << ": " << format << ", " << scale
+                                                         << (hasText ? " under a text" : "");
+                }
 }
 
 /// Those who set none get no green.
