@@ -142,6 +142,30 @@ void OwnTimeToComposeOnDirect3D11(benchmark::State& state) {
     });
 }
 
+/// Subtitles for a larger display, whose edges need some care when they get smaller.
+void OwnTimeToScaleText(benchmark::State& state, const sim::Chip& chip) {
+    using Table = sim::StreamComposer::Table;
+    sim::Testbed bed({.chip = chip});
+    sim::Dx11Device& device = bed.OpenDx11();
+    sim::StreamComposer composer(device, {.inputWidth = kScreenWidth, .inputHeight = kScreenHeight});
+    const Ticket* const output = composer.Output(
+        device.CreateSurface({.width = kScreenWidth, .height = kScreenHeight, .format = sim::kArgb8888}));
+    const sim::SurfaceHandle film = device.CreateSurface({.width = kScreenWidth, .height = kScreenHeight}),
+                             text = device.CreateSurface(
+                                 {.width = 3840, .height = 2160, .format = sim::kArgb8888});
+    composer.Set(&Table::SetAlpha, 1u, 1, 1.0f);
+    composer.Set(&Table::SetDestinationRect, 1u, 1, &kAll);
+    std::vector<DxxProcessorStream> streams{{.isEnabled = 1, .input = composer.Input(film)},
+                                            {.isEnabled = 1, .input = composer.Input(text)}};
+    uint32_t frame = 0;
+    OwnTime(state, bed).MeasureCalls([&] {
+        for (DxxProcessorStream& stream : streams) stream.outputIndex = frame;
+        if (composer.Blit(output, streams, frame++) != 0) state.SkipWithError("refused");
+    });
+}
+BENCHMARK_CAPTURE(OwnTimeToScaleText, Draws, sim::kChip130)->Apply(MeasurePictures);
+BENCHMARK_CAPTURE(OwnTimeToScaleText, Kernels, sim::kChip146)->Apply(MeasurePictures);
+
 void MeasureFrames(benchmark::internal::Benchmark* rows) {
     rows->ArgNames({"streams", "kernels"})->ArgsProduct({{1, 3, 8}, {0, 1}})->Apply(MeasurePictures);
 }

@@ -125,6 +125,7 @@ void LayerBlend::Compose(std::span<const Coordinates> places, uint32_t count, Te
             layer.w.fill(layers_[0].alpha);
             colors.w.fill(1);
         }
+        for (uint32_t k = 0; k < count; ++k) layer.w[k] = std::clamp(layer.w[k], 0.0f, 1.0f);
         for (const auto lane : {&Texels::x, &Texels::y, &Texels::z}) {
             const Lane &from = layer.*lane, &alpha = layer.w;
             Lane& to = colors.*lane;

@@ -77,7 +77,7 @@ bool BlitDrawing::BlendAtOnce(const ShownPart& picture) {
     if (!endsWithSurface(to, picture.source) || !endsWithSurface(overlay.destination, overlay.source))
         return false;
     if (!overlay.destination.HasSizeOf(overlay.source) &&
-        SpreadColors(overlay.surface, stages_.spread, target_.IsProtected()) != Status::Ok)
+        SpreadColors(overlay.surface, overlay.source, stages_.spread, target_.IsProtected()) != Status::Ok)
         return false;
     return BlendToRgb(target_, params_.target, {*picture.surface, picture.source, to},
                       {*overlay.surface, overlay.source, overlay.destination}, params_.background,
@@ -139,10 +139,7 @@ Status BlitDrawing::Fill(VideoSurface& surface, const ShownPart& picture,
     for (const BlitSample& overlay : params_.overlays) {
         if (status != Status::Ok) return status;
         if (IsEmpty(overlay.source) || IsEmpty(overlay.destination)) continue;
-        BlitSample text = overlay;
-        if (!text.destination.HasSizeOf(text.source))
-            status = SpreadColors(text.surface, stages_.spread, target_.IsProtected());
-        if (status == Status::Ok) status = Lay(surface, text, moved(text.destination), moved(params_.target));
+        status = Lay(surface, overlay, moved(overlay.destination), moved(params_.target));
     }
     return status;
 }
@@ -156,14 +153,20 @@ Status BlitDrawing::Lay(VideoSurface& surface, BlitSample overlay, const Surface
         {.isProtected = NeedsProtection(surface, *overlay.surface), .isText = true});
     if (halved != Status::Ok) return halved;
     const SurfaceRect& from = overlay.source;
-    // Nothing is drawn on a canvas beside what is shown, so nobody there has colours to share.
-    const bool hasNeighbours = &surface == &target_ || ToPixels(shown).Contains(OnPairs(ToPixels(to)));
-    if (IsTwoPlane420(surface.GetFormat()) && hasNeighbours && !HasOwnChroma(surface, ToPixels(to)))
-        return LayOnPairs(surface, overlay, to);
-    const SurfaceRect part{std::floor(from.left), std::floor(from.top), std::ceil(from.right),
-                           std::ceil(from.bottom)};
     const bool hasPixels = IsRgb(surface.GetFormat());
     const bool isScaledThere = hasPixels || ScalesSubstreams(surface);
+    // Nothing is drawn on a canvas beside what is shown, so nobody there has colours to share.
+    const bool hasNeighbours = &surface == &target_ || ToPixels(shown).Contains(OnPairs(ToPixels(to)));
+    const bool isOnPairs =
+        IsTwoPlane420(surface.GetFormat()) && hasNeighbours && !HasOwnChroma(surface, ToPixels(to));
+    // Programs for planes that scale have this done for themselves.
+    if (!to.HasSizeOf(from) && (isOnPairs || hasPixels || !isScaledThere)) {
+        const Status spread = SpreadColors(overlay.surface, from, stages_.spread, target_.IsProtected());
+        if (spread != Status::Ok) return spread;
+    }
+    if (isOnPairs) return LayOnPairs(surface, overlay, to);
+    const SurfaceRect part{std::floor(from.left), std::floor(from.top), std::ceil(from.right),
+                           std::ceil(from.bottom)};
     const auto blend = hasPixels ? BlendOnPixels : BlendSubstream;
     const bool isWhole = part.HasSizeOf(WholeRect(*overlay.surface));
     if (to.HasSizeOf(from) || (isScaledThere && isWhole)) return blend(surface, *overlay.surface, from, to);

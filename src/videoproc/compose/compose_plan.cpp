@@ -224,9 +224,7 @@ bool ComposePlan::DrawOnPixels(std::span<const FrameLayer> layers, const StepMak
 
 std::span<const ComposeStep> ComposePlan::Make(std::span<const FrameLayer> layers,
                                                const ComposeOutput& output, const Compositor& compositor) {
-    const bool hasCodes =
-        std::ranges::all_of(layers, [](const FrameLayer& layer) { return layer.weight == 1; }) &&
-        !ChangesBlendedColors(output.target, output.colors.light);
+    const bool hasCodes = !ChangesBlendedColors(output.target, output.colors.light);
     const bool isAnyTurned =
         std::ranges::any_of(layers, [](const FrameLayer& layer) { return layer.rotation != 0; });
     const Settings& settings = SettingsOf(output.target.Device());

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <span>
-#include <tuple>
 
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
@@ -14,6 +13,7 @@
 #include "videoproc/features/hdr/hdr_combined_filter.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/frames/frame_facts.h"
+#include "videoproc/scaling/picture_alpha.h"
 #include "videoproc/scaling/picture_part.h"
 #include "videoproc/scaling/spread_colors.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -63,9 +63,6 @@ constexpr uint8_t kBiasedPart = 127;
 bool IsBlack(std::span<const FrameLayer> layers) {
     return layers.size() == 1 && layers[0].kind == FrameLayer::Kind::Color && layers[0].color == kBlack;
 }
-
-/// To whole elements of chroma, which pixels beside the layer share.
-void Extend(FrameLayer& layer) { layer.Widen(layer.destination, OnPairs(layer.destination)); }
 
 /// An application's own picture.
 FrameStream::Processed AsTold(const FrameStream& stream, const FrameStream::View& view,
@@ -207,50 +204,70 @@ Status FrameComposer::AddStream(const FrameStream::View& view, FrameLayer layer,
     layer.replaces |= fadesAlone;
     const bool isGreyAbove = isLimitedLast && isLightOfLowest && (isSolid || fadesAlone);
     if (isLimitedLast && !isGreyAbove) layers_.push_back(layer.LimitRange());
-    const Status status = AddLayers(view, layer, target, colors);
+    const Status status = AddLayer(view, layer, target, colors);
     if (isGreyAbove) layers_.push_back(layer.LimitRangeFromAbove());
     return status;
 }
 
-Status FrameComposer::AddLayers(const FrameStream::View& view, const FrameLayer& layer, VideoSurface& target,
-                                const TargetColors& colors) {
+Status FrameComposer::AddLayer(const FrameStream::View& view, FrameLayer layer, VideoSurface& target,
+                               const TargetColors& colors) {
+    Status status = Status::Ok;
     // What lies lowest has nothing to let through.
-    if (!view.shape || layers_.empty()) {
-        layers_.push_back(layer);
-        if (view.shape) layers_.back().key.reset();
-        return Status::Ok;
-    }
-    // No program takes colours from one picture and their shape from another. But the shape over the frame,
-    // plus the picture, less the shape over the picture comes to the same.
-    FrameLayer shape = layer, picture = layer;
-    shape.kind = FrameLayer::KindOf(*view.shape);
-    shape.surface = view.shape;
-    shape.light = colors.light;
-    picture.alpha = 255;
+    if (view.shape && layers_.empty())
+        layer.key.reset();
+    else if (view.shape)
+        status = GiveShape(layer, *view.shape, target.IsProtected(), colors);
+    layers_.push_back(layer);
+    return status;
+}
+
+Status FrameComposer::GiveShape(FrameLayer& layer, VideoSurface& shape, bool isProtected,
+                                const TargetColors& colors) {
+    const PixelRect all = WholeOf(shape);
+    const bool isDeep = !HasAlphaOfEightBits(shape.GetFormat()) || !layer.light.IsLike(colors.light) ||
+                        !IsRgbOfEightBits(layer.surface->GetFormat());
+    const SurfaceFormat format = isDeep ? SurfaceFormat::R16G16B16A16F : SurfaceFormat::ARGB8888;
+    isProtected = isProtected || NeedsProtection(*layer.surface, shape);
+    const auto draw = [&](OwnedSurface& kept, std::span<const FrameLayer> layers, const TargetColors& made) {
+        const Status status =
+            KeepRoom(device_, kept, shape.GetWidth(), shape.GetHeight(), format, isProtected);
+        return status == Status::Ok ? ComposeOnto(layers, *kept, made) : status;
+    };
+    shapes_.resize(std::max(shapes_.size(), layers_.size() + 1));
+    OwnedSurface& shaped = shapes_[layers_.size()];
+    const auto whole = [&](const FrameLayer& part) {
+        FrameLayer picture = part;
+        picture.source = ToSurfaceRect(all);
+        picture.wholeSource = {};
+        picture.destination = all;
+        picture.alpha = 255;
+        picture.rotation = 0;
+        return picture;
+    };
+    FrameLayer picture = whole(layer);
     picture.key.reset();
     picture.replaces = true;
-    std::array over{picture, shape};
-    // Both are shown twice. The frame may get another layer below all.
-    Status status = MakePictures(over, layers_.size() + 1, target.IsProtected());
+    Status status = draw(shaped, {&picture, 1}, colors);
     if (status != Status::Ok) return status;
-    std::tie(picture, shape) = std::tie(over[0], over[1]);
-    if (IsTwoPlane420(target.GetFormat())) std::ranges::for_each(over, Extend);
-    shapes_.resize(std::max(shapes_.size(), layers_.size() + 1));
-    OwnedSurface& both = shapes_[layers_.size()];
-    status = KeepSurface(device_, both, target, SurfaceFormat::R16G16B16A16F);
-    if (status == Status::Ok) status = ComposeOnto(over, *both, colors);
-    if (status != Status::Ok) return status;
-    // Half of the picture, and twice all that is there then.
-    picture.replaces = false;
-    picture.weight = 0.5f;
-    layers_.insert(layers_.end(), {shape, picture,
-                                   FrameLayer{.kind = FrameLayer::Kind::Plane,
-                                              .surface = both.get(),
-                                              .source = ToSurfaceRect(layer.destination),
-                                              .destination = layer.destination,
-                                              .weight = -1,
-                                              .light = colors.light}});
-    return Status::Ok;
+    if (layer.key) {
+        FrameLayer white = whole(layer);
+        white.kind = FrameLayer::Kind::Video;
+        white.surface = &shape;
+        white.matrix = CscMatrix::ToGrey(1);
+        white.light = {};
+        status = draw(mask_, std::array{FrameLayer{.destination = all, .color = kBlack}, white}, {});
+        if (status == Status::Ok) status = JoinAlpha(*shaped, *shaped, *mask_, all, AlphaSource::Grey);
+    } else {
+        shape.AnnounceUse(VideoSurface::kReadUse);
+        shape.BeginGraphicsUse();
+        status = JoinAlpha(*shaped, *shaped, shape, all);
+        shape.EndGraphicsUse();
+    }
+    layer.kind = FrameLayer::Kind::Plane;
+    layer.surface = shaped.get();
+    layer.key.reset();
+    layer.light = colors.light;
+    return status;
 }
 
 Status FrameComposer::Compose(std::span<const FrameLayer> layers, VideoSurface& target,
@@ -286,18 +303,6 @@ Status FrameComposer::ComposeWithBias(std::span<const FrameLayer> layers, VideoS
                            .light = colors.light});
     }
     return ComposeOnto(biased_, target, {.light = colors.light, .tenBitsBeginWithRed = true});
-}
-
-Status FrameComposer::TakeOffBias(VideoSurface& target, VideoSurface& picture, const TargetColors& colors) {
-    const PixelRect all = ToPixels(WholeRect(target));
-    const FrameLayer grey{.destination = all, .color = kBias, .light = colors.light};
-    const FrameLayer twice{.kind = FrameLayer::Kind::Plane,
-                           .surface = &picture,
-                           .source = ToSurfaceRect(all),
-                           .destination = all,
-                           .weight = 255.0f / kBiasedPart,
-                           .light = colors.light};
-    return ComposeOnto(std::array{grey, twice}, target, colors);
 }
 
 Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurface& target,
@@ -365,9 +370,7 @@ Status FrameComposer::Draw(std::span<const FrameLayer> layers, ComposeOutput out
                                return &layer != layers.data() && layer.IsOpaque() &&
                                       !HasOwnChroma(output.target, layer.destination);
                            }));
-    const bool needsCodes =
-        std::ranges::any_of(layers, [](const FrameLayer& layer) { return layer.weight != 1; });
-    if (needsRgb || needsCodes) {
+    if (needsRgb) {
         // Films have codes beyond black and white. They stay what they are under pictures that show nothing.
         const Status status =
             KeepSurface(device_, intermediate_, output.target, SurfaceFormat::R16G16B16A16F);
@@ -392,6 +395,7 @@ Status FrameComposer::Draw(std::span<const FrameLayer> layers, ComposeOutput out
 Status FrameComposer::MakePictures(std::span<FrameLayer> layers, size_t first, bool areProtected) {
     pictures_.resize(std::max(pictures_.size(), first + layers.size()));
     parts_.resize(pictures_.size());
+    spread_.resize(pictures_.size());
     given_.assign(layers.begin(), layers.end());
     for (size_t i = 0; i < layers.size(); ++i) {
         FrameLayer& layer = layers[i];
@@ -424,28 +428,29 @@ Status FrameComposer::MakePictures(std::span<FrameLayer> layers, size_t first, b
         }
         if (status == Status::Ok && layer.surface)
             status = CutOutPart(layer, parts_[first + i], areProtected);
-        const bool hasEdges = i != 0 && layer.kind == FrameLayer::Kind::Plane && !layer.replaces;
-        if (status == Status::Ok && hasEdges && layer.surface != picture.get() && layer.IsScaled()) {
-            layer.surface->AnnounceUse(VideoSurface::kReadUse);
-            status = SpreadColors(layer.surface, picture, areProtected);
-        }
         if (status != Status::Ok) return status;
     }
     for (size_t i = 0; i < layers.size(); ++i) {
-        const Status status = Shrink(layers[i], first + i, areProtected);
+        FrameLayer& layer = layers[i];
+        // Nobody looks through the lowest one.
+        const bool isText = i != 0 && layer.kind == FrameLayer::Kind::Plane && !layer.replaces &&
+                            HasAlphaOfEightBits(layer.surface->GetFormat());
+        Status status = Shrink(layer, first + i, isText, areProtected);
+        if (status == Status::Ok && isText && layer.IsScaled()) {
+            layer.surface->AnnounceUse(VideoSurface::kReadUse);
+            status = SpreadColors(layer.surface, layer.source, spread_[first + i], areProtected);
+        }
         if (status != Status::Ok) return status;
     }
     return Status::Ok;
 }
 
-Status FrameComposer::Shrink(FrameLayer& layer, size_t index, bool isProtected) {
+Status FrameComposer::Shrink(FrameLayer& layer, size_t index, bool isText, bool isProtected) {
     if (!layer.surface || layer.view != PlaneRole::Frame) return Status::Ok;
-    const SurfaceFormat format = layer.surface->GetFormat();
-    const HalvedPictures::Use use{
-        .isProtected = isProtected || layer.surface->IsProtected(),
-        .isText = layer.kind == FrameLayer::Kind::Plane && !layer.replaces && HasAlphaOfEightBits(format),
-        .isOpaque = layer.replaces,
-        .rotation = layer.rotation};
+    const HalvedPictures::Use use{.isProtected = isProtected || layer.surface->IsProtected(),
+                                  .isText = isText,
+                                  .isOpaque = layer.replaces,
+                                  .rotation = layer.rotation};
     const SurfaceRect to = ToSurfaceRect(layer.destination);
     if (!HalvedPictures::IsNeeded(*layer.surface, layer.source, to, use)) return Status::Ok;
     layer.surface->AnnounceUse(VideoSurface::kReadUse);

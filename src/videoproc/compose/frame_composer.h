@@ -26,16 +26,16 @@ public:
     Status ComposeFrame(const ComposedFrame& frame, const FrameFacts& facts);
     /// Draws ready layers.
     Status Compose(std::span<const FrameLayer> layers, VideoSurface& target, const TargetColors& colors = {});
-    /// Draws an opaque picture whose black and white lie inside of its range as usual RGB.
-    Status TakeOffBias(VideoSurface& target, VideoSurface& picture, const TargetColors& colors);
 
 private:
     /// Adds a stream's layer, and what brings it into its range.
     Status AddStream(const FrameStream::View& view, FrameLayer layer, StreamPlan::Range range,
                      VideoSurface& target, const TargetColors& colors);
-    /// A layer may take several.
-    Status AddLayers(const FrameStream::View& view, const FrameLayer& layer, VideoSurface& target,
-                     const TargetColors& colors);
+    Status AddLayer(const FrameStream::View& view, FrameLayer layer, VideoSurface& target,
+                    const TargetColors& colors);
+    /// No program takes colours from one picture and their shape from another, so the layer gets a picture
+    /// that has both.
+    Status GiveShape(FrameLayer& layer, VideoSurface& shape, bool isProtected, const TargetColors& colors);
     /// Shaders don't know light. Where the GPU has kernels that do, these draw frames that need it.
     Compositor& CompositorFor(std::span<const FrameLayer> layers, const PictureLight& light);
     Status Draw(std::span<const FrameLayer> layers, ComposeOutput output);
@@ -49,7 +49,7 @@ private:
     Status MakePictures(std::span<FrameLayer> layers, size_t first, bool areProtected);
     Status CutOutPart(FrameLayer& layer, OwnedSurface& part, bool isProtected) const;
     /// Programs that compose have only plain filters. `index`: of all the frame's layers.
-    Status Shrink(FrameLayer& layer, size_t index, bool isProtected);
+    Status Shrink(FrameLayer& layer, size_t index, bool isText, bool isProtected);
 
     GpuDevice& device_;
     const bool usesKernels_;
@@ -64,9 +64,11 @@ private:
     std::vector<VideoSurface*> read_;
     OwnedSurface intermediate_;
     OwnedSurface unbiased_;
+    OwnedSurface mask_;  ///< white where a key leaves the film
     // By layer.
     std::vector<OwnedSurface> pictures_;
     std::vector<OwnedSurface> parts_;
+    std::vector<OwnedSurface> spread_;  ///< texts that are scaled
     std::vector<OwnedSurface> shapes_;
     std::vector<std::unique_ptr<HalvedPictures>> halved_;
 };

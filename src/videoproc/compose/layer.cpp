@@ -60,7 +60,6 @@ FrameLayer::Kind FrameLayer::KindOf(const VideoSurface& picture) {
 }
 
 bool FrameLayer::IsOpaque() const {
-    if (weight != 1) return false;
     if (replaces) return true;
     switch (kind) {
         case Kind::Video:

@@ -49,9 +49,6 @@ struct FrameLayer {
     /// beside it doesn't mix with its edges. Empty for the whole view.
     SurfaceRect wholeSource{};
     uint8_t alpha = 255;
-    /// Of what the layer would add or, below 0, take away. Other than 1 only where several layers are shown
-    /// for one picture.
-    float weight = 1;
     std::optional<std::array<uint8_t, 2>> key{};  ///< luma between these lets through what lies below
     uint32_t color = 0;                           ///< alpha, red, green, blue from the highest byte down
     CscMatrix matrix{};                           ///< of a video, to RGB

@@ -30,7 +30,7 @@ bool LayerStack::Draw(std::span<const FrameLayer> layers, StepMaker& maker) {
         // Programs that lay a video over what is there may not know its light.
         const bool isKnown = layer.kind != FrameLayer::Kind::Video || layer.IsOpaque() ||
                              layer.light.IsLike(output.colors.light);
-        return isKnown && layer.weight == 1 && (layer.surface != &output.target || maker.IsThere(layer));
+        return isKnown && (layer.surface != &output.target || maker.IsThere(layer));
     };
     drawn_.clear();
     filled_.clear();

@@ -31,7 +31,7 @@ ComposeInput DescribePicture(const FrameLayer& layer) {
     return {.surface = layer.surface,
             .view = layer.view,
             .isVideo = layer.kind == FrameLayer::Kind::Video,
-            .alpha = layer.weight * static_cast<float>(layer.alpha) / 255,
+            .alpha = static_cast<float>(layer.alpha) / 255,
             .key = layer.key,
             .matrix = layer.matrix,
             .light = layer.light,

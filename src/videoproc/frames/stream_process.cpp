@@ -17,6 +17,7 @@
 #include "videoproc/features/frc/video_filter.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/frames/frame_facts.h"
+#include "videoproc/scaling/biased_rgb.h"
 #include "videoproc/scaling/rect_bands.h"
 #include "videoproc/scaling/spread_colors.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -173,17 +174,9 @@ void StreamProcess::ForgetLight() {
 Status StreamProcess::TakeOffBias(FrameStream& stream, size_t view, const ComposedFrame& frame) {
     FrameStream::View& shown = stream.views[view];
     VideoSurface& picture = *shown.surface;
-    const bool isProtected = WorksOnProtected(stream, frame);
-    for (OwnedSurface* const kept : {&picture_, &unbiased_}) {
-        const Status status = KeepSurface(device_, *kept, picture.GetWidth(), picture.GetHeight(),
-                                          SurfaceFormat::RGB2101010, isProtected);
-        if (status != Status::Ok) return status;
-    }
-    // Its pixels have an alpha of their own, which says nothing of the bias.
-    Status status = Redraw(*picture_, picture, {}, frame);
-    if (status == Status::Ok)
-        status =
-            composer_->TakeOffBias(*unbiased_, *picture_, {.tenBitsBeginWithRed = frame.tenBitsBeginWithRed});
+    Status status = KeepRoom(device_, unbiased_, picture.GetWidth(), picture.GetHeight(),
+                             SurfaceFormat::RGB2101010, WorksOnProtected(stream, frame));
+    if (status == Status::Ok) status = ConvertBiasedRgb(*unbiased_, picture);
     if (stream.alpha) shown.shape = &picture;
     shown.surface = unbiased_.get();
     return status;
@@ -226,7 +219,7 @@ Status StreamProcess::ScaleWithAlpha(FrameStream& stream, size_t view, const Com
                  picture.GetFormat(), WorksOnProtected(stream, frame));
     if (status != Status::Ok) return status;
     VideoSurface* text = &picture;
-    const Status spread = SpreadColors(text, spread_, WorksOnProtected(stream, frame));
+    const Status spread = SpreadColors(text, place.source, spread_, WorksOnProtected(stream, frame));
     if (spread != Status::Ok) return spread;
     shown.surface = scaled_.get();
     shown.source = to;

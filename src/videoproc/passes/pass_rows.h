@@ -55,7 +55,13 @@ constexpr ShaderPass ScaleByTaps(bool hasBorder) {
             {{None, Taps, kAllComponents, NumberClass::Normalized, hasBorder}},
             {kOwnOut}};
 }
-inline constexpr ShaderPass kCopyAlpha{Shader::Copy, 0, Corner, {kWord}, {kWordOut}, 0, {8}};
+/// The colours stay. Grey pictures have their first one for alpha.
+constexpr ShaderPass CopyAlpha(bool isGrey) {
+    return {
+        Shader::Copy, 0, Corner, {In(None, Nearest, isGrey ? ComponentSelects{X, X, X, X} : kAllComponents)},
+        {kOwnOut},    0, {8}};
+}
+inline constexpr ShaderPass kHalveAlpha{Shader::Copy, 0, Centre, {In(None, Linear)}, {kOwnOut}, 0, {8}};
 inline constexpr ShaderPass kWeave{
     Shader::Weave, 0, Corner, {kWord, kWord}, {kWordOut}};  // two fields into a frame
 inline constexpr ShaderPass kInterleaveViews{Shader::InterleaveViews, 0, Corner, {kOwn, kOwn}, {kOwnOut}};
@@ -133,6 +139,12 @@ inline constexpr ShaderPass kAyuvToRgb{
     Centre,
     {In(R8G8B8A8, Linear, {Z, One, Zero, Zero}), In(R8G8B8A8, Linear, {Y, X, Zero, Zero})},
     {kRgbOut}};
+/// Of other RGB, whose colours stay in their places.
+inline constexpr ShaderPass kRgbToRgb{Shader::VideoToRgb,
+                                      0,
+                                      Centre,
+                                      {In(None, Linear, kLumaOnly), In(None, Linear, {Y, Z, Zero, Zero})},
+                                      {kOwnOut}};
 inline constexpr PassImage kPlaneIfScaled = In(R8, LinearIfScaled, kLumaOnly);
 /// Chroma planes come in their order in memory, V first. The program finds the middles of texels by itself.
 inline constexpr ShaderPass kPlanesToRgb{

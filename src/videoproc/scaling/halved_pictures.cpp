@@ -13,6 +13,7 @@
 #include "videoproc/scaling/picture_part.h"
 #include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/rect_bands.h"
+#include "videoproc/scaling/spread_colors.h"
 
 namespace mmd {
 namespace {
@@ -103,7 +104,8 @@ Status HalvedPictures::Shrink(VideoSurface*& picture, SurfaceRect& part, const S
         status = KeepRoom(device_, half.picture, static_cast<uint32_t>(all.right),
                           static_cast<uint32_t>(all.bottom), kind.format, use.isProtected);
         if (status != Status::Ok) break;
-        status = Halve(half, *picture, all, part, use);
+        if (use.isText) status = SpreadColors(picture, part, kind.spread, use.isProtected);
+        if (status == Status::Ok) status = Halve(half, *picture, all, part, use);
         picture = half.picture.get();
         part = all;
     }

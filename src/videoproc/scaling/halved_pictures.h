@@ -41,7 +41,8 @@ private:
     struct Kind {
         SurfaceFormat format{};
         bool isProtected = false;
-        OwnedSurface whole{};  ///< as filters can read it
+        OwnedSurface whole{};   ///< as filters can read it
+        OwnedSurface spread{};  ///< a text with colours also where nobody sees any
         std::vector<std::unique_ptr<Half>> halves{};
     };
 

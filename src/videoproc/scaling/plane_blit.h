@@ -53,7 +53,7 @@ Status DrawByWeights(GpuDevice& device, const ShaderPass& pass, PassWork work);
 /// Copies or scales one plane. Rectangles count its elements.
 Status ScalePlane(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                   const SurfaceRect& from, const BlitOptions& options = {});
-/// The same for pictures with alpha, whose colours count as much as they are seen.
+/// The same for pictures with alpha, which need colours also where nobody sees any.
 Status ScaleText(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                  const SurfaceRect& from);
 /// The same for a plane's part in what is shown of a picture. Rectangles count the pictures' pixels.

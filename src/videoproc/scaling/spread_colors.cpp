@@ -1,13 +1,17 @@
 #include "videoproc/scaling/spread_colors.h"
 
 #include <array>
+#include <cmath>
+#include <span>
+#include <vector>
 
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
-#include "videoproc/compose/kernel_compositor.h"
+#include "videoproc/compose/compose_step.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
+#include "videoproc/scaling/picture_alpha.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -19,114 +23,128 @@ bool HasAlphaByte(SurfaceFormat format) {
            format == ABGR8888_SRGB;
 }
 
-bool IsDrawn(GpuDevice& device) { return device.Get<ShaderLibrary>().HasProgram(passes::kCopyAlpha.shader); }
-
-Status DrawWhole(const ShaderPass& pass, VideoSurface& target, VideoSurface& source,
-                 const ConstantList& constants = {}) {
-    const SurfaceRect all = WholeRect(source);
-    return RunPass(source.Device(), pass,
-                   {.targets = {target.MainPlane()},
-                    .images = {source.MainPlane()},
-                    .to = all,
-                    .from = all,
-                    .constants = constants});
-}
-
-/// Elements of so many bytes, taken in turns from both.
-Status TakeTurns(VideoSurface& target, VideoSurface& first, VideoSurface& second,
-                 compute::ChannelOrder element, uint32_t across) {
-    constexpr uint32_t kEven = 0, kAny = 2, kNone = 2;
-    KernelLaunch launch(target.Device(), KernelName::InterleaveViews);
-    for (VideoSurface* const picture : {&first, &second, &target})
-        launch.Codes(*picture->MainPlane(), element);
-    return launch.Set(kNone, kEven, kNone, kAny)
-        .Set(0, 0, 0, 0, 0, 0)
-        .Run(uint64_t{across} * target.GetWidth(), target.GetHeight());
-}
-
-/// The colours of one picture and the alpha of another one.
-Status Join(VideoSurface& target, VideoSurface& colors, VideoSurface& alpha) {
-    if (IsDrawn(target.Device())) {
-        const Status status = DrawWhole(passes::kCopyWords, target, colors);
-        return status == Status::Ok ? DrawWhole(passes::kCopyAlpha, target, alpha) : status;
-    }
-    // No kernel takes single components, but the last byte of four is the second one of the second pair.
-    OwnedSurface& mixed = target.Device().Get<BlitParts>().mixed;
-    Status status = KeepRoom(target.Device(), mixed, target.GetWidth(), target.GetHeight(),
-                             SurfaceFormat::ARGB8888, target.IsProtected());
-    if (status == Status::Ok) status = TakeTurns(*mixed, colors, alpha, compute::ChannelOrder::R, 4);
-    return status == Status::Ok ? TakeTurns(target, colors, *mixed, compute::ChannelOrder::RG, 2) : status;
-}
-
 /// All that is seen at all becomes opaque.
-Status MakeSolid(VideoSurface& target, VideoSurface& text, VideoSurface& spare) {
+Status MakeSolid(VideoSurface& target, VideoSurface& text, VideoSurface& spare, const PixelRect& area) {
     constexpr float kAll = 255;
-    if (IsDrawn(target.Device()))
-        return DrawWhole(passes::kAdjustLumaWords, target, text, FloatConstants({{1, 1, 1, kAll}, {}, {}}));
+    const ShaderPass& pass = passes::kAdjustLumaWords;
+    if (target.Device().Get<ShaderLibrary>().HasProgram(pass.shader))
+        return RunPass(target.Device(), pass,
+                       {.targets = {target.MainPlane()},
+                        .images = {text.MainPlane()},
+                        .to = ToSurfaceRect(area),
+                        .from = ToSurfaceRect(area),
+                        .constants = FloatConstants({{1, 1, 1, kAll}, {}, {}})});
     // The program for films takes the fourth byte of each pixel for luma.
     const HwSurface& plane = *text.MainPlane();
     const auto width = static_cast<float>(text.GetWidth()), height = static_cast<float>(text.GetHeight());
     const std::array<float, 4> row{kAll, 0, 0, 0};
-    constexpr float kBytes = 4, kFirst = 2;  // a filter finds the last byte there
-    const std::array start{kFirst / (kBytes * width), 0.5f / height};
+    constexpr float kMiddle = 0.5f;  // of a pixel, where a filter finds the last byte
+    const std::array start{(static_cast<float>(area.left) + kMiddle) / width,
+                           (static_cast<float>(area.top) + kMiddle) / height};
     const Status status = KernelLaunch(target.Device(), KernelName::Nv12ToRgb)
                               .Image(plane, compute::ChannelOrder::R)
                               .Image(plane, compute::ChannelOrder::R)
                               .Image(*spare.MainPlane(), compute::ChannelOrder::ARGB)
-                              .Set(1.0f, 1.0f, row, row, row, 0, 0, start[0], start[1], start[0], start[1],
-                                   1 / width, 1 / height)
-                              .Run(text.GetWidth(), text.GetHeight());
-    return status == Status::Ok ? Join(target, text, spare) : status;
+                              .Set(1.0f, 1.0f, row, row, row, area.left, area.top, start[0], start[1],
+                                   start[0], start[1], 1 / width, 1 / height)
+                              .Run(static_cast<uint64_t>(area.right - area.left),
+                                   static_cast<uint64_t>(area.bottom - area.top));
+    return status == Status::Ok ? JoinAlpha(target, text, spare, area) : status;
 }
 
-/// Over a colour, a pixel off on each side, and in its place at last. Kernels need no vertices, which the
-/// host would have to keep for each of these draws.
-Status DrawBeside(VideoSurface& target, VideoSurface& solid, uint32_t color) {
-    constexpr std::array<std::array<float, 2>, 9> kPlaces{
-        {{-1, -1}, {1, -1}, {-1, 1}, {1, 1}, {-1, 0}, {1, 0}, {0, -1}, {0, 1}, {0, 0}}};
-    const SurfaceRect all = WholeRect(target);
+/// A text as it lies over others: how many pixels off, and how much of it is seen.
+struct Look {
+    float right, down;
+    float alpha = 1;
+};
+
+/// The part of a text that has no transparent pixels but invisible ones, over itself. The lowest one is
+/// opaque. Where nobody sees any of them, its colour does as well as others.
+Status DrawLooks(VideoSurface& target, VideoSurface& solid, const PixelRect& area, const SurfaceRect& part,
+                 std::span<const Look> looks) {
+    const size_t mostAbove = UsesKernels(target.Device()) ? 1 : 3;
     BlitParts& parts = target.Device().Get<BlitParts>();
-    KernelCompositor compositor(target.Device());
-    for (size_t i = 0; i < kPlaces.size(); ++i) {
-        const auto& [x, y] = kPlaces[i];
-        const SurfaceRect beside{all.left + x, all.top + y, all.right + x, all.bottom + y};
-        ComposeStep& step = i == 0 ? parts.overColor : parts.overPixels;
+    std::vector<ComposeStep>& steps = parts.looks;
+    size_t count = 0;
+    for (auto next = looks.begin(); next != looks.end(); ++count) {
+        if (count == steps.size()) steps.emplace_back();
+        ComposeStep& step = steps[count];
+        step.inputs = {};
+        ComposePlace place{area};
+        const auto add = [&](const Look& look) {
+            step.inputs.push_back({.surface = &solid, .alpha = look.alpha});
+            place.sources.push_back({part.left + look.right, part.top + look.down, part.right + look.right,
+                                     part.bottom + look.down});
+        };
+        if (count == 0) {
+            add(*next++);
+        } else {
+            step.inputs.push_back({.surface = &target});
+            place.sources.push_back(ToSurfaceRect(area));
+        }
+        while (step.inputs.size() <= mostAbove && next != looks.end()) add(*next++);
         step.target = &target;
-        step.color = color;
-        step.inputs = {{.surface = &solid}};
-        if (i != 0) step.inputs = {{.surface = &target}, {.surface = &solid}};
-        ComposePlace place{ToPixels(all), {beside}};
-        if (i != 0) place.sources = {all, beside};
+        step.layers = {.planesBelow = 1, .planesAbove = static_cast<uint8_t>(step.inputs.size() - 1)};
         step.places.assign(1, place);
-        const Status status = compositor.Draw({&step, 1});
-        if (status != Status::Ok) return status;
     }
-    return Status::Ok;
+    return parts.compositor->Draw(std::span(steps).first(count));
+}
+
+/// To programs that lay pictures over each other, AYUV is four bytes like others.
+SurfaceFormat FormatOfCopy(SurfaceFormat format) {
+    return format == SurfaceFormat::AYUV8888 ? SurfaceFormat::ARGB8888 : format;
 }
 
 }  // namespace
 
-Status SpreadColors(VideoSurface*& text, OwnedSurface& copy, bool isProtected) {
+Status SpreadColors(VideoSurface*& text, const SurfaceRect& part, OwnedSurface& copy, bool isProtected) {
+    // A pixel off on each side, and in its place at last.
+    constexpr std::array<Look, 9> kAround{
+        {{-1, -1}, {1, -1}, {-1, 1}, {1, 1}, {-1, 0}, {1, 0}, {0, -1}, {0, 1}, {0, 0}}};
     VideoSurface& had = *text;
-    const SurfaceFormat format = had.GetFormat();
-    if (!HasAlphaByte(format) || !had.MainPlane()) return Status::Ok;
-    GpuDevice& device = had.Device();
-    BlitParts& parts = device.Get<BlitParts>();
-    const auto keep = [&](OwnedSurface& surface, SurfaceFormat kept) {
-        return KeepRoom(device, surface, had.GetWidth(), had.GetHeight(), kept,
-                        isProtected || had.IsProtected());
-    };
-    Status status = keep(copy, format);
-    for (OwnedSurface* const surface : {&parts.solid, &parts.colors})
-        if (status == Status::Ok) status = keep(*surface, SurfaceFormat::ARGB8888);
-    if (status == Status::Ok) status = MakeSolid(*parts.solid, had, *parts.colors);
-    constexpr uint32_t kBlack = 0xFF000000, kBlackYuv = 0xFF108080;
-    if (status == Status::Ok)
-        status =
-            DrawBeside(*parts.colors, *parts.solid, format == SurfaceFormat::AYUV8888 ? kBlackYuv : kBlack);
-    if (status == Status::Ok) status = Join(*copy, *parts.colors, had);
+    if (!HasAlphaByte(had.GetFormat()) || !had.MainPlane()) return Status::Ok;
+    // Filters also see the pixels beside those that they show.
+    const PixelRect seen{
+        static_cast<int32_t>(std::floor(part.left)) - 1, static_cast<int32_t>(std::floor(part.top)) - 1,
+        static_cast<int32_t>(std::ceil(part.right)) + 1, static_cast<int32_t>(std::ceil(part.bottom)) + 1};
+    const PixelRect area = Intersect(seen, WholeOf(had));
+    if (area.IsEmpty()) return Status::Ok;
+    OwnedSurface& solid = had.Device().Get<BlitParts>().solid;
+    Status status = Status::Ok;
+    for (OwnedSurface* const surface : {&copy, &solid})
+        if (status == Status::Ok)
+            status = KeepRoom(had.Device(), *surface, had.GetWidth(), had.GetHeight(),
+                              FormatOfCopy(had.GetFormat()), isProtected || had.IsProtected());
+    if (status == Status::Ok) status = MakeSolid(*solid, had, *copy, area);
+    if (status == Status::Ok) status = DrawLooks(*copy, *solid, area, ToSurfaceRect(area), kAround);
+    if (status == Status::Ok) status = JoinAlpha(*copy, *copy, had, area);
     if (status == Status::Ok) text = copy.get();
     return status;
+}
+
+Status ShareColors(VideoSurface& text, const SurfaceRect& part, OwnedSurface& shared, bool isProtected) {
+    // Any of the four that is seen stands for those that aren't. Then each gets its quarter.
+    constexpr std::array<Look, 7> kMean{
+        {{1, 1}, {0, 1}, {1, 0}, {0, 0}, {1, 0, 1 / 2.0f}, {0, 1, 1 / 3.0f}, {1, 1, 1 / 4.0f}}};
+    OwnedSurface& solid = text.Device().Get<BlitParts>().solid;
+    const SurfaceRect half{0, 0, (part.right - part.left) / 2, (part.bottom - part.top) / 2};
+    const SurfaceFormat format = FormatOfCopy(text.GetFormat());
+    isProtected |= text.IsProtected();
+    Status status = KeepRoom(text.Device(), shared, static_cast<uint32_t>(half.right),
+                             static_cast<uint32_t>(half.bottom), format, isProtected);
+    if (status == Status::Ok)
+        status = KeepRoom(text.Device(), solid, text.GetWidth(), text.GetHeight(), format, isProtected);
+    if (status == Status::Ok) status = MakeSolid(*solid, text, *solid, ToPixels(part));
+    constexpr float kMiddle = 0.5f;  // between two pixels, where filters look that see them as one
+    const SurfaceRect first{part.left - kMiddle, part.top - kMiddle, part.right - kMiddle,
+                            part.bottom - kMiddle};
+    if (status == Status::Ok) status = DrawLooks(*shared, *solid, ToPixels(half), first, kMean);
+    return status == Status::Ok ? RunPass(text.Device(), passes::kHalveAlpha,
+                                          {.targets = {shared->MainPlane()},
+                                           .images = {text.MainPlane()},
+                                           .to = half,
+                                           .from = part})
+                                : status;
 }
 
 }  // namespace mmd

@@ -7,7 +7,11 @@ namespace mmd {
 
 /// For texts that are to be scaled. Filters mix what nobody sees into the edges of letters, most often black,
 /// so this makes a copy in which invisible pixels have the colours of those beside them. `text` then is the
-/// copy, or stays where its format has no such pixels.
-Status SpreadColors(VideoSurface*& text, OwnedSurface& copy, bool isProtected);
+/// copy, which holds no more than the part, or stays where its format has no such pixels.
+Status SpreadColors(VideoSurface*& text, const SurfaceRect& part, OwnedSurface& copy, bool isProtected);
+
+/// For texts over planes on which four pixels share their colour: makes a picture of the part that has one
+/// pixel for these, on GPUs that draw.
+Status ShareColors(VideoSurface& text, const SurfaceRect& part, OwnedSurface& shared, bool isProtected);
 
 }  // namespace mmd

@@ -112,19 +112,46 @@ Status BlendByKernelsOnDeep(VideoSurface& video, const HwSurface& over, const Su
     return status == Status::Ok ? ScalePlane(chroma, copy, shared, shared) : status;
 }
 
+/// An element of the plane may hold several pixels.
+Status DrawOver(const HwSurface& plane, const ShaderPass& pass, const HwSurface& over,
+                const SurfaceRect& from, const SurfaceRect& to, uint32_t pixels = 1) {
+    return RunPass(plane.owner->Surface().Device(), pass,
+                   {.targets = {&plane},
+                    .images = {&plane, &over},
+                    .to = plane.ScaleRectToSurface(to),
+                    .from = PartToRead(plane, to, over, from),
+                    .sizes = {{}, SizeUpTo(over, from)},
+                    .step = {{static_cast<float>(pixels * plane.width), static_cast<float>(plane.height)}}});
+}
+
+/// Whether no pixel beside the text shares colours with those of it, and each of its own lies on one of the
+/// video's.
+bool HasWholeQuads(const VideoSurface& video, const SurfaceRect& from, const SurfaceRect& to) {
+    const auto isWhole = [](float begin, float end, float start) {
+        return start == std::trunc(start) && std::fmod(begin, 2.0f) == 0 && std::fmod(end, 2.0f) == 0;
+    };
+    return IsTwoPlane420(video.GetFormat()) && to.HasSizeOf(from) && isWhole(to.left, to.right, from.left) &&
+           isWhole(to.top, to.bottom, from.top);
+}
+
+/// Only chroma lies between several pixels of such a text.
+Status DrawWithSharedColors(VideoSurface& video, VideoSurface& text, const SurfaceRect& from,
+                            const SurfaceRect& to) {
+    OwnedSurface& shared = video.Device().Get<BlitParts>().spread;
+    Status status = ShareColors(text, from, shared, video.IsProtected());
+    if (status == Status::Ok)
+        status = DrawOver(*FindPlane(video, 0), passes::OverlayOnLuma(), *text.MainPlane(), from, to);
+    return status == Status::Ok ? DrawOver(*FindPlane(video, 1), passes::OverlayOnChroma(),
+                                           *shared->MainPlane(), WholeRect(*shared), to)
+                                : status;
+}
+
 }  // namespace
 
 Status DrawSubstream(VideoSurface& video, const HwSurface& over, const SurfaceRect& from,
                      const SurfaceRect& to, Shader shader) {
     const auto blend = [&](const ShaderPass& pass, const HwSurface& plane, uint32_t pixels = 1) {
-        return RunPass(
-            video.Device(), pass,
-            {.targets = {&plane},
-             .images = {&plane, &over},
-             .to = plane.ScaleRectToSurface(to),
-             .from = PartToRead(plane, to, over, from),
-             .sizes = {{}, SizeUpTo(over, from)},
-             .step = {{static_cast<float>(pixels * plane.width), static_cast<float>(plane.height)}}});
+        return DrawOver(plane, pass, over, from, to, pixels);
     };
     const HwSurface& first = *FindPlane(video, 0);
     if (video.GetFormat() == SurfaceFormat::YUY2) return blend(passes::kOverlayOnYuy2, first, 2);
@@ -179,6 +206,7 @@ Status BlendFramedSubstream(VideoSurface& video, VideoSurface& substream, const 
         !substream.MainPlane())
         return Status::Failed;
     if (ScalesSubstreams(video)) {
+        if (HasWholeQuads(video, from, to)) return DrawWithSharedColors(video, substream, from, to);
         BlitParts& parts = video.Device().Get<BlitParts>();
         VideoSurface* text = &substream;
         SurfaceRect part = from;
@@ -186,8 +214,7 @@ Status BlendFramedSubstream(VideoSurface& video, VideoSurface& substream, const 
         const bool readsMore = IsPacked(video.GetFormat()) && BeginsBetween(video, to) && from.left >= 1;
         Status status =
             readsMore ? CutOut(text, part, parts.text, NeedsProtection(video, substream)) : Status::Ok;
-        // Chroma at least lies between several pixels of the text.
-        if (status == Status::Ok) status = SpreadColors(text, parts.spread, video.IsProtected());
+        if (status == Status::Ok) status = SpreadColors(text, part, parts.spread, video.IsProtected());
         return status == Status::Ok ? DrawSubstream(video, *text->MainPlane(), part, to) : status;
     }
     const HwSurface& over = *substream.MainPlane();

@@ -42,17 +42,21 @@ public:
     ComposePlan plan;
     /// One picture over another. The next one takes its memory.
     ComposeStep overPixels{.layers = {.planesBelow = 1, .planesAbove = 1}};
-    ComposeStep overColor{.layers = {.hasColor = true, .planesAbove = 1}};
+    std::vector<ComposeStep> looks;  ///< a text over itself
     /// A video with other colours, which stays YUV.
     ComposeStep adjusting{
         .layers = {.videos = 1}, .colors = {.toYuv = ColorConversion::RgbToBt2020}, .keepsGamma = true};
-    OwnedSurface shallow;                       ///< an NV12 copy of a deep picture
-    OwnedSurface bytes;                         ///< the same for kernels that change it
-    OwnedSurface part;                          ///< of a picture, where filters would see more
-    OwnedSurface pixels;                        ///< of a packed picture, one by one
-    OwnedSurface text;                          ///< a part of one
-    OwnedSurface frame;                         ///< of fields that lie apart
-    OwnedSurface spread, solid, colors, mixed;  ///< of a text that gets colours where nobody sees any
+    OwnedSurface shallow;    ///< an NV12 copy of a deep picture
+    OwnedSurface bytes;      ///< the same for kernels that change it
+    OwnedSurface part;       ///< of a picture, where filters would see more
+    OwnedSurface pixels;     ///< of a packed picture, one by one
+    OwnedSurface text;       ///< a part of one
+    OwnedSurface frame;      ///< of fields that lie apart
+    OwnedSurface spread;     ///< a text with colours also where nobody sees any
+    OwnedSurface solid;      ///< what that is made of
+    OwnedSurface alpha;      ///< of another picture, in the format of one that gets it
+    OwnedSurface mixed;      ///< colours and alpha, on their way into one picture of eight bits
+    OwnedSurface deepMixed;  ///< and of sixteen
 };
 
 }  // namespace mmd

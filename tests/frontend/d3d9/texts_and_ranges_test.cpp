@@ -34,13 +34,15 @@ TEST(TextsOverFilms, HaveCleanEdgesInAnySize) {
     constexpr int kFilm = 180;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const uint32_t format : {kXrgb, sim::kNv12, kYuy2})
-            for (const HostRect& place : {HostRect{0, 0, 128, 64}, {0, 0, 90, 50}, {0, 0, 64, 32}}) {
+            for (const HostRect& place :
+                 {HostRect{0, 0, 128, 64}, {0, 0, 90, 50}, {0, 0, 64, 32}, {0, 0, 13, 8}, {0, 0, 7, 5}}) {
                 SCOPED_TRACE(testing::Message() << chip.family << ' ' << format << ' ' << place.right);
                 Player player(chip, processor::kProgressive, format);
                 player.Add(player.MakeVideo([](uint32_t) { return kFilm; }), {0, 0, 128, 96});
                 player.Add(MakeText(player), place, HostSampleFormat::Overlay);
                 ASSERT_EQ(player.Show(), 0u);
-                const uint32_t y = 20, step = format == kXrgb ? 4 : format == kYuy2 ? 2 : 1;
+                const auto y = uint32_t(place.bottom / 3);
+                const uint32_t step = format == kXrgb ? 4 : format == kYuy2 ? 2 : 1;
                 const int film = format == kXrgb ? 191 : kFilm, text = format == kXrgb ? 255 : 235;
                 int last = text;
                 for (uint32_t x = 0; x < 128; ++x) {
