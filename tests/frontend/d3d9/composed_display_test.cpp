@@ -1,3 +1,5 @@
+#include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <gtest/gtest.h>
 #include <random>
@@ -123,6 +125,55 @@ TEST(ComposedDisplay, IsTurned) {
             EXPECT_EQ(shown.bottom, place.bottom);
         }
     }
+}
+
+/// Films have their chroma at the left one of four pixels, which lies elsewhere on a turned display. Colours
+/// change evenly, so that of each place is known: blue from the left, red from the top.
+TEST(ComposedDisplay, HasTheColorsOfFilmsInTheirPlaceWhenItIsTurned) {
+    constexpr uint32_t kWidth = 64, kHeight = 48, kEdge = 8;
+    constexpr CompositionRect kAll{0, 0, kWidth, kHeight};
+    const auto valueAt = [](double pixel) { return 60 + 2.1 * pixel; };
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip146})
+        for (const uint32_t turns : {0u, 1u, 2u, 3u}) {
+            SCOPED_TRACE(std::to_string(90 * turns) + " degrees on " + std::to_string(chip.family));
+            Application app({.chip = chip, .displays = kSmall, .displayTurns = {turns}});
+            ASSERT_EQ(app.Open(), Ok);
+            ASSERT_EQ(app.Run(SetOutput, CompositionOutput{.target = kAll}), Ok);
+            const sim::SurfaceHandle film = app.dx9.CreateSurface({.width = kWidth, .height = kHeight});
+            for (uint32_t y = 0; y < kHeight; ++y) {
+                std::ranges::fill(app.dx9.View(film).Row(0, y), std::byte{126});
+                for (uint32_t x = 0; x < kWidth && y < kHeight / 2; x += 2) {
+                    const auto pair = app.dx9.View(film).Row(1, y).subspan(x, 2);
+                    pair[0] = std::byte(std::lround(valueAt(x + 0.5)));
+                    pair[1] = std::byte(std::lround(valueAt(2 * y + 1)));
+                }
+            }
+            const HostVideoSample sample{.resource = film.resource, .subresource = film.subresource};
+            app.blit.samples = &sample;
+            app.blit.sampleCount = 1;
+            CompositionStreams streams;
+            streams.count = 1;
+            streams.views[0][0] = {.flags = CompositionStream::kHasColors,
+                                   .surface = 1,
+                                   .source = kAll,
+                                   .destination = kAll,
+                                   .matrix = 1};
+            ASSERT_EQ(app.Run(SetStreams, streams), Ok);
+            ASSERT_EQ(app.Run(Blt, CompositionRequest{}), Ok);
+            double blue = 0, red = 0, count = 0;
+            for (uint32_t y = kEdge; y < kHeight - kEdge; ++y)
+                for (uint32_t x = kEdge; x < kWidth - kEdge; ++x, ++count) {
+                    constexpr double kLuma = 1.164 * (126 - 16);
+                    constexpr uint32_t kRight = 639, kBottom = 359;
+                    const std::array<std::array<uint32_t, 2>, 4> places{
+                        {{x, y}, {kRight - y, x}, {kRight - x, kBottom - y}, {y, kBottom - x}}};
+                    const uint32_t shown = app.PixelAt(places[turns][0], places[turns][1]);
+                    blue += 128 + ((shown & 0xFF) - kLuma) / 2.017 - valueAt(x + 0.5);
+                    red += 128 + ((shown >> 16 & 0xFF) - kLuma) / 1.596 - valueAt(y + 0.5);
+                }
+            EXPECT_NEAR(blue / count, 0, 0.4);
+            EXPECT_NEAR(red / count, 0, 0.4);
+        }
 }
 
 TEST(ComposedDisplay, MayGrowWhileAFilmRuns) {
