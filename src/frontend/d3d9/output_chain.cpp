@@ -51,7 +51,7 @@ void OutputChain::FollowDisplay() {
         if (plane_.Hide() != Answer::Done) return;
         plane_.Release();
         length_ = 0;
-        leftOut_ += queued_;
+        leftOut_ += std::exchange(queued_, 0);
     }
     Begin();
 }

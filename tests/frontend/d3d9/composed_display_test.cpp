@@ -265,6 +265,33 @@ TEST(ComposedDisplay, IsFilledByTheNextPictureWhateverChanges) {
     }
 }
 
+/// Another window gets the plane while the first one's display is gone, with frames that wait for it.
+TEST(ComposedDisplay, StaysWithTheWindowThatHasItNow) {
+    constexpr uint32_t kDisplays = 5;
+    const std::array<std::byte, 1024> data{};
+    Application app({.displays = kSmall});
+    const auto connect = [&](const std::vector<platform::DisplayMode>& displays) {
+        app.bed.ConnectDisplays(displays);
+        app.bed.Entries().PostEvent(app.dx9.Library(), kDisplays, data.data());
+    };
+    const HostHandle first = app.blit.extension;
+    ASSERT_EQ(app.Open(), Ok);
+    app.Compose({.target = {0, 0, 80, 50}});
+    connect({});
+    EXPECT_NE(app.Run(SetOutput, CompositionOutput{.target = {0, 0, 80, 50}}), Ok);
+    connect(kSmall);
+
+    app.Begin();
+    ASSERT_EQ(app.Open(), Ok);
+    app.Compose({.target = {0, 0, 60, 40}});
+    ASSERT_EQ(app.Run(Present, CompositionPresentation{}), Ok);
+    const size_t sent = app.bed.journal.escapes.size();
+    app.blit.extension = first;
+    EXPECT_EQ(app.Run(Present, CompositionPresentation{}), Ok) << "its frame came too late";
+    EXPECT_EQ(app.Run(Present, CompositionPresentation{}), Refused);
+    EXPECT_EQ(app.bed.journal.escapes.size(), sent);
+}
+
 /// What an earlier overlay had asked for is over.
 TEST(ComposedDisplay, ShowsThroughTheColorOfItsWindow) {
     constexpr uint32_t kKey = 0x102030;
