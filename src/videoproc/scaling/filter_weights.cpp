@@ -162,10 +162,12 @@ Status WriteFittedWeights(GpuDevice& device, OwnedSurface& surface, const std::a
     return WriteRows(device, surface, {weigh(ratios[0]), weigh(ratios[1])});
 }
 
-Status WriteHalvingWeights(GpuDevice& device, OwnedSurface& surface) {
-    const std::vector<float> weights =
-        ScalerTaps({.response = 0.5f, .phases = kSurfacePhases, .window = FilterWindow::Response});
-    return WriteRows(device, surface, {weights, weights});
+Status WriteHalvingWeights(GpuDevice& device, OwnedSurface& surface, const std::array<bool, 2>& halves) {
+    const auto weigh = [](bool isHalved) {
+        return ScalerTaps(
+            {.response = isHalved ? 0.5f : 1, .phases = kSurfacePhases, .window = FilterWindow::Response});
+    };
+    return WriteRows(device, surface, {weigh(halves[0]), weigh(halves[1])});
 }
 
 std::vector<float> ScalerTaps(const FilterShape& shape) {

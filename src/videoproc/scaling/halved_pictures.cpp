@@ -33,7 +33,7 @@ struct Steps {
             if (first != 0) {
                 const float halves = std::ceil(std::log2(size / (first * wanted)) - kRounding);
                 const float fitting = std::exp2(halves) * wanted;
-                if (std::fabs(fitting - size) >= 1) next = fitting;
+                if (halves <= 0 || std::fabs(fitting - size) >= 1) next = fitting;
             }
         }
         return std::max(std::ceil(next / sharing - kRounding) * sharing, sharing);
@@ -56,9 +56,9 @@ bool IsLarger(const SurfaceRect& part, float ratio, const std::array<float, 2>& 
     return part.right - part.left > ratio * wanted[0] || part.bottom - part.top > ratio * wanted[1];
 }
 
-/// Before it is turned.
+/// Before it is turned, in whole pixels.
 std::array<float, 2> SizeOf(const SurfaceRect& rect, uint32_t rotation) {
-    const float width = rect.right - rect.left, height = rect.bottom - rect.top;
+    const float width = std::ceil(rect.right - rect.left), height = std::ceil(rect.bottom - rect.top);
     return rotation % 180 == 0 ? std::array{width, height} : std::array{height, width};
 }
 
@@ -158,12 +158,14 @@ Status HalvedPictures::Halve(Half& half, VideoSurface& picture, const SurfaceRec
         if (status != Status::Ok) status = half.scaler.Scale(target, picture, to, from, ScalerFilter::Taps88);
         if (status == Status::Ok) return status;
     }
-    if (!weights_) {
-        const Status status = WriteHalvingWeights(device_, weights_);
+    const std::array halves{to.right < from.right - from.left, to.bottom < from.bottom - from.top};
+    OwnedSurface& weights = weights_[halves[0] + 2 * size_t{halves[1]}];
+    if (!weights) {
+        const Status status = WriteHalvingWeights(device_, weights, halves);
         if (status != Status::Ok) return status;
     }
     return ScalePlanes(*target.GetPlane(PlaneRole::Frame), *picture.GetPlane(PlaneRole::Frame), to, from,
-                       {.isSmooth = true, .weights = weights_.get()});
+                       {.isSmooth = true, .weights = weights.get()});
 }
 
 Status HalvedPictures::MixLooks(Half& half, VideoSurface& picture, const SurfaceRect& to,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <memory>
 #include <vector>
 
@@ -55,7 +56,7 @@ private:
 
     GpuDevice& device_;
     std::vector<std::unique_ptr<Kind>> kinds_;
-    OwnedSurface weights_;
+    std::array<OwnedSurface, 4> weights_;  ///< by the sides that get shorter: 1 across, 2 down
 };
 
 }  // namespace mmd

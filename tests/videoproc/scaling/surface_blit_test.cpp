@@ -503,6 +503,26 @@ TEST(SurfaceBlit, FiltersPicturesOfAnyKindThatItScales) {
         }
 }
 
+/// What gets much lower and hardly narrower, as where a window's edge cuts it, keeps its columns.
+TEST(SurfaceBlit, ShrinksEachSideAsMuchAsItHasTo) {
+    constexpr uint32_t kColumns = 60, kRows = 40;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
+        BlitBed bed(chip);
+        const OwnedSurface picture = bed.Make(64, 5 * kRows, XRGB8888),
+                           target = bed.Make(kColumns, kRows, XRGB8888);
+        for (uint32_t y = 0; y < 5 * kRows; ++y)
+            for (uint32_t x = 0; x < 64; ++x)
+                bed.Row(*picture, 0, y)[4 * x] = std::byte(x % 4 < 2 ? 60 : 200);
+        const SurfaceRect part{0, 0, kColumns + 0.7f, 5 * kRows};
+        ASSERT_EQ(BlitSurface(*target, *picture, WholeRect(*target), part, {.isSmooth = true}), Status::Ok);
+        for (uint32_t x = 4; x + 8 < kColumns; x += 4) {
+            const auto at = [&](uint32_t column) { return bed.At(*target, 0, 4 * (x + column), 20); };
+            const auto [least, most] = std::minmax({at(0), at(1), at(2), at(3)});
+            EXPECT_GT(most - least, 45) << x << " on " << chip.family;
+        }
+    }
+}
+
 TEST(SurfaceBlit, ColorsTheLastPixelOfOddWidths) {
     constexpr uint32_t kOdd = 33;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
