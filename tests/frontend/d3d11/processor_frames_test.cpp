@@ -413,6 +413,8 @@ TEST(ProcessorFrames, HaveChromaWhereTheirOutputHasIt) {
                         app.Set(&Table::SetRotation, 0u, 1, quarters);
                         const bool isPart = scale != 1;
                         if (isPart) app.Set(&Table::SetTargetRect, 1, &kWindow);
+                        // Such frames are drawn elsewhere first.
+                        if (isPart) app.Set(&Table::SetConstriction, 1, DxxSize{kWidth, kHeight});
                         const int32_t left = isPart ? 10 : 0, top = isPart ? 8 : 0;
                         const int32_t width = int32_t(quarters % 2 != 0 ? kHeight : kWidth) / scale,
                                       height = int32_t(quarters % 2 != 0 ? kWidth : kHeight) / scale;
