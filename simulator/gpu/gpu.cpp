@@ -1,7 +1,6 @@
 #include "simulator/gpu/gpu.h"
 
 #include <algorithm>
-#include <chrono>
 #include <utility>
 
 #include "simulator/gpu/engines/decode_engine.h"
@@ -38,24 +37,26 @@ bool Gpu::IsDone(uint64_t number) const {
 
 void Gpu::Wait(uint64_t number) {
     std::unique_lock lock(mutex_);
-    released_.wait(lock, [this] { return !standsStill_; });
+    released_.wait(lock, [&] { return !standsStill_ || IsDone(number); });
     RunWithEarlier(number);
     if (!held_) RunWhatMay();
 }
 
-void Gpu::Delay(std::set<Engine> late) {
+void Gpu::Delay(std::set<Engine> late, std::chrono::milliseconds patience) {
     std::lock_guard lock(mutex_);
     late_ = std::move(late);
+    patience_ = patience;
+    idle_.notify_all();
     if (!held_) RunWhatMay();
     if (!late_.empty() && !lateWorker_.joinable())
         lateWorker_ = std::jthread([this](const std::stop_token& stop) { RunLateWork(stop); });
 }
 
 void Gpu::RunLateWork(const std::stop_token& stop) {
-    constexpr std::chrono::milliseconds kPatience{5};
     std::unique_lock lock(mutex_);
     for (uint64_t lastSeen = 0; !stop.stop_requested(); lastSeen = lastNumber_) {
-        idle_.wait_for(lock, stop, kPatience, [] { return false; });
+        const auto isOther = [this, patience = patience_] { return patience_ != patience; };
+        if (idle_.wait_for(lock, stop, patience_, isOther) || stop.stop_requested()) continue;
         if (lastSeen == lastNumber_ && !held_) RunOldest();
     }
 }
@@ -150,11 +151,9 @@ void Gpu::Run(Queue::iterator next) {
     else
         engines_[size_t(submission.engine)]->Run(*work);
     work->StoreTiles();
-    {
-        std::lock_guard lock(openLock_);
-        open_.erase(work->GetNumber());
-    }
     if (submission.done) submission.done();
+    std::lock_guard lock(openLock_);
+    open_.erase(work->GetNumber());
 }
 
 }  // namespace sim

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <chrono>
 #include <condition_variable>
 #include <cstdint>
 #include <deque>
@@ -40,9 +41,9 @@ public:
     void Wait(uint64_t number);
 
     /// From here on these engines do their work as late as they may, and the others at once: when somebody
-    /// waits for it or for what has to follow it, or when nothing else has happened for a while, since the
-    /// CPU may poll for it.
-    void Delay(std::set<Engine> late);
+    /// waits for it or for what has to follow it, or when nothing else has happened for as long as `patience`
+    /// says, since the CPU may poll for it.
+    void Delay(std::set<Engine> late, std::chrono::milliseconds patience = std::chrono::milliseconds{5});
 
     /// From here on submissions queue up, which makes the GPU look busy, until Release runs them all. Whoever
     /// waits for one runs it.
@@ -96,6 +97,7 @@ private:
     mutable std::mutex openLock_;  // never held while work runs
     std::set<uint64_t> open_;      // numbers of the work that isn't done
 
+    std::chrono::milliseconds patience_{};
     std::condition_variable_any idle_;
     std::jthread lateWorker_;  // ends first
 };

@@ -262,7 +262,11 @@ bool Contexts::Signal(HostHandle context, HostHandle handle, uint32_t value) {
     if (!object) journal_.Misuse("no object " + Describe(handle));
     const Context* const last = FindContext(context);
     if (!object || !last) return false;
-    object->reached[value] = last->lastWork;
+    std::map<uint32_t, uint64_t>& reached = object->reached;
+    reached[value] = last->lastWork;
+    // The newest value whose work is done answers for all before it.
+    while (reached.size() > 1 && gpu_.IsDone(std::next(reached.begin())->second))
+        reached.erase(reached.begin());
     return true;
 }
 
@@ -295,6 +299,11 @@ void Contexts::EndUse(Engine engine, HostHandle allocation) {
         return announced.engine == engine && announced.allocation == allocation;
     });
     if (use != announced_.end()) announced_.erase(use);
+    const auto worked = worked_.find(allocation);
+    const auto isDone = [this](uint64_t number) { return gpu_.IsDone(number); };
+    if (worked != worked_.end() && std::ranges::all_of(worked->second.reads, isDone) &&
+        std::ranges::all_of(worked->second.writes, isDone))
+        worked_.erase(worked);
 }
 
 std::vector<uint64_t> Contexts::TakeEarlierWork(Context& context) {

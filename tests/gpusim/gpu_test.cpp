@@ -1,6 +1,8 @@
 #include "simulator/gpu/gpu.h"
 
+#include <chrono>
 #include <cstring>
+#include <future>
 #include <gtest/gtest.h>
 #include <thread>
 #include <utility>
@@ -40,7 +42,7 @@ TEST(Gpu, EnginesLagAsFarAsOthersLetThem) {
     constexpr uint64_t kDrawing = 1, kDecoding = 2, kEncoding = 3;
     Gpu gpu({});
     std::vector<uint64_t> ran;
-    gpu.Delay({Engine::Decode});
+    gpu.Delay({Engine::Decode}, std::chrono::hours{1});
     std::vector<uint64_t> numbers;
     const auto add = [&](Engine engine, uint64_t context, std::vector<uint64_t> after = {}) {
         Submission work{.engine = engine, .context = context, .after = std::move(after)};
@@ -56,7 +58,35 @@ TEST(Gpu, EnginesLagAsFarAsOthersLetThem) {
     gpu.Wait(numbers[3]);
     EXPECT_EQ(ran, (std::vector<uint64_t>{2, 4, 0, 3}));
     EXPECT_FALSE(gpu.IsDone(numbers[1]));
+    gpu.Delay({Engine::Decode});
     while (!gpu.IsDone(numbers[1])) std::this_thread::yield();  // the CPU may poll for it
+}
+
+/// Whoever held its memory is gone by then.
+TEST(Gpu, LateWorkThatNobodyWaitedForIsNeverRun) {
+    bool ran = false;
+    {
+        Gpu gpu({});
+        gpu.Delay({Engine::Decode}, std::chrono::hours{1});
+        Submission work{.engine = Engine::Decode};
+        work.done = [&] { ran = true; };
+        gpu.Submit(std::move(work));
+        for (const int hours : {2, 3}) {  // by the second time, the GPU has seen it
+            std::this_thread::sleep_for(std::chrono::milliseconds{10});
+            gpu.Delay({Engine::Decode}, std::chrono::hours{hours});
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds{10});
+    }
+    EXPECT_FALSE(ran);
+}
+
+TEST(Gpu, NobodyWaitsForWorkThatWasDoneBeforeItHung) {
+    Gpu gpu({});
+    const uint64_t done = gpu.Submit({});
+    gpu.StandStill();
+    std::future<void> waiting = std::async(std::launch::async, [&] { gpu.Wait(done); });
+    EXPECT_EQ(waiting.wait_for(std::chrono::seconds{20}), std::future_status::ready);
+    gpu.Release();
 }
 
 TEST(Gpu, SubmissionsOfManyThreadsRunOneAfterTheOther) {

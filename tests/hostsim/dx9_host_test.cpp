@@ -3,6 +3,7 @@
 #include <cstring>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <malloc.h>
 #include <thread>
 #include <vector>
 
@@ -290,6 +291,29 @@ TEST_F(Dx9HostTest, NamesWhatIsLeftBehind) {
     dx9_.CloseDevices();
     EXPECT_THAT(host_.Problems(), ElementsAre(HasSubstr("(context)"), HasSubstr("(object)"),
                                               HasSubstr("locked: 0x20000001 (resource), 16 x 8")));
+}
+
+/// Programs outside the build run it for days.
+TEST_F(Dx9HostTest, KeepsNothingOfSurfacesAndFencesThatAreDone) {
+    host_.journal.recording = false;
+    Contexts& contexts = host_.contexts;
+    const HostHandle context = contexts.Create(Engine::Graphics), fence = contexts.CreateObject();
+    const auto work = [&](uint32_t first, uint32_t count) {
+        for (uint32_t i = first; i < first + count; ++i) {
+            contexts.BeginUse(Engine::Graphics, i, false);
+            *contexts.Acquire(context, 1, 0) = kNop;
+            contexts.Commit(context, 1);
+            contexts.Release(context);
+            contexts.EndUse(Engine::Graphics, i);
+            EXPECT_TRUE(contexts.Signal(context, fence, i));
+        }
+    };
+    work(1, 100);
+    const size_t before = mallinfo2().uordblks;
+    work(101, 2000);
+    EXPECT_LT(mallinfo2().uordblks, before + 20'000);
+    EXPECT_TRUE(contexts.Await(fence, 1) && contexts.Await(fence, 2100));
+    EXPECT_TRUE(contexts.DestroyObject(fence) && contexts.Destroy(context));
 }
 
 TEST_F(Dx9HostTest, FillsAndCopies) {
