@@ -301,6 +301,7 @@ bool Session::KeepOutputs() try {
 Status Session::ReInitialize(const Request& request) {
     if (!Session(device_, request, {}).Validate()) return Status::Failed;  // and the stream goes on
     const bool isAlive = KeepOutputs();
+    if (engine_) engine_->FinishNotices();
     if (order_) nextIdrId_ = order_->NextIdrId();
     SendEnd(isAlive);
     if (engine_) nextFrameId_ = engine_->NextFrameId();

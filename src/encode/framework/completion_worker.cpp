@@ -3,11 +3,17 @@
 #include <mutex>
 
 #include "platform/clock.h"
+#include "platform/process.h"
 
 namespace mmd {
 
 bool CompletionWorker::Start() {
     return thread_.Start([work = work_](ThreadControl& control) { work->Run(control); });
+}
+
+void CompletionWorker::Finish() {
+    work_->TellAll();
+    thread_.Stop();
 }
 
 void CompletionWorker::Push(uint64_t work) {
@@ -25,6 +31,8 @@ void CompletionWorker::Work::Push(uint64_t piece) {
     if (pieces_.empty() || pieces_.back() != piece) pieces_.push_back(piece);
 }
 
+void CompletionWorker::Work::TellAll() { tellsAll_ = thread_ != platform::CurrentThreadId(); }
+
 std::optional<uint64_t> CompletionWorker::Work::Next() {
     const std::scoped_lock lock(lock_);
     if (pieces_.empty()) return {};
@@ -33,10 +41,12 @@ std::optional<uint64_t> CompletionWorker::Work::Next() {
 
 void CompletionWorker::Work::Run(ThreadControl& control) {
     constexpr int kPatience = 16;  // hosts aren't asked all the time
-    while (control.WaitForWake()) {
-        while (const std::optional<uint64_t> piece = Next()) {
-            for (int tries = 1; !isDone_(*piece); ++tries) {
-                if (control.IsStopRequested()) return;
+    thread_ = platform::CurrentThreadId();
+    for (bool goesOn = true; goesOn;) {
+        goesOn = control.WaitForWake();
+        while (const std::optional<uint64_t> piece = goesOn || tellsAll_ ? Next() : std::nullopt) {
+            for (int tries = 1; !tellsAll_ && !isDone_(*piece); ++tries) {
+                if (control.IsStopRequested() && !tellsAll_) return;
                 if (isIdle_ && tries % kPatience == 0 && isIdle_()) break;
                 platform::Sleep(platform::ms(1));
             }
@@ -45,7 +55,7 @@ void CompletionWorker::Work::Run(ThreadControl& control) {
                 pieces_.erase(pieces_.begin());
             }
             notify_(*piece);
-            if (control.IsStopRequested()) return;
+            if (control.IsStopRequested() && !tellsAll_) return;
         }
     }
 }

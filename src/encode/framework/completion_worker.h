@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -25,6 +26,9 @@ public:
     CompletionWorker& operator=(const CompletionWorker&) = delete;
     /// What is not done yet is forgotten.
     ~CompletionWorker() { thread_.Stop(); }
+    /// Ends the worker, who tells of all pieces before, whether they are done or not. In a notice it forgets
+    /// them.
+    void Finish();
 
     /// False when there is no thread to be had.
     bool Start();
@@ -43,6 +47,7 @@ private:
 
         void Reserve();
         void Push(uint64_t piece);
+        void TellAll();
         void Run(ThreadControl& control);
 
     private:
@@ -51,6 +56,8 @@ private:
         const std::function<bool(uint64_t)> isDone_;
         const std::function<void(uint64_t)> notify_;
         const std::function<bool()> isIdle_;
+        std::atomic<uint32_t> thread_ = 0;
+        std::atomic<bool> tellsAll_ = false;
         platform::Mutex lock_;  ///< guards the pieces
         std::vector<uint64_t> pieces_;
     };

@@ -231,6 +231,7 @@ void EncodeSession::TellWorkload() {
 
 void EncodeSession::Stop() {
     KeepOutputs();
+    if (run_ && run_->worker) run_->worker->Finish();  // for applications that ask only then
     StopEngine();
 }
 
@@ -250,6 +251,8 @@ void EncodeSession::KeepOutputs() try {
             run_->queue.ForEach([&](const EncodeTask& task) {
                 if (task.GetKind() != EncodeTask::Kind::Picture) return;
                 kept_.push_back({TaskProgress::Failed, {.task = task.Number()}, {}});
+                if (run_->worker && task.Number() > run_->context->lastSent)
+                    run_->worker->Push(task.Number());
             });
             return;
         }

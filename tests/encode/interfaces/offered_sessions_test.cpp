@@ -411,8 +411,9 @@ TEST(OfferedSessions, TellOfEachPictureWhenTheyEnd) {
     for (const PropertyFilm::Codec& codec : kCodecs) {
         SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
         platform::ManualClock clock;
-        Application app(codec);
+        Application app(codec, true);
         app.film.collects = false;
+        int accepted = 0;
         for (const bool isLost : {false, true}) {
             ASSERT_EQ(app.Start(), 0u);
             ASSERT_EQ(app.film.Add(), 0u);
@@ -427,6 +428,8 @@ TEST(OfferedSessions, TellOfEachPictureWhenTheyEnd) {
             while (isLost && app.film.encoder.PollStatus() == sim::PropertyEncoder::kFailed) ++pictures;
             while (const auto output = app.film.encoder.Poll()) pictures += output->isLast;
             EXPECT_EQ(pictures, kPictures) << isLost;
+            accepted += app.hasNotices ? 1 + kPictures : 0;
+            EXPECT_EQ(app.notices, accepted) << isLost;
             app.bed.gpu.Release();
         }
     }

@@ -88,6 +88,10 @@ public:
     bool KnowsStream() const { return knowsStream_; }
     /// The application is done with all outputs up to this one.
     Status Retire(uint32_t frameId);
+    /// Tells the application of all pictures that it hasn't heard of, and of none from there on.
+    void FinishNotices() {
+        if (worker_) worker_->Finish();
+    }
     /// Forgets what was not sent and waits for the rest, unless the engine has hung.
     void Flush(bool waits = true);
 
