@@ -258,6 +258,7 @@ Shown MakeShown(FilmMaker& maker, const sim::Chip& chip) {
     } else {
         codes = maker.Pick(2) == 0 ? kBt601Codes : kBt709Codes;
         codes.isFull = shown.way != Way::Composed9 && maker.Pick(4) == 0;
+        if (format == sim::kNv12) codes.siting = Left;  // where nobody says
     }
     // These GPUs have no programs that change light.
     const bool changesLight = chip.family != 125 && chip.family != 135;
