@@ -195,10 +195,10 @@ Difference Compare(const Shown& shown, const Picture& picture) {
     const auto [across, down] = shown.film.place.Steps();
     const double edge = kTaps * std::max(across, 1.0), line = kTaps * std::max(down, 1.0);
     // Eight bits for each of Y, Cb and Cr leave some, but none that goes one way, unless two packed lines
-    // come to share their chroma: halves are rounded up.
+    // come to share their chroma, or a part begins between two pixels that have some: halves are rounded up.
     Difference difference;
     const bool hasPlanes = shown.way == Way::Composed9 || shown.way == Way::TenBits11;
-    if (hasPlanes && shown.film.format == sim::kYuy2) difference.rounded = 1.1;
+    if (hasPlanes && (shown.film.format == sim::kYuy2 || from.left % 2 != 0)) difference.rounded = 1.1;
     Color sum{};
     int count = 0;
     for (int y = std::max(to.top, 0); y < std::min(to.bottom, kHeight); ++y)
