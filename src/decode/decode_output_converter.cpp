@@ -38,7 +38,20 @@ Status Copy(HwSurface& destination, HwSurface& source) {
     return ScalePlane(destination, source, WholeRect(destination), WholeRect(source));
 }
 
+/// Whether passes can write these lines where they lie. In tiles nobody finds those of a field alone.
+bool IsReachable(VideoSurface& target, PlaneRole lines) {
+    const HwSurface* const plane = PlaneOf(target, lines, 0);
+    if (!plane || target.GetFormat() == SurfaceFormat::NV12Tiled) return false;
+    return lines == PlaneRole::Frame || target.GetFormat() == SurfaceFormat::NV12Stacked ||
+           HasPlainRows(*plane);
+}
+
 }  // namespace
+
+bool HasPlainRows(const HwSurface& plane) {
+    const uint32_t tiles = plane.GetHostTileMode(), swizzles = plane.GetHostSwizzleMode();
+    return (tiles == 0 || tiles == kNoTileMode) && (swizzles == 0 || swizzles == kNoSwizzleMode);
+}
 
 const OutputPasses kOutputPasses{.pack = Pack, .unpack = Unpack, .copy = Copy};
 
@@ -87,7 +100,10 @@ Status DecodeOutputConverter::Convert(OutputConversion conversion, PlaneRole lin
             if (passes_.pack) status = passes_.pack(target, picture, lines);
             break;
         case OutputConversion::Scaler:
-            status = Unpack(picture, target, lines);
+            status = Fill(target, lines, [&](VideoSurface& rows) { return Unpack(rows, picture, lines); });
+            break;
+        case OutputConversion::Lines:
+            status = Fill(target, lines, [&](VideoSurface& rows) { return Copy(rows, picture, lines); });
             break;
     }
     // Also what came before a failure, since it names surfaces that may go.
@@ -104,28 +120,41 @@ Status DecodeOutputConverter::Convert(OutputConversion conversion, PlaneRole lin
     return Status::Ok;
 }
 
-Status DecodeOutputConverter::Unpack(VideoSurface& picture, VideoSurface& target, PlaneRole lines) {
-    if (!passes_.unpack) return Status::Failed;
-    if (target.GetFormat() != SurfaceFormat::NV12Tiled) return UnpackInto(target, picture, lines);
-
+template <typename Write>
+Status DecodeOutputConverter::Fill(VideoSurface& target, PlaneRole lines, Write write) {
+    if (IsReachable(target, lines)) return write(target);
     VideoSurface* const copy = Take(copies_, target, SurfaceFormat::NV12, 0);
-    if (!copy || !passes_.copy) return Status::Failed;
-    Status status = UnpackInto(*copy, picture, lines);
-    for (size_t i = 0; status == Status::Ok && i < SurfaceView::kPlanes; ++i) {
-        HwSurface* const destination = PlaneOf(target, PlaneRole::Frame, i);
-        HwSurface* const source = PlaneOf(*copy, PlaneRole::Frame, i);
-        if (!destination || !source) break;
-        status = passes_.copy(*destination, *source);
-    }
-    return status;
+    if (!copy) return Status::Failed;
+    // The other field stays.
+    Status status = lines == PlaneRole::Frame ? Status::Ok : Copy(*copy, target, PlaneRole::Frame);
+    if (status == Status::Ok) status = write(*copy);
+    return status == Status::Ok ? Copy(target, *copy, PlaneRole::Frame) : status;
 }
 
-Status DecodeOutputConverter::UnpackInto(VideoSurface& destination, VideoSurface& picture,
-                                         PlaneRole lines) const {
+Status DecodeOutputConverter::Unpack(VideoSurface& destination, VideoSurface& picture,
+                                     PlaneRole lines) const {
     HwSurface* const luma = PlaneOf(destination, lines, 0);
     HwSurface* const chroma = PlaneOf(destination, lines, 1);
     HwSurface* const packed = PlaneOf(picture, lines, 0);
-    return luma && chroma && packed ? passes_.unpack(*luma, *chroma, *packed, lines) : Status::Failed;
+    return passes_.unpack && luma && chroma && packed ? passes_.unpack(*luma, *chroma, *packed, lines)
+                                                      : Status::Failed;
+}
+
+Status DecodeOutputConverter::Copy(VideoSurface& destination, VideoSurface& source, PlaneRole lines) const {
+    const auto isStacked = [](const VideoSurface& surface) {
+        return surface.GetFormat() == SurfaceFormat::NV12Stacked;
+    };
+    if (lines == PlaneRole::Frame && (isStacked(destination) || isStacked(source))) {
+        const Status status = Copy(destination, source, PlaneRole::TopField);
+        return status == Status::Ok ? Copy(destination, source, PlaneRole::BottomField) : status;
+    }
+    constexpr size_t kPlanes = 2;
+    Status status = Status::Ok;
+    for (size_t i = 0; i < kPlanes && status == Status::Ok; ++i) {
+        HwSurface *const to = PlaneOf(destination, lines, i), *const from = PlaneOf(source, lines, i);
+        status = passes_.copy && to && from ? passes_.copy(*to, *from) : Status::Failed;
+    }
+    return status;
 }
 
 void DecodeOutputConverter::Release() {

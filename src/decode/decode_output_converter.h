@@ -11,7 +11,15 @@
 namespace mmd {
 
 /// A pass after decoding that brings the picture into the application's target.
-enum class OutputConversion : uint32_t { None = 0, Format = 1, Scaler = 2 };
+enum class OutputConversion : uint32_t {
+    None = 0,
+    Format = 1,
+    Scaler = 2,
+    Lines = 3,  ///< of one field, which the engine can't write between those of the other
+};
+
+/// Whether rows lie one after the other, so that fields have planes of their own.
+bool HasPlainRows(const HwSurface& plane);
 
 /// Passes of the GPU that draw whole planes in another format.
 struct OutputPasses {
@@ -49,8 +57,11 @@ private:
     };
 
     VideoSurface* Take(Ring& ring, const VideoSurface& target, SurfaceFormat format, uint32_t flags);
-    Status Unpack(VideoSurface& picture, VideoSurface& target, PlaneRole lines);
-    Status UnpackInto(VideoSurface& destination, VideoSurface& picture, PlaneRole lines) const;
+    /// Has `write` fill the target's lines, or those of a copy that the target gets as a whole.
+    template <typename Write>
+    Status Fill(VideoSurface& target, PlaneRole lines, Write write);
+    Status Unpack(VideoSurface& destination, VideoSurface& picture, PlaneRole lines) const;
+    Status Copy(VideoSurface& destination, VideoSurface& source, PlaneRole lines) const;
 
     const DecodeEnvironment environment_;
     const OutputPasses passes_;
@@ -62,7 +73,7 @@ private:
         VideoSurface* surface = nullptr;
     };
     Field firstField_;
-    Ring copies_;  ///< for targets in the engine's own tiling, which the passes write plane by plane
+    Ring copies_;  ///< for targets in tiles, which the passes write plane by plane
 };
 
 }  // namespace mmd

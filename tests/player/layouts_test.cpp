@@ -10,12 +10,14 @@
 #include "addressing/tile_mode_addressing.h"
 #include "gpu/video_surface.h"
 #include "mmd/adapter_fields.h"
+#include "mmd/mjpeg_records.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
 #include "platform/process.h"
 #include "player/film.h"
 #include "simulator/gpu/engines/decode_engine.h"
+#include "simulator/player/plain_decode.h"
 
 namespace mmd::layouts_test {
 namespace {
@@ -344,6 +346,45 @@ TEST(Layouts, OfTheEnginesOwnAreSavedAsPlainPictures) {
             return sample == static_cast<uint8_t>(byte);
         }));
         fs::remove_all(folder);
+    }
+}
+
+/// Cameras may send the fields of a frame as images of their own, whose lines lie all over the tiles.
+TEST(Layouts, OfTheEnginesOwnTakeImagesOfFields) {
+    for (const char* const name : {"jpeg_420.mjpeg", "jpeg_422.mjpeg"}) {
+        const sim::Clip film = sim::OpenClip(name);
+        const std::array images{&film.pictures.front(), &film.pictures.back()};
+        const uint32_t width = images[0]->width, height = images[0]->height;
+        const std::array fields{sim::DecodeJpeg(images[0]->buffers[1].data),
+                                sim::DecodeJpeg(images[1]->buffers[1].data)};
+        for (const auto& [chip, setting, format] : kLayouts) {
+            SCOPED_TRACE(std::string(name) + " on " + std::to_string(chip.family) + " with " + setting);
+            TiledDevice tiled(chip, setting);
+            sim::Dx9Device& device = *tiled.device;
+            sim::VideoDecoder decoder(device, film.stream, width, 2 * height);
+            const sim::SurfaceHandle target =
+                device.CreateSurface({.width = width, .height = 2 * height, .use = sim::Use::DecodeTarget});
+            tiled.tiled = {target};
+            for (const size_t field : {0, 1}) {
+                sim::PictureBuffers buffers = images[field]->buffers;
+                buffers[0].data[offsetof(HostMjpegParameters, structure)] = std::byte(
+                    field == 0 ? HostMjpegParameters::kTopField : HostMjpegParameters::kBottomField);
+                ASSERT_EQ(decoder.Decode(target, buffers), 0u);
+            }
+            ASSERT_EQ(tiled.SurfaceOf(target).GetFormat(), format);
+            sim::Frame like{.width = width, .height = 2 * height};
+            like.planes[0].resize(size_t{width} * 2 * height);
+            like.planes[1].resize(size_t{(width + 1) / 2} * height);
+            like.planes[2] = like.planes[1];
+            const sim::Frame frame =
+                ReadPicture(*tiled.tiles, tiled.SurfaceOf(target), device.View(target).bytes, like);
+            for (uint32_t y = 0; y < 2 * height; ++y) {
+                const auto line = [&](const sim::Frame& from, uint32_t row) {
+                    return std::span(from.planes[0]).subspan(size_t{row} * width, width);
+                };
+                ASSERT_TRUE(std::ranges::equal(line(frame, y), line(fields[y % 2], y / 2))) << y;
+            }
+        }
     }
 }
 

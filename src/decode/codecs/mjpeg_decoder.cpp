@@ -4,6 +4,7 @@
 
 #include "decode/codecs/decoder_factory.h"
 #include "decode/decode_caps.h"
+#include "decode/decode_output_converter.h"
 #include "gpu/decode_stream_info.h"
 #include "gpu/video_surface.h"
 #include "mmd/mjpeg_records.h"
@@ -29,6 +30,12 @@ std::optional<SurfaceFormat> ChooseOutputFormat(const JpegFrame& frame) {
         default:
             return {};
     }
+}
+
+/// The engine finds the lines of a field only where rows lie one after the other.
+bool HasPlainFields(const VideoSurface& target) {
+    const HwSurface* const plane = target.MainPlane();
+    return plane && target.GetFormat() != SurfaceFormat::NV12Tiled && HasPlainRows(*plane);
 }
 
 }  // namespace
@@ -70,8 +77,12 @@ bool MjpegDecoder::NeedsIntermediateOutput(const VideoSurface* renderTarget) {
     const SurfaceFormat wanted = renderTarget->GetFormat();
     if (outputFormat_ == SurfaceFormat::YUY2 && IsNv12Layout(wanted)) {
         outputConversionMode_ = OutputConversion::Scaler;
-    } else if (outputFormat_ == SurfaceFormat::NV12 && wanted == SurfaceFormat::YUY2) {
+    } else if (wanted == SurfaceFormat::YUY2 &&
+               (outputFormat_ == SurfaceFormat::NV12 || !HasPlainFields(*renderTarget))) {
         outputConversionMode_ = OutputConversion::Format;
+    } else if (outputFormat_ == SurfaceFormat::NV12 && lines_ != PlaneRole::Frame &&
+               !HasPlainFields(*renderTarget)) {
+        outputConversionMode_ = OutputConversion::Lines;
     }
     return outputConversionMode_ != OutputConversion::None;
 }
