@@ -150,7 +150,6 @@ void Gpu::Run(Queue::iterator next) {
         commandProcessor_.Run(*work);
     else
         engines_[size_t(submission.engine)]->Run(*work);
-    work->StoreTiles();
     if (submission.done) submission.done();
     std::lock_guard lock(openLock_);
     open_.erase(work->GetNumber());

@@ -78,21 +78,22 @@ void Work::ForEachByte(PlainPlane& plane, Visit visit) const {
 std::span<std::byte> Work::Untile(uint64_t address, uint32_t pitch, uint32_t rows) const {
     const size_t bytes = size_t{pitch} * rows;
     const auto known = std::ranges::find_if(plainPlanes_, [&](const PlainPlane& plane) {
-        return !plane.isStored && plane.address == address && plane.pitch == pitch &&
-               plane.bytes.size() >= bytes;
+        return plane.address == address && plane.pitch == pitch && plane.bytes.size() >= bytes;
     });
     if (known != plainPlanes_.end()) return std::span(known->bytes).first(bytes);
-    StoreTiles();
     PlainPlane& plane = plainPlanes_.emplace_back(PlainPlane{address, pitch, std::vector<std::byte>(bytes)});
     ForEachByte(plane, [](std::byte& plain, std::byte tiled) { plain = tiled; });
+    plane.before = plane.bytes;
     return plane.bytes;
 }
 
 void Work::StoreTiles() const {
-    for (PlainPlane& plane : plainPlanes_) {
-        if (!std::exchange(plane.isStored, true))
-            ForEachByte(plane, [](std::byte plain, std::byte& tiled) { tiled = plain; });
-    }
+    // The program may have seen the same memory as several planes, such as a frame and its fields.
+    for (PlainPlane& plane : plainPlanes_)
+        ForEachByte(plane, [&](const std::byte& plain, std::byte& tiled) {
+            if (plain != plane.before[static_cast<size_t>(&plain - plane.bytes.data())]) tiled = plain;
+        });
+    plainPlanes_.clear();
 }
 
 }  // namespace sim

@@ -45,7 +45,7 @@ public:
     uint64_t Complete(uint32_t id, uint32_t low) const;
 
     bool KnowsTiles() const { return bool(memory_.Tiles()); }
-    /// A plain copy of a plane in tiles. What is written there goes back with `StoreTiles`.
+    /// A plain copy of a plane in tiles. What a program writes there goes back with `StoreTiles` after it.
     std::span<std::byte> Untile(uint64_t address, uint32_t pitch, uint32_t rows) const;
     void StoreTiles() const;
 
@@ -93,7 +93,7 @@ private:
         uint64_t address = 0;
         uint32_t pitch = 0;
         std::vector<std::byte> bytes;
-        bool isStored = false;
+        std::vector<std::byte> before{};
     };
     /// Calls `visit` with each byte of the plane and its place in the tiles.
     template <typename Visit>

@@ -325,6 +325,7 @@ void CommandProcessor::Dispatch(Work& work, const Packet& packet) {
     const std::array groups{packet.words[1], packet.words[2], packet.words[3]};
     if (watch) watch({work, registers_, groups});
     if (!skipsPrograms) RunDispatch(work, registers_, groups);
+    work.StoreTiles();
 }
 
 /// The vertices are numbered from 0.
@@ -354,6 +355,7 @@ void CommandProcessor::Draw(Work& work, std::span<const uint32_t> vertices) {
         return work.Report(FaultKind::BadArgument, primitive, "only rectangles are drawn");
     if (watch) watch({work, registers_});
     if (!skipsPrograms) RunDraw(work, registers_, vertices);
+    work.StoreTiles();
 }
 
 }  // namespace sim

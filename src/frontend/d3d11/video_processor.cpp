@@ -39,6 +39,14 @@ using namespace host_result;
 using Matrix = PictureColors::Matrix;
 using programs::LightCurve;
 
+/// Frames aren't composed on what the host has swizzled for a plane of the display.
+bool IsSwizzledForDisplay(VideoSurface& output) {
+    const HwSurface* const plane = output.MainPlane();
+    const uint32_t mode = plane ? plane->GetHostSwizzleMode() : 0;
+    return output.IsUnderlayCapable() && IsNv12Layout(output.GetFormat()) && mode != 0 &&
+           mode != kNoSwizzleMode;
+}
+
 /// What a number that names a colour space stands for.
 struct ColorSpace {
     std::optional<PictureColors> colors{};  ///< empty for some that nobody uses
@@ -219,7 +227,8 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
     device_.GetPerfMonitor().BeginFrame();
     outputs[0]->ApplyUnderlayState(true);
     const uint32_t mode = SettingsOf(device_).GetValue(Setting::DX11_1_VpBltMode);
-    const bool isComposable = ComposedTargetOf(outputs[0]->GetFormat()) != programs::ComposedTarget::Other;
+    const bool isComposable = ComposedTargetOf(outputs[0]->GetFormat()) != programs::ComposedTarget::Other &&
+                              !IsSwizzledForDisplay(*outputs[0]);
     const bool isDirect = !constriction && !HidesSteps(*outputs[0], shown) &&
                           (isComposable || IsPackedCopy(*outputs[0], shown));
     if (isDirect) interim_.Drop();

@@ -27,6 +27,46 @@ constexpr uint32_t kFailed = 0x80004005, kInvalidArgument = 0x80070057;
 constexpr uint32_t kWidth = Application::kWidth, kHeight = Application::kHeight;
 constexpr Color kRed{0, 0, 255}, kWhite{255, 255, 255}, kBlack{};
 
+/// What the host has swizzled for a plane of the display gets whole frames, which are composed elsewhere.
+TEST(VideoProcessor, CopiesFramesToSwizzledPlanes) {
+    for (const sim::Chip& chip : {sim::kChip141, sim::kChip142, sim::kChip143}) {
+        SCOPED_TRACE(chip.family);
+        Application app(chip);
+        constexpr uint32_t kPitch = 256;
+        const auto swizzle = [](uint32_t x) { return x ^ 64; };
+        app.bed.gpu.GetMemory().SetTiles(
+            [&](uint64_t, uint32_t x, uint32_t y) { return uint64_t{y} * kPitch + swizzle(x); });
+        const sim::SurfaceHandle film = app.Surface(sim::kNv12, 0);
+        for (uint32_t y = 0; y < kHeight; ++y)
+            for (uint32_t x = 0; x < kWidth; ++x) app.device.View(film).Row(0, y)[x] = std::byte(16 + x + y);
+        constexpr uint32_t kMode = 9;
+        const auto show = [&](uint32_t tiling) {
+            const sim::SurfaceHandle screen = app.device.CreateSurface(
+                {.width = kWidth, .height = kHeight, .isForUnderlay = true, .tiling = tiling});
+            app.bed.journal.calls.clear();
+            EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(film)}), 0u);
+            return screen;
+        };
+        const auto asked = [&] {
+            return std::ranges::count_if(app.bed.journal.calls, [](const sim::HostCall& call) {
+                const auto record = call.Record<DxxCreateRecord>();
+                return call.callback == sim::Callback::DxxCreateResource && record.width == kWidth &&
+                       record.height == kHeight;
+            });
+        };
+        const sim::SurfaceView plain = app.device.View(show(0));
+        EXPECT_EQ(asked(), 0);
+        const sim::SurfaceView swizzled = app.device.View(show(kMode));
+        EXPECT_EQ(asked(), 1);
+        for (size_t plane = 0; plane < 2; ++plane)
+            for (uint32_t y = 0; y < kHeight / (plane + 1); ++y)
+                for (uint32_t x = 0; x < kWidth; ++x) {
+                    const size_t at = plain.layout.planes[plane].offset + size_t{y} * kPitch;
+                    ASSERT_EQ(swizzled.bytes[at + swizzle(x)], plain.bytes[at + x]) << x << ", " << y;
+                }
+    }
+}
+
 TEST(VideoProcessor, ShowsStreamsAsTheyAreSet) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
