@@ -171,7 +171,7 @@ OverlayDescription DisplayPlane::MakeDescription(OverlayDescription::Flags flag)
 }
 
 HostOverlayInfo DisplayPlane::MakeInfo(const VideoSurface& surface,
-                                        const OverlayDescription& description) const {
+                                       const OverlayDescription& description) const {
     return {.allocation = surface.AllocationNumber(),
             .destination = state_.destination,
             .source = state_.destination,
@@ -179,7 +179,7 @@ HostOverlayInfo DisplayPlane::MakeInfo(const VideoSurface& surface,
 }
 
 bool DisplayPlane::Tell(uint32_t code, std::span<const std::byte> request, OverlayFlipAnswer& answer,
-                         bool flag) {
+                        bool flag) {
     return device_.Escape(code, request, std::as_writable_bytes(std::span(&answer, 1)), {.flag = flag}) == 0;
 }
 
@@ -214,7 +214,9 @@ DisplayPlane::Answer DisplayPlane::Hide() {
     if (!isShown_) return Answer::Done;
     if (IsHostMode()) {
         HostDestroyOverlayRecord record{hostOverlay_};
-        if (!CallHost(Host().HostDestroyOverlay, device_, record)) return Answer::Failed;
+        // Where the host has no such call, the overlay ends with its surfaces.
+        const auto destroy = Host().HostDestroyOverlay;
+        if (destroy && !CallHost(destroy, device_, record)) return Answer::Failed;
         state_.flip = 0;
     } else {
         const EscapeBlock<32> request{32};

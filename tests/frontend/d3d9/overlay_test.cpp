@@ -713,6 +713,14 @@ TEST(Overlay, KeepsTheUnderlayUntilItIsHidden) {
 }
 
 /// Applications may ask for any place and any part of their picture.
+TEST(Overlay, EndsWhereTheHostHasNoCallForThat) {
+    Player player(sim::kChip130);
+    player.bed.bed.onProblem = [](const std::string&) {};  // its displays go on for a while
+    ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
+    Host().HostDestroyOverlay = nullptr;
+    EXPECT_EQ(player.Destroy(), kOk);
+}
+
 TEST(Overlay, TakesEveryPlace) {
     constexpr std::array kEdges{
         std::numeric_limits<int32_t>::min(), -100'000, -1, 0, 1, 31, 64, 199, 400, 401, 100'000,
