@@ -85,7 +85,7 @@ uint32_t TilingOf(const MemObject& image) {
     constexpr uint32_t kKnownTiling = 7, kOther = 0x80000000;
     const HwSurface& plane = *image.Planes().front().plane;
     if (IsLinear(plane)) return 0;
-    return plane.tileMode == kKnownTiling ? 1 : kOther;
+    return plane.GetHostTileMode() == kKnownTiling ? 1 : kOther;
 }
 
 CallStatus GetImageInfo(const MemObject* image, const InfoQuery& query) {

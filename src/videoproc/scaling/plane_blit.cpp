@@ -341,8 +341,8 @@ Status ConvertYuy2ByKernel(GpuDevice& device, const HwSurface& luma, const HwSur
 /// Whether a program can write all of a picture as one piece of memory: luma, and chroma right behind it.
 bool IsInOnePiece(const HwSurface& luma, const HwSurface& chroma, const HwSurface& source) {
     const auto isLinear = [](const HwSurface& plane) {
-        return (plane.tileMode == 0 || plane.tileMode == kNoTileMode) &&
-               (plane.swizzleMode == 0 || plane.swizzleMode == kNoSwizzleMode);
+        return (plane.GetHostTileMode() == 0 || plane.GetHostTileMode() == kNoTileMode) &&
+               (plane.GetHostSwizzleMode() == 0 || plane.GetHostSwizzleMode() == kNoSwizzleMode);
     };
     return isLinear(luma) && isLinear(source) && luma.width % 4 == 0 && luma.height % 2 == 0 &&
            luma.width == source.GetWidthInFormat(HwFormat::R8G8) && luma.height == source.height &&
