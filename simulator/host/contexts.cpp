@@ -37,7 +37,7 @@ uint32_t* Contexts::Acquire(HostHandle handle, uint32_t dwords, size_t reference
     Context* context = FindContext(handle);
     if (!context) return nullptr;
     FinishStretch(*context);
-    context->capacity = std::max(context->capacity, dwords);
+    context->capacity = dwords;
     context->current = TakeStretch(context->capacity);
     if (context->current) context->current->mostReferences = references;
     return context->current ? reinterpret_cast<uint32_t*>(context->current->memory.bytes.data()) : nullptr;
@@ -115,7 +115,7 @@ bool Contexts::Release(HostHandle handle) {
         if (!context) return false;
         FinishStretch(*context);
         engine = context->engine;
-        context->capacity = kStretchDwords;
+        context->capacity = 0;
         ready = std::exchange(context->ready, {});
         if (!ready.empty()) after = TakeEarlierWork(*context);
     }

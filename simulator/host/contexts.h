@@ -32,8 +32,6 @@ struct AddressNote {
 /// other.
 class Contexts {
 public:
-    static constexpr uint32_t kStretchDwords = 65'536;
-
     Contexts(Gpu& gpu, Allocations& allocations, Displays& displays, Journal& journal, FaultPlan& faults);
 
     HostHandle Create(Engine engine);
@@ -42,7 +40,7 @@ public:
     /// Memory for the next commands, and places for the references in them. What was written before and not
     /// committed is dropped.
     uint32_t* Acquire(HostHandle context, uint32_t dwords, size_t references);
-    /// How many dwords every stretch of memory holds that is acquired before the next release.
+    /// How many dwords the memory acquired last holds: as many as were asked for.
     uint32_t Capacity(HostHandle context);
     bool Note(HostHandle context, const AddressNote& note);
     bool Commit(HostHandle context, uint32_t dwords);
@@ -98,7 +96,7 @@ private:
         Engine engine{};
         std::optional<Stretch> current{};
         std::vector<Stretch> ready{};
-        uint32_t capacity = kStretchDwords;
+        uint32_t capacity = 0;
         bool expectsSecondHalf = false;
         EngineValues values{};
         uint64_t lastWork = 0;          ///< the number of what was sent last

@@ -112,7 +112,7 @@ Status DecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPictur
 }
 
 bool DecodeSubmitter::WriteJob(const DecodeSubmission& submission, bool isPicture) const {
-    constexpr uint32_t kBudget = 100;
+    constexpr uint32_t kBudget = 256;  // for every buffer at once
     const DecodeCaps& caps = environment_.caps;
     const bool hasPrefix = InfoOf(environment_.device).Hardware().hasSharedCores;
     PacketWriter& writer = Writer();

@@ -145,7 +145,7 @@ Status Dx9GpuContext::AcquireBuffer(uint32_t dwords, uint32_t allocations) try {
         TracePoint(TraceCategory::Commands);
         return Status::Failed;
     }
-    if (capacity_ == 0) capacity_ = Room();
+    capacity_ = Room();
     const HostContextInfo info = QueryContext(device_.HostDevice(), context_).value_or(HostContextInfo{});
     streamStart_ = info.streamStart;
     streamAddress_ = info.streamAddress;

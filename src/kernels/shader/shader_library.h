@@ -59,8 +59,9 @@ public:
 
     /// The rectangle whose corners are the first four vertex constants.
     Status DrawQuad();
-    /// So many rectangles are drawn at once.
-    static constexpr size_t kMostRectangles = 5000;
+    /// So many rectangles are drawn at once: the commands of a scope have room for them, and for all else
+    /// that a draw needs.
+    static constexpr size_t kMostRectangles = 1000;
     /// A rectangle for each number: from the vertex of that number and the next two.
     Status DrawRectangles(const VertexSource& vertices, std::span<const uint32_t> firstVertices);
     Status Dispatch(const std::array<uint32_t, 3>& groups, const std::array<uint16_t, 2>& threads);
