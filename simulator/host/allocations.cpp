@@ -68,7 +68,9 @@ bool Allocations::Place(SurfaceHandle handle, const MemoryRequest& request) {
         }
         if (room_[heap] < bytes) continue;
         surface->facts.heap = heap;
+        surface->isHidden = heap == kHidden && !request.heaps.empty();
         surface->facts.layout = layout;
+        surface->facts.tiling = request.tiling;
         return TakeMemory(*surface, bytes, request.alignment);
     }
     return false;
@@ -109,6 +111,10 @@ void* Allocations::Lock(SurfaceHandle handle, LockMode mode) {
     std::unique_lock lock(lock_);
     Surface* surface = FindSurface(handle);
     if (!surface) return nullptr;
+    if (surface->isHidden) {
+        journal_.Misuse("the CPU doesn't see the memory of " + Describe(handle.resource));
+        return nullptr;
+    }
     if (!mode.wait && faults_.TakeBusy(handle)) return nullptr;
     if (mode.discard && IsBusy(*surface)) {
         GiveMemoryBack(*surface);

@@ -27,6 +27,15 @@ struct MemoryRequest {
     std::span<const uint32_t> heaps{};  ///< the preferred one first; empty: the host chooses
     uint64_t bytes = 0;                 ///< when the format's own layout needs less
     uint64_t alignment = 0;
+    uint32_t tiling = 0;  ///< the tile or swizzle mode that the host has chosen; 0: row by row
+};
+
+/// What a Direct3D 11 host lets the CPU do with a surface that the library wanted for itself.
+enum class CpuAccess : uint32_t {
+    None = 0,
+    Never = 1,
+    Writes = 2,  ///< and may throw the old contents away
+    Reads = 3,   ///< and writes, but nothing is thrown away
 };
 
 /// The host's answers about a surface.
@@ -37,9 +46,11 @@ struct SurfaceFacts {
     uint64_t bytes = 0;
     uint32_t heap = 0;
     SurfaceLayout layout{};
+    uint32_t tiling = 0;
     std::array<uint32_t, 3> hostWords{};  ///< queries 13, 14 and 15
     SurfaceHandle link{};                 ///< the surface that the library tied to this one
     bool convertsColors = false;
+    std::optional<CpuAccess> access{};  ///< empty where nobody asked for a certain one
 };
 
 struct LockMode {
@@ -92,6 +103,7 @@ private:
         SurfaceFacts facts;
         uint32_t memory = 0;  ///< the GPU's number
         std::span<std::byte> bytes;
+        bool isHidden = false;  ///< from the CPU: the library has wished for such memory
         int locks = 0;
         int submitting = 0;
         std::vector<uint64_t> uses{};  ///< numbers of work that may not be done yet

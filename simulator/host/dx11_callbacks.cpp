@@ -64,6 +64,8 @@ uint32_t CreateResource(Dx11Device& device, const mmd::DxxCreateRecord* record,
          .placement = record->placement},
         {.format = FormatOfDxgi(record->format), .width = record->width, .height = record->height});
     if (resource == 0) return kFailure;
+    device.GetHost().allocations.Change(
+        {resource}, [&](SurfaceFacts& facts) { facts.access = CpuAccess{record->usage}; });
     created->surface = *device.PlaceOf(resource);
     return kSuccess;
 }
@@ -119,6 +121,18 @@ SurfaceHandle Resolve(Dx11Device& device, HostHandle allocation, uint32_t slice)
     return {first.resource, slice};
 }
 
+/// The host has laid a surface out for what it was asked for, and lets the CPU do no more.
+bool IsAsAsked(Dx11Device& device, SurfaceHandle surface, uint32_t flags) {
+    const auto access = device.Facts(surface).access;
+    if (!access) return true;
+    const bool isLockable = *access == CpuAccess::Writes || *access == CpuAccess::Reads;
+    const bool isDiscarded = flags & mmd::DxxLockRequest::kDiscard;
+    if (isLockable && (!isDiscarded || *access == CpuAccess::Writes)) return true;
+    device.GetHost().journal.Misuse(isLockable ? "old contents go that were to stay"
+                                               : "the CPU locks what was asked for the GPU alone");
+    return false;
+}
+
 /// The library says how to lock in the record and, as it puts it itself, beside it.
 uint32_t LockAllocation(Dx11Device& device, const mmd::DxxLockRequest* request, mmd::DxxLockedMemory* memory,
                         uint32_t flags) {
@@ -128,7 +142,7 @@ uint32_t LockAllocation(Dx11Device& device, const mmd::DxxLockRequest* request, 
                           (flags & kDoNotWait ? mmd::DxxLockRequest::kDoNotWait : 0u);
     if (told != request->flags) device.GetHost().journal.Misuse("two ways to lock at once");
     const SurfaceHandle surface = Resolve(device, request->allocation, request->slice);
-    if (!surface) return kFailure;
+    if (!surface || !IsAsAsked(device, surface, request->flags)) return kFailure;
     const uint64_t address = device.Facts(surface).address;
     memory->data = device.GetHost().allocations.Lock(
         surface, {.discard = (request->flags & mmd::DxxLockRequest::kDiscard) != 0,
@@ -171,8 +185,11 @@ uint32_t Blt(Dx11Device& device, const mmd::DxxBltRecord* blit, mmd::Ticket dest
         return device.GetHost().allocations.View(Resolve(device, side.allocation, side.slice));
     };
     const auto source = view(blit->source), destination = view(blit->destination);
-    return Answer(source && destination &&
-                  Copy(*destination, RectOf(*blit->destination.box), *source, RectOf(*blit->source.box)));
+    if (!source || !destination) return kFailure;
+    const mmd::HostRect to = RectOf(*blit->destination.box), from = RectOf(*blit->source.box);
+    if (!LiesOn(source->layout, from) || !LiesOn(destination->layout, to))
+        device.GetHost().journal.Misuse("a copy beyond a surface");
+    return Answer(Copy(*destination, to, *source, from));
 }
 
 uint32_t ColorFill(Dx11Device& device, const mmd::DxxFillRecord* fill, mmd::Ticket ticket,
@@ -181,6 +198,8 @@ uint32_t ColorFill(Dx11Device& device, const mmd::DxxFillRecord* fill, mmd::Tick
     if (!IsNamedAlike(device, Resolve(device, fill->allocation, fill->slice), ticket)) return kFailure;
     const auto surface = device.GetHost().allocations.View(Resolve(device, fill->allocation, fill->slice));
     if (!surface) return kFailure;
+    if (!LiesOn(surface->layout, RectOf(*fill->box)))
+        device.GetHost().journal.Misuse("a fill beyond the surface");
     const auto part = [&](size_t index) { return static_cast<uint32_t>(fill->color[index] * 255 + 0.5f); };
     Fill(*surface, RectOf(*fill->box), part(3) << 24 | part(0) << 16 | part(1) << 8 | part(2));
     return kSuccess;

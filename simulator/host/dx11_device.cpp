@@ -81,7 +81,8 @@ SurfaceHandle Dx11Device::CreateSurface(const SurfaceDescription& description) {
     }
     const HostHandle resource = CreateResource(arguments, {.format = isBuffer ? kBytes : description.format,
                                                            .width = description.width,
-                                                           .height = description.height});
+                                                           .height = description.height,
+                                                           .tiling = description.tiling});
     if (resource != 0) applicationResources_.Add(resource);
     return {resource};
 }
@@ -96,6 +97,11 @@ HostHandle Dx11Device::CreateResource(mmd::DxxResourceArguments arguments, const
     using Table = mmd::DxxFunctionTable;
     if (!table_.CreateResource) {
         host_.journal.Misuse("a resource before there is a device");
+        return 0;
+    }
+    const bool sharesChroma = request.format == kNv12 || request.format == kP010;
+    if (sharesChroma && (arguments.width % 2 != 0 || arguments.height % 2 != 0)) {
+        host_.journal.Misuse("pixels that share their chroma with nobody");
         return 0;
     }
     arguments.resource = host_.allocations.CreateResource(arguments.slices);
@@ -139,16 +145,17 @@ uint32_t Dx11Device::SendLayout(SurfaceHandle surface) {
     const SurfaceFacts facts = Facts(surface);
     if (!place) return 1;
     const uint32_t lumaRows = facts.layout.planes[0].rows;
-    const mmd::DxxSliceLayout layout{.resource = *place,
-                                     .slice = surface.subresource,
-                                     .allocation = facts.allocation,
-                                     .gpuAddress = facts.address,
-                                     .pitch = facts.layout.Pitch(),
-                                     .allRows = facts.layout.Rows(),
-                                     .chromaRow = lumaRows,
-                                     .allocationPitch = facts.layout.Pitch(),
-                                     .allocationNumber = static_cast<uint32_t>(facts.allocation),
-                                     .lumaRows = lumaRows};
+    mmd::DxxSliceLayout layout{.resource = *place,
+                               .slice = surface.subresource,
+                               .allocation = facts.allocation,
+                               .gpuAddress = facts.address,
+                               .pitch = facts.layout.Pitch(),
+                               .allRows = facts.layout.Rows(),
+                               .chromaRow = lumaRows,
+                               .allocationPitch = facts.layout.Pitch(),
+                               .allocationNumber = static_cast<uint32_t>(facts.allocation),
+                               .lumaRows = lumaRows};
+    (host_.gpu.GetModel().family < 141 ? layout.tileMode : layout.swizzle) = facts.tiling;
     return Call(&mmd::DxxFunctionTable::SetSliceLayout, &layout);
 }
 

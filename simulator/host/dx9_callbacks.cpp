@@ -130,11 +130,12 @@ void QueryAllocationInfo(Dx9Device& device, HostHandle resource, uint32_t subres
                    "addresses of this kind");
             return put(facts->address);
         case TileMode:
+        case SwizzleMode:
+            return put(facts->tiling);
         case TileSwizzle:
         case LayoutWordA:
         case LayoutWordB:
-        case SwizzleMode:
-            return put(uint32_t{0});  // row by row
+            return put(uint32_t{0});
         case Pitch:
             return put(facts->layout.Pitch());
         case AllocationNumber:
@@ -173,8 +174,10 @@ uint32_t SetAllocationProperty(Dx9Device& device, HostHandle resource, uint32_t 
 uint32_t ColorFill(Dx9Device& device, const mmd::HostFillRecord* fill) {
     if (!HasSize(device, fill)) return 0;
     const auto surface = device.GetHost().allocations.View({fill->resource, fill->subresource});
-    if (surface) Fill(*surface, fill->rect, fill->color);
-    return surface.has_value();
+    if (!surface) return 0;
+    if (!LiesOn(surface->layout, fill->rect)) device.GetHost().journal.Misuse("a fill beyond the surface");
+    Fill(*surface, fill->rect, fill->color);
+    return kAccepted;
 }
 
 /// All pixels of which the copy shows a part.
@@ -193,7 +196,10 @@ uint32_t Blt(Dx9Device& device, const mmd::HostBltRecord* blit) {
     Allocations& allocations = device.GetHost().allocations;
     const auto source = allocations.View({blit->source, blit->sourceSubresource});
     const auto destination = allocations.View({blit->destination, blit->destinationSubresource});
-    return source && destination && Copy(*destination, blit->destinationRect, *source, SourceOf(*blit));
+    if (!source || !destination) return 0;
+    if (!LiesOn(source->layout, SourceOf(*blit)) || !LiesOn(destination->layout, blit->destinationRect))
+        device.GetHost().journal.Misuse("a copy beyond a surface");
+    return Copy(*destination, blit->destinationRect, *source, SourceOf(*blit));
 }
 
 uint32_t BltEx(Dx9Device& device, const mmd::HostBltExRecord* record) {
@@ -289,6 +295,8 @@ void ReleaseCommandBuffer(Dx9Device& device, HostHandle context) {
 
 uint32_t AddAllocationRef(Dx9Device& device, HostHandle context, void* position, HostHandle allocation,
                           uint32_t value, uint32_t kind, uint32_t lastValue, uint32_t dword) {
+    Expect(device, !IsUpperHalf(kind), "half of an address");
+    if (IsUpperHalf(kind)) return 0;
     return device.GetHost().contexts.Note(ContextOf(device, context),
                                           {.position = position,
                                            .allocation = allocation,

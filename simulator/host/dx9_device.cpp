@@ -37,12 +37,14 @@ void Dx9Device::CloseLibrary() {
 
 SurfaceHandle Dx9Device::CreateSurface(const SurfaceDescription& description) {
     const HostScope scope;
-    const HostHandle resource = CreateResource(
-        {.format = description.format,
-         .pool = description.pool,
-         .flags = static_cast<uint32_t>(description.use)},
-        {.format = description.format, .width = description.width, .height = description.height},
-        description.count);
+    const HostHandle resource = CreateResource({.format = description.format,
+                                                .pool = description.pool,
+                                                .flags = static_cast<uint32_t>(description.use)},
+                                               {.format = description.format,
+                                                .width = description.width,
+                                                .height = description.height,
+                                                .tiling = description.tiling},
+                                               description.count);
     if (resource != 0) applicationResources_.Add(resource);
     return {resource};
 }

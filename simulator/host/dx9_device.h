@@ -31,6 +31,9 @@ struct SurfaceDescription {
     Use use = Use::Plain;
     uint32_t pool = 2;   ///< 1 system memory, 2 video memory
     uint32_t count = 1;  ///< surfaces of the resource
+    /// The tile mode that the host chooses, or from family 141 on the swizzle mode. Tests bring the
+    /// addresses.
+    uint32_t tiling = 0;
     // Of a Direct3D 11 device:
     bool isProtected = false;    ///< its context has to know when it works on them
     bool isForUnderlay = false;  ///< of the display

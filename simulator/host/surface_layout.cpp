@@ -119,6 +119,11 @@ std::span<std::byte> SurfaceView::Row(size_t plane, uint32_t row) const {
     return bytes.subspan(shape.offset + uint64_t{row} * shape.pitch, elements * shape.elementBytes);
 }
 
+bool LiesOn(const SurfaceLayout& surface, const mmd::HostRect& rect) {
+    return rect.left >= 0 && rect.top >= 0 && int64_t{rect.right} <= int64_t{surface.width} &&
+           int64_t{rect.bottom} <= int64_t{surface.height};
+}
+
 void Fill(const SurfaceView& surface, const mmd::HostRect& rect, uint32_t color) {
     for (size_t i = 0; i < surface.layout.planeCount; ++i) {
         const SurfacePlane& plane = surface.layout.planes[i];

@@ -71,6 +71,9 @@ struct SurfaceView {
     std::span<std::byte> Row(size_t plane, uint32_t row) const;
 };
 
+/// Hosts don't clip: what lies beyond a surface is other memory.
+bool LiesOn(const SurfaceLayout& surface, const mmd::HostRect& rect);
+
 /// Fills what of `rect` lies on the surface. The colour is a word of 32-bit RGB, or Y, U and V from bit 16
 /// down.
 void Fill(const SurfaceView& surface, const mmd::HostRect& rect, uint32_t color);

@@ -27,9 +27,8 @@ Result<Context> Context::Create(Device& device, Owner owner) {
 }
 
 bool Context::AddBlock() {
-    constexpr SurfaceRequest kRequest{.heapType = HeapType::Dynamic, .kind = 2};
     OwnedSurface block;
-    if (CreateSurface(HostDevice(), block, kConstantAlignment, kSlots, SurfaceFormat::X8, kRequest) !=
+    if (CreateSurface(HostDevice(), block, kConstantAlignment, kSlots, SurfaceFormat::X8, kWrittenByCpu) !=
             Status::Ok ||
         block->Lock(VideoSurface::kDoNotFlush) != Status::Ok)
         return false;

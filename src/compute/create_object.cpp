@@ -30,7 +30,7 @@ std::optional<SurfaceRequest> RequestFor(const MemRequest& request) {
     }
     if (request.flags & MemObject::kCpuVisible) {
         surface.heapType = HeapType::Cached;
-        surface.kind = 2;
+        surface.cpuUse = CpuUse::Writes;
     }
     return surface;
 }

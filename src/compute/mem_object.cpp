@@ -140,7 +140,7 @@ OwnedSurface MemObject::TakeHostCopy() {
     // The CPU reads tiles as plain rows.
     const SurfaceFormat own = surface_->GetFormat(), plain = IsNv12Layout(own) ? SurfaceFormat::NV12 : own;
     if (!copy && CreateSurface(surface_->Device(), copy, surface_->GetWidth(), surface_->GetHeight(), plain,
-                               {.heapType = HeapType::Cached, .kind = 2}) != Status::Ok)
+                               {.heapType = HeapType::Cached, .cpuUse = CpuUse::Writes}) != Status::Ok)
         return {};
     const bool hasAll = std::ranges::all_of(root_.Planes(), [&](const ImagePlane& plane) {
         return FindSurfacePlane(*copy, plane.planeIndex) != nullptr;
@@ -225,8 +225,8 @@ bool MemObject::CanReinterpretFormat(const ImageFormat& newFormat) const {
 }
 
 bool IsLinear(const HwSurface& plane) {
-    return (plane.tileMode == 0 || plane.tileMode == kNoTileMode) &&
-           (plane.swizzleMode == 0 || plane.swizzleMode == kNoSwizzleMode);
+    return (plane.GetHostTileMode() == 0 || plane.GetHostTileMode() == kNoTileMode) &&
+           (plane.GetHostSwizzleMode() == 0 || plane.GetHostSwizzleMode() == kNoSwizzleMode);
 }
 
 void RescalePlaneWidth(ImagePlane& plane, const ImageFormat& format) {

@@ -161,9 +161,8 @@ bool Dispatch::PrepareData() {
     const DataSegment& data = kernel_.Data();
     if (data.binding == DataSegment::Binding::None || data.bytes.empty() || kernel_.data) return true;
     OwnedSurface surface;
-    constexpr SurfaceRequest kRequest{.heapType = HeapType::Dynamic, .kind = 2};
-    if (CreateSurface(HostDevice(), surface, RoundUp(data.bytes.size()), 1, SurfaceFormat::X8, kRequest) !=
-        Status::Ok)
+    if (CreateSurface(HostDevice(), surface, RoundUp(data.bytes.size()), 1, SurfaceFormat::X8,
+                      kWrittenByCpu) != Status::Ok)
         return false;
     SurfaceLock lock(*surface);
     if (lock.Result() != Status::Ok) return false;

@@ -45,11 +45,9 @@ Status AllocateDecodeBuffer(const DecodeEnvironment& environment, const DecodeBu
     uint32_t flags =
         SurfaceRequest::kUseHeapType | kHostFlag | request.flags | environment.config.SurfaceFlags();
     if (environment.caps.Has(DecodeFeature::PhysicalAccess)) flags |= SurfaceRequest::kPhysicalAccess;
-    return CreateSurface(environment.device, buffer, width, height, SurfaceFormat::X8,
-                         {.heapType = request.heap,
-                          .flags = flags,
-                          .alignment = 1,
-                          .kind = static_cast<uint32_t>(request.use)});
+    return CreateSurface(
+        environment.device, buffer, width, height, SurfaceFormat::X8,
+        {.heapType = request.heap, .flags = flags, .alignment = 1, .cpuUse = request.cpuUse});
 }
 
 uint32_t GetBufferBytes(VideoSurface& buffer) {

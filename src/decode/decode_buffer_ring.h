@@ -11,14 +11,11 @@
 
 namespace mmd {
 
-/// What the CPU does with a buffer; told to the host as `SurfaceRequest::kind`.
-enum class BufferUse : uint32_t { EngineOnly = 0, CpuWrites = 2, CpuReads = 3 };
-
 /// How a buffer for the engine is asked for.
 struct DecodeBufferRequest {
     uint32_t bytes = 0;
     HeapType heap = HeapType::Visible;
-    BufferUse use = BufferUse::CpuWrites;
+    CpuUse cpuUse = CpuUse::Writes;
     uint32_t flags = 0;  ///< further `SurfaceRequest::Flags`
 };
 

@@ -81,12 +81,11 @@ bool IsReadable(const VideoSurface& surface) {
 
 /// For pictures that the CPU can't read where they are. Null when the copy fails.
 OwnedSurface MakeReadableCopy(VideoSurface& surface) {
-    constexpr uint32_t kKind = 2;
     const SurfaceFormat format =
         IsNv12Layout(surface.GetFormat()) ? SurfaceFormat::NV12 : surface.GetFormat();
     OwnedSurface copy;
     Status status = CreateSurface(surface.Device(), copy, surface.GetWidth(), surface.GetHeight(), format,
-                                  {.flags = 0, .kind = kKind});
+                                  {.heapType = HeapType::Visible, .cpuUse = CpuUse::Reads});
     const std::scoped_lock graphics(surface.Device().GraphicsLock());
     if (status == Status::Ok) status = BlitSurface(*copy, surface);
     surface.Device().MainWriter()->SubmitAndTime();

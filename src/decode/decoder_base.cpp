@@ -42,13 +42,11 @@ Status DecoderBase::AllocateBuffers() {
     const uint32_t messageBytes = message_->BufferBytes();
     const HeapType messageHeap = caps.Heaps().message;
     Status status = AllocateDecodeBuffer(
-        environment_, {.bytes = messageBytes, .heap = messageHeap, .use = BufferUse::CpuReads},
-        streamMessage_);
+        environment_, {.bytes = messageBytes, .heap = messageHeap, .cpuUse = CpuUse::Reads}, streamMessage_);
     if (status != Status::Ok) return status;
     if (caps.Has(DecodeFeature::AuxBuffer)) {
         status = AllocateDecodeBuffer(
-            environment_, {.bytes = kAuxBytes, .heap = caps.Heaps().aux, .use = BufferUse::CpuWrites},
-            auxBuffer_);
+            environment_, {.bytes = kAuxBytes, .heap = caps.Heaps().aux, .cpuUse = CpuUse::None}, auxBuffer_);
         if (status != Status::Ok) return status;
     }
     status = messageRing_.Create(RingKind(), queueLength_, {.bytes = messageBytes, .heap = messageHeap});

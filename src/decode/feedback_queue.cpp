@@ -95,7 +95,7 @@ Status FeedbackQueue::Create(uint32_t length) {
     std::vector<Slot> slots(length);
     const DecodeBufferRequest request{.bytes = static_cast<uint32_t>(layout_.Template().size()),
                                       .heap = environment_.caps.Heaps().feedback,
-                                      .use = BufferUse::CpuReads};
+                                      .cpuUse = CpuUse::Reads};
     for (Slot& slot : slots) {
         const Status status = AllocateDecodeBuffer(environment_, request, slot.buffer);
         if (status != Status::Ok) return status;

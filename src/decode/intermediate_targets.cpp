@@ -28,9 +28,10 @@ using Mode = DecodeConfig::IntermediateMode;
 Status CreateCopySurface(GpuDevice& device, OwnedSurface& surface,
                          const IntermediateTargets::Request& request, uint32_t flags) {
     constexpr uint32_t kHostFlag = 0x20;
-    Status status = CreateSurface(
-        device, surface, request.width, request.height, request.format,
-        {.heapType = HeapType::Cached, .flags = SurfaceRequest::kUseHeapType | kHostFlag | flags});
+    Status status = CreateSurface(device, surface, request.width, request.height, request.format,
+                                  {.heapType = HeapType::Cached,
+                                   .flags = SurfaceRequest::kUseHeapType | kHostFlag | flags,
+                                   .cpuUse = CpuUse::Reads});
     if (status == Status::Ok) status = surface->PrepareTurns();
     if (status != Status::Ok) surface.reset();
     return status;

@@ -25,10 +25,8 @@ struct AlignedPlanes::Memory {
         const bool isKept = surface && surface->GetWidth() == bytes && surface->GetHeight() == plane.height &&
                             surface->IsProtected() == owner.IsProtected();
         if (isKept) return surface->MainPlane();
-        const SurfaceRequest request{.flags = owner.IsProtected() ? uint32_t{SurfaceRequest::kProtected}
-                                                                  : uint32_t{SurfaceRequest::kUseHeapType}};
-        const Status status =
-            CreateSurface(owner.Device(), surface, bytes, plane.height, SurfaceFormat::X8, request);
+        const Status status = CreateSurface(owner.Device(), surface, bytes, plane.height, SurfaceFormat::X8,
+                                            PictureRequest(owner.IsProtected()));
         return status == Status::Ok ? surface->MainPlane() : nullptr;
     }
 };

@@ -64,7 +64,7 @@ Status LoadBitmapSurfaces(GpuDevice& device, std::span<OwnedSurface, 4> surfaces
         const std::optional<Bitmap> bitmap = Bitmap::Read(data);
         if (!bitmap) return Status::NotSupported;
         const Status status = CreateSurface(device, surface, bitmap->width, bitmap->height,
-                                            SurfaceFormat::ARGB8888, {.heapType = HeapType::Dynamic});
+                                            SurfaceFormat::ARGB8888, kWrittenByCpu);
         if (status != Status::Ok) return status;
         const SurfaceLock lock(*surface);
         if (lock.Result() != Status::Ok) return lock.Result();

@@ -32,9 +32,15 @@ Status FillSurfaceRect(VideoSurface& surface, const SurfaceRect& rect, uint32_t 
     device.MainWriter()->SubmitAndTime();
     surface.MarkWritten();
     BlitModule& module = device.GetBlitModule();
+    // Hosts write beyond the surface, too.
+    const auto width = static_cast<float>(surface.GetWidth()),
+               height = static_cast<float>(surface.GetHeight());
+    const SurfaceRect part{std::max(rect.left, 0.0f), std::max(rect.top, 0.0f), std::min(rect.right, width),
+                           std::min(rect.bottom, height)};
+    if (!(part.left < part.right && part.top < part.bottom)) return Status::Ok;
     // The host would write into the wrong places.
-    const Status status = surface.HasPlaneDescriptors() ? module.DrawFill(surface, rect, color)
-                                                        : module.HostColorFill(surface, rect, color);
+    const Status status = surface.HasPlaneDescriptors() ? module.DrawFill(surface, part, color)
+                                                        : module.HostColorFill(surface, part, color);
     if (status != Status::Ok) TracePoint(TraceCategory::Surfaces);
     return status;
 }

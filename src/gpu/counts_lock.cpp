@@ -20,8 +20,7 @@ public:
     }
     /// The GPU writes a mark as soon as it gets there.
     void End() {
-        if (!mark_ && CreateSurface(device_, mark_, 256, 1, SurfaceFormat::X8,
-                                    {.heapType = HeapType::Cached}) != Status::Ok)
+        if (!mark_ && CreateSurface(device_, mark_, 256, 1, SurfaceFormat::X8, kReadByCpu) != Status::Ok)
             return;
         SendMark(*mark_);
         isOver_ = true;

@@ -76,7 +76,7 @@ Status GpuBlockList::TakeBlock() {
         blocks_.reserve(blocks_.size() + 1);
         OwnedSurface block;
         Status status = CreateSurface(writer_.Device(), block, kBlockWidth, kBlockHeight, SurfaceFormat::X8,
-                                      {.heapType = HeapType::Upload, .kind = 2});
+                                      {.heapType = HeapType::Upload, .cpuUse = CpuUse::Writes});
         if (status == Status::Ok) status = block->Lock(0);
         if (status != Status::Ok) {
             TracePoint(TraceCategory::ConstantBlocks);

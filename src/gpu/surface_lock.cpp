@@ -54,8 +54,7 @@ void SendMark(VideoSurface& mark) {
 
 Status AwaitGraphics(GpuDevice& device) {
     OwnedSurface mark;
-    const Status status =
-        CreateSurface(device, mark, 256, 1, SurfaceFormat::X8, {.heapType = HeapType::Cached});
+    const Status status = CreateSurface(device, mark, 256, 1, SurfaceFormat::X8, kReadByCpu);
     if (status != Status::Ok) return status;
     SendMark(*mark);
     return SurfaceLock(*mark, VideoSurface::kReadOnly).Result();

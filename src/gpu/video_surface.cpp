@@ -99,7 +99,8 @@ Status VideoSurface::LockAllocation(uint32_t flags, std::byte*& data, uint32_t& 
                                      : IsNv12Yuy2OrP010(format_) ? format_
                                                                  : SurfaceFormat::Invalid;
         const SurfaceRequest request{.heapType = HeapType::Staging,
-                                     .flags = SurfaceRequest::kFixedHeap | SurfaceRequest::kUseHeapType};
+                                     .flags = SurfaceRequest::kFixedHeap | SurfaceRequest::kUseHeapType,
+                                     .cpuUse = CpuUse::Reads};
         const Status status = CreateSurface(device_, backing_, width_, height_, format, request);
         if (status != Status::Ok) return status;
         backingUses_ = 0;
@@ -114,7 +115,7 @@ Status VideoSurface::LockAllocation(uint32_t flags, std::byte*& data, uint32_t& 
             isBackingFresh_ = true;
             isBackingAhead_ = false;
         }
-        const Status status = backing_->Lock(flags);
+        const Status status = backing_->Lock(flags & ~uint32_t{kDiscard});  // it has just been filled
         // The lock has sent what copies the picture.
         const bool isLost = !wasFresh && watch.Judge(Status::Ok) != Status::Ok;
         if (isLost) isBackingFresh_ = false;

@@ -37,6 +37,13 @@ enum class HeapType : uint32_t {
     Staging = 8,
 };
 
+/// What the CPU does with a surface of the library's own. Hosts make it fit for that, and refuse the rest.
+enum class CpuUse : uint32_t {
+    None = 0,
+    Writes = 2,  ///< only these may be locked with `kDiscard`
+    Reads = 3,   ///< and perhaps writes
+};
+
 /// How a surface is to be made that the library wants for itself.
 struct SurfaceRequest {
     /// Bits without a name here are the host's business.
@@ -54,8 +61,20 @@ struct SurfaceRequest {
     uint32_t flags = kUseHeapType;
     uint32_t alignment = 0;  ///< a bit for a swizzle mode; an alignment on GPUs without such modes
     uint32_t extra = 0;
-    uint32_t kind = 0;
+    CpuUse cpuUse = CpuUse::None;
 };
+
+/// Pictures that the CPU never touches.
+constexpr SurfaceRequest PictureRequest(bool isProtected, HeapType heapType = HeapType::GpuOnly) {
+    return {.heapType = heapType,
+            .flags = isProtected ? SurfaceRequest::kProtected : SurfaceRequest::kUseHeapType};
+}
+/// What features work out beside their pictures, in memory that the CPU sees, too.
+inline constexpr SurfaceRequest kWorkspace{.heapType = HeapType::Dynamic};
+/// Tables and constants.
+inline constexpr SurfaceRequest kWrittenByCpu{.heapType = HeapType::Dynamic, .cpuUse = CpuUse::Writes};
+/// What the GPU counts and measures.
+inline constexpr SurfaceRequest kReadByCpu{.heapType = HeapType::Upload, .cpuUse = CpuUse::Reads};
 
 /// The picture of a surface as a whole, or every second line of it, with its planes.
 class SurfaceView {

@@ -106,5 +106,21 @@ TEST(SurfaceRequest, FallsBackToTheDefaultHeap) {
     }
 }
 
+/// The host counts the pixels that it was asked for, and doesn't stop where they end.
+TEST(SurfaceRequest, FillsSmallElementsUpToTheLast) {
+    for (const SurfaceFormat format : {SurfaceFormat::X8, SurfaceFormat::XX88}) {
+        SurfaceBed bed;
+        OwnedSurface surface;
+        ASSERT_EQ(CreateSurface(bed.device, surface, 37, 3, format, kWrittenByCpu), Status::Ok);
+        ASSERT_EQ(FillSurface(*surface, 0x5A5A5A5A), Status::Ok);
+        const SurfaceLock lock(*surface);
+        const HwSurface& plane = *surface->MainPlane();
+        for (uint32_t y = 0; y < 3; ++y)
+            for (uint32_t x = 0; x < 37 * plane.bytesPerElement; ++x)
+                ASSERT_EQ(plane.cpuAddress[size_t{y} * plane.GetPitchInFormat(HwFormat::R8) + x],
+                          std::byte{0x5A});
+    }
+}
+
 }  // namespace
 }  // namespace mmd::surface_request_test

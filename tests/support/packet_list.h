@@ -18,7 +18,7 @@ inline PacketList PacketsOf(const std::vector<sim::SentWork>& submissions, size_
         if (work.engine != sim::Engine::Packets) continue;
         std::vector<uint32_t> words = work.dwords;
         for (const sim::Relocation& address : work.references) {
-            if (address.low.kind == 0) continue;
+            if (address.high.kind == 0) continue;  // no address
             words.at(address.low.dword) = words.at(address.high.dword) = 0;
         }
         for (size_t at = 0; at + 1 < words.size() && words[at] >= 8;) {

@@ -124,7 +124,7 @@ Status VldDecoderBase::Resize(EngineMemory& memory, uint64_t bytes, HeapType hea
     if (bytes > INT32_MAX) return Status::Failed;
     const DecodeBufferRequest request{.bytes = static_cast<uint32_t>(bytes),
                                       .heap = heap,
-                                      .use = start.empty() ? BufferUse::EngineOnly : BufferUse::CpuWrites,
+                                      .cpuUse = start.empty() ? CpuUse::None : CpuUse::Writes,
                                       .flags = flags};
     Status status = AllocateDecodeBuffer(environment_, request, memory.buffer);
     if (status == Status::Ok && !start.empty()) status = FillMemory(*memory.buffer, bytes, start);

@@ -75,7 +75,7 @@ ExternalEncodeSession::ExternalEncodeSession(GpuDevice& device)
                                     .flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kSwizzle,
                                     .alignment = 1,
                                     .extra = 256,
-                                    .kind = 2}}) {}
+                                    .cpuUse = CpuUse::Writes}}) {}
 
 bool ExternalEncodeSession::IsSupported(const AdapterInfo& info) {
     constexpr uint32_t kFirstFamily = 142;

@@ -163,8 +163,10 @@ Status Session::StartEngine(const RingEngine::Session& session) {
     // A map has a number for each macroblock, behind a header.
     constexpr uint64_t kMapRow = 1024, kLeastMapRows = 17;
     const uint64_t mapBytes = InputPicture::kMapHeader + width / 16 * (height / 16);
-    maps_.emplace(device_, PicturesOf(kMapRow, std::max(DivideUp(mapBytes, kMapRow), kLeastMapRows),
-                                      HeapType::Dynamic));
+    AllocationPool::Kind maps =
+        PicturesOf(kMapRow, std::max(DivideUp(mapBytes, kMapRow), kLeastMapRows), HeapType::Dynamic);
+    maps.request.cpuUse = CpuUse::Writes;
+    maps_.emplace(device_, maps);
     source_.emplace(
         InputPicture::Source{*copies_, *protectedCopies_, *maps_, request_.width, request_.height});
     auto engine = std::make_unique<RingEngine>(device_, session, *stream_);

@@ -18,7 +18,7 @@ VideoLoadTracker& EncodeStream::Loads() const { return LoadsOf(device_); }
 Status EncodeStream::Open() {
     constexpr EngineRequest kRequest{
         .commandSize = EncodeSubmitter::kMostDwords * sizeof(uint32_t),
-        .allocationCount = EncodeSubmitter::kMostAddresses,
+        .allocationCount = EncodeSubmitter::kMostReferences,
     };
     return Open(kRequest);
 }

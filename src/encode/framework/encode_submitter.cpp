@@ -1,10 +1,11 @@
 #include "encode/framework/encode_submitter.h"
 
+#include <mutex>
+
 #include "gpu/command_scope.h"
-#include "gpu/hw_surface.h"
 #include "gpu/packet_writer.h"
+#include "gpu/surface_lock.h"
 #include "gpu/surface_turn.h"
-#include "gpu/video_surface.h"
 #include "module/device_base.h"
 
 namespace mmd {
@@ -12,6 +13,11 @@ namespace mmd {
 Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const PacketAddress> addresses,
                              std::span<VideoSurface* const> surfaces) {
     if (packets.size() > kMostDwords || addresses.size() > kMostAddresses) return Status::Failed;
+    const std::scoped_lock lock(markLock_);
+    if (!mark_) {
+        const Status status = CreateSurface(device_, mark_, 256, 1, SurfaceFormat::X8, kReadByCpu);
+        if (status != Status::Ok) return status;
+    }
     PacketWriter& writer = *device_.GetEngineWriter(engine_);
     const SequenceWatch watch(writer);
     GpuJobContext& context = writer.Context();
@@ -35,6 +41,7 @@ Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const Packet
                                 .highKind = address_.high,
                                 .highDword = high});
     }
+    writer.WriteRelocation({.allocation = mark_->MainPlane()->allocation, .lowKind = field::kPresence});
     writer.WriteDwords(packets);
     writer.EndCommands();
     {
@@ -43,6 +50,12 @@ Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const Packet
     }
     context.Evict();
     return watch.Judge(Status::Ok);
+}
+
+bool EncodeSubmitter::IsEngineIdle() const {
+    constexpr uint32_t kAsks = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
+    const std::scoped_lock lock(markLock_);
+    return !mark_ || SurfaceLock(*mark_, kAsks).Result() == Status::Ok;
 }
 
 }  // namespace mmd

@@ -4,14 +4,12 @@
 #include <span>
 
 #include "gpu/packet_names.h"
+#include "gpu/video_surface.h"
 #include "module/gpu_job_context.h"
+#include "platform/sync.h"
 #include "services/status.h"
 
 namespace mmd {
-
-class HwSurface;
-class GpuDevice;
-class VideoSurface;
 
 /// Where packets name memory: in two neighbouring dwords.
 struct PacketAddress {
@@ -24,7 +22,7 @@ struct PacketAddress {
 class EncodeSubmitter {
 public:
     /// What a submission can hold at most.
-    static constexpr size_t kMostDwords = 4096, kMostAddresses = 64;
+    static constexpr size_t kMostDwords = 4096, kMostReferences = 64, kMostAddresses = kMostReferences - 1;
 
     /// `lowFirst`: the order of an address's halves.
     EncodeSubmitter(GpuDevice& device, EngineKind engine, AddressField address = field::kEncodeEngine,
@@ -34,12 +32,18 @@ public:
     /// Fills the addresses in and sends everything, or nothing. Other engines keep off `surfaces` meanwhile.
     Status Send(std::span<uint32_t> packets, std::span<const PacketAddress> addresses,
                 std::span<VideoSurface* const> surfaces);
+    /// Whether the engine has done all that it got from here, or lost it. Any thread may ask.
+    bool IsEngineIdle() const;
 
 private:
     GpuDevice& device_;
     const EngineKind engine_;
     const AddressField address_;
     const bool lowFirst_;
+    /// Each submission names it. What packets need themselves is the engine's alone, and hosts don't let the
+    /// CPU at it.
+    OwnedSurface mark_;
+    mutable platform::Mutex markLock_;
 };
 
 }  // namespace mmd

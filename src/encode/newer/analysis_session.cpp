@@ -13,7 +13,7 @@ namespace mmd {
 namespace {
 
 constexpr SurfaceRequest kOwnMemory{.heapType = HeapType::Visible, .extra = 256};
-constexpr SurfaceRequest kCodedMemory{.heapType = HeapType::Cached, .extra = 256, .kind = 2};
+constexpr SurfaceRequest kCodedMemory{.heapType = HeapType::Cached, .extra = 256, .cpuUse = CpuUse::Writes};
 constexpr uint32_t kColumnStep = 64, kRowStep = 16;
 
 /// The engine looks at fewer layouts than it encodes.

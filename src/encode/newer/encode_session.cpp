@@ -54,7 +54,6 @@ struct EncodeSession::Run {
           queue(pool, [&session](EncodeTask& task) { return session.Send(task); }) {}
 
     OwnedSurface sessionBuffer;
-    platform::Mutex sessionBufferLock;  ///< the worker looks at it, too
     EncodeRings rings;
     TuningTable table;
     InputCopies copies;
@@ -178,14 +177,14 @@ Status EncodeSession::StartRun() try {
     run->context.emplace(EncodeTask::Context{.dialect = dialect_,
                                              .rings = run->rings,
                                              .sessionBuffer = *run->sessionBuffer,
-                                             .sessionBufferLock = run->sessionBufferLock,
+                                             .submitter = submitter_,
                                              .streamId = stream_.Id(),
                                              .log = log_ ? &*log_ : nullptr});
     if (onPicture_) {
         const EncodeRings& rings = run->rings;
         run->worker.emplace([&rings](uint64_t task) { return rings.IsReported(static_cast<uint32_t>(task)); },
                             [onPicture = onPicture_](uint64_t) { onPicture(); },
-                            [&context = *run->context] { return context.IsEngineIdle(); });
+                            [this] { return submitter_.IsEngineIdle(); });
         if (!run->worker->Start()) return Status::OutOfMemory;
     }
 
@@ -464,11 +463,8 @@ Status EncodeSession::Send(EncodeTask& task) {
     for (const auto& [packet, surface] : task.inPlace) {
         if (!surface) packets.TakeBack(packet);
     }
-    Status status = Status::Failed;
-    {
-        const std::scoped_lock lock(run_->sessionBufferLock);
-        status = submitter_.Send(packets.Words(), packets.Addresses(), std::span(surfaces).first(count));
-    }
+    const Status status =
+        submitter_.Send(packets.Words(), packets.Addresses(), std::span(surfaces).first(count));
     if (undo.Judge(status) != Status::Ok) return status;
     run_->context->lastSent = task.Number();
     if (task.GetKind() == EncodeTask::Kind::Picture) notify();

@@ -5,7 +5,6 @@
 
 #include "encode/framework/picture_planes.h"
 #include "encode/newer/engine/engine_memory.h"
-#include "gpu/surface_lock.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
 
@@ -89,7 +88,9 @@ Status SimpleEncoder::Init(uint32_t width, uint32_t height) {
         CreateSurface(device_, sessionPicture_, width, height, SurfaceFormat::NV12, kSimpleMemory);
     if (result == Status::Ok)
         result = CreateEngineBuffer(device_, sessionBuffer_, kSessionBytes, kSimpleMemory);
-    if (result == Status::Ok) result = CreateEngineBuffer(device_, status, kAllStatusBytes, kSimpleMemory);
+    SurfaceRequest shared = kSimpleMemory;
+    shared.cpuUse = CpuUse::Reads;
+    if (result == Status::Ok) result = CreateEngineBuffer(device_, status, kAllStatusBytes, shared);
     if (result == Status::Ok) result = status->Lock(0);
     if (result != Status::Ok || !status->MainPlane()->cpuAddress) return Status::Failed;
     std::fill_n(status->MainPlane()->cpuAddress, kAllStatusBytes, std::byte{});
@@ -165,8 +166,7 @@ Status SimpleEncoder::Query(uint64_t number) const {
     };
     if (isCoded()) return Status::Ok;
     // The host can drop commands without a word: an engine that has no work any more won't code it.
-    constexpr uint32_t kAsks = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
-    if (SurfaceLock(*sessionBuffer_, kAsks).Result() != Status::Ok) return Status::Busy;
+    if (!submitter_.IsEngineIdle()) return Status::Busy;
     return isCoded() ? Status::Ok : Status::Failed;
 }
 

@@ -17,7 +17,7 @@ QuerySlots::QuerySlots(GpuDevice& device) : device_(device), free_(kSlots) {
 
 Status QuerySlots::EnsureMemory() {
     if (memory_) return Status::Ok;
-    const SurfaceRequest request{.heapType = HeapType::Staging, .kind = 1};
+    const SurfaceRequest request{.heapType = HeapType::Staging, .cpuUse = CpuUse::Reads};
     const Status status =
         CreateSurface(device_, memory_, kSlots * sizeof(uint32_t), 1, SurfaceFormat::X8, request);
     if (status != Status::Ok) return status;

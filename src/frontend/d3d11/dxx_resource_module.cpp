@@ -52,9 +52,9 @@ DxxCreateRecord Describe(const DxxDevice& device, const SurfaceRequest& request,
     DxxCreateRecord record{.format = SurfaceFormatToDxgi(isLaidOut ? SurfaceFormat::NV12 : format),
                            .width = width,
                            .height = height,
-                           .usage = request.kind <= 3 ? request.kind : 0,
+                           .usage = static_cast<uint32_t>(request.cpuUse),
                            .flags = kAlways};
-    if (request.kind != 1 && request.kind != 2) record.flags |= kUnusual;
+    if (request.cpuUse != CpuUse::Writes) record.flags |= kUnusual;
     for (const FlagRule& rule : kFlagRules) {
         if (request.flags & rule.request) record.flags |= rule.host;
     }
@@ -87,7 +87,10 @@ DxxPlacement PlacementFor(const DxxDevice& device, HeapType heapType, uint32_t r
 
 Status DxxResourceModule::CreateSurface(VideoSurface*& surface, uint32_t width, uint32_t height,
                                         SurfaceFormat format, const SurfaceRequest& request) {
-    DxxCreateRecord record = Describe(device_, request, width, height, format);
+    // Pixels that share their chroma come in pairs on this host.
+    const bool isPlanar = IsTwoPlane420(format), isInPairs = isPlanar || IsPacked(format);
+    DxxCreateRecord record = Describe(device_, request, width + (isInPairs ? width % 2 : 0),
+                                      height + (isPlanar ? height % 2 : 0), format);
     if (record.format == 0) {
         TracePoint(TraceCategory::Surfaces);
         return Status::Failed;
@@ -105,8 +108,8 @@ Status DxxResourceModule::CreateSurface(VideoSurface*& surface, uint32_t width, 
     if (host.CreateResource(device_.HostDevice(), &record, &result) != 0) return Status::Failed;
     auto* const created = Find<DxxVideoSurface>(result.surface);
     if (!created) return Status::Failed;
-    Adopt(*created, width, format, request, heapType);
-    if (created->SetupAllocation() != Status::Ok) {
+    Adopt(*created, record.width, format, request, heapType);
+    if (created->SetupAllocation() != Status::Ok || !created->FitPicture(width, height)) {
         host.DestroyResource(device_.HostDevice(), created->Resource());
         return Status::Failed;
     }

@@ -6,6 +6,7 @@
 #include "gpu/surface_layout_policy.h"
 #include "module/adapter_info.h"
 #include "module/device_services.h"
+#include "services/bytes.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -52,12 +53,6 @@ uint32_t HostFormat(SurfaceFormat format) {
     }
 }
 
-uint32_t ElementWidth(SurfaceFormat format, uint32_t width) {
-    if (format == SurfaceFormat::X8) return (width + 3) / 4;
-    if (format == SurfaceFormat::XX88) return (width + 1) / 2;
-    return width;
-}
-
 /// Notes requests that look like mistakes.
 void CheckRequest(const SurfaceRequest& request, const HostCreateRecord& record, SurfaceFormat format) {
     using enum SurfaceFormat;
@@ -74,11 +69,15 @@ void CheckRequest(const SurfaceRequest& request, const HostCreateRecord& record,
 
 }  // namespace
 
+uint32_t ElementsInHostPixel(SurfaceFormat format) {
+    return format == SurfaceFormat::X8 ? 4 : format == SurfaceFormat::XX88 ? 2 : 1;
+}
+
 Status AllocationDesc::Fill(GpuDevice& device, const SurfaceRequest& request, uint32_t width, uint32_t height,
                             SurfaceFormat format) {
     const bool hasSwizzleModes = InfoOf(device).Hardware().hasSwizzleModes;
     record = {.flags = HostFlags(request.flags),
-              .width = ElementWidth(format, width),
+              .width = static_cast<uint32_t>(DivideUp(width, ElementsInHostPixel(format))),
               .height = height,
               .format = HostFormat(format)};
     if (record.format == 0) {

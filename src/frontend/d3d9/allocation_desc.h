@@ -6,6 +6,9 @@
 
 namespace mmd {
 
+/// Elements of less than four bytes lie side by side in larger pixels.
+uint32_t ElementsInHostPixel(SurfaceFormat format);
+
 /// A request for a surface in the words of the Direct3D 9 host.
 struct AllocationDesc {
     /// Fails for formats that the host has no surfaces for, and for an alignment that is no power of two

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <mutex>
+#include <optional>
 #include <span>
 
 #include "frontend/d3d9/dx9_surface.h"
@@ -42,6 +43,19 @@ Status RunInTurn(GpuDevice& device, std::span<VideoSurface* const> surfaces, Wor
     return isDone ? Status::Ok : Status::Failed;
 }
 
+/// As the host counts its pixels. Nothing when an edge lies within one.
+std::optional<SurfaceRect> InHostPixels(const Dx9VideoSurface& surface, SurfaceRect rect) {
+    const auto count = static_cast<float>(surface.ElementsInHostPixel());
+    if (count == 1) return rect;
+    // What fills up the last pixel is nobody's.
+    if (rect.right >= static_cast<float>(surface.GetWidth()))
+        rect.right = std::ceil(rect.right / count) * count;
+    rect.left /= count;
+    rect.right /= count;
+    if (IsFractional(rect.left) || IsFractional(rect.right)) return {};
+    return rect;
+}
+
 }  // namespace
 
 Status Dx9BlitModule::HostBlt(VideoSurface& destination, VideoSurface& source,
@@ -50,13 +64,15 @@ Status Dx9BlitModule::HostBlt(VideoSurface& destination, VideoSurface& source,
     const auto& from = static_cast<const Dx9VideoSurface&>(source);
     if (from.GetFormat() != to.GetFormat() && (HoldsNumbers(from) || HoldsNumbers(to)))
         return Status::NotSupported;
-    HostBltRecord record{.sourceRect = Truncated(sourceRect),
-                         .destinationRect = Truncated(destinationRect),
+    const auto fromPart = InHostPixels(from, sourceRect), toPart = InHostPixels(to, destinationRect);
+    if (!fromPart || !toPart) return Status::NotSupported;
+    HostBltRecord record{.sourceRect = Truncated(*fromPart),
+                         .destinationRect = Truncated(*toPart),
                          .source = from.Resource(),
                          .sourceSubresource = from.Subresource(),
                          .destination = to.Resource(),
                          .destinationSubresource = to.Subresource()};
-    const std::array exact{sourceRect.left, sourceRect.top, sourceRect.right, sourceRect.bottom};
+    const std::array exact{fromPart->left, fromPart->top, fromPart->right, fromPart->bottom};
     if (std::ranges::any_of(exact, IsFractional)) {
         record.flags = HostBltRecord::kFractionalSource;
         record.fractionalSourceRect = exact;
@@ -68,7 +84,9 @@ Status Dx9BlitModule::HostBlt(VideoSurface& destination, VideoSurface& source,
 
 Status Dx9BlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) {
     const auto& target = static_cast<const Dx9VideoSurface&>(surface);
-    const HostFillRecord record{.rect = Truncated(rect),
+    const auto part = InHostPixels(target, rect);
+    if (!part) return Status::NotSupported;
+    const HostFillRecord record{.rect = Truncated(*part),
                                 .resource = target.Resource(),
                                 .subresource = target.Subresource(),
                                 .color = color};

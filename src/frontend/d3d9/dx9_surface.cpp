@@ -6,6 +6,7 @@
 #include <tuple>
 
 #include "decode/decode_caps.h"
+#include "frontend/d3d9/allocation_desc.h"
 #include "frontend/d3d9/display_plane.h"
 #include "frontend/d3d9/dx9_gpu_context.h"
 #include "frontend/d3d9/dx9_overlay.h"
@@ -195,6 +196,7 @@ Dx9VideoSurface::Dx9VideoSurface(GpuDevice& device, const HostCreateArguments& a
       resource_(allocation.resource),
       subresource_(subresource),
       hasAddress_(kHeapOfPool[arguments.pool] != HeapType::System),
+      hostFormat_(format_),
       beginsWithRed_(arguments.format == kAbgr2101010) {
     constexpr uint32_t kDecodes = HostCreateArguments::kDecodeTarget | HostCreateArguments::kCompressedBuffer;
     const Settings& settings = SettingsOf(device);
@@ -209,6 +211,10 @@ Dx9VideoSurface::~Dx9VideoSurface() {
     if (usesOverlayPlane_) device_.Get<DisplayPlane>().Release();
     if (locked_) Dx9VideoSurface::Unlock();  // an application ends it while kernels' memory is mapped
     ReleaseAllocation();
+}
+
+uint32_t Dx9VideoSurface::ElementsInHostPixel() const {
+    return format_ == hostFormat_ ? 1 : mmd::ElementsInHostPixel(format_);
 }
 
 Status Dx9VideoSurface::SetupAllocation() {

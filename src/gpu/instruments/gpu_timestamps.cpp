@@ -25,8 +25,7 @@ std::unique_ptr<GpuTimestamps> GpuTimestamps::Create(GpuDevice& device) {
     static_assert(kWidth * kHeight >= kCapacity * sizeof(Entry));
     std::unique_ptr<GpuTimestamps> ring(new GpuTimestamps(device));
     OwnedSurface& surface = ring->surface_;
-    if (CreateSurface(device, surface, kWidth, kHeight, SurfaceFormat::X8, {.heapType = HeapType::Upload}) !=
-            Status::Ok ||
+    if (CreateSurface(device, surface, kWidth, kHeight, SurfaceFormat::X8, kReadByCpu) != Status::Ok ||
         surface->Lock(0) != Status::Ok)
         return nullptr;
     ring->entries_ = {reinterpret_cast<Entry*>(surface->MainPlane()->cpuAddress), kCapacity};

@@ -70,7 +70,7 @@ Status ThreadTrace::CreateResultSurface() {
     if (result_) return Status::Ok;
     if (GetEngineCount() > kMostEngines) return Status::Failed;
     return CreateSurface(device_, result_, GetEngineCount() * sizeof(EngineResult), 1, SurfaceFormat::X8,
-                         {.heapType = HeapType::Staging, .flags = 0});
+                         {.heapType = HeapType::Staging, .flags = 0, .cpuUse = CpuUse::Reads});
 }
 
 uint32_t ThreadTrace::GetEngineCount() const { return InfoOf(device_).Hardware().shaderEngines; }

@@ -123,7 +123,8 @@ bool TraceRecorder::CreateBuffers() {
     buffers_.resize(std::min(trace_.GetEngineCount(), kMostEngines));
     return !buffers_.empty() && std::ranges::all_of(buffers_, [&](OwnedSurface& buffer) {
         return CreateSurface(device_, buffer, kBufferBytes, 1, SurfaceFormat::X8,
-                             {.heapType = HeapType::Staging, .flags = 0}) == Status::Ok;
+                             {.heapType = HeapType::Staging, .flags = 0, .cpuUse = CpuUse::Reads}) ==
+               Status::Ok;
     });
 }
 

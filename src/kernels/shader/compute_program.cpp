@@ -27,7 +27,7 @@ uint32_t LocalUnit(const GpuDevice& device) { return VariantOf(device) <= GpuVar
 Status Upload(GpuDevice& device, std::span<const std::byte> code, OwnedSurface& uploaded) {
     OwnedSurface surface;
     Status status = CreateSurface(device, surface, static_cast<uint32_t>(code.size()), 1, SurfaceFormat::X8,
-                                  {.heapType = HeapType::Upload});
+                                  {.heapType = HeapType::Upload, .cpuUse = CpuUse::Writes});
     if (status != Status::Ok) return status;
     SurfaceLock lock(*surface);
     if (lock.Result() != Status::Ok) return lock.Result();

@@ -12,6 +12,9 @@
 namespace mmd {
 namespace {
 
+/// The CPU writes it and never throws any away; where the GPU copies it, that also says how far it has come.
+constexpr SurfaceRequest kCode{.heapType = HeapType::Cached, .cpuUse = CpuUse::Reads};
+
 uint32_t AlignTo(std::span<const uint32_t> code, uint32_t alignment) {
     return static_cast<uint32_t>(AlignUp(code.size_bytes(), alignment));
 }
@@ -34,10 +37,9 @@ Status ShaderCodeHeap::AddBlock() {
     blocks_.reserve(blocks_.size() + 1);
     Block block;
     Status status = CreateSurface(device_, block.code, kAlignment, kBlockRows, SurfaceFormat::X8,
-                                  {.heapType = gpuCopies_ ? HeapType::GpuOnly : HeapType::Cached});
+                                  gpuCopies_ ? SurfaceRequest{} : kCode);
     if (status == Status::Ok && gpuCopies_)
-        status = CreateSurface(device_, block.source, kAlignment, kBlockRows + 1, SurfaceFormat::X8,
-                               {.heapType = HeapType::Upload});
+        status = CreateSurface(device_, block.source, kAlignment, kBlockRows + 1, SurfaceFormat::X8, kCode);
     if (status == Status::Ok && gpuCopies_) status = block.source->Lock(VideoSurface::kDoNotFlush);
     if (status != Status::Ok) return status;
     if (gpuCopies_) block.ArrivedWord().store(0, std::memory_order_release);

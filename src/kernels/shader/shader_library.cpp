@@ -144,7 +144,7 @@ Status ShaderLibrary::CreateVertexNumbers() {
     constexpr std::array<float, 2 * kCorners> kNumbers{0, 0, 1, 1, 2, 2, 3, 3};
     OwnedSurface buffer;
     Status status = CreateSurface(device_, buffer, sizeof(kNumbers), 1, SurfaceFormat::X8,
-                                  {.heapType = HeapType::Upload});
+                                  {.heapType = HeapType::Upload, .cpuUse = CpuUse::Writes});
     if (status != Status::Ok) return status;
     SurfaceLock lock(*buffer);
     if (lock.Result() != Status::Ok) return lock.Result();

@@ -96,8 +96,8 @@ bool DemoLogo::LoadFor(const VideoSurface& target) {
     logo_.reset();
     DemoBitmap bitmap;
     isMissing_ = !bitmap.Read();
-    if (isMissing_ || CreateSurface(device_, logo_, bitmap.width, bitmap.height, format,
-                                    {.heapType = HeapType::Dynamic}) != Status::Ok)
+    if (isMissing_ ||
+        CreateSurface(device_, logo_, bitmap.width, bitmap.height, format, kWrittenByCpu) != Status::Ok)
         return false;
     SurfaceLock lock(*logo_, VideoSurface::kWriteOnly);
     if (lock.Result() != Status::Ok) {

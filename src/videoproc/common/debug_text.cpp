@@ -82,8 +82,7 @@ uint64_t PixelOf(const VideoSurface& surface, uint32_t color, uint32_t alpha) {
 Status CreateTextSurface(GpuDevice& device, OwnedSurface& surface, SurfaceFormat format,
                          std::string_view text, uint64_t ink, uint64_t paper) {
     const TextSize size = MeasureText(text);
-    Status status =
-        CreateSurface(device, surface, size.width, size.height, format, {.heapType = HeapType::Dynamic});
+    Status status = CreateSurface(device, surface, size.width, size.height, format, kWrittenByCpu);
     if (status == Status::Ok) status = surface->Lock(VideoSurface::kWriteOnly);
     if (status != Status::Ok) return status;
     const HwSurface& plane = *surface->MainPlane();

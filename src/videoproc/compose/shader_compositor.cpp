@@ -382,7 +382,7 @@ Status ShaderCompositor::WriteVertices() {
     if (!vertices_ || vertices_->MainPlane()->GetSizeBytes() < vertices.size()) {
         const auto bytes = static_cast<uint32_t>(vertices.size());
         const Status status = CreateSurface(device_, vertices_, std::bit_ceil(bytes), 1, SurfaceFormat::X8,
-                                            {.heapType = HeapType::Staging});
+                                            {.heapType = HeapType::Staging, .cpuUse = CpuUse::Writes});
         if (status != Status::Ok) return status;
     }
     if (const Status status = vertices_->Lock(VideoSurface::kDiscard); status != Status::Ok) return status;

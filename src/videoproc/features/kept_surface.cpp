@@ -14,11 +14,10 @@ bool IsKept(const OwnedSurface& surface, uint32_t width, uint32_t height, Surfac
 }
 
 Status KeepSurface(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
-                   SurfaceFormat format, bool isProtected) {
+                   SurfaceFormat format, const SurfaceRequest& request) {
+    const bool isProtected = request.flags & SurfaceRequest::kProtected;
     if (IsKept(surface, width, height, format, isProtected)) return Status::Ok;
     surface.reset();
-    const SurfaceRequest request{.flags = isProtected ? uint32_t{SurfaceRequest::kProtected}
-                                                      : uint32_t{SurfaceRequest::kUseHeapType}};
     Status status = CreateSurface(device, surface, width, height, format, request);
     if (status == Status::Ok) status = FillSurface(*surface, 0);
     if (status != Status::Ok) surface.reset();
@@ -26,10 +25,11 @@ Status KeepSurface(GpuDevice& device, OwnedSurface& surface, uint32_t width, uin
 }
 
 Status KeepRoom(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
-                SurfaceFormat format, bool isProtected) {
+                SurfaceFormat format, const SurfaceRequest& request) {
+    const bool isProtected = request.flags & SurfaceRequest::kProtected;
     const bool isLike =
         surface && IsKept(surface, surface->GetWidth(), surface->GetHeight(), format, isProtected);
-    if (!isLike) return KeepSurface(device, surface, width, height, format, isProtected);
+    if (!isLike) return KeepSurface(device, surface, width, height, format, request);
     if (surface->FitPicture(width, height)) return Status::Ok;
     // Who needs more will soon need still more.
     const auto grown = [](uint32_t wanted, uint32_t most) {
@@ -38,9 +38,9 @@ Status KeepRoom(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32
                               : std::max(wanted, std::min((wanted + wanted / 2 + 15) / 16 * 16, kLargest));
     };
     const Status status = KeepSurface(device, surface, grown(width, surface->MostWidth()),
-                                      grown(height, surface->MostHeight()), format, isProtected);
+                                      grown(height, surface->MostHeight()), format, request);
     if (status == Status::Ok && surface->FitPicture(width, height)) return status;
-    return KeepSurface(device, surface, width, height, format, isProtected);
+    return KeepSurface(device, surface, width, height, format, request);
 }
 
 }  // namespace mmd

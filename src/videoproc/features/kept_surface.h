@@ -23,18 +23,26 @@ inline bool NeedsProtection(const VideoSurface& target, const VideoSurface& sour
 /// Makes a surface that a feature keeps from picture to picture, unless it has this size and format already.
 /// New ones hold zeros.
 Status KeepSurface(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
-                   SurfaceFormat format = SurfaceFormat::XRGB8888, bool isProtected = false);
+                   SurfaceFormat format, const SurfaceRequest& request);
+inline Status KeepSurface(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
+                          SurfaceFormat format = SurfaceFormat::XRGB8888, bool isProtected = false) {
+    return KeepSurface(device, surface, width, height, format, PictureRequest(isProtected));
+}
 /// As large as another one, with its chroma in the same place, and protected if that is.
 inline Status KeepSurface(GpuDevice& device, OwnedSurface& surface, const VideoSurface& like,
-                          SurfaceFormat format) {
-    const Status status =
-        KeepSurface(device, surface, like.GetWidth(), like.GetHeight(), format, like.IsProtected());
+                          SurfaceFormat format, HeapType heapType = HeapType::GpuOnly) {
+    const Status status = KeepSurface(device, surface, like.GetWidth(), like.GetHeight(), format,
+                                      PictureRequest(like.IsProtected(), heapType));
     if (status == Status::Ok) surface->SetChromaSiting(like.GetChromaSiting());
     return status;
 }
 /// For pictures that are written as a whole before anybody reads them: those of other sizes take turns in the
 /// same memory, which only grows.
 Status KeepRoom(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
-                SurfaceFormat format, bool isProtected = false);
+                SurfaceFormat format, const SurfaceRequest& request);
+inline Status KeepRoom(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
+                       SurfaceFormat format, bool isProtected = false) {
+    return KeepRoom(device, surface, width, height, format, PictureRequest(isProtected));
+}
 
 }  // namespace mmd

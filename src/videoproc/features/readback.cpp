@@ -19,12 +19,12 @@ Status Clear(VideoSurface& memory) {
 
 }  // namespace
 
-Status KeepSharedMemory(GpuDevice& device, OwnedSurface& memory, size_t bytes) {
+Status KeepSharedMemory(GpuDevice& device, OwnedSurface& memory, size_t bytes,
+                        const SurfaceRequest& request) {
     const auto words = static_cast<uint32_t>(DivideUp(bytes, sizeof(uint32_t)));
     if (memory && memory->GetWidth() == words) return Status::Ok;
     memory.reset();
-    Status status =
-        CreateSurface(device, memory, words, 1, SurfaceFormat::XRGB8888, {.heapType = HeapType::Cached});
+    Status status = CreateSurface(device, memory, words, 1, SurfaceFormat::XRGB8888, request);
     if (status == Status::Ok) status = Clear(*memory);
     if (status != Status::Ok) memory.reset();
     return status;
@@ -51,8 +51,7 @@ Status ClearOnGpu(VideoSurface& surface) {
 HwSurface* ReadbackMemory::Target() {
     Area& area = areas_[present_];
     if (!area.memory) {
-        const Status status =
-            CreateSurface(device_, area.memory, bytes_, 1, SurfaceFormat::X8, {.heapType = HeapType::Cached});
+        const Status status = CreateSurface(device_, area.memory, bytes_, 1, SurfaceFormat::X8, kReadByCpu);
         if (status != Status::Ok || Clear(*area.memory) != Status::Ok) {
             area.memory.reset();
             return nullptr;

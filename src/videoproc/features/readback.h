@@ -13,11 +13,13 @@
 namespace mmd {
 
 /// Memory that the GPU and the CPU share, filled with zeros when it is made. It stays while its size does.
-Status KeepSharedMemory(GpuDevice& device, OwnedSurface& memory, size_t bytes);
+Status KeepSharedMemory(GpuDevice& device, OwnedSurface& memory, size_t bytes,
+                        const SurfaceRequest& request = kReadByCpu);
 /// The same for so many values.
 template <typename Value = uint32_t>
-Status KeepSharedValues(GpuDevice& device, OwnedSurface& memory, size_t count = 1) {
-    return KeepSharedMemory(device, memory, count * sizeof(Value));
+Status KeepSharedValues(GpuDevice& device, OwnedSurface& memory, size_t count = 1,
+                        const SurfaceRequest& request = kReadByCpu) {
+    return KeepSharedMemory(device, memory, count * sizeof(Value), request);
 }
 
 /// Fills a surface of one plane with zeros. The GPU does that when it gets there, so nobody waits, while a

@@ -258,7 +258,7 @@ CompositionResult StreamIntake::ReadPicture(Stream& stream, MemoryPlane& plane) 
         plane.surface.reset();
         const auto makeIn = [&](HeapType heap) {
             return CreateSurface(device_, plane.surface, picture.width, picture.height, format,
-                                 {.heapType = heap}) == Status::Ok;
+                                 {.heapType = heap, .cpuUse = CpuUse::Writes}) == Status::Ok;
         };
         if (format == SurfaceFormat::Invalid || !(makeIn(HeapType::System) || makeIn(HeapType::Upload)))
             return Refused;

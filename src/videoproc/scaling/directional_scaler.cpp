@@ -91,7 +91,8 @@ Status DirectionalScaler::Scale(VideoSurface& destination, VideoSurface& source,
     const uint32_t doubled = 2 * CountLines(*luma, shown);
     if (!lines_ || lines_->GetWidth() != doubled || lines_->GetHeight() != luma->width) {
         lines_.reset();
-        const Status status = CreateSurface(device_, lines_, doubled, luma->width, SurfaceFormat::X8);
+        const Status status =
+            CreateSurface(device_, lines_, doubled, luma->width, SurfaceFormat::X8, kWorkspace);
         if (status != Status::Ok) return status;
     }
     const EdgeRule edges = ReadEdges(device_);

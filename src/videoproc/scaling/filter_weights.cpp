@@ -119,7 +119,7 @@ Status WriteRows(GpuDevice& device, OwnedSurface& surface, const WeightRows& row
     Status status = Status::Ok;
     if (!surface)
         status = CreateSurface(device, surface, 4 * kSurfacePhases, static_cast<uint32_t>(rows.size()),
-                               SurfaceFormat::XRGB8888, {.heapType = HeapType::Dynamic});
+                               SurfaceFormat::XRGB8888, kWrittenByCpu);
     if (status == Status::Ok) status = FillRows(*surface, rows);
     if (status != Status::Ok) surface.reset();
     return status;

@@ -242,8 +242,7 @@ Status PolyphaseScaler::Update(Table<Key>& table, const Key& key, const MakeValu
     table.key.reset();
     Status status = Status::Ok;
     if (!table.surface)
-        status = CreateSurface(device_, table.surface, kWeights, 1, SurfaceFormat::XRGB8888,
-                               {.heapType = HeapType::Dynamic});
+        status = CreateSurface(device_, table.surface, kWeights, 1, SurfaceFormat::XRGB8888, kWrittenByCpu);
     // All is new, so nobody has to wait for programs that still read the old values.
     if (status != Status::Ok) return status;
     SurfaceLock lock(*table.surface, VideoSurface::kDiscard);

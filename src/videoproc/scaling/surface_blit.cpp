@@ -266,13 +266,19 @@ Status BlitSurface(VideoSurface& destination, VideoSurface& source, const Surfac
     if (status == Status::Ok || options.rotation != 0) return status;
     // The host would read the wrong bytes.
     if (source.HasPlaneDescriptors() || destination.HasPlaneDescriptors()) return Status::Failed;
+    // Nor does it know where a surface ends.
+    shown = to;
+    part = from;
+    ClipTogether(shown, part, WholeRect(destination));
+    ClipTogether(part, shown, WholeRect(source));
+    if (IsEmpty(shown) || IsEmpty(part)) return Status::Ok;
     GpuDevice& device = source.Device();
     device.MainWriter()->SubmitAndTime();
     if (!IsYuv(source.GetFormat()) || IsYuv(destination.GetFormat()))
-        return device.GetBlitModule().HostBlt(destination, source, to, from);
+        return device.GetBlitModule().HostBlt(destination, source, shown, part);
     const HostColorConversion colors = (options.matrix ? *options.matrix : CscMatrix(source)).ForHost();
     source.SetColorConversion(&colors);
-    const Status copied = device.GetBlitModule().HostBlt(destination, source, to, from);
+    const Status copied = device.GetBlitModule().HostBlt(destination, source, shown, part);
     source.SetColorConversion(nullptr);
     return copied;
 }

@@ -158,8 +158,7 @@ Status VpScalePass::WriteWeights(OwnedSurface& weights, size_t step) {
     constexpr uint32_t kRows = 4;
     Status status = Status::Ok;
     if (!weights)
-        status = CreateSurface(device_, weights, kPhases, kRows, SurfaceFormat::X32B32G32R32F,
-                               {.heapType = HeapType::Dynamic});
+        status = CreateSurface(device_, weights, kPhases, kRows, SurfaceFormat::X32B32G32R32F, kWrittenByCpu);
     if (status != Status::Ok) return status;
     SurfaceLock lock(*weights, VideoSurface::kDiscard);
     if (lock.Result() != Status::Ok) return lock.Result();

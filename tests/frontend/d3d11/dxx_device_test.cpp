@@ -212,7 +212,7 @@ TEST(DxxDevice, FollowsABufferThatALockHasMoved) {
     Testbed bed;
     GpuDevice& device = *bed.OpenDx11().Library();
     OwnedSurface buffer;
-    ASSERT_EQ(CreateSurface(device, buffer, 256, 1, SurfaceFormat::X8), Status::Ok);
+    ASSERT_EQ(CreateSurface(device, buffer, 256, 1, SurfaceFormat::X8, kWrittenByCpu), Status::Ok);
     const auto write = [&](uint32_t value) {
         PacketWriter& writer = *device.MainWriter();
         const HwSurface& plane = *buffer->MainPlane();

@@ -1,11 +1,14 @@
 #include <algorithm>
 #include <gtest/gtest.h>
+#include <string>
 #include <utility>
+#include <vector>
 
 #include "frontend/d3d11/decoder_output_view.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/dxx_resource_module.h"
 #include "frontend/d3d11/dxx_surface.h"
+#include "gpu/blit_module.h"
 #include "gpu/packet_writer.h"
 #include "gpu/resource_module.h"
 #include "gpu/video_surface.h"
@@ -57,6 +60,47 @@ TEST(DxxSurfaces, PutLargeMemoryTogetherFromPieces) {
         if (row.allocations != 0) {
             EXPECT_EQ(surface->Lock(0), Status::Failed) << "the CPU doesn't see it";
         }
+    }
+}
+
+/// The host refuses all else, and what it refuses is reported.
+TEST(DxxSurfaces, GiveTheCpuWhatItWasAskedFor) {
+    struct Case {
+        CpuUse use;
+        Status lock, discard;
+    };
+    for (const Case& row : {Case{CpuUse::None, Status::Failed, Status::Failed},
+                            {CpuUse::Writes, Status::Ok, Status::Ok},
+                            {CpuUse::Reads, Status::Ok, Status::Failed}}) {
+        sim::Testbed bed;
+        bed.onProblem = [](const std::string&) {};
+        {
+            OwnedSurface surface;
+            ASSERT_EQ(CreateSurface(*bed.OpenDx11().Library(), surface, 64, 1, SurfaceFormat::X8,
+                                    {.heapType = HeapType::Dynamic, .cpuUse = row.use}),
+                      Status::Ok);
+            for (const auto& [flags, status] :
+                 {std::pair{0u, row.lock}, {uint32_t{VideoSurface::kDiscard}, row.discard}}) {
+                EXPECT_EQ(surface->Lock(flags), status) << static_cast<uint32_t>(row.use);
+                surface->Unlock();
+            }
+        }
+        const std::vector<std::string>& misuses = bed.journal.misuses;
+        EXPECT_EQ(std::ssize(misuses), (row.lock != Status::Ok) + (row.discard != Status::Ok));
+    }
+}
+
+/// The host has no surfaces that end between two pixels of one colour.
+TEST(DxxSurfaces, HoldPicturesOfAnySize) {
+    sim::Testbed bed;
+    GpuDevice& device = *bed.OpenDx11().Library();
+    for (const SurfaceFormat format : {SurfaceFormat::NV12, SurfaceFormat::P010, SurfaceFormat::YUY2}) {
+        SCOPED_TRACE(GetSurfaceFormatName(format));
+        OwnedSurface surface;
+        ASSERT_EQ(CreateSurface(device, surface, 37, 21, format), Status::Ok);
+        EXPECT_EQ(surface->GetWidth(), 37u);
+        EXPECT_EQ(surface->GetHeight(), 21u);
+        EXPECT_EQ(FillSurface(*surface, 0x808080), Status::Ok);
     }
 }
 

@@ -7,7 +7,6 @@
 
 #include "encode/first/engine/stream_filling.h"
 #include "encode/framework/shared_ring.h"
-#include "gpu/surface_lock.h"
 #include "gpu/video_surface.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
@@ -62,7 +61,7 @@ DisplayEngine::~DisplayEngine() {
 bool DisplayEngine::CreateRing(Ring& ring, uint64_t bytes, uint32_t width) const {
     const Status status = CreateSurface(
         device_, ring.buffer, width, static_cast<uint32_t>(DivideUp(bytes, width)), SurfaceFormat::X8,
-        {.heapType = HeapType::Cached, .flags = kDisplayMemory, .alignment = 8, .extra = 3});
+        {.heapType = HeapType::Cached, .flags = kDisplayMemory, .extra = 8, .cpuUse = CpuUse::Reads});
     // The engine and the CPU share it from now on.
     if (status != Status::Ok || ring.buffer->Lock(0) != Status::Ok) return false;
     std::byte* const address = ring.buffer->MainPlane()->cpuAddress;
@@ -130,10 +129,9 @@ Status DisplayEngine::Send(const Task& task) {
 }
 
 bool DisplayEngine::MissesStart() {
-    constexpr uint32_t kAsks = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
     const auto hasReported = [this] { return Progress(nextFrameId_, WrittenIndex()) != toldBefore_; };
     if (!toldBefore_) return false;
-    const bool isDone = hasReported() || SurfaceLock(*references_, kAsks).Result() == Status::Ok;
+    const bool isDone = hasReported() || submitter_.IsEngineIdle();
     if (hasReported()) lostInTurn_ = 0;
     if (!isDone || hasReported()) return false;
     return ++lostInTurn_ > 1 || toldBefore_ == Progress(1, 0);

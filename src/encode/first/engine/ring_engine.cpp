@@ -9,7 +9,6 @@
 #include "encode/first/engine/stream_filling.h"
 #include "encode/framework/shared_ring.h"
 #include "gpu/packet_writer.h"
-#include "gpu/surface_lock.h"
 #include "gpu/video_surface.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
@@ -94,9 +93,9 @@ Status RingEngine::Init(std::function<void()> onPicture) {
     if (!onPicture) return Status::Ok;
     if (!config_.softwarePhase2) return Status::Failed;  // applications can ask whether there are notices
     // A position is done once the engine has written more records than that.
-    worker_ = std::make_unique<CompletionWorker>([this](uint64_t end) { return Completed() >= end; },
-                                                 [onPicture](uint64_t) { onPicture(); },
-                                                 [this] { return !IsMeantToLose() && IsEngineIdle(); });
+    worker_ = std::make_unique<CompletionWorker>(
+        [this](uint64_t end) { return Completed() >= end; }, [onPicture](uint64_t) { onPicture(); },
+        [this] { return !IsMeantToLose() && submitter_.IsEngineIdle(); });
     return worker_->Start() ? Status::Ok : Status::OutOfMemory;
 }
 
@@ -107,8 +106,8 @@ OwnedSurface RingEngine::CreateBuffer(uint64_t bytes) {
         device_, buffer, kWidth, static_cast<uint32_t>(DivideUp(bytes, kWidth)), SurfaceFormat::X8,
         {.heapType = HeapType::Cached,
          .flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kPhysicalAccess,
-         .alignment = 8,
-         .extra = 2});
+         .extra = 8,
+         .cpuUse = CpuUse::Writes});
     // The engine and the CPU share it from now on.
     if (status != Status::Ok || buffer->Lock(0) != Status::Ok || !buffer->MainPlane()->cpuAddress) return {};
     return buffer;
@@ -133,15 +132,12 @@ Status RingEngine::ProtectReferences(bool isProtected, bool& isNew) {
     isNew = false;
     if (isProtected == hasProtectedReferences_) return Status::Ok;
     if (HasWaitingTasks()) return Status::Busy;  // they still need the old ones
-    const std::scoped_lock lock(referencesLock_);
     OwnedSurface old = std::move(references_);
     const ReferenceLayout oldLayout = layout_;
     hasProtectedReferences_ = isProtected;
     const Status status = CreateReferences();
     isNew = status == Status::Ok;
-    if (isNew) {
-        referencesSince_ = submitted_;
-    } else {  // the session goes on with those that it has
+    if (!isNew) {  // the session goes on with those that it has
         references_ = std::move(old);
         layout_ = oldLayout;
         hasProtectedReferences_ = !isProtected;
@@ -155,7 +151,8 @@ Status RingEngine::CreateReferences() try {
     const SurfaceRequest request{
         .heapType = HeapType::Dynamic,
         .flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kPhysicalAccess | protection,
-        .extra = 256};
+        .extra = 256,
+        .cpuUse = session_.keepsBlack ? CpuUse::Writes : CpuUse::None};
     const auto width = static_cast<uint32_t>(AlignUp(session_.width, 16));
     const auto height = static_cast<uint32_t>(AlignUp(session_.height, 32));
     {
@@ -238,16 +235,10 @@ bool RingEngine::IsMeantToLose() const {
     return session_.playback || config_.submitsNothing || config_.tossPoints != 0;
 }
 
-bool RingEngine::IsEngineIdle() {
-    constexpr uint32_t kAsks = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
-    const std::scoped_lock lock(referencesLock_);
-    return Completed() >= referencesSince_ && SurfaceLock(*references_, kAsks).Result() == Status::Ok;
-}
-
 /// Whether the engine has no work any more though it hasn't told of all. It never will: the host can drop
 /// commands without a word.
 bool RingEngine::FindLost() {
-    if (IsMeantToLose() || Completed() >= submitted_ || !IsEngineIdle()) return false;
+    if (IsMeantToLose() || Completed() >= submitted_ || !submitter_.IsEngineIdle()) return false;
     SetIndex(&ReportIndices::written, submitted_);
     return true;
 }
@@ -500,7 +491,6 @@ Status RingEngine::Send(Batch& batch) {
     if (count == 0) return Status::Failed;
     if (worker_) worker_->Reserve();
     if (ReachesEngine(config_, TaskAt(submitted_).kind)) {
-        const std::scoped_lock lock(referencesLock_);
         const Status status = submitter_.Send(builder_->Packets(), builder_->Addresses(),
                                               std::span<VideoSurface* const>(surfaces).first(shared));
         if (status != Status::Ok) return status;

@@ -124,8 +124,6 @@ private:
     bool IsSilent(uint64_t position);
     /// Whether settings or a playback keep work from the engine.
     bool IsMeantToLose() const;
-    /// Whether the engine has no work any more. Any thread may ask.
-    bool IsEngineIdle();
     bool FindLost();
     /// Decoders won't get this picture.
     void Lose(uint64_t position);
@@ -162,7 +160,6 @@ private:
     bool hasProtectedReferences_ = false;
     ReferenceLayout layout_;
     OwnedSurface output_, feedback_, references_;
-    platform::Mutex referencesLock_;  ///< the worker looks at them, too
     std::span<std::byte> outputBytes_;
     std::byte* feedbackBytes_ = nullptr;
     EngineBuffers buffers_;
@@ -173,7 +170,6 @@ private:
     std::vector<Task> tasks_;
     std::atomic<uint64_t> retired_ = 0;
     uint64_t submitted_ = 0, head_ = 0;
-    uint64_t referencesSince_ = 0;     ///< the first task with the references that there are now
     std::optional<uint64_t> stalled_;  ///< a task that the engine would not execute
     uint32_t nextFrameId_;
     uint32_t picturesSubmitted_ = 0;

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <mutex>
 
-#include "gpu/surface_lock.h"
-
 namespace mmd {
 namespace {
 
@@ -53,15 +51,9 @@ bool EncodeTask::MayDispatch(std::span<const std::unique_ptr<EncodeTask>> inFlig
 
 bool EncodeTask::IsComplete() const { return !records_.empty() && records_.back().Piece().isLast == 1; }
 
-bool EncodeTask::Context::IsEngineIdle() const {
-    constexpr uint32_t kAsks = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
-    const std::scoped_lock lock(sessionBufferLock);
-    return SurfaceLock(sessionBuffer, kAsks).Result() == Status::Ok;
-}
-
 bool EncodeTask::IsDropped() const {
     // The report may have come just before the engine was done.
-    return context_.IsEngineIdle() && !context_.rings.Peek();
+    return context_.submitter.IsEngineIdle() && !context_.rings.Peek();
 }
 
 void EncodeTask::Collect() {

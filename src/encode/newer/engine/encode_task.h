@@ -51,13 +51,10 @@ public:
         const PacketDialect& dialect;
         EncodeRings& rings;
         VideoSurface& sessionBuffer;  ///< that the engine uses for each task
-        platform::Mutex& sessionBufferLock;
+        const EncodeSubmitter& submitter;
         uint32_t streamId;
         const EncodeLog* log;   ///< null without one
         uint32_t lastSent = 0;  ///< the number of the last task that the engine got
-
-        /// Whether the engine has no work any more. Any thread may ask.
-        bool IsEngineIdle() const;
     };
 
     explicit EncodeTask(const Context& context) : context_(context), packets_(context.dialect) {}

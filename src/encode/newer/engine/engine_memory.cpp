@@ -20,7 +20,7 @@ constexpr SurfaceRequest Within(HeapType heap, uint32_t flags, uint32_t alignmen
 
 constexpr SurfaceRequest Shared(uint32_t flags, uint32_t alignment) {
     SurfaceRequest request = Within(HeapType::Cached, flags, alignment);
-    request.kind = 2;
+    request.cpuUse = CpuUse::Writes;
     return request;
 }
 
@@ -64,7 +64,7 @@ EngineMemory::EngineMemory(GpuDevice& device, PacketEngine engine, bool codesHev
         case PacketEngine::Interface106:
             session = references = Within(HeapType::Visible, kUseHeapType | kPhysicalAccess, 0);
             feedback = output = Shared(kUseHeapType | kPhysicalAccess, 0);
-            output.kind = 3;
+            output.cpuUse = CpuUse::Reads;
             break;
     }
 }

@@ -113,8 +113,9 @@ void ChromaRemapper::StartTable() {
 
 Status ChromaRemapper::LoadTable() {
     if (!table_) {
-        const Status status = CreateSurface(device_, table_, kChromaTableSide, kChromaTableSide,
-                                            SurfaceFormat::XX88, {.heapType = HeapType::Upload});
+        const Status status =
+            CreateSurface(device_, table_, kChromaTableSide, kChromaTableSide, SurfaceFormat::XX88,
+                          {.heapType = HeapType::Upload, .cpuUse = CpuUse::Writes});
         if (status != Status::Ok) return status;
         const auto same = std::make_unique<Table>();
         FillChromaTable({}, same->bytes, same->isStopped);

@@ -104,8 +104,7 @@ Status ColorEnhancer::MakeSurfaces() {
     if (status == Status::Ok) status = KeepSurface(device_, skin_, kBins, kBins, SurfaceFormat::XX88);
     if (status == Status::Ok) status = KeepSurface(device_, weights_, kBins, kBins);
     if (status == Status::Ok && !sectors_)
-        status = CreateSurface(device_, sectors_, kSectorNumbers, 1, SurfaceFormat::XRGB8888,
-                               {.heapType = HeapType::Dynamic});
+        status = CreateSurface(device_, sectors_, kSectorNumbers, 1, SurfaceFormat::XRGB8888, kWrittenByCpu);
     return status;
 }
 

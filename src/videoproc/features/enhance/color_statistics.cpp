@@ -30,7 +30,8 @@ Status ColorStatistics::StartFor(const VideoSurface& source) {
     Status status = Status::Ok;
     for (size_t i = 0; i < kMemories && status == Status::Ok; ++i) {
         memories_[i].reset();
-        status = KeepSharedValues(device_, memories_[i], kNumbers[i]);
+        status =
+            KeepSharedValues(device_, memories_[i], kNumbers[i], i == LumaScale ? kWrittenByCpu : kReadByCpu);
     }
     for (OwnedSurface& histograms : histograms_) {
         histograms.reset();

@@ -124,7 +124,7 @@ void LumaPyramid::StartFor(const SurfaceRect& rect, Way way) {
 Status LumaPyramid::Keep(OwnedSurface& surface, const Size& size, SurfaceFormat format, uint32_t value) {
     const auto level = static_cast<size_t>(&surface - levels_.data());
     if (ready_[level]) return Status::Ok;
-    Status status = KeepRoom(device_, surface, size.width, size.height, format);
+    Status status = KeepRoom(device_, surface, size.width, size.height, format, kWorkspace);
     // What lies around the area mustn't count.
     if (status == Status::Ok) status = FillSurface(*surface, value);
     ready_[level] = status == Status::Ok;
@@ -137,8 +137,7 @@ Status LumaPyramid::KeepTops(size_t count, SurfaceFormat format) {
     for (size_t i = 0; i < count && status == Status::Ok; ++i) {
         OwnedSurface& top = tops_[present_][i];
         if (!top || !top->FitPicture(size.width, size.height))
-            status =
-                CreateSurface(device_, top, size.width, size.height, format, {.heapType = HeapType::Cached});
+            status = CreateSurface(device_, top, size.width, size.height, format, kReadByCpu);
     }
     return status;
 }

@@ -102,10 +102,12 @@ void MosquitoNoiseReducer::Use(uint32_t ringing, uint32_t contours) {
 Status MosquitoNoiseReducer::EnsureMaps(const HwSurface& luma) {
     const auto width = static_cast<uint32_t>(DivideUp(luma.width, 4));
     const auto height = static_cast<uint32_t>(DivideUp(luma.height, 4));
-    Status status = KeepSurface(device_, quarter_, width, height, SurfaceFormat::XX88);
-    if (status == Status::Ok) status = KeepSurface(device_, smoothQuarter_, width, height);
+    Status status = KeepSurface(device_, quarter_, width, height, SurfaceFormat::XX88, kWorkspace);
+    if (status == Status::Ok)
+        status = KeepSurface(device_, smoothQuarter_, width, height, SurfaceFormat::XRGB8888, kWorkspace);
     for (OwnedSurface* const map : {&ranges_, &steps_, &blurredRanges_, &weights_, &limits_})
-        if (status == Status::Ok) status = KeepSurface(device_, *map, width * height, 1);
+        if (status == Status::Ok)
+            status = KeepSurface(device_, *map, width * height, 1, SurfaceFormat::XRGB8888, kWorkspace);
     return status;
 }
 

@@ -10,7 +10,7 @@ namespace mmd {
 
 Status PostWarpFilter::Run(VideoSurface& vectors, uint32_t across, uint32_t down) {
     const PerfScope section(device_, perf_section::kPostWarp);
-    const Status status = KeepSurface(device_, scratch_, vectors, vectors.GetFormat());
+    const Status status = KeepSurface(device_, scratch_, vectors, vectors.GetFormat(), HeapType::Dynamic);
     if (status != Status::Ok) return status;
     const auto run = [&](Shader shader, const HwSurface& target, const HwSurface& source) {
         constexpr std::array<uint16_t, 2> kThreads{16, 4};

@@ -61,8 +61,7 @@ Status SceneChangeDetector::MakeMemory() {
     constexpr uint32_t kCounts = kZones * kLevels, kSummary = 3;
     const auto make = [&](OwnedSurface& memory, uint32_t words) {
         if (memory) return Status::Ok;
-        Status status =
-            CreateSurface(device_, memory, words, 1, SurfaceFormat::XRGB8888, {.heapType = HeapType::Cached});
+        Status status = CreateSurface(device_, memory, words, 1, SurfaceFormat::XRGB8888, kReadByCpu);
         if (status == Status::Ok) status = FillSurface(*memory, 0);
         if (status != Status::Ok) memory.reset();
         return status;

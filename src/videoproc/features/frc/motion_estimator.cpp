@@ -199,8 +199,11 @@ Status MotionEstimator::MakeFields(Fields& fields) {
     const auto make = [&](MotionField& field, uint32_t width, uint32_t height) {
         field.width = width;
         field.height = height;
-        const Status status = KeepSurface(device_, field.vectors, width, height);
-        return status == Status::Ok ? KeepSurface(device_, field.differences, width, height) : status;
+        const Status status =
+            KeepSurface(device_, field.vectors, width, height, SurfaceFormat::XRGB8888, kWorkspace);
+        return status == Status::Ok ? KeepSurface(device_, field.differences, width, height,
+                                                  SurfaceFormat::XRGB8888, kWorkspace)
+                                    : status;
     };
     const auto blocks = [](uint32_t pixels) { return ((pixels + 7) / 8 + 1) & ~1u; };
     uint32_t width = blocks(width_), height = blocks(height_);
@@ -232,7 +235,8 @@ Status MotionEstimator::Prepare(const VideoSurface& picture) {
         for (size_t level = 1; level < levels_ && status == Status::Ok; ++level) {
             width = AlignUp((width + 1) / 2, 4);
             height = (height + 1) / 2;
-            status = KeepSurface(device_, pyramid.smaller[level], width, height, SurfaceFormat::X8);
+            status =
+                KeepSurface(device_, pyramid.smaller[level], width, height, SurfaceFormat::X8, kWorkspace);
         }
     }
     for (auto& direction : fields_)
@@ -397,7 +401,7 @@ Status MotionEstimator::Refine(const VideoSurface& first, const VideoSurface& se
 Status MotionEstimator::FindModel(Direction direction, size_t level, const MotionField& field) {
     const uint32_t most = 8u << (levels_ - 1 - level), side = 2 * most + 1;
     OwnedSurface& histogram = histograms_[level];
-    Status status = KeepSurface(device_, histogram, side * side, 1);
+    Status status = KeepSurface(device_, histogram, side * side, 1, SurfaceFormat::XRGB8888, kWorkspace);
     if (status != Status::Ok) return status;
     const VectorCounts counts{*histogram->MainPlane(), *weights_->MainPlane(), most, most, side};
     for (const HwSurface* const memory : {&counts.histogram, &counts.sum})

@@ -64,13 +64,13 @@ Status OlderRateConverter::EnsureResources(const VideoSurface& input) {
                           {noChange_, 64, 1}};
     for (const Wanted& wanted : all) {
         const Status status =
-            KeepSurface(device_, wanted.surface, wanted.width, wanted.height, SurfaceFormat::X8);
+            KeepSurface(device_, wanted.surface, wanted.width, wanted.height, SurfaceFormat::X8,
+                        wanted.height == 1 ? kWorkspace : SurfaceRequest{});
         if (status != Status::Ok) return status;
     }
     if (fallback_) return Status::Ok;
     // Developers may have it read by the CPU.
-    const Status status =
-        CreateSurface(device_, fallback_, 64, 1, SurfaceFormat::X8, {.heapType = HeapType::Cached});
+    const Status status = CreateSurface(device_, fallback_, 64, 1, SurfaceFormat::X8, kReadByCpu);
     return status == Status::Ok ? FillSurface(*fallback_, 0) : status;
 }
 

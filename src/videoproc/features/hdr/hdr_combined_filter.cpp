@@ -70,8 +70,8 @@ std::array<float, 128> ChromaWeights() {
 Status WriteCurve(GpuDevice& device, OwnedSurface& surface, const CurveTable& curve) {
     Status status = Status::Ok;
     if (!surface)
-        status = CreateSurface(device, surface, static_cast<uint32_t>(curve.size()), 1, ARGB8888,
-                               {.heapType = HeapType::Dynamic});
+        status =
+            CreateSurface(device, surface, static_cast<uint32_t>(curve.size()), 1, ARGB8888, kWrittenByCpu);
     return status == Status::Ok ? WriteBytes(*surface, std::as_bytes(std::span(curve))) : status;
 }
 

@@ -164,7 +164,7 @@ Status BorderDetector::Measure(const HwSurface& luma, const FeatureSettings& set
     constexpr uint32_t kColumns = 16;  // that programs take together
     const auto width = static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(width_), kColumns)),
                height = static_cast<uint32_t>(height_);
-    Status status = KeepSurface(device_, columns_, 2 * width, 1);
+    Status status = KeepSurface(device_, columns_, 2 * width, 1, SurfaceFormat::XRGB8888, kWorkspace);
     if (status != Status::Ok) return status;
     const HwSurface& columns = *columns_->MainPlane();
     status = MeasureRows(device_, *rows, luma);

@@ -56,8 +56,9 @@ Status MotionRefinement::Run(const HwSurface& vectors, const HwSurface& now, con
                              const programs::SearchLevel& level, const RefinementSettings& settings) {
     const PerfScope section(device_, perf_section::kRefineMotion);
     const uint32_t width = now.GetWidthInFormat(HwFormat::R8), height = now.height;
-    Status status = KeepSurface(device_, halves_, width, 2 * height, SurfaceFormat::X8);
-    if (status == Status::Ok) status = KeepSurface(device_, diagonal_, width, height, SurfaceFormat::X8);
+    Status status = KeepSurface(device_, halves_, width, 2 * height, SurfaceFormat::X8, kWorkspace);
+    if (status == Status::Ok)
+        status = KeepSurface(device_, diagonal_, width, height, SurfaceFormat::X8, kWorkspace);
     if (status != Status::Ok) return status;
     const HwSurface &halves = *halves_->MainPlane(), &diagonal = *diagonal_->MainPlane();
     if (settings.makesHalves) status = MakeHalfPixels(device_, halves, before);

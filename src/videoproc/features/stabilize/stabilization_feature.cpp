@@ -116,13 +116,13 @@ Status StabilizationFeature::Prepare(const LevelSettings& settings, const Stabil
         Stage& stage = stages_[i];
         for (OwnedSurface* const picture : {&stage.picture, &stage.before}) {
             const Status status =
-                KeepSurface(device_, *picture, level.width, level.height, SurfaceFormat::X8);
+                KeepSurface(device_, *picture, level.width, level.height, SurfaceFormat::X8, kWorkspace);
             if (status != Status::Ok) return status;
         }
     }
     if (levels_.finest == 0) {
-        const Status status =
-            KeepSurface(device_, stages_[0].before, levels_[0].width, levels_[0].height, SurfaceFormat::X8);
+        const Status status = KeepSurface(device_, stages_[0].before, levels_[0].width, levels_[0].height,
+                                          SurfaceFormat::X8, kWorkspace);
         if (status != Status::Ok) return status;
     }
     for (size_t i = levels_.finest; i <= levels_.coarsest; ++i) {
@@ -342,7 +342,8 @@ Status ComparePictures(GpuDevice& device, const PictureComparison& comparison) {
     if (level.index != 0)
         for (size_t i = 0; i < smaller.size() && status == Status::Ok; ++i) {
             const HwSurface*& picture = i == 0 ? now : before;
-            status = KeepSurface(device, smaller[i], level.width, level.height, SurfaceFormat::X8);
+            status =
+                KeepSurface(device, smaller[i], level.width, level.height, SurfaceFormat::X8, kWorkspace);
             if (status == Status::Ok) status = CopyPlane(*smaller[i]->MainPlane(), *picture);
             if (status == Status::Ok) picture = smaller[i]->MainPlane();
         }
@@ -354,7 +355,8 @@ Status ComparePictures(GpuDevice& device, const PictureComparison& comparison) {
     if (status != Status::Ok) return status;
     status = SearchBlocks(device, {*vectors, *now, *before, *predictors->MainPlane()}, level, 0);
     if (status == Status::Ok && own) status = ReadCounts(*own, bytes);
-    return status == Status::Ok && own ? WriteBytes(comparison.vectors, bytes) : status;
+    return status == Status::Ok && own ? WriteBytes(comparison.vectors, bytes, VideoSurface::kWriteOnly)
+                                       : status;
 }
 
 }  // namespace mmd

@@ -20,8 +20,7 @@ constexpr GraphColor kGrey{0x80, 0x80, 0x80}, kBright{0xC0, 0x80, 0x80}, kWhite{
 class Canvas {
 public:
     Canvas(GpuDevice& device, uint32_t width, uint32_t height) {
-        if (CreateSurface(device, picture_, width, height, SurfaceFormat::NV12,
-                          {.heapType = HeapType::Dynamic}) == Status::Ok)
+        if (CreateSurface(device, picture_, width, height, SurfaceFormat::NV12, kWrittenByCpu) == Status::Ok)
             lock_.emplace(*picture_, VideoSurface::kDiscard);
         Fill(0, 0, width, height, kGrey);
     }

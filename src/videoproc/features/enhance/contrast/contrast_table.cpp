@@ -37,8 +37,7 @@ ContrastTableSettings ReadContrastTableSettings(const FeatureSettings& features,
 Status ContrastTable::MakeSurfaces() {
     constexpr uint32_t kLumas = 1024, kGains = 4, kCurveState = 16;
     if (curveState_) return Status::Ok;
-    Status status =
-        CreateSurface(device_, lumas_, kLumas, 1, SurfaceFormat::XRGB8888, {.heapType = HeapType::Dynamic});
+    Status status = CreateSurface(device_, lumas_, kLumas, 1, SurfaceFormat::XRGB8888, kWrittenByCpu);
     if (status == Status::Ok) status = KeepSharedValues(device_, storedGain_, kGains);
     if (status == Status::Ok) status = KeepSharedValues(device_, history_, kLumaTableHistory);
     if (status == Status::Ok) status = KeepSharedValues(device_, curveState_, kCurveState);

@@ -192,8 +192,8 @@ Status HistogramContrast::UpdateCurve(const HwSurface& luma, const SurfaceRect& 
 Status HistogramContrast::WriteTable(const HistogramContrastSettings& settings) {
     constexpr uint32_t kLumas = 256;
     if (!table_) {
-        const Status status = CreateSurface(device_, table_, kLumas, 1, SurfaceFormat::XRGB8888,
-                                            {.heapType = HeapType::Dynamic});
+        const Status status =
+            CreateSurface(device_, table_, kLumas, 1, SurfaceFormat::XRGB8888, kWrittenByCpu);
         if (status != Status::Ok) return status;
     }
     std::array<float, kLumas> lumas;
@@ -215,8 +215,9 @@ Status HistogramContrast::WriteTable(const HistogramContrastSettings& settings) 
 Status HistogramContrast::WriteDither(bool isOn) {
     if (dither_ && !isOn && !isNoisy_) return Status::Ok;
     if (!dither_) {
-        const Status status = CreateSurface(device_, dither_, kDitherSize, kDitherSize,
-                                            SurfaceFormat::X32B32G32R32F, {.heapType = HeapType::Dynamic});
+        const Status status =
+            CreateSurface(device_, dither_, kDitherSize, kDitherSize, SurfaceFormat::X32B32G32R32F,
+                          {.heapType = HeapType::Upload, .cpuUse = CpuUse::Writes});
         if (status != Status::Ok) return status;
         isNoisy_ = true;  // by whatever was there
     }

@@ -40,6 +40,13 @@ const HwSurface* PlaneOf(const SurfaceView* view, size_t plane) {
     return view ? view->GetPlaneResource(plane) : nullptr;
 }
 
+/// Where something moved. The host lays the map out as it likes.
+Status KeepMap(GpuDevice& device, OwnedSurface& map, uint32_t width, uint32_t height) {
+    constexpr uint32_t kHostFlag = 0x4;
+    return KeepSurface(device, map, width, height, SurfaceFormat::XRGB8888,
+                       {.flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kSwizzle | kHostFlag});
+}
+
 }  // namespace
 
 DeintMode DeintStage::Choose(DeintMode wanted, const FieldWindow& window) const {
@@ -122,13 +129,13 @@ Status DeintStage::PrepareMaps(Maps& maps, const HwSurface& plane, bool hasField
     const uint32_t words = plane.GetWidthInFormat(HwFormat::R8G8B8A8);
     auto& surfaces = maps.surfaces;
     if (!hasFields) {
-        planes.newMap = KeepSurface(device_, surfaces[0], words, 2 * plane.height) == Status::Ok
+        planes.newMap = KeepMap(device_, surfaces[0], words, 2 * plane.height) == Status::Ok
                             ? surfaces[0]->MainPlane()
                             : nullptr;
         return planes.newMap ? Status::Ok : Status::Failed;
     }
     for (OwnedSurface& surface : surfaces) {
-        const Status status = KeepSurface(device_, surface, words, plane.height);
+        const Status status = KeepMap(device_, surface, words, plane.height);
         if (status != Status::Ok) return status;
     }
     if (!isRepeated) std::ranges::rotate(surfaces, surfaces.end() - 1);

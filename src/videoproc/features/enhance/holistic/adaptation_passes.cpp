@@ -324,7 +324,7 @@ Status KeepSpectrumFactors(GpuDevice& device, OwnedSurface& factors) {
     const std::vector<std::complex<float>> values = SpectrumFactors();
     const std::span<const std::byte> bytes = std::as_bytes(std::span(values));
     Status status = CreateSurface(device, factors, static_cast<uint32_t>(bytes.size()), 1, SurfaceFormat::X8,
-                                  {.heapType = HeapType::Dynamic});
+                                  kWrittenByCpu);
     if (status != Status::Ok) return status;
     status = WriteBytes(*factors, bytes);
     if (status != Status::Ok) factors.reset();

@@ -84,11 +84,12 @@ Status BlockSmoother::MakeMaps(const Size& blocks) {
     if (blocks == blocks_) return Status::Ok;
     blocks_ = {};  // until everything is there
     Status status = Status::Ok;
-    for (OwnedSurface& map : maps_)
+    constexpr size_t kSteps = 2;  // programs only write those that they find
+    for (size_t i = 0; i < maps_.size(); ++i)
         if (status == Status::Ok)
-            status = KeepRoom(device_, map, blocks[0] * blocks[1], 1, SurfaceFormat::XRGB8888);
-    // Programs only write the steps that they find.
-    for (size_t i = 0; i < 2; ++i)
+            status = KeepRoom(device_, maps_[i], blocks[0] * blocks[1], 1, SurfaceFormat::XRGB8888,
+                              i < kSteps ? kWorkspace : SurfaceRequest{});
+    for (size_t i = 0; i < kSteps; ++i)
         if (status == Status::Ok) status = FillSurface(*maps_[i], 0);
     if (status == Status::Ok) blocks_ = blocks;
     return status;

@@ -26,8 +26,10 @@ Status ContourSmoother::StartFor(const VideoSurface& source) {
     const std::pair<OwnedSurface&, uint32_t> numbers[]{
         {strength_, 4}, {history_, 4}, {noise_, kNoise}, {counts_[0], kCounts}, {counts_[1], kCounts}};
     for (const auto& [memory, count] : numbers) {
+        const bool isTold = &memory == &strength_;
         memory.reset();
-        if (status == Status::Ok) status = KeepSharedValues(device_, memory, count);
+        if (status == Status::Ok)
+            status = KeepSharedValues(device_, memory, count, isTold ? kWrittenByCpu : kReadByCpu);
     }
     if (status != Status::Ok) return status;
     SurfaceLock lock(*noise_, VideoSurface::kWriteOnly);

@@ -66,7 +66,7 @@ Status WriteRangeWeights(GpuDevice& device, OwnedSurface& surface, const EdgeNoi
     const RangeWeights weights = BuildRangeWeights(static_cast<float>(params.spread) / 100, params);
     if (!surface) {
         const Status status = CreateSurface(device, surface, static_cast<uint32_t>(weights.size()), 1,
-                                            SurfaceFormat::XRGB8888, {.heapType = HeapType::Dynamic});
+                                            SurfaceFormat::XRGB8888, kWrittenByCpu);
         if (status != Status::Ok) return status;
     }
     return WriteBytes(*surface, std::as_bytes(std::span(weights)));

@@ -99,8 +99,9 @@ void LowDetailDetector::AddSpectrum(const Spectrum& spectrum, uint32_t width, bo
 
 Status EdgeNoiseRemover::FollowSpectrum(VideoSurface& source, const SurfaceRect& area) {
     constexpr uint32_t kNumbers = 2 * 128 * 256;
-    Status status = KeepSurface(device_, samples_, kNumbers, 1);
-    if (status == Status::Ok) status = KeepSurface(device_, spectra_, kNumbers, 1);
+    Status status = KeepSurface(device_, samples_, kNumbers, 1, SurfaceFormat::XRGB8888, kWorkspace);
+    if (status == Status::Ok)
+        status = KeepSurface(device_, spectra_, kNumbers, 1, SurfaceFormat::XRGB8888, kWorkspace);
     if (status == Status::Ok) status = KeepSpectrumFactors(device_, factors_);
     const HwSurface* const power = spectrum_.Target();
     if (status != Status::Ok || !power) return status == Status::Ok ? Status::OutOfMemory : status;
