@@ -68,7 +68,7 @@ bool Allocations::Place(SurfaceHandle handle, const MemoryRequest& request) {
         }
         if (room_[heap] < bytes) continue;
         surface->facts.heap = heap;
-        surface->isHidden = heap == kHidden && !request.heaps.empty();
+        surface->isHidden = heap == kHidden && request.isLibrarys && !request.heaps.empty();
         surface->facts.layout = layout;
         surface->facts.tiling = request.tiling;
         return TakeMemory(*surface, bytes, request.alignment);

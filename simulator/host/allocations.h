@@ -27,7 +27,8 @@ struct MemoryRequest {
     std::span<const uint32_t> heaps{};  ///< the preferred one first; empty: the host chooses
     uint64_t bytes = 0;                 ///< when the format's own layout needs less
     uint64_t alignment = 0;
-    uint32_t tiling = 0;  ///< the tile or swizzle mode that the host has chosen; 0: row by row
+    bool isLibrarys = false;  ///< whose wishes for heaps hold; applications' surfaces go where they are used
+    uint32_t tiling = 0;      ///< the tile or swizzle mode that the host has chosen; 0: row by row
 };
 
 /// What a Direct3D 11 host lets the CPU do with a surface that the library wanted for itself.

@@ -62,7 +62,10 @@ uint32_t CreateResource(Dx11Device& device, const mmd::DxxCreateRecord* record,
          .miscFlags = record->flags & kProtected ? mmd::DxxResourceArguments::kProtected : 0u,
          .format = record->format,
          .placement = record->placement},
-        {.format = FormatOfDxgi(record->format), .width = record->width, .height = record->height});
+        {.format = FormatOfDxgi(record->format),
+         .width = record->width,
+         .height = record->height,
+         .isLibrarys = true});
     if (resource == 0) return kFailure;
     device.GetHost().allocations.Change(
         {resource}, [&](SurfaceFacts& facts) { facts.access = CpuAccess{record->usage}; });

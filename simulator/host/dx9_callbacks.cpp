@@ -75,7 +75,8 @@ HostHandle CreateResource(Dx9Device& device, const mmd::HostCreateRecord* record
                                  {.format = record->format,
                                   .width = record->width,
                                   .height = record->height,
-                                  .heaps = std::span(record->heaps).first(heaps)},
+                                  .heaps = std::span(record->heaps).first(heaps),
+                                  .isLibrarys = true},
                                  1);
 }
 

@@ -14,7 +14,8 @@ constinit thread_local ApplicationCalls::Call* ApplicationCalls::innermost = nul
 constinit platform::Mutex ApplicationCalls::entrance;
 constinit ApplicationCalls* ApplicationCalls::newest = nullptr;
 
-ApplicationCalls::ApplicationCalls(Ticket handle, const GpuDevice& device) : handle_(handle), device_(device) {
+ApplicationCalls::ApplicationCalls(Ticket handle, const GpuDevice& device)
+    : handle_(handle), device_(device) {
     const std::scoped_lock lock(entrance);
     older_ = std::exchange(newest, this);
 }

@@ -139,7 +139,7 @@ Ref<MemObject> MakePlain(const MemObject& image) {
                height = static_cast<uint32_t>(image.desc.height);
     OwnedSurface surface;
     if (CreateSurface(image.GetContext().HostDevice(), surface, width, height, SurfaceFormat::X8,
-                      {.heapType = HeapType::Visible}) != Status::Ok)
+                      {.heapType = HeapType::Visible, .cpuUse = CpuUse::Reads}) != Status::Ok)
         return {};
     auto plain = Ref<MemObject>::Adopt(new MemObject(image.GetContext(), std::move(surface)));
     if (plain->AttachSurfacePlanes() != CallStatus::Success) return {};

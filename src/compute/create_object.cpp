@@ -23,7 +23,7 @@ std::optional<SurfaceRequest> RequestFor(const MemRequest& request) {
     if (!std::has_single_bit(request.flags & kAccess) || std::popcount(request.flags & kHostAccess) > 1 ||
         request.flags & kOwnMemory || (request.flags & MemObject::kCopyHostPointer && !request.data))
         return {};
-    SurfaceRequest surface{.heapType = HeapType::Visible};
+    SurfaceRequest surface{.heapType = HeapType::Visible, .cpuUse = CpuUse::Reads};
     if (request.surfaceOptions & 1) {
         surface.flags = SurfaceRequest::kSwizzle;
         surface.alignment = 64;

@@ -45,7 +45,8 @@ Result<MemObject> TakeCopy(Context& context, VideoSurface& surface) {
         if (made->IsCopyOf(surface) && made->RetainIfUsed()) return Ref<MemObject>::Adopt(made);
     OwnedSurface copy;
     if (CreateSurface(context.HostDevice(), copy, surface.GetWidth(), surface.GetHeight(),
-                      SurfaceFormat::NV12, {.heapType = HeapType::Visible}) != Status::Ok)
+                      SurfaceFormat::NV12,
+                      {.heapType = HeapType::Visible, .cpuUse = CpuUse::Reads}) != Status::Ok)
         return CallStatus::OutOfResources;
     auto image = Ref<MemObject>::Adopt(new MemObject(context, std::move(copy), surface));
     if (const CallStatus status = image->AttachSurfacePlanes(); status != CallStatus::Success) return status;

@@ -320,7 +320,7 @@ TEST(HostAccess, GoesThroughACopyOfTilesThatAreLockedAlready) {
         SCOPED_TRACE(isTiled);
         ComputeBed bed;
         const OwnedSurface surface = bed.Make(64, 64, SurfaceFormat::ARGB8888);
-        if (isTiled) surface->MainPlane()->tileMode = 4;
+        if (isTiled) surface->MainPlane()->tileMode = surface->MainPlane()->hostTileMode = 4;
         const auto image = CreateMemFromD3D11Resource(&bed.context, surface.get(), 1).object;
         const SurfaceLock lock(*surface);
         HostWindow window(*image.Get());
@@ -360,7 +360,7 @@ TEST(HostAccess, CopiesTilesAsRows) {
     ComputeBed::FillWithNoise(*surface);
     const std::vector<std::byte> before = ComputeBed::Read(*surface);
     const auto image = CreateMemFromD3D11Resource(&bed.context, surface.get(), 1).object;
-    surface->MainPlane()->tileMode = 4;
+    surface->MainPlane()->hostSwizzleMode = 4;
     image->desc.rowPitch = 1024;
     const auto buffer = CreateBuffer(&bed.context, {}, 4096).object;
     std::array<std::byte, 8 * 5 * 4> rows;
@@ -396,7 +396,7 @@ TEST(HostAccess, CopiesTilesAsRows) {
 TEST(HostAccess, EndsWithTheCopyOfTiles) {
     ComputeBed bed;
     const OwnedSurface surface = bed.Make(64, 64, SurfaceFormat::ARGB8888);
-    surface->MainPlane()->tileMode = 4;
+    surface->MainPlane()->tileMode = surface->MainPlane()->hostTileMode = 4;
     surface->MainPlane()->paddedHeight = 4096;
     const auto buffer = CreateImageFromSurfacePlane(bed.context, *surface, 0);
     std::vector<std::byte> read(buffer->byteSize, std::byte{1});

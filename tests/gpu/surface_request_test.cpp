@@ -4,7 +4,9 @@
 #include <gtest/gtest.h>
 #include <optional>
 
+#include "gpu/blit_module.h"
 #include "gpu/surface_bed.h"
+#include "gpu/surface_lock.h"
 
 namespace mmd::surface_request_test {
 namespace {

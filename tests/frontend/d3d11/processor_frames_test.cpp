@@ -1035,7 +1035,8 @@ TEST(ProcessorFrames, KeepTheColorsOfPackedFields) {
         for (const uint32_t height : {kHeight, kHeight - 2, kHeight - 3}) {
             Application app(chip, {.frameFormat = 1, .inputWidth = kWidth, .inputHeight = height});
             const auto make = [&](uint32_t format) {
-                return app.device.CreateSurface({.width = kWidth, .height = height, .format = format});
+                const uint32_t rows = format == sim::kNv12 ? height + height % 2 : height;
+                return app.device.CreateSurface({.width = kWidth, .height = rows, .format = format});
             };
             const sim::SurfaceHandle picture = make(sim::kYuy2), screen = make(sim::kNv12);
             for (uint32_t y = 0; y < height; ++y)

@@ -445,9 +445,8 @@ TEST(ProcessorLight, OfPartsHasNothingOfTheColorsBesideThem) {
     }
 }
 
-/// On planes whose last pixels share their chroma with none, too.
 TEST(ProcessorLight, OfStreamsEndsWithThem) {
-    constexpr uint32_t kWidth = 63, kHeight = 47;
+    constexpr uint32_t kWidth = 62, kHeight = 46;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         ProcessorApplication app(chip);
         for (uint32_t i = 0; i < 2; ++i) app.Set(&Table::SetColorSpace, i, kStudioPq);

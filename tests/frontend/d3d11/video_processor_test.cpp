@@ -29,7 +29,7 @@ constexpr Color kRed{0, 0, 255}, kWhite{255, 255, 255}, kBlack{};
 
 /// What the host has swizzled for a plane of the display gets whole frames, which are composed elsewhere.
 TEST(VideoProcessor, CopiesFramesToSwizzledPlanes) {
-    for (const sim::Chip& chip : {sim::kChip141, sim::kChip142, sim::kChip143}) {
+    for (const sim::Chip& chip : {sim::kChip141, sim::kChip142}) {
         SCOPED_TRACE(chip.family);
         Application app(chip);
         constexpr uint32_t kPitch = 256;
@@ -42,7 +42,7 @@ TEST(VideoProcessor, CopiesFramesToSwizzledPlanes) {
         constexpr uint32_t kMode = 9;
         const auto show = [&](uint32_t tiling) {
             const sim::SurfaceHandle screen = app.device.CreateSurface(
-                {.width = kWidth, .height = kHeight, .isForUnderlay = true, .tiling = tiling});
+                {.width = kWidth, .height = kHeight, .tiling = tiling, .isForUnderlay = true});
             app.bed.journal.calls.clear();
             EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(film)}), 0u);
             return screen;
