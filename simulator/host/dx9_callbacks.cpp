@@ -296,8 +296,6 @@ void ReleaseCommandBuffer(Dx9Device& device, HostHandle context) {
 
 uint32_t AddAllocationRef(Dx9Device& device, HostHandle context, void* position, HostHandle allocation,
                           uint32_t value, uint32_t kind, uint32_t lastValue, uint32_t dword) {
-    Expect(device, !IsUpperHalf(kind), "half of an address");
-    if (IsUpperHalf(kind)) return 0;
     return device.GetHost().contexts.Note(ContextOf(device, context),
                                           {.position = position,
                                            .allocation = allocation,
