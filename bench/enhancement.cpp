@@ -28,8 +28,8 @@ void OwnTimeOf(benchmark::State& state, const sim::Chip& chip, Show show) {
     sim::Testbed bed({.chip = chip});
     GpuDevice& device = *bed.OpenDx9().Library();
     OwnedSurface source, target;
-    CreateSurface(device, source, 1920, 1080, SurfaceFormat::NV12);
-    CreateSurface(device, target, 1920, 1080, SurfaceFormat::NV12);
+    CreateSurface(device, source, 1920, 1080, SurfaceFormat::NV12, PictureRequest(false));
+    CreateSurface(device, target, 1920, 1080, SurfaceFormat::NV12, PictureRequest(false));
     const SurfaceRect all = WholeRect(*source);
     Feature feature(device);
     OwnTime(state, bed).Measure([&] {

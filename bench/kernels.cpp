@@ -16,8 +16,8 @@ using namespace mmd;
 /// A layer of video on an RGB surface.
 struct Composition {
     Composition(uint32_t width, uint32_t height) : size{width, height} {
-        CreateSurface(device, video, width, height, SurfaceFormat::NV12);
-        CreateSurface(device, screen, width, height, SurfaceFormat::ARGB8888);
+        CreateSurface(device, video, width, height, SurfaceFormat::NV12, PictureRequest(false));
+        CreateSurface(device, screen, width, height, SurfaceFormat::ARGB8888, PictureRequest(false));
     }
 
     bool Launch() {

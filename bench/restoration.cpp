@@ -24,7 +24,7 @@ using namespace mmd;
 struct Restoration {
     explicit Restoration(const sim::Chip& chip = sim::kChip130) : bed{{.chip = chip}} {
         for (OwnedSurface* const surface : {&pictures[0], &pictures[1], &pictures[2], &target})
-            CreateSurface(device, *surface, 1920, 1080, SurfaceFormat::NV12);
+            CreateSurface(device, *surface, 1920, 1080, SurfaceFormat::NV12, PictureRequest(false));
         window = WindowFrom(0);
     }
     /// The fields of all pictures follow each other for ever.
@@ -140,7 +140,7 @@ void OwnTimeForBlockDenoising(benchmark::State& state) {
     Restoration work;
     BlockDenoiser denoiser(work.device);
     OwnedSurface vectors;
-    KeepSurface(work.device, vectors, 8 * 40 * 23, 1);
+    KeepSurface(work.device, vectors, 8 * 40 * 23, 1, SurfaceFormat::XRGB8888, false);
     const BlockMotion motion{*vectors->MainPlane(), 40};
     Record(state, work, [&] {
         return denoiser.Denoise(*work.target, *work.pictures[0], FindBlockWeights(0.5f), &motion);

@@ -14,8 +14,8 @@ using namespace mmd;
 
 struct Scaling {
     Scaling(uint32_t width, uint32_t height) {
-        CreateSurface(device, source, width, height, SurfaceFormat::NV12);
-        CreateSurface(device, target, width, height, SurfaceFormat::NV12);
+        CreateSurface(device, source, width, height, SurfaceFormat::NV12, PictureRequest(false));
+        CreateSurface(device, target, width, height, SurfaceFormat::NV12, PictureRequest(false));
     }
     void Record(float width) {
         const SurfaceRect to{0, 0, width, static_cast<float>(target->GetHeight() / 2)};

@@ -18,7 +18,7 @@ void ShaderDraw(benchmark::State& state, const sim::Chip& chip) {
     auto& shaders = device.Get<ShaderLibrary>();
     PacketWriter& writer = *device.MainWriter();
     OwnedSurface target;
-    CreateSurface(device, target, 640, 480, SurfaceFormat::ARGB8888);
+    CreateSurface(device, target, 640, 480, SurfaceFormat::ARGB8888, PictureRequest(false));
     const ConstantRegister color{};
     const auto corners = QuadVertices({.position = {0, 0, 640, 480}});
     size_t dwords = 0;

@@ -31,11 +31,11 @@ void OwnTimeToBlit(benchmark::State& state, const Blit& blit) {
     std::array<OwnedSurface, 3> pictures;
     OwnedSurface text, target;
     for (OwnedSurface& picture : pictures) {
-        CreateSurface(device, picture, kWidth, kHeight, blit.source);
+        CreateSurface(device, picture, kWidth, kHeight, blit.source, PictureRequest(false));
         picture->SetChromaSiting(blit.siting);
     }
-    CreateSurface(device, text, 640, 64, SurfaceFormat::AYUV8888);
-    CreateSurface(device, target, kWidth, kHeight, blit.target);
+    CreateSurface(device, text, 640, 64, SurfaceFormat::AYUV8888, PictureRequest(false));
+    CreateSurface(device, target, kWidth, kHeight, blit.target, PictureRequest(false));
     // What runs depends on what is shown.
     const StreamDescriptor streams{.main = {kWidth, kHeight, blit.source}, .streamCount = 1};
     QualityOf(device).SetStreamInfoDX9(device, streams);

@@ -42,8 +42,7 @@ Status AllocateDecodeBuffer(const DecodeEnvironment& environment, const DecodeBu
     const uint32_t height = request.bytes / width + (request.bytes % width != 0);
 
     constexpr uint32_t kHostFlag = 0x400;
-    uint32_t flags =
-        SurfaceRequest::kUseHeapType | kHostFlag | request.flags | environment.config.SurfaceFlags();
+    uint32_t flags = SurfaceRequest::kUseHeapType | kHostFlag | request.flags;
     if (environment.caps.Has(DecodeFeature::PhysicalAccess)) flags |= SurfaceRequest::kPhysicalAccess;
     return CreateSurface(
         environment.device, buffer, width, height, SurfaceFormat::X8,

@@ -56,13 +56,9 @@ void DecodeConfig::LoadSettings(const Settings& settings) {
     OverrideBy(settings, Setting::WimDecodePerformanceMode, performanceMode);
 }
 
-uint32_t DecodeConfig::SurfaceFlags() const {
-    return keepsSurfacesApart ? uint32_t{SurfaceRequest::kProtected} : 0;
-}
-
-HeapType DecodeConfig::PictureHeap(const AdapterInfo& info, HeapType heapType) const {
+HeapType PictureHeap(const AdapterInfo& info, HeapType heapType, bool isProtected) {
     constexpr uint32_t kFirstWithoutHeap = 144;
-    return keepsSurfacesApart && info.GetFamilyId() < kFirstWithoutHeap ? HeapType::Video : heapType;
+    return isProtected && info.GetFamilyId() < kFirstWithoutHeap ? HeapType::Video : heapType;
 }
 
 }  // namespace mmd

@@ -77,13 +77,10 @@ struct DecodeConfig {
     uint32_t profiling = 0;
     uint32_t statistics = 0;  ///< a union of `StatisticsSwitch`
     uint32_t performanceMode = 0;
-
-    /// The host keeps the decoders' surfaces apart from others, by a flag and, on older GPUs, by their heap.
-    bool keepsSurfacesApart = false;
-    /// What requests for a decoder's surfaces carry besides their own flags.
-    uint32_t SurfaceFlags() const;
-    /// Where pictures lie for which `heapType` is the GPU's choice.
-    HeapType PictureHeap(const AdapterInfo& info, HeapType heapType) const;
 };
+
+/// Where a decoder's pictures lie for which `heapType` is the GPU's choice. Older GPUs have protected ones
+/// apart.
+HeapType PictureHeap(const AdapterInfo& info, HeapType heapType, bool isProtected);
 
 }  // namespace mmd

@@ -60,15 +60,17 @@ VideoSurface* DecodeOutputConverter::Take(Ring& ring, const VideoSurface& target
     constexpr uint32_t kLinear = 1;
     OwnedSurface& surface = ring.surfaces[ring.next];
     if (surface && (surface->GetWidth() != target.GetWidth() || surface->GetHeight() != target.GetHeight() ||
+                    surface->IsProtected() != target.IsProtected() ||
                     IsNv12Layout(surface->GetFormat()) != IsNv12Layout(format))) {
         surface.reset();
     }
     if (!surface) {
+        const bool isProtected = target.IsProtected();
+        if (isProtected) flags |= SurfaceRequest::kProtected;
         CreateSurface(environment_.device, surface, target.GetWidth(), target.GetHeight(), format,
-                      {.heapType = environment_.config.PictureHeap(InfoOf(environment_.device),
-                                                                   environment_.caps.Heaps().target),
-                       .flags = flags | environment_.config.SurfaceFlags() | SurfaceRequest::kUseHeapType |
-                                SurfaceRequest::kSwizzle,
+                      {.heapType = PictureHeap(InfoOf(environment_.device), environment_.caps.Heaps().target,
+                                               isProtected),
+                       .flags = flags | SurfaceRequest::kUseHeapType | SurfaceRequest::kSwizzle,
                        .alignment = kLinear});
     }
     if (surface && surface->PrepareTurns() != Status::Ok) surface.reset();

@@ -105,6 +105,8 @@ void DecoderBase::TakePicture(const CodedPicture& picture) {
     picture_ = picture;
 }
 
+bool DecoderBase::WritesProtected() const { return outputSurface_ && outputSurface_->IsProtected(); }
+
 void DecoderBase::KeepStream() {
     resetRequested_ = NeedsReset();
     kept_ = {Stream(), targetGranularity_};

@@ -46,7 +46,9 @@ public:
     Status BuildDestroyMessage(DecodeSubmission& submission);
 
     /// The stream must be closed and opened anew, with `Reconfigure` in between, before the picture ends.
-    bool NeedsReset() const { return resetRequested_ || picture_.stream != kept_.stream; }
+    bool NeedsReset() const {
+        return resetRequested_ || picture_.stream != kept_.stream || WritesProtected() != isProtected_;
+    }
     /// Whether the engine can write pictures of this format.
     virtual bool Writes(SurfaceFormat format) const { return IsTwoPlane420(format); }
     /// Whether the picture fits into the memory of its target. No stream is reset for one that doesn't.
@@ -118,6 +120,8 @@ protected:
         return std::make_unique<DecodeMessage>(MessageForm(), codec, records);
     }
     DecodeBufferRing::Kind RingKind() const;
+    /// As the target is, so are the engine's own pictures.
+    bool WritesProtected() const;
     /// The engine follows the latest picture. Whatever a picture tells is forgotten if this doesn't come.
     void KeepStream();
     /// Collects what the engine has reported and gets the buffers of the next picture's message and feedback
@@ -134,6 +138,7 @@ protected:
     OutputConversion outputConversionMode_ = OutputConversion::None;
 
     Ref<VideoSurface> outputSurface_;
+    bool isProtected_ = false;  ///< the engine's memory for pictures is
     uint32_t outputWidth_ = 0;
     uint32_t outputHeight_ = 0;
     bool scaledOutput_ = false;

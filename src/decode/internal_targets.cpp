@@ -26,8 +26,9 @@ const InternalTargets::Target* InternalTargets::FindReference(uint8_t index) con
     return found == references_.end() ? nullptr : &*found;
 }
 
-Status InternalTargets::Prepare(const Picture& picture, uint32_t width, uint32_t height) {
+Status InternalTargets::Prepare(const Picture& picture, uint32_t width, uint32_t height, bool isProtected) {
     picture_ = picture;
+    isProtected_ = isProtected;
     width_ = width;
     if (current_.surface && !FindReference(current_.index)) {
         references_.insert(references_.begin(), std::move(current_));
@@ -51,8 +52,9 @@ Status InternalTargets::Prepare(const Picture& picture, uint32_t width, uint32_t
     return Status::Ok;
 }
 
-bool InternalTargets::HasSize(const Target& target, uint32_t width, uint32_t height) {
-    return target.surface && target.surface->GetWidth() == width && target.surface->GetHeight() == height;
+bool InternalTargets::HasSize(const Target& target, uint32_t width, uint32_t height) const {
+    return target.surface && target.surface->GetWidth() == width && target.surface->GetHeight() == height &&
+           target.surface->IsProtected() == isProtected_;
 }
 
 Status InternalTargets::FindSurface(uint32_t width, uint32_t height, uint64_t bytes, SharedSurface& surface) {
@@ -75,9 +77,10 @@ Status InternalTargets::FindSurface(uint32_t width, uint32_t height, uint64_t by
     OwnedSurface created;
     const Status status =
         CreateSurface(environment_.device, created, width, height, SurfaceFormat::NV12,
-                      {.heapType = environment_.config.PictureHeap(InfoOf(environment_.device),
-                                                                   environment_.caps.Heaps().references),
-                       .flags = SurfaceRequest::kUseHeapType | kHostFlag | environment_.config.SurfaceFlags(),
+                      {.heapType = PictureHeap(InfoOf(environment_.device),
+                                               environment_.caps.Heaps().references, isProtected_),
+                       .flags = SurfaceRequest::kUseHeapType | kHostFlag |
+                                (isProtected_ ? uint32_t{SurfaceRequest::kProtected} : 0),
                        .alignment = 4,
                        .extra = static_cast<uint32_t>(bytes)});
     if (status == Status::Ok) surface = std::move(created);

@@ -42,7 +42,7 @@ public:
 
     /// Finds a surface for the picture, and gives those back that it does not refer to. Both sides are
     /// aligned for the engine.
-    Status Prepare(const Picture& picture, uint32_t width, uint32_t height);
+    Status Prepare(const Picture& picture, uint32_t width, uint32_t height, bool isProtected);
     Record Describe() const;
     /// The current picture's surface, then the others, as many as fit.
     void List(std::span<VideoSurface*> surfaces) const;
@@ -57,13 +57,15 @@ private:
         SharedSurface surface;
     };
 
-    static bool HasSize(const Target& target, uint32_t width, uint32_t height);
+    /// And whether it is protected like the others.
+    bool HasSize(const Target& target, uint32_t width, uint32_t height) const;
     const Target* FindReference(uint8_t index) const;
     Status FindSurface(uint32_t width, uint32_t height, uint64_t bytes, SharedSurface& surface);
 
     DecodeEnvironment environment_;
     Picture picture_;
     uint32_t width_ = 0;
+    bool isProtected_ = false;
     Target current_;
     std::vector<Target> references_;  // the latest first
 };

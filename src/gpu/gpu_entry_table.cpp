@@ -11,7 +11,7 @@ namespace mmd {
 
 Status GpuEntryTable::Allocate() {
     if (table_) return Status::Ok;
-    return CreateSurface(device_, table_, kEntries, 1, SurfaceFormat::X32B32G32R32F);
+    return CreateSurface(device_, table_, kEntries, 1, SurfaceFormat::X32B32G32R32F, PictureRequest(false));
 }
 
 Status GpuEntryTable::BindTable() {

@@ -16,6 +16,8 @@ namespace mmd {
 
 HwSurface::HwSurface(GpuDevice& device) : device_(device), rules_(PlaneRules::Of(VariantOf(device))) {}
 
+bool HwSurface::IsProtected() const { return owner->Surface().IsProtected(); }
+
 uint32_t HwSurface::GetAllocSizeBytes() const {
     if (paddedHeight < height) TracePoint(TraceCategory::Surfaces);
     return paddedHeight * pitch * bytesPerElement;

@@ -99,6 +99,8 @@ public:
     PlaneRole role = PlaneRole::Frame;
     SurfaceView* owner = nullptr;
 
+    /// As the surface that it is a plane of.
+    bool IsProtected() const;
     uint64_t GetGpuAddress() const { return (gpuBase + offset) | tileSwizzle << 8; }
     uint32_t GetWidthInFormat(HwFormat target) const {
         return ConvertCountBetweenFormats(width, target, format);

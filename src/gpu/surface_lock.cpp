@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <array>
+#include <vector>
 
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
 #include "platform/clock.h"
+#include "services/bytes.h"
 
 namespace mmd {
 
@@ -25,7 +27,29 @@ Status SurfaceLock::Unlock() {
     return surface_.Unlock();
 }
 
+namespace {
+
+/// Through the commands, which carry whole dwords.
+Status SendBytes(VideoSurface& surface, std::span<const std::byte> bytes) {
+    constexpr size_t kPiece = 256;
+    const HwSurface& plane = *surface.MainPlane();
+    if (bytes.size() > plane.GetAllocSizeBytes()) return Status::Failed;
+    std::vector<uint32_t> words(DivideUp(bytes.size(), sizeof(uint32_t)));
+    std::ranges::copy(bytes, std::as_writable_bytes(std::span(words)).begin());
+    GpuDevice& device = surface.Device();
+    const SequenceWatch watch(device);
+    for (size_t i = 0; i < words.size(); i += kPiece) {
+        const CommandScope scope(device);
+        device.MainWriter()->WriteWriteData(plane.allocation, plane.GetGpuAddress() + i * sizeof(uint32_t),
+                                            std::span(words).subspan(i, std::min(kPiece, words.size() - i)));
+    }
+    return watch.Judge(Status::Ok);
+}
+
+}  // namespace
+
 Status WriteBytes(VideoSurface& surface, std::span<const std::byte> bytes, uint32_t flags) {
+    if (surface.IsProtected()) return SendBytes(surface, bytes);
     SurfaceLock lock(surface, flags);
     if (lock.Result() != Status::Ok) return lock.Result();
     if (lock.Bytes().size() < bytes.size()) return Status::Failed;

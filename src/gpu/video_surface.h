@@ -64,17 +64,23 @@ struct SurfaceRequest {
     CpuUse cpuUse = CpuUse::None;
 };
 
-/// Pictures that the CPU never touches.
+/// Pictures that the CPU never touches. All that is made of a protected
+/// picture has to be protected: work on it writes nowhere else, and others can't read it then.
 constexpr SurfaceRequest PictureRequest(bool isProtected, HeapType heapType = HeapType::GpuOnly) {
     return {.heapType = heapType,
             .flags = isProtected ? SurfaceRequest::kProtected : SurfaceRequest::kUseHeapType};
 }
-/// What features work out beside their pictures, in memory that the CPU sees, too.
-inline constexpr SurfaceRequest kWorkspace{.heapType = HeapType::Dynamic};
+/// What features work out beside their pictures, in memory that the CPU sees, too, unless it's protected.
+constexpr SurfaceRequest WorkspaceRequest(bool isProtected) {
+    return PictureRequest(isProtected, HeapType::Dynamic);
+}
 /// Tables and constants.
 inline constexpr SurfaceRequest kWrittenByCpu{.heapType = HeapType::Dynamic, .cpuUse = CpuUse::Writes};
-/// What the GPU counts and measures.
 inline constexpr SurfaceRequest kReadByCpu{.heapType = HeapType::Upload, .cpuUse = CpuUse::Reads};
+/// What the GPU counts and measures in a picture. The CPU reads it unless that is protected.
+constexpr SurfaceRequest CountsRequest(bool isProtected) {
+    return isProtected ? PictureRequest(true) : kReadByCpu;
+}
 
 /// The picture of a surface as a whole, or every second line of it, with its planes.
 class SurfaceView {
@@ -385,7 +391,7 @@ private:
 
 /// Asks the device's allocator for a surface; a failure leaves `surface` empty.
 Status CreateSurface(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
-                     SurfaceFormat format, const SurfaceRequest& request = {});
+                     SurfaceFormat format, const SurfaceRequest& request);
 
 /// Surfaces from four pictures that follow each other in `data`, each a bitmap file of 24 or 32 bits.
 Status LoadBitmapSurfaces(GpuDevice& device, std::span<OwnedSurface, 4> surfaces,

@@ -135,6 +135,7 @@ public:
     virtual void Evict() {}
     /// Tells the host whether the context works on protected surfaces.
     virtual void SetWorksOnProtected(bool) {}
+    virtual bool WorksOnProtected() const { return false; }
 
     /// Keeps the values that are or were not 0 until the next flush sends them to the host.
     void SetEngineValues(const EngineValues& values);

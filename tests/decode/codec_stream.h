@@ -30,7 +30,8 @@ struct DecoderStream : DecodeBed {
         : DecodeBed(traits, settings, description), decoder(environment, arguments...) {}
 
     void MakeTarget(uint32_t width, uint32_t height, SurfaceFormat format) {
-        EXPECT_EQ(CreateSurface(environment.device, target, width, height, format), Status::Ok);
+        EXPECT_EQ(CreateSurface(environment.device, target, width, height, format, PictureRequest(false)),
+                  Status::Ok);
         decoder.SetOutputSurface(target.get());
     }
     Status Send(SurfaceFormat kind, std::span<const std::byte> data) {
@@ -59,7 +60,9 @@ struct CodecStream : DecodeBed {
         : DecodeBed({}),
           decoder(
               FindDecoderCreator(codec)(environment, {.width = width, .height = height, .codec = codec})) {
-        EXPECT_EQ(CreateSurface(environment.device, target, width, height, SurfaceFormat::NV12), Status::Ok);
+        EXPECT_EQ(CreateSurface(environment.device, target, width, height, SurfaceFormat::NV12,
+                                PictureRequest(false)),
+                  Status::Ok);
         decoder->SetOutputSurface(target.get());
         EXPECT_EQ(decoder->Init(), Status::Ok);
         EXPECT_EQ(decoder->BeginPicture(), Status::Ok);

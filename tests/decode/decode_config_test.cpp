@@ -51,18 +51,14 @@ TEST(DecodeConfig, FollowsTheSettings) {
     }
 }
 
-TEST(DecodeConfig, MayKeepSurfacesApart) {
-    constexpr uint32_t kApart = 0x4000;
+/// Later ones only tell them by their flag.
+TEST(DecodeConfig, KeepsProtectedPicturesApartOnOlderGpus) {
     for (const auto& [chip, heap] :
          {std::pair(sim::kChip143, HeapType::Video), {sim::kChip146, HeapType::System}}) {
         sim::Testbed bed({.chip = chip});
         const AdapterInfo& info = InfoOf(*bed.OpenDx9().Library());
-        DecodeConfig config;
-        EXPECT_EQ(config.SurfaceFlags(), 0u);
-        EXPECT_EQ(config.PictureHeap(info, HeapType::System), HeapType::System);
-        config.keepsSurfacesApart = true;
-        EXPECT_EQ(config.SurfaceFlags(), kApart);
-        EXPECT_EQ(config.PictureHeap(info, HeapType::System), heap);
+        EXPECT_EQ(PictureHeap(info, HeapType::System, false), HeapType::System);
+        EXPECT_EQ(PictureHeap(info, HeapType::System, true), heap);
     }
 }
 

@@ -48,7 +48,8 @@ struct ConverterBed : DecodeBed {
     }
     OwnedSurface Create(SurfaceFormat format, uint32_t width = 320, uint32_t height = 192) {
         OwnedSurface surface;
-        EXPECT_EQ(CreateSurface(environment.device, surface, width, height, format), Status::Ok);
+        EXPECT_EQ(CreateSurface(environment.device, surface, width, height, format, PictureRequest(false)),
+                  Status::Ok);
         return surface;
     }
 

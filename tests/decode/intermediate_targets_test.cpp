@@ -39,7 +39,8 @@ struct Application : SubmissionBed {
     ~Application() { submitter.Release(); }
 
     VideoSurface& MakeTarget(uint32_t width = kWidth, uint32_t height = kHeight) {
-        EXPECT_EQ(CreateSurface(device, targets.emplace_back(), width, height, SurfaceFormat::NV12),
+        EXPECT_EQ(CreateSurface(device, targets.emplace_back(), width, height, SurfaceFormat::NV12,
+                                PictureRequest(false)),
                   Status::Ok);
         return *targets.back();
     }
@@ -238,7 +239,7 @@ TEST(IntermediateTargets, ShowTheLastPictureWhateverHappens) {
                     held[index] = {};
                     target.reset();
                     ASSERT_EQ(CreateSurface(application.device, target, Application::kWidth,
-                                            Application::kHeight, SurfaceFormat::NV12),
+                                            Application::kHeight, SurfaceFormat::NV12, PictureRequest(false)),
                               Status::Ok);
                     break;
                 case 2:

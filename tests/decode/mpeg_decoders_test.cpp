@@ -164,7 +164,9 @@ TEST(Mpeg2Decoder, FieldsNeedTwiceTheirLines) {
     EXPECT_EQ(stream.SendParameters(parameters), Status::Ok);
     EXPECT_EQ(stream.SendSlice(kData), Status::Ok);
     OwnedSurface lower;
-    ASSERT_EQ(CreateSurface(stream.environment.device, lower, 64, 32, SurfaceFormat::NV12), Status::Ok);
+    ASSERT_EQ(
+        CreateSurface(stream.environment.device, lower, 64, 32, SurfaceFormat::NV12, PictureRequest(false)),
+        Status::Ok);
     stream.decoder->SetOutputSurface(lower.get());
     EXPECT_EQ(stream.decoder->EndPicture(*lower), Status::Failed) << "the target was another one before";
     stream.decoder->SetOutputSurface(stream.target.get());

@@ -92,7 +92,9 @@ struct Stream {
     explicit Stream(DecodeFeatures features = {}, const DecodeConfig& config = {}, uint32_t width = 320,
                     uint32_t height = 240, bool swaps = false)
         : bed({.features = features, .swapsBitstreamBytes = swaps}, config), decoder(bed, width, height) {
-        EXPECT_EQ(CreateSurface(*bed.dx9.Library(), target, width, height, SurfaceFormat::NV12), Status::Ok);
+        EXPECT_EQ(CreateSurface(*bed.dx9.Library(), target, width, height, SurfaceFormat::NV12,
+                                PictureRequest(false)),
+                  Status::Ok);
         decoder.SetOutputSurface(target.get());
     }
 
@@ -345,7 +347,8 @@ TEST(PictureCycle, ResizesTheEnginesMemory) {
     ASSERT_EQ(stream.Decode(2), Status::Ok);
     EXPECT_EQ(stream.submission[DecodeBuffer::Reference], before);
     stream.target.reset();
-    ASSERT_EQ(CreateSurface(*stream.bed.dx9.Library(), stream.target, 640, 480, SurfaceFormat::NV12),
+    ASSERT_EQ(CreateSurface(*stream.bed.dx9.Library(), stream.target, 640, 480, SurfaceFormat::NV12,
+                            PictureRequest(false)),
               Status::Ok);
     ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
     ASSERT_EQ(stream.Send(SurfaceFormat::PictureParamsData, WordsOf(3, 640, 480)), Status::Ok);
@@ -423,7 +426,8 @@ TEST(PictureCycle, LargerPicturesNeedNewMemory) {
     ASSERT_EQ(stream.Decode(1), Status::Ok);
 
     stream.decoder.references = {.index = 1};  // and refers to the first one
-    ASSERT_EQ(CreateSurface(*stream.bed.dx9.Library(), stream.target, 640, 480, SurfaceFormat::NV12),
+    ASSERT_EQ(CreateSurface(*stream.bed.dx9.Library(), stream.target, 640, 480, SurfaceFormat::NV12,
+                            PictureRequest(false)),
               Status::Ok);
     const auto send = [&] {
         EXPECT_EQ(stream.decoder.BeginPicture(), Status::Ok);

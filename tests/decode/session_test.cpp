@@ -209,7 +209,9 @@ TEST(DecodeSession, PassesAnExternalBufferOn) {
     stream.bed.gpu.SetEngine(sim::Engine::Decode, std::make_unique<Listener>(notes));
     ASSERT_EQ(stream.Create(), Status::Ok);
     OwnedSurface buffer;
-    ASSERT_EQ(CreateSurface(stream.environment.device, buffer, 1024, 1, SurfaceFormat::X8), Status::Ok);
+    ASSERT_EQ(
+        CreateSurface(stream.environment.device, buffer, 1024, 1, SurfaceFormat::X8, PictureRequest(false)),
+        Status::Ok);
     EXPECT_EQ(session.SetExternalBuffer(0, 64, nullptr), Status::Failed);
     EXPECT_EQ(session.SetExternalBuffer(DecodeSession::kExternalBuffers, 64, buffer.get()), Status::Failed);
     EXPECT_EQ(session.SetExternalBuffer(0, (uint64_t{1} << 32) + 64, buffer.get()), Status::Failed)

@@ -133,7 +133,8 @@ TEST_P(EveryGpu, FindsEveryBuffer) {
     expected[EngineBuffer::Bitstream] += 0x140;
     expected[1027] += 0x80;
     OwnedSurface reference;
-    ASSERT_EQ(CreateSurface(stream.device, reference, 64, 64, SurfaceFormat::NV12), Status::Ok);
+    ASSERT_EQ(CreateSurface(stream.device, reference, 64, 64, SurfaceFormat::NV12, PictureRequest(false)),
+              Status::Ok);
     stream.submission.internalTargets[0] = reference.get();
 
     ASSERT_EQ(stream.Submit(), Status::Ok);

@@ -93,13 +93,17 @@ TEST(VideoSurface, RefusesWhatTheHostHasNoFormatFor) {
     SurfaceBed bed;
     OwnedSurface surface;
     for (const uint32_t code : {0, 9, 17, 25, 26, 27, 29, 31, 32, 35, 36}) {
-        EXPECT_EQ(CreateSurface(bed.device, surface, 64, 48, SurfaceFormat{code}), Status::Failed) << code;
+        EXPECT_EQ(CreateSurface(bed.device, surface, 64, 48, SurfaceFormat{code}, PictureRequest(false)),
+                  Status::Failed)
+            << code;
         EXPECT_FALSE(surface);
     }
     EXPECT_FALSE(bed.bed.journal.Last(Callback::CreateResource));
-    EXPECT_EQ(CreateSurface(bed.device, surface, 0, 48, SurfaceFormat::NV12), Status::Failed);
+    EXPECT_EQ(CreateSurface(bed.device, surface, 0, 48, SurfaceFormat::NV12, PictureRequest(false)),
+              Status::Failed);
     // What no one can lay out becomes a plain picture.
-    ASSERT_EQ(CreateSurface(bed.device, surface, 64, 48, SurfaceFormat::NV12Stacked), Status::Ok);
+    ASSERT_EQ(CreateSurface(bed.device, surface, 64, 48, SurfaceFormat::NV12Stacked, PictureRequest(false)),
+              Status::Ok);
     EXPECT_EQ(surface->GetFormat(), SurfaceFormat::NV12);
 }
 
@@ -159,7 +163,8 @@ TEST(VideoSurface, LeavesNothingBehindWhenMemoryIsShort) {
     for (size_t nth = 1;; ++nth) {
         OwnedSurface surface;
         const FailingHeap heap(nth);
-        const Status status = CreateSurface(bed.device, surface, 64, 48, SurfaceFormat::NV12);
+        const Status status =
+            CreateSurface(bed.device, surface, 64, 48, SurfaceFormat::NV12, PictureRequest(false));
         EXPECT_EQ(status == Status::Ok, !heap.HasFailed()) << nth;
         if (!heap.HasFailed()) break;
         EXPECT_FALSE(surface);
@@ -180,7 +185,8 @@ TEST(VideoSurface, KnowsThatItIsLinear) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         SurfaceBed bed({.chip = chip});
         OwnedSurface bytes;
-        ASSERT_EQ(CreateSurface(bed.device, bytes, 64, 8, SurfaceFormat::X8), Status::Ok);
+        ASSERT_EQ(CreateSurface(bed.device, bytes, 64, 8, SurfaceFormat::X8, PictureRequest(false)),
+                  Status::Ok);
         const HwSurface& luma = *bed.Create({.width = 64, .height = 8})->MainPlane();
         for (const HwSurface* plane : {&luma, static_cast<const HwSurface*>(bytes->MainPlane())}) {
             EXPECT_TRUE(plane->IsRectDwordAligned({.left = 4, .right = 12}));

@@ -334,7 +334,7 @@ TEST(SentShaders, WeighBlocksByTheLevelAlone) {
     KernelBed bed(sim::kChip120);
     const OwnedSurface picture = bed.Target(), target = bed.Target();
     OwnedSurface vectors;
-    ASSERT_EQ(KeepSurface(bed.device, vectors, 4096, 1), Status::Ok);
+    ASSERT_EQ(KeepSurface(bed.device, vectors, 4096, 1, SurfaceFormat::XRGB8888, false), Status::Ok);
     const BlockMotion motion{*vectors->MainPlane(), 20};
     BlockDenoiser denoiser(bed.device);
     for (int i = 0; i < 3; ++i)

@@ -82,10 +82,9 @@ Status IdctDecoder::AllocateReferences() {
         width = AlignUp(width, targetGranularity_);
         if (caps.Has(DecodeFeature::SizesTo256)) height = AlignUp(height, 16);
     }
-    uint32_t flags = SurfaceRequest::kUseHeapType | environment_.config.SurfaceFlags();
+    uint32_t flags = PictureRequest(isProtected_).flags | SurfaceRequest::kUseHeapType;
     if (caps.Has(DecodeFeature::PhysicalAccess)) flags |= SurfaceRequest::kPhysicalAccess;
-    const HeapType heap =
-        environment_.config.PictureHeap(InfoOf(environment_.device), caps.Heaps().references);
+    const HeapType heap = PictureHeap(InfoOf(environment_.device), caps.Heaps().references, isProtected_);
     return CreateSurface(environment_.device, references_, static_cast<uint32_t>(width),
                          static_cast<uint32_t>(height), SurfaceFormat::NV12,
                          {.heapType = heap, .flags = flags});
@@ -97,10 +96,15 @@ void IdctDecoder::ReleaseCodecBuffers() {
     references_.reset();
 }
 
-/// Streams keep their size, and with it their memory.
+/// Streams keep their size.
 Status IdctDecoder::Reconfigure() {
     resetRequested_ = false;
-    return Status::Ok;
+    if (isProtected_ == WritesProtected()) return Status::Ok;
+    isProtected_ = WritesProtected();
+    references_.reset();
+    const Status status = AllocateReferences();
+    if (status != Status::Ok) ReleaseBuffers();
+    return status;
 }
 
 Status IdctDecoder::BeginPicture() {

@@ -105,8 +105,9 @@ Status VldDecoderBase::AllocateEngineMemory() {
         references_ = {};
     } else {
         if (referenceBytes_ == 0) return Status::Failed;
-        const HeapType heap = environment_.config.PictureHeap(InfoOf(environment_.device), heaps.references);
-        const Status status = Resize(references_, referenceBytes_, heap, referenceFlags_);
+        const HeapType heap = PictureHeap(InfoOf(environment_.device), heaps.references, isProtected_);
+        const uint32_t protection = isProtected_ ? uint32_t{SurfaceRequest::kProtected} : 0;
+        const Status status = Resize(references_, referenceBytes_, heap, referenceFlags_ | protection);
         if (status != Status::Ok) return status;
     }
     const uint64_t workBytes = GetWorkBufferSize();
@@ -117,7 +118,9 @@ Status VldDecoderBase::AllocateEngineMemory() {
 Status VldDecoderBase::Resize(EngineMemory& memory, uint64_t bytes, HeapType heap, uint32_t flags,
                               std::span<const std::byte> start) {
     if (environment_.caps.Has(DecodeFeature::SizesTo256)) bytes = AlignUp(bytes, 256);
-    if (bytes == memory.bytes) return Status::Ok;
+    const bool isProtected = flags & SurfaceRequest::kProtected;
+    if (bytes == memory.bytes && (!memory.buffer || memory.buffer->IsProtected() == isProtected))
+        return Status::Ok;
     // The old memory goes first: both together may be more than there is.
     memory = {};
     if (bytes == 0) return Status::Ok;
@@ -154,6 +157,7 @@ DecodeMessage::Opening VldDecoderBase::DescribeStream() const {
 }
 
 Status VldDecoderBase::Reconfigure() {
+    isProtected_ = WritesProtected();
     if (const Status status = AllocateEngineMemory(); status != Status::Ok) {
         ReleaseBuffers();
         return status;
@@ -334,7 +338,7 @@ Status VldDecoderBase::EndPicture(VideoSurface& output) {
         const uint64_t width = AlignUp(GetWidth(), targetGranularity_);
         const uint64_t height = AlignUp(GetHeight(), targetGranularity_);
         const Status status = internalTargets_.Prepare(Picture().references, static_cast<uint32_t>(width),
-                                                       static_cast<uint32_t>(height));
+                                                       static_cast<uint32_t>(height), isProtected_);
         if (status != Status::Ok) return status;
         const InternalTargets::Record record = internalTargets_.Describe();
         message_->Place(DecodeMessage::Record::References, std::as_bytes(std::span(&record, 1)));

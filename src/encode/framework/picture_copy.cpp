@@ -5,6 +5,7 @@
 #include "gpu/blit_module.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
+#include "gpu/protected_work.h"
 #include "gpu/video_surface.h"
 #include "module/device_base.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -15,18 +16,15 @@ namespace {
 /// Graphics works with both surfaces while this lives, however the copy ends.
 class CopyWork {
 public:
-    CopyWork(GpuJobContext& context, bool isProtected) : context_(context) {
-        context_.SetWorksOnProtected(isProtected);
-    }
+    CopyWork(GpuDevice& device, bool isProtected)
+        : context_(device.MainWriter()->Context()), protection_(device, isProtected) {}
     CopyWork(const CopyWork&) = delete;
     CopyWork& operator=(const CopyWork&) = delete;
-    ~CopyWork() {
-        context_.SetWorksOnProtected(false);
-        context_.Evict();
-    }
+    ~CopyWork() { context_.Evict(); }
 
 private:
     GpuJobContext& context_;
+    const ProtectedWork protection_;
 };
 
 }  // namespace
@@ -37,7 +35,7 @@ Status CopyPicture(GpuDevice& device, VideoSurface& copy, VideoSurface& picture,
     const std::array used{&copy, &picture};
     if (const Status status = context.MakeResident(used, &picture); status != Status::Ok) return status;
     const SurfaceRect part{0, 0, static_cast<float>(width), static_cast<float>(height)};
-    const CopyWork work(context, picture.IsProtected() || copy.IsProtected());
+    const CopyWork work(device, picture.IsProtected() || copy.IsProtected());
     const SequenceWatch watch(device);
     const Status status = fromRgb ? BlitSurface(copy, picture, part, part, {.matrix = fromRgb})
                                   : device.GetBlitModule().Blit(copy, picture, part, part);

@@ -20,6 +20,7 @@
 #include "gpu/decode_stream_info.h"
 #include "gpu/instruments/perf_monitor.h"
 #include "gpu/packet_writer.h"
+#include "gpu/protected_work.h"
 #include "module/adapter_info.h"
 #include "module/device_services.h"
 #include "services/settings.h"
@@ -152,6 +153,7 @@ uint32_t DxxDecoder::BeginFrame(const DxxFrameArguments& frame) {
     const bool fills = SettingsOf(device_).IsOn(Setting::EnableDXXColorFillBlack);
     if (fills && target->IsNewTarget()) {
         const ResidentUse use(Host().Residency(), EngineKind::Graphics, target);
+        const ProtectedWork work(device_, target->IsProtected());
         FillBlack(*target);
     }
     device_.GetPerfMonitor().CountPicture();
@@ -207,6 +209,7 @@ uint32_t DxxDecoder::EndFrame() {
         constexpr uint32_t kBlack = 0x8080;
         const SequenceWatch watch(device_);
         VideoSurface* const target = session.GetRenderTarget();
+        const ProtectedWork work(device_, target && target->IsProtected());
         status = target ? FillSurface(*target, kBlack) : Status::Ok;
         device_.MainWriter()->SubmitAndTime();
         status = watch.Judge(status);
@@ -228,8 +231,9 @@ uint32_t DxxDecoder::FinishOutput(DecodeSession& session) {
         TracePoint(TraceCategory::Decoding);
         return converts ? kFailed : kOk;  // the target has no picture, or only lacks its description
     }
-    const Status status = converts ? session.ConvertOutput() : Status::Ok;
     VideoSurface* const picture = session.GetOutputSurface();
+    const ProtectedWork work(device_, picture && picture->IsProtected());
+    const Status status = converts ? session.ConvertOutput() : Status::Ok;
     if (picture && SettingsOf(device_).IsOn(Setting::EnableVisualizer)) DescribeTarget(*picture);
     if (status == Status::Ok) device_.MainWriter()->SubmitAndTime();
     return From(status, kFailed);

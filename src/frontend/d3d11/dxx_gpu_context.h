@@ -37,6 +37,7 @@ public:
     Status MakeResident(std::span<VideoSurface* const> surfaces, const VideoSurface* read) override;
     void Evict() override;
     void SetWorksOnProtected(bool works) override;
+    bool WorksOnProtected() const override { return worksOnProtected_; }
 
 private:
     const DxxDevice& Device() const;

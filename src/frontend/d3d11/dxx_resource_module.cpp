@@ -99,9 +99,10 @@ Status DxxResourceModule::CreateSurface(VideoSurface*& surface, uint32_t width, 
     record.placement = PlacementFor(device_, heapType, request.flags);
 
     const DxxRuntimeCallbacks& host = device_.Callbacks();
-    const bool isInPieces = (request.flags & kMayBeInPieces) != 0 && heapType == HeapType::GpuOnly &&
-                            format == SurfaceFormat::X8 && host.MapRange &&
-                            SettingsOf(device_).GetValue(Setting::EnableDynamicMapping) == 1;
+    const bool isInPieces =
+        (request.flags & (kMayBeInPieces | SurfaceRequest::kProtected)) == kMayBeInPieces &&
+        heapType == HeapType::GpuOnly && format == SurfaceFormat::X8 && host.MapRange &&
+        SettingsOf(device_).GetValue(Setting::EnableDynamicMapping) == 1;
     if (isInPieces) return CreateInPieces(surface, width, height, request, record.placement);
 
     DxxCreatedSurface result;

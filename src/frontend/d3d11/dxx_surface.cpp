@@ -152,6 +152,7 @@ uint32_t DxxVideoSurface::GetSwizzleMode(uint32_t hostMode) const {
 }
 
 Status DxxVideoSurface::Lock(uint32_t flags) {
+    if (isProtected_) return Status::NotSupported;  // the host lets nobody see it
     if (!hasMemory_ || memory_ || locked_) return Status::Failed;
     if ((flags & kDoNotFlush) == 0) device_.MainWriter()->SubmitAndTime();
 

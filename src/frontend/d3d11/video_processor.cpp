@@ -11,12 +11,12 @@
 #include "frontend/announced_work.h"
 #include "frontend/d3d11/blit_notices.h"
 #include "frontend/d3d11/dxx_device.h"
-#include "frontend/d3d11/dxx_gpu_context.h"
 #include "frontend/d3d11/processor_enumerator.h"
 #include "frontend/host_result.h"
 #include "gpu/command_scope.h"
 #include "gpu/instruments/perf_monitor.h"
 #include "gpu/packet_writer.h"
+#include "gpu/protected_work.h"
 #include "gpu/surface_layout_policy.h"
 #include "gpu/surface_marks.h"
 #include "module/device_services.h"
@@ -121,28 +121,6 @@ float ControlValue(const VideoProcessor::Stream& stream, uint32_t filter) {
     return level ? static_cast<float>(*level) * range.step : range.usual;
 }
 
-/// Lives during work that the host wants to know of if the pictures are protected.
-class ProtectedWork {
-public:
-    /// `isPartOfProtected`: such work goes on around this one.
-    ProtectedWork(const DxxDevice& device, bool isProtected, bool isPartOfProtected = false)
-        : writer_(*device.MainWriter()), isProtected_(isProtected), isPartOfProtected_(isPartOfProtected) {
-        Change(isProtected);
-    }
-    ProtectedWork(const ProtectedWork&) = delete;
-    ProtectedWork& operator=(const ProtectedWork&) = delete;
-    ~ProtectedWork() { Change(isPartOfProtected_); }
-
-private:
-    void Change(bool isProtected) {
-        if (isPartOfProtected_ && !isProtected_) writer_.SubmitAndTime();
-        static_cast<DxxGpuContext&>(writer_.Context()).SetWorksOnProtected(isProtected);
-    }
-
-    PacketWriter& writer_;
-    const bool isProtected_, isPartOfProtected_;
-};
-
 }  // namespace
 
 std::optional<PictureColors> ProcessorColors::Find(bool isYuv) const {
@@ -223,7 +201,7 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
     Describe(*outputs[0], shown);
     const AnnouncedWork work(device_, NoticeKind::VideoProcessing);
     const ResidentWhile resident(device_.Residency(), EngineKind::Graphics, ListSurfaces(*output, shown));
-    const ProtectedWork protection(device_, ShowsProtected(shown));
+    const ProtectedWork protection(device_, ShowsProtected(outputs, shown));
     device_.GetPerfMonitor().BeginFrame();
     outputs[0]->ApplyUnderlayState(true);
     const uint32_t mode = SettingsOf(device_).GetValue(Setting::DX11_1_VpBltMode);
@@ -267,11 +245,14 @@ std::span<const ResidentSurface> VideoProcessor::ListSurfaces(const ProcessorVie
     return used_;
 }
 
-bool VideoProcessor::ShowsProtected(std::span<const DxxProcessorStream> shown) const {
-    return std::ranges::any_of(shown, [&](const DxxProcessorStream& stream) {
-        const VideoSurface* const surface = stream.isEnabled == 0 ? nullptr : FindInput(stream.input).surface;
-        return surface && surface->IsProtected();
-    });
+bool VideoProcessor::ShowsProtected(const Outputs& outputs, std::span<const DxxProcessorStream> shown) const {
+    const auto isOutput = [](const VideoSurface* output) { return output && output->IsProtected(); };
+    return std::ranges::any_of(outputs, isOutput) ||
+           std::ranges::any_of(shown, [&](const DxxProcessorStream& stream) {
+               const VideoSurface* const surface =
+                   stream.isEnabled == 0 ? nullptr : FindInput(stream.input).surface;
+               return surface && surface->IsProtected();
+           });
 }
 
 bool VideoProcessor::HidesSteps(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const {
@@ -380,8 +361,7 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
     const FrameFacts facts = FactsOf(frame, device_);
     for (size_t i = 0; i < shown_.size(); ++i) {
         manager.SelectStreamModes(indices[i]);
-        const bool isProtected = StreamProcess::WorksOnProtected(shown_[i], frame);
-        const ProtectedWork work(device_, isProtected, facts.isProtected);
+        const ProtectedWork work(device_, StreamProcess::WorksOnProtected(shown_[i], frame));
         for (size_t view = 0; view < outputs.size() && shown_[i].views[view].surface; ++view) {
             const Status status = films_.ProcessOf(indices[i], view).Prepare(shown_[i], view, frame, facts);
             if (status != Status::Ok) return status;

@@ -120,7 +120,7 @@ private:
     std::span<const ResidentSurface> ListSurfaces(const ProcessorView& output,
                                                   std::span<const DxxProcessorStream> shown);
     /// Whether one of the pictures is protected.
-    bool ShowsProtected(std::span<const DxxProcessorStream> shown) const;
+    bool ShowsProtected(const Outputs& outputs, std::span<const DxxProcessorStream> shown) const;
     /// Whether the output only gets the finished frame, as some do that are made of bright streams.
     bool HidesSteps(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const;
     /// Whether a packed picture fills an output of its kind, where it keeps all of its colours.

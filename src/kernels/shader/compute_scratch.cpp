@@ -17,15 +17,17 @@ Status ComputeScratch::Bind(uint32_t dwords) {
     const uint32_t units = std::max(InfoOf(device_).Hardware().activeUnitCount, 1u);
     const uint32_t bytes = units * kUnitBytes;
     if (dwords > std::min(bytes / kDword, kMostDwords) / kThreads) return Status::NotSupported;
-    if (!buffer_) {
-        const Status status =
-            CreateSurface(device_, buffer_, bytes, 1, SurfaceFormat::X8, {.heapType = HeapType::Video});
+    const bool isProtected = device_.MainWriter()->Context().WorksOnProtected();
+    OwnedSurface& buffer = buffers_[isProtected ? 1 : 0];
+    if (!buffer) {
+        const Status status = CreateSurface(device_, buffer, bytes, 1, SurfaceFormat::X8,
+                                            PictureRequest(isProtected, HeapType::Video));
         if (status != Status::Ok) return status;
     }
     const uint32_t wave = std::max(dwords * kThreads, kLeastDwords);
     const uint32_t waves = std::min(bytes / kDword / wave, units * kWavesOfUnit);
     if (waves > kMostWaves) TracePoint(TraceCategory::Bindings);
-    buffer_->MainPlane()->BindThreadMemory(bytes, 0, 0);
+    buffer->MainPlane()->BindThreadMemory(bytes, 0, 0);
     device_.MainWriter()->SetComputeScratchSize(std::min(waves, kMostWaves), wave);
     return Status::Ok;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 #include "gpu/video_surface.h"
@@ -7,7 +8,8 @@
 
 namespace mmd {
 
-/// Memory that the threads of compute programs have for themselves. A device has one buffer for all of them.
+/// Memory that the threads of compute programs have for themselves. A device has one buffer for all of them,
+/// and another one for those that work on protected pictures.
 class ComputeScratch {
 public:
     explicit ComputeScratch(GpuDevice& device) : device_(device) {}
@@ -17,7 +19,7 @@ public:
 
 private:
     GpuDevice& device_;
-    OwnedSurface buffer_;
+    std::array<OwnedSurface, 2> buffers_;  ///< the second one is protected
 };
 
 }  // namespace mmd

@@ -37,7 +37,7 @@ Status ShaderCodeHeap::AddBlock() {
     blocks_.reserve(blocks_.size() + 1);
     Block block;
     Status status = CreateSurface(device_, block.code, kAlignment, kBlockRows, SurfaceFormat::X8,
-                                  gpuCopies_ ? SurfaceRequest{} : kCode);
+                                  gpuCopies_ ? PictureRequest(false) : kCode);
     if (status == Status::Ok && gpuCopies_)
         status = CreateSurface(device_, block.source, kAlignment, kBlockRows + 1, SurfaceFormat::X8, kCode);
     if (status == Status::Ok && gpuCopies_) status = block.source->Lock(VideoSurface::kDoNotFlush);

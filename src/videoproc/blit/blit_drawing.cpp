@@ -173,7 +173,8 @@ Status BlitDrawing::Lay(VideoSurface& surface, BlitSample overlay, const Surface
     const SurfaceRect& size = isScaledThere ? part : to;
     const SurfaceRect all{0, 0, std::ceil(size.right - size.left), std::ceil(size.bottom - size.top)};
     Status status = KeepRoom(device_, stages_.overlay, static_cast<uint32_t>(all.right),
-                             static_cast<uint32_t>(all.bottom), overlay.surface->GetFormat());
+                             static_cast<uint32_t>(all.bottom), overlay.surface->GetFormat(),
+                             NeedsProtection(target_, *overlay.surface));
     if (status != Status::Ok) return status;
     VideoSurface& kept = *stages_.overlay;
     status = ScalePlane(*kept.MainPlane(), *overlay.surface->MainPlane(), all, isScaledThere ? part : from);
@@ -188,7 +189,8 @@ Status BlitDrawing::LayOnPairs(VideoSurface& surface, const BlitSample& overlay,
     const SurfaceRect shown = ToSurfaceRect(Intersect(OnPairs(ToPixels(to)), WholeOf(surface)));
     const SurfaceRect all{0, 0, shown.right - shown.left, shown.bottom - shown.top};
     Status status = KeepRoom(device_, stages_.overlay, static_cast<uint32_t>(all.right),
-                             static_cast<uint32_t>(all.bottom), overlay.surface->GetFormat());
+                             static_cast<uint32_t>(all.bottom), overlay.surface->GetFormat(),
+                             NeedsProtection(target_, *overlay.surface));
     if (status != Status::Ok) return status;
     VideoSurface& kept = *stages_.overlay;
     status = ClearOnGpu(kept);

@@ -69,7 +69,9 @@ EnhancementChoice ChooseEnhancements(const FeatureSettings& settings, VideoSurfa
     choice.adjustsContrast =
         settings.Tuned("DynamicContrast", settings.Modes(VqFeature::DynamicContrast) != 0);
     choice.adjustsGamma = settings.Tuned("StaticGamma", settings.IsOn(StaticGamma) && TakesGamma(target));
-    choice.steadies = settings.Tuned("CameraShake", settings.Modes(CameraShake) != 0);
+    // The CPU finds the camera's path, and hears nothing of protected pictures.
+    choice.steadies =
+        settings.Tuned("CameraShake", settings.Modes(CameraShake) != 0) && !picture.IsProtected();
     choice.adaptation.removesFalseContours =
         settings.Tuned("RemovesFalseContours", settings.IsOn(FalseContour, ArtefactModes::kByContent));
     ChooseCleaning(settings, choice);

@@ -48,6 +48,8 @@ Status HostVideoProcess::Blit(VideoSurface& target, const BlitParams& params) {
     for (const std::vector<BlitSample>* const samples : {&params.pictures, &params.overlays})
         for (const BlitSample& sample : *samples) sample.surface->AnnounceUse(VideoSurface::kReadUse);
 
+    // Nothing that was made of protected pictures is shown in others, nor the other way round.
+    if (std::exchange(isProtected_, target.IsProtected()) != target.IsProtected()) Forget();
     // Later blits rely on what this one is to keep for them, so nothing is left unless all went well.
     std::unique_ptr<Stages> stages = stages_ ? std::move(stages_) : std::make_unique<Stages>(device_);
     const SequenceWatch watch(device_);

@@ -41,6 +41,7 @@ private:
     GpuDevice& device_;
     BlitParams readable_;  ///< of the last blit, for the memory of its lists
     bool hasShown_ = false;
+    bool isProtected_ = false;  ///< as the last target was, and its pictures
     std::unique_ptr<Stages> stages_;
 };
 

@@ -419,7 +419,7 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
 Status KernelCompositor::DrawInDepth(const ComposeStep& step, const ComposePlace& place) {
     VideoSurface& picture = *step.inputs[0].surface;
     Status status = KeepRoom(device_, inDepth_, picture.GetWidth(), picture.GetHeight(),
-                             step.target->GetFormat(), picture.IsProtected());
+                             step.target->GetFormat(), NeedsProtection(*step.target, picture));
     if (status != Status::Ok) return status;
     inDepth_->SetChromaSiting(picture.GetChromaSiting());
     status = BlitSurface(*inDepth_, picture);

@@ -9,7 +9,7 @@ namespace mmd {
 
 /// Whether `KeepSurface` leaves the surface as it is, and with it what it holds.
 bool IsKept(const OwnedSurface& surface, uint32_t width, uint32_t height, SurfaceFormat format,
-            bool isProtected = false);
+            bool isProtected);
 inline bool IsKept(const OwnedSurface& surface, const VideoSurface& like, SurfaceFormat format) {
     return IsKept(surface, like.GetWidth(), like.GetHeight(), format, like.IsProtected());
 }
@@ -25,7 +25,7 @@ inline bool NeedsProtection(const VideoSurface& target, const VideoSurface& sour
 Status KeepSurface(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
                    SurfaceFormat format, const SurfaceRequest& request);
 inline Status KeepSurface(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
-                          SurfaceFormat format = SurfaceFormat::XRGB8888, bool isProtected = false) {
+                          SurfaceFormat format, bool isProtected) {
     return KeepSurface(device, surface, width, height, format, PictureRequest(isProtected));
 }
 /// As large as another one, with its chroma in the same place, and protected if that is.
@@ -41,7 +41,7 @@ inline Status KeepSurface(GpuDevice& device, OwnedSurface& surface, const VideoS
 Status KeepRoom(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
                 SurfaceFormat format, const SurfaceRequest& request);
 inline Status KeepRoom(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
-                       SurfaceFormat format, bool isProtected = false) {
+                       SurfaceFormat format, bool isProtected) {
     return KeepRoom(device, surface, width, height, format, PictureRequest(isProtected));
 }
 

@@ -12,6 +12,7 @@ namespace mmd {
 namespace {
 
 Status Clear(VideoSurface& memory) {
+    if (memory.IsProtected()) return ClearOnGpu(memory);
     SurfaceLock lock(memory, VideoSurface::kWriteOnly);
     std::ranges::fill(lock.Bytes(), std::byte{});
     return lock.Result() == Status::Ok ? lock.Unlock() : lock.Result();
@@ -48,10 +49,12 @@ Status ClearOnGpu(VideoSurface& surface) {
     return watch.Judge(Status::Ok);
 }
 
-HwSurface* ReadbackMemory::Target() {
+HwSurface* ReadbackMemory::Target(bool isProtected) {
     Area& area = areas_[present_];
-    if (!area.memory) {
-        const Status status = CreateSurface(device_, area.memory, bytes_, 1, SurfaceFormat::X8, kReadByCpu);
+    if (!area.memory || area.memory->IsProtected() != isProtected) {
+        area.memory.reset();
+        const Status status =
+            CreateSurface(device_, area.memory, bytes_, 1, SurfaceFormat::X8, CountsRequest(isProtected));
         if (status != Status::Ok || Clear(*area.memory) != Status::Ok) {
             area.memory.reset();
             return nullptr;
@@ -66,6 +69,10 @@ Status ReadbackMemory::Next(std::span<std::byte> numbers) {
     Area& area = areas_[present_];
     if (!area.isCounted) return Status::Failed;
     area.isCounted = false;
+    if (area.memory->IsProtected()) {
+        if (ClearOnGpu(*area.memory) != Status::Ok) area.memory.reset();
+        return Status::NotSupported;
+    }
     {
         const CountsLock lock(*area.memory, 0);
         const std::span<std::byte> bytes = lock.Bytes();

@@ -12,13 +12,13 @@
 
 namespace mmd {
 
-/// Memory that the GPU and the CPU share, filled with zeros when it is made. It stays while its size does.
-Status KeepSharedMemory(GpuDevice& device, OwnedSurface& memory, size_t bytes,
-                        const SurfaceRequest& request = kReadByCpu);
+/// Memory that the GPU and the CPU share unless it is protected, filled with zeros when it is made. It stays
+/// while its size does.
+Status KeepSharedMemory(GpuDevice& device, OwnedSurface& memory, size_t bytes, const SurfaceRequest& request);
 /// The same for so many values.
 template <typename Value = uint32_t>
-Status KeepSharedValues(GpuDevice& device, OwnedSurface& memory, size_t count = 1,
-                        const SurfaceRequest& request = kReadByCpu) {
+Status KeepSharedValues(GpuDevice& device, OwnedSurface& memory, size_t count,
+                        const SurfaceRequest& request) {
     return KeepSharedMemory(device, memory, count * sizeof(Value), request);
 }
 
@@ -32,7 +32,7 @@ public:
     ReadbackMemory(GpuDevice& device, uint32_t bytes) : device_(device), bytes_(bytes) {}
 
     /// Where the present picture's numbers go. They start as zeros. Null when there is no memory.
-    HwSurface* Target();
+    HwSurface* Target(bool isProtected);
     /// For pictures of another size. What was counted so far is lost.
     void Resize(uint32_t bytes) {
         if (bytes != bytes_) Reset();
@@ -70,8 +70,8 @@ public:
     /// What lies behind the numbers belongs to the GPU alone.
     explicit Readback(GpuDevice& device, uint32_t bytes = sizeof(Numbers)) : memory_(device, bytes) {}
 
-    HwSurface* Target() { return memory_.Target(); }
-    /// Empty for the first picture, and after a failure.
+    HwSurface* Target(bool isProtected) { return memory_.Target(isProtected); }
+    /// Empty for the first picture, for protected ones, and after a failure.
     std::optional<Numbers> Next() {
         Numbers numbers{};
         if (memory_.Next(std::as_writable_bytes(std::span(&numbers, 1))) != Status::Ok) return {};

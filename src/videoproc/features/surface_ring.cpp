@@ -9,8 +9,7 @@ namespace mmd {
 Status SurfaceRing::Advance(GpuDevice& device, uint32_t width, uint32_t height, SurfaceFormat format,
                             bool isProtected) {
     const VideoSurface* const last = At(0);
-    if (last && (last->GetWidth() != width || last->GetHeight() != height || last->GetFormat() != format))
-        Clear();
+    if (last && !IsKept(surfaces_[newest_], width, height, format, isProtected)) Clear();
     const size_t next = (newest_ + 1) % surfaces_.size();
     const Status status = KeepSurface(device, surfaces_[next], width, height, format, isProtected);
     if (status != Status::Ok) return status;

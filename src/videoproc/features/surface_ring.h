@@ -15,9 +15,9 @@ public:
     explicit SurfaceRing(size_t capacity) : surfaces_(capacity) {}
 
     /// Makes room for a new surface, which still holds something old. One of another size empties the ring
-    /// first.
+    /// first, and so does the first one that is protected or no longer is.
     Status Advance(GpuDevice& device, uint32_t width, uint32_t height, SurfaceFormat format,
-                   bool isProtected = false);
+                   bool isProtected);
     /// The newest one has the age 0. Null where there is none.
     VideoSurface* At(size_t age) const;
     size_t Count() const { return count_; }

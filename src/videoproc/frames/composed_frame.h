@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <optional>
@@ -74,6 +75,13 @@ struct ComposedFrame {
     std::optional<Background> background{};
     std::span<const FrameStream> streams{};  ///< the lowest first
     bool tenBitsBeginWithRed = false;        ///< in RGB of ten bits
+
+    /// Whether it is drawn by work that writes to protected surfaces only.
+    bool IsProtected() const {
+        const auto isOutput = [](const VideoSurface* output) { return output && output->IsProtected(); };
+        return std::ranges::any_of(outputs, isOutput) ||
+               std::ranges::any_of(streams, &FrameStream::IsProtected);
+    }
 };
 
 }  // namespace mmd

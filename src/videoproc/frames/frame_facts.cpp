@@ -93,7 +93,7 @@ FrameFacts FactsOf(const ComposedFrame& frame, GpuDevice& device) {
         .gamma = GetOutputCurve(device).exponent,
         .takesFilmsFirst = TakesFilmsFirst(frame, device),
         .usersRange = UsersRange(device),
-        .isProtected = std::ranges::any_of(frame.streams, &FrameStream::IsProtected)};
+        .isProtected = frame.IsProtected()};
     facts.siting = FindSiting(frame, facts, device.Adapter());
     return facts;
 }

@@ -25,7 +25,7 @@ struct FrameFacts {
     /// Where the programs that compose look for the chroma of planes that aren't turned. Empty if they know
     /// where it lies.
     std::optional<ChromaSiting> siting{};
-    bool isProtected = false;  ///< as some stream is
+    bool isProtected = false;  ///< as some stream or output is
 };
 
 /// What an application says of a stream, and what features do for it.

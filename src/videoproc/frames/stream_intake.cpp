@@ -14,6 +14,7 @@
 #include "services/setting_overrides.h"
 #include "services/settings.h"
 #include "videoproc/compose/frame_composer.h"
+#include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -317,8 +318,8 @@ CompositionResult StreamIntake::Reduce(Stream& stream, VideoSurface*& surface) {
     constexpr uint32_t kWidth = 720, kHeight = 480;
     if (stream.kind != Stream::kMainVideo || !mayReduce_) return Invalid;
     mayReduce_ = false;
-    if (reduced_ && reduced_->GetFormat() != surface->GetFormat()) reduced_.reset();
-    if (!reduced_ && CreateSurface(device_, reduced_, kWidth, kHeight, surface->GetFormat()) != Status::Ok)
+    if (KeepSurface(device_, reduced_, kWidth, kHeight, surface->GetFormat(), surface->IsProtected()) !=
+        Status::Ok)
         return OutOfMemory;
     {
         const std::scoped_lock graphics(device_.GraphicsLock());

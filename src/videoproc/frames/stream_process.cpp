@@ -39,8 +39,7 @@ uint32_t OnPairs(uint32_t size) { return size + size % 2; }
 }  // namespace
 
 bool StreamProcess::WorksOnProtected(const FrameStream& stream, const ComposedFrame& frame) {
-    return stream.IsProtected() ||
-           (!stream.IsVideo() && std::ranges::any_of(frame.streams, &FrameStream::IsProtected));
+    return stream.IsProtected() || (!stream.IsVideo() && frame.IsProtected());
 }
 
 Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFrame& frame) {

@@ -92,7 +92,8 @@ Status BlockEdgesJob(const Job& job) {
         if (!HoldsBlocksOf(job.Plane(i), part)) return Status::Failed;
     std::array<OwnedSurface, 2> steps;
     for (OwnedSurface& map : steps) {
-        const Status status = KeepSurface(job.device, map, part.Width() / 8 * (part.Height() / 8), 1);
+        const Status status = KeepSurface(job.device, map, part.Width() / 8 * (part.Height() / 8), 1,
+                                          SurfaceFormat::XRGB8888, luma.IsProtected());
         if (status != Status::Ok) return status;
     }
     return FindBlockEdges(luma,

@@ -197,7 +197,7 @@ Status ChromaJob(const Job& job) {
     const HwSurface *const from = FindPlane(job[0], 1), *const to = FindPlane(job[1], 1);
     OwnedSurface stored;
     if (!from || !to) return Status::Failed;
-    const Status status = KeepSharedValues(job.device, stored, 1);
+    const Status status = KeepSharedValues(job.device, stored, 1, kReadByCpu);
     if (status != Status::Ok) return status;
     const PlanePart part = WholePlanePart(*from, *to);
     if (job.id == Shader::ScaleChroma)

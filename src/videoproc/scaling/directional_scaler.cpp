@@ -11,6 +11,7 @@
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/common/debug_text.h"
 #include "videoproc/common/output_gamma.h"
+#include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/scaling/plane_blit.h"
 
@@ -89,10 +90,11 @@ Status DirectionalScaler::Scale(VideoSurface& destination, VideoSurface& source,
     const auto shown =
         static_cast<uint32_t>(std::ceil(std::clamp(from.bottom, 1.0f, static_cast<float>(luma->height))));
     const uint32_t doubled = 2 * CountLines(*luma, shown);
-    if (!lines_ || lines_->GetWidth() != doubled || lines_->GetHeight() != luma->width) {
+    const bool isProtected = NeedsProtection(destination, source);
+    if (!IsKept(lines_, doubled, luma->width, SurfaceFormat::X8, isProtected)) {
         lines_.reset();
-        const Status status =
-            CreateSurface(device_, lines_, doubled, luma->width, SurfaceFormat::X8, kWorkspace);
+        const Status status = CreateSurface(device_, lines_, doubled, luma->width, SurfaceFormat::X8,
+                                            WorkspaceRequest(isProtected));
         if (status != Status::Ok) return status;
     }
     const EdgeRule edges = ReadEdges(device_);

@@ -10,6 +10,7 @@
 #include "module/device_services.h"
 #include "services/bytes.h"
 #include "services/tweak_parameters.h"
+#include "videoproc/features/kept_surface.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -102,7 +103,7 @@ Status VpScalePass::Run(VideoSurface& destination, VideoSurface& source, const S
         return Status::Failed;
     const PerfScope scope(device_, perf_section::kSharpScaling);
     const bool isTurned = rotation % 180 != 0;
-    Status status = Prepare(to, from, isTurned);
+    Status status = Prepare(to, from, isTurned, NeedsProtection(destination, source));
     if (status != Status::Ok) return status;
 
     Shown picture{&source, from};
@@ -117,7 +118,7 @@ Status VpScalePass::Run(VideoSurface& destination, VideoSurface& source, const S
     return status == Status::Ok ? Finish(target, isTurned) : status;
 }
 
-Status VpScalePass::Prepare(const SurfaceRect& to, const SurfaceRect& from, bool isTurned) {
+Status VpScalePass::Prepare(const SurfaceRect& to, const SurfaceRect& from, bool isTurned, bool isProtected) {
     const std::array<float, 2> oldSize{from.right - from.left, from.bottom - from.top};
     const std::array<float, 2> newSize{to.right - to.left, to.bottom - to.top};
     if (!(oldSize[0] >= 1 && oldSize[1] >= 1 && newSize[0] >= 1 && newSize[1] >= 1)) return Status::Failed;
@@ -134,9 +135,10 @@ Status VpScalePass::Prepare(const SurfaceRect& to, const SurfaceRect& from, bool
     }
     const auto ensure = [&](OwnedSurface& surface, float width, float height) {
         const auto columns = static_cast<uint32_t>(width), rows = static_cast<uint32_t>(height);
-        if (surface && surface->GetWidth() == columns && surface->GetHeight() == rows) return Status::Ok;
+        if (IsKept(surface, columns, rows, SurfaceFormat::NV12, isProtected)) return Status::Ok;
         surface.reset();
-        return CreateSurface(device_, surface, columns, rows, SurfaceFormat::NV12);
+        return CreateSurface(device_, surface, columns, rows, SurfaceFormat::NV12,
+                             PictureRequest(isProtected));
     };
     Status status = ensure(scaled_, newSize[0], newSize[1]);
     const bool hasTwoSteps = filters_[0].firstFactor > 1 || filters_[1].firstFactor > 1;

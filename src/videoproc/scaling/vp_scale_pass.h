@@ -36,7 +36,7 @@ private:
 
     static Filter FilterFor(float ratio);
     /// Makes the surfaces in between, and computes the weights if the ratios are new.
-    Status Prepare(const SurfaceRect& to, const SurfaceRect& from, bool isTurned);
+    Status Prepare(const SurfaceRect& to, const SurfaceRect& from, bool isTurned, bool isProtected);
     Status WriteWeights(OwnedSurface& weights, size_t step);
     /// Luma and chroma may go to different surfaces.
     Status ScalePicture(const Shown& luma, const Shown& chroma, const Shown& from,

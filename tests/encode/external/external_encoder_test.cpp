@@ -63,7 +63,8 @@ TEST(ExternalEncoder, PassesCommandsOnAndTellsWhenTheyAreDone) {
     ASSERT_NE(session, 0u);
 
     OwnedSurface picture;
-    ASSERT_EQ(CreateSurface(bridge.device, picture, 64, 32, SurfaceFormat::NV12), Status::Ok);
+    ASSERT_EQ(CreateSurface(bridge.device, picture, 64, 32, SurfaceFormat::NV12, PictureRequest(false)),
+              Status::Ok);
     VideoSurface* const surfaces[] = {picture.get()};
     const std::array<uint32_t, 6> resource{0, 0, 0, 0, 77, 5};
     ApplicationRecord submission = bridge.Submission();

@@ -97,7 +97,7 @@ TEST(DxxSurfaces, HoldPicturesOfAnySize) {
     for (const SurfaceFormat format : {SurfaceFormat::NV12, SurfaceFormat::P010, SurfaceFormat::YUY2}) {
         SCOPED_TRACE(GetSurfaceFormatName(format));
         OwnedSurface surface;
-        ASSERT_EQ(CreateSurface(device, surface, 37, 21, format), Status::Ok);
+        ASSERT_EQ(CreateSurface(device, surface, 37, 21, format, PictureRequest(false)), Status::Ok);
         EXPECT_EQ(surface->GetWidth(), 37u);
         EXPECT_EQ(surface->GetHeight(), 21u);
         EXPECT_EQ(FillSurface(*surface, 0x808080), Status::Ok);

@@ -1143,7 +1143,14 @@ TEST(ProcessorFrames, ProtectWhatTheyMakeOfProtectedPictures) {
 TEST(ProcessorFrames, ProtectWhatTheyKeepOfProtectedFilms) {
     constexpr uint32_t kMark = 0x40, kNv12 = 103;
     constexpr uint32_t kWide = 160, kHigh = 128;  // smaller films aren't steadied
-    for (const auto& [feature, rate] : {std::pair{"CmMode_FrameRateConv", 2u}, {"CmMode_CameraShake", 0u}}) {
+    struct Case {
+        const char* feature;
+        uint32_t rate;
+        int pictures;  ///< at the least
+    };
+    // Protected films aren't steadied.
+    for (const auto& [feature, rate, least] :
+         {Case{"CmMode_FrameRateConv", 2, 6}, {"CmMode_CameraShake", 0, 1}}) {
         Application app(sim::kChip130, Application::kContent, rate,
                         {{"CmMode_Denoise", "1"}, {feature, "2"}});
         app.Set(&Table::SetAutoProcessing, 0u, 1);
@@ -1165,7 +1172,7 @@ TEST(ProcessorFrames, ProtectWhatTheyKeepOfProtectedFilms) {
             ++pictures;
             EXPECT_NE(record.flags & kMark, 0u) << feature << ": " << record.width << " x " << record.height;
         }
-        EXPECT_GT(pictures, 5) << feature;
+        EXPECT_GE(pictures, least) << feature;
     }
 }
 

@@ -59,7 +59,8 @@ TEST(CscMatrix, KnowsTheCodesOfTenBits) {
     };
     SurfaceBed bed;
     OwnedSurface deep;
-    ASSERT_EQ(CreateSurface(bed.device, deep, 64, 64, SurfaceFormat::P010), Status::Ok);
+    ASSERT_EQ(CreateSurface(bed.device, deep, 64, 64, SurfaceFormat::P010, PictureRequest(false)),
+              Status::Ok);
     for (const auto& [conversion, black, white] :
          {Case{Bt709ToRgb, 64, 940}, {Bt2020ToRgb, 64, 940}, {FullBt2020ToRgb, 0, 1023}})
         for (const bool isWhite : {false, true}) {
@@ -121,7 +122,9 @@ TEST(CscMatrix, SuitsItsSource) {
     SurfaceBed bed;
     for (const auto& [width, height, range, matrix, wanted] : kCases) {
         OwnedSurface surface;
-        ASSERT_EQ(CreateSurface(bed.device, surface, width, height, SurfaceFormat::NV12), Status::Ok);
+        ASSERT_EQ(
+            CreateSurface(bed.device, surface, width, height, SurfaceFormat::NV12, PictureRequest(false)),
+            Status::Ok);
         EXPECT_EQ(CscMatrix(*surface, {}, range, matrix).Conversion(), wanted) << width;
     }
 }

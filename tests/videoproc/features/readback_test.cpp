@@ -24,7 +24,7 @@ struct ReadbackBed : SurfaceBed {
             const SurfaceLock lock(*source);
             std::ranges::fill(lock.Bytes(), std::byte{number});
         }
-        HwSurface* const target = numbers.Target();
+        HwSurface* const target = numbers.Target(false);
         ASSERT_TRUE(target);
         EXPECT_EQ(ComputePass(device, Shader::CopyElements)
                       .Constants({{1, {64, 1}}})

@@ -31,7 +31,7 @@ struct FilmBed : FeatureBed {
     }
     OwnedSurface Zeros(uint32_t width, uint32_t height) {
         OwnedSurface memory;
-        EXPECT_EQ(KeepSurface(device, memory, width, height), Status::Ok);
+        EXPECT_EQ(KeepSurface(device, memory, width, height, SurfaceFormat::XRGB8888, false), Status::Ok);
         return memory;
     }
     OwnedSurface Field(uint32_t block) { return Zeros(kWidth / block, kHeight / block); }

@@ -101,17 +101,21 @@ Status BlockDenoiser::Denoise(VideoSurface& target, VideoSurface& source, const 
 
 Status BlockDenoiser::MakeSurfaces(const HwSurface& luma) {
     constexpr uint32_t kSums = 16, kWordsPerBlock = 4;
-    Status status = KeepSurface(
-        device_, blocks_, kWordsPerBlock * static_cast<uint32_t>(AlignUp(CountBlocks(luma), kReducers)), 1);
+    const bool isProtected = luma.IsProtected();
+    const auto words = kWordsPerBlock * static_cast<uint32_t>(AlignUp(CountBlocks(luma), kReducers));
+    Status status = KeepSurface(device_, blocks_, words, 1, SurfaceFormat::XRGB8888, isProtected);
     for (Picture& picture : pictures_) {
-        if (!IsKept(picture.source, luma.width, luma.height, SurfaceFormat::X8)) Restart();
+        if (!IsKept(picture.source, luma.width, luma.height, SurfaceFormat::X8, isProtected)) Restart();
         if (status == Status::Ok)
-            status = KeepSurface(device_, picture.source, luma.width, luma.height, SurfaceFormat::X8);
+            status =
+                KeepSurface(device_, picture.source, luma.width, luma.height, SurfaceFormat::X8, isProtected);
         if (status == Status::Ok)
-            status = KeepSurface(device_, picture.target, luma.width, luma.height, SurfaceFormat::NV12);
+            status = KeepSurface(device_, picture.target, luma.width, luma.height, SurfaceFormat::NV12,
+                                 isProtected);
     }
     for (OwnedSurface* const numbers : {&means_, &sums_})
-        if (status == Status::Ok) status = KeepSurface(device_, *numbers, kSums, 1);
+        if (status == Status::Ok)
+            status = KeepSurface(device_, *numbers, kSums, 1, SurfaceFormat::XRGB8888, isProtected);
     return status;
 }
 

@@ -98,11 +98,13 @@ ColorEnhancerSettings ReadColorEnhancerSettings(const FeatureSettings& features)
     return settings;
 }
 
-Status ColorEnhancer::MakeSurfaces() {
+Status ColorEnhancer::MakeSurfaces(bool isProtected) {
     constexpr uint32_t kBins = programs::kColorBins, kSectorNumbers = sizeof(ColorSectors) / sizeof(float);
-    Status status = KeepSurface(device_, colors_, kBins, kBins, SurfaceFormat::XX88);
-    if (status == Status::Ok) status = KeepSurface(device_, skin_, kBins, kBins, SurfaceFormat::XX88);
-    if (status == Status::Ok) status = KeepSurface(device_, weights_, kBins, kBins);
+    Status status = KeepSurface(device_, colors_, kBins, kBins, SurfaceFormat::XX88, isProtected);
+    if (status == Status::Ok)
+        status = KeepSurface(device_, skin_, kBins, kBins, SurfaceFormat::XX88, isProtected);
+    if (status == Status::Ok)
+        status = KeepSurface(device_, weights_, kBins, kBins, SurfaceFormat::XRGB8888, isProtected);
     if (status == Status::Ok && !sectors_)
         status = CreateSurface(device_, sectors_, kSectorNumbers, 1, SurfaceFormat::XRGB8888, kWrittenByCpu);
     return status;
@@ -123,7 +125,7 @@ Status ColorEnhancer::UpdateTables(const ColorSectors& sectors) {
 Status ColorEnhancer::Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                               const ColorEnhancerSettings& settings, bool isRepeated) {
     const PerfScope section(device_, perf_section::kEnhanceColors);
-    Status status = MakeSurfaces();
+    Status status = MakeSurfaces(source.IsProtected());
     if (status != Status::Ok) return status;
     const HwSurface& skin = *skin_->MainPlane();
     const bool knowsSkin = settings.skin > 0;

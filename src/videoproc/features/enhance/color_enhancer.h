@@ -51,7 +51,7 @@ public:
     }
 
 private:
-    Status MakeSurfaces();
+    Status MakeSurfaces(bool isProtected);
     Status UpdateTables(const ColorSectors& sectors);
 
     GpuDevice& device_;

@@ -27,15 +27,16 @@ Status ColorStatistics::StartFor(const VideoSurface& source) {
     if (source.GetWidth() == width_ && source.GetHeight() == height_) return Status::Ok;
     width_ = height_ = 0;  // until everything is there
     model_ = {};
+    const SurfaceRequest counts = CountsRequest(source.IsProtected());
     Status status = Status::Ok;
     for (size_t i = 0; i < kMemories && status == Status::Ok; ++i) {
         memories_[i].reset();
-        status =
-            KeepSharedValues(device_, memories_[i], kNumbers[i], i == LumaScale ? kWrittenByCpu : kReadByCpu);
+        const bool isTold = i == LumaScale && !source.IsProtected();
+        status = KeepSharedValues(device_, memories_[i], kNumbers[i], isTold ? kWrittenByCpu : counts);
     }
     for (OwnedSurface& histograms : histograms_) {
         histograms.reset();
-        if (status == Status::Ok) status = KeepSharedValues(device_, histograms, kColorBins);
+        if (status == Status::Ok) status = KeepSharedValues(device_, histograms, kColorBins, counts);
     }
     if (status == Status::Ok) status = WriteNumbers(*memories_[LumaScale], model_.lumaScale);
     if (status != Status::Ok) return status;

@@ -146,7 +146,8 @@ Status DetailEnhancer::Run(const EnhancementStep& step) {
     if (status != Status::Ok) return status;
     const HwSurface& luma = *source;
     for (OwnedSurface& map : maps_) {
-        status = KeepRoom(device_, map, luma.width, rows, SurfaceFormat::X8, kWorkspace);
+        status =
+            KeepRoom(device_, map, luma.width, rows, SurfaceFormat::X8, WorkspaceRequest(luma.IsProtected()));
         if (status != Status::Ok) return status;
     }
     const DetailMaps maps{*maps_[0]->MainPlane(), *maps_[1]->MainPlane(), *maps_[2]->MainPlane()};

@@ -179,7 +179,8 @@ Status DrawnDetailEnhancer::Run(const EnhancementStep& step) {
 
     const HwSurface* luma = &source;
     if (cleans) {
-        Status status = KeepSurface(device_, clean_, source.width, source.height, SurfaceFormat::X8);
+        Status status = KeepSurface(device_, clean_, source.width, source.height, SurfaceFormat::X8,
+                                    source.IsProtected());
         if (status == Status::Ok) status = Clean(*clean_->MainPlane(), source);
         if (status != Status::Ok) return status;
         luma = clean_->MainPlane();
@@ -201,11 +202,14 @@ Status DrawnDetailEnhancer::Run(const EnhancementStep& step) {
 Status DrawnDetailEnhancer::Clean(const HwSurface& target, const HwSurface& source) {
     const uint32_t halfWidth = source.width / 2, halfHeight = source.height / 2;
     const uint32_t across = std::max(source.width / 8, 1u), down = std::max(source.height / 8, 1u);
-    Status status = KeepSurface(device_, half_, halfWidth, halfHeight, SurfaceFormat::X8);
+    const bool isProtected = source.IsProtected();
+    Status status = KeepSurface(device_, half_, halfWidth, halfHeight, SurfaceFormat::X8, isProtected);
     if (status == Status::Ok)
-        status = KeepSurface(device_, smoothHalf_, halfWidth, halfHeight, SurfaceFormat::X8);
-    if (status == Status::Ok) status = KeepSurface(device_, blockSteps_, across, down);
-    if (status == Status::Ok) status = KeepSurface(device_, blockLimits_, across, down, SurfaceFormat::X8);
+        status = KeepSurface(device_, smoothHalf_, halfWidth, halfHeight, SurfaceFormat::X8, isProtected);
+    if (status == Status::Ok)
+        status = KeepSurface(device_, blockSteps_, across, down, SurfaceFormat::XRGB8888, isProtected);
+    if (status == Status::Ok)
+        status = KeepSurface(device_, blockLimits_, across, down, SurfaceFormat::X8, isProtected);
     if (status != Status::Ok) return status;
 
     const HwSurface &half = *half_->MainPlane(), &smoothHalf = *smoothHalf_->MainPlane();

@@ -108,14 +108,15 @@ LumaPyramid::Size LumaPyramid::Size::DividedBy(uint32_t across, uint32_t down) c
     return {static_cast<uint32_t>(DivideUp(width, across)), static_cast<uint32_t>(DivideUp(height, down))};
 }
 
-void LumaPyramid::StartFor(const SurfaceRect& rect, Way way) {
+void LumaPyramid::StartFor(const SurfaceRect& rect, Way way, bool isProtected) {
     const Size area{static_cast<uint32_t>(rect.right - rect.left),
                     static_cast<uint32_t>(rect.bottom - rect.top)};
-    if (area == area_ && way == way_) return;
-    if (way != way_)
+    if (area == area_ && way == way_ && isProtected == isProtected_) return;
+    if (way != way_ || isProtected != isProtected_)
         for (auto& tops : tops_)
             for (OwnedSurface& top : tops) top.reset();
     way_ = way;
+    isProtected_ = isProtected;
     area_ = area;
     ready_.reset();
     hasLast_ = false;
@@ -124,7 +125,8 @@ void LumaPyramid::StartFor(const SurfaceRect& rect, Way way) {
 Status LumaPyramid::Keep(OwnedSurface& surface, const Size& size, SurfaceFormat format, uint32_t value) {
     const auto level = static_cast<size_t>(&surface - levels_.data());
     if (ready_[level]) return Status::Ok;
-    Status status = KeepRoom(device_, surface, size.width, size.height, format, kWorkspace);
+    Status status =
+        KeepRoom(device_, surface, size.width, size.height, format, WorkspaceRequest(isProtected_));
     // What lies around the area mustn't count.
     if (status == Status::Ok) status = FillSurface(*surface, value);
     ready_[level] = status == Status::Ok;
@@ -137,7 +139,8 @@ Status LumaPyramid::KeepTops(size_t count, SurfaceFormat format) {
     for (size_t i = 0; i < count && status == Status::Ok; ++i) {
         OwnedSurface& top = tops_[present_][i];
         if (!top || !top->FitPicture(size.width, size.height))
-            status = CreateSurface(device_, top, size.width, size.height, format, kReadByCpu);
+            status =
+                CreateSurface(device_, top, size.width, size.height, format, CountsRequest(isProtected_));
     }
     return status;
 }
@@ -148,7 +151,7 @@ Status LumaPyramid::Count(const HwSurface& luma, const SurfaceRect& area,
     constexpr size_t kTops = 8;
     using Counts = std::array<uint32_t, 4>;
     last.reset();
-    StartFor(area, Way::Counts);
+    StartFor(area, Way::Counts, luma.IsProtected());
     const Size blocks = area_.DividedBy(16, 8), groups = area_.DividedBy(64, 64);
     const Size tops = area_.DividedBy(kTopBlock, kTopBlock);
     Status status = KeepTops(kTops, kCounts);
@@ -234,7 +237,7 @@ Status LumaPyramid::Draw(const Pair& pair, const HwSurface& luma, const SurfaceR
 Status LumaPyramid::Measure(const HwSurface& luma, const SurfaceRect& area,
                             std::optional<LumaStatistics>& last) {
     last.reset();
-    StartFor(area, Way::Measures);
+    StartFor(area, Way::Measures, luma.IsProtected());
     Status status = KeepTops(2, SurfaceFormat::X8);
     if (status == Status::Ok) status = KeepTops(4, SurfaceFormat::XRGB8888);
     constexpr Pair kLimits{

@@ -37,7 +37,7 @@ private:
     };
 
     enum class Way : uint8_t { Counts, Measures };
-    void StartFor(const SurfaceRect& area, Way way);
+    void StartFor(const SurfaceRect& area, Way way, bool isProtected);
     Status Keep(OwnedSurface& surface, const Size& size, SurfaceFormat format, uint32_t value = 0);
     Status KeepTops(size_t count, SurfaceFormat format);
     struct Pair;
@@ -46,6 +46,7 @@ private:
     GpuDevice& device_;
     Size area_;
     Way way_{};
+    bool isProtected_ = false;
     std::array<OwnedSurface, 12> levels_;
     std::bitset<12> ready_;                            ///< those that fit the area
     std::array<std::array<OwnedSurface, 8>, 2> tops_;  ///< of this picture and the one before

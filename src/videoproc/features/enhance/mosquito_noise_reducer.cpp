@@ -102,12 +102,13 @@ void MosquitoNoiseReducer::Use(uint32_t ringing, uint32_t contours) {
 Status MosquitoNoiseReducer::EnsureMaps(const HwSurface& luma) {
     const auto width = static_cast<uint32_t>(DivideUp(luma.width, 4));
     const auto height = static_cast<uint32_t>(DivideUp(luma.height, 4));
-    Status status = KeepSurface(device_, quarter_, width, height, SurfaceFormat::XX88, kWorkspace);
+    const SurfaceRequest workspace = WorkspaceRequest(luma.IsProtected());
+    Status status = KeepSurface(device_, quarter_, width, height, SurfaceFormat::XX88, workspace);
     if (status == Status::Ok)
-        status = KeepSurface(device_, smoothQuarter_, width, height, SurfaceFormat::XRGB8888, kWorkspace);
+        status = KeepSurface(device_, smoothQuarter_, width, height, SurfaceFormat::XRGB8888, workspace);
     for (OwnedSurface* const map : {&ranges_, &steps_, &blurredRanges_, &weights_, &limits_})
         if (status == Status::Ok)
-            status = KeepSurface(device_, *map, width * height, 1, SurfaceFormat::XRGB8888, kWorkspace);
+            status = KeepSurface(device_, *map, width * height, 1, SurfaceFormat::XRGB8888, workspace);
     return status;
 }
 

@@ -70,13 +70,14 @@ void NoiseEstimator::Restart() {
 
 Status NoiseEstimator::Measure(const HwSurface& luma) {
     const PerfScope section(device_, perf_section::kNoiseLevel);
-    const OwnedSurface& kept = pictures_[0];
-    if (!kept || kept->GetWidth() != luma.width || kept->GetHeight() != luma.height) Restart();
+    const bool isProtected = luma.IsProtected();
+    if (!IsKept(pictures_[0], luma.width, luma.height, SurfaceFormat::X8, isProtected)) Restart();
     Status status = Status::Ok;
     for (OwnedSurface* const surface : {&pictures_[0], &pictures_[1], &differences_})
         if (status == Status::Ok)
-            status = KeepSurface(device_, *surface, luma.width, luma.height, SurfaceFormat::X8);
-    if (status == Status::Ok) status = KeepSurface(device_, rows_, 8 * luma.height, 1, SurfaceFormat::X8);
+            status = KeepSurface(device_, *surface, luma.width, luma.height, SurfaceFormat::X8, isProtected);
+    if (status == Status::Ok)
+        status = KeepSurface(device_, rows_, 8 * luma.height, 1, SurfaceFormat::X8, isProtected);
     if (status != Status::Ok) return status;
 
     const HwSurface& current = *pictures_[count_ % 2]->MainPlane();
@@ -95,7 +96,7 @@ Status NoiseEstimator::Measure(const HwSurface& luma) {
 }
 
 Status NoiseEstimator::Compare(const HwSurface& current, const HwSurface& last) {
-    const HwSurface* const level = levels_.Target();
+    const HwSurface* const level = levels_.Target(current.IsProtected());
     if (!level) return Status::Failed;
     const HwSurface &differences = *differences_->MainPlane(), &lines = *rows_->MainPlane();
     Status status = CompareLuma(device_, current, last, differences);

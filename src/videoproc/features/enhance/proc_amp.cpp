@@ -100,7 +100,8 @@ Status AdjustDeepPlane(const HwSurface& target, const HwSurface& source, const S
     if (!IsTwoPlane420(had)) return Status::Failed;
     OwnedSurface both;
     Status status = CreateSurface(picture.Device(), both, picture.GetWidth(), picture.GetHeight(),
-                                  IsTwoPlane420(wanted) ? wanted : had);
+                                  IsTwoPlane420(wanted) ? wanted : had,
+                                  PictureRequest(target.IsProtected() || source.IsProtected()));
     const SurfaceRect all = WholeRect(picture);
     if (status == Status::Ok) status = AdjustDeepByKernels(*both, picture, all, all, colors);
     const size_t plane = &source == FindPlane(picture, 0) ? 0 : 1;
@@ -188,8 +189,8 @@ Status AdjustAndScale(VideoSurface& target, VideoSurface& source, const SurfaceR
     const bool grows = areaOf(to) > areaOf(from);
     const VideoSurface& size = grows ? source : target;
     OwnedSurface between;
-    Status status =
-        CreateSurface(source.Device(), between, size.GetWidth(), size.GetHeight(), size.GetFormat());
+    Status status = CreateSurface(source.Device(), between, size.GetWidth(), size.GetHeight(),
+                                  size.GetFormat(), PictureRequest(NeedsProtection(target, source)));
     if (status != Status::Ok) return status;
     status =
         grows ? AdjustColors(*between, source, from, from, colors) : BlitSurface(*between, source, to, from);

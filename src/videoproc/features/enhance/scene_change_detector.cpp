@@ -57,11 +57,13 @@ Status CompareZoneLevels(GpuDevice& device, const BrightnessHistory& history, bo
         .Run({kZonesAcross * kZonesAcross, 3}, {SceneChangeDetector::kLevels, 1});
 }
 
-Status SceneChangeDetector::MakeMemory() {
+Status SceneChangeDetector::MakeMemory(bool isProtected) {
     constexpr uint32_t kCounts = kZones * kLevels, kSummary = 3;
     const auto make = [&](OwnedSurface& memory, uint32_t words) {
-        if (memory) return Status::Ok;
-        Status status = CreateSurface(device_, memory, words, 1, SurfaceFormat::XRGB8888, kReadByCpu);
+        if (memory && memory->IsProtected() == isProtected) return Status::Ok;
+        memory.reset();
+        Status status =
+            CreateSurface(device_, memory, words, 1, SurfaceFormat::XRGB8888, CountsRequest(isProtected));
         if (status == Status::Ok) status = FillSurface(*memory, 0);
         if (status != Status::Ok) memory.reset();
         return status;
@@ -78,7 +80,7 @@ Status SceneChangeDetector::Measure(VideoSurface& picture, const SurfaceRect& ar
     const PerfScope section(device_, perf_section::kSceneChange);
     const HwSurface* const luma = FindPlane(picture, 0);
     if (!luma) return Status::Failed;
-    Status status = MakeMemory();
+    Status status = MakeMemory(picture.IsProtected());
     if (status != Status::Ok) return status;
 
     const auto width = static_cast<uint32_t>(area.right - area.left),

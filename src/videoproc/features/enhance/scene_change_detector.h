@@ -45,7 +45,7 @@ private:
         return memory ? memory->MainPlane() : nullptr;
     }
 
-    Status MakeMemory();
+    Status MakeMemory(bool isProtected);
 
     GpuDevice& device_;
     OwnedSurface counts_;  ///< of the present picture

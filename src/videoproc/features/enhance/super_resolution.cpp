@@ -101,11 +101,14 @@ Status SuperResolution::Enhance(VideoSurface& picture, const SuperResolutionSett
 Status SuperResolution::AddBands(const HwSurface& luma, const SuperResolutionSettings& settings) {
     const auto groups = static_cast<uint32_t>(DivideUp(luma.width, 4));
     const uint32_t pixels = 4 * groups * luma.height;
-    Status status = KeepSurface(device_, sums_, pixels, 1);
+    const bool isProtected = luma.IsProtected();
+    Status status = KeepSurface(device_, sums_, pixels, 1, SurfaceFormat::XRGB8888, isProtected);
     for (auto& [words, first, second] : bands_) {
-        if (status == Status::Ok) status = KeepSurface(device_, words, pixels, 1);
+        if (status == Status::Ok)
+            status = KeepSurface(device_, words, pixels, 1, SurfaceFormat::XRGB8888, isProtected);
         for (OwnedSurface* const bytes : {&first, &second})
-            if (status == Status::Ok) status = KeepSurface(device_, *bytes, pixels, 1, SurfaceFormat::X8);
+            if (status == Status::Ok)
+                status = KeepSurface(device_, *bytes, pixels, 1, SurfaceFormat::X8, isProtected);
     }
     if (status != Status::Ok) return status;
 

@@ -37,7 +37,7 @@ Status FillWords(GpuDevice& device, OwnedSurface& filled, const HwSurface*& luma
                  const std::optional<SurfaceRect>& part) {
     const auto width = static_cast<uint32_t>(AlignUp(luma->width, sizeof(uint32_t)));
     if (width == luma->width && !part) return Status::Ok;
-    Status status = KeepSurface(device, filled, width, luma->height, SurfaceFormat::X8);
+    Status status = KeepSurface(device, filled, width, luma->height, SurfaceFormat::X8, luma->IsProtected());
     if (status != Status::Ok) return status;
     const HwSurface& whole = *filled->MainPlane();
     const SurfaceRect shown =

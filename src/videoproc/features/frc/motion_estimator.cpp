@@ -196,13 +196,14 @@ constinit const MotionEstimator::Kernels MotionEstimator::kPlain{KernelName::Old
     MotionEstimator::kWithModel{KernelName::NewerFilterVectors, KernelName::NewerRefineVectors, true};
 
 Status MotionEstimator::MakeFields(Fields& fields) {
+    const SurfaceRequest workspace = WorkspaceRequest(isProtected_);
     const auto make = [&](MotionField& field, uint32_t width, uint32_t height) {
         field.width = width;
         field.height = height;
         const Status status =
-            KeepSurface(device_, field.vectors, width, height, SurfaceFormat::XRGB8888, kWorkspace);
+            KeepSurface(device_, field.vectors, width, height, SurfaceFormat::XRGB8888, workspace);
         return status == Status::Ok ? KeepSurface(device_, field.differences, width, height,
-                                                  SurfaceFormat::XRGB8888, kWorkspace)
+                                                  SurfaceFormat::XRGB8888, workspace)
                                     : status;
     };
     const auto blocks = [](uint32_t pixels) { return ((pixels + 7) / 8 + 1) & ~1u; };
@@ -219,14 +220,19 @@ Status MotionEstimator::MakeFields(Fields& fields) {
 Status MotionEstimator::Prepare(const VideoSurface& picture) {
     constexpr uint32_t kSmallWidth = 720;
     if (kernels_.hasModel && searchedLevels_ == 4) levels_ = picture.GetWidth() < kSmallWidth ? 4 : 5;
-    if (width_ == picture.GetWidth() && height_ == picture.GetHeight() && builtLevels_ == levels_)
+    if (width_ == picture.GetWidth() && height_ == picture.GetHeight() &&
+        isProtected_ == picture.IsProtected() && builtLevels_ == levels_)
         return Status::Ok;
     builtLevels_ = frames_ = 0;
     pending_.reset();
     width_ = picture.GetWidth();
     height_ = picture.GetHeight();
+    isProtected_ = picture.IsProtected();
 
-    Status status = KeepSurface(device_, unknownChange_, 4, 1);
+    const auto keepNumbers = [&](OwnedSurface& memory, uint32_t count) {
+        return KeepSurface(device_, memory, count, 1, SurfaceFormat::XRGB8888, isProtected_);
+    };
+    Status status = keepNumbers(unknownChange_, 4);
     if (status == Status::Ok) status = FillSurface(*unknownChange_, 1);
     if (status == Status::Ok)
         status = FillSurfaceRect(*unknownChange_, {0, 0, 1, 1}, std::bit_cast<uint32_t>(1.0f));
@@ -235,8 +241,8 @@ Status MotionEstimator::Prepare(const VideoSurface& picture) {
         for (size_t level = 1; level < levels_ && status == Status::Ok; ++level) {
             width = AlignUp((width + 1) / 2, 4);
             height = (height + 1) / 2;
-            status =
-                KeepSurface(device_, pyramid.smaller[level], width, height, SurfaceFormat::X8, kWorkspace);
+            status = KeepSurface(device_, pyramid.smaller[level], width, height, SurfaceFormat::X8,
+                                 WorkspaceRequest(isProtected_));
         }
     }
     for (auto& direction : fields_)
@@ -245,8 +251,8 @@ Status MotionEstimator::Prepare(const VideoSurface& picture) {
     if (status == Status::Ok) status = MakeFields(scratch_);
     if (kernels_.hasModel) {
         for (OwnedSurface* const memory : {&models_[0], &models_[1], &weights_, &completion_})
-            if (status == Status::Ok) status = KeepSurface(device_, *memory, 4, 1);
-        if (status == Status::Ok) status = KeepSurface(device_, zeros_, 256, 1);
+            if (status == Status::Ok) status = keepNumbers(*memory, 4);
+        if (status == Status::Ok) status = keepNumbers(zeros_, 256);
     }
     if (status == Status::Ok) builtLevels_ = levels_;
     return status;
@@ -401,7 +407,8 @@ Status MotionEstimator::Refine(const VideoSurface& first, const VideoSurface& se
 Status MotionEstimator::FindModel(Direction direction, size_t level, const MotionField& field) {
     const uint32_t most = 8u << (levels_ - 1 - level), side = 2 * most + 1;
     OwnedSurface& histogram = histograms_[level];
-    Status status = KeepSurface(device_, histogram, side * side, 1, SurfaceFormat::XRGB8888, kWorkspace);
+    Status status = KeepSurface(device_, histogram, side * side, 1, SurfaceFormat::XRGB8888,
+                                WorkspaceRequest(isProtected_));
     if (status != Status::Ok) return status;
     const VectorCounts counts{*histogram->MainPlane(), *weights_->MainPlane(), most, most, side};
     for (const HwSurface* const memory : {&counts.histogram, &counts.sum})

@@ -155,6 +155,7 @@ private:
 
     uint32_t width_ = 0;
     uint32_t height_ = 0;
+    bool isProtected_ = false;  ///< as the pictures are
     uint32_t builtLevels_ = 0;
     uint32_t frames_ = 0;
     size_t newest_ = 0;

@@ -76,8 +76,8 @@ Status NewerRateConverter::EnsureResources(const VideoSurface& input) {
                           {lastHistograms_, 9216, 1},
                           {fallback_, 64, 1}};
     for (const Wanted& wanted : all) {
-        const Status status =
-            KeepSurface(device_, wanted.surface, wanted.width, wanted.height, SurfaceFormat::X8);
+        const Status status = KeepSurface(device_, wanted.surface, wanted.width, wanted.height,
+                                          SurfaceFormat::X8, input.IsProtected());
         if (status != Status::Ok) return status;
     }
     return Status::Ok;
@@ -153,7 +153,8 @@ Status NewerRateConverter::AnalyseNewFrame(const FrameHistory& history) {
     static_cast<void>(MeasureChange(*newest));  // without it all scenes count as one
     const VideoSurface* const level = estimator_.NewestLevel(options_.analysisLevel);
     if (!level) return Status::Failed;
-    status = small_.Advance(device_, level->GetWidth(), level->GetHeight(), SurfaceFormat::X8);
+    status = small_.Advance(device_, level->GetWidth(), level->GetHeight(), SurfaceFormat::X8,
+                            level->IsProtected());
     if (status != Status::Ok) return status;
     status = BlurFilm(device_, KernelName::NewerBlur, *small_.At(0)->MainPlane(), *level->MainPlane());
     const bool hasMotion = small_.Count() >= 3 && forward_.Count() >= 1 && backward_.Count() >= 1;
@@ -190,7 +191,8 @@ Status NewerRateConverter::UpdateVectorFields(const HwSurface& sceneChange) {
                       &ahead = estimator_.FinestField(MotionEstimator::kAhead);
     const bool hasHistory = forward_.Count() > 1 && backward_.Count() > 1;
     for (SurfaceRing* const ring : {&forward_, &backward_}) {
-        const Status status = ring->Advance(device_, back.width, back.height, SurfaceFormat::XRGB8888);
+        const Status status = ring->Advance(device_, back.width, back.height, SurfaceFormat::XRGB8888,
+                                            back.vectors->IsProtected());
         if (status != Status::Ok) return status;
     }
     if (!hasHistory)

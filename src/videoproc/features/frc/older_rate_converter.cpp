@@ -52,6 +52,7 @@ Status OlderRateConverter::EnsureResources(const VideoSurface& input) {
     const uint32_t width = input.GetWidth(), height = input.GetHeight();
     if (size_ != std::array{width, height}) Reset();
     size_ = {width, height};
+    const bool isProtected = input.IsProtected();
     struct Wanted {
         OwnedSurface& surface;
         uint32_t width, height;
@@ -65,12 +66,14 @@ Status OlderRateConverter::EnsureResources(const VideoSurface& input) {
     for (const Wanted& wanted : all) {
         const Status status =
             KeepSurface(device_, wanted.surface, wanted.width, wanted.height, SurfaceFormat::X8,
-                        wanted.height == 1 ? kWorkspace : SurfaceRequest{});
+                        wanted.height == 1 ? WorkspaceRequest(isProtected) : PictureRequest(isProtected));
         if (status != Status::Ok) return status;
     }
-    if (fallback_) return Status::Ok;
+    if (fallback_ && fallback_->IsProtected() == isProtected) return Status::Ok;
     // Developers may have it read by the CPU.
-    const Status status = CreateSurface(device_, fallback_, 64, 1, SurfaceFormat::X8, kReadByCpu);
+    fallback_.reset();
+    const Status status =
+        CreateSurface(device_, fallback_, 64, 1, SurfaceFormat::X8, CountsRequest(isProtected));
     return status == Status::Ok ? FillSurface(*fallback_, 0) : status;
 }
 
@@ -174,7 +177,8 @@ Status OlderRateConverter::AnalyseNewFrame(const FilterRequest& request) {
     Status status = estimator_.PushFrame(newest);
     const VideoSurface* const half = status == Status::Ok ? estimator_.NewestLevel(1) : nullptr;
     if (!half) return status == Status::Ok ? Status::Failed : status;
-    status = blurred_.Advance(device_, half->GetWidth(), half->GetHeight(), SurfaceFormat::X8);
+    status = blurred_.Advance(device_, half->GetWidth(), half->GetHeight(), SurfaceFormat::X8,
+                              half->IsProtected());
     if (status != Status::Ok) return status;
     status = BlurFilm(device_, KernelName::OlderBlur, *blurred_.At(0)->MainPlane(), *half->MainPlane());
     if (status == Status::Ok) status = detector_.Measure(newest, request.area);
@@ -182,8 +186,8 @@ Status OlderRateConverter::AnalyseNewFrame(const FilterRequest& request) {
 }
 
 Status OlderRateConverter::FindStillParts() {
-    const Status status =
-        stillParts_.Advance(device_, merged_->GetWidth(), merged_->GetHeight(), SurfaceFormat::X8);
+    const Status status = stillParts_.Advance(device_, merged_->GetWidth(), merged_->GetHeight(),
+                                              SurfaceFormat::X8, merged_->IsProtected());
     if (status != Status::Ok) return status;
     return older_rate::FindStillParts(device_, {.before = *blurred_.At(1)->MainPlane(),
                                                 .now = *blurred_.At(0)->MainPlane(),
@@ -201,7 +205,8 @@ Status OlderRateConverter::FinishSearch() {
 Status OlderRateConverter::AdvanceVectors() {
     const MotionField& found = estimator_.FinestField(MotionEstimator::kBack);
     for (SurfaceRing* const ring : {&forward_, &backward_}) {
-        const Status status = ring->Advance(device_, found.width, found.height, SurfaceFormat::XRGB8888);
+        const Status status = ring->Advance(device_, found.width, found.height, SurfaceFormat::XRGB8888,
+                                            found.vectors->IsProtected());
         if (status != Status::Ok) return status;
     }
     return Status::Ok;
@@ -318,7 +323,7 @@ void OlderRateConverter::ShowStates(const FilterRequest& request) {
 Status OlderRateConverter::DrawLabel(VideoSurface& output, std::string_view text, uint32_t line) {
     constexpr uint32_t kWidth = 192, kHeight = 16;
     if (output.GetWidth() < kWidth || output.GetHeight() < kHeight * (line + 1)) return Status::Failed;
-    Status status = KeepSurface(device_, label_, kWidth, kHeight, SurfaceFormat::NV12);
+    Status status = KeepSurface(device_, label_, kWidth, kHeight, SurfaceFormat::NV12, output.IsProtected());
     if (status == Status::Ok) status = FillSurface(*label_, label_->GetClearValue());
     if (status == Status::Ok)
         status = DrawDebugTextOnPlane(device_, *FindPlane(*label_, 0), text, {.foreground = 255});

@@ -158,13 +158,15 @@ Status MarkLines(GpuDevice& device, const HwSurface& marks, const HwSurface& lin
 }
 
 Status BorderDetector::Measure(const HwSurface& luma, const FeatureSettings& settings) {
-    HwSurface *const rows = rows_.Target(), *const rowMarks = rowMarks_.Target(),
-                     *const columnMarks = columnMarks_.Target();
+    const bool isProtected = luma.IsProtected();
+    HwSurface *const rows = rows_.Target(isProtected), *const rowMarks = rowMarks_.Target(isProtected),
+                     *const columnMarks = columnMarks_.Target(isProtected);
     if (!rows || !rowMarks || !columnMarks) return Status::Failed;
     constexpr uint32_t kColumns = 16;  // that programs take together
     const auto width = static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(width_), kColumns)),
                height = static_cast<uint32_t>(height_);
-    Status status = KeepSurface(device_, columns_, 2 * width, 1, SurfaceFormat::XRGB8888, kWorkspace);
+    Status status =
+        KeepSurface(device_, columns_, 2 * width, 1, SurfaceFormat::XRGB8888, WorkspaceRequest(isProtected));
     if (status != Status::Ok) return status;
     const HwSurface& columns = *columns_->MainPlane();
     status = MeasureRows(device_, *rows, luma);

@@ -56,9 +56,10 @@ Status MotionRefinement::Run(const HwSurface& vectors, const HwSurface& now, con
                              const programs::SearchLevel& level, const RefinementSettings& settings) {
     const PerfScope section(device_, perf_section::kRefineMotion);
     const uint32_t width = now.GetWidthInFormat(HwFormat::R8), height = now.height;
-    Status status = KeepSurface(device_, halves_, width, 2 * height, SurfaceFormat::X8, kWorkspace);
+    const SurfaceRequest workspace = WorkspaceRequest(now.IsProtected());
+    Status status = KeepSurface(device_, halves_, width, 2 * height, SurfaceFormat::X8, workspace);
     if (status == Status::Ok)
-        status = KeepSurface(device_, diagonal_, width, height, SurfaceFormat::X8, kWorkspace);
+        status = KeepSurface(device_, diagonal_, width, height, SurfaceFormat::X8, workspace);
     if (status != Status::Ok) return status;
     const HwSurface &halves = *halves_->MainPlane(), &diagonal = *diagonal_->MainPlane();
     if (settings.makesHalves) status = MakeHalfPixels(device_, halves, before);
@@ -85,7 +86,8 @@ Status BlockView::Draw(VideoSurface& target, const HwSurface& picture, const HwS
     constexpr uint32_t kBlock = 32, kShade = 32, kGreyChroma = 0x8080;
     if (settings.mode == 0) return Status::Ok;
     const uint32_t width = picture.GetWidthInFormat(HwFormat::R8);
-    Status status = KeepSurface(device_, drawn_, width, picture.height, SurfaceFormat::X8);
+    Status status =
+        KeepSurface(device_, drawn_, width, picture.height, SurfaceFormat::X8, picture.IsProtected());
     if (status != Status::Ok) return status;
     const HwSurface& drawn = *drawn_->MainPlane();
     status = ComputePass(device_, Shader::ShowBlocks, pass_tag::kLargeBlocks)

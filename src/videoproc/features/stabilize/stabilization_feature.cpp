@@ -100,7 +100,8 @@ StabilizerSettings ReadMotionFieldSettings(const FeatureSettings& features) {
     return settings;
 }
 
-Status StabilizationFeature::Prepare(const LevelSettings& settings, const StabilizerSettings& wanted) {
+Status StabilizationFeature::Prepare(const LevelSettings& settings, const StabilizerSettings& wanted,
+                                     bool isProtected) {
     if (built_ == settings && method_ == wanted.method) return Status::Ok;
     built_ = {};
     method_ = wanted.method;
@@ -115,25 +116,27 @@ Status StabilizationFeature::Prepare(const LevelSettings& settings, const Stabil
         const SearchLevel& level = levels_[i];
         Stage& stage = stages_[i];
         for (OwnedSurface* const picture : {&stage.picture, &stage.before}) {
-            const Status status =
-                KeepSurface(device_, *picture, level.width, level.height, SurfaceFormat::X8, kWorkspace);
+            const Status status = KeepSurface(device_, *picture, level.width, level.height, SurfaceFormat::X8,
+                                              WorkspaceRequest(isProtected));
             if (status != Status::Ok) return status;
         }
     }
     if (levels_.finest == 0) {
         const Status status = KeepSurface(device_, stages_[0].before, levels_[0].width, levels_[0].height,
-                                          SurfaceFormat::X8, kWorkspace);
+                                          SurfaceFormat::X8, WorkspaceRequest(isProtected));
         if (status != Status::Ok) return status;
     }
     for (size_t i = levels_.finest; i <= levels_.coarsest; ++i) {
         Stage& stage = stages_[i];
         const size_t blocks = levels_[i].blocks;
-        Status status = KeepSharedValues<SearchLevel>(device_, stage.parameters, blocks);
+        Status status = KeepSharedValues<SearchLevel>(device_, stage.parameters, blocks, kReadByCpu);
         if (status == Status::Ok)
-            status = KeepSharedValues<programs::BlockPredictor>(device_, stage.predictors, blocks);
+            status = KeepSharedValues<programs::BlockPredictor>(device_, stage.predictors, blocks,
+                                                                CountsRequest(isProtected));
         for (OwnedSurface& vectors : stage.vectors)
             if (status == Status::Ok)
-                status = KeepSharedValues(device_, vectors, CountVectorWords(levels_[i]));
+                status = KeepSharedValues(device_, vectors, CountVectorWords(levels_[i]),
+                                          CountsRequest(isProtected));
         SearchLevel told = levels_[i];
         told.isCentred = method_ == Method::Field ? 0 : 1;
         if (status == Status::Ok)
@@ -287,7 +290,7 @@ Status StabilizationFeature::Process(VideoSurface& picture, const FeatureSetting
     const bool isPathNew = !std::exchange(foundPath_, settings.findsPath) && settings.findsPath;
     restarts = restarts || !isActive_ || built_ != levels || method_ != settings.method || isPathNew;
     isActive_ = true;
-    Status status = Prepare(levels, settings);
+    Status status = Prepare(levels, settings, picture.IsProtected());
     if (status == Status::Ok) status = MakeSmaller(*luma);
     if (status == Status::Ok) status = Search(*luma, settings, restarts);
     const VideoSurface* const vectors = status == Status::Ok ? &VectorsOf(levels_.finest) : nullptr;
@@ -336,20 +339,20 @@ Status ComparePictures(GpuDevice& device, const PictureComparison& comparison) {
     const HwSurface* vectors = comparison.vectors.MainPlane();
     if (vectors->GetSizeBytes() < bytes.size()) return Status::Failed;
     if (vectors->GetSizeBytes() < CountVectorWords(level) * sizeof(uint32_t)) {
-        status = KeepSharedValues(device, own, CountVectorWords(level));
+        status = KeepSharedValues(device, own, CountVectorWords(level), kReadByCpu);
         if (status == Status::Ok) vectors = own->MainPlane();
     }
     if (level.index != 0)
         for (size_t i = 0; i < smaller.size() && status == Status::Ok; ++i) {
             const HwSurface*& picture = i == 0 ? now : before;
-            status =
-                KeepSurface(device, smaller[i], level.width, level.height, SurfaceFormat::X8, kWorkspace);
+            status = KeepSurface(device, smaller[i], level.width, level.height, SurfaceFormat::X8,
+                                 WorkspaceRequest(picture->IsProtected()));
             if (status == Status::Ok) status = CopyPlane(*smaller[i]->MainPlane(), *picture);
             if (status == Status::Ok) picture = smaller[i]->MainPlane();
         }
     const KeptList<programs::BlockPredictor> places = PredictBlocks(level, {});
     if (status == Status::Ok)
-        status = KeepSharedValues<programs::BlockPredictor>(device, predictors, places.size());
+        status = KeepSharedValues<programs::BlockPredictor>(device, predictors, places.size(), kReadByCpu);
     if (status == Status::Ok)
         status = WriteBytes(*predictors, std::as_bytes(std::span(places)), VideoSurface::kWriteOnly);
     if (status != Status::Ok) return status;

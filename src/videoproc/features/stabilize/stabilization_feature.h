@@ -75,7 +75,7 @@ private:
         std::array<OwnedSurface, 2> vectors;  ///< the second one only where the CPU reads late
     };
 
-    Status Prepare(const LevelSettings& settings, const StabilizerSettings& wanted);
+    Status Prepare(const LevelSettings& settings, const StabilizerSettings& wanted, bool isProtected);
     Status MakeSmaller(const HwSurface& luma);
     Status Search(const HwSurface& luma, const StabilizerSettings& settings, bool restarts);
     Status Predict(size_t index, const StabilizerSettings& settings);

@@ -15,7 +15,10 @@ bool StabilizationStage::Prepare(const EnhancementRequest& request) {
     features_ = nullptr;
     settings_ = ReadStabilizerSettings(request.settings);
     const bool hasSteadied = std::exchange(steadies_, request.choice.steadies);
-    if (settings_.method == StabilizerSettings::Method::None || !(steadies_ || settings_.reportsShake)) {
+    // The CPU finds the camera's path, and hears nothing of protected pictures.
+    const bool isHidden = request.blit.Current().surface->IsProtected();
+    if (settings_.method == StabilizerSettings::Method::None || isHidden ||
+        !(steadies_ || settings_.reportsShake)) {
         restarts_ = true;
         return false;
     }

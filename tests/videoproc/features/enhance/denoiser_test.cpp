@@ -395,7 +395,7 @@ TEST(BlockDenoiser, StrongerLevelsLeaveLessNoise) {
     const OwnedSurface truth = bed.Film(kWidth, kHeight, {0, 0}, false);
     const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     OwnedSurface vectors;
-    ASSERT_EQ(KeepSurface(bed.device, vectors, 64, 1), Status::Ok);
+    ASSERT_EQ(KeepSurface(bed.device, vectors, 64, 1, SurfaceFormat::XRGB8888, false), Status::Ok);
     const BlockMotion motion{*vectors->MainPlane(), 4};
     float last = 0;
     for (const float level : {0.0f, 0.1f, 0.5f, 1.0f}) {
@@ -417,7 +417,7 @@ TEST(BlockDenoiser, KeepsCleanFilmsAfterNoisyOnes) {
     DenoiserBed bed(sim::kChip120);
     const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     OwnedSurface vectors;
-    ASSERT_EQ(KeepSurface(bed.device, vectors, 64, 1), Status::Ok);
+    ASSERT_EQ(KeepSurface(bed.device, vectors, 64, 1, SurfaceFormat::XRGB8888, false), Status::Ok);
     const BlockMotion motion{*vectors->MainPlane(), 4};
     BlockDenoiser denoiser(bed.device);
     const auto show = [&](VideoSurface& picture) {
@@ -433,7 +433,7 @@ TEST(BlockDenoiser, FindsNoiseInFramesOfFields) {
     DenoiserBed bed(sim::kChip120);
     BlockDenoiser denoiser(bed.device);
     OwnedSurface vectors;
-    ASSERT_EQ(KeepSurface(bed.device, vectors, 64, 1), Status::Ok);
+    ASSERT_EQ(KeepSurface(bed.device, vectors, 64, 1, SurfaceFormat::XRGB8888, false), Status::Ok);
     const BlockMotion motion{*vectors->MainPlane(), 4};
     const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     std::mt19937 random(1);

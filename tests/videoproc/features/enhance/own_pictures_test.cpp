@@ -65,7 +65,7 @@ TEST(Features, DoNotWaitForAGpuThatLags) {
     using Show = std::function<Status(VideoSurface & to, VideoSurface & from, bool isRepeated)>;
     FeatureBed bed(sim::kChip130);
     OwnedSurface vectors;
-    ASSERT_EQ(KeepSurface(bed.device, vectors, 4096, 1), Status::Ok);
+    ASSERT_EQ(KeepSurface(bed.device, vectors, 4096, 1, SurfaceFormat::XRGB8888, false), Status::Ok);
     BlockDenoiser denoiser(bed.device);
     DynamicContrastVariant contrast(bed.device);
     const Show shows[] = {

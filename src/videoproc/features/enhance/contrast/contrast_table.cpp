@@ -34,19 +34,21 @@ ContrastTableSettings ReadContrastTableSettings(const FeatureSettings& features,
     return settings;
 }
 
-Status ContrastTable::MakeSurfaces() {
+Status ContrastTable::MakeSurfaces(bool isProtected) {
     constexpr uint32_t kLumas = 1024, kGains = 4, kCurveState = 16;
     if (curveState_) return Status::Ok;
-    Status status = CreateSurface(device_, lumas_, kLumas, 1, SurfaceFormat::XRGB8888, kWrittenByCpu);
-    if (status == Status::Ok) status = KeepSharedValues(device_, storedGain_, kGains);
-    if (status == Status::Ok) status = KeepSharedValues(device_, history_, kLumaTableHistory);
-    if (status == Status::Ok) status = KeepSharedValues(device_, curveState_, kCurveState);
+    const SurfaceRequest counts = CountsRequest(isProtected);
+    Status status = CreateSurface(device_, lumas_, kLumas, 1, SurfaceFormat::XRGB8888,
+                                  isProtected ? counts : kWrittenByCpu);
+    if (status == Status::Ok) status = KeepSharedValues(device_, storedGain_, kGains, counts);
+    if (status == Status::Ok) status = KeepSharedValues(device_, history_, kLumaTableHistory, counts);
+    if (status == Status::Ok) status = KeepSharedValues(device_, curveState_, kCurveState, counts);
     return status;
 }
 
 Status ContrastTable::Update(VideoSurface& counts, uint32_t pixels, const ContrastTableSettings& settings) {
     using enum ContrastTableSettings::Maker;
-    Status status = MakeSurfaces();
+    Status status = MakeSurfaces(counts.IsProtected());
     if (status != Status::Ok) return status;
     const std::pair own(settings.maker, settings.equaliser);
     if (lastSettings_ != own) isNew_ = true;

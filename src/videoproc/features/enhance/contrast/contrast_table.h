@@ -51,7 +51,7 @@ public:
     const ToneCurve& Curve() const { return curve_.Curve(); }
 
 private:
-    Status MakeSurfaces();
+    Status MakeSurfaces(bool isProtected);
     Status RunShader(const VideoSurface& counts, uint32_t pixels, const EqualiserSettings& settings);
     Status RunKernel(const VideoSurface& counts, uint32_t pixels, const ContrastTableSettings& settings);
     Status RunOnCpu(VideoSurface& counts, uint32_t pixels, const ContrastTableSettings& settings);

@@ -45,8 +45,8 @@ Status DynamicContrast::StartFor(const VideoSurface& source) {
     width_ = height_ = 0;  // until everything is there
     for (OwnedSurface& counts : counts_) {
         counts.reset();
-        if (const Status status = KeepSharedValues(device_, counts, kCounts); status != Status::Ok)
-            return status;
+        const Status status = KeepSharedValues(device_, counts, kCounts, CountsRequest(source.IsProtected()));
+        if (status != Status::Ok) return status;
     }
     table_.StartAnew();
     tableSettings_.reset();

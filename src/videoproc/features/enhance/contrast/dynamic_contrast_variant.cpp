@@ -101,8 +101,8 @@ Status DynamicContrastVariant::MakeSurfaces(const VideoSurface& source, bool has
     for (OwnedSurface& counts : counts_) {
         if (!isCounted) counts.reset();
         if (!hasContrast) continue;
-        if (const Status status = KeepSharedValues(device_, counts, kLumas); status != Status::Ok)
-            return status;
+        const Status status = KeepSharedValues(device_, counts, kLumas, CountsRequest(source.IsProtected()));
+        if (status != Status::Ok) return status;
     }
     return Status::Ok;
 }

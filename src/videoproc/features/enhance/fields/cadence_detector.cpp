@@ -49,7 +49,9 @@ void CadenceDetector::Detect(const FieldWindow& window) {
     if (window.isRepeated) return;
     const PerfScope section(device_, perf_section::kCadence);
     const HwSurface* const present = LumaOf(window.At(0));
-    if (!present || !LumaOf(window.At(1)) || !LumaOf(window.At(2)) || !window.At(-1)) {
+    // Nobody hears what the GPU counts in protected fields.
+    if (!present || present->IsProtected() || !LumaOf(window.At(1)) || !LumaOf(window.At(2)) ||
+        !window.At(-1)) {
         Restart();
         return;
     }
@@ -73,7 +75,7 @@ void CadenceDetector::Detect(const FieldWindow& window) {
 }
 
 std::optional<FieldDifference> CadenceDetector::Measure(const FieldWindow& window) {
-    const HwSurface* const target = counts_.Target();
+    const HwSurface* const target = counts_.Target(false);
     if (!target || MeasureFields(device_, *LumaOf(window.At(0)), *LumaOf(window.At(1)), *LumaOf(window.At(2)),
                                  *target, window.isOdd) != Status::Ok)
         return {};

@@ -41,10 +41,11 @@ const HwSurface* PlaneOf(const SurfaceView* view, size_t plane) {
 }
 
 /// Where something moved. The host lays the map out as it likes.
-Status KeepMap(GpuDevice& device, OwnedSurface& map, uint32_t width, uint32_t height) {
+Status KeepMap(GpuDevice& device, OwnedSurface& map, uint32_t width, uint32_t height, bool isProtected) {
     constexpr uint32_t kHostFlag = 0x4;
-    return KeepSurface(device, map, width, height, SurfaceFormat::XRGB8888,
-                       {.flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kSwizzle | kHostFlag});
+    SurfaceRequest request = PictureRequest(isProtected);
+    request.flags |= SurfaceRequest::kSwizzle | kHostFlag;
+    return KeepSurface(device, map, width, height, SurfaceFormat::XRGB8888, request);
 }
 
 }  // namespace
@@ -129,13 +130,14 @@ Status DeintStage::PrepareMaps(Maps& maps, const HwSurface& plane, bool hasField
     const uint32_t words = plane.GetWidthInFormat(HwFormat::R8G8B8A8);
     auto& surfaces = maps.surfaces;
     if (!hasFields) {
-        planes.newMap = KeepMap(device_, surfaces[0], words, 2 * plane.height) == Status::Ok
-                            ? surfaces[0]->MainPlane()
-                            : nullptr;
+        planes.newMap =
+            KeepMap(device_, surfaces[0], words, 2 * plane.height, plane.IsProtected()) == Status::Ok
+                ? surfaces[0]->MainPlane()
+                : nullptr;
         return planes.newMap ? Status::Ok : Status::Failed;
     }
     for (OwnedSurface& surface : surfaces) {
-        const Status status = KeepMap(device_, surface, words, plane.height);
+        const Status status = KeepMap(device_, surface, words, plane.height, plane.IsProtected());
         if (status != Status::Ok) return status;
     }
     if (!isRepeated) std::ranges::rotate(surfaces, surfaces.end() - 1);

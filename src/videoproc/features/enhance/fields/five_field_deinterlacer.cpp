@@ -125,12 +125,16 @@ Status FiveFieldDeinterlacer::Prepare(const HwSurface& luma, uint32_t pitch) {
     const std::array size{luma.width, luma.height, pitch};
     if (size != size_) Restart();
     size_ = size;
-    Status status = KeepSurface(device_, spread_, pitch, 2 * luma.height);
-    if (status == Status::Ok) status = KeepSurface(device_, motion_, DivideUp(pitch, 4), luma.height);
-    if (status == Status::Ok) status = KeepSurface(device_, statistics_, 32, 1);
+    Status status = Status::Ok;
+    const auto keep = [&](OwnedSurface& memory, uint32_t width, uint32_t height) {
+        if (status == Status::Ok)
+            status = KeepSurface(device_, memory, width, height, SurfaceFormat::XRGB8888, luma.IsProtected());
+    };
+    keep(spread_, pitch, 2 * luma.height);
+    keep(motion_, static_cast<uint32_t>(DivideUp(pitch, 4)), luma.height);
+    keep(statistics_, 32, 1);
     for (auto& pair : history_)
-        for (OwnedSurface& surface : pair)
-            if (status == Status::Ok) status = KeepSurface(device_, surface, pitch, luma.height);
+        for (OwnedSurface& surface : pair) keep(surface, pitch, luma.height);
     return status;
 }
 

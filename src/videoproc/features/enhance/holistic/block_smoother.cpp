@@ -41,7 +41,7 @@ void BlockSmoother::Measure(const Size& area, std::optional<uint32_t> count) {
 Status BlockSmoother::Count(const HwSurface& luma, const PlanePart& part) {
     const uint32_t right = 4 * WordsOf(part.right);  // the program counts in words
     counts_.Resize(BlockCounters(4 * WordsOf(luma.width)) * sizeof(uint32_t));
-    const HwSurface* const counts = counts_.Target();
+    const HwSurface* const counts = counts_.Target(luma.IsProtected());
     if (!counts) return Status::OutOfMemory;
     const Status status = CountBlockEdges(*counts, luma, right, part.bottom);
     if (status != Status::Ok) return status;
@@ -76,11 +76,11 @@ Status BlockSmoother::Analyze(VideoSurface& source, const SurfaceRect& area, std
         strength_.reset();
         return Status::Ok;
     }
-    if (const Status status = MakeMaps(blocks); status != Status::Ok) return status;
+    if (const Status status = MakeMaps(blocks, source.IsProtected()); status != Status::Ok) return status;
     return FindBlockEdges(luma, Maps(), part, *strength_);
 }
 
-Status BlockSmoother::MakeMaps(const Size& blocks) {
+Status BlockSmoother::MakeMaps(const Size& blocks, bool isProtected) {
     if (blocks == blocks_) return Status::Ok;
     blocks_ = {};  // until everything is there
     Status status = Status::Ok;
@@ -88,7 +88,7 @@ Status BlockSmoother::MakeMaps(const Size& blocks) {
     for (size_t i = 0; i < maps_.size(); ++i)
         if (status == Status::Ok)
             status = KeepRoom(device_, maps_[i], blocks[0] * blocks[1], 1, SurfaceFormat::XRGB8888,
-                              i < kSteps ? kWorkspace : SurfaceRequest{});
+                              i < kSteps ? WorkspaceRequest(isProtected) : PictureRequest(isProtected));
     for (size_t i = 0; i < kSteps; ++i)
         if (status == Status::Ok) status = FillSurface(*maps_[i], 0);
     if (status == Status::Ok) blocks_ = blocks;

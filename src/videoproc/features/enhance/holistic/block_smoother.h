@@ -33,7 +33,7 @@ private:
 
     Status Count(const HwSurface& luma, const PlanePart& part);
     void Measure(const Size& area, std::optional<uint32_t> count);
-    Status MakeMaps(const Size& blocks);
+    Status MakeMaps(const Size& blocks, bool isProtected);
     BlockMaps Maps() const;
 
     GpuDevice& device_;

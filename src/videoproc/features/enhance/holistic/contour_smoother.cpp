@@ -21,15 +21,18 @@ Status ContourSmoother::StartFor(const VideoSurface& source) {
     if (source.GetWidth() == width_ && source.GetHeight() == height_) return Status::Ok;
     width_ = height_ = 0;  // until everything is there
     const uint32_t blocks = FlatMapPitch(source.GetWidth()) * ((source.GetHeight() + 3) / 4);
-    Status status = KeepSurface(device_, map_, blocks, 1);
-    if (status == Status::Ok) status = KeepSurface(device_, smoothMap_, blocks, 1);
+    const bool isProtected = source.IsProtected();
+    Status status = KeepSurface(device_, map_, blocks, 1, SurfaceFormat::XRGB8888, isProtected);
+    if (status == Status::Ok)
+        status = KeepSurface(device_, smoothMap_, blocks, 1, SurfaceFormat::XRGB8888, isProtected);
     const std::pair<OwnedSurface&, uint32_t> numbers[]{
         {strength_, 4}, {history_, 4}, {noise_, kNoise}, {counts_[0], kCounts}, {counts_[1], kCounts}};
     for (const auto& [memory, count] : numbers) {
-        const bool isTold = &memory == &strength_;
+        const bool isTold = &memory == &noise_ || (&memory == &strength_ && !isProtected);
         memory.reset();
         if (status == Status::Ok)
-            status = KeepSharedValues(device_, memory, count, isTold ? kWrittenByCpu : kReadByCpu);
+            status =
+                KeepSharedValues(device_, memory, count, isTold ? kWrittenByCpu : CountsRequest(isProtected));
     }
     if (status != Status::Ok) return status;
     SurfaceLock lock(*noise_, VideoSurface::kWriteOnly);
@@ -50,15 +53,12 @@ Status ContourSmoother::FindStrength(const HwSurface& luma, const SurfaceRect& a
         return WeakenForDrawings(*counts.MainPlane(), *strength_->MainPlane(), *history_->MainPlane(),
                                  settings_.strength);
     present_ = 1 - present_;
-    std::array<uint32_t, 256> lumas;
-    if (ReadCounts(lastCounts, std::as_writable_bytes(std::span(lumas))) != Status::Ok)
-        return Status::Ok;  // the strength stays
+    std::array<uint32_t, 256> lumas{};
+    status = ReadCounts(lastCounts, std::as_writable_bytes(std::span(lumas)));
+    if (status != Status::Ok && !lastCounts.IsProtected()) return Status::Ok;  // the strength stays
     const auto left = static_cast<uint32_t>(static_cast<float>(settings_.strength) *
                                             programs::FollowSpikes(lumas, drawings_));
-    SurfaceLock lock(*strength_, VideoSurface::kDiscard);
-    if (lock.Result() != Status::Ok) return lock.Result();
-    std::memcpy(lock.Bytes().data(), &left, sizeof(left));
-    return lock.Unlock();
+    return WriteBytes(*strength_, std::as_bytes(std::span(&left, 1)));
 }
 
 Status ContourSmoother::Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,

@@ -84,14 +84,16 @@ Status EdgeNoiseFilter::StartFor(const VideoSurface& source) {
     if (size == size_) return Status::Ok;
     size_ = {};  // until everything is there
     statistics_.reset();
-    Status status = KeepSharedValues(device_, statistics_, kStatistics);
+    const bool isProtected = source.IsProtected();
+    Status status = KeepSharedValues(device_, statistics_, kStatistics, CountsRequest(isProtected));
     if (status == Status::Ok) status = StartStatistics();
     for (OwnedSurface* const map : {&edges_, &texture_, &noisy_})
         if (status == Status::Ok)
-            status = KeepSurface(device_, *map, size.pitch, size.height, SurfaceFormat::X8);
+            status = KeepSurface(device_, *map, size.pitch, size.height, SurfaceFormat::X8, isProtected);
     for (OwnedSurface* const map : {&halfEdges_, &spread_})
         if (status == Status::Ok)
-            status = KeepSurface(device_, *map, size.halfPitch, size.HalfHeight(), SurfaceFormat::X8);
+            status =
+                KeepSurface(device_, *map, size.halfPitch, size.HalfHeight(), SurfaceFormat::X8, isProtected);
     if (status == Status::Ok) size_ = size;
     return status;
 }

@@ -99,11 +99,12 @@ void LowDetailDetector::AddSpectrum(const Spectrum& spectrum, uint32_t width, bo
 
 Status EdgeNoiseRemover::FollowSpectrum(VideoSurface& source, const SurfaceRect& area) {
     constexpr uint32_t kNumbers = 2 * 128 * 256;
-    Status status = KeepSurface(device_, samples_, kNumbers, 1, SurfaceFormat::XRGB8888, kWorkspace);
+    const SurfaceRequest workspace = WorkspaceRequest(source.IsProtected());
+    Status status = KeepSurface(device_, samples_, kNumbers, 1, SurfaceFormat::XRGB8888, workspace);
     if (status == Status::Ok)
-        status = KeepSurface(device_, spectra_, kNumbers, 1, SurfaceFormat::XRGB8888, kWorkspace);
+        status = KeepSurface(device_, spectra_, kNumbers, 1, SurfaceFormat::XRGB8888, workspace);
     if (status == Status::Ok) status = KeepSpectrumFactors(device_, factors_);
-    const HwSurface* const power = spectrum_.Target();
+    const HwSurface* const power = spectrum_.Target(source.IsProtected());
     if (status != Status::Ok || !power) return status == Status::Ok ? Status::OutOfMemory : status;
     const HwSurface &luma = *source.MainPlane(), &samples = *samples_->MainPlane(),
                     &spectra = *spectra_->MainPlane();
@@ -143,7 +144,8 @@ Status EdgeNoiseRemover::Estimate(VideoSurface& source, const SurfaceRect& area,
     worksSmall_ = HasLowDetail() && IsFullHd(source);
     if (!filters_) return status;
     if (!worksSmall_) return filter_.Estimate(source, HasLowDetail() ? 1 : settings.strength, settings.mode);
-    status = KeepSurface(device_, small_, settings.smallWidth, settings.smallHeight, source.GetFormat());
+    status = KeepSurface(device_, small_, settings.smallWidth, settings.smallHeight, source.GetFormat(),
+                         source.IsProtected());
     // By the plain filter, as such films were scaled up: better ones spread the noise.
     if (status == Status::Ok)
         status = ScalePlanes(*small_->GetPlane(PlaneRole::Frame), *source.GetPlane(PlaneRole::Frame),
@@ -165,9 +167,11 @@ Status EdgeNoiseRemover::Apply(VideoSurface& target, VideoSurface& source, const
 Status EdgeNoiseRemover::ApplyToSmall(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) {
     const uint32_t width = small_->GetWidth(), height = small_->GetHeight();
     const SurfaceFormat format = source.GetFormat();
-    Status status = KeepSurface(device_, smallResult_, width, height, format);
-    if (status == Status::Ok) status = KeepSurface(device_, change_, width, height, format);
-    if (status == Status::Ok) status = KeepSurface(device_, largeChange_, width_, height_, format);
+    const bool isProtected = source.IsProtected();
+    Status status = KeepSurface(device_, smallResult_, width, height, format, isProtected);
+    if (status == Status::Ok) status = KeepSurface(device_, change_, width, height, format, isProtected);
+    if (status == Status::Ok)
+        status = KeepSurface(device_, largeChange_, width_, height_, format, isProtected);
     if (status == Status::Ok) status = filter_.Apply(*smallResult_, *small_, WholeRect(*small_));
     if (status != Status::Ok) return status;
     const SurfaceRect all = WholeRect(*small_);
