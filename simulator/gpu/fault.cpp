@@ -37,6 +37,8 @@ const char* NameOf(FaultKind kind) {
             return "WaitNotMet";
         case FaultKind::BadMessage:
             return "BadMessage";
+        case FaultKind::Unprotected:
+            return "Unprotected";
         case FaultKind::OutputFull:
             return "OutputFull";
     }

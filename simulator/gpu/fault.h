@@ -25,6 +25,7 @@ enum class FaultKind : uint8_t {
     LocalMemory,     // a compute program was granted less shared memory than it needs
     WaitNotMet,      // a wait for something that will never come
     BadMessage,      // contents of a video engine's message that contradict each other
+    Unprotected,     // a write to protected memory by other work, or the other way round
     OutputFull,      // a video engine's output does not fit its buffer
 };
 

@@ -33,11 +33,12 @@ std::shared_ptr<std::byte> MakeStorage(uint64_t bytes) {
 
 }  // namespace
 
-Allocation Memory::Allocate(uint64_t bytes, uint64_t alignment) {
+Allocation Memory::Allocate(uint64_t bytes, uint64_t alignment, bool isProtected) {
     if (bytes > kEndAddress) throw std::bad_alloc();
     auto block = std::make_shared<Block>();
     block->storage = MakeStorage(bytes);
     block->bytes = {block->storage.get(), bytes};
+    block->isProtected = isProtected;
 
     std::unique_lock lock(mutex_);
     block->address = PlaceFor(bytes, std::max(alignment, kGranularity));
@@ -102,6 +103,13 @@ Memory::Pin Memory::FindAt(uint64_t address) const {
     if (next == byAddress_.begin()) return nullptr;
     const Pin& pin = std::prev(next)->second;
     return address - pin->address < pin->bytes.size() ? pin : nullptr;
+}
+
+std::vector<Memory::Pin> Memory::All() const {
+    std::shared_lock lock(mutex_);
+    std::vector<Pin> all;
+    for (const auto& [address, block] : byAddress_) all.push_back(block);
+    return all;
 }
 
 void Memory::Touch() const {

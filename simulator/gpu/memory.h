@@ -46,12 +46,13 @@ public:
     struct Block : Allocation {
         std::vector<PlaneLayout> planes;
         std::shared_ptr<std::byte> storage;
+        bool isProtected = false;  // only protected work reads and writes it
     };
     using Pin = std::shared_ptr<const Block>;
 
     /// The GPU address is a multiple of `alignment` (a power of two) and of 64 KiB. Throws std::bad_alloc
     /// when the address space or the computer's own memory is used up.
-    Allocation Allocate(uint64_t bytes, uint64_t alignment = kGranularity);
+    Allocation Allocate(uint64_t bytes, uint64_t alignment = kGranularity, bool isProtected = false);
 
     /// Work submitted before keeps the memory until it has run.
     void Free(uint32_t id);
@@ -70,6 +71,9 @@ public:
     /// Null when there is no such allocation.
     Pin Find(uint32_t id) const;
     Pin FindAt(uint64_t address) const;
+
+    /// What lies in memory now, by address.
+    std::vector<Pin> All() const;
 
     /// Memory that was never touched takes time with the first touch, which measurements don't want. No work
     /// may run.

@@ -40,6 +40,7 @@ struct Submission {
     uint64_t streamAddress =
         0;  // GPU address of the allocation that holds the stream: offsets count from here
     uint32_t dwords = 0;
+    bool isProtected = false;  // it works on protected memory, and can't write what it makes anywhere else
     std::vector<Relocation> relocations{};
     std::vector<uint64_t> after{};  // completion numbers of other contexts' work that has to be done before
     std::function<void()> done{};   // may be empty; called once the work has run, and must not call the GPU

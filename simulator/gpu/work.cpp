@@ -82,18 +82,56 @@ std::span<std::byte> Work::Untile(uint64_t address, uint32_t pitch, uint32_t row
     });
     if (known != plainPlanes_.end()) return std::span(known->bytes).first(bytes);
     PlainPlane& plane = plainPlanes_.emplace_back(PlainPlane{address, pitch, std::vector<std::byte>(bytes)});
-    ForEachByte(plane, [](std::byte& plain, std::byte tiled) { plain = tiled; });
+    if (!IsKeptFrom(address) || submission_.isProtected)
+        ForEachByte(plane, [](std::byte& plain, std::byte tiled) { plain = tiled; });
     plane.before = plane.bytes;
     return plane.bytes;
 }
 
-void Work::StoreTiles() const {
+bool Work::IsKeptFrom(uint64_t address) const {
+    const Memory::Pin block = FindBlock(address);
+    return block && block->isProtected != submission_.isProtected;
+}
+
+std::span<std::byte> Work::Guard(uint64_t address, std::span<std::byte> memory) const {
+    if (memory.empty() || !IsKeptFrom(address)) return memory;
+    std::vector<std::byte> seen(memory.size());
+    if (submission_.isProtected) std::ranges::copy(memory, seen.begin());
+    return guards_.emplace_back(GuardedMemory{address, std::move(seen)}).bytes;
+}
+
+std::span<std::byte> Work::GuardCopy(uint64_t address, std::span<std::byte> memory, uint64_t source) const {
+    const Memory::Pin from = FindBlock(source);
+    const bool isPlain = submission_.isProtected && !(from && from->isProtected);
+    return isPlain ? memory : Guard(address, memory);
+}
+
+std::span<std::byte> Work::ResolveInput(uint64_t address, uint64_t bytes, uint64_t kept) const {
+    const std::span<std::byte> memory = Resolve(address, bytes);
+    const Memory::Pin input = FindBlock(address), pictures = FindBlock(kept);
+    if (memory.empty() || !input->isProtected || (pictures && pictures->isProtected)) return memory;
+    return guards_.emplace_back(GuardedMemory{address, std::vector<std::byte>(memory.size())}).bytes;
+}
+
+void Work::EndProgram() const {
     // The program may have seen the same memory as several planes, such as a frame and its fields.
-    for (PlainPlane& plane : plainPlanes_)
+    const auto reportLoss = [this](const auto& guarded) {
+        if (guarded.bytes != guarded.before)
+            Report(FaultKind::Unprotected, guarded.address, "what ",
+                   submission_.isProtected ? "protected work" : "other work", " writes there is lost");
+    };
+    for (PlainPlane& plane : plainPlanes_) {
+        if (IsKeptFrom(plane.address)) {
+            reportLoss(plane);
+            continue;
+        }
         ForEachByte(plane, [&](const std::byte& plain, std::byte& tiled) {
             if (plain != plane.before[static_cast<size_t>(&plain - plane.bytes.data())]) tiled = plain;
         });
+    }
     plainPlanes_.clear();
+    std::ranges::for_each(guards_, reportLoss);
+    guards_.clear();
 }
 
 }  // namespace sim

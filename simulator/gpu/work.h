@@ -45,9 +45,17 @@ public:
     uint64_t Complete(uint32_t id, uint32_t low) const;
 
     bool KnowsTiles() const { return bool(memory_.Tiles()); }
-    /// A plain copy of a plane in tiles. What a program writes there goes back with `StoreTiles` after it.
+    /// A plain copy of a plane in tiles. What a program writes there goes back with `EndProgram`.
     std::span<std::byte> Untile(uint64_t address, uint32_t pitch, uint32_t rows) const;
-    void StoreTiles() const;
+    /// What programs and copies get in place of memory that was resolved, where only the memory or only the
+    /// work is protected: a copy, or zeros in place of what is protected. What they write there is lost.
+    std::span<std::byte> Guard(uint64_t address, std::span<std::byte> memory) const;
+    /// The same for the target of a copy. The command processor knows whether its source is protected, so what
+    /// isn't goes anywhere; 0: no memory.
+    std::span<std::byte> GuardCopy(uint64_t address, std::span<std::byte> memory, uint64_t source) const;
+    void EndProgram() const;
+    /// A picture for an encode engine: black if it is protected, unless those that the engine keeps are, too.
+    std::span<std::byte> ResolveInput(uint64_t address, uint64_t bytes, uint64_t kept) const;
 
     template <typename T>
     std::optional<T> Load(uint64_t address) const {
@@ -95,9 +103,15 @@ private:
         std::vector<std::byte> bytes;
         std::vector<std::byte> before{};
     };
+    struct GuardedMemory {
+        uint64_t address = 0;
+        std::vector<std::byte> before, bytes = before;
+    };
     /// Calls `visit` with each byte of the plane and its place in the tiles.
     template <typename Visit>
     void ForEachByte(PlainPlane& plane, Visit visit) const;
+    /// One of both is protected, and the other isn't.
+    bool IsKeptFrom(uint64_t address) const;
 
     const GpuModel& model_;
     const Memory& memory_;
@@ -108,6 +122,7 @@ private:
     std::span<const uint32_t> dwords_;
     uint32_t position_ = 0;
     mutable std::list<PlainPlane> plainPlanes_;
+    mutable std::list<GuardedMemory> guards_;
 };
 
 }  // namespace sim

@@ -71,6 +71,7 @@ bool Allocations::Place(SurfaceHandle handle, const MemoryRequest& request) {
         surface->isHidden = heap == kHidden && request.isLibrarys && !request.heaps.empty();
         surface->facts.layout = layout;
         surface->facts.tiling = request.tiling;
+        surface->facts.isProtected = request.isProtected;
         return TakeMemory(*surface, bytes, request.alignment);
     }
     return false;
@@ -115,6 +116,7 @@ void* Allocations::Lock(SurfaceHandle handle, LockMode mode) {
         journal_.Misuse("the CPU doesn't see the memory of " + Describe(handle.resource));
         return nullptr;
     }
+    if (surface->facts.isProtected) return nullptr;
     if (!mode.wait && faults_.TakeBusy(handle)) return nullptr;
     if (mode.discard && IsBusy(*surface)) {
         GiveMemoryBack(*surface);
@@ -232,7 +234,7 @@ bool Allocations::IsBusy(const Surface& surface) const {
 bool Allocations::TakeMemory(Surface& surface, uint64_t bytes, uint64_t alignment) {
     if (faults_.TakeAllocationFailure()) return false;
     try {
-        const Allocation memory = gpu_.GetMemory().Allocate(bytes, alignment);
+        const Allocation memory = gpu_.GetMemory().Allocate(bytes, alignment, surface.facts.isProtected);
         std::vector<PlaneLayout> planes;
         for (const SurfacePlane& plane : surface.facts.layout.Planes()) {
             planes.push_back({.offset = plane.offset,

@@ -29,6 +29,7 @@ struct MemoryRequest {
     uint64_t alignment = 0;
     bool isLibrarys = false;  ///< whose wishes for heaps hold; applications' surfaces go where they are used
     uint32_t tiling = 0;      ///< the tile or swizzle mode that the host has chosen; 0: row by row
+    bool isProtected = false;
 };
 
 /// What a Direct3D 11 host lets the CPU do with a surface that the library wanted for itself.
@@ -51,6 +52,7 @@ struct SurfaceFacts {
     std::array<uint32_t, 3> hostWords{};  ///< queries 13, 14 and 15
     SurfaceHandle link{};                 ///< the surface that the library tied to this one
     bool convertsColors = false;
+    bool isProtected = false;           ///< neither the CPU nor work that isn't protected, too, reads it
     std::optional<CpuAccess> access{};  ///< empty where nobody asked for a certain one
 };
 
@@ -82,7 +84,8 @@ public:
     /// The library's names for the surfaces of a resource.
     std::vector<mmd::Ticket> LibrarySurfaces(HostHandle resource);
 
-    /// The surface's bytes once the GPU is done with them; null when it is busy and the caller won't wait.
+    /// The surface's bytes once the GPU is done with them; null when it is busy and the caller won't wait,
+    /// and when it is protected.
     void* Lock(SurfaceHandle surface, LockMode mode);
     bool Unlock(SurfaceHandle surface);
     /// Looks at a surface without a lock, as soon as the GPU is done with it.

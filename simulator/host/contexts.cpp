@@ -100,6 +100,9 @@ bool Contexts::Commit(HostHandle handle, uint32_t dwords) {
         return false;
     }
     Stretch& stretch = *context->current;
+    if (stretch.committed != 0 && stretch.isProtected != context->isProtected)
+        journal_.Misuse("the buffer of " + Describe(handle) + " is protected in part");
+    stretch.isProtected = context->isProtected;
     stretch.committed += dwords;
     stretch.committedReferences = stretch.references.size();
     return true;
@@ -168,6 +171,7 @@ void Contexts::Submit(HostHandle context, Engine engine, Stretch& stretch, std::
                                   .address = stretch.memory.address,
                                   .streamAddress = stretch.memory.address,
                                   .dwords = stretch.committed,
+                                  .isProtected = stretch.isProtected,
                                   .relocations = std::move(stretch.references),
                                   .after = std::move(after),
                                   .done = std::move(done)});
@@ -186,6 +190,14 @@ std::optional<Contexts::Stream> Contexts::Find(HostHandle handle) {
         stream.address = context->current->memory.address;
     }
     return stream;
+}
+
+bool Contexts::SetProtection(HostHandle handle, bool isProtected) {
+    const std::scoped_lock lock(lock_);
+    Context* context = FindContext(handle);
+    if (!context) return false;
+    context->isProtected = isProtected;
+    return true;
 }
 
 bool Contexts::SetEngineValues(HostHandle handle, const EngineValues& changed) {

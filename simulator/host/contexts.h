@@ -54,6 +54,9 @@ public:
     };
     std::optional<Stream> Find(HostHandle context);
 
+    /// What is committed from now on works on protected memory, or no longer does.
+    bool SetProtection(HostHandle context, bool isProtected);
+
     /// What the library told an engine about its work, by number.
     using EngineValues = std::map<uint32_t, uint32_t>;
     bool SetEngineValues(HostHandle context, const EngineValues& changed);
@@ -91,6 +94,7 @@ private:
         std::vector<Relocation> references{};
         std::vector<HostHandle> allocations{};  ///< one for each reference
         uint64_t number = 0;                    ///< of the submission that used it last
+        bool isProtected = false;
     };
     struct Context {
         Engine engine{};
@@ -98,6 +102,7 @@ private:
         std::vector<Stretch> ready{};
         uint32_t capacity = 0;
         bool expectsSecondHalf = false;
+        bool isProtected = false;
         EngineValues values{};
         uint64_t lastWork = 0;          ///< the number of what was sent last
         std::vector<uint64_t> after{};  ///< what the next work has to wait for

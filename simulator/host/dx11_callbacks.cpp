@@ -293,7 +293,8 @@ uint32_t QueryContext(Dx11Device& device, const mmd::DxxContextQuery* query, mmd
 }
 
 uint32_t SetContextMode(Dx11Device& device, const mmd::DxxContextMode* mode) {
-    return Answer(IsWhole(device, mode) && device.GetHost().contexts.Find(mode->context).has_value());
+    return Answer(IsWhole(device, mode) &&
+                  device.GetHost().contexts.SetProtection(mode->context, mode->mode != 0));
 }
 
 uint32_t SendEngineValues(Dx11Device& device, const mmd::DxxEngineValues* values) {

@@ -127,6 +127,7 @@ HostHandle Dx11Device::CreateResource(mmd::DxxResourceArguments arguments, const
                                             .swizzleModes = 1};
         mmd::DxxSliceResult room;
         MemoryRequest wanted = request;
+        wanted.isProtected = arguments.miscFlags & mmd::DxxResourceArguments::kProtected;
         if (!heaps.empty()) wanted.heaps = heaps;
         bool isReady = Call(&Table::OpenSlice, &opened, &room) == 0;
         wanted.bytes = room.bytes;

@@ -331,6 +331,36 @@ TEST(CommandProcessor, TracesMarkersForEachShaderEngine) {
     }
 }
 
+/// Other work reads zeros from protected memory, and nothing gets out of it or into it.
+TEST(CommandProcessor, GuardsProtectedMemory) {
+    struct Case {
+        bool isFromProtected, isToProtected, isWorkProtected;
+        int copied;  ///< -1: the target stays as it is, which is a fault if another value was to come there
+    };
+    constexpr Case kCases[] = {{false, false, false, 7}, {true, false, false, 0}, {false, true, false, -1},
+                               {true, true, true, 7},    {true, false, true, -1}, {false, true, true, 7},
+                               {false, false, true, 7}};
+    for (const auto& [isFromProtected, isToProtected, isWorkProtected, copied] : kCases) {
+        SCOPED_TRACE(testing::Message() << isFromProtected << isToProtected << isWorkProtected);
+        GpuStream stream({.family = 146, .revision = 0});
+        Memory& memory = stream.gpu.GetMemory();
+        const Allocation from = memory.Allocate(256, Memory::kGranularity, isFromProtected),
+                         to = memory.Allocate(256, Memory::kGranularity, isToProtected);
+        from.bytes[0] = std::byte{7};
+        to.bytes[0] = std::byte{9};
+        const Words words =
+            Packet(0x50, {0, Low(from.address), High(from.address), Low(to.address), High(to.address), 4});
+        std::ranges::copy(std::as_bytes(std::span(words)), stream.chunk.bytes.begin());
+        stream.gpu.Submit({.address = stream.chunk.address,
+                           .streamAddress = stream.chunk.address,
+                           .dwords = uint32_t(words.size()),
+                           .isProtected = isWorkProtected,
+                           .relocations = {InUse(from), InUse(to)}});
+        EXPECT_EQ(to.bytes[0], std::byte(copied < 0 ? 9 : copied));
+        EXPECT_EQ(KindsOf(stream.gpu.TakeFaults()), std::vector(copied < 0 ? 1 : 0, FaultKind::Unprotected));
+    }
+}
+
 TEST(CommandProcessor, ClockRunsAtTheModelsSpeedAndNeverStandsStill) {
     GpuStream stream({.clockHz = 27'000'000});
     const Allocation data = stream.Allocate(256);

@@ -91,6 +91,31 @@ TEST(Films, GoOnAfterSleep) {
     }
 }
 
+/// The engine complains if what it keeps of them lies in other memory.
+TEST(Films, AreDecodedForProtectedTargets) {
+    for (const char* const name : {"h264_main.h264", "hevc_main.hevc", "mpeg2_main.m2v"}) {
+        SCOPED_TRACE(name);
+        const sim::Clip& clip = Film::Get(name).clip;
+        std::vector<std::vector<std::byte>> pictures[2];
+        for (const bool isProtected : {false, true}) {
+            Testbed bed({.chip = sim::kChip143});
+            sim::Dx11Device& device = bed.OpenDx11();
+            const sim::Clip::Picture& first = clip.pictures[0];
+            sim::VideoDecoder decoder(device, clip.stream, first.shownWidth, first.shownHeight);
+            for (size_t i = 0; i < 2; ++i) {
+                const sim::SurfaceHandle target = device.CreateSurface({.width = first.shownWidth,
+                                                                        .height = first.shownHeight,
+                                                                        .use = sim::Use::DecodeTarget,
+                                                                        .isProtected = isProtected});
+                EXPECT_EQ(decoder.Decode(target, clip.pictures[i].buffers), 0U);
+                const std::span<const std::byte> bytes = device.View(target).bytes;
+                pictures[isProtected].emplace_back(bytes.begin(), bytes.end());
+            }
+        }
+        EXPECT_TRUE(pictures[0] == pictures[1]);
+    }
+}
+
 TEST(Films, ComeOutSmallerWhenAsked) {
     for (const char* name : {"h264_references.h264", "hevc_main.hevc", "h264_1080p.h264"}) {
         SCOPED_TRACE(name);

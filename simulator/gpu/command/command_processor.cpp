@@ -236,7 +236,7 @@ void CommandProcessor::CopyData(Work& work, const Packet& packet) {
             values[i] = *value;
         }
     } else if (source == 1) {
-        const auto from = work.Resolve(packet.Address(2), 4 * count);
+        const auto from = work.Guard(packet.Address(2), work.Resolve(packet.Address(2), 4 * count));
         if (from.empty()) return;
         std::memcpy(values.data(), from.data(), from.size());
     } else if (source == 5) {
@@ -248,8 +248,10 @@ void CommandProcessor::CopyData(Work& work, const Packet& packet) {
     if (destination == 0 || destination == 4) {
         WriteRegisters(work, packet.words[4], std::span(values).first(count));
     } else if (destination == 1 || destination == 5) {
-        const auto to = work.Resolve(packet.Address(4), 4 * count);
+        auto to = work.Resolve(packet.Address(4), 4 * count);
+        if (source == 1) to = work.GuardCopy(packet.Address(4), to, packet.Address(2));
         if (!to.empty()) std::memcpy(to.data(), values.data(), to.size());
+        work.EndProgram();
     } else {
         work.Report(FaultKind::BadArgument, control, "copies to destination ", destination);
     }
@@ -282,7 +284,8 @@ void CommandProcessor::CopyBytes(Work& work, const Packet& packet) {
             if (!(command & kSourceStays)) ++number;
         }
     } else {
-        const auto from = work.Resolve(packet.Address(source), bytes);
+        const uint64_t address = packet.Address(source);
+        const auto from = work.Guard(address, work.Resolve(address, bytes));
         if (from.empty()) return;
         std::memcpy(copied.data(), from.data(), bytes);
     }
@@ -293,9 +296,14 @@ void CommandProcessor::CopyBytes(Work& work, const Packet& packet) {
             WriteRegisters(work, number, {&word, 1});
             if (!(command & kDestinationStays)) ++number;
         }
-    } else if (const auto to = work.Resolve(packet.Address(destination), bytes); !to.empty()) {
-        std::memcpy(to.data(), copied.data(), bytes);
+    } else {
+        const uint64_t address = packet.Address(destination);
+        const bool isOfMemory = sourceSelect == 0 && !(command & kSourceIsRegister);
+        const auto to = work.GuardCopy(address, work.Resolve(address, bytes),
+                                       isOfMemory ? packet.Address(source) : 0);
+        if (!to.empty()) std::memcpy(to.data(), copied.data(), bytes);
     }
+    work.EndProgram();
 }
 
 /// EVENT_WRITE_EOP and RELEASE_MEM: the work before is done, so the value can be written at once.
@@ -325,7 +333,7 @@ void CommandProcessor::Dispatch(Work& work, const Packet& packet) {
     const std::array groups{packet.words[1], packet.words[2], packet.words[3]};
     if (watch) watch({work, registers_, groups});
     if (!skipsPrograms) RunDispatch(work, registers_, groups);
-    work.StoreTiles();
+    work.EndProgram();
 }
 
 /// The vertices are numbered from 0.
@@ -355,7 +363,7 @@ void CommandProcessor::Draw(Work& work, std::span<const uint32_t> vertices) {
         return work.Report(FaultKind::BadArgument, primitive, "only rectangles are drawn");
     if (watch) watch({work, registers_});
     if (!skipsPrograms) RunDraw(work, registers_, vertices);
-    work.StoreTiles();
+    work.EndProgram();
 }
 
 }  // namespace sim

@@ -35,7 +35,12 @@ public:
             if (buffer.use == EngineBuffer::EndOfJob) continue;
             work.SetPosition(buffer.dword);
             bytes_[buffer.use] = work.ResolveRest(buffer.address);
+            const Memory::Pin block = work.FindBlock(buffer.address);
+            if (block && HoldsPictures(buffer.use))
+                (block->isProtected ? protected_ : plain_) = buffer.address;
         }
+        if (protected_ != 0 && plain_ != 0)
+            work.Report(FaultKind::Unprotected, plain_, "pictures of a protected film lie there");
     }
 
     std::span<std::byte> operator[](uint32_t use) const {
@@ -55,7 +60,13 @@ public:
     Work& work;
 
 private:
+    static bool HoldsPictures(uint32_t use) {
+        return use == EngineBuffer::References || use == EngineBuffer::Target ||
+               use == EngineBuffer::ScaledTarget;
+    }
+
     std::map<uint32_t, std::span<std::byte>> bytes_;
+    uint64_t protected_ = 0, plain_ = 0;  ///< where pictures lie
 };
 
 struct Feedback {

@@ -265,7 +265,8 @@ void FirstEncodeEngine::Code(Work& work, const driver::Picture& packet, Stream& 
     }
     H264Coder::Picture picture = DescribePicture(packet);
     if (picture.isIdr) stream.lacksPictures = false;
-    if (!FindInput(work, packet, stream, picture) || !FindReferences(work, packet, stream, group, picture))
+    if (!FindInput(work, packet, stream, group, picture) ||
+        !FindReferences(work, packet, stream, group, picture))
         return;
     stream.kept[packet.keptLuma] = {group.references, picture.frameNumber, picture.order};
 
@@ -353,7 +354,7 @@ void FirstEncodeEngine::GiveReconstructed(Work& work, const Stream& stream,
 }
 
 bool FirstEncodeEngine::FindInput(Work& work, const driver::Picture& packet, const Stream& stream,
-                                  H264Coder::Picture& picture) {
+                                  const Group& group, H264Coder::Picture& picture) {
     const H264Coder::Stream& properties = stream.properties;
     const uint64_t luma = ToAddress(packet.luma), chroma = ToAddress(packet.chroma);
     const uint64_t rows = packet.chromaRow, pitch = packet.lumaPitch, chromaPitch = packet.chromaPitch;
@@ -363,8 +364,8 @@ bool FirstEncodeEngine::FindInput(Work& work, const driver::Picture& packet, con
     }
     if (chroma == 0) {
         constexpr size_t kPixelBytes = 4;
-        picture.input =
-            rgb_.Convert(work, luma, kPixelBytes * pitch, properties.width, properties.height, false);
+        picture.input = rgb_.Convert(work, luma, kPixelBytes * pitch, properties.width, properties.height,
+                                     false, group.references);
         return !picture.input.luma.empty();
     }
     const uint64_t framePitch = pitch / (properties.isOfFields ? 2 : 1);
@@ -374,8 +375,9 @@ bool FirstEncodeEngine::FindInput(Work& work, const driver::Picture& packet, con
     // Nothing needs to lie behind the last row, which another field may follow.
     const uint64_t width = properties.width, lastRow = properties.height - 1;
     const uint64_t lastChromaRow = properties.height / 2 - 1;
-    picture.input = {work.Resolve(luma, pitch * lastRow + width),
-                     work.Resolve(chroma, chromaPitch * lastChromaRow + width), pitch, chromaPitch};
+    picture.input = {work.ResolveInput(luma, pitch * lastRow + width, group.references),
+                     work.ResolveInput(chroma, chromaPitch * lastChromaRow + width, group.references), pitch,
+                     chromaPitch};
     return !picture.input.luma.empty() && !picture.input.chroma.empty();
 }
 

@@ -87,7 +87,7 @@ private:
     static void TakeBuffer(Work& work, const EnginePacket& packet, Stream& stream, Group& group);
     void Code(Work& work, const driver::Picture& packet, Stream& stream, Group& group);
     // Where the packet says that its picture and those that it refers to are. False: they can't be there.
-    bool FindInput(Work& work, const driver::Picture& packet, const Stream& stream,
+    bool FindInput(Work& work, const driver::Picture& packet, const Stream& stream, const Group& group,
                    H264Coder::Picture& picture);
     static bool FindReferences(Work& work, const driver::Picture& packet, const Stream& stream,
                                const Group& group, H264Coder::Picture& picture);

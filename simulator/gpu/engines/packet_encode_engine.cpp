@@ -449,12 +449,15 @@ PictureMemory EncodeRun::Input(const Task& task) {
     const uint32_t shownColumns = stream_.width - stream_.paddingRight;
     const size_t shownBytes = bytes * shownColumns;
     if (isRgb) {
-        return rgb_.Convert(work_, luma + lumaStart, pitch, shownColumns, shownRows, stream_.hasTenBits);
+        return rgb_.Convert(work_, luma + lumaStart, pitch, shownColumns, shownRows, stream_.hasTenBits,
+                            pool_->address);
     }
-    const std::span<std::byte> rows = work_.Resolve(luma + lumaStart, pitch * (shownRows - 1) + shownBytes);
-    const PictureMemory picture{
-        rows, work_.Resolve(chroma + chromaStart, chromaPitch * (shownRows / 2 - 1) + shownBytes), pitch,
-        chromaPitch};
+    const auto resolve = [&](uint64_t address, size_t rowPitch, size_t rows) {
+        return work_.ResolveInput(address, rowPitch * (rows - 1) + shownBytes, pool_->address);
+    };
+    const PictureMemory picture{resolve(luma + lumaStart, pitch, shownRows),
+                                resolve(chroma + chromaStart, chromaPitch, shownRows / 2), pitch,
+                                chromaPitch};
     const bool isWhole = !picture.luma.empty() && !picture.chroma.empty();
     return isDeep == stream_.hasTenBits || !isWhole
                ? picture

@@ -15,9 +15,9 @@ class RgbInput {
 public:
     /// Pixels have a byte for each colour. Applications say in words of the engine's own how they lie; here
     /// it sees that by itself. The samples stay until the next picture comes. None, with a fault, when the
-    /// picture can't be read.
+    /// picture can't be read. `kept`: as in `Work::ResolveInput`.
     PictureMemory Convert(const Work& work, uint64_t address, size_t pitch, size_t width, size_t height,
-                          bool hasTenBits);
+                          bool hasTenBits, uint64_t kept);
 
 private:
     ByteList luma_, chroma_;

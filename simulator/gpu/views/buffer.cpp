@@ -16,7 +16,7 @@ std::optional<Buffer> ReadBuffer(const Work& work, std::span<const uint32_t, 4> 
     const uint64_t bytes = uint64_t{records} * std::max(buffer.stride, 1u);
     const auto rest = work.ResolveRest(buffer.address);
     if (rest.empty()) return std::nullopt;
-    buffer.memory = rest.first(std::min<uint64_t>(bytes, rest.size()));
+    buffer.memory = work.Guard(buffer.address, rest.first(std::min<uint64_t>(bytes, rest.size())));
     return buffer;
 }
 

@@ -114,7 +114,7 @@ std::optional<Image> ReadImage(const Work& work, std::span<const uint32_t, 8> de
     const uint64_t end =
         uint64_t{image->pitch} * (image->height - 1) + uint64_t{image->width} * image->format.bytes;
     image->memory = shape.tiling != 0 ? work.Untile(image->address, image->pitch, image->height)
-                                      : work.Resolve(image->address, end);
+                                      : work.Guard(image->address, work.Resolve(image->address, end));
     return image->memory.empty() ? std::nullopt : image;
 }
 
@@ -126,7 +126,7 @@ std::optional<Image> ReadTarget(const Work& work, const RegisterFile& registers,
     image->channels = {Channel::X, Channel::Y, Channel::Z, Channel::W};
     if (isSwapped) std::swap(image->channels[0], image->channels[2]);
     image->memory = shape.tiling != 0 ? work.Untile(image->address, image->pitch, image->height)
-                                      : work.ResolveRest(image->address);
+                                      : work.Guard(image->address, work.ResolveRest(image->address));
     uint64_t rows = image->memory.size() / image->pitch;
     const uint64_t rest = image->memory.size() % image->pitch;
     if (image->height > rows && rest != 0) {  // nothing follows the last line of a bottom field

@@ -1,0 +1,170 @@
+#include <algorithm>
+#include <cstdint>
+#include <cstdlib>
+#include <gtest/gtest.h>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "frontend/d3d11/processor_application.h"
+
+/// The simulated GPU lets protected work write to protected memory only, and complains of whoever tries more.
+/// The test bed passes that on.
+namespace mmd::protected_films_test {
+namespace {
+
+using Table = DxxFunctionTable;
+using Bytes = std::vector<std::byte>;
+
+constexpr uint32_t kWide = 160, kHigh = 128;  // smaller films aren't steadied
+constexpr uint32_t kPictures = 3;             // of each part of a film
+
+struct Wish {
+    std::vector<std::pair<std::string, std::string>> settings;
+    uint32_t rate = 0;
+    bool needsNumbers = false;  ///< which the CPU reads, and so not of protected pictures
+};
+
+const std::vector<Wish>& Wishes() {
+    // Some GPUs find out by themselves how strongly to denoise, and adjust contrast unless told otherwise.
+    const std::pair<std::string, std::string> denoises{"CmMode_Denoise", "1"},
+        keepsContrast{"CmMode_DynamicContrast", "0"};
+    static const std::vector<Wish> wishes{
+        {{{"CmMode_Scaling", "64"}, {"CmMode_DetailEnhance", "1"}, denoises, keepsContrast}},
+        {{{"CmMode_DetailEnhance", "2"}, {"CmMode_Denoise", "2"}, keepsContrast}},
+        {{{"CmMode_MosquitoNR", "1"}, {"CmMode_DeBlock", "1"}}, 0, true},
+        {{{"CmMode_MosquitoNR", "2"}, {"CmMode_FalseContour", "2"}, denoises, keepsContrast}},
+        {{{"CmMode_FalseContour", "1"}, {"CmMode_ComprArtifRemov", "1"}}, 0, true},
+        {{{"CmMode_DetailEnhance", "8"}, {"CmMode_SuperRes", "1"}, denoises, keepsContrast}},
+        {{{"CmMode_ColorVibrance", "1"}, {"CmMode_FleshtoneEnhance", "1"}}, 0, true},
+        {{{"CmMode_DynamicContrast", "1"}}, 0, true},
+        {{{"CmMode_DynamicContrast", "2"}}, 0, true},
+        {{{"CmMode_DynamicContrast", "4"}, {"CmMode_Pulldown", "1"}}, 0, true},
+        {{{"CmMode_CameraShake", "1"}}, 0, true},
+        {{{"CmMode_CameraShake", "2"}}, 0, true},
+        {{{"CmMode_FrameRateConv", "1"}, denoises, keepsContrast}, 2},
+        {{{"CmMode_FrameRateConv", "2"}, denoises, keepsContrast}, 2},
+    };
+    return wishes;
+}
+
+/// A film, parts of which may be protected.
+class Film : public ProcessorApplication {
+public:
+    Film(const sim::Chip& chip, const Wish& wish, bool hasFields)
+        : ProcessorApplication(
+              chip,
+              {.frameFormat = hasFields, .inputWidth = kWide, .inputHeight = kHigh, .outputRate = {50, 1}},
+              wish.rate, wish.settings),
+          hasFields_(hasFields) {
+        Set(&Table::SetAutoProcessing, 0u, 1);
+    }
+
+    /// All frames of the next part. What is in its pictures depends on the seed.
+    Bytes Show(bool isProtected, uint32_t seed) {
+        std::vector<const Ticket*> pictures;
+        for (uint32_t i = 0; i < kPictures; ++i) {
+            const sim::SurfaceHandle picture =
+                device.CreateSurface({.width = kWide, .height = kHigh, .isProtected = isProtected});
+            Paint(device.View(picture), i, seed);
+            pictures.push_back(Input(picture));
+        }
+        const sim::SurfaceHandle screen = device.CreateSurface(
+            {.width = 200, .height = 150, .format = sim::kArgb8888, .isProtected = isProtected});
+        Bytes shown;
+        for (uint32_t i = 0; i < 2 * kPictures; ++i, ++frame_) {
+            const uint32_t at = i / 2;
+            const DxxProcessorStream stream{.isEnabled = 1,
+                                            .outputIndex = hasFields_ ? i % 2 : frame_,
+                                            .pastFrames = at > 0,
+                                            .past = at > 0 ? &pictures[at - 1] : nullptr,
+                                            .input = pictures[at]};
+            EXPECT_EQ(Blit(Output(screen), std::span(&stream, 1), frame_), 0u);
+            const std::span<const std::byte> bytes = device.View(screen).bytes;
+            shown.insert(shown.end(), bytes.begin(), bytes.end());
+        }
+        return shown;
+    }
+
+    /// What anybody may read, but for commands and the memory in which the GPU notes times.
+    std::vector<Bytes> PlainMemory() {
+        constexpr size_t kTimes = 4096 * 33;
+        std::vector<Bytes> memory;
+        for (const auto& block : bed.gpu.GetMemory().All())
+            if (!block->isProtected && !block->planes.empty() && block->bytes.size() != kTimes)
+                memory.emplace_back(block->bytes.begin(), block->bytes.end());
+        return memory;
+    }
+
+private:
+    static void Paint(const sim::SurfaceView& picture, uint32_t number, uint32_t seed) {
+        for (uint32_t y = 0; y < kHigh; ++y)
+            for (uint32_t x = 0; x < kWide; ++x) {
+                const uint32_t at = x + 3 * number, noise = (x * 7919 + y * 104729 + number * 31 + seed) % 9;
+                const uint32_t luma = (3 * at + y * seed) % 120 + (at / 16 + y / 16) % 2 * 30 + noise;
+                picture.Row(0, y)[x] = std::byte(60 + luma);
+                if (y % 2 == 0) picture.Row(1, y / 2)[x] = std::byte(100 + (at + seed * y) % 50);
+            }
+    }
+
+    const bool hasFields_;
+    uint32_t frame_ = 0;
+};
+
+class ProtectedFilms : public testing::TestWithParam<sim::Chip> {
+protected:
+    /// A fifth of all wishes with frames or with fields, or all of them if MMD_ALL_WISHES is set.
+    template <typename Check>
+    static void ForEachWish(Check check) {
+        constexpr size_t kPart = 5;
+        const bool areAll = std::getenv("MMD_ALL_WISHES") != nullptr;
+        const auto chip = std::ranges::find(sim::kChipOfEachFamily, GetParam().family, &sim::Chip::family);
+        const auto first = static_cast<size_t>(chip - sim::kChipOfEachFamily.begin()) % kPart;
+        for (size_t i = 0; i < 2 * Wishes().size(); ++i) {
+            if (!areAll && i % kPart != first) continue;
+            const Wish& wish = Wishes()[i / 2];
+            const bool hasFields = i % 2 == 1;
+            SCOPED_TRACE(testing::Message() << wish.settings[0].first << ' ' << wish.settings[0].second
+                                            << (hasFields ? " with fields" : ""));
+            check(wish, hasFields);
+        }
+    }
+};
+
+TEST_P(ProtectedFilms, LookLikeOthers) {
+    ForEachWish([](const Wish& wish, bool hasFields) {
+        if (wish.needsNumbers) return;
+        const auto show = [&](bool isProtected) {
+            return Film(GetParam(), wish, hasFields).Show(isProtected, 5);
+        };
+        EXPECT_EQ(show(true), show(false));
+    });
+}
+
+/// Neither in later films nor anywhere in memory that isn't protected.
+TEST_P(ProtectedFilms, LeaveNoTrace) {
+    ForEachWish([](const Wish& wish, bool hasFields) {
+        std::vector<Bytes> shown, memory;
+        for (const uint32_t seed : {5u, 11u}) {
+            Film film(GetParam(), wish, hasFields);
+            film.Show(true, seed);
+            shown.push_back(film.Show(false, 3));
+            film.Show(true, seed + 1);
+            const std::vector<Bytes> plain = film.PlainMemory();
+            if (memory.empty()) {
+                memory = plain;
+                continue;
+            }
+            ASSERT_EQ(memory.size(), plain.size());
+            for (size_t i = 0; i < plain.size(); ++i)
+                EXPECT_TRUE(memory[i] == plain[i]) << "memory " << i << " of " << plain[i].size() << " bytes";
+        }
+        EXPECT_TRUE(shown[0] == shown[1]);
+    });
+}
+
+INSTANTIATE_TEST_SUITE_P(OnEachFamily, ProtectedFilms, testing::ValuesIn(sim::kChipOfEachFamily),
+                         [](const auto& row) { return std::to_string(row.param.family); });
+
+}  // namespace
+}  // namespace mmd::protected_films_test
