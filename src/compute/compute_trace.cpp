@@ -99,6 +99,9 @@ CallStatus TraceObject::SetBuffers(uint32_t count, MemObject* const* buffers, ui
     if (count != buffers_.size()) return CallStatus::InvalidOperation;
     if (!buffers || !std::all_of(buffers, buffers + count, Resolve<MemObject>))
         return CallStatus::InvalidMemObject;
+    if (!std::all_of(buffers, buffers + count,
+                     [this](const MemObject* buffer) { return IsOfDevice(buffer->GetContext()); }))
+        return CallStatus::InvalidContext;
     if (bytes == 0) return CallStatus::InvalidValue;
     for (uint32_t i = 0; i < count; ++i) buffers_[i] = Ref<MemObject>::Share(buffers[i]);
     bufferBytes_ = bytes;
@@ -136,6 +139,7 @@ bool TraceObject::IsPossible(Action action) const {
 CallStatus TraceObject::Enqueue(CommandQueue* queue, uint32_t number, const WaitList& wait) {
     constexpr uint32_t kCommandType = 0x4501;
     if (!queue) return CallStatus::InvalidCommandQueue;
+    if (!IsOfDevice(queue->GetContext())) return CallStatus::InvalidContext;
     const auto action = static_cast<Action>(number);
     const auto step = Ref<TraceCommand>::Adopt(new TraceCommand(*this, action));
     CallStatus status = step->Init(*queue, wait, kCommandType);

@@ -31,6 +31,7 @@ private:
     explicit TraceObject(Device& device) : Object(&device), device_(device), trace_(device.HostDevice()) {}
     ~TraceObject() override;
 
+    bool IsOfDevice(const Context& context) const { return &context.HostDevice() == &device_.HostDevice(); }
     /// Whether the command fits what was enqueued before.
     bool IsPossible(Action action) const;
 

@@ -44,10 +44,15 @@ uint32_t ElementSize(ArgType type) {
     }
 }
 
+// Containers may say of one argument what fits several kinds. Then the first one counts.
+
 bool IsImage(const KernelArgInfo& argument) { return argument.type == ArgType::Image2d; }
+bool IsLocal(const KernelArgInfo& argument) {
+    return !IsImage(argument) && argument.isPointer && argument.memory == MemoryKind::Local;
+}
 bool IsBuffer(const KernelArgInfo& argument) {
-    return (argument.isPointer && argument.memory != MemoryKind::Local) ||
-           argument.type == ArgType::Image1dBuffer;
+    return !IsImage(argument) && !IsLocal(argument) &&
+           (argument.isPointer || argument.type == ArgType::Image1dBuffer);
 }
 
 /// The constant buffer in which each dispatch brings the arguments.
@@ -124,18 +129,19 @@ CallStatus Kernel::SetArg(uint32_t index, uint64_t size, const void* value) {
     if (index >= slots_.size()) return CallStatus::InvalidArgIndex;
     const KernelArgInfo& argument = info_.arguments[index];
     slots_[index].size = size;
-    if (argument.type == ArgType::Image2d) {
+    if (IsImage(argument)) {
         if (!value) return CallStatus::InvalidArgValue;
         auto* const image = ObjectAt<MemObject>(value);
         if (!image) return CallStatus::InvalidMemObject;
+        if (&image->GetContext() != &context_) return CallStatus::InvalidContext;
         if (image->Planes().empty()) return CallStatus::InvalidArgValue;
         ImagePlane plane = image->Planes().front();
         plane.desc = image->desc;
         plane.format = image->format;
         return SetArgPlaneImage(index, image, plane);
     }
-    if (argument.isPointer && argument.memory == MemoryKind::Local) return SetLocalMemory(index);
-    if (argument.isPointer || argument.type == ArgType::Image1dBuffer) return SetMemObject(index, value);
+    if (IsLocal(argument)) return SetLocalMemory(index);
+    if (IsBuffer(argument)) return SetMemObject(index, value);
     if (argument.type == ArgType::Sampler) return SetSampler(index, value);
     return SetValue(index, size, value);
 }
@@ -146,8 +152,7 @@ CallStatus Kernel::SetArgPlaneImage(uint32_t index, MemObject* object, const Ima
     const KernelArgInfo& argument = info_.arguments[index];
     const std::optional<ElementView> view = FindElementView(plane.format);
     const bool isAccessed = argument.access == kReads || argument.access == kWrites;
-    if (argument.type != ArgType::Image2d || !plane.plane || !view || !isAccessed)
-        return CallStatus::InvalidArgValue;
+    if (!IsImage(argument) || !plane.plane || !view || !isAccessed) return CallStatus::InvalidArgValue;
     if (argument.constantBuffer != kArgumentBlock) TracePoint(TraceCategory::Compute);
 
     const auto width = static_cast<uint32_t>(plane.desc.width),
@@ -176,6 +181,7 @@ CallStatus Kernel::SetMemObject(uint32_t index, const void* value) {
     if (!value) return CallStatus::InvalidArgValue;
     auto* const object = ObjectAt<MemObject>(value);
     if (!object) return CallStatus::InvalidMemObject;
+    if (&object->GetContext() != &context_) return CallStatus::InvalidContext;
     const HwSurface* const plane = object->Planes().empty() ? nullptr : object->Planes().front().plane;
     return SetBuffer(index, object, plane, object->GetSize());
 }
@@ -183,7 +189,7 @@ CallStatus Kernel::SetMemObject(uint32_t index, const void* value) {
 CallStatus Kernel::SetArgPlaneBuffer(uint32_t index, const HwSurface& plane) {
     if (index >= slots_.size()) return CallStatus::InvalidArgIndex;
     const KernelArgInfo& argument = info_.arguments[index];
-    if (!argument.isPointer || argument.memory == MemoryKind::Local) return CallStatus::InvalidArgValue;
+    if (!argument.isPointer || !IsBuffer(argument)) return CallStatus::InvalidArgValue;
     return SetBuffer(index, nullptr, &plane, CountPlaneBytes(plane));
 }
 
@@ -208,7 +214,7 @@ CallStatus Kernel::SetArgData(uint32_t index, std::span<const std::byte> bytes) 
     const KernelArgInfo& argument = info_.arguments[index];
     const bool isConstant =
         argument.memory == MemoryKind::Constants || argument.memory == MemoryKind::TypedConstants;
-    if (!argument.isPointer || !isConstant || !std::has_single_bit(argument.alignment))
+    if (!argument.isPointer || !IsBuffer(argument) || !isConstant || !std::has_single_bit(argument.alignment))
         return CallStatus::InvalidArgValue;
     if (!WriteValue(argument.offset, BytesOf(uint64_t{}))) return CallStatus::OutOfHostMemory;
     Bindings::Buffer& buffer = TakeBinding(index, bindings_.buffers);
@@ -227,6 +233,7 @@ CallStatus Kernel::SetSampler(uint32_t index, const void* value) {
     if (!value) return CallStatus::InvalidArgValue;
     const auto* const sampler = ObjectAt<Sampler>(value);
     if (!sampler) return CallStatus::InvalidSampler;
+    if (&sampler->GetContext() != &context_) return CallStatus::InvalidContext;
     const Sampler::Modes& modes = sampler->GetModes();
     uint32_t addressMode = 2;
     if (modes.addressing == Sampler::kClamp) addressMode = 6;
@@ -245,7 +252,7 @@ CallStatus Kernel::SetLocalMemory(uint32_t index) {
     uint64_t end = info_.localBytes;
     for (uint32_t i = 0; i < slots_.size(); ++i) {
         Slot& slot = slots_[i];
-        if (info_.arguments[i].memory != MemoryKind::Local || !slot.isSet) continue;
+        if (!IsLocal(info_.arguments[i]) || !slot.isSet) continue;
         WriteValue(info_.arguments[i].offset, BytesOf(static_cast<uint32_t>(end)));
         end += std::min<uint64_t>(slot.size, UINT32_MAX);
     }

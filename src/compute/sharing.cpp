@@ -85,6 +85,7 @@ Result<MemObject> ShowSurface(Context& context, VideoSurface& surface) {
 
 /// Shows all planes, each with the surface's channels or those that are usual for it.
 Result<MemObject> ShareSurface(Context& context, VideoSurface& surface) {
+    if (&surface.Device() != &context.HostDevice()) return CallStatus::InvalidContext;
     Result<MemObject> image = NeedsCopy(surface) ? ShowCopy(context, surface) : ShowSurface(context, surface);
     if (!image.object) return image;
     image.object->desc = image.object->Planes().front().desc;

@@ -8,6 +8,7 @@
 #include "compute/container.h"
 #include "compute/info_query.h"
 #include "compute/queue.h"
+#include "frontend/d3d11/dxx_device.h"
 #include "support/compute_call.h"
 #include "support/failing_heap.h"
 
@@ -401,6 +402,62 @@ TEST(Dispatcher, TellsWhatObjectsAre) {
                                           {0x90003u, kernel},
                                           {0xA0004u, event}})
         EXPECT_EQ(app.Call(command, object), kSuccess);
+}
+
+/// They would end with it, while this device still has them.
+TEST(Dispatcher, RefusesObjectsOfAnotherDevice) {
+    constexpr int32_t kBadContext = -34;
+    constexpr uint32_t kImage = 19, kSampler = 22, kGlobal = 4;
+    Application app;
+    KernelLibrary& library = app.bed.OpenDx11().Library()->Get<KernelLibrary>();
+    Context* const context = library.GetContext();
+    const ImageFormat format{ChannelOrder::R, ChannelType::UnormInt8};
+    const ImageDesc desc{.width = 16, .height = 16};
+    void* const own = app.Make(0x60000, &app.context, uint64_t{0}, uint64_t{64}, kNone);
+    void* const strangers[] = {app.Make(0x60000, context, uint64_t{0}, uint64_t{64}, kNone),
+                               app.Make(0x60002, context, uint64_t{0}, &format, &desc, kNone),
+                               app.Make(0x70000, context, uint32_t{1}, uint32_t{0x1131}, uint32_t{0x1141})};
+
+    TestContainer container;
+    container.arguments = {{.name = "buffer", .memory = kGlobal},
+                           {.name = "image", .type = kImage, .offset = 32, .access = 2},
+                           {.name = "sampler", .type = kSampler, .offset = 64}};
+    const auto program = Ref<Program>::Adopt(new Program(app.context, container.Pack()));
+    ASSERT_EQ(program->Build(), CallStatus::Success);
+    const auto kernel = program->CreateKernel(container.name).object;
+    for (uint32_t i = 0; i < std::size(strangers); ++i)
+        EXPECT_EQ(app.Call(0x90004, kernel.Get(), i, uint64_t{8}, &strangers[i]), kBadContext) << i;
+    const uint64_t items = 64;
+    EXPECT_EQ(app.Call(0xE0000, library.GetCommandQueue(), kernel.Get(), uint32_t{1}, kNone, &items, kNone,
+                       uint32_t{0}, kNone, kNone),
+              kBadContext);
+
+    uint32_t word = 0;
+    EXPECT_EQ(app.Call(0xD0000, &app.queue, strangers[0], uint32_t{1}, kNone, uint64_t{4}, &word, uint32_t{0},
+                       kNone, kNone),
+              kBadContext);
+    EXPECT_EQ(app.Call(0xD0005, &app.queue, own, strangers[0], kNone, kNone, uint64_t{4}, uint32_t{0}, kNone,
+                       kNone),
+              kBadContext);
+    EXPECT_EQ(app.Make(0xD000D, &app.queue, strangers[0], uint32_t{1}, uint64_t{1}, kNone, uint64_t{4},
+                       uint32_t{0}, kNone, kNone),
+              nullptr);
+    EXPECT_EQ(app.status, kBadContext);
+
+    const auto gpu = Ref<Device>::Adopt(new Device(app.device));
+    void* const trace = app.Make(0x13880008, gpu.Get());
+    ASSERT_TRUE(trace);
+    uint32_t engines = 0;
+    EXPECT_EQ(app.Call(0x1388000C, trace, uint32_t{0}, uint64_t{4}, &engines, kNone), kSuccess);
+    const std::vector<void*> buffers(engines, strangers[0]);
+    EXPECT_EQ(app.Call(0x1388000D, trace, engines, buffers.data(), uint32_t{64}), kBadContext);
+    EXPECT_EQ(app.Call(0x1388000E, library.GetCommandQueue(), trace, uint32_t{0}, uint32_t{0}, kNone, kNone),
+              kBadContext);
+
+    EXPECT_EQ(app.Call(0x1388000A, trace), kSuccess);
+    for (void* const memory : {own, strangers[0], strangers[1]})
+        EXPECT_EQ(app.Call(0x60004, memory), kSuccess);
+    EXPECT_EQ(app.Call(0x70002, strangers[2]), kSuccess);
 }
 
 /// Whichever piece of memory is missing: some calls fail, nothing stays behind, and all goes on.

@@ -97,6 +97,28 @@ TEST(KernelArguments, LocalMemoryFollowsTheKernelsOwn) {
         << "more than any group can have";
 }
 
+/// As containers from elsewhere may have it.
+TEST(KernelArguments, ThatSaySeveralKindsAreOfOne) {
+    constexpr auto kLine = static_cast<uint32_t>(ArgType::Image1dBuffer);
+    ComputeBed bed;
+    TestContainer container;
+    container.arguments = {{.name = "buffer", .memory = kGlobal},
+                           {.name = "image", .type = kImage, .memory = kGlobal, .offset = 32, .access = 2},
+                           {.name = "local", .type = kLine, .memory = kLocal, .offset = 64}};
+    const auto kernel = Make(bed, container);
+    const OwnedSurface surface = bed.Make(64, 4, SurfaceFormat::ARGB8888);
+    const auto buffer = CreateImageFromSurfacePlane(bed.context, *surface, 0);
+    const auto image =
+        CreateImageFromSurfacePlaneAs(bed.context, *surface, 0, {ChannelOrder::BGRA, ChannelType::UnormInt8});
+    EXPECT_EQ(kernel->SetArg(0, buffer.Get()), CallStatus::Success);
+    EXPECT_EQ(kernel->SetArg(1, image.Get()), CallStatus::Success);
+    EXPECT_EQ(kernel->SetArg(2, 256, nullptr), CallStatus::Success);
+    for (uint32_t i = 0; i < 3; ++i) kernel->KeepObject(i);
+    EXPECT_EQ(buffer->GetRefCount(), 2u);
+    EXPECT_EQ(image->GetRefCount(), 2u);
+    EXPECT_EQ(ValueAt<uint32_t>(*kernel, 32), 64u) << "the image's width";
+}
+
 TEST(KernelArguments, OfOneSlotAreAddresses) {
     ComputeBed bed;
     TestContainer container;

@@ -6,6 +6,7 @@
 #include "compute/copy_fill.h"
 #include "compute/create_object.h"
 #include "compute/host_access.h"
+#include "frontend/d3d11/dxx_device.h"
 #include "module/process_state.h"
 
 namespace mmd::compute::sharing_test {
@@ -22,6 +23,9 @@ TEST(Sharing, ShowsSurfacesOfTheHostsApplications) {
     EXPECT_EQ(CreateMemFromD3D11Resource(&bed.context, video.get(), 0).status,
               CallStatus::InvalidD3d11Resource);
     EXPECT_EQ(CreateMemFromD3D11Resource(nullptr, video.get(), 1).status, CallStatus::InvalidContext);
+    Context* const stranger = bed.bed.OpenDx11().Library()->Get<KernelLibrary>().GetContext();
+    EXPECT_EQ(CreateMemFromD3D11Resource(stranger, video.get(), 1).status, CallStatus::InvalidContext)
+        << "of another device";
     const auto p010 = share(video.get()).object;
     ASSERT_TRUE(p010 && p010->Planes().size() == 2);
     EXPECT_EQ(p010->format, (ImageFormat{ChannelOrder::P010, ChannelType::UnormInt16}));

@@ -12,6 +12,7 @@
 namespace mmd::compute {
 
 class CommandQueue;
+class Context;
 class Event;
 class Kernel;
 class MemObject;
@@ -62,6 +63,22 @@ private:
     size_t next_;
 };
 
+/// Whether the objects among the values may work together: each ends with its own device. Missing ones are
+/// for the calls themselves to refuse.
+template <typename... Values>
+bool AreOfOneContext(const Values&... values) {
+    const Context* context = nullptr;
+    [[maybe_unused]] const auto fits = [&context](const auto& value) {
+        if constexpr (requires { value->GetContext(); }) {
+            if (value && !context) context = &value->GetContext();
+            return !value || context == &value->GetContext();
+        } else {
+            return true;
+        }
+    };
+    return (fits(values) && ...);
+}
+
 /// Calls a function with the parameters of a block. The function's types tell where they lie.
 template <auto kFunction>
 struct Call {
@@ -93,6 +110,8 @@ private:
         DispatchBlock block(memory, sizeof(CallStatus));
         const std::tuple<std::remove_cvref_t<Parameters>...> values{
             block.Take<std::remove_cvref_t<Parameters>>()...};
+        if (!std::apply(AreOfOneContext<std::remove_cvref_t<Parameters>...>, values))
+            return block.Answer(CallStatus::InvalidContext);
         try {
             block.Answer(std::apply(function, values));
         } catch (const std::bad_alloc&) {

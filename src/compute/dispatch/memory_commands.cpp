@@ -188,9 +188,10 @@ void MapObject(void* memory) {
     const auto map = block.Take<Map>();
     const auto wait = block.Take<WaitList>();
     auto* const status = block.Take<CallStatus*>();
-    Mapped mapped{nullptr, object ? OutOfHostMemory : InvalidMemObject};
+    const bool isOfOne = AreOfOneContext(queue, object);
+    Mapped mapped{nullptr, !isOfOne ? InvalidContext : object ? OutOfHostMemory : InvalidMemObject};
     try {
-        if (object) mapped = kEnqueue(queue, *object, map, blocking, wait);
+        if (object && isOfOne) mapped = kEnqueue(queue, *object, map, blocking, wait);
     } catch (const std::bad_alloc&) {
     }
     if (status) *status = mapped.status;
