@@ -1,6 +1,7 @@
 #include "compute/mem_object.h"
 
 #include <algorithm>
+#include <iterator>
 #include <mutex>
 #include <utility>
 
@@ -205,8 +206,10 @@ void MemObject::AddMap(std::shared_ptr<HostMap> map) {
 std::shared_ptr<HostMap> MemObject::TakeMap(const void* address) {
     const std::scoped_lock lock(hostLock_);
     if (maps_.empty()) return {};
-    auto map = std::ranges::find(maps_, address, [](const auto& made) { return made->Address(); });
-    if (map == maps_.end()) --map;
+    const auto map = address
+                         ? std::ranges::find(maps_, address, [](const auto& made) { return made->Address(); })
+                         : std::prev(maps_.end());
+    if (map == maps_.end()) return {};
     std::shared_ptr<HostMap> taken = std::move(*map);
     maps_.erase(map);
     return taken;

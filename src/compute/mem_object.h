@@ -99,7 +99,8 @@ public:
     Status CopyFromHost(VideoSurface& copy) const;
 
     void AddMap(std::shared_ptr<HostMap> map);
-    /// The map with this address, or else the newest one: not all applications tell. Null without any.
+    /// The map with this address. Not all applications tell it: for null that is the newest one. Null when
+    /// there is none.
     std::shared_ptr<HostMap> TakeMap(const void* address);
     uint32_t CountMaps() const;
 

@@ -211,6 +211,7 @@ TEST(HostAccess, BringsEachMapBackWhenItEnds) {
     ASSERT_TRUE(first && second);
     *first = std::byte{1};
     *second = std::byte{2};
+    EXPECT_EQ(EnqueueUnmap(&bed.queue, buffer.Get(), first + 1, {}), CallStatus::InvalidValue);
     EXPECT_EQ(EnqueueUnmap(&bed.queue, buffer.Get(), first, {}), CallStatus::Success);
     EXPECT_EQ(read(), (std::array<uint8_t, 3>{1, 0, 0}));
     const uint32_t written = 3;
