@@ -256,7 +256,7 @@ TEST(CopyImage, MovesPackedPixelsToTheHostsSurfaces) {
 }
 
 /// Older GPUs know fewer elements in a row.
-TEST(ImageViews, AreNoWiderThanTheGpuKnows) {
+TEST(Images, AreNoLargerThanTheGpuKnows) {
     constexpr ImageFormat kFloats{ChannelOrder::RGBA, ChannelType::Float},
         kBytes{ChannelOrder::R, ChannelType::UnormInt8};
     constexpr ImageDesc kShape{.width = 2048, .height = 2};
@@ -269,6 +269,10 @@ TEST(ImageViews, AreNoWiderThanTheGpuKnows) {
         ASSERT_TRUE(image);
         EXPECT_EQ(CreateFormatView(&bed.context, image.Get(), &kBytes).status, status);
         EXPECT_EQ(ChangeFormat(image.Get(), &kBytes), status);
+        for (const auto& [width, height] : {std::pair{16385u, 1u}, {1u, 16385u}}) {
+            const ImageDesc shape{.width = width, .height = height};
+            EXPECT_EQ(CreateImage(&bed.context, {}, &kBytes, &shape).status, status) << width;
+        }
     }
 }
 
