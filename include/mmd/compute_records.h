@@ -11,6 +11,9 @@
 //   Direct3D 9    `HostExtensionBlit.data` is a `ComputeEnvelope` with the record's `kCommand` and address
 //   Direct3D 11   `DxxDecoderExtension`: `function` is the record's `kCommand`, `output` the record
 //
+// With Direct3D 9, `HostExtensionRequest.video.width` and `HostExtensionBlit.function` stay 0, and
+// `ComputeEnvelope.argumentSize` is the record's size.
+//
 // The host's entry answers 0 if there is such a command. How it went stands in the record's `status`, or
 // where that points to, and what it has made in the record's first field.
 //
@@ -24,7 +27,7 @@
 // Any thread may send commands, but one at a time sets a kernel's arguments and runs it. A queue keeps the
 // order of its commands, which may begin after their call has returned; what they read of the application's
 // memory must stay until then, unless they wait (`blocks`). Handles of objects that have ended are recognised
-// and refused.
+// and refused, and so are objects of different contexts in one command (`InvalidContext`).
 
 namespace mmd {
 
@@ -116,7 +119,7 @@ static_assert(sizeof(ComputeAdapterDeviceList) == 48 && offsetof(ComputeAdapterD
 /// Makes an image of a surface of the host's, which the application then neither draws on nor ends while
 /// kernels use it. With Direct3D 9 that is the first sample's, and the image shows one plane of it; with
 /// Direct3D 11 it is the only resource, `plane` its slice, and the image shows all planes
-/// (`ComputeCreatePlane`).
+/// (`ComputeCreatePlane`). Protected surfaces read as zeros, and what is written there is lost.
 struct ComputeSurfaceImage {
     static constexpr uint32_t kCommand = 0x3E80015;
     static constexpr uint32_t kDx11Command = 0x3E80003;
@@ -140,7 +143,7 @@ struct ComputeWait {
 };
 
 /// A question about an object. A size tells how much room there is for the answer; with a null value the
-/// command tells how much it needs.
+/// command tells how much it needs. About samplers and events it does so only if the size is right.
 struct ComputeQuestion {
     uint32_t parameter = 0;
     uint64_t size = 0;
@@ -318,7 +321,9 @@ struct ComputeCreateContext {
 
 struct ComputeCreateQueue {
     static constexpr uint32_t kCommand = 0x50000;
-    static constexpr uint64_t kImmediate = 0x10000;  ///< commands go to the GPU one by one, not together
+    /// Commands go to the GPU one by one, not together. One that waits for events returns only when they are
+    /// done; an event of your own must be set by another thread.
+    static constexpr uint64_t kImmediate = 0x10000;
 
     ComputeHandle queue = nullptr;
     ComputeHandle context = nullptr;
@@ -536,7 +541,7 @@ struct ComputeFillBuffer {
     ComputeWait wait{};
 };
 
-/// In whole groups of four bytes.
+/// In whole groups of four bytes. Within one buffer, the two ranges mustn't even touch.
 struct ComputeCopyBuffer {
     static constexpr uint32_t kCommand = 0xD0005;
 
@@ -550,7 +555,7 @@ struct ComputeCopyBuffer {
     ComputeWait wait{};
 };
 
-/// The same for parts of rows. A pitch of 0 follows from the region.
+/// Parts of rows, in whole groups of four bytes as well. A pitch of 0 follows from the region.
 struct ComputeCopyRect {
     static constexpr uint32_t kCommand = 0xD0006;
 
@@ -568,6 +573,7 @@ struct ComputeCopyRect {
     ComputeWait wait{};
 };
 
+/// Of an NV12 or P010 image that is all planes one after the other: half as much room again as for luma.
 struct ComputeReadImage {
     static constexpr uint32_t kCommand = 0xD0007;
 
@@ -611,7 +617,7 @@ struct ComputeFillImage {
     ComputeWait wait{};
 };
 
-/// Between images of one format.
+/// Between images of one format. Within one image, the two regions mustn't even touch.
 struct ComputeCopyImage {
     static constexpr uint32_t kCommand = 0xD000A;
 
@@ -625,6 +631,7 @@ struct ComputeCopyImage {
     ComputeWait wait{};
 };
 
+/// The offset, the left edge and the rows, both the region's and the image's, are whole groups of four bytes.
 struct ComputeCopyToBuffer {
     static constexpr uint32_t kCommand = 0xD000B;
 
@@ -638,6 +645,7 @@ struct ComputeCopyToBuffer {
     ComputeWait wait{};
 };
 
+/// The same the other way round.
 struct ComputeCopyToImage {
     static constexpr uint32_t kCommand = 0xD000C;
 
@@ -683,6 +691,7 @@ struct ComputeMapImage {
     ComputeStatus* status = nullptr;
 };
 
+/// With a null address it ends the newest map.
 struct ComputeUnmap {
     static constexpr uint32_t kCommand = 0xD000F;
 
@@ -843,6 +852,7 @@ struct ComputeCreateEvent {
     ComputeStatus* status = nullptr;
 };
 
+/// From 0 to 3: such an event can't fail.
 struct ComputeSetEvent {
     static constexpr uint32_t kCommand = 0xA0005;
 
@@ -864,7 +874,8 @@ struct ComputeSetNotice {
     void* object = nullptr;  ///< null: the event
 };
 
-/// When the GPU began and ended the command, in nanoseconds of its clock.
+/// When the GPU began and ended the command, in nanoseconds of its clock. What the CPU does, as it reads and
+/// writes buffers, has the times of the GPU's last work before; an event of the application's own has 0.
 struct ComputeEventTimes {
     static constexpr uint32_t kCommand = 0xB0000;
     enum Parameter : uint32_t { kStart = 0x1282, kEnd = 0x1283 };  ///< 64 bits

@@ -10,7 +10,8 @@
 
 namespace sim {
 
-/// A kernel of an application's on the simulated GPU, which runs C++ in place of machine code.
+/// A kernel of an application's on the simulated GPU, which runs C++ in place of machine code. It has no
+/// samplers and no local memory, and doesn't learn the offset of its items.
 struct OutsideKernel {
     enum class Kind : uint8_t { Number, Buffer, ReadImage, WriteImage };
 
