@@ -164,14 +164,14 @@ Event::Times Event::GetTimes() {
 }
 
 void Event::SetCallback(Execution execution, Callback callback, void* userData, void* object) {
+    EventWatch* const watch = callback ? &context_.HostDevice().Get<EventWatch>() : nullptr;
+    // First of all: other threads call back as soon as there is a callback, and without a watch at once.
+    if (watch) watch_ = watch;
     {
         std::scoped_lock lock(mutex_);
         notices_[static_cast<size_t>(execution)] = {callback, userData, object};
     }
-    if (!callback) return;
-    EventWatch& watch = context_.HostDevice().Get<EventWatch>();
-    watch_ = &watch;
-    if (!watch.Add(*this)) watch_ = nullptr;
+    if (watch && !watch->Add(*this)) watch_ = nullptr;
 }
 
 Event::Progress Event::CheckProgress(Notice& due) {
