@@ -110,14 +110,9 @@ uint32_t MakeNegative(Runtime& runtime, const Ticket* picture) {
 
 int main(int count, char** arguments) try {
     if (count != 2) throw std::runtime_error("compute LIBRARY");
-    void* const library = dlopen(arguments[1], RTLD_NOW | RTLD_LOCAL);
-    if (!library) throw std::runtime_error(dlerror());
-    const auto create = reinterpret_cast<decltype(&MmdDxxCreateDevice)>(dlsym(library, "MmdDxxCreateDevice"));
-
+    void* const library = Load(arguments[1]);
     sim::OutsideDx11Host host({.family = 146, .revision = 1});
-    const DxxFunctionTable* const table = host.OpenDevice(create);
-    if (!table) throw std::runtime_error("the library refuses the GPU");
-    Tell(*table);
+    const DxxFunctionTable* const table = &OpenDevice(host, library);
 
     // White with a black frame.
     const Ticket* const picture = host.CreateSurface(kWidth, kHeight, kNv12);

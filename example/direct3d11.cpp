@@ -83,14 +83,9 @@ const Ticket* Show(sim::OutsideDx11Host& host, const DxxFunctionTable& table, co
 
 int main(int count, char** arguments) try {
     if (count != 3) throw std::runtime_error("direct3d11 LIBRARY PHOTO");
-    void* const library = dlopen(arguments[1], RTLD_NOW | RTLD_LOCAL);
-    if (!library) throw std::runtime_error(dlerror());
-    const auto create = reinterpret_cast<decltype(&MmdDxxCreateDevice)>(dlsym(library, "MmdDxxCreateDevice"));
-
+    void* const library = Load(arguments[1]);
     sim::OutsideDx11Host host;
-    const DxxFunctionTable* const table = host.OpenDevice(create);
-    if (!table) throw std::runtime_error("the library refuses the GPU");
-    Tell(*table);
+    const DxxFunctionTable* const table = &OpenDevice(host, library);
 
     const Photo photo(arguments[2]);
     const Ticket* const window = Show(host, *table, Decode(host, *table, photo), photo);

@@ -145,14 +145,9 @@ void Draw(sim::OutsideDx11Host& host, const Ticket* window, uint32_t number) {
 
 int main(int count, char** arguments) try {
     if (count != 3) throw std::runtime_error("recorder LIBRARY VIDEO");
-    void* const library = dlopen(arguments[1], RTLD_NOW | RTLD_LOCAL);
-    if (!library) throw std::runtime_error(dlerror());
-    const auto create = reinterpret_cast<decltype(&MmdDxxCreateDevice)>(dlsym(library, "MmdDxxCreateDevice"));
-
+    void* const library = Load(arguments[1]);
     sim::OutsideDx11Host host({.family = 146, .revision = 1});
-    const DxxFunctionTable* const table = host.OpenDevice(create);
-    if (!table) throw std::runtime_error("the library refuses the GPU");
-    Tell(*table);
+    const DxxFunctionTable* const table = &OpenDevice(host, library);
 
     Recorder recorder(*table, arguments[2]);
     const Ticket* const window = host.CreateSurface(kWidth, kHeight, kXrgb8888);

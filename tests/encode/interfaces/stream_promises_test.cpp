@@ -326,14 +326,20 @@ TEST(StreamPromises, LetPlayersJoinH264AtWaves) {
                          H264::kActiveTemporalLayers, find);
 }
 
+/// Columns are refreshed in turn, each time after new headers.
+template <typename Properties, typename Film>
+void AskForWaves(Film& film, uint32_t pictures) {
+    EXPECT_EQ(film.encoder.Set(Properties::kRefreshMode, 2), 0u);
+    EXPECT_EQ(film.encoder.Set(Properties::kRefreshPeriod, pictures), 0u);
+    EXPECT_EQ(film.encoder.Set(Properties::kHeaderRepeatMode, 1), 0u);
+}
+
 /// Whichever it is: decoders can't begin with each frame number.
 TEST(StreamPromises, LetPlayersBeginWithAnyH264Wave) {
     constexpr uint32_t kWave = 4, kPictures = 5 * kWave;
     sim::Testbed bed({.chip = sim::kChip146});
     H264Film film(bed.OpenDx9());
-    ASSERT_EQ(film.encoder.Set(H264::kRefreshMode, 2), 0u);
-    ASSERT_EQ(film.encoder.Set(H264::kRefreshPeriod, kWave), 0u);
-    ASSERT_EQ(film.encoder.Set(H264::kHeaderRepeatMode, 1), 0u);
+    AskForWaves<H264>(film, kWave);
     ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
     std::vector<size_t> starts;
     for (uint32_t i = 0; i < kPictures; ++i) {
@@ -465,13 +471,9 @@ TEST(StreamPromises, ComeAgainWithEachWave) {
     constexpr uint32_t kWave = 4, kPictures = 3 * kWave;
     sim::Testbed bed({.chip = sim::kChip146});
     H264Film h264(bed.OpenDx9());
-    ASSERT_EQ(h264.encoder.Set(H264::kRefreshMode, 2), 0u);
-    ASSERT_EQ(h264.encoder.Set(H264::kRefreshPeriod, kWave), 0u);
-    ASSERT_EQ(h264.encoder.Set(H264::kHeaderRepeatMode, 1), 0u);
+    AskForWaves<H264>(h264, kWave);
     HevcFilm hevc(bed.OpenDx9());
-    ASSERT_EQ(hevc.encoder.Set(Hevc102::kRefreshMode, 2), 0u);
-    ASSERT_EQ(hevc.encoder.Set(Hevc102::kRefreshPeriod, kWave), 0u);
-    ASSERT_EQ(hevc.encoder.Set(Hevc102::kHeaderRepeatMode, 1), 0u);
+    AskForWaves<Hevc102>(hevc, kWave);
     ASSERT_EQ(SetContentLight(hevc.encoder, true), 0u);
     for (PropertyEncoder* const encoder : {&h264.encoder, &hevc.encoder})
         ASSERT_EQ(encoder->SetState(PropertyEncoder::kRunning), 0u);

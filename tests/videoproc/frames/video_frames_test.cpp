@@ -16,6 +16,16 @@
 namespace mmd::video_frames_test {
 namespace {
 
+/// A device that has decided how to deinterlace a small film.
+struct InterlacedBed : PictureBed {
+    InterlacedBed() : PictureBed(sim::kChip130) {
+        const StreamDescriptor streams{
+            .deinterlaceMode = 64, .main = {64, 48, SurfaceFormat::NV12}, .streamCount = 1};
+        QualityOf(device).SetStreamInfoDX9(device, streams);
+        PoolOf(device)->Flush(WorkerKind::CapabilityRequests, &device);
+    }
+};
+
 /// Features work with eight bits.
 TEST(VideoFrames, KeepTheirTenBits) {
     sim::Testbed bed({.chip = sim::kChip130});
@@ -40,11 +50,7 @@ TEST(VideoFrames, KeepTheirTenBits) {
 /// lost, and nothing comes back.
 TEST(VideoFrames, KeepTheirOrderWhereFieldsAndFramesTakeTurns) {
     constexpr int64_t kTime = 5'000'000;  // long enough for slow computers
-    PictureBed bed(sim::kChip130);
-    const StreamDescriptor streams{
-        .deinterlaceMode = 64, .main = {64, 48, SurfaceFormat::NV12}, .streamCount = 1};
-    QualityOf(bed.device).SetStreamInfoDX9(bed.device, streams);
-    PoolOf(bed.device)->Flush(WorkerKind::CapabilityRequests, &bed.device);
+    InterlacedBed bed;
     const OwnedSurface video = bed.Make(64, 48, SurfaceFormat::NV12);
     VideoFrames frames(bed.device);
     // The last one begins after a seek.
@@ -71,11 +77,7 @@ TEST(VideoFrames, KeepTheirOrderWhereFieldsAndFramesTakeTurns) {
 TEST(VideoFrames, ShowThePictureThatTheUserStepsTo) {
     constexpr int64_t kPicture = 400'000;
     constexpr platform::ms kTime{40}, kPause{900};
-    PictureBed bed(sim::kChip130);
-    const StreamDescriptor streams{
-        .deinterlaceMode = 64, .main = {64, 48, SurfaceFormat::NV12}, .streamCount = 1};
-    QualityOf(bed.device).SetStreamInfoDX9(bed.device, streams);
-    PoolOf(bed.device)->Flush(WorkerKind::CapabilityRequests, &bed.device);
+    InterlacedBed bed;
     const OwnedSurface video = bed.Make(64, 48, SurfaceFormat::NV12);
     VideoFrames frames(bed.device);
     platform::ManualClock clock;

@@ -124,6 +124,18 @@ TEST(DeintPass, DrawsWholeFramesLikeTheirFields) {
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
+/// The second of three pictures, which `film` makes for the times of both their fields.
+template <typename Film>
+OwnedSurface DeinterlaceMiddle(FieldBed& bed, DeintMode mode, const Film& film) {
+    const std::array pictures{film({0, 1}), film({2, 3}), film({4, 5})};
+    OwnedSurface frame = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+    DeintStage stage(bed.device);
+    const FieldWindow window =
+        FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, false);
+    EXPECT_EQ(stage.Deinterlace(mode, *frame, window), Status::Ok);
+    return frame;
+}
+
 /// Bars that lean and move fast, where the other fields don't help.
 TEST(DeintStage, DrawsNoDotsAlongDiagonals) {
     for (const auto& [chip, mode] : {std::pair{sim::kChip130, MA2},
@@ -144,12 +156,7 @@ TEST(DeintStage, DrawsNoDotsAlongDiagonals) {
                 }
             return picture;
         };
-        const std::array pictures{film({0, 1}), film({2, 3}), film({4, 5})};
-        const OwnedSurface frame = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
-        DeintStage stage(bed.device);
-        const FieldWindow window =
-            FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, false);
-        EXPECT_EQ(stage.Deinterlace(mode, *frame, window), Status::Ok);
+        const OwnedSurface frame = DeinterlaceMiddle(bed, mode, film);
         EXPECT_GT(bed.Likeness(*frame, *film({2, 2})), 32) << chip.family << " " << int(mode);
     }
 }
@@ -176,12 +183,7 @@ TEST(DeintStage, KeepsRunningLettersWhole) {
                             letters(static_cast<int>(x) + speed * times[y % 2], static_cast<int>(y)));
                 return picture;
             };
-            const std::array pictures{film({0, 1}), film({2, 3}), film({4, 5})};
-            const OwnedSurface frame = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
-            DeintStage stage(bed.device);
-            const FieldWindow window =
-                FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, false);
-            EXPECT_EQ(stage.Deinterlace(mode, *frame, window), Status::Ok);
+            const OwnedSurface frame = DeinterlaceMiddle(bed, mode, film);
             int torn = 0;
             for (uint32_t y = 0; y < kHeight; ++y)
                 for (uint32_t x = 16; x < kWidth - 16; ++x)  // at the edges, letters come and go
