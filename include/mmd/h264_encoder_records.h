@@ -220,7 +220,7 @@ static_assert(sizeof(EncodeH264LayerStream) == 76 && offsetof(EncodeH264LayerStr
 struct EncodeH264SessionRequest {
     enum Flags : uint32_t { kHasNotice = 1 };
     /// Called on a thread of the library's whenever a picture is coded. It has to wake whoever takes outputs,
-    /// not to wait for another call: the one that ends the session waits for it.
+    /// not to wait for another call or its lock: those that end, pause or resize the session wait for it.
     struct Notice {
         uint32_t size = sizeof(Notice);
         uint32_t flags = 0;

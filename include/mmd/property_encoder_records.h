@@ -94,7 +94,7 @@ struct PropertySessionRequest {
 static_assert(sizeof(PropertySessionRequest) == 40 && offsetof(PropertySessionRequest, session) == 32);
 
 /// Called on a thread of the library's whenever a picture is coded. It has to wake whoever polls, not to wait
-/// for another call: the one that ends the session waits for it.
+/// for another call or its lock: those that end, pause or resize the session wait for it.
 struct PropertyNotice {
     void* context = nullptr;
     void (*function)(void* context) = nullptr;
@@ -352,8 +352,8 @@ struct EncodeH264Property {
         /// that of all pictures up to it. What layers don't have is `Unknown` until this is 0 again.
         kLayerSelect = 21,
         kLongTermCount = 22,  ///< pictures that can be kept
-        /// Always; the picture is kept under the next number. Behind each key picture, the first ones are
-        /// kept without being asked, one under each number, whatever number is set.
+        /// Always; the picture is kept under the next number. H.264 encoders keep the first ones behind each
+        /// key picture without being asked, one under each number, whatever number is set; HEVC's don't.
         kMarkLongTerm = 23,
         kLongTermIndex = 24,    ///< always
         kLongTermMask = 25,     ///< always; a bit for each kept picture that stays

@@ -254,7 +254,7 @@ bool EventDispatcher::UpdateDependents(GpuDevice& device, uint32_t type) {
         isTold = panel.ReadFeatureStates(device);
         panel.ReloadProfile(device);
     } else {
-        // With full power all loads have the highest clocks, which would empty a battery.
+        // Loads have a level of their own for full power, which they leave at once without it.
         adapter_.PowerQueue().Loads().Refresh(device);
     }
     // On battery the control panel may offer less, even where the GPU could run it.
