@@ -130,7 +130,7 @@ void DecodeSession::Destroy() {
     submitter_.reset();
     outputConverter_.Release();
     streamHandle_ = 0;
-    initialized_ = createSent_ = false;
+    initialized_ = createSent_ = resetPending_ = false;
     renderTarget_ = outputSurface_ = {};
     framesBegun_ = 0;
     pictureBegun_ = pictureHasBuffers_ = false;
@@ -194,7 +194,9 @@ Status DecodeSession::Execute(std::span<const HostBuffer> buffers) {
         return Status::Ok;
     }
     if (!initialized_) return Status::Failed;
-    if (const Status status = SendCreateMessage(); status != Status::Ok) return status;
+    if (!resetPending_) {
+        if (const Status status = SendCreateMessage(); status != Status::Ok) return status;
+    }
     if (!pictureBegun_) {
         if (const Status status = decoder_->BeginPicture(); status != Status::Ok) return status;
         pictureBegun_ = true;
@@ -254,7 +256,8 @@ Status DecodeSession::FinishPicture() {
     if (!decoder_->Writes(output->GetFormat())) return Status::Failed;
     if (NeedsOutputConversion() != decoder_->NeedsIntermediateOutput(target)) return Status::Failed;
     const bool mayReset = !settings.IsOn(Setting::HWWim_DisableMemSizeChange);
-    if (mayReset && decoder_->NeedsReset() && decoder_->FitsInto(*output)) {
+    const bool resets = resetPending_ || (mayReset && decoder_->NeedsReset());
+    if (resets && decoder_->FitsInto(*output)) {
         if (const Status status = ResetStream(); status != Status::Ok) return status;
     }
     decoder_->SetExternalBufferAttached(bool(externalBuffers_[0].buffer));
@@ -262,16 +265,15 @@ Status DecodeSession::FinishPicture() {
 }
 
 /// Closes the engine's stream and opens it anew at the decoder's present size. The next picture tries again
-/// when a message is refused. Without the memory for that size there is no way on but a new decoder.
+/// when a message or the memory for that size is refused.
 Status DecodeSession::ResetStream() {
     const uint32_t width = decoder_->GetWidth(), height = decoder_->GetHeight();
     if (const Status status = SendDestroyMessage(); status != Status::Ok) return status;
+    resetPending_ = true;
     Status status = submitter_ ? submitter_->ResizeIntermediateSurfaces(width, height) : Status::Ok;
     if (status == Status::Ok) status = decoder_->Reconfigure();
-    if (status != Status::Ok) {
-        Destroy();
-        return status;
-    }
+    if (status != Status::Ok) return status;
+    resetPending_ = false;
     status = SendCreateMessage();
     GpuDevice& device = environment_.device;
     const Status told = QualityOf(device).ResizeDecodeStream(device, width, height, decoder_->StreamHandle());

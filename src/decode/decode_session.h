@@ -129,7 +129,8 @@ private:
     DecodeDumper dumper_;
     uint32_t streamHandle_ = 0;  ///< the engine's; 0 where the decoder's own counts
     bool initialized_ = false;
-    bool createSent_ = false;  ///< the engine knows the stream
+    bool createSent_ = false;    ///< the engine knows the stream
+    bool resetPending_ = false;  ///< the stream is closed, and still lacks memory to be opened anew
 
     // The host may destroy them at any time.
     Ref<VideoSurface> renderTarget_;

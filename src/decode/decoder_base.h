@@ -53,7 +53,8 @@ public:
     virtual bool Writes(SurfaceFormat format) const { return IsTwoPlane420(format); }
     /// Whether the picture fits into the memory of its target. No stream is reset for one that doesn't.
     virtual bool FitsInto(const VideoSurface& output) const = 0;
-    /// Makes the engine's memory fit the stream as it is now. After a failure there are no buffers left.
+    /// Makes the engine's memory fit the stream as it is now. After a failure some of it is missing, so this
+    /// must succeed before a message is built or a picture ends.
     virtual Status Reconfigure() = 0;
 
     virtual Status BeginPicture() = 0;

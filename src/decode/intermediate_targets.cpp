@@ -328,13 +328,17 @@ Status IntermediateTargets::Resize(uint32_t width, uint32_t height) {
     request_.width = width;
     request_.height = height;
     if (status == Status::Ok) status = pool_->Fill(request_);
-    if (status != Status::Ok) Release();
+    if (status != Status::Ok) ReleasePool();  // the next picture makes one
     return status;
 }
 
 void IntermediateTargets::Release() {
     isActive_ = false;
     request_ = {};
+    ReleasePool();
+}
+
+void IntermediateTargets::ReleasePool() {
     if (!pool_) return;
     for (Pool::Place& place : pool_->places) {
         if (place.owner && place.surface->IsLocked()) place.owner->Leave(place);

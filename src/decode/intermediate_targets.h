@@ -53,6 +53,7 @@ private:
 
     bool IsShared() const;
     Status CreatePool();
+    void ReleasePool();
 
     const Tools tools_;
     Request request_;

@@ -189,6 +189,19 @@ TEST(IntermediateTargets, KeepPicturesWhenTheSizeChanges) {
     EXPECT_EQ(application.ReadOnce(before), 4u) << "a copy as large as the target";
 }
 
+TEST(IntermediateTargets, ComeBackAfterMemoryWasShortForAnotherSize) {
+    Application application({.intermediateMode = Mode::Shared});
+    ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces({.format = SurfaceFormat::YUY2},
+                                                                  application.pitch),
+              Status::Ok);
+    ASSERT_EQ(application.Decode(application.MakeTarget(), 1), Status::Ok);
+    VideoSurface& target = application.MakeTarget(640, 480);
+    application.bed.faults.FailAllocation(1);
+    EXPECT_NE(application.submitter.ResizeIntermediateSurfaces(640, 480), Status::Ok);
+    ASSERT_EQ(application.Decode(target, 2), Status::Ok);
+    EXPECT_EQ(application.ReadOnce(target, 2 * 640, 480), 2u) << "in the format of the copies";
+}
+
 TEST(IntermediateTargets, TargetsOutliveThem) {
     Application application({.intermediateMode = Mode::Shared});
     ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces({}, application.pitch), Status::Ok);

@@ -3,6 +3,7 @@
 
 #include "player/film.h"
 #include "simulator/gpu/engines/decode_engine.h"
+#include "simulator/player/macroblock_clip.h"
 #include "support/failing_heap.h"
 
 namespace mmd::refusals_test {
@@ -132,10 +133,8 @@ TEST(Refusals, OfStreamsThatTheEngineHasForgotten) {
     }
 }
 
-/// Those that have no answer, and those without which a stream ends that changes its size.
-constexpr Callback kNotForPictures[] = {Callback::CommitCommandBuffer, Callback::ReleaseCommandBuffer,
-                                        Callback::CreateResource, Callback::QueryAllocationInfo,
-                                        Callback::DxxCreateResource};
+/// They have no answer.
+constexpr Callback kNotForPictures[] = {Callback::CommitCommandBuffer, Callback::ReleaseCommandBuffer};
 
 /// Decodes the start of a film. Each call of the host that one of the pictures makes is refused once: success
 /// means that the picture is there. The application sends a refused one again, and the film goes on.
@@ -205,6 +204,44 @@ TEST(Refusals, ShowInTheAnswerForAPicture) {
         PictureWithRefusals({"h264_main.h264"}, open, 0).RefuseEachCall();  // begins with another size
         PictureWithRefusals({"mpeg2_main.m2v"}, open, 2).RefuseEachCall();
         PictureWithRefusals({"jpeg_420.mjpeg"}, open, 2).RefuseEachCall();
+    }
+}
+
+/// The engine needs other memory for them. One picture may be lost.
+TEST(Refusals, OfMemoryAsProtectionBegins) {
+    const sim::Clip macroblocks = sim::MakeMacroblockClip({Film::Get("mpeg2_mixture.m2v").frames[0]});
+    for (const sim::Clip* const clip : {&Film::Get("h264_main.h264").clip, &macroblocks}) {
+        const sim::Clip::Picture& picture = clip->pictures[0];
+        Testbed bed;
+        sim::Dx11Device& device = bed.OpenDx11();
+        const auto makeTarget = [&](bool isProtected) {
+            return device.CreateSurface({.width = picture.width,
+                                         .height = picture.height,
+                                         .use = sim::Use::DecodeTarget,
+                                         .isProtected = isProtected});
+        };
+        const sim::SurfaceHandle plain = makeTarget(false), secret = makeTarget(true);
+        sim::VideoDecoder decoder(device, clip->stream, picture.width, picture.height);
+        const auto expectBothPictures = [&] {
+            EXPECT_EQ(decoder.Decode(secret, picture.buffers), 0u);
+            EXPECT_EQ(decoder.Decode(plain, picture.buffers), 0u);
+            EXPECT_TRUE(std::ranges::equal(device.View(secret).bytes, device.View(plain).bytes));
+        };
+        expectBothPictures();
+        bed.faults.FailAllocation(1);
+        EXPECT_NE(decoder.Decode(secret, picture.buffers), 0u);
+        expectBothPictures();
+        bool hasFailed = true;
+        for (size_t nth = 1; hasFailed && !HasFailure(); ++nth) {
+            SCOPED_TRACE(nth);
+            {
+                const FailingHeap heap(nth);
+                const sim::HostScope application;
+                decoder.Decode(secret, picture.buffers);
+                hasFailed = heap.HasFailed();
+            }
+            expectBothPictures();
+        }
     }
 }
 

@@ -99,12 +99,10 @@ void IdctDecoder::ReleaseCodecBuffers() {
 /// Streams keep their size.
 Status IdctDecoder::Reconfigure() {
     resetRequested_ = false;
-    if (isProtected_ == WritesProtected()) return Status::Ok;
+    if (references_ && isProtected_ == WritesProtected()) return Status::Ok;
     isProtected_ = WritesProtected();
     references_.reset();
-    const Status status = AllocateReferences();
-    if (status != Status::Ok) ReleaseBuffers();
-    return status;
+    return AllocateReferences();
 }
 
 Status IdctDecoder::BeginPicture() {

@@ -158,10 +158,7 @@ DecodeMessage::Opening VldDecoderBase::DescribeStream() const {
 
 Status VldDecoderBase::Reconfigure() {
     isProtected_ = WritesProtected();
-    if (const Status status = AllocateEngineMemory(); status != Status::Ok) {
-        ReleaseBuffers();
-        return status;
-    }
+    if (const Status status = AllocateEngineMemory(); status != Status::Ok) return status;
     KeepStream();
     resetRequested_ = false;
     return Status::Ok;
