@@ -197,7 +197,7 @@ struct EncodeH264Usability {
     uint32_t colour_primaries = 2;
     uint32_t transfer_characteristics = 2;
     uint32_t matrix_coefficients = 2;
-    uint32_t chroma_loc_info_present_flag = 0;
+    uint32_t chroma_loc_info_present_flag = 0;  ///< that of RGB is put where the next one says
     uint32_t chroma_sample_loc_type_top_field = 0;
     uint32_t chroma_sample_loc_type_bottom_field = 0;
     uint32_t timing_info_present_flag = 0;

@@ -180,7 +180,7 @@ struct PropertyUsability {
         kAspectRatio = 0,     ///< code; width and height where that is 255
         kOverscan = 1,        ///< 1: players may cut the edges off
         kSignal = 2,          ///< `EncodeSignal`
-        kChromaLocation = 3,  ///< of the top and of the bottom field
+        kChromaLocation = 3,  ///< of the top and of the bottom field; that of RGB is put where the first says
         // H.264 has no window, and its timing is 4.
         kWindow = 4,  ///< left, right, top, bottom, in units of two samples
         kTiming = 5,  ///< `EncodeTiming`; the rate properties say it, too

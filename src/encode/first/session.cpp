@@ -310,6 +310,7 @@ Status Session::ReInitialize(const Request& request) {
     order_.reset();
     waiting_.clear();
     engine_.reset();
+    convertsRgb_ = takesPlanes_ = false;
     request_ = request;
     if (!Validate()) return Status::Failed;
     if (const Status status = stream_->SetDemand(Demand()); status != Status::Ok) return status;
@@ -368,7 +369,6 @@ bool Session::HasRoom() {
 Status Session::Postpone(EncodeParams params) {
     TaskBlocks blocks;
     if (!params.Write(blocks, params_)) return Status::Failed;
-    hasNewHeaders_ = hasNewHeaders_ || !params.HasSameHeaders(values_);
     sent_.OnChange(std::exchange(params.changed, 0));
     values_ = params;
     return Status::Ok;
@@ -394,7 +394,9 @@ Status Session::SetParams(EncodeParams params) {
         // Pictures that wait belong to the pattern that ends here.
         if (!order_->Flush(false, false)) return Status::Failed;
         Task* const task = engine_->AcquireTask();
-        if (!task || !merged.Write(task->blocks, params_)) return Status::Failed;
+        EncodeParams told = merged;
+        told.usability = ToldUsability(merged.usability);
+        if (!task || !told.Write(task->blocks, params_)) return Status::Failed;
         task->kind = TaskKind::Settings;
         task->frameId = engine_->NextFrameId();
         if (const Status status = engine_->Commit(); status != Status::Ok) return status;
@@ -403,14 +405,14 @@ Status Session::SetParams(EncodeParams params) {
         sent_.OnChange(groups);
         params_.wasSent = true;
         OrderConfig config = merged.MakeOrderConfig(params_);
-        config.hasNewHeaders = hasNewHeaders_ || !merged.HasSameHeaders(values_);
+        config.hasNewHeaders = !told.HasSameHeaders(told_);
         if (defers) {
             config.layers = layerOrder_->GetLayerCount();
             config.wholeUnits = layerOrder_->CountsWholeUnits();
         }
         if (!order_->Configure(config)) return Status::Failed;
         values_ = merged;
-        hasNewHeaders_ = false;
+        told_ = told.usability;
         sent_.OnSent(groups);
     }
     if (defers) {
@@ -420,40 +422,51 @@ Status Session::SetParams(EncodeParams params) {
     return Status::Ok;
 }
 
+/// Decoders hear what becomes of RGB, also where the application says nothing of it or what can't be. Most
+/// would guess otherwise. Other pictures are what the application says.
+engine::Usability Session::ToldUsability(engine::Usability told) const {
+    if (!convertsRgb_) return told;
+    const bool hasSignal = told.video_signal_type_present_flag != 0;
+    const bool hasColors = hasSignal && told.colour_description_present_flag != 0;
+    if (!hasSignal) told.video_full_range_flag = 0;
+    if (!hasColors) {
+        told.colour_primaries = told.transfer_characteristics = told.matrix_coefficients = kUnspecifiedMatrix;
+    }
+    told.video_signal_type_present_flag = told.colour_description_present_flag = 1;
+    told.matrix_coefficients = MatrixOfRgb(told.matrix_coefficients, request_.width, request_.height);
+    if (takesPlanes_) return told;
+    if (told.chroma_loc_info_present_flag == 0) told.chroma_sample_loc_type_top_field = kChromaBetweenPixels;
+    told.chroma_loc_info_present_flag = 1;
+    told.chroma_sample_loc_type_bottom_field = told.chroma_sample_loc_type_top_field;
+    return told;
+}
+
 /// How RGB becomes what the stream says from its next IDR picture on.
-ColorConversion Session::ToldColors() const {
-    const engine::Usability& told = values_.usability;
+StreamColors Session::ToldColors() const {
+    const engine::Usability told = ToldUsability(values_.usability);
     const bool hasSignal = told.video_signal_type_present_flag != 0;
     const bool hasMatrix = hasSignal && told.colour_description_present_flag != 0;
     const uint32_t matrix = hasMatrix ? told.matrix_coefficients : kUnspecifiedMatrix;
-    return ConversionOfRgb(MatrixOfRgb(matrix, request_.width, request_.height),
-                           hasSignal && told.video_full_range_flag != 0);
+    const bool hasPlace = told.chroma_loc_info_present_flag != 0;
+    return {.fromRgb = ConversionOfRgb(MatrixOfRgb(matrix, request_.width, request_.height),
+                                       hasSignal && told.video_full_range_flag != 0),
+            .siting = SitingOfChroma(hasPlace ? told.chroma_sample_loc_type_top_field : kChromaOnTheLeft)};
 }
 
-/// Players hear what becomes of RGB, also where the application says nothing of it or what can't be. Most
-/// would guess otherwise.
-Status Session::TellColorsOfRgb() {
+/// The first picture in RGB, and the first one in planes, may change what decoders have to hear.
+Status Session::TellColorsOf(const VideoSurface& picture) {
+    const bool isRgb = IsWindowRgb(picture.GetFormat());
+    bool& isKnown = isRgb ? convertsRgb_ : takesPlanes_;
+    if (isKnown || (isRgb && LeavesRgbToEngine()) || !order_->CanFlush()) return Status::Ok;
+    const engine::Usability before = ToldUsability(values_.usability);
+    isKnown = true;
+    if (ToldUsability(values_.usability) == before) return Status::Ok;
+    Undo undo([&] { isKnown = false; });
     EncodeParams params = values_;
-    engine::Usability& usability = params.usability;
-    const bool hasSignal = usability.video_signal_type_present_flag != 0;
-    const bool hasColors = hasSignal && usability.colour_description_present_flag != 0;
-    const uint32_t told = hasColors ? usability.matrix_coefficients : kUnspecifiedMatrix;
-    const uint32_t matrix = MatrixOfRgb(told, request_.width, request_.height);
-    const bool tellsPlace = usability.chroma_loc_info_present_flag != 0;
-    if ((told == matrix && tellsPlace) || LeavesRgbToEngine() || !order_->CanFlush()) return Status::Ok;
-    if (!tellsPlace) {
-        // Between the pixels that share it.
-        usability.chroma_loc_info_present_flag = 1;
-        usability.chroma_sample_loc_type_top_field = usability.chroma_sample_loc_type_bottom_field = 1;
-    }
-    if (!hasSignal) usability.video_full_range_flag = 0;
-    if (!hasColors) {
-        usability.colour_primaries = usability.transfer_characteristics = kUnspecifiedMatrix;
-    }
-    usability.video_signal_type_present_flag = usability.colour_description_present_flag = 1;
-    usability.matrix_coefficients = matrix;
     params.changed = kUsabilityGroup;
-    return SetParams(params);
+    const Status status = undo.Judge(SetParams(params));
+    if (status == Status::Ok && !isRgb) order_->BeginAnew();
+    return status;
 }
 
 bool Session::NeedsCopy(const VideoSurface& surface, bool mayKeepInput) const {
@@ -495,7 +508,7 @@ Status Session::TakeInput(const Picture& picture, bool mayKeepInput, Waiting& wa
     const InputPicture::Use use{.view = picture.view,
                                 .copies = NeedsCopy(*picture.input, picture.mayKeepInput && mayKeepInput),
                                 .isProtected = protectsPictures_ && !HasLayers(),
-                                .fromRgb = shownColors_.value_or(ToldColors())};
+                                .colors = shownColors_.value_or(ToldColors())};
     Status status = waiting.input.Take(*source_, *picture.input, use);
     for (const Picture::Map& map : picture.maps) {
         if (status == Status::Ok) status = waiting.input.AddMap(*source_, map.kind, map.values);
@@ -508,8 +521,8 @@ Status Session::Encode(const Picture& picture, uint32_t& frameId) {
     if (!order_) return Status::Failed;
     if (const Status status = MakeUpForLoss(); status != Status::Ok) return status;
     const bool isRgb = picture.input && IsWindowRgb(picture.input->GetFormat());
-    if (isRgb) {
-        if (const Status status = TellColorsOfRgb(); status != Status::Ok) return status;
+    if (picture.input) {
+        if (const Status status = TellColorsOf(*picture.input); status != Status::Ok) return status;
     }
     if (sent_.Due() != 0 && order_->CanFlush()) {
         if (const Status status = SetParams(DueParams()); status != Status::Ok) return status;

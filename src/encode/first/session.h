@@ -116,8 +116,9 @@ private:
     bool LeavesRgbToEngine() const {
         return !config_.copiesInput && values_.usability.video_signal_type_present_flag == 0;
     }
-    ColorConversion ToldColors() const;
-    Status TellColorsOfRgb();
+    engine::Usability ToldUsability(engine::Usability told) const;
+    StreamColors ToldColors() const;
+    Status TellColorsOf(const VideoSurface& picture);
     bool NeedsCopy(const VideoSurface& surface, bool mayKeepInput) const;
     Status TakeInput(const Picture& picture, bool mayKeepInput, Waiting& waiting);
     /// Has references of the kind that a display's pictures need. New ones are empty.
@@ -134,9 +135,10 @@ private:
     bool codesB_ = false;
     bool protectsPictures_ = false;  ///< what the engine said about the last output
     bool needsIdr_ = false;          ///< nothing may be taken from the references before such a picture
-    std::optional<ColorConversion> shownColors_;  ///< of RGB, as decoders have heard
-    bool missesStart_ = false;                    ///< the engine may not know the stream
-    bool hasNewHeaders_ = false;                  ///< settings that it has yet to get change them
+    bool convertsRgb_ = false, takesPlanes_ = false;  ///< what the application's pictures were until now
+    engine::Usability told_;                          ///< as the engine has got it
+    std::optional<StreamColors> shownColors_;         ///< of RGB, as decoders have heard
+    bool missesStart_ = false;                        ///< the engine may not know the stream
     std::vector<Waiting> waiting_;
     KeptOutputs kept_;
     uint32_t nextFrameId_ = 1;  ///< of an engine to come

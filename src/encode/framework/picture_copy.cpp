@@ -2,12 +2,14 @@
 
 #include <array>
 
+#include "encode/framework/rgb_matrix.h"
 #include "gpu/blit_module.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "gpu/protected_work.h"
 #include "gpu/video_surface.h"
 #include "module/device_base.h"
+#include "videoproc/scaling/moved_chroma.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -27,18 +29,28 @@ private:
     const ProtectedWork protection_;
 };
 
+/// What converts colours leaves chroma in the middle of its pixels.
+Status Convert(VideoSurface& copy, VideoSurface& picture, const SurfaceRect& part,
+               const StreamColors& colors) {
+    const CscMatrix matrix(colors.fromRgb);
+    const Status status = BlitSurface(copy, picture, part, part, {.matrix = &matrix});
+    if (status != Status::Ok) return status;
+    const TextureSize shown{static_cast<uint32_t>(part.right), static_cast<uint32_t>(part.bottom)};
+    return copy.Device().Get<MovedChroma>().Place(copy, shown, colors.siting);
+}
+
 }  // namespace
 
 Status CopyPicture(GpuDevice& device, VideoSurface& copy, VideoSurface& picture, uint32_t width,
-                   uint32_t height, const CscMatrix* fromRgb) {
+                   uint32_t height, const StreamColors* colors) {
     GpuJobContext& context = device.MainWriter()->Context();
     const std::array used{&copy, &picture};
     if (const Status status = context.MakeResident(used, &picture); status != Status::Ok) return status;
     const SurfaceRect part{0, 0, static_cast<float>(width), static_cast<float>(height)};
     const CopyWork work(device, picture.IsProtected() || copy.IsProtected());
     const SequenceWatch watch(device);
-    const Status status = fromRgb ? BlitSurface(copy, picture, part, part, {.matrix = fromRgb})
-                                  : device.GetBlitModule().Blit(copy, picture, part, part);
+    const Status status = colors ? Convert(copy, picture, part, *colors)
+                                 : device.GetBlitModule().Blit(copy, picture, part, part);
     device.MainWriter()->SubmitAndTime();  // before the encoder reads it
     return watch.Judge(status);
 }

@@ -1,5 +1,8 @@
 #include "encode/framework/rgb_matrix.h"
 
+#include <algorithm>
+#include <array>
+
 namespace mmd {
 namespace {
 
@@ -40,6 +43,13 @@ ColorConversion ConversionOfRgb(uint32_t matrix, bool hasFullRange) {
         default:
             return hasFullRange ? RgbToFullBt601 : RgbToBt601;
     }
+}
+
+ChromaSiting SitingOfChroma(uint32_t location) {
+    // Every second one is on the left.
+    const float right = location % 2 == 0 ? -0.5f : 0;
+    constexpr std::array kBelow{0.0f, -0.5f, 0.5f};
+    return {right, kBelow[std::min<size_t>(location / 2, 2)]};
 }
 
 }  // namespace mmd

@@ -47,6 +47,11 @@ enum class EncodeSession::Fate : uint8_t {
     SessionLost,  ///< the same, and the engine doesn't know the session
 };
 
+/// What the application's pictures were until now.
+struct EncodeSession::PictureKinds {
+    bool convertsRgb = false, hasPlanes = false;
+};
+
 struct EncodeSession::Run {
     Run(EncodeSession& session, uint32_t width, uint32_t height)
         : copies(session.device_, width, height),
@@ -60,10 +65,11 @@ struct EncodeSession::Run {
     bool copiesInput = false;
     std::optional<EncodeTask::Context> context;
     std::optional<CompletionWorker> worker;
-    uint32_t lastPicture = 0;     ///< that was accepted
-    uint32_t lastBroken = 0;      ///< all up to this one need a picture that the engine has lost
-    uint32_t startTask = 0;       ///< with which the engine learns of the session; 0: it never reports that
-    bool isHung = false;          ///< the engine was waited for in vain
+    uint32_t lastPicture = 0;  ///< that was accepted
+    uint32_t lastBroken = 0;   ///< all up to this one need a picture that the engine has lost
+    uint32_t startTask = 0;    ///< with which the engine learns of the session; 0: it never reports that
+    bool isHung = false;       ///< the engine was waited for in vain
+    PictureKinds kinds;
     Acquaintance acquaintance{};  ///< the engine's with the session
     EncodeTaskPool<EncodeTask> pool;
     EncodeTaskQueue<EncodeTask> queue;
@@ -301,8 +307,9 @@ Status EncodeSession::Encode(uint32_t& number) {
     if (!task) return Status::Failed;
     number = task->Number();
     KeepState();
-    Undo undo([this, sent = Properties().Sent()] {
+    Undo undo([this, sent = Properties().Sent(), kinds = run_->kinds] {
         RestoreState();
+        run_->kinds = kinds;
         Properties().Sent() = sent;
     });
     const Status status = undo.Judge(Submit(std::move(task)));
@@ -324,10 +331,28 @@ VideoUsability EncodeSession::UsabilityOfStream() const {
         usability.signal = SignalOfRgb(usability, values.Value(interface_.width),
                                        values.Value(interface_.height) * LinesPerRow());
         const bool isConverted = !run_ || FormatToRead(picture->GetFormat()) != picture->GetFormat();
-        if (isConverted && !usability.chromaLocation)
-            usability.chromaLocation = VideoUsability::kBetweenPixels;
+        if (isConverted) usability.chromaLocation = LocationOfRgb();
     }
     return usability;
+}
+
+/// Between its pixels, unless the application says more or the stream has others without a place, too.
+std::optional<VideoUsability::ChromaLocation> EncodeSession::LocationOfRgb() const {
+    const bool isAlone = !run_ || !run_->kinds.hasPlanes;
+    if (!usability_.chromaLocation && !isAlone) return {};
+    const uint32_t place =
+        usability_.chromaLocation ? usability_.chromaLocation->topField : kChromaBetweenPixels;
+    return VideoUsability::ChromaLocation{place, place};
+}
+
+/// Chroma of pictures in planes isn't where decoders have heard that of RGB is.
+void EncodeSession::NoteKind(SurfaceFormat format) {
+    PictureKinds& kinds = run_->kinds;
+    if (IsWindowRgb(format)) {
+        kinds.convertsRgb |= FormatToRead(format) != format;
+    } else if (!std::exchange(kinds.hasPlanes, true) && kinds.convertsRgb && !usability_.chromaLocation) {
+        BeginAnew();
+    }
 }
 
 EncodeTiming EncodeSession::TimingOfRate() const {
@@ -358,6 +383,7 @@ SurfaceFormat EncodeSession::FormatToRead(SurfaceFormat format) const {
 Status EncodeSession::ChooseInput(EncodeTask& task) {
     VideoSurface* const picture = SurfaceOf(interface_.inputPicture);
     if (!picture || !HoldsPicture(*picture, LinesPerRow())) return Status::Failed;
+    NoteKind(picture->GetFormat());
     task.input = picture;
     const SurfaceFormat format = FormatToRead(picture->GetFormat());
     task.isConverted = !run_->copiesInput && format != picture->GetFormat();
@@ -365,9 +391,12 @@ Status EncodeSession::ChooseInput(EncodeTask& task) {
         !run_->copiesInput && !task.isConverted &&
         ReadsLayout(dialect_, *picture, interface_.codesHevc, device_.Get<EncodeConfig>().tellsSwizzleMode);
     if (isReadable && run_->queue.HasRoomFor(task)) return Status::Ok;
-    const ColorConversion fromRgb = ConversionOfRgb(usability_, Properties().Value(interface_.width),
-                                                    Properties().Value(interface_.height) * LinesPerRow());
-    task.input = task.Keep(run_->copies.MakePicture(*picture, format, fromRgb));
+    const auto location = LocationOfRgb();
+    const StreamColors colors{
+        .fromRgb = ConversionOfRgb(usability_, Properties().Value(interface_.width),
+                                   Properties().Value(interface_.height) * LinesPerRow()),
+        .siting = SitingOfChroma(location ? location->topField : kChromaOnTheLeft)};
+    task.input = task.Keep(run_->copies.MakePicture(*picture, format, colors));
     return task.input ? Status::Ok : Status::Failed;
 }
 

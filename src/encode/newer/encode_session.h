@@ -152,6 +152,7 @@ protected:
 private:
     /// All that exists only while the session runs.
     struct Run;
+    struct PictureKinds;
     /// An output that nobody had taken when the session stopped.
     struct Kept {
         TaskProgress progress;
@@ -178,6 +179,8 @@ private:
     void WriteRings(PacketBuilder& packets) const;
     void WriteFurtherSurfaces(EncodeTask& task, const FurtherSurfaces& properties) const;
     EncodeTiming TimingOfRate() const;
+    std::optional<VideoUsability::ChromaLocation> LocationOfRgb() const;
+    void NoteKind(SurfaceFormat format);
     bool HoldsPicture(const VideoSurface& surface, uint32_t linesPerRow) const;
     /// Of the samples that the engine codes. Where it takes copies only, they are in it.
     SurfaceFormat FormatOfStream() const;

@@ -21,10 +21,25 @@ const HwSurface& MovedChroma::Of(VideoSurface& picture, const TextureSize& shown
                  NeedsProtection(target, picture)) != Status::Ok)
         return own;
     const HwSurface& moved = *copy_->MainPlane();
-    const Status status = device_.Get<ShaderLibrary>().HasProgram(passes::kScaleRgb.shader)
-                              ? Draw(moved, own, ChromaSize(own, shown), siting)
-                              : scaler_.MoveChroma(moved, picture, shown, siting);
-    return status == Status::Ok ? moved : own;
+    return Move(moved, picture, shown, siting) == Status::Ok ? moved : own;
+}
+
+Status MovedChroma::Place(VideoSurface& picture, const TextureSize& shown, const ChromaSiting& siting) {
+    if (siting == ChromaSiting::Middle) return Status::Ok;
+    const HwSurface& own = *FindPlane(picture, 1);
+    Status status = KeepRoom(device_, middle_, picture.GetWidth(), picture.GetHeight(), picture.GetFormat(),
+                             picture.IsProtected());
+    const SurfaceRect all{0, 0, static_cast<float>(own.width), static_cast<float>(own.height)};
+    if (status == Status::Ok) status = ScalePlane(*FindPlane(*middle_, 1), own, all, all);
+    return status == Status::Ok ? Move(own, *middle_, shown, {-siting.right, -siting.below}) : status;
+}
+
+Status MovedChroma::Move(const HwSurface& target, VideoSurface& picture, const TextureSize& shown,
+                         const ChromaSiting& siting) {
+    const HwSurface& own = *FindPlane(picture, 1);
+    return device_.Get<ShaderLibrary>().HasProgram(passes::kScaleRgb.shader)
+               ? Draw(target, own, ChromaSize(own, shown), siting)
+               : scaler_.MoveChroma(target, picture, shown, siting);
 }
 
 Status MovedChroma::Draw(const HwSurface& moved, const HwSurface& chroma, const TextureSize& size,

@@ -16,13 +16,20 @@ public:
     const HwSurface& Of(VideoSurface& picture, const TextureSize& shown, const ChromaSiting& siting,
                         const VideoSurface& target);
 
+    /// Brings a picture's chroma from the middle of its pixels to `siting`.
+    Status Place(VideoSurface& picture, const TextureSize& shown, const ChromaSiting& siting);
+
 private:
+    /// Writes what lies at `siting` in a picture as if it lay in the middle.
+    Status Move(const HwSurface& target, VideoSurface& picture, const TextureSize& shown,
+                const ChromaSiting& siting);
     Status Draw(const HwSurface& moved, const HwSurface& chroma, const TextureSize& size,
                 const ChromaSiting& siting);
 
     GpuDevice& device_;
     PolyphaseScaler scaler_;
     OwnedSurface copy_;
+    OwnedSurface middle_;  ///< chroma before it gets to its place
     OwnedSurface weights_;
 };
 

@@ -1,4 +1,9 @@
+#include <algorithm>
+#include <array>
+#include <cmath>
 #include <gtest/gtest.h>
+#include <optional>
+#include <span>
 #include <string>
 #include <type_traits>
 #include <vector>
@@ -6,6 +11,8 @@
 #include "encode/film.h"
 #include "encode/interfaces/subjects.h"
 #include "encode/window.h"
+#include "mmd/h264_encoder_settings.h"
+#include "mmd/property_encoder_records.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/plain_decode.h"
 #include "simulator/player/video_encoder.h"
@@ -136,6 +143,125 @@ TEST(Windows, AreNotTakenForOtherOnes) {
         if (!isRead) continue;
         ExpectWindow(sim::DecodeH264(film.stream),
                      *strict::h264::Read(film.stream).pictures.at(0).sequence.usability);
+    }
+}
+
+/// A window whose red rises and falls across, and its blue down, so that chroma tells where it lies.
+struct Slopes {
+    static constexpr double kWidest = 12, kSteep = 20;
+    static constexpr uint32_t kRows = kHeight / 2;  ///< engines have no room for more
+
+    static double At(double place) {
+        const double within = std::fmod(place, 2 * kWidest);
+        return 15 + kSteep * std::min(within, 2 * kWidest - within);
+    }
+    /// Whether filters see one slope there.
+    static bool IsStraight(double place) { return std::abs(std::fmod(place, kWidest) - kWidest / 2) <= 1; }
+
+    static void Draw(const sim::SurfaceView& window) {
+        for (uint32_t y = 0; y < kRows; ++y) {
+            const std::span<std::byte> row = window.Row(0, y);
+            for (uint32_t x = 0; x < window.layout.width; ++x) {
+                const std::array pixel{std::byte(At(y)), std::byte{60}, std::byte(At(x)), std::byte{255}};
+                std::ranges::copy(pixel, row.begin() + 4 * size_t{x});
+            }
+        }
+    }
+};
+
+/// How far chroma is from what the window has at the place that the stream tells, on average.
+double DistanceFromPlace(const sim::Frame& shown, const strict::SignalInformation& told) {
+    // Annex E: every second place is on the left; the rows are between the lines, on the upper, on the lower.
+    const uint32_t place = told.hasChromaLocation ? told.topChroma : 0;
+    const double right = place % 2 * 0.5, below = std::array{0.5, 0.0, 1.0}.at(place / 2);
+    double sum = 0, count = 0;
+    for (uint32_t row = 4; row + 4 < Slopes::kRows / 2; ++row) {
+        for (uint32_t column = 4; column + 4 < kWidth / 2; ++column) {
+            const double x = 2 * column + right, y = 2 * row + below;
+            if (!Slopes::IsStraight(x) || !Slopes::IsStraight(y)) continue;
+            const double red = Slopes::At(x), blue = Slopes::At(y),
+                         luma = 0.299 * red + 0.587 * 60 + 0.114 * blue;
+            const size_t sample = size_t{row} * (kWidth / 2) + column;
+            const double scale = 224.0 / 255;
+            sum += std::abs(shown.planes[1][sample] - 128 - scale * (blue - luma) / 1.772) +
+                   std::abs(shown.planes[2][sample] - 128 - scale * (red - luma) / 1.402);
+            count += 2;
+        }
+    }
+    return sum / count;
+}
+
+/// A recording of the window, a film's picture, and the window once more.
+void ExpectPlaces(const std::vector<sim::Frame>& shown, const std::vector<strict::SignalInformation>& told,
+                  std::optional<uint32_t> place) {
+    ASSERT_EQ(shown.size(), 3u);
+    ASSERT_EQ(told.size(), 3u);
+    for (const size_t window : {0, 2}) EXPECT_LT(DistanceFromPlace(shown[window], told[window]), 2) << window;
+    EXPECT_EQ(told[0].topChroma, place.value_or(1));
+    EXPECT_EQ(told[1].hasChromaLocation, place.has_value()) << "the film's chroma is the application's";
+    EXPECT_EQ(told[1].topChroma, place.value_or(0));
+}
+
+std::vector<strict::SignalInformation> ReadSignals(const sim::ByteList& stream, bool isH264) {
+    std::vector<strict::SignalInformation> told;
+    const auto read = [&](const auto& units) {
+        EXPECT_EQ(units.faults, strict::Faults{});
+        for (const auto& picture : units.pictures) told.emplace_back(*picture.sequence.usability);
+    };
+    isH264 ? read(strict::h264::Read(stream)) : read(strict::hevc::Read(stream));
+    return told;
+}
+
+TEST(Windows, HaveTheirColoursWhereTheStreamTells) {
+    constexpr std::optional<uint32_t> kPlaces[]{{}, 0, 1, 2, 3, 4, 5};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip142, sim::kChip146}) {
+        sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});
+        sim::Dx9Device& dx9 = bed.OpenDx9();
+        const sim::SurfaceHandle window = dx9.CreateSurface(
+                                     {.width = kWidth, .height = kHeight, .format = sim::kXrgb8888}),
+                                 film = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+        Slopes::Draw(dx9.View(window));
+        sim::DrawFrame(dx9.View(film), encode_test::DrawPicture(0));
+        for (const std::optional<uint32_t> place : kPlaces) {
+            for (const PropertyFilm::Codec& codec : {encode_test::kCodecs[0], encode_test::kCodecs[1]}) {
+                const bool isH264 = codec.interface == encode_test::Interface::H264;
+                SCOPED_TRACE(testing::Message() << chip.family << ", " << (isH264 ? "H.264" : "HEVC")
+                                                << ", place " << testing::PrintToString(place));
+                PropertyFilm recording(dx9, codec);
+                if (!recording.encoder) continue;
+                const std::array<uint32_t, 2> location{place.value_or(0), place.value_or(0)};
+                const struct {
+                    uint64_t part;
+                    const void* values;
+                } arguments{PropertyUsability::kChromaLocation, place ? location.data() : nullptr};
+                ASSERT_EQ(recording.encoder.Command(isH264 ? 16 : 17, arguments), 0u);
+                ASSERT_EQ(recording.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
+                for (const sim::SurfaceHandle picture : {window, film, window}) {
+                    ASSERT_EQ(recording.encoder.SetSurface(codec.input, picture), 0u);
+                    ASSERT_EQ(recording.encoder.Encode(), 0u);
+                    recording.Collect();
+                }
+                ExpectPlaces(codec.decode(recording.stream), ReadSignals(recording.stream, isH264), place);
+            }
+            SCOPED_TRACE(testing::Message()
+                         << chip.family << ", first encoder, place " << testing::PrintToString(place));
+            sim::VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});
+            if (!encoder) continue;
+            const EncodeH264Usability told{.chroma_loc_info_present_flag = place.has_value(),
+                                           .chroma_sample_loc_type_top_field = place.value_or(0),
+                                           .chroma_sample_loc_type_bottom_field = place.value_or(0)};
+            constexpr auto kUsability =
+                static_cast<sim::VideoEncoder::ParameterItem>(EncodeH264Items::kUsability);
+            sim::ApplicationRecord record(sizeof told);
+            ASSERT_EQ(encoder.SetParameters(kUsability, record.Put(0, told)), 0u);
+            sim::ByteList stream;
+            for (const sim::SurfaceHandle picture : {window, film, window}) {
+                ASSERT_EQ(encoder.Encode(picture), 0u);
+                for (const auto& output : encoder.Take())
+                    stream.insert(stream.end(), output.data.begin(), output.data.end());
+            }
+            ExpectPlaces(sim::DecodeH264(stream), ReadSignals(stream, true), place);
+        }
     }
 }
 

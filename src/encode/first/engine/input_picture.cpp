@@ -76,7 +76,7 @@ Status InputPicture::Take(const Source& source, VideoSurface& surface, const Use
     source_ = &source;
     view_ = use.view;
     surface_ = &surface;
-    if (IsWindowRgb(surface.GetFormat())) fromRgb_ = use.fromRgb;
+    if (IsWindowRgb(surface.GetFormat())) colors_ = use.colors;
     copies_ = use.isProtected || surface.IsProtected() ? &source.protectedCopies : &source.copies;
     if (surface.GetWidth() < source.width || surface.GetHeight() < source.height) {
         TracePoint(TraceCategory::Encoding);
@@ -92,9 +92,9 @@ Status InputPicture::TakeEmpty(const Source& source) {
     return copy_ ? Status::Ok : Status::Failed;
 }
 
-Status InputPicture::ChangeColors(ColorConversion fromRgb) {
-    if (!fromRgb_ || fromRgb_ == fromRgb) return Status::Ok;
-    fromRgb_ = fromRgb;
+Status InputPicture::ChangeColors(const StreamColors& colors) {
+    if (!colors_ || colors_ == colors) return Status::Ok;
+    colors_ = colors;
     if (!copy_) return Status::Ok;
     copy_ = {};
     return Detach();
@@ -105,10 +105,8 @@ Status InputPicture::Detach() noexcept try {
     if (copy_ || !from) return Status::Ok;
     AllocationRef copy = copies_->Take();
     if (!copy) return Status::Failed;
-    std::optional<CscMatrix> matrix;
-    if (fromRgb_) matrix.emplace(*fromRgb_);
     const Status status = CopyPicture(source_->copies.Device(), *copy.Surface(), *from, source_->width,
-                                      source_->height, matrix ? &*matrix : nullptr);
+                                      source_->height, colors_ ? &*colors_ : nullptr);
     if (status == Status::Ok) copy_ = std::move(copy);
     return status;
 } catch (const std::bad_alloc&) {

@@ -7,9 +7,9 @@
 #include <vector>
 
 #include "encode/framework/allocation_pool.h"
+#include "encode/framework/rgb_matrix.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
-#include "videoproc/common/csc_matrix.h"
 
 namespace mmd {
 class HwSurface;
@@ -32,7 +32,7 @@ public:
         PlaneRole view = PlaneRole::Frame;  ///< the frame or the field that the picture is
         bool copies = true;                 ///< at once
         bool isProtected = false;           ///< a copy is, whatever the surface is
-        ColorConversion fromRgb{};          ///< how a copy gets its colours from RGB
+        StreamColors colors{};              ///< of a copy that is made of RGB
     };
     /// The words of a picture's packet that tell where its planes lie.
     struct Layout {
@@ -50,7 +50,7 @@ public:
     Status AddMap(const Source& source, uint32_t kind, std::span<const std::byte> values);
 
     /// How RGB gets its colours; for other pictures nothing changes. A copy that has others is made anew.
-    Status ChangeColors(ColorConversion fromRgb);
+    Status ChangeColors(const StreamColors& colors);
     /// From now on the application may do with its surface what it likes.
     Status Detach() noexcept;
     /// Copies the map to where the engine reads it. A surface that has gone leaves an empty picture.
@@ -73,7 +73,7 @@ private:
     PlaneRole view_ = PlaneRole::Frame;
     Ref<VideoSurface> surface_;
     AllocationPool* copies_ = nullptr;
-    std::optional<ColorConversion> fromRgb_;
+    std::optional<StreamColors> colors_;  ///< null unless the picture is RGB
     AllocationRef copy_;
     /// Numbers for each macroblock that the application wants the engine to mind, and what comes on top.
     std::vector<std::byte> map_, addedMap_;

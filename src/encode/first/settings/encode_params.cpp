@@ -310,8 +310,8 @@ OrderConfig EncodeParams::MakeOrderConfig(const ParamContext& context) const {
     return config;
 }
 
-bool EncodeParams::HasSameHeaders(const EncodeParams& other) const {
-    const auto told = [](Usability vui) {
+bool EncodeParams::HasSameHeaders(const Usability& told) const {
+    const auto shown = [](Usability vui) {
         if (vui.timing_info_present_flag == 0) {
             vui.num_units_in_tick = vui.time_scale = vui.fixed_frame_rate_flag = 0;
         }
@@ -324,7 +324,7 @@ bool EncodeParams::HasSameHeaders(const EncodeParams& other) const {
         }
         return vui;
     };
-    return told(usability) == told(other.usability);
+    return shown(usability) == shown(told);
 }
 
 }  // namespace mmd::first

@@ -128,8 +128,8 @@ public:
     /// The changed groups as the engine takes them. False when it can't.
     bool Write(TaskBlocks& blocks, const ParamContext& context) const;
     OrderConfig MakeOrderConfig(const ParamContext& context) const;
-    /// Whether a stream with the other parameters tells players the same.
-    bool HasSameHeaders(const EncodeParams& other) const;
+    /// Whether players that have heard this hear nothing new.
+    bool HasSameHeaders(const engine::Usability& told) const;
 
     /// A group in an application's own record, in the version that it speaks. Each way leaves alone what that
     /// version doesn't have. False: no parameters have such values.

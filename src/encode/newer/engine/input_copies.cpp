@@ -6,11 +6,11 @@
 
 namespace mmd {
 
-AllocationRef InputCopies::MakePicture(VideoSurface& picture, SurfaceFormat format, ColorConversion fromRgb) {
+AllocationRef InputCopies::MakePicture(VideoSurface& picture, SurfaceFormat format,
+                                       const StreamColors& colors) {
     AllocationPool& pool = PoolFor(width_, height_, format, picture.IsProtected());
     const bool isConverted = IsWindowRgb(picture.GetFormat()) && !IsWindowRgb(format);
-    const CscMatrix matrix(fromRgb);
-    return Copy(pool, picture, isConverted ? &matrix : nullptr);
+    return Copy(pool, picture, isConverted ? &colors : nullptr);
 }
 
 AllocationRef InputCopies::Make(VideoSurface& surface) {
@@ -18,13 +18,13 @@ AllocationRef InputCopies::Make(VideoSurface& surface) {
                 surface, nullptr);
 }
 
-AllocationRef InputCopies::Copy(AllocationPool& pool, VideoSurface& surface, const CscMatrix* fromRgb) {
+AllocationRef InputCopies::Copy(AllocationPool& pool, VideoSurface& surface, const StreamColors* colors) {
     AllocationRef copy = pool.Take();
     if (!copy) return {};
     VideoSurface& target = *copy.Surface();
     const Status status =
         CopyPicture(device_, target, surface, std::min(target.GetWidth(), surface.GetWidth()),
-                    std::min(target.GetHeight(), surface.GetHeight()), fromRgb);
+                    std::min(target.GetHeight(), surface.GetHeight()), colors);
     return status == Status::Ok ? std::move(copy) : AllocationRef();
 }
 

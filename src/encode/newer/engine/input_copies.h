@@ -5,9 +5,9 @@
 #include <vector>
 
 #include "encode/framework/allocation_pool.h"
+#include "encode/framework/rgb_matrix.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
-#include "videoproc/common/csc_matrix.h"
 
 namespace mmd {
 
@@ -18,9 +18,9 @@ public:
     InputCopies(GpuDevice& device, uint32_t width, uint32_t height)
         : device_(device), width_(width), height_(height) {}
 
-    /// As much of a picture as the stream shows; `fromRgb` is for those in RGB. Empty when there is no memory
+    /// As much of a picture as the stream shows; `colors` are for those in RGB. Empty when there is no memory
     /// or no way from one format to the other.
-    AllocationRef MakePicture(VideoSurface& picture, SurfaceFormat format, ColorConversion fromRgb);
+    AllocationRef MakePicture(VideoSurface& picture, SurfaceFormat format, const StreamColors& colors);
     /// All of a surface that holds something else.
     AllocationRef Make(VideoSurface& surface);
 
@@ -33,7 +33,7 @@ private:
     };
 
     AllocationPool& PoolFor(uint32_t width, uint32_t height, SurfaceFormat format, bool isProtected);
-    AllocationRef Copy(AllocationPool& pool, VideoSurface& surface, const CscMatrix* fromRgb);
+    AllocationRef Copy(AllocationPool& pool, VideoSurface& surface, const StreamColors* colors);
 
     GpuDevice& device_;
     const uint32_t width_, height_;

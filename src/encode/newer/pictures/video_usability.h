@@ -18,8 +18,6 @@ struct VideoUsability {
         uint32_t topField, bottomField;
         bool operator==(const ChromaLocation&) const = default;
     };
-    /// Between the pixels that share it, where graphics puts it when it turns RGB into luma and chroma.
-    static constexpr ChromaLocation kBetweenPixels{1, 1};
 
     std::optional<AspectRatio> aspectRatio{};
     std::optional<uint32_t> overscan{};
