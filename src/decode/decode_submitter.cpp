@@ -95,7 +95,7 @@ Status DecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPictur
     for (VideoSurface* target : targets.All()) {
         if (!copies_.IsActive()) {
             target->SetCpuPicture(nullptr);
-        } else if (const Status status = copies_.Renew(*target); status != Status::Ok) {
+        } else if (const Status status = copies_.Renew(*target, submission.hasFields); status != Status::Ok) {
             return status;
         }
     }

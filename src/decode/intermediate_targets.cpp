@@ -17,6 +17,7 @@
 #include "module/device_services.h"
 #include "services/settings.h"
 #include "videoproc/passes/pass_rows.h"
+#include "videoproc/scaling/packed_fields.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -100,7 +101,7 @@ public:
     ~Picture() override { Unlock(); }
 
     /// Forgets the old copy. `pool` is null when the target has a surface of its own.
-    void Renew(const Request& request, const std::shared_ptr<Pool>& pool);
+    void Renew(const Request& request, const std::shared_ptr<Pool>& pool, bool hasFields);
     Status Copy();
     /// Another copy needs the place, or the place goes. The CPU gets this copy from ordinary memory then; a
     /// surface that it has in hand stays until it is unlocked.
@@ -126,6 +127,7 @@ private:
     VideoSurface& target_;
     const Tools tools_;
     Request request_;
+    bool hasFields_ = false;
     bool isCopied_ = false;
     bool isLocked_ = false;
 
@@ -142,8 +144,10 @@ VideoSurface* IntermediateTargets::Picture::Surface() const {
     return place ? place->surface.get() : nullptr;
 }
 
-void IntermediateTargets::Picture::Renew(const Request& request, const std::shared_ptr<Pool>& pool) {
+void IntermediateTargets::Picture::Renew(const Request& request, const std::shared_ptr<Pool>& pool,
+                                         bool hasFields) {
     Drop();
+    hasFields_ = hasFields;
     request_ = request;
     pool_ = pool;
     if (!pool) return;
@@ -217,7 +221,12 @@ Status IntermediateTargets::Picture::CopyTo(VideoSurface& surface) const {
     const std::scoped_lock turn(tools_.environment.device.GraphicsLock());
     tools_.EngineContext().EndTurn(TurnOf::VideoEngines, surface);
     graphics.SubmitAndTime();
-    const Status status = BlitSurface(surface, target_, WholeRect(surface), RectOf(width, height), options);
+    const bool packsFields = hasFields_ && surface.GetFormat() == SurfaceFormat::YUY2 &&
+                             target_.GetPlane(PlaneRole::TopField) && width == surface.GetWidth() &&
+                             height == surface.GetHeight();
+    const Status status =
+        packsFields ? tools_.environment.device.Get<PackedFields>().Pack(surface, target_)
+                    : BlitSurface(surface, target_, WholeRect(surface), RectOf(width, height), options);
     graphics.SubmitAndTime();
     return watch.Judge(status);
 }
@@ -346,7 +355,7 @@ void IntermediateTargets::ReleasePool() {
     pool_.reset();
 }
 
-Status IntermediateTargets::Renew(VideoSurface& target) {
+Status IntermediateTargets::Renew(VideoSurface& target, bool hasFields) {
     if (IsShared() && !pool_) {
         request_.width = target.GetWidth();
         request_.height = target.GetHeight();
@@ -360,7 +369,7 @@ Status IntermediateTargets::Renew(VideoSurface& target) {
         picture = created.get();
         target.SetCpuPicture(std::move(created));
     }
-    picture->Renew(request_, pool_);
+    picture->Renew(request_, pool_, hasFields);
     return Status::Ok;
 }
 

@@ -34,8 +34,8 @@ public:
     void Stop() { isActive_ = false; }
     bool IsActive() const { return isActive_; }
 
-    /// Before the engine writes `target`: the copy that there is goes.
-    Status Renew(VideoSurface& target);
+    /// Before the engine writes `target`: the copy that there is goes. `hasFields` as in `DecodeSubmission`.
+    Status Renew(VideoSurface& target, bool hasFields);
     /// Copies the picture that the engine was told to write. Otherwise the first lock does.
     Status Copy(VideoSurface& target);
 

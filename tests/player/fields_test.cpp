@@ -290,5 +290,58 @@ TEST(Fields, OfH264ComeBackFromTheEncoder) {
     ExpectFilm(bed.OpenDx11(), film);
 }
 
+/// Applications may read decoded frames as packed pixels, where each line has colours of its own: those of
+/// its field, from the nearest of its rows.
+TEST(Fields, KeepTheirColorsInCopiesForTheCpu) {
+    constexpr uint32_t kConfigureCopies = 150, kYuy2Copies = 2;
+    for (const FilmOfCodec& codec : {FilmOfCodec{"h264_interlaced.h264"},
+                                     {"h264_interlaced.h264", sim::kChip143},
+                                     {"h264_interlaced.h264", sim::kChip110},
+                                     {"mpeg2_interlaced.m2v"},
+                                     {"mpeg4_interlaced.m4v"},
+                                     {"vc1_fields.vc1"}}) {
+        SCOPED_TRACE(codec.name);
+        const Film& film = Film::Get(codec.name);
+        sim::Testbed bed({.chip = codec.chip});
+        sim::Dx9Device& device = bed.OpenDx9();
+        sim::ClipPlayer player(device, film.clip);
+        std::array<uint32_t, 10> in{};
+        in.back() = kYuy2Copies;
+        std::array<uint32_t, 2> out{};
+        const HostPrivateData input{in.data(), sizeof(in)}, output{out.data(), sizeof(out)};
+        ASSERT_EQ(device.Call<DeviceEntry::DecodeExtensionExecute>(
+                      HostDecodeExtension{.decoder = player.Decoder().Handle(),
+                                          .function = kConfigureCopies,
+                                          .input = &input,
+                                          .output = &output}),
+                  0u);
+        for (int i = 0; i < 4 && player.HasNext(); ++i) {
+            const sim::Clip::Picture& picture = player.Next();
+            const sim::SurfaceHandle target = player.NextTarget();
+            ASSERT_EQ(player.DecodeNext(), 0u);
+            while (player.HasNext() && player.Next().shown == picture.shown) player.DecodeNext();
+            const Frame& frame = film.frames[picture.shown];
+            const Ticket ticket = device.Facts(target).library;
+            HostLockArguments lock;
+            ASSERT_EQ(bed.Entries().LockSurface(device.Library(), ticket, &lock), 0u);
+            const uint32_t columns = frame.width / 2, rows = frame.height / 4;  // of a field's colours
+            int worst = 0;
+            for (uint32_t y = 0; y < frame.height; ++y) {
+                const auto* const line = static_cast<const uint8_t*>(lock.data) + size_t{y} * lock.pitch;
+                const uint32_t below = std::min((y / 2 + 1) / 2, rows - 1), above = below - (below != 0);
+                for (uint32_t x = 0; x < columns; ++x) {
+                    const auto at = [&](uint32_t row) {
+                        return int{frame.planes[1][(2 * row + y % 2) * columns + x]};
+                    };
+                    const auto [least, most] = std::minmax({at(above), at(below)});
+                    worst = std::max({worst, least - line[4 * x + 1], line[4 * x + 1] - most});
+                }
+            }
+            EXPECT_LE(worst, 1 + film.mayDiffer) << "picture " << picture.shown;
+            EXPECT_EQ(bed.Entries().UnlockSurface(device.Library(), ticket, &lock), 0u);
+        }
+    }
+}
+
 }  // namespace
 }  // namespace mmd::fields_test

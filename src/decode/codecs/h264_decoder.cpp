@@ -219,6 +219,7 @@ std::optional<CodedPicture> H264Decoder::ReadParameters(std::span<const std::byt
         .width = size.width,
         .height = size.height,
         .engineOption = hasProfile && parameters.options.forEngine,
+        .hasFields = !parameters.flags.frameMbsOnly,
         .status = PictureStatus::Of(parameters.feedbackNumber, status),
         .references = {.index = parameters.picture.index}};
     std::ranges::transform(parameters.references, picture.references.references.begin(),

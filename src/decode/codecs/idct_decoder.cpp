@@ -147,6 +147,7 @@ Status IdctDecoder::ExecuteBuffers(std::span<const HostBuffer> buffers) {
 std::optional<CodedPicture> IdctDecoder::ReadParameters(std::span<const std::byte> data) {
     if (data.size() != kParameterBytes) return {};
     Vc1Size size;
+    bool hasFields = false;
     if (IsVc1()) {
         HostVc1Parameters parameters;
         ReadRecord(data, parameters);
@@ -154,16 +155,19 @@ std::optional<CodedPicture> IdctDecoder::ReadParameters(std::span<const std::byt
         if (!known) return {};
         size = *known;
         frameHeight_ = size.height;
+        hasFields = HasFields(parameters);
     } else {
         HostMpeg2Parameters parameters;
         ReadRecord(data, parameters);
         size = {(parameters.macroblockWidthMinus1 + 1u) * (parameters.widthInMacroblocksMinus1 + 1u),
                 (parameters.macroblockHeightMinus1 + 1u) * (parameters.heightInMacroblocksMinus1 + 1u)};
-        const bool isField = parameters.structure == HostMpeg2Parameters::kTopField ||
-                             parameters.structure == HostMpeg2Parameters::kBottomField;
-        frameHeight_ = isField ? 2 * size.height : size.height;
+        // Of frames nothing but their macroblocks tells it.
+        hasFields = parameters.structure == HostMpeg2Parameters::kTopField ||
+                    parameters.structure == HostMpeg2Parameters::kBottomField;
+        frameHeight_ = hasFields ? 2 * size.height : size.height;
     }
-    return CodedPicture{.stream = Stream(), .width = size.width, .height = size.height};
+    return CodedPicture{
+        .stream = Stream(), .width = size.width, .height = size.height, .hasFields = hasFields};
 }
 
 Status IdctDecoder::TakeMacroblocks(const HostBuffer& macroblocks, std::span<const std::byte> coefficients,
@@ -252,6 +256,7 @@ Status IdctDecoder::BuildDecodeMessage(DecodeSubmission& submission) {
     if (IsVc1()) add(DecodeBuffer::Deblocking, parts_[kDeblocking]);
     submission.bitstreamBytes = coefficients_->Used() + parts_[kMacroblocks].Capacity();
     submission.engineOption = Picture().engineOption;
+    submission.hasFields = Picture().hasFields;
     return Status::Ok;
 }
 

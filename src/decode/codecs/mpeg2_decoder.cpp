@@ -87,7 +87,10 @@ std::optional<CodedPicture> Mpeg2Decoder::ReadParameters(std::span<const std::by
         streamHeight = std::min(streamHeight, rows);
     }
     FillPictureRecord(parameters, record_);
-    return CodedPicture{.stream = {.width = width, .height = streamHeight}, .width = width, .height = height};
+    return CodedPicture{.stream = {.width = width, .height = streamHeight},
+                        .width = width,
+                        .height = height,
+                        .hasFields = isField || !parameters.coding.progressiveFrame};
 }
 
 Status Mpeg2Decoder::ProcessCodecBuffer(const HostBuffer& buffer) {

@@ -53,7 +53,7 @@ std::optional<CodedPicture> Mpeg4Decoder::ReadParameters(std::span<const std::by
 
 std::optional<CodedPicture> Mpeg4Decoder::Read(const HostMpeg4Parameters& parameters) {
     const HostMpeg4Status status{.feedbackNumber = parameters.feedbackNumber};
-    const auto picture =
+    auto picture =
         Describe(parameters.width, parameters.height, PictureStatus::Of(status.feedbackNumber, status));
     if (!picture) return {};
 
@@ -95,13 +95,14 @@ std::optional<CodedPicture> Mpeg4Decoder::Read(const HostMpeg4Parameters& parame
     };
     std::ranges::copy(parameters.distances, record_.distances.begin());
     std::ranges::copy(parameters.referenceDistances, record_.referenceDistances.begin());
+    picture->hasFields = record_.flags.interlaced;
     return picture;
 }
 
 std::optional<CodedPicture> Mpeg4Decoder::Read(const HostMpeg4PrivateParameters& parameters) {
     const HostMpeg4PrivateStatus status{.feedbackNumber = static_cast<uint16_t>(parameters.feedbackNumber),
                                         .picture = static_cast<uint16_t>(parameters.picture)};
-    const auto picture =
+    auto picture =
         Describe(parameters.width, parameters.height, PictureStatus::Of(parameters.feedbackNumber, status));
     if (!picture) return {};
 
@@ -123,6 +124,7 @@ std::optional<CodedPicture> Mpeg4Decoder::Read(const HostMpeg4PrivateParameters&
         .lastOption = parameters.lastOption,
     };
     std::ranges::copy(parameters.spriteGeometry, record_.spriteGeometry.begin());
+    picture->hasFields = record_.flags.interlaced;
     return picture;
 }
 

@@ -88,6 +88,7 @@ std::optional<CodedPicture> Vc1Decoder::ReadParameters(std::span<const std::byte
         .width = size->width,
         .height = size->height,
         .engineOption = choosesProfile_ ? parameters.choice.engineOption != 0 : Picture().engineOption,
+        .hasFields = HasFields(parameters),
         .status = PictureStatus::Of(status.feedbackNumber, status)};
 }
 

@@ -9,6 +9,13 @@
 
 namespace mmd {
 
+/// Whether the picture may have lines of two fields.
+inline bool HasFields(const HostVc1Parameters& parameters) {
+    constexpr uint8_t kFrame = 3, kInterlaced = 1 << 5;
+    return parameters.structure != kFrame ||
+           (parameters.profile.isAdvanced && parameters.display & kInterlaced);
+}
+
 struct Vc1Size {
     uint32_t width = 0;
     uint32_t height = 0;

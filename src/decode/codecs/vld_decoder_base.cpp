@@ -443,6 +443,7 @@ Status VldDecoderBase::BuildDecodeMessage(DecodeSubmission& submission) {
     }
     if (UsesInternalTargets()) internalTargets_.List(submission.internalTargets);
     submission.engineOption = Picture().engineOption;
+    submission.hasFields = Picture().hasFields;
     return Status::Ok;
 }
 

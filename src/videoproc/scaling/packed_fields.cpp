@@ -10,7 +10,7 @@ Status PackedFields::Pack(VideoSurface& packed, VideoSurface& planes, PlaneRole 
     SurfaceView *const from = planes.GetPlane(field), *const to = packed.GetPlane(field);
     const HwSurface* const lines = to ? to->GetPlaneResource(0) : nullptr;
     if (!from || !lines) return Status::Failed;
-    const uint32_t width = planes.GetWidth(), height = planes.GetHeight() / 2;
+    const uint32_t width = packed.GetWidth(), height = packed.GetHeight() / 2;
     const bool isProtected = NeedsProtection(packed, planes);
     Status status = KeepSurface(device_, planes_, width, height, SurfaceFormat::NV12, isProtected);
     if (status == Status::Ok)
@@ -25,12 +25,19 @@ Status PackedFields::Pack(VideoSurface& packed, VideoSurface& planes, PlaneRole 
                                 : status;
 }
 
+Status PackedFields::Pack(VideoSurface& packed, VideoSurface& planes) {
+    Status status = Status::Ok;
+    // The last lines may belong to neither field.
+    if (packed.GetHeight() % 4 != 0)
+        status = BlitSurface(packed, planes, WholeRect(packed), WholeRect(packed));
+    for (const PlaneRole field : {PlaneRole::TopField, PlaneRole::BottomField})
+        if (status == Status::Ok) status = Pack(packed, planes, field);
+    return status;
+}
+
 Status PackedFields::Copy(VideoSurface*& picture) {
     Status status = KeepSurface(device_, copy_, *picture, SurfaceFormat::YUY2);
-    // The last lines may belong to neither field.
-    if (status == Status::Ok && picture->GetHeight() % 4 != 0) status = BlitSurface(*copy_, *picture);
-    for (const PlaneRole field : {PlaneRole::TopField, PlaneRole::BottomField})
-        if (status == Status::Ok) status = Pack(*copy_, *picture, field);
+    if (status == Status::Ok) status = Pack(*copy_, *picture);
     if (status == Status::Ok) picture = copy_.get();
     return status;
 }

@@ -11,9 +11,11 @@ class PackedFields {
 public:
     explicit PackedFields(GpuDevice& device) : device_(device) {}
 
-    /// Fills the lines of a field with those of the same one.
+    /// Fills the lines of a field with those of the same one. The planes may have more lines.
     Status Pack(VideoSurface& packed, VideoSurface& planes, PlaneRole field);
-    /// Both fields of a picture. The copy holds until the next call.
+    /// Both fields.
+    Status Pack(VideoSurface& packed, VideoSurface& planes);
+    /// The same as a copy, which holds until the next call.
     Status Copy(VideoSurface*& picture);
 
 private:
