@@ -5,7 +5,9 @@
 #include <gtest/gtest.h>
 #include <iterator>
 #include <map>
+#include <mutex>
 #include <optional>
+#include <set>
 
 #include "addressing/tile_mode_addressing.h"
 #include "gpu/video_surface.h"
@@ -18,6 +20,8 @@
 #include "player/film.h"
 #include "simulator/gpu/engines/decode_engine.h"
 #include "simulator/player/plain_decode.h"
+#include "support/main_film.h"
+#include "support/small_applications.h"
 
 namespace mmd::layouts_test {
 namespace {
@@ -163,7 +167,18 @@ struct TiledDevice {
     VideoSurface& SurfaceOf(sim::SurfaceHandle handle) {
         return *Find<VideoSurface>(device->Facts(handle).library);
     }
+    /// As decoders leave their targets, also for those that don't.
+    void LayOut(sim::SurfaceHandle target, SurfaceFormat format) {
+        const std::scoped_lock lock(tiledLock_);
+        if (std::ranges::find(tiled, target) != tiled.end()) return;
+        VideoSurface& surface = SurfaceOf(target);
+        surface.DestroyPlaneDescriptors();
+        surface.SetFormat(format);
+        ASSERT_EQ(surface.SetupAllocation(), Status::Ok);
+        tiled.push_back(target);
+    }
     const HwSurface* FindPlane(uint64_t address) {
+        const std::scoped_lock lock(tiledLock_);
         for (const sim::SurfaceHandle handle : tiled)
             for (const PlaneRole role : {PlaneRole::Frame, PlaneRole::TopField, PlaneRole::BottomField})
                 for (size_t i = 0; i < SurfaceView::kPlanes; ++i) {
@@ -178,6 +193,9 @@ struct TiledDevice {
     sim::Dx9Device* device = nullptr;
     std::optional<Tiles> tiles;
     std::vector<sim::SurfaceHandle> tiled;  ///< that the GPU's programs may use
+
+private:
+    std::mutex tiledLock_;  ///< late engines have a thread of their own
 };
 
 struct Layout {
@@ -319,6 +337,29 @@ TEST(Layouts, OfTheEnginesOwnTakeCopiesAndFills) {
     }
 }
 
+/// Players see the same as of plain pictures, whichever engine lags.
+TEST(Layouts, OfTheEnginesOwnAreShownInTime) {
+    using Engines = std::set<sim::Engine>;
+    constexpr size_t kPictures = 3;
+    for (const sim::Clip* const film : {&MainFilm(), &Photographs()}) {
+        for (const auto& [chip, setting, format] : kLayouts) {
+            SCOPED_TRACE(std::to_string(chip.family) + " with " + setting);
+            sim::Testbed plain({.chip = chip});
+            const std::vector<uint64_t> expected = WatchFilm(plain.OpenDx9(), *film, kPictures);
+            EXPECT_FALSE(expected.empty());
+            for (const Engines& late :
+                 {Engines{sim::Engine::Graphics}, {sim::Engine::Decode, sim::Engine::Jpeg}}) {
+                TiledDevice tiled(chip, setting);
+                tiled.bed.gpu.Delay(late, std::chrono::milliseconds{1});
+                const auto layOut = [&, target = format](sim::SurfaceHandle surface) {
+                    tiled.LayOut(surface, target);
+                };
+                EXPECT_EQ(WatchFilm(*tiled.device, *film, kPictures, layOut), expected) << late.size();
+            }
+        }
+    }
+}
+
 /// Diagnostics write what a player would show.
 TEST(Layouts, OfTheEnginesOwnAreSavedAsPlainPictures) {
     namespace fs = std::filesystem;
@@ -364,12 +405,8 @@ TEST(Layouts, OfTheEnginesOwnTakeImagesOfFields) {
             sim::VideoDecoder decoder(device, film.stream, width, 2 * height);
             const sim::SurfaceHandle target =
                 device.CreateSurface({.width = width, .height = 2 * height, .use = sim::Use::DecodeTarget});
-            // As other decoders leave their targets.
+            tiled.LayOut(target, format);
             VideoSurface& surface = tiled.SurfaceOf(target);
-            surface.DestroyPlaneDescriptors();
-            surface.SetFormat(format);
-            ASSERT_EQ(surface.SetupAllocation(), Status::Ok);
-            tiled.tiled = {target};
             for (const size_t field : {0, 1}) {
                 sim::PictureBuffers buffers = images[field]->buffers;
                 buffers[0].data[offsetof(HostMjpegParameters, structure)] = std::byte(

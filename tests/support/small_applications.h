@@ -4,12 +4,15 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <vector>
 
+#include "frontend/d3d9/surface_requests.h"
 #include "mmd/compute_records.h"
 #include "mmd/extension_records.h"
 #include "mmd/private_devices.h"
 #include "simulator/host/dx11_device.h"
 #include "simulator/host/dx9_device.h"
+#include "simulator/player/clip_player.h"
 #include "simulator/player/stream_composer.h"
 #include "support/compute_call.h"
 
@@ -62,6 +65,63 @@ private:
     const sim::SurfaceHandle surface_;
     std::function<uint32_t(sim::SurfaceHandle)> show_;
 };
+
+inline uint64_t NumberOf(const sim::SurfaceView& surface) {
+    uint64_t number = 0;
+    for (size_t plane = 0; plane < surface.layout.planeCount; ++plane)
+        for (uint32_t y = 0; y < surface.layout.planes[plane].rows; ++y)
+            for (const std::byte value : surface.Row(plane, y))
+                number = number * 31 + std::to_integer<uint64_t>(value);
+    return number;
+}
+
+/// Between surfaces of the same format and size: by the library, or by the host, which waits for the GPU.
+inline void CopyPicture(sim::Dx9Device& device, sim::SurfaceHandle to, sim::SurfaceHandle from) {
+    const sim::SurfaceLayout layout = device.Facts(to).layout;
+    const HostRect whole{0, 0, static_cast<int32_t>(layout.width), static_cast<int32_t>(layout.height)};
+    const HostBltRequest request{.sourceRect = whole,
+                                 .source = device.Facts(from).library,
+                                 .destinationRect = whole,
+                                 .destination = device.Facts(to).library};
+    HostRequestResult result;
+    if (MmdBltSurface(device.Library(), &request, &result) != 0)
+        sim::Copy(device.View(to), whole, device.View(from), whole);
+}
+inline void CopyPicture(sim::Dx11Device& device, sim::SurfaceHandle to, sim::SurfaceHandle from) {
+    const sim::SurfaceView target = device.View(to);
+    const HostRect whole{0, 0, static_cast<int32_t>(target.layout.width),
+                         static_cast<int32_t>(target.layout.height)};
+    sim::Copy(target, whole, device.View(from), whole);
+}
+
+/// Plays a film's first pictures. A part of every other one is shown in a window of its own, the rest is
+/// copied for the CPU, and all of that at once, while the next ones are decoded into the same few surfaces.
+/// `onTarget` hears of each of these. The answer is numbers that stand for what the application saw.
+template <typename Device>
+std::vector<uint64_t> WatchFilm(Device& device, const sim::Clip& film, size_t pictures = 6,
+                                const std::function<void(sim::SurfaceHandle)>& onTarget = {}) {
+    sim::ClipPlayer player(device, film);
+    std::vector<sim::SurfaceHandle> seen;
+    while (player.HasNext() && seen.size() < pictures) {
+        const sim::Clip::Picture& picture = player.Next();
+        const sim::SurfaceHandle target = player.NextTarget();
+        if (onTarget) onTarget(target);
+        if (player.DecodeNext() != 0) return {};
+        if (seen.size() % 2 == 0) {
+            const VideoWindow window(
+                device, {.width = picture.width / 2, .height = picture.height / 2, .format = sim::kArgb8888});
+            window.Show(target);
+            seen.push_back(window.Surface());
+        } else {
+            seen.push_back(device.CreateSurface(
+                {.width = picture.width, .height = picture.height, .format = film.stream.format}));
+            CopyPicture(device, seen.back(), target);
+        }
+    }
+    std::vector<uint64_t> numbers;
+    for (const sim::SurfaceHandle surface : seen) numbers.push_back(NumberOf(device.View(surface)));
+    return numbers;
+}
 
 /// Has the compute runtime fill a buffer.
 class ComputeBuffer {

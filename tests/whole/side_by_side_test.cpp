@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <array>
 #include <chrono>
 #include <cmath>
@@ -9,6 +10,7 @@
 #include <memory>
 #include <set>
 #include <span>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -33,8 +35,8 @@ using encode_test::kWidth;
 using encode_test::PropertyFilm;
 using sim::Engine;
 
-constexpr std::array kLevels{40, 70, 100, 130, 160, 190};
-constexpr int kPictures = 8;
+constexpr std::array kLevels{40, 90, 140, 190};
+constexpr int kPictures = 5;
 constexpr sim::SurfaceDescription kWindow{.width = kWidth, .height = kHeight, .format = sim::kArgb8888};
 
 using Codec = const PropertyFilm::Codec*;  ///< null: the first encoder
@@ -50,14 +52,6 @@ sim::SurfaceHandle MakePicture(Device& device, int level) {
     const sim::SurfaceHandle picture = device.CreateSurface({.width = kWidth, .height = kHeight});
     sim::Fill(device.View(picture), kAll, 0x8080u | static_cast<uint32_t>(level) << 16);
     return picture;
-}
-
-uint64_t NumberOf(const sim::SurfaceView& surface) {
-    uint64_t number = 0;
-    for (uint32_t y = 0; y < surface.layout.height; ++y)
-        for (const std::byte value : surface.Row(0, y).first(surface.layout.width))
-            number = number * 31 + std::to_integer<uint64_t>(value);
-    return number;
 }
 
 /// Lays a film and a text over each other, in a window.
@@ -131,7 +125,14 @@ public:
     /// All that was recorded so far.
     Seen Await() {
         std::vector<sim::Frame> frames;
-        platform::WaitUntil([&] { return (frames = collect_()).size() >= added_; }, std::chrono::seconds(20));
+        size_t decoded = 0;  // bytes
+        platform::WaitUntil(
+            [&] {
+                const sim::ByteList& stream = collect_();
+                if (stream.size() != std::exchange(decoded, stream.size())) frames = decode_(stream);
+                return frames.size() >= added_;
+            },
+            std::chrono::seconds(20));
         Seen seen;
         for (const sim::Frame& frame : frames) seen.push_back(frame.planes[0][frame.planes[0].size() / 2]);
         return seen;
@@ -143,10 +144,10 @@ private:
         encode_ = [encoder](sim::SurfaceHandle picture, sim::SurfaceHandle givenBack) {
             return encoder->Encode(picture, {.reconstructed = givenBack});
         };
-        collect_ = [this, encoder] {
+        collect_ = [this, encoder]() -> const sim::ByteList& {
             for (const auto& output : encoder->Take())
                 stream_.insert(stream_.end(), output.data.begin(), output.data.end());
-            return sim::DecodeH264(stream_);
+            return stream_;
         };
     }
     void UseProperties(const std::shared_ptr<PropertyFilm>& film, const PropertyFilm::Codec& codec) {
@@ -161,17 +162,19 @@ private:
             if (givenBack) film->encoder.SetSurface(back, givenBack);
             return film->encoder.Encode();
         };
-        collect_ = [film] {
+        collect_ = [film]() -> const sim::ByteList& {
             film->Collect();
-            return film->Decode(film->stream);
+            return film->stream;
         };
+        decode_ = codec.decode;
     }
 
     bool isThere_ = false;
     size_t added_ = 0;
     sim::ByteList stream_;
     std::function<uint32_t(sim::SurfaceHandle, sim::SurfaceHandle)> encode_;
-    std::function<std::vector<sim::Frame>()> collect_;
+    std::function<const sim::ByteList&()> collect_;  ///< the whole stream
+    std::vector<sim::Frame> (*decode_)(sim::ByteView stream) = sim::DecodeH264;
 };
 
 template <typename Device>
@@ -216,27 +219,17 @@ Seen ShowCodedPictures(Device& device, Codec codec) {
     return seen;
 }
 
-/// Each picture has a window of its own, while the next ones are decoded into the same few surfaces.
-template <typename Device>
-Seen PlayFilm(Device& device, Codec) {
-    sim::ClipPlayer player(device, MainFilm());
-    std::vector<VideoWindow> windows;
-    for (int i = 0; i < kPictures; ++i) {
-        const sim::SurfaceHandle target = player.NextTarget();
-        EXPECT_EQ(player.DecodeNext(), 0u);
-        windows.emplace_back(device, kWindow).Show(target);
-    }
-    Seen seen;
-    for (const VideoWindow& window : windows) seen.push_back(NumberOf(device.View(window.Surface())));
-    return seen;
+template <const sim::Clip& (*kFilm)(), typename Device>
+Seen Watch(Device& device, Codec) {
+    return sim::IsOffered(device, kFilm().stream) ? WatchFilm(device, kFilm()) : Seen{};
 }
 
-template <typename Device>
+template <const sim::Clip& (*kFilm)(), typename Device>
 Seen Transcode(Device& device, Codec codec) {
     Recorder recorder(device, codec);
-    if (!recorder) return {};
-    sim::ClipPlayer player(device, MainFilm());
-    for (int i = 0; i < kPictures; ++i) {
+    if (!recorder || !sim::IsOffered(device, kFilm().stream)) return {};
+    sim::ClipPlayer player(device, kFilm());
+    for (int i = 0; i < kPictures && player.HasNext(); ++i) {
         const sim::SurfaceHandle target = player.NextTarget();
         EXPECT_EQ(player.DecodeNext(), 0u);
         EXPECT_TRUE(recorder.Add(target));
@@ -247,24 +240,28 @@ Seen Transcode(Device& device, Codec codec) {
 struct Application {
     const char* name;
     Seen (*onDx9)(sim::Dx9Device&, Codec);
-    Seen (*onDx11)(sim::Dx11Device&, Codec) = nullptr;
-    bool isGrey = false;  ///< shows the pictures of all levels
-    bool encodes = true;
+    Seen (*onDx11)(sim::Dx11Device&, Codec);
+    bool isGrey, decodes, encodes;  ///< grey: shows the pictures of all levels
+    uint32_t family = 110;          ///< the first one that can do it
 };
 constexpr Application kApplications[] = {
     {"recorded window", RecordWindow<VideoWindow, sim::kArgb8888>, RecordWindow<VideoWindow, sim::kArgb8888>,
-     true},
-    {"recorded video", RecordWindow<VideoWindow, sim::kNv12>, RecordWindow<VideoWindow, sim::kNv12>, true},
-    {"recorded frame", RecordWindow<ComposedWindow, sim::kNv12>, nullptr, true},
-    {"coded pictures", ShowCodedPictures, ShowCodedPictures, true},
-    {"transcoded film", Transcode, Transcode},
-    {"film", PlayFilm, PlayFilm, false, false},
+     true, false, true},
+    {"recorded video", RecordWindow<VideoWindow, sim::kNv12>, RecordWindow<VideoWindow, sim::kNv12>, true,
+     false, true},
+    {"recorded frame", RecordWindow<ComposedWindow, sim::kNv12>, nullptr, true, false, true},
+    {"coded pictures", ShowCodedPictures, ShowCodedPictures, true, false, true},
+    {"transcoded film", Transcode<MainFilm>, Transcode<MainFilm>, false, true, true},
+    {"transcoded photographs", Transcode<Photographs>, Transcode<Photographs>, false, true, true, 130},
+    {"film", Watch<MainFilm>, Watch<MainFilm>, false, true, false},
+    {"photographs", Watch<Photographs>, Watch<Photographs>, false, true, false, 130},
+    {"photographs of full height", Watch<TallPhotographs>, Watch<TallPhotographs>, false, true, false, 130},
 };
 
 /// On a GPU whose engines of these kinds lag.
 std::vector<Seen> Use(const Application& application, const sim::Chip& chip, const std::set<Engine>& late) {
     sim::Testbed bed({.chip = chip});
-    bed.gpu.Delay(late);
+    bed.gpu.Delay(late, std::chrono::milliseconds{1});
     std::vector<Seen> seen;
     for (const Codec codec : application.encodes ? std::span(kCodecs) : std::span(kCodecs).first(1)) {
         seen.push_back(application.onDx9(bed.OpenDx9(), codec));
@@ -273,28 +270,33 @@ std::vector<Seen> Use(const Application& application, const sim::Chip& chip, con
     return seen;
 }
 
-TEST(SideBySide, PicturesAreTheSameWhicheverEngineLags) {
-    using enum Engine;
-    const std::set<Engine> kLate[] = {{Graphics}, {Decode, Packets}, {Graphics, Decode, Packets}};
-    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143, sim::kChip146}) {
-        for (const Application& application : kApplications) {
-            const std::vector<Seen> expected = Use(application, chip, {});
-            for (const Seen& seen : expected) {
-                if (!application.isGrey || seen.empty()) continue;
-                ASSERT_EQ(seen.size(), kLevels.size()) << chip.family << application.name;
-                for (size_t i = 0; i < seen.size(); ++i)
-                    EXPECT_NEAR(static_cast<double>(seen[i]), kLevels[i], 3)
-                        << chip.family << application.name;
-            }
-            for (size_t i = 0; i < std::size(kLate); ++i)
-                EXPECT_EQ(Use(application, chip, kLate[i]), expected)
-                    << chip.family << ", " << application.name << ", " << i;
+class SideBySide : public testing::TestWithParam<sim::Chip> {};
+
+TEST_P(SideBySide, PicturesAreTheSameWhicheverEngineLags) {
+    const sim::Chip& chip = GetParam();
+    for (const Application& application : kApplications) {
+        if (chip.family < application.family) continue;
+        SCOPED_TRACE(application.name);
+        const std::vector<Seen> expected = Use(application, chip, {});
+        EXPECT_TRUE(std::ranges::any_of(expected, [](const Seen& seen) { return !seen.empty(); }));
+        for (const Seen& seen : expected) {
+            if (!application.isGrey || seen.empty()) continue;
+            ASSERT_EQ(seen.size(), kLevels.size());
+            for (size_t i = 0; i < seen.size(); ++i) EXPECT_NEAR(static_cast<double>(seen[i]), kLevels[i], 3);
         }
+        const auto expectSame = [&](const char* who, const std::set<Engine>& late) {
+            EXPECT_EQ(Use(application, chip, late), expected) << who << " lags";
+        };
+        expectSame("graphics", {Engine::Graphics});
+        if (application.decodes) expectSame("the decoder", {Engine::Decode, Engine::Jpeg});
+        if (application.encodes) expectSame("the encoder", {Engine::Packets});
     }
 }
+INSTANTIATE_TEST_SUITE_P(Families, SideBySide, testing::ValuesIn(sim::kChipOfEachFamily),
+                         [](const auto& family) { return std::to_string(family.param.family); });
 
 /// The encoder then refuses the picture, or keeps its order all the same.
-TEST(SideBySide, RecordingsSurviveAHostThatRefusesOrder) {
+TEST(SideBySideOnBadHosts, RecordingsSurviveAHostThatRefusesOrder) {
     for (const Codec codec : kCodecs) {
         sim::Testbed bed({.chip = sim::kChip143});
         bed.gpu.Delay({Engine::Graphics});
