@@ -268,12 +268,14 @@ void Session::SendEnd(bool waits) {
 /// waited for as long as pictures come; the application hears of those that don't. False when the engine has
 /// hung.
 bool Session::KeepOutputs() try {
+    if (!engine_) return true;
     constexpr platform::ms kLongestWait{2000};
     std::array<Output, 16> outputs;
     const auto hasMore = [&] {
         return order_ &&
                ((order_->CanFlush() && order_->QueuedPictureCount() != 0) || engine_->HasPictures());
     };
+    bool hasHung = false;
     while (hasMore()) {
         std::span<const Output> ready;
         bool goesOn = true;
@@ -286,15 +288,15 @@ bool Session::KeepOutputs() try {
             ready = listed.first(static_cast<size_t>(end - listed.begin()));
             return !goesOn || !ready.empty() || !hasMore();
         };
-        const bool hasHung = !platform::WaitUntil(hasCome, kLongestWait);
+        hasHung = !platform::WaitUntil(hasCome, kLongestWait);
         for (const Output& output : ready) kept_.Add(output);
         goesOn = goesOn && (ready.empty() || engine_->Retire(ready.back().frameId) == Status::Ok);
-        if (!hasHung && goesOn) continue;
-        for (const uint32_t frameId : engine_->ListPictures()) kept_.Add({.frameId = frameId});
-        for (const Waiting& picture : waiting_) kept_.Add({.frameId = picture.frameId});
-        return !hasHung;
+        if (hasHung || !goesOn) break;
     }
-    return true;
+    for (const uint32_t frameId : engine_->ListPictures()) kept_.Add({.frameId = frameId});
+    for (const Waiting& picture : waiting_) kept_.Add({.frameId = picture.frameId});
+    engine_->GiveUpWaiting(waiting_.size());
+    return !hasHung;
 } catch (const std::bad_alloc&) {
     TracePoint(TraceCategory::Encoding);  // and the rest is lost
     return true;

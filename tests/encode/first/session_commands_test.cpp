@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <chrono>
 #include <gtest/gtest.h>
 #include <span>
@@ -8,6 +9,7 @@
 #include <vector>
 
 #include "encode/film.h"
+#include "encode/first/stream_film.h"
 #include "platform/clock.h"
 #include "services/bytes.h"
 #include "services/trace.h"
@@ -320,7 +322,10 @@ TEST(SessionCommands, KeepPicturesOfASlowEngineWhenTheyBeginAnew) {
     platform::ManualClock clock;
     Application application;
     encode_test::ReplaceEngine<SlowEngine>(application.bed);
-    VideoEncoder recorder(application.dx9, {.width = kWidth, .height = kHeight});
+    std::atomic<uint32_t> notices = 0;
+    const auto count = [](void* context) { ++*static_cast<std::atomic<uint32_t>*>(context); };
+    VideoEncoder recorder(application.dx9,
+                          {.width = kWidth, .height = kHeight, .onPicture = count, .context = &notices});
     application.bed.gpu.Hold();
     for (uint32_t i = 0; i < kPictures; ++i) ASSERT_EQ(recorder.Encode(application.surface), 0u);
     for (int i = 0; i < 4; ++i)
@@ -331,13 +336,18 @@ TEST(SessionCommands, KeepPicturesOfASlowEngineWhenTheyBeginAnew) {
     ASSERT_EQ(recorder.Command(kReInitialize, &in, &application.out), 0u);
     EXPECT_EQ(recorder.Take().size(), kPictures);
 
-    // Of one that has hung the application hears which pictures are lost.
+    EXPECT_EQ(notices, kPictures);
+
+    // Of one that has hung the application hears which pictures are lost, also of those that waited for
+    // others.
+    ASSERT_EQ(recorder.SetParameters(VideoEncoder::kPictures, encode_test::PictureSettings(0, 2)), 0u);
     application.bed.gpu.StandStill();
     for (uint32_t i = 0; i < kPictures; ++i) ASSERT_EQ(recorder.Encode(application.surface), 0u);
     ASSERT_EQ(recorder.Command(kReInitialize, &in, &application.out), 0u);
     const std::vector<VideoEncoder::Output> lost = recorder.Take();
     EXPECT_EQ(lost.size(), kPictures);
     for (const VideoEncoder::Output& output : lost) EXPECT_EQ(output.status, EncodeH264Output::kLost);
+    EXPECT_EQ(notices, 2 * kPictures);
     application.bed.gpu.Release();
 }
 

@@ -307,6 +307,12 @@ bool RingEngine::HasPictures() {
     return false;
 }
 
+void RingEngine::GiveUpWaiting(size_t others) {
+    uint64_t end = submitted_;
+    for (uint64_t position = submitted_; position != head_; ++position) others += IsPicture(position);
+    for (; worker_ && others != 0; --others) worker_->Push(++end);
+}
+
 void RingEngine::StopPairing() {
     if (!HasWaitingTasks() || submitted_ != retired_) return;
     alternates_ = true;

@@ -88,6 +88,9 @@ public:
     bool KnowsStream() const { return knowsStream_; }
     /// The application is done with all outputs up to this one.
     Status Retire(uint32_t frameId);
+    /// The application is to hear of pictures that the engine will never get: those that wait here, and so
+    /// many others.
+    void GiveUpWaiting(size_t others);
     /// Tells the application of all pictures that it hasn't heard of, and of none from there on.
     void FinishNotices() {
         if (worker_) worker_->Finish();
