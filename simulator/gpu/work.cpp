@@ -106,9 +106,18 @@ std::span<std::byte> Work::GuardCopy(uint64_t address, std::span<std::byte> memo
     return isPlain ? memory : Guard(address, memory);
 }
 
-std::span<std::byte> Work::ResolveInput(uint64_t address, uint64_t bytes, uint64_t kept) const {
-    const std::span<std::byte> memory = Resolve(address, bytes);
+std::span<std::byte> Work::ResolveInput(uint64_t address, uint64_t bytes, uint64_t kept,
+                                        size_t tilePitch) const {
+    std::span<std::byte> memory = Resolve(address, bytes);
     const Memory::Pin input = FindBlock(address), pictures = FindBlock(kept);
+    if (!memory.empty() && tilePitch != 0) {
+        if (!KnowsTiles()) {
+            Report(FaultKind::Tiled, address, "an input for an encoder");
+            return {};
+        }
+        const size_t rows = (bytes + tilePitch - 1) / tilePitch;
+        memory = Untile(address, static_cast<uint32_t>(tilePitch), static_cast<uint32_t>(rows)).first(bytes);
+    }
     if (memory.empty() || !input->isProtected || (pictures && pictures->isProtected)) return memory;
     return guards_.emplace_back(GuardedMemory{address, std::vector<std::byte>(memory.size())}).bytes;
 }

@@ -50,12 +50,14 @@ public:
     /// What programs and copies get in place of memory that was resolved, where only the memory or only the
     /// work is protected: a copy, or zeros in place of what is protected. What they write there is lost.
     std::span<std::byte> Guard(uint64_t address, std::span<std::byte> memory) const;
-    /// The same for the target of a copy. The command processor knows whether its source is protected, so what
-    /// isn't goes anywhere; 0: no memory.
+    /// The same for the target of a copy. The command processor knows whether its source is protected, so
+    /// what isn't goes anywhere; 0: no memory.
     std::span<std::byte> GuardCopy(uint64_t address, std::span<std::byte> memory, uint64_t source) const;
     void EndProgram() const;
-    /// A picture for an encode engine: black if it is protected, unless those that the engine keeps are, too.
-    std::span<std::byte> ResolveInput(uint64_t address, uint64_t bytes, uint64_t kept) const;
+    /// A plane for an encode engine: black if it is protected, unless the pictures that the engine keeps are,
+    /// too. `tilePitch`: of one in tiles; else 0.
+    std::span<std::byte> ResolveInput(uint64_t address, uint64_t bytes, uint64_t kept,
+                                      size_t tilePitch = 0) const;
 
     template <typename T>
     std::optional<T> Load(uint64_t address) const {

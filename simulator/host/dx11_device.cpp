@@ -1,6 +1,7 @@
 #include "simulator/host/dx11_device.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <iterator>
 
@@ -75,6 +76,7 @@ SurfaceHandle Dx11Device::CreateSurface(const SurfaceDescription& description) {
                                         .format = DxgiFormatOf(description.format)};
     if (isBuffer) arguments.decoderBuffer = static_cast<uint32_t>(buffer - kDecoderBuffers) + 1;
     if (description.use == Use::DecodeTarget) arguments.bindFlags = mmd::DxxResourceArguments::kDecodes;
+    if (description.isForEncoder) arguments.bindFlags |= mmd::DxxResourceArguments::kEncodes;
     if (description.isProtected) arguments.miscFlags = mmd::DxxResourceArguments::kProtected;
     if (description.isForUnderlay) {
         arguments.miscFlags |= mmd::DxxResourceArguments::kUnderlayA | mmd::DxxResourceArguments::kUnderlayB;
@@ -118,18 +120,20 @@ HostHandle Dx11Device::CreateResource(mmd::DxxResourceArguments arguments, const
     for (uint32_t i = 0; i < std::min(result.placement.count, mmd::DxxPlacement::kHeaps); ++i) {
         heaps.push_back(result.placement.heaps[i] - 1);
     }
+    const bool hasSwizzleModes = host_.gpu.GetModel().family >= 141;
     for (uint32_t slice = 0; slice < arguments.slices; ++slice) {
         const SurfaceHandle surface{arguments.resource, slice};
         const mmd::DxxSliceArguments opened{.resource = result.resource,
                                             .slice = slice,
                                             .width = arguments.width,
                                             .height = arguments.height,
-                                            .swizzleModes = 1};
+                                            .swizzleModes = hasSwizzleModes ? 1u << request.tiling : 1};
         mmd::DxxSliceResult room;
         MemoryRequest wanted = request;
         wanted.isProtected = arguments.miscFlags & mmd::DxxResourceArguments::kProtected;
         if (!heaps.empty()) wanted.heaps = heaps;
         bool isReady = Call(&Table::OpenSlice, &opened, &room) == 0;
+        if (hasSwizzleModes) wanted.tiling = static_cast<uint32_t>(std::countr_zero(room.swizzleModes));
         wanted.bytes = room.bytes;
         wanted.alignment = room.alignment;
         isReady = isReady && host_.allocations.Place(surface, wanted) && SendLayout(surface) == 0;

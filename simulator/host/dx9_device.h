@@ -37,6 +37,7 @@ struct SurfaceDescription {
     // Of a Direct3D 11 device:
     bool isProtected = false;    ///< its context has to know when it works on them
     bool isForUnderlay = false;  ///< of the display
+    bool isForEncoder = false;   ///< the library may want another swizzle mode
 };
 
 /// A Direct3D 9 device as the host has it, and the application that uses it. It exists even if the library

@@ -263,6 +263,11 @@ void FirstEncodeEngine::Code(Work& work, const driver::Picture& packet, Stream& 
     if (properties.width == 0 || properties.height == 0) {
         return work.Report(FaultKind::BadMessage, 0, "a picture before its session");
     }
+    for (const driver::ListChange& change : packet.list0) {
+        constexpr uint32_t kLongTermPictures = 16;
+        if (change.kind == driver::ListChange::kLongTerm && change.value >= kLongTermPictures)
+            return work.Report(FaultKind::BadMessage, change.value, "no such long-term picture");
+    }
     H264Coder::Picture picture = DescribePicture(packet);
     if (picture.isIdr) stream.lacksPictures = false;
     if (!FindInput(work, packet, stream, group, picture) ||

@@ -149,7 +149,8 @@ private:
         uint32_t mostBytes = 0;
         uint64_t luma = 0, chroma = 0;
         uint32_t lumaPitch = 0, chromaPitch = 0;
-        std::optional<Place> coded, reference;
+        bool isTiled = false;
+        std::optional<Place> coded{}, reference{};
     };
     struct Pictures {
         PictureMemory input, coded, reference;
@@ -384,14 +385,17 @@ PictureMemory EncodeRun::MemoryAt(const Place& place) const {
 
 EncodeRun::Task EncodeRun::ReadTask() const {
     const auto read = [](const auto& picture) {
-        return Task{picture.type,
-                    picture.outputBytes,
-                    ToAddress(picture.luma),
-                    ToAddress(picture.chroma),
-                    picture.lumaPitch,
-                    picture.chromaPitch,
-                    {},
-                    {}};
+        Task task{.type = picture.type,
+                  .mostBytes = picture.outputBytes,
+                  .luma = ToAddress(picture.luma),
+                  .chroma = ToAddress(picture.chroma),
+                  .lumaPitch = picture.lumaPitch,
+                  .chromaPitch = picture.chromaPitch};
+        if constexpr (requires { picture.swizzleMode; })
+            task.isTiled = picture.swizzleMode != 0;
+        else
+            task.isTiled = picture.tiling != 0;
+        return task;
     };
     if (dialect_.isOwn) {
         const auto picture = records::Read<records::Picture106>(picture_);
@@ -450,14 +454,18 @@ PictureMemory EncodeRun::Input(const Task& task) {
     const size_t shownBytes = bytes * shownColumns;
     if (isRgb) {
         return rgb_.Convert(work_, luma + lumaStart, pitch, shownColumns, shownRows, stream_.hasTenBits,
-                            pool_->address);
+                            pool_->address, task.isTiled);
     }
-    const auto resolve = [&](uint64_t address, size_t rowPitch, size_t rows) {
-        return work_.ResolveInput(address, rowPitch * (rows - 1) + shownBytes, pool_->address);
+    const auto resolve = [&](uint64_t address, size_t start, size_t rowPitch, size_t rows) {
+        const size_t length = rowPitch * (rows - 1) + shownBytes;
+        if (!task.isTiled) return work_.ResolveInput(address + start, length, pool_->address);
+        // Tiles are those of the whole frame.
+        const size_t framePitch = field_ != 0 && !fieldsAreStacked_ ? rowPitch / 2 : rowPitch;
+        const auto plane = work_.ResolveInput(address, start + length, pool_->address, framePitch);
+        return plane.empty() ? plane : plane.subspan(start);
     };
-    const PictureMemory picture{resolve(luma + lumaStart, pitch, shownRows),
-                                resolve(chroma + chromaStart, chromaPitch, shownRows / 2), pitch,
-                                chromaPitch};
+    const PictureMemory picture{resolve(luma, lumaStart, pitch, shownRows),
+                                resolve(chroma, chromaStart, chromaPitch, shownRows / 2), pitch, chromaPitch};
     const bool isWhole = !picture.luma.empty() && !picture.chroma.empty();
     return isDeep == stream_.hasTenBits || !isWhole
                ? picture

@@ -16,10 +16,10 @@ constexpr size_t kStandardPixels = 768 * 576;
 }  // namespace
 
 PictureMemory RgbInput::Convert(const Work& work, uint64_t address, size_t pitch, size_t width, size_t height,
-                                bool hasTenBits, uint64_t kept) {
+                                bool hasTenBits, uint64_t kept, bool isTiled) {
     constexpr size_t kPixelBytes = 4;
     const std::span<const std::byte> pixels =
-        work.ResolveInput(address, pitch * (height - 1) + kPixelBytes * width, kept);
+        work.ResolveInput(address, pitch * (height - 1) + kPixelBytes * width, kept, isTiled ? pitch : 0);
     if (pixels.empty()) return {};
     using Rgb = PlaneLayout::Rgb;
     const std::vector<PlaneLayout>& planes = work.FindBlock(address)->planes;

@@ -17,7 +17,7 @@ public:
     /// it sees that by itself. The samples stay until the next picture comes. None, with a fault, when the
     /// picture can't be read. `kept`: as in `Work::ResolveInput`.
     PictureMemory Convert(const Work& work, uint64_t address, size_t pitch, size_t width, size_t height,
-                          bool hasTenBits, uint64_t kept);
+                          bool hasTenBits, uint64_t kept, bool isTiled = false);
 
 private:
     ByteList luma_, chroma_;

@@ -471,9 +471,10 @@ Status Session::TellColorsOf(const VideoSurface& picture) {
     return status;
 }
 
-bool Session::NeedsCopy(const VideoSurface& surface, bool mayKeepInput) const {
+bool Session::NeedsCopy(VideoSurface& surface, bool mayKeepInput) const {
     if (order_->GetBFrameCount() != 0) return true;  // it may wait until the application has drawn others
     if (IsWindowRgb(surface.GetFormat()) && !LeavesRgbToEngine()) return true;
+    if (surface.GetFormat() == SurfaceFormat::NV12 && !IsInRows(surface)) return true;  // it would be read so
     if (!config_.copiesInput) return false;
     if (config_.copiesAllInput || request_.field || !mayKeepInput) return true;
     const bool isAligned =

@@ -119,7 +119,7 @@ private:
     engine::Usability ToldUsability(engine::Usability told) const;
     StreamColors ToldColors() const;
     Status TellColorsOf(const VideoSurface& picture);
-    bool NeedsCopy(const VideoSurface& surface, bool mayKeepInput) const;
+    bool NeedsCopy(VideoSurface& surface, bool mayKeepInput) const;
     Status TakeInput(const Picture& picture, bool mayKeepInput, Waiting& waiting);
     /// Has references of the kind that a display's pictures need. New ones are empty.
     Status PrepareReferences(const Picture& picture, PictureRequest& request);

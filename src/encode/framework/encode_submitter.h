@@ -21,8 +21,8 @@ struct PacketAddress {
 /// Hands packets to an encode engine. Whoever builds them only fills memory.
 class EncodeSubmitter {
 public:
-    /// What a submission can hold at most.
-    static constexpr size_t kMostDwords = 4096, kMostReferences = 64, kMostAddresses = kMostReferences - 1;
+    /// What a submission can hold at most. It also names a mark of its own.
+    static constexpr size_t kMostDwords = 4096, kMostAddresses = 64, kMostReferences = kMostAddresses + 1;
 
     /// `lowFirst`: the order of an address's halves.
     EncodeSubmitter(GpuDevice& device, EngineKind engine, AddressField address = field::kEncodeEngine,

@@ -18,6 +18,13 @@ inline const HwSurface& PlaneOf(VideoSurface& picture, size_t index) {
     return *picture.GetPlane(PlaneRole::Frame)->GetPlaneResource(index);
 }
 
+/// Whether the host keeps the picture row by row, and not in tiles.
+inline bool IsInRows(VideoSurface& picture) {
+    const HwSurface& plane = *picture.MainPlane();
+    const uint32_t tiles = plane.GetHostTileMode(), swizzle = plane.GetHostSwizzleMode();
+    return (tiles == 0 || tiles == kNoTileMode) && (swizzle == 0 || swizzle == kNoSwizzleMode);
+}
+
 /// How far chroma begins behind luma, in bytes.
 inline uint32_t ChromaDistance(VideoSurface& picture) {
     return static_cast<uint32_t>(PlaneOf(picture, 1).offset - PlaneOf(picture, 0).offset);

@@ -75,7 +75,7 @@ TEST(PacketBuilder, KeepsItsFirstFailure) {
     for (int i = 0; i < 100; ++i)
         packets->Write(Packet::OutputRing, packet::OutputRing{},
                        {{&packet::OutputRing::address, &bed.plane}});
-    EXPECT_EQ(packets->Addresses().size(), EncodeSubmitter::kMostAddresses);
+    EXPECT_EQ(packets->Addresses().size(), 64u);
     packets->Refuse();
     EXPECT_EQ(packets->Finish(), Status::OutOfMemory);
     packets->Begin({.sessionBuffer = &bed.plane});

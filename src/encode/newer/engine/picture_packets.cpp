@@ -100,7 +100,11 @@ bool ReadsFormat(const PacketDialect& dialect, SurfaceFormat format, bool isHevc
 
 bool ReadsLayout(const PacketDialect& dialect, VideoSurface& input, bool isHevc, bool tellsSwizzleMode) {
     const uint32_t mode = SwizzleModeOf(input);
-    if (dialect.IsDecodeEngine()) return !tellsSwizzleMode || Contains({0, 2, 6, 10}, mode);
+    if (dialect.IsDecodeEngine()) {
+        // Of tiles it knows only its own.
+        if (!tellsSwizzleMode) return input.GetFormat() != SurfaceFormat::NV12 || IsInRows(input);
+        return Contains({0, 2, 6, 10}, mode);
+    }
     constexpr uint32_t kSmallX = 21, kRotatedX = 27;
     const bool isB = dialect.Engine() == PacketEngine::GenerationB;
     if (mode == kSmallX) return isB || !isHevc;
