@@ -1,11 +1,13 @@
 #include "videoproc/frames/video_frames.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <utility>
 
 #include "platform/clock.h"
 #include "videoproc/features/enhance/fields/frame_maker.h"
 #include "videoproc/features/feature_settings.h"
+#include "videoproc/features/frc/video_filter.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/frames/frame_facts.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -30,25 +32,26 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
         if (status != Status::Ok) return status;
     }
     const size_t due = isKept && WaitsForNext() ? 1 : 0;
-    Part part = shown.part;
+    Part part = shown.part, first = part;
     if (isKept) {
         const Kept& present = kept_[due];
         const bool staysOnLast =
             delay_.StaysOnLastField(present.surface->GetTicket(), present.start, due == 1);
-        if (present.part == Part::Frame || part == Part::Frame) part = present.part;
-        if (staysOnLast) part = SecondFieldOf(present.part);
+        first = present.part == Part::Frame || first_ == Part::Frame ? present.part : first_;
+        if (first == Part::Frame || part == Part::Frame) part = first;
+        if (staysOnLast) part = SecondFieldOf(first);
     }
     // Features work with eight bits; whole frames keep the ten that they have.
     if (!output && part == Part::Frame && picture->GetFormat() == SurfaceFormat::P010) {
         if (due == 1) video.surface = kept_[due].surface.get();
         return Status::Ok;
     }
-    FrameStream stream{.fields = part == Part::Frame      ? HostSampleFormat::Progressive
-                                 : part == Part::OddField ? HostSampleFormat::OddFieldFirst
-                                                          : HostSampleFormat::EvenFieldFirst,
+    FrameStream stream{.fields = part == Part::Frame       ? HostSampleFormat::Progressive
+                                 : first == Part::OddField ? HostSampleFormat::OddFieldFirst
+                                                           : HostSampleFormat::EvenFieldFirst,
                        .showsOddField = part == Part::OddField,
                        .deinterlacer = DeintMode::FiveFields,  // if its neighbours are there
-                       .rates = shown.rates};
+                       .rates = Plays(shown) ? shown.rates : RateConversion{}};
     FrameStream::View& view = stream.views[0];
     view = {.surface = picture, .source = WholeRect(*picture), .start = shown.start, .end = shown.end};
     ComposedFrame frame;
@@ -76,6 +79,7 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
 }
 
 Status VideoFrames::Keep(VideoSurface& picture, const VideoTime& shown) {
+    const Part last = std::exchange(last_, shown.part);
     const bool isSecondField = kept_[0].surface && kept_[0].start == shown.start && kept_[0].end == shown.end;
     if (isSecondField) return Status::Ok;
     std::ranges::rotate(kept_, kept_.end() - 1);
@@ -94,13 +98,37 @@ Status VideoFrames::Keep(VideoSurface& picture, const VideoTime& shown) {
     kept_[0].start = shown.start;
     kept_[0].end = shown.end;
     kept_[0].part = shown.part;
+    // Whoever steps back, or leaves fields out, may see the second one first.
+    const bool hadBoth = shown.part != Part::Frame && last == SecondFieldOf(shown.part) &&
+                         interval_ < 2 * (shown.end - shown.start);
+    if (hadBoth && kept_[1].part == shown.part && GoesOn(0)) first_ = shown.part;
     return status;
+}
+
+bool VideoFrames::Plays(const VideoTime& shown) {
+    const auto [cadence, phase] = std::pair(shown.rates.cadence, shown.rates.phase);
+    const int64_t duration = shown.end - shown.start, now = platform::Ticks(), longest = 4 * duration;
+    if (!shown.rates.IsWanted() || duration <= 0) return true;
+    if (const Frame frame{shown.start, phase}; frame != frame_) {
+        const Frame last = std::exchange(frame_, frame);
+        const uint32_t phases = cadence == Cadence::FiveForTwo ? 5 : 2;
+        const int64_t step = frame.start - last.start,
+                      usual = VideoFilter::IsNewInputPhase(cadence, phase) ? duration : 0;
+        const bool follows = phase == last.phase % phases + 1 && 2 * std::abs(step - usual) < duration;
+        // Late players leave a frame out now and then.
+        const bool followed = std::exchange(follows_, follows), isNext = last < frame && step <= 2 * duration;
+        plays_ = (follows || (followed && isNext)) && now - frameCame_ < longest;
+        frameCame_ = now;
+    }
+    plays_ = plays_ && now - frameCame_ < longest;
+    return plays_;
 }
 
 bool VideoFrames::GoesOn(size_t index) const {
     const Kept &picture = kept_[index], &previous = kept_[index + 1];
-    return previous.surface && previous.end <= picture.start &&
-           picture.start - previous.end <= 2 * (picture.end - picture.start) &&
+    // Where times are rounded, a picture may begin before the end of the one before it.
+    const int64_t duration = picture.end - picture.start, gap = picture.start - previous.end;
+    return previous.surface && 2 * gap > -duration && gap <= 2 * duration &&
            previous.surface->GetWidth() == picture.surface->GetWidth() &&
            previous.surface->GetHeight() == picture.surface->GetHeight();
 }

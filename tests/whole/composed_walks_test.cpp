@@ -1,0 +1,272 @@
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdlib>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <map>
+#include <random>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "frontend/d3d9/composition_command.h"
+#include "frontend/d3d9/dx9_device.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "platform/clock.h"
+#include "services/thread_pool.h"
+#include "simulator/host/testbed.h"
+
+// Films below a text, on Direct3D 9. Players hand over one picture at a time, so such films come late: by one
+// picture if they have fields, by some frames if they are shown at another rate. Who steps, jumps or stops
+// sees the picture that he asked for.
+
+namespace mmd::composed_walks_test {
+namespace {
+
+constexpr int kWidth = 96, kHeight = 64;
+constexpr CompositionRect kWhole{0, 0, kWidth, kHeight}, kText{0, 0, 16, 16};
+
+/// Times count fields, of which a picture has two.
+double LumaAt(double time, int x, int y) {
+    const double across = x + 1.5 * time, down = y;
+    return 120 + 40 * std::sin(across / 5) * std::cos(down / 3) + 40 * std::sin((across + 2 * down) / 11);
+}
+
+struct Film {
+    const char* name;
+    int frames = 1;    ///< for so many pictures
+    int pictures = 1;  ///< counted from 1 on
+    uint32_t firstField = 0;
+    uint32_t firstPhase = 0;
+
+    double TimeOf(int frame) const { return 2.0 * frame * pictures / frames; }
+    int PictureAt(int frame) const { return frame * pictures / frames; }
+};
+constexpr std::array<Film, 5> kFilms{{{"progressive"},
+                                      {.name = "even field first", .frames = 2, .firstField = 1},
+                                      {.name = "odd field first", .frames = 2, .firstField = 2},
+                                      {.name = "twice the rate", .frames = 2, .firstPhase = 17},
+                                      {"five frames for two pictures", 5, 2, 0, 1}}};
+
+/// What is seen of a film at a time.
+class Sight {
+public:
+    explicit Sight(std::vector<int> green) : green_(std::move(green)) {}
+
+    /// The nearest time, and by how many steps most pixels differ from it.
+    std::pair<double, double> Find(double step) const {
+        std::pair<double, double> best{-1, 1e9};
+        for (int i = 0; i * step < kLatest; ++i)
+            if (const double error = ErrorAt(i * step); error < best.second) best = {i * step, error};
+        return best;
+    }
+
+private:
+    static constexpr int kLatest = 100, kEdge = 4;
+
+    double ErrorAt(double time) const {
+        static std::map<double, std::vector<double>> known;
+        std::vector<double>& wanted = known[time];
+        const bool isNew = wanted.empty();
+        double sum = 0;
+        size_t count = 0;
+        for (int y = kEdge; y < kHeight - kEdge; ++y)
+            for (int x = kText.right + kEdge; x < kWidth - kEdge; ++x, ++count) {
+                if (isNew) wanted.push_back((LumaAt(time, x, y) - 16) * 255 / 219);
+                sum += std::abs(green_[size_t(y * kWidth + x)] - wanted[count]);
+            }
+        return sum / double(count);
+    }
+
+    std::vector<int> green_;
+};
+
+class Player {
+public:
+    Player(const sim::Chip& chip, const Film& film, int64_t clock, double picture)
+        : film_(film),
+          clock_(clock),
+          picture_(picture),
+          bed_({.chip = chip,
+                .settings = {{"FrameRateConv_ENABLE_DEF", film.firstPhase != 0 ? "1" : "0"},
+                             {"QMXNextVideoSettings_NA", "1"}}}) {
+        HostExtensionRequest request{.guid = &CompositionCommand::kGuid};
+        EXPECT_EQ(dx9_.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
+        extension_ = request.extension;
+        const struct {
+            CompositionOpening opening{.flags = CompositionOpening::kDrawsToHostSurfaces};
+            CompositionOpened opened{};
+        } open;
+        Run(CompositionFunction::Open, open);
+    }
+
+    void Wait(double ms) {
+        owed_ += ms;
+        time_.Advance(platform::ms(int(owed_)));
+        owed_ -= int(owed_);
+    }
+    Sight Show(int frame) {
+        const int picture = film_.PictureAt(frame);
+        const uint32_t part = uint32_t(frame % film_.frames);
+        const sim::SurfaceHandle surface = surfaces_[size_t(picture) % surfaces_.size()];
+        Paint(surface, picture);
+        const auto timeOf = [&](int which) { return uint64_t(clock_ + std::llround(which * picture_)); };
+        Run(CompositionFunction::SetOutput, CompositionOutput{.target = kWhole, .surface = 1}, {screen_});
+        CompositionStreams streams;
+        streams.count = 2;
+        streams.views[0][0] = {.field = film_.firstField != 0 ? (film_.firstField - 1 + part) % 2 + 1 : 0,
+                               .flags = CompositionStream::kHasTimes,
+                               .surface = 1,
+                               .source = kWhole,
+                               .destination = kWhole,
+                               .startTime = timeOf(picture),
+                               .endTime = timeOf(picture) + uint64_t(std::llround(picture_)),
+                               .ratePhase = film_.firstPhase != 0 ? film_.firstPhase + part : 0};
+        streams.views[0][1] = {
+            .kind = CompositionStream::kPlane, .surface = 1, .source = kText, .destination = kText};
+        Run(CompositionFunction::SetStreams, streams, {surface, text_});
+        Run(CompositionFunction::Blt, CompositionRequest{});
+        dx9_.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, dx9_.Library());
+        std::vector<int> green;
+        for (uint32_t y = 0; y < kHeight; ++y)
+            for (uint32_t x = 0; x < kWidth; ++x)
+                green.push_back(std::to_integer<int>(dx9_.View(screen_).Row(0, y)[4 * x + 1]));
+        return Sight(std::move(green));
+    }
+
+private:
+    template <typename Record>
+    void Run(CompositionFunction function, const Record& record,
+             const std::vector<sim::SurfaceHandle>& surfaces = {}) {
+        CompositionCall call{.function = function};
+        std::memcpy(call.record.data(), &record, sizeof(record));
+        std::vector<HostVideoSample> samples;
+        for (const sim::SurfaceHandle& surface : surfaces)
+            samples.push_back({.resource = surface.resource, .subresource = surface.subresource});
+        HostExtensionBlit blit{.extension = extension_, .data = &call};
+        blit.samples = samples.data();
+        blit.sampleCount = uint32_t(samples.size());
+        EXPECT_EQ(dx9_.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
+        EXPECT_EQ(call.result, CompositionResult::Ok);
+    }
+    void Paint(sim::SurfaceHandle surface, int picture) {
+        const auto view = dx9_.View(surface);
+        for (int y = 0; y < kHeight; ++y) {
+            const bool isSecond = film_.firstField != 0 && uint32_t(y % 2 + 1) != film_.firstField;
+            for (int x = 0; x < kWidth; ++x)
+                view.Row(0, uint32_t(y))[size_t(x)] =
+                    std::byte(std::lround(LumaAt(2 * picture + isSecond, x, y)));
+            std::ranges::fill(view.Row(1, uint32_t(y / 2)), std::byte{128});
+        }
+    }
+    sim::SurfaceHandle Make(uint32_t format, int width = kWidth, int height = kHeight) {
+        return dx9_.CreateSurface({.width = uint32_t(width), .height = uint32_t(height), .format = format});
+    }
+
+    const Film& film_;
+    const int64_t clock_;
+    const double picture_;  ///< its time
+    platform::ManualClock time_;
+    double owed_ = 0;
+    sim::Testbed bed_;
+    sim::Dx9Device& dx9_ = bed_.OpenDx9();
+    HostHandle extension_ = 0;
+    const sim::SurfaceHandle screen_ = Make(sim::kXrgb8888), text_ = Make(sim::kArgb8888, 16, 16);
+    const std::array<sim::SurfaceHandle, 4> surfaces_{Make(sim::kNv12), Make(sim::kNv12), Make(sim::kNv12),
+                                                      Make(sim::kNv12)};
+};
+
+class Walk {
+public:
+    Walk(const sim::Chip& chip, uint32_t seed)
+        : random_(seed),
+          film_(kFilms[seed % kFilms.size()]),
+          // Of 25, 29.97 and 23.976 pictures a second, whose times are rounded.
+          picture_(std::array{400'000.0, 333'666.667, 417'083.333}[Pick(3)]),
+          // From the film's beginning, from the computer's start, and from 1601.
+          player_(chip, film_, std::array<int64_t, 3>{0, 86'400'000'000, 134'000'000'000'000'000}[Pick(3)],
+                  picture_),
+          unpunctual_(Pick(2) == 0 ? 0 : 0.9) {}
+
+    void Go() {
+        constexpr double kSlow = 600;
+        constexpr int kRounds = 7, kLast = 45;
+        for (int i = 0; i < 12; ++i) Look(frame_++, false), Tick();
+        for (int round = 0; round < kRounds; ++round) {
+            enum : size_t { Play, Pause, Race, Jump, StepBack, Step, kWays };
+            constexpr std::array kSteps{1, 0, 3, 0, -1, 1};
+            const size_t way = Pick(kWays), steps = way == Jump ? 1 : 1 + Pick(8);
+            const bool isSlow = way >= StepBack;
+            if (way == Jump) frame_ = int(Pick(kLast));
+            if (isSlow) player_.Wait(kSlow);
+            for (size_t i = 0; i < steps; ++i) {
+                const int next = frame_ + kSteps[way];
+                if (next < 0 || next > kLast) break;
+                Look(frame_ = next, isSlow);
+                isSlow ? player_.Wait(kSlow) : Tick();
+            }
+        }
+    }
+
+private:
+    size_t Pick(size_t count) { return random_() % count; }
+    void Tick() {
+        const double period = picture_ / 10'000 * film_.pictures / film_.frames,
+                     late = unpunctual_ * period * double(Pick(101)) / 100;
+        player_.Wait(period + late - std::exchange(late_, late));
+    }
+    void Look(int frame, bool isExact) {
+        const int picture = film_.PictureAt(frame);
+        if (picture != picturesDue_[0]) picturesDue_ = {picture, picturesDue_[0]};
+        const double asked = film_.TimeOf(frame);
+        const auto [shown, error] = player_.Show(frame).Find(film_.firstPhase != 0 ? 0.2 : 1);
+        SCOPED_TRACE(testing::Message() << shown << " for " << asked << ", which came after " << asked_);
+        EXPECT_LT(error, 2);
+        EXPECT_LE(shown, asked);
+        const int seen = int(shown / 2);
+        if (isExact) {
+            EXPECT_EQ(film_.firstField != 0 ? shown : 2 * seen, film_.firstField != 0 ? asked : 2 * picture);
+        } else if (film_.firstPhase != 0) {
+            constexpr double kLatest = 8, kMissedFrame = 0.5;
+            EXPECT_GE(shown, asked - kLatest);
+            if (asked >= asked_) {
+                EXPECT_GE(shown, shown_ - kMissedFrame);
+            }
+        } else {
+            EXPECT_TRUE(seen == picture || (film_.firstField != 0 && seen == picturesDue_[1]));
+            if (asked >= asked_) {
+                EXPECT_GE(shown, shown_);
+            }
+        }
+        asked_ = asked;
+        shown_ = shown;
+    }
+
+    std::mt19937 random_;
+    const Film& film_;
+    const double picture_;
+    Player player_;
+    const double unpunctual_;  ///< by which part of a frame
+    double late_ = 0;
+    int frame_ = 0;
+    std::array<int, 2> picturesDue_{-1, -1};  ///< the last one first
+    double asked_ = -1, shown_ = -1;
+};
+
+/// As many as MMD_WALKS says.
+TEST(ComposedWalks, LeadToThePicturesThatWereAskedFor) {
+    constexpr std::array kChips{sim::kChip130, sim::kChip143, sim::kChip120, sim::kChip125};
+    const char* const wanted = std::getenv("MMD_WALKS");
+    const uint32_t count = wanted ? uint32_t(std::strtoul(wanted, nullptr, 10)) : 10;
+    for (uint32_t seed = 0; seed < count; ++seed) {
+        const sim::Chip& chip = kChips[seed % kChips.size()];
+        SCOPED_TRACE(testing::Message() << "seed " << seed << " on " << chip.family << ", "
+                                        << kFilms[seed % kFilms.size()].name);
+        Walk(chip, seed).Go();
+    }
+}
+
+}  // namespace
+}  // namespace mmd::composed_walks_test
