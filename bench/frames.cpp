@@ -166,6 +166,36 @@ void OwnTimeToScaleText(benchmark::State& state, const sim::Chip& chip) {
 BENCHMARK_CAPTURE(OwnTimeToScaleText, Draws, sim::kChip130)->Apply(MeasurePictures);
 BENCHMARK_CAPTURE(OwnTimeToScaleText, Kernels, sim::kChip146)->Apply(MeasurePictures);
 
+/// A page of subtitles, signs and notes that were made for a far larger display.
+void OwnTimeToShrinkTexts(benchmark::State& state, const sim::Chip& chip) {
+    constexpr int32_t kTexts = 12, kSize = 500, kShown = 100;
+    using Table = sim::StreamComposer::Table;
+    sim::Testbed bed({.chip = chip});
+    sim::Dx11Device& device = bed.OpenDx11();
+    sim::StreamComposer composer(device, {.inputWidth = kScreenWidth, .inputHeight = kScreenHeight});
+    const Ticket* const output = composer.Output(
+        device.CreateSurface({.width = kScreenWidth, .height = kScreenHeight, .format = sim::kArgb8888}));
+    std::vector<DxxProcessorStream> streams{
+        {.isEnabled = 1,
+         .input = composer.Input(device.CreateSurface({.width = kScreenWidth, .height = kScreenHeight}))}};
+    for (int32_t i = 0; i < kTexts; ++i) {
+        const auto stream = static_cast<uint32_t>(streams.size());
+        const HostRect place{i * kShown, i * kShown / 2, (i + 1) * kShown, i * kShown / 2 + kShown};
+        composer.Set(&Table::SetAlpha, stream, 1, 1.0f);
+        composer.Set(&Table::SetDestinationRect, stream, 1, &place);
+        streams.push_back({.isEnabled = 1,
+                           .input = composer.Input(device.CreateSurface(
+                               {.width = kSize, .height = kSize, .format = sim::kArgb8888}))});
+    }
+    uint32_t frame = 0;
+    OwnTime(state, bed).MeasureCalls([&] {
+        for (DxxProcessorStream& stream : streams) stream.outputIndex = frame;
+        if (composer.Blit(output, streams, frame++) != 0) state.SkipWithError("refused");
+    });
+}
+BENCHMARK_CAPTURE(OwnTimeToShrinkTexts, Draws, sim::kChip130)->Apply(MeasurePictures);
+BENCHMARK_CAPTURE(OwnTimeToShrinkTexts, Kernels, sim::kChip146)->Apply(MeasurePictures);
+
 void MeasureFrames(benchmark::internal::Benchmark* rows) {
     rows->ArgNames({"streams", "kernels"})->ArgsProduct({{1, 3, 8}, {0, 1}})->Apply(MeasurePictures);
 }

@@ -101,14 +101,16 @@ private:
         work();
         journal.recording = false;
         callbacks_ = journal.calls.size();
-        size_t dwords = 0, draws = 0;
+        size_t dwords = 0, draws = 0, named = 0;
         for (const sim::SentWork& sent : journal.submissions) {
+            named += sent.references.size();
             dwords += sent.dwords.size();
             if (sent.engine == sim::Engine::Graphics) draws += CountDraws(sent.dwords);
         }
         state_.counters["callbacks"] = static_cast<double>(callbacks_);
         state_.counters["dwords"] = static_cast<double>(dwords);
         state_.counters["draws"] = static_cast<double>(draws);
+        state_.counters["named"] = static_cast<double>(named);
     }
     static size_t CountDraws(const std::vector<uint32_t>& dwords) {
         size_t count = 0;

@@ -35,12 +35,22 @@ bool HasWholeWords(const VideoSurface& target, const SurfaceRect& to, const Surf
 }  // namespace
 
 Status BlitDrawing::Draw(ShownPart picture) {
+    ShrinkOverlays();
     Status status = Status::Ok;
     if (picture.surface && plan_.first != ColorControls{}) status = Adjust(picture, plan_.first);
     if (status != Status::Ok) return status;
     if (!plan_.meetsTextsInYuv || !(BlendAtOnce(picture) || BlendInPixels(picture)))
         status = plan_.canvas == Invalid ? Fill(target_, picture) : DrawOverCanvas(picture);
     return status == Status::Ok && plan_.isLimitedLast ? LimitRange() : status;
+}
+
+/// What blends texts has plain filters, or none.
+void BlitDrawing::ShrinkOverlays() {
+    stages_.overlays.assign(params_.overlays.begin(), params_.overlays.end());
+    ShrunkTexts& texts = device_.Get<BlitParts>().texts;
+    for (BlitSample& overlay : stages_.overlays)
+        texts.Add(overlay.surface, overlay.source, overlay.destination);
+    texts.Shrink(target_.IsProtected());
 }
 
 /// Grey over all of it brings black to 16 and white to 235.
@@ -67,7 +77,7 @@ bool BlitDrawing::BlendAtOnce(const ShownPart& picture) {
     if (params_.overlays.size() != 1 || !IsNv12Layout(picture.surface->GetFormat()) ||
         params_.overlays[0].surface->GetFormat() != AYUV8888 || isFiltered)
         return false;
-    BlitSample overlay = params_.overlays[0];
+    BlitSample overlay = stages_.overlays[0];
     // Around a picture the program goes on with what lies there in its surface.
     const auto endsWithSurface = [&](const SurfaceRect& to, const SurfaceRect& from) {
         return !(to.top > params_.target.top && from.top > 0) &&
@@ -136,7 +146,7 @@ Status BlitDrawing::Fill(VideoSurface& surface, const ShownPart& picture,
     const SurfaceRect to = picture.surface ? moved(params_.Current().destination) : SurfaceRect{};
     Status status = FillAround(surface, moved(params_.target), to);
     if (status == Status::Ok && picture.surface) status = Copy(surface, picture, to);
-    for (const BlitSample& overlay : params_.overlays) {
+    for (const BlitSample& overlay : stages_.overlays) {
         if (status != Status::Ok) return status;
         if (IsEmpty(overlay.source) || IsEmpty(overlay.destination)) continue;
         status = Lay(surface, overlay, moved(overlay.destination), moved(params_.target));
@@ -148,10 +158,6 @@ Status BlitDrawing::Fill(VideoSurface& surface, const ShownPart& picture,
 /// Programs that draw do, but also see what lies beside a part.
 Status BlitDrawing::Lay(VideoSurface& surface, BlitSample overlay, const SurfaceRect& to,
                         const SurfaceRect& shown) {
-    const Status halved = device_.Get<BlitParts>().halved.Shrink(
-        overlay.surface, overlay.source, to,
-        {.isProtected = NeedsProtection(surface, *overlay.surface), .isText = true});
-    if (halved != Status::Ok) return halved;
     const SurfaceRect& from = overlay.source;
     const bool hasPixels = IsRgb(surface.GetFormat());
     const bool isScaledThere = hasPixels || ScalesSubstreams(surface);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <vector>
 
 #include "gpu/blit_module.h"
 #include "gpu/video_surface.h"
@@ -27,8 +28,9 @@ public:
 
         ScalingBlit scaler;
         HdrBlit light;
-        OwnedSurface canvas;    ///< where texts come together with the picture
-        OwnedSurface colors;    ///< the same for RGB targets: pixels with Y, U and V
+        std::vector<BlitSample> overlays;  ///< of the blit at hand, none much larger than it is shown
+        OwnedSurface canvas;               ///< where texts come together with the picture
+        OwnedSurface colors;               ///< the same for RGB targets: pixels with Y, U and V
         OwnedSurface spread;    ///< an overlay that is to be scaled, with colours where nobody sees any
         OwnedSurface overlay;   ///< the part that is shown, or that in its new size
         OwnedSurface pixels;    ///< of a packed picture, one by one
@@ -44,6 +46,7 @@ public:
     Status Draw(ShownPart picture);
 
 private:
+    void ShrinkOverlays();
     Status LimitRange();
     bool BlendAtOnce(const ShownPart& picture);
     bool BlendInPixels(const ShownPart& picture);

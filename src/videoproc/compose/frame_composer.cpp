@@ -155,7 +155,10 @@ FrameComposer::FrameComposer(GpuDevice& device)
     : FrameComposer(device, ComposesByKernels(device.Adapter())) {}
 
 FrameComposer::FrameComposer(GpuDevice& device, bool usesKernels)
-    : device_(device), usesKernels_(usesKernels), compositor_(MakeCompositor(device, usesKernels)) {}
+    : device_(device),
+      usesKernels_(usesKernels),
+      compositor_(MakeCompositor(device, usesKernels)),
+      texts_(device) {}
 
 Status FrameComposer::ComposeFrame(const ComposedFrame& frame) {
     return ComposeFrame(frame, FactsOf(frame, device_));
@@ -396,6 +399,19 @@ Status FrameComposer::MakePictures(std::span<FrameLayer> layers, size_t first, b
     pictures_.resize(std::max(pictures_.size(), first + layers.size()));
     parts_.resize(pictures_.size());
     spread_.resize(pictures_.size());
+    // Nobody looks through the lowest one.
+    const auto isText = [&](const FrameLayer& layer) {
+        return &layer != layers.data() && layer.kind == FrameLayer::Kind::Plane && !layer.replaces &&
+               HasAlphaOfEightBits(layer.surface->GetFormat());
+    };
+    for (FrameLayer& layer : layers) {
+        if (!isText(layer) ||
+            !texts_.Add(layer.surface, layer.source, ToSurfaceRect(layer.destination), layer.rotation))
+            continue;
+        layer.surface->AnnounceUse(VideoSurface::kReadUse);
+        layer.wholeSource = {};
+    }
+    texts_.Shrink(areProtected);
     given_.assign(layers.begin(), layers.end());
     for (size_t i = 0; i < layers.size(); ++i) {
         FrameLayer& layer = layers[i];
@@ -432,11 +448,8 @@ Status FrameComposer::MakePictures(std::span<FrameLayer> layers, size_t first, b
     }
     for (size_t i = 0; i < layers.size(); ++i) {
         FrameLayer& layer = layers[i];
-        // Nobody looks through the lowest one.
-        const bool isText = i != 0 && layer.kind == FrameLayer::Kind::Plane && !layer.replaces &&
-                            HasAlphaOfEightBits(layer.surface->GetFormat());
-        Status status = Shrink(layer, first + i, isText, areProtected);
-        if (status == Status::Ok && isText && layer.IsScaled()) {
+        Status status = isText(layer) ? Status::Ok : Shrink(layer, first + i, areProtected);
+        if (status == Status::Ok && isText(layer) && layer.IsScaled()) {
             layer.surface->AnnounceUse(VideoSurface::kReadUse);
             status = SpreadColors(layer.surface, layer.source, spread_[first + i], areProtected);
         }
@@ -445,10 +458,9 @@ Status FrameComposer::MakePictures(std::span<FrameLayer> layers, size_t first, b
     return Status::Ok;
 }
 
-Status FrameComposer::Shrink(FrameLayer& layer, size_t index, bool isText, bool isProtected) {
+Status FrameComposer::Shrink(FrameLayer& layer, size_t index, bool isProtected) {
     if (!layer.surface || layer.view != PlaneRole::Frame) return Status::Ok;
     const HalvedPictures::Use use{.isProtected = isProtected || layer.surface->IsProtected(),
-                                  .isText = isText,
                                   .isOpaque = layer.replaces,
                                   .rotation = layer.rotation};
     const SurfaceRect to = ToSurfaceRect(layer.destination);

@@ -8,6 +8,7 @@
 #include "videoproc/compose/compose_plan.h"
 #include "videoproc/frames/composed_frame.h"
 #include "videoproc/scaling/halved_pictures.h"
+#include "videoproc/scaling/shrunk_texts.h"
 
 namespace mmd {
 
@@ -49,7 +50,7 @@ private:
     Status MakePictures(std::span<FrameLayer> layers, size_t first, bool areProtected);
     Status CutOutPart(FrameLayer& layer, OwnedSurface& part, bool isProtected) const;
     /// Programs that compose have only plain filters. `index`: of all the frame's layers.
-    Status Shrink(FrameLayer& layer, size_t index, bool isText, bool isProtected);
+    Status Shrink(FrameLayer& layer, size_t index, bool isProtected);
 
     GpuDevice& device_;
     const bool usesKernels_;
@@ -65,6 +66,7 @@ private:
     OwnedSurface intermediate_;
     OwnedSurface unbiased_;
     OwnedSurface mask_;  ///< white where a key leaves the film
+    ShrunkTexts texts_;
     // By layer.
     std::vector<OwnedSurface> pictures_;
     std::vector<OwnedSurface> parts_;

@@ -13,7 +13,6 @@
 #include "videoproc/scaling/picture_part.h"
 #include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/rect_bands.h"
-#include "videoproc/scaling/spread_colors.h"
 
 namespace mmd {
 namespace {
@@ -47,7 +46,6 @@ constexpr Steps kEightTaps{2.2f, 2.2f, 0}, kFourTaps{2.02f, 2.02f, 2}, kTwoTaps{
 const Steps& StepsFor(const VideoSurface& picture, const HalvedPictures::Use& use) {
     const SurfaceFormat format = picture.GetFormat();
     if (IsPacked(format) || IsTwoPlane420(format)) return kEightTaps;
-    if (use.isText) return kTwoTaps;
     if (!UsesKernels(picture.Device())) return kFourTaps;
     return use.isOpaque || format == SurfaceFormat::XRGB8888 ? kTwoLooks : kTwoTaps;
 }
@@ -104,8 +102,7 @@ Status HalvedPictures::Shrink(VideoSurface*& picture, SurfaceRect& part, const S
         status = KeepRoom(device_, half.picture, static_cast<uint32_t>(all.right),
                           static_cast<uint32_t>(all.bottom), kind.format, use.isProtected);
         if (status != Status::Ok) break;
-        if (use.isText) status = SpreadColors(picture, part, kind.spread, use.isProtected);
-        if (status == Status::Ok) status = Halve(half, *picture, all, part, use);
+        status = Halve(half, *picture, all, part, use);
         picture = half.picture.get();
         part = all;
     }
@@ -148,7 +145,6 @@ Status HalvedPictures::Halve(Half& half, VideoSurface& picture, const SurfaceRec
         const Status status = MixLooks(half, picture, to, from);
         if (status != Status::NotSupported) return status;
     }
-    if (use.isText) return ScaleText(*target.MainPlane(), *picture.MainPlane(), to, from);
     if (IsTwoPlane420(picture.GetFormat())) {
         target.SetChromaSiting(ChromaSiting::Middle);
         // Eight taps are there as kernels or as other programs.

@@ -20,7 +20,6 @@ public:
     /// What else matters of a picture.
     struct Use {
         bool isProtected = false;
-        bool isText = false;    ///< its colours count as much as they are seen
         bool isOpaque = false;  ///< nobody asks for its alpha
         uint32_t rotation = 0;  ///< that is still to come
     };
@@ -42,8 +41,7 @@ private:
     struct Kind {
         SurfaceFormat format{};
         bool isProtected = false;
-        OwnedSurface whole{};   ///< as filters can read it
-        OwnedSurface spread{};  ///< a text with colours also where nobody sees any
+        OwnedSurface whole{};  ///< as filters can read it
         std::vector<std::unique_ptr<Half>> halves{};
     };
 

@@ -1,9 +1,12 @@
 #include "videoproc/scaling/picture_alpha.h"
 
+#include <array>
+
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/launchers/kernel_use.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -58,6 +61,55 @@ Status JoinByKernels(VideoSurface& target, VideoSurface& colors, VideoSurface& a
                                 : status;
 }
 
+/// Programs for films divide by a curve of -1. Their luma is the last byte of each pixel.
+Status InvertAlpha(VideoSurface& target, VideoSurface& picture, const SurfaceRect& all) {
+    constexpr float kInverse = -1;
+    const std::array<float, 4> row{1, 0, 0, 0};
+    GpuDevice& device = target.Device();
+    const HwSurface& plane = *picture.MainPlane();
+    if (!UsesKernels(device)) {
+        ShaderPass pass = passes::kRgbToRgb;
+        pass.images[0].selects = {ComponentSelect::W, ComponentSelect::One, ComponentSelect::Zero,
+                                  ComponentSelect::Zero};
+        return RunPass(device, pass,
+                       {.targets = {target.MainPlane()},
+                        .images = {&plane, &plane},
+                        .to = all,
+                        .from = all,
+                        .constants = FloatConstants({row, row, row, {kInverse}})});
+    }
+    constexpr float kMiddle = 0.5f;  // of a pixel, where a filter finds the last byte
+    const std::array step{1 / static_cast<float>(plane.width), 1 / static_cast<float>(plane.height)};
+    const std::array start{kMiddle * step[0], kMiddle * step[1]};
+    return KernelLaunch(device, KernelName::Nv12ToRgbWithGamma)
+        .Image(plane, compute::ChannelOrder::R)
+        .Image(plane, compute::ChannelOrder::R)
+        .Image(*target.MainPlane(), compute::ChannelOrder::RGBA)
+        .Set(1.0f, kInverse, row, row, row, 0, 0, start[0], start[1], start[0], start[1], step[0], step[1])
+        .Run(plane.width, plane.height);
+}
+
+/// Only pictures of half floats have room for the result.
+Status Brighten(VideoSurface& target, VideoSurface& picture, const SurfaceRect& all, float factor) {
+    GpuDevice& device = target.Device();
+    const HwSurface &out = *target.MainPlane(), &plane = *picture.MainPlane();
+    if (!UsesKernels(device))
+        return RunPass(device, passes::kAdjustLuma,
+                       {.targets = {&out},
+                        .images = {&plane},
+                        .to = all,
+                        .from = all,
+                        .constants = FloatConstants({{factor, factor, factor, factor}, {}, {}})});
+    constexpr float kBlack = 16;  // which the kernel keeps where it is
+    const uint32_t columns = 4 * plane.width;
+    return KernelLaunch(device, KernelName::AdjustLuma)
+        .Image(plane, compute::ChannelOrder::R)
+        .Image(out, compute::ChannelOrder::R)
+        .Set(kBlack * (factor - 1), factor, 0, 0, 0, 0)
+        .Set(columns, plane.height, columns, plane.height, columns, plane.height)
+        .Run(columns, plane.height);
+}
+
 }  // namespace
 
 Status JoinAlpha(VideoSurface& target, VideoSurface& colors, VideoSurface& alpha, const PixelRect& area,
@@ -67,6 +119,34 @@ Status JoinAlpha(VideoSurface& target, VideoSurface& colors, VideoSurface& alpha
         return JoinByKernels(target, colors, alpha, area, from);
     const Status status = &target == &colors ? Status::Ok : DrawArea(passes::Copy(), target, colors, area);
     return status == Status::Ok ? DrawArea(pass, target, alpha, area) : status;
+}
+
+Status DrawOverBlack(VideoSurface& target, VideoSurface& picture, const SurfaceRect& to,
+                     const SurfaceRect& from, float part) {
+    BlitParts& parts = target.Device().Get<BlitParts>();
+    ComposeStep& step = parts.overBlack;
+    step.target = &target;
+    step.inputs = {{.surface = &picture, .alpha = part}};
+    step.places.assign(1, {ToPixels(to), {from}});
+    return parts.compositor->Draw({&step, 1});
+}
+
+Status DivideByAlpha(VideoSurface& target, VideoSurface& light, VideoSurface& picture) {
+    constexpr float kMost = 56;  // by which anything gets brighter: less alpha is hardly seen
+    BlitParts& parts = target.Device().Get<BlitParts>();
+    const PixelRect area = WholeOf(target);
+    const SurfaceRect all = ToSurfaceRect(area);
+    Status status = Status::Ok;
+    for (OwnedSurface* const surface : {&parts.inverse, &parts.bright})
+        if (status == Status::Ok)
+            status = KeepRoom(target.Device(), *surface, target.GetWidth(), target.GetHeight(),
+                              SurfaceFormat::R16G16B16A16F, target.IsProtected());
+    if (status == Status::Ok) status = InvertAlpha(*parts.inverse, picture, all);
+    if (status == Status::Ok) status = Brighten(*parts.bright, light, all, kMost);
+    if (status == Status::Ok)
+        status = JoinAlpha(*parts.bright, *parts.bright, *parts.inverse, area, AlphaSource::Grey);
+    if (status == Status::Ok) status = DrawOverBlack(target, *parts.bright, all, all, 1 / kMost);
+    return status == Status::Ok ? JoinAlpha(target, target, picture, area) : status;
 }
 
 }  // namespace mmd

@@ -11,6 +11,7 @@
 #include "videoproc/scaling/halved_pictures.h"
 #include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/scaling_blit.h"
+#include "videoproc/scaling/shrunk_texts.h"
 #include "videoproc/scaling/vp_scale_pass.h"
 
 namespace mmd {
@@ -38,10 +39,13 @@ public:
     FormatConverter converter;
     VpScalePass phaseScaler;
     HalvedPictures halved;
+    ShrunkTexts texts;
     const std::unique_ptr<Compositor> compositor;
     ComposePlan plan;
     /// One picture over another. The next one takes its memory.
     ComposeStep overPixels{.layers = {.planesBelow = 1, .planesAbove = 1}};
+    ComposeStep overBlack{
+        .layers = {.hasColor = true, .planesAbove = 1}, .color = 0xFF000000, .keepsGamma = true};
     std::vector<ComposeStep> looks;  ///< a text over itself
     /// A video with other colours, which stays YUV.
     ComposeStep adjusting{
@@ -54,6 +58,8 @@ public:
     OwnedSurface frame;      ///< of fields that lie apart
     OwnedSurface spread;     ///< a text with colours also where nobody sees any
     OwnedSurface solid;      ///< what that is made of
+    OwnedSurface inverse;    ///< of a picture's alpha
+    OwnedSurface bright;     ///< a picture with room for brighter colours
     OwnedSurface alpha;      ///< of another picture, in the format of one that gets it
     OwnedSurface mixed;      ///< colours and alpha, on their way into one picture of eight bits
     OwnedSurface deepMixed;  ///< and of sixteen

@@ -106,30 +106,74 @@ TEST(VpDevice, KeysLumaOfAnyDepthExactly) {
         }
 }
 
-/// Their edges stay as bright as they are, whatever colour the pixels beside them have that nobody sees.
+/// Each pixel counts as much as it is seen, whatever colour those have that nobody sees.
 TEST(VpDevice, ShrinksTextsWithTheirColorsAndAlpha) {
-    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
-        for (const uint32_t ratio : {4, 5, 8}) {
-            FrameBed bed(chip);
-            VideoSurface &target = bed.Target(),
-                         &picture = bed.Keep(bed.Make(ratio * kWidth, ratio * kHeight, ARGB8888));
-            for (uint32_t y = 0; y < picture.GetHeight(); ++y)
-                for (uint32_t x = 0; x < picture.GetWidth(); ++x)
-                    if (x % 2 == 0)
-                        std::ranges::fill(bed.Row(picture, 0, y).subspan(4 * x, 4), std::byte{255});
-            FrameStream text = Show(picture, kAll);
-            text.alpha = 1;
-            FrameComposer device(bed.device);
-            ASSERT_EQ(device.ComposeFrame({.outputs = {&target},
+    struct Pixel {
+        Color color;
+        int alpha;
+    };
+    constexpr Pixel kColumns[] = {{{0, 200, 250}, 255}, {kRed, 85}, {kWhite, 0}, {kBlack, 0}};
+    constexpr Color kWanted{170, 50, 84};  // over blue: the mean of a whole one, a third of one, and nothing
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143, sim::kChip146})
+        for (const SurfaceFormat format : {ARGB8888, ABGR8888})
+            for (const uint32_t ratio : {3, 4, 5, 8}) {
+                FrameBed bed(chip);
+                VideoSurface &target = bed.Target(),
+                             &picture = bed.Keep(bed.Make(ratio * kWidth, ratio * kHeight, format));
+                for (uint32_t y = 0; y < picture.GetHeight(); ++y)
+                    for (uint32_t x = 0; x < picture.GetWidth(); ++x) {
+                        const auto& [color, alpha] = kColumns[x % 4];
+                        for (size_t i = 0; i < 3; ++i)
+                            bed.Row(picture, 0, y)[4 * x + i] =
+                                std::byte(color[format == ARGB8888 ? i : 2 - i]);
+                        bed.Row(picture, 0, y)[4 * x + 3] = std::byte(alpha);
+                    }
+                FrameStream text = Show(picture, kAll);
+                text.alpha = 1;
+                FrameComposer device(bed.device);
+                ASSERT_EQ(device.ComposeFrame({.outputs = {&target},
+                                               .target = kAll,
+                                               .background = {{.color = {0, 0, 1}}},
+                                               .streams = {&text, 1}}),
+                          Status::Ok);
+                constexpr int kShown = 40;
+                Color light{};
+                for (uint32_t x = 0; x < kShown; ++x)
+                    for (size_t i = 0; i < 3; ++i) light[i] += bed.PixelAt(target, 10 + x, 20)[i];
+                for (size_t i = 0; i < 3; ++i)
+                    EXPECT_NEAR(light[i] / kShown, kWanted[i], 3)
+                        << chip.family << ", 1/" << ratio << ": " << i;
+            }
+}
+
+/// Commands name each allocation that they touch, which is what the host works for.
+TEST(VpDevice, ShrinksManyTextsTogether) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
+        FrameBed bed(chip);
+        VideoSurface& target = bed.Target();
+        FrameComposer device(bed.device);
+        const auto countNamed = [&](int texts) {
+            std::vector<FrameStream> streams;
+            for (int i = 0; i < texts; ++i) {
+                const auto left = static_cast<float>(6 * i);
+                streams.push_back(
+                    Show(bed.Keep(bed.Make(100, 100, ARGB8888)), {left, left, left + 6, left + 6}));
+                streams.back().alpha = 1;
+            }
+            sim::Journal& journal = bed.bed.journal;
+            journal.submissions.clear();
+            EXPECT_EQ(device.ComposeFrame({.outputs = {&target},
                                            .target = kAll,
                                            .background = {{.color = {0, 0, 1}}},
-                                           .streams = {&text, 1}}),
+                                           .streams = streams}),
                       Status::Ok);
-            int light = 0;
-            constexpr int kColumns = 40;
-            for (uint32_t x = 0; x < kColumns; ++x) light += bed.PixelAt(target, 10 + x, 20)[1];
-            EXPECT_NEAR(light / kColumns, 127, 3) << chip.family << ", 1/" << ratio;
-        }
+            size_t named = 0;
+            for (const sim::SentWork& sent : journal.submissions) named += sent.references.size();
+            return named;
+        };
+        countNamed(8);
+        EXPECT_LT(countNamed(8), 4 * countNamed(1)) << chip.family;
+    }
 }
 
 /// What lies beside the part that is shown doesn't mix with its edges.
