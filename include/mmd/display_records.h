@@ -51,6 +51,12 @@ struct DisplayStreamEscape {
 };
 static_assert(sizeof(DisplayStreamEscape) == 68);
 
+struct DisplayStreamAnswer {
+    uint32_t size = 64;
+    uint32_t reserved4[16]{};
+};
+static_assert(sizeof(DisplayStreamAnswer) == 68);
+
 /// A mode of a display. The driver tells whether it shows pairs of pictures.
 struct StereoDisplayMode {
     enum Kind : uint32_t { kNone, kFirst, kSecond };

@@ -237,7 +237,7 @@ struct FirmwareAndMemoryAnswer {
     static constexpr uint32_t kHasMemoryType = 1 << 5;
 
     uint32_t size = 192;
-    uint32_t sizeAgain = 192;
+    uint32_t reserved4 = 0;
     uint32_t valid = 0;
     uint32_t reserved12 = 0;
     std::array<char, 24> version{};

@@ -20,6 +20,11 @@ enum class PowerCapability : uint32_t {
 
 /// The answer to `driver_request::kPowerSupport`, whose one parameter is a `PowerCapability`.
 struct PowerSupportAnswer {
+    /// Only the answer for displays has the last word.
+    static constexpr size_t SizeFor(PowerCapability capability) {
+        return capability == PowerCapability::Displays ? 28 : 24;
+    }
+
     uint32_t size = 20;
     uint32_t sizeAgain = 20;
     std::array<uint32_t, 4> values{};

@@ -266,7 +266,9 @@ uint32_t DescribePowerManagement(DriverState&, In in, Out out) {
     const auto capability = Read<mmd::PowerCapability>(in, request::kParameters);
     mmd::PowerSupportAnswer answer;
     answer.values.fill(capability == mmd::PowerCapability::ContextRequests);
-    return Give(out, answer);
+    if (out.size() != answer.SizeFor(capability)) return kRequestRefused;
+    std::memcpy(out.data(), &answer, out.size());
+    return 0;
 }
 
 uint32_t Accept(DriverState&, In, Out) { return 0; }
@@ -444,7 +446,7 @@ constexpr Request kEscapes[] = {
     {escape::kFlipsDone, sizeof(mmd::OverlayFlipsQuestion), sizeof(mmd::OverlayFlipsAnswer), CountFlips},
     {mmd::OverlayFlipEscape::kCode, sizeof(mmd::OverlayFlipEscape), sizeof(mmd::OverlayFlipAnswer),
      Nothing<mmd::OverlayFlipAnswer>},
-    {mmd::DisplayStreamEscape::kCode, sizeof(mmd::DisplayStreamEscape), sizeof(mmd::DisplayStreamEscape),
+    {mmd::DisplayStreamEscape::kCode, sizeof(mmd::DisplayStreamEscape), sizeof(mmd::DisplayStreamAnswer),
      SwitchPairs},
     {mmd::VqEscapes::kCapabilities, 64, 32, Accept},
     {mmd::VqEscapes::kNames, 68, 68, Accept, sizeof(mmd::VqName)},
@@ -478,7 +480,9 @@ constexpr Request kRequests[] = {
     {request::kWriteColors, 52, kNoAnswer, SetColors, 32},
     {request::kWriteOverlayColors, 52, kNoAnswer, SetColors, 32},
     {request::kPowerSupport, request::kParameters + sizeof(mmd::PowerCapability),
-     sizeof(mmd::PowerSupportAnswer), DescribePowerManagement},
+     mmd::PowerSupportAnswer::SizeFor(mmd::PowerCapability::Displays), DescribePowerManagement},
+    {request::kPowerSupport, request::kParameters + sizeof(mmd::PowerCapability),
+     mmd::PowerSupportAnswer::SizeFor(mmd::PowerCapability::ContextRequests), DescribePowerManagement},
     {request::kClocks, 20, sizeof(mmd::ClocksAnswer), PresentClocks<mmd::ClocksAnswer>},
     {request::kNominalClocks, 32, sizeof(mmd::NominalClocksAnswer), PresentClocks<mmd::NominalClocksAnswer>},
     {request::kLevelClocks, 36, sizeof(mmd::LevelClocksAnswer), DescribePowerLevel},

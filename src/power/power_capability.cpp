@@ -33,7 +33,8 @@ std::optional<std::array<uint32_t, 4>> QueryPowerCapability(DriverEscapes& drive
                                                             PowerCapability capability) {
     const auto request = RequestWith(driver_request::kPowerSupport, capability);
     PowerSupportAnswer answer;
-    if (driver.EscapeCommand(request.Bytes(), WritableBytes(answer)) != 0) return {};
+    const auto room = WritableBytes(answer).first(answer.SizeFor(capability));
+    if (driver.EscapeCommand(request.Bytes(), room) != 0) return {};
     return answer.values;
 }
 

@@ -9,6 +9,8 @@
 #include "module/device_base.h"
 #include "module/device_services.h"
 #include "power/event_dispatcher.h"
+#include "power/power_capability.h"
+#include "services/bytes.h"
 #include "simulator/host/kernel_driver.h"
 #include "simulator/host/testbed.h"
 
@@ -282,6 +284,33 @@ TEST(AdapterQueries, ReadsTheDriversStates) {
     EXPECT_FALSE(info.RefreshDisplayScaling(device));
     EXPECT_FALSE(info.RefreshDisplayPowerFlag(device));
     EXPECT_EQ(info.GetDisplayScalingMode(), 2u) << "a refusal changes nothing";
+}
+
+/// The driver goes by the room for its answer, and by the first words in it.
+TEST(AdapterQueries, MakesRoomForAnswers) {
+    struct Case {
+        uint32_t command;
+        void (*ask)(Computer& computer);
+        std::vector<uint32_t> offered;  ///< bytes, and the words that they begin with
+    };
+    const Case kCases[] = {
+        {0x00400132, [](Computer& c) { c.info.QueryMemoryInfo(c.device); }, {196, 192, 0, 0}},
+        {0x0022000F, [](Computer& c) { c.info.IsPowerManaged(c.device); }, {36, 32, 32, 0}},
+        {0x0040013F, [](Computer& c) { c.info.QueryReportedClocks(c.device); }, {36, 32, 32, 0}},
+        {0x00C0003F, [](Computer& c) { c.info.QueryClockPair(c.device); }, {40, 36, 36, 0}},
+        {0x00C00001, [](Computer& c) { c.info.RefreshDisplayPowerFlag(c.device); }, {28, 20, 20, 0}},
+        {0x00C00001, [](Computer& c) { QueryPowerEscapeSupport(c.device); }, {24, 20, 20, 0}}};
+    for (const Case& c : kCases) {
+        Computer computer;
+        std::vector<uint32_t> offered;
+        computer.faults.Reply(c.command, [&](std::span<const std::byte>, std::span<std::byte> output) {
+            offered = {static_cast<uint32_t>(output.size()), At<uint32_t>(output, 0), At<uint32_t>(output, 4),
+                       At<uint32_t>(output, 8)};
+            return 0u;
+        });
+        c.ask(computer);
+        EXPECT_EQ(offered, c.offered) << c.command;
+    }
 }
 
 TEST(AdapterQueries, OffersUnderlaysOnlyWhenNothingSpeaksAgainstThem) {

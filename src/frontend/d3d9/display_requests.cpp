@@ -97,7 +97,7 @@ bool DisplayRequests::RequestRate(uint32_t kind, uint32_t numerator, uint32_t de
 
 bool DisplayRequests::SwitchPairs(uint32_t action) {
     const DisplayStreamEscape request{.display = display_, .action = action};
-    DisplayStreamEscape answer;
+    DisplayStreamAnswer answer;
     return Send(device_, request, answer);
 }
 
