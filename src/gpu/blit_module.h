@@ -45,7 +45,10 @@ struct CachedBlit {
     uint64_t firstWord = 0;
     uint64_t secondWord = 0;
     uint32_t thirdWord = 0;
-    std::array<std::array<uint32_t, 16>, 3> blocks{};
+    struct Data {
+        uint64_t reserved0 = 0;
+        std::array<std::array<uint32_t, 16>, 3> blocks{};
+    } data{};
 };
 
 /// Copies and fills surfaces.

@@ -68,12 +68,12 @@ bool DxxBlitModule::EnsureContext(const void* data) {
 
 Status DxxBlitModule::HostBltEx(const CachedBlit& blit) {
     const auto copy = device_.Callbacks().BltOnContext;
-    if (!copy || !blit.destination || !blit.source || !EnsureContext(blit.blocks.data()))
-        return Status::Failed;
+    if (!copy || !blit.destination || !blit.source || !EnsureContext(&blit.data)) return Status::Failed;
+    const auto& blocks = blit.data.blocks;
     const DxxContextBltRecord record{
         .second = static_cast<const DxxVideoSurface*>(blit.source)->Allocation(),
         .first = static_cast<const DxxVideoSurface*>(blit.destination)->Allocation(),
-        .data = {blit.blocks[0].data(), blit.blocks[1].data(), blit.blocks[2].data()},
+        .data = {blocks[0].data(), blocks[1].data(), blocks[2].data()},
         .value = blit.thirdWord};
     return copy(device_.HostDevice(), context_, &record) == 0 ? Status::Ok : Status::Failed;
 }

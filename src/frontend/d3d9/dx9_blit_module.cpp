@@ -108,9 +108,9 @@ Status Dx9BlitModule::HostBltEx(const CachedBlit& blit) {
     const HostBltExRecord record{.longWord8 = blit.firstWord,
                                  .longWord16 = blit.secondWord,
                                  .word32 = blit.thirdWord,
-                                 .block36 = start(blit.blocks[0]),
-                                 .block52 = start(blit.blocks[1]),
-                                 .block68 = start(blit.blocks[2])};
+                                 .block36 = start(blit.data.blocks[0]),
+                                 .block52 = start(blit.data.blocks[1]),
+                                 .block68 = start(blit.data.blocks[2])};
     const auto copy = Host().HostBltEx;
     return copy && copy(device_.HostDevice(), &record) != 0 ? Status::Ok : Status::Failed;
 }

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <gtest/gtest.h>
 #include <string>
 #include <utility>
@@ -208,6 +209,37 @@ TEST(DxxSurfaces, DontStayLockedWhereTheHostTellsNoAddress) {
     EXPECT_EQ(count(Callback::DxxLockAllocation), locks + 2);
     EXPECT_EQ(count(Callback::DxxUnlockAllocation), unlocks + 2);
     EXPECT_NE(surface.Unlock(), Status::Ok);
+}
+
+/// Where a host that copies on a context of its own finds what the caller has for it.
+struct GivenData {
+    const void* toContext = nullptr;
+    std::array<const void*, 3> toCopy{};
+} given;
+decltype(DxxRuntimeCallbacks::CreateContext) hostCreateContext = nullptr;
+
+TEST(DxxSurfaces, BringTheHostAllDataForItsCopies) {
+    sim::Testbed bed;
+    sim::Dx11Device& device = bed.OpenDx11([](sim::Dx11Host::Records& records) {
+        hostCreateContext = std::exchange(records.args.callbacks.CreateContext,
+                                          [](HostHandle host, const DxxContextRequest* request,
+                                             DxxCreatedObject* created, const void* data) {
+                                              given.toContext = data;
+                                              return hostCreateContext(host, request, created, data);
+                                          });
+        records.args.callbacks.BltOnContext = [](HostHandle, HostHandle, const DxxContextBltRecord* blit) {
+            std::ranges::copy(blit->data, given.toCopy.begin());
+            return 0u;
+        };
+    });
+    const auto surfaceOf = [&](sim::SurfaceHandle handle) {
+        return FindAt<DxxVideoSurface>(device.PlaceOf(handle.resource));
+    };
+    const CachedBlit blit{.destination = surfaceOf(device.CreateSurface({.width = 64, .height = 32})),
+                          .source = surfaceOf(device.CreateSurface({.width = 64, .height = 32}))};
+    ASSERT_EQ(device.Library()->GetBlitModule().HostBltEx(blit), Status::Ok);
+    const auto* const start = static_cast<const std::byte*>(given.toContext);
+    EXPECT_EQ(given.toCopy, (std::array<const void*, 3>{start + 8, start + 72, start + 136}));
 }
 
 /// The GPU would write where others have their memory.
