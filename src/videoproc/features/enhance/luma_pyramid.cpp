@@ -21,6 +21,14 @@ SurfaceRect BlocksFrom(float left, float top, float width, float height) {
     return {left, top, left + width, top + height};
 }
 
+/// The program that measures takes four lumas of a line at once, and four lines. What lies beside the area,
+/// or behind the rows of a picture, mustn't count, so up to three lumas at an edge don't either.
+SurfaceRect WholeBlocksOf(const SurfaceRect& area) {
+    const float left = std::ceil(area.left / 4) * 4;
+    return {left, area.top, std::max(std::floor(area.right / 4) * 4, left),
+            area.top + std::floor((area.bottom - area.top) / 4) * 4};
+}
+
 /// From one line to the next, as the programs that measure blocks want it.
 std::array<float, 4> LineStep(const HwSurface& source) { return {0, 1 / static_cast<float>(source.height)}; }
 
@@ -234,10 +242,12 @@ Status LumaPyramid::Draw(const Pair& pair, const HwSurface& luma, const SurfaceR
     return Status::Ok;
 }
 
-Status LumaPyramid::Measure(const HwSurface& luma, const SurfaceRect& area,
+Status LumaPyramid::Measure(const HwSurface& luma, const SurfaceRect& picture,
                             std::optional<LumaStatistics>& last) {
     last.reset();
+    const SurfaceRect area = WholeBlocksOf(picture);
     StartFor(area, Way::Measures, luma.IsProtected());
+    if (area_.width == 0 || area_.height == 0) return Status::Ok;
     Status status = KeepTops(2, SurfaceFormat::X8);
     if (status == Status::Ok) status = KeepTops(4, SurfaceFormat::XRGB8888);
     constexpr Pair kLimits{
@@ -263,7 +273,7 @@ Status LumaPyramid::Measure(const HwSurface& luma, const SurfaceRect& area,
             2, [&](float part) { sum += part; }, float{});
         read(
             3, [&](float part) { squares += part; }, float{});
-        const double pixels = std::max(1.0, double{area.right - area.left} * (area.bottom - area.top));
+        const double pixels = double{area.right - area.left} * (area.bottom - area.top);
         const double mean = sum * 255 / pixels;
         const double variance = (squares * 65025 - mean * mean * pixels) / std::max(pixels - 1, 1.0);
         // Of 8 bits; a GPU that went wrong may have left anything.

@@ -23,7 +23,7 @@ public:
 
     /// `last` is what the picture before was like; empty for the first one of this size.
     Status Count(const HwSurface& luma, const SurfaceRect& area, std::optional<CoarseHistogram>& last);
-    Status Measure(const HwSurface& luma, const SurfaceRect& area, std::optional<LumaStatistics>& last);
+    Status Measure(const HwSurface& luma, const SurfaceRect& picture, std::optional<LumaStatistics>& last);
     /// The picture before doesn't count.
     void Restart() { hasLast_ = false; }
 

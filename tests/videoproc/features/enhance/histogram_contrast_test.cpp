@@ -44,6 +44,30 @@ TEST(LumaPyramid, MeasuresEachPixelOnce) {
     EXPECT_NEAR(measures->spread, 4 * 28.6, 1);
 }
 
+/// Neither the bars around a film nor what memory holds behind its rows.
+TEST(LumaPyramid, MeasuresNothingBesideTheFilm) {
+    FeatureBed bed(sim::kChip110);
+    for (const SurfaceRect& film : {SurfaceRect{0, 0, 318, 190}, {5, 13, 303, 152}, {2, 3, 10, 9}}) {
+        const OwnedSurface picture = bed.Paint(
+            [&](float x, float y) {
+                const bool isFilm = x >= film.left && x < film.right && y >= film.top && y < film.bottom;
+                return isFilm ? 100 : y < film.top ? 0 : 255;
+            },
+            [](uint32_t, uint32_t) {
+                return std::pair{128, 128};
+            });
+        LumaPyramid meter(bed.device);
+        std::optional<LumaStatistics> measures;
+        for (int i = 0; i < 2; ++i)
+            ASSERT_EQ(meter.Measure(*picture->MainPlane(), film, measures), Status::Ok);
+        ASSERT_TRUE(measures);
+        EXPECT_EQ(measures->black, 400) << film.right;
+        EXPECT_EQ(measures->white, 400) << film.right;
+        EXPECT_NEAR(measures->mean, 400, 1) << film.right;
+        EXPECT_LE(measures->spread, 1) << film.right;
+    }
+}
+
 /// What a GPU that hangs or goes wrong leaves behind may be anything.
 TEST(LumaPyramid, TakesNoNumbersThatNoPictureHas) {
     for (const int left : {0x7F, 0xFF}) {
