@@ -183,7 +183,10 @@ Status VideoLoadTracker::LoadLevels(GpuDevice& device) {
     }
     if (!offered.empty() && offered[0].lowestEngine != 0 && offered[0].lowestMemory != 0) {
         std::array<Level, 6>& levels = levels_.emplace();
-        levels.fill(offered.back());  // many drivers have fewer
+        // Many drivers have fewer, in whatever order.
+        levels.fill(std::ranges::max(offered, {}, [](const Level& level) {
+            return std::pair{level.engine, level.memory};
+        }));
         std::copy_n(offered.begin(), std::min(offered.size(), levels.size()), levels.begin());
         return Status::Ok;
     }

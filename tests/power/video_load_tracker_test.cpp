@@ -14,7 +14,7 @@
 namespace mmd::video_load_tracker_test {
 namespace {
 
-constexpr uint32_t kListLevels = 0x00C00036, kLevels = 4;
+constexpr uint32_t kListLevels = 0x00C00036;
 constexpr uint32_t kGroupRequest = 0x00C00033, kEngineMessage = 0x00400160;
 constexpr EngineKind kEncoder{6}, kPatientEncoder{4}, kUntracked{7};
 
@@ -22,20 +22,24 @@ void PutWord(std::span<std::byte> block, size_t offset, uint32_t word) {
     std::memcpy(&block[offset], &word, sizeof word);
 }
 
-/// A driver with levels that have bounds: the engine's clock is 100 times the level, counted from 1. The GPU
-/// is one of those on which the user's power scheme decides.
+/// Has a driver name levels with bounds, by the engine's clocks.
+void NameLevels(sim::FaultPlan& driver, const std::array<uint32_t, 4>& engineClocks) {
+    driver.Reply(kListLevels, [engineClocks](auto, std::span<std::byte> answer) {
+        PutWord(answer, 8, engineClocks.size());
+        for (size_t i = 0; i < engineClocks.size(); ++i) {
+            const uint32_t clocks[] = {engineClocks[i], engineClocks[i] / 10, 7, 8};
+            std::memcpy(&answer[20 + 32 * i], clocks, sizeof clocks);
+        }
+        return 0u;
+    });
+}
+
+/// The GPU is one of those on which the user's power scheme decides.
 class VideoLoads : public testing::Test {
 protected:
     static sim::HostDescription WithLevels() {
         sim::HostDescription description{.settings = {{"CapabilityClass", "58"}}};
-        description.faults.Reply(kListLevels, [](auto, std::span<std::byte> answer) {
-            PutWord(answer, 8, kLevels);
-            for (uint32_t i = 0; i < kLevels; ++i) {
-                const uint32_t clocks[] = {100 * (i + 1), 10 * (i + 1), 7, 8};
-                std::memcpy(&answer[20 + 32 * i], clocks, sizeof clocks);
-            }
-            return 0u;
-        });
+        NameLevels(description.faults, {100, 200, 300, 400});
         return description;
     }
 
@@ -82,6 +86,15 @@ TEST_F(VideoLoads, AskForWhatTheMostDemandingStreamNeeds) {
     ASSERT_EQ(Open(other, 4, {}, kUntracked), Status::Ok);
     EXPECT_EQ(Requests(), Words{});
     loads.Close(device, kUntracked, other);
+}
+
+TEST_F(VideoLoads, GetTheHighestClocksWhereTheDriverNamesNoMore) {
+    NameLevels(bed.faults, {400, 300, 500, 200});
+    EngineStream stream;
+    Requests();
+    ASSERT_EQ(Open(stream, 4), Status::Ok);
+    EXPECT_EQ(Requests(), Words{500});
+    loads.Close(device, kEncoder, stream);
 }
 
 TEST_F(VideoLoads, GiveUpTheBoundsWhenTheDriverRefusesThem) {
