@@ -34,7 +34,7 @@ enum class HostCapsQuery : uint32_t {
 };
 
 /// The answer to a question for a list is an array for as many items as the question for their count told. A
-/// list that has grown since then ends with its room.
+/// list that has grown since then ends with its room, and one that has shrunk repeats its last item.
 ///
 /// `info` points to what the question is about, which nobody can check:
 ///

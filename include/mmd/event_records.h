@@ -128,7 +128,9 @@ struct HostDisplaysEvent {
 };
 static_assert(offsetof(HostDisplaysEvent, displays) == 32);
 
-/// Protected films begin to play on the computer, or none plays any more. They aren't steadied.
+/// Protected films begin to play on the computer, or none plays any more. Meanwhile GPUs from family 136 on,
+/// and some of 130 and 135, steady no film at all. Films on protected surfaces are never steadied, on no GPU
+/// and whatever is told here.
 struct HostProtectionEvent {
     static constexpr uint32_t kPlays = 0x3;  ///< any of these bits
 

@@ -44,18 +44,23 @@ uint32_t DescribeOverlay(const AdapterCore& adapter, HostOverlayCaps* overlay) {
     return kOk;
 }
 
-/// As many items as the host has room for. Since it asked how many there are, the list may have grown: on
-/// line there are more processors than on battery.
+/// Fills the host's room. Since it asked how many items there are, the list may have grown or shrunk: on line
+/// there are more processors than on battery. The host takes what lies behind a shorter list for items, too,
+/// so the last one stands there again.
 template <typename Item>
-std::span<const Item> Fitting(std::span<const Item> items, size_t itemBytes, const HostCapsRequest& request) {
-    return request.dataSize == 0 ? items : items.first(std::min(items.size(), request.dataSize / itemBytes));
+uint32_t List(const std::vector<Item>& items, const HostCapsRequest& request) {
+    const size_t room = request.dataSize == 0 ? items.size() : request.dataSize / sizeof(Item);
+    const size_t listed = std::min(items.size(), room);
+    Item* const rest = std::copy_n(items.begin(), listed, static_cast<Item*>(request.data));
+    std::fill_n(rest, room - listed, items.empty() ? Item{} : items.back());
+    return kOk;
 }
 
 /// The formats as Direct3D names them.
 uint32_t ListFormats(std::span<const SurfaceFormat> formats, const HostCapsRequest& request) {
-    std::ranges::transform(Fitting(formats, sizeof(uint32_t), request), static_cast<uint32_t*>(request.data),
-                           SurfaceFormatToD3dFormat);
-    return kOk;
+    std::vector<uint32_t> names(formats.size());
+    std::ranges::transform(formats, names.begin(), SurfaceFormatToD3dFormat);
+    return List(names, request);
 }
 
 /// Buffers are described as pictures with rows of one alignment unit.
@@ -165,11 +170,8 @@ uint32_t AnswerForProcessor(const AdapterCore& adapter, const HostCapsRequest& r
     if (!request.info || !request.data) return kInvalidArgument;
     if (request.type == ProcessorGuidCount || request.type == ProcessorGuids) {
         const auto kinds = ListDevices(adapter, *static_cast<const HostVideoDescription*>(request.info));
-        if (request.type == ProcessorGuidCount)
-            *static_cast<uint32_t*>(request.data) = static_cast<uint32_t>(kinds.size());
-        else
-            std::ranges::copy(Fitting(std::span<const Guid>(kinds), sizeof(Guid), request),
-                              static_cast<Guid*>(request.data));
+        if (request.type == ProcessorGuids) return List(kinds, request);
+        *static_cast<uint32_t*>(request.data) = static_cast<uint32_t>(kinds.size());
         return kOk;
     }
 

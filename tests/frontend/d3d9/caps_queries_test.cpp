@@ -212,16 +212,26 @@ TEST_F(CapsQueries, OverlaysAreTheGpusOrNone) {
 }
 
 /// Power changes between the question for their count and that for the list.
-TEST_F(CapsQueries, ListsEndWithTheirRoom) {
+TEST_F(CapsQueries, ListsFillTheirRoom) {
     Open(sim::kChip130);
     const HostVideoDescription video{.width = 720, .height = 480, .format = sim::kNv12};
     const auto all = List<Guid>(Query::ProcessorGuidCount, Query::ProcessorGuids, &video);
     ASSERT_GT(all.size(), 2u);
-    std::array<Guid, 3> listed{};
-    const HostCapsRequest request{
-        .type = Query::ProcessorGuids, .info = &video, .data = &listed, .dataSize = 2 * sizeof(Guid)};
-    EXPECT_EQ(bed_->Entries().GetCaps(adapter_, &request), 0u);
-    EXPECT_EQ(listed, (std::array{all[0], all[1], Guid{}}));
+    const auto listFor = [&](size_t counted) {
+        std::vector<Guid> listed(all.size() + 3);
+        const HostCapsRequest request{.type = Query::ProcessorGuids,
+                                      .info = &video,
+                                      .data = listed.data(),
+                                      .dataSize = static_cast<uint32_t>(counted * sizeof(Guid))};
+        EXPECT_EQ(bed_->Entries().GetCaps(adapter_, &request), 0u);
+        return listed;
+    };
+    std::vector<Guid> wanted(all.size() + 3);
+    std::copy_n(all.begin(), 2, wanted.begin());
+    EXPECT_EQ(listFor(2), wanted) << "there were fewer";
+    std::ranges::copy(all, wanted.begin());
+    std::fill_n(wanted.begin() + static_cast<ptrdiff_t>(all.size()), 2, all.back());
+    EXPECT_EQ(listFor(all.size() + 2), wanted) << "there were more";
 }
 
 }  // namespace
