@@ -29,8 +29,17 @@ void QualityManager::Published::Take(const FeatureModes& state) {
     pipelineWord.store(state.pipelineWord, std::memory_order_relaxed);
 }
 
+void QualityManager::Published::Take(const Published& other) {
+    for (size_t i = 0; i < modes.size(); ++i) modes[i] = other.modes[i].load(std::memory_order_relaxed);
+    pipelineWord = other.pipelineWord.load();
+    adaptOptions = other.adaptOptions.load();
+}
+
 QualityManager::OwnModes::OwnModes(const QualityManager& manager)
-    : manager_(manager), outer_(std::exchange(ownModes, this)) {}
+    : manager_(manager), outer_(std::exchange(ownModes, this)) {
+    const std::scoped_lock lock(manager.lock_);
+    modes_.Take(manager.current_);
+}
 QualityManager::OwnModes::~OwnModes() { ownModes = outer_; }
 
 QualityManager::QualityManager() = default;
@@ -88,8 +97,7 @@ RequestMode QualityManager::ChooseKind() const {
 }
 
 const QualityManager::Published& QualityManager::Current() const {
-    const bool isOwn = ownModes && &ownModes->manager_ == this && ownModes->isDecided_;
-    return isOwn ? ownModes->modes_ : current_;
+    return ownModes && &ownModes->manager_ == this ? ownModes->modes_ : current_;
 }
 
 void QualityManager::Publish() {
@@ -98,10 +106,7 @@ void QualityManager::Publish() {
         current.adaptOptions = engine_->GetHolisticAdaptOptions();
     };
     take(current_);
-    if (ownModes && &ownModes->manager_ == this) {
-        take(ownModes->modes_);
-        ownModes->isDecided_ = true;
-    }
+    if (ownModes && &ownModes->manager_ == this) take(ownModes->modes_);
     available_.Take(engine_->GetAvailableModes());
     supported_.Take(engine_->GetSupportedModes());
     isOverridden_ = engine_->IsOverrideActive();

@@ -46,7 +46,7 @@ public:
     /// Newer GPUs have that engine, others the `UseCaseEngine`.
     static bool UsesBandwidthEngine(const AdapterCore& adapter);
 
-    /// Lives during a blit: for its thread those modes run that were decided on there, whatever blits on
+    /// Lives during a blit: for its thread those modes run that ran before or were decided on there, whatever
     /// other threads need.
     class OwnModes;
 
@@ -90,8 +90,8 @@ public:
     void OnDeviceCreated(GpuDevice& device);
     /// Afterwards no request of the device's own runs any more. The caller holds no lock.
     void OnDeviceDestroyed(GpuDevice& device);
-    /// Drops the requests that wait on behalf of the device.
-    void DropRequests(GpuDevice& device);
+    /// Carries out what waits on behalf of the device, since it may concern the others, too.
+    void FinishRequests(GpuDevice& device);
     void OnRegistryNotification(RegistryNotice& notice) override;
 
     /// A device gets a decoder, for pictures above standard definition or not, and loses it.
@@ -184,6 +184,7 @@ private:
         std::atomic<uint32_t> adaptOptions = 0;
 
         void Take(const FeatureModes& state);
+        void Take(const Published& other);
         uint32_t operator[](VqFeature feature) const { return modes[static_cast<size_t>(feature)]; }
     };
 
@@ -203,7 +204,9 @@ private:
     template <typename Request>
     void Tell(GpuDevice& device, News news, const Request& request);
     void TellMissed(GpuDevice& device);
-    void Miss(News news) { missed_ |= 1u << static_cast<uint32_t>(news); }
+    void HearOthers(GpuDevice& device);
+    static uint32_t BitOf(News news) { return 1u << static_cast<uint32_t>(news); }
+    void Miss(News news) { missed_ |= BitOf(news); }
 
     RequestMode ChooseKind() const;
     const Published& Current() const;
@@ -240,7 +243,9 @@ private:
     // Of Direct3D 11.
     std::atomic<uint32_t> lastProcessor_ = 0;
     std::atomic<uint32_t> lastMainStream_ = 0;
-    std::atomic<uint32_t> missed_ = 0;  ///< a bit for each kind of news
+    // A bit for each kind of news.
+    std::atomic<uint32_t> posted_ = 0;  ///< to a worker
+    std::atomic<uint32_t> missed_ = 0;
     std::atomic<uint32_t> heatClock_ = 0;
     std::unique_ptr<ActivityList> streams_;
     mutable platform::Mutex lock_;  ///< held while the engine works; guards the engine and the choices
@@ -272,7 +277,6 @@ private:
     const QualityManager& manager_;
     OwnModes* const outer_;
     Published modes_;
-    bool isDecided_ = false;
 };
 
 }  // namespace mmd

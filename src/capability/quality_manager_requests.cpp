@@ -59,6 +59,7 @@ Status QualityManager::Carry(GpuDevice& device, Waiting waiting, const Request& 
     if (kind_ == RequestMode::Direct) return request();
     if (adapter_->GetSettings().IsOn(Setting::CmStrategyTossPoint)) return Status::Ok;
     ThreadPool& pool = *adapter_->Pool();
+    if (waiting == Waiting::Yes) HearOthers(device);
     std::unique_ptr<PoolTask> task = PostedRequest<Request>::Make(device, request, requests_);
     const bool isPosted = task != nullptr;
     if (isPosted) pool.Push(kWorker, std::move(task));
@@ -77,6 +78,7 @@ Status QualityManager::Carry(GpuDevice& device, Waiting waiting, const Request& 
 template <typename Request>
 void QualityManager::Tell(GpuDevice& device, News news, const Request& request) {
     const auto tell = [this, news, request]() -> Status {
+        posted_ &= ~BitOf(news);
         try {
             return request();
         } catch (const std::bad_alloc&) {
@@ -84,13 +86,21 @@ void QualityManager::Tell(GpuDevice& device, News news, const Request& request) 
             throw;
         }
     };
+    posted_ |= BitOf(news);
     if (Carry(device, Waiting::No, tell) == Status::OutOfMemory) Miss(news);
+}
+
+/// Who waits for a decision wants it to heed what the host told other devices, whose requests may take long.
+void QualityManager::HearOthers(GpuDevice& device) {
+    adapter_->Pool()->Flush(kWorker, &device);
+    missed_ |= posted_;
+    if (missed_ != 0) TellMissed(device);
 }
 
 /// Heat comes last, as it takes back what the rest may give.
 void QualityManager::TellMissed(GpuDevice& device) {
     const uint32_t missed = missed_.exchange(0);
-    const auto isMissed = [missed](News news) { return (missed >> static_cast<uint32_t>(news) & 1) != 0; };
+    const auto isMissed = [missed](News news) { return (missed & BitOf(news)) != 0; };
     if (isMissed(News::UserChoices)) OnUserChoices(device);
     if (isMissed(News::Displays)) OnDisplays(device);
     if (isMissed(News::Power)) OnPower(device);
@@ -107,13 +117,16 @@ void QualityManager::OnDeviceCreated(GpuDevice& device) {
 
 void QualityManager::OnDeviceDestroyed(GpuDevice& device) {
     UnregisterForUnderlay(*this, device);
+    FinishRequests(device);
     streams_->Forget(device);
-    DropRequests(device);
+    FinishRequests(device);
     WithEngine([&](CapabilityEngine& engine) { engine.EndClocks(device); });
 }
 
-void QualityManager::DropRequests(GpuDevice& device) {
-    if (kind_ == RequestMode::Threaded) adapter_->Pool()->Purge(kWorker, &device);
+void QualityManager::FinishRequests(GpuDevice& device) {
+    if (kind_ != RequestMode::Threaded) return;
+    adapter_->Pool()->Flush(kWorker, &device);
+    adapter_->Pool()->Purge(kWorker, &device);  // nobody waits for what has come meanwhile
 }
 
 void QualityManager::OnRegistryNotification(RegistryNotice& notice) {

@@ -163,7 +163,7 @@ void AdapterCore::OnDeviceDestroyed(GpuDevice& device) {
     dispatcher_->HandleQueued(device);
     manager_->OnDeviceDestroyed(device);
     powerQueue_->Drain(device);
-    manager_->DropRequests(device);
+    manager_->FinishRequests(device);
 }
 
 }  // namespace mmd

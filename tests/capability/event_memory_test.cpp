@@ -11,7 +11,7 @@
 #include "power/decode_power_queue.h"
 #include "support/failing_heap.h"
 
-// Memory that runs out while the host tells of something.
+// What the host tells counts, whichever device hears of it, and though memory runs out meanwhile.
 
 namespace mmd::event_memory_test {
 namespace {
@@ -20,48 +20,61 @@ constexpr uint32_t kPowerSetting = 9;
 
 struct Change {
     const char* name;
-    void (*post)(EngineComputer& computer);
+    void (*post)(sim::Testbed& bed, GpuDevice& device);
 };
 
 template <typename Event>
-void Post(EngineComputer& computer, uint32_t type, const Event& event) {
-    computer.bed.Entries().PostEvent(&computer.device, type, &event);
+void Post(sim::Testbed& bed, GpuDevice& device, uint32_t type, const Event& event) {
+    bed.Entries().PostEvent(&device, type, &event);
 }
 
 constexpr Change kChanges[] = {
     {"power",
-     [](EngineComputer& computer) {
+     [](sim::Testbed& bed, GpuDevice& device) {
          using Event = HostPowerEvent;
-         Post(computer, HostEvent::Power, Event{.told = Event::kSaving, .saving = Event::kSavesPower});
+         Post(bed, device, HostEvent::Power, Event{.told = Event::kSaving, .saving = Event::kSavesPower});
      }},
-    {"choices",
-     [](EngineComputer& computer) { Post(computer, HostEvent::VideoSettings, HostVideoSettings()); }},
+    {"choices", [](sim::Testbed& bed,
+                   GpuDevice& device) { Post(bed, device, HostEvent::VideoSettings, HostVideoSettings()); }},
     {"displays",
-     [](EngineComputer& computer) {
+     [](sim::Testbed& bed, GpuDevice& device) {
          constexpr HostDisplay kDisplay{.refreshRate = 60, .width = 3840, .height = 2160};
-         Post(computer, HostEvent::Displays,
+         Post(bed, device, HostEvent::Displays,
               HostDisplaysEvent{.count = 3, .displays = {kDisplay, kDisplay, kDisplay}});
      }},
     {"protection",
-     [](EngineComputer& computer) {
-         Post(computer, HostEvent::Protection, HostProtectionEvent{.state = HostProtectionEvent::kPlays});
+     [](sim::Testbed& bed, GpuDevice& device) {
+         Post(bed, device, HostEvent::Protection, HostProtectionEvent{.state = HostProtectionEvent::kPlays});
      }},
-    {"heat", [](EngineComputer& computer) { Post(computer, HostEvent::Heat, HostHeatEvent{.clock = 100}); }},
+    {"heat", [](sim::Testbed& bed,
+                GpuDevice& device) { Post(bed, device, HostEvent::Heat, HostHeatEvent{.clock = 100}); }},
     {"power scheme",
-     [](EngineComputer& computer) {
-         Post(computer, kPowerSetting, PowerStateBlock{.acLine = 1, .videoPlaybackLevel = 1});
+     [](sim::Testbed& bed, GpuDevice& device) {
+         Post(bed, device, kPowerSetting, PowerStateBlock{.acLine = 1, .videoPlaybackLevel = 1});
      }},
 };
+
+/// Whose user wants all features. The system's own power leaves it alone.
+sim::HostDescription ComputerWith(const sim::Chip& chip, const char* strategy) {
+    return {.chip = chip,
+            .settings = {{"QMXNextVideoSettings_NA", "1"},
+                         {"CameraShake_ENABLE_DEF", "1"},
+                         {"EnabledPowerServices", "0"},
+                         {"CmStrategyDecision", strategy}}};
+}
 
 /// Plays a film while something changes.
 class Player {
 public:
-    Player(const sim::HostDescription& description, bool isQueued) : computer_(description) {
+    Player(const sim::HostDescription& description, bool isQueued, bool decodes = true)
+        : computer_(description) {
         if (isQueued) computer_.manager.AddHoldReference();
         computer_.SetDisplays(1);
-        computer_.manager.OpenDevice(computer_.device, true);
-        computer_.manager.RegisterDecodeStream(computer_.device, kFilm, 1);
-        computer_.manager.TouchDecodeStream(computer_.device, 1);
+        if (decodes) {
+            computer_.manager.OpenDevice(computer_.device, true);
+            computer_.manager.RegisterDecodeStream(computer_.device, kFilm, 1);
+            computer_.manager.TouchDecodeStream(computer_.device, 1);
+        }
         Show();
         computer_.bed.ConnectDisplays({3, {3840, 2160, 32, 60, false}});
         for (const char* const row : {"DeNoise", "SRDeNoise"})
@@ -71,9 +84,30 @@ public:
     /// Workers' requests run here, where memory runs out.
     void Tell(const Change& change) {
         computer_.manager.PauseQueue();
-        change.post(computer_);
+        change.post(computer_.bed, computer_.device);
         computer_.adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &computer_.device);
         computer_.manager.ResumeQueue();
+    }
+    /// While this device shows a picture, another one is there for a moment. Either is told.
+    std::vector<uint32_t> TellAsOtherCloses(const Change& change, bool tellsOther) {
+        {
+            sim::Dx9Device& other = computer_.bed.OpenDx9();
+            const BlitPause pause(computer_.device);
+            change.post(computer_.bed, tellsOther ? *other.Library() : computer_.device);
+            computer_.bed.CloseDx9(other);
+        }
+        Show();
+        return Look();
+    }
+    /// The same right before the first picture of a film, which needs to know.
+    std::vector<uint32_t> TellAsFilmBegins(const Change& change, bool tellsOther) {
+        GpuDevice& other = *computer_.bed.OpenDx9().Library();
+        computer_.clock.Advance(std::chrono::seconds(5));
+        const QueuePause pause(computer_.device);
+        change.post(computer_.bed, tellsOther ? other : computer_.device);
+        const BlitPause blit(computer_.device);
+        computer_.manager.SetStreamInfoDX9(computer_.device, Picture(1280, 720, 64));
+        return Look();
     }
     void Show() {
         { const BlitPause pause(computer_.device); }
@@ -114,10 +148,7 @@ TEST(EventMemory, RunsOutWithoutALossOfEvents) {
         for (const char* const strategy : {"2", "3"})
             for (const bool isQueued : {false, true})
                 for (const Change& change : kChanges) {
-                    const sim::HostDescription host{.chip = chip,
-                                                    .settings = {{"QMXNextVideoSettings_NA", "1"},
-                                                                 {"CameraShake_ENABLE_DEF", "1"},
-                                                                 {"CmStrategyDecision", strategy}}};
+                    const sim::HostDescription host = ComputerWith(chip, strategy);
                     Player undisturbed(host, isQueued);
                     const std::vector<uint32_t> before = undisturbed.Look();
                     undisturbed.Tell(change);
@@ -143,6 +174,23 @@ TEST(EventMemory, RunsOutWithoutALossOfEvents) {
                     }
                 }
     EXPECT_EQ(felt.size(), std::size(kChanges)) << "the others changed nothing";
+}
+
+TEST(Events, CountForAllWhicheverDeviceIsTold) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const char* const strategy : {"2", "3"})
+            for (const bool isQueued : {false, true})
+                for (const Change& change : kChanges)
+                    for (const auto tell : {&Player::TellAsOtherCloses, &Player::TellAsFilmBegins}) {
+                        const auto lookAfter = [&](bool tellsOther) {
+                            Player player(ComputerWith(chip, strategy), isQueued, false);
+                            return (player.*tell)(change, tellsOther);
+                        };
+                        const std::vector<uint32_t> wanted = lookAfter(false);
+                        EXPECT_EQ(lookAfter(true), wanted)
+                            << change.name << " on " << chip.family << ", strategy " << strategy
+                            << (tell == &Player::TellAsFilmBegins ? ", a film begins" : ", the other closes");
+                    }
 }
 
 /// There each question to the driver takes memory.

@@ -5,6 +5,7 @@
 
 #include "capability/queue_pause.h"
 #include "engine_computer.h"
+#include "frontend/d3d11/blit_notices.h"
 #include "module/process_state.h"
 #include "power/decode_power_queue.h"
 #include "services/bytes.h"
@@ -529,6 +530,12 @@ TEST(QualityManager, KeepsTheModesOfABlitWhileOthersBlit) {
         EXPECT_EQ(modes(), kFields);
     }
     EXPECT_EQ(modes(), kInternet);
+    {
+        const BlitNotices blit(computer.device, {});
+        std::thread([&] { EXPECT_EQ(show(64, false), kFields); }).join();
+        EXPECT_EQ(modes(), kInternet) << "it has decided nothing, but has begun with these";
+    }
+    EXPECT_EQ(modes(), kFields);
 }
 
 /// Decoders, blits, events and changes of power on several devices, some of which come and go.

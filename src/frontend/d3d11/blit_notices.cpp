@@ -1,6 +1,5 @@
 #include "frontend/d3d11/blit_notices.h"
 
-#include "capability/quality_manager.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "power/event_dispatcher.h"
@@ -15,6 +14,7 @@ BlitNotices::BlitNotices(GpuDevice& device, std::optional<bool> isAutomatic) : d
     }
     adapter.Quality().PauseQueue();
     adapter.Dispatcher().HandleQueued(device);
+    modes_.emplace(adapter.Quality());
 }
 
 BlitNotices::~BlitNotices() {

@@ -2,12 +2,12 @@
 
 #include <optional>
 
+#include "capability/quality_manager.h"
+
 namespace mmd {
 
-class GpuDevice;
-
 /// Lives during a blit. What waited for the device's next blit is handled before, and no decision about video
-/// quality comes in between.
+/// quality comes in between. Those that other threads can't wait for change nothing that the blit sees.
 class BlitNotices {
 public:
     /// `isAutomatic`: the application lets the driver improve its pictures. Empty if there are none.
@@ -18,6 +18,7 @@ public:
 
 private:
     GpuDevice& device_;
+    std::optional<QualityManager::OwnModes> modes_;
 };
 
 }  // namespace mmd
