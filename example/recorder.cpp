@@ -136,7 +136,7 @@ void Draw(sim::OutsideDx11Host& host, const Ticket* window, uint32_t number) {
         const std::span<std::byte> row = host.Row(window, 0, y);
         for (uint32_t x = 0; x < kWidth; ++x) {
             const bool isInside = x - left < kSide && y - top < kSide;
-            std::memcpy(&row[4 * x], isInside ? &kSquare : &kGround, 4);
+            std::memcpy(&row[sim::InTiles(4 * x)], isInside ? &kSquare : &kGround, 4);
         }
     }
 }
@@ -150,7 +150,7 @@ int main(int count, char** arguments) try {
     const DxxFunctionTable* const table = &OpenDevice(host, library);
 
     Recorder recorder(*table, arguments[2]);
-    const Ticket* const window = host.CreateSurface(kWidth, kHeight, kXrgb8888);
+    const Ticket* const window = host.CreateSurface(kWidth, kHeight, kXrgb8888, 0, {.isTiled = true});
     for (uint32_t i = 0; i < kPicturesPerSecond; ++i) {
         Draw(host, window, i);
         recorder.Add(window);

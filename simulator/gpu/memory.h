@@ -25,7 +25,7 @@ struct PlaneLayout {
 };
 
 /// Where byte `x` of row `y` lies in a tiled plane, counted from the plane's address.
-using PlaneTiles = std::function<uint64_t(uint64_t address, uint32_t x, uint32_t y)>;
+using PlaneTiles = std::function<uint64_t(uint64_t address, uint32_t x, uint32_t y, uint32_t pitch)>;
 
 /// A range of GPU memory. The bytes are what the CPU sees of it; they start out as zeros.
 struct Allocation {

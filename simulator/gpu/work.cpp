@@ -69,8 +69,8 @@ template <typename Visit>
 void Work::ForEachByte(PlainPlane& plane, Visit visit) const {
     const std::span<std::byte> memory = ResolveRest(plane.address);
     for (size_t at = 0; at < plane.bytes.size(); ++at) {
-        const uint64_t place =
-            memory_.Tiles()(plane.address, uint32_t(at % plane.pitch), uint32_t(at / plane.pitch));
+        const uint64_t place = memory_.Tiles()(plane.address, uint32_t(at % plane.pitch),
+                                               uint32_t(at / plane.pitch), plane.pitch);
         if (place < memory.size()) visit(plane.bytes[at], memory[place]);
     }
 }

@@ -12,6 +12,21 @@ namespace {
 
 HostDescription Describe(const OutsideGpu& gpu) { return {.chip = ChipFor(gpu.family, gpu.revision)}; }
 
+/// Nobody reads the journal there, nor brings tiles.
+void Prepare(Host& host) {
+    host.journal.recording = false;
+    host.gpu.GetMemory().SetTiles(
+        [](uint64_t, uint32_t x, uint32_t y, uint32_t pitch) { return uint64_t{y} * pitch + InTiles(x); });
+}
+
+SurfaceDescription Describe(const Host& host, uint32_t flags, const OutsideMemory& memory) {
+    constexpr uint32_t kTileMode = 4, kSwizzleMode = 9;
+    const uint32_t tiling = host.gpu.GetModel().family < 141 ? kTileMode : kSwizzleMode;
+    return {.use = static_cast<Use>(flags),
+            .tiling = memory.isTiled ? tiling : 0,
+            .isProtected = memory.isProtected};
+}
+
 }  // namespace
 
 struct OutsideHost::Parts {
@@ -23,9 +38,7 @@ struct OutsideHost::Parts {
     Dx9Device* device = nullptr;
 };
 
-OutsideHost::OutsideHost(const OutsideGpu& gpu) : parts_(new Parts{Describe(gpu)}) {
-    parts_->host.journal.recording = false;  // nobody can read it there
-}
+OutsideHost::OutsideHost(const OutsideGpu& gpu) : parts_(new Parts{Describe(gpu)}) { Prepare(parts_->host); }
 
 OutsideHost::~OutsideHost() = default;
 
@@ -54,10 +67,14 @@ uint32_t OutsideHost::Call(mmd::DeviceEntry entry, void* record) {
     return device.Table().entries[static_cast<size_t>(entry)](device.Handle(), record);
 }
 
-mmd::HostHandle OutsideHost::CreateSurface(uint32_t width, uint32_t height, uint32_t format, uint32_t flags) {
-    return parts_->device
-        ->CreateSurface({.width = width, .height = height, .format = format, .use = static_cast<Use>(flags)})
-        .resource;
+mmd::HostHandle OutsideHost::CreateSurface(uint32_t width, uint32_t height, uint32_t format, uint32_t flags,
+                                           const OutsideMemory& memory) {
+    if (memory.isProtected) return 0;
+    SurfaceDescription surface = Describe(parts_->host, flags, memory);
+    surface.width = width;
+    surface.height = height;
+    surface.format = format;
+    return parts_->device->CreateSurface(surface).resource;
 }
 
 void OutsideHost::DestroySurface(mmd::HostHandle surface) { parts_->device->DestroySurface({surface}); }
@@ -86,7 +103,7 @@ struct OutsideDx11Host::Parts {
 };
 
 OutsideDx11Host::OutsideDx11Host(const OutsideGpu& gpu) : parts_(new Parts{Describe(gpu)}) {
-    parts_->host.journal.recording = false;
+    Prepare(parts_->host);
 }
 
 OutsideDx11Host::~OutsideDx11Host() = default;
@@ -103,15 +120,14 @@ void OutsideDx11Host::CloseDevice() {
 }
 
 const mmd::Ticket* OutsideDx11Host::CreateSurface(uint32_t width, uint32_t height, uint32_t format,
-                                                  uint32_t flags, bool isProtected) {
+                                                  uint32_t flags, const OutsideMemory& memory) {
     constexpr uint32_t kBeginsWithRed = 31;
     if (format == kRgb2101010) return nullptr;
-    const SurfaceHandle surface =
-        parts_->device->CreateSurface({.width = width,
-                                       .height = height,
-                                       .format = format == kBeginsWithRed ? kRgb2101010 : format,
-                                       .use = static_cast<Use>(flags),
-                                       .isProtected = isProtected});
+    SurfaceDescription description = Describe(parts_->host, flags, memory);
+    description.width = width;
+    description.height = height;
+    description.format = format == kBeginsWithRed ? kRgb2101010 : format;
+    const SurfaceHandle surface = parts_->device->CreateSurface(description);
     const mmd::Ticket* const place = surface ? parts_->device->PlaceOf(surface.resource) : nullptr;
     if (!place) return nullptr;
     const std::scoped_lock guard(parts_->lock);

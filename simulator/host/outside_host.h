@@ -18,6 +18,16 @@ struct OutsideGpu {
     uint32_t revision = 80;
 };
 
+/// How the host keeps a surface.
+struct OutsideMemory {
+    bool isProtected = false;  ///< for pictures that nobody may copy; Direct3D 9 has no such
+    bool isTiled = false;      ///< as most hosts keep what the GPU draws, and not row by row
+};
+
+/// Where a byte of a row lies in a tiled surface. Real tiles are less simple, and only a GPU's host knows
+/// them.
+constexpr size_t InTiles(size_t byte) { return byte ^ 64; }
+
 /// The simulated host and GPU for programs outside this build. They need this header, include/mmd and
 /// libsimulated_host.so; the program brings the library itself. Once the device is open, all threads may ask
 /// for surfaces, rows and entries, by the rules of `mmd/host_interface.h`.
@@ -44,7 +54,8 @@ public:
     /// An entry of the library's, with its record.
     uint32_t Call(mmd::DeviceEntry entry, void* record);
     /// 0 when there can't be one. `flags` are those of `HostCreateArguments`.
-    mmd::HostHandle CreateSurface(uint32_t width, uint32_t height, uint32_t format, uint32_t flags = 0);
+    mmd::HostHandle CreateSurface(uint32_t width, uint32_t height, uint32_t format, uint32_t flags = 0,
+                                  const OutsideMemory& memory = {});
     /// Gives it back, at the latest when the device is closed.
     void DestroySurface(mmd::HostHandle surface);
     /// A row of pixels, once the GPU is done with them.
@@ -72,9 +83,8 @@ public:
 
     /// Null when there can't be one. Formats and flags are those of Direct3D 9. RGB of ten bits is
     /// D3DFMT_A2B10G10R10 (31), with red in the lowest ones; Direct3D 11 has no other.
-    /// Protected surfaces are for pictures that nobody may copy.
     const mmd::Ticket* CreateSurface(uint32_t width, uint32_t height, uint32_t format, uint32_t flags = 0,
-                                     bool isProtected = false);
+                                     const OutsideMemory& memory = {});
     /// Gives it back, at the latest when the device is closed.
     void DestroySurface(const mmd::Ticket* surface);
     std::span<std::byte> Row(const mmd::Ticket* surface, uint32_t plane, uint32_t row);

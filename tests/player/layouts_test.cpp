@@ -158,7 +158,7 @@ struct TiledDevice {
         bed.gpu.SetEngine(sim::Engine::Decode, std::move(engine));
         // Programs go through a plane from its first byte on.
         bed.gpu.GetMemory().SetTiles([this, plane = static_cast<const HwSurface*>(nullptr)](
-                                         uint64_t address, uint32_t x, uint32_t y) mutable {
+                                         uint64_t address, uint32_t x, uint32_t y, uint32_t) mutable {
             if (x == 0 && y == 0) plane = FindPlane(address);
             return plane ? AddressIn(*tiles, *plane, x, y) : UINT64_MAX;
         });

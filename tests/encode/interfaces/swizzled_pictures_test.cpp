@@ -114,8 +114,9 @@ TEST(SwizzledPictures, AreRecorded) {
             for (const uint32_t mode : isReadable ? gpu.readable : gpu.others) {
                 SCOPED_TRACE(testing::Message() << gpu.chip.family << ", mode " << mode);
                 sim::Testbed bed({.chip = gpu.chip});
-                bed.gpu.GetMemory().SetTiles(
-                    [](uint64_t, uint32_t x, uint32_t y) { return uint64_t{y} * 512 + (x ^ kPiece); });
+                bed.gpu.GetMemory().SetTiles([](uint64_t, uint32_t x, uint32_t y, uint32_t pitch) {
+                    return uint64_t{y} * pitch + (x ^ kPiece);
+                });
                 const uint32_t told = isReadable ? mode : 0;  // others are copied first
                 RecordWithAll(bed, bed.OpenDx9(), gpu, mode, told);
                 RecordWithAll(bed, bed.OpenDx11(), gpu, mode, told);

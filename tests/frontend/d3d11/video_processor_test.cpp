@@ -34,8 +34,9 @@ TEST(VideoProcessor, CopiesFramesToSwizzledPlanes) {
         Application app(chip);
         constexpr uint32_t kPitch = 256;
         const auto swizzle = [](uint32_t x) { return x ^ 64; };
-        app.bed.gpu.GetMemory().SetTiles(
-            [&](uint64_t, uint32_t x, uint32_t y) { return uint64_t{y} * kPitch + swizzle(x); });
+        app.bed.gpu.GetMemory().SetTiles([&](uint64_t, uint32_t x, uint32_t y, uint32_t pitch) {
+            return uint64_t{y} * pitch + swizzle(x);
+        });
         const sim::SurfaceHandle film = app.Surface(sim::kNv12, 0);
         for (uint32_t y = 0; y < kHeight; ++y)
             for (uint32_t x = 0; x < kWidth; ++x) app.device.View(film).Row(0, y)[x] = std::byte(16 + x + y);
