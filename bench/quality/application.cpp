@@ -5,6 +5,7 @@
 #include <stdexcept>
 
 #include "bench/quality/likeness.h"
+#include "bench/quality/use_cases.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "mmd/extension_records.h"
 #include "mmd/host_records.h"
@@ -29,7 +30,7 @@ class Application9 : public Application {
 public:
     Application9(const sim::Chip& chip, const Settings& settings, Screening::Size film,
                  Screening::Size window, bool hasFields)
-        : Application(window, hasFields), film_(film), bed_({.chip = chip, .settings = settings}) {
+        : Application(window, hasFields), film_(film), bed_(useCases_.Describe(chip, settings)) {
         for (size_t i = 0; i < kPictures; ++i)
             surfaces_.push_back(dx9_.CreateSurface({.width = film.width, .height = film.height}));
         surfaces_.push_back(
@@ -85,6 +86,7 @@ private:
     }
 
     const Screening::Size film_;
+    const UseCases useCases_;
     sim::Testbed bed_;
     sim::Dx9Device& dx9_ = bed_.OpenDx9();
     std::vector<sim::SurfaceHandle> surfaces_;
@@ -97,7 +99,7 @@ public:
     Application11(const sim::Chip& chip, const Settings& settings, Screening::Size film,
                   Screening::Size window, bool hasFields)
         : Application(window, hasFields),
-          bed_({.chip = chip, .settings = settings}),
+          bed_(useCases_.Describe(chip, settings)),
           composer_(device_, {.frameFormat = hasFields,
                               .inputRate = {30000, 1001},
                               .inputWidth = film.width,
@@ -145,6 +147,7 @@ private:
         Settle(*device_.Library());
     }
 
+    const UseCases useCases_;
     sim::Testbed bed_;
     sim::Dx11Device& device_ = bed_.OpenDx11();
     sim::StreamComposer composer_;

@@ -25,7 +25,7 @@ constexpr int64_t kPictureTime = 333'667;
 }  // namespace
 
 Screening::Screening(const sim::Chip& chip, const Settings& settings, Size film, Size shown, bool isWindow)
-    : bed_({.chip = chip, .settings = settings}), shown_(shown), isWindow_(isWindow) {
+    : bed_(useCases_.Describe(chip, settings)), shown_(shown), isWindow_(isWindow) {
     const SurfaceRequest visible{.heapType = HeapType::Visible};
     Status status = CreateSurface(device_, target_, shown.width, shown.height,
                                   isWindow ? SurfaceFormat::XRGB8888 : SurfaceFormat::NV12, visible);

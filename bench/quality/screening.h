@@ -2,10 +2,9 @@
 
 #include <array>
 #include <cstdint>
-#include <string>
-#include <utility>
 #include <vector>
 
+#include "bench/quality/use_cases.h"
 #include "gpu/video_surface.h"
 #include "mmd/event_records.h"
 #include "simulator/host/testbed.h"
@@ -13,8 +12,6 @@
 #include "videoproc/blit/host_video_process.h"
 
 namespace quality {
-
-using Settings = std::vector<std::pair<std::string, std::string>>;
 
 /// Puts a picture on an NV12 surface.
 void Write(const sim::Frame& picture, const sim::SurfaceView& view);
@@ -50,6 +47,7 @@ private:
     sim::Frame Blit(mmd::BlitParams params);
     mmd::BlitSample SampleOf(int64_t picture, mmd::HostSampleFormat fields) const;
 
+    const UseCases useCases_;
     sim::Testbed bed_;
     sim::Dx9Device& dx9_ = bed_.OpenDx9();
     mmd::GpuDevice& device_ = *dx9_.Library();

@@ -172,11 +172,11 @@ TEST(ControlPanel, Direct3D11DeinterlacesAsTheApplicationAndTheUserWant) {
 /// A use case each has noise and colours in mind. The user may want the one and still has the other to
 /// choose.
 TEST(ControlPanel, FeaturesStaySupportedBesideOthers) {
-    CapabilityRecord clean = PlainRecord(), vivid = PlainRecord();
+    CapabilityRecord clean = sim::PlainUseCase(), vivid = sim::PlainUseCase();
     clean.features.denoise = vivid.features.colorVibrance = 1;
     const std::filesystem::path folder = testing::TempDir() + "use_cases_" + std::to_string(getpid());
     std::filesystem::create_directory(folder);
-    const std::vector<std::byte> table = TableFile({{37, 0, 0, 1}}, {clean, vivid});
+    const std::vector<std::byte> table = sim::UseCaseTable({{37, 0, 0, 1}}, {clean, vivid});
     std::ofstream(folder / "oxqumd6a.cap", std::ios::binary)
         .write(reinterpret_cast<const char*>(table.data()), static_cast<long>(table.size()));
     sim::HostDescription host{.chip = sim::kChip110, .settings = {{"QMXNextVideoSettings_NA", "1"}}};

@@ -168,7 +168,7 @@ std::vector<std::byte> SmallTable() {
     std::vector<CapabilityRecord> records(3);
     for (uint32_t i = 0; i < 3; ++i) records[i].mode.engineClockMHz = 100 * (i + 1);
     records[1].mode.subvendorId = 7;
-    return TableFile({{51, 0, 0, 1}, {52, 2, 0, 2}}, records);
+    return sim::UseCaseTable({{51, 0, 0, 1}, {52, 2, 0, 2}}, records);
 }
 
 TEST(CapTable, HasRecordsForClassAndMaker) {
@@ -219,7 +219,7 @@ TEST(CapabilityFiles, NeverStopAnAdapter) {
     std::filesystem::create_directory(folder);
     const auto before = std::filesystem::current_path();
     std::filesystem::current_path(folder);
-    const auto table = TableFile({{37, 0, 0, 0}}, {PlainRecord()});
+    const auto table = sim::UseCaseTable({{37, 0, 0, 0}}, {sim::PlainUseCase()});
     const auto model = std::as_bytes(std::span(kModelText, sizeof(kModelText) - 1));
 
     struct Case {

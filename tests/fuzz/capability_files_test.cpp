@@ -66,8 +66,8 @@ TEST(ModelFiles, MayHoldAnything) {
 }
 
 TEST(TableFiles, MayHoldAnything) {
-    const std::vector<std::byte> whole =
-        TableFile({{37, 0, 0, 1}, {56, 2, 0, 2}}, {PlainRecord(), PlainRecord(), PlainRecord()});
+    const std::vector<std::byte> whole = sim::UseCaseTable(
+        {{37, 0, 0, 1}, {56, 2, 0, 2}}, {sim::PlainUseCase(), sim::PlainUseCase(), sim::PlainUseCase()});
     RepeatForAWhile([&](std::mt19937& random) {
         std::vector<std::byte> file = whole;
         for (uint32_t changes = 1 + random() % 4; changes > 0; --changes)

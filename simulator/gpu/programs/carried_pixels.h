@@ -6,38 +6,16 @@
 #include <cstdint>
 #include <cstdlib>
 
+#include "simulator/gpu/programs/moving_parts.h"
 #include "simulator/gpu/shading/span.h"
 
 namespace sim {
 
-/// Luma of a missing line where things run across the picture, as tickers do: the neighbouring fields have it
-/// further right and further left. Letters have stems at equal distances, so by changes alone some speeds
-/// look as if nothing moved.
-class CarriedPixels {
+/// Luma of a missing line where things run across the picture, as tickers do: other fields have it further
+/// right or left. Letters have stems at equal distances, so by changes alone some speeds look as if nothing
+/// moved.
+class CarriedLine {
 public:
-    /// Of the neighbouring fields the missing line, of the present one those beside it.
-    struct Lines {
-        const uint8_t *before, *after, *above, *below;
-    };
-
-    /// There are at most four bytes for each item of a span.
-    CarriedPixels(const Lines& lines, uint32_t first, uint32_t last, uint32_t width) : count_(last - first) {
-        for (uint32_t i = 0; i < count_ + 2 * kMargin; ++i) {
-            const uint32_t x = std::min(std::max(first + i, kMargin) - kMargin, width - 1);
-            before_[i] = lines.before[x];
-            after_[i] = lines.after[x];
-        }
-        for (uint32_t i = 0; i < count_; ++i) {
-            const auto [least, most] = std::minmax(lines.above[first + i], lines.below[first + i]);
-            least_[i] = least;
-            most_[i] = most;
-        }
-        const uint32_t unmoved = Compare(&before_[kMargin], &after_[kMargin]);
-        if (unmoved < kVisible * count_) return;
-        FindWay(unmoved);
-        if (hasMoved_) Trust();
-    }
-
     /// `other` is what the pixel is by all other signs.
     uint8_t Join(uint32_t i, uint8_t other) const {
         if (!hasMoved_ || parts_[i] == 0) return other;
@@ -47,12 +25,86 @@ public:
         return uint8_t(other + change * part / kAll);
     }
 
-private:
-    static constexpr uint32_t kMost = 4 * kSpan, kMargin = 12, kReach = 6, kVisible = 2;
-    static constexpr int kAll = 128, kFurthest = 10;  ///< pixels from one field to the next
+protected:
+    static constexpr uint32_t kMost = 4 * kSpan, kMargin = 12, kVisible = 2;
+    static constexpr int kFurthest = 10;  ///< pixels from one field to the next
     using Padded = std::array<uint8_t, kMost + 2 * kMargin>;
     using Pixels = std::array<uint8_t, kMost>;
 
+    /// There are at most four bytes for each item of a span.
+    CarriedLine(uint32_t first, uint32_t last) : first_(first), count_(last - first) {}
+
+    /// With what lies beside the part that is wanted.
+    void Read(const uint8_t* line, uint32_t width, Padded& part) const {
+        for (uint32_t i = 0; i < count_ + 2 * kMargin; ++i)
+            part[i] = line[std::min(std::max(first_ + i, kMargin) - kMargin, width - 1)];
+    }
+    /// What lies between each pixel and the next.
+    static Padded Halve(const Padded& line) {
+        Padded halves = line;
+        for (size_t i = 1; i + 2 < line.size(); ++i)
+            halves[i] = uint8_t(
+                std::clamp((9 * (line[i] + line[i + 1]) - line[i - 1] - line[i + 2] + 8) >> 4, 0, 255));
+        return halves;
+    }
+    static uint8_t Outside(uint8_t value, uint8_t least, uint8_t most) {
+        return uint8_t(std::max(value, most) - most + least - std::min(value, least));
+    }
+
+    /// Takes the pixels where all that is known agrees, and much better than if nothing had moved.
+    void Trust(const Pixels& pixels, const Pixels& errors, const Pixels& still) {
+        constexpr uint32_t kReach = 6, kWindow = 2 * kReach + 1;
+        constexpr float kGood = 6 * kWindow, kBad = 16 * kWindow;
+        hasMoved_ = true;
+        pixels_ = pixels;
+        uint32_t moved = 0, unmoved = 0;
+        const auto add = [&](uint32_t i, int sign) {
+            moved += uint32_t(sign * errors[i]);
+            unmoved += uint32_t(sign * still[i]);
+        };
+        for (uint32_t i = 0; i < std::min(kReach, count_); ++i) add(i, 1);
+        for (uint32_t i = 0; i < count_; ++i) {
+            if (i + kReach < count_) add(i + kReach, 1);
+            const float good = std::clamp((kBad - float(moved)) / (kBad - kGood), 0.0f, 1.0f),
+                        better = std::clamp(3 * (float(unmoved) - 4 * float(moved) - kVisible * kWindow) /
+                                                (float(unmoved) + 1),
+                                            0.0f, 1.0f);
+            parts_[i] = uint8_t(kAll * good * better);
+            if (i >= kReach) add(i - kReach, -1);
+        }
+    }
+
+    const uint32_t first_, count_;
+
+private:
+    static constexpr int kAll = 128;
+
+    bool hasMoved_ = false;
+    Pixels parts_, pixels_;
+};
+
+/// The same by both neighbouring fields.
+class CarriedPixels : public CarriedLine {
+public:
+    /// Of the neighbouring fields the missing line, of the present one those beside it.
+    struct Lines {
+        const uint8_t *before, *after, *above, *below;
+    };
+
+    CarriedPixels(const Lines& lines, uint32_t first, uint32_t last, uint32_t width)
+        : CarriedLine(first, last) {
+        Read(lines.before, width, before_);
+        Read(lines.after, width, after_);
+        for (uint32_t i = 0; i < count_; ++i) {
+            const auto [least, most] = std::minmax(lines.above[first + i], lines.below[first + i]);
+            least_[i] = least;
+            most_[i] = most;
+        }
+        const uint32_t unmoved = Compare(&before_[kMargin], &after_[kMargin]);
+        if (unmoved >= kVisible * count_) FindWay(unmoved);
+    }
+
+private:
     struct Joined {
         uint8_t mean, change, outside;
         uint8_t Error() const { return uint8_t(std::min(change + outside, 255)); }
@@ -62,7 +114,7 @@ private:
     Joined JoinFields(uint8_t before, uint8_t after, uint32_t i) const {
         const auto mean = uint8_t((before + after + 1) / 2);
         return {mean, uint8_t(std::max(before, after) - std::min(before, after)),
-                uint8_t(std::max(mean, most_[i]) - most_[i] + least_[i] - std::min(mean, least_[i]))};
+                Outside(mean, least_[i], most_[i])};
     }
     uint32_t Compare(const uint8_t* before, const uint8_t* after) const {
         uint32_t sum = 0;
@@ -87,58 +139,87 @@ private:
         for (int way = -kFurthest; way <= kFurthest; ++way)
             if (way != 0) look(&before_[uint32_t(int(kMargin) + way)], &after_[uint32_t(int(kMargin) - way)]);
         if (!before) return;
-        hasMoved_ = true;
         // Halfway between pixels everything is a little softer.
         least = least / 9 * 8;
         const Padded halfBefore = Halve(before_), halfAfter = Halve(after_);
         const ptrdiff_t way = before - before_.data(), back = after - after_.data();
         look(&halfBefore[size_t(way - 1)], &halfAfter[size_t(back)]);
         look(&halfBefore[size_t(way)], &halfAfter[size_t(back - 1)]);
+        Pixels pixels, errors, still;
         for (uint32_t i = 0; i < count_; ++i) {
             const Joined joined = JoinFields(before[i], after[i], i);
-            pixels_[i] = joined.mean;
-            errors_[i] = joined.Error();
-        }
-    }
-
-    /// What lies between each pixel and the next.
-    static Padded Halve(const Padded& line) {
-        Padded halves = line;
-        for (size_t i = 1; i + 2 < line.size(); ++i)
-            halves[i] = uint8_t(
-                std::clamp((9 * (line[i] + line[i + 1]) - line[i - 1] - line[i + 2] + 8) >> 4, 0, 255));
-        return halves;
-    }
-
-    /// Where both fields agree, and much better than if nothing had moved.
-    void Trust() {
-        constexpr uint32_t kWindow = 2 * kReach + 1;
-        constexpr float kGood = 6 * kWindow, kBad = 16 * kWindow;
-        Pixels still;
-        for (uint32_t i = 0; i < count_; ++i)
+            pixels[i] = joined.mean;
+            errors[i] = joined.Error();
             still[i] = JoinFields(before_[kMargin + i], after_[kMargin + i], i).Error();
-        uint32_t moved = 0, unmoved = 0;
-        const auto add = [&](uint32_t i, int sign) {
-            moved += uint32_t(sign * errors_[i]);
-            unmoved += uint32_t(sign * still[i]);
-        };
-        for (uint32_t i = 0; i < std::min(kReach, count_); ++i) add(i, 1);
-        for (uint32_t i = 0; i < count_; ++i) {
-            if (i + kReach < count_) add(i + kReach, 1);
-            const float good = std::clamp((kBad - float(moved)) / (kBad - kGood), 0.0f, 1.0f),
-                        better = std::clamp(3 * (float(unmoved) - 4 * float(moved) - kVisible * kWindow) /
-                                                (float(unmoved) + 1),
-                                            0.0f, 1.0f);
-            parts_[i] = uint8_t(kAll * good * better);
-            if (i >= kReach) add(i - kReach, -1);
         }
+        Trust(pixels, errors, still);
     }
 
-    const uint32_t count_;
-    bool hasMoved_ = false;
     Padded before_, after_;
-    Pixels least_, most_, parts_;
-    Pixels pixels_, errors_;
+    Pixels least_, most_;
+};
+
+/// The same where only the field before is known. Each line of a field lies between its neighbours in the
+/// other one also in brightness, unless there is something finer.
+class FollowedPixels : public CarriedLine {
+public:
+    FollowedPixels(const NeighbourLine& before, const uint8_t* above, const uint8_t* below, uint32_t first,
+                   uint32_t last, uint32_t width)
+        : CarriedLine(first, last), above_(above + first), below_(below + first) {
+        Read(before.above, width, before_[0]);
+        Read(before.line, width, before_[1]);
+        Read(before.below, width, before_[2]);
+        const uint32_t unmoved = Compare(before_, kMargin);
+        if (unmoved >= kVisible * count_) FindWay(unmoved);
+    }
+
+private:
+    using Before = std::array<Padded, 3>;
+
+    uint8_t ErrorAt(const Before& before, uint32_t place, uint32_t i) const {
+        const uint8_t up = before[0][place + i], own = before[1][place + i], down = before[2][place + i];
+        const auto between = [](uint8_t value, uint8_t one, uint8_t other) {
+            return Outside(value, std::min(one, other), std::max(one, other));
+        };
+        return uint8_t(std::min(
+            between(own, above_[i], below_[i]) + between(above_[i], up, own) + between(below_[i], own, down),
+            255));
+    }
+    uint32_t Compare(const Before& before, uint32_t place) const {
+        uint32_t sum = 0;
+        for (uint32_t i = 0; i < count_; ++i) sum += ErrorAt(before, place, i);
+        return sum;
+    }
+
+    void FindWay(uint32_t unmoved) {
+        uint32_t least = unmoved / 4 * 3, place = 0;
+        const Before* from = nullptr;
+        const auto look = [&](const Before& before, uint32_t at) {
+            const uint32_t sum = Compare(before, at);
+            if (sum >= least) return;
+            least = sum;
+            place = at;
+            from = &before;
+        };
+        for (int way = -kFurthest; way <= kFurthest; ++way)
+            if (way != 0) look(before_, uint32_t(int(kMargin) + way));
+        if (!from) return;
+        least = least / 9 * 8;
+        const Before half{Halve(before_[0]), Halve(before_[1]), Halve(before_[2])};
+        const uint32_t whole = place;
+        look(half, whole - 1);
+        look(half, whole);
+        Pixels pixels, errors, still;
+        for (uint32_t i = 0; i < count_; ++i) {
+            pixels[i] = (*from)[1][place + i];
+            errors[i] = ErrorAt(*from, place, i);
+            still[i] = ErrorAt(before_, kMargin, i);
+        }
+        Trust(pixels, errors, still);
+    }
+
+    const uint8_t *const above_, *const below_;
+    Before before_;
 };
 
 }  // namespace sim

@@ -66,8 +66,11 @@ void Fill(const MissingLine& m, uint32_t first, uint32_t last) {
     constexpr int kMoving = MovingParts::kAll;
     std::optional<MovingParts> parts;
     std::optional<MovedParts> moved;
-    if constexpr (kMethod == Method::Previous)
+    std::optional<FollowedPixels> followed;
+    if constexpr (kMethod == Method::Previous) {
         moved.emplace(m.nearPrevious, m.above, m.below, first, last, m.width);
+        followed.emplace(m.nearPrevious, m.above, m.below, first, last, m.width);
+    }
     if constexpr (JoinsByMotion(kMethod))
         parts.emplace(m.nearPrevious, first, last, m.width, [&](size_t x) {
             return std::max<int>({Motion(m, x), m.maps[0][x], m.maps[1][x]});
@@ -85,8 +88,9 @@ void Fill(const MissingLine& m, uint32_t first, uint32_t last) {
             const int moving = (*moved)[x - first];
             const int near = m.above[x] + m.below[x], far = m.farAbove[x] + m.farBelow[x];
             const int spread = std::clamp((9 * near - far + 8) >> 4, 0, 255);
-            m.line[x] =
-                uint8_t((m.previous[x] * (kMoving - moving) + spread * moving + kMoving / 2) / kMoving);
+            m.line[x] = followed->Join(
+                x - first,
+                uint8_t((m.previous[x] * (kMoving - moving) + spread * moving + kMoving / 2) / kMoving));
         } else if constexpr (kMethod == Method::MapOnly) {
             m.newMap[x] = uint8_t(std::min(Motion(m, x), 255));
         } else {

@@ -168,7 +168,9 @@ TEST(DeintStage, KeepsRunningLettersWhole) {
         const bool isLetter = x / kStem % 3 != 2 && y % 32 >= 8;
         return isLetter && (x % kStem < 3 || (y % 32 >= 18 && y % 32 < 21)) ? 235 : 40;
     };
-    for (const auto& [chip, mode] : {std::pair{sim::kChip130, MA2},
+    for (const auto& [chip, mode] : {std::pair{sim::kChip110, MA1},
+                                     {sim::kChip143, MA1},
+                                     {sim::kChip130, MA2},
                                      {sim::kChip130, CAF7Y},
                                      {sim::kChip130, FiveFields},
                                      {sim::kChip143, MA2},
