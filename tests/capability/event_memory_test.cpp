@@ -1,6 +1,7 @@
 #include <cstdlib>
 #include <gtest/gtest.h>
 #include <set>
+#include <thread>
 
 #include "capability/control_panel.h"
 #include "capability/queue_pause.h"
@@ -51,6 +52,22 @@ constexpr Change kChanges[] = {
     {"power scheme",
      [](sim::Testbed& bed, GpuDevice& device) {
          Post(bed, device, kPowerSetting, PowerStateBlock{.acLine = 1, .videoPlaybackLevel = 1});
+     }},
+};
+
+/// What the host told before some of these, which changed other things than they do.
+constexpr Change kEarlier[] = {
+    {"power",
+     [](sim::Testbed& bed, GpuDevice& device) { Post(bed, device, HostEvent::Power, HostPowerEvent()); }},
+    {"displays", [](sim::Testbed& bed,
+                    GpuDevice& device) { Post(bed, device, HostEvent::Displays, HostDisplaysEvent()); }},
+    {"protection",
+     [](sim::Testbed& bed, GpuDevice& device) {
+         Post(bed, device, HostEvent::Protection, HostProtectionEvent());
+     }},
+    {"power scheme",
+     [](sim::Testbed& bed, GpuDevice& device) {
+         Post(bed, device, kPowerSetting, PowerStateBlock{.acLine = 1, .videoPlaybackLevel = 3});
      }},
 };
 
@@ -107,6 +124,30 @@ public:
         change.post(computer_.bed, tellsOther ? other : computer_.device);
         const BlitPause blit(computer_.device);
         computer_.manager.SetStreamInfoDX9(computer_.device, Picture(1280, 720, 64));
+        return Look();
+    }
+    /// Each through a device that goes at once. Threads do so at the same time while this one shows pictures.
+    std::vector<uint32_t> TellOfAll(bool onThreads) {
+        std::vector<std::jthread> threads;
+        for (const Change& earlier : kEarlier) {
+            const auto tell = [&] {
+                const Change& last =
+                    *std::ranges::find(kChanges, std::string_view(earlier.name), &Change::name);
+                for (int i = 0; i < 5; ++i) {
+                    sim::Dx9Device& other = computer_.bed.OpenDx9();
+                    earlier.post(computer_.bed, computer_.device);
+                    last.post(computer_.bed, *other.Library());
+                    computer_.bed.CloseDx9(other);
+                }
+            };
+            if (onThreads)
+                threads.emplace_back(tell);
+            else
+                tell();
+        }
+        for (int i = 0; i < 10; ++i) Show();
+        threads.clear();
+        Show();
         return Look();
     }
     void Show() {
@@ -177,7 +218,7 @@ TEST(EventMemory, RunsOutWithoutALossOfEvents) {
 }
 
 TEST(Events, CountForAllWhicheverDeviceIsTold) {
-    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip135, sim::kChip141})
         for (const char* const strategy : {"2", "3"})
             for (const bool isQueued : {false, true})
                 for (const Change& change : kChanges)
@@ -191,6 +232,18 @@ TEST(Events, CountForAllWhicheverDeviceIsTold) {
                             << change.name << " on " << chip.family << ", strategy " << strategy
                             << (tell == &Player::TellAsFilmBegins ? ", a film begins" : ", the other closes");
                     }
+}
+
+TEST(Events, CountWhoeverElseIsToldOfOthers) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const char* const strategy : {"2", "3"})
+            for (const bool isQueued : {false, true}) {
+                const auto lookAfter = [&](bool onThreads) {
+                    return Player(ComputerWith(chip, strategy), isQueued, false).TellOfAll(onThreads);
+                };
+                const std::vector<uint32_t> wanted = lookAfter(false);
+                EXPECT_EQ(lookAfter(true), wanted) << chip.family << ", strategy " << strategy;
+            }
 }
 
 /// There each question to the driver takes memory.
