@@ -785,6 +785,50 @@ TEST(SentKernels, KnowThatFilmsHaveTenBits) {
     }
 }
 
+/// A red film of ten bits. The rows of its matrix come in the order that goes with that of the target.
+TEST(SentKernels, GetRowsAsTheTargetsColorsAreBound) {
+    constexpr uint32_t kRgba = 0xFAC, kBgra = 0xF2E;  // where the four colours of a pixel come from
+    struct Case {
+        SurfaceFormat format;
+        uint32_t order, red, blue;  ///< arguments that begin with the rows
+        uint32_t redByte, blueByte, full;
+    };
+    KernelBed bed(sim::kChip143);
+    const OwnedSurface film = bed.Make(64, 32, SurfaceFormat::P010);
+    for (const size_t plane : {0u, 1u})
+        for (uint32_t y = 0; y < 32u >> plane; ++y) {
+            const std::span<std::byte> row = bed.Row(*film, plane, y);
+            for (size_t x = 0; x < row.size(); ++x)
+                row[x] = x % 2 == 0 ? std::byte{0} : std::byte(plane == 0 ? 63 : x % 4 == 1 ? 102 : 240);
+        }
+    for (const Case& c : {Case{SurfaceFormat::ARGB8888, kRgba, 44, 36, 2, 0, 255},
+                          {SurfaceFormat::ABGR8888, kBgra, 36, 44, 0, 2, 255},
+                          {SurfaceFormat::R16G16B16A16F, kRgba, 44, 36, 1, 5, 0x3C}}) {
+        const OwnedSurface target = bed.Make(64, 32, c.format);
+        const ComposeStep step{.layers = {.videos = 1},
+                               .target = target.get(),
+                               .inputs = {{.surface = film.get(),
+                                           .isVideo = true,
+                                           .matrix = CscMatrix(ColorConversion::Bt709ToRgb)}},
+                               .keepsGamma = true,
+                               .places = {{{0, 0, 64, 32}, {{0, 0, 64, 32}}}}};
+        bed.Watch(
+            110,
+            [&] {
+                EXPECT_EQ(MakeCompositor(bed.device, true)->Draw({&step, 1}), Status::Ok);
+            },
+            [&](const RawProgram& program) {
+                EXPECT_EQ(program.Written(0).at(3) & 0xFFF, c.order);
+                const std::vector<uint32_t> arguments = program.Constants(1);
+                ASSERT_GT(arguments.size(), 104u);
+                EXPECT_EQ(arguments[c.red + 1], 0u) << "red is made of no blue chroma";
+                EXPECT_EQ(arguments[c.blue + 2], 0u);
+            });
+        EXPECT_NEAR(bed.At(*target, 0, c.redByte, 0), c.full, 3);
+        EXPECT_LT(bed.At(*target, 0, c.blueByte, 0) & 0x7F, int(c.full / 2)) << "next to nothing";
+    }
+}
+
 /// The same the other way round.
 TEST(SentKernels, KnowThatTargetsHaveTenBits) {
     KernelBed bed(sim::kChip130);

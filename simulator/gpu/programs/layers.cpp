@@ -70,6 +70,12 @@ Coordinates Layer::FindChroma(const Coordinates& luma, uint32_t count) const {
     return at;
 }
 
+Texture WithBlueFirst(const Texture& image) {
+    const Format& format = image.GetImage().format;
+    const bool isHalfFloat = format.number == Number::Float && format.bits[3] == 16;
+    return isHalfFloat ? image.Selecting({2, 1, 0, 3}) : image;
+}
+
 void LayerBlend::KeepChroma(Layer& layer, const std::array<float, 2>& step) const {
     constexpr float kExact = 0.01f;
     const auto isWhole = [](float texels) { return std::abs(texels - 1) < kExact; };

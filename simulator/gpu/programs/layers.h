@@ -34,6 +34,10 @@ struct Layer {
     Coordinates FindChroma(const Coordinates& luma, uint32_t count) const;
 };
 
+/// Kernels compose blue first, and are told by an image's order where that lies. Half floats always come in
+/// their own order, which begins with red.
+Texture WithBlueFirst(const Texture& image);
+
 /// Blends layers over each other.
 class LayerBlend {
 public:

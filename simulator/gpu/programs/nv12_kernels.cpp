@@ -18,7 +18,7 @@ public:
           left_(a["dstposX"]),
           top_(a["dstposY"]),
           place_(FindPlace(a)) {
-        Layer layer{.picture = a.Sampled(isPlane_ ? "src" : "srcY")};
+        Layer layer{.picture = isPlane_ ? WithBlueFirst(a.Sampled("src")) : a.Sampled("srcY")};
         place_.Centre(layer.picture);
         for (uint32_t row = 0; row < 3; ++row) rows_[row] = a[programs::kOutputRowNames[row]];
         if (!keepsColors_) layer.alpha = a["alpha"];

@@ -49,9 +49,11 @@ struct Placement {
     }
 };
 
-/// Blue comes first in kernels.
+/// Blue comes first in kernels. Of half floats they know that red does.
 compute::ChannelOrder OrderOf(const ComposeStep& step, const VideoSurface& picture) {
-    return IsRedFirst(step, picture.GetFormat()) ? compute::ChannelOrder::BGRA : compute::ChannelOrder::RGBA;
+    const SurfaceFormat format = picture.GetFormat();
+    const bool isTurned = format != SurfaceFormat::R16G16B16A16F && IsRedFirst(step, format);
+    return isTurned ? compute::ChannelOrder::BGRA : compute::ChannelOrder::RGBA;
 }
 
 void AddPicture(KernelLaunch& launch, const ComposeStep& step, const ComposeInput& input) {
@@ -96,8 +98,13 @@ Rows RowsFor(const CscMatrix& matrix, const VideoSurface& planes, bool countsFro
     return rows;
 }
 
-/// Kernels that know about light get the row for blue first, unless they draw on two planes.
+/// Kernels that know about light get the row for blue first, unless they draw on two planes or on a picture
+/// whose colours are bound in the other order.
 enum class RowOrder : bool { RedFirst, BlueFirst };
+RowOrder LightRowsFor(const ComposeStep& step) {
+    return OrderOf(step, *step.target) == compute::ChannelOrder::RGBA ? RowOrder::BlueFirst
+                                                                      : RowOrder::RedFirst;
+}
 void AddRows(KernelLaunch& launch, const Rows& rows, RowOrder order = RowOrder::RedFirst) {
     for (size_t i = 0; i < 3; ++i) launch.Set(rows[order == RowOrder::BlueFirst ? 2 - i : i]);
 }
@@ -188,7 +195,7 @@ const programs::Nv12Kernels& KernelsToNv12(const ComposeInput& input) {
 void AddLight(KernelLaunch& launch, const ComposeStep& step, uint32_t planarVideos) {
     const auto peakFactor = [&](const ComposeInput& input) { return PeakFactorOf(step, input); };
     const auto addGamut = [&](const Matrix3& gamut, float factor) {
-        AddRows(launch, GamutRows(gamut, factor), RowOrder::BlueFirst);
+        AddRows(launch, GamutRows(gamut, factor), LightRowsFor(step));
     };
     if (step.layers.hasColor) addGamut(kIdentity3, 1);
     for (const ComposeInput& input : step.inputs) {
@@ -319,7 +326,7 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposePlace& 
         const ComposeInput& input = step.inputs[i];
         if (input.isVideo)
             AddRows(launch, RowsFor(input.matrix, *input.surface, hasLight && IsDeep(*input.surface)),
-                    hasLight ? RowOrder::BlueFirst : RowOrder::RedFirst);
+                    hasLight ? LightRowsFor(step) : RowOrder::RedFirst);
     }
     const auto addSteps = [&] {
         for (const Placement& each : placements) launch.Set(each.step[0], each.step[1]);
