@@ -215,11 +215,16 @@ Status FrameComposer::AddStream(const FrameStream::View& view, FrameLayer layer,
 Status FrameComposer::AddLayer(const FrameStream::View& view, FrameLayer layer, VideoSurface& target,
                                const TargetColors& colors) {
     Status status = Status::Ok;
+    // Some GPUs know the light of keyed films only where nothing lies below.
+    const bool isDrawnApart = layer.key && !layer.light.IsLike(colors.light) &&
+                              KernelCompositor::KnowsLight(device_) &&
+                              !KernelCompositor::KnowsLightOfKeyed(device_);
+    VideoSurface* const shape = isDrawnApart && !view.shape ? layer.surface : view.shape;
     // What lies lowest has nothing to let through.
-    if (view.shape && layers_.empty())
+    if (shape && layers_.empty())
         layer.key.reset();
-    else if (view.shape)
-        status = GiveShape(layer, *view.shape, target.IsProtected(), colors);
+    else if (shape)
+        status = GiveShape(layer, *shape, target.IsProtected(), colors);
     layers_.push_back(layer);
     return status;
 }

@@ -263,6 +263,10 @@ bool KernelCompositor::KnowsLight(GpuDevice& device) {
     return device.Get<KernelLibrary>().IsListed(KernelName::ComposeRgb2Light);
 }
 
+bool KernelCompositor::KnowsLightOfKeyed(GpuDevice& device) {
+    return device.Get<KernelLibrary>().Has(KernelName::ComposeRgb1Nv12Light);
+}
+
 bool KernelCompositor::Knows(const ComposeStep& step) const {
     const ComposedTarget target = ComposedTargetOf(step.target->GetFormat());
     const uint32_t count = step.layers.Planes() + step.layers.videos + step.layers.hasColor;

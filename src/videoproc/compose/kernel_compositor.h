@@ -11,6 +11,8 @@ public:
     explicit KernelCompositor(GpuDevice& device) : device_(device) {}
     /// Whether kernels of the device lay pictures of other light over a frame.
     static bool KnowsLight(GpuDevice& device);
+    /// The same for films whose key lets the frame through.
+    static bool KnowsLightOfKeyed(GpuDevice& device);
 
     bool Knows(const ComposeStep& step) const override;
     Status Draw(std::span<const ComposeStep> steps) override;

@@ -272,6 +272,32 @@ TEST(ProcessorLight, OfFilmsThatFadeInLiesBetweenBoth) {
         }
 }
 
+/// A film whose darker parts let another one through, each with its own light.
+TEST(ProcessorLight, OfKeyedFilmsIsTheirOwnOverOthers) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip143, sim::kChip146})
+        for (const uint32_t format : {sim::kNv12, sim::kYuy2}) {
+            SCOPED_TRACE(std::to_string(chip.family) + ", " + std::to_string(format));
+            ProcessorApplication app(chip);
+            app.Set(&Table::SetColorSpace, 0u, kStudioPq);
+            app.Set(&Table::SetColorSpace, 1u, kBt709);
+            app.Set(&Table::SetOutputColorSpace, kPqRgb);
+            const sim::SurfaceHandle screen = app.Surface(sim::kRgb2101010, 0);
+            const sim::SurfaceHandle above = MakePicture(app, format);
+            const std::vector films{app.Input(MakeGrey(app, sim::kP010, 120)), app.Input(above)};
+            Light light;
+            for (size_t i = 0; i < 3; ++i) light[i] = 80 * LightOfVideo(kColor[i] / 255.0);
+            const Light own = Mix(kBt709ToWide, light);
+            for (const bool isSeenThrough : {false, true}) {
+                app.Set(&Table::SetLumaKey, 1u, 1, 0.0f, isSeenThrough ? 0.9f : 0.1f);
+                ASSERT_EQ(app.Blit(app.Output(screen), films), 0u);
+                const Light shown = ReadPixel(app, screen, sim::kRgb2101010);
+                for (size_t i = 0; i < 3; ++i)
+                    EXPECT_NEAR(shown[i], isSeenThrough ? (120 - 16) / 219.0 : NitsToPq(own[i]), 0.03)
+                        << isSeenThrough << i;
+            }
+        }
+}
+
 /// Some GPUs change no light, so films keep what they have on outputs of which nobody tells more.
 TEST(ProcessorLight, StaysWhereNoProgramChangesIt) {
     for (const sim::Chip& chip : {sim::kChip125, sim::kChip135}) {
