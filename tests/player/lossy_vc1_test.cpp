@@ -1,0 +1,124 @@
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <gtest/gtest.h>
+#include <optional>
+#include <random>
+#include <vector>
+
+#include "player/film.h"
+#include "simulator/player/clip_file.h"
+
+// A film of VC-1 whose way was a bad one: packets were lost, came twice, or had wrong bits.
+
+namespace mmd::lossy_vc1_test {
+namespace {
+
+using sim::ByteList;
+using sim::ByteView;
+using sim::Frame;
+
+/// The clip's pictures only move others, or mix them.
+Frame Move(const Frame& frame, int step) {
+    Frame moved = frame;
+    const auto width = static_cast<int>(frame.width);
+    for (int i = 0; i < static_cast<int>(frame.planes[0].size()); ++i) {
+        const int x = i % width;
+        moved.planes[0][static_cast<size_t>(i)] =
+            frame.planes[0][static_cast<size_t>(i - x + std::clamp(x + step, 0, width - 1))];
+    }
+    return moved;
+}
+Frame Mean(Frame one, const Frame& other) {
+    std::ranges::transform(one.planes[0], other.planes[0], one.planes[0].begin(),
+                           [](int a, int b) { return static_cast<uint16_t>((a + b + 1) / 2); });
+    return one;
+}
+
+enum class Kind { Whole, Moved, Between };
+
+/// What decoders have of the pictures that others refer to; nothing is known of those that damage has
+/// reached.
+class Viewer {
+public:
+    /// False for pictures that can't be decoded.
+    bool Take(Kind kind, const Frame& whole, bool isDamaged) {
+        if (kind == Kind::Between) {
+            if (anchors_.size() < 2) return false;
+            const Anchor &older = anchors_[anchors_.size() - 2], &newer = anchors_.back();
+            const int half = newer.isMoved ? 1 : 0;
+            shown = {};
+            if (older.frame && newer.frame && !isDamaged)
+                shown = Mean(Move(*older.frame, half), Move(*newer.frame, -half));
+            return true;
+        }
+        if (kind == Kind::Moved && anchors_.empty()) return false;
+        const std::optional<Frame> last = anchors_.empty() ? std::nullopt : anchors_.back().frame;
+        shown = kind == Kind::Whole ? std::optional(whole) : last ? std::optional(Move(*last, 2)) : last;
+        if (isDamaged) shown.reset();
+        anchors_.push_back({shown, kind == Kind::Moved});
+        return true;
+    }
+
+    std::optional<Frame> shown;
+
+private:
+    struct Anchor {
+        std::optional<Frame> frame;
+        bool isMoved = false;
+    };
+    std::vector<Anchor> anchors_;
+};
+
+TEST(LossyVc1, IsRightWhereverNoDamageReaches) {
+    const char* const wanted = std::getenv("MMD_RANDOM_SESSIONS");
+    const uint32_t rounds = wanted ? static_cast<uint32_t>(std::atoi(wanted)) : 12;
+    const char* const name = "vc1_blocks.vc1";
+    const Film& film = Film::Get(name);
+    const ByteList stream = sim::LoadClip(name);
+    const std::vector<ByteView> packets = sim::SplitPackets(stream);
+    sim::Testbed bed;
+    sim::Dx9Device& device = bed.OpenDx9();
+    for (uint32_t round = 0; round < rounds; ++round) {
+        SCOPED_TRACE(round);
+        std::mt19937 random(round);
+        const auto chance = [&](uint32_t percent) { return random() % 100 < percent; };
+        ByteList arrived;
+        std::vector<std::optional<Frame>> expected;
+        Viewer viewer;
+        for (size_t i = 0; i < packets.size(); ++i) {
+            // Whole and moved pictures in turn, each but the first with one between it and the last.
+            const size_t number = (i + 1) / 2 * 2;
+            const Kind kind = i != 0 && i % 2 == 0 ? Kind::Between
+                              : number % 4 == 0    ? Kind::Whole
+                                                   : Kind::Moved;
+            if (chance(10)) continue;
+            for (int copies = chance(10) ? 2 : 1; copies > 0; --copies) {
+                ByteList packet(packets[i].begin(), packets[i].end());
+                const bool isDamaged = chance(10);
+                constexpr size_t kTypes = 5;  // and what lies before
+                if (isDamaged)
+                    packet[kTypes + random() % (packet.size() - kTypes)] ^= std::byte(1u << random() % 8);
+                const auto size = static_cast<uint32_t>(packet.size());
+                const auto bytes = std::as_bytes(std::span(&size, 1));
+                arrived.insert(arrived.end(), bytes.begin(), bytes.end());
+                arrived.insert(arrived.end(), packet.begin(), packet.end());
+                if (viewer.Take(kind, film.frames[std::min(number, film.frames.size() - 1)], isDamaged))
+                    expected.push_back(viewer.shown);
+            }
+        }
+        const sim::Clip clip = sim::OpenClip(name, arrived);
+        ASSERT_EQ(clip.pictures.size(), expected.size());
+        sim::ClipPlayer player(device, clip);
+        for (size_t i = 0; player.HasNext(); ++i) {
+            const sim::Clip::Picture& picture = player.Next();
+            ASSERT_EQ(player.DecodeNext(), 0u);
+            if (!expected[i]) continue;
+            ASSERT_LE(GetLargestDifference(player.Read(picture), *expected[i]), film.mayDiffer) << i;
+        }
+        bed.gpu.TakeFaults();
+    }
+}
+
+}  // namespace
+}  // namespace mmd::lossy_vc1_test
