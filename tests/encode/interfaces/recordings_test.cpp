@@ -170,6 +170,8 @@ private:
         told.video_full_range_flag = desktop_.Up(1);
         told.colour_description_present_flag = desktop_.Chance(90);
         told.matrix_coefficients = kMatrices[desktop_.Up(std::size(kMatrices) - 1)];
+        told.chroma_loc_info_present_flag = desktop_.Chance(50);
+        told.chroma_sample_loc_type_top_field = desktop_.Up(5);
         constexpr auto kUsability = static_cast<VideoEncoder::ParameterItem>(EncodeH264Items::kUsability);
         Try([&] { return encoder_.SetParameters(kUsability, record.Put(0, told)); });
     }
@@ -377,6 +379,10 @@ private:
                                .values = desktop_.Chance(90) ? &signal : nullptr};
         tell.command.number =
             ids_.NumberOf(PropertyEncoderCommand::SetUsability, HevcEncoderCommand::SetUsability);
+        ASSERT_EQ(Send(tell), ClientStatus::Ok);
+        const std::array<uint32_t, 2> place{desktop_.Up(5), 0};
+        tell.part = PropertyUsability::kChromaLocation;
+        tell.values = desktop_.Chance(50) ? place.data() : nullptr;
         ASSERT_EQ(Send(tell), ClientStatus::Ok);
     }
     void Stop() {
