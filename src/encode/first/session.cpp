@@ -407,7 +407,9 @@ Status Session::SetParams(EncodeParams params) {
         sent_.OnChange(groups);
         params_.wasSent = true;
         OrderConfig config = merged.MakeOrderConfig(params_);
-        config.hasNewHeaders = !told.HasSameHeaders(told_);
+        // They also say whether pictures may be left out.
+        const bool hasLayers = groups & kLayerGroup ? merged.layers.highestLayer != 0 : toldLayers_;
+        config.hasNewHeaders = !told.HasSameHeaders(told_) || hasLayers != toldLayers_;
         if (defers) {
             config.layers = layerOrder_->GetLayerCount();
             config.wholeUnits = layerOrder_->CountsWholeUnits();
@@ -415,6 +417,7 @@ Status Session::SetParams(EncodeParams params) {
         if (!order_->Configure(config)) return Status::Failed;
         values_ = merged;
         told_ = told.usability;
+        toldLayers_ = hasLayers;
         sent_.OnSent(groups);
     }
     if (defers) {

@@ -244,6 +244,19 @@ TEST(StreamHeaders, ChangeInFrontOfIdrPicturesAlone) {
     }
 }
 
+/// They tell whether pictures may be left out.
+TEST(StreamHeaders, ChangeWithTheLayersBehindAnIdrPictureAlone) {
+    TellingFilm film({.width = kWidth, .height = kHeight, .layers = 3});
+    film.Add(6);
+    for (const uint32_t highest : {0, 2}) {
+        const ApplicationRecord pattern(60, {{4, 1}, {12, highest}});
+        ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kLayers, pattern), 0u);
+        film.Add(5);
+        film.Add(1, {.insertsHeaders = true});
+    }
+    EXPECT_EQ(film.Read().faults, strict::Faults{});
+}
+
 /// Players that begin where a wave of refreshed columns does have other pictures in their memory, or none.
 TEST(StreamHeaders, LetPlayersBeginWithAWave) {
     constexpr uint32_t kPeriod = 9, kBlocks = 45, kWave = 7;  // three columns of 20 with each picture
