@@ -163,14 +163,16 @@ Status BlitDrawing::Lay(VideoSurface& surface, BlitSample overlay, const Surface
     const bool isScaledThere = hasPixels || ScalesSubstreams(surface);
     // Nothing is drawn on a canvas beside what is shown, so nobody there has colours to share.
     const bool hasNeighbours = &surface == &target_ || ToPixels(shown).Contains(OnPairs(ToPixels(to)));
-    const bool isOnPairs =
-        IsTwoPlane420(surface.GetFormat()) && hasNeighbours && !HasOwnChroma(surface, ToPixels(to));
+    // Chroma that doesn't lie in the middle of its pixels also has colours of those beside them.
+    const bool isBeside = surface.GetChromaSiting() != ChromaSiting::Middle;
+    const bool isOnPairs = IsTwoPlane420(surface.GetFormat()) &&
+                           (isBeside || (hasNeighbours && !HasOwnChroma(surface, ToPixels(to))));
     // Programs for planes that scale have this done for themselves.
     if (!to.HasSizeOf(from) && (isOnPairs || hasPixels || !isScaledThere)) {
         const Status spread = SpreadColors(overlay.surface, from, stages_.spread, target_.IsProtected());
         if (spread != Status::Ok) return spread;
     }
-    if (isOnPairs) return LayOnPairs(surface, overlay, to);
+    if (isOnPairs) return LayOnPairs(surface, overlay, to, shown);
     const SurfaceRect part{std::floor(from.left), std::floor(from.top), std::ceil(from.right),
                            std::ceil(from.bottom)};
     const auto blend = hasPixels ? BlendOnPixels : BlendSubstream;
@@ -191,8 +193,12 @@ Status BlitDrawing::Lay(VideoSurface& surface, BlitSample overlay, const Surface
 }
 
 /// Pixels beside the overlay keep their part of the colours that they share with it.
-Status BlitDrawing::LayOnPairs(VideoSurface& surface, const BlitSample& overlay, const SurfaceRect& to) {
-    const SurfaceRect shown = ToSurfaceRect(Intersect(OnPairs(ToPixels(to)), WholeOf(surface)));
+Status BlitDrawing::LayOnPairs(VideoSurface& surface, const BlitSample& overlay, const SurfaceRect& to,
+                               const SurfaceRect& target) {
+    PixelRect pairs = OnPairs(ToPixels(to));
+    if (surface.GetChromaSiting() != ChromaSiting::Middle)
+        pairs = Intersect(Widened(pairs, 2), Join(pairs, OnPairs(ToPixels(target))));
+    const SurfaceRect shown = ToSurfaceRect(Intersect(pairs, WholeOf(surface)));
     const SurfaceRect all{0, 0, shown.right - shown.left, shown.bottom - shown.top};
     Status status = KeepRoom(device_, stages_.overlay, static_cast<uint32_t>(all.right),
                              static_cast<uint32_t>(all.bottom), overlay.surface->GetFormat(),

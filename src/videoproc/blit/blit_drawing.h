@@ -53,7 +53,8 @@ private:
     Status DrawOverCanvas(const ShownPart& picture);
     Status Fill(VideoSurface& surface, const ShownPart& picture, const std::array<float, 2>& offset = {});
     Status Lay(VideoSurface& surface, BlitSample overlay, const SurfaceRect& to, const SurfaceRect& shown);
-    Status LayOnPairs(VideoSurface& surface, const BlitSample& overlay, const SurfaceRect& to);
+    Status LayOnPairs(VideoSurface& surface, const BlitSample& overlay, const SurfaceRect& to,
+                      const SurfaceRect& target);
     Status FillAround(VideoSurface& surface, const SurfaceRect& outer, const SurfaceRect& inner);
     uint32_t BackgroundFor(const VideoSurface& surface) const;
     Status Copy(VideoSurface& target, ShownPart picture, const SurfaceRect& to);

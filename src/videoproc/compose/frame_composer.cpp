@@ -1,6 +1,7 @@
 #include "videoproc/compose/frame_composer.h"
 
 #include <algorithm>
+#include <cmath>
 #include <span>
 
 #include "gpu/command_scope.h"
@@ -12,6 +13,7 @@
 #include "videoproc/compose/kernel_compositor.h"
 #include "videoproc/features/hdr/hdr_combined_filter.h"
 #include "videoproc/features/kept_surface.h"
+#include "videoproc/features/readback.h"
 #include "videoproc/frames/frame_facts.h"
 #include "videoproc/scaling/picture_alpha.h"
 #include "videoproc/scaling/picture_part.h"
@@ -107,6 +109,22 @@ void ShowInstead(FrameLayer& layer, VideoSurface* picture, const SurfaceRect& pa
     layer.source = {left + right, top + down, end + right, bottom + down};
     layer.surface = picture;
     layer.wholeSource = part;
+}
+
+bool IsText(const FrameLayer& layer) { return layer.kind == FrameLayer::Kind::Plane && !layer.isSited; }
+
+constexpr int32_t kFrame = 2;  ///< pixels of the target that share their colour
+
+/// Where the target has colours of texts that belong elsewhere.
+PixelRect FindTexts(std::span<const FrameLayer> layers, const VideoSurface& target) {
+    PixelRect area;
+    if (!IsTwoPlane420(target.GetFormat()) || target.GetChromaSiting() == ChromaSiting::Middle) return area;
+    for (const FrameLayer& layer : layers) {
+        if (!IsText(layer) || layer.destination.IsEmpty()) continue;
+        const PixelRect beside = Widened(layer.destination, kFrame);
+        area = area.IsEmpty() ? beside : Join(area, beside);
+    }
+    return Intersect(OnPairs(area), WholeOf(target));
 }
 
 Status CopyPictures(std::span<const ComposeStep> steps) {
@@ -271,6 +289,8 @@ Status FrameComposer::GiveShape(FrameLayer& layer, VideoSurface& shape, bool isP
         status = JoinAlpha(*shaped, *shaped, shape, all);
         shape.EndGraphicsUse();
     }
+    // Kernels leave the chroma of films where it is.
+    layer.isSited = FrameLayer::KindOf(shape) == FrameLayer::Kind::Video && usesKernels_;
     layer.kind = FrameLayer::Kind::Plane;
     layer.surface = shaped.get();
     layer.key.reset();
@@ -334,7 +354,16 @@ Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurfa
         picture->AnnounceUse(VideoSurface::kReadUse);
         picture->BeginGraphicsUse();
     }
+    // First, since the target may hold a film that both show. Colours beside their texts are better than no
+    // frame.
+    const PixelRect sited = FindTexts(layers, target);
+    const bool hasSited = !sited.IsEmpty() && MakeSited(layers, target, sited, colors) == Status::Ok;
     status = Draw(composed_, {target, nullptr, colors});
+    if (status == Status::Ok && hasSited) {
+        const HwSurface &from = *FindPlane(*sited_, 1), &to = *FindPlane(target, 1);
+        const SurfaceRect area = to.ScaleRectToSurface(ToSurfaceRect(sited));
+        status = ScalePlane(to, from, area, area);
+    }
     SurfaceView* const frame = target.GetPlane(PlaneRole::Frame);
     constexpr SurfaceRect kCorner{0, 0, 2, 2};
     if (usesKernels_ && frame && NeedsLastPass(device_.Adapter()))
@@ -342,6 +371,59 @@ Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurfa
     device_.MainWriter()->SubmitAndTime();
     for (VideoSurface* const picture : read_) picture->EndGraphicsUse();
     return watch.Judge(status);
+}
+
+Status FrameComposer::MakeSited(std::span<const FrameLayer> given, VideoSurface& target,
+                                const PixelRect& area, const TargetColors& colors) {
+    Status status = KeepSurface(device_, sited_, target, target.GetFormat());
+    // Not all of the area need have a layer.
+    const SurfaceRect part = ToSurfaceRect(area);
+    if (status == Status::Ok) status = BlitSurface(*sited_, target, part, part);
+    moved_.resize(std::max(moved_.size(), composed_.size()));
+    framed_.resize(moved_.size());
+    sitedLayers_.clear();
+    for (size_t i = 0; i < composed_.size() && status == Status::Ok; ++i) {
+        FrameLayer layer = composed_[i];
+        if (IsText(given[i]) && !layer.destination.IsEmpty()) {
+            const ChromaSiting siting = target.GetChromaSiting().TurnedBack(layer.rotation);
+            const auto [x, y] = layer.Scale();
+            if (!layer.replaces)
+                status = AddFrame(layer, composed_[0].destination, framed_[i], target.IsProtected());
+            if (status == Status::Ok)
+                status = MoveText(layer.surface, layer.source, {-siting.right * x, -siting.below * y},
+                                  moved_[i], target.IsProtected(), layer.replaces);
+            layer.wholeSource = {};
+        }
+        if (layer.surface == &target) layer.surface = sited_.get();
+        if (layer.ClipTo(area)) sitedLayers_.push_back(layer);
+    }
+    return status == Status::Ok ? Draw(sitedLayers_, {*sited_, nullptr, colors}) : status;
+}
+
+Status FrameComposer::AddFrame(FrameLayer& text, const PixelRect& below, OwnedSurface& framed,
+                               bool isProtected) const {
+    const SurfaceFormat format = text.surface->GetFormat();
+    const bool hasAlpha = HasAlphaOfEightBits(format) || format == SurfaceFormat::R16G16B16A16F;
+    if (!hasAlpha || !below.Contains(text.destination)) return Status::Ok;
+    const auto [x, y] = text.Scale();
+    const float width = std::ceil(kFrame * x) + 1, height = std::ceil(kFrame * y) + 1;
+    const auto& [left, top, right, bottom] = text.source;
+    const SurfaceRect part{std::floor(left), std::floor(top), std::ceil(right), std::ceil(bottom)},
+        inner{width, height, width + part.right - part.left, height + part.bottom - part.top};
+    Status status = KeepRoom(device_, framed, static_cast<uint32_t>(inner.right + width),
+                             static_cast<uint32_t>(inner.bottom + height), format,
+                             isProtected || text.surface->IsProtected());
+    if (status == Status::Ok) status = ClearOnGpu(*framed);
+    if (status == Status::Ok)
+        status = ScalePlane(*framed->MainPlane(), *text.surface->MainPlane(), inner, part);
+    if (status != Status::Ok) return status;
+    const float across = width - part.left, down = height - part.top;
+    text.surface = framed.get();
+    text.source = {left + across - kFrame * x, top + down - kFrame * y, right + across + kFrame * x,
+                   bottom + down + kFrame * y};
+    text.destination = Widened(text.destination, kFrame);
+    text.ClipTo(below);
+    return Status::Ok;
 }
 
 Compositor& FrameComposer::CompositorFor(std::span<const FrameLayer> layers, const PictureLight& light) {

@@ -9,6 +9,7 @@
 #include "videoproc/frames/composed_frame.h"
 #include "videoproc/scaling/halved_pictures.h"
 #include "videoproc/scaling/shrunk_texts.h"
+#include "videoproc/scaling/spread_colors.h"
 
 namespace mmd {
 
@@ -41,6 +42,12 @@ private:
     Compositor& CompositorFor(std::span<const FrameLayer> layers, const PictureLight& light);
     Status Draw(std::span<const FrameLayer> layers, ComposeOutput output);
     Status ComposeOnto(std::span<const FrameLayer> layers, VideoSurface& target, const TargetColors& colors);
+    /// Programs take the colours of texts for chroma in the middle of the pixels that share it. Where the
+    /// target has its own elsewhere, this makes a frame whose texts have them there.
+    Status MakeSited(std::span<const FrameLayer> given, VideoSurface& target, const PixelRect& area,
+                     const TargetColors& colors);
+    /// The text's colours then reach the pixels beside it, as far as these show something below.
+    Status AddFrame(FrameLayer& text, const PixelRect& below, OwnedSurface& framed, bool isProtected) const;
     /// For targets whose black and white lie inside of their range.
     Status ComposeWithBias(std::span<const FrameLayer> layers, VideoSurface& target,
                            const TargetColors& colors);
@@ -62,16 +69,20 @@ private:
     std::vector<FrameLayer> biased_;    ///< for targets whose black and white lie inside of their range
     std::vector<FrameLayer> composed_;  ///< as programs can read them
     std::vector<FrameLayer> given_;     ///< before some of them became pictures
+    std::vector<FrameLayer> sitedLayers_;
     std::vector<VideoSurface*> read_;
     OwnedSurface intermediate_;
     OwnedSurface unbiased_;
-    OwnedSurface mask_;  ///< white where a key leaves the film
+    OwnedSurface sited_;  ///< has the target's chroma wherever there are texts
+    OwnedSurface mask_;   ///< white where a key leaves the film
     ShrunkTexts texts_;
     // By layer.
     std::vector<OwnedSurface> pictures_;
     std::vector<OwnedSurface> parts_;
     std::vector<OwnedSurface> spread_;  ///< texts that are scaled
     std::vector<OwnedSurface> shapes_;
+    std::vector<OwnedSurface> framed_;
+    std::vector<MovedText> moved_;
     std::vector<std::unique_ptr<HalvedPictures>> halved_;
 };
 

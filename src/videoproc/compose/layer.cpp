@@ -37,6 +37,10 @@ PixelRect WholeOf(const VideoSurface& surface) {
     return {0, 0, static_cast<int32_t>(surface.GetWidth()), static_cast<int32_t>(surface.GetHeight())};
 }
 
+PixelRect Widened(const PixelRect& area, int32_t pixels) {
+    return {area.left - pixels, area.top - pixels, area.right + pixels, area.bottom + pixels};
+}
+
 PixelRect OnPairs(const PixelRect& area) {
     return {area.left & ~1, area.top & ~1, area.right + (area.right & 1), area.bottom + (area.bottom & 1)};
 }
@@ -100,6 +104,14 @@ bool FrameLayer::IsScaled() const {
     const bool isTurned = rotation % 180 == 90;
     return !IsSame(source.right - source.left, isTurned ? down : across) ||
            !IsSame(source.bottom - source.top, isTurned ? across : down);
+}
+
+std::array<float, 2> FrameLayer::Scale() const {
+    const auto across = static_cast<float>(destination.right - destination.left),
+               down = static_cast<float>(destination.bottom - destination.top);
+    const bool isTurned = rotation % 180 == 90;
+    return {(source.right - source.left) / (isTurned ? down : across),
+            (source.bottom - source.top) / (isTurned ? across : down)};
 }
 
 bool FrameLayer::ClipTo(const PixelRect& area) {

@@ -31,6 +31,8 @@ PixelRect Intersect(const PixelRect& first, const PixelRect& second);
 /// The smallest rectangle around both.
 PixelRect Join(const PixelRect& first, const PixelRect& second);
 PixelRect WholeOf(const VideoSurface& surface);
+/// With so many pixels more on each side.
+PixelRect Widened(const PixelRect& area, int32_t pixels);
 /// With the pixels beside the area that share their chroma with some of its own.
 PixelRect OnPairs(const PixelRect& area);
 SurfaceRect ToSurfaceRect(const PixelRect& rect);
@@ -55,6 +57,7 @@ struct FrameLayer {
     PictureLight light{};
     uint32_t rotation = 0;  ///< clockwise, in degrees
     bool replaces = false;  ///< nothing below it shows, whatever its pixels' alpha says
+    bool isSited = false;   ///< of pixels: their colours lie where the target has its chroma
 
     bool operator==(const FrameLayer&) const = default;
 
@@ -64,6 +67,8 @@ struct FrameLayer {
     /// The part of the source that falls on an area inside the destination.
     SurfaceRect SourceOf(const PixelRect& area) const;
     bool IsScaled() const;
+    /// Columns and rows of the source for one of the destination.
+    std::array<float, 2> Scale() const;
     /// Keeps what lies in the area. False if nothing does.
     bool ClipTo(const PixelRect& area);
     /// Goes on up to the edges of a wider area wherever it ends with this one.

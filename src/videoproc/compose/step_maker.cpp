@@ -16,11 +16,6 @@ using programs::ComposedTarget;
 bool IsColor(const FrameLayer* layer) { return layer && layer->kind == FrameLayer::Kind::Color; }
 
 ComposeInput DescribePicture(const FrameLayer& layer) {
-    const float width = layer.source.right - layer.source.left,
-                height = layer.source.bottom - layer.source.top;
-    const auto across = static_cast<float>(layer.destination.right - layer.destination.left);
-    const auto down = static_cast<float>(layer.destination.bottom - layer.destination.top);
-    const bool isTurned = layer.rotation % 180 == 90;
     const auto endOf = [](float first, float last, float sharing) {
         constexpr float kMost = 1 << 20;
         const float end = std::fmin(std::fmax(first, last), kMost);
@@ -36,7 +31,7 @@ ComposeInput DescribePicture(const FrameLayer& layer) {
             .matrix = layer.matrix,
             .light = layer.light,
             .rotation = layer.rotation,
-            .scale = {width / (isTurned ? down : across), height / (isTurned ? across : down)},
+            .scale = layer.Scale(),
             .end = {endOf(whole.left, whole.right, columns), endOf(whole.top, whole.bottom, rows)}};
 }
 

@@ -235,8 +235,11 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
                                 format, WorksOnProtected(stream, frame));
     if (status != Status::Ok) return status;
     const bool hasPlanes = IsTwoPlane420(format);
-    const ChromaSiting siting =
-        hasPlanes && facts.siting ? facts.siting->TurnedBack(stream.rotation) : ChromaSiting::Middle;
+    const bool hasAlpha = stream.alpha && picture.GetFormat() != SurfaceFormat::XRGB8888;
+    // With its alpha it becomes a text again, which has its colours where they are seen.
+    const ChromaSiting siting = hasPlanes && facts.siting && !hasAlpha && !shown.shape
+                                    ? facts.siting->TurnedBack(stream.rotation)
+                                    : ChromaSiting::Middle;
     picture_->SetChromaSiting(siting);
     if (!light_) light_.emplace(device_);
     PictureColors colors = ColorsOf(stream, picture);
@@ -253,7 +256,6 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
         ForgetLight();
         return status;
     }
-    const bool hasAlpha = stream.alpha && picture.GetFormat() != SurfaceFormat::XRGB8888;
     if (hasAlpha && !shown.shape) shown.shape = &picture;
     stream.key.reset();  // it has no meaning for RGB, but would have one for planes
     shown.surface = picture_.get();

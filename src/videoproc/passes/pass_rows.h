@@ -47,6 +47,8 @@ constexpr ShaderPass Copy(const ComponentSelects& selects = kAllComponents) {
     return {Shader::Copy, 0, Centre, {In(None, LinearIfScaled, selects)}, {kOwnOut}};
 }
 inline constexpr ShaderPass kCopyWords{Shader::Copy, 0, Corner, {kWord}, {kWordOut}};  // whatever they hold
+/// By parts of a pixel, too.
+inline constexpr ShaderPass kMove{Shader::Copy, 0, Centre, {In(None, Linear)}, {kOwnOut}};
 /// Scaled by the sampler. Pictures with a border fade out at their edges.
 constexpr ShaderPass ScaleByTaps(bool hasBorder) {
     return {Shader::Copy,

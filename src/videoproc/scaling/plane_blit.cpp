@@ -129,8 +129,8 @@ struct KernelSide {
     float start;  ///< the middle of the first texel
 };
 
-Status CopyByKernel(GpuDevice& device, const PlaneCopy& copy) {
-    const bool isScaled = !copy.to.HasSizeOf(copy.from);
+Status CopyByKernel(GpuDevice& device, const PlaneCopy& copy, bool movesByParts = false) {
+    const bool isScaled = movesByParts || !copy.to.HasSizeOf(copy.from);
     const KernelSide across(copy.to.left, copy.to.right, copy.from.left, copy.from.right, copy.size.width,
                             isScaled),
         down(copy.to.top, copy.to.bottom, copy.from.top, copy.from.bottom, copy.size.height, isScaled);
@@ -504,6 +504,15 @@ Status ScaleText(const HwSurface& target, const HwSurface& source, const Surface
                  const SurfaceRect& from) {
     return CopyByKernel(target.owner->Surface().Device(),
                         {target, source, to, from, {}, SizeUpTo(source, from)});
+}
+
+Status MovePixels(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
+                  const SurfaceRect& from) {
+    GpuDevice& device = target.owner->Surface().Device();
+    const TextureSize size = SizeUpTo(source, from);
+    if (UsesKernels(device)) return CopyByKernel(device, {target, source, to, from, {}, size}, true);
+    return RunPass(device, passes::kMove,
+                   {.targets = {&target}, .images = {&source}, .to = to, .from = from, .sizes = {size}});
 }
 
 Status ScalePart(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,

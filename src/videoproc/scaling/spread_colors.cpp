@@ -12,6 +12,8 @@
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/picture_alpha.h"
+#include "videoproc/scaling/picture_part.h"
+#include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -21,6 +23,14 @@ bool HasAlphaByte(SurfaceFormat format) {
     using enum SurfaceFormat;
     return format == ARGB8888 || format == AYUV8888 || format == ARGB8888_SRGB || format == ABGR8888 ||
            format == ABGR8888_SRGB;
+}
+
+/// Filters also see the pixels beside those that they show.
+PixelRect SeenOf(const SurfaceRect& part) {
+    return Widened(
+        {static_cast<int32_t>(std::floor(part.left)), static_cast<int32_t>(std::floor(part.top)),
+         static_cast<int32_t>(std::ceil(part.right)), static_cast<int32_t>(std::ceil(part.bottom))},
+        1);
 }
 
 /// All that is seen at all becomes opaque.
@@ -103,11 +113,7 @@ Status SpreadColors(VideoSurface*& text, const SurfaceRect& part, OwnedSurface& 
         {{-1, -1}, {1, -1}, {-1, 1}, {1, 1}, {-1, 0}, {1, 0}, {0, -1}, {0, 1}, {0, 0}}};
     VideoSurface& had = *text;
     if (!HasAlphaByte(had.GetFormat()) || !had.MainPlane()) return Status::Ok;
-    // Filters also see the pixels beside those that they show.
-    const PixelRect seen{
-        static_cast<int32_t>(std::floor(part.left)) - 1, static_cast<int32_t>(std::floor(part.top)) - 1,
-        static_cast<int32_t>(std::ceil(part.right)) + 1, static_cast<int32_t>(std::ceil(part.bottom)) + 1};
-    const PixelRect area = Intersect(seen, WholeOf(had));
+    const PixelRect area = Intersect(SeenOf(part), WholeOf(had));
     if (area.IsEmpty()) return Status::Ok;
     OwnedSurface& solid = had.Device().Get<BlitParts>().solid;
     Status status = Status::Ok;
@@ -119,6 +125,22 @@ Status SpreadColors(VideoSurface*& text, const SurfaceRect& part, OwnedSurface& 
     if (status == Status::Ok) status = DrawLooks(*copy, *solid, area, ToSurfaceRect(area), kAround);
     if (status == Status::Ok) status = JoinAlpha(*copy, *copy, had, area);
     if (status == Status::Ok) text = copy.get();
+    return status;
+}
+
+Status MoveText(VideoSurface*& text, SurfaceRect& part, const SurfacePoint& by, MovedText& kept,
+                bool isProtected, bool isOpaque) {
+    isProtected |= text->IsProtected();
+    Status status = BeginsInside(*text, part) ? CutOut(text, part, kept.part, isProtected) : Status::Ok;
+    if (status == Status::Ok && !isOpaque) status = SpreadColors(text, part, kept.spread, isProtected);
+    if (status == Status::Ok)
+        status = KeepRoom(text->Device(), kept.moved, text->GetWidth(), text->GetHeight(),
+                          FormatOfCopy(text->GetFormat()), isProtected);
+    if (status != Status::Ok) return status;
+    const auto [left, top, right, bottom] = ToSurfaceRect(Intersect(SeenOf(part), WholeOf(*text)));
+    status = MovePixels(*kept.moved->MainPlane(), *text->MainPlane(), {left, top, right, bottom},
+                        {left - by.x, top - by.y, right - by.x, bottom - by.y});
+    text = kept.moved.get();
     return status;
 }
 

@@ -50,8 +50,16 @@ Status BlendChroma(const HwSurface& chroma, const HwSurface& over, const Surface
         .Run(static_cast<uint64_t>(columns), static_cast<uint64_t>(rows));
 }
 
-Status BlendByKernels(VideoSurface& video, const HwSurface& over, const SurfaceRect& from,
-                      const SurfaceRect& to) {
+/// A text, and a picture of it from which chroma takes its colours.
+struct BlendedText {
+    const HwSurface& over;
+    const SurfaceRect& from;
+    const HwSurface& colors;
+    const SurfaceRect& colored;
+};
+
+Status BlendByKernels(VideoSurface& video, const BlendedText& text, const SurfaceRect& to) {
+    const auto& [over, from, colors, colored] = text;
     const auto width = static_cast<uint32_t>(std::max(from.right - from.left, 0.0f));
     const auto height = static_cast<uint32_t>(std::max(from.bottom - from.top, 0.0f));
     const HwSurface& first = *FindPlane(video, 0);
@@ -67,7 +75,7 @@ Status BlendByKernels(VideoSurface& video, const HwSurface& over, const SurfaceR
         BlendLaunch(KernelName::SubstreamOnLuma, first, compute::ChannelOrder::R, over, from)
             .Set(Whole(to.left), Whole(to.top), Whole(from.left), Whole(from.top))
             .Run(width, height);
-    return status == Status::Ok ? BlendChroma(*FindPlane(video, 1), over, from, to) : status;
+    return status == Status::Ok ? BlendChroma(*FindPlane(video, 1), colors, colored, to) : status;
 }
 
 /// As one picture over another: these may have any depth. The overlay's luma is what others call red.
@@ -91,8 +99,9 @@ Status BlendDeepLuma(const HwSurface& luma, const HwSurface& over, const Surface
 }
 
 /// The kernels for overlays only know bytes, which have to do for chroma.
-Status BlendByKernelsOnDeep(VideoSurface& video, const HwSurface& over, const SurfaceRect& from,
-                            const SurfaceRect& to, const SurfaceRect& seen) {
+Status BlendByKernelsOnDeep(VideoSurface& video, const BlendedText& text, const SurfaceRect& to,
+                            const SurfaceRect& seen) {
+    const auto& [over, from, colors, colored] = text;
     OwnedSurface& bytes = video.Device().Get<BlitParts>().bytes;
     Status status = KeepRoom(video.Device(), bytes, video.GetWidth(), video.GetHeight(), SurfaceFormat::NV12,
                              video.IsProtected());
@@ -108,7 +117,7 @@ Status BlendByKernelsOnDeep(VideoSurface& video, const HwSurface& over, const Su
         {begin(to.left), begin(to.top), end(to.left + from.right - from.left, video.GetWidth()),
          end(to.top + from.bottom - from.top, video.GetHeight())});
     status = ScalePlane(copy, chroma, shared, shared);
-    if (status == Status::Ok) status = BlendChroma(copy, over, from, to);
+    if (status == Status::Ok) status = BlendChroma(copy, colors, colored, to);
     return status == Status::Ok ? ScalePlane(chroma, copy, shared, shared) : status;
 }
 
@@ -135,12 +144,12 @@ bool HasWholeQuads(const VideoSurface& video, const SurfaceRect& from, const Sur
 }
 
 /// Only chroma lies between several pixels of such a text.
-Status DrawWithSharedColors(VideoSurface& video, VideoSurface& text, const SurfaceRect& from,
-                            const SurfaceRect& to) {
+Status DrawWithSharedColors(VideoSurface& video, const HwSurface& text, const SurfaceRect& from,
+                            VideoSurface& colors, const SurfaceRect& colored, const SurfaceRect& to) {
     OwnedSurface& shared = video.Device().Get<BlitParts>().spread;
-    Status status = ShareColors(text, from, shared, video.IsProtected());
+    Status status = ShareColors(colors, colored, shared, video.IsProtected());
     if (status == Status::Ok)
-        status = DrawOver(*FindPlane(video, 0), passes::OverlayOnLuma(), *text.MainPlane(), from, to);
+        status = DrawOver(*FindPlane(video, 0), passes::OverlayOnLuma(), text, from, to);
     return status == Status::Ok ? DrawOver(*FindPlane(video, 1), passes::OverlayOnChroma(),
                                            *shared->MainPlane(), WholeRect(*shared), to)
                                 : status;
@@ -205,9 +214,25 @@ Status BlendFramedSubstream(VideoSurface& video, VideoSurface& substream, const 
     if (!TakesSubstreams(video.Device().Adapter(), video.GetFormat()) || !FindPlane(video, 0) ||
         !substream.MainPlane())
         return Status::Failed;
+    BlitParts& parts = video.Device().Get<BlitParts>();
+    VideoSurface* colors = &substream;
+    SurfaceRect colored = from;
+    const ChromaSiting siting = video.GetChromaSiting();
+    const bool movesColors = IsTwoPlane420(video.GetFormat()) && siting != ChromaSiting::Middle;
+    if (movesColors) {
+        const bool isScaled = ScalesSubstreams(video);
+        const float x = isScaled ? (from.right - from.left) / (to.right - to.left) : 1,
+                    y = isScaled ? (from.bottom - from.top) / (to.bottom - to.top) : 1;
+        // Beside their place is better than no text.
+        if (MoveText(colors, colored, {-siting.right * x, -siting.below * y}, parts.colored,
+                     video.IsProtected()) != Status::Ok) {
+            colors = &substream;
+            colored = from;
+        }
+    }
     if (ScalesSubstreams(video)) {
-        if (HasWholeQuads(video, from, to)) return DrawWithSharedColors(video, substream, from, to);
-        BlitParts& parts = video.Device().Get<BlitParts>();
+        if (HasWholeQuads(video, from, to))
+            return DrawWithSharedColors(video, *substream.MainPlane(), from, *colors, colored, to);
         VideoSurface* text = &substream;
         SurfaceRect part = from;
         // Of a pair that begins before the text, programs also read the colour of the first pixel.
@@ -215,11 +240,16 @@ Status BlendFramedSubstream(VideoSurface& video, VideoSurface& substream, const 
         Status status =
             readsMore ? CutOut(text, part, parts.text, NeedsProtection(video, substream)) : Status::Ok;
         if (status == Status::Ok) status = SpreadColors(text, part, parts.spread, video.IsProtected());
-        return status == Status::Ok ? DrawSubstream(video, *text->MainPlane(), part, to) : status;
+        if (status != Status::Ok) return status;
+        if (!movesColors) return DrawSubstream(video, *text->MainPlane(), part, to);
+        status = DrawOver(*FindPlane(video, 0), passes::OverlayOnLuma(), *text->MainPlane(), part, to);
+        return status == Status::Ok ? DrawOver(*FindPlane(video, 1), passes::OverlayOnChroma(),
+                                               *colors->MainPlane(), colored, to)
+                                    : status;
     }
-    const HwSurface& over = *substream.MainPlane();
-    return video.GetFormat() == SurfaceFormat::P010 ? BlendByKernelsOnDeep(video, over, from, to, seen)
-                                                    : BlendByKernels(video, over, from, to);
+    const BlendedText text{*substream.MainPlane(), from, *colors->MainPlane(), colored};
+    return video.GetFormat() == SurfaceFormat::P010 ? BlendByKernelsOnDeep(video, text, to, seen)
+                                                    : BlendByKernels(video, text, to);
 }
 
 Status BlendOnPixels(VideoSurface& pixels, VideoSurface& substream, const SurfaceRect& from,

@@ -12,6 +12,7 @@
 #include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/scaling_blit.h"
 #include "videoproc/scaling/shrunk_texts.h"
+#include "videoproc/scaling/spread_colors.h"
 #include "videoproc/scaling/vp_scale_pass.h"
 
 namespace mmd {
@@ -60,6 +61,7 @@ public:
     OwnedSurface solid;      ///< what that is made of
     OwnedSurface inverse;    ///< of a picture's alpha
     OwnedSurface bright;     ///< a picture with room for brighter colours
+    MovedText colored;       ///< its colours, for chroma beside the middle of its pixels
     OwnedSurface alpha;      ///< of another picture, in the format of one that gets it
     OwnedSurface mixed;      ///< colours and alpha, on their way into one picture of eight bits
     OwnedSurface deepMixed;  ///< and of sixteen

@@ -54,9 +54,8 @@ TEST(EnlargedTexts, FadeIntoTheFilmWithoutADarkEdge) {
                 {.width = kWidth, .height = ProcessorApplication::kHeight, .format = output.format});
             app.Set(&DxxFunctionTable::SetOutputColorSpace, output.space);
             app.Set(&DxxFunctionTable::SetAlpha, 1u, 1, 1.0f);
-            ASSERT_EQ(app.Blit(app.Output(screen),
-                               {app.Input(app.Surface(sim::kNv12, 180)), app.Input(text)}),
-                      0u);
+            ASSERT_EQ(
+                app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 180)), app.Input(text)}), 0u);
             const double film = CodeAt(app, screen, output.format, kWidth - 1);
             double last = CodeAt(app, screen, output.format, 0);
             EXPECT_GT(last, film + 3);
@@ -69,13 +68,16 @@ TEST(EnlargedTexts, FadeIntoTheFilmWithoutADarkEdge) {
         }
 }
 
-/// On two planes four pixels have one colour. At odd places some of them belong to the film.
-TEST(Texts, ShareTheirColorsWithTheFilmAtOddPlaces) {
+/// On two planes four pixels have one colour. At odd places some of them belong to the film. Where a colour
+/// space has it at the left one, the pixel before that has a part in it, too.
+void ExpectSharedColors(uint32_t space, bool isLeft) {
     constexpr int kSide = 5, kFilm = 128;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const auto& [left, top] : {std::pair{20, 10}, {21, 11}, {22, 13}, {59, 27}}) {
             SCOPED_TRACE(testing::Message() << chip.family << " at " << left << ", " << top);
             ProcessorApplication app(chip);
+            app.Set(&DxxFunctionTable::SetOutputColorSpace, space);
+            app.Set(&DxxFunctionTable::SetColorSpace, 0u, space);
             const sim::SurfaceHandle text = app.Surface(sim::kArgb8888, 0),
                                      screen = app.Surface(sim::kNv12, 0);
             for (uint32_t y = 0; y < kSide; ++y)
@@ -88,8 +90,8 @@ TEST(Texts, ShareTheirColorsWithTheFilmAtOddPlaces) {
             app.Set(&DxxFunctionTable::SetDestinationRect, 1u, 1, &place);
             ASSERT_EQ(
                 app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 100)), app.Input(text)}), 0u);
-            const auto shared = [](int pair, int first) {
-                return std::max(std::min(2 * pair + 2, first + kSide) - std::max(2 * pair, first), 0);
+            const auto overlap = [](int pixel, int first) {
+                return std::max(std::min(pixel + 2, first + kSide) - std::max(pixel, first), 0);
             };
             const auto redOf = [&](int x, int y) {
                 return std::to_integer<int>(app.device.View(screen).Row(1, uint32_t(y))[2 * size_t(x) + 1]);
@@ -97,10 +99,18 @@ TEST(Texts, ShareTheirColorsWithTheFilmAtOddPlaces) {
             const int full = redOf((left + 2) / 2, (top + 2) / 2);
             EXPECT_GT(full, 200);
             for (int y = 4; y < 18; ++y)
-                for (int x = 8; x < 32; ++x)
-                    EXPECT_NEAR(redOf(x, y), kFilm + shared(x, left) * shared(y, top) * (full - kFilm) / 4, 1)
+                for (int x = 8; x < 32; ++x) {
+                    const int across = overlap(2 * x - isLeft, left) + overlap(2 * x, left);
+                    EXPECT_NEAR(redOf(x, y), kFilm + across * overlap(2 * y, top) * (full - kFilm) / 8, 1)
                         << x << ", " << y;
+                }
         }
+}
+
+TEST(Texts, ShareTheirColorsWithTheFilmAtOddPlaces) {
+    constexpr uint32_t kInTheMiddle = 5, kOnTheLeft = 6;
+    ExpectSharedColors(kInTheMiddle, false);
+    ExpectSharedColors(kOnTheLeft, true);
 }
 
 }  // namespace

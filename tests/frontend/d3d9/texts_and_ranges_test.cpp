@@ -122,7 +122,8 @@ TEST(FilmRanges, LoseNothingToWhatImprovesTheFilm) {
     }
 }
 
-/// On two planes four pixels have one colour. At odd places some of them belong to the film.
+/// On two planes four pixels have one colour. At odd places some of them belong to the film. As it lies at
+/// the left one, the pixel before that has a part in it, too.
 TEST(Texts, ShareTheirColorsWithTheFilmAtOddPlaces) {
     constexpr int kSide = 5, kFilm = 128, kText = 60;
     constexpr HostRect kPart{0, 0, kSide, kSide};
@@ -142,14 +143,15 @@ TEST(Texts, ShareTheirColorsWithTheFilmAtOddPlaces) {
             player.Add(text, {left, top, left + kSide, top + kSide}, HostSampleFormat::Overlay);
             player.samples.back().source = kPart;
             ASSERT_EQ(player.Show(), 0u);
-            const auto shared = [](int pair, int first) {
-                return std::max(std::min(2 * pair + 2, first + kSide) - std::max(2 * pair, first), 0);
+            const auto overlap = [](int pixel, int first) {
+                return std::max(std::min(pixel + 2, first + kSide) - std::max(pixel, first), 0);
             };
             for (int y = 4; y < 16; ++y)
                 for (int x = 8; x < 32; ++x) {
-                    const int pixels = shared(x, left) * shared(y, top);
+                    const int across = overlap(2 * x - 1, left) + overlap(2 * x, left),
+                              down = overlap(2 * y, top);
                     const auto code = player.dx9.View(player.window).Row(1, uint32_t(y))[2 * size_t(x)];
-                    EXPECT_NEAR(std::to_integer<int>(code), kFilm + pixels * (kText - kFilm) / 4, 1)
+                    EXPECT_NEAR(std::to_integer<int>(code), kFilm + across * down * (kText - kFilm) / 8, 1)
                         << x << ", " << y;
                 }
         }
