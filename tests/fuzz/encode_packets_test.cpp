@@ -38,22 +38,48 @@ public:
     encode_test::Dice dice{1};
 };
 
-constexpr int kJobs = 400;
-
-TEST(EncodePackets, MayHaveAnyNumbersOnTheFirstEngine) {
-    sim::Testbed bed;
-    auto& engine = encode_test::ReplaceEngine<Confused<sim::FirstEncodeEngine>>(bed);
+/// Lets applications encode a little while the engine is confused, and again when it isn't.
+template <typename Engine>
+void Confuse(const sim::Chip& chip, auto encode) {
+    sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});
+    auto& engine = encode_test::ReplaceEngine<Confused<Engine>>(bed);
     sim::Dx9Device& dx9 = bed.OpenDx9();
-    const sim::SurfaceHandle picture = dx9.CreateSurface({.width = 64, .height = 64});
-    for (int i = 0; i < kJobs; ++i) {
-        SCOPED_TRACE(i);
-        sim::VideoEncoder encoder(dx9, {.width = 64, .height = 64, .longTerm = 2});
+    const sim::SurfaceHandle picture = dx9.CreateSurface({.width = 128, .height = 128});
+    const auto [first, end] = encode_test::RandomSeeds(300);
+    for (uint32_t seed = first; seed < end; ++seed) {
+        SCOPED_TRACE(seed);
+        engine.dice = encode_test::Dice(seed);
         engine.isOn = true;
-        encoder.Encode(picture, {.keepAs = 1});
-        encoder.Encode(picture, {.useOnly = 2});
-        encoder.Take();
+        encode(dx9, picture);
         engine.isOn = false;
         bed.gpu.TakeFaults();
+    }
+}
+
+TEST(EncodePackets, MayHaveAnyNumbersOnTheFirstEngine) {
+    Confuse<sim::FirstEncodeEngine>(sim::kChip130, [](sim::Dx9Device& device, sim::SurfaceHandle picture) {
+        sim::VideoEncoder encoder(device, {.width = 128, .height = 128, .longTerm = 2});
+        encoder.Encode(picture, {.keepAs = 1});
+        encoder.Encode(picture, {.type = sim::VideoEncoder::Type::P, .useOnly = 2});
+        encoder.Take();
+    });
+}
+
+TEST(EncodePackets, MayHaveAnyNumbersOnNewerEngines) {
+    for (const sim::Chip& chip : {sim::kChip141, sim::kChip142, sim::kChip146}) {
+        Confuse<sim::PacketEncodeEngine>(chip, [](sim::Dx9Device& device, sim::SurfaceHandle picture) {
+            for (const encode_test::PropertyFilm::Codec& codec : encode_test::kCodecs) {
+                sim::PropertyEncoder encoder(device, codec.interface);
+                if (!encoder) continue;
+                encoder.Set(codec.width, 128);
+                encoder.Set(codec.height, 128);
+                encoder.SetState(sim::PropertyEncoder::kRunning);
+                encoder.SetSurface(codec.input, picture);
+                for (int i = 0; i < 2; ++i) encoder.Encode();
+                while (encoder.Poll()) {
+                }
+            }
+        });
     }
 }
 

@@ -134,6 +134,10 @@ void FirstEncodeEngine::TakeSession(Work& work, const driver::Session& session, 
     if (session.eighthRows != (stream.properties.height + 15) / 16 * 2) {
         work.Report(FaultKind::BadMessage, session.eighthRows, "references have whole macroblocks");
     }
+    if (session.lumaPitch < session.width) {
+        work.Report(FaultKind::BadMessage, session.lumaPitch, "references are as wide as their pictures");
+        stream = {};
+    }
 }
 
 void FirstEncodeEngine::TakeSettings(Work& work, const EnginePacket& packet, Stream& stream) {
@@ -161,6 +165,10 @@ void FirstEncodeEngine::TakeSettings(Work& work, const EnginePacket& packet, Str
             break;
         case driver::kUsability:
             stream.usability = Read<driver::Usability>(work, packet);
+            if (stream.usability && stream.usability->cpb_cnt_minus1 >= stream.usability->cbr_flag.size()) {
+                work.Report(FaultKind::BadMessage, stream.usability->cpb_cnt_minus1, "so many buffers");
+                stream.usability.reset();
+            }
             break;
         case driver::kBufferTiming:
             stream.bufferTiming = Read<driver::BufferTiming>(work, packet);

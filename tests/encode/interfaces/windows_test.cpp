@@ -265,5 +265,43 @@ TEST(Windows, HaveTheirColoursWhereTheStreamTells) {
     }
 }
 
+/// Whatever the host refuses, no picture comes half converted.
+TEST(Windows, AreRecordedRightOrNotAtAll) {
+    using enum sim::Callback;
+    constexpr uint32_t kOnTheLeft = 0;
+    const std::array<uint32_t, 2> location{kOnTheLeft, kOnTheLeft};
+    for (const sim::Chip& chip : {sim::kChip142, sim::kChip146}) {
+        sim::Testbed bed({.chip = chip});
+        sim::Dx9Device& dx9 = bed.OpenDx9();
+        const sim::SurfaceHandle window =
+            dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kXrgb8888});
+        Slopes::Draw(dx9.View(window));
+        for (const sim::Callback callback : {CreateResource, LockAllocation, AcquireCommandBuffer,
+                                             AddAllocationRefEx2, QueryAllocationInfo}) {
+            for (int after = 0; after < 12; after += 2) {
+                SCOPED_TRACE(testing::Message() << chip.family << ", callback "
+                                                << static_cast<uint32_t>(callback) << " after " << after);
+                PropertyFilm recording(dx9, encode_test::kCodecs[1]);
+                ASSERT_EQ(recording.encoder.Command(
+                              16, std::array<uint64_t, 2>{PropertyUsability::kChromaLocation,
+                                                          reinterpret_cast<uint64_t>(location.data())}),
+                          0u);
+                ASSERT_EQ(recording.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
+                ASSERT_EQ(recording.encoder.SetSurface(H264Property::kInputPicture, window), 0u);
+                bed.faults.Fail(callback, 1, after);
+                size_t accepted = 0;
+                for (int i = 0; i < 3; ++i) accepted += recording.encoder.Encode() == 0;
+                bed.faults = {};
+                recording.Collect();
+                const std::vector<sim::Frame> shown = sim::DecodeH264(recording.stream);
+                const auto told = ReadSignals(recording.stream, true);
+                EXPECT_GE(accepted, 2u);
+                ASSERT_EQ(shown.size(), accepted);
+                for (size_t i = 0; i < shown.size(); ++i) EXPECT_LT(DistanceFromPlace(shown[i], told[i]), 2);
+            }
+        }
+    }
+}
+
 }  // namespace
 }  // namespace mmd::windows_test
