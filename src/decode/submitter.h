@@ -37,6 +37,7 @@ public:
     /// Asks the host once more to run what it has held back.
     virtual Status SendHeldBack() = 0;
 
+    // What applications read with the CPU: `IntermediateTargets`.
     virtual Status ConfigureIntermediateSurfaces(const IntermediateRequest& request, uint32_t& pitch) = 0;
     virtual Status ResizeIntermediateSurfaces(uint32_t width, uint32_t height) = 0;
     virtual void ReleaseIntermediateSurfaces() = 0;
