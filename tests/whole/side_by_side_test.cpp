@@ -17,6 +17,8 @@
 #include "encode/film.h"
 #include "encode/interfaces/subjects.h"
 #include "mmd/composition_records.h"
+#include "mmd/surface_query.h"
+#include "module/process_state.h"
 #include "platform/clock.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/clip_player.h"
@@ -313,6 +315,46 @@ TEST(SideBySideOnBadHosts, RecordingsSurviveAHostThatRefusesOrder) {
         EXPECT_GE(expected.size(), kLevels.size() - 1);
         EXPECT_FALSE(bed.faults.TakeFailure(sim::Callback::CreateObject));
         EXPECT_EQ(recorder.Await(), expected);
+    }
+}
+
+/// Surfaces in the same memory, as a host may keep those of an array.
+struct SharedMemory {
+    HostHandle first = 0, second = 0;
+    decltype(HostCallbacks::HostQueryAllocationInfo) ask = nullptr;
+} sharedMemory;
+
+TEST(SideBySideOnBadHosts, PicturesThatShareAnAllocationWaitForEachOther) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
+        sim::Testbed bed({.chip = chip});
+        sim::Dx9Device& device = bed.OpenDx9();
+        const sim::Clip::Picture& picture = MainFilm().pictures[0];
+        const auto create = [&] {
+            return device.CreateSurface(
+                {.width = picture.width, .height = picture.height, .use = sim::Use::DecodeTarget});
+        };
+        const sim::SurfaceHandle first = create(), second = create();
+        sharedMemory = {first.resource, second.resource, Host().HostQueryAllocationInfo};
+        Host().HostQueryAllocationInfo = [](HostHandle host, HostHandle resource, uint32_t subresource,
+                                            uint32_t query, void* answer) {
+            const bool isAboutMemory = query != static_cast<uint32_t>(HostSurfaceQuery::LibrarySurface);
+            if (isAboutMemory && resource == sharedMemory.second) resource = sharedMemory.first;
+            sharedMemory.ask(host, resource, subresource, query, answer);
+        };
+        sim::VideoDecoder decoder(device, MainFilm().stream, picture.width, picture.height);
+        for (const sim::SurfaceHandle target : {first, second})
+            ASSERT_EQ(decoder.Decode(target, picture.buffers), 0u);
+        const auto show = [&] {
+            const VideoWindow window(device, kWindow);
+            window.Show(second);
+            return NumberOf(device.View(window.Surface()));
+        };
+        const uint64_t expected = show();
+        sim::Fill(device.View(first), kAll, 0x108080);
+        EXPECT_NE(show(), expected);
+        bed.gpu.Delay({Engine::Decode});
+        ASSERT_EQ(decoder.Decode(first, picture.buffers), 0u);
+        EXPECT_EQ(show(), expected) << chip.family;
     }
 }
 

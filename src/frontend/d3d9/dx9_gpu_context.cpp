@@ -246,11 +246,16 @@ void Dx9GpuContext::AddMarker(uint32_t value) {
     AddAllocation({.lowValue = value, .lowKind = field::kMarker, .highKind = field::kPresence});
 }
 
-void Dx9GpuContext::Share(HostHandle allocation, const std::shared_ptr<TurnObjects>& turns) {
+std::shared_ptr<TurnObjects> Dx9GpuContext::Share(HostHandle allocation) {
     const std::scoped_lock lock(sharedLock_);
     std::erase_if(shared_, [](const auto& entry) { return entry.second.expired(); });
-    shared_[allocation] = turns;
-    turns->End(TurnOf::Graphics, context_);
+    std::weak_ptr<TurnObjects>& known = shared_[allocation];
+    auto turns = known.lock();
+    if (turns) return turns;
+    turns = TurnObjects::Create(device_.HostDevice());
+    known = turns;
+    if (turns) turns->End(TurnOf::Graphics, context_);
+    return turns;
 }
 
 void Dx9GpuContext::FindShared() {

@@ -33,9 +33,9 @@ public:
     Status MakeResident(std::span<VideoSurface* const> surfaces, const VideoSurface* read) override;
     void BeginTurn(TurnOf side, VideoSurface& surface) override;
     void EndTurn(TurnOf side, VideoSurface& surface) override;
-    /// Graphics takes turns at this surface from now on, whenever its commands name it. What it has done so
-    /// far counts as the first.
-    void Share(HostHandle allocation, const std::shared_ptr<TurnObjects>& turns);
+    /// Graphics takes turns at this memory from now on, whenever its commands name it. What it has done so
+    /// far counts as the first. All surfaces in the memory get the same objects; null where there are none.
+    std::shared_ptr<TurnObjects> Share(HostHandle allocation);
 
     void SendPassTags(uint64_t tags) override;
     void SendSubmissionTag(SubmissionTag& tag) override;

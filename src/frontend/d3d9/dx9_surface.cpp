@@ -309,11 +309,9 @@ Status Dx9VideoSurface::PrepareTurns() try {
     const std::scoped_lock turn(layoutLock_);
     if (turns_) return Status::Ok;
     const HostHandle allocation = AskForAllocation();
-    auto turns = allocation != 0 ? TurnObjects::Create(device_.HostDevice()) : nullptr;
-    if (!turns) return Status::Failed;
-    static_cast<Dx9GpuContext&>(device_.MainWriter()->Context()).Share(allocation, turns);
-    turns_ = std::move(turns);
-    return Status::Ok;
+    if (allocation == 0) return Status::Failed;
+    turns_ = static_cast<Dx9GpuContext&>(device_.MainWriter()->Context()).Share(allocation);
+    return turns_ ? Status::Ok : Status::Failed;
 } catch (const std::bad_alloc&) {
     return Status::OutOfMemory;
 }
