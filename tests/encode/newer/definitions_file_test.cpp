@@ -6,6 +6,8 @@
 #include <gtest/gtest.h>
 #include <string>
 
+#include "encode/newer/engine/engine_memory.h"
+#include "frontend/d3d11/dxx_device.h"
 #include "gpu/surface_lock.h"
 #include "simulator/host/testbed.h"
 
@@ -25,7 +27,8 @@ TEST(DefinitionsFile, GivesTheTableThatWasAskedFor) {
     sim::HostDescription description;
     description.machine.systemDirectory = folder;
     sim::Testbed bed(description);
-    GpuDevice& device = *bed.OpenDx9().Library();
+    GpuDevice& device = *bed.OpenDx11().Library();
+    const SurfaceRequest request = EngineMemory(device, PacketEngine::GenerationD, true).table;
     const std::string rest(122, '\0'), version = Word(1) + std::string(2, '\0');
     const std::string minor = Word(1) + std::string("\1\0", 2);
 
@@ -48,7 +51,7 @@ TEST(DefinitionsFile, GivesTheTableThatWasAskedFor) {
     for (const auto& [name, file, table] : cases) {
         SCOPED_TRACE(name);
         std::ofstream(folder + "vyrefctb.dat", std::ios::binary) << file;
-        const DefinitionsTable loaded = LoadDefinitionsTable(device, 7, {.heapType = HeapType::Visible});
+        const DefinitionsTable loaded = LoadDefinitionsTable(device, 7, request);
         ASSERT_EQ(static_cast<bool>(loaded), !table.empty());
         if (!loaded) continue;
         EXPECT_EQ(loaded.bytes, table.size());
@@ -56,7 +59,7 @@ TEST(DefinitionsFile, GivesTheTableThatWasAskedFor) {
         EXPECT_EQ(std::string(reinterpret_cast<const char*>(lock.Bytes().data()), loaded.bytes), table);
     }
     fs::remove_all(folder);
-    EXPECT_FALSE(LoadDefinitionsTable(device, 7, {.heapType = HeapType::Visible}));
+    EXPECT_FALSE(LoadDefinitionsTable(device, 7, request));
 }
 
 }  // namespace

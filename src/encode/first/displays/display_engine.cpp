@@ -75,7 +75,7 @@ Status DisplayEngine::CreateReferences() {
     const auto height = static_cast<uint32_t>(2 * AlignUp(session_.height, 32));
     const Status status =
         CreateSurface(device_, references_, width, height, SurfaceFormat::NV12,
-                      {.heapType = HeapType::Dynamic, .flags = kDisplayMemory, .alignment = 256});
+                      {.heapType = HeapType::Dynamic, .flags = kDisplayMemory, .extra = 256});
     if (status != Status::Ok || !references_->MainPlane()) return Status::Failed;
     referencePitch_ = references_->MainPlane()->GetPitchInFormat(HwFormat::R8);
     return Status::Ok;

@@ -24,6 +24,13 @@ constexpr SurfaceRequest Shared(uint32_t flags, uint32_t alignment) {
     return request;
 }
 
+/// Beside the GPU, but written by the CPU.
+constexpr SurfaceRequest Told(uint32_t flags, uint32_t alignment) {
+    SurfaceRequest request = Within(HeapType::Visible, flags, alignment);
+    request.cpuUse = CpuUse::Writes;
+    return request;
+}
+
 constexpr uint32_t kSwizzled = kUseHeapType | kSwizzle;
 
 }  // namespace
@@ -35,7 +42,7 @@ EngineMemory::EngineMemory(GpuDevice& device, PacketEngine engine, bool codesHev
             session = Within(HeapType::Video, kUseHeapType, 0);
             feedback = output = Shared(kUseHeapType, 0);
             references = Within(isLocal ? HeapType::Dynamic : HeapType::Video, kUseHeapType, 0);
-            table = Within(HeapType::Visible, kUseHeapType, 0);
+            table = Told(kUseHeapType, 0);
             break;
         }
         case PacketEngine::GenerationB:
@@ -47,7 +54,7 @@ EngineMemory::EngineMemory(GpuDevice& device, PacketEngine engine, bool codesHev
             const bool isLocal = !SettingsOf(device).IsOn(Setting::KelDisableLocalBuffer);
             feedback = output = Shared(kSwizzled, 1);
             session = references = isLocal ? Within(HeapType::Video, kSwizzled, 1) : feedback;
-            table = isLocal ? Within(HeapType::Visible, kSwizzled, 1) : feedback;
+            table = isLocal ? Told(kSwizzled, 1) : feedback;
             break;
         }
         case PacketEngine::Decode: {
