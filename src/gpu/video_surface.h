@@ -78,8 +78,9 @@ constexpr SurfaceRequest WorkspaceRequest(bool isProtected) {
 inline constexpr SurfaceRequest kWrittenByCpu{.heapType = HeapType::Dynamic, .cpuUse = CpuUse::Writes};
 inline constexpr SurfaceRequest kReadByCpu{.heapType = HeapType::Upload, .cpuUse = CpuUse::Reads};
 /// What the GPU counts and measures in a picture. The CPU reads it unless that is protected.
-constexpr SurfaceRequest CountsRequest(bool isProtected) {
-    return isProtected ? PictureRequest(true) : kReadByCpu;
+constexpr SurfaceRequest CountsRequest(bool isProtected, HeapType heapType = HeapType::Dynamic) {
+    if (isProtected) return PictureRequest(true);
+    return {.heapType = heapType, .cpuUse = CpuUse::Reads};
 }
 
 /// The picture of a surface as a whole, or every second line of it, with its planes.

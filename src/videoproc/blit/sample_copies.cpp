@@ -99,7 +99,8 @@ Status SampleCopies::Fill(Copy& copy, const BlitSample& sample, SurfaceFormat fo
     VideoSurface& source = *sample.surface;
     copy.source = &source;
     copy.start = sample.start;
-    Status status = KeepSurface(device_, copy.surface, source, format);
+    const HeapType heapType = IsPacked(source.GetFormat()) ? HeapType::Dynamic : HeapType::GpuOnly;
+    Status status = KeepSurface(device_, copy.surface, source, format, heapType);
     if (status != Status::Ok) return status;
     // Nobody may take it for the picture that was there before.
     copy.surface->SetOriginal(source);

@@ -380,8 +380,9 @@ Status ShaderCompositor::Draw(std::span<const ComposeStep> steps) {
 Status ShaderCompositor::WriteVertices() {
     const auto vertices = std::as_bytes(std::span(lists_->vertices));
     if (!vertices_ || vertices_->MainPlane()->GetSizeBytes() < vertices.size()) {
-        const auto bytes = static_cast<uint32_t>(vertices.size());
-        const Status status = CreateSurface(device_, vertices_, std::bit_ceil(bytes), 1, SurfaceFormat::X8,
+        constexpr uint32_t kRow = 2048;
+        const auto rows = static_cast<uint32_t>(DivideUp(vertices.size(), kRow));
+        const Status status = CreateSurface(device_, vertices_, kRow, std::bit_ceil(rows), SurfaceFormat::X8,
                                             {.heapType = HeapType::Staging, .cpuUse = CpuUse::Writes});
         if (status != Status::Ok) return status;
     }

@@ -53,8 +53,8 @@ HwSurface* ReadbackMemory::Target(bool isProtected) {
     Area& area = areas_[present_];
     if (!area.memory || area.memory->IsProtected() != isProtected) {
         area.memory.reset();
-        const Status status =
-            CreateSurface(device_, area.memory, bytes_, 1, SurfaceFormat::X8, CountsRequest(isProtected));
+        const Status status = CreateSurface(device_, area.memory, bytes_, 1, SurfaceFormat::X8,
+                                            CountsRequest(isProtected, heapType_));
         if (status != Status::Ok || Clear(*area.memory) != Status::Ok) {
             area.memory.reset();
             return nullptr;

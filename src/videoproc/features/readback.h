@@ -29,7 +29,8 @@ Status ClearOnGpu(VideoSurface& surface);
 /// Two small areas of memory that take turns: the GPU counts into one while the CPU reads the other.
 class ReadbackMemory {
 public:
-    ReadbackMemory(GpuDevice& device, uint32_t bytes) : device_(device), bytes_(bytes) {}
+    ReadbackMemory(GpuDevice& device, uint32_t bytes, HeapType heapType = HeapType::Dynamic)
+        : device_(device), bytes_(bytes), heapType_(heapType) {}
 
     /// Where the present picture's numbers go. They start as zeros. Null when there is no memory.
     HwSurface* Target(bool isProtected);
@@ -54,6 +55,7 @@ private:
 
     GpuDevice& device_;
     uint32_t bytes_;
+    const HeapType heapType_;
     std::array<Area, 2> areas_;
     size_t present_ = 0;
 };

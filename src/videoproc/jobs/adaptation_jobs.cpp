@@ -93,7 +93,7 @@ Status BlockEdgesJob(const Job& job) {
     std::array<OwnedSurface, 2> steps;
     for (OwnedSurface& map : steps) {
         const Status status = KeepSurface(job.device, map, part.Width() / 8 * (part.Height() / 8), 1,
-                                          SurfaceFormat::XRGB8888, luma.IsProtected());
+                                          SurfaceFormat::XRGB8888, WorkspaceRequest(luma.IsProtected()));
         if (status != Status::Ok) return status;
     }
     return FindBlockEdges(luma,

@@ -8,7 +8,7 @@
 #include "videoproc/features/enhance/contrast/contrast_passes.h"
 #include "videoproc/features/enhance/contrast/histogram_contrast.h"
 #include "videoproc/features/enhance/luma_pyramid.h"
-#include "videoproc/features/readback.h"
+#include "videoproc/features/kept_surface.h"
 #include "videoproc/jobs/job_lists.h"
 #include "videoproc/jobs/job_room.h"
 #include "videoproc/launchers/plane_part.h"
@@ -197,7 +197,8 @@ Status ChromaJob(const Job& job) {
     const HwSurface *const from = FindPlane(job[0], 1), *const to = FindPlane(job[1], 1);
     OwnedSurface stored;
     if (!from || !to) return Status::Failed;
-    const Status status = KeepSharedValues(job.device, stored, 1, kReadByCpu);
+    const Status status =
+        KeepSurface(job.device, stored, 4, 1, SurfaceFormat::XRGB8888, WorkspaceRequest(false));
     if (status != Status::Ok) return status;
     const PlanePart part = WholePlanePart(*from, *to);
     if (job.id == Shader::ScaleChroma)

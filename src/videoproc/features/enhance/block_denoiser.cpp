@@ -103,15 +103,17 @@ Status BlockDenoiser::MakeSurfaces(const HwSurface& luma) {
     constexpr uint32_t kSums = 16, kWordsPerBlock = 4;
     const bool isProtected = luma.IsProtected();
     const auto words = kWordsPerBlock * static_cast<uint32_t>(AlignUp(CountBlocks(luma), kReducers));
-    Status status = KeepSurface(device_, blocks_, words, 1, SurfaceFormat::XRGB8888, isProtected);
+    const SurfaceRequest workspace = WorkspaceRequest(isProtected);
+    Status status =
+        KeepSurface(device_, blocks_, words, 1, SurfaceFormat::XRGB8888, CountsRequest(isProtected));
     for (Picture& picture : pictures_) {
         if (!IsKept(picture.source, luma.width, luma.height, SurfaceFormat::X8, isProtected)) Restart();
         if (status == Status::Ok)
             status =
-                KeepSurface(device_, picture.source, luma.width, luma.height, SurfaceFormat::X8, isProtected);
+                KeepSurface(device_, picture.source, luma.width, luma.height, SurfaceFormat::X8, workspace);
         if (status == Status::Ok)
-            status = KeepSurface(device_, picture.target, luma.width, luma.height, SurfaceFormat::NV12,
-                                 isProtected);
+            status =
+                KeepSurface(device_, picture.target, luma.width, luma.height, SurfaceFormat::NV12, workspace);
     }
     for (OwnedSurface* const numbers : {&means_, &sums_})
         if (status == Status::Ok)

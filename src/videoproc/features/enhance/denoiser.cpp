@@ -212,7 +212,7 @@ bool Denoiser::HasHistory(VideoSurface& frame, const DenoiseSettings& settings, 
     if (settings.measures && !isRepeated) noise_.Measure(*luma);
     for (OwnedSurface& kept : frames_) {
         if (!IsKept(kept, frame, SurfaceFormat::NV12)) frameCount_ = 0;
-        if (KeepSurface(device_, kept, frame, SurfaceFormat::NV12, HeapType::Dynamic) != Status::Ok) {
+        if (KeepSurface(device_, kept, frame, SurfaceFormat::NV12) != Status::Ok) {
             frameCount_ = 0;
             return false;
         }

@@ -133,8 +133,9 @@ void LumaPyramid::StartFor(const SurfaceRect& rect, Way way, bool isProtected) {
 Status LumaPyramid::Keep(OwnedSurface& surface, const Size& size, SurfaceFormat format, uint32_t value) {
     const auto level = static_cast<size_t>(&surface - levels_.data());
     if (ready_[level]) return Status::Ok;
+    const HeapType heapType = way_ == Way::Counts ? HeapType::Dynamic : HeapType::GpuOnly;
     Status status =
-        KeepRoom(device_, surface, size.width, size.height, format, WorkspaceRequest(isProtected_));
+        KeepRoom(device_, surface, size.width, size.height, format, PictureRequest(isProtected_, heapType));
     // What lies around the area mustn't count.
     if (status == Status::Ok) status = FillSurface(*surface, value);
     ready_[level] = status == Status::Ok;
@@ -147,8 +148,8 @@ Status LumaPyramid::KeepTops(size_t count, SurfaceFormat format) {
     for (size_t i = 0; i < count && status == Status::Ok; ++i) {
         OwnedSurface& top = tops_[present_][i];
         if (!top || !top->FitPicture(size.width, size.height))
-            status =
-                CreateSurface(device_, top, size.width, size.height, format, CountsRequest(isProtected_));
+            status = CreateSurface(device_, top, size.width, size.height, format,
+                                   CountsRequest(isProtected_, HeapType::Upload));
     }
     return status;
 }

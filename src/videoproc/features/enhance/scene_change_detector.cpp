@@ -11,6 +11,7 @@
 #include "services/bytes.h"
 #include "services/tweak_parameters.h"
 #include "videoproc/common/debug_text.h"
+#include "videoproc/features/kept_surface.h"
 #include "videoproc/features/readback.h"
 #include "videoproc/launchers/compute_pass.h"
 #include "videoproc/scaling/plane_blit.h"
@@ -59,20 +60,15 @@ Status CompareZoneLevels(GpuDevice& device, const BrightnessHistory& history, bo
 
 Status SceneChangeDetector::MakeMemory(bool isProtected) {
     constexpr uint32_t kCounts = kZones * kLevels, kSummary = 3;
-    const auto make = [&](OwnedSurface& memory, uint32_t words) {
-        if (memory && memory->IsProtected() == isProtected) return Status::Ok;
-        memory.reset();
-        Status status =
-            CreateSurface(device_, memory, words, 1, SurfaceFormat::XRGB8888, CountsRequest(isProtected));
-        if (status == Status::Ok) status = FillSurface(*memory, 0);
-        if (status != Status::Ok) memory.reset();
-        return status;
+    const auto make = [&](OwnedSurface& memory, uint32_t words, const SurfaceRequest& request) {
+        return KeepSurface(device_, memory, words, 1, SurfaceFormat::XRGB8888, request);
     };
-    Status status = make(counts_, kCounts);
-    if (status == Status::Ok) status = make(kept_, kCounts);
-    if (status == Status::Ok) status = make(result_, kSummary);
+    const SurfaceRequest own = PictureRequest(isProtected);
+    Status status = make(counts_, kCounts, own);
+    if (status == Status::Ok) status = make(kept_, kCounts, own);
+    if (status == Status::Ok) status = make(result_, kSummary, CountsRequest(isProtected));
     for (OwnedSurface& summary : summaries_)
-        if (status == Status::Ok) status = make(summary, kSummary);
+        if (status == Status::Ok) status = make(summary, kSummary, own);
     return status;
 }
 

@@ -229,10 +229,12 @@ Status MotionEstimator::Prepare(const VideoSurface& picture) {
     height_ = picture.GetHeight();
     isProtected_ = picture.IsProtected();
 
-    const auto keepNumbers = [&](OwnedSurface& memory, uint32_t count) {
-        return KeepSurface(device_, memory, count, 1, SurfaceFormat::XRGB8888, isProtected_);
+    const auto keepNumbers = [&](OwnedSurface& memory, uint32_t count,
+                                 HeapType heapType = HeapType::GpuOnly) {
+        return KeepSurface(device_, memory, count, 1, SurfaceFormat::XRGB8888,
+                           PictureRequest(isProtected_, heapType));
     };
-    Status status = keepNumbers(unknownChange_, 4);
+    Status status = keepNumbers(unknownChange_, 4, HeapType::Staging);
     if (status == Status::Ok) status = FillSurface(*unknownChange_, 1);
     if (status == Status::Ok)
         status = FillSurfaceRect(*unknownChange_, {0, 0, 1, 1}, std::bit_cast<uint32_t>(1.0f));
@@ -250,8 +252,9 @@ Status MotionEstimator::Prepare(const VideoSurface& picture) {
             if (status == Status::Ok) status = MakeFields(fields);
     if (status == Status::Ok) status = MakeFields(scratch_);
     if (kernels_.hasModel) {
-        for (OwnedSurface* const memory : {&models_[0], &models_[1], &weights_, &completion_})
+        for (OwnedSurface* const memory : {&models_[0], &models_[1], &completion_})
             if (status == Status::Ok) status = keepNumbers(*memory, 4);
+        if (status == Status::Ok) status = keepNumbers(weights_, 4, HeapType::Dynamic);
         if (status == Status::Ok) status = keepNumbers(zeros_, 256);
     }
     if (status == Status::Ok) builtLevels_ = levels_;

@@ -22,12 +22,13 @@
 namespace mmd {
 namespace {
 
-Status EnsureNumbers(GpuDevice& device, OwnedSurface& memory, uint32_t width, uint32_t height,
-                     bool isProtected) {
-    if (memory && memory->IsProtected() == isProtected) return Status::Ok;
+Status EnsureNumbers(GpuDevice& device, OwnedSurface& memory, uint32_t height,
+                     const SurfaceRequest& request) {
+    constexpr uint32_t kWidth = 4;
+    if (memory && memory->IsProtected() == bool(request.flags & SurfaceRequest::kProtected))
+        return Status::Ok;
     memory.reset();
-    return CreateSurface(device, memory, width, height, SurfaceFormat::ARGB8888,
-                         PictureRequest(isProtected, HeapType::Cached));
+    return CreateSurface(device, memory, kWidth, height, SurfaceFormat::ARGB8888, request);
 }
 
 }  // namespace
@@ -93,8 +94,9 @@ Status HdrDynamicToneMapper::BuildAdaptiveCurve(VideoSurface& source, const HdrM
                                                 const VideoSurface*& curve) {
     constexpr uint32_t kEntries = 1024;
     constexpr float kDarkest = 0.01f, kKnee = 0.94f;
-    Status status = EnsureNumbers(device_, statistics_, 4, 6, source.IsProtected());
-    if (status == Status::Ok) status = EnsureNumbers(device_, curve_, 4, kEntries, source.IsProtected());
+    Status status = EnsureNumbers(device_, statistics_, 6, CountsRequest(source.IsProtected()));
+    if (status == Status::Ok)
+        status = EnsureNumbers(device_, curve_, kEntries, PictureRequest(source.IsProtected()));
     if (status == Status::Ok) status = detector_.Measure(source, WholeRect(source), true);
     if (status != Status::Ok) return status;
     const uint32_t percent = source.GetWidth() * source.GetHeight() / 100;

@@ -93,9 +93,9 @@ public:
 
     explicit BorderDetector(GpuDevice& device)
         : device_(device),
-          rows_(device, 4 * kMostHeight * sizeof(uint32_t)),
-          rowMarks_(device, kMostHeight),
-          columnMarks_(device, kMostWidth) {}
+          rows_(device, 4 * kMostHeight * sizeof(uint32_t), HeapType::Upload),
+          rowMarks_(device, kMostHeight, HeapType::Upload),
+          columnMarks_(device, kMostWidth, HeapType::Upload) {}
 
     /// `keepsBars`: only bars count that stay.
     Status Detect(const HwSurface& luma, const FeatureSettings& settings, bool keepsBars);

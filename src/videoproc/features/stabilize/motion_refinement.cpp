@@ -86,8 +86,8 @@ Status BlockView::Draw(VideoSurface& target, const HwSurface& picture, const HwS
     constexpr uint32_t kBlock = 32, kShade = 32, kGreyChroma = 0x8080;
     if (settings.mode == 0) return Status::Ok;
     const uint32_t width = picture.GetWidthInFormat(HwFormat::R8);
-    Status status =
-        KeepSurface(device_, drawn_, width, picture.height, SurfaceFormat::X8, picture.IsProtected());
+    Status status = KeepSurface(device_, drawn_, width, picture.height, SurfaceFormat::X8,
+                                WorkspaceRequest(picture.IsProtected()));
     if (status != Status::Ok) return status;
     const HwSurface& drawn = *drawn_->MainPlane();
     status = ComputePass(device_, Shader::ShowBlocks, pass_tag::kLargeBlocks)

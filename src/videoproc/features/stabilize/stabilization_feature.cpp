@@ -129,14 +129,15 @@ Status StabilizationFeature::Prepare(const LevelSettings& settings, const Stabil
     for (size_t i = levels_.finest; i <= levels_.coarsest; ++i) {
         Stage& stage = stages_[i];
         const size_t blocks = levels_[i].blocks;
-        Status status = KeepSharedValues<SearchLevel>(device_, stage.parameters, blocks, kReadByCpu);
+        const HeapType vectorHeap = levels_[i].mode == 0 ? HeapType::Upload : HeapType::Dynamic;
+        Status status = KeepSharedValues<SearchLevel>(device_, stage.parameters, blocks, kWrittenByCpu);
         if (status == Status::Ok)
             status = KeepSharedValues<programs::BlockPredictor>(device_, stage.predictors, blocks,
                                                                 CountsRequest(isProtected));
         for (OwnedSurface& vectors : stage.vectors)
             if (status == Status::Ok)
                 status = KeepSharedValues(device_, vectors, CountVectorWords(levels_[i]),
-                                          CountsRequest(isProtected));
+                                          CountsRequest(isProtected, vectorHeap));
         SearchLevel told = levels_[i];
         told.isCentred = method_ == Method::Field ? 0 : 1;
         if (status == Status::Ok)
@@ -352,7 +353,7 @@ Status ComparePictures(GpuDevice& device, const PictureComparison& comparison) {
         }
     const KeptList<programs::BlockPredictor> places = PredictBlocks(level, {});
     if (status == Status::Ok)
-        status = KeepSharedValues<programs::BlockPredictor>(device, predictors, places.size(), kReadByCpu);
+        status = KeepSharedValues<programs::BlockPredictor>(device, predictors, places.size(), kWrittenByCpu);
     if (status == Status::Ok)
         status = WriteBytes(*predictors, std::as_bytes(std::span(places)), VideoSurface::kWriteOnly);
     if (status != Status::Ok) return status;

@@ -89,7 +89,7 @@ DynamicContrastVariantSettings ReadDynamicContrastVariantSettings(const FeatureS
 }
 
 Status DynamicContrastVariant::MakeSurfaces(const VideoSurface& source, bool hasContrast) {
-    constexpr uint32_t kLumas = 256;
+    constexpr uint32_t kCounts = 1024;  // of which 256 are lumas
     for (OwnedSurface& delayed : delayed_) {
         if (!IsKept(delayed, source, source.GetFormat())) isPrimed_ = false;
         const Status status = KeepSurface(device_, delayed, source, source.GetFormat());
@@ -101,7 +101,7 @@ Status DynamicContrastVariant::MakeSurfaces(const VideoSurface& source, bool has
     for (OwnedSurface& counts : counts_) {
         if (!isCounted) counts.reset();
         if (!hasContrast) continue;
-        const Status status = KeepSharedValues(device_, counts, kLumas, CountsRequest(source.IsProtected()));
+        const Status status = KeepSharedValues(device_, counts, kCounts, CountsRequest(source.IsProtected()));
         if (status != Status::Ok) return status;
     }
     return Status::Ok;

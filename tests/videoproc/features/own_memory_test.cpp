@@ -1,0 +1,62 @@
+// Where features want the host to put what they work out.
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <string>
+#include <vector>
+
+#include "videoproc/features/enhance/block_denoiser.h"
+#include "videoproc/features/enhance/denoiser.h"
+#include "videoproc/features/enhance/scene_change_detector.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/scaling/picture_bed.h"
+
+namespace mmd::own_memory_test {
+namespace {
+
+/// Sizes as the host knows them, and its heaps: 0 is the GPU's memory that the CPU sees, 1 the rest, and 2
+/// the computer's own.
+template <typename Run>
+std::vector<std::string> AskedBy(PictureBed& bed, Run run) {
+    bed.bed.journal.calls.clear();
+    EXPECT_EQ(run(), Status::Ok);
+    std::vector<std::string> asked;
+    for (const sim::HostCall& call : bed.bed.journal.calls) {
+        if (call.callback != sim::Callback::CreateResource) continue;
+        const auto record = call.Record<HostCreateRecord>();
+        std::string& text =
+            asked.emplace_back(std::to_string(record.width) + "x" + std::to_string(record.height) + " in");
+        for (uint32_t i = 0; i < record.heapCount; ++i) text += " " + std::to_string(record.heaps[i]);
+    }
+    return asked;
+}
+
+TEST(OwnMemory, LiesWhereItIsUsed) {
+    using testing::IsSupersetOf;
+    PictureBed bed(sim::kChip130);
+    const OwnedSurface picture = bed.MakeNv12(320, 192), target = bed.Make(320, 192, SurfaceFormat::NV12);
+
+    SceneChangeDetector detector(bed.device);
+    EXPECT_THAT(
+        AskedBy(bed, [&] { return detector.Measure(*picture, WholeRect(*picture)); }),
+        IsSupersetOf({"2304x1 in 1 0 2", "2304x1 in 1 0 2", "3x1 in 0 2", "3x1 in 1 0 2", "3x1 in 1 0 2"}));
+
+    Denoiser denoiser(bed.device);
+    EXPECT_THAT(AskedBy(bed,
+                        [&] {
+                            denoiser.DenoiseFrame(*picture, {.isOn = true});
+                            return Status::Ok;
+                        }),
+                IsSupersetOf({"320x192 in 1 0 2", "320x192 in 1 0 2"}));
+
+    OwnedSurface vectors;
+    ASSERT_EQ(KeepSurface(bed.device, vectors, 64, 1, SurfaceFormat::XRGB8888, false), Status::Ok);
+    const BlockMotion motion{*vectors->MainPlane(), 4};
+    BlockDenoiser blocks(bed.device);
+    EXPECT_THAT(
+        AskedBy(bed, [&] { return blocks.Denoise(*target, *picture, FindBlockWeights(1), &motion); }),
+        IsSupersetOf({"512x1 in 0 2", "80x192 in 0 2", "320x192 in 0 2", "80x192 in 0 2", "320x192 in 0 2"}));
+}
+
+}  // namespace
+}  // namespace mmd::own_memory_test
