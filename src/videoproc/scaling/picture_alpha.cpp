@@ -6,7 +6,6 @@
 #include "module/device_base.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_launch.h"
-#include "videoproc/launchers/kernel_use.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -67,8 +66,8 @@ Status InvertAlpha(VideoSurface& target, VideoSurface& picture, const SurfaceRec
     const std::array<float, 4> row{1, 0, 0, 0};
     GpuDevice& device = target.Device();
     const HwSurface& plane = *picture.MainPlane();
-    if (!UsesKernels(device)) {
-        ShaderPass pass = passes::kRgbToRgb;
+    ShaderPass pass = passes::kRgbToRgb;
+    if (device.Get<ShaderLibrary>().HasProgram(pass.shader)) {
         pass.images[0].selects = {ComponentSelect::W, ComponentSelect::One, ComponentSelect::Zero,
                                   ComponentSelect::Zero};
         return RunPass(device, pass,
@@ -93,20 +92,25 @@ Status InvertAlpha(VideoSurface& target, VideoSurface& picture, const SurfaceRec
 Status Brighten(VideoSurface& target, VideoSurface& picture, const SurfaceRect& all, float factor) {
     GpuDevice& device = target.Device();
     const HwSurface &out = *target.MainPlane(), &plane = *picture.MainPlane();
-    if (!UsesKernels(device))
+    if (device.Get<ShaderLibrary>().HasProgram(passes::kAdjustLuma.shader))
         return RunPass(device, passes::kAdjustLuma,
                        {.targets = {&out},
                         .images = {&plane},
                         .to = all,
                         .from = all,
                         .constants = FloatConstants({{factor, factor, factor, factor}, {}, {}})});
-    constexpr float kBlack = 16;  // which the kernel keeps where it is
+    // Kernels that adjust films write bytes. To one that shows them, each component is luma.
+    constexpr float kOpaque = 1, kPlainCurve = 1, kNoSlope = 0, kMiddle = 0.5f;
+    constexpr int32_t kCorner = 0, kSine = 0, kCosine = 1;
+    const std::array<float, 4> row{factor};
     const uint32_t columns = 4 * plane.width;
-    return KernelLaunch(device, KernelName::AdjustLuma)
+    const std::array step{1 / static_cast<float>(columns), 1 / static_cast<float>(plane.height)};
+    return KernelLaunch(device, KernelName::ComposeNv12Plain)
         .Image(plane, compute::ChannelOrder::R)
+        .Image(plane, compute::ChannelOrder::RG)
         .Image(out, compute::ChannelOrder::R)
-        .Set(kBlack * (factor - 1), factor, 0, 0, 0, 0)
-        .Set(columns, plane.height, columns, plane.height, columns, plane.height)
+        .Set(kOpaque, kPlainCurve, kNoSlope, row, row, row, kCorner, kCorner)
+        .Set(kMiddle * step[0], kMiddle * step[1], step[0], step[1], kSine, kCosine)
         .Run(columns, plane.height);
 }
 

@@ -114,10 +114,16 @@ TEST(VpDevice, ShrinksTextsWithTheirColorsAndAlpha) {
     };
     constexpr Pixel kColumns[] = {{{0, 200, 250}, 255}, {kRed, 85}, {kWhite, 0}, {kBlack, 0}};
     constexpr Color kWanted{170, 50, 84};  // over blue: the mean of a whole one, a third of one, and nothing
-    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143, sim::kChip146})
+    // Some older GPUs prefer kernels, of which they have fewer.
+    const sim::HostDescription older{.chip = sim::kChip130, .settings = {{"EnableOCLShaders", "1"}}};
+    for (const sim::HostDescription& host : {sim::HostDescription{.chip = sim::kChip110},
+                                             {.chip = sim::kChip130},
+                                             older,
+                                             {.chip = sim::kChip143},
+                                             {.chip = sim::kChip146}})
         for (const SurfaceFormat format : {ARGB8888, ABGR8888})
             for (const uint32_t ratio : {3, 4, 5, 8}) {
-                FrameBed bed(chip);
+                FrameBed bed(host);
                 VideoSurface &target = bed.Target(),
                              &picture = bed.Keep(bed.Make(ratio * kWidth, ratio * kHeight, format));
                 for (uint32_t y = 0; y < picture.GetHeight(); ++y)
@@ -142,7 +148,7 @@ TEST(VpDevice, ShrinksTextsWithTheirColorsAndAlpha) {
                     for (size_t i = 0; i < 3; ++i) light[i] += bed.PixelAt(target, 10 + x, 20)[i];
                 for (size_t i = 0; i < 3; ++i)
                     EXPECT_NEAR(light[i] / kShown, kWanted[i], 3)
-                        << chip.family << ", 1/" << ratio << ": " << i;
+                        << host.chip.family << ", 1/" << ratio << ": " << i;
             }
 }
 
