@@ -33,6 +33,7 @@
 #include "videoproc/frames/composition_session.h"
 #include "videoproc/jobs/job_executor.h"
 #include "videoproc/scaling/filter_weights.h"
+#include "videoproc/scaling/picture_alpha.h"
 #include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/polyphase_scaler.h"
 #include "videoproc/scaling/substream_blend.h"
@@ -409,6 +410,47 @@ TEST(SentKernels, ReadNumbersAsTheyLieInMemory) {
             EXPECT_EQ(ElementOf(program.Image(0)), kByte);
             EXPECT_EQ(ElementOf(program.Image(1)), kFourBytes);
             EXPECT_EQ(ElementOf(program.Written(0)), kByte);
+        });
+}
+
+/// These know nothing else, whatever surfaces hold.
+TEST(SentKernels, WriteBytesWhereNumbersAreWhole) {
+    KernelBed bed(sim::kChip143);
+    const OwnedSurface deep = bed.Make(320, 192, SurfaceFormat::P010);
+    const std::vector<VideoSurface*> all(3, deep.get());
+    std::vector<uint32_t> words(4);
+    struct Case {
+        uint32_t kernel, job;
+        size_t surfaces, words;
+        uint32_t read;
+    };
+    constexpr uint32_t kParts = 56, kNumbers = 60;  // of four bytes
+    for (const Case& c : {Case{58, 38, 2, 4, kParts}, {59, 68, 3, 1, kNumbers}, {60, 69, 3, 0, kNumbers}})
+        bed.Watch(
+            c.kernel,
+            [&] {
+                const std::span surfaces = std::span(all).first(c.surfaces);
+                EXPECT_EQ(ExecuteJob({bed.device, c.job, surfaces, std::span(words).first(c.words)}),
+                          Status::Ok);
+            },
+            [&](const RawProgram& program) {
+                EXPECT_EQ(ElementOf(program.Image(0)), c.read) << c.kernel;
+                EXPECT_EQ(ElementOf(program.Written(0)), kNumbers) << c.kernel;
+            });
+}
+
+/// Light that is divided by little alpha has no room in bytes.
+TEST(SentKernels, WriteHalfFloatsWhereTheyMakeParts) {
+    KernelBed bed(sim::kChip143);
+    const OwnedSurface text = bed.Make(64, 32, SurfaceFormat::ABGR8888),
+                       light = bed.Make(64, 32, SurfaceFormat::ABGR8888),
+                       target = bed.Make(64, 32, SurfaceFormat::ARGB8888);
+    constexpr uint32_t kPart = 1, kHalfFloat = 13;
+    bed.Watch(
+        80, [&] { EXPECT_EQ(DivideByAlpha(*target, *light, *text), Status::Ok); },
+        [&](const RawProgram& program) {
+            EXPECT_EQ(ElementOf(program.Image(0)), kPart);
+            EXPECT_EQ(ElementOf(program.Written(0)), kHalfFloat);
         });
 }
 

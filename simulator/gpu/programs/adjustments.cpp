@@ -63,9 +63,7 @@ public:
         : source_(a.Sampled("input")),
           target_(Texture(a["output"]).AsFractions()),
           left_(a["dst_posX"]),
-          top_(a["dst_posY"]),
-          // Eight bits are the upper ones of sixteen.
-          depth_(source_.GetImage().format.bits[0] == 16 ? 65280.0f / 65535 : 1) {
+          top_(a["dst_posY"]) {
         const std::array<int32_t, 2> from{a["src_posX"], a["src_posY"]};
         const std::array<int32_t, 2> fromSize{a["src_width"], a["src_height"]};
         const std::array<int32_t, 2> toSize{a["dst_width"], a["dst_height"]};
@@ -110,21 +108,21 @@ public:
 
 private:
     void AdjustLuma(Lane& luma, uint32_t count) const {
-        const float black = 16.0f / 255 * depth_, raised = brightness_ / 255 * depth_;
-        for (uint32_t i = 0; i < count; ++i) luma[i] = (luma[i] - black) * contrast_ + black + raised;
+        constexpr float kBlack = 16.0f / 255;
+        const float raised = brightness_ / 255;
+        for (uint32_t i = 0; i < count; ++i) luma[i] = (luma[i] - kBlack) * contrast_ + kBlack + raised;
     }
     void AdjustChroma(Lane& u, Lane& v, uint32_t count) const {
-        const float middle = 128.0f / 255 * depth_;
+        constexpr float kMiddle = 128.0f / 255;
         for (uint32_t i = 0; i < count; ++i) {
-            const float x = u[i] - middle, y = v[i] - middle;
-            u[i] = cosine_ * x + sine_ * y + middle;
-            v[i] = cosine_ * y - sine_ * x + middle;
+            const float x = u[i] - kMiddle, y = v[i] - kMiddle;
+            u[i] = cosine_ * x + sine_ * y + kMiddle;
+            v[i] = cosine_ * y - sine_ * x + kMiddle;
         }
     }
 
     const Texture source_, target_;
     const int32_t left_, top_;
-    const float depth_;
     std::array<float, 2> start_{}, step_{};
     float brightness_ = 0, contrast_ = 1, sine_ = 0, cosine_ = 1;
     bool isUyvy_ = false;

@@ -25,7 +25,7 @@ Status RunKernelOn(const StereoPicture& picture, KernelName kernel, const std::v
     const SurfaceRect& to = picture.to;
     KernelLaunch launch(picture.target.Device(), kernel);
     for (const VideoSurface* surface : {&picture.left, &picture.right, &picture.target})
-        launch.Codes(*surface->MainPlane(), compute::ChannelOrder::RGBA);
+        launch.Image(*surface->MainPlane(), compute::ChannelOrder::RGBA, compute::ChannelType::UnsignedInt8);
     for (const uint32_t mode : modes) launch.Set(mode);
     for (const SurfacePoint& start : {picture.leftStart, picture.rightStart, SurfacePoint{to.left, to.top}})
         launch.Set(whole(start.x), whole(start.y));

@@ -31,9 +31,9 @@ constexpr int32_t Whole(float value) { return static_cast<int32_t>(value); }
 KernelLaunch BlendLaunch(KernelName kernel, const HwSurface& plane, compute::ChannelOrder order,
                          const HwSurface& over, const SurfaceRect& from) {
     KernelLaunch launch(plane.owner->Surface().Device(), kernel);
-    launch.Codes(plane, order)
-        .Codes(plane, order)
-        .Codes(over, compute::ChannelOrder::RGBA, SizeUpTo(over, from));
+    launch.Image(plane, order, compute::ChannelType::UnsignedInt8)
+        .Image(plane, order, compute::ChannelType::UnsignedInt8)
+        .Image(over, compute::ChannelOrder::RGBA, compute::ChannelType::UnsignedInt8, SizeUpTo(over, from));
     return launch;
 }
 

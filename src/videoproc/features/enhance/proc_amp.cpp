@@ -41,6 +41,14 @@ int32_t Whole(float value) { return static_cast<int32_t>(value); }
 /// Chroma may begin or end between two elements.
 int32_t CountElements(float first, float last) { return Whole(last) - Whole(first); }
 
+/// Kernels read parts of the largest number and write whole ones, of eight bits each whatever the planes
+/// hold.
+void SetPictures(KernelLaunch& launch, const HwSurface& target, const HwSurface& source,
+                 compute::ChannelOrder order) {
+    launch.Image(source, order, compute::ChannelType::UnormInt8)
+        .Image(target, order, compute::ChannelType::UnsignedInt8);
+}
+
 /// Behind the adjustment itself all three kernels learn where the picture lies.
 void SetPlace(KernelLaunch& launch, const SurfaceRect& to, const SurfaceRect& from) {
     const int32_t width = CountElements(to.left, to.right), height = CountElements(to.top, to.bottom);
@@ -126,7 +134,7 @@ Status AdjustLuma(const HwSurface& target, const HwSurface& source, const Surfac
     }
     if (IsDeep(source) || IsDeep(target)) return AdjustDeepPlane(target, source, to, from, colors);
     KernelLaunch launch(device, KernelName::AdjustLuma);
-    launch.Image(source, compute::ChannelOrder::R).Codes(target, compute::ChannelOrder::R);
+    SetPictures(launch, target, source, compute::ChannelOrder::R);
     launch.Set(colors.brightness, colors.contrast);
     SetPlace(launch, to, from);
     return Run(launch, target, source, to);
@@ -149,7 +157,7 @@ Status AdjustChroma(const HwSurface& target, const HwSurface& source, const Surf
     }
     if (IsDeep(source) || IsDeep(target)) return AdjustDeepPlane(target, source, to, from, colors);
     KernelLaunch launch(device, KernelName::AdjustChroma);
-    launch.Image(source, compute::ChannelOrder::RG).Codes(target, compute::ChannelOrder::RG);
+    SetPictures(launch, target, source, compute::ChannelOrder::RG);
     launch.Set(colors.hue, colors.contrast, colors.saturation);
     SetPlace(launch, to, from);
     return Run(launch, target, source, to);
@@ -171,7 +179,7 @@ Status AdjustPackedPixels(const HwSurface& target, const HwSurface& source, cons
             {.targets = {&target}, .images = {&source}, .to = to, .from = from, .constants = constants});
     }
     KernelLaunch launch(device, KernelName::AdjustYuy2);
-    launch.Image(source, compute::ChannelOrder::RGBA).Codes(target, compute::ChannelOrder::RGBA);
+    SetPictures(launch, target, source, compute::ChannelOrder::RGBA);
     launch.Set(colors.hue, colors.contrast, colors.saturation, colors.brightness);
     SetPlace(launch, to, from);
     launch.Set(static_cast<int32_t>(isUyvy));
