@@ -122,8 +122,11 @@ void HwSurface::BindRenderTarget(uint32_t target, HwFormat targetFormat, NumberK
                                  ChannelOrder order) const {
     constexpr uint32_t kTargets = 8, kMostDwords = 130;
     if (target >= kTargets) return TracePoint(TraceCategory::Surfaces);
-    if (number == NumberKind::Unset)
-        number = IsFloatFormat(format) ? NumberKind::Float : NumberKind::UnsignedNormalized;
+    if (number == NumberKind::Unset) {
+        constexpr uint32_t kShortestFloat = 16;
+        const bool isFloat = IsFloatFormat(format) && GetFormatComponentBits(targetFormat) >= kShortestFloat;
+        number = isFloat ? NumberKind::Float : NumberKind::UnsignedNormalized;
+    }
 
     PacketWriter& writer = *device_.MainWriter();
     if (writer.IsComputeStream()) {

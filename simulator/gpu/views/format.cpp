@@ -31,7 +31,9 @@ constexpr Layout kLayouts[] = {
 
 std::optional<Format> Combine(uint32_t dataFormat, Number number) {
     const auto layout = std::ranges::find(kLayouts, dataFormat, &Layout::code);
-    if (layout == std::end(kLayouts)) return std::nullopt;
+    constexpr uint8_t kShortestFloat = 16;
+    if (layout == std::end(kLayouts) || (number == Number::Float && layout->bits[0] < kShortestFloat))
+        return std::nullopt;
     return Format{layout->bytes, layout->bits, number};
 }
 
