@@ -224,9 +224,13 @@ Status IntermediateTargets::Picture::CopyTo(VideoSurface& surface) const {
     const bool packsFields = hasFields_ && surface.GetFormat() == SurfaceFormat::YUY2 &&
                              target_.GetPlane(PlaneRole::TopField) && width == surface.GetWidth() &&
                              height == surface.GetHeight();
+    // Most films have chroma where packed pictures have it. Whoever shows this one may have said otherwise.
+    const ChromaSiting siting = target_.GetChromaSiting();
+    target_.SetChromaSiting(ChromaSiting::Left);
     const Status status =
         packsFields ? tools_.environment.device.Get<PackedFields>().Pack(surface, target_)
                     : BlitSurface(surface, target_, WholeRect(surface), RectOf(width, height), options);
+    target_.SetChromaSiting(siting);
     graphics.SubmitAndTime();
     return watch.Judge(status);
 }

@@ -297,7 +297,8 @@ Status BlitDrawing::LayPixels(VideoSurface& target, const ShownPart& picture, co
     Status status =
         KeepRoom(device_, stages_.pixels, static_cast<uint32_t>(all.right), static_cast<uint32_t>(all.bottom),
                  AYUV8888, NeedsProtection(target, *picture.surface));
-    if (status == Status::Ok) status = BlitSurface(*stages_.pixels, *picture.surface, all, picture.source);
+    if (status == Status::Ok)
+        status = BlitSurface(*stages_.pixels, *picture.surface, all, picture.source, {.colorsRight = -0.5f});
     return status == Status::Ok ? BlendSubstream(target, *stages_.pixels, all, to) : status;
 }
 

@@ -158,9 +158,9 @@ inline constexpr ShaderPass kNv12ToRgbCubic{
 // Between YUV layouts.
 
 inline constexpr ShaderPass kNv12ToAyuv{
-    Shader::VideoToAyuv, 0, Centre, {In(R8, Linear, kFirst), kBytePairs}, {kWordBgrOut}};
+    Shader::VideoToAyuv, 0, Centre, {In(R8, Linear, kFirst), kChroma}, {kWordBgrOut}};
 inline constexpr ShaderPass kNv12ToAyuvByTaps{
-    Shader::VideoToAyuv, 0, Centre, {In(R8, Taps, kFirst), kBytePairs}, {kWordBgrOut}};
+    Shader::VideoToAyuv, 0, Centre, {In(R8, Taps, kFirst), kChroma}, {kWordBgrOut}};
 inline constexpr ShaderPass kYuy2ToAyuv{
     Shader::VideoToAyuv, 0, Centre, {kBytePairs, In(R8G8B8A8, Linear, kYuy2Chroma)}, {kWordBgrOut}};
 inline constexpr ShaderPass kUyvyToAyuv{
@@ -173,7 +173,7 @@ inline constexpr PassImage kFilteredPlane = In(R8, Linear, kFirst);
 inline constexpr ShaderPass kPlanesToAyuv{
     Shader::PlanesToAyuv, 0, Centre, {kFilteredPlane, kFilteredPlane, kFilteredPlane}, {kWordBgrOut}};
 inline constexpr ShaderPass kNv12ToAyuvCubic{
-    Shader::VideoToAyuvCubic, 0, Corner, {kPlane, kWeights, kBytePairs}, {kWordBgrOut}};
+    Shader::VideoToAyuvCubic, 0, Corner, {kPlane, kWeights, kChroma}, {kWordBgrOut}};
 inline constexpr ShaderPass kYuy2ToLuma{
     Shader::Copy, 0, Centre, {In(R8G8, LinearIfScaled, kFirst)}, {kByteOut}};
 inline constexpr ShaderPass kYuy2ToChroma{
@@ -185,7 +185,7 @@ inline constexpr ShaderPass kUyvyToChroma{
 /// Into planes in their order in memory, too.
 inline constexpr ShaderPass kDivideChroma{Shader::DivideChroma, 0, Centre,      {kBytePairs},
                                           {kWordOut, kWordOut}, 0, {1, 2, 4, 8}};
-inline constexpr ShaderPass kNv12ToYuy2{Shader::Nv12ToYuy2, 0, Centre,     {kFilteredPlane, kBytePairs},
+inline constexpr ShaderPass kNv12ToYuy2{Shader::Nv12ToYuy2, 0, Centre,     {kFilteredPlane, kChroma},
                                         {kWordOut},         0, kYuy2Pixels};
 
 // Scaling by weights that lie in a surface.

@@ -10,6 +10,7 @@
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/filter_weights.h"
+#include "videoproc/scaling/moved_chroma.h"
 #include "videoproc/scaling/plane_blit.h"
 
 namespace mmd {
@@ -32,7 +33,24 @@ struct FormatConverter::Conversion {
     const SurfaceRect& to;
     const SurfaceRect& from;
     uint32_t rotation;
+    float colorsRight;
 
+    /// How far the source's chroma lies from where programs take it to be for this target.
+    ChromaSiting Siting() const {
+        const ChromaSiting had = source.GetChromaSiting(),
+                           wanted = (destination.GetFormat() == SurfaceFormat::AYUV8888
+                                         ? ChromaSiting{.right = colorsRight}
+                                         : destination.GetChromaSiting())
+                                        .TurnedBack(rotation);
+        float width = to.right - to.left, height = to.bottom - to.top;
+        if (rotation % 180 != 0) std::swap(width, height);
+        return {had.right - wanted.right * (from.right - from.left) / width,
+                had.below - wanted.below * (from.bottom - from.top) / height};
+    }
+    const HwSurface& SitedChroma() const {
+        return source.Device().Get<MovedChroma>().Of(source, ShownSize(Source(0), from), Siting(),
+                                                     destination);
+    }
     const HwSurface& Source(size_t plane) const { return *FindPlane(source, plane); }
     const HwSurface& Target(size_t plane) const { return *FindPlane(destination, plane); }
     Status Draw(const ShaderPass& pass, PassWork work) const {
@@ -49,9 +67,9 @@ struct FormatConverter::Conversion {
 };
 
 Status FormatConverter::Convert(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                                const SurfaceRect& from, uint32_t rotation) {
+                                const SurfaceRect& from, uint32_t rotation, float colorsRight) {
     const PerfScope section(device_, perf_section::kConvertFormat);
-    const Conversion work{destination, source, to, from, rotation};
+    const Conversion work{destination, source, to, from, rotation, colorsRight};
     const SurfaceFormat wanted = destination.GetFormat();
     if (!FindPlane(source, 0) || !FindPlane(destination, 0)) return Status::Failed;
     const HwSurface &target = work.Target(0), &first = work.Source(0);
@@ -61,8 +79,9 @@ Status FormatConverter::Convert(VideoSurface& destination, VideoSurface& source,
         return wanted == SurfaceFormat::YUY2 ? Nv12ToYuy2(work) : Nv12ToYv12(work);
     }
     if (wanted != SurfaceFormat::AYUV8888) return Status::Failed;
-    if (!device_.Get<ShaderLibrary>().HasProgram(passes::kNv12ToAyuv.shader))
-        return ConvertToAyuv(destination, source, to, from, {.rotation = rotation});
+    if (!device_.Get<ShaderLibrary>().HasProgram(passes::kNv12ToAyuv.shader) || (colorsRight != 0 && !isNv12))
+        return ConvertToAyuv(destination, source, to, from,
+                             {.rotation = rotation, .colorsRight = colorsRight});
     switch (source.GetFormat()) {
         case SurfaceFormat::NV12:
             return Nv12ToAyuv(work);
@@ -79,20 +98,23 @@ Status FormatConverter::Convert(VideoSurface& destination, VideoSurface& source,
 }
 
 Status FormatConverter::Nv12ToYuy2(const Conversion& work) {
-    const HwSurface &luma = work.Source(0), &chroma = work.Source(1), &target = work.Target(0);
+    const HwSurface &luma = work.Source(0), &target = work.Target(0);
     if (device_.Get<ShaderLibrary>().HasProgram(passes::kNv12ToYuy2.shader))
-        return work.Draw(passes::kNv12ToYuy2, {.targets = {&target}, .images = {&luma, &chroma}});
+        return work.Draw(passes::kNv12ToYuy2, {.targets = {&target}, .images = {&luma, &work.SitedChroma()}});
     if (work.rotation != 0) return Status::Failed;
     ConverterPlace place(work.to, work.from, luma.width, luma.height);
     // The last pixel of an odd width shares its word with one that isn't shown, but holds half its colour.
     const uint32_t width = work.destination.GetWidth();
     if (width % 2 != 0 && work.to.right == static_cast<float>(width)) ++place.size[0];
+    const ChromaSiting siting = work.Siting();
+    const float x = siting.right / static_cast<float>(luma.width),
+                y = siting.below / static_cast<float>(luma.height);
     return KernelLaunch(device_, KernelName::Nv12ToYuy2)
         .Image(luma, compute::ChannelOrder::R)
-        .Image(chroma, compute::ChannelOrder::RG)
+        .Image(work.Source(1), compute::ChannelOrder::RG)
         .Image(target, compute::ChannelOrder::RG)
-        .Set(place.to[0], place.to[1], place.start[0], place.start[1], place.chroma[0], place.chroma[1],
-             place.step[0], place.step[1])
+        .Set(place.to[0], place.to[1], place.start[0], place.start[1], place.chroma[0] - x,
+             place.chroma[1] - y, place.step[0], place.step[1])
         .Run(place.size[0], place.size[1]);
 }
 
@@ -106,7 +128,7 @@ Status FormatConverter::Nv12ToYv12(const Conversion& work) {
 }
 
 Status FormatConverter::Nv12ToAyuv(const Conversion& work) {
-    const HwSurface &luma = work.Source(0), &chroma = work.Source(1), &target = work.Target(0);
+    const HwSurface &luma = work.Source(0), &chroma = work.SitedChroma(), &target = work.Target(0);
     if (HasUsualSize(work.source))
         return work.Draw(passes::kNv12ToAyuv, {.targets = {&target}, .images = {&luma, &chroma}});
     // Without memory for weights, the sampler's own filter is nearly as good.

@@ -174,10 +174,12 @@ struct RgbConversion {
     std::optional<Status> DrawByWeights() const;
     /// In parts of the picture: how far from luma chroma is read.
     std::array<float, 2> ChromaShift(const TextureSize& size) const {
-        const ChromaSiting siting = source.GetChromaSiting();
-        constexpr float kMiddle = 0;
-        return {(kMiddle - siting.right) / static_cast<float>(size.width),
-                (kMiddle - siting.below) / static_cast<float>(size.height)};
+        const bool isPacked = IsPacked(source.GetFormat());  // programs know where these have it
+        const ChromaSiting siting = isPacked ? ChromaSiting::Middle : source.GetChromaSiting();
+        const float moved =
+            options.rotation == 0 ? options.colorsRight * (from.right - from.left) / (to.right - to.left) : 0;
+        return {(moved - siting.right) / static_cast<float>(size.width),
+                (0 - siting.below) / static_cast<float>(size.height)};
     }
     ConstantList Constants() const { return FloatConstants({rows[0], rows[1], rows[2], {gamma}}); }
 };
@@ -289,6 +291,7 @@ Status RgbConversion::Draw() const {
             work.images = {first, first};
             work.from = PartToRead(*destination.MainPlane(), to, *first, from);
             work.sizes = {SizeUpTo(*first, work.from), SizeUpTo(*first, work.from)};
+            work.step = {{ChromaShift({2 * work.sizes[0].width, work.sizes[0].height})[0]}};  // of pairs
             break;
         case SurfaceFormat::ARGB8888:
             pass = passes::kAyuvToRgb;

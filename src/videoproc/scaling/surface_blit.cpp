@@ -137,7 +137,8 @@ private:
         return options;
     }
     Status Convert() const {
-        return Parts().converter.Convert(destination_, source_, to_, from_, options_.rotation);
+        return Parts().converter.Convert(destination_, source_, to_, from_, options_.rotation,
+                                         options_.colorsRight);
     }
     /// Loses the depth first. The whole picture is copied, as filters see what surrounds the part.
     Status ConvertDeep() const {
@@ -201,7 +202,9 @@ private:
         Status status =
             KeepRoom(source_.Device(), pixels, static_cast<uint32_t>(all.right),
                      static_cast<uint32_t>(all.bottom), AYUV8888, NeedsProtection(destination_, source_));
-        if (status == Status::Ok) status = SurfaceBlit(*pixels, source_, all, from_, {}).Run();
+        // Pairs get the colour from between their pixels, where that of the left one belongs.
+        if (status == Status::Ok)
+            status = SurfaceBlit(*pixels, source_, all, from_, {.colorsRight = -0.5f}).Run();
         return status == Status::Ok ? BlendSubstream(destination_, *pixels, all, to_) : status;
     }
     bool CanWeave() const {

@@ -127,13 +127,38 @@ TEST(SurfaceBlit, EnlargesOddPicturesWithChromaInPlace) {
             const uint32_t shares = format == YUY2 ? 2 : 1;
             for (uint32_t y = kEdge; y < kScale * kOddHeight - kEdge; ++y)
                 for (uint32_t x = kEdge; x < kScale * kOddWidth - kEdge; x += shares) {
-                    const float column = static_cast<float>(x) + static_cast<float>(shares) / 2;
+                    const float column = static_cast<float>(x) + 0.5f;  // pairs have that of the left pixel
                     const float line = static_cast<float>(y) + 0.5f;
                     ASSERT_NEAR(std::to_integer<int>(bed.Row(*target, 0, y)[4 * (x / shares) + 1]),
                                 PictureBed::WaveAt(1, column / kScale - 0.5f, line / kScale - 0.5f), 3)
                         << x << ' ' << y;
                 }
         }
+}
+
+/// Films in fields are packed before they are scaled.
+TEST(SurfaceBlit, ScalesPackedPicturesWithColorsAtTheirLeftPixels) {
+    constexpr uint32_t kSourceWidth = 96, kLines = 48, kEdge = 8;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip142})
+        for (const SurfaceFormat format : {YUY2, UYVY})
+            for (const uint32_t width : {kSourceWidth * 2 / 3, kSourceWidth / 2}) {
+                SCOPED_TRACE(testing::Message()
+                             << chip.family << ", " << GetSurfaceFormatName(format) << ", " << width);
+                BlitBed bed(chip);
+                const OwnedSurface video = bed.Make(kSourceWidth, kLines, format),
+                                   target = bed.Make(width, kLines, format);
+                const uint32_t blue = format == YUY2 ? 1 : 0;
+                for (uint32_t y = 0; y < kLines; ++y)
+                    for (uint32_t x = 0; x < kSourceWidth; x += 2)
+                        bed.Row(*video, 0, y)[2 * x + blue] =
+                            PictureBed::Sample(1, static_cast<float>(x), static_cast<float>(y));
+                ASSERT_EQ(BlitSurface(*target, *video), Status::Ok);
+                const float step = static_cast<float>(kSourceWidth) / static_cast<float>(width);
+                for (uint32_t x = kEdge; x < width - kEdge; x += 2)
+                    ASSERT_NEAR(bed.At(*target, 0, 2 * x + blue, 20),
+                                PictureBed::WaveAt(1, (static_cast<float>(x) + 0.5f) * step - 0.5f, 20), 4)
+                        << x;
+            }
 }
 
 /// Neither the depth of a picture nor the way that it takes changes its colours.
