@@ -198,7 +198,8 @@ Difference Compare(const Shown& shown, const Picture& picture) {
     // come to share their chroma, or a part begins between two pixels that have some: halves are rounded up.
     Difference difference;
     const bool hasPlanes = shown.way == Way::Composed9 || shown.way == Way::TenBits11;
-    if (hasPlanes && (shown.film.format == sim::kYuy2 || from.left % 2 != 0)) difference.rounded = 1.1;
+    const bool sharesLines = shown.film.format == sim::kYuy2 && (hasPlanes || std::max(across, down) > 1.5);
+    if (sharesLines || (hasPlanes && from.left % 2 != 0)) difference.rounded = 1.2;
     Color sum{};
     int count = 0;
     for (int y = std::max(to.top, 0); y < std::min(to.bottom, kHeight); ++y)

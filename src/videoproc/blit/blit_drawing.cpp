@@ -10,6 +10,7 @@
 #include "videoproc/features/enhance/whole_words.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/features/readback.h"
+#include "videoproc/launchers/kernel_use.h"
 #include "videoproc/scaling/rect_bands.h"
 #include "videoproc/scaling/spread_colors.h"
 #include "videoproc/scaling/substream_blend.h"
@@ -234,13 +235,17 @@ uint32_t BlitDrawing::BackgroundFor(const VideoSurface& surface) const {
 }
 
 Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceRect& to) {
-    const Status halved =
-        device_.Get<BlitParts>().halved.Shrink(picture.surface, picture.source, to,
-                                               {.isProtected = NeedsProtection(target, *picture.surface),
-                                                .isOpaque = target.GetFormat() != ARGB8888});
-    if (halved != Status::Ok) return halved;
+    const SurfaceFormat had = picture.surface->GetFormat(), wanted = target.GetFormat();
     HdrBlit& light = stages_.light;
-    if (light.IsNeeded(target, *picture.surface, params_.light)) {
+    const bool changesLight = light.IsNeeded(target, *picture.surface, params_.light);
+    device_.Get<BlitParts>().halved.Shrink(
+        picture.surface, picture.source, to,
+        {.isProtected = NeedsProtection(target, *picture.surface),
+         .isOpaque = wanted != ARGB8888,
+         .isLast = !changesLight && !(IsTwoPlane420(had) && IsTwoPlane420(wanted)) &&
+                   (UsesKernels(device_) || !IsTwoPlane420(had) || IsPacked(wanted)),
+         .siting = target.GetChromaSiting()});
+    if (changesLight) {
         const Status sited = PlaceChroma(picture, target);
         if (sited != Status::Ok) return sited;
         const ColorControls colors =

@@ -535,28 +535,31 @@ Status FrameComposer::MakePictures(std::span<FrameLayer> layers, size_t first, b
     }
     for (size_t i = 0; i < layers.size(); ++i) {
         FrameLayer& layer = layers[i];
-        Status status = isText(layer) ? Status::Ok : Shrink(layer, first + i, areProtected);
-        if (status == Status::Ok && isText(layer) && layer.IsScaled()) {
+        if (!isText(layer)) {
+            Shrink(layer, first + i, areProtected);
+        } else if (layer.IsScaled()) {
             layer.surface->AnnounceUse(VideoSurface::kReadUse);
-            status = SpreadColors(layer.surface, layer.source, spread_[first + i], areProtected);
+            const Status status = SpreadColors(layer.surface, layer.source, spread_[first + i], areProtected);
+            if (status != Status::Ok) return status;
         }
-        if (status != Status::Ok) return status;
     }
     return Status::Ok;
 }
 
-Status FrameComposer::Shrink(FrameLayer& layer, size_t index, bool isProtected) {
-    if (!layer.surface || layer.view != PlaneRole::Frame) return Status::Ok;
+void FrameComposer::Shrink(FrameLayer& layer, size_t index, bool isProtected) {
+    if (!layer.surface || layer.view != PlaneRole::Frame) return;
     const HalvedPictures::Use use{.isProtected = isProtected || layer.surface->IsProtected(),
                                   .isOpaque = layer.replaces,
+                                  .isLast = true,
                                   .rotation = layer.rotation};
     const SurfaceRect to = ToSurfaceRect(layer.destination);
-    if (!HalvedPictures::IsNeeded(*layer.surface, layer.source, to, use)) return Status::Ok;
+    if (!HalvedPictures::IsNeeded(*layer.surface, layer.source, to, use)) return;
     layer.surface->AnnounceUse(VideoSurface::kReadUse);
     if (halved_.size() <= index) halved_.resize(index + 1);
     if (!halved_[index]) halved_[index] = std::make_unique<HalvedPictures>(device_);
-    layer.wholeSource = {};
-    return halved_[index]->Shrink(layer.surface, layer.source, to, use);
+    const VideoSurface* const had = layer.surface;
+    halved_[index]->Shrink(layer.surface, layer.source, to, use);
+    if (layer.surface != had) layer.wholeSource = {};
 }
 
 Status FrameComposer::CutOutPart(FrameLayer& layer, OwnedSurface& part, bool isProtected) const {

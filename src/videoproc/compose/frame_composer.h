@@ -57,7 +57,7 @@ private:
     Status MakePictures(std::span<FrameLayer> layers, size_t first, bool areProtected);
     Status CutOutPart(FrameLayer& layer, OwnedSurface& part, bool isProtected) const;
     /// Programs that compose have only plain filters. `index`: of all the frame's layers.
-    Status Shrink(FrameLayer& layer, size_t index, bool isProtected);
+    void Shrink(FrameLayer& layer, size_t index, bool isProtected);
 
     GpuDevice& device_;
     const bool usesKernels_;

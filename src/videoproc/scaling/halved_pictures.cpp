@@ -4,50 +4,63 @@
 #include <array>
 #include <cmath>
 
+#include "kernels/library/kernel_library.h"
 #include "module/device_base.h"
+#include "programs/kernels/kernel_name.h"
 #include "videoproc/compose/layer.h"
 #include "videoproc/features/kept_surface.h"
-#include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/launchers/kernel_use.h"
 #include "videoproc/scaling/filter_weights.h"
 #include "videoproc/scaling/picture_part.h"
 #include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/rect_bands.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {
+
+constexpr float kMostForEightTaps = 2.2f;
 
 /// How pictures of a kind get smaller, old size by new size.
 struct Steps {
     float most;   ///< that is left to the caller
     float until;  ///< the same once there are any steps
-    float first;  ///< at most, where a first step makes room for exact halves; 0 if all steps are halves
+    float first;  ///< at most, where a first step makes room for exact halves; 0 if any step does
 
     /// One side of the next picture, in whole pixels, and in pairs where these share their chroma.
     float Next(float size, float wanted, float sharing) const {
         constexpr float kRounding = 1.0f / 64;
-        float next = size;
-        if (size > until * wanted) {
-            next = size / 2;
-            if (first != 0) {
-                const float halves = std::ceil(std::log2(size / (first * wanted)) - kRounding);
-                const float fitting = std::exp2(halves) * wanted;
-                if (halves <= 0 || std::fabs(fitting - size) >= 1) next = fitting;
-            }
+        if (size <= until * wanted) return std::ceil(size - kRounding);
+        if (until == 1 && size <= kMostForEightTaps * wanted) return wanted;
+        float next = size / 2;
+        if (first != 0) {
+            const float halves = std::ceil(std::log2(size / (first * wanted)) - kRounding);
+            const float fitting = std::exp2(halves) * wanted;
+            if (halves <= 0 || std::fabs(fitting - size) >= 1) next = fitting;
         }
         return std::max(std::ceil(next / sharing - kRounding) * sharing, sharing);
     }
 };
-/// Eight taps do any step well. Four leave some of what is too fine unless the last steps are exact, and two
-/// nearly all of it. Two looks with two taps each are as good as four, but only here.
-constexpr Steps kEightTaps{2.2f, 2.2f, 0}, kFourTaps{2.02f, 2.02f, 2}, kTwoTaps{2.02f, 2.02f, 1.3f},
-    kTwoLooks{2.02f, 1.01f, 1.5f};
+/// Eight taps do any step well, also the last one. Four leave some of what is too fine unless the last steps
+/// are exact, and two nearly all of it.
+constexpr Steps kEightTaps{kMostForEightTaps, kMostForEightTaps, 0}, kToTheEnd{1.05f, 1, 0},
+    kPackedToTheEnd{1.5f, 1, 0}, kLines{2.02f, 1, 0}, kLinesToTheEnd{1.3f, 1, 0}, kFourTaps{2.02f, 2.02f, 2},
+    kTwoTaps{2.02f, 2.02f, 1.3f};
 
-const Steps& StepsFor(const VideoSurface& picture, const HalvedPictures::Use& use) {
+bool BeginsWithPixel(const SurfaceRect& part) {
+    return part.left == std::floor(part.left) && part.top == std::floor(part.top);
+}
+
+const Steps& StepsFor(const VideoSurface& picture, const SurfaceRect& part, const HalvedPictures::Use& use) {
     const SurfaceFormat format = picture.GetFormat();
-    if (IsPacked(format) || IsTwoPlane420(format)) return kEightTaps;
-    if (!UsesKernels(picture.Device())) return kFourTaps;
-    return use.isOpaque || format == SurfaceFormat::XRGB8888 ? kTwoLooks : kTwoTaps;
+    if (IsPacked(format)) return use.isLast ? kPackedToTheEnd : kEightTaps;
+    if (IsTwoPlane420(format)) return use.isLast ? kToTheEnd : kEightTaps;
+    const bool usesKernels = UsesKernels(picture.Device());
+    const bool keepsAlpha = !use.isOpaque && format != SurfaceFormat::XRGB8888;
+    if (!(usesKernels && keepsAlpha) && BeginsWithPixel(part) &&
+        picture.Device().Get<KernelLibrary>().Has(KernelName::ScaleLuma))
+        return use.isLast ? kLinesToTheEnd : kLines;
+    return usesKernels ? kTwoTaps : kFourTaps;
 }
 
 bool IsLarger(const SurfaceRect& part, float ratio, const std::array<float, 2>& wanted) {
@@ -78,35 +91,38 @@ bool CanHalve(VideoSurface& picture, const SurfaceRect& part) {
 bool HalvedPictures::IsNeeded(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to,
                               const Use& use) {
     return !IsEmpty(part) && !IsEmpty(to) &&
-           IsLarger(part, StepsFor(picture, use).most, SizeOf(to, use.rotation)) && CanHalve(picture, part);
+           IsLarger(part, StepsFor(picture, part, use).most, SizeOf(to, use.rotation)) &&
+           CanHalve(picture, part);
 }
 
-Status HalvedPictures::Shrink(VideoSurface*& picture, SurfaceRect& part, const SurfaceRect& to,
-                              const Use& use) {
-    if (!IsNeeded(*picture, part, to, use)) return Status::Ok;
-    const std::array<float, 2> wanted = SizeOf(to, use.rotation);
-    const Steps& steps = StepsFor(*picture, use);
-    const bool isPacked = IsPacked(picture->GetFormat());
-    Kind& kind = KindOf(isPacked ? SurfaceFormat::NV12 : picture->GetFormat(), use.isProtected);
-    Status status = Status::Ok;
-    if (isPacked)
-        status = Unpack(picture, part, kind);
-    else if (BeginsInside(*picture, part) || (&steps == &kTwoLooks && EndsInside(*picture, part)))
-        status = CutOut(picture, part, kind.whole, use.isProtected);
-    const auto [across, down] = SharingPixels(*picture);
-    for (size_t i = 0; status == Status::Ok && IsLarger(part, steps.until, wanted); ++i) {
-        if (i == kind.halves.size()) kind.halves.push_back(std::make_unique<Half>(device_));
-        Half& half = *kind.halves[i];
-        const SurfaceRect all{0, 0, steps.Next(part.right - part.left, wanted[0], across),
-                              steps.Next(part.bottom - part.top, wanted[1], down)};
-        status = KeepRoom(device_, half.picture, static_cast<uint32_t>(all.right),
-                          static_cast<uint32_t>(all.bottom), kind.format, use.isProtected);
+void HalvedPictures::Shrink(VideoSurface*& picture, SurfaceRect& part, const SurfaceRect& to,
+                            const Use& use) {
+    if (!IsNeeded(*picture, part, to, use)) return;
+    Size wanted = SizeOf(to, use.rotation);
+    const Steps& steps = StepsFor(*picture, part, use);
+    Kind& kind =
+        KindOf(IsPacked(picture->GetFormat()) ? SurfaceFormat::NV12 : picture->GetFormat(), use.isProtected);
+    VideoSurface* made = picture;
+    SurfaceRect shown = part;
+    Status status = MakeReadable(made, shown, kind);
+    const Size sharing = SharingPixels(*made);
+    for (size_t i = 0; i < wanted.size(); ++i) wanted[i] = std::max(wanted[i], sharing[i]);
+    if (status == Status::Ok && IsRgb(made->GetFormat()) && steps.until == 1)
+        status = ShrinkLines(made, shown, wanted, kind);
+    for (size_t i = 0; status == Status::Ok && IsLarger(shown, steps.until, wanted); ++i) {
+        const SurfaceRect all{0, 0, steps.Next(shown.right - shown.left, wanted[0], sharing[0]),
+                              steps.Next(shown.bottom - shown.top, wanted[1], sharing[1])};
+        status = Keep(kind, i, all);
         if (status != Status::Ok) break;
-        status = Halve(half, *picture, all, part, use);
-        picture = half.picture.get();
-        part = all;
+        Half& half = *kind.halves[i];
+        half.picture->SetChromaSiting(IsLarger(all, 1, wanted) ? ChromaSiting::Middle : use.siting);
+        status = Halve(half, *made, all, shown);
+        made = half.picture.get();
+        shown = all;
     }
-    return status;
+    if (status != Status::Ok) return;
+    picture = made;
+    part = shown;
 }
 
 HalvedPictures::Kind& HalvedPictures::KindOf(SurfaceFormat format, bool isProtected) {
@@ -117,6 +133,11 @@ HalvedPictures::Kind& HalvedPictures::KindOf(SurfaceFormat format, bool isProtec
     kinds_.back()->format = format;
     kinds_.back()->isProtected = isProtected;
     return *kinds_.back();
+}
+
+Status HalvedPictures::MakeReadable(VideoSurface*& picture, SurfaceRect& part, Kind& kind) const {
+    if (IsPacked(picture->GetFormat())) return Unpack(picture, part, kind);
+    return BeginsInside(*picture, part) ? CutOut(picture, part, kind.whole, kind.isProtected) : Status::Ok;
 }
 
 /// With all pixels that share their chroma.
@@ -138,15 +159,16 @@ Status HalvedPictures::Unpack(VideoSurface*& picture, SurfaceRect& part, Kind& k
     return status;
 }
 
+Status HalvedPictures::Keep(Kind& kind, size_t index, const SurfaceRect& all) {
+    if (index == kind.halves.size()) kind.halves.push_back(std::make_unique<Half>(device_));
+    return KeepRoom(device_, kind.halves[index]->picture, static_cast<uint32_t>(all.right),
+                    static_cast<uint32_t>(all.bottom), kind.format, kind.isProtected);
+}
+
 Status HalvedPictures::Halve(Half& half, VideoSurface& picture, const SurfaceRect& to,
-                             const SurfaceRect& from, const Use& use) {
+                             const SurfaceRect& from) {
     VideoSurface& target = *half.picture;
-    if (&StepsFor(picture, use) == &kTwoLooks) {
-        const Status status = MixLooks(half, picture, to, from);
-        if (status != Status::NotSupported) return status;
-    }
     if (IsTwoPlane420(picture.GetFormat())) {
-        target.SetChromaSiting(ChromaSiting::Middle);
         // Eight taps are there as kernels or as other programs.
         Status status = UsesKernels(device_) ? Status::Ok : Status::NotSupported;
         for (size_t plane = 0; plane < 2 && status == Status::Ok; ++plane)
@@ -164,38 +186,50 @@ Status HalvedPictures::Halve(Half& half, VideoSurface& picture, const SurfaceRec
                        {.isSmooth = true, .weights = weights.get()});
 }
 
-Status HalvedPictures::MixLooks(Half& half, VideoSurface& picture, const SurfaceRect& to,
-                                const SurfaceRect& from) const {
-    const SurfaceRect columns{0, 0, to.right, std::ceil(from.bottom - from.top)};
-    const Status status =
-        KeepRoom(device_, half.narrow, static_cast<uint32_t>(columns.right),
-                 static_cast<uint32_t>(columns.bottom), picture.GetFormat(), half.picture->IsProtected());
-    if (status != Status::Ok) return status;
-    // Each lies between two texels, nearer to the one that is nearer to the middle.
-    constexpr float kBeside = 0.356f, kHalf = 0.5f;
-    const auto mix = [&](const HwSurface& target, const HwSurface& source, const SurfaceRect& area,
-                         const SurfaceRect& part) {
-        const std::array size{static_cast<float>(source.width), static_cast<float>(source.height)};
-        const std::array scale{(part.right - part.left) / area.right, (part.bottom - part.top) / area.bottom};
-        const auto beside = [&](size_t i) { return scale[i] > 1.01f ? kBeside * scale[i] : 0; };
-        const auto start = [&](float sign) {
-            return std::array{(part.left + kHalf + sign * beside(0)) / size[0],
-                              (part.top + kHalf + sign * beside(1)) / size[1]};
-        };
-        const std::array step{scale[0] / size[0], scale[1] / size[1]}, before = start(-1), behind = start(1);
-        constexpr int32_t kCorner = 0, kSine = 0, kCosine = 1;
-        return KernelLaunch(device_, KernelName::ComposeRgb2)
-            .Image(source, compute::ChannelOrder::RGBx)
-            .Image(source, compute::ChannelOrder::RGBx)
-            .Image(target, compute::ChannelOrder::RGBA)
-            .Set(1.0f, kHalf, kCorner, kCorner)
-            .Set(before[0], before[1], behind[0], behind[1], step[0], step[1], step[0], step[1])
-            .Set(kSine, kCosine)
-            .Run(static_cast<uint64_t>(area.right), static_cast<uint64_t>(area.bottom));
+Status HalvedPictures::ShrinkLines(VideoSurface*& picture, SurfaceRect& part, const Size& wanted,
+                                   Kind& kind) {
+    size_t next = 0;
+    Status status = Status::Ok;
+    const auto shrinkLines = [&](float lines) {
+        while (status == Status::Ok && part.bottom - part.top > lines) {
+            const SurfaceRect all{0, 0, part.right - part.left,
+                                  kLines.Next(part.bottom - part.top, lines, 1)};
+            status = Keep(kind, next, all);
+            if (status != Status::Ok) return;
+            Half& half = *kind.halves[next++];
+            status = half.scaler.ScaleLines(*half.picture, *picture, all, part);
+            picture = half.picture.get();
+            part = all;
+        }
     };
-    const HwSurface& narrow = *half.narrow->MainPlane();
-    const Status across = mix(narrow, *picture.MainPlane(), columns, from);
-    return across == Status::Ok ? mix(*half.picture->MainPlane(), narrow, to, columns) : across;
+    const auto turn = [&](uint32_t rotation) {
+        const SurfaceRect all{0, 0, part.bottom - part.top, part.right - part.left};
+        if (status == Status::Ok) status = Keep(kind, next, all);
+        if (status != Status::Ok) return;
+        VideoSurface& target = *kind.halves[next++]->picture;
+        status = Turn(target, *picture, part, rotation);
+        picture = &target;
+        part = all;
+    };
+    shrinkLines(wanted[1]);
+    if (part.right - part.left <= wanted[0]) return status;
+    turn(90);
+    shrinkLines(wanted[0]);
+    turn(270);
+    return status;
+}
+
+Status HalvedPictures::Turn(VideoSurface& target, VideoSurface& picture, const SurfaceRect& part,
+                            uint32_t rotation) const {
+    const SurfaceRect all = WholeRect(target);
+    if (!UsesKernels(device_))
+        return ScalePlane(*target.MainPlane(), *picture.MainPlane(), all, part, {.rotation = rotation});
+    BlitParts& parts = device_.Get<BlitParts>();
+    ComposeStep& step = parts.turning;
+    step.target = &target;
+    step.inputs = {{.surface = &picture, .rotation = rotation}};
+    step.places.assign(1, {ToPixels(all), {part}});
+    return parts.compositor->Draw({&step, 1});
 }
 
 }  // namespace mmd

@@ -365,6 +365,17 @@ Status PolyphaseScaler::ScaleByKernel(VideoSurface& destination, VideoSurface& s
     return status;
 }
 
+Status PolyphaseScaler::ScaleLines(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                                   const SurfaceRect& from) {
+    // The parts of a pixel lie beside each other, as luma does.
+    const auto inBytes = [](const SurfaceRect& rect) {
+        constexpr float kBytes = 4;
+        return SurfaceRect{kBytes * rect.left, rect.top, kBytes * rect.right, rect.bottom};
+    };
+    const SurfaceRect target = inBytes(to), part = inBytes(from);
+    return RunKernel({destination, source, target, part, nullptr}, 0, *destination.MainPlane(), {}, {});
+}
+
 Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const HwSurface& target,
                                   const ChromaSiting& had, const ChromaSiting& wanted) {
     constexpr uint32_t kPhases = 32, kAcross = 8, kDown = 16, kColumnsEach = 8;
@@ -382,8 +393,7 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
     const auto tapsFor = [&](size_t direction) {
         const float ratio = request.ratio[direction];
         LastTaps& last = kernelTaps_[plane][direction];
-        if (isLuma) return last.For(ShapeFor(ratio, taps, kPhases));
-        return ratio == 1 ? MovingTaps() : last.For({SelectScalerResponse(1 / ratio, 0), 1, taps, kPhases});
+        return isLuma || ratio != 1 ? last.For(ShapeFor(ratio, taps, kPhases)) : MovingTaps();
     };
     // An item does some pixels below each other, a group shares the source rows that it needs.
     const uint32_t pixels = isLuma && std::max(ratioX, ratioY) <= 1 ? 8 : 4;
@@ -398,7 +408,7 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
         .Data(tapsFor(1))
         .Set(corners(request.from), corners(request.to), request.ratio, taps, pixels, rows)
         .Local(sharedBytes)
-        .Image(target, compute::FindUsualOrder(target.format).value_or(order));
+        .Image(target, isLuma ? order : compute::FindUsualOrder(target.format).value_or(order));
     // Where among its four pixels chroma lies.
     constexpr float kMiddle = 0.5f;
     if (!isLuma)

@@ -43,6 +43,9 @@ public:
     /// count pixels of the picture.
     Status ScaleByKernel(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                          const SurfaceRect& from, size_t plane);
+    /// The same for RGB, but only its lines get more or fewer.
+    Status ScaleLines(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                      const SurfaceRect& from);
     /// Chroma alone, up to the end of what is shown of luma, to a plane of its own. What lies at `siting`
     /// comes to the middle.
     Status MoveChroma(const HwSurface& target, VideoSurface& source, const TextureSize& shown,

@@ -61,7 +61,8 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
     const auto ratios = RatiosOf(to, from);
     const bool areNv12 =
         destination.GetFormat() == SurfaceFormat::NV12 && source.GetFormat() == SurfaceFormat::NV12;
-    if (areNv12 && ratios[0] >= 1 && ratios[1] >= 1 && IsCallingApplication(InfoOf(device_))) {
+    const bool byKernel = UsesKernels(device_) || (areNv12 && IsCallingApplication(InfoOf(device_)));
+    if (byKernel && ratios[0] >= 1 && ratios[1] >= 1) {
         if (polyphase_.ScaleByKernel(destination, source, to, from, 0) == Status::Ok &&
             polyphase_.ScaleByKernel(destination, source, to, from, 1) == Status::Ok)
             return Status::Ok;

@@ -87,7 +87,10 @@ private:
     HalvedPictures::Use Use() const {
         return {.isProtected = NeedsProtection(destination_, source_),
                 .isOpaque = wanted_ == XRGB8888 || IsYuv(wanted_),
-                .rotation = options_.rotation};
+                .isLast = options_.isSmooth && UsesKernels(source_.Device()) &&
+                          !(IsTwoPlane420(had_) && IsTwoPlane420(wanted_)),
+                .rotation = options_.rotation,
+                .siting = destination_.GetChromaSiting().TurnedBack(options_.rotation)};
     }
     bool GetsMuchSmaller() const {
         return !ShrinksByPhases() && HalvedPictures::IsNeeded(source_, from_, to_, Use());
@@ -105,8 +108,10 @@ private:
     Status RunWithPart() const {
         VideoSurface* picture = &source_;
         SurfaceRect from = from_;
-        const Status status = GetsMuchSmaller() ? Parts().halved.Shrink(picture, from, to_, Use())
-                                                : CutOut(picture, from, Parts().part, Use().isProtected);
+        if (GetsMuchSmaller()) Parts().halved.Shrink(picture, from, to_, Use());
+        const Status status = picture == &source_ && SeesTooMuch()
+                                  ? CutOut(picture, from, Parts().part, Use().isProtected)
+                                  : Status::Ok;
         if (status != Status::Ok) return status;
         if (IsRgbToPlanes()) return ConvertToPlanes(*picture, from);
         // Sizes tell how colours are meant.

@@ -47,6 +47,7 @@ public:
     ComposeStep overPixels{.layers = {.planesBelow = 1, .planesAbove = 1}};
     ComposeStep overBlack{
         .layers = {.hasColor = true, .planesAbove = 1}, .color = 0xFF000000, .keepsGamma = true};
+    ComposeStep turning{.layers = {.planesBelow = 1}, .keepsGamma = true};
     std::vector<ComposeStep> looks;  ///< a text over itself
     /// A video with other colours, which stays YUV.
     ComposeStep adjusting{

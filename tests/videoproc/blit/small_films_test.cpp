@@ -63,19 +63,12 @@ struct SmallFilmBed : PictureBed {
 TEST(SmallFilms, KeepTheLightOfFinePatterns) {
     struct Way {
         SurfaceFormat had, wanted;
-        float most = 3;     ///< in percent of the way from black to white
         bool isNew = true;  ///< newer GPUs can do it, too
     };
-    constexpr float kRgb = 4, kPacked = 6;
-    const Way ways[] = {{NV12, NV12},
-                        {NV12, XRGB8888},
-                        {P010, P010},
-                        {YUY2, XRGB8888},
-                        {YUY2, YUY2, kPacked},
-                        {UYVY, UYVY, kPacked, false},
-                        {XRGB8888, XRGB8888, kRgb},
-                        {ARGB8888, XRGB8888, kRgb},
-                        {XRGB8888, ARGB8888, kRgb}};
+    constexpr float kMost = 3;  // in percent of the way from black to white
+    const Way ways[] = {{NV12, NV12},         {NV12, XRGB8888},     {P010, P010},
+                        {YUY2, XRGB8888},     {YUY2, YUY2},         {UYVY, UYVY, false},
+                        {XRGB8888, XRGB8888}, {ARGB8888, XRGB8888}, {XRGB8888, ARGB8888}};
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const Way& way : ways) {
             if (chip.family >= 143 && !way.isNew) continue;
@@ -104,12 +97,32 @@ TEST(SmallFilms, KeepTheLightOfFinePatterns) {
                                 std::to_integer<int>(bed.Row(*target, 0, y)[LumaByte(way.wanted, x)]);
                             furthest = std::max(furthest, std::fabs(static_cast<float>(luma) - wanted));
                         }
-                    EXPECT_LE(furthest / 2.19f, way.most)
+                    EXPECT_LE(furthest / 2.19f, kMost)
                         << GetSurfaceFormatName(way.had) << " to " << GetSurfaceFormatName(way.wanted)
                         << " on " << chip.family << ", 1/" << ratio << ", " << period;
                 }
             }
         }
+}
+
+/// By the filters that there are, which then miss some of them.
+TEST(SmallFilms, AreShownWhereMemoryRunsOut) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
+        for (const SurfaceFormat format : {NV12, YUY2, XRGB8888})
+            for (int refused = 0, left = 0; left == 0; ++refused) {
+                SCOPED_TRACE(testing::Message()
+                             << chip.family << ' ' << GetSurfaceFormatName(format) << ' ' << refused);
+                SmallFilmBed bed(chip);
+                HostVideoProcess process(bed.device);
+                const OwnedSurface film = bed.Make(kWidth, kHeight, format),
+                                   target = bed.Make(kWidth / 5, kHeight / 5, XRGB8888);
+                bed.Draw(*film, [](uint32_t, uint32_t) { return kGrey; });
+                bed.bed.faults.Fail(sim::Callback::CreateResource, 1, refused);
+                ASSERT_EQ(bed.Show(process, *target, *film, WholeRect(*film)), Status::Ok);
+                left = bed.bed.faults.TakeFailure(sim::Callback::CreateResource);
+                const float wanted = IsPlainRgb(format) ? kGrey : (kGrey - 16) * 255.0f / 219;
+                EXPECT_NEAR(bed.At(*target, 0, 40, 10), wanted, 1);
+            }
 }
 
 /// Also of parts that begin anywhere, and wherever films have their chroma.

@@ -50,7 +50,7 @@ struct ZoomBed : PictureBed {
 
 /// Parts of all sizes take turns in the same memory.
 TEST(ZoomedFilms, NeedNoNewMemoryForEachFrame) {
-    constexpr std::ptrdiff_t kFew = 12;
+    constexpr std::ptrdiff_t kFew = 14;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
         ZoomBed bed(chip);
         for (const OwnedSurface& picture : bed.pictures)
