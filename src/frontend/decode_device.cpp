@@ -1,5 +1,7 @@
 #include "frontend/decode_device.h"
 
+#include <utility>
+
 #include "decode/decode_caps.h"
 #include "gpu/command_scope.h"
 #include "gpu/surface_lock.h"
@@ -26,20 +28,27 @@ Status DecodeDevice::CreateCodecDecoder(const DecodeStreamInfo& info, bool delay
 Status ThreadedDecodeDevice::Create(const DecodeStreamInfo& info) {
     if (const Status status = Session().CreateSubmitter(info); status != Status::Ok) return status;
     constexpr bool kDelayedStart = true;
-    isCreating_ = worker_.Start([this, info](ThreadControl&) {
+    info_ = info;
+    isCreating_ = worker_.Start([this](ThreadControl&) {
         const MakesSurfacesOnly scope;
-        CreateCodecDecoder(info, kDelayedStart);
+        CreateCodecDecoder(info_, kDelayedStart);
     });
     return isCreating_ ? Status::Ok : CreateCodecDecoder(info);
 }
 
-DecodeSession& ThreadedDecodeDevice::Session() {
-    if (!isCreating_) return session_;
+void ThreadedDecodeDevice::Destroy() {
     worker_.Stop();
     isCreating_ = false;
+    session_.Destroy();
+}
+
+DecodeSession& ThreadedDecodeDevice::Session() {
+    if (!std::exchange(isCreating_, false)) return session_;
+    worker_.Stop();
     if (!session_.IsInitialized()) {
-        session_.Destroy();  // the thread may have run out of memory
-        return session_;
+        // The application believes that there is a decoder. Memory may have been short for a moment only.
+        session_.Destroy();
+        if (DecodeDevice::Create(info_) != Status::Ok) return session_;
     }
     if (marksDecoded_) session_.SetMarkDecoded(*marksDecoded_);
     if (notifiesHost_) session_.SetHostNotify(*notifiesHost_);

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "decode/decode_session.h"
+#include "gpu/decode_stream_info.h"
 #include "services/thread.h"
 
 namespace mmd {
@@ -20,7 +21,7 @@ public:
 
     /// Only once, until `Destroy`.
     virtual Status Create(const DecodeStreamInfo& info);
-    void Destroy() { Session().Destroy(); }
+    virtual void Destroy() { session_.Destroy(); }
     /// The session, as soon as its decoder is there or it is clear that there will be none.
     virtual DecodeSession& Session() { return session_; }
 
@@ -44,6 +45,8 @@ public:
     using DecodeDevice::DecodeDevice;
 
     Status Create(const DecodeStreamInfo& info) override;
+    void Destroy() override;
+    /// Where the thread couldn't make the decoder, it is tried once more.
     DecodeSession& Session() override;
 
     Status SetMarkDecoded(bool mark) override;
@@ -55,6 +58,7 @@ public:
 private:
     void WaitForOutput();
 
+    DecodeStreamInfo info_;
     bool isCreating_ = false;
     std::optional<bool> marksDecoded_;  ///< for the session, once it is back
     std::optional<bool> notifiesHost_;

@@ -61,9 +61,18 @@ TEST(ThreadedDecodeDevice, CompletesTheFirstPictures) {
     }
 }
 
-TEST(ThreadedDecodeDevice, SurvivesADecoderThatCannotBeMade) {
+TEST(ThreadedDecodeDevice, MakesUpForMemoryThatItsThreadLacked) {
     Stream stream;
     stream.bed.faults.FailAllocation(1);
+    ASSERT_EQ(stream.device.Create(stream.info), Status::Ok);
+    EXPECT_EQ(stream.device.SetHostNotify(true), Status::Ok);
+    EXPECT_EQ(stream.Decode(), Status::Ok);
+    EXPECT_TRUE(stream.target->IsGpuAccessible()) << "the host was notified";
+}
+
+TEST(ThreadedDecodeDevice, SurvivesADecoderThatCannotBeMade) {
+    Stream stream;
+    stream.bed.faults.Fail(sim::Callback::CreateResource, 2);
     ASSERT_EQ(stream.device.Create(stream.info), Status::Ok) << "nobody knows yet";
     EXPECT_EQ(stream.device.SetMarkDecoded(true), Status::Ok);
     EXPECT_EQ(stream.Decode(), Status::Failed);
