@@ -175,7 +175,8 @@ public:
 private:
     template <typename Request>
     class PostedRequest;
-    enum class Waiting : bool { No, Yes };
+    /// `Anybody`: the caller doesn't wait, but who waits for another request wants it to heed this one.
+    enum class Waiting { No, Yes, Anybody };
 
     /// The engine's answers, for those who ask while it works.
     struct Published {
@@ -194,7 +195,7 @@ private:
         return ignoresRequests_ ? Status::Ok : WithEngine(request);
     }
 
-    /// Runs the request here, or posts it and waits until all that the device has posted is done. Without
+    /// Runs the request here, or posts it and waits until all that concerns the device is done. Without
     /// memory to post it, it runs here if it is to be waited for. Here it needs none of its own.
     template <typename Request>
     Status Carry(GpuDevice& device, Waiting waiting, const Request& request);
@@ -204,9 +205,7 @@ private:
     template <typename Request>
     void Tell(GpuDevice& device, News news, const Request& request);
     void TellMissed(GpuDevice& device);
-    void HearOthers(GpuDevice& device);
-    static uint32_t BitOf(News news) { return 1u << static_cast<uint32_t>(news); }
-    void Miss(News news) { missed_ |= BitOf(news); }
+    void Miss(News news) { missed_ |= 1u << static_cast<uint32_t>(news); }
 
     RequestMode ChooseKind() const;
     const Published& Current() const;
@@ -243,10 +242,9 @@ private:
     // Of Direct3D 11.
     std::atomic<uint32_t> lastProcessor_ = 0;
     std::atomic<uint32_t> lastMainStream_ = 0;
-    // A bit for each kind of news.
-    std::atomic<uint32_t> posted_ = 0;  ///< to a worker
-    std::atomic<uint32_t> missed_ = 0;
+    std::atomic<uint32_t> missed_ = 0;  ///< a bit for each kind of news
     std::atomic<uint32_t> heatClock_ = 0;
+    std::atomic<uint32_t> devices_ = 0;
     std::unique_ptr<ActivityList> streams_;
     mutable platform::Mutex lock_;  ///< held while the engine works; guards the engine and the choices
     std::unique_ptr<CapabilityEngine> engine_;

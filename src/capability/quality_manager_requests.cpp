@@ -28,12 +28,13 @@ constexpr WorkerKind kWorker = WorkerKind::CapabilityRequests;
 template <typename Request>
 class QualityManager::PostedRequest : public PoolTask {
 public:
-    PostedRequest(GpuDevice& device, const Request& request, std::pmr::memory_resource& memory)
-        : PoolTask(&device), request_(request), memory_(memory) {}
-    static std::unique_ptr<PoolTask> Make(GpuDevice& device, const Request& request,
+    PostedRequest(GpuDevice& device, Waiting waiting, const Request& request,
+                  std::pmr::memory_resource& memory)
+        : PoolTask(&device, waiting == Waiting::Anybody), request_(request), memory_(memory) {}
+    static std::unique_ptr<PoolTask> Make(GpuDevice& device, Waiting waiting, const Request& request,
                                           std::pmr::memory_resource& memory) try {
         return std::unique_ptr<PoolTask>(::new (memory.allocate(
-            sizeof(PostedRequest), alignof(PostedRequest))) PostedRequest(device, request, memory));
+            sizeof(PostedRequest), alignof(PostedRequest))) PostedRequest(device, waiting, request, memory));
     } catch (const std::bad_alloc&) {
         return nullptr;
     }
@@ -59,8 +60,7 @@ Status QualityManager::Carry(GpuDevice& device, Waiting waiting, const Request& 
     if (kind_ == RequestMode::Direct) return request();
     if (adapter_->GetSettings().IsOn(Setting::CmStrategyTossPoint)) return Status::Ok;
     ThreadPool& pool = *adapter_->Pool();
-    if (waiting == Waiting::Yes) HearOthers(device);
-    std::unique_ptr<PoolTask> task = PostedRequest<Request>::Make(device, request, requests_);
+    std::unique_ptr<PoolTask> task = PostedRequest<Request>::Make(device, waiting, request, requests_);
     const bool isPosted = task != nullptr;
     if (isPosted) pool.Push(kWorker, std::move(task));
     if (waiting == Waiting::Yes) {
@@ -78,7 +78,6 @@ Status QualityManager::Carry(GpuDevice& device, Waiting waiting, const Request& 
 template <typename Request>
 void QualityManager::Tell(GpuDevice& device, News news, const Request& request) {
     const auto tell = [this, news, request]() -> Status {
-        posted_ &= ~BitOf(news);
         try {
             return request();
         } catch (const std::bad_alloc&) {
@@ -86,21 +85,13 @@ void QualityManager::Tell(GpuDevice& device, News news, const Request& request) 
             throw;
         }
     };
-    posted_ |= BitOf(news);
-    if (Carry(device, Waiting::No, tell) == Status::OutOfMemory) Miss(news);
-}
-
-/// Who waits for a decision wants it to heed what the host told other devices, whose requests may take long.
-void QualityManager::HearOthers(GpuDevice& device) {
-    adapter_->Pool()->Flush(kWorker, &device);
-    missed_ |= posted_;
-    if (missed_ != 0) TellMissed(device);
+    if (Carry(device, Waiting::Anybody, tell) == Status::OutOfMemory) Miss(news);
 }
 
 /// Heat comes last, as it takes back what the rest may give.
 void QualityManager::TellMissed(GpuDevice& device) {
     const uint32_t missed = missed_.exchange(0);
-    const auto isMissed = [missed](News news) { return (missed & BitOf(news)) != 0; };
+    const auto isMissed = [missed](News news) { return (missed >> static_cast<uint32_t>(news) & 1) != 0; };
     if (isMissed(News::UserChoices)) OnUserChoices(device);
     if (isMissed(News::Displays)) OnDisplays(device);
     if (isMissed(News::Power)) OnPower(device);
@@ -111,6 +102,7 @@ void QualityManager::TellMissed(GpuDevice& device) {
 }
 
 void QualityManager::OnDeviceCreated(GpuDevice& device) {
+    ++devices_;
     device.Get<PictureWatch>();  // pictures find it made
     RegisterForUnderlay(*this, device);
 }
@@ -121,6 +113,7 @@ void QualityManager::OnDeviceDestroyed(GpuDevice& device) {
     streams_->Forget(device);
     FinishRequests(device);
     WithEngine([&](CapabilityEngine& engine) { engine.EndClocks(device); });
+    --devices_;
 }
 
 void QualityManager::FinishRequests(GpuDevice& device) {
@@ -323,10 +316,13 @@ void QualityManager::UpdateAvailableModes(GpuDevice& device) {
 
 void QualityManager::RefreshModel(GpuDevice& device) {
     IfWanted([&](CapabilityEngine& engine) {
-        const UserChoices choices = GetUserChoices();
-        overridesModel_ = choices.overridesModel;
-        batteryMode_ = static_cast<uint32_t>(choices.batteryMode);
-        engine.ApplyModel(device);
+        // Beside others that work, a device makes the GPU no cooler.
+        if (devices_ <= 1 || !engine.IsHot()) {
+            const UserChoices choices = GetUserChoices();
+            overridesModel_ = choices.overridesModel;
+            batteryMode_ = static_cast<uint32_t>(choices.batteryMode);
+            engine.ApplyModel(device);
+        }
         engine.UpdateSupportedModes(&device);
         engine.UpdateAvailableModes(device);
         return OnAvailableModesChanged(device);

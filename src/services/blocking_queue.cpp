@@ -80,17 +80,26 @@ std::unique_ptr<PoolTask> BlockingQueue::Take() {
     return Unlink(first_);
 }
 
-std::unique_ptr<PoolTask> BlockingQueue::Take(const void* owner) {
+template <typename Condition>
+std::unique_ptr<PoolTask> BlockingQueue::TakeIf(Condition isWanted) {
     const std::scoped_lock lock(mutex_);
     std::unique_ptr<PoolTask>* link = &first_;
-    while (*link && (*link)->Owner() != owner) link = &(*link)->next_;
+    while (*link && !isWanted(**link)) link = &(*link)->next_;
     return Unlink(*link);
 }
 
-size_t BlockingQueue::Count(const void* owner) {
+std::unique_ptr<PoolTask> BlockingQueue::Take(const void* owner) {
+    return TakeIf([owner](const PoolTask& task) { return task.Owner() == owner; });
+}
+
+std::unique_ptr<PoolTask> BlockingQueue::TakeFor(const void* owner) {
+    return TakeIf([owner](const PoolTask& task) { return task.Concerns(owner); });
+}
+
+size_t BlockingQueue::CountFor(const void* owner) {
     const std::scoped_lock lock(mutex_);
     size_t count = 0;
-    for (const PoolTask* task = first_.get(); task; task = task->next_.get()) count += task->Owner() == owner;
+    for (const PoolTask* task = first_.get(); task; task = task->next_.get()) count += task->Concerns(owner);
     return count;
 }
 

@@ -48,12 +48,15 @@ public:
     /// too.
     void lock();
     void unlock();
-    /// During a turn: the first queued task, or the first of `owner`.
+    /// During a turn: the first queued task, the first of `owner`, or the first that concerns him.
     std::unique_ptr<PoolTask> Take();
     std::unique_ptr<PoolTask> Take(const void* owner);
-    size_t Count(const void* owner);
+    std::unique_ptr<PoolTask> TakeFor(const void* owner);
+    size_t CountFor(const void* owner);
 
 private:
+    template <typename Condition>
+    std::unique_ptr<PoolTask> TakeIf(Condition isWanted);
     std::unique_ptr<PoolTask> Unlink(std::unique_ptr<PoolTask>& link);
 
     const WakeRule rule_;

@@ -138,8 +138,8 @@ void ThreadPool::PurgeAll(WorkerKind kind) {
 void ThreadPool::Flush(WorkerKind kind, const void* owner) {
     Worker& worker = WorkerOf(kind);
     const std::scoped_lock turn(worker.queue);
-    for (size_t left = worker.queue.Count(owner); left > 0; --left) {
-        if (const auto task = worker.queue.Take(owner)) worker.Run(*task);
+    for (size_t left = worker.queue.CountFor(owner); left > 0; --left) {
+        if (const auto task = worker.queue.TakeFor(owner)) worker.Run(*task);
     }
 }
 

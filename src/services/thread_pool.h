@@ -42,7 +42,8 @@ public:
     /// Cancels the queued tasks of `owner`, or all of them. When it returns, none of them runs any more.
     void Purge(WorkerKind kind, const void* owner);
     void PurgeAll(WorkerKind kind);
-    /// Runs the queued tasks of `owner` now, even while the kind is paused; the others stay queued.
+    /// Runs the queued tasks that concern `owner` now, in their order and even while the kind is paused. The
+    /// others stay queued.
     void Flush(WorkerKind kind, const void* owner);
     /// For owners whose tasks should run sooner, or no longer side by side.
     void MoveTasks(WorkerKind from, WorkerKind to, const void* owner);

@@ -6,6 +6,7 @@
 
 #include "capability/control_panel.h"
 #include "engine_computer.h"
+#include "mmd/event_records.h"
 #include "module/power_state_block.h"
 #include "power/decode_power_queue.h"
 #include "services/bytes.h"
@@ -391,8 +392,35 @@ TEST(UseCaseEngine, OffersAllFeaturesAgainBehindHeat) {
     computer.Post(7, {{0, 64}, {4, 1}});
     computer.Post(1, {});
     EXPECT_EQ(offer(), FeatureEntry::kSupported);
+    computer.bed.OpenDx9();
+    EXPECT_EQ(offer(), FeatureEntry::kSupported) << "another device makes it no cooler";
     computer.SetDisplays(1);
     EXPECT_EQ(offer(), FeatureEntry::kOffered);
+}
+
+/// A decoder that opens needs to know what any device was told, in that order. Nobody hears it again.
+TEST(UseCaseEngine, HearsOfHeatOnce) {
+    EngineComputer computer({.chip = kPlainChip, .settings = {{"CmStrategyDecision", "2"}}});
+    GpuDevice& other = *computer.bed.OpenDx9().Library();
+    Show(computer, Picture(1920, 1080, 64));
+    const auto look = [&] {
+        std::pair<uint32_t, bool> heat;
+        computer.manager.WithEngine([&](CapabilityEngine& engine) {
+            heat = {engine.GetHeatPaceEventCount(), engine.IsHot()};
+        });
+        return heat;
+    };
+    constexpr HostDisplaysEvent kDisplays{.count = 1, .displays = {{0, 60, 1920, 1080}}};
+    constexpr HostHeatEvent kHeat{.clock = 100};
+    constexpr std::pair<uint32_t, bool> kOnce{1, true};
+    computer.manager.PauseQueue();
+    computer.bed.Entries().PostEvent(&other, HostEvent::Displays, &kDisplays);
+    computer.bed.Entries().PostEvent(&computer.device, HostEvent::Heat, &kHeat);
+    computer.manager.OpenDevice(computer.device, true);
+    EXPECT_EQ(look(), kOnce);
+    computer.adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &other);
+    EXPECT_EQ(look(), kOnce);
+    computer.manager.ResumeQueue();
 }
 
 /// Contexts are told their clocks one by one where engines aren't. Some GPUs only get a lowest clock.

@@ -46,7 +46,7 @@ void UseCaseEngine::ApplyModel(GpuDevice& device) {
     const GpuFacts gpu = adapter_.Quality().GetFacts(&device);
     selector_.Apply(gpu, adapter_.Quality().GetUserChoices());
     playbackLevel_ = gpu.playbackLevel;
-    isModelDue_ = false;
+    isModelDue_ = isHot_ = false;
 }
 
 /// A device that comes needs the clocks at once. Only then it shows whether less will do.
@@ -213,6 +213,7 @@ void UseCaseEngine::OnHeat(GpuDevice& device, uint32_t engineClock) {
     isModelDue_ = true;  // memory may run out after the first steps down
     adapter_.Info().RefreshDisplays(device);
     selector_.StepDown(adapter_.Quality().GetFacts(&device), adapter_.Quality().GetUserChoices());
+    isHot_ = true;
     clocks_.ForgetHistory();
     UpdateCurrentModes(device);
     ++heatPaceEvents_;
