@@ -248,6 +248,7 @@ TEST(CompositionCommand, TellsWhetherItImprovesVideos) {
         decltype(sim::HostDescription::settings) settings;
         uint32_t flag;
     } cases[]{{{}, CompositionCaps::kImproves},
+              {{{"CmStrategyDecision", "2"}}, CompositionCaps::kImproves},
               {{{"CmMode_Deinterlace", "1"}}, CompositionCaps::kOnlyComposes}};
     for (const auto& [settings, flag] : cases) {
         Application app(CompositionCommand::kGuid, sim::kChip142, settings);

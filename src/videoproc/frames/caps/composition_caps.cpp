@@ -34,14 +34,17 @@ bool ImprovesVideos(GpuDevice& device) {
     constexpr uint32_t kBob = 1;
     constexpr VqFeature kImprovements[] = {Denoise,     DetailEnhance, ColorVibrance, FleshtoneEnhance,
                                            BlueStretch, MosquitoNR,    DeBlock};
-    const QualityManager& features = QualityOf(device);
+    QualityManager& features = QualityOf(device);
     const QualityManager::OwnModes own(features);
     StreamDescriptor video;
     video.isShown = false;
     video.streamCount = 1;
     video.main = video.streams[0] = {1920, 1080, SurfaceFormat::NV12};
     video.deinterlaceMode = HighestDeinterlacing(features.QueryAvailable(Deinterlace));
-    const bool isKnown = QualityOf(device).SetStreamInfoDX9(device, video) == Status::Ok;
+    // The answer can't wait for a worker.
+    const bool isKnown = features.WithEngine([&](CapabilityEngine& engine) {
+        return engine.SetStreamInfoDX9(device, video);
+    }) == Status::Ok;
     const auto modes = [&](VqFeature feature) {
         return isKnown ? features.QueryCurrent(feature) : features.QueryAvailable(feature);
     };
