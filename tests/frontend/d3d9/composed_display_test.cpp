@@ -71,9 +71,9 @@ struct Application {
         }
         EXPECT_EQ(Run(Blt, CompositionRequest{}), Ok);
     }
-    uint32_t PixelAt(uint32_t x, uint32_t y, bool second = false) {
+    uint32_t PixelAt(uint32_t x, uint32_t y, bool second = false, uint32_t buffer = 0) {
         const auto* const surface =
-            static_cast<const Dx9VideoSurface*>(dx9.Library()->Get<DisplayPlane>().GetBuffer(0, second));
+            static_cast<const Dx9VideoSurface*>(dx9.Library()->Get<DisplayPlane>().GetBuffer(buffer, second));
         uint32_t pixel = 0;
         std::memcpy(&pixel, &dx9.View({surface->Resource(), surface->Subresource()}).Row(0, y)[4 * x], 4);
         return pixel;
@@ -262,6 +262,74 @@ TEST(ComposedDisplay, IsFilledByTheNextPictureWhateverChanges) {
             EXPECT_EQ(app.Run(Present, CompositionPresentation{}), Ok);
             --waiting;
         }
+    }
+}
+
+/// Also in the middle of a frame: what is drawn then is left out or shown, and the next frame fills the
+/// display.
+TEST(ComposedDisplay, MayChangeWhileAFrameIsMade) {
+    constexpr uint32_t kDisplays = 5;
+    constexpr std::array<std::array<uint32_t, 2>, 3> kSizes{{{640, 360}, {320, 200}, {800, 600}}};
+    const std::array<std::byte, 1024> data{};
+    std::mt19937 random(5);
+    const auto pick = [&](size_t count) { return random() % count; };
+    Application app({.displays = kSmall});
+    ASSERT_EQ(app.Open(Opening::kNeverWaits), Ok);
+    std::array<uint32_t, 2> size = kSizes[0], desktop = size;
+    const auto change = [&](bool isThere) {
+        const auto quarters = static_cast<uint32_t>(pick(4));
+        size = desktop = kSizes[pick(kSizes.size())];
+        if (quarters % 2 == 1) std::swap(desktop[0], desktop[1]);
+        std::vector<platform::DisplayMode> modes;
+        if (isThere) modes.push_back({size[0], size[1], 32, 60, false});
+        app.bed.ConnectDisplays(modes, {quarters});
+        app.bed.Entries().PostEvent(app.dx9.Library(), kDisplays, data.data());
+    };
+    const sim::SurfaceHandle film = app.dx9.CreateSurface({.width = 64, .height = 48});
+    const HostVideoSample picture{.resource = film.resource, .subresource = film.subresource};
+    const auto compose = [&](size_t changesAt, uint32_t color) {
+        const auto turn = [&](size_t step) {
+            if (step == changesAt) change(pick(3) != 0);
+        };
+        const CompositionRect all{0, 0, int32_t(desktop[0]), int32_t(desktop[1])};
+        std::array<CompositionResult, 4> results{};
+        results[0] = app.Run(SetOutput, CompositionOutput{.target = all});
+        turn(0);
+        CompositionStreams streams;
+        streams.count = 2;
+        streams.views[0][0] = {.field = 1 + color % 2,
+                               .flags = CompositionStream::kHasTimes,
+                               .surface = 1,
+                               .source = {0, 0, 64, 48},
+                               .destination = all,
+                               .startTime = 400'000 * (color / 2 + 1),
+                               .endTime = 400'000 * (color / 2 + 2)};
+        streams.views[0][1] = {.kind = CompositionStream::kPlane,
+                               .flags = CompositionStream::kIsColor,
+                               .destination = all,
+                               .color = 0xFF000000 | color};
+        const std::array surfaces{picture, app.none};
+        app.blit.samples = surfaces.data();
+        app.blit.sampleCount = 2;
+        results[1] = app.Run(SetStreams, streams);
+        turn(1);
+        results[2] = app.Run(Blt, CompositionRequest{});
+        turn(2);
+        results[3] = app.Run(Present, CompositionPresentation{});
+        turn(3);
+        return results;
+    };
+    for (uint32_t round = 1; round < 40; ++round) {
+        SCOPED_TRACE(round);
+        compose(pick(4), 2 * round);
+        change(true);
+        for (const CompositionResult result : compose(4, 2 * round + 1)) EXPECT_EQ(result, Ok);
+        // A display that is as before keeps its surfaces, of which the next one is shown.
+        const auto shows = [&](uint32_t buffer) {
+            return (app.PixelAt(size[0] - 1, size[1] - 1, false, buffer) & kRgb) == 2 * round + 1;
+        };
+        EXPECT_TRUE(shows(0) || shows(1) || shows(2));
+        EXPECT_EQ(app.Last<OverlayShowEscape>().description.width, size[0]);
     }
 }
 
