@@ -24,7 +24,7 @@ constexpr uint32_t kPixels = 4;
 /// The softer a picture, the more it takes to bring back what it lost, and the more its rounding stands out,
 /// as dots along blurred edges. So little ones of these differences fade.
 float FadeRounding(float lost, float softness) {
-    constexpr float kRounding = 8;
+    constexpr float kRounding = 10;
     if (softness == 0) return 0;
     return lost * std::min(std::fabs(lost) / (kRounding * softness), 1.0f);
 }

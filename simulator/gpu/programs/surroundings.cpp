@@ -9,9 +9,10 @@
 namespace sim {
 namespace {
 
-/// Sums of squares: how strong waves of two, four and eight pixels are.
+/// Sums of squares: how strong waves of two, four and eight pixels are, and those of two both across and
+/// down.
 struct Waves {
-    float finest = 0, next = 0, coarse = 0;
+    float finest = 0, next = 0, coarse = 0, crossed = 0;
     float count = 0;  ///< of pixels
 };
 constexpr uint32_t kFurthest = 4;  ///< pixels on both sides that tell
@@ -21,7 +22,7 @@ Waves FindWaves(const ByteRows& picture, uint32_t first, uint32_t last, int64_t 
     const auto row = [&](int64_t distance) { return picture[y + distance]; };
     const uint8_t* const own = row(0);
     const std::array<const uint8_t*, 3> above{row(-1), row(-2), row(-4)}, below{row(1), row(2), row(4)};
-    int32_t finest = 0, next = 0, coarse = 0;
+    int32_t finest = 0, next = 0, coarse = 0, crossed = 0;
     const auto add = [&](int middle, int near, int far, int furthest) {
         const int fine = 4 * middle - 3 * near + far, twice = 2 * middle - far, most = 2 * middle - furthest;
         finest += fine * fine;
@@ -31,8 +32,11 @@ Waves FindWaves(const ByteRows& picture, uint32_t first, uint32_t last, int64_t 
     for (uint32_t x = first; x < last; ++x) {
         add(own[x], own[x - 1] + own[x + 1], own[x - 2] + own[x + 2], own[x - 4] + own[x + 4]);
         add(own[x], above[0][x] + below[0][x], above[1][x] + below[1][x], above[2][x] + below[2][x]);
+        const auto bend = [x](const uint8_t* line) { return 2 * line[x] - line[x - 1] - line[x + 1]; };
+        const int corner = 2 * bend(own) - bend(above[0]) - bend(below[0]);
+        crossed += corner * corner;
     }
-    return {float(finest), float(next), float(coarse), float(last - first)};
+    return {float(finest), float(next), float(coarse), float(crossed), float(last - first)};
 }
 
 /// Of each area of the picture, without what whole numbers alone make.
@@ -55,6 +59,7 @@ std::vector<Waves> FindWaves(const ByteRows& picture) {
                 area.finest += waves.finest;
                 area.next += waves.next;
                 area.coarse += waves.coarse;
+                area.crossed += waves.crossed;
                 area.count += waves.count;
             }
     });
@@ -65,17 +70,19 @@ std::vector<Waves> FindWaves(const ByteRows& picture) {
         sum.finest += other.finest;
         sum.next += other.next;
         sum.coarse += other.coarse;
+        sum.crossed += other.crossed;
         sum.count += other.count;
     };
     for (size_t i = 0; i + 1 < areas.size(); ++i)
         if ((i + 1) % across != 0) add(i, i + 1);
     for (size_t i = 0; i + across < areas.size(); ++i) add(i, i + across);
     std::erase_if(areas, [](const Waves& area) { return area.count < kFew; });
-    constexpr Waves kRounding{.finest = 6, .next = 1, .coarse = 1};
+    constexpr Waves kRounding{.finest = 6, .next = 1, .coarse = 1, .crossed = 3};
     for (Waves& area : areas) {
         area.finest = area.finest / area.count - kRounding.finest;
         area.next = area.next / area.count - kRounding.next;
         area.coarse = area.coarse / area.count - kRounding.coarse;
+        area.crossed = area.crossed / area.count - kRounding.crossed;
     }
     return areas;
 }
@@ -85,8 +92,7 @@ float SoftnessOf(float fineness) {
     struct Point {
         float fineness, softness;
     };
-    constexpr std::array<Point, 5> kPoints{
-        {{0.4f, 0.08f}, {-0.28f, 0.3f}, {-0.72f, 0.45f}, {-1.16f, 0.51f}, {-2.2f, 0.9f}}};
+    constexpr std::array<Point, 4> kPoints{{{0.8f, 0.05f}, {0.1f, 0.09f}, {-1.2f, 0.45f}, {-4, 1.1f}}};
     float softness = kPoints[0].softness;
     for (size_t i = 1; i < kPoints.size(); ++i) {
         const auto& [from, start] = kPoints[i - 1];
@@ -102,19 +108,24 @@ float FindSoftness(const std::vector<Waves>& areas) {
     constexpr float kLeast = 1, kMuch = 150, kRounding = 2;
     constexpr float kSome = 3, kClear = 15;
     constexpr float kForSharp = 1.5f;  // sharp areas tell more: other things may be out of focus
-    float all = 0, finest = 0, coarse = 0, clear = 0;
+    float all = 0, finest = 0, coarse = 0, crossed = 0, clear = 0;
     for (const Waves& area : areas) {
         const float seen = std::max(area.next - kLeast, 0.0f), weight = seen / (seen + kMuch);
         all += weight;
-        finest += weight * std::pow(std::max(area.finest, 0.0f) / (area.next + kRounding), kForSharp);
+        const auto fine = [&](float waves) {
+            return weight * std::pow(std::max(waves, 0.0f) / (area.next + kRounding), kForSharp);
+        };
+        finest += fine(area.finest);
+        crossed += fine(area.crossed);
         coarse += weight * std::max(area.coarse, 0.0f) / (area.next + kRounding);
         clear += std::clamp((area.next - kSome) / (kClear - kSome), 0.0f, 1.0f);
     }
     const float enough = std::log2(128 * clear / float(areas.size())) / 3;  // flat pictures tell nothing
     if (!(enough > 0)) return 0;
     const auto log = [all](float sum) { return std::log(std::max(sum / all, 0.001f)); };
-    // Some pictures have less fine detail than others by nature. They also have less of the next.
-    const float fineness = log(finest) / kForSharp + log(coarse) / 2;
+    // Some pictures have less fine detail than others by nature. They also have less of the next. Softness
+    // takes most of what is fine both ways.
+    const float fineness = (log(finest) + log(crossed) / 2) / kForSharp + 1.1f * log(coarse);
     return SoftnessOf(fineness) * std::min(enough, 1.0f);
 }
 
