@@ -487,9 +487,11 @@ Status FrameComposer::MakePictures(std::span<FrameLayer> layers, size_t first, b
     parts_.resize(pictures_.size());
     spread_.resize(pictures_.size());
     // Nobody looks through the lowest one.
+    const auto isSeenThrough = [&](const FrameLayer& layer) {
+        return &layer != layers.data() && layer.kind == FrameLayer::Kind::Plane && !layer.replaces;
+    };
     const auto isText = [&](const FrameLayer& layer) {
-        return &layer != layers.data() && layer.kind == FrameLayer::Kind::Plane && !layer.replaces &&
-               HasAlphaOfEightBits(layer.surface->GetFormat());
+        return isSeenThrough(layer) && HasAlphaOfEightBits(layer.surface->GetFormat());
     };
     for (FrameLayer& layer : layers) {
         if (!isText(layer) ||
@@ -535,9 +537,10 @@ Status FrameComposer::MakePictures(std::span<FrameLayer> layers, size_t first, b
     }
     for (size_t i = 0; i < layers.size(); ++i) {
         FrameLayer& layer = layers[i];
-        if (!isText(layer)) {
-            Shrink(layer, first + i, areProtected);
-        } else if (layer.IsScaled()) {
+        if (!isText(layer)) Shrink(layer, first + i, areProtected);
+        const bool hasEdges = isText(layer) || (isSeenThrough(layer) &&
+                                                layer.surface->GetFormat() == SurfaceFormat::R16G16B16A16F);
+        if (hasEdges && layer.IsScaled()) {
             layer.surface->AnnounceUse(VideoSurface::kReadUse);
             const Status status = SpreadColors(layer.surface, layer.source, spread_[first + i], areProtected);
             if (status != Status::Ok) return status;

@@ -19,10 +19,13 @@
 namespace mmd {
 namespace {
 
-bool HasAlphaByte(SurfaceFormat format) {
+bool IsHalfFloat(SurfaceFormat format) { return format == SurfaceFormat::R16G16B16A16F; }
+
+/// With enough steps to have invisible pixels beside others.
+bool HasAlpha(SurfaceFormat format) {
     using enum SurfaceFormat;
     return format == ARGB8888 || format == AYUV8888 || format == ARGB8888_SRGB || format == ABGR8888 ||
-           format == ABGR8888_SRGB;
+           format == ABGR8888_SRGB || IsHalfFloat(format);
 }
 
 /// Filters also see the pixels beside those that they show.
@@ -33,17 +36,21 @@ PixelRect SeenOf(const SurfaceRect& part) {
         1);
 }
 
-/// All that is seen at all becomes opaque.
+/// All that is seen at all becomes opaque. Half floats would become more than that, so for them the spare
+/// picture has eight bits.
 Status MakeSolid(VideoSurface& target, VideoSurface& text, VideoSurface& spare, const PixelRect& area) {
     constexpr float kAll = 255;
     const ShaderPass& pass = passes::kAdjustLumaWords;
-    if (target.Device().Get<ShaderLibrary>().HasProgram(pass.shader))
-        return RunPass(target.Device(), pass,
-                       {.targets = {target.MainPlane()},
-                        .images = {text.MainPlane()},
-                        .to = ToSurfaceRect(area),
-                        .from = ToSurfaceRect(area),
-                        .constants = FloatConstants({{1, 1, 1, kAll}, {}, {}})});
+    if (target.Device().Get<ShaderLibrary>().HasProgram(pass.shader)) {
+        const bool isDeep = IsHalfFloat(target.GetFormat());
+        const Status status = RunPass(target.Device(), pass,
+                                      {.targets = {(isDeep ? spare : target).MainPlane()},
+                                       .images = {text.MainPlane()},
+                                       .to = ToSurfaceRect(area),
+                                       .from = ToSurfaceRect(area),
+                                       .constants = FloatConstants({{1, 1, 1, kAll}, {}, {}})});
+        return status == Status::Ok && isDeep ? JoinAlpha(target, text, spare, area) : status;
+    }
     // The program for films takes the fourth byte of each pixel for luma.
     const HwSurface& plane = *text.MainPlane();
     const auto width = static_cast<float>(text.GetWidth()), height = static_cast<float>(text.GetHeight());
@@ -112,16 +119,22 @@ Status SpreadColors(VideoSurface*& text, const SurfaceRect& part, OwnedSurface& 
     constexpr std::array<Look, 9> kAround{
         {{-1, -1}, {1, -1}, {-1, 1}, {1, 1}, {-1, 0}, {1, 0}, {0, -1}, {0, 1}, {0, 0}}};
     VideoSurface& had = *text;
-    if (!HasAlphaByte(had.GetFormat()) || !had.MainPlane()) return Status::Ok;
+    if (!HasAlpha(had.GetFormat()) || !had.MainPlane()) return Status::Ok;
     const PixelRect area = Intersect(SeenOf(part), WholeOf(had));
     if (area.IsEmpty()) return Status::Ok;
-    OwnedSurface& solid = had.Device().Get<BlitParts>().solid;
+    BlitParts& parts = had.Device().Get<BlitParts>();
+    const bool isDeep = IsHalfFloat(had.GetFormat());
+    OwnedSurface& solid = isDeep ? parts.deepSolid : parts.solid;
+    OwnedSurface& spare = isDeep ? parts.seen : copy;
+    const auto keep = [&](OwnedSurface& surface, SurfaceFormat format) {
+        return KeepRoom(had.Device(), surface, had.GetWidth(), had.GetHeight(), format,
+                        isProtected || had.IsProtected());
+    };
     Status status = Status::Ok;
     for (OwnedSurface* const surface : {&copy, &solid})
-        if (status == Status::Ok)
-            status = KeepRoom(had.Device(), *surface, had.GetWidth(), had.GetHeight(),
-                              FormatOfCopy(had.GetFormat()), isProtected || had.IsProtected());
-    if (status == Status::Ok) status = MakeSolid(*solid, had, *copy, area);
+        if (status == Status::Ok) status = keep(*surface, FormatOfCopy(had.GetFormat()));
+    if (status == Status::Ok && isDeep) status = keep(spare, SurfaceFormat::ARGB8888);
+    if (status == Status::Ok) status = MakeSolid(*solid, had, *spare, area);
     if (status == Status::Ok) status = DrawLooks(*copy, *solid, area, ToSurfaceRect(area), kAround);
     if (status == Status::Ok) status = JoinAlpha(*copy, *copy, had, area);
     if (status == Status::Ok) text = copy.get();

@@ -60,6 +60,8 @@ public:
     OwnedSurface frame;      ///< of fields that lie apart
     OwnedSurface spread;     ///< a text with colours also where nobody sees any
     OwnedSurface solid;      ///< what that is made of
+    OwnedSurface deepSolid;  ///< and the same of sixteen bits
+    OwnedSurface seen;       ///< where that is opaque, in eight bits
     OwnedSurface inverse;    ///< of a picture's alpha
     OwnedSurface bright;     ///< a picture with room for brighter colours
     MovedText colored;       ///< its colours, for chroma beside the middle of its pixels

@@ -68,6 +68,33 @@ TEST(EnlargedTexts, FadeIntoTheFilmWithoutADarkEdge) {
         }
 }
 
+TEST(EnlargedTexts, OfHalfFloatsFadeIntoTheFilmWithoutADarkEdge) {
+    constexpr uint32_t kTextWidth = 16, kTextHeight = 12, kLetter = 8;
+    constexpr uint16_t kOne = 0x3C00;
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+        SCOPED_TRACE(chip.family);
+        ProcessorApplication app(chip);
+        const sim::SurfaceHandle text =
+            app.device.CreateSurface({.width = kTextWidth, .height = kTextHeight, .format = kHalfFloat});
+        for (uint32_t y = 0; y < kTextHeight; ++y)
+            for (size_t i = 0; i < 4 * kLetter; ++i)
+                std::memcpy(&app.device.View(text).Row(0, y)[2 * i], &kOne, sizeof(kOne));
+        const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
+        app.Set(&DxxFunctionTable::SetAlpha, 1u, 1, 1.0f);
+        ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 180)), app.Input(text)}),
+                  0u);
+        const double film = CodeAt(app, screen, sim::kArgb8888, kWidth - 1);
+        double last = CodeAt(app, screen, sim::kArgb8888, 0);
+        EXPECT_GT(last, film + 3);
+        for (uint32_t x = 0; x < kWidth; ++x) {
+            const double code = CodeAt(app, screen, sim::kArgb8888, x);
+            EXPECT_LE(code, last + 1) << x;
+            EXPECT_GE(code, film - 1) << x;
+            last = code;
+        }
+    }
+}
+
 /// On two planes four pixels have one colour. At odd places some of them belong to the film. Where a colour
 /// space has it at the left one, the pixel before that has a part in it, too.
 void ExpectSharedColors(uint32_t space, bool isLeft) {
