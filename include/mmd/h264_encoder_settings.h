@@ -138,7 +138,8 @@ struct EncodeH264LayerName {
     uint32_t quality = 0;
 };
 
-/// Streams with layers that can be left out one by one.
+/// Streams with layers that can be left out one by one. Three or more that begin in mid-stream do so with an
+/// IDR picture, unless players have heard of layers before.
 struct EncodeH264LayerSettings {
     enum Flags : uint32_t { kHasWholeUnits = 1, kHasWord = 2 };
 

@@ -257,6 +257,23 @@ TEST(StreamHeaders, ChangeWithTheLayersBehindAnIdrPictureAlone) {
     EXPECT_EQ(film.Read().faults, strict::Faults{});
 }
 
+/// Whoever leaves out the upper ones leaves gaps in the frames' numbers.
+TEST(StreamHeaders, TellOfLayersThatBeginLater) {
+    TellingFilm film({.width = kWidth, .height = kHeight, .layers = 4});
+    ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, encode_test::PictureSettings(0, 0)), 0u);
+    for (const uint32_t highest : {0, 1, 3, 0, 2}) {
+        ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kLayers, ApplicationRecord(60, {{12, highest}})),
+                  0u);
+        for (int pattern = 0; pattern < 3; ++pattern) {
+            film.Add(1u << highest);
+            film.pictures.resize(film.pictures.size() - (1u << highest) + 1);
+        }
+    }
+    const strict::h264::Stream stream = film.Read();
+    EXPECT_EQ(stream.faults, strict::Faults{});
+    EXPECT_EQ(std::ranges::count(stream.pictures, true, &strict::h264::Picture::isIdr), 2) << "once is enough";
+}
+
 /// Players that begin where a wave of refreshed columns does have other pictures in their memory, or none.
 TEST(StreamHeaders, LetPlayersBeginWithAWave) {
     constexpr uint32_t kPeriod = 9, kBlocks = 45, kWave = 7;  // three columns of 20 with each picture

@@ -76,6 +76,8 @@ LayerOrder::LayerOrder(const Session& session, uint16_t firstIdrId, PictureSink&
 bool LayerOrder::Configure(const OrderConfig& config) {
     if (config.layers == 0 || config.layers > session_.layers) return false;
     state_.hasNewHeaders |= state_.pictures != 0 && config.hasNewHeaders;
+    // From three on some have references. Decoders would miss these.
+    state_.wantsIdr |= state_.pictures != 0 && config.layers > 2 && !state_.mayLackFrames;
     config_ = config;
     const uint32_t unit = UnitLength();
     config_.idrPeriod = static_cast<uint32_t>(DivideUp(config.idrPeriod, unit));
@@ -135,6 +137,7 @@ PictureType LayerOrder::ChooseType(PictureRequest& request) {
         request.insertsHeaders = request.insertsMoreHeaders = true;
         state_.frames = state_.order = 0;
         state_.hasNewHeaders = false;
+        state_.mayLackFrames = config_.layers > 1;
     }
     const uint64_t period =
         uint64_t{config_.countingPeriods[config_.layers - 1]} * (config_.layers > 1 ? 2 : 1);

@@ -48,6 +48,7 @@ private:
         bool wantsIdr = false;
         bool beginsAnew = false;     ///< with the next picture that can be an IDR one
         bool hasNewHeaders = false;  ///< that decoders only take in front of an IDR picture
+        bool mayLackFrames = false;  ///< decoders have heard that layers may be left out
         bool recounts = true;
         std::array<uint32_t, kMostLayers> slots{kNone, kNone, kNone, kNone};  ///< each layer's last reference
         std::array<std::array<uint32_t, 4>, kMostLayers> remaining{};
