@@ -238,13 +238,15 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
     const SurfaceFormat had = picture.surface->GetFormat(), wanted = target.GetFormat();
     HdrBlit& light = stages_.light;
     const bool changesLight = light.IsNeeded(target, *picture.surface, params_.light);
-    device_.Get<BlitParts>().halved.Shrink(
-        picture.surface, picture.source, to,
-        {.isProtected = NeedsProtection(target, *picture.surface),
-         .isOpaque = wanted != ARGB8888,
-         .isLast = !changesLight && !(IsTwoPlane420(had) && IsTwoPlane420(wanted)) &&
-                   (UsesKernels(device_) || !IsTwoPlane420(had) || IsPacked(wanted)),
-         .siting = target.GetChromaSiting()});
+    const bool isUyvy = had == UYVY && wanted == UYVY;  // which is scaled in another way
+    if (!isUyvy)
+        device_.Get<BlitParts>().halved.Shrink(
+            picture.surface, picture.source, to,
+            {.isProtected = NeedsProtection(target, *picture.surface),
+             .isOpaque = wanted != ARGB8888,
+             .isLast = !changesLight && !(IsTwoPlane420(had) && IsTwoPlane420(wanted)) &&
+                       (UsesKernels(device_) || !IsTwoPlane420(had) || IsPacked(wanted)),
+             .siting = target.GetChromaSiting()});
     if (changesLight) {
         const Status sited = PlaceChroma(picture, target);
         if (sited != Status::Ok) return sited;

@@ -57,6 +57,9 @@ constexpr ShaderPass ScaleByTaps(bool hasBorder) {
             {{None, Taps, kAllComponents, NumberClass::Normalized, hasBorder}},
             {kOwnOut}};
 }
+/// From UYVY to YUY2, and back.
+inline constexpr ShaderPass kExchangeBytes{
+    Shader::Copy, 0, Corner, {In(R8G8B8A8, Nearest, {Y, X, W, Z})}, {kWordOut}};
 /// The colours stay. Grey pictures have their first one for alpha.
 constexpr ShaderPass CopyAlpha(bool isGrey) {
     return {

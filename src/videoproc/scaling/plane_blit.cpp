@@ -626,6 +626,28 @@ Status ConvertToAyuv(VideoSurface& destination, VideoSurface& source, const Surf
     return RgbConversion{destination, source, to, from, options, CscMatrix::KeepingYuv().Rows(), 1}.Run();
 }
 
+Status ExchangeBytes(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
+                     const SurfaceRect& from) {
+    GpuDevice& device = target.owner->Surface().Device();
+    if (!UsesKernels(device))
+        return RunPass(device, passes::kExchangeBytes,
+                       {.targets = {&target},
+                        .images = {&source},
+                        .to = target.ScaleRectToSurface(to),
+                        .from = source.ScaleRectToSurface(from)});
+    // As two views by turns: the even bytes are those behind them, the odd ones those before.
+    constexpr uint32_t kEven = 0, kAny = 2, kNone = 2;
+    constexpr int32_t kBytes = 2;
+    KernelLaunch launch(device, KernelName::InterleaveViews);
+    for (const HwSurface* const plane : {&source, &source, &target})
+        launch.Image(*plane, compute::ChannelOrder::R, compute::ChannelType::UnsignedInt8);
+    const int32_t left = kBytes * static_cast<int32_t>(from.left), top = static_cast<int32_t>(from.top);
+    return launch.Set(kNone, kEven, kNone, kAny)
+        .Set(left + 1, top, left - 1, top, kBytes * static_cast<int32_t>(to.left),
+             static_cast<int32_t>(to.top))
+        .Run(static_cast<uint64_t>(kBytes * (to.right - to.left)), static_cast<uint64_t>(to.bottom - to.top));
+}
+
 Status ConvertPackedToNv12(const HwSurface& luma, const HwSurface& chroma, const HwSurface& source,
                            const SurfaceRect& to, const SurfaceRect& from, FrameLines lines,
                            uint32_t rotation) {

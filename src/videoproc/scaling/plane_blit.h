@@ -84,6 +84,10 @@ Status ConvertPixelsToRgb(VideoSurface& destination, VideoSurface& pixels, const
 Status ConvertToAyuv(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                      const SurfaceRect& from, const BlitOptions& options = {});
 
+/// Between UYVY and YUY2. Rectangles hold whole pairs of pixels.
+Status ExchangeBytes(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
+                     const SurfaceRect& from);
+
 enum class FrameLines : uint32_t { All, Even, Odd };
 /// From YUY2 or, on GPUs that draw, UYVY. Luma and chroma may go to different surfaces. GPUs that draw are
 /// given the lines of a field alone.

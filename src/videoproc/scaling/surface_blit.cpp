@@ -45,6 +45,7 @@ public:
         if (wanted_ == NV12Stacked && (had_ == NV12 || had_ == NV12Stacked)) return CopyToFields();
         if (had_ == NV12Stacked) return CanWeave() ? Weave(destination_, to_, from_) : RunWithFrame();
         if (options_.isByHost) return IsRepacking() ? Convert() : Status::NotSupported;
+        if (IsScaledUyvy()) return ScaleUyvy();
         return SeesTooMuch() || GetsMuchSmaller() ? RunWithPart() : RunWhole();
     }
 
@@ -84,11 +85,15 @@ private:
                ((IsPacked(wanted_) && had_ == wanted_ && !to_.HasSizeOf(from_)) ||
                 (wanted_ == UYVY && IsTwoPlane420(had_)));
     }
+    /// Few programs know UYVY.
+    bool IsScaledUyvy() const {
+        return had_ == UYVY && wanted_ == UYVY && options_.rotation == 0 && !to_.HasSizeOf(from_);
+    }
     HalvedPictures::Use Use() const {
         return {.isProtected = NeedsProtection(destination_, source_),
                 .isOpaque = wanted_ == XRGB8888 || IsYuv(wanted_),
-                .isLast = options_.isSmooth && UsesKernels(source_.Device()) &&
-                          !(IsTwoPlane420(had_) && IsTwoPlane420(wanted_)),
+                .isLast = options_.isSmooth && !(IsTwoPlane420(had_) && IsTwoPlane420(wanted_)) &&
+                          (UsesKernels(source_.Device()) || IsPacked(had_) || IsPacked(wanted_)),
                 .rotation = options_.rotation,
                 .siting = destination_.GetChromaSiting().TurnedBack(options_.rotation)};
     }
@@ -211,6 +216,36 @@ private:
         if (status == Status::Ok)
             status = SurfaceBlit(*pixels, source_, all, from_, {.colorsRight = -0.5f}).Run();
         return status == Status::Ok ? BlendSubstream(destination_, *pixels, all, to_) : status;
+    }
+    /// As YUY2, with all of the pairs that the picture touches.
+    Status ScaleUyvy() const {
+        const auto pairsOf = [](const SurfaceRect& part) {
+            return SurfaceRect{std::floor(part.left / 2) * 2, std::floor(part.top),
+                               std::ceil(part.right / 2) * 2, std::ceil(part.bottom)};
+        };
+        const auto moved = [](const SurfaceRect& part, const SurfaceRect& all) {
+            return SurfaceRect{part.left - all.left, part.top - all.top, part.right - all.left,
+                               part.bottom - all.top};
+        };
+        const auto keep = [&](OwnedSurface& surface, const SurfaceRect& all) {
+            return KeepRoom(source_.Device(), surface, static_cast<uint32_t>(all.right - all.left),
+                            static_cast<uint32_t>(all.bottom - all.top), YUY2,
+                            NeedsProtection(destination_, source_));
+        };
+        const SurfaceRect from = pairsOf(from_), to = pairsOf(to_);
+        const SurfaceRect all = moved(from, from), shown = moved(to, to);
+        OwnedSurface &picture = Parts().exchanged[0], &target = Parts().exchanged[1];
+        Status status = keep(picture, from);
+        if (status == Status::Ok) status = keep(target, to);
+        if (status == Status::Ok)
+            status = ExchangeBytes(*picture->MainPlane(), *source_.MainPlane(), all, from);
+        if (status == Status::Ok && to != to_)
+            status = ExchangeBytes(*target->MainPlane(), *destination_.MainPlane(), shown, to);
+        if (status == Status::Ok)
+            status = BlitSurface(*target, *picture, moved(to_, to), moved(from_, from), {.isSmooth = true});
+        return status == Status::Ok
+                   ? ExchangeBytes(*destination_.MainPlane(), *target->MainPlane(), to, shown)
+                   : Status::NotSupported;
     }
     bool CanWeave() const {
         return (wanted_ == NV12Tiled || wanted_ == NV12) && to_.HasSizeOf(from_) && options_.rotation == 0;

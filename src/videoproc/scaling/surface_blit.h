@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <memory>
 
@@ -49,6 +50,8 @@ public:
         .layers = {.hasColor = true, .planesAbove = 1}, .color = 0xFF000000, .keepsGamma = true};
     ComposeStep turning{.layers = {.planesBelow = 1}, .keepsGamma = true};
     std::vector<ComposeStep> looks;  ///< a text over itself
+    /// A UYVY picture and its target, as YUY2.
+    std::array<OwnedSurface, 2> exchanged;
     /// A video with other colours, which stays YUV.
     ComposeStep adjusting{
         .layers = {.videos = 1}, .colors = {.toYuv = ColorConversion::RgbToBt2020}, .keepsGamma = true};

@@ -63,15 +63,13 @@ struct SmallFilmBed : PictureBed {
 TEST(SmallFilms, KeepTheLightOfFinePatterns) {
     struct Way {
         SurfaceFormat had, wanted;
-        bool isNew = true;  ///< newer GPUs can do it, too
     };
     constexpr float kMost = 3;  // in percent of the way from black to white
     const Way ways[] = {{NV12, NV12},         {NV12, XRGB8888},     {P010, P010},
-                        {YUY2, XRGB8888},     {YUY2, YUY2},         {UYVY, UYVY, false},
+                        {YUY2, XRGB8888},     {YUY2, YUY2},         {UYVY, UYVY},
                         {XRGB8888, XRGB8888}, {ARGB8888, XRGB8888}, {XRGB8888, ARGB8888}};
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const Way& way : ways) {
-            if (chip.family >= 143 && !way.isNew) continue;
             SmallFilmBed bed(chip);
             HostVideoProcess process(bed.device);
             const OwnedSurface film = bed.Make(kWidth, kHeight, way.had);

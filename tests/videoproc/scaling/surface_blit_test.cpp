@@ -476,7 +476,6 @@ TEST(SurfaceBlit, FiltersPicturesOfAnyKindThatItScales) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const auto& [had, wanted] :
              {std::pair{ARGB8888, XRGB8888}, {XRGB8888, ARGB8888}, {YUY2, YUY2}, {UYVY, UYVY}}) {
-            if (had == UYVY && chip.family >= 143) continue;  // these have no program for it
             SCOPED_TRACE(testing::Message() << GetSurfaceFormatName(had) << " on " << chip.family);
             PictureBed bed(chip);
             const OwnedSurface picture = bed.Make(kSize, kSize, had);
