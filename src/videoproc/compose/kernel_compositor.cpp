@@ -283,6 +283,7 @@ bool KernelCompositor::Knows(const ComposeStep& step) const {
 
 Status KernelCompositor::Draw(std::span<const ComposeStep> steps) {
     Status result = Status::Ok;
+    held_ = nullptr;
     for (const ComposeStep& step : steps) {
         Tag(step);
         for (const ComposePlace& place : step.places) {
@@ -356,13 +357,7 @@ Status KernelCompositor::DrawLightFirst(const ComposeStep& step, const ComposePl
                       .keepsGamma = step.keepsGamma};
     ComposeInput& input = alone.inputs[0];
     if (isPacked) {
-        const VideoSurface& packed = *video.surface;
-        Status status = KeepRoom(device_, inDepth_, packed.GetWidth(), packed.GetHeight(),
-                                 SurfaceFormat::NV12, isProtected);
-        const SurfaceRect all = WholeRect(packed);
-        if (status == Status::Ok)
-            status = ConvertPackedToNv12(*FindPlane(*inDepth_, 0), *FindPlane(*inDepth_, 1),
-                                         *packed.MainPlane(), all, all);
+        const Status status = Hold(*video.surface, SurfaceFormat::NV12, *step.target);
         if (status != Status::Ok) return status;
         input.surface = inDepth_.get();
     }
@@ -428,15 +423,27 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
 }
 
 Status KernelCompositor::DrawInDepth(const ComposeStep& step, const ComposePlace& place) {
-    VideoSurface& picture = *step.inputs[0].surface;
-    Status status = KeepRoom(device_, inDepth_, picture.GetWidth(), picture.GetHeight(),
-                             step.target->GetFormat(), NeedsProtection(*step.target, picture));
-    if (status != Status::Ok) return status;
-    inDepth_->SetChromaSiting(picture.GetChromaSiting());
-    status = BlitSurface(*inDepth_, picture);
+    const Status status = Hold(*step.inputs[0].surface, step.target->GetFormat(), *step.target);
     changed_ = step;
     changed_.inputs[0].surface = inDepth_.get();
     return status == Status::Ok ? DrawToNv12(changed_, place) : status;
+}
+
+Status KernelCompositor::Hold(VideoSurface& picture, SurfaceFormat format, const VideoSurface& target) {
+    if (held_ == &picture && inDepth_->GetFormat() == format) return Status::Ok;
+    held_ = nullptr;
+    Status status = KeepRoom(device_, inDepth_, picture.GetWidth(), picture.GetHeight(), format,
+                             NeedsProtection(target, picture));
+    if (status != Status::Ok) return status;
+    const bool isPacked = IsPacked(picture.GetFormat());
+    inDepth_->SetChromaSiting(isPacked ? ChromaSiting::Middle : picture.GetChromaSiting());
+    const SurfaceRect all = WholeRect(picture);
+    status = isPacked ? ConvertPackedToNv12(*FindPlane(*inDepth_, 0), *FindPlane(*inDepth_, 1),
+                                            *picture.MainPlane(), all, all)
+                      : BlitSurface(*inDepth_, picture);
+    // What lies on the target changes with each step.
+    if (status == Status::Ok && &picture != &target) held_ = &picture;
+    return status;
 }
 
 Status KernelCompositor::FillNv12(const ComposeStep& step, const ComposePlace& place) {

@@ -25,6 +25,8 @@ private:
     Status DrawToNv12(const ComposeStep& step, const ComposePlace& place);
     /// A video whose colours stay, with as many bits as the target before its kernel sees it.
     Status DrawInDepth(const ComposeStep& step, const ComposePlace& place);
+    /// Makes a picture the one in `inDepth_`, once for all places in which steps show it.
+    Status Hold(VideoSurface& picture, SurfaceFormat format, const VideoSurface& target);
     Status FillNv12(const ComposeStep& step, const ComposePlace& place);
     /// A turned picture over what the target holds. Kernels turn all their pictures alike.
     Status DrawTurned(const ComposeStep& step, const ComposePlace& place);
@@ -32,8 +34,9 @@ private:
     GpuDevice& device_;
     OwnedSurface turned_;   ///< what the target holds, turned back
     OwnedSurface inDepth_;  ///< a video with the bits of its target, or the planes that its kernel wants
-    OwnedSurface inLight_;  ///< a video in the light of its target
-    ComposeStep changed_;   ///< one that is drawn with these; the next takes its memory
+    const VideoSurface* held_ = nullptr;  ///< the picture that it shows
+    OwnedSurface inLight_;                ///< a video in the light of its target
+    ComposeStep changed_;                 ///< one that is drawn with these; the next takes its memory
 };
 
 }  // namespace mmd

@@ -6,6 +6,7 @@
 #include "kernels/library/kernel_library.h"
 #include "programs/kernels/kernel_name.h"
 #include "videoproc/compose/frame_bed.h"
+#include "videoproc/compose/kernel_compositor.h"
 #include "videoproc/frames/stream_process.h"
 
 namespace mmd::frame_composer_test {
@@ -153,6 +154,34 @@ TEST(VpDevice, ShrinksTextsWithTheirColorsAndAlpha) {
 }
 
 /// Commands name each allocation that they touch, which is what the host works for.
+template <typename Draw>
+size_t CountNamed(FrameBed& bed, const Draw& draw) {
+    sim::Journal& journal = bed.bed.journal;
+    journal.submissions.clear();
+    EXPECT_EQ(draw(), Status::Ok);
+    bed.device.MainWriter()->SubmitAndTime();
+    size_t named = 0;
+    for (const sim::SentWork& sent : journal.submissions) named += sent.references.size();
+    return named;
+}
+
+TEST(KernelCompositor, UnpacksAFilmOnceForAllPlacesThatShowIt) {
+    FrameBed bed(sim::kChip143);
+    KernelCompositor compositor(bed.device);
+    ComposeStep step{.layers = {.videos = 1},
+                     .target = &bed.Target(),
+                     .inputs = {{.surface = &bed.Video(100, YUY2),
+                                 .isVideo = true,
+                                 .light = {.curve = programs::LightCurve::Pq}}}};
+    const auto draw = [&] { return compositor.Draw({&step, 1}); };
+    const ComposePlace place{{0, 0, 8, 8}, {{0, 0, 8, 8}}};
+    step.places.assign(1, place);
+    CountNamed(bed, draw);
+    const size_t one = CountNamed(bed, draw);
+    step.places.assign(4, place);
+    EXPECT_LT(CountNamed(bed, draw), 3 * one);
+}
+
 TEST(VpDevice, ShrinksManyTextsTogether) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
         FrameBed bed(chip);
@@ -166,16 +195,12 @@ TEST(VpDevice, ShrinksManyTextsTogether) {
                     Show(bed.Keep(bed.Make(100, 100, ARGB8888)), {left, left, left + 6, left + 6}));
                 streams.back().alpha = 1;
             }
-            sim::Journal& journal = bed.bed.journal;
-            journal.submissions.clear();
-            EXPECT_EQ(device.ComposeFrame({.outputs = {&target},
-                                           .target = kAll,
-                                           .background = {{.color = {0, 0, 1}}},
-                                           .streams = streams}),
-                      Status::Ok);
-            size_t named = 0;
-            for (const sim::SentWork& sent : journal.submissions) named += sent.references.size();
-            return named;
+            return CountNamed(bed, [&] {
+                return device.ComposeFrame({.outputs = {&target},
+                                            .target = kAll,
+                                            .background = {{.color = {0, 0, 1}}},
+                                            .streams = streams});
+            });
         };
         countNamed(8);
         EXPECT_LT(countNamed(8), 4 * countNamed(1)) << chip.family;
