@@ -28,7 +28,10 @@ HevcClip::HevcClip(ByteView stream) {
 void HevcClip::Take(ByteView unit, const hevc::ParameterSets& sets) {
     const ByteList payload = Unescape(unit);
     const bool first = payload.size() > 2 && std::to_integer<uint32_t>(payload[2]) & 0x80;
-    if (first) inPicture_ = Begin(payload, sets);
+    const auto isLast = [&] {
+        return !pictures_.empty() && std::ranges::equal(pictures_.back().slices[0], unit);
+    };
+    if (first) inPicture_ = !isLast() && Begin(payload, sets);
     if (!inPicture_) return;
     Picture& picture = pictures_.back();
     const auto slice = hevc::ReadSliceHeader(payload, picture.sequence, picture.set);
@@ -62,6 +65,11 @@ bool HevcClip::Begin(ByteView payload, const hevc::ParameterSets& sets) {
         isCut_ = false;
     }
     picture.orderCount = CountOrder(picture, unit);
+    // Players leave out one that comes again, and know it by its count.
+    const auto isSame = [&](const PictureTimes& times) {
+        return times.period == period_ && times.orderCount == picture.orderCount;
+    };
+    if (std::ranges::any_of(times_, isSame)) return false;
     FindReferences(picture);
     for (const Reference& reference : picture.references)
         times_[reference.picture].lastUse = pictures_.size();

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "player/film.h"
+#include "simulator/bitstream/nal_units.h"
 #include "simulator/player/clip_file.h"
 #include "simulator/player/hevc_clip.h"
 
@@ -80,6 +81,38 @@ TEST(Damage, IsNoneWherePicturesComeAgain) {
     sim::Testbed bed;
     for (const sim::Frame& frame : sim::ClipPlayer(bed.OpenDx9(), clip).Play())
         EXPECT_NE(std::ranges::find(film.frames, frame), film.frames.end());
+}
+
+/// A network may deliver pictures twice. In H.264 most of them push others out of a decoder's memory.
+TEST(Damage, IsNoneWherePicturesComeTwice) {
+    struct Case {
+        const char* name;
+        size_t headers;      ///< units in front of the pictures
+        size_t mark;         ///< the byte whose highest bit is set where a picture starts
+        size_t first, last;  ///< that come twice
+    };
+    for (const Case& test : {Case{"h264_entries.h264", 2, 1, 10, 10}, Case{"hevc_main.hevc", 3, 2, 0, 100}}) {
+        SCOPED_TRACE(test.name);
+        const Film& film = Film::Get(test.name);
+        const ByteList stream = sim::LoadClip(test.name);
+        const std::vector<sim::ByteView> units = sim::SplitUnits(stream);
+        std::vector<ByteList> pictures(1);  // behind the headers
+        for (size_t i = 0; i < units.size(); ++i) {
+            const bool begins = i >= test.headers && (units[i][test.mark] & std::byte{0x80}) != std::byte{};
+            if (begins) pictures.emplace_back();
+            sim::AppendUnit(pictures.back(), sim::Unescape(units[i]));
+        }
+        ByteList twice = pictures[0];
+        for (size_t i = 1; i < pictures.size(); ++i) {
+            for (int times = i > test.first && i <= test.last + 1 ? 2 : 1; times != 0; --times)
+                twice.insert(twice.end(), pictures[i].begin(), pictures[i].end());
+        }
+        const sim::Clip clip = sim::OpenClip(test.name, twice);
+        sim::Testbed bed;
+        std::vector<sim::Frame> shown = sim::ClipPlayer(bed.OpenDx9(), clip).Play();
+        shown.erase(std::unique(shown.begin(), shown.end()), shown.end());
+        EXPECT_TRUE(shown == film.frames);
+    }
 }
 
 }  // namespace

@@ -25,8 +25,10 @@ bool StartsWithAny(const char* format, std::initializer_list<std::string_view> s
 }
 
 /// Who enters a film in its middle never had some of the pictures that he is told to forget, nor has anybody
-/// those whose numbers a film leaves out.
-bool IsHarmless(const char* format) { return StartsWithAny(format, {"mmco: unref short failure"}); }
+/// those whose numbers a film leaves out. And a picture that comes twice takes its own place.
+bool IsHarmless(const char* format) {
+    return StartsWithAny(format, {"mmco: unref short failure", "illegal short term buffer state"});
+}
 
 bool IsAboutReferences(const char* format) {
     return StartsWithAny(format,

@@ -271,7 +271,8 @@ TEST(StreamHeaders, TellOfLayersThatBeginLater) {
     }
     const strict::h264::Stream stream = film.Read();
     EXPECT_EQ(stream.faults, strict::Faults{});
-    EXPECT_EQ(std::ranges::count(stream.pictures, true, &strict::h264::Picture::isIdr), 2) << "once is enough";
+    EXPECT_EQ(std::ranges::count(stream.pictures, true, &strict::h264::Picture::isIdr), 2)
+        << "once is enough";
 }
 
 /// Players that begin where a wave of refreshed columns does have other pictures in their memory, or none.
