@@ -244,7 +244,6 @@ private:
     std::atomic<uint32_t> lastMainStream_ = 0;
     std::atomic<uint32_t> missed_ = 0;  ///< a bit for each kind of news
     std::atomic<uint32_t> heatClock_ = 0;
-    std::atomic<uint32_t> devices_ = 0;
     std::unique_ptr<ActivityList> streams_;
     mutable platform::Mutex lock_;  ///< held while the engine works; guards the engine and the choices
     std::unique_ptr<CapabilityEngine> engine_;

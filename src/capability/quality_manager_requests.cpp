@@ -102,7 +102,6 @@ void QualityManager::TellMissed(GpuDevice& device) {
 }
 
 void QualityManager::OnDeviceCreated(GpuDevice& device) {
-    ++devices_;
     device.Get<PictureWatch>();  // pictures find it made
     RegisterForUnderlay(*this, device);
 }
@@ -113,7 +112,6 @@ void QualityManager::OnDeviceDestroyed(GpuDevice& device) {
     streams_->Forget(device);
     FinishRequests(device);
     WithEngine([&](CapabilityEngine& engine) { engine.EndClocks(device); });
-    --devices_;
 }
 
 void QualityManager::FinishRequests(GpuDevice& device) {
@@ -316,8 +314,8 @@ void QualityManager::UpdateAvailableModes(GpuDevice& device) {
 
 void QualityManager::RefreshModel(GpuDevice& device) {
     IfWanted([&](CapabilityEngine& engine) {
-        // Beside others that work, a device makes the GPU no cooler.
-        if (devices_ <= 1 || !engine.IsHot()) {
+        // Another device makes it no cooler.
+        if (!engine.IsHot()) {
             const UserChoices choices = GetUserChoices();
             overridesModel_ = choices.overridesModel;
             batteryMode_ = static_cast<uint32_t>(choices.batteryMode);

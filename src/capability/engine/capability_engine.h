@@ -123,7 +123,7 @@ public:
     /// The GPU was slowed down to this clock, in units of 10 kHz, because of its heat.
     virtual void OnHeat(GpuDevice&, uint32_t /*engineClock*/) {}
     virtual uint32_t GetHeatPaceEventCount() const { return 0; }
-    /// It has taken features back since the model was applied.
+    /// It has taken features back since the model was applied, and still works.
     virtual bool IsHot() const { return false; }
     /// 0: the device has no streams on the underlay; 1, 2: it decodes for it, or not.
     virtual void SetUnderlayState(GpuDevice& device, uint32_t state) = 0;

@@ -65,7 +65,7 @@ public:
     Status OnPowerPolicy(GpuDevice& device) override;
     void OnHeat(GpuDevice& device, uint32_t engineClock) override;
     uint32_t GetHeatPaceEventCount() const override { return heatPaceEvents_; }
-    bool IsHot() const override { return isHot_; }
+    bool IsHot() const override { return isHot_ && clocks_.Granted().engine != 0; }
     void SetUnderlayState(GpuDevice& device, uint32_t state) override;
     void SendStateReport(GpuDevice& device, std::string_view event, ReportSubject subject) override;
 
@@ -140,7 +140,7 @@ private:
     uint32_t underlayState_ = 0;
     uint32_t holisticOptions_ = 0;
     uint32_t heatPaceEvents_ = 0;
-    bool isHot_ = false;
+    bool isHot_ = false;  ///< since the use cases were judged
     uint32_t descriptions_ = 0;
     std::string changes_;  ///< by the last description, for reports
     EngineClocks needed_;  ///< by the current modes, in MHz
