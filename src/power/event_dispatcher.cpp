@@ -273,6 +273,8 @@ void EventDispatcher::NotifyManager(GpuDevice& device, const Event& event) {
             break;
         case HostEvent::Displays:
             manager.OnDisplays(device);
+            // Overlays fill them from now on, though a worker may decide later.
+            adapter_.Info().RefreshDisplays(device);
             break;
         case HostEvent::Protection:
             manager.OnProtection(device);

@@ -423,6 +423,15 @@ TEST(UseCaseEngine, HearsOfHeatOnce) {
     computer.manager.ResumeQueue();
 }
 
+/// Overlays fill a new display while a worker has yet to decide about it.
+TEST(UseCaseEngine, KnowsDisplaysBeforeItDecides) {
+    EngineComputer computer({.chip = kPlainChip, .settings = {{"CmStrategyDecision", "2"}}});
+    computer.manager.PauseQueue();
+    computer.SetDisplays({{800, 600, 32, 60, false}});
+    EXPECT_EQ(computer.adapter.Info().GetDisplayTarget(0).value().width, 800u);
+    computer.manager.ResumeQueue();
+}
+
 /// Contexts are told their clocks one by one where engines aren't. Some GPUs only get a lowest clock.
 TEST(UseCaseEngine, AsksForClocksOfContexts) {
     constexpr uint32_t kContextRequest = 0x00C00033;
