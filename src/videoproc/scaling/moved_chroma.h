@@ -12,7 +12,8 @@ public:
     explicit MovedChroma(GpuDevice& device) : device_(device), scaler_(device) {}
 
     /// The second plane of a picture of two, or a copy in which chroma that lies at `siting` is in the
-    /// middle. The copy ends with what is shown of luma and holds until the next call.
+    /// middle. The copy ends with what is shown of luma and holds until the next call, on any thread: who
+    /// asks keeps the graphics lock.
     const HwSurface& Of(VideoSurface& picture, const TextureSize& shown, const ChromaSiting& siting,
                         const VideoSurface& target);
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <mutex>
 #include <optional>
 #include <vector>
 
@@ -250,6 +251,7 @@ std::optional<Status> RgbConversion::DrawByWeights() const {
         !device.Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgbCubic.shader))
         return {};
     const TextureSize size = ShownSize(*luma, from);
+    const std::scoped_lock turn(device.GraphicsLock());
     const auto [width, height] = size;
     const float texelX = 1 / static_cast<float>(width), texelY = 1 / static_cast<float>(height);
     const HwSurface& centred =

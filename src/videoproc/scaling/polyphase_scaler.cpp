@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <mutex>
 #include <string>
 #include <tuple>
 #include <vector>
@@ -283,6 +284,7 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     if (!request.shader || !fits || !isPicture(request.source) || !request.HasPlace()) return Status::Failed;
     if (!matrix && IsHalving(request)) return Halve(request);
 
+    const std::scoped_lock turn(device_.GraphicsLock());
     const Status status = UpdateTables(request, matrix);
     if (status != Status::Ok) return status;
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <mutex>
 
 #include "gpu/gpu_variant.h"
 #include "gpu/instruments/perf_scope.h"
@@ -290,6 +291,7 @@ Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLa
     if (!luma || !chroma || !out || !above || IsEmpty(video.to) || IsEmpty(over.to) || IsEmpty(region))
         return Status::Failed;
     const TextureSize shown = ShownSize(*luma, video.from), colors = ChromaSize(*chroma, shown);
+    const std::scoped_lock turn(device.GraphicsLock());
     chroma = &device.Get<MovedChroma>().Of(video.surface, shown, video.surface.GetChromaSiting(), target);
     const SurfaceRect videoPart = SourceOf(region, video), overPart = SourceOf(region, over);
     if (gamma == 0) gamma = GetOutputGamma(device);
