@@ -142,21 +142,36 @@ void OwnTimeToComposeOnDirect3D11(benchmark::State& state) {
     });
 }
 
-/// Subtitles for a larger display, whose edges need some care when they get smaller.
-void OwnTimeToScaleText(benchmark::State& state, const sim::Chip& chip) {
+/// Texts that were made for a larger display.
+struct Texts {
+    int32_t count = 1;
+    int32_t width = 3840, height = 2160;
+    int32_t shownWidth = kScreenWidth, shownHeight = kScreenHeight;
+};
+
+/// Their edges need some care when they get smaller.
+void OwnTimeToScaleText(benchmark::State& state, const sim::Chip& chip, const Texts& texts = {}) {
     using Table = sim::StreamComposer::Table;
     sim::Testbed bed({.chip = chip});
     sim::Dx11Device& device = bed.OpenDx11();
     sim::StreamComposer composer(device, {.inputWidth = kScreenWidth, .inputHeight = kScreenHeight});
-    const Ticket* const output = composer.Output(
-        device.CreateSurface({.width = kScreenWidth, .height = kScreenHeight, .format = sim::kArgb8888}));
-    const sim::SurfaceHandle film = device.CreateSurface({.width = kScreenWidth, .height = kScreenHeight}),
-                             text = device.CreateSurface(
-                                 {.width = 3840, .height = 2160, .format = sim::kArgb8888});
-    composer.Set(&Table::SetAlpha, 1u, 1, 1.0f);
-    composer.Set(&Table::SetDestinationRect, 1u, 1, &kAll);
-    std::vector<DxxProcessorStream> streams{{.isEnabled = 1, .input = composer.Input(film)},
-                                            {.isEnabled = 1, .input = composer.Input(text)}};
+    const auto make = [&](int32_t width, int32_t height, uint32_t format) {
+        return device.CreateSurface({.width = static_cast<uint32_t>(width),
+                                     .height = static_cast<uint32_t>(height),
+                                     .format = format});
+    };
+    const Ticket* const output = composer.Output(make(kScreenWidth, kScreenHeight, sim::kArgb8888));
+    std::vector<DxxProcessorStream> streams{
+        {.isEnabled = 1, .input = composer.Input(make(kScreenWidth, kScreenHeight, sim::kNv12))}};
+    for (int32_t i = 0; i < texts.count; ++i) {
+        const auto stream = static_cast<uint32_t>(streams.size());
+        const int32_t left = i * texts.shownWidth, top = left / 2;
+        const HostRect place{left, top, left + texts.shownWidth, top + texts.shownHeight};
+        composer.Set(&Table::SetAlpha, stream, 1, 1.0f);
+        composer.Set(&Table::SetDestinationRect, stream, 1, &place);
+        streams.push_back(
+            {.isEnabled = 1, .input = composer.Input(make(texts.width, texts.height, sim::kArgb8888))});
+    }
     uint32_t frame = 0;
     OwnTime(state, bed).MeasureCalls([&] {
         for (DxxProcessorStream& stream : streams) stream.outputIndex = frame;
@@ -165,36 +180,9 @@ void OwnTimeToScaleText(benchmark::State& state, const sim::Chip& chip) {
 }
 BENCHMARK_CAPTURE(OwnTimeToScaleText, Draws, sim::kChip130)->Apply(MeasurePictures);
 BENCHMARK_CAPTURE(OwnTimeToScaleText, Kernels, sim::kChip146)->Apply(MeasurePictures);
-
-/// A page of subtitles, signs and notes that were made for a far larger display.
-void OwnTimeToShrinkTexts(benchmark::State& state, const sim::Chip& chip) {
-    constexpr int32_t kTexts = 12, kSize = 500, kShown = 100;
-    using Table = sim::StreamComposer::Table;
-    sim::Testbed bed({.chip = chip});
-    sim::Dx11Device& device = bed.OpenDx11();
-    sim::StreamComposer composer(device, {.inputWidth = kScreenWidth, .inputHeight = kScreenHeight});
-    const Ticket* const output = composer.Output(
-        device.CreateSurface({.width = kScreenWidth, .height = kScreenHeight, .format = sim::kArgb8888}));
-    std::vector<DxxProcessorStream> streams{
-        {.isEnabled = 1,
-         .input = composer.Input(device.CreateSurface({.width = kScreenWidth, .height = kScreenHeight}))}};
-    for (int32_t i = 0; i < kTexts; ++i) {
-        const auto stream = static_cast<uint32_t>(streams.size());
-        const HostRect place{i * kShown, i * kShown / 2, (i + 1) * kShown, i * kShown / 2 + kShown};
-        composer.Set(&Table::SetAlpha, stream, 1, 1.0f);
-        composer.Set(&Table::SetDestinationRect, stream, 1, &place);
-        streams.push_back({.isEnabled = 1,
-                           .input = composer.Input(device.CreateSurface(
-                               {.width = kSize, .height = kSize, .format = sim::kArgb8888}))});
-    }
-    uint32_t frame = 0;
-    OwnTime(state, bed).MeasureCalls([&] {
-        for (DxxProcessorStream& stream : streams) stream.outputIndex = frame;
-        if (composer.Blit(output, streams, frame++) != 0) state.SkipWithError("refused");
-    });
-}
-BENCHMARK_CAPTURE(OwnTimeToShrinkTexts, Draws, sim::kChip130)->Apply(MeasurePictures);
-BENCHMARK_CAPTURE(OwnTimeToShrinkTexts, Kernels, sim::kChip146)->Apply(MeasurePictures);
+constexpr Texts kManySmall{12, 500, 500, 100, 100};
+BENCHMARK_CAPTURE(OwnTimeToScaleText, DrawsManySmall, sim::kChip130, kManySmall)->Apply(MeasurePictures);
+BENCHMARK_CAPTURE(OwnTimeToScaleText, KernelsManySmall, sim::kChip146, kManySmall)->Apply(MeasurePictures);
 
 void MeasureFrames(benchmark::internal::Benchmark* rows) {
     rows->ArgNames({"streams", "kernels"})->ArgsProduct({{1, 3, 8}, {0, 1}})->Apply(MeasurePictures);
