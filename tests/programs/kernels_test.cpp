@@ -827,25 +827,31 @@ TEST(SentKernels, KnowThatFilmsHaveTenBits) {
     }
 }
 
-/// A red film of ten bits. The rows of its matrix come in the order that goes with that of the target.
+/// A red film of ten bits. The rows of its matrix come in the order that goes with that of the target. Newer
+/// GPUs have plain kernels only, which get them in one order and think that each picture begins with blue.
 TEST(SentKernels, GetRowsAsTheTargetsColorsAreBound) {
     constexpr uint32_t kRgba = 0xFAC, kBgra = 0xF2E;  // where the four colours of a pixel come from
     struct Case {
+        const sim::Chip& chip;
+        uint32_t kernel, kernelBack;  ///< to RGB, and from there to planes
         SurfaceFormat format;
         uint32_t order, red, blue;  ///< arguments that begin with the rows
         uint32_t redByte, blueByte, full;
     };
-    KernelBed bed(sim::kChip143);
-    const OwnedSurface film = bed.Make(64, 32, SurfaceFormat::P010);
-    for (const size_t plane : {0u, 1u})
-        for (uint32_t y = 0; y < 32u >> plane; ++y) {
-            const std::span<std::byte> row = bed.Row(*film, plane, y);
-            for (size_t x = 0; x < row.size(); ++x)
-                row[x] = x % 2 == 0 ? std::byte{0} : std::byte(plane == 0 ? 63 : x % 4 == 1 ? 102 : 240);
-        }
-    for (const Case& c : {Case{SurfaceFormat::ARGB8888, kRgba, 44, 36, 2, 0, 255},
-                          {SurfaceFormat::ABGR8888, kBgra, 36, 44, 0, 2, 255},
-                          {SurfaceFormat::R16G16B16A16F, kRgba, 44, 36, 1, 5, 0x3C}}) {
+    using enum SurfaceFormat;
+    for (const Case& c : {Case{sim::kChip143, 110, 97, ARGB8888, kRgba, 44, 36, 2, 0, 255},
+                          {sim::kChip143, 110, 97, ABGR8888, kBgra, 36, 44, 0, 2, 255},
+                          {sim::kChip143, 110, 133, R16G16B16A16F, kRgba, 44, 36, 1, 5, 0x3C},
+                          {sim::kChip146, 80, 97, ARGB8888, kRgba, 36, 44, 2, 0, 255},
+                          {sim::kChip146, 80, 97, R16G16B16A16F, kBgra, 36, 44, 1, 5, 0x3C}}) {
+        KernelBed bed(c.chip);
+        const OwnedSurface film = bed.Make(64, 32, P010);
+        for (const size_t plane : {0u, 1u})
+            for (uint32_t y = 0; y < 32u >> plane; ++y) {
+                const std::span<std::byte> row = bed.Row(*film, plane, y);
+                for (size_t x = 0; x < row.size(); ++x)
+                    row[x] = x % 2 == 0 ? std::byte{0} : std::byte(plane == 0 ? 63 : x % 4 == 1 ? 102 : 240);
+            }
         const OwnedSurface target = bed.Make(64, 32, c.format);
         const ComposeStep step{.layers = {.videos = 1},
                                .target = target.get(),
@@ -855,19 +861,34 @@ TEST(SentKernels, GetRowsAsTheTargetsColorsAreBound) {
                                .keepsGamma = true,
                                .places = {{{0, 0, 64, 32}, {{0, 0, 64, 32}}}}};
         bed.Watch(
-            110,
+            c.kernel,
             [&] {
                 EXPECT_EQ(MakeCompositor(bed.device, true)->Draw({&step, 1}), Status::Ok);
             },
             [&](const RawProgram& program) {
                 EXPECT_EQ(program.Written(0).at(3) & 0xFFF, c.order);
                 const std::vector<uint32_t> arguments = program.Constants(1);
-                ASSERT_GT(arguments.size(), 104u);
+                ASSERT_GT(arguments.size(), 48u);
                 EXPECT_EQ(arguments[c.red + 1], 0u) << "red is made of no blue chroma";
                 EXPECT_EQ(arguments[c.blue + 2], 0u);
             });
         EXPECT_NEAR(bed.At(*target, 0, c.redByte, 0), c.full, 3);
         EXPECT_LT(bed.At(*target, 0, c.blueByte, 0) & 0x7F, int(c.full / 2)) << "next to nothing";
+
+        const OwnedSurface planes = bed.Make(64, 32, NV12);
+        const ComposeStep back{.layers = {.planesAbove = 1},
+                               .target = planes.get(),
+                               .inputs = {{.surface = target.get()}},
+                               .keepsGamma = true,
+                               .places = step.places};
+        bed.Watch(
+            c.kernelBack,
+            [&] {
+                EXPECT_EQ(MakeCompositor(bed.device, true)->Draw({&back, 1}), Status::Ok);
+            },
+            [&](const RawProgram& program) { EXPECT_EQ(program.Image(0).at(3) & 0xFFF, c.order); });
+        EXPECT_NEAR(bed.At(*planes, 1, 0, 0), 102, 1);
+        EXPECT_NEAR(bed.At(*planes, 1, 1, 0), 240, 1);
     }
 }
 

@@ -6,16 +6,21 @@
 namespace sim {
 namespace {
 
+bool HasLight(const Arguments& a) { return a.Kernel() == programs::FindComposition(a.Kernel()).withLight; }
+
 /// Kernels that know about light get the row for blue first, or last where the target's order says so.
 bool AreRowsTurned(const Arguments& a) {
-    const bool hasLight = a.Kernel() == programs::FindComposition(a.Kernel()).withLight;
-    return hasLight && Texture(a["dst"]).GetImage().channels[0] == Channel::X;
+    return HasLight(a) && Texture(a["dst"]).GetImage().channels[0] == Channel::X;
+}
+
+/// Those also know the order of half floats.
+Texture PixelsOf(const Arguments& a, const Texture& image) {
+    return HasLight(a) ? WithBlueFirst(image) : image;
 }
 
 /// The light of the colour below, or of a picture behind it. Plain kernels know nothing about light.
 LightConversion LightOf(const Arguments& a, size_t index) {
-    const programs::ComposingKernel kernel = programs::FindComposition(a.Kernel());
-    if (a.Kernel() != kernel.withLight) return {};
+    if (!HasLight(a)) return {};
     const int32_t from = a[programs::kCurveNames[index]], to = a[programs::kOutputCurveName];
     LightConversion light{.from = programs::LightCurve(from), .to = programs::LightCurve(to)};
     const bool areTurned = AreRowsTurned(a);
@@ -42,17 +47,17 @@ public:
         : kernel_(programs::FindComposition(a.Kernel())),
           shown_(programs::LayersOf(kernel_.mode)),
           blend_(BackgroundOf(a, shown_)),
-          target_(WithBlueFirst(a["dst"])),
+          target_(PixelsOf(a, a["dst"])),
           left_(a["dstposX"]),
           top_(a["dstposY"]) {
         if (shown_.videos != 0) blend_.SetGamma(a["gamma"], a["approxGamma"]);
         blend_.KeepCodes(target_.GetImage().format.number == Number::Float);
         uint32_t video = 0;
         for (uint32_t i = 0; i < shown_.Planes() + shown_.videos; ++i) {
-            Layer layer{.picture = WithBlueFirst(a.Sampled(programs::kLumaNames[i])),
+            Layer layer{.picture = PixelsOf(a, a.Sampled(programs::kLumaNames[i])),
                         .alpha = a[programs::kAlphaNames[i]]};
             layer.light = LightOf(a, i + shown_.hasColor);
-            const bool hasLight = a.Kernel() == kernel_.withLight;
+            const bool hasLight = HasLight(a);
             if (hasLight && !IsVideo(shown_, i))
                 layer.light.factor = 1 / float(a[programs::kPlaneFactorNames[i]]);
             if (hasLight && IsVideo(shown_, i) && (kernel_.planarVideos >> video & 1) != 0)
@@ -82,7 +87,7 @@ private:
 
     void AddVideo(const Arguments& a, uint32_t picture, uint32_t video, Layer& layer) const {
         layer.OrderChroma(a.Sampled(programs::kChromaNames[picture]));
-        const bool hasLight = a.Kernel() == kernel_.withLight, areTurned = AreRowsTurned(a);
+        const bool hasLight = HasLight(a), areTurned = AreRowsTurned(a);
         for (uint32_t row = 0; row < 3; ++row)
             layer.toRgb[row] = a[programs::kRowNames[video][areTurned ? 2 - row : row]];
         if (hasLight && (kernel_.planarVideos >> video & 1) != 0 &&

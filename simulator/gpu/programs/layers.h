@@ -34,8 +34,8 @@ struct Layer {
     Coordinates FindChroma(const Coordinates& luma, uint32_t count) const;
 };
 
-/// Kernels compose blue first, and are told by an image's order where that lies. Half floats always come in
-/// their own order, which begins with red.
+/// Kernels compose blue first, and are told by an image's order where that lies. To those that know about
+/// light, half floats always come in their own order, which begins with red.
 Texture WithBlueFirst(const Texture& image);
 
 /// Blends layers over each other.

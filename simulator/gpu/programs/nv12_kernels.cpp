@@ -18,7 +18,9 @@ public:
           left_(a["dstposX"]),
           top_(a["dstposY"]),
           place_(FindPlace(a)) {
-        Layer layer{.picture = isPlane_ ? WithBlueFirst(a.Sampled("src")) : a.Sampled("srcY")};
+        const bool hasLight = a.Has("output_nonlinear_type");
+        Layer layer{.picture = a.Sampled(isPlane_ ? "src" : "srcY")};
+        if (isPlane_ && hasLight) layer.picture = WithBlueFirst(layer.picture);
         place_.Centre(layer.picture);
         for (uint32_t row = 0; row < 3; ++row) rows_[row] = a[programs::kOutputRowNames[row]];
         if (!keepsColors_) layer.alpha = a["alpha"];
@@ -28,7 +30,7 @@ public:
             if (!keepsColors_ && IsSet(a, "valNv12_P010_src")) layer.CountFromOrigins();
             blend_.SetGamma(a["gamma"], a["approxGamma"]);
         }
-        if (a.Has("output_nonlinear_type")) SetLight(a, layer.light);
+        if (hasLight) SetLight(a, layer.light);
         const bool makesDeep = IsSet(a, isPlane_ ? "valNv12_P010" : "valNv12_P010_dst");
         if (keepsColors_) {
             if (IsSet(a, "valNv12_P010_src")) depth_ /= kWholeOfTenBits;

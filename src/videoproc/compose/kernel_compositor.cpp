@@ -49,19 +49,19 @@ struct Placement {
     }
 };
 
-/// Blue comes first in kernels. Of half floats they know that red does.
-compute::ChannelOrder OrderOf(const ComposeStep& step, const VideoSurface& picture) {
+/// Blue comes first in kernels. Those that know about light also know that red does in half floats.
+compute::ChannelOrder OrderOf(const ComposeStep& step, const VideoSurface& picture, bool hasLight) {
     const SurfaceFormat format = picture.GetFormat();
-    const bool isTurned = format != SurfaceFormat::R16G16B16A16F && IsRedFirst(step, format);
-    return isTurned ? compute::ChannelOrder::BGRA : compute::ChannelOrder::RGBA;
+    const bool isKnown = hasLight && format == SurfaceFormat::R16G16B16A16F;
+    return IsRedFirst(step, format) && !isKnown ? compute::ChannelOrder::BGRA : compute::ChannelOrder::RGBA;
 }
 
-void AddPicture(KernelLaunch& launch, const ComposeStep& step, const ComposeInput& input) {
+void AddPicture(KernelLaunch& launch, const ComposeStep& step, const ComposeInput& input, bool hasLight) {
     const SurfaceView& view = *input.surface->GetPlane(input.view);
     const HwSurface& first = *view.GetPlaneResource(0);
     if (!input.isVideo) {
         const bool hasAlpha = input.surface->GetFormat() != SurfaceFormat::XRGB8888;
-        launch.Image(first, hasAlpha ? OrderOf(step, *input.surface) : compute::ChannelOrder::RGBx,
+        launch.Image(first, hasAlpha ? OrderOf(step, *input.surface, hasLight) : compute::ChannelOrder::RGBx,
                      input.SizeOf(first));
     } else if (input.surface->GetFormat() == SurfaceFormat::YUY2) {
         launch.Image(first, compute::ChannelOrder::RG, input.SizeOf(first))
@@ -102,8 +102,8 @@ Rows RowsFor(const CscMatrix& matrix, const VideoSurface& planes, bool countsFro
 /// whose colours are bound in the other order.
 enum class RowOrder : bool { RedFirst, BlueFirst };
 RowOrder LightRowsFor(const ComposeStep& step) {
-    return OrderOf(step, *step.target) == compute::ChannelOrder::RGBA ? RowOrder::BlueFirst
-                                                                      : RowOrder::RedFirst;
+    return OrderOf(step, *step.target, true) == compute::ChannelOrder::RGBA ? RowOrder::BlueFirst
+                                                                            : RowOrder::RedFirst;
 }
 void AddRows(KernelLaunch& launch, const Rows& rows, RowOrder order = RowOrder::RedFirst) {
     for (size_t i = 0; i < 3; ++i) launch.Set(rows[order == RowOrder::BlueFirst ? 2 - i : i]);
@@ -314,8 +314,8 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposePlace& 
     KernelLaunch launch(device_, hasLight              ? kernel->withLight
                                  : curve.exponent == 1 ? kernel->plain
                                                        : kernel->withCurve);
-    for (const ComposeInput& input : step.inputs) AddPicture(launch, step, input);
-    launch.Image(*step.target->MainPlane(), OrderOf(step, *step.target));
+    for (const ComposeInput& input : step.inputs) AddPicture(launch, step, input, hasLight);
+    launch.Image(*step.target->MainPlane(), OrderOf(step, *step.target, hasLight));
     if (step.layers.hasColor) launch.Set(std::bit_cast<std::array<uint8_t, 4>>(step.color));
     for (const ComposeInput& input : step.inputs) launch.Set(input.alpha);
     if (step.layers.HasKeyedVideo()) {
@@ -393,7 +393,7 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
     const bool hasLight =
         (NeedsLight(step) || NeedsRoom(step)) && device_.Get<KernelLibrary>().Has(kernels.withLight);
     KernelLaunch launch(device_, hasLight ? kernels.withLight : kernels.plain);
-    AddPicture(launch, step, input);
+    AddPicture(launch, step, input, hasLight);
     launch.Image(*target.GetPlaneResource(0), compute::ChannelOrder::R)
         .Image(chroma, compute::ChannelOrder::RG);
     if (!keepsColors) launch.Image(chroma, compute::ChannelOrder::RG).Set(input.alpha);
