@@ -184,6 +184,41 @@ constexpr Texts kManySmall{12, 500, 500, 100, 100};
 BENCHMARK_CAPTURE(OwnTimeToScaleText, DrawsManySmall, sim::kChip130, kManySmall)->Apply(MeasurePictures);
 BENCHMARK_CAPTURE(OwnTimeToScaleText, KernelsManySmall, sim::kChip146, kManySmall)->Apply(MeasurePictures);
 
+/// A film with notes, as a recorder of windows gets it.
+void OwnTimeToLayTextsOnPlanes(benchmark::State& state) {
+    constexpr int32_t kSize = 64, kNext = 71;
+    using Table = sim::StreamComposer::Table;
+    sim::Testbed bed({.chip = ChipFor(state)});
+    sim::Dx11Device& device = bed.OpenDx11();
+    sim::StreamComposer composer(device, {.inputWidth = kScreenWidth, .inputHeight = kScreenHeight});
+    const Ticket* const output =
+        composer.Output(device.CreateSurface({.width = kScreenWidth, .height = kScreenHeight}));
+    std::vector<DxxProcessorStream> streams{
+        {.isEnabled = 1,
+         .input = composer.Input(device.CreateSurface({.width = kScreenWidth, .height = kScreenHeight}))}};
+    for (int32_t i = 0; i < state.range(0); ++i) {
+        const auto stream = static_cast<uint32_t>(streams.size());
+        const int32_t left = i * kNext % (kScreenWidth - kSize), top = i / 25 * kNext;
+        const HostRect place{left, top, left + kSize, top + kSize};
+        composer.Set(&Table::SetAlpha, stream, 1, 1.0f);
+        composer.Set(&Table::SetDestinationRect, stream, 1, &place);
+        streams.push_back({.isEnabled = 1,
+                           .input = composer.Input(device.CreateSurface(
+                               {.width = kSize, .height = kSize, .format = sim::kArgb8888}))});
+    }
+    constexpr uint32_t kUsualFilm = 8;  // BT.709, with chroma at the left pixels
+    composer.Set(&Table::SetOutputColorSpace, kUsualFilm);
+    uint32_t frame = 0;
+    OwnTime(state, bed).MeasureCalls([&] {
+        for (DxxProcessorStream& stream : streams) stream.outputIndex = frame;
+        if (composer.Blit(output, streams, frame++) != 0) state.SkipWithError("refused");
+    });
+}
+BENCHMARK(OwnTimeToLayTextsOnPlanes)
+    ->ArgNames({"texts", "kernels"})
+    ->ArgsProduct({{1, 15}, {0, 1}})
+    ->Apply(MeasurePictures);
+
 void MeasureFrames(benchmark::internal::Benchmark* rows) {
     rows->ArgNames({"streams", "kernels"})->ArgsProduct({{1, 3, 8}, {0, 1}})->Apply(MeasurePictures);
 }

@@ -9,6 +9,7 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "services/bytes.h"
 #include "services/settings.h"
 #include "videoproc/compose/kernel_compositor.h"
 #include "videoproc/features/hdr/hdr_combined_filter.h"
@@ -356,14 +357,10 @@ Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurfa
     }
     // First, since the target may hold a film that both show. Colours beside their texts are better than no
     // frame.
-    const PixelRect sited = FindTexts(layers, target);
-    const bool hasSited = !sited.IsEmpty() && MakeSited(layers, target, sited, colors) == Status::Ok;
+    const PixelRect texts = FindTexts(layers, target);
+    const bool hasBeside = !texts.IsEmpty() && MakeBeside(layers, target, texts, colors) == Status::Ok;
     status = Draw(composed_, {target, nullptr, colors});
-    if (status == Status::Ok && hasSited) {
-        const HwSurface &from = *FindPlane(*sited_, 1), &to = *FindPlane(target, 1);
-        const SurfaceRect area = to.ScaleRectToSurface(ToSurfaceRect(sited));
-        status = ScalePlane(to, from, area, area);
-    }
+    if (status == Status::Ok && hasBeside) status = MixChroma(target, texts);
     SurfaceView* const frame = target.GetPlane(PlaneRole::Frame);
     constexpr SurfaceRect kCorner{0, 0, 2, 2};
     if (usesKernels_ && frame && NeedsLastPass(device_.Adapter()))
@@ -373,57 +370,66 @@ Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurfa
     return watch.Judge(status);
 }
 
-Status FrameComposer::MakeSited(std::span<const FrameLayer> given, VideoSurface& target,
-                                const PixelRect& area, const TargetColors& colors) {
-    Status status = KeepSurface(device_, sited_, target, target.GetFormat());
-    // Not all of the area need have a layer.
-    const SurfaceRect part = ToSurfaceRect(area);
-    if (status == Status::Ok) status = BlitSurface(*sited_, target, part, part);
-    moved_.resize(std::max(moved_.size(), composed_.size()));
-    framed_.resize(moved_.size());
-    sitedLayers_.clear();
-    for (size_t i = 0; i < composed_.size() && status == Status::Ok; ++i) {
-        FrameLayer layer = composed_[i];
-        if (IsText(given[i]) && !layer.destination.IsEmpty()) {
-            const ChromaSiting siting = target.GetChromaSiting().TurnedBack(layer.rotation);
-            const auto [x, y] = layer.Scale();
-            if (!layer.replaces)
-                status = AddFrame(layer, composed_[0].destination, framed_[i], target.IsProtected());
-            if (status == Status::Ok)
-                status = MoveText(layer.surface, layer.source, {-siting.right * x, -siting.below * y},
-                                  moved_[i], target.IsProtected(), layer.replaces);
-            layer.wholeSource = {};
-        }
-        if (layer.surface == &target) layer.surface = sited_.get();
-        if (layer.ClipTo(area)) sitedLayers_.push_back(layer);
-    }
-    return status == Status::Ok ? Draw(sitedLayers_, {*sited_, nullptr, colors}) : status;
+/// What a text shows if it lies a pixel further off. At the edges of the frame it goes on.
+void FrameComposer::AddBeside(const FrameLayer& text, const PixelRect& frame, int32_t right, int32_t down) {
+    const auto add = [&](FrameLayer part, const PixelRect& area) {
+        if (part.ClipTo(area)) besideLayers_.push_back(part);
+    };
+    const PixelRect& place = text.destination;
+    PixelRect columns = frame, rows = frame;
+    if (right > 0) columns.right = rows.left = frame.left + right;
+    if (right < 0) columns.left = rows.right = frame.right + right;
+    if (down > 0) rows.bottom = frame.top + down;
+    if (down < 0) rows.top = frame.bottom + down;
+    if (right != 0) add(text, columns);
+    if (down != 0) add(text, rows);
+    FrameLayer moved = text;
+    moved.destination = {place.left + right, place.top + down, place.right + right, place.bottom + down};
+    add(moved, frame);
 }
 
-Status FrameComposer::AddFrame(FrameLayer& text, const PixelRect& below, OwnedSurface& framed,
-                               bool isProtected) const {
-    const SurfaceFormat format = text.surface->GetFormat();
-    const bool hasAlpha = HasAlphaOfEightBits(format) || format == SurfaceFormat::R16G16B16A16F;
-    if (!hasAlpha || !below.Contains(text.destination)) return Status::Ok;
-    const auto [x, y] = text.Scale();
-    const float width = std::ceil(kFrame * x) + 1, height = std::ceil(kFrame * y) + 1;
-    const auto& [left, top, right, bottom] = text.source;
-    const SurfaceRect part{std::floor(left), std::floor(top), std::ceil(right), std::ceil(bottom)},
-        inner{width, height, width + part.right - part.left, height + part.bottom - part.top};
-    Status status = KeepRoom(device_, framed, static_cast<uint32_t>(inner.right + width),
-                             static_cast<uint32_t>(inner.bottom + height), format,
-                             isProtected || text.surface->IsProtected());
-    if (status == Status::Ok) status = ClearOnGpu(*framed);
+Status FrameComposer::MakeBeside(std::span<const FrameLayer> given, VideoSurface& target,
+                                 const PixelRect& area, const TargetColors& colors) {
+    const ChromaSiting siting = target.GetChromaSiting();
+    const auto right = static_cast<int32_t>(std::lround(-2 * siting.right)),
+               down = static_cast<int32_t>(std::lround(-2 * siting.below));
+    const SurfaceRect part = ToSurfaceRect(area);
+    Status status = KeepSurface(device_, beside_, target, target.GetFormat());
     if (status == Status::Ok)
-        status = ScalePlane(*framed->MainPlane(), *text.surface->MainPlane(), inner, part);
+        status = KeepRoom(device_, mixed_, static_cast<uint32_t>(AlignUp(area.right - area.left, 2)),
+                          2 * static_cast<uint32_t>(AlignUp(area.bottom - area.top, 2)), target.GetFormat(),
+                          target.IsProtected());
+    const bool showsTarget =
+        !composed_[0].destination.Contains(area) || std::ranges::find(read_, &target) != read_.end();
+    if (status == Status::Ok && showsTarget) status = BlitSurface(*beside_, target, part, part);
     if (status != Status::Ok) return status;
-    const float across = width - part.left, down = height - part.top;
-    text.surface = framed.get();
-    text.source = {left + across - kFrame * x, top + down - kFrame * y, right + across + kFrame * x,
-                   bottom + down + kFrame * y};
-    text.destination = Widened(text.destination, kFrame);
-    text.ClipTo(below);
-    return Status::Ok;
+    besideLayers_.clear();
+    for (size_t i = 0; i < composed_.size(); ++i) {
+        FrameLayer layer = composed_[i];
+        if (layer.surface == &target) layer.surface = beside_.get();
+        if (IsText(given[i]) && !layer.destination.IsEmpty())
+            AddBeside(layer, composed_[0].destination, right, down);
+        else
+            besideLayers_.push_back(layer);
+    }
+    std::erase_if(besideLayers_, [&](FrameLayer& layer) { return !layer.ClipTo(area); });
+    return Draw(besideLayers_, {*beside_, nullptr, colors});
+}
+
+Status FrameComposer::MixChroma(VideoSurface& target, const PixelRect& area) {
+    const HwSurface &chroma = *FindPlane(target, 1), &both = *FindPlane(*mixed_, 1);
+    const auto [left, top, right, bottom] = chroma.ScaleRectToSurface(ToSurfaceRect(area));
+    const SurfaceRect part{left, top, std::ceil(right), std::ceil(bottom)},
+        lines{0, 0, part.right - left, part.bottom - top};
+    // Line by line, so that a filter sees the mean of both.
+    const auto add = [&](PlaneRole field, const HwSurface& from) {
+        SurfaceView* const to = mixed_->GetPlane(field);
+        return to ? ScalePlane(*to->GetPlaneResource(1), from, lines, part) : Status::Failed;
+    };
+    Status status = add(PlaneRole::TopField, chroma);
+    if (status == Status::Ok) status = add(PlaneRole::BottomField, *FindPlane(*beside_, 1));
+    return status == Status::Ok ? ScalePlane(chroma, both, part, {0, 0, lines.right, 2 * lines.bottom})
+                                : status;
 }
 
 Compositor& FrameComposer::CompositorFor(std::span<const FrameLayer> layers, const PictureLight& light) {

@@ -9,7 +9,6 @@
 #include "videoproc/frames/composed_frame.h"
 #include "videoproc/scaling/halved_pictures.h"
 #include "videoproc/scaling/shrunk_texts.h"
-#include "videoproc/scaling/spread_colors.h"
 
 namespace mmd {
 
@@ -43,11 +42,12 @@ private:
     Status Draw(std::span<const FrameLayer> layers, ComposeOutput output);
     Status ComposeOnto(std::span<const FrameLayer> layers, VideoSurface& target, const TargetColors& colors);
     /// Programs take the colours of texts for chroma in the middle of the pixels that share it. Where the
-    /// target has its own elsewhere, this makes a frame whose texts have them there.
-    Status MakeSited(std::span<const FrameLayer> given, VideoSurface& target, const PixelRect& area,
-                     const TargetColors& colors);
-    /// The text's colours then reach the pixels beside it, as far as these show something below.
-    Status AddFrame(FrameLayer& text, const PixelRect& below, OwnedSurface& framed, bool isProtected) const;
+    /// target has its own at their edge, it gets the mean of this frame and of one whose texts lie a pixel
+    /// further off, which this makes.
+    Status MakeBeside(std::span<const FrameLayer> given, VideoSurface& target, const PixelRect& area,
+                      const TargetColors& colors);
+    void AddBeside(const FrameLayer& text, const PixelRect& frame, int32_t right, int32_t down);
+    Status MixChroma(VideoSurface& target, const PixelRect& area);
     /// For targets whose black and white lie inside of their range.
     Status ComposeWithBias(std::span<const FrameLayer> layers, VideoSurface& target,
                            const TargetColors& colors);
@@ -69,11 +69,12 @@ private:
     std::vector<FrameLayer> biased_;    ///< for targets whose black and white lie inside of their range
     std::vector<FrameLayer> composed_;  ///< as programs can read them
     std::vector<FrameLayer> given_;     ///< before some of them became pictures
-    std::vector<FrameLayer> sitedLayers_;
+    std::vector<FrameLayer> besideLayers_;
     std::vector<VideoSurface*> read_;
     OwnedSurface intermediate_;
     OwnedSurface unbiased_;
-    OwnedSurface sited_;  ///< has the target's chroma wherever there are texts
+    OwnedSurface beside_;  ///< the frame with its texts a pixel further off
+    OwnedSurface mixed_;   ///< chroma of both
     OwnedSurface mask_;   ///< white where a key leaves the film
     ShrunkTexts texts_;
     // By layer.
@@ -81,8 +82,6 @@ private:
     std::vector<OwnedSurface> parts_;
     std::vector<OwnedSurface> spread_;  ///< texts that are scaled
     std::vector<OwnedSurface> shapes_;
-    std::vector<OwnedSurface> framed_;
-    std::vector<MovedText> moved_;
     std::vector<std::unique_ptr<HalvedPictures>> halved_;
 };
 

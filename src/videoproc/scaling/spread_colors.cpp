@@ -142,10 +142,10 @@ Status SpreadColors(VideoSurface*& text, const SurfaceRect& part, OwnedSurface& 
 }
 
 Status MoveText(VideoSurface*& text, SurfaceRect& part, const SurfacePoint& by, MovedText& kept,
-                bool isProtected, bool isOpaque) {
+                bool isProtected) {
     isProtected |= text->IsProtected();
     Status status = BeginsInside(*text, part) ? CutOut(text, part, kept.part, isProtected) : Status::Ok;
-    if (status == Status::Ok && !isOpaque) status = SpreadColors(text, part, kept.spread, isProtected);
+    if (status == Status::Ok) status = SpreadColors(text, part, kept.spread, isProtected);
     if (status == Status::Ok)
         status = KeepRoom(text->Device(), kept.moved, text->GetWidth(), text->GetHeight(),
                           FormatOfCopy(text->GetFormat()), isProtected);

@@ -12,12 +12,11 @@ Status SpreadColors(VideoSurface*& text, const SurfaceRect& part, OwnedSurface& 
 
 /// For texts over planes whose chroma doesn't lie in the middle of the pixels that share it: makes a copy of
 /// the part for their colours, which is that much further to the right and down. Both then tell the copy.
-/// `isOpaque`: invisible pixels are seen, too.
 struct MovedText {
     OwnedSurface part, spread, moved;
 };
 Status MoveText(VideoSurface*& text, SurfaceRect& part, const SurfacePoint& by, MovedText& kept,
-                bool isProtected, bool isOpaque = false);
+                bool isProtected);
 
 /// For texts over planes on which four pixels share their colour: makes a picture of the part that has one
 /// pixel for these, on GPUs that draw.

@@ -100,7 +100,7 @@ TEST(EnlargedTexts, OfHalfFloatsFadeIntoTheFilmWithoutADarkEdge) {
 void ExpectSharedColors(uint32_t space, bool isLeft) {
     constexpr int kSide = 5, kFilm = 128;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
-        for (const auto& [left, top] : {std::pair{20, 10}, {21, 11}, {22, 13}, {59, 27}}) {
+        for (const auto& [left, top] : {std::pair{20, 10}, {21, 11}, {22, 13}, {59, 27}, {0, 0}}) {
             SCOPED_TRACE(testing::Message() << chip.family << " at " << left << ", " << top);
             ProcessorApplication app(chip);
             app.Set(&DxxFunctionTable::SetOutputColorSpace, space);
@@ -125,9 +125,9 @@ void ExpectSharedColors(uint32_t space, bool isLeft) {
             };
             const int full = redOf((left + 2) / 2, (top + 2) / 2);
             EXPECT_GT(full, 200);
-            for (int y = 4; y < 18; ++y)
-                for (int x = 8; x < 32; ++x) {
-                    const int across = overlap(2 * x - isLeft, left) + overlap(2 * x, left);
+            for (int y = 0; y < 18; ++y)
+                for (int x = 0; x < 32; ++x) {
+                    const int across = overlap(x == 0 ? 0 : 2 * x - isLeft, left) + overlap(2 * x, left);
                     EXPECT_NEAR(redOf(x, y), kFilm + across * overlap(2 * y, top) * (full - kFilm) / 8, 1)
                         << x << ", " << y;
                 }

@@ -100,6 +100,8 @@ TEST(VpDevice, FillsTwoPlanesOfAnySize) {
                                             << height << ' ' << GetSurfaceFormatName(format));
             FrameBed bed(chip);
             VideoSurface& target = bed.Keep(bed.Make(uint32_t(width), uint32_t(height), format));
+            const bool isLeft = seed % 2 != 0;  // where films mostly have their chroma
+            target.SetChromaSiting(isLeft ? ChromaSiting::Left : ChromaSiting::Middle);
             const std::vector<Ramp> ramps = MakeRamps(random, width, height);
             std::vector<FrameStream> streams;
             for (const Ramp& ramp : ramps) {
@@ -126,15 +128,18 @@ TEST(VpDevice, FillsTwoPlanesOfAnySize) {
                 for (int x = 0; x < width; ++x) {
                     Color luma{}, chroma{};
                     bool isMixed = false;  // of pixels with other pictures
-                    const int nextX = std::min(x + 1, width - 1), nextY = std::min(y + 1, height - 1);
+                    const int nextX = std::min(x + 1, width - 1), nextY = std::min(y + 1, height - 1),
+                              lastX = isLeft ? std::max(x - 1, 0) : x;
                     for (const Ramp& ramp : ramps) {
                         const bool isShown = ramp.to.Contains({x, y, x + 1, y + 1});
-                        const Color own = ramp.ShownAt(x, y), between = ramp.ShownAt(x + 0.5, y + 0.5);
+                        const Color own = ramp.ShownAt(x, y),
+                                    between = ramp.ShownAt(isLeft ? x : x + 0.5, y + 0.5);
                         for (size_t i = 0; i < 3 && isShown; ++i) {
                             luma[i] += (own[i] - luma[i]) * ramp.alpha;
                             chroma[i] += (between[i] - chroma[i]) * ramp.alpha;
                         }
-                        for (const auto& [right, below] : {std::pair{nextX, y}, {x, nextY}, {nextX, nextY}})
+                        for (const auto& [right, below] :
+                             {std::pair{lastX, y}, {lastX, nextY}, {nextX, y}, {x, nextY}, {nextX, nextY}})
                             isMixed |= isShown != ramp.to.Contains({right, below, right + 1, below + 1});
                     }
                     ASSERT_NEAR(valueAt(0, x, y), luma[0], 2) << x << ", " << y;
