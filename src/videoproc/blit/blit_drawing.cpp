@@ -49,6 +49,7 @@ Status BlitDrawing::Draw(ShownPart picture) {
 void BlitDrawing::ShrinkOverlays() {
     stages_.overlays.assign(params_.overlays.begin(), params_.overlays.end());
     ShrunkTexts& texts = device_.Get<BlitParts>().texts;
+    texts.Begin();
     for (BlitSample& overlay : stages_.overlays)
         texts.Add(overlay.surface, overlay.source, overlay.destination);
     texts.Shrink(target_.IsProtected());

@@ -339,7 +339,7 @@ Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurfa
     const SequenceWatch watch(device_);
     const PicturesUse use(layers);
     composed_.assign(layers.begin(), layers.end());
-    Status status = MakePictures(composed_, 0, target.IsProtected());
+    Status status = MakePictures(composed_, target.IsProtected());
     if (status != Status::Ok) return status;
     const bool areAllThere = HasPlanes(target) && std::ranges::all_of(composed_, [](const FrameLayer& layer) {
                                  return !layer.surface || HasPlanes(*layer.surface);
@@ -488,8 +488,8 @@ Status FrameComposer::Draw(std::span<const FrameLayer> layers, ComposeOutput out
     return status;
 }
 
-Status FrameComposer::MakePictures(std::span<FrameLayer> layers, size_t first, bool areProtected) {
-    pictures_.resize(std::max(pictures_.size(), first + layers.size()));
+Status FrameComposer::MakePictures(std::span<FrameLayer> layers, bool areProtected) {
+    pictures_.resize(std::max(pictures_.size(), layers.size()));
     parts_.resize(pictures_.size());
     spread_.resize(pictures_.size());
     // Nobody looks through the lowest one.
@@ -499,6 +499,7 @@ Status FrameComposer::MakePictures(std::span<FrameLayer> layers, size_t first, b
     const auto isText = [&](const FrameLayer& layer) {
         return isSeenThrough(layer) && HasAlphaOfEightBits(layer.surface->GetFormat());
     };
+    texts_.Begin();
     for (FrameLayer& layer : layers) {
         if (!isText(layer) ||
             !texts_.Add(layer.surface, layer.source, ToSurfaceRect(layer.destination), layer.rotation))
@@ -510,7 +511,7 @@ Status FrameComposer::MakePictures(std::span<FrameLayer> layers, size_t first, b
     given_.assign(layers.begin(), layers.end());
     for (size_t i = 0; i < layers.size(); ++i) {
         FrameLayer& layer = layers[i];
-        OwnedSurface& picture = pictures_[first + i];
+        OwnedSurface& picture = pictures_[i];
         Status status = Status::Ok;
         // Some videos are shown in several places.
         const auto below = std::span(given_).first(i);
@@ -538,17 +539,17 @@ Status FrameComposer::MakePictures(std::span<FrameLayer> layers, size_t first, b
             layer.surface = picture.get();
         }
         if (status == Status::Ok && layer.surface)
-            status = CutOutPart(layer, parts_[first + i], areProtected);
+            status = CutOutPart(layer, parts_[i], areProtected);
         if (status != Status::Ok) return status;
     }
     for (size_t i = 0; i < layers.size(); ++i) {
         FrameLayer& layer = layers[i];
-        if (!isText(layer)) Shrink(layer, first + i, areProtected);
+        if (!isText(layer)) Shrink(layer, i, areProtected);
         const bool hasEdges = isText(layer) || (isSeenThrough(layer) &&
                                                 layer.surface->GetFormat() == SurfaceFormat::R16G16B16A16F);
         if (hasEdges && layer.IsScaled()) {
             layer.surface->AnnounceUse(VideoSurface::kReadUse);
-            const Status status = SpreadColors(layer.surface, layer.source, spread_[first + i], areProtected);
+            const Status status = SpreadColors(layer.surface, layer.source, spread_[i], areProtected);
             if (status != Status::Ok) return status;
         }
     }

@@ -53,8 +53,7 @@ private:
                            const TargetColors& colors);
     /// Layers that no program reads as they are become pictures: decode targets whose fields lie apart,
     /// colours that blend with what lies below, and scaled parts of which programs can't be told the edges.
-    /// `first`: so many of the frame's layers come before them.
-    Status MakePictures(std::span<FrameLayer> layers, size_t first, bool areProtected);
+    Status MakePictures(std::span<FrameLayer> layers, bool areProtected);
     Status CutOutPart(FrameLayer& layer, OwnedSurface& part, bool isProtected) const;
     /// Programs that compose have only plain filters. `index`: of all the frame's layers.
     void Shrink(FrameLayer& layer, size_t index, bool isProtected);

@@ -74,7 +74,6 @@ void ShrunkTexts::Shrink(bool areProtected) {
             text->part = text->PlaceAt(0);
         }
     }
-    texts_.clear();
 }
 
 size_t ShrunkTexts::Arrange(std::span<Text*> texts) {

@@ -19,6 +19,8 @@ class ShrunkTexts {
 public:
     explicit ShrunkTexts(GpuDevice& device) : device_(device) {}
 
+    /// Each frame begins so: memory may have run out between the last one's first text and its end.
+    void Begin() { texts_.clear(); }
     /// Notes a text with alpha for `Shrink`, and returns whether there is anything to do. `rotation`: that is
     /// still to come.
     bool Add(VideoSurface*& picture, SurfaceRect& part, const SurfaceRect& to, uint32_t rotation = 0);

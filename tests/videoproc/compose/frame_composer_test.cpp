@@ -2,9 +2,11 @@
 
 #include <array>
 #include <gtest/gtest.h>
+#include <new>
 
 #include "kernels/library/kernel_library.h"
 #include "programs/kernels/kernel_name.h"
+#include "support/failing_heap.h"
 #include "videoproc/compose/frame_bed.h"
 #include "videoproc/compose/kernel_compositor.h"
 #include "videoproc/frames/stream_process.h"
@@ -151,6 +153,37 @@ TEST(VpDevice, ShrinksTextsWithTheirColorsAndAlpha) {
                     EXPECT_NEAR(light[i] / kShown, kWanted[i], 3)
                         << host.chip.family << ", 1/" << ratio << ": " << i;
             }
+}
+
+TEST(VpDevice, ForgetsSmallTextsOfFramesForWhichMemoryRanOut) {
+    FrameBed bed(sim::kChip130);
+    VideoSurface &target = bed.Target(), &picture = bed.Keep(bed.Make(kWidth, kHeight, ARGB8888));
+    for (uint32_t y = 0; y < kHeight; ++y)
+        for (uint32_t x = 0; x < kWidth; x += 2)
+            std::ranges::fill(bed.Row(picture, 0, y).subspan(size_t{4} * x, 4), std::byte{255});
+    bool hasFailed = true;
+    for (size_t nth = 1; hasFailed; ++nth) {
+        FrameComposer device(bed.device);
+        const auto show = [&](const SurfaceRect& to) {
+            FrameStream text = Show(picture, to);
+            text.alpha = 1;
+            return device.ComposeFrame({.outputs = {&target},
+                                        .target = kAll,
+                                        .background = {{.color = {0, 0, 1}}},
+                                        .streams = {&text, 1}});
+        };
+        {
+            const FailingHeap heap(nth);
+            try {
+                show({0, 0, kWidth / 8, kHeight / 8});
+            } catch (const std::bad_alloc&) {
+            }
+            hasFailed = heap.HasFailed();
+        }
+        ASSERT_EQ(show(kAll), Status::Ok);
+        EXPECT_EQ(bed.PixelAt(target, 20, 20), kWhite) << "allocation " << nth;
+        EXPECT_EQ(bed.PixelAt(target, 21, 20), kBlue) << "allocation " << nth;
+    }
 }
 
 /// Commands name each allocation that they touch, which is what the host works for.
