@@ -21,6 +21,7 @@
 #include "videoproc/features/enhance/mosquito_noise_reducer.h"
 #include "videoproc/features/enhance/noise_estimator.h"
 #include "videoproc/features/enhance/proc_amp.h"
+#include "videoproc/features/enhance/scene_change_detector.h"
 #include "videoproc/features/enhance/super_resolution.h"
 #include "videoproc/features/enhance/surface_rect_copy.h"
 #include "videoproc/features/feature_settings.h"
@@ -479,6 +480,23 @@ TEST(SentShaders, WriteFourPixelsOfLumaAtOnce) {
             EXPECT_EQ(program.Image(0).at(1) >> 20 & 0x3F, kByte);
             EXPECT_EQ(program.Groups(), (std::array{5u, 48u, 1u}));
         });
+}
+
+/// Histograms have a place for each number, which their programs don't compute from fractions.
+TEST(SentShaders, CountLumasOfZonesAsWholeNumbers) {
+    KernelBed bed(sim::kChip141);
+    const OwnedSurface film = bed.Target(), deep = bed.Make(320, 192, SurfaceFormat::P010);
+    constexpr uint32_t kFourBytes = 10, kFourWords = 12, kUnsignedIntegers = 4;
+    for (const auto& [program, picture, element] :
+         {std::tuple{1158u, film.get(), kFourBytes}, {1199u, deep.get(), kFourWords}}) {
+        SceneChangeDetector detector(bed.device);
+        bed.Watch(
+            program, [&] { EXPECT_EQ(detector.Measure(*picture, WholeRect(*picture)), Status::Ok); },
+            [&](const RawProgram& sent) {
+                EXPECT_EQ(sent.Image(0).at(1) >> 20 & 0x3F, element);
+                EXPECT_EQ(sent.Image(0).at(1) >> 26 & 0xF, kUnsignedIntegers);
+            });
+    }
 }
 
 /// A video at the bottom, two of them, one over a plane or a colour, and none; each with up to three planes

@@ -13,7 +13,8 @@
 namespace sim {
 namespace {
 
-/// Adds to what the histograms hold.
+/// Adds to what the histograms hold. So many numbers of the picture are one level.
+template <uint32_t numbers>
 void CountZones(const Dispatch& dispatch) {
     const ShaderArguments arguments(dispatch.bindings);
     const Texture picture = arguments.Loaded(0);
@@ -33,7 +34,7 @@ void CountZones(const Dispatch& dispatch) {
                 picture.Load({left + x, top + y, count}, texels);
                 for (const Lane* const lane : {&texels.x, &texels.y, &texels.z, &texels.w})
                     for (uint32_t i = 0; i < count; ++i)
-                        ++levels[uint32_t(std::clamp((*lane)[i] * 255 + 0.5f, 0.0f, 255.0f))];
+                        ++levels[std::min(uint32_t((*lane)[i]) / numbers, kLevels - 1)];
             }
     }
 }
@@ -60,9 +61,9 @@ void CompareZones(const Dispatch& dispatch) {
 }
 
 constexpr ComputeProgram kScenePrograms[] = {
-    {Shader::CountZones, CountZones},
+    {Shader::CountZones, CountZones<1>},
     {Shader::CompareZones, CompareZones},
-    {Shader::CountDeepZones, CountZones},
+    {Shader::CountDeepZones, CountZones<256>},
     {Shader::CompareBrightZones, CompareZones},
 };
 
