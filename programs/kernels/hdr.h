@@ -27,13 +27,13 @@ namespace detail {
 
 /// To RGB, light itself or as plain displays want it.
 constexpr Kernel ScaleLight(Kernel::Name name, bool hasCurve) {
-    Kernel kernel{
-        .name = name,
-        .arguments = {Read("dataSrc"), Read("dataSrcUV"), Constants("pCoef"), Constants("pCSCMatrix"),
-                      I32("rectSrc", 4), I32("rectDst", 4), F32("scale", 2), F32("gamma"), I32("ldsSizeY"),
-                      I32("deltaDstY"), F32("deltaSrcY"), F32("normFactor"), I32("nonlinearType"),
-                      Local("pDataTemp"), Write("dataDst"), I32("doToneMapping"), F32("hdrMetaData", 8)},
-        .samplers = {KernelSampler::NearestTexel, KernelSampler::LinearTexel}};
+    Kernel kernel{.name = name,
+                  .arguments = {Read("dataSrc"), Read("dataSrcUV"), Buffer("pCoef", ValueType::Float),
+                                Buffer("pCSCMatrix", ValueType::Float), I32("rectSrc", 4), I32("rectDst", 4),
+                                F32("scale", 2), F32("gamma"), I32("ldsSizeY"), I32("deltaDstY"),
+                                F32("deltaSrcY"), F32("normFactor"), I32("nonlinearType"), Local("pDataTemp"),
+                                Write("dataDst"), I32("doToneMapping"), F32("hdrMetaData", 8)},
+                  .samplers = {KernelSampler::NearestTexel, KernelSampler::LinearTexel}};
     if (hasCurve) kernel.arguments.Add(Buffer("hdrLut", ValueType::Float));
     return kernel;
 }
@@ -47,9 +47,10 @@ inline constexpr Kernel kHdrKernels[] = {
     detail::ScaleLight(Kernel::Name::ScaleHdrWithCurve, true),
     {.name = Kernel::Name::MapTones,
      .arguments = {Read("imageSrcRGB"), I32("rectSrc", 4), I32("rectDst", 4), Write("imageDstRGB"),
-                   Constants("pGamutMapMatrix"), F32("displayMaxLuminance"), F32("displayMinLuminance"),
-                   F32("doGamutMapping"), I32("toneMappingType"), I32("toneMappingBypass"), F32("brightness"),
-                   F32("contrast"), F32("saturation"), F32("sourceMaxLum"), Constants("pQMXSMatrix")},
+                   Buffer("pGamutMapMatrix", ValueType::Float), F32("displayMaxLuminance"),
+                   F32("displayMinLuminance"), F32("doGamutMapping"), I32("toneMappingType"),
+                   I32("toneMappingBypass"), F32("brightness"), F32("contrast"), F32("saturation"),
+                   F32("sourceMaxLum"), Buffer("pQMXSMatrix", ValueType::Float)},
      .samplers = {KernelSampler::NearestTexel}},
     {.name = Kernel::Name::AnalyzeHistogram,
      .arguments = {Buffer("pHist"), Buffer("pScd"), Buffer("pCdf", ValueType::Float), U32("thresholdBlack"),

@@ -212,9 +212,9 @@ CallStatus Kernel::SetBuffer(uint32_t index, MemObject* object, const HwSurface*
 CallStatus Kernel::SetArgData(uint32_t index, std::span<const std::byte> bytes) {
     if (slots_.size() <= index) return CallStatus::InvalidArgIndex;
     const KernelArgInfo& argument = info_.arguments[index];
-    const bool isConstant =
-        argument.memory == MemoryKind::Constants || argument.memory == MemoryKind::TypedConstants;
-    if (!argument.isPointer || !IsBuffer(argument) || !isConstant || !std::has_single_bit(argument.alignment))
+    // Of arguments that share a slot, kernels want addresses.
+    const bool hasSlot = argument.memory != MemoryKind::Global || !info_.sharesBuffer;
+    if (!argument.isPointer || !IsBuffer(argument) || !hasSlot || !std::has_single_bit(argument.alignment))
         return CallStatus::InvalidArgValue;
     if (!WriteValue(argument.offset, BytesOf(uint64_t{}))) return CallStatus::OutOfHostMemory;
     Bindings::Buffer& buffer = TakeBinding(index, bindings_.buffers);

@@ -226,7 +226,7 @@ void Dispatch::BindArguments() {
 void Dispatch::BindBuffer(const Bindings::Buffer& buffer) {
     const bool hasData = !buffer.data.empty();
     const uint32_t bytes = buffer.alignment * buffer.elements;
-    if (hasData && buffer.memory != MemoryKind::TypedConstants) {
+    if (hasData && buffer.memory == MemoryKind::Constants) {
         BindConstants(buffer.data, buffer.slot);
     } else if (hasData) {
         Context& context = kernel_.GetContext();

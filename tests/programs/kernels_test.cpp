@@ -25,6 +25,7 @@
 #include "videoproc/features/enhance/super_resolution.h"
 #include "videoproc/features/enhance/surface_rect_copy.h"
 #include "videoproc/features/feature_settings.h"
+#include "videoproc/features/hdr/hdr_combined_filter.h"
 #include "videoproc/features/hdr/hdr_steps.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/features/stabilize/border_detector.h"
@@ -773,6 +774,58 @@ TEST(SentKernels, FindHowBrightPicturesAreInWhatWasCounted) {
                 [&, program = program, pixels = pixels](const RawProgram& got) {
                     EXPECT_EQ(sumOf(got), pixels) << program;
                 });
+}
+
+/// These look for them among what they could also write, not among constants.
+TEST(SentKernels, GetWeightsAndMatricesOfLightAsMemory) {
+    constexpr float kXyzToBt709[] = {3.24097f, -1.53738f, -0.49861f, 0, -0.96924f, 1.87597f, 0.04156f, 0};
+    KernelBed bed(sim::kChip130);
+    const OwnedSurface film = bed.Make(64, 32, SurfaceFormat::P010),
+                       light = bed.Make(64, 32, SurfaceFormat::R16G16B16A16F),
+                       window = bed.Make(64, 32, SurfaceFormat::ARGB8888);
+    const SurfaceRect all = WholeRect(*film);
+    HdrToRgbF16Converter converter(bed.device);
+    bed.Watch(
+        66,
+        [&] {
+            EXPECT_EQ(converter.Run({.target = light.get(), .source = film.get(), .to = all, .from = all}),
+                      Status::Ok);
+        },
+        [](const RawProgram& program) {
+            const std::vector<uint32_t> weights = program.Words(program.Written(12)),
+                                        rows = program.Words(program.Written(13));
+            ASSERT_GE(weights.size(), 512u);
+            for (size_t i = 0; i < 512; i += 4)
+                EXPECT_NEAR(AsFloat(weights[i]) + AsFloat(weights[i + 1]) + AsFloat(weights[i + 2]) +
+                                AsFloat(weights[i + 3]),
+                            1, 1e-3f);
+            ASSERT_GE(rows.size(), 12u);
+            for (const size_t row : {0u, 4u, 8u}) EXPECT_NEAR(AsFloat(rows[row]), 255.0f / 219, 0.01f);
+        });
+    HdrDynamicToneMapper mapper(bed.device);
+    const HdrMetadata plain{PrimariesOf(Gamut::Bt709), {0, 200}};
+    bed.Watch(
+        105,
+        [&] {
+            EXPECT_EQ(mapper.RunToneMapping({.target = window.get(),
+                                             .source = light.get(),
+                                             .to = all,
+                                             .from = all,
+                                             .sourceColors = {PictureColors::Matrix::Bt2020},
+                                             .targetColors = {PictureColors::Matrix::Bt709},
+                                             .stream = plain,
+                                             .display = plain}),
+                      Status::Ok);
+        },
+        [&](const RawProgram& program) {
+            const std::vector<uint32_t> fromXyz = program.Words(program.Written(12)),
+                                        toTarget = program.Words(program.Written(13));
+            ASSERT_GE(std::min(fromXyz.size(), toTarget.size()), 12u);
+            for (size_t i = 0; i < std::size(kXyzToBt709); ++i) {
+                EXPECT_NEAR(AsFloat(fromXyz[i]), kXyzToBt709[i], 1e-4f) << i;
+                EXPECT_NEAR(AsFloat(toTarget[i]), i % 5 == 0 ? 1 : 0, 1e-4f) << i;
+            }
+        });
 }
 
 /// Others get the way back to YUV by its columns.

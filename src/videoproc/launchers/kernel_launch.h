@@ -38,7 +38,7 @@ public:
     KernelLaunch& Codes(const HwSurface& plane, compute::ChannelOrder order, const TextureSize& size = {});
     /// A plane as memory.
     KernelLaunch& Buffer(const HwSurface& plane);
-    /// Constants that go with the command.
+    /// Numbers that go with the command, for a kernel that reads them only.
     KernelLaunch& Data(std::span<const float> values);
     /// Memory that a group shares.
     KernelLaunch& Local(uint32_t bytes);
