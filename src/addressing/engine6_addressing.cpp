@@ -44,7 +44,7 @@ TileMode DropBankSwap(TileMode mode) {
 }
 
 /// The counterpart whose slices shift by banks, not by pipes.
-TileMode DropPipeRotation(TileMode mode) {
+TileMode DropPipeShift(TileMode mode) {
     switch (mode) {
         case TileMode::Macro3dThin:
             return TileMode::MacroThin;
@@ -157,7 +157,7 @@ TileMode AddressingE6::AdjustTileMode(const LayoutRequest& request, TileMode mod
             if (thinOnly) mode = ThinMode(mode);
             break;
     }
-    return pipes_ == 1 ? DropPipeRotation(mode) : mode;
+    return pipes_ == 1 ? DropPipeShift(mode) : mode;
 }
 
 TileMode AddressingE6::GetLevelTileMode(const LayoutRequest& request) const {

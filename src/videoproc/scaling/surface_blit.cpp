@@ -227,16 +227,18 @@ private:
             return SurfaceRect{part.left - all.left, part.top - all.top, part.right - all.left,
                                part.bottom - all.top};
         };
-        const auto keep = [&](OwnedSurface& surface, const SurfaceRect& all) {
-            return KeepRoom(source_.Device(), surface, static_cast<uint32_t>(all.right - all.left),
+        // The last pixel of an odd width needs no other one for its colour there, either.
+        const auto keep = [&](OwnedSurface& surface, const SurfaceRect& all, const VideoSurface& whole) {
+            const float right = std::min(all.right, static_cast<float>(whole.GetWidth()));
+            return KeepRoom(source_.Device(), surface, static_cast<uint32_t>(right - all.left),
                             static_cast<uint32_t>(all.bottom - all.top), YUY2,
                             NeedsProtection(destination_, source_));
         };
         const SurfaceRect from = pairsOf(from_), to = pairsOf(to_);
         const SurfaceRect all = moved(from, from), shown = moved(to, to);
         OwnedSurface &picture = Parts().exchanged[0], &target = Parts().exchanged[1];
-        Status status = keep(picture, from);
-        if (status == Status::Ok) status = keep(target, to);
+        Status status = keep(picture, from, source_);
+        if (status == Status::Ok) status = keep(target, to, destination_);
         if (status == Status::Ok)
             status = ExchangeBytes(*picture->MainPlane(), *source_.MainPlane(), all, from);
         if (status == Status::Ok && to != to_)

@@ -502,6 +502,22 @@ TEST(SurfaceBlit, FiltersPicturesOfAnyKindThatItScales) {
         }
 }
 
+/// The last pixel of an odd width has its own colour.
+TEST(SurfaceBlit, ColorsScaledPackedPicturesUpToTheirLastPixel) {
+    constexpr uint32_t kColumns = 41, kRows = 30, kLast = 56;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143, sim::kChip146})
+        for (const SurfaceFormat format : {YUY2, UYVY}) {
+            BlitBed bed(chip);
+            const OwnedSurface picture = bed.Make(kColumns, kRows, format),
+                               target = bed.Make(kLast + 1, 2 * kRows, format);
+            for (uint32_t y = 0; y < kRows; ++y) std::ranges::fill(bed.Row(*picture, 0, y), std::byte{180});
+            ASSERT_EQ(BlitSurface(*target, *picture, {.isSmooth = true}), Status::Ok);
+            for (uint32_t byte = 0; byte < 2; ++byte)
+                EXPECT_NEAR(bed.At(*target, 0, 2 * kLast + byte, 20), 180, 1)
+                    << GetSurfaceFormatName(format) << " on " << chip.family;
+        }
+}
+
 /// What gets much lower and hardly narrower, as where a window's edge cuts it, keeps its columns.
 TEST(SurfaceBlit, ShrinksEachSideAsMuchAsItHasTo) {
     constexpr uint32_t kColumns = 60, kRows = 40;
