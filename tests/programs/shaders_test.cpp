@@ -357,6 +357,22 @@ TEST(SentShaders, KeepWhatBlocksChanged) {
     }
 }
 
+/// What changed in blocks, vectors, the mean that is written, and sums.
+TEST(SentShaders, GetMemoryInTheOrderOfJobs) {
+    ShaderBed bed(sim::kChip130);
+    std::array<OwnedSurface, 4> memory;
+    std::vector<VideoSurface*> surfaces;
+    for (OwnedSurface& surface : memory) {
+        surface = bed.Make(64, 1, SurfaceFormat::XRGB8888);
+        surfaces.push_back(surface.get());
+    }
+    const Sent sent =
+        bed.Watch([&] { EXPECT_EQ(bed.Run(132, surfaces, {4}), Status::Ok); }, {{132, {12, 13, 14, 15}}})
+            .at(132);
+    for (uint32_t i = 0; i < memory.size(); ++i)
+        EXPECT_EQ(sent.memories.at(12 + i).address, memory[i]->MainPlane()->GetGpuAddress()) << i;
+}
+
 TEST(SentShaders, AddDetailInAsFewGroupsAsRowsNeed) {
     ShaderBed bed(sim::kChip130);
     const std::array<std::array<uint32_t, 2>, 3> cases{{{320, 256}, {1024, 256}, {1028, 512}}};

@@ -143,9 +143,9 @@ Status FilterBlocks(const Job& job) {
                          {job.Number(0), job.Number(1), job.Number(2), job.Number(3)});
 }
 Status SumBlocks(const Job& job) {
-    const HwSurface &blocks = job.Plane(0), &vectors = job.Plane(1), &sum = job.Plane(2),
-                    &last = job.Plane(3);
-    return AverageBlocks(job.device, {blocks, blocks, blocks, vectors, blocks, blocks, last, sum},
+    const HwSurface &blocks = job.Plane(0), &vectors = job.Plane(1), &means = job.Plane(2),
+                    &sums = job.Plane(3);
+    return AverageBlocks(job.device, {blocks, blocks, blocks, vectors, blocks, blocks, means, sums},
                          job.words[0]);
 }
 
