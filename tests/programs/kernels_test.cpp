@@ -828,17 +828,22 @@ TEST(SentKernels, GetWeightsAndMatricesOfLightAsMemory) {
         });
 }
 
+/// A film of 64 x 32 pixels on all of its target.
+ComposeStep Whole(VideoSurface& film, VideoSurface& target) {
+    return {.layers = {.videos = 1},
+            .target = &target,
+            .inputs = {{.surface = &film,
+                        .isVideo = true,
+                        .matrix = CscMatrix(ColorConversion::Bt709ToRgb)}},
+            .keepsGamma = true,
+            .places = {{{0, 0, 64, 32}, {{0, 0, 64, 32}}}}};
+}
+
 /// Others get the way back to YUV by its columns.
 TEST(SentKernels, GetTheWayBackByRowsWhereColorsStay) {
     KernelBed bed(sim::kChip146);
     const OwnedSurface film = bed.Target(64, 32), target = bed.Target(64, 32);
-    const ComposeStep step{.layers = {.videos = 1},
-                           .target = target.get(),
-                           .inputs = {{.surface = film.get(),
-                                       .isVideo = true,
-                                       .matrix = CscMatrix(ColorConversion::Bt709ToRgb)}},
-                           .keepsGamma = true,
-                           .places = {{{0, 0, 64, 32}, {{0, 0, 64, 32}}}}};
+    const ComposeStep step = Whole(*film, *target);
     bed.Watch(
         98,
         [&] {
@@ -924,13 +929,7 @@ TEST(SentKernels, GetRowsAsTheTargetsColorsAreBound) {
                     row[x] = x % 2 == 0 ? std::byte{0} : std::byte(plane == 0 ? 63 : x % 4 == 1 ? 102 : 240);
             }
         const OwnedSurface target = bed.Make(64, 32, c.format);
-        const ComposeStep step{.layers = {.videos = 1},
-                               .target = target.get(),
-                               .inputs = {{.surface = film.get(),
-                                           .isVideo = true,
-                                           .matrix = CscMatrix(ColorConversion::Bt709ToRgb)}},
-                               .keepsGamma = true,
-                               .places = {{{0, 0, 64, 32}, {{0, 0, 64, 32}}}}};
+        const ComposeStep step = Whole(*film, *target);
         bed.Watch(
             c.kernel,
             [&] {

@@ -89,6 +89,13 @@ struct Application {
     void Close() {
         EXPECT_EQ(dx9.Call<DeviceEntry::DestroyExtensionDevice>(blit.extension), host_result::kOk);
     }
+    /// The computer has these displays from now on, and the host tells of them.
+    void Connect(const std::vector<platform::DisplayMode>& displays, uint32_t quarters = 0) {
+        constexpr uint32_t kDisplays = 5;
+        const std::array<std::byte, 1024> data{};
+        bed.ConnectDisplays(displays, {quarters});
+        bed.Entries().PostEvent(dx9.Library(), kDisplays, data.data());
+    }
 
     sim::Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
@@ -99,6 +106,27 @@ struct Application {
 
 constexpr uint32_t kRgb = 0xFFFFFF;
 const std::vector<platform::DisplayMode> kSmall{{640, 360, 32, 60, false}};
+
+/// A display that turns, grows, shrinks and goes away.
+struct RestlessDisplay {
+    uint32_t Pick(size_t count) { return static_cast<uint32_t>(random() % count); }
+    void Change(bool isThere) {
+        constexpr std::array<std::array<uint32_t, 2>, 4> kSizes{
+            {{640, 360}, {320, 200}, {800, 600}, {480, 480}}};
+        quarters = Pick(4);
+        size = desktop = kSizes[Pick(kSizes.size())];
+        if (quarters % 2 == 1) std::swap(desktop[0], desktop[1]);
+        std::vector<platform::DisplayMode> modes;
+        if (isThere) modes.push_back({size[0], size[1], 32, 60, false});
+        app.Connect(modes, quarters);
+    }
+    CompositionRect Whole() const { return {0, 0, int32_t(desktop[0]), int32_t(desktop[1])}; }
+
+    Application& app;
+    std::mt19937 random;
+    std::array<uint32_t, 2> size{640, 360}, desktop = size;
+    uint32_t quarters = 0;
+};
 
 TEST(ComposedDisplay, IsTurned) {
     struct Case {
@@ -177,14 +205,11 @@ TEST(ComposedDisplay, HasTheColorsOfFilmsInTheirPlaceWhenItIsTurned) {
 }
 
 TEST(ComposedDisplay, MayGrowWhileAFilmRuns) {
-    constexpr uint32_t kDisplays = 5;
-    const std::array<std::byte, 1024> data{};
     Application app({.displays = kSmall});
     ASSERT_EQ(app.Open(), Ok);
     for (const auto& [width, height] : {std::pair(640, 360), {1280, 720}, {360, 640}}) {
         SCOPED_TRACE(width);
-        app.bed.ConnectDisplays({{uint32_t(width), uint32_t(height), 32, 60, false}});
-        app.bed.Entries().PostEvent(app.dx9.Library(), kDisplays, data.data());
+        app.Connect({{uint32_t(width), uint32_t(height), 32, 60, false}});
         app.Compose({.target = {0, 0, width, height}});  // paused players draw no other frame
         EXPECT_EQ(app.Run(Present, CompositionPresentation{}), Ok);
         EXPECT_EQ(app.PixelAt(30, 5) & kRgb, 0xFF0000u);
@@ -197,32 +222,22 @@ TEST(ComposedDisplay, MayGrowWhileAFilmRuns) {
 /// Displays turn, grow, shrink and go away, and come back while the player draws ahead, waits or shows all
 /// that it has drawn.
 TEST(ComposedDisplay, IsFilledByTheNextPictureWhateverChanges) {
-    constexpr uint32_t kDisplays = 5;
-    constexpr std::array<std::array<uint32_t, 2>, 4> kSizes{{{640, 360}, {320, 200}, {800, 600}, {480, 480}}};
-    const std::array<std::byte, 1024> data{};
-    std::mt19937 random(3);
-    const auto pick = [&](size_t count) { return random() % count; };
     Application app({.displays = kSmall});
     ASSERT_EQ(app.Open(Opening::kNeverWaits), Ok);
-    std::array<uint32_t, 2> size = kSizes[0], desktop = size;
-    uint32_t quarters = 0, waiting = 0;
+    RestlessDisplay display{app, std::mt19937(3)};
+    const auto& size = display.size;
+    uint32_t waiting = 0;
     bool isThere = true;
     std::optional<std::pair<std::array<uint32_t, 2>, uint32_t>> known;  // the display of the last picture
     for (uint32_t round = 0; round < 300; ++round) {
         SCOPED_TRACE(round);
-        if (pick(4) == 0) {
-            isThere = pick(5) != 0;
-            quarters = static_cast<uint32_t>(pick(4));
-            size = desktop = kSizes[pick(kSizes.size())];
-            if (quarters % 2 == 1) std::swap(desktop[0], desktop[1]);
-            std::vector<platform::DisplayMode> modes;
-            if (isThere) modes.push_back({size[0], size[1], 32, 60, false});
-            app.bed.ConnectDisplays(modes, {quarters});
-            app.bed.Entries().PostEvent(app.dx9.Library(), kDisplays, data.data());
+        if (display.Pick(4) == 0) {
+            isThere = display.Pick(5) != 0;
+            display.Change(isThere);
         }
-        const bool isNew = known != std::pair(size, quarters);
-        if (pick(3) != 0) {
-            const CompositionRect all{0, 0, int32_t(desktop[0]), int32_t(desktop[1])};
+        const bool isNew = known != std::pair(size, display.quarters);
+        if (display.Pick(3) != 0) {
+            const CompositionRect all = display.Whole();
             const CompositionResult result = app.Run(SetOutput, CompositionOutput{.target = all});
             if (!isThere) {
                 EXPECT_NE(result, Ok);
@@ -246,7 +261,7 @@ TEST(ComposedDisplay, IsFilledByTheNextPictureWhateverChanges) {
                 EXPECT_EQ(app.Run(Blt, CompositionRequest{}), Ok);
                 ++waiting;
             }
-            known = {size, quarters};
+            known = {size, display.quarters};
             if (isNew) {
                 EXPECT_EQ(app.PixelAt(size[0] - 1, size[1] - 1) & kRgb, round);
                 EXPECT_EQ(app.Run(Present, CompositionPresentation{}), Ok);
@@ -258,7 +273,7 @@ TEST(ComposedDisplay, IsFilledByTheNextPictureWhateverChanges) {
             }
         }
         // Each picture that was drawn may be presented, also those that came too late for their display.
-        if (isThere && known == std::pair(size, quarters) && waiting != 0 && pick(2) == 0) {
+        if (isThere && known == std::pair(size, display.quarters) && waiting != 0 && display.Pick(2) == 0) {
             EXPECT_EQ(app.Run(Present, CompositionPresentation{}), Ok);
             --waiting;
         }
@@ -268,30 +283,16 @@ TEST(ComposedDisplay, IsFilledByTheNextPictureWhateverChanges) {
 /// Also in the middle of a frame: what is drawn then is left out or shown, and the next frame fills the
 /// display.
 TEST(ComposedDisplay, MayChangeWhileAFrameIsMade) {
-    constexpr uint32_t kDisplays = 5;
-    constexpr std::array<std::array<uint32_t, 2>, 3> kSizes{{{640, 360}, {320, 200}, {800, 600}}};
-    const std::array<std::byte, 1024> data{};
-    std::mt19937 random(5);
-    const auto pick = [&](size_t count) { return random() % count; };
     Application app({.displays = kSmall});
     ASSERT_EQ(app.Open(Opening::kNeverWaits), Ok);
-    std::array<uint32_t, 2> size = kSizes[0], desktop = size;
-    const auto change = [&](bool isThere) {
-        const auto quarters = static_cast<uint32_t>(pick(4));
-        size = desktop = kSizes[pick(kSizes.size())];
-        if (quarters % 2 == 1) std::swap(desktop[0], desktop[1]);
-        std::vector<platform::DisplayMode> modes;
-        if (isThere) modes.push_back({size[0], size[1], 32, 60, false});
-        app.bed.ConnectDisplays(modes, {quarters});
-        app.bed.Entries().PostEvent(app.dx9.Library(), kDisplays, data.data());
-    };
+    RestlessDisplay display{app, std::mt19937(5)};
     const sim::SurfaceHandle film = app.dx9.CreateSurface({.width = 64, .height = 48});
     const HostVideoSample picture{.resource = film.resource, .subresource = film.subresource};
     const auto compose = [&](size_t changesAt, uint32_t color) {
         const auto turn = [&](size_t step) {
-            if (step == changesAt) change(pick(3) != 0);
+            if (step == changesAt) display.Change(display.Pick(3) != 0);
         };
-        const CompositionRect all{0, 0, int32_t(desktop[0]), int32_t(desktop[1])};
+        const CompositionRect all = display.Whole();
         std::array<CompositionResult, 4> results{};
         results[0] = app.Run(SetOutput, CompositionOutput{.target = all});
         turn(0);
@@ -321,33 +322,27 @@ TEST(ComposedDisplay, MayChangeWhileAFrameIsMade) {
     };
     for (uint32_t round = 1; round < 40; ++round) {
         SCOPED_TRACE(round);
-        compose(pick(4), 2 * round);
-        change(true);
+        compose(display.Pick(4), 2 * round);
+        display.Change(true);
         for (const CompositionResult result : compose(4, 2 * round + 1)) EXPECT_EQ(result, Ok);
         // A display that is as before keeps its surfaces, of which the next one is shown.
         const auto shows = [&](uint32_t buffer) {
-            return (app.PixelAt(size[0] - 1, size[1] - 1, false, buffer) & kRgb) == 2 * round + 1;
+            return (app.PixelAt(display.size[0] - 1, display.size[1] - 1, false, buffer) & kRgb) == 2 * round + 1;
         };
         EXPECT_TRUE(shows(0) || shows(1) || shows(2));
-        EXPECT_EQ(app.Last<OverlayShowEscape>().description.width, size[0]);
+        EXPECT_EQ(app.Last<OverlayShowEscape>().description.width, display.size[0]);
     }
 }
 
 /// Another window gets the plane while the first one's display is gone, with frames that wait for it.
 TEST(ComposedDisplay, StaysWithTheWindowThatHasItNow) {
-    constexpr uint32_t kDisplays = 5;
-    const std::array<std::byte, 1024> data{};
     Application app({.displays = kSmall});
-    const auto connect = [&](const std::vector<platform::DisplayMode>& displays) {
-        app.bed.ConnectDisplays(displays);
-        app.bed.Entries().PostEvent(app.dx9.Library(), kDisplays, data.data());
-    };
     const HostHandle first = app.blit.extension;
     ASSERT_EQ(app.Open(), Ok);
     app.Compose({.target = {0, 0, 80, 50}});
-    connect({});
+    app.Connect({});
     EXPECT_NE(app.Run(SetOutput, CompositionOutput{.target = {0, 0, 80, 50}}), Ok);
-    connect(kSmall);
+    app.Connect(kSmall);
 
     app.Begin();
     ASSERT_EQ(app.Open(), Ok);
