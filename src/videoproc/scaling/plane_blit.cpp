@@ -16,6 +16,7 @@
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/common/debug_text.h"
 #include "videoproc/common/output_gamma.h"
+#include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/compute_pass.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
@@ -173,6 +174,7 @@ struct RgbConversion {
     Status RunKernelOnPixels() const;
     Status Draw() const;
     std::optional<Status> DrawByWeights() const;
+    const HwSurface& MovedPairs() const;
     /// In parts of the picture: how far from luma chroma is read.
     std::array<float, 2> ChromaShift(const TextureSize& size) const {
         const bool isPacked = IsPacked(source.GetFormat());  // programs know where these have it
@@ -193,11 +195,27 @@ KernelName RgbConversion::ChooseKernel() const {
     return isRaised ? Nv12ToRgbWithGamma : Nv12ToRgb;
 }
 
+/// No argument tells kernels where the colours of packed pictures are to be read. Beside their place is
+/// better than no picture.
+const HwSurface& RgbConversion::MovedPairs() const {
+    const HwSurface& pairs = *source.MainPlane();
+    OwnedSurface& kept = source.Device().Get<BlitParts>().pairs;
+    if (options.colorsRight == 0 ||
+        KeepRoom(source.Device(), kept, source.GetWidth(), source.GetHeight(), source.GetFormat(),
+                 NeedsProtection(destination, source)) != Status::Ok)
+        return pairs;
+    const SurfaceRect all = WholeRect(pairs);
+    const float right = ChromaShift({2, 1})[0];
+    const HwSurface& moved = *kept->MainPlane();
+    return MovePixels(moved, pairs, all, {right, 0, all.right + right, all.bottom}) == Status::Ok ? moved
+                                                                                                  : pairs;
+}
+
 Status RgbConversion::RunKernel() const {
     if (IsRgb(source.GetFormat())) return RunKernelOnPixels();
     const HwSurface& luma = *FindPlane(source, 0);
     const bool isPacked = source.GetFormat() == SurfaceFormat::YUY2;
-    const HwSurface* const chroma = isPacked ? &luma : FindPlane(source, 1);
+    const HwSurface* const chroma = isPacked ? &MovedPairs() : FindPlane(source, 1);
     if (!chroma || (!isPacked && !IsTwoPlane420(source.GetFormat())) || options.rotation != 0)
         return Status::Failed;
     const ConverterPlace place(to, from, isPacked ? luma.GetWidthInFormat(HwFormat::R8G8) : luma.width,

@@ -59,6 +59,7 @@ public:
     OwnedSurface bytes;      ///< the same for kernels that change it
     OwnedSurface part;       ///< of a picture, where filters would see more
     OwnedSurface pixels;     ///< of a packed picture, one by one
+    OwnedSurface pairs;      ///< with their colours elsewhere
     OwnedSurface text;       ///< a part of one
     OwnedSurface frame;      ///< of fields that lie apart
     OwnedSurface spread;     ///< a text with colours also where nobody sees any

@@ -139,9 +139,10 @@ TEST(SurfaceBlit, EnlargesOddPicturesWithChromaInPlace) {
 /// Films in fields are packed before they are scaled.
 TEST(SurfaceBlit, ScalesPackedPicturesWithColorsAtTheirLeftPixels) {
     constexpr uint32_t kSourceWidth = 96, kLines = 48, kEdge = 8;
-    for (const sim::Chip& chip : {sim::kChip110, sim::kChip142})
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip142, sim::kChip143, sim::kChip146})
         for (const SurfaceFormat format : {YUY2, UYVY})
-            for (const uint32_t width : {kSourceWidth * 2 / 3, kSourceWidth / 2}) {
+            for (const uint32_t width :
+                 {kSourceWidth * 2 / 3, kSourceWidth / 2, kSourceWidth * 3 / 2, 2 * kSourceWidth}) {
                 SCOPED_TRACE(testing::Message()
                              << chip.family << ", " << GetSurfaceFormatName(format) << ", " << width);
                 BlitBed bed(chip);
