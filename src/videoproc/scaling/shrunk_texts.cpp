@@ -21,9 +21,17 @@ constexpr float kMostAtOnce = 2.02f;  ///< of the old size by the new one; two t
 constexpr SurfaceFormat kLight = SurfaceFormat::ABGR8888;
 
 /// They see all of a picture only while it gets exactly half as large. A first step makes room for that.
-uint32_t CountHalvings(float ratio) {
-    constexpr float kFirst = 1.3f, kRounding = 1.0f / 64;
-    return ratio <= kMostAtOnce ? 0 : static_cast<uint32_t>(std::ceil(std::log2(ratio / kFirst) - kRounding));
+std::array<uint32_t, 2> CountHalvings(const std::array<float, 2>& ratios) {
+    if (std::max(ratios[0], ratios[1]) <= kMostAtOnce) return {};
+    const auto count = [](float ratio) {
+        constexpr float kFirst = 1.3f, kRounding = 1.0f / 64;
+        return static_cast<uint32_t>(std::max(std::ceil(std::log2(ratio / kFirst) - kRounding), 0.0f));
+    };
+    const std::array counts{count(ratios[0]), count(ratios[1])};
+    const uint32_t most = std::max(counts[0], counts[1]);
+    // Where they hardly differ, it takes less to have more texts on a sheet.
+    const auto together = [&](uint32_t halvings) { return halvings + 1 == most ? most : halvings; };
+    return {together(counts[0]), together(counts[1])};
 }
 
 SurfaceRect SizedRect(uint32_t width, uint32_t height) {
@@ -33,8 +41,10 @@ SurfaceRect SizedRect(uint32_t width, uint32_t height) {
 }  // namespace
 
 SurfaceRect ShrunkTexts::Text::PlaceAt(uint32_t halvingsLeft) const {
-    const auto at = [&](uint32_t edge) { return static_cast<float>(edge << halvingsLeft); };
-    return {at(place[0]), at(place[1]), at(place[0] + size[0]), at(place[1] + size[1])};
+    const auto at = [&](size_t axis, uint32_t edge) {
+        return static_cast<float>(edge << std::min(halvings[axis], halvingsLeft));
+    };
+    return {at(0, place[0]), at(1, place[1]), at(0, place[0] + size[0]), at(1, place[1] + size[1])};
 }
 
 bool ShrunkTexts::Add(VideoSurface*& picture, SurfaceRect& part, const SurfaceRect& to, uint32_t rotation) {
@@ -44,13 +54,13 @@ bool ShrunkTexts::Add(VideoSurface*& picture, SurfaceRect& part, const SurfaceRe
     if (!isInside || IsEmpty(part) || IsEmpty(to) || !picture->MainPlane()) return false;
     std::array size{std::ceil(to.right - to.left), std::ceil(to.bottom - to.top)};
     if (rotation % 180 != 0) std::swap(size[0], size[1]);
-    const float ratio = std::max((part.right - part.left) / size[0], (part.bottom - part.top) / size[1]);
+    const std::array ratios{(part.right - part.left) / size[0], (part.bottom - part.top) / size[1]};
     // Where programs draw, it takes less to give invisible pixels the colours of those beside them, once.
-    if (ratio <= (UsesKernels(device_) ? 1 : kMostAtOnce)) return false;
+    if (std::max(ratios[0], ratios[1]) <= (UsesKernels(device_) ? 1 : kMostAtOnce)) return false;
     texts_.push_back({.picture = picture,
                       .part = part,
                       .size = {static_cast<uint32_t>(size[0]), static_cast<uint32_t>(size[1])},
-                      .halvings = CountHalvings(ratio)});
+                      .halvings = CountHalvings(ratios)});
     return true;
 }
 
@@ -78,15 +88,15 @@ void ShrunkTexts::Shrink(bool areProtected) {
 
 size_t ShrunkTexts::Arrange(std::span<Text*> texts) {
     constexpr uint32_t kSide = 4096;  // of what is drawn first, unless a text alone is larger
-    const uint32_t halvings = texts[0]->halvings;
+    const std::array halvings = texts[0]->halvings;
     uint32_t left = 0, top = 0, bottom = 0;
     for (size_t i = 0; i < texts.size(); ++i) {
         const auto [width, height] = texts[i]->size;
-        if ((left + width) << halvings > kSide) {
+        if ((left + width) << halvings[0] > kSide) {
             left = 0;
             top = bottom;
         }
-        if (i != 0 && (texts[i]->halvings != halvings || (top + height) << halvings > kSide)) return i;
+        if (i != 0 && (texts[i]->halvings != halvings || (top + height) << halvings[1] > kSide)) return i;
         texts[i]->place = {left, top};
         left += width;
         bottom = std::max(bottom, top + height);
@@ -95,31 +105,39 @@ size_t ShrunkTexts::Arrange(std::span<Text*> texts) {
 }
 
 Status ShrunkTexts::DrawSheet(std::span<Text* const> texts, OwnedSurface& result, bool isProtected) {
-    const uint32_t halvings = texts[0]->halvings;
+    const std::array halvings = texts[0]->halvings;
+    const uint32_t steps = std::max(halvings[0], halvings[1]);
     uint32_t width = 0, height = 0;
     for (const Text* const text : texts) {
         width = std::max(width, text->place[0] + text->size[0]);
         height = std::max(height, text->place[1] + text->size[1]);
     }
-    levels_.resize(std::max<size_t>(levels_.size(), halvings + 1));
+    const auto sizeAt = [&](uint32_t level) {
+        return std::array{width << std::min(halvings[0], level), height << std::min(halvings[1], level)};
+    };
+    const auto allOf = [&](uint32_t level) {
+        const auto [columns, rows] = sizeAt(level);
+        return SizedRect(columns, rows);
+    };
+    levels_.resize(std::max<size_t>(levels_.size(), steps + 1));
     Status status = KeepRoom(device_, result, width, height, SurfaceFormat::ARGB8888, isProtected);
-    for (uint32_t level = 0; level <= halvings; ++level)
+    for (uint32_t level = 0; level <= steps; ++level)
         for (OwnedSurface& surface : levels_[level])
             if (status == Status::Ok)
-                status = KeepRoom(device_, surface, width << level, height << level, kLight, isProtected);
+                status = KeepRoom(device_, surface, sizeAt(level)[0], sizeAt(level)[1], kLight, isProtected);
     for (const Text* const text : texts)
         if (status == Status::Ok) status = DrawText(*text, isProtected);
-    for (uint32_t level = halvings; level != 0; --level)
+    for (uint32_t level = steps; level != 0; --level)
         for (size_t i = 0; i < levels_[level].size() && status == Status::Ok; ++i)
             status = ScaleText(*levels_[level - 1][i]->MainPlane(), *levels_[level][i]->MainPlane(),
-                               SizedRect(width << (level - 1), height << (level - 1)),
-                               SizedRect(width << level, height << level));
+                               allOf(level - 1), allOf(level));
     return status == Status::Ok ? DivideByAlpha(*result, *levels_[0][0], *levels_[0][1]) : status;
 }
 
 Status ShrunkTexts::DrawText(const Text& text, bool isProtected) {
-    const auto& [light, alpha] = levels_[text.halvings];
-    const SurfaceRect &part = text.part, to = text.PlaceAt(text.halvings);
+    const uint32_t steps = std::max(text.halvings[0], text.halvings[1]);
+    const auto& [light, alpha] = levels_[steps];
+    const SurfaceRect &part = text.part, to = text.PlaceAt(steps);
     const SurfaceRect pixels{std::floor(part.left), std::floor(part.top), std::ceil(part.right),
                              std::ceil(part.bottom)};
     Status status = ScaleText(*alpha->MainPlane(), *text.picture->MainPlane(), to, part);

@@ -33,10 +33,10 @@ private:
         VideoSurface*& picture;
         SurfaceRect& part;
         std::array<uint32_t, 2> size{};
-        uint32_t halvings = 0;
+        std::array<uint32_t, 2> halvings{};  ///< of columns and rows
         std::array<uint32_t, 2> place{};  ///< on a sheet with others that are halved as often, in the end
 
-        /// Before so many halvings.
+        /// Before so many halvings, as far as there are any.
         SurfaceRect PlaceAt(uint32_t halvingsLeft) const;
     };
 

@@ -240,6 +240,38 @@ TEST(VpDevice, ShrinksManyTextsTogether) {
     }
 }
 
+/// Texts that turn around or fly in are at times narrow, but as high as before.
+TEST(VpDevice, SqueezesTextsInLittleMemory) {
+    constexpr uint32_t kRatio = 16;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
+        FrameBed bed(chip);
+        VideoSurface &target = bed.Target(), &picture = bed.Keep(bed.Make(kRatio * kWidth, kHeight, ARGB8888));
+        for (uint32_t y = 0; y < kHeight; ++y)
+            for (uint32_t x = 0; x < 4 * picture.GetWidth(); ++x)
+                bed.Row(picture, 0, y)[x] = std::byte(x / 4 % 2 == 0 && y < kHeight / 2 ? 255 : 0);
+        FrameStream text = Show(picture, kAll);
+        text.alpha = 1;
+        FrameComposer device(bed.device);
+        bed.bed.journal.calls.clear();
+        ASSERT_EQ(device.ComposeFrame({.outputs = {&target},
+                                       .target = kAll,
+                                       .background = {{.color = {0, 0, 1}}},
+                                       .streams = {&text, 1}}),
+                  Status::Ok);
+        uint64_t most = 0;  // pixels of anything that it takes
+        for (const sim::HostCall& call : bed.bed.journal.calls) {
+            if (call.callback != sim::Callback::CreateResource) continue;
+            const auto made = call.Record<HostCreateRecord>();
+            most = std::max(most, uint64_t{made.width} * made.height);
+        }
+        EXPECT_LE(most, 4 * kRatio * kWidth * kHeight) << chip.family;
+        for (const auto& [line, light] : {std::pair{kHeight / 2 - 1, 127}, {kHeight / 2, 0}}) {
+            EXPECT_NEAR(bed.PixelAt(target, 20, line)[2], light, 2) << chip.family;
+            EXPECT_EQ(bed.PixelAt(target, 20, line)[0], 255) << chip.family;
+        }
+    }
+}
+
 /// What lies beside the part that is shown doesn't mix with its edges.
 TEST(VpDevice, ShowsNothingBesideThePartOfAPicture) {
     for (const sim::Chip& chip : kBothWays)
