@@ -56,7 +56,7 @@ using JobColors = std::array<uint32_t, 4>;
 struct JobLightWords {
     uint32_t size = sizeof(JobLightWords);
     uint32_t fitsColors = 0;
-    uint32_t curve = 0;
+    uint32_t curve = 0;  ///< not heeded: `source` tells it
     uint32_t keepsTones = 0;
     JobLight display;
     JobLight film;
@@ -378,7 +378,7 @@ inline constexpr VideoJob kVideoJobs[] = {
      "byte isOdd"},
     {346, "as job 22, by a kernel", "*frame, field before, field, field after, map of motion, *new map",
      "byte isOdd"},
-    {348, "makes light (half floats) of a picture", "*light, P010",
+    {348, "makes light (half floats) of a picture; knows the curves 0 to 2", "*light, P010",
      "fromTop, fromBottom, fromLeft, fromRight, toTop, toBottom, toLeft, toRight, reserved[2], curve, "
      "factor"},
     {351, "brings bright pictures to a display, as RGB", "P010, *RGB", "JobLightWords[44]"},

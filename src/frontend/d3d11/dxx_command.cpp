@@ -156,9 +156,9 @@ std::vector<VideoSurface*> DxxCommand::SurfacesOf(const DxxDecoderExtension& com
                                                   const uint32_t* slices) const {
     std::vector<VideoSurface*> surfaces;
     for (uint32_t i = 0; command.resources && i < command.resourceCount; ++i) {
-        DxxVideoSurface* surface = OfDevice(device_, FindAt<DxxVideoSurface>(command.resources[i]));
+        auto* surface = FindAt<DxxVideoSurface>(command.resources[i]);
         if (surface && slices) surface = surface->Slice(slices[i]);
-        surfaces.push_back(surface);
+        surfaces.push_back(OfDevice(device_, surface));
     }
     return surfaces;
 }

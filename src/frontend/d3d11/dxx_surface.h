@@ -29,6 +29,8 @@ public:
     Status SetLayout(const DxxSliceLayout& layout);
 
     HostHandle Resource() const { return arguments_.resource; }
+    /// False until the host has told where the surface lies.
+    bool HasMemory() const { return hasMemory_; }
     /// Whether the surface is no resource of the host's.
     bool HasOwnMemory() const { return memory_ != nullptr; }
     const DxxResourceArguments& Arguments() const { return arguments_; }
@@ -69,9 +71,9 @@ private:
     bool resident_ = false;
 };
 
-/// Null for a surface of another device, whose commands would go elsewhere.
+/// Null for a surface of another device, whose commands would go elsewhere, and for one without memory.
 inline DxxVideoSurface* OfDevice(const GpuDevice& device, DxxVideoSurface* surface) {
-    return surface && &surface->Device() == &device ? surface : nullptr;
+    return surface && &surface->Device() == &device && surface->HasMemory() ? surface : nullptr;
 }
 
 }  // namespace mmd

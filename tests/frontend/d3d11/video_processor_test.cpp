@@ -147,6 +147,25 @@ TEST(VideoProcessor, ShowsEachEyeItsView) {
     EXPECT_EQ(app.PixelAt({screen.resource, 1}, 20, 10), kBlack);
 }
 
+/// The host opens a slice first, and tells later where it lies.
+TEST(VideoProcessor, RefusesSlicesWithoutMemory) {
+    for (const char* const mode : {"0", "2"}) {
+        Application app(sim::kChip110, Application::kContent, 0, {{"DX11_1_VpBltMode", mode}});
+        const sim::SurfaceHandle whole = app.Surface(sim::kArgb8888, 0, 2), bare{whole.resource, 1};
+        const DxxSliceArguments opened{.resource = *app.device.PlaceOf(whole.resource),
+                                       .slice = bare.subresource,
+                                       .width = kWidth,
+                                       .height = kHeight,
+                                       .swizzleModes = 1};
+        DxxSliceResult room;
+        ASSERT_EQ(app.device.Call(&Table::OpenSlice, &opened, &room), 0u);
+        const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
+        EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(whole)}), 0u);
+        EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(bare)}), kFailed);
+        EXPECT_EQ(app.Blit(app.Output(bare), {app.Input(screen)}), kFailed);
+    }
+}
+
 /// Bright pictures get as much room on a plain display as their metadata ask for.
 TEST(VideoProcessor, ShowsBothEyesOnEachGpu) {
     enum Format : uint32_t { kSideBySide = 1, kTopAndBottom, kSeparate };
