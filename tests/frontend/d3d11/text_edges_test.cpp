@@ -97,12 +97,14 @@ TEST(EnlargedTexts, OfHalfFloatsFadeIntoTheFilmWithoutADarkEdge) {
 
 /// On two planes four pixels have one colour. At odd places some of them belong to the film. Where a colour
 /// space has it at the left one, the pixel before that has a part in it, too.
-void ExpectSharedColors(uint32_t space, bool isLeft) {
+void ExpectSharedColors(uint32_t space, bool isLeft, uint32_t quarters = 0) {
     constexpr int kSide = 5, kFilm = 128;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const auto& [left, top] : {std::pair{20, 10}, {21, 11}, {22, 13}, {59, 27}, {0, 0}}) {
-            SCOPED_TRACE(testing::Message() << chip.family << " at " << left << ", " << top);
+            SCOPED_TRACE(testing::Message()
+                         << chip.family << " at " << left << ", " << top << ", turned " << quarters);
             ProcessorApplication app(chip);
+            app.Set(&DxxFunctionTable::SetRotation, 1u, 1, quarters);
             app.Set(&DxxFunctionTable::SetOutputColorSpace, space);
             app.Set(&DxxFunctionTable::SetColorSpace, 0u, space);
             const sim::SurfaceHandle text = app.Surface(sim::kArgb8888, 0),
@@ -137,7 +139,7 @@ void ExpectSharedColors(uint32_t space, bool isLeft) {
 TEST(Texts, ShareTheirColorsWithTheFilmAtOddPlaces) {
     constexpr uint32_t kInTheMiddle = 5, kOnTheLeft = 6;
     ExpectSharedColors(kInTheMiddle, false);
-    ExpectSharedColors(kOnTheLeft, true);
+    for (const uint32_t quarters : {0u, 1u, 2u}) ExpectSharedColors(kOnTheLeft, true, quarters);
 }
 
 }  // namespace
