@@ -287,7 +287,10 @@ TEST(ComposedDisplay, MayChangeWhileAFrameIsMade) {
     ASSERT_EQ(app.Open(Opening::kNeverWaits), Ok);
     RestlessDisplay display{app, std::mt19937(5)};
     const sim::SurfaceHandle film = app.dx9.CreateSurface({.width = 64, .height = 48});
-    const HostVideoSample picture{.resource = film.resource, .subresource = film.subresource};
+    const std::array surfaces{HostVideoSample{.resource = film.resource, .subresource = film.subresource},
+                              app.none};
+    app.blit.samples = surfaces.data();
+    app.blit.sampleCount = 2;
     const auto compose = [&](size_t changesAt, uint32_t color) {
         const auto turn = [&](size_t step) {
             if (step == changesAt) display.Change(display.Pick(3) != 0);
@@ -309,9 +312,6 @@ TEST(ComposedDisplay, MayChangeWhileAFrameIsMade) {
                                .flags = CompositionStream::kIsColor,
                                .destination = all,
                                .color = 0xFF000000 | color};
-        const std::array surfaces{picture, app.none};
-        app.blit.samples = surfaces.data();
-        app.blit.sampleCount = 2;
         results[1] = app.Run(SetStreams, streams);
         turn(1);
         results[2] = app.Run(Blt, CompositionRequest{});
@@ -327,7 +327,8 @@ TEST(ComposedDisplay, MayChangeWhileAFrameIsMade) {
         for (const CompositionResult result : compose(4, 2 * round + 1)) EXPECT_EQ(result, Ok);
         // A display that is as before keeps its surfaces, of which the next one is shown.
         const auto shows = [&](uint32_t buffer) {
-            return (app.PixelAt(display.size[0] - 1, display.size[1] - 1, false, buffer) & kRgb) == 2 * round + 1;
+            return (app.PixelAt(display.size[0] - 1, display.size[1] - 1, false, buffer) & kRgb) ==
+                   2 * round + 1;
         };
         EXPECT_TRUE(shows(0) || shows(1) || shows(2));
         EXPECT_EQ(app.Last<OverlayShowEscape>().description.width, display.size[0]);
