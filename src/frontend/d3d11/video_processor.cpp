@@ -394,12 +394,22 @@ std::optional<FrameStream::View> VideoProcessor::MakeView(const Ticket* input,
                            .source = WholeRect(*present->surface),
                            .start = present->start,
                            .end = present->end};
-    for (size_t i = 0; i < past.size(); ++i)
-        if (const auto picture = pictureAt(past[i], frame - static_cast<int64_t>(past.size() - i)))
+    // The GPU doesn't bring pictures together on both sides of where protection begins or ends.
+    const auto isBeyond = [&](const FrameStream::Picture& picture) {
+        return picture.surface->IsProtected() != present->surface->IsProtected();
+    };
+    for (size_t i = 0; i < past.size(); ++i) {
+        const auto picture = pictureAt(past[i], frame - static_cast<int64_t>(past.size() - i));
+        if (picture && isBeyond(*picture))
+            view.past.clear();
+        else if (picture)
             view.past.push_back(*picture);
-    for (size_t i = 0; i < future.size(); ++i)
-        if (const auto picture = pictureAt(future[i], frame + 1 + static_cast<int64_t>(i)))
-            view.future.push_back(*picture);
+    }
+    for (size_t i = 0; i < future.size(); ++i) {
+        const auto picture = pictureAt(future[i], frame + 1 + static_cast<int64_t>(i));
+        if (picture && isBeyond(*picture)) break;
+        if (picture) view.future.push_back(*picture);
+    }
     return view;
 }
 

@@ -1176,6 +1176,41 @@ TEST(ProcessorFrames, ProtectWhatTheyKeepOfProtectedFilms) {
     }
 }
 
+/// What isn't protected would see black in neighbours that are, and these would lose what is made of others.
+TEST(ProcessorFrames, LeaveOutNeighboursBeyondAChangeOfProtection) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
+        for (const uint32_t format : {sim::kNv12, sim::kYuy2})
+            for (const bool isProtected : {false, true}) {
+                SCOPED_TRACE(testing::Message() << chip.family << ", " << format << ", " << isProtected);
+                std::array<std::vector<std::byte>, 2> shown;
+                for (const uint32_t neighbours : {0u, 1u}) {
+                    Application app(chip);
+                    constexpr uint32_t kTopFirst = 1;
+                    app.Set(&Table::SetFrameFormat, 0u, kTopFirst);
+                    const auto make = [&](uint32_t of, bool isHidden) {
+                        const sim::SurfaceHandle surface = app.device.CreateSurface(
+                            {.width = kWidth, .height = kHeight, .format = of, .isProtected = isHidden});
+                        for (uint32_t y = 0; y < kHeight; ++y)
+                            std::ranges::fill(app.device.View(surface).Row(0, y), std::byte(60 + y % 7 * 20));
+                        return surface;
+                    };
+                    const Ticket *const picture = app.Input(make(format, isProtected)),
+                                        *const other = app.Input(make(format, !isProtected));
+                    const sim::SurfaceHandle screen = make(sim::kArgb8888, isProtected);
+                    const DxxProcessorStream stream{.isEnabled = 1,
+                                                    .pastFrames = neighbours,
+                                                    .futureFrames = neighbours,
+                                                    .past = &other,
+                                                    .input = picture,
+                                                    .future = &other};
+                    EXPECT_EQ(app.Blit(app.Output(screen), std::span(&stream, 1)), 0u);
+                    const auto bytes = app.device.View(screen).bytes;
+                    shown[neighbours].assign(bytes.begin(), bytes.end());
+                }
+                EXPECT_TRUE(shown[0] == shown[1]);
+            }
+}
+
 /// The pictures that features make have their chroma where the film has it.
 TEST(ProcessorFrames, KeepTheirColorsInPlaceWhereFilmsAreImproved) {
     constexpr uint32_t kChromaAtTheLeft = 8;
