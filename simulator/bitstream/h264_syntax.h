@@ -11,7 +11,7 @@
 /// The headers of an H.264 stream as plain records.
 namespace sim::h264 {
 
-enum class UnitType : uint8_t { Slice = 1, IdrSlice = 5, SequenceSet = 7, PictureSet = 8 };
+enum class UnitType : uint8_t { Slice = 1, IdrSlice = 5, Messages = 6, SequenceSet = 7, PictureSet = 8 };
 
 /// The first byte of every unit.
 struct UnitHeader {

@@ -14,7 +14,8 @@ namespace sim::hevc {
 struct UnitHeader {
     static constexpr uint32_t kTrailing = 1;  // an ordinary picture that others may refer to
     static constexpr uint32_t kIdrWithLeading = 19, kIdr = 20;
-    static constexpr uint32_t kVideoSet = 32, kSequenceSet = 33, kPictureSet = 34, kSequenceEnd = 36;
+    static constexpr uint32_t kVideoSet = 32, kSequenceSet = 33, kPictureSet = 34, kSequenceEnd = 36,
+                              kMessages = 39;
 
     uint32_t type, layer = 0, temporalId = 0;
 

@@ -57,6 +57,27 @@ ByteList Unescape(ByteView unit) {
     return payload;
 }
 
+bool HasRecoveryPoint(ByteView messages) {
+    constexpr uint32_t kRecoveryPoint = 6;
+    const ByteList payload = Unescape(messages);
+    size_t at = 0;
+    const auto readNumber = [&] {
+        uint32_t number = 0;
+        while (at < payload.size()) {
+            const auto part = std::to_integer<uint32_t>(payload[at++]);
+            number += part;
+            if (part != 255) break;
+        }
+        return number;
+    };
+    while (at + 2 < payload.size()) {  // behind the last message is a closing byte
+        if (readNumber() == kRecoveryPoint) return true;
+        const uint32_t bytes = readNumber();
+        at += bytes;
+    }
+    return false;
+}
+
 void AppendUnit(ByteList& stream, ByteView payload) {
     stream.insert(stream.end(), {kZero, kZero, kOne});
     int zeros = 0;

@@ -14,6 +14,10 @@ std::vector<ByteView> SplitMpegUnits(ByteView stream);
 /// The payload without the bytes that keep start codes from appearing inside it.
 ByteList Unescape(ByteView unit);
 
+/// Whether messages, which follow a unit's header, say that decoders can begin with the next picture and are
+/// right some pictures later, though it refers to others.
+bool HasRecoveryPoint(ByteView messages);
+
 /// Appends a start code and the payload with those bytes put back.
 void AppendUnit(ByteList& stream, ByteView payload);
 

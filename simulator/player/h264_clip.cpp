@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 #include <stdexcept>
+#include <utility>
 
 #include "simulator/bitstream/nal_units.h"
 
@@ -35,7 +36,9 @@ uint32_t FieldsOf(const h264::SliceHeader& slice) { return !slice.field ? 3 : sl
 H264Clip::H264Clip(ByteView stream) {
     h264::ParameterSets sets;
     for (ByteView unit : SplitUnits(stream)) {
-        if (h264::UnitHeader(unit[0]).IsSlice()) {
+        const h264::UnitHeader header(unit[0]);
+        if (header.type == h264::UnitType::Messages) isEntry_ |= HasRecoveryPoint(unit.subspan(1));
+        if (header.IsSlice()) {
             Take(unit, sets);
         } else {
             sets.Take(unit);
@@ -70,6 +73,7 @@ void H264Clip::Take(ByteView unit, const h264::ParameterSets& sets) {
 }
 
 bool H264Clip::Begin(Picture picture) {
+    const bool isEntry = std::exchange(isEntry_, false);
     if (!pictures_.empty() && !isLeftOut_) {
         Mark();
         picture.isSecondField = CompletesFrame(picture, pictures_.back());
@@ -80,7 +84,7 @@ bool H264Clip::Begin(Picture picture) {
     }
     picture.references = memory_.References();
     CountOrder(picture);
-    if (!CanStartWith(picture)) return false;
+    if (!CanStartWith(picture, isEntry)) return false;
     if (!picture.isSecondField) {
         const auto& [top, bottom] = picture.orderCount;
         const int32_t order = !picture.firstSlice.field        ? std::min(top, bottom)
@@ -96,12 +100,12 @@ bool H264Clip::Begin(Picture picture) {
     return true;
 }
 
-bool H264Clip::CanStartWith(const Picture& picture) {
+bool H264Clip::CanStartWith(const Picture& picture, bool isEntry) {
     const int32_t order = picture.orderCount[picture.firstSlice.bottomField];
     if (picture.idr) {
         start_ = INT32_MIN;
     } else if (picture.references.empty()) {
-        if (!picture.firstSlice.IsIntra()) return false;
+        if (!picture.firstSlice.IsIntra() && !isEntry) return false;
         start_ = order;
     }
     return order >= start_;

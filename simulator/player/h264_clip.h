@@ -34,7 +34,7 @@ public:
 private:
     void Take(ByteView unit, const h264::ParameterSets& sets);
     bool Begin(Picture picture);
-    bool CanStartWith(const Picture& picture);
+    bool CanStartWith(const Picture& picture, bool isEntry);
     void CountOrder(Picture& picture);
     void Mark();
 
@@ -47,6 +47,7 @@ private:
     uint32_t frameNumOffset_ = 0, lastFrameNum_ = 0;
     std::optional<Picture> last_;  // of the stream, which may be left out
     bool isLeftOut_ = false;
+    bool isEntry_ = false;       // players can begin with the next picture, whatever it refers to
     int32_t start_ = INT32_MIN;  // pictures shown before this one belong to what was cut off
 };
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <stdexcept>
+#include <utility>
 
 #include "simulator/bitstream/nal_units.h"
 
@@ -14,6 +15,7 @@ HevcClip::HevcClip(ByteView stream) {
         const hevc::UnitHeader header(unit);
         if (header.layer != 0) continue;  // the first layer is a film of its own
         if (header.type == hevc::UnitHeader::kSequenceEnd) isCut_ = true;
+        if (header.type == hevc::UnitHeader::kMessages) isEntry_ |= HasRecoveryPoint(unit.subspan(2));
         if (header.IsSlice()) {
             Take(unit, sets);
         } else {
@@ -43,10 +45,11 @@ void HevcClip::Take(ByteView unit, const hevc::ParameterSets& sets) {
 /// False when the picture is left out.
 bool HevcClip::Begin(ByteView payload, const hevc::ParameterSets& sets) {
     const hevc::UnitHeader unit(payload);
+    const bool isEntry = std::exchange(isEntry_, false) || unit.IsRandomAccess();
     const hevc::PictureSet* set = sets.FindPicture(hevc::ReadPictureSetId(payload));
     const hevc::SequenceSet* sequence = set ? sets.FindSequence(set->sequence) : nullptr;
     const auto slice = sequence ? hevc::ReadSliceHeader(payload, *sequence, *set) : std::nullopt;
-    if (!slice || (isCut_ && !unit.IsRandomAccess()) || (skipsLeading_ && unit.IsSkippedLeading())) {
+    if (!slice || (isCut_ && !isEntry) || (skipsLeading_ && unit.IsSkippedLeading())) {
         return false;
     }
     Picture picture;
@@ -55,7 +58,7 @@ bool HevcClip::Begin(ByteView payload, const hevc::ParameterSets& sets) {
     picture.firstSlice = *slice;
     picture.idr = unit.IsIdr();
     picture.randomAccess = unit.IsRandomAccess();
-    if (picture.randomAccess) {
+    if (picture.randomAccess || isCut_) {
         skipsLeading_ = isCut_ || picture.idr || unit.IsBrokenLink() || ComesAgain(picture, unit);
         if (skipsLeading_) {
             anchor_ = 0;
@@ -71,11 +74,12 @@ bool HevcClip::Begin(ByteView payload, const hevc::ParameterSets& sets) {
     };
     if (std::ranges::any_of(times_, isSame)) return false;
     FindReferences(picture);
-    for (const Reference& reference : picture.references)
-        times_[reference.picture].lastUse = pictures_.size();
+    const size_t index = pictures_.size();
+    times_.push_back({period_, picture.orderCount, index, slice->output});
+    for (const Reference& reference : picture.references) times_[reference.picture].lastUse = index;
     memory_ = picture.references;
-    memory_.push_back({pictures_.size(), picture.orderCount, false, false});
-    times_.push_back({period_, picture.orderCount, pictures_.size(), slice->output});
+    std::erase_if(memory_, [index](const Reference& reference) { return reference.picture == index; });
+    memory_.push_back({index, picture.orderCount, false, false});
     pictures_.push_back(std::move(picture));
     return true;
 }
@@ -124,7 +128,12 @@ void HevcClip::FindReferences(Picture& picture) {
                 return std::abs(int64_t{reference.orderCount} - orderCount);
             });
         }
-        if (named == memory_.end() || picture.references.size() == kMostReferences) return;
+        if (picture.references.size() == kMostReferences) return;
+        if (named == memory_.end()) {
+            // Who begins here has none at all, and names the picture's own surface.
+            if (used) picture.references.push_back({pictures_.size(), orderCount, longTerm, true});
+            return;
+        }
         picture.references.push_back({named->picture, named->orderCount, longTerm, used});
     };
     for (const auto& entry : picture.firstSlice.references.entries) {

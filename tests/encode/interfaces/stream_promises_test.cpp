@@ -13,6 +13,7 @@
 #include "encode/interfaces/subjects.h"
 #include "simulator/bitstream/nal_units.h"
 #include "simulator/host/testbed.h"
+#include "simulator/player/clip_player.h"
 #include "simulator/player/plain_decode.h"
 #include "simulator/player/property_encoder.h"
 #include "support/strict_h264.h"
@@ -334,12 +335,16 @@ void AskForWaves(Film& film, uint32_t pictures) {
     EXPECT_EQ(film.encoder.Set(Properties::kHeaderRepeatMode, 1), 0u);
 }
 
-/// Whichever it is: decoders can't begin with each frame number.
-TEST(StreamPromises, LetPlayersBeginWithAnyH264Wave) {
+/// Whichever it is: decoders can't begin with each frame number. Those of the GPU get nothing but what an
+/// application makes of the stream.
+template <typename Properties, typename Film>
+void BeginWithAnyWave(const std::string& name) {
     constexpr uint32_t kWave = 4, kPictures = 5 * kWave;
+    SCOPED_TRACE(name);
     sim::Testbed bed({.chip = sim::kChip146});
-    H264Film film(bed.OpenDx9());
-    AskForWaves<H264>(film, kWave);
+    sim::Dx9Device& device = bed.OpenDx9();
+    Film film(device);
+    AskForWaves<Properties>(film, kWave);
     ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
     std::vector<size_t> starts;
     for (uint32_t i = 0; i < kPictures; ++i) {
@@ -349,11 +354,20 @@ TEST(StreamPromises, LetPlayersBeginWithAnyH264Wave) {
     const std::vector<sim::Frame> all = film.Decode(film.stream);
     for (uint32_t first = 0; first < kPictures; first += kWave) {
         SCOPED_TRACE(first);
-        const std::vector<sim::Frame> shown = film.Decode(sim::ByteView(film.stream).subspan(starts[first]));
+        const sim::ByteView rest = sim::ByteView(film.stream).subspan(starts[first]);
+        const sim::Clip clip = sim::OpenClip(name, rest);
         const uint32_t whole = kPictures - first - kWave + 1;  // from the wave's last picture on
-        ASSERT_GE(shown.size(), whole);
-        for (uint32_t i = 1; i <= whole; ++i) EXPECT_EQ(shown[shown.size() - i], all[kPictures - i]) << i;
+        for (const std::vector<sim::Frame>& shown :
+             {film.Decode(rest), sim::ClipPlayer(device, clip).Play()}) {
+            ASSERT_GE(shown.size(), whole);
+            for (uint32_t i = 1; i <= whole; ++i) EXPECT_EQ(shown[shown.size() - i], all[kPictures - i]) << i;
+        }
     }
+}
+
+TEST(StreamPromises, LetPlayersBeginWithAnyWave) {
+    BeginWithAnyWave<H264, H264Film>("waves.h264");
+    BeginWithAnyWave<Hevc102, HevcFilm>("waves.hevc");
 }
 
 TEST(StreamPromises, LetPlayersJoinHevcAtWaves) {
