@@ -1,5 +1,6 @@
 #include "videoproc/features/enhance/fields/frame_maker.h"
 
+#include <cstdlib>
 #include <gtest/gtest.h>
 
 #include "capability/engine/stream_descriptions.h"
@@ -21,7 +22,8 @@ struct StreamBed : FilmBed {
     BlitParams Around(int picture, bool isSecond) {
         while (next_ < picture + 2) {
             std::ranges::rotate(pictures_, pictures_.begin() + 1);
-            pictures_.back() = Pair(next_++);
+            pictures_.back() = isVideo ? Pan({2 * next_, 2 * next_ + 1}) : Pair(next_);
+            ++next_;
         }
         BlitParams params{.wantedDeinterlacer = DeintMode::FiveFields};
         std::vector<BlitSample> samples;
@@ -36,6 +38,8 @@ struct StreamBed : FilmBed {
         AddSamples(params, samples, 1);
         return params;
     }
+
+    bool isVideo = false;  ///< each field shows a time of its own
 
 private:
     std::array<OwnedSurface, 3> pictures_;
@@ -245,6 +249,33 @@ TEST(FrameMaker, StillScenesStandStillWhicheverFieldIsShown) {
                 for (size_t plane = 0; plane < planes; ++plane)
                     for (uint32_t y = kEdge; y < (kLines >> plane) - kEdge; ++y)
                         ASSERT_NEAR(bed.At(*picture, plane, 21, y), bed.At(*surface, plane, 21, y), 1) << y;
+            }
+        }
+}
+
+/// Stripes that move are at times as light as before by chance. Only who knows what moved earlier keeps these
+/// places free of dots.
+TEST(FrameMaker, InterlacedFilmsHaveNoDotsAfterJumps) {
+    constexpr int kDot = 30;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
+        for (const DeintMode mode : {DeintMode::MA2, DeintMode::CAF7Y, DeintMode::FiveFields}) {
+            StreamBed bed(chip);
+            bed.isVideo = true;
+            bed.speed = 12;
+            FrameMaker stage(bed.device);
+            for (int field = 2; field < 8; ++field) {
+                BlitParams params = bed.Around(field / 2, field % 2 != 0);
+                for (BlitSample& sample : params.pictures) sample.start += 100 * field * kFrame;
+                VideoSurface* picture = params.Current().surface;
+                ASSERT_EQ(stage.Process(picture, params, {.deinterlacing = mode}), Status::Ok);
+                const std::vector<std::byte> shown = bed.Bytes(*picture, 0),
+                                             wanted = bed.Bytes(*bed.Pan({field, field}), 0);
+                size_t dots = 0;
+                for (size_t i = 0; i < shown.size(); ++i) {
+                    const int error = std::to_integer<int>(shown[i]) - std::to_integer<int>(wanted[i]);
+                    dots += std::abs(error) > kDot ? 1 : 0;
+                }
+                EXPECT_EQ(dots, 0) << chip.family << " " << static_cast<int>(mode) << " " << field;
             }
         }
 }
