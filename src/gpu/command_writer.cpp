@@ -84,9 +84,10 @@ void CommandWriter::EndCommands() {
     context_->Commit();
     const bool isLost = streamOpen_ && !context_->HasRoomFor(0);
     isCut_ |= isLost;
+    // Then the context no longer knows that others were committed, which may name surfaces that go now.
+    const bool isForgetful = isLost || (streamOpen_ && context_->Written() == 0);
     EndSequence();
-    // The context no longer knows that others were committed, which may name surfaces that go now.
-    if (isLost && Kind() == EngineKind::Graphics) SubmitAndTime();
+    if (isForgetful && Kind() == EngineKind::Graphics) SubmitAndTime();
 }
 
 void CommandWriter::AbortCommands() {

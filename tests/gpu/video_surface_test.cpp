@@ -1,10 +1,13 @@
 #include "gpu/video_surface.h"
 
+#include <array>
 #include <cstring>
 #include <gtest/gtest.h>
 #include <map>
 
 #include "gpu/blit_module.h"
+#include "gpu/command_scope.h"
+#include "gpu/packet_writer.h"
 #include "gpu/surface_bed.h"
 #include "module/process_state.h"
 #include "support/failing_heap.h"
@@ -156,6 +159,31 @@ TEST(VideoSurface, SurvivesRefusalsOfTheHost) {
     EXPECT_EQ(surface->Lock(VideoSurface::kDoNotWait), Status::Busy);
     EXPECT_FALSE(surface->IsLocked());
     WriteAndLookFromOutside(bed, *surface);
+}
+
+/// Each callback refused once while the next commands begin, which then may not have been written at all.
+TEST(VideoSurface, GoesOnlyAfterCommandsThatNameIt) {
+    using enum sim::Callback;
+    for (const sim::Callback refused : {AcquireCommandBuffer, GetCommandBufferSize, AddAllocationRefEx,
+                                        AddAllocationRefEx2, QueryContextInfo}) {
+        SCOPED_TRACE(sim::NameOf(refused));
+        SurfaceBed bed({.chip = sim::kChip143});
+        OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::ARGB8888);
+        PacketWriter& writer = *bed.device.MainWriter();
+        const auto write = [&](const VideoSurface& target) {
+            const CommandScope scope(bed.device);
+            const HwSurface& plane = *target.MainPlane();
+            writer.WriteWriteData(plane.allocation, plane.GetGpuAddress(), std::array{1u});
+        };
+        write(*surface);
+        const OwnedSurface other = bed.Make(64, 32, SurfaceFormat::ARGB8888);
+        write(*surface);
+        bed.bed.faults.Fail(refused);
+        write(*other);
+        surface.reset();
+        writer.SubmitAndTime();
+        EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
+    }
 }
 
 TEST(VideoSurface, LeavesNothingBehindWhenMemoryIsShort) {
