@@ -144,7 +144,7 @@ struct FrameHeader {
 using Slots = std::array<const FrameHeader*, kSlots>;
 
 struct Unit {
-    enum Type : uint32_t { Sequence = 1, Delimiter = 2, Header = 3, TileGroup = 4, Frame = 6 };
+    enum Type : uint32_t { Sequence = 1, Delimiter = 2, Header = 3, TileGroup = 4, Frame = 6, HeaderAgain = 7 };
 
     uint32_t type = 0;
     ByteView payload;

@@ -114,11 +114,27 @@ void DescribeGrain(const av1::FilmGrain& grain, mmd::HostAv1Parameters::FilmGrai
 Av1Clip::Av1Clip(const std::vector<ByteView>& packets) {
     slots_.fill(kNoPicture);
     for (const ByteView packet : packets) {
+        if (ComesAgain(packet)) continue;
+        const auto known = static_cast<ptrdiff_t>(pictures_.size());
         for (const av1::Unit& unit : av1::SplitUnits(packet)) Take(unit);
         if (inFrame_) DropFrame();
+        const auto isKey = [](const Picture& one) { return one.header.type == av1::FrameType::Key; };
+        if (std::any_of(pictures_.begin() + known, pictures_.end(), isKey)) {
+            latest_.clear();  // the film may begin again
+        } else if (std::ssize(pictures_) > known) {
+            latest_.push_back(packet);
+        }
     }
     if (order_.empty()) throw std::runtime_error("no AV1 picture that could be read");
     PlaceInSurfaces(pictures_, order_);
+}
+
+bool Av1Clip::ComesAgain(ByteView packet) {
+    // Later pictures may look the same, but half of all numbers lie between them.
+    const size_t numbers =
+        sequence_ && sequence_->orderHintBits != 0 ? 1u << (sequence_->orderHintBits - 1) : 0;
+    while (latest_.size() > numbers) latest_.pop_front();
+    return std::ranges::any_of(latest_, [packet](ByteView one) { return std::ranges::equal(one, packet); });
 }
 
 void Av1Clip::Take(const av1::Unit& unit) {
@@ -127,6 +143,7 @@ void Av1Clip::Take(const av1::Unit& unit) {
             sequence_ = av1::ReadSequence(unit.payload);
             break;
         case av1::Unit::Header:
+        case av1::Unit::HeaderAgain:
             TakeHeader(unit.payload);
             break;
         case av1::Unit::Frame:

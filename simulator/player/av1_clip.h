@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <deque>
 
 #include "mmd/av1_records.h"
 #include "simulator/bitstream/av1_syntax.h"
@@ -33,6 +34,9 @@ public:
     mmd::HostAv1Parameters Describe(size_t picture) const;
 
 private:
+    /// Networks may deliver a packet twice. Its pictures would take other references and the places of
+    /// others.
+    bool ComesAgain(ByteView packet);
     void Take(const av1::Unit& unit);
     /// The result is the header's length.
     size_t TakeHeader(ByteView payload);
@@ -44,7 +48,8 @@ private:
     std::vector<size_t> order_;
     std::array<size_t, av1::kSlots> slots_;
     std::optional<av1::SequenceHeader> sequence_;
-    bool inFrame_ = false;  // some of whose tiles are still to come
+    std::deque<ByteView> latest_;  // packets with pictures
+    bool inFrame_ = false;         // some of whose tiles are still to come
 };
 
 }  // namespace sim

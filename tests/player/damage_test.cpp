@@ -115,5 +115,39 @@ TEST(Damage, IsNoneWherePicturesComeTwice) {
     }
 }
 
+ByteList Join(std::span<const sim::ByteView> packets) {
+    ByteList stream;
+    for (const sim::ByteView packet : packets) {
+        const auto length = static_cast<uint32_t>(packet.size());
+        const sim::ByteView word = std::as_bytes(std::span(&length, 1));
+        stream.insert(stream.end(), word.begin(), word.end());
+        stream.insert(stream.end(), packet.begin(), packet.end());
+    }
+    return stream;
+}
+
+/// Networks may deliver packets twice or out of turn. Whatever is made of no wrong picture is shown.
+TEST(Damage, StaysWithThePicturesOfWrongPackets) {
+    struct Case {
+        const char* name;
+        std::vector<size_t> packets, shown;
+    };
+    for (const auto& [name, packets, shown] :
+         {Case{"av1_main.av1", {0, 1, 2, 3, 4, 5, 6, 7, 8, 8, 9}, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9}},
+          Case{"av1_monochrome.av1", {0, 1, 2, 3, 4, 6, 5, 7}, {0, 1, 2, 3, 4, 5, 7}}}) {
+        SCOPED_TRACE(name);
+        const Film& film = Film::Get(name);
+        const ByteList stream = sim::LoadClip(name);
+        const std::vector<sim::ByteView> all = sim::SplitPackets(stream);
+        std::vector<sim::ByteView> sent;
+        for (const size_t packet : packets) sent.push_back(all[packet]);
+        const sim::Clip clip = sim::OpenClip(name, Join(sent));
+        sim::Testbed bed({.chip = sim::kChip146});
+        const std::vector<sim::Frame> frames = sim::ClipPlayer(bed.OpenDx9(), clip).Play();
+        for (const size_t place : shown)
+            EXPECT_NE(std::ranges::find(frames, film.frames[place]), frames.end()) << place;
+    }
+}
+
 }  // namespace
 }  // namespace mmd::damage_test

@@ -312,8 +312,7 @@ bool Av1Picture::Run(Picture& picture, std::optional<uint32_t> slot) {
     const bool isTaken = dav1d_send_data(decoder_, &data) == 0;
     if (data.sz > 0) dav1d_data_unref(&data);
     if (!isTaken || dav1d_get_picture(decoder_, output_.get()) != 0) {
-        dav1d_flush(decoder_);
-        slots_ = {};
+        if (slot) slots_[*slot].surface = kNoSurface;
         return false;
     }
     // A key picture that is shown goes into all of the decoder's slots.
