@@ -404,11 +404,13 @@ Status FrameComposer::MakeBeside(std::span<const FrameLayer> given, VideoSurface
     if (status == Status::Ok && showsTarget) status = BlitSurface(*beside_, target, part, part);
     if (status != Status::Ok) return status;
     besideLayers_.clear();
+    const PixelRect &lowest = composed_[0].destination, all = WholeOf(target);
     for (size_t i = 0; i < composed_.size(); ++i) {
         FrameLayer layer = composed_[i];
         if (layer.surface == &target) layer.surface = beside_.get();
+        // Without a background, texts may also lie beside the film.
         if (IsText(given[i]) && !layer.destination.IsEmpty())
-            AddBeside(layer, composed_[0].destination, right, down);
+            AddBeside(layer, lowest.Contains(layer.destination) ? lowest : all, right, down);
         else
             besideLayers_.push_back(layer);
     }

@@ -589,6 +589,26 @@ TEST(VpDevice, BlendsPlanesWithChromaOfTheirFrame) {
     }
 }
 
+/// Subtitles often lie in the bar below the film, or half in it.
+TEST(VpDevice, ColorsTextsBesideTheFilmAsThoseOnIt) {
+    constexpr int kFullRed = 240;
+    constexpr float kFilmHeight = 24;
+    for (const sim::Chip& chip : kBothWays)
+        for (const float top : {4.0f, 16.0f, 28.0f}) {
+            FrameBed bed(chip);
+            VideoSurface& target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
+            target.SetChromaSiting(ChromaSiting::Left);
+            const std::vector streams{Show(bed.Video(100), {0, 0, kWidth, kFilmHeight}),
+                                      Show(bed.Plane(kRed), {10, top, 26, top + 16})};
+            FrameComposer device(bed.device);
+            ASSERT_EQ(device.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+                      Status::Ok);
+            for (uint32_t y = 0; y < 8; ++y)
+                EXPECT_NEAR(bed.At(target, 1, 17, static_cast<uint32_t>(top) / 2 + y), kFullRed, 1)
+                    << chip.family << ", line " << y << " of a text at " << top;
+        }
+}
+
 TEST(VpDevice, KeepsTenBitsUnderOtherPictures) {
     for (const sim::Chip& chip : kBothWays) {
         FrameBed bed(chip);
