@@ -226,7 +226,7 @@ Status IntermediateTargets::Picture::CopyTo(VideoSurface& surface) const {
                              height == surface.GetHeight();
     // Most films have chroma where packed pictures have it. Whoever shows this one may have said otherwise.
     const ChromaSiting siting = target_.GetChromaSiting();
-    target_.SetChromaSiting(ChromaSiting::Left);
+    for (VideoSurface* const picture : {&target_, &surface}) picture->SetChromaSiting(ChromaSiting::Left);
     const Status status =
         packsFields ? tools_.environment.device.Get<PackedFields>().Pack(surface, target_)
                     : BlitSurface(surface, target_, WholeRect(surface), RectOf(width, height), options);

@@ -119,6 +119,31 @@ TEST(IntermediateTargets, HaveTheSizeThatIsAskedFor) {
     }
 }
 
+/// Films mostly have it at the left pixels, and whoever reads a copy looks for it there.
+TEST(IntermediateTargets, KeepChromaInPlaceInAnotherSize) {
+    constexpr uint32_t kSide = 80, kStep = 6;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
+        for (const uint32_t fixedSize : {1u, 2u}) {
+            Application application({.intermediateMode = Mode::Kept, .copiesAtOnce = false}, chip);
+            const Submitter::IntermediateRequest request{
+                .fixedSize = fixedSize, .width = kSide / 2, .height = kSide / 2};
+            ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces(request, application.pitch),
+                      Status::Ok);
+            VideoSurface& target = application.MakeTarget(kSide, kSide);
+            ASSERT_EQ(application.Decode(target, 7), Status::Ok);
+            for (uint32_t y = 0; y < kSide / 2; ++y)
+                for (uint32_t x = 0; x < kSide; ++x)
+                    application.SurfaceBed::Look(target).Row(1, y)[x] = std::byte(x / 2 * kStep);
+            HostLockArguments lock;
+            ASSERT_EQ(application.bed.Entries().LockSurface(&application.device, target.GetTicket(), &lock),
+                      0u);
+            const auto* const chroma = static_cast<const uint8_t*>(lock.data) + kSide / 2 * lock.pitch;
+            for (int x = 4; x < 16; ++x)  // a left pixel's middle is that of two, half a pixel further right
+                EXPECT_NEAR(chroma[10 * lock.pitch + 2 * x], kStep * (2 * x + 0.25), 1.5) << chip.family;
+            application.Unlock(target);
+        }
+}
+
 /// What the application asks for besides NV12.
 TEST(IntermediateTargets, HaveTheFormatThatIsAskedFor) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
