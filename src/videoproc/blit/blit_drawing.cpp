@@ -1,5 +1,6 @@
 #include "videoproc/blit/blit_drawing.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "module/device_base.h"
@@ -148,33 +149,32 @@ Status BlitDrawing::Fill(VideoSurface& surface, const ShownPart& picture,
     const SurfaceRect to = picture.surface ? moved(params_.Current().destination) : SurfaceRect{};
     Status status = FillAround(surface, moved(params_.target), to);
     if (status == Status::Ok && picture.surface) status = Copy(surface, picture, to);
-    for (const BlitSample& overlay : stages_.overlays) {
+    stages_.sheets.Clear();
+    for (BlitSample overlay : stages_.overlays) {
         if (status != Status::Ok) return status;
         if (IsEmpty(overlay.source) || IsEmpty(overlay.destination)) continue;
-        status = Lay(surface, overlay, moved(overlay.destination), moved(params_.target));
+        overlay.destination = moved(overlay.destination);
+        if (IsTwoPlane420(surface.GetFormat()))
+            stages_.sheets.Add(overlay);
+        else
+            status = Lay(surface, overlay);
     }
+    for (const TextSheet& sheet : stages_.sheets.All())
+        if (status == Status::Ok) status = LayAll(surface, sheet.texts, sheet.area, moved(params_.target));
     return status;
 }
 
 /// Kernels don't scale what they blend, so overlays of another size come to them in that of the target.
 /// Programs that draw do, but also see what lies beside a part.
-Status BlitDrawing::Lay(VideoSurface& surface, BlitSample overlay, const SurfaceRect& to,
-                        const SurfaceRect& shown) {
-    const SurfaceRect& from = overlay.source;
+Status BlitDrawing::Lay(VideoSurface& surface, BlitSample overlay) {
+    const SurfaceRect &from = overlay.source, &to = overlay.destination;
     const bool hasPixels = IsRgb(surface.GetFormat());
     const bool isScaledThere = hasPixels || ScalesSubstreams(surface);
-    // Nothing is drawn on a canvas beside what is shown, so nobody there has colours to share.
-    const bool hasNeighbours = &surface == &target_ || ToPixels(shown).Contains(OnPairs(ToPixels(to)));
-    // Chroma that doesn't lie in the middle of its pixels also has colours of those beside them.
-    const bool isBeside = surface.GetChromaSiting() != ChromaSiting::Middle;
-    const bool isOnPairs = IsTwoPlane420(surface.GetFormat()) &&
-                           (isBeside || (hasNeighbours && !HasOwnChroma(surface, ToPixels(to))));
     // Programs for planes that scale have this done for themselves.
-    if (!to.HasSizeOf(from) && (isOnPairs || hasPixels || !isScaledThere)) {
+    if (!to.HasSizeOf(from) && (hasPixels || !isScaledThere)) {
         const Status spread = SpreadColors(overlay.surface, from, stages_.spread, target_.IsProtected());
         if (spread != Status::Ok) return spread;
     }
-    if (isOnPairs) return LayOnPairs(surface, overlay, to, shown);
     const SurfaceRect part{std::floor(from.left), std::floor(from.top), std::ceil(from.right),
                            std::ceil(from.bottom)};
     const auto blend = hasPixels ? BlendOnPixels : BlendSubstream;
@@ -194,26 +194,54 @@ Status BlitDrawing::Lay(VideoSurface& surface, BlitSample overlay, const Surface
     return blend(surface, kept, isScaledThere ? inPart : all, to);
 }
 
-/// Pixels beside the overlay keep their part of the colours that they share with it.
-Status BlitDrawing::LayOnPairs(VideoSurface& surface, const BlitSample& overlay, const SurfaceRect& to,
-                               const SurfaceRect& target) {
-    PixelRect pairs = OnPairs(ToPixels(to));
+/// Over two planes. Overlays that share colours with what lies beside them need nothing around them for that.
+Status BlitDrawing::LayAll(VideoSurface& surface, std::span<const BlitSample> overlays, const PixelRect& area,
+                           const SurfaceRect& shown) {
+    const bool isAlone = overlays.size() == 1;
+    PixelRect pairs = OnPairs(area);
+    const PixelRect most = Join(pairs, OnPairs(ToPixels(shown)));
+    bool isOnSheet = true;
     if (surface.GetChromaSiting() != ChromaSiting::Middle)
-        pairs = Intersect(Widened(pairs, 2), Join(pairs, OnPairs(ToPixels(target))));
-    const SurfaceRect shown = ToSurfaceRect(Intersect(pairs, WholeOf(surface)));
-    const SurfaceRect all{0, 0, shown.right - shown.left, shown.bottom - shown.top};
-    Status status = KeepRoom(device_, stages_.overlay, static_cast<uint32_t>(all.right),
-                             static_cast<uint32_t>(all.bottom), overlay.surface->GetFormat(),
-                             NeedsProtection(target_, *overlay.surface));
+        pairs = Intersect(Widened(pairs, 2), most);  // chroma also has colours of those beside its pixels
+    else if (&surface != &target_ && !ToPixels(shown).Contains(pairs))
+        isOnSheet = false;  // nothing is drawn on a canvas beside what is shown
+    else
+        isOnSheet = !isAlone || !HasOwnChroma(surface, area);
+    if (isOnSheet) return LayOnSheet(surface, overlays, Intersect(pairs, WholeOf(surface)));
+    if (isAlone) return Lay(surface, overlays[0]);
+    Status status = Status::Ok;
+    for (const BlitSample& overlay : overlays)
+        if (status == Status::Ok)
+            status = LayAll(surface, {&overlay, 1}, ToPixels(overlay.destination), shown);
+    return status;
+}
+
+Status BlitDrawing::LayOnSheet(VideoSurface& surface, std::span<const BlitSample> overlays,
+                               const PixelRect& area) {
+    const SurfaceRect place = ToSurfaceRect(area),
+                      all{0, 0, place.right - place.left, place.bottom - place.top};
+    const bool isProtected =
+        target_.IsProtected() ||
+        std::ranges::any_of(overlays, [](const BlitSample& each) { return each.surface->IsProtected(); });
+    Status status = KeepRoom(device_, stages_.sheet, static_cast<uint32_t>(all.right),
+                             static_cast<uint32_t>(all.bottom), AYUV8888, isProtected);
     if (status != Status::Ok) return status;
-    VideoSurface& kept = *stages_.overlay;
-    status = ClearOnGpu(kept);
-    if (status == Status::Ok)
+    VideoSurface& sheet = *stages_.sheet;
+    status = ClearOnGpu(sheet);
+    stages_.places.clear();
+    for (const BlitSample& overlay : overlays) {
+        VideoSurface* text = overlay.surface;
+        const SurfaceRect& to = overlay.destination;
+        if (status == Status::Ok && !to.HasSizeOf(overlay.source))
+            status = SpreadColors(text, overlay.source, stages_.spread, isProtected);
+        if (status != Status::Ok) return status;
         status = ScalePlane(
-            *kept.MainPlane(), *overlay.surface->MainPlane(),
-            {to.left - shown.left, to.top - shown.top, to.right - shown.left, to.bottom - shown.top},
+            *sheet.MainPlane(), *text->MainPlane(),
+            {to.left - place.left, to.top - place.top, to.right - place.left, to.bottom - place.top},
             overlay.source);
-    return status == Status::Ok ? BlendFramedSubstream(surface, kept, all, shown, to) : status;
+        stages_.places.push_back(ToPixels(to));
+    }
+    return status == Status::Ok ? BlendSubstreams(surface, sheet, all, place, stages_.places) : status;
 }
 
 Status BlitDrawing::FillAround(VideoSurface& surface, const SurfaceRect& outer, const SurfaceRect& inner) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <span>
 #include <vector>
 
 #include "gpu/blit_module.h"
@@ -8,6 +9,7 @@
 #include "services/status.h"
 #include "videoproc/blit/blit_params.h"
 #include "videoproc/blit/blit_plan.h"
+#include "videoproc/blit/text_sheets.h"
 #include "videoproc/features/hdr/hdr_blit.h"
 #include "videoproc/scaling/scaling_blit.h"
 
@@ -29,10 +31,13 @@ public:
         ScalingBlit scaler;
         HdrBlit light;
         std::vector<BlitSample> overlays;  ///< of the blit at hand, none much larger than it is shown
+        TextSheets sheets;                 ///< of these
+        std::vector<PixelRect> places;     ///< where those of a sheet lie
         OwnedSurface canvas;               ///< where texts come together with the picture
         OwnedSurface colors;               ///< the same for RGB targets: pixels with Y, U and V
         OwnedSurface spread;    ///< an overlay that is to be scaled, with colours where nobody sees any
         OwnedSurface overlay;   ///< the part that is shown, or that in its new size
+        OwnedSurface sheet;     ///< overlays that are drawn at once, and nothing around them
         OwnedSurface pixels;    ///< of a packed picture, one by one
         OwnedSurface adjusted;  ///< the picture in other colours, where it isn't scaled yet
         OwnedSurface sited;     ///< the same with its chroma where the target has it
@@ -52,9 +57,10 @@ private:
     bool BlendInPixels(const ShownPart& picture);
     Status DrawOverCanvas(const ShownPart& picture);
     Status Fill(VideoSurface& surface, const ShownPart& picture, const std::array<float, 2>& offset = {});
-    Status Lay(VideoSurface& surface, BlitSample overlay, const SurfaceRect& to, const SurfaceRect& shown);
-    Status LayOnPairs(VideoSurface& surface, const BlitSample& overlay, const SurfaceRect& to,
-                      const SurfaceRect& target);
+    Status Lay(VideoSurface& surface, BlitSample overlay);
+    Status LayAll(VideoSurface& surface, std::span<const BlitSample> overlays, const PixelRect& area,
+                  const SurfaceRect& shown);
+    Status LayOnSheet(VideoSurface& surface, std::span<const BlitSample> overlays, const PixelRect& area);
     Status FillAround(VideoSurface& surface, const SurfaceRect& outer, const SurfaceRect& inner);
     uint32_t BackgroundFor(const VideoSurface& surface) const;
     Status Copy(VideoSurface& target, ShownPart picture, const SurfaceRect& to);

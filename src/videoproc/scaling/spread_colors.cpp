@@ -12,7 +12,6 @@
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/picture_alpha.h"
-#include "videoproc/scaling/picture_part.h"
 #include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/surface_blit.h"
 
@@ -139,47 +138,6 @@ Status SpreadColors(VideoSurface*& text, const SurfaceRect& part, OwnedSurface& 
     if (status == Status::Ok) status = JoinAlpha(*copy, *copy, had, area);
     if (status == Status::Ok) text = copy.get();
     return status;
-}
-
-Status MoveText(VideoSurface*& text, SurfaceRect& part, const SurfacePoint& by, MovedText& kept,
-                bool isProtected) {
-    isProtected |= text->IsProtected();
-    Status status = BeginsInside(*text, part) ? CutOut(text, part, kept.part, isProtected) : Status::Ok;
-    if (status == Status::Ok) status = SpreadColors(text, part, kept.spread, isProtected);
-    if (status == Status::Ok)
-        status = KeepRoom(text->Device(), kept.moved, text->GetWidth(), text->GetHeight(),
-                          FormatOfCopy(text->GetFormat()), isProtected);
-    if (status != Status::Ok) return status;
-    const auto [left, top, right, bottom] = ToSurfaceRect(Intersect(SeenOf(part), WholeOf(*text)));
-    status = MovePixels(*kept.moved->MainPlane(), *text->MainPlane(), {left, top, right, bottom},
-                        {left - by.x, top - by.y, right - by.x, bottom - by.y});
-    text = kept.moved.get();
-    return status;
-}
-
-Status ShareColors(VideoSurface& text, const SurfaceRect& part, OwnedSurface& shared, bool isProtected) {
-    // Any of the four that is seen stands for those that aren't. Then each gets its quarter.
-    constexpr std::array<Look, 7> kMean{
-        {{1, 1}, {0, 1}, {1, 0}, {0, 0}, {1, 0, 1 / 2.0f}, {0, 1, 1 / 3.0f}, {1, 1, 1 / 4.0f}}};
-    OwnedSurface& solid = text.Device().Get<BlitParts>().solid;
-    const SurfaceRect half{0, 0, (part.right - part.left) / 2, (part.bottom - part.top) / 2};
-    const SurfaceFormat format = FormatOfCopy(text.GetFormat());
-    isProtected |= text.IsProtected();
-    Status status = KeepRoom(text.Device(), shared, static_cast<uint32_t>(half.right),
-                             static_cast<uint32_t>(half.bottom), format, isProtected);
-    if (status == Status::Ok)
-        status = KeepRoom(text.Device(), solid, text.GetWidth(), text.GetHeight(), format, isProtected);
-    if (status == Status::Ok) status = MakeSolid(*solid, text, *solid, ToPixels(part));
-    constexpr float kMiddle = 0.5f;  // between two pixels, where filters look that see them as one
-    const SurfaceRect first{part.left - kMiddle, part.top - kMiddle, part.right - kMiddle,
-                            part.bottom - kMiddle};
-    if (status == Status::Ok) status = DrawLooks(*shared, *solid, ToPixels(half), first, kMean);
-    return status == Status::Ok ? RunPass(text.Device(), passes::kHalveAlpha,
-                                          {.targets = {shared->MainPlane()},
-                                           .images = {text.MainPlane()},
-                                           .to = half,
-                                           .from = part})
-                                : status;
 }
 
 }  // namespace mmd

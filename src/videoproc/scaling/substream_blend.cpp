@@ -7,7 +7,6 @@
 
 #include "gpu/gpu_variant.h"
 #include "gpu/instruments/perf_scope.h"
-#include "kernels/shader/shader_library.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "services/trace.h"
@@ -23,6 +22,7 @@
 #include "videoproc/scaling/rect_bands.h"
 #include "videoproc/scaling/spread_colors.h"
 #include "videoproc/scaling/surface_blit.h"
+#include "videoproc/scaling/text_colors.h"
 
 namespace mmd {
 namespace {
@@ -38,54 +38,13 @@ KernelLaunch BlendLaunch(KernelName kernel, const HwSurface& plane, compute::Cha
     return launch;
 }
 
-/// Chroma belongs to the last one of its four pixels.
-Status BlendChroma(const HwSurface& chroma, const HwSurface& over, const SurfaceRect& from,
-                   const SurfaceRect& to) {
-    const SurfaceRect own =
-        chroma.ScaleRectToSurface({to.left, to.top, std::trunc(to.left) + std::trunc(from.right - from.left),
-                                   std::trunc(to.top) + std::trunc(from.bottom - from.top)});
-    const int32_t columns = Whole(own.right) - Whole(own.left), rows = Whole(own.bottom) - Whole(own.top);
-    if (columns <= 0 || rows <= 0) return Status::Ok;
-    return BlendLaunch(KernelName::SubstreamOnChroma, chroma, compute::ChannelOrder::RG, over, from)
-        .Set(Whole(own.left), Whole(own.top), Whole(from.left), Whole(from.top))
-        .Run(static_cast<uint64_t>(columns), static_cast<uint64_t>(rows));
-}
-
-/// A text, and a picture of it from which chroma takes its colours.
-struct BlendedText {
-    const HwSurface& over;
-    const SurfaceRect& from;
-    const HwSurface& colors;
-    const SurfaceRect& colored;
-};
-
-Status BlendByKernels(VideoSurface& video, const BlendedText& text, const SurfaceRect& to) {
-    const auto& [over, from, colors, colored] = text;
-    const auto width = static_cast<uint32_t>(std::max(from.right - from.left, 0.0f));
-    const auto height = static_cast<uint32_t>(std::max(from.bottom - from.top, 0.0f));
-    const HwSurface& first = *FindPlane(video, 0);
-    if (video.GetFormat() == SurfaceFormat::YUY2) {
-        // Chroma belongs to the second pixel of a pair, also where the picture ends with the first one.
-        const auto left = static_cast<uint32_t>(to.left);
-        const uint32_t behind = left + width == video.GetWidth() ? (left + width) % 2 : 0;
-        return BlendLaunch(KernelName::SubstreamOnYuy2, first, compute::ChannelOrder::RGBA, over, from)
-            .Set(width + behind, Whole(to.left), Whole(to.top), Whole(from.left), Whole(from.top))
-            .Run((left + width + 1) / 2 - left / 2, height);
-    }
-    const Status status =
-        BlendLaunch(KernelName::SubstreamOnLuma, first, compute::ChannelOrder::R, over, from)
-            .Set(Whole(to.left), Whole(to.top), Whole(from.left), Whole(from.top))
-            .Run(width, height);
-    return status == Status::Ok ? BlendChroma(*FindPlane(video, 1), colors, colored, to) : status;
-}
-
 /// As one picture over another: these may have any depth. The overlay's luma is what others call red.
 Status BlendDeepLuma(const HwSurface& luma, const HwSurface& over, const SurfaceRect& from,
-                     const SurfaceRect& to, const SurfaceRect& seen) {
+                     const SurfaceRect& to) {
     const TextureSize end = SizeUpTo(over, from);
     const std::array below{static_cast<float>(luma.width), static_cast<float>(luma.height)},
         above{static_cast<float>(end.width), static_cast<float>(end.height)};
-    const std::array first{std::trunc(seen.left), std::trunc(seen.top)};
+    const std::array first{std::trunc(to.left), std::trunc(to.top)};
     const std::array begin{from.left + first[0] - to.left, from.top + first[1] - to.top};
     constexpr int32_t kSine = 0, kCosine = 1;
     return KernelLaunch(luma.owner->Surface().Device(), KernelName::ComposeRgb2)
@@ -96,30 +55,29 @@ Status BlendDeepLuma(const HwSurface& luma, const HwSurface& over, const Surface
         .Set((first[0] + 0.5f) / below[0], (first[1] + 0.5f) / below[1], (begin[0] + 0.5f) / above[0],
              (begin[1] + 0.5f) / above[1])
         .Set(1 / below[0], 1 / below[1], 1 / above[0], 1 / above[1], kSine, kCosine)
-        .Run(static_cast<uint64_t>(seen.right - seen.left), static_cast<uint64_t>(seen.bottom - seen.top));
+        .Run(static_cast<uint64_t>(from.right - from.left), static_cast<uint64_t>(from.bottom - from.top));
 }
 
-/// The kernels for overlays only know bytes, which have to do for chroma.
-Status BlendByKernelsOnDeep(VideoSurface& video, const BlendedText& text, const SurfaceRect& to,
-                            const SurfaceRect& seen) {
-    const auto& [over, from, colors, colored] = text;
-    OwnedSurface& bytes = video.Device().Get<BlitParts>().bytes;
-    Status status = KeepRoom(video.Device(), bytes, video.GetWidth(), video.GetHeight(), SurfaceFormat::NV12,
-                             video.IsProtected());
-    if (status == Status::Ok) status = BlendDeepLuma(*FindPlane(video, 0), over, from, to, seen);
-    if (status != Status::Ok) return status;
-    // With all pixels that share their chroma.
-    const auto begin = [](float edge) { return std::floor(edge / 2) * 2; };
-    const auto end = [](float edge, uint32_t size) {
-        return std::min(std::ceil(edge / 2) * 2, static_cast<float>(size));
-    };
-    const HwSurface &chroma = *FindPlane(video, 1), &copy = *FindPlane(*bytes, 1);
-    const SurfaceRect shared = chroma.ScaleRectToSurface(
-        {begin(to.left), begin(to.top), end(to.left + from.right - from.left, video.GetWidth()),
-         end(to.top + from.bottom - from.top, video.GetHeight())});
-    status = ScalePlane(copy, chroma, shared, shared);
-    if (status == Status::Ok) status = BlendChroma(copy, colors, colored, to);
-    return status == Status::Ok ? ScalePlane(chroma, copy, shared, shared) : status;
+Status BlendLuma(const HwSurface& luma, const HwSurface& over, const SurfaceRect& from,
+                 const SurfaceRect& to) {
+    const auto width = static_cast<uint32_t>(std::max(from.right - from.left, 0.0f));
+    const auto height = static_cast<uint32_t>(std::max(from.bottom - from.top, 0.0f));
+    return BlendLaunch(KernelName::SubstreamOnLuma, luma, compute::ChannelOrder::R, over, from)
+        .Set(Whole(to.left), Whole(to.top), Whole(from.left), Whole(from.top))
+        .Run(width, height);
+}
+
+/// Chroma belongs to the second pixel of a pair, also where the picture ends with the first one.
+Status BlendPairs(VideoSurface& video, const HwSurface& over, const SurfaceRect& from,
+                  const SurfaceRect& to) {
+    const auto width = static_cast<uint32_t>(std::max(from.right - from.left, 0.0f));
+    const auto height = static_cast<uint32_t>(std::max(from.bottom - from.top, 0.0f));
+    const auto left = static_cast<uint32_t>(to.left);
+    const uint32_t behind = left + width == video.GetWidth() ? (left + width) % 2 : 0;
+    return BlendLaunch(KernelName::SubstreamOnYuy2, *FindPlane(video, 0), compute::ChannelOrder::RGBA, over,
+                       from)
+        .Set(width + behind, Whole(to.left), Whole(to.top), Whole(from.left), Whole(from.top))
+        .Run((left + width + 1) / 2 - left / 2, height);
 }
 
 /// An element of the plane may hold several pixels.
@@ -132,28 +90,6 @@ Status DrawOver(const HwSurface& plane, const ShaderPass& pass, const HwSurface&
                     .from = PartToRead(plane, to, over, from),
                     .sizes = {{}, SizeUpTo(over, from)},
                     .step = {{static_cast<float>(pixels * plane.width), static_cast<float>(plane.height)}}});
-}
-
-/// Whether no pixel beside the text shares colours with those of it, and each of its own lies on one of the
-/// video's.
-bool HasWholeQuads(const VideoSurface& video, const SurfaceRect& from, const SurfaceRect& to) {
-    const auto isWhole = [](float begin, float end, float start) {
-        return start == std::trunc(start) && std::fmod(begin, 2.0f) == 0 && std::fmod(end, 2.0f) == 0;
-    };
-    return IsTwoPlane420(video.GetFormat()) && to.HasSizeOf(from) && isWhole(to.left, to.right, from.left) &&
-           isWhole(to.top, to.bottom, from.top);
-}
-
-/// Only chroma lies between several pixels of such a text.
-Status DrawWithSharedColors(VideoSurface& video, const HwSurface& text, const SurfaceRect& from,
-                            VideoSurface& colors, const SurfaceRect& colored, const SurfaceRect& to) {
-    OwnedSurface& shared = video.Device().Get<BlitParts>().spread;
-    Status status = ShareColors(colors, colored, shared, video.IsProtected());
-    if (status == Status::Ok)
-        status = DrawOver(*FindPlane(video, 0), passes::OverlayOnLuma(), text, from, to);
-    return status == Status::Ok ? DrawOver(*FindPlane(video, 1), passes::OverlayOnChroma(),
-                                           *shared->MainPlane(), WholeRect(*shared), to)
-                                : status;
 }
 
 }  // namespace
@@ -205,52 +141,37 @@ bool ScalesSubstreams(const VideoSurface& video) {
 
 Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const SurfaceRect& from,
                       const SurfaceRect& to) {
-    const SurfaceRect all{to.left, to.top, to.left + from.right - from.left, to.top + from.bottom - from.top};
-    return BlendFramedSubstream(video, substream, from, to, all);
+    const PixelRect place = ToPixels(to);
+    return BlendSubstreams(video, substream, from, to, {&place, 1});
 }
 
-Status BlendFramedSubstream(VideoSurface& video, VideoSurface& substream, const SurfaceRect& from,
-                            const SurfaceRect& to, const SurfaceRect& seen) {
+Status BlendSubstreams(VideoSurface& video, VideoSurface& sheet, const SurfaceRect& from,
+                       const SurfaceRect& to, std::span<const PixelRect> seen) {
     const PerfScope section(video.Device(), perf_section::kSubstream);
     if (!TakesSubstreams(video.Device().Adapter(), video.GetFormat()) || !FindPlane(video, 0) ||
-        !substream.MainPlane())
+        !sheet.MainPlane())
         return Status::Failed;
-    BlitParts& parts = video.Device().Get<BlitParts>();
-    VideoSurface* colors = &substream;
-    SurfaceRect colored = from;
-    const ChromaSiting siting = video.GetChromaSiting();
-    const bool movesColors = IsTwoPlane420(video.GetFormat()) && siting != ChromaSiting::Middle;
-    if (movesColors) {
-        const bool isScaled = ScalesSubstreams(video);
-        const float x = isScaled ? (from.right - from.left) / (to.right - to.left) : 1,
-                    y = isScaled ? (from.bottom - from.top) / (to.bottom - to.top) : 1;
-        // Beside their place is better than no text.
-        if (MoveText(colors, colored, {-siting.right * x, -siting.below * y}, parts.colored,
-                     video.IsProtected()) != Status::Ok) {
-            colors = &substream;
-            colored = from;
-        }
-    }
+    VideoSurface* text = &sheet;
+    SurfaceRect part = from;
     if (ScalesSubstreams(video)) {
-        if (HasWholeQuads(video, from, to))
-            return DrawWithSharedColors(video, *substream.MainPlane(), from, *colors, colored, to);
-        VideoSurface* text = &substream;
-        SurfaceRect part = from;
-        // Of a pair that begins before the text, programs also read the colour of the first pixel.
-        const bool readsMore = IsPacked(video.GetFormat()) && BeginsBetween(video, to) && from.left >= 1;
+        BlitParts& parts = video.Device().Get<BlitParts>();
+        // Of pixels that share their colour and begin before the text, programs also read the first one.
+        const bool readsMore = BeginsBetween(video, to) && (from.left >= 1 || from.top >= 1);
         Status status =
-            readsMore ? CutOut(text, part, parts.text, NeedsProtection(video, substream)) : Status::Ok;
-        if (status == Status::Ok) status = SpreadColors(text, part, parts.spread, video.IsProtected());
+            readsMore ? CutOut(text, part, parts.text, NeedsProtection(video, sheet)) : Status::Ok;
+        // On two planes, only texts that are scaled mix with what nobody sees.
+        if (status == Status::Ok && (!IsTwoPlane420(video.GetFormat()) || !to.HasSizeOf(part)))
+            status = SpreadColors(text, part, parts.spread, video.IsProtected());
         if (status != Status::Ok) return status;
-        if (!movesColors) return DrawSubstream(video, *text->MainPlane(), part, to);
-        status = DrawOver(*FindPlane(video, 0), passes::OverlayOnLuma(), *text->MainPlane(), part, to);
-        return status == Status::Ok ? DrawOver(*FindPlane(video, 1), passes::OverlayOnChroma(),
-                                               *colors->MainPlane(), colored, to)
-                                    : status;
     }
-    const BlendedText text{*substream.MainPlane(), from, *colors->MainPlane(), colored};
-    return video.GetFormat() == SurfaceFormat::P010 ? BlendByKernelsOnDeep(video, text, to, seen)
-                                                    : BlendByKernels(video, text, to);
+    const HwSurface &over = *text->MainPlane(), &first = *FindPlane(video, 0);
+    if (!IsTwoPlane420(video.GetFormat()))
+        return ScalesSubstreams(video) ? DrawSubstream(video, over, part, to)
+                                       : BlendPairs(video, over, part, to);
+    const Status status = ScalesSubstreams(video) ? DrawOver(first, passes::OverlayOnLuma(), over, part, to)
+                          : video.GetFormat() == SurfaceFormat::P010 ? BlendDeepLuma(first, over, part, to)
+                                                                     : BlendLuma(first, over, part, to);
+    return status == Status::Ok ? BlendColors(video, over, part, to, seen) : status;
 }
 
 Status BlendOnPixels(VideoSurface& pixels, VideoSurface& substream, const SurfaceRect& from,

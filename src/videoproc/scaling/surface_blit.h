@@ -13,7 +13,6 @@
 #include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/scaling_blit.h"
 #include "videoproc/scaling/shrunk_texts.h"
-#include "videoproc/scaling/spread_colors.h"
 #include "videoproc/scaling/vp_scale_pass.h"
 
 namespace mmd {
@@ -57,6 +56,9 @@ public:
         .layers = {.videos = 1}, .colors = {.toYuv = ColorConversion::RgbToBt2020}, .keepsGamma = true};
     OwnedSurface shallow;    ///< an NV12 copy of a deep picture
     OwnedSurface bytes;      ///< the same for kernels that change it
+    OwnedSurface beside;     ///< a video under texts that lie further off
+    OwnedSurface words;      ///< chroma of each pixel, for texts over it
+    OwnedSurface deepWords;  ///< and the same of sixteen bits
     OwnedSurface part;       ///< of a picture, where filters would see more
     OwnedSurface pixels;     ///< of a packed picture, one by one
     OwnedSurface pairs;      ///< with their colours elsewhere
@@ -68,7 +70,6 @@ public:
     OwnedSurface seen;       ///< where that is opaque, in eight bits
     OwnedSurface inverse;    ///< of a picture's alpha
     OwnedSurface bright;     ///< a picture with room for brighter colours
-    MovedText colored;       ///< its colours, for chroma beside the middle of its pixels
     OwnedSurface alpha;      ///< of another picture, in the format of one that gets it
     OwnedSurface mixed;      ///< colours and alpha, on their way into one picture of eight bits
     OwnedSurface deepMixed;  ///< and of sixteen

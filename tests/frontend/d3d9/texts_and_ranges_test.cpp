@@ -2,6 +2,8 @@
 
 #include <cmath>
 #include <gtest/gtest.h>
+#include <random>
+#include <vector>
 
 #include "frontend/d3d9/processor_player.h"
 
@@ -154,6 +156,91 @@ TEST(Texts, ShareTheirColorsWithTheFilmAtOddPlaces) {
                     EXPECT_NEAR(std::to_integer<int>(code), kFilm + across * down * (kText - kFilm) / 8, 1)
                         << x << ", " << y;
                 }
+        }
+}
+
+/// A text of one colour.
+sim::SurfaceHandle MakeBox(Player& player, int luma, int alpha = 255) {
+    const sim::SurfaceHandle box = player.dx9.CreateSurface({.width = 16, .height = 16, .format = kAyuv});
+    for (uint32_t y = 0; y < 16; ++y)
+        for (uint32_t x = 0; x < 64; ++x)
+            player.dx9.View(box).Row(0, y)[x] = std::byte(std::array{180, 60, luma, alpha}[x % 4]);
+    return box;
+}
+
+TEST(TextsOverFilms, TakeHardlyMorePassesThanTheyAre) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const uint32_t format : {sim::kNv12, sim::kP010})
+            for (const auto& [texts, most] : {std::pair{1, 7}, {5, 15}, {15, 35}}) {
+                Player player(chip, processor::kProgressive, format);
+                const auto count = [&] {
+                    int passes = 0;
+                    EXPECT_EQ(player.Show(), 0u);
+                    player.bed.gpu.Watch([&](const sim::ProgramStart&) { ++passes; });
+                    EXPECT_EQ(player.Show(), 0u);
+                    player.bed.gpu.Watch({});
+                    return passes;
+                };
+                player.Add(player.MakeVideo([](uint32_t) { return 100; }), kAll);
+                const int film = count();
+                for (int i = 0; i < texts; ++i) {
+                    const int left = 3 + i % 5 * 21, top = 5 + i / 5 * 30;
+                    player.Add(MakeBox(player, 200), {left, top, left + 16, top + 16},
+                               HostSampleFormat::Overlay);
+                    player.samples.back().source = {0, 0, 16, 16};
+                }
+                EXPECT_LE(count() - film, most) << chip.family << ' ' << format << ' ' << texts;
+            }
+}
+
+/// Those that lie over none are drawn at once.
+TEST(TextsOverFilms, LieOverEachOtherInTheirOrder) {
+    std::minstd_rand random(7);
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        Player player(chip, processor::kProgressive, sim::kNv12);
+        player.Add(player.MakeVideo([](uint32_t) { return 20; }), {0, 0, 128, 96});
+        std::vector<double> wanted(size_t{128} * 96, 20);
+        for (int luma = 40; luma < 190; luma += 10) {
+            const int left = int(random() % 112), top = int(random() % 80);
+            player.Add(MakeBox(player, luma, 102), {left, top, left + 16, top + 16},
+                       HostSampleFormat::Overlay);
+            player.samples.back().source = {0, 0, 16, 16};
+            for (int y = top; y < top + 16; ++y)
+                for (int x = left; x < left + 16; ++x) {
+                    double& code = wanted[size_t(128 * y + x)];
+                    code += (luma - code) * 2 / 5;
+                }
+        }
+        ASSERT_EQ(player.Show(), 0u);
+        for (uint32_t y = 0; y < 96; ++y)
+            for (uint32_t x = 0; x < 128; ++x)
+                ASSERT_NEAR(ByteAt(player, 0, x, y), wanted[size_t{128} * y + x], 1.5)
+                    << chip.family << " at " << x << ", " << y;
+    }
+}
+
+/// A text then may have its colours a little beside its letters, or the application hears of it.
+TEST(TextsOverFilms, AreThereAgainAfterMemoryRanOut) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
+        for (int nth = 1; nth < 20; ++nth) {
+            SCOPED_TRACE(testing::Message() << chip.family << ", allocation " << nth);
+            Player player(chip, processor::kProgressive, sim::kP010);
+            player.Add(player.MakeVideo([](uint32_t) { return 100; }), {0, 0, 128, 96});
+            for (const int left : {21, 60}) {
+                player.Add(MakeBox(player, 200), {left, 11, left + 16, 27}, HostSampleFormat::Overlay);
+                player.samples.back().source = {0, 0, 16, 16};
+            }
+            const auto expectTexts = [&] {
+                for (const uint32_t left : {21u, 60u}) {
+                    EXPECT_NEAR(ByteAt(player, 0, 2 * left + 1, 20), 200, 1);
+                    EXPECT_NEAR(ByteAt(player, 1, 2 * (left + 5) / 4 * 4 + 1, 10), 60, 1);
+                }
+            };
+            player.bed.faults.FailAllocation(nth);
+            if (player.Show() == 0) expectTexts();
+            player.bed.faults.FailAllocation(1 << 20);
+            ASSERT_EQ(player.Show(), 0u);
+            expectTexts();
         }
 }
 
