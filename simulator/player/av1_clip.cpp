@@ -140,7 +140,7 @@ bool Av1Clip::ComesAgain(ByteView packet) {
 void Av1Clip::Take(const av1::Unit& unit) {
     switch (unit.type) {
         case av1::Unit::Sequence:
-            sequence_ = av1::ReadSequence(unit.payload);
+            if (auto sequence = av1::ReadSequence(unit.payload)) sequence_ = std::move(sequence);
             break;
         case av1::Unit::Header:
         case av1::Unit::HeaderAgain:
@@ -185,7 +185,7 @@ size_t Av1Clip::TakeHeader(ByteView payload) {
 
 void Av1Clip::Show(uint32_t slot) {
     const size_t shown = slots_[slot];
-    if (shown == kNoPicture) return;
+    if (shown == kNoPicture || !pictures_[shown].header.showable) return;
     order_.push_back(shown);
     if (pictures_[shown].header.type == av1::FrameType::Key) slots_.fill(shown);
 }

@@ -26,6 +26,7 @@ void Vp9Clip::Take(ByteView frame) {
     picture.header = last_;
     const auto headerBytes = vp9::ReadHeader(frame, sizes, picture.header);
     if (!headerBytes) return;
+    if (!picture.header.IsIntra()) picture.header.profile = last_.profile;  // only key pictures can change it
     const vp9::FrameHeader& header = picture.header;
     if (header.existing) {
         if (slots_[*header.existing] == kNoPicture) return;
@@ -37,6 +38,10 @@ void Vp9Clip::Take(ByteView frame) {
     if (!header.size.IsSound() || (!header.IsIntra() && !std::ranges::all_of(header.references, isThere))) {
         return;
     }
+    const auto isOfThisKind = [&header](const Picture& one) {
+        return one.header.profile == header.profile && one.header.bitDepth == header.bitDepth;
+    };
+    if (!pictures_.empty() && !isOfThisKind(pictures_[0])) return;
     picture.headerBytes = *headerBytes;
     picture.frame = frame;
     picture.slots = slots_;

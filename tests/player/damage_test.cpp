@@ -126,21 +126,30 @@ ByteList Join(std::span<const sim::ByteView> packets) {
     return stream;
 }
 
-/// Networks may deliver packets twice or out of turn. Whatever is made of no wrong picture is shown.
+/// Networks may deliver packets twice, out of turn or with an error in a header. Whatever is made of no wrong
+/// picture is shown.
 TEST(Damage, StaysWithThePicturesOfWrongPackets) {
     struct Case {
         const char* name;
         std::vector<size_t> packets, shown;
+        size_t packet = 0, byte = 0;  ///< where the error is
+        uint8_t error = 0;            ///< wrong bits
     };
-    for (const auto& [name, packets, shown] :
-         {Case{"av1_main.av1", {0, 1, 2, 3, 4, 5, 6, 7, 8, 8, 9}, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9}},
-          Case{"av1_monochrome.av1", {0, 1, 2, 3, 4, 6, 5, 7}, {0, 1, 2, 3, 4, 5, 7}}}) {
+    constexpr uint8_t kOtherUnit = 0x10, kOtherProfile = 0x20;
+    const std::vector<size_t> ten{0, 1, 2, 3, 4, 5, 6, 7, 8, 9};
+    for (const auto& [name, packets, shown, packet, byte, error] :
+         {Case{"av1_main.av1", {0, 1, 2, 3, 4, 5, 6, 7, 8, 8, 9}, ten},
+          Case{"av1_monochrome.av1", {0, 1, 2, 3, 4, 6, 5, 7}, {0, 1, 2, 3, 4, 5, 7}},
+          Case{"av1_main.av1", ten, {0, 1, 2, 4, 5, 6, 7, 8, 9}, 3, 2, kOtherUnit},
+          Case{"vp9_segments.vp9", ten, ten, 5, 0, kOtherProfile},
+          Case{"vp9_resilient.vp9", ten, {0, 1, 2, 3, 4, 5}, 6, 0, kOtherProfile}}) {
         SCOPED_TRACE(name);
         const Film& film = Film::Get(name);
-        const ByteList stream = sim::LoadClip(name);
+        ByteList stream = sim::LoadClip(name);
         const std::vector<sim::ByteView> all = sim::SplitPackets(stream);
+        stream[static_cast<size_t>(all[packet].data() - stream.data()) + byte] ^= std::byte{error};
         std::vector<sim::ByteView> sent;
-        for (const size_t packet : packets) sent.push_back(all[packet]);
+        for (const size_t number : packets) sent.push_back(all[number]);
         const sim::Clip clip = sim::OpenClip(name, Join(sent));
         sim::Testbed bed({.chip = sim::kChip146});
         const std::vector<sim::Frame> frames = sim::ClipPlayer(bed.OpenDx9(), clip).Play();
