@@ -27,18 +27,75 @@ std::span<T> ItemsIn(const Buffer& buffer) {
     return {reinterpret_cast<T*>(buffer.memory.data()), buffer.memory.size() / sizeof(T)};
 }
 
+constexpr int32_t kLargest = 32;  // blocks
+
 int32_t Whole(const ShaderArguments& a, uint32_t index, uint32_t part = 0) {
     return std::bit_cast<int32_t>(a.Constant(index, 1)[part]);
 }
 
-/// How many half pixels farther than the best place a block has gone. Blocks round differently, so that all
-/// together tell a camera's motion much finer.
-int32_t FindHalves(const std::array<uint32_t, 3>& differences, float rounding) {
-    const auto [before, here, after] = differences;
-    const uint32_t beside = std::min(before, after);
-    if (here == 0 || beside == UINT32_MAX) return 0;
-    const float part = 2 * float(here) / float(here + beside);
-    return int32_t(part + rounding) * (after < before ? 1 : -1);
+/// How a block has moved beyond the place that suits it best.
+struct Rest {
+    std::array<float, 2> way{};  ///< in pixels
+    bool isSure = false;         ///< noise alone would hardly look so
+};
+
+/// By the slopes of both pictures. They are softened, as fine texture has no slopes that pixels could show.
+Rest FindRest(const ByteRows& now, const ByteRows& before, const std::array<int32_t, 2>& place,
+              const std::array<int32_t, 2>& vector, int32_t size) {
+    constexpr int32_t kSide = kLargest + 2;
+    constexpr float kSure = 40;
+    std::array<float, kSide * kSide> both, differences;
+    for (int32_t y = 0; y < size + 2; ++y)
+        for (int32_t x = 0; x < size + 2; ++x) {
+            const int32_t left = place[0] + x - 1, top = place[1] + y - 1;
+            const auto soften = [](const ByteRows& from, int32_t u, int32_t v) {
+                int32_t sum = 0;
+                for (int32_t j = -1; j <= 1; ++j)
+                    sum += (2 - std::abs(j)) *
+                           (from.At(u - 1, v + j) + 2 * from.At(u, v + j) + from.At(u + 1, v + j));
+                return float(sum) / 16;
+            };
+            const float here = soften(now, left, top),
+                        there = soften(before, left + vector[0], top + vector[1]);
+            both[size_t(y * kSide + x)] = here + there;
+            differences[size_t(y * kSide + x)] = here - there;
+        }
+    float xx = 1, xy = 0, yy = 1, toX = 0, toY = 0, squares = 0;
+    for (int32_t y = 1; y <= size; ++y)
+        for (int32_t x = 1; x <= size; ++x) {
+            const auto i = size_t(y * kSide + x);
+            const float across = (both[i + 1] - both[i - 1]) / 4,
+                        down = (both[i + kSide] - both[i - kSide]) / 4;
+            xx += across * across;
+            xy += across * down;
+            yy += down * down;
+            toX += across * differences[i];
+            toY += down * differences[i];
+            squares += differences[i] * differences[i];
+        }
+    const float all = xx * yy - xy * xy;
+    const std::array way{(yy * toX - xy * toY) / all, (xx * toY - xy * toX) / all};
+    const float told = way[0] * toX + way[1] * toY;
+    return {.way = {std::clamp(way[0], -1.0f, 1.0f), std::clamp(way[1], -1.0f, 1.0f)},
+            .isSure = told * float(size * size) > kSure * (squares - told)};
+}
+
+/// Blocks round differently, so that all together tell a camera's motion much finer. Zero is left to those
+/// that stand still: others that have hardly moved go half a pixel there or back, as often as it takes.
+std::array<int32_t, 2> RoundToHalves(const std::array<int32_t, 2>& vector, const Rest& rest, uint32_t index) {
+    constexpr std::array kSteps{0.7549f, 0.5698f};
+    std::array<float, 2> exact, rounding;
+    for (size_t i = 0; i < 2; ++i) {
+        exact[i] = 2 * (float(vector[i]) + rest.way[i]);
+        rounding[i] = std::fmod(0.5f + float(index) * kSteps[i], 1.0f);
+    }
+    std::array halves{int32_t(std::floor(exact[0] + rounding[0])),
+                      int32_t(std::floor(exact[1] + rounding[1]))};
+    const size_t longer = std::abs(exact[0]) < std::abs(exact[1]) ? 1 : 0;
+    if (std::abs(exact[longer]) >= 0.5f) return halves;
+    if (!rest.isSure) return {};
+    halves[longer] = 2 * int32_t(std::floor((exact[longer] + 1) / 2 + rounding[longer])) - 1;
+    return halves;
 }
 
 /// Compares a block with all places around the one where it is expected.
@@ -69,26 +126,20 @@ BlockVector Find(const ByteRows& now, const ByteRows& before, const BlockPredict
         for (int32_t x = -half; x < half; ++x)
             if (std::max(std::abs(x - best[0]), std::abs(y - best[1])) > kElsewhere)
                 next = std::min(next, differences[size_t((y + half) * size + x + half)]);
-    const auto at = [&](int32_t x, int32_t y) {
-        const bool isKnown = x >= -half && x < half && y >= -half && y < half;
-        return isKnown ? differences[size_t((y + half) * size + x + half)] : UINT32_MAX;
-    };
-    const auto roundingOf = [&](float step) { return std::fmod(float(index) * step, 1.0f); };
     const auto [x, y] = best;
-    std::array<int32_t, 2> halves{};  // of parts, a program of their own finds them
-    if (kFollowsCamera)
-        halves = {FindHalves({at(x - 1, y), least, at(x + 1, y)}, roundingOf(0.7549f)),
-                  FindHalves({at(x, y - 1), least, at(x, y + 1)}, roundingOf(0.5698f))};
+    const std::array vector{from.vector[0] + x, from.vector[1] + y};
+    std::array halves{2 * vector[0], 2 * vector[1]};
+    if (kFollowsCamera)  // of parts, a program of their own finds them
+        halves = RoundToHalves(vector, FindRest(now, before, from.place, vector, size), index);
     return {.least = int32_t(least) / kLowered,
             .next = int32_t(next) / kLowered,
             .most = int32_t(most) / kLowered,
-            .vector = {2 * (from.vector[0] + x) + halves[0], 2 * (from.vector[1] + y) + halves[1]},
+            .vector = halves,
             .middle = {from.place[0] + half, from.place[1] + half}};
 }
 
 template <bool kFollowsCamera>
 void Search(const Dispatch& dispatch) {
-    constexpr int32_t kLargest = 32;
     const ShaderArguments a(dispatch.bindings);
     const auto width = uint32_t(Whole(a, programs::kLevelSize));
     const ByteRows now = ByteRows(a.Loaded(0)).CutTo(width), before = ByteRows(a.Loaded(1)).CutTo(width);

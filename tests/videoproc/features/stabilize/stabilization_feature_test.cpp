@@ -102,6 +102,16 @@ TEST(StabilizationFeature, FollowsPans) {
     }
 }
 
+/// A calm hand moves the camera by parts of a pixel.
+TEST(StabilizationFeature, SeesPartsOfPixels) {
+    for (const float way : {0.15f, -0.3f, 0.6f, 1.3f}) {
+        Cinema cinema(sim::kChip130);
+        cinema.Play({.shake = 0, .panX = way}, SettingsFor(Method::Newer), 6, 6);
+        const auto& corrections = cinema.record.corrections;
+        EXPECT_NEAR((corrections[1].x - corrections[0].x) * Cinema::kWidth, way, 0.05f);
+    }
+}
+
 /// Pictures of another size, or of a film that begins anew, never meet those before.
 TEST(StabilizationFeature, ForgetsOtherSizesAndFilms) {
     Cinema cinema(sim::kChip130);
