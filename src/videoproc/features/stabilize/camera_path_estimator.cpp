@@ -8,7 +8,7 @@ namespace {
 
 constexpr size_t kScale = 0, kAngle = 1, kAcross = 2, kDown = 3, kChannels = 4;
 
-/// A polynomial through weighted samples.
+/// A smooth way through weighted samples.
 class PathFit {
 public:
     struct Sample {
@@ -16,12 +16,14 @@ public:
         double value;
         double weight;
     };
+    using Factors = std::array<double, 3>;  ///< of a polynomial
 
     void Add(const Sample& sample, double sign = 1) {
         const auto& [t, value, weight] = sample;
         if (weight == 0) return;
         const double w = sign * weight;
         count_ += sign > 0 ? 1 : -1;
+        squares_ += w * value * value;
         double power = w;
         for (size_t i = 0; i < times_.size(); ++i, power *= t) {
             times_[i] += power;
@@ -30,24 +32,43 @@ public:
     }
     double Weight() const { return times_[0]; }
 
-    /// The coefficients of the highest degree that the samples allow.
-    std::array<double, 3> Solve(uint32_t degree) const {
+    /// A line follows a camera that pans, and a curve one that changes its speed. Through a hand's sway they
+    /// would swing farther than the hand, so each counts only as far as it tells more than it leaves open.
+    Factors Solve(uint32_t degree) const {
         const auto& [s0, s1, s2, s3, s4] = times_;
         const auto& [v0, v1, v2] = values_;
+        const Factors mean{s0 == 0 ? 0 : v0 / s0, 0, 0};
+        const double flat = s0 * s2 - s1 * s1;
+        if (degree < 1 || flat == 0 || count_ <= 1) return mean;
+        const Factors line{(v0 * s2 - v1 * s1) / flat, (s0 * v1 - s1 * v0) / flat, 0};
         const double all = s0 * (s2 * s4 - s3 * s3) - s1 * (s1 * s4 - s2 * s3) + s2 * (s1 * s3 - s2 * s2);
-        if (degree >= 2 && all != 0 && count_ > 2)
-            return {(v0 * (s2 * s4 - s3 * s3) - s1 * (v1 * s4 - s3 * v2) + s2 * (v1 * s3 - s2 * v2)) / all,
-                    (s0 * (v1 * s4 - v2 * s3) - v0 * (s1 * s4 - s2 * s3) + s2 * (s1 * v2 - s2 * v1)) / all,
-                    (s0 * (s2 * v2 - s3 * v1) - s1 * (s1 * v2 - s2 * v1) + v0 * (s1 * s3 - s2 * s2)) / all};
-        const double line = s0 * s2 - s1 * s1;
-        if (degree >= 1 && line != 0 && count_ > 1)
-            return {(v0 * s2 - v1 * s1) / line, (s0 * v1 - s1 * v0) / line, 0};
-        return {s0 == 0 ? 0 : v0 / s0, 0, 0};
+        if (degree < 2 || all == 0 || count_ <= 2) return Follow(mean, line, ShareOf(mean, line));
+        const Factors curve{
+            (v0 * (s2 * s4 - s3 * s3) - s1 * (v1 * s4 - s3 * v2) + s2 * (v1 * s3 - s2 * v2)) / all,
+            (s0 * (v1 * s4 - v2 * s3) - v0 * (s1 * s4 - s2 * s3) + s2 * (s1 * v2 - s2 * v1)) / all,
+            (s0 * (s2 * v2 - s3 * v1) - s1 * (s1 * v2 - s2 * v1) + v0 * (s1 * s3 - s2 * s2)) / all};
+        return Follow(mean, Follow(line, curve, ShareOf(line, curve)), ShareOf(mean, line));
     }
 
 private:
+    static Factors Follow(const Factors& simple, const Factors& finer, double share) {
+        Factors mixed;
+        for (size_t i = 0; i < mixed.size(); ++i) mixed[i] = std::lerp(simple[i], finer[i], share);
+        return mixed;
+    }
+    /// Of the finer one of two best fits.
+    double ShareOf(const Factors& simple, const Factors& finer) const {
+        const double rest = std::max(RestOf(finer), 0.0), told = RestOf(simple) - rest;
+        return 2 * told > rest ? 1 - rest / (2 * told) : 0;
+    }
+    /// The squares that a best fit leaves.
+    double RestOf(const Factors& fit) const {
+        return squares_ - fit[0] * values_[0] - fit[1] * values_[1] - fit[2] * values_[2];
+    }
+
     std::array<double, 5> times_{};
     std::array<double, 3> values_{};
+    double squares_ = 0;
     int32_t count_ = 0;
 };
 
@@ -214,7 +235,7 @@ CameraPathEstimator::Smoothed CameraPathEstimator::Smooth(const Path& path, size
                                                           const Window& window, size_t output) const {
     KeptList<PathFit::Sample> samples;
     PathFit fit;
-    double place = 0;
+    double place = 0, least = 0, most = 0;
     Smoothed result;
     for (size_t i = window.start; i < window.end; ++i) {
         const double time = static_cast<double>(i) - static_cast<double>(output);
@@ -225,6 +246,8 @@ CameraPathEstimator::Smoothed CameraPathEstimator::Smooth(const Path& path, size
         if (i == output) result.raw = static_cast<float>(place);
         samples.push_back({time, place, weight});
         fit.Add(samples.back());
+        least = std::min(least, place);
+        most = std::max(most, place);
         place += path[i].motion[channel];
     }
     if (output >= window.end) result.raw = static_cast<float>(place);
@@ -232,17 +255,18 @@ CameraPathEstimator::Smoothed CameraPathEstimator::Smooth(const Path& path, size
     const double all = fit.Weight();
     for (uint32_t round = 0; round < std::max(settings_.fitRounds, 1u); ++round) {
         const std::array factors = fit.Solve(settings_.degree);
-        result.smooth = static_cast<float>(factors[0]);
+        // No farther than the camera itself has been: a pan ends where it stops.
+        result.smooth = static_cast<float>(std::clamp(factors[0], least, most));
         PathFit::Sample* worst = nullptr;
-        double most = 0;
+        double distance = 0;
         for (PathFit::Sample& sample : samples) {
             const double t = sample.time;
             const double error = std::fabs(factors[0] + t * (factors[1] + t * factors[2]) - sample.value);
-            if (sample.weight == 0 || error <= most) continue;
-            most = error;
+            if (sample.weight == 0 || error <= distance) continue;
+            distance = error;
             worst = &sample;
         }
-        if (!worst || most <= settings_.fitErrorLimit) break;
+        if (!worst || distance <= settings_.fitErrorLimit) break;
         const double before = fit.Weight();
         fit.Add(*worst, -1);
         worst->weight = 0;

@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <gtest/gtest.h>
+#include <numbers>
 
 #include "support/tweak_tool.h"
 #include "videoproc/features/feature_settings.h"
@@ -62,6 +63,31 @@ TEST(CameraPathEstimator, FollowsPansAndCalmsShakes) {
         }
         EXPECT_GT(most, 2.5f);
     }
+}
+
+/// Hands don't only tremble. They also sway, and a steadied film never sways farther.
+TEST(CameraPathEstimator, CalmsHandsThatSway) {
+    constexpr float kSway = 12;
+    const auto at = [&](int frame, int period) {
+        return static_cast<int>(
+            std::lround(kSway * std::sin(2 * std::numbers::pi * static_cast<double>(frame) /
+                                         static_cast<double>(period))));
+    };
+    for (const auto kind : {PathSettings::Kind::SeparateParts, PathSettings::Kind::SharedMotion})
+        for (const auto& [period, most] : {std::pair{12, 0.25f}, {24, 0.5f}, {36, 1.0f}}) {
+            SCOPED_TRACE(period);
+            Camera camera(kind);
+            float farthest = 0;
+            for (int frame = 1; frame < 200; ++frame) {
+                camera.Move(at(frame, period) - at(frame - 1, period), 0, frame == 1);
+                const auto delay = static_cast<int>(camera.record.delay);
+                const float place =
+                    static_cast<float>(at(frame - delay, period)) +
+                    camera.record.corrections[camera.record.delay].x * static_cast<float>(camera.level.width);
+                if (frame > 100) farthest = std::max(farthest, std::fabs(place));
+            }
+            EXPECT_LT(farthest, most * kSway);
+        }
 }
 
 /// Too little of the picture tells what the camera does.
