@@ -262,16 +262,21 @@ void AddWished(std::vector<Screened>& shows, std::span<const Photograph> photogr
                              },
                          .filter = AsItCame,
                          .settings = {{"QMXNextVideoSettings_NA", "1"}}});
-    const Scene held(photographs, 0, Motion::HandHeld);
-    constexpr size_t kLearning = 64;
+    constexpr size_t kLearning = 64, kSways = 40;
     shows.push_back({.name = "steadied: hand-held",
                      .units = {kUnrest},
                      .make =
                          [=] {
-                             return Shoot(
-                                 held, [](sim::Frame frame, uint32_t) { return frame; }, kLearning + kRated);
+                             const Scene held(photographs, 0, Motion::HandHeld),
+                                 steadied(photographs, 0, Motion::Steadied);
+                             PlayedFilm film;
+                             for (size_t picture = 0; picture < kLearning + kSways; ++picture) {
+                                 film.pictures.push_back(held.At(static_cast<double>(picture)));
+                                 film.truths.push_back(steadied.At(static_cast<double>(picture)));
+                             }
+                             return film;
                          },
-                     .filter = AsItCame,
+                     .filter = [](const PlayedFilm& film, size_t i) { return film.truths[i]; },
                      .first = kLearning,
                      .settings = {{"CameraShake_ENABLE_DEF", "1"}}});
 }

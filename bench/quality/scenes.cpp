@@ -99,6 +99,30 @@ Part See(const Photograph& photograph, double time, double speedX, double speedY
             seen.height};
 }
 
+struct Place {
+    double x = 0, y = 0;
+};
+/// Where a hand holds the camera, in the photograph's pixels.
+Place HoldByHand(double time) {
+    return {40 + 6 * std::sin(time * 0.31) + 2.4 * std::sin(time * 1.13) + std::sin(time * 2.3),
+            20 + 4 * std::cos(time * 0.27) + 1.8 * std::sin(time * 0.91) + 0.8 * std::cos(time * 1.9)};
+}
+/// The mean of where it was, in which the nearest pictures count most.
+Place HoldSteadily(double time) {
+    constexpr int kLater = 2, kEarlier = 48;
+    constexpr double kWidth = 16;
+    Place sum;
+    double weights = 0;
+    for (int i = -kLater; i <= kEarlier; ++i) {
+        const double weight = std::exp(-i * i / (kWidth * kWidth));
+        const Place place = HoldByHand(time - i);
+        sum.x += weight * place.x;
+        sum.y += weight * place.y;
+        weights += weight;
+    }
+    return {sum.x / weights, sum.y / weights};
+}
+
 }  // namespace
 
 std::vector<float> TakeLuma(const Photograph& from, uint32_t width, uint32_t height) {
@@ -135,11 +159,13 @@ sim::Frame Scene::At(double time, uint32_t width, uint32_t height) const {
             part.top += 20 + 12 * std::cos(time * 1.9) + 6 * std::sin(time * 2.9);
             break;
         case Motion::HandHeld:
+        case Motion::Steadied: {
             part = See(main, 0, 0, 0);
-            part.left += 40 + 6 * std::sin(time * 0.31) + 2.4 * std::sin(time * 1.13) + std::sin(time * 2.3);
-            part.top +=
-                20 + 4 * std::cos(time * 0.27) + 1.8 * std::sin(time * 0.91) + 0.8 * std::cos(time * 1.9);
+            const Place place = motion_ == Motion::HandHeld ? HoldByHand(time) : HoldSteadily(time);
+            part.left += place.x;
+            part.top += place.y;
             break;
+        }
         case Motion::Sway:
             part = See(main, 0, 0, 0);
             part.left += 40 + 8 * std::sin(time * 0.09);

@@ -13,7 +13,19 @@ namespace quality {
 std::vector<float> TakeLuma(const Photograph& from, uint32_t width, uint32_t height);
 
 /// How a film of photographs moves.
-enum class Motion : uint8_t { Still, SlowPan, FastPan, Zoom, Layers, Cuts, Shaking, HandHeld, Sway, Pauses };
+enum class Motion : uint8_t {
+    Still,
+    SlowPan,
+    FastPan,
+    Zoom,
+    Layers,
+    Cuts,
+    Shaking,
+    HandHeld,
+    Steadied,  ///< the same by a filter that knows the hand's way until two pictures later
+    Sway,
+    Pauses
+};
 
 /// A film whose truth is known at any time and in any size.
 class Scene {

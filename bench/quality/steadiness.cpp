@@ -23,6 +23,7 @@ public:
                 lumas_[size_t{y / part} * static_cast<uint32_t>(width) + x / part] +=
                     static_cast<float>(frame.planes[0][size_t{y} * frame.width + x]) /
                     static_cast<float>(part * part);
+        for (const int32_t step : {1, width, 1, width}) Soften(step);
     }
     double At(int32_t x, int32_t y) const {
         return lumas_[static_cast<size_t>(std::clamp(y, 0, height - 1) * width +
@@ -37,6 +38,14 @@ public:
     const int32_t width, height;
 
 private:
+    /// Between pixels that differ much nobody knows what lies there.
+    void Soften(int32_t step) {
+        const std::vector<float> from = lumas_;
+        for (size_t i = static_cast<size_t>(step); i + static_cast<size_t>(step) < from.size(); ++i)
+            lumas_[i] =
+                (from[i - static_cast<size_t>(step)] + 2 * from[i] + from[i + static_cast<size_t>(step)]) / 4;
+    }
+
     std::vector<float> lumas_;
 };
 
