@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <mutex>
 
 #include "module/device_base.h"
 #include "services/bytes.h"
@@ -37,6 +38,7 @@ bool HasWholeWords(const VideoSurface& target, const SurfaceRect& to, const Surf
 }  // namespace
 
 Status BlitDrawing::Draw(ShownPart picture) {
+    const std::scoped_lock turn(device_.GraphicsLock());
     ShrinkOverlays();
     Status status = Status::Ok;
     if (picture.surface && plan_.first != ColorControls{}) status = Adjust(picture, plan_.first);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <mutex>
 #include <span>
 
 #include "gpu/command_scope.h"
@@ -337,6 +338,7 @@ Status FrameComposer::ComposeWithBias(std::span<const FrameLayer> layers, VideoS
 Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurface& target,
                                   const TargetColors& colors) {
     const SequenceWatch watch(device_);
+    const std::scoped_lock turn(device_.GraphicsLock());
     const PicturesUse use(layers);
     composed_.assign(layers.begin(), layers.end());
     Status status = MakePictures(composed_, target.IsProtected());

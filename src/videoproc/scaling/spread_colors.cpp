@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cmath>
+#include <mutex>
 #include <span>
 #include <vector>
 
@@ -121,6 +122,7 @@ Status SpreadColors(VideoSurface*& text, const SurfaceRect& part, OwnedSurface& 
     if (!HasAlpha(had.GetFormat()) || !had.MainPlane()) return Status::Ok;
     const PixelRect area = Intersect(SeenOf(part), WholeOf(had));
     if (area.IsEmpty()) return Status::Ok;
+    const std::scoped_lock turn(had.Device().GraphicsLock());
     BlitParts& parts = had.Device().Get<BlitParts>();
     const bool isDeep = IsHalfFloat(had.GetFormat());
     OwnedSurface& solid = isDeep ? parts.deepSolid : parts.solid;

@@ -1,6 +1,8 @@
 #include <algorithm>
+#include <atomic>
 #include <numbers>
 #include <span>
+#include <thread>
 #include <vector>
 
 #include "videoproc/blit/host_video_process.h"
@@ -101,6 +103,29 @@ TEST(SmallFilms, KeepTheLightOfFinePatterns) {
                 }
             }
         }
+}
+
+/// The CPU may read decoded pictures meanwhile, in a smaller size as well.
+TEST(SmallFilms, KeepTheirPictureWhileOtherThreadsCopyOthers) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
+        SmallFilmBed bed(chip);
+        HostVideoProcess process(bed.device);
+        const OwnedSurface film = bed.MakeNv12(kWidth, kHeight), other = bed.Make(300, 400, NV12),
+                           copy = bed.Make(60, 50, NV12), target = bed.Make(64, 48, XRGB8888);
+        const auto show = [&] {
+            EXPECT_EQ(bed.Show(process, *target, *film, WholeRect(*film)), Status::Ok);
+            const auto bytes = bed.Look(*target).bytes;
+            return std::vector<std::byte>(bytes.begin(), bytes.end());
+        };
+        const std::vector<std::byte> alone = show();
+        std::atomic<bool> isDone = false;
+        std::thread reader([&] {
+            while (!isDone) EXPECT_EQ(BlitSurface(*copy, *other, {.isSmooth = true}), Status::Ok);
+        });
+        for (int i = 0; i < 60; ++i) EXPECT_TRUE(show() == alone) << chip.family;
+        isDone = true;
+        reader.join();
+    }
 }
 
 /// By the filters that there are, which then miss some of them.

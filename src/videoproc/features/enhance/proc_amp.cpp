@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <mutex>
 #include <numbers>
 
 #include "gpu/instruments/perf_scope.h"
@@ -86,6 +87,7 @@ Status AdjustDeepByKernels(VideoSurface& target, VideoSurface& source, const Sur
     ColorControls adjusting = colors;
     adjusting.contrast = std::max(colors.contrast, kLeastContrast);
     adjusting.brightness /= adjusting.contrast;
+    const std::scoped_lock turn(source.Device().GraphicsLock());
     BlitParts& parts = source.Device().Get<BlitParts>();
     ComposeStep& step = parts.adjusting;
     step.target = &target;
