@@ -1,6 +1,7 @@
 #include "simulator/gpu/engines/h264_stream.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <memory>
 #include <span>
 #include <utility>
@@ -100,6 +101,11 @@ void StoreSamples(const Samples& block, const PictureMemory& picture, uint32_t c
 /// At most: two zeros in a row may need a byte behind them.
 size_t EscapesOf(const Samples& block) {
     return static_cast<size_t>(std::ranges::count(block, uint8_t{0})) / 2;
+}
+
+bool AreAlike(const Samples& one, const Samples& other, int mayDiffer) {
+    const auto isNear = [mayDiffer](int a, int b) { return std::abs(a - b) <= mayDiffer; };
+    return one == other || (mayDiffer > 0 && std::ranges::equal(one, other, isNear));
 }
 
 /// How macroblocks get into the stream.
@@ -236,28 +242,48 @@ private:
     std::array<CabacContext, 4> coefficients_, chroma_;
 };
 
+/// Writes a picture, if need be with more and more of a difference, until `write` has found room for all.
+template <typename Write>
+void FindRoom(const Write& write) {
+    constexpr int kMost = 64;
+    for (int mayDiffer = 0; !write(mayDiffer) && mayDiffer < kMost;) mayDiffer = std::max(2, 2 * mayDiffer);
+}
+
 }  // namespace
 
 uint32_t H264Macroblocks::Columns() const { return (width + kMacroblock - 1) / kMacroblock; }
 uint32_t H264Macroblocks::Rows() const { return (height + kMacroblock - 1) / kMacroblock; }
 
-void H264Macroblocks::Write(BitWriter& out) const { WriteSlice(out, 0, Columns() * Rows(), mostBytes); }
+void H264Macroblocks::Write(BitWriter& out) const {
+    const BitWriter header = out;
+    FindRoom([&](int mayDiffer) {
+        out = header;
+        return WriteSlice(out, 0, Columns() * Rows(), mostBytes, mayDiffer);
+    });
+}
 
 void H264Macroblocks::Write(ByteList& units,
                             const std::function<void(BitWriter& out, uint32_t first)>& begin) const {
     constexpr size_t kHeaderBytes = 64;
     const uint32_t count = Columns() * Rows(), step = std::clamp(perSlice, 1u, count);
     const size_t start = units.size();
-    for (uint32_t first = 0; first < count; first += step) {
-        const size_t reserved = units.size() - start + (count - first - 1) / step * kHeaderBytes;
-        BitWriter out;
-        begin(out, first);
-        WriteSlice(out, first, std::min(first + step, count), mostBytes - std::min(mostBytes, reserved));
-        AppendUnit(units, out.Bytes());
-    }
+    FindRoom([&](int mayDiffer) {
+        units.resize(start);
+        bool hadRoom = true;
+        for (uint32_t first = 0; first < count; first += step) {
+            const size_t reserved = units.size() - start + (count - first - 1) / step * kHeaderBytes;
+            BitWriter out;
+            begin(out, first);
+            hadRoom &= WriteSlice(out, first, std::min(first + step, count),
+                                  mostBytes - std::min(mostBytes, reserved), mayDiffer);
+            AppendUnit(units, out.Bytes());
+        }
+        return hadRoom;
+    });
 }
 
-void H264Macroblocks::WriteSlice(BitWriter& out, uint32_t first, uint32_t end, size_t most) const {
+bool H264Macroblocks::WriteSlice(BitWriter& out, uint32_t first, uint32_t end, size_t most,
+                                 int mayDiffer) const {
     const std::unique_ptr<Entropy> entropy =
         isArithmetic ? std::unique_ptr<Entropy>(
                            std::make_unique<ArithmeticEntropy>(out, type == Type::I, arithmeticTable))
@@ -276,15 +302,21 @@ void H264Macroblocks::WriteSlice(BitWriter& out, uint32_t first, uint32_t end, s
         }
         return prediction;
     };
+    constexpr size_t kStoredBytes = sizeof(Samples) + 8, kContinuedBytes = 2;
     size_t escapes = 0;
     const auto isFull = [&](uint32_t number, const Samples& block) {
-        constexpr size_t kStoredBytes = sizeof(Samples) + 8, kContinuedBytes = 2;
-        const size_t left = columns * rows - number;  // also in later slices
+        const size_t left = columns * rows - number;                        // also in later slices
         const size_t rowsToBegin = (end - 1) / columns - number / columns;  // there nothing lies on the left
         return out.Position() / 8 + escapes + kStoredBytes + EscapesOf(block) + left * kContinuedBytes +
                    rowsToBegin * (kStoredBytes + sizeof(Samples) / 2) >
                most;
     };
+    // Only as long as there may be no room for the samples of all that is left.
+    const auto spares = [&](uint32_t number) {
+        return mayDiffer > 0 &&
+               out.Position() / 8 + escapes + (columns * rows - number) * kStoredBytes > most;
+    };
+    bool hadRoom = true;
     // Other slices lie outside.
     std::vector<Kind> above(columns, Kind::Outside);
     Kind left = Kind::Outside;
@@ -296,14 +328,21 @@ void H264Macroblocks::WriteSlice(BitWriter& out, uint32_t first, uint32_t end, s
         const bool mayContinue = left != Kind::Outside && !(constrainedIntra && left == Kind::Skipped);
         const Samples continued = mayContinue ? ContinueSamples(coded, column, row) : Samples{};
         const bool isFresh = column >= freshFrom && column < freshEnd;
-        if (type != Type::I && !isFresh && predict(column, row) == block) {
+        const int difference = spares(number) ? mayDiffer : 0;
+        const bool mayBeSkipped = type != Type::I && !isFresh;
+        const Samples prediction = mayBeSkipped ? predict(column, row) : Samples{};
+        if (mayBeSkipped && AreAlike(prediction, block, difference)) {
             left = Kind::Skipped;
             entropy->Skip(around);
-        } else if (mayContinue && (continued == block || isFull(number, block))) {
+            block = prediction;
+        } else if (const bool continues = mayContinue && AreAlike(continued, block, difference);
+                   continues || (mayContinue && isFull(number, block))) {
+            hadRoom &= continues;
             left = Kind::Continued;
             entropy->Continue(around, false);
             block = continued;
         } else if (number == first && number != 0 && isFull(number, block)) {
+            hadRoom = false;
             left = Kind::Flat;
             entropy->Continue(around, true);
             block.fill(128);
@@ -316,6 +355,7 @@ void H264Macroblocks::WriteSlice(BitWriter& out, uint32_t first, uint32_t end, s
         StoreSamples(block, coded, column, row);
         entropy->EndBlock(number + 1 == end);
     }
+    return hadRoom;
 }
 
 }  // namespace sim

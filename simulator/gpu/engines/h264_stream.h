@@ -26,8 +26,9 @@ struct H264Macroblocks {
     uint32_t arithmeticTable = 0;
     bool constrainedIntra = false;
     uint32_t freshFrom = 0, freshEnd = 0;  // columns that take nothing from other pictures
-    /// When the output has no room for all samples, what is left continues from the left, or is grey where a
-    /// slice begins.
+    /// When the output has no room for all samples, those macroblocks take their prediction that differ least
+    /// from it. If even that is too much, what is left continues from the left, or is grey where a slice
+    /// begins.
     size_t mostBytes = SIZE_MAX;
     uint32_t perSlice = UINT32_MAX;
 
@@ -42,7 +43,9 @@ struct H264Macroblocks {
 private:
     uint32_t Columns() const;
     uint32_t Rows() const;
-    void WriteSlice(BitWriter& out, uint32_t first, uint32_t end, size_t most) const;
+    /// Spares macroblocks that differ in no sample by more than this where room gets short. False when that
+    /// wasn't enough.
+    bool WriteSlice(BitWriter& out, uint32_t first, uint32_t end, size_t most, int mayDiffer) const;
 };
 
 }  // namespace sim

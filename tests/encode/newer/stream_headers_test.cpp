@@ -2,6 +2,7 @@
 #include <array>
 #include <cstdlib>
 #include <gtest/gtest.h>
+#include <random>
 #include <string>
 #include <vector>
 
@@ -53,9 +54,9 @@ struct Picture {
         return true;
     }
 
-    bool IsLike(const Picture& other) const {
-        return std::ranges::equal(luma, other.luma, [](std::byte a, std::byte b) {
-            return std::abs(std::to_integer<int>(a) - std::to_integer<int>(b)) <= 2;
+    bool IsLike(const Picture& other, int mayDiffer = 2) const {
+        return std::ranges::equal(luma, other.luma, [mayDiffer](std::byte a, std::byte b) {
+            return std::abs(std::to_integer<int>(a) - std::to_integer<int>(b)) <= mayDiffer;
         });
     }
 
@@ -246,6 +247,34 @@ TEST(StreamHeaders, OfHevcAreRightForDecoders) {
             expected.push_back(coded[number % 2]);
         }
         ExpectShown(sim::DecodeHevc(stream), expected, sets);
+    }
+}
+
+/// Each picture of a camera is new everywhere, and takes more room than there is. Nobody may see where.
+TEST(StreamHeaders, OfNoisyPicturesLeaveRoomForAll) {
+    constexpr uint32_t kWidth = 320, kHeight = 192, kNoise = 4, kSlope = 5;
+    std::mt19937 random(1);
+    std::array<Picture, 2> coded{Picture(kWidth, kHeight), Picture(kWidth, kHeight)};
+    for (const bool isArithmetic : {false, true}) {
+        for (uint32_t number = 0; number < 2; ++number) {
+            Picture input(kWidth, kHeight);
+            for (size_t i = 0; i < input.luma.size(); ++i)
+                input.luma[i] = static_cast<std::byte>(50 + i % kWidth / kSlope + random() % kNoise);
+            for (std::byte& sample : input.chroma) sample = static_cast<std::byte>(120 + random() % kNoise);
+            sim::BitWriter slice;
+            const sim::H264Macroblocks blocks{
+                .type = number == 0 ? sim::H264Macroblocks::Type::I : sim::H264Macroblocks::Type::P,
+                .width = kWidth,
+                .height = kHeight,
+                .input = input.Memory(),
+                .coded = coded[number].Memory(),
+                .references = {coded[0].Memory()},
+                .isArithmetic = isArithmetic,
+                .mostBytes = kWidth * kHeight * 3 / 2};
+            blocks.Write(slice);
+            EXPECT_LE(slice.Bytes().size(), blocks.mostBytes);
+            EXPECT_TRUE(coded[number].IsLike(input, 16 / kSlope + kNoise + 1)) << number;
+        }
     }
 }
 
