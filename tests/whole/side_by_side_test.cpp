@@ -318,6 +318,26 @@ TEST(SideBySideOnBadHosts, RecordingsSurviveAHostThatRefusesOrder) {
     }
 }
 
+/// It may be short of memory for a moment.
+TEST(SideBySideOnBadHosts, FilmsAreShownAsSoonAsTheyAreDecodedThoughTheHostRefusesToKeepThem) {
+    const sim::Clip::Picture& picture = MainFilm().pictures[0];
+    std::vector<uint64_t> seen;
+    for (const bool refuses : {false, true}) {
+        sim::Testbed bed({.chip = sim::kChip143});
+        sim::Dx11Device& device = bed.OpenDx11();
+        const VideoWindow window(
+            device, {.width = picture.width / 2, .height = picture.height / 2, .format = sim::kArgb8888});
+        sim::ClipPlayer player(device, MainFilm());
+        const sim::SurfaceHandle target = player.NextTarget();
+        bed.gpu.Delay({Engine::Decode});
+        ASSERT_EQ(player.DecodeNext(), 0u);
+        if (refuses) bed.faults.Fail(sim::Callback::DxxMakeResident);
+        EXPECT_EQ(window.Show(target), 0u);
+        seen.push_back(NumberOf(device.View(window.Surface())));
+    }
+    EXPECT_EQ(seen[0], seen[1]);
+}
+
 /// Surfaces in the same memory, as a host may keep those of an array.
 struct SharedMemory {
     HostHandle first = 0, second = 0;
