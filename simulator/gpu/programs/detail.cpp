@@ -24,7 +24,7 @@ constexpr uint32_t kPixels = 4;
 /// The softer a picture, the more it takes to bring back what it lost, and the more its rounding stands out,
 /// as dots along blurred edges. So little ones of these differences fade.
 float FadeRounding(float lost, float softness) {
-    constexpr float kRounding = 10;
+    constexpr float kRounding = 14;
     if (softness == 0) return 0;
     return lost * std::min(std::fabs(lost) / (kRounding * softness), 1.0f);
 }
@@ -219,7 +219,7 @@ public:
           target_(a.Target(0)),
           place_(a.PlaceOf(0)),
           look_(LookAt(source_)),
-          limits_{a.Constant(0)[0] * 255, a.Constant(2)[0] * 255, 0.3f, AmountFor(GainOf(a.Constant(1)[0]))} {
+          limits_{a.Constant(0)[0] * 255, a.Constant(2)[0] * 255, 0.5f, AmountFor(GainOf(a.Constant(1)[0]))} {
     }
 
     void operator()(const Span& span) const {

@@ -1,8 +1,10 @@
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
 #include <gtest/gtest.h>
 #include <numeric>
+#include <string_view>
 
 #include "gpu/surface_lock.h"
 #include "videoproc/features/enhance/detail_enhancer.h"
@@ -103,6 +105,41 @@ TEST(DetailEnhancer, BringsSoftPicturesBackAndLeavesSharpOnesAlone) {
         ASSERT_EQ(enhancer.Run(bed.Step(*target, *sharp)), Status::Ok);
         EXPECT_GT(bed.Likeness(*target, *sharp), 45) << looksFurther;
     }
+}
+
+/// White letters on a dark page, whose dots are wider than a pixel.
+float Writing(int x, int y) {
+    constexpr std::array<std::string_view, 8> kWord{"#...#.#.#...#####.#####.", "#...#.#.#.....#...#.....",
+                                                    "#...#.#.#.....#...#.....", "#####.#.#.....#...####..",
+                                                    "#...#.#.#.....#...#.....", "#...#.#.#.....#...#.....",
+                                                    "#...#.#.#####.#...#####.", "........................"};
+    constexpr int kParts = 5, kDot = 16;  // of a pixel each way
+    int ink = 0;
+    for (int i = 0; i < kParts * kParts; ++i) {
+        const int column = (kParts * x + i % kParts) / kDot, row = (kParts * y + i / kParts) / kDot;
+        ink += kWord[static_cast<size_t>(row % 8)][static_cast<size_t>((column + 7 * (row / 8)) % 24)] == '#';
+    }
+    return 40 + 180 * static_cast<float>(ink) / (kParts * kParts);
+}
+
+TEST(DetailEnhancer, BringsSoftWritingBackAndLeavesSharpWritingAlone) {
+    DetailBed bed(sim::kChip130);
+    const auto soften = [](int x, int y) {
+        constexpr std::array kBell{0.166f, 0.668f, 0.166f};
+        float sum = 0;
+        for (int i = 0; i < 9; ++i)
+            sum += kBell[static_cast<size_t>(i % 3)] * kBell[static_cast<size_t>(i / 3)] *
+                   Writing(std::max(x + i % 3 - 1, 0), std::max(y + i / 3 - 1, 0));
+        return sum;
+    };
+    const OwnedSurface sharp = bed.Draw(Writing), soft = bed.Draw(soften),
+                       target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+    DetailEnhancer enhancer(bed.device);
+    enhancer.Use({.limits = {10.0f / 255, 40.0f / 255, 0.475f, 2}, .looksFurther = true});
+    ASSERT_EQ(enhancer.Run(bed.Step(*target, *soft)), Status::Ok);
+    EXPECT_GT(bed.Likeness(*target, *sharp), bed.Likeness(*soft, *sharp) + 10);
+    ASSERT_EQ(enhancer.Run(bed.Step(*target, *sharp)), Status::Ok);
+    EXPECT_GT(bed.Likeness(*target, *sharp), 40);
 }
 
 TEST(DetailEnhancer, GivesSharpAndSoftPicturesMoreWithEachStepOfTheSlider) {
