@@ -275,8 +275,8 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
             picture.surface, picture.source, to,
             {.isProtected = NeedsProtection(target, *picture.surface),
              .isOpaque = wanted != ARGB8888,
-             .isLast = !changesLight && !(IsTwoPlane420(had) && IsTwoPlane420(wanted)) &&
-                       (UsesKernels(device_) || !IsTwoPlane420(had) || IsPacked(wanted)),
+             .isLast = !changesLight && !(IsTwoPlane420(had) && (IsTwoPlane420(wanted) || wanted == YUY2)) &&
+                       (UsesKernels(device_) || !IsTwoPlane420(had)),
              .siting = target.GetChromaSiting()});
     if (changesLight) {
         const Status sited = PlaceChroma(picture, target);
@@ -366,9 +366,27 @@ Status BlitDrawing::ScaleWell(VideoSurface& target, const ShownPart& picture, co
     if (!isScaled) return scaler.MoveChroma(target, *picture.surface, to, picture.source);
     if (IsTwoPlane420(had) && IsTwoPlane420(wanted))
         return scaler.Scale(target, *picture.surface, to, picture.source, plan_.scaling.filter);
+    if (IsTwoPlane420(had) && wanted == YUY2) return ScaleBeforePacking(target, picture, to);
     if (IsPlainRgb(had) && IsPlainRgb(wanted))
         return scaler.ScaleRgb(target, *picture.surface, to, picture.source);
     return Status::NotSupported;
+}
+
+/// The better filters only know planes. Pixels that share their chroma on the target also do so there.
+Status BlitDrawing::ScaleBeforePacking(VideoSurface& target, const ShownPart& picture,
+                                       const SurfaceRect& to) {
+    const float left = std::fmod(std::floor(to.left), 2.0f), width = std::ceil(to.right - to.left),
+                height = std::ceil(to.bottom - to.top);
+    const SurfaceRect part{left, 0, left + width, height};
+    const Status status = KeepRoom(
+        device_, stages_.planes, static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(part.right), 2)),
+        static_cast<uint32_t>(height), NV12, NeedsProtection(target, *picture.surface));
+    if (status != Status::Ok) return status;
+    VideoSurface& planes = *stages_.planes;
+    planes.SetChromaSiting(target.GetChromaSiting());
+    const Status scaled =
+        stages_.scaler.Scale(planes, *picture.surface, part, picture.source, plan_.scaling.filter);
+    return scaled == Status::Ok ? BlitSurface(target, planes, to, part) : scaled;
 }
 
 }  // namespace mmd

@@ -219,6 +219,27 @@ TEST(TextsOverFilms, LieOverEachOtherInTheirOrder) {
     }
 }
 
+/// Also where the film is scaled: it has the same filter with a text and without.
+TEST(TextsOverFilms, ChangeNothingBesideThem) {
+    constexpr uint32_t kAbove = 70;
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const uint32_t format : {sim::kNv12, kYuy2}) {
+            Player player(chip, processor::kProgressive, format);
+            player.Add(player.MakeVideo([](uint32_t line) { return 20 + int(line * 53 % 200); }),
+                       {0, 0, 128, 96});
+            std::array<std::vector<std::byte>, 2> films;
+            for (std::vector<std::byte>& film : films) {
+                ASSERT_EQ(player.Show(), 0u);
+                for (uint32_t y = 0; y < kAbove; ++y) {
+                    const auto row = player.dx9.View(player.window).Row(0, y);
+                    film.insert(film.end(), row.begin(), row.end());
+                }
+                player.Add(MakeBox(player, 200), {90, 78, 106, 94}, HostSampleFormat::Overlay);
+            }
+            EXPECT_TRUE(films[0] == films[1]) << chip.family << ' ' << format;
+        }
+}
+
 /// A text then may have its colours a little beside its letters, or the application hears of it.
 TEST(TextsOverFilms, AreThereAgainAfterMemoryRanOut) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
