@@ -13,6 +13,7 @@
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/features/readback.h"
 #include "videoproc/launchers/kernel_use.h"
+#include "videoproc/scaling/picture_part.h"
 #include "videoproc/scaling/rect_bands.h"
 #include "videoproc/scaling/spread_colors.h"
 #include "videoproc/scaling/substream_blend.h"
@@ -26,13 +27,6 @@ using enum SurfaceFormat;
 /// Pixels that a part touches, even if only at an edge.
 uint32_t SizeOf(float first, float last) {
     return static_cast<uint32_t>(std::ceil(last) - std::floor(first));
-}
-
-/// Programs adjust packed pixels in pairs.
-bool HasWholeWords(const VideoSurface& target, const SurfaceRect& to, const SurfaceRect& from) {
-    const auto isEven = [](float edge) { return std::fmod(edge, 2.0f) == 0; };
-    const bool endsWithWord = isEven(to.right) || to.right == static_cast<float>(target.GetWidth());
-    return IsTwoPlane420(target.GetFormat()) || (isEven(to.left) && endsWithWord && isEven(from.left));
 }
 
 }  // namespace
@@ -297,9 +291,6 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
         if (status != Status::Ok) return status;
     }
     if (ScaleWell(target, picture, to) == Status::Ok) return Status::Ok;
-    if (IsPacked(target.GetFormat()) && IsPacked(picture.surface->GetFormat()) &&
-        TakesSubstreams(device_.Adapter(), target.GetFormat()) && !HasWholeWords(target, to, picture.source))
-        return LayPixels(target, picture, to);
     if (&target != stages_.colors.get()) {
         // RGB that is YUV for a while gets its own colours back.
         const bool comesBack = &target != &target_ && IsRgb(picture.surface->GetFormat());
@@ -326,18 +317,6 @@ Status BlitDrawing::PlaceChroma(ShownPart& picture, const VideoSurface& target) 
     if (stages_.scaler.MoveChroma(*stages_.sited, source, all, all) == Status::Ok)
         picture.surface = stages_.sited.get();
     return Status::Ok;
-}
-
-/// The host copies packed pixels in pairs. Pictures that begin or end within one are laid there as
-/// overlays are.
-Status BlitDrawing::LayPixels(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to) {
-    const SurfaceRect all{0, 0, std::ceil(to.right - to.left), std::ceil(to.bottom - to.top)};
-    Status status =
-        KeepRoom(device_, stages_.pixels, static_cast<uint32_t>(all.right), static_cast<uint32_t>(all.bottom),
-                 AYUV8888, NeedsProtection(target, *picture.surface));
-    if (status == Status::Ok)
-        status = BlitSurface(*stages_.pixels, *picture.surface, all, picture.source, {.colorsRight = -0.5f});
-    return status == Status::Ok ? BlendSubstream(target, *stages_.pixels, all, to) : status;
 }
 
 Status BlitDrawing::Adjust(ShownPart& picture, const ColorControls& colors) {

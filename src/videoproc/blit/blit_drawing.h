@@ -38,7 +38,6 @@ public:
         OwnedSurface spread;    ///< an overlay that is to be scaled, with colours where nobody sees any
         OwnedSurface overlay;   ///< the part that is shown, or that in its new size
         OwnedSurface sheet;     ///< overlays that are drawn at once, and nothing around them
-        OwnedSurface pixels;    ///< of a packed picture, one by one
         OwnedSurface planes;    ///< of a picture in its new size, which then becomes a packed one
         OwnedSurface adjusted;  ///< the picture in other colours, where it isn't scaled yet
         OwnedSurface sited;     ///< the same with its chroma where the target has it
@@ -68,7 +67,6 @@ private:
     Status ScaleWell(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to);
     Status ScaleBeforePacking(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to);
     Status PlaceChroma(ShownPart& picture, const VideoSurface& target);
-    Status LayPixels(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to);
     Status Adjust(ShownPart& picture, const ColorControls& colors);
 
     GpuDevice& device_;

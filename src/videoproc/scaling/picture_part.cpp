@@ -42,6 +42,12 @@ bool BeginsBetween(const VideoSurface& picture, const SurfaceRect& part) {
     return FirstOf(part.left, across) != part.left || FirstOf(part.top, down) != part.top;
 }
 
+bool HasWholeWords(const VideoSurface& target, const SurfaceRect& to, const SurfaceRect& from) {
+    const auto isEven = [](float edge) { return std::fmod(edge, 2.0f) == 0; };
+    const bool endsWithWord = isEven(to.right) || to.right == static_cast<float>(target.GetWidth());
+    return IsTwoPlane420(target.GetFormat()) || (isEven(to.left) && endsWithWord && isEven(from.left));
+}
+
 bool EndsInside(const VideoSurface& picture, const SurfaceRect& part) {
     const uint32_t width = picture.GetWidth(), height = picture.GetHeight();
     const auto [across, down] = SharingPixels(picture);

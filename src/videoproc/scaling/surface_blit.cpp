@@ -79,16 +79,17 @@ private:
         return (had_ == wanted_ && IsWindowRgb(had_)) || (IsPlainRgb(had_) && IsPlainRgb(wanted_)) ||
                (IsTwoPlane420(had_) && IsTwoPlane420(wanted_));
     }
-    /// Luma and chroma of packed pictures can't be scaled where they lie.
+    /// Luma and chroma of packed pictures can't be scaled where they lie, and the host copies them in pairs.
+    bool MovesPixels() const {
+        return IsPacked(had_) && IsPacked(wanted_) && options_.rotation == 0 &&
+               !(to_.HasSizeOf(from_) && HasWholeWords(destination_, to_, from_));
+    }
     bool IsScaledPacked() const {
-        return options_.rotation == 0 && TakesSubstreams(source_.Device().Adapter(), wanted_) &&
-               ((IsPacked(wanted_) && had_ == wanted_ && !to_.HasSizeOf(from_)) ||
-                (wanted_ == UYVY && IsTwoPlane420(had_)));
+        return TakesSubstreams(source_.Device().Adapter(), wanted_) &&
+               (MovesPixels() || (wanted_ == UYVY && IsTwoPlane420(had_) && options_.rotation == 0));
     }
     /// Few programs know UYVY.
-    bool IsScaledUyvy() const {
-        return had_ == UYVY && wanted_ == UYVY && options_.rotation == 0 && !to_.HasSizeOf(from_);
-    }
+    bool IsScaledUyvy() const { return had_ == UYVY && wanted_ == UYVY && MovesPixels(); }
     HalvedPictures::Use Use() const {
         return {.isProtected = NeedsProtection(destination_, source_),
                 .isOpaque = wanted_ == XRGB8888 || IsYuv(wanted_),

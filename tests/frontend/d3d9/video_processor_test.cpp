@@ -234,35 +234,44 @@ TEST(VideoProcessor, ShowsNothingThatLiesBesideAPartOfAText) {
 /// Two pixels share a word there.
 TEST(VideoProcessor, PutsPackedPicturesAtAnyPixel) {
     constexpr int kOld = 7, kSource = 3, kBrighter = 10;
-    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+    struct Case {
+        uint32_t format;
+        int left, width;
+        bool adjusts;
+    };
+    std::vector<Case> cases;
+    for (const uint32_t format : {kYuy2, sim::kUyvy})
         for (const int left : {20, 21})
             for (const int width : {36, 37})
-                for (const bool adjusts : {false, true}) {
-                    SCOPED_TRACE(testing::Message()
-                                 << chip.family << ": " << left << ", " << width << adjusts);
-                    Player player(chip, processor::kProgressive, kYuy2);
-                    const sim::SurfaceHandle video =
-                        player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = kYuy2});
-                    for (uint32_t y = 0; y < kHeight; ++y)
-                        for (uint32_t x = 0; x < kWidth; ++x) {
-                            player.dx9.View(video).Row(0, y)[2 * x] = std::byte(60 + 2 * x);
-                            player.dx9.View(video).Row(0, y)[2 * x + 1] = std::byte{128};
-                        }
-                    std::ranges::fill(player.dx9.View(player.window).bytes, std::byte{kOld});
-                    player.blit.target = {left, 10, left + width, 42};
-                    player.Add(video, player.blit.target);
-                    player.samples[0].source = {kSource, 0, kSource + width, kHeight};
-                    if (adjusts) player.blit.colors = {kBrighter * 65536, 65536, 0, 65536};
-                    ASSERT_EQ(player.Show(), 0u);
-                    const auto row = player.dx9.View(player.window).Row(0, 20);
-                    for (int x = left - 2; x < left + width + 2; ++x) {
-                        const int shown = 60 + 2 * (x - left + kSource) + (adjusts ? kBrighter : 0);
-                        const bool isBeside = x < left || x >= left + width;
-                        EXPECT_NEAR(std::to_integer<int>(row[2 * static_cast<size_t>(x)]),
-                                    isBeside ? kOld : shown, 1)
-                            << x;
-                    }
+                for (const bool adjusts : {false, true}) cases.push_back({format, left, width, adjusts});
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const auto& [format, left, width, adjusts] : cases) {
+            SCOPED_TRACE(testing::Message()
+                         << chip.family << ' ' << format << ": " << left << ", " << width << adjusts);
+            const size_t luma = format == kYuy2 ? 0 : 1;  // in each pair of bytes
+            Player player(chip, processor::kProgressive, format);
+            const sim::SurfaceHandle video =
+                player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = format});
+            for (uint32_t y = 0; y < kHeight; ++y)
+                for (uint32_t x = 0; x < kWidth; ++x) {
+                    player.dx9.View(video).Row(0, y)[2 * x + luma] = std::byte(60 + 2 * x);
+                    player.dx9.View(video).Row(0, y)[2 * x + 1 - luma] = std::byte{128};
                 }
+            std::ranges::fill(player.dx9.View(player.window).bytes, std::byte{kOld});
+            player.blit.target = {left, 10, left + width, 42};
+            player.Add(video, player.blit.target);
+            player.samples[0].source = {kSource, 0, kSource + width, kHeight};
+            if (adjusts) player.blit.colors = {kBrighter * 65536, 65536, 0, 65536};
+            ASSERT_EQ(player.Show(), 0u);
+            const auto row = player.dx9.View(player.window).Row(0, 20);
+            for (int x = left - 2; x < left + width + 2; ++x) {
+                const int shown = 60 + 2 * (x - left + kSource) + (adjusts ? kBrighter : 0);
+                const bool isBeside = x < left || x >= left + width;
+                EXPECT_NEAR(std::to_integer<int>(row[2 * static_cast<size_t>(x) + luma]),
+                            isBeside ? kOld : shown, 1)
+                    << x;
+            }
+        }
 }
 
 /// A user who wants no deinterlacing sees both fields at once.
