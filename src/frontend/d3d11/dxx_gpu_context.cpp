@@ -121,7 +121,8 @@ EscapeOptions DxxGpuContext::NameStream(HostHandle syncObject) const {
 Status DxxGpuContext::AcquireBuffer(uint32_t dwords, uint32_t allocations) {
     const DxxRuntimeCallbacks& host = Device().Callbacks();
     DropBuffer();
-    if (HasStream()) {
+    // What the GPU does in the wrong mode is lost.
+    if (HasStream() && TellProtection()) {
         host.PrepareCommandBuffer(device_.HostDevice(), context_, dwords, allocations);
         buffer_ = static_cast<uint32_t*>(host.GetCommandBuffer(device_.HostDevice(), context_, dwords));
     }
@@ -252,10 +253,17 @@ void DxxGpuContext::Evict() {
 }
 
 void DxxGpuContext::SetWorksOnProtected(bool works) {
-    if (works == worksOnProtected_) return;
     worksOnProtected_ = works;
-    const DxxContextMode record{.context = context_, .mode = works};
-    if (const auto set = Device().Callbacks().SetContextMode) set(device_.HostDevice(), &record);
+    TellProtection();
+}
+
+bool DxxGpuContext::TellProtection() {
+    const auto set = Device().Callbacks().SetContextMode;
+    if (!set || isProtected_ == worksOnProtected_) return true;
+    const DxxContextMode record{.context = context_, .mode = worksOnProtected_};
+    if (set(device_.HostDevice(), &record) != 0) return false;
+    isProtected_ = worksOnProtected_;
+    return true;
 }
 
 }  // namespace mmd

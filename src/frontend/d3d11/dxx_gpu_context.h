@@ -43,6 +43,8 @@ private:
     const DxxDevice& Device() const;
     void MarkEndOfJob();
     void CreateSyncObject();
+    /// False when the host refuses to hear whether protected surfaces come next.
+    bool TellProtection();
 
     uint32_t HostEngine() const override;
     bool NeedsStream(bool first) const override;
@@ -61,6 +63,7 @@ private:
     uint32_t fenceValue_ = 1;  ///< comes next; the host's objects begin with 0, which is always reached
     std::vector<ResidentSurface> resident_;
     bool worksOnProtected_ = false;
+    bool isProtected_ = false;  ///< as the host knows it
     MarkerWords::Word* endOfJob_ = nullptr;  ///< null before the first job that is marked
     bool earlierJobsEnded_ = false;          ///< when the latest was marked
 };

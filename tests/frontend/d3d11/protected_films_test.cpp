@@ -163,6 +163,19 @@ TEST_P(ProtectedFilms, LeaveNoTrace) {
     });
 }
 
+/// Where protection begins, and where it ends.
+TEST(ProtectedFilmsOnBadHosts, LookTheSameThoughTheHostRefusesOnceToChangeItsMode) {
+    std::vector<Bytes> shown;
+    for (const int after : {-1, 0, 1}) {
+        Film film(sim::kChip143, {}, false);
+        if (after >= 0) film.bed.faults.Fail(sim::Callback::DxxSetContextMode, 1, after);
+        shown.push_back(film.Show(true, 5));
+        const Bytes plain = film.Show(false, 3);
+        shown.back().insert(shown.back().end(), plain.begin(), plain.end());
+        EXPECT_TRUE(shown.back() == shown[0]) << after;
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(OnEachFamily, ProtectedFilms, testing::ValuesIn(sim::kChipOfEachFamily),
                          [](const auto& row) { return std::to_string(row.param.family); });
 
