@@ -318,24 +318,35 @@ TEST(SideBySideOnBadHosts, RecordingsSurviveAHostThatRefusesOrder) {
     }
 }
 
-/// It may be short of memory for a moment.
-TEST(SideBySideOnBadHosts, FilmsAreShownAsSoonAsTheyAreDecodedThoughTheHostRefusesToKeepThem) {
+/// Shows a picture while it is still being decoded. The host refuses to put it in order once, after so many
+/// other requests; less than 0: never.
+template <typename Device>
+uint64_t ShowEarly(sim::Testbed& bed, Device& device, sim::Callback request, int after) {
     const sim::Clip::Picture& picture = MainFilm().pictures[0];
-    std::vector<uint64_t> seen;
-    for (const bool refuses : {false, true}) {
+    const VideoWindow window(
+        device, {.width = picture.width / 2, .height = picture.height / 2, .format = sim::kArgb8888});
+    sim::ClipPlayer player(device, MainFilm());
+    const sim::SurfaceHandle target = player.NextTarget();
+    EXPECT_EQ(window.Show(target), 0u);
+    bed.gpu.Delay({Engine::Decode});
+    if (after >= 0) bed.faults.Fail(request, 1, after);
+    EXPECT_EQ(player.DecodeNext(), 0u);
+    EXPECT_EQ(window.Show(target), 0u);
+    return NumberOf(device.View(window.Surface()));
+}
+
+TEST(SideBySideOnBadHosts, FilmsAreShownWhenTheyAreDecodedThoughTheHostRefusesOrderOnce) {
+    const auto on9 = [](int after) {
+        sim::Testbed bed({.chip = sim::kChip130});
+        return ShowEarly(bed, bed.OpenDx9(), sim::Callback::AcquireObject, after);
+    };
+    const auto on11 = [](int after) {
         sim::Testbed bed({.chip = sim::kChip143});
-        sim::Dx11Device& device = bed.OpenDx11();
-        const VideoWindow window(
-            device, {.width = picture.width / 2, .height = picture.height / 2, .format = sim::kArgb8888});
-        sim::ClipPlayer player(device, MainFilm());
-        const sim::SurfaceHandle target = player.NextTarget();
-        bed.gpu.Delay({Engine::Decode});
-        ASSERT_EQ(player.DecodeNext(), 0u);
-        if (refuses) bed.faults.Fail(sim::Callback::DxxMakeResident);
-        EXPECT_EQ(window.Show(target), 0u);
-        seen.push_back(NumberOf(device.View(window.Surface())));
-    }
-    EXPECT_EQ(seen[0], seen[1]);
+        return ShowEarly(bed, bed.OpenDx11(), sim::Callback::DxxMakeResident, after);
+    };
+    for (const int after : {0, 1, 2, 3}) EXPECT_EQ(on9(after), on9(-1)) << after;
+    // The first request is the decoder's, which refuses the picture then.
+    for (const int after : {1, 2}) EXPECT_EQ(on11(after), on11(-1)) << after;
 }
 
 /// Surfaces in the same memory, as a host may keep those of an array.

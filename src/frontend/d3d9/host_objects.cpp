@@ -11,9 +11,10 @@ namespace {
 
 /// A callback that is missing or refuses is noted and changes nothing else.
 template <typename Callback, typename... Arguments>
-void CallHost(Callback callback, Arguments... arguments) {
-    if (!callback || callback(arguments...) == kHostCallNotImplemented)
-        TracePoint(TraceCategory::HostObjects);
+bool CallHost(Callback callback, Arguments... arguments) {
+    if (callback && callback(arguments...) != kHostCallNotImplemented) return true;
+    TracePoint(TraceCategory::HostObjects);
+    return false;
 }
 
 }  // namespace
@@ -34,7 +35,9 @@ HostObjectHolder::~HostObjectHolder() {
 
 void HostObjectHolder::Acquire(HostHandle context) {
     if (acquired_) CallHost(Host().HostReleaseObject, device_, context, 1, &object_);
-    CallHost(Host().HostAcquireObject, device_, context, 1, &object_);
+    // Nothing else has others wait for this work, so the host is asked twice.
+    const auto acquire = [&] { return CallHost(Host().HostAcquireObject, device_, context, 1, &object_); };
+    acquire() || acquire();
     acquired_ = true;
 }
 
