@@ -44,13 +44,13 @@ Status JoinByKernels(VideoSurface& target, VideoSurface& colors, VideoSurface& a
                         target.IsProtected());
     };
     VideoSurface* told = &alpha;
-    OwnedSurface& mixed = target.GetFormat() == SurfaceFormat::R16G16B16A16F ? parts.deepMixed : parts.mixed;
+    OwnedSurface &mixed = parts.mixed[target.GetFormat()], &converted = parts.alpha[target.GetFormat()];
     Status status = keep(mixed);
     if (status == Status::Ok && alpha.MainPlane()->format != target.MainPlane()->format) {
-        status = keep(parts.alpha);
+        status = keep(converted);
         const SurfaceRect all = ToSurfaceRect(area);
-        if (status == Status::Ok) status = ScaleText(*parts.alpha->MainPlane(), *alpha.MainPlane(), all, all);
-        told = parts.alpha.get();
+        if (status == Status::Ok) status = ScaleText(*converted->MainPlane(), *alpha.MainPlane(), all, all);
+        told = converted.get();
     }
     // The component before the last one is a colour.
     const int32_t shift = from == AlphaSource::Grey ? -1 : 0;

@@ -125,7 +125,8 @@ Status SpreadColors(VideoSurface*& text, const SurfaceRect& part, OwnedSurface& 
     const std::scoped_lock turn(had.Device().GraphicsLock());
     BlitParts& parts = had.Device().Get<BlitParts>();
     const bool isDeep = IsHalfFloat(had.GetFormat());
-    OwnedSurface& solid = isDeep ? parts.deepSolid : parts.solid;
+    const SurfaceFormat copied = FormatOfCopy(had.GetFormat());
+    OwnedSurface& solid = parts.solid[copied];
     OwnedSurface& spare = isDeep ? parts.seen : copy;
     const auto keep = [&](OwnedSurface& surface, SurfaceFormat format) {
         return KeepRoom(had.Device(), surface, had.GetWidth(), had.GetHeight(), format,
@@ -133,7 +134,7 @@ Status SpreadColors(VideoSurface*& text, const SurfaceRect& part, OwnedSurface& 
     };
     Status status = Status::Ok;
     for (OwnedSurface* const surface : {&copy, &solid})
-        if (status == Status::Ok) status = keep(*surface, FormatOfCopy(had.GetFormat()));
+        if (status == Status::Ok) status = keep(*surface, copied);
     if (status == Status::Ok && isDeep) status = keep(spare, SurfaceFormat::ARGB8888);
     if (status == Status::Ok) status = MakeSolid(*solid, had, *spare, area);
     if (status == Status::Ok) status = DrawLooks(*copy, *solid, area, ToSurfaceRect(area), kAround);

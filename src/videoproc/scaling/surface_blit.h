@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <map>
 #include <memory>
 
 #include "gpu/blit_module.h"
@@ -66,14 +67,13 @@ public:
     OwnedSurface text;       ///< a part of one
     OwnedSurface frame;      ///< of fields that lie apart
     OwnedSurface spread;     ///< a text with colours also where nobody sees any
-    OwnedSurface solid;      ///< what that is made of
-    OwnedSurface deepSolid;  ///< and the same of sixteen bits
     OwnedSurface seen;       ///< where that is opaque, in eight bits
     OwnedSurface inverse;    ///< of a picture's alpha
     OwnedSurface bright;     ///< a picture with room for brighter colours
-    OwnedSurface alpha;      ///< of another picture, in the format of one that gets it
-    OwnedSurface mixed;      ///< colours and alpha, on their way into one picture of eight bits
-    OwnedSurface deepMixed;  ///< and of sixteen
+    // Texts of several formats take turns.
+    std::map<SurfaceFormat, OwnedSurface> solid;  ///< what texts with colours everywhere are made of
+    std::map<SurfaceFormat, OwnedSurface> alpha;  ///< of another picture, for one that gets it
+    std::map<SurfaceFormat, OwnedSurface> mixed;  ///< colours and alpha, on their way into one picture
 };
 
 }  // namespace mmd

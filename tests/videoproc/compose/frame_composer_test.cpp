@@ -240,6 +240,33 @@ TEST(VpDevice, ShrinksManyTextsTogether) {
     }
 }
 
+/// Each kind of text has copies of its own format.
+TEST(VpDevice, NeedsNoNewMemoryForTextsOfSeveralKinds) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
+        FrameBed bed(chip);
+        VideoSurface& target = bed.Target();
+        std::vector<FrameStream> streams;
+        for (const SurfaceFormat format : {ARGB8888, ABGR8888, R16G16B16A16F, ARGB8888}) {
+            const auto left = static_cast<float>(12 * streams.size());
+            streams.push_back(Show(bed.Keep(bed.Make(8, 8, format)), {left, 4, left + 12, 16}));
+            streams.back().alpha = 1;
+        }
+        FrameComposer device(bed.device);
+        const auto show = [&] {
+            ASSERT_EQ(device.ComposeFrame({.outputs = {&target},
+                                           .target = kAll,
+                                           .background = {{.color = {0, 0, 1}}},
+                                           .streams = streams}),
+                      Status::Ok);
+        };
+        show();
+        bed.bed.journal.calls.clear();
+        show();
+        for (const sim::HostCall& call : bed.bed.journal.calls)
+            EXPECT_NE(call.callback, sim::Callback::CreateResource) << chip.family;
+    }
+}
+
 /// Texts that turn around or fly in are at times narrow, but as high as before.
 TEST(VpDevice, SqueezesTextsInLittleMemory) {
     constexpr uint32_t kRatio = 16;
