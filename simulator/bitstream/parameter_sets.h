@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <map>
 #include <optional>
@@ -14,8 +15,16 @@ public:
     const Picture* FindPicture(uint32_t id) const { return Find(pictures_, id); }
 
 protected:
-    /// False when there is no set.
-    bool Keep(const std::optional<Sequence>& set) { return Keep(sequences_, set); }
+    /// False when there is no set, and for a damaged one: films keep to one kind of samples.
+    bool Keep(const std::optional<Sequence>& set) {
+        const auto isOther = [&set](const auto& known) {
+            const Sequence& one = known.second;
+            return one.chromaFormat != set->chromaFormat ||
+                   one.bitDepthLumaMinus8 != set->bitDepthLumaMinus8 ||
+                   one.bitDepthChromaMinus8 != set->bitDepthChromaMinus8;
+        };
+        return set && std::ranges::none_of(sequences_, isOther) && Keep(sequences_, set);
+    }
     bool Keep(const std::optional<Picture>& set) { return Keep(pictures_, set); }
 
 private:

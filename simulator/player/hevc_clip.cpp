@@ -38,6 +38,9 @@ void HevcClip::Take(ByteView unit, const hevc::ParameterSets& sets) {
     Picture& picture = pictures_.back();
     const auto slice = hevc::ReadSliceHeader(payload, picture.sequence, picture.set);
     if (!slice) return;
+    // The first slice of another picture is lost.
+    if (!slice->dependent && slice->orderCountLsb != picture.firstSlice.orderCountLsb) inPicture_ = false;
+    if (!inPicture_) return;
     picture.intra &= slice->dependent || slice->type == hevc::SliceHeader::kI;
     picture.slices.push_back(unit);
 }
@@ -106,8 +109,9 @@ int32_t HevcClip::CountOrder(const Picture& picture, const hevc::UnitHeader& uni
     return count;
 }
 
-/// Pictures that come late make others be forgotten too soon, but these still wait to be shown. Where a
-/// damaged stream lacks a picture, the nearest one stands in for it.
+/// Pictures that come late make others be forgotten too soon, but these still wait to be shown. What a
+/// damaged stream lacks is left out, as lists repeat what they have. If that is nothing, the nearest picture
+/// stands in.
 void HevcClip::FindReferences(Picture& picture) {
     constexpr size_t kMostReferences = 15;
     if (picture.idr) return;
@@ -116,6 +120,7 @@ void HevcClip::FindReferences(Picture& picture) {
         const PictureTimes& times = times_[i - 1];
         if (times.period == period_) waiting.push_back({i - 1, times.orderCount, false, false});
     }
+    std::optional<Reference> missing;
     const auto find = [&](int32_t orderCount, int32_t mask, bool longTerm, bool used) {
         const auto isNamed = [=](const Reference& r) { return (r.orderCount & mask) == (orderCount & mask); };
         auto named = std::ranges::find_if(memory_, isNamed);
@@ -123,15 +128,13 @@ void HevcClip::FindReferences(Picture& picture) {
             const auto forgotten = std::ranges::find_if(waiting, isNamed);
             if (forgotten != waiting.end()) named = memory_.insert(memory_.end(), *forgotten);
         }
-        if (named == memory_.end() && used) {
-            named = std::ranges::min_element(memory_, {}, [orderCount](const Reference& reference) {
-                return std::abs(int64_t{reference.orderCount} - orderCount);
-            });
-        }
         if (picture.references.size() == kMostReferences) return;
         if (named == memory_.end()) {
-            // Who begins here has none at all, and names the picture's own surface.
-            if (used) picture.references.push_back({pictures_.size(), orderCount, longTerm, true});
+            if (!used) return;
+            // The picture's own surface says that there is none.
+            missing = {pictures_.size(), orderCount, longTerm, true};
+            // Slices that change their lists have to know how many there were.
+            if (picture.set.listChangesPresent) picture.references.push_back(*missing);
             return;
         }
         picture.references.push_back({named->picture, named->orderCount, longTerm, used});
@@ -149,6 +152,14 @@ void HevcClip::FindReferences(Picture& picture) {
             find(low, range - 1, true, entry.used);
         }
     }
+    if (!missing || std::ranges::any_of(picture.references, &Reference::used)) return;
+    const auto nearest = std::ranges::min_element(memory_, {}, [&missing](const Reference& reference) {
+        return std::abs(int64_t{reference.orderCount} - missing->orderCount);
+    });
+    if (nearest != memory_.end()) missing = {nearest->picture, nearest->orderCount, nearest->longTerm, true};
+    std::erase_if(picture.references,
+                  [&missing](const Reference& one) { return one.picture == missing->picture; });
+    picture.references.push_back(*missing);
 }
 
 }  // namespace sim

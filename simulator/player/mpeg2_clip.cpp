@@ -50,9 +50,8 @@ void Mpeg2Clip::Read(ByteView stream) {
                 }
                 break;
             case mpeg2::kPicture:
-                inPicture = sequence.has_value();
+                inPicture = sequence && sequence->isExtended;  // MPEG-1 isn't played
                 if (!inPicture) break;
-                if (!sequence->isExtended) throw std::runtime_error("MPEG-1 is not played");
                 pictures_.push_back({});
                 pictures_.back().sequence = *sequence;
                 pictures_.back().header = mpeg2::ReadPicture(unit);

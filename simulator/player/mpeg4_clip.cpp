@@ -1,6 +1,7 @@
 #include "simulator/player/mpeg4_clip.h"
 
 #include <stdexcept>
+#include <utility>
 
 #include "simulator/bitstream/nal_units.h"
 
@@ -28,7 +29,9 @@ Mpeg4Clip::Mpeg4Clip(ByteView stream) {
     Clock clock;
     for (const ByteView unit : SplitMpegUnits(stream)) {
         const auto code = std::to_integer<uint8_t>(unit[0]);
-        if (code >= mpeg4::kLayer && code <= mpeg4::kLastLayer) layer = mpeg4::ReadLayer(unit);
+        if (code >= mpeg4::kLayer && code <= mpeg4::kLastLayer) {
+            if (auto next = mpeg4::ReadLayer(unit)) layer = std::move(next);
+        }
         if (code == mpeg4::kGroup) clock.second = clock.lastSecond = mpeg4::ReadGroup(unit);
         if (code == mpeg4::kPicture && layer) Take(unit, *layer, clock);
     }
@@ -53,7 +56,7 @@ void Mpeg4Clip::Take(ByteView unit, const mpeg4::Layer& layer, Clock& clock) {
         if (!isBetween && time > clock.newer) frames_.Repeat();
         return;
     }
-    if (picture.header.type == Sprite) throw std::runtime_error("MPEG-4 sprites are not played");
+    if (picture.header.type == Sprite) return;  // which no layer has that could be read
     MpegFrames::References references = frames_.ReferencesOf(isBetween);
     if (picture.header.type == Intra) references = {};
     if (isBetween) {

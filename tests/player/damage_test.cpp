@@ -115,6 +115,33 @@ TEST(Damage, IsNoneWherePicturesComeTwice) {
     }
 }
 
+/// An error may make another thing of a header, such as one that nobody plays.
+TEST(Damage, OfOneHeaderLeavesOtherPicturesWhole) {
+    struct Case {
+        const char* name;
+        size_t unit, byte;
+        uint8_t error;        ///< wrong bits
+        size_t first, count;  ///< pictures in output order that don't depend on it
+    };
+    for (const auto& [name, unit, byte, error, first, count] :
+         {Case{"hevc_main.hevc", 37, 0, 0x40, 0, 12}, Case{"mpeg4_main.m4v", 6, 1, 0x80, 20, 4},
+          Case{"mpeg2_sizes.m2v", 1, 1, 0x80, 14, 4}}) {
+        SCOPED_TRACE(name);
+        const Film& film = Film::Get(name);
+        ByteList stream = sim::LoadClip(name);
+        const bool isMpeg = film.mayDiffer != 0;
+        const sim::ByteView wrong = (isMpeg ? sim::SplitMpegUnits(stream) : sim::SplitUnits(stream))[unit];
+        stream[static_cast<size_t>(wrong.data() - stream.data()) + byte] ^= std::byte{error};
+        const sim::Clip clip = sim::OpenClip(name, stream);
+        sim::Testbed bed;
+        const std::vector<sim::Frame> frames = sim::ClipPlayer(bed.OpenDx9(), clip).Play();
+        for (size_t place = first; place < first + count; ++place) {
+            const auto isIt = [&](const sim::Frame& frame) { return film.Shows(frame, place); };
+            EXPECT_TRUE(std::ranges::any_of(frames, isIt)) << place;
+        }
+    }
+}
+
 ByteList Join(std::span<const sim::ByteView> packets) {
     ByteList stream;
     for (const sim::ByteView packet : packets) {
