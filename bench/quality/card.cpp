@@ -97,7 +97,9 @@ constexpr size_t kNameLength = 59;
 std::string Measured(const Screened& show) {
     const PlayedFilm film = show.make();
     std::vector<std::vector<Seen>> columns(1);
-    for (size_t i = show.first * (film.hasFields ? 2 : 1); i + 2 < film.truths.size(); ++i)
+    // The same pictures as on GPUs. Fields that still lack their next picture are none of those.
+    const size_t last = film.truths.size() - (film.hasFields ? 2 : 0);
+    for (size_t i = show.first * (film.hasFields ? 2 : 1); i < last; ++i)
         columns[0].push_back({show.filter(film, i), &film.truths[i]});
     for (const sim::Chip& chip : kChips)
         columns.push_back(Play(*Application::Open(Application::FrontEnd::Direct3D9, chip, show.settings,
