@@ -15,7 +15,6 @@
 #include "videoproc/launchers/kernel_use.h"
 #include "videoproc/scaling/picture_part.h"
 #include "videoproc/scaling/rect_bands.h"
-#include "videoproc/scaling/spread_colors.h"
 #include "videoproc/scaling/substream_blend.h"
 #include "videoproc/scaling/surface_blit.h"
 
@@ -34,8 +33,9 @@ uint32_t SizeOf(float first, float last) {
 Status BlitDrawing::Draw(ShownPart picture) {
     const std::scoped_lock turn(device_.GraphicsLock());
     ShrinkOverlays();
-    Status status = Status::Ok;
-    if (picture.surface && plan_.first != ColorControls{}) status = Adjust(picture, plan_.first);
+    Status status = SpreadOverlays();
+    if (status == Status::Ok && picture.surface && plan_.first != ColorControls{})
+        status = Adjust(picture, plan_.first);
     if (status != Status::Ok) return status;
     if (!plan_.meetsTextsInYuv || !(BlendAtOnce(picture) || BlendInPixels(picture)))
         status = plan_.canvas == Invalid ? Fill(target_, picture) : DrawOverCanvas(picture);
@@ -50,6 +50,18 @@ void BlitDrawing::ShrinkOverlays() {
     for (BlitSample& overlay : stages_.overlays)
         texts.Add(overlay.surface, overlay.source, overlay.destination);
     texts.Shrink(target_.IsProtected());
+}
+
+/// Filters also see colours that nobody else does. Programs that put texts over packed pictures have this
+/// done for themselves.
+Status BlitDrawing::SpreadOverlays() {
+    const SurfaceFormat below = plan_.canvas != Invalid ? plan_.canvas : target_.GetFormat();
+    const bool isLeftToProgram = IsPacked(below) && !plan_.meetsTextsInYuv && !UsesKernels(device_);
+    stages_.spread.Begin();
+    for (BlitSample& overlay : stages_.overlays)
+        if (!isLeftToProgram && !IsEmpty(overlay.source) && !overlay.destination.HasSizeOf(overlay.source))
+            stages_.spread.Add(overlay.surface, overlay.source);
+    return stages_.spread.Spread(target_.IsProtected());
 }
 
 /// Grey over all of it brings black to 16 and white to 235.
@@ -76,17 +88,14 @@ bool BlitDrawing::BlendAtOnce(const ShownPart& picture) {
     if (params_.overlays.size() != 1 || !IsNv12Layout(picture.surface->GetFormat()) ||
         params_.overlays[0].surface->GetFormat() != AYUV8888 || isFiltered)
         return false;
-    BlitSample overlay = stages_.overlays[0];
     // Around a picture the program goes on with what lies there in its surface.
     const auto endsWithSurface = [&](const SurfaceRect& to, const SurfaceRect& from) {
         return !(to.top > params_.target.top && from.top > 0) &&
                !(to.left > params_.target.left && from.left > 0);
     };
     const SurfaceRect& to = params_.Current().destination;
+    const BlitSample& overlay = stages_.overlays[0];
     if (!endsWithSurface(to, picture.source) || !endsWithSurface(overlay.destination, overlay.source))
-        return false;
-    if (!overlay.destination.HasSizeOf(overlay.source) &&
-        SpreadColors(overlay.surface, overlay.source, stages_.spread, target_.IsProtected()) != Status::Ok)
         return false;
     return BlendToRgb(target_, params_.target, {*picture.surface, picture.source, to},
                       {*overlay.surface, overlay.source, overlay.destination}, params_.background,
@@ -162,15 +171,10 @@ Status BlitDrawing::Fill(VideoSurface& surface, const ShownPart& picture,
 
 /// Kernels don't scale what they blend, so overlays of another size come to them in that of the target.
 /// Programs that draw do, but also see what lies beside a part.
-Status BlitDrawing::Lay(VideoSurface& surface, BlitSample overlay) {
+Status BlitDrawing::Lay(VideoSurface& surface, const BlitSample& overlay) {
     const SurfaceRect &from = overlay.source, &to = overlay.destination;
     const bool hasPixels = IsRgb(surface.GetFormat());
     const bool isScaledThere = hasPixels || ScalesSubstreams(surface);
-    // Programs for planes that scale have this done for themselves.
-    if (!to.HasSizeOf(from) && (hasPixels || !isScaledThere)) {
-        const Status spread = SpreadColors(overlay.surface, from, stages_.spread, target_.IsProtected());
-        if (spread != Status::Ok) return spread;
-    }
     const SurfaceRect part{std::floor(from.left), std::floor(from.top), std::ceil(from.right),
                            std::ceil(from.bottom)};
     const auto blend = hasPixels ? BlendOnPixels : BlendSubstream;
@@ -202,7 +206,8 @@ Status BlitDrawing::LayAll(VideoSurface& surface, std::span<const BlitSample> ov
     else if (&surface != &target_ && !ToPixels(shown).Contains(pairs))
         isOnSheet = false;  // nothing is drawn on a canvas beside what is shown
     else
-        isOnSheet = !isAlone || !HasOwnChroma(surface, area);
+        isOnSheet = !isAlone || !HasOwnChroma(surface, area) ||
+                    !overlays[0].destination.HasSizeOf(overlays[0].source);
     if (isOnSheet) return LayOnSheet(surface, overlays, Intersect(pairs, WholeOf(surface)));
     if (isAlone) return Lay(surface, overlays[0]);
     Status status = Status::Ok;
@@ -226,13 +231,10 @@ Status BlitDrawing::LayOnSheet(VideoSurface& surface, std::span<const BlitSample
     status = ClearOnGpu(sheet);
     stages_.places.clear();
     for (const BlitSample& overlay : overlays) {
-        VideoSurface* text = overlay.surface;
         const SurfaceRect& to = overlay.destination;
-        if (status == Status::Ok && !to.HasSizeOf(overlay.source))
-            status = SpreadColors(text, overlay.source, stages_.spread, isProtected);
         if (status != Status::Ok) return status;
         status = ScalePlane(
-            *sheet.MainPlane(), *text->MainPlane(),
+            *sheet.MainPlane(), *overlay.surface->MainPlane(),
             {to.left - place.left, to.top - place.top, to.right - place.left, to.bottom - place.top},
             overlay.source);
         stages_.places.push_back(ToPixels(to));

@@ -12,6 +12,7 @@
 #include "videoproc/blit/text_sheets.h"
 #include "videoproc/features/hdr/hdr_blit.h"
 #include "videoproc/scaling/scaling_blit.h"
+#include "videoproc/scaling/spread_colors.h"
 
 namespace mmd {
 
@@ -26,22 +27,22 @@ class BlitDrawing {
 public:
     /// What it keeps for the next blit.
     struct Stages {
-        explicit Stages(GpuDevice& device) : scaler(device), light(device) {}
+        explicit Stages(GpuDevice& device) : scaler(device), light(device), spread(device) {}
 
         ScalingBlit scaler;
         HdrBlit light;
+        SpreadTexts spread;                ///< overlays that are to be scaled
         std::vector<BlitSample> overlays;  ///< of the blit at hand, none much larger than it is shown
         TextSheets sheets;                 ///< of these
         std::vector<PixelRect> places;     ///< where those of a sheet lie
         OwnedSurface canvas;               ///< where texts come together with the picture
         OwnedSurface colors;               ///< the same for RGB targets: pixels with Y, U and V
-        OwnedSurface spread;    ///< an overlay that is to be scaled, with colours where nobody sees any
-        OwnedSurface overlay;   ///< the part that is shown, or that in its new size
-        OwnedSurface sheet;     ///< overlays that are drawn at once, and nothing around them
-        OwnedSurface planes;    ///< of a picture in its new size, which then becomes a packed one
-        OwnedSurface adjusted;  ///< the picture in other colours, where it isn't scaled yet
-        OwnedSurface sited;     ///< the same with its chroma where the target has it
-        OwnedSurface grey;      ///< what lies over RGB to limit its range
+        OwnedSurface overlay;              ///< the part that is shown, or that in its new size
+        OwnedSurface sheet;                ///< overlays that are drawn at once, and nothing around them
+        OwnedSurface planes;               ///< of a picture in its new size, which then becomes a packed one
+        OwnedSurface adjusted;             ///< the picture in other colours, where it isn't scaled yet
+        OwnedSurface sited;                ///< the same with its chroma where the target has it
+        OwnedSurface grey;                 ///< what lies over RGB to limit its range
     };
 
     BlitDrawing(Stages& stages, VideoSurface& target, const BlitParams& params, const BlitPlan& plan)
@@ -52,12 +53,13 @@ public:
 
 private:
     void ShrinkOverlays();
+    Status SpreadOverlays();
     Status LimitRange();
     bool BlendAtOnce(const ShownPart& picture);
     bool BlendInPixels(const ShownPart& picture);
     Status DrawOverCanvas(const ShownPart& picture);
     Status Fill(VideoSurface& surface, const ShownPart& picture, const std::array<float, 2>& offset = {});
-    Status Lay(VideoSurface& surface, BlitSample overlay);
+    Status Lay(VideoSurface& surface, const BlitSample& overlay);
     Status LayAll(VideoSurface& surface, std::span<const BlitSample> overlays, const PixelRect& area,
                   const SurfaceRect& shown);
     Status LayOnSheet(VideoSurface& surface, std::span<const BlitSample> overlays, const PixelRect& area);

@@ -19,7 +19,6 @@
 #include "videoproc/frames/frame_facts.h"
 #include "videoproc/scaling/picture_alpha.h"
 #include "videoproc/scaling/picture_part.h"
-#include "videoproc/scaling/spread_colors.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -178,7 +177,8 @@ FrameComposer::FrameComposer(GpuDevice& device, bool usesKernels)
     : device_(device),
       usesKernels_(usesKernels),
       compositor_(MakeCompositor(device, usesKernels)),
-      texts_(device) {}
+      texts_(device),
+      spread_(device) {}
 
 Status FrameComposer::ComposeFrame(const ComposedFrame& frame) {
     return ComposeFrame(frame, FactsOf(frame, device_));
@@ -495,7 +495,6 @@ Status FrameComposer::Draw(std::span<const FrameLayer> layers, ComposeOutput out
 Status FrameComposer::MakePictures(std::span<FrameLayer> layers, bool areProtected) {
     pictures_.resize(std::max(pictures_.size(), layers.size()));
     parts_.resize(pictures_.size());
-    spread_.resize(pictures_.size());
     // Nobody looks through the lowest one.
     const auto isSeenThrough = [&](const FrameLayer& layer) {
         return &layer != layers.data() && layer.kind == FrameLayer::Kind::Plane && !layer.replaces;
@@ -542,10 +541,10 @@ Status FrameComposer::MakePictures(std::span<FrameLayer> layers, bool areProtect
             layer.source = {0, 0, kSide, kSide};
             layer.surface = picture.get();
         }
-        if (status == Status::Ok && layer.surface)
-            status = CutOutPart(layer, parts_[i], areProtected);
+        if (status == Status::Ok && layer.surface) status = CutOutPart(layer, parts_[i], areProtected);
         if (status != Status::Ok) return status;
     }
+    spread_.Begin();
     for (size_t i = 0; i < layers.size(); ++i) {
         FrameLayer& layer = layers[i];
         if (!isText(layer)) Shrink(layer, i, areProtected);
@@ -553,11 +552,10 @@ Status FrameComposer::MakePictures(std::span<FrameLayer> layers, bool areProtect
                                                 layer.surface->GetFormat() == SurfaceFormat::R16G16B16A16F);
         if (hasEdges && layer.IsScaled()) {
             layer.surface->AnnounceUse(VideoSurface::kReadUse);
-            const Status status = SpreadColors(layer.surface, layer.source, spread_[i], areProtected);
-            if (status != Status::Ok) return status;
+            spread_.Add(layer.surface, layer.source, &layer.wholeSource);
         }
     }
-    return Status::Ok;
+    return spread_.Spread(areProtected);
 }
 
 void FrameComposer::Shrink(FrameLayer& layer, size_t index, bool isProtected) {

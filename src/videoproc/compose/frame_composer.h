@@ -9,6 +9,7 @@
 #include "videoproc/frames/composed_frame.h"
 #include "videoproc/scaling/halved_pictures.h"
 #include "videoproc/scaling/shrunk_texts.h"
+#include "videoproc/scaling/spread_colors.h"
 
 namespace mmd {
 
@@ -74,12 +75,12 @@ private:
     OwnedSurface unbiased_;
     OwnedSurface beside_;  ///< the frame with its texts a pixel further off
     OwnedSurface mixed_;   ///< chroma of both
-    OwnedSurface mask_;   ///< white where a key leaves the film
+    OwnedSurface mask_;    ///< white where a key leaves the film
     ShrunkTexts texts_;
+    SpreadTexts spread_;  ///< those that are scaled otherwise
     // By layer.
     std::vector<OwnedSurface> pictures_;
     std::vector<OwnedSurface> parts_;
-    std::vector<OwnedSurface> spread_;  ///< texts that are scaled
     std::vector<OwnedSurface> shapes_;
     std::vector<std::unique_ptr<HalvedPictures>> halved_;
 };

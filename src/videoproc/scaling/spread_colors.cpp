@@ -1,5 +1,6 @@
 #include "videoproc/scaling/spread_colors.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <mutex>
@@ -10,10 +11,12 @@
 #include "module/device_base.h"
 #include "videoproc/compose/compose_step.h"
 #include "videoproc/features/kept_surface.h"
+#include "videoproc/features/readback.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/picture_alpha.h"
 #include "videoproc/scaling/plane_blit.h"
+#include "videoproc/scaling/rect_bands.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -140,6 +143,81 @@ Status SpreadColors(VideoSurface*& text, const SurfaceRect& part, OwnedSurface& 
     if (status == Status::Ok) status = DrawLooks(*copy, *solid, area, ToSurfaceRect(area), kAround);
     if (status == Status::Ok) status = JoinAlpha(*copy, *copy, had, area);
     if (status == Status::Ok) text = copy.get();
+    return status;
+}
+
+PixelRect SpreadTexts::Arrange() {
+    constexpr int32_t kSide = 4096, kGap = 1;
+    constexpr int64_t kLeastPart = 4;  // of the sheet, that texts cover
+    const auto pixelsIn = [](const PixelRect& area) {
+        return int64_t{area.right - area.left} * (area.bottom - area.top);
+    };
+    const Text* first = nullptr;
+    int32_t left = 0, top = 0;
+    int64_t covered = 0;
+    PixelRect sheet;
+    for (Text& text : texts_) {
+        const SurfaceFormat format = text.picture->GetFormat();
+        if (!HasAlpha(format) || IsHalfFloat(format) || !text.picture->MainPlane()) continue;
+        if (first && first->picture->GetFormat() != format) continue;
+        const PixelRect seen = SeenOf(text.part);
+        const int32_t width = seen.right - seen.left, height = seen.bottom - seen.top;
+        if (left != 0 && left + width > kSide) {
+            left = 0;
+            top = sheet.bottom + kGap;
+        }
+        if (width > kSide || top + height > kSide) continue;
+        if (!first) first = &text;
+        text.place = {left, top, left + width, top + height};
+        sheet = Join(sheet, text.place);
+        covered += pixelsIn(text.place);
+        left += width + kGap;
+    }
+    return pixelsIn(sheet) <= kLeastPart * covered ? sheet : PixelRect{};
+}
+
+Status SpreadTexts::Spread(bool areProtected) {
+    const PixelRect sheet = texts_.size() > 1 ? Arrange() : PixelRect{};
+    // One by one, they need less memory.
+    const bool areTogether = !sheet.IsEmpty() && SpreadTogether(sheet, areProtected) == Status::Ok;
+    copies_.resize(std::max(copies_.size(), texts_.size()));
+    Status status = Status::Ok;
+    for (size_t i = 0; i < texts_.size() && status == Status::Ok; ++i)
+        if (!areTogether || texts_[i].place.IsEmpty())
+            status = SpreadColors(texts_[i].picture, texts_[i].part, copies_[i], areProtected);
+    return status;
+}
+
+Status SpreadTexts::SpreadTogether(const PixelRect& sheet, bool isProtected) {
+    SurfaceFormat format{};
+    for (const Text& text : texts_) {
+        if (text.place.IsEmpty()) continue;
+        format = text.picture->GetFormat();
+        isProtected |= text.picture->IsProtected();
+    }
+    Status status = KeepRoom(device_, sheet_, static_cast<uint32_t>(sheet.right),
+                             static_cast<uint32_t>(sheet.bottom), format, isProtected);
+    if (status == Status::Ok) status = ClearOnGpu(*sheet_);
+    // At the edge of a picture, what lies beside it goes on with its last pixels.
+    for (const Text& text : texts_)
+        if (status == Status::Ok && !text.place.IsEmpty())
+            status = ScalePlane(*sheet_->MainPlane(), *text.picture->MainPlane(), ToSurfaceRect(text.place),
+                                ToSurfaceRect(SeenOf(text.part)));
+    VideoSurface* spread = sheet_.get();
+    if (status == Status::Ok) status = SpreadColors(spread, ToSurfaceRect(sheet), spread_, isProtected);
+    if (status != Status::Ok) return status;
+    for (Text& text : texts_) {
+        if (text.place.IsEmpty()) continue;
+        const PixelRect seen = SeenOf(text.part);
+        const auto right = static_cast<float>(text.place.left - seen.left),
+                   down = static_cast<float>(text.place.top - seen.top);
+        const auto move = [&](SurfaceRect& rect) {
+            rect = {rect.left + right, rect.top + down, rect.right + right, rect.bottom + down};
+        };
+        text.picture = spread;
+        move(text.part);
+        if (text.whole && !IsEmpty(*text.whole)) move(*text.whole);
+    }
     return status;
 }
 

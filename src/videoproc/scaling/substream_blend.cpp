@@ -148,6 +148,7 @@ Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const Surfac
 Status BlendSubstreams(VideoSurface& video, VideoSurface& sheet, const SurfaceRect& from,
                        const SurfaceRect& to, std::span<const PixelRect> seen) {
     const PerfScope section(video.Device(), perf_section::kSubstream);
+    const std::scoped_lock turn(video.Device().GraphicsLock());
     if (!TakesSubstreams(video.Device().Adapter(), video.GetFormat()) || !FindPlane(video, 0) ||
         !sheet.MainPlane())
         return Status::Failed;

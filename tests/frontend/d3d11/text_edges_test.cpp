@@ -3,6 +3,8 @@
 #include <cmath>
 #include <cstring>
 #include <gtest/gtest.h>
+#include <random>
+#include <vector>
 
 #include "frontend/d3d11/processor_application.h"
 
@@ -140,6 +142,41 @@ TEST(Texts, ShareTheirColorsWithTheFilmAtOddPlaces) {
     constexpr uint32_t kInTheMiddle = 5, kOnTheLeft = 6;
     ExpectSharedColors(kInTheMiddle, false);
     for (const uint32_t quarters : {0u, 1u, 2u}) ExpectSharedColors(kOnTheLeft, true, quarters);
+}
+
+/// Several that are scaled get ready together. What lies beside their parts still belongs to nobody.
+TEST(EnlargedTexts, StayAsTheyAreWhenOthersCome) {
+    constexpr uint32_t kSide = 24;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146})
+        for (const uint32_t format : {sim::kArgb8888, sim::kNv12})
+            for (const HostRect& part : {HostRect{0, 0, 12, 12}, {20, 9, 32, 21}}) {
+                ProcessorApplication app(chip);
+                const sim::SurfaceHandle letters = app.Surface(sim::kArgb8888, 0),
+                                         screen = app.Surface(format, 0);
+                std::minstd_rand random(5);
+                for (uint32_t y = 0; y < ProcessorApplication::kHeight; ++y)
+                    for (std::byte& byte : app.device.View(letters).Row(0, y))
+                        byte = std::byte(random() >> 8);
+                std::vector<const Ticket*> shown{app.Input(app.Surface(sim::kNv12, 90))};
+                std::array<std::vector<std::byte>, 2> texts;
+                for (uint32_t i = 0; i < texts.size(); ++i) {
+                    const auto left = int32_t(2 + 30 * i);
+                    const HostRect place{left, 4, left + int32_t(kSide), 4 + int32_t(kSide)};
+                    app.Set(&DxxFunctionTable::SetAlpha, i + 1, 1, 1.0f);
+                    app.Set(&DxxFunctionTable::SetSourceRect, i + 1, 1, &part);
+                    app.Set(&DxxFunctionTable::SetDestinationRect, i + 1, 1, &place);
+                    shown.push_back(app.Input(letters));
+                    ASSERT_EQ(app.Blit(app.Output(screen), shown), 0u);
+                    for (uint32_t y = 0; y < kSide + 8; ++y) {
+                        const auto row = app.device.View(screen).Row(0, y);
+                        const auto first = row.first((kSide + 4) * (format == sim::kNv12 ? 1 : 4));
+                        texts[i].insert(texts[i].end(), first.begin(), first.end());
+                    }
+                }
+                for (size_t i = 0; i < texts[0].size(); ++i)
+                    ASSERT_NEAR(std::to_integer<int>(texts[0][i]), std::to_integer<int>(texts[1][i]), 1)
+                        << chip.family << ' ' << format << " from " << part.left << ", byte " << i;
+            }
 }
 
 }  // namespace

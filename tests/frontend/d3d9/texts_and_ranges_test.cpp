@@ -171,7 +171,8 @@ sim::SurfaceHandle MakeBox(Player& player, int luma, int alpha = 255) {
 TEST(TextsOverFilms, TakeHardlyMorePassesThanTheyAre) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const uint32_t format : {sim::kNv12, sim::kP010})
-            for (const auto& [texts, most] : {std::pair{1, 7}, {5, 15}, {15, 35}}) {
+            for (const auto& [texts, size, most] :
+                 {std::array{1, 16, 7}, {5, 16, 15}, {15, 16, 35}, {15, 20, 65}}) {
                 Player player(chip, processor::kProgressive, format);
                 const auto count = [&] {
                     int passes = 0;
@@ -185,11 +186,12 @@ TEST(TextsOverFilms, TakeHardlyMorePassesThanTheyAre) {
                 const int film = count();
                 for (int i = 0; i < texts; ++i) {
                     const int left = 3 + i % 5 * 21, top = 5 + i / 5 * 30;
-                    player.Add(MakeBox(player, 200), {left, top, left + 16, top + 16},
+                    player.Add(MakeBox(player, 200), {left, top, left + size, top + size},
                                HostSampleFormat::Overlay);
                     player.samples.back().source = {0, 0, 16, 16};
                 }
-                EXPECT_LE(count() - film, most) << chip.family << ' ' << format << ' ' << texts;
+                EXPECT_LE(count() - film, most)
+                    << chip.family << ' ' << format << ' ' << texts << " of " << size;
             }
 }
 
