@@ -5,7 +5,9 @@
 #include <bit>
 #include <cmath>
 #include <cstring>
+#include <optional>
 #include <span>
+#include <vector>
 
 #include "programs/shaders/border_records.h"
 #include "simulator/gpu/programs/program_lists.h"
@@ -98,10 +100,34 @@ std::array<int32_t, 2> RoundToHalves(const std::array<int32_t, 2>& vector, const
     return halves;
 }
 
+/// The way of most blocks, as a smaller picture has shown it; none if it has shown nothing, or parts that go
+/// ways of their own.
+std::optional<std::array<float, 2>> FindCamera(std::span<const BlockPredictor> blocks) {
+    constexpr int32_t kNear = 2;  // pixels
+    std::array<int32_t, 2> middle{};
+    for (size_t axis = 0; axis < 2; ++axis) {
+        std::vector<int32_t> ways;
+        for (const BlockPredictor& block : blocks) ways.push_back(block.vector[axis]);
+        std::ranges::nth_element(ways, ways.begin() + std::ssize(ways) / 2);
+        middle[axis] = ways[ways.size() / 2];
+    }
+    std::array<float, 2> sum{};
+    float count = 0;
+    bool isKnown = false;
+    for (const auto& [place, vector] : blocks) {
+        isKnown = isKnown || vector != std::array<int32_t, 2>{};
+        if (std::abs(vector[0] - middle[0]) > kNear || std::abs(vector[1] - middle[1]) > kNear) continue;
+        for (size_t axis = 0; axis < 2; ++axis) sum[axis] += float(vector[axis]);
+        ++count;
+    }
+    if (!isKnown || 3 * count < 2 * float(blocks.size())) return {};
+    return std::array{sum[0] / count, sum[1] / count};
+}
+
 /// Compares a block with all places around the one where it is expected.
 template <bool kFollowsCamera>
 BlockVector Find(const ByteRows& now, const ByteRows& before, const BlockPredictor& from, int32_t size,
-                 uint32_t index) {
+                 uint32_t index, const std::optional<std::array<float, 2>>& camera) {
     constexpr int32_t kLowered = 8, kElsewhere = 2;
     const int32_t half = size / 2;
     std::array<uint32_t, 32 * 32> differences;
@@ -128,14 +154,18 @@ BlockVector Find(const ByteRows& now, const ByteRows& before, const BlockPredict
                 next = std::min(next, differences[size_t((y + half) * size + x + half)]);
     const auto [x, y] = best;
     const std::array vector{from.vector[0] + x, from.vector[1] + y};
-    std::array halves{2 * vector[0], 2 * vector[1]};
-    if (kFollowsCamera)  // of parts, a program of their own finds them
-        halves = RoundToHalves(vector, FindRest(now, before, from.place, vector, size), index);
-    return {.least = int32_t(least) / kLowered,
-            .next = int32_t(next) / kLowered,
-            .most = int32_t(most) / kLowered,
-            .vector = halves,
-            .middle = {from.place[0] + half, from.place[1] + half}};
+    BlockVector found{.least = int32_t(least) / kLowered,
+                      .next = int32_t(next) / kLowered,
+                      .most = int32_t(most) / kLowered,
+                      .vector = {2 * vector[0], 2 * vector[1]},
+                      .middle = {from.place[0] + half, from.place[1] + half}};
+    if (!kFollowsCamera) return found;  // a program of its own finds half pixels of parts
+    const Rest rest = FindRest(now, before, from.place, vector, size);
+    found.vector = RoundToHalves(vector, rest, index);
+    constexpr float kFar = 1;  // pixels: something moves in front of the camera
+    found.isDoubtful = camera && std::hypot(float(vector[0]) + rest.way[0] - (*camera)[0],
+                                            float(vector[1]) + rest.way[1] - (*camera)[1]) > kFar;
+    return found;
 }
 
 template <bool kFollowsCamera>
@@ -149,11 +179,14 @@ void Search(const Dispatch& dispatch) {
     if (!a.AreValid() || size <= 0 || size > kLargest) return;
     const size_t count = std::min({from.size(), to.size(), size_t{dispatch.block.groups[0]},
                                    size_t(Whole(a, programs::kVectorBytes)) / sizeof(BlockVector)});
+    if (count == 0) return;
+    std::optional<std::array<float, 2>> camera;
+    if (kFollowsCamera) camera = FindCamera(from.first(count));
     // Blocks of a search take long; each one counts as some rows.
     constexpr uint32_t kRows = 16;
     ForEachBand(uint32_t(count) * kRows, 4096, [&](uint32_t first, uint32_t last) {
         for (uint32_t i = (first + kRows - 1) / kRows; i * kRows < last; ++i)
-            to[i] = Find<kFollowsCamera>(now, before, from[i], size, i);
+            to[i] = Find<kFollowsCamera>(now, before, from[i], size, i, camera);
     });
 }
 

@@ -18,12 +18,13 @@ struct ShakyFilm {
 
     float shake = 9;  ///< pixels
     float panX = 0;   ///< for each frame
+    float walk = 0;   ///< of somebody before the wall, for each frame
     uint32_t bars = 0;
     int cut = 100000;
 
     static constexpr int kCycle = 7;
     /// Whether the same pictures come again and again.
-    bool IsCycle() const { return panX == 0 && cut == 100000; }
+    bool IsCycle() const { return panX == 0 && walk == 0 && cut == 100000; }
 
     Place At(int frame) const {
         // Each frame goes another way than the one before.
@@ -42,6 +43,10 @@ struct ShakyFilm {
         return bed.Paint(
             [&](uint32_t x, uint32_t y) {
                 if (y < bars || y >= height - bars) return 16;
+                constexpr float kBody = 80;
+                const float body = static_cast<float>(x) - 60 - walk * static_cast<float>(frame);
+                if (walk != 0 && y > height / 3 && body >= 0 && body < kBody)
+                    return static_cast<int>(Wall(body, static_cast<float>(y) + 2000));
                 return static_cast<int>(
                     Wall(static_cast<float>(x) + place.x, static_cast<float>(y) + place.y));
             },
