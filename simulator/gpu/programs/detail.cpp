@@ -287,7 +287,8 @@ void AddBand(const Dispatch& dispatch) {
     const ByteRows luma(a.Memory(kLumaSlot), 4 * band.pitch);
     if (!a.AreValid() || luma.Height() == 0) return;
     const auto [strength, factor, threshold] = band.values;
-    constexpr float kRounding = 2;
+    constexpr float kRounding = 2, kLikeNoise = 6;
+    const float little = kRounding + kLikeNoise * LookAt(luma).noise;
     const float perThreshold = 1 / std::max(threshold, 0.01f);
     const size_t stride = size_t{kPixels} * band.groups;
     const int64_t width = std::min(band.width, luma.Width());
@@ -316,8 +317,8 @@ void AddBand(const Dispatch& dispatch) {
                 const float last = kReach == 1 ? pixel : ReadFloat(sums, place);
                 // It fades towards edges: one limit for all would leave dots along them.
                 const float part = difference * perThreshold;
-                // Smooth areas differ by what whole numbers leave out, which would become grain.
-                const float seen = std::min(std::fabs(difference) / kRounding, 1.0f);
+                // Smooth areas differ by noise and by what whole numbers leave out, which would become grain.
+                const float seen = std::min(std::fabs(difference) / little, 1.0f);
                 const float added = std::max(1 - part * part, 0.0f) * seen * difference * factor * strength;
                 WriteFloat(sums, place, last + added);
             }

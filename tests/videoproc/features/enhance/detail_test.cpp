@@ -419,6 +419,19 @@ TEST(SuperResolution, MakesNoGrainOfSkies) {
     EXPECT_LT(bed.Contrast(*picture), 1.3 * bed.Contrast(*plain));
 }
 
+TEST(SuperResolution, LeavesNoiseAsItIs) {
+    DetailBed bed(sim::kChip130);
+    const auto sky = [](int x, int y) {
+        uint32_t hash = static_cast<uint32_t>(x) * 0x9E3779B9u ^ static_cast<uint32_t>(y) * 0x85EBCA6Bu;
+        hash = (hash ^ hash >> 15) * 0x2C1B3C6Du;
+        return 110 + 20 * std::sin(static_cast<float>(x) / 60) + static_cast<float>((hash ^ hash >> 13) % 15);
+    };
+    const OwnedSurface plain = bed.Draw(sky), picture = bed.Draw(sky);
+    SuperResolution feature(bed.device);
+    ASSERT_EQ(feature.Enhance(*picture, {.bands = FindDetailBands(1, 1280, 1)}), Status::Ok);
+    EXPECT_LT(bed.Contrast(*picture), 1.1f * bed.Contrast(*plain));
+}
+
 TEST(SuperResolution, AddsDetailByLevelAndComparesHalves) {
     DetailBed bed(sim::kChip130);
     SuperResolution feature(bed.device);
