@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "simulator/bitstream/nal_units.h"
+#include "simulator/player/slice_buffers.h"
 
 namespace sim {
 namespace {
@@ -52,6 +53,7 @@ H264Clip::H264Clip(ByteView stream) {
 }
 
 void H264Clip::Take(ByteView unit, const h264::ParameterSets& sets) {
+    if (CameBefore<Picture>(unit, pictures_)) return;
     const h264::UnitHeader header(unit[0]);
     const h264::PictureSet* set = sets.FindPicture(h264::ReadPictureSetId(unit));
     const h264::SequenceSet* sequence = set ? sets.FindSequence(set->sequence) : nullptr;

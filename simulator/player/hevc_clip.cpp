@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "simulator/bitstream/nal_units.h"
+#include "simulator/player/slice_buffers.h"
 
 namespace sim {
 
@@ -28,12 +29,10 @@ HevcClip::HevcClip(ByteView stream) {
 }
 
 void HevcClip::Take(ByteView unit, const hevc::ParameterSets& sets) {
+    if (CameBefore<Picture>(unit, pictures_)) return;
     const ByteList payload = Unescape(unit);
     const bool first = payload.size() > 2 && std::to_integer<uint32_t>(payload[2]) & 0x80;
-    const auto isLast = [&] {
-        return !pictures_.empty() && std::ranges::equal(pictures_.back().slices[0], unit);
-    };
-    if (first) inPicture_ = !isLast() && Begin(payload, sets);
+    if (first) inPicture_ = Begin(payload, sets);
     if (!inPicture_) return;
     Picture& picture = pictures_.back();
     const auto slice = hevc::ReadSliceHeader(payload, picture.sequence, picture.set);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <span>
 #include <vector>
 
 #include "mmd/picture_records.h"
@@ -16,5 +18,16 @@ struct SliceBuffers {
     std::vector<mmd::HostShortSlice> slices;
     ByteList bitstream;
 };
+
+/// Networks may deliver a slice twice, the second time among those of later pictures.
+template <typename Picture>
+bool CameBefore(ByteView unit, std::span<const Picture> pictures) {
+    constexpr size_t kLatest = 3;
+    return std::ranges::any_of(
+        pictures.last(std::min(kLatest, pictures.size())), [unit](const Picture& picture) {
+            return std::ranges::any_of(picture.slices,
+                                       [unit](ByteView slice) { return std::ranges::equal(slice, unit); });
+        });
+}
 
 }  // namespace sim

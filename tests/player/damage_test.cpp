@@ -115,6 +115,23 @@ TEST(Damage, IsNoneWherePicturesComeTwice) {
     }
 }
 
+/// The second time each slice comes behind the next one.
+TEST(Damage, IsNoneWhereSlicesComeTwice) {
+    for (const char* name : {"h264_main.h264", "hevc_main.hevc"}) {
+        SCOPED_TRACE(name);
+        const ByteList stream = sim::LoadClip(name);
+        const std::vector<sim::ByteView> units = sim::SplitUnits(stream);
+        ByteList twice;
+        for (size_t i = 0; i < units.size(); ++i) {
+            sim::AppendUnit(twice, sim::Unescape(units[i]));
+            if (i > 0) sim::AppendUnit(twice, sim::Unescape(units[i - 1]));
+        }
+        const sim::Clip clip = sim::OpenClip(name, twice);
+        sim::Testbed bed;
+        EXPECT_TRUE(sim::ClipPlayer(bed.OpenDx9(), clip).Play() == Film::Get(name).frames);
+    }
+}
+
 /// An error may make another thing of a header, such as one that nobody plays.
 TEST(Damage, OfOneHeaderLeavesOtherPicturesWhole) {
     struct Case {
