@@ -20,6 +20,7 @@
 #include "mmd/surface_query.h"
 #include "module/process_state.h"
 #include "platform/clock.h"
+#include "simulator/gpu/engines/decode_engine.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/clip_player.h"
 #include "simulator/player/plain_decode.h"
@@ -296,6 +297,30 @@ TEST_P(SideBySide, PicturesAreTheSameWhicheverEngineLags) {
 }
 INSTANTIATE_TEST_SUITE_P(Families, SideBySide, testing::ValuesIn(sim::kChipOfEachFamily),
                          [](const auto& family) { return std::to_string(family.param.family); });
+
+/// The library draws that itself where the host doesn't know how the target is laid out.
+TEST(SideBySideOnTiles, PicturesWithoutDataAreBlackThoughTheOnesBeforeComeLate) {
+    std::vector<uint64_t> seen;
+    for (const std::set<Engine>& late : {std::set<Engine>{}, {Engine::Decode}}) {
+        sim::Testbed bed({.chip = sim::kChip130, .settings = {{"HWWim_OverrideTiling", "1"}}});
+        bed.gpu.GetMemory().SetTiles(
+            [](uint64_t, uint32_t x, uint32_t y, uint32_t pitch) { return uint64_t{y} * pitch + x; });
+        auto engine = std::make_unique<sim::DecodeEngine>();
+        engine->SetTileAddress([](const sim::TiledPlane& plane, uint32_t x, uint32_t y) {
+            return uint64_t{y} * plane.pitch + x;
+        });
+        bed.gpu.SetEngine(Engine::Decode, std::move(engine));
+        bed.gpu.Delay(late);
+        sim::Dx11Device& device = bed.OpenDx11();
+        sim::ClipPlayer player(device, MainFilm());
+        const sim::SurfaceHandle target = player.NextTarget();
+        const sim::PictureBuffers& whole = player.Next().buffers;
+        EXPECT_EQ(player.Decoder().Decode(target, whole), 0u);
+        EXPECT_EQ(player.Decoder().Decode(target, sim::PictureBuffers(whole.begin(), whole.end() - 1)), 0u);
+        seen.push_back(NumberOf(device.View(target)));
+    }
+    EXPECT_EQ(seen[0], seen[1]);
+}
 
 /// The encoder then refuses the picture, or keeps its order all the same.
 TEST(SideBySideOnBadHosts, RecordingsSurviveAHostThatRefusesOrder) {

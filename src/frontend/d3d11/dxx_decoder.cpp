@@ -209,6 +209,7 @@ uint32_t DxxDecoder::EndFrame() {
         constexpr uint32_t kBlack = 0x8080;
         const SequenceWatch watch(device_);
         VideoSurface* const target = session.GetRenderTarget();
+        const ResidentUse fill(Host().Residency(), EngineKind::Graphics, target);
         const ProtectedWork work(device_, target && target->IsProtected());
         status = target ? FillSurface(*target, kBlack) : Status::Ok;
         device_.MainWriter()->SubmitAndTime();
