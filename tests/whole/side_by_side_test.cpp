@@ -298,6 +298,27 @@ TEST_P(SideBySide, PicturesAreTheSameWhicheverEngineLags) {
 INSTANTIATE_TEST_SUITE_P(Families, SideBySide, testing::ValuesIn(sim::kChipOfEachFamily),
                          [](const auto& family) { return std::to_string(family.param.family); });
 
+/// The picture that the host reads for an application while the decoder may still be at work.
+TEST(SideBySideOnDx11, TheCpuReadsPicturesOnceTheyAreDecoded) {
+    std::vector<std::vector<std::byte>> seen;
+    for (const std::set<Engine>& late : {std::set<Engine>{}, {Engine::Decode}}) {
+        sim::Testbed bed;
+        sim::Dx11Device& device = bed.OpenDx11();
+        sim::ClipPlayer player(device, MainFilm());
+        const sim::SurfaceHandle target = player.NextTarget();
+        const uint32_t rows = player.Next().height;
+        bed.gpu.Delay(late);
+        ASSERT_EQ(player.DecodeNext(), 0u);
+        const DxxLockArguments lock{.resource = *device.PlaceOf(target.resource)};
+        DxxLockedMemory memory;
+        ASSERT_EQ(device.Call(&DxxFunctionTable::LockResource, &lock, &memory), 0u);
+        const auto* const first = static_cast<const std::byte*>(memory.data);
+        seen.emplace_back(first, first + size_t{rows} * memory.pitch);
+        EXPECT_EQ(device.Call(&DxxFunctionTable::UnlockResource, &lock), 0u);
+    }
+    EXPECT_TRUE(seen[0] == seen[1]);
+}
+
 /// The library draws that itself where the host doesn't know how the target is laid out.
 TEST(SideBySideOnTiles, PicturesWithoutDataAreBlackThoughTheOnesBeforeComeLate) {
     std::vector<uint64_t> seen;

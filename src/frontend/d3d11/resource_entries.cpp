@@ -136,6 +136,19 @@ uint32_t SetSliceLayout(DxxDevice*, const DxxSliceLayout* record) {
 /// What locks answer besides 0 and errors.
 constexpr uint32_t kNotLocked = 1;
 
+/// Graphics copies pictures for the CPU, and back.
+class CpuCopyWork {
+public:
+    explicit CpuCopyWork(DxxVideoSurface& surface)
+        : picture_{&surface},
+          resident_(static_cast<DxxDevice&>(surface.Device()).Residency(), EngineKind::Graphics,
+                    {&picture_, 1}) {}
+
+private:
+    const ResidentSurface picture_;
+    const ResidentWhile resident_;
+};
+
 uint32_t LockResource(DxxDevice* device, const DxxLockArguments* record, DxxLockedMemory* memory) try {
     if (!device || !record) return kFailed;
     const AdaptedInput arguments(*record);
@@ -145,6 +158,7 @@ uint32_t LockResource(DxxDevice* device, const DxxLockArguments* record, DxxLock
     if (arguments->flags & DxxLockArguments::kDiscard) flags |= VideoSurface::kDiscard;
     if (arguments->flags & DxxLockArguments::kDoNotWait) flags |= VideoSurface::kDoNotWait;
     std::byte* data = nullptr;
+    const CpuCopyWork work(*surface);
     if (surface->LockCopy(flags, data, memory->pitch) != Status::Ok) return kNotLocked;
     memory->data = data;
     return kOk;
@@ -156,7 +170,9 @@ uint32_t UnlockResource(DxxDevice* device, const DxxLockArguments* record) try {
     if (!device || !record) return kFailed;
     const AdaptedInput arguments(*record);
     auto* const surface = Find<DxxVideoSurface>(arguments->resource);
-    return surface && surface->UnlockCopy() == Status::Ok ? kOk : kNotLocked;
+    if (!surface) return kNotLocked;
+    const CpuCopyWork work(*surface);
+    return surface->UnlockCopy() == Status::Ok ? kOk : kNotLocked;
 } catch (const std::bad_alloc&) {
     return kNotLocked;
 }
