@@ -1,7 +1,9 @@
 #include "simulator/gpu/programs/fitted_picture.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <cstdlib>
 #include <span>
 
 #include "simulator/gpu/shading/dispatch.h"
@@ -19,6 +21,7 @@ FittedPicture::FittedPicture(const ByteRows& now, FollowedPicture& followed, uin
       across_((width_ + kBlock - 1) / kBlock),
       down_((height_ + kBlock - 1) / kBlock),
       details_(size_t{width_} * height_),
+      faint_(details_.size()),
       parts_(size_t{across_} * down_),
       textures_(parts_.size()),
       rests_(parts_.size()),
@@ -32,14 +35,55 @@ FittedPicture::FittedPicture(const ByteRows& now, FollowedPicture& followed, uin
 
 ByteRows FittedPicture::Rows() { return {Buffer{std::as_writable_bytes(std::span(pixels_))}, width_}; }
 
+/// `add` gets a line of pixels, and of these the first one in a block and the first one behind it.
+template <typename Add>
+void FittedPicture::AddLines(std::vector<Sums>& blocks, const Add& add) const {
+    ForEachBand(down_ * kBlock, width_, [&](uint32_t begin, uint32_t end) {
+        for (uint32_t y = begin; y < std::min(end, height_); ++y)
+            for (uint32_t left = 0; left < width_; left += kBlock)
+                add(blocks[size_t{y / kBlock} * across_ + left / kBlock], y, left,
+                    std::min(left + kBlock, width_));
+    });
+}
+
 std::vector<FittedPicture::Sums> FittedPicture::Compare(const ByteRows& now, const ByteRows& last,
                                                         uint32_t pair, uint32_t step, uint32_t first) {
+    FindDetails(last, pair);
     std::vector<Sums> blocks(parts_.size());
-    ForEachBand(down_ * kBlock, width_, [&](uint32_t begin, uint32_t end) {
+    AddLines(blocks, [&](Sums& block, uint32_t y, uint32_t left, uint32_t right) {
+        const uint8_t *const line = last[y], *const present = now[int64_t{y} * step + first];
+        int changes = 0;
+        for (uint32_t x = left; x < right; ++x) changes += (present[x] - line[x]) * (present[x] - line[x]);
+        block.changes += float(changes);
+        block.count += float(right - left);
+    });
+    std::vector<float> changes;
+    for (const Sums& block : blocks) changes.push_back(block.changes / block.count);
+    const auto quarter = changes.begin() + ptrdiff_t(changes.size() / 4);
+    std::ranges::nth_element(changes, quarter);
+    FindFaint(std::sqrt(*quarter), pair);
+    AddLines(blocks, [&](Sums& block, uint32_t y, uint32_t left, uint32_t right) {
+        const uint8_t *const line = last[y], *const present = now[int64_t{y} * step + first];
+        std::array<int, 2> squares{}, explained{};
+        for (uint32_t x = left; x < right; ++x) {
+            const size_t place = size_t{y} * width_ + x, kind = faint_[place] / 128;
+            squares[kind] += details_[place] * details_[place];
+            explained[kind] += details_[place] * (present[x] - line[x]);
+        }
+        for (size_t kind = 0; kind < squares.size(); ++kind) {
+            block.details[kind] += float(squares[kind]) / (kFiner * kFiner);
+            block.explained[kind] += float(explained[kind]) / kFiner;
+        }
+    });
+    return blocks;
+}
+
+void FittedPicture::FindDetails(const ByteRows& last, uint32_t pair) {
+    ForEachBand(height_, width_, [&](uint32_t begin, uint32_t end) {
         std::vector<int16_t> sums(width_ + 2 * pair);  // over three lines
-        for (uint32_t y = begin; y < std::min(end, height_); ++y) {
+        for (uint32_t y = begin; y < end; ++y) {
             const uint8_t *const above = last[int64_t{y} - 1], *const line = last[y],
-                                 *const below = last[y + 1], *const present = now[int64_t{y} * step + first];
+                                 *const below = last[y + 1];
             for (uint32_t x = 0; x < width_; ++x) sums[x + pair] = int16_t(above[x] + 2 * line[x] + below[x]);
             for (uint32_t i = 0; i < pair; ++i) {
                 sums[i] = sums[i + pair];
@@ -49,24 +93,36 @@ std::vector<FittedPicture::Sums> FittedPicture::Compare(const ByteRows& now, con
             for (uint32_t x = 0; x < width_; ++x)
                 details[x] = int16_t((16 * line[x] - sums[x] - 2 * sums[x + pair] - sums[x + 2 * pair]) /
                                      (16 / kFiner));
-            for (uint32_t left = 0; left < width_; left += kBlock) {
-                int square = 0, explained = 0, changes = 0;
-                const uint32_t right = std::min(left + kBlock, width_);
-                for (uint32_t x = left; x < right; ++x) {
-                    const int change = present[x] - line[x];
-                    square += details[x] * details[x];
-                    explained += details[x] * change;
-                    changes += change * change;
-                }
-                Sums& block = blocks[size_t{y / kBlock} * across_ + left / kBlock];
-                block.details += float(square) / (kFiner * kFiner);
-                block.explained += float(explained) / kFiner;
-                block.changes += float(changes);
-                block.count += float(right - left);
+        }
+    });
+}
+
+/// By those of five by three pixels. `deviation` is that between both pictures where they are most alike.
+void FittedPicture::FindFaint(float deviation, uint32_t pair) {
+    constexpr uint32_t kAcross = 5, kDown = 3;
+    constexpr float kFaint = 0.3f, kClear = 0.6f;
+    const float all = kAcross * kDown * kFiner * std::max(deviation, 0.1f);
+    ForEachBand(height_, width_, [&](uint32_t begin, uint32_t end) {
+        const uint32_t margin = kAcross / 2 * pair;
+        std::vector<int> sums(width_ + 2 * margin);  // over three lines
+        for (uint32_t y = begin; y < end; ++y) {
+            const int16_t *const line = &details_[size_t{y} * width_],
+                                 *const above = y > 0 ? line - width_ : line,
+                                 *const below = y + 1 < height_ ? line + width_ : line;
+            for (uint32_t x = 0; x < width_; ++x)
+                sums[x + margin] = std::abs(above[x]) + std::abs(line[x]) + std::abs(below[x]);
+            for (uint32_t i = 0; i < margin; ++i) {
+                sums[i] = sums[margin + i % pair];
+                sums[width_ + margin + i] = sums[width_ + margin - pair + i % pair];
+            }
+            for (uint32_t x = 0; x < width_; ++x) {
+                int sum = 0;
+                for (uint32_t i = 0; i < kAcross; ++i) sum += sums[x + i * pair];
+                const float part = (kClear - float(sum) / all) / (kClear - kFaint);
+                faint_[size_t{y} * width_ + x] = uint8_t(255 * std::clamp(part, 0.0f, 1.0f));
             }
         }
     });
-    return blocks;
 }
 
 /// Each block with those around it, which count less.
@@ -74,66 +130,86 @@ void FittedPicture::Fit(const std::vector<Sums>& blocks) {
     constexpr float kAllNoise = -1.3f, kMostMissing = 0.5f, kLeast = 0.01f;
     for (uint32_t y = 0; y < down_; ++y)
         for (uint32_t x = 0; x < across_; ++x) {
-            Sums sums{.details = 1};
+            Sums sums{.details = {1, 1}};
             for (uint32_t row = std::max(y, 1u) - 1; row <= std::min(y + 1, down_ - 1); ++row)
                 for (uint32_t column = std::max(x, 1u) - 1; column <= std::min(x + 1, across_ - 1);
                      ++column) {
                     const Sums& block = blocks[size_t{row} * across_ + column];
                     const float weight = (row == y ? 2.0f : 1.0f) * (column == x ? 2.0f : 1.0f);
-                    sums.details += weight * block.details;
-                    sums.explained += weight * block.explained;
+                    for (size_t kind = 0; kind < sums.details.size(); ++kind) {
+                        sums.details[kind] += weight * block.details[kind];
+                        sums.explained[kind] += weight * block.explained[kind];
+                    }
                     sums.changes += weight * block.changes;
                     sums.count += weight * block.count;
                 }
-            const float part = std::clamp(sums.explained / sums.details, kAllNoise, kMostMissing);
-            const float rest = sums.changes - 2 * part * sums.explained + part * part * sums.details;
             const size_t place = size_t{y} * across_ + x;
-            parts_[place] = part;
-            textures_[place] = sums.details / sums.count;
+            float rest = sums.changes;
+            for (size_t kind = 0; kind < sums.details.size(); ++kind) {
+                const float details = sums.details[kind], explained = sums.explained[kind],
+                            part = std::clamp(explained / details, kAllNoise, kMostMissing);
+                parts_[place][kind] = part;
+                rest += part * (part * details - 2 * explained);
+            }
+            textures_[place] = (sums.details[0] + sums.details[1]) / sums.count;
             rests_[place] = std::max(rest / sums.count, kLeast);
         }
 }
 
 /// Where hardly anything but noise differs, both pictures tell best how much that is. What is known of it may
-/// be too little in smooth places, but where there is texture, more may come from that.
+/// be too little in smooth places, but where there is texture, more may come from that. Only strong coding
+/// makes most textures differ by more than their moves do, which is noise, too.
 void FittedPicture::LimitShares(float deviation) {
     if (rests_.empty()) return;
-    constexpr float kRoom = 1.1f, kMostInSmooth = 2.6f, kMostInTexture = 1.6f, kClear = 1.5f;
+    constexpr float kRoom = 1.1f, kMostInSmooth = 2.6f, kClear = 1.5f, kMoves = 0.45f, kCoding = 0.65f;
     const float noise = std::max(deviation * deviation, 0.01f);
-    std::vector<float> rests = rests_;
-    const auto quarter = rests.begin() + ptrdiff_t(rests.size() / 4);
-    std::ranges::nth_element(rests, quarter);
-    const float least = kRoom * *quarter, inSmooth = std::min(least, kMostInSmooth * noise),
-                inTexture = std::min(least, kMostInTexture * noise);
+    std::vector<float> rests = rests_, ofTextures;
+    for (size_t i = 0; i < rests_.size(); ++i)
+        ofTextures.push_back((rests_[i] - noise) / (textures_[i] + noise));
+    const auto findQuarter = [](std::vector<float>& values) {
+        const auto quarter = values.begin() + ptrdiff_t(values.size() / 4);
+        std::ranges::nth_element(values, quarter);
+        return *quarter;
+    };
+    const float least = kRoom * findQuarter(rests), inSmooth = std::min(least, kMostInSmooth * noise),
+                inTexture = std::min(least, noise), ofTexture = findQuarter(ofTextures);
+    const float coding = 1.5f * ofTexture * std::clamp((ofTexture - kMoves) / (kCoding - kMoves), 0.0f, 1.0f);
     for (size_t i = 0; i < shares_.size(); ++i) {
         const float texture = std::min(textures_[i] / (kClear * noise), 1.0f);
-        shares_[i] = std::lerp(inSmooth, inTexture, texture) / rests_[i];
+        shares_[i] = (std::lerp(inSmooth, inTexture, texture) + coding * textures_[i]) / rests_[i];
     }
 }
 
 /// Between the middles of blocks their parts change step by step.
 void FittedPicture::Draw(const ByteRows& last) {
     constexpr uint32_t kHalf = kBlock / 2;
-    const auto partAt = [&](uint32_t column, uint32_t line) {
+    const auto partAt = [&](uint32_t column, uint32_t line, size_t kind) {
         const uint32_t place = std::max(line, kHalf) - kHalf, row = place / kBlock,
                        next = std::min(row + 1, down_ - 1);
-        const float* const parts = &parts_[std::min(column, across_ - 1)];
-        return std::lerp(parts[size_t{row} * across_], parts[size_t{next} * across_],
-                         line < kHalf ? 0.0f : float(place % kBlock) / kBlock);
+        const Kinds* const parts = &parts_[std::min(column, across_ - 1)];
+        return std::lerp(parts[size_t{row} * across_][kind], parts[size_t{next} * across_][kind],
+                         line < kHalf ? 0.0f : float(place % kBlock) / kBlock) /
+               kFiner;
     };
     ForEachBand(height_, width_, [&](uint32_t begin, uint32_t end) {
         for (uint32_t y = begin; y < end; ++y) {
             const uint8_t* const line = last[y];
             const int16_t* const details = &details_[size_t{y} * width_];
+            const uint8_t* const faint = &faint_[size_t{y} * width_];
             uint8_t* const out = &pixels_[size_t{y} * width_];
             // From the middle of a block to that of the next one.
             for (uint32_t column = 0; column <= across_; ++column) {
                 const uint32_t left = column == 0 ? 0 : column * kBlock - kHalf,
                                right = std::min(column * kBlock + kHalf, width_);
-                const float from = partAt(std::max(column, 1u) - 1, y) / kFiner,
-                            to = partAt(column, y) / kFiner;
+                Kinds from, growth;
+                for (size_t kind = 0; kind < from.size(); ++kind) {
+                    from[kind] = partAt(std::max(column, 1u) - 1, y, kind);
+                    growth[kind] = (partAt(column, y, kind) - from[kind]) / kBlock;
+                }
                 for (uint32_t x = left; x < right; ++x) {
-                    const float part = from + (to - from) * float(x + kHalf - column * kBlock) / kBlock;
+                    const auto way = float(x + kHalf - column * kBlock);
+                    const float part = std::lerp(from[0] + way * growth[0], from[1] + way * growth[1],
+                                                 float(faint[x]) / 255);
                     out[x] =
                         uint8_t(std::clamp(float(line[x]) + part * float(details[x]) + 0.5f, 0.0f, 255.0f));
                 }

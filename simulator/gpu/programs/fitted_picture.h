@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <vector>
 
@@ -28,13 +29,20 @@ public:
 private:
     static constexpr uint32_t kBlock = 16;
 
+    /// Of clear details, and of those that are hardly more than noise.
+    using Kinds = std::array<float, 2>;
+
     struct Sums {
-        float details = 0;    ///< squares
-        float explained = 0;  ///< details times changes
-        float changes = 0;    ///< squares
+        Kinds details{};    ///< squares
+        Kinds explained{};  ///< details times changes
+        float changes = 0;  ///< squares
         float count = 0;
     };
 
+    template <typename Add>
+    void AddLines(std::vector<Sums>& blocks, const Add& add) const;
+    void FindDetails(const ByteRows& last, uint32_t pair);
+    void FindFaint(float deviation, uint32_t pair);
     std::vector<Sums> Compare(const ByteRows& now, const ByteRows& last, uint32_t pair, uint32_t step,
                               uint32_t first);
     void Fit(const std::vector<Sums>& blocks);
@@ -42,7 +50,8 @@ private:
 
     const uint32_t width_, height_, across_, down_;
     std::vector<int16_t> details_;  ///< how far pixels are from their surroundings, `kFiner` times
-    std::vector<float> parts_;      ///< of them that are missing, by blocks
+    std::vector<uint8_t> faint_;    ///< to which part of 255 they are of the second kind
+    std::vector<Kinds> parts_;      ///< of them that are missing, by blocks
     std::vector<float> textures_;   ///< squares of details, by blocks
     std::vector<float> rests_;      ///< squares of what both pictures differ in, by blocks
     std::vector<float> shares_;

@@ -37,6 +37,7 @@ struct Place {
     static constexpr int kWidth = 16, kLines = 4, kPixels = kWidth * kLines;
 
     float texture = 0;  ///< how pixels differ from each other, as a mean
+    float before = 0;   ///< the same in the last picture
     float change = 0;   ///< how they differ from what they were
     bool hasMoved = false;
     float creeping = 0;  ///< the part of the changes that comes from a move too small to be found
@@ -74,7 +75,7 @@ bool HasNoise(int least, int most) {
 /// Nothing where the place has no noise anyway.
 template <typename Find>
 std::optional<Place> FindPlace(uint32_t left, uint32_t top, const Find& find) {
-    int changes = 0, sum = 0, texture = 0, least = 255, most = 0;
+    int changes = 0, sum = 0, texture = 0, last = 0, least = 255, most = 0;
     bool hasMoved = false;
     SmallMove move;
     for (uint32_t y = top; y < top + Place::kLines; ++y)
@@ -85,6 +86,7 @@ std::optional<Place> FindPlace(uint32_t left, uint32_t top, const Find& find) {
             changes += std::abs(change);
             sum += change;
             texture += std::abs(pixel.now - before.now);
+            last += std::abs(pixel.before - before.before);
             move.Add(change, after.before - before.before, find(x, y + 1).before - find(x, y - 1).before);
             hasMoved |= pixel.hasMoved;
             least = std::min(least, pixel.now);
@@ -93,6 +95,7 @@ std::optional<Place> FindPlace(uint32_t left, uint32_t top, const Find& find) {
     if (!HasNoise(least, most)) return {};
     // Noise goes both ways, and light that changes doesn't.
     return Place{.texture = float(texture) / Place::kPixels,
+                 .before = float(last) / Place::kPixels,
                  .change = float(std::max(changes - std::abs(sum), 0)) / Place::kPixels,
                  .hasMoved = hasMoved,
                  .creeping = move.ExplainedPart()};
@@ -121,10 +124,12 @@ float FindSmoothest(uint32_t width, uint32_t height, const Find& find) {
 }
 
 struct Noise {
-    float level = 0;   ///< how far two pictures differ by it alone, as a mean in steps of 255
-    float before = 0;  ///< how much of it the last picture has, in parts of its square
+    float level = 0;      ///< how far two pictures differ by it alone, as a mean in steps of 255
+    float deviation = 0;  ///< of it in one picture, where it isn't rather taken for less
+    float before = 0;     ///< how much of it the last picture has, in parts of its square
 };
-constexpr float kDeviation = 0.886f;  ///< of the noise in one picture, beside its level
+constexpr float kDeviation = 0.886f;  ///< at least, beside the level
+
 /// Noise is everywhere, so the smoothest of many small places tell, in which hardly anything else can differ:
 /// `find(x, y)` knows their pixels.
 template <typename Find>
@@ -140,29 +145,30 @@ Noise MeasureNoise(uint32_t width, uint32_t height, const Find& find) {
     const size_t smooth = places.size() / 4;
     if (places.size() < kPlaces / 4) return {};
     const float smoothest = FindSmoothest(width, height, find);
-    float texture = 0, change = 0, moved = 0, creeping = 0;
+    float texture = 0, change = 0, moved = 0, creeping = 0, before = 0, movedBefore = 0;
     std::ranges::nth_element(places, places.begin() + ptrdiff_t(smooth), {}, &Place::Rank);
     for (const Place& place : std::span(places).first(smooth)) {
         texture += place.texture / float(smooth);
         change += place.change / float(smooth);
-        moved += place.hasMoved ? place.texture / float(smooth) : 0;
+        before += place.before / float(smooth);
+        moved += place.hasMoved ? 1 / float(smooth) : 0;
+        movedBefore += place.hasMoved ? place.before / float(smooth) : 0;
         creeping += place.creeping / float(smooth);
     }
     // Texture that moves by parts of a pixel changes, too, but less than its pixels differ from each other.
-    // Noise changes more.
-    constexpr float kOfTexture = 0.3f, kMixed = 0.4f, kOfNoise = 0.55f, kRounding = 0.5f, kByChance = 0.05f;
+    // The last picture, which has lost its noise, shows by how much they do.
+    constexpr float kOfTexture = 0.2f, kRounding = 0.5f, kByChance = 0.05f;
     const float creeps = std::clamp(5 * (creeping - kByChance), 0.0f, 1.0f);
     const auto square = [](float value) { return value * value; };
-    const float isTexture =
-        std::clamp((kOfNoise - change / std::max(texture, kRounding)) / (kOfNoise - kMixed), 0.0f, 1.0f);
-    const float noise = square(change) - isTexture * square(kOfTexture * std::lerp(moved, texture, creeps));
+    const float noise = std::sqrt(
+        std::max(square(change) - square(kOfTexture * std::lerp(movedBefore, before, creeps)), 0.0f));
     // The last picture has lost more of its noise here and there, but films keep theirs.
     // What has moved comes from between pixels, which has less of it.
-    const float ofChange = 1.5f + 0.1f * moved / std::max(texture, kRounding);
-    const float level = std::min(0.88f * smoothest, ofChange * std::sqrt(std::max(noise, 0.0f)));
+    const float level = std::min(0.88f * smoothest, std::lerp(1.5f, 1.6f, moved) * noise);
     constexpr float kOfNew = 0.62f, kHardly = 1.15f;  // what pixels without noise before would change by
     return {
         .level = std::sqrt(std::max(square(level) - square(kRounding), 0.0f)),
+        .deviation = kDeviation * std::min(smoothest, std::lerp(1.75f, 1.6f, moved) * noise),
         .before = std::clamp(square(change / std::max(kOfNew * texture, kRounding)) - kHardly, 0.0f, 1.0f)};
 }
 
@@ -249,7 +255,7 @@ public:
           noise_(MeasureNoise(width_, height_, [&](uint32_t x, uint32_t y) {
               return PixelPair{int{NowAt(y)[x]}, int{before_[y][x]}, last.HasMoved(x, y)};
           })) {
-        last_.LimitShares(kDeviation * noise_.level);
+        last_.LimitShares(noise_.deviation);
     }
 
     /// Filters bytes of a line into `out`.
@@ -513,7 +519,7 @@ public:
           // third weight is low where the user wants little, but not nothing.
           mostOfLast_(std::min((weights_[1] - 1) * std::max(weights_[2] - 1, 1.0f), float(film.count))),
           part_(PartToFilter(noise_)) {
-        last_.LimitShares(kDeviation / kOfLevel * noise_);
+        last_.LimitShares(deviation_);
     }
 
     void Run(uint32_t column, uint32_t row, uint32_t index) const {
@@ -548,13 +554,16 @@ private:
     static ByteRows SharedPart(const ByteRows& now, const ByteRows& last) {
         return now.CutTo(last.Width(), last.Height());
     }
-    float Learn(PicturesBefore& film) const {
+    float Learn(PicturesBefore& film) {
         const Noise noise = MeasureNoise(source_.Width(), source_.Height(), [this](uint32_t x, uint32_t y) {
             return PixelPair{int{source_[y][x]}, int{before_[y][x]}, followed_.HasMoved(x, y)};
         });
         const float more = NoiseOfFields(source_.Width(), source_.Height(),
                                          [this](uint32_t x, uint32_t y) { return int{source_[y][x]}; });
         film.Learn(noise.level * more * kOfLevel);
+        constexpr float kMost = 1.5f * kDeviation;
+        deviation_ = film.noise / kOfLevel *
+                     std::clamp(noise.deviation / std::max(noise.level, 0.01f), kDeviation, kMost);
         return film.noise;
     }
     std::vector<Vector> ReadVectors(const Buffer& found, uint32_t across) const {
@@ -624,6 +633,7 @@ private:
     const ByteRows before_, target_;
     const Buffer blocks_;
     const std::array<float, 4> weights_;
+    float deviation_ = 0;  ///< of the noise in one picture
     const float noise_, mostOfLast_, part_;
 };
 

@@ -139,7 +139,7 @@ TEST(Denoiser, KeepsFineDetailTheSameFromPictureToPicture) {
         return 120 + 30 * std::sin(x / 90 + y / 70) +
                thing * (25 * std::sin(1.9f * x + 0.7f * y) + 25 * std::sin(0.8f * x - 1.3f * y));
     };
-    EXPECT_LT(FindPulse(400, 200, 3, smoothWithSomeThings), 0.03);
+    EXPECT_LT(FindPulse(400, 200, 3, smoothWithSomeThings), 0.02);
     const auto texturesOfAllStrengths = [](float x, float y) {
         return 100 + 50 * FilmNoise(x / 90, y / 70) +
                110 * FilmNoise(x / 60, y / 60) * (FilmNoise(x / 2.5f, y / 2.5f) - 0.5f);
@@ -150,24 +150,34 @@ TEST(Denoiser, KeepsFineDetailTheSameFromPictureToPicture) {
     EXPECT_LT(FindPulse(640, 360, 4, clouds), 0.03);
 }
 
-/// No block of theirs shows by itself how it moves.
-TEST(Denoiser, FollowsCamerasOverFaintTexturesInNoise) {
+/// No block of the faint ones shows by itself how it moves, and fine ones change almost as much as noise
+/// does.
+TEST(Denoiser, FollowsCamerasOverTexturesInNoise) {
     constexpr uint32_t kAcross = 320, kDown = 180;
+    struct Film {
+        float (*scene)(float x, float y);
+        float noise, gain;
+    };
     const auto faint = [](float x, float y) {
         return 60 + 80 * FilmNoise(x / 90, y / 70) + 20 * FilmNoise(x / 12, y / 9) +
                10 * FilmNoise(x / 4, y / 4);
     };
-    DenoiserBed bed(sim::kChip130);
-    Denoiser denoiser(bed.device);
-    for (int time = 0; time < 24; ++time) {
-        const auto shots = static_cast<float>(time);
-        const OwnedSurface truth = bed.View(kAcross, kDown, faint, 1.35f * shots, 0.4f * shots),
-                           noisy = bed.View(kAcross, kDown, faint, 1.35f * shots, 0.4f * shots);
-        bed.AddNoise(*noisy, 11);
-        VideoSurface* const denoised = denoiser.DenoiseFrame(*noisy, kUsual);
-        if (time < 8) continue;
-        ASSERT_TRUE(denoised);
-        EXPECT_GT(bed.Likeness(*denoised, *truth), bed.Likeness(*noisy, *truth) + 9) << time;
+    const auto fine = [](float x, float y) { return 60 + 110 * FilmNoise(x / 3.5f, y / 3.5f); };
+    for (const Film& film : {Film{faint, 11, 9}, Film{fine, 4, 2}}) {
+        DenoiserBed bed(sim::kChip130);
+        Denoiser denoiser(bed.device);
+        for (int time = 0; time < 24; ++time) {
+            const auto shots = static_cast<float>(time);
+            const auto show = [&] {
+                return bed.View(kAcross, kDown, film.scene, 1.35f * shots, 0.4f * shots);
+            };
+            const OwnedSurface truth = show(), noisy = show();
+            bed.AddNoise(*noisy, film.noise);
+            VideoSurface* const denoised = denoiser.DenoiseFrame(*noisy, kUsual);
+            if (time < 8) continue;
+            ASSERT_TRUE(denoised);
+            EXPECT_GT(bed.Likeness(*denoised, *truth), bed.Likeness(*noisy, *truth) + film.gain) << time;
+        }
     }
 }
 
