@@ -181,9 +181,10 @@ std::vector<float> ScalerTaps(const FilterShape& shape) {
 
     std::vector<float> weights;
     weights.reserve(size_t{shape.taps} * shape.phases);
+    const float shift = 2 * shape.shift * static_cast<float>(shape.phases);
     for (uint32_t phase = 0; phase < shape.phases; ++phase) {
         for (uint32_t tap = 1; tap <= shape.taps; ++tap) {
-            const auto place = static_cast<float>(2 * (shape.phases * tap - phase));
+            const float place = static_cast<float>(2 * (shape.phases * tap - phase)) - shift;
             const float x = (place / static_cast<float>(shape.taps * shape.phases) - 1) * kPi * shape.cutoff;
             weights.push_back(isPlain ? Sinc(x) : Sinc(x) * Sinc(x * window));
         }

@@ -44,6 +44,7 @@ struct FilterShape {
     uint32_t taps = 4;
     uint32_t phases = 32;  ///< places between two samples
     FilterWindow window = FilterWindow::Response;
+    float shift = 0;  ///< how far behind its place it looks, in samples, from -0.5 to 0.5
 
     bool operator==(const FilterShape&) const = default;
 };

@@ -20,6 +20,7 @@ namespace mmd {
 namespace {
 
 constexpr float kMostForEightTaps = 2.2f;
+constexpr float kRounding = 1.0f / 64;  ///< of edges
 
 /// How pictures of a kind get smaller, old size by new size.
 struct Steps {
@@ -29,7 +30,6 @@ struct Steps {
 
     /// One side of the next picture, in whole pixels, and in pairs where these share their chroma.
     float Next(float size, float wanted, float sharing) const {
-        constexpr float kRounding = 1.0f / 64;
         if (size <= until * wanted) return std::ceil(size - kRounding);
         if (until == 1 && size <= kMostForEightTaps * wanted) return wanted;
         float next = size / 2;
@@ -47,18 +47,19 @@ constexpr Steps kEightTaps{kMostForEightTaps, kMostForEightTaps, 0}, kToTheEnd{1
     kPackedToTheEnd{1.5f, 1, 0}, kLines{2.02f, 1, 0}, kLinesToTheEnd{1.3f, 1, 0}, kFourTaps{2.02f, 2.02f, 2},
     kTwoTaps{2.02f, 2.02f, 1.3f};
 
-bool BeginsWithPixel(const SurfaceRect& part) {
-    return part.left == std::floor(part.left) && part.top == std::floor(part.top);
+/// All that lies in pixels of which some is shown.
+SurfaceRect WholePixels(const SurfaceRect& part) {
+    return {std::floor(part.left + kRounding), std::floor(part.top + kRounding),
+            std::ceil(part.right - kRounding), std::ceil(part.bottom - kRounding)};
 }
 
-const Steps& StepsFor(const VideoSurface& picture, const SurfaceRect& part, const HalvedPictures::Use& use) {
+const Steps& StepsFor(const VideoSurface& picture, const HalvedPictures::Use& use) {
     const SurfaceFormat format = picture.GetFormat();
     if (IsPacked(format)) return use.isLast ? kPackedToTheEnd : kEightTaps;
     if (IsTwoPlane420(format)) return use.isLast ? kToTheEnd : kEightTaps;
     const bool usesKernels = UsesKernels(picture.Device());
     const bool keepsAlpha = !use.isOpaque && format != SurfaceFormat::XRGB8888;
-    if (!(usesKernels && keepsAlpha) && BeginsWithPixel(part) &&
-        picture.Device().Get<KernelLibrary>().Has(KernelName::ScaleLuma))
+    if (!(usesKernels && keepsAlpha) && picture.Device().Get<KernelLibrary>().Has(KernelName::ScaleLuma))
         return use.isLast ? kLinesToTheEnd : kLines;
     return usesKernels ? kTwoTaps : kFourTaps;
 }
@@ -91,15 +92,14 @@ bool CanHalve(VideoSurface& picture, const SurfaceRect& part) {
 bool HalvedPictures::IsNeeded(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to,
                               const Use& use) {
     return !IsEmpty(part) && !IsEmpty(to) &&
-           IsLarger(part, StepsFor(picture, part, use).most, SizeOf(to, use.rotation)) &&
-           CanHalve(picture, part);
+           IsLarger(part, StepsFor(picture, use).most, SizeOf(to, use.rotation)) && CanHalve(picture, part);
 }
 
 void HalvedPictures::Shrink(VideoSurface*& picture, SurfaceRect& part, const SurfaceRect& to,
                             const Use& use) {
     if (!IsNeeded(*picture, part, to, use)) return;
     Size wanted = SizeOf(to, use.rotation);
-    const Steps& steps = StepsFor(*picture, part, use);
+    const Steps& steps = StepsFor(*picture, use);
     Kind& kind =
         KindOf(IsPacked(picture->GetFormat()) ? SurfaceFormat::NV12 : picture->GetFormat(), use.isProtected);
     VideoSurface* made = picture;
@@ -110,15 +110,27 @@ void HalvedPictures::Shrink(VideoSurface*& picture, SurfaceRect& part, const Sur
     if (status == Status::Ok && IsRgb(made->GetFormat()) && steps.until == 1)
         status = ShrinkLines(made, shown, wanted, kind);
     for (size_t i = 0; status == Status::Ok && IsLarger(shown, steps.until, wanted); ++i) {
-        const SurfaceRect all{0, 0, steps.Next(shown.right - shown.left, wanted[0], sharing[0]),
-                              steps.Next(shown.bottom - shown.top, wanted[1], sharing[1])};
+        SurfaceRect from = shown, all{0, 0, steps.Next(shown.right - shown.left, wanted[0], sharing[0]),
+                                      steps.Next(shown.bottom - shown.top, wanted[1], sharing[1])};
+        SurfaceRect next = all;
+        // Sides that aren't to be shorter keep their pixels.
+        const auto keep = [&](size_t side, auto first, auto end) {
+            if (shown.*end - shown.*first > steps.until * wanted[side]) return;
+            from.*first = std::floor(shown.*first + kRounding);
+            from.*end = std::ceil(shown.*end - kRounding);
+            all.*end = from.*end - from.*first;
+            next.*first = shown.*first - from.*first;
+            next.*end = shown.*end - from.*first;
+        };
+        keep(0, &SurfaceRect::left, &SurfaceRect::right);
+        keep(1, &SurfaceRect::top, &SurfaceRect::bottom);
         status = Keep(kind, i, all);
         if (status != Status::Ok) break;
         Half& half = *kind.halves[i];
         half.picture->SetChromaSiting(IsLarger(all, 1, wanted) ? ChromaSiting::Middle : use.siting);
-        status = Halve(half, *made, all, shown);
+        status = Halve(half, *made, all, from);
         made = half.picture.get();
-        shown = all;
+        shown = next;
     }
     if (status != Status::Ok) return;
     picture = made;
@@ -191,28 +203,34 @@ Status HalvedPictures::ShrinkLines(VideoSurface*& picture, SurfaceRect& part, co
     size_t next = 0;
     Status status = Status::Ok;
     const auto shrinkLines = [&](float lines) {
-        while (status == Status::Ok && part.bottom - part.top > lines) {
-            const SurfaceRect all{0, 0, part.right - part.left,
-                                  kLines.Next(part.bottom - part.top, lines, 1)};
+        while (status == Status::Ok && part.bottom - part.top > lines + kRounding) {
+            const auto [left, top, right, bottom] = WholePixels(part);
+            const SurfaceRect all{0, 0, right - left, kLines.Next(part.bottom - part.top, lines, 1)};
             status = Keep(kind, next, all);
             if (status != Status::Ok) return;
             Half& half = *kind.halves[next++];
-            status = half.scaler.ScaleLines(*half.picture, *picture, all, part);
+            status =
+                half.scaler.ScaleLines(*half.picture, *picture, all, {left, part.top, right, part.bottom});
             picture = half.picture.get();
-            part = all;
+            part = {part.left - left, 0, part.right - left, all.bottom};
         }
     };
     const auto turn = [&](uint32_t rotation) {
-        const SurfaceRect all{0, 0, part.bottom - part.top, part.right - part.left};
+        const SurfaceRect shown = WholePixels(part);
+        const float width = shown.right - shown.left, height = shown.bottom - shown.top;
+        const SurfaceRect all{0, 0, height, width};
         if (status == Status::Ok) status = Keep(kind, next, all);
         if (status != Status::Ok) return;
         VideoSurface& target = *kind.halves[next++]->picture;
-        status = Turn(target, *picture, part, rotation);
+        status = Turn(target, *picture, shown, rotation);
         picture = &target;
-        part = all;
+        part = {part.left - shown.left, part.top - shown.top, part.right - shown.left,
+                part.bottom - shown.top};
+        part = rotation == 90 ? SurfaceRect{height - part.bottom, part.left, height - part.top, part.right}
+                              : SurfaceRect{part.top, width - part.right, part.bottom, width - part.left};
     };
     shrinkLines(wanted[1]);
-    if (part.right - part.left <= wanted[0]) return status;
+    if (part.right - part.left <= wanted[0] + kRounding) return status;
     turn(90);
     shrinkLines(wanted[0]);
     turn(270);

@@ -139,20 +139,29 @@ struct PolyphaseScaler::Request {
     std::array<float, 2> size{to.right - to.left, to.bottom - to.top};
     std::array<float, 2> ratio{(from.right - from.left) / size[0], (from.bottom - from.top) / size[1]};
     float gamma = 1;  ///< of RGB
+    /// Programs count the source's pixels in integers. Where the part begins between two of them, the weights
+    /// know it.
+    SurfaceRect pixels{std::round(from.left), std::round(from.top), EndOf(from.right), EndOf(from.bottom)};
+    std::array<float, 2> shift{ShiftOf(from.left), ShiftOf(from.top)};
 
     const HwSurface& Source(size_t plane) const { return *FindPlane(source, plane); }
     const HwSurface& Target(size_t plane) const { return *FindPlane(destination, plane); }
-    /// Rectangles may be empty, or have their edges the wrong way round. Programs count the source's pixels
-    /// in integers, so a part that begins between two would be shown beside its place.
-    bool HasPlace() const {
-        constexpr float kExact = 1.0f / 32;
-        const auto isWhole = [](float edge) { return std::fabs(edge - std::trunc(edge)) < kExact; };
-        if (!isWhole(from.left) || !isWhole(from.top)) return false;
+    /// Rectangles may be empty, or have their edges the wrong way round. Few taps can't look aside.
+    bool HasPlace(bool hasFewTaps) const {
+        if (hasFewTaps && shift != std::array{0.0f, 0.0f}) return false;
         const auto isRatio = [](float value) { return value > 0 && std::isfinite(value); };
         return size[0] >= 1 && size[1] >= 1 && std::ranges::all_of(ratio, isRatio);
     }
     WorkSizes GetWorkSizes() const;
     ConstantList GetConstants(const WorkSizes& work, uint32_t sharpness) const;
+
+private:
+    static constexpr float kExact = 1.0f / 32;
+    static float EndOf(float edge) { return std::ceil(edge - kExact); }
+    static float ShiftOf(float edge) {
+        const float shift = edge - std::round(edge);
+        return std::fabs(shift) < kExact ? 0 : shift;
+    }
 };
 
 WorkSizes PolyphaseScaler::Request::GetWorkSizes() const {
@@ -214,7 +223,7 @@ ConstantList PolyphaseScaler::Request::GetConstants(const WorkSizes& work, uint3
     };
     uint32_t next = shader->firstConstant;
     ConstantList constants{
-        {next, whole(from)},
+        {next, whole(pixels)},
         {next + 1, whole(to)},
         {next + 2, {std::bit_cast<uint32_t>(ratio[0]), std::bit_cast<uint32_t>(ratio[1])}},
     };
@@ -261,7 +270,8 @@ Status PolyphaseScaler::UpdateTables(const Request& request, const CscMatrix* ma
     const uint8_t taps[] = {shader.across, shader.down};
     Status status = Status::Ok;
     for (size_t i = 0; i < std::min<size_t>(shader.tables, luma_.size()) && status == Status::Ok; ++i) {
-        const FilterShape shape = ShapeFor(request.ratio[i], taps[i], phases);
+        FilterShape shape = ShapeFor(request.ratio[i], taps[i], phases);
+        shape.shift = request.shift[i];
         status = Update(luma_[i], shape, [&] { return ScalerTaps(shape); });
     }
     if (shader.tables == 3 && status == Status::Ok) status = Update(chroma_, true, ChromaTaps);
@@ -281,7 +291,8 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
         return IsTwoPlane420(surface.GetFormat()) && FindPlane(surface, 1);
     };
     const bool fits = matrix ? request.destination.MainPlane() != nullptr : isPicture(request.destination);
-    if (!request.shader || !fits || !isPicture(request.source) || !request.HasPlace()) return Status::Failed;
+    if (!request.shader || !fits || !isPicture(request.source)) return Status::Failed;
+    if (!request.HasPlace(request.shader->down != 8)) return Status::Failed;
     if (!matrix && IsHalving(request)) return Halve(request);
 
     const std::scoped_lock turn(device_.GraphicsLock());
@@ -296,15 +307,16 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     const auto endAt = [](float end, uint32_t size) {
         return static_cast<uint32_t>(std::clamp(end, 0.0f, static_cast<float>(size)));
     };
-    const TextureSize shown{endAt(request.from.right, request.Source(0).width),
-                            endAt(request.from.bottom, request.Source(0).height)},
+    const TextureSize shown{endAt(request.pixels.right, request.Source(0).width),
+                            endAt(request.pixels.bottom, request.Source(0).height)},
         colors = ChromaSize(request.Source(1), shown);
     const ChromaSiting had = request.source.GetChromaSiting(),
                        wanted = matrix ? ChromaSiting::Middle : request.destination.GetChromaSiting();
-    const HwSurface& pairs = device_.Get<MovedChroma>().Of(
-        request.source, shown,
-        {had.right - wanted.right * request.ratio[0], had.below - wanted.below * request.ratio[1]},
-        request.destination);
+    const HwSurface& pairs =
+        device_.Get<MovedChroma>().Of(request.source, shown,
+                                      {had.right - wanted.right * request.ratio[0] - request.shift[0],
+                                       had.below - wanted.below * request.ratio[1] - request.shift[1]},
+                                      request.destination);
     ComputePass pass(device_, shader.shader, pass_tag::kPhases);
     pass.Constants(request.GetConstants(work, sharpness));
     const PassImage luma{.reading = shader.across == 2 ? Reading::Linear : Reading::Nearest};
@@ -384,7 +396,7 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
     constexpr float kMostRatio = 7;  // more needs too much shared memory
     const PerfScope section(device_, perf_section::kPolyphaseScaler);
     const auto& [ratioX, ratioY] = request.ratio;
-    if (!request.HasPlace() || ratioX > kMostRatio || ratioY > kMostRatio) return Status::Failed;
+    if (!request.HasPlace(false) || ratioX > kMostRatio || ratioY > kMostRatio) return Status::Failed;
 
     const auto corners = [](const SurfaceRect& rect) {
         return std::array{static_cast<int32_t>(rect.left), static_cast<int32_t>(rect.top),
@@ -395,7 +407,10 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
     const auto tapsFor = [&](size_t direction) {
         const float ratio = request.ratio[direction];
         LastTaps& last = kernelTaps_[plane][direction];
-        return isLuma || ratio != 1 ? last.For(ShapeFor(ratio, taps, kPhases)) : MovingTaps();
+        if (!isLuma && ratio == 1) return MovingTaps();
+        FilterShape shape = ShapeFor(ratio, taps, kPhases);
+        if (isLuma) shape.shift = request.shift[direction];
+        return last.For(shape);
     };
     // An item does some pixels below each other, a group shares the source rows that it needs.
     const uint32_t pixels = isLuma && std::max(ratioX, ratioY) <= 1 ? 8 : 4;
@@ -408,13 +423,14 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
     launch.Image(request.Source(plane), order)
         .Data(tapsFor(0))
         .Data(tapsFor(1))
-        .Set(corners(request.from), corners(request.to), request.ratio, taps, pixels, rows)
+        .Set(corners(request.pixels), corners(request.to), request.ratio, taps, pixels, rows)
         .Local(sharedBytes)
         .Image(target, isLuma ? order : compute::FindUsualOrder(target.format).value_or(order));
     // Where among its four pixels chroma lies.
     constexpr float kMiddle = 0.5f;
+    const ChromaSiting seen{had.right - request.shift[0], had.below - request.shift[1]};
     if (!isLuma)
-        for (const ChromaSiting& siting : {had, wanted})
+        for (const ChromaSiting& siting : {seen, wanted})
             launch.Set(std::array{kMiddle + siting.right, kMiddle + siting.below});
     const auto columns = static_cast<uint64_t>(request.size[0]);
     const auto items = DivideUp(static_cast<uint64_t>(request.size[1]), pixels);

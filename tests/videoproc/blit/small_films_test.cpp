@@ -3,6 +3,7 @@
 #include <numbers>
 #include <span>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "videoproc/blit/host_video_process.h"
@@ -128,6 +129,44 @@ TEST(SmallFilms, KeepTheirPictureWhileOtherThreadsCopyOthers) {
     }
 }
 
+/// Parts begin there where a film lies partly outside its window, or is zoomed.
+TEST(SmallFilms, AreAsSharpWhereTheyBeginBetweenTwoPixels) {
+    constexpr float kRatio = 2.4f, kWave = 2 * std::numbers::pi_v<float> / 9;
+    const std::pair<SurfaceFormat, SurfaceFormat> ways[] = {
+        {NV12, NV12}, {NV12, XRGB8888}, {YUY2, XRGB8888}, {XRGB8888, XRGB8888}};
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
+        for (const auto& [had, wanted] : ways)
+            for (const float begin : {0.0f, 20.3f, 20.5f, 20.8f}) {
+                SCOPED_TRACE(testing::Message()
+                             << GetSurfaceFormatName(had) << " to " << GetSurfaceFormatName(wanted) << " on "
+                             << chip.family << " from " << begin);
+                SmallFilmBed bed(chip);
+                HostVideoProcess process(bed.device);
+                const OwnedSurface film = bed.Make(kWidth, kHeight, had), target = bed.Make(120, 80, wanted);
+                const auto lightAt = [](float x, float y) {
+                    return kGrey + 40 * std::cos(kWave * x) + 40 * std::cos(kWave * y);
+                };
+                bed.Draw(*film, [&](uint32_t x, uint32_t y) {
+                    const float tooFine = 25 * std::cos(2.3f * static_cast<float>(x + y));
+                    return lightAt(static_cast<float>(x), static_cast<float>(y)) + tooFine;
+                });
+                const SurfaceRect part{begin, begin, begin + 120 * kRatio, begin + 80 * kRatio};
+                ASSERT_EQ(bed.Show(process, *target, *film, part), Status::Ok);
+                const auto placeOf = [&](uint32_t pixel) {
+                    return begin + (static_cast<float>(pixel) + 0.5f) * kRatio - 0.5f;
+                };
+                float furthest = 0;
+                for (uint32_t y = 10; y < 70; ++y)
+                    for (uint32_t x = 10; x < 110; ++x) {
+                        float light = lightAt(placeOf(x), placeOf(y));
+                        if (IsPlainRgb(wanted) && !IsPlainRgb(had)) light = (light - 16) * 255 / 219;
+                        const auto shown = std::to_integer<int>(bed.Row(*target, 0, y)[LumaByte(wanted, x)]);
+                        furthest = std::max(furthest, std::fabs(static_cast<float>(shown) - light));
+                    }
+                EXPECT_LE(furthest, 8);
+            }
+}
+
 /// By the filters that there are, which then miss some of them.
 TEST(SmallFilms, AreShownWhereMemoryRunsOut) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
@@ -155,7 +194,7 @@ TEST(SmallFilms, KeepTheirColorsInPlace) {
         for (const auto had : {ChromaSiting::Middle, ChromaSiting::Left})
             for (const auto wanted : {ChromaSiting::Middle, ChromaSiting::Left})
                 for (const SurfaceRect& part :
-                     {SurfaceRect{0, 0, kWidth, kHeight}, {37, 21, 357, 211}, {8, 6, 359, 203}}) {
+                     {SurfaceRect{0, 0, kWidth, kHeight}, {37, 21, 357, 211}, {8.4f, 6.7f, 359.3f, 203}}) {
                     SmallFilmBed bed(chip);
                     HostVideoProcess process(bed.device);
                     const OwnedSurface film = bed.Make(kWidth, kHeight, NV12),
