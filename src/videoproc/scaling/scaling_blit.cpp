@@ -1,6 +1,7 @@
 #include "videoproc/scaling/scaling_blit.h"
 
 #include <algorithm>
+#include <cmath>
 #include <string>
 #include <string_view>
 
@@ -79,15 +80,28 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
 
 Status ScalingBlit::MoveChroma(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                const SurfaceRect& from) {
+    // Pixels that shared their chroma may come to share it with others.
+    const bool staysTogether =
+        std::fmod(to.left - from.left, 2.0f) == 0 && std::fmod(to.top - from.top, 2.0f) == 0;
     if (!IsTwoPlane420(destination.GetFormat()) || !IsTwoPlane420(source.GetFormat()) ||
-        destination.GetChromaSiting() == source.GetChromaSiting())
+        (staysTogether && destination.GetChromaSiting() == source.GetChromaSiting()))
         return Status::NotSupported;
     if (HasOtherDepth(destination, source)) {
         const Status copied = CopyToDepthOf(destination, source);
         return copied == Status::Ok ? MoveChroma(destination, *inDepth_, to, from) : copied;
     }
     const Status status = ScalePart(*FindPlane(destination, 0), *FindPlane(source, 0), to, from);
-    return status == Status::Ok ? polyphase_.ScaleByKernel(destination, source, to, from, 1) : status;
+    if (status != Status::Ok || polyphase_.ScaleByKernel(destination, source, to, from, 1) == Status::Ok)
+        return status;
+    // By a plain filter, where that is all that the GPU has.
+    const HwSurface &target = *FindPlane(destination, 1), &chroma = *FindPlane(source, 1);
+    const auto [left, top, right, bottom] = target.ScaleRectToSurface(to);
+    const SurfaceRect place{std::trunc(left), std::trunc(top), std::trunc(right), std::trunc(bottom)};
+    const ChromaSiting had = source.GetChromaSiting(), wanted = destination.GetChromaSiting();
+    const float x = (wanted.right - had.right + from.left - to.left) / 2,
+                y = (wanted.below - had.below + from.top - to.top) / 2;
+    return MovePixels(target, chroma, place,
+                      {place.left + x, place.top + y, place.right + x, place.bottom + y});
 }
 
 Status ScalingBlit::ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,

@@ -20,7 +20,8 @@ public:
     /// Between pictures with luma and chroma in two planes.
     Status Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                  const SurfaceRect& from, ScalerFilter filter = ScalerFilter::None);
-    /// The same size, but chroma that lies elsewhere among its pixels. `NotSupported` if it doesn't.
+    /// The same size, but chroma that lies elsewhere among its pixels, or is shared by others. `NotSupported`
+    /// if neither is so.
     Status MoveChroma(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                       const SurfaceRect& from);
     Status ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,

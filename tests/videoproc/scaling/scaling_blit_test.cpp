@@ -69,6 +69,32 @@ TEST(ScalingBlit, KeepsChromaInPlaceAtOddPlaces) {
         }
 }
 
+/// Pixels that shared their chroma come to share it with others, also where nothing is scaled.
+TEST(ScalingBlit, MovesChromaByAPixel) {
+    constexpr uint32_t kSize = 40;
+    constexpr int kStep = 6;  // from one sample of chroma to the next
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const auto& [left, top] : {std::pair{1.0f, 0.0f}, {0.0f, 3.0f}, {7.0f, 5.0f}}) {
+            PictureBed bed(chip);
+            const OwnedSurface source = bed.MakeNv12(kSize, kSize), target = bed.MakeNv12(60, 60);
+            for (uint32_t y = 0; y < kSize / 2; ++y)
+                for (uint32_t x = 0; x < kSize / 2; ++x) {
+                    bed.Row(*source, 1, y)[2 * x] = std::byte(20 + kStep * x);
+                    bed.Row(*source, 1, y)[2 * x + 1] = std::byte(20 + kStep * y);
+                }
+            const SurfaceRect to{left, top, left + kSize, top + kSize};
+            ASSERT_EQ(ScalingBlit(bed.device).MoveChroma(*target, *source, to, WholeRect(*source)),
+                      Status::Ok);
+            for (uint32_t i = 8; i < 16; ++i) {
+                const auto wanted = [&](float begin) {
+                    return 20 + kStep * (static_cast<float>(i) - begin / 2);
+                };
+                EXPECT_NEAR(bed.At(*target, 1, 2 * i, 12), wanted(left), 1) << chip.family;
+                EXPECT_NEAR(bed.At(*target, 1, 25, i), wanted(top), 1) << chip.family;
+            }
+        }
+}
+
 /// Of an odd size, the last column and the last line have chroma of their own.
 TEST(ScalingBlit, KeepsToItsPlaceOnOddPictures) {
     constexpr uint32_t kWidth = 125, kHeight = 97;
