@@ -136,13 +136,13 @@ uint32_t SetSliceLayout(DxxDevice*, const DxxSliceLayout* record) {
 /// What locks answer besides 0 and errors.
 constexpr uint32_t kNotLocked = 1;
 
-/// Graphics copies pictures for the CPU, and back.
+/// Graphics copies decoded pictures for the CPU, and back. The host locks others by itself.
 class CpuCopyWork {
 public:
     explicit CpuCopyWork(DxxVideoSurface& surface)
         : picture_{&surface},
           resident_(static_cast<DxxDevice&>(surface.Device()).Residency(), EngineKind::Graphics,
-                    {&picture_, 1}) {}
+                    {&picture_, surface.IsGpuAccessible() ? 1u : 0u}) {}
 
 private:
     const ResidentSurface picture_;

@@ -453,6 +453,19 @@ TEST(DxxDevice, RefusesConvertedPicturesThatTheHostKeepsFromAnEngine) {
     }
 }
 
+TEST(DxxDevice, LeavesLocksOfPlainSurfacesToTheHost) {
+    Testbed bed;
+    sim::Dx11Device& device = bed.OpenDx11();
+    const sim::SurfaceHandle surface =
+        device.CreateSurface({.width = 16, .height = 16, .format = sim::kArgb8888});
+    const DxxLockArguments lock{.resource = *device.PlaceOf(surface.resource)};
+    DxxLockedMemory memory;
+    const size_t before = bed.journal.calls.size();
+    EXPECT_EQ(device.Call(&DxxFunctionTable::LockResource, &lock, &memory), 1u);
+    EXPECT_EQ(device.Call(&DxxFunctionTable::UnlockResource, &lock), 1u);
+    EXPECT_EQ(bed.journal.calls.size(), before);
+}
+
 /// Video processors prefer the features of decoded films to those of what lies over them.
 TEST(DxxDevice, MarksConvertedPicturesAsDecoded) {
     sim::Clip film = sim::OpenClip("jpeg_422.mjpeg");
