@@ -382,17 +382,18 @@ uint64_t ShowEarly(sim::Testbed& bed, Device& device, sim::Callback request, int
 }
 
 TEST(SideBySideOnBadHosts, FilmsAreShownWhenTheyAreDecodedThoughTheHostRefusesOrderOnce) {
-    const auto on9 = [](int after) {
+    const auto on9 = [](sim::Callback request, int after) {
         sim::Testbed bed({.chip = sim::kChip130});
-        return ShowEarly(bed, bed.OpenDx9(), sim::Callback::AcquireObject, after);
+        return ShowEarly(bed, bed.OpenDx9(), request, after);
     };
     const auto on11 = [](int after) {
         sim::Testbed bed({.chip = sim::kChip143});
         return ShowEarly(bed, bed.OpenDx11(), sim::Callback::DxxMakeResident, after);
     };
-    for (const int after : {0, 1, 2, 3}) EXPECT_EQ(on9(after), on9(-1)) << after;
-    // The first request is the decoder's, which refuses the picture then.
-    for (const int after : {1, 2}) EXPECT_EQ(on11(after), on11(-1)) << after;
+    const uint64_t shown9 = on9(sim::Callback::AcquireObject, -1), shown11 = on11(-1);
+    for (const sim::Callback request : {sim::Callback::AcquireObject, sim::Callback::ReleaseObject})
+        for (const int after : {0, 1, 2}) EXPECT_EQ(on9(request, after), shown9) << after;
+    for (const int after : {0, 1, 2}) EXPECT_EQ(on11(after), shown11) << after;
 }
 
 /// Surfaces in the same memory, as a host may keep those of an array.

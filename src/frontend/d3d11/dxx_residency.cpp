@@ -36,7 +36,9 @@ Status Tell(const DxxDevice& device, uint32_t (*callback)(HostHandle, const DxxR
 }  // namespace
 
 Status DxxResidencyModule::MakeResident(EngineKind engine, std::span<const ResidentSurface> surfaces) const {
-    return Tell(device_, device_.Callbacks().MakeResident, engine, surfaces);
+    const auto ask = [&] { return Tell(device_, device_.Callbacks().MakeResident, engine, surfaces); };
+    const Status status = ask();
+    return status == Status::Ok ? status : ask();
 }
 
 Status DxxResidencyModule::Evict(EngineKind engine, std::span<const ResidentSurface> surfaces) const {

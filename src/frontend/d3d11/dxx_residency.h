@@ -24,13 +24,8 @@ class DxxResidencyModule {
 public:
     explicit DxxResidencyModule(const DxxDevice& device) : device_(device) {}
 
+    /// The host has engines wait for each other only where they use what it keeps, so it is asked twice.
     Status MakeResident(EngineKind engine, std::span<const ResidentSurface> surfaces) const;
-    /// For work that goes on whatever the host says. It has engines wait for each other only where they use
-    /// what it keeps, so it is asked twice.
-    bool TryToMakeResident(EngineKind engine, std::span<const ResidentSurface> surfaces) const {
-        const auto ask = [&] { return MakeResident(engine, surfaces) == Status::Ok; };
-        return ask() || ask();
-    }
     Status Evict(EngineKind engine, std::span<const ResidentSurface> surfaces) const;
 
 private:
@@ -46,7 +41,7 @@ public:
         : module_(module),
           engine_(engine),
           surfaces_(surfaces),
-          isResident_(module.TryToMakeResident(engine, surfaces_)) {}
+          isResident_(module.MakeResident(engine, surfaces_) == Status::Ok) {}
     ResidentWhile(const ResidentWhile&) = delete;
     ResidentWhile& operator=(const ResidentWhile&) = delete;
     ~ResidentWhile() {

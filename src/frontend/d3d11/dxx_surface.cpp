@@ -183,7 +183,7 @@ Status DxxVideoSurface::Unlock(uint32_t hostFlags) {
 void DxxVideoSurface::BeginGraphicsUse() {
     if (resident_) return;
     const ResidentSurface entry{this};
-    resident_ = Host().Residency().TryToMakeResident(EngineKind::Graphics, {&entry, 1});
+    resident_ = Host().Residency().MakeResident(EngineKind::Graphics, {&entry, 1}) == Status::Ok;
 }
 
 void DxxVideoSurface::EndGraphicsUse() {

@@ -34,18 +34,21 @@ HostObjectHolder::~HostObjectHolder() {
 }
 
 void HostObjectHolder::Acquire(HostHandle context) {
-    if (acquired_) CallHost(Host().HostReleaseObject, device_, context, 1, &object_);
-    // Nothing else has others wait for this work, so the host is asked twice.
-    const auto acquire = [&] { return CallHost(Host().HostAcquireObject, device_, context, 1, &object_); };
-    acquire() || acquire();
+    Release(context);
+    Pass(Host().HostAcquireObject, context);
     acquired_ = true;
 }
 
 bool HostObjectHolder::Release(HostHandle context) {
     if (!acquired_) return false;
-    if (const auto release = Host().HostReleaseObject) release(device_, context, 1, &object_);
+    Pass(Host().HostReleaseObject, context);
     acquired_ = false;
     return true;
+}
+
+void HostObjectHolder::Pass(PassCallback callback, HostHandle context) {
+    const auto ask = [&] { return CallHost(callback, device_, context, 1, &object_); };
+    ask() || ask();
 }
 
 std::shared_ptr<TurnObjects> TurnObjects::Create(HostHandle device) {

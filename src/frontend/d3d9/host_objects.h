@@ -23,7 +23,11 @@ public:
     bool Release(HostHandle context);
 
 private:
+    using PassCallback = decltype(MmdllHostRecord::HostAcquireObject);
+
     explicit HostObjectHolder(HostHandle device) : device_(device) {}
+    /// Nothing else has engines wait for each other, so a host that refuses is asked twice.
+    void Pass(PassCallback callback, HostHandle context);
 
     const HostHandle device_;
     HostHandle object_ = 0;

@@ -447,7 +447,7 @@ TEST(DxxDevice, RefusesConvertedPicturesThatTheHostKeepsFromAnEngine) {
     for (const int engine : {0, 1}) {  // the one that decodes, and graphics
         Testbed bed;
         sim::ClipPlayer player(bed.OpenDx11(), film);
-        bed.faults.Fail(sim::Callback::DxxMakeResident, 1, engine);
+        bed.faults.Fail(sim::Callback::DxxMakeResident, 2, engine);
         EXPECT_NE(player.DecodeNext(), 0u) << engine;
         EXPECT_EQ(player.DecodeNext(), 0u) << engine;
     }

@@ -191,7 +191,7 @@ TEST(EngineJobs, KeepPicturesToBeCodedInMemory) {
         EXPECT_TRUE(!isResidency || call.Record<DxxResidency>().count == 1);
     }
     EXPECT_EQ(told, (std::vector{DxxMakeResident, DxxReleaseCommandBuffer, DxxEvict}));
-    application.bed.faults.Fail(DxxMakeResident);
+    application.bed.faults.Fail(DxxMakeResident, 2);
     EXPECT_EQ(application.Send(kEncode, 3), kFailed);
     EXPECT_EQ(application.Send(kEncode, 3), 0u);
     EXPECT_EQ(number, 2u);

@@ -1086,7 +1086,7 @@ TEST(ProcessorFrames, GiveNoPictureUpThatTheHostDidntKeep) {
     app.Set(&Table::SetAlpha, 1u, 1, 0.5f);
     for (const int refused : {0, 1, 2}) {
         const size_t before = app.bed.journal.calls.size();
-        app.bed.faults.Fail(Callback::DxxMakeResident, 1, refused);
+        app.bed.faults.Fail(Callback::DxxMakeResident, 2, refused);
         EXPECT_EQ(app.Blit(output, {video, above}), 0u);
         const auto asked = CallsOf(app.bed.journal, Callback::DxxMakeResident, before);
         EXPECT_EQ(std::ranges::count(asked, 0u, &sim::HostCall::result),

@@ -56,7 +56,7 @@ TEST_F(HostObjectsTest, AHolderHasOneAcquisitionAtMost) {
     EXPECT_EQ(calls, "create1 acquire1 release1 acquire1 release1 destroy1 ");
 }
 
-TEST_F(HostObjectsTest, ARefusedAcquisitionIsAskedForAgainAndReleasedAllTheSame) {
+TEST_F(HostObjectsTest, AHostThatRefusesIsAskedAgain) {
     const auto holder = HostObjectHolder::Create(kDevice);
     ASSERT_TRUE(holder);
     answer = kHostCallNotImplemented;
@@ -66,7 +66,7 @@ TEST_F(HostObjectsTest, ARefusedAcquisitionIsAskedForAgainAndReleasedAllTheSame)
     holder->Acquire(kContext);
     Host().HostReleaseObject = nullptr;
     EXPECT_TRUE(holder->Release(kContext));
-    EXPECT_EQ(calls, "create1 acquire1 acquire1 release1 ");
+    EXPECT_EQ(calls, "create1 acquire1 acquire1 release1 release1 ");
 }
 
 TEST_F(HostObjectsTest, APairIsCompleteOrNothing) {
