@@ -87,8 +87,10 @@ OwnedSurface MakeReadableCopy(VideoSurface& surface) {
     Status status = CreateSurface(surface.Device(), copy, surface.GetWidth(), surface.GetHeight(), format,
                                   {.heapType = HeapType::Visible, .cpuUse = CpuUse::Reads});
     const std::scoped_lock graphics(surface.Device().GraphicsLock());
+    surface.BeginGraphicsUse();
     if (status == Status::Ok) status = BlitSurface(*copy, surface);
     surface.Device().MainWriter()->SubmitAndTime();
+    surface.EndGraphicsUse();
     if (status != Status::Ok) copy.reset();
     return copy;
 }

@@ -137,18 +137,23 @@ TEST_F(LogFiles, HoldWhatWentThroughTheEngine) {
 
 TEST_F(LogFiles, HoldPicturesThatTheCpuCantRead) {
     const Film& film = Film::Get("hevc_main10.hevc");
-    {
-        sim::Testbed bed(With(sim::kChip143, {{"WimDebugLogLevels", "000001"}}));
-        Screening screening(bed.OpenDx9(), film);
-        ASSERT_TRUE(screening.Next());
-    }
-    ASSERT_EQ(Names().size(), 1u);
-    const ByteList picture = Read(Names()[0]);
     const std::vector<uint16_t>& luma = film.frames[0].planes[0];
-    ASSERT_GE(picture.size(), 3 * luma.size());
-    size_t differences = 0;
-    for (size_t i = 0; i < luma.size(); ++i) differences += sim::ReadU16(picture, 2 * i) >> 6 != luma[i];
-    EXPECT_EQ(differences, 0u);
+    for (const bool isOn11 : {false, true}) {
+        {
+            sim::Testbed bed(With(sim::kChip143, {{"WimDebugLogLevels", "000001"}}));
+            bed.gpu.Delay({sim::Engine::Decode});
+            sim::ClipPlayer player = isOn11 ? sim::ClipPlayer(bed.OpenDx11(), film.clip)
+                                            : sim::ClipPlayer(bed.OpenDx9(), film.clip);
+            ASSERT_EQ(player.DecodeNext(), 0u);
+        }
+        ASSERT_EQ(Names().size(), 1u);
+        const ByteList picture = Read(Names()[0]);
+        ASSERT_GE(picture.size(), 3 * luma.size());
+        size_t differences = 0;
+        for (size_t i = 0; i < luma.size(); ++i)
+            differences += sim::ReadU16(picture, 2 * i) >> 6 != luma[i];
+        EXPECT_EQ(differences, 0u) << isOn11;
+    }
 }
 
 }  // namespace
