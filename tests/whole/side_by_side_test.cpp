@@ -298,6 +298,36 @@ TEST_P(SideBySide, PicturesAreTheSameWhicheverEngineLags) {
 INSTANTIATE_TEST_SUITE_P(Families, SideBySide, testing::ValuesIn(sim::kChipOfEachFamily),
                          [](const auto& family) { return std::to_string(family.param.family); });
 
+/// Graphics brings them into the target's format, and the encoder has to wait for that.
+TEST(SideBySideOnDx11, PhotographsAreRecordedOnceTheyAreConverted) {
+    sim::Clip film = TallPhotographs();
+    film.stream.format = sim::kNv12;
+    std::vector<std::vector<uint16_t>> seen;
+    for (const std::set<Engine>& late : {std::set<Engine>{}, {Engine::Graphics}}) {
+        sim::Testbed bed({.chip = sim::kChip130});
+        bed.gpu.Delay(late);
+        sim::Dx11Device& device = bed.OpenDx11();
+        sim::ClipPlayer player(device, film);
+        sim::VideoEncoder encoder(device,
+                                  {.width = film.pictures[0].width, .height = film.pictures[0].height});
+        const sim::SurfaceHandle target = player.NextTarget();
+        ASSERT_EQ(player.DecodeNext(), 0u);
+        ASSERT_EQ(encoder.Encode(target), 0u);
+        sim::ByteList stream;
+        platform::WaitUntil(
+            [&] {
+                for (const auto& output : encoder.Take())
+                    stream.insert(stream.end(), output.data.begin(), output.data.end());
+                return !stream.empty();
+            },
+            std::chrono::seconds(20));
+        const std::vector<sim::Frame> frames = sim::DecodeH264(stream);
+        ASSERT_EQ(frames.size(), 1u);
+        seen.push_back(frames[0].planes[0]);
+    }
+    EXPECT_TRUE(seen[0] == seen[1]);
+}
+
 /// The picture that the host reads for an application while the decoder may still be at work.
 TEST(SideBySideOnDx11, TheCpuReadsPicturesOnceTheyAreDecoded) {
     std::vector<std::vector<std::byte>> seen;

@@ -227,8 +227,9 @@ uint32_t DxxDecoder::EndFrame() {
 /// What graphics has to do with the picture before the application gets it.
 uint32_t DxxDecoder::FinishOutput(DecodeSession& session) {
     const bool converts = session.NeedsOutputConversion();
-    const ResidentUse use(Host().Residency(), EngineKind::Graphics, session.GetOutputSurface());
-    if (use.GetStatus() != Status::Ok) {
+    const ResidentUse read(Host().Residency(), EngineKind::Graphics, session.GetOutputSurface()),
+        written(Host().Residency(), EngineKind::Graphics, converts ? session.GetRenderTarget() : nullptr);
+    if (read.GetStatus() != Status::Ok || written.GetStatus() != Status::Ok) {
         TracePoint(TraceCategory::Decoding);
         return converts ? kFailed : kOk;  // the target has no picture, or only lacks its description
     }
