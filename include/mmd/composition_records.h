@@ -170,16 +170,19 @@ struct CompositionStream {
 
     uint32_t size = sizeof(CompositionStream);
     uint32_t kind = kMainVideo;
-    uint32_t field = 0;  ///< 0: the whole frame
+    /// 0: the whole frame, 1: its even lines, which are the upper field, 2: the odd ones. Fields are joined
+    /// to whole frames where both come with the times of their frame (`kHasTimes`), as they are due. Without
+    /// them each is shown alone, with half its lines.
+    uint32_t field = 0;
     uint32_t flags = 0;
     uint32_t moreFlags = 0;
     float rate = 0;
     uint64_t surface = 0;  ///< the host's name for it, or the address of a `MemoryPicture`
     CompositionRect source{};
     CompositionRect destination{};
-    uint32_t alpha = 0;
+    uint32_t alpha = 0;         ///< 255: opaque
     CompositionRect changed{};  ///< of a picture in memory
-    uint8_t keyLow = 0;
+    uint8_t keyLow = 0;         ///< where the second video has a luma from here to `keyHigh`, it isn't there
     uint8_t keyHigh = 0;
     uint32_t color = 0;  ///< alpha, red, green, blue
     uint32_t partCount = 0;
@@ -189,10 +192,10 @@ struct CompositionStream {
     uint64_t startTime = 0;  ///< in units of 100 ns
     uint64_t endTime = 0;
     uint32_t memoryId = 0;
-    float brightness = 0;
-    float contrast = 0;
+    float brightness = 0;  ///< with `kHasControls`, as the other three: luma to add
+    float contrast = 0;    ///< a factor, as the next: 1 changes nothing, 0 leaves no picture
     float saturation = 0;
-    float hue = 0;
+    float hue = 0;  ///< in degrees
     uint32_t ratePhase = 0;
 };
 static_assert(sizeof(CompositionStream) == 784 && offsetof(CompositionStream, surface) == 24 &&

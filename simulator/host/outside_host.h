@@ -45,6 +45,7 @@ public:
 
     /// Makes a device and has the library make its half. False when that refuses.
     bool OpenDevice(const mmd::MmdllEntryTable& entries, mmd::AdapterCore* adapter);
+    /// Ends all that was made on it. Only `Problems` may be called afterwards.
     void CloseDevice();
     /// The library's half.
     mmd::GpuDevice* Device() const;
