@@ -9,7 +9,8 @@
 //
 // A command is a `CompositionCall`, the `data` of a `HostExtensionBlit`. Its surfaces are the blit's samples
 // from the first on (those of encoders begin with the second): the output's, or one for each stream. A stream
-// without a surface has a sample without a resource.
+// without a surface has a sample without a resource. Videos are YUV and planes RGB: `CompositionCaps` lists
+// the formats.
 
 namespace mmd {
 
@@ -243,7 +244,7 @@ struct CompositionQuery {
 };
 static_assert(offsetof(CompositionQuery, caps) == 16 && offsetof(CompositionQuery, window) == 1824);
 
-/// A command with its record.
+/// A command with its record. A record for the answer lies right behind, with its size filled in.
 struct CompositionCall {
     uint32_t size = sizeof(CompositionCall);
     CompositionFunction function{};

@@ -195,6 +195,7 @@ struct DxxFunctionTable {
                           const HostRect* rect){};
     void (*SetDestinationRect)(DxxDevice* device, const Ticket* processor, uint32_t stream, int32_t enable,
                                const HostRect* rect){};
+    /// Streams without it hide what lies below them, also where their pixels have an alpha.
     void (*SetAlpha)(DxxDevice* device, const Ticket* processor, uint32_t stream, int32_t enable,
                      float alpha){};
     void (*IgnoredPalette)(){};

@@ -10,6 +10,10 @@
 // are those by which applications say it: formats and colour spaces by DXGI, and abilities, filters,
 // rotations, rates, frame formats and words of colour bits by Direct3D 11. The entries for them take the
 // same.
+//
+// Colours that nobody tells are BT.601 in films of up to 768 x 576 pixels and BT.709 in larger ones, so a
+// film whose size changes needs to be told. YUV targets get those of the lowest film: whoever encodes what is
+// composed tells the target's, too.
 
 namespace mmd {
 

@@ -30,8 +30,8 @@ inline constexpr Guid kWithNeighbours3 = "a491560e-ffe4-4202-9b1d-2dcd004eb9e3"_
 /// pictures that have no lines but those of one. Bits 12 to 14 tell the range of its values (1: from 0 to
 /// 255, 2: luma from 16 to 235), bits 15 to 17 its matrix (1: BT.709, 2: BT.601). Only RGB targets have
 /// colours of their own: YUV ones keep the film's. Texts (`Overlay`) have the film's matrix, and luma from 16
-/// to 235. Nothing here tells of HDR, whose films look grey and flat: Direct3D 11 shows them
-/// (`DxxFunctionTable::SetColorSpace`).
+/// to 235, in a format that `HostCapsQuery::ProcessorOverlays` lists. Nothing here tells of HDR, whose films
+/// look grey and flat: Direct3D 11 shows them (`DxxFunctionTable::SetColorSpace`).
 enum class HostSampleFormat : uint8_t {
     Unknown = 0,
     Progressive = 2,

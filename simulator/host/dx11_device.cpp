@@ -91,8 +91,7 @@ SurfaceHandle Dx11Device::CreateSurface(const SurfaceDescription& description) {
 
 void Dx11Device::DestroySurface(SurfaceHandle surface) {
     const HostScope scope;
-    applicationResources_.Remove(surface.resource);
-    DestroyResource(surface.resource);
+    if (applicationResources_.Remove(surface.resource)) DestroyResource(surface.resource);
 }
 
 HostHandle Dx11Device::CreateResource(mmd::DxxResourceArguments arguments, const MemoryRequest& request) {

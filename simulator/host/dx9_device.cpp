@@ -51,8 +51,7 @@ SurfaceHandle Dx9Device::CreateSurface(const SurfaceDescription& description) {
 
 void Dx9Device::DestroySurface(SurfaceHandle surface) {
     const HostScope scope;
-    applicationResources_.Remove(surface.resource);
-    DestroyResource(surface.resource);
+    if (applicationResources_.Remove(surface.resource)) DestroyResource(surface.resource);
 }
 
 uint32_t Dx9Device::GetCaps(const mmd::HostCapsRequest& request) {

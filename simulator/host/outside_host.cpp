@@ -77,7 +77,9 @@ mmd::HostHandle OutsideHost::CreateSurface(uint32_t width, uint32_t height, uint
     return parts_->device->CreateSurface(surface).resource;
 }
 
-void OutsideHost::DestroySurface(mmd::HostHandle surface) { parts_->device->DestroySurface({surface}); }
+void OutsideHost::DestroySurface(mmd::HostHandle surface) {
+    if (parts_->device) parts_->device->DestroySurface({surface});
+}
 
 std::span<std::byte> OutsideHost::Row(mmd::HostHandle surface, uint32_t plane, uint32_t row) {
     return parts_->device->View({surface}).Row(plane, row);
@@ -136,10 +138,12 @@ const mmd::Ticket* OutsideDx11Host::CreateSurface(uint32_t width, uint32_t heigh
 }
 
 void OutsideDx11Host::DestroySurface(const mmd::Ticket* surface) {
-    const SurfaceHandle handle = parts_->Find(surface);
+    SurfaceHandle handle;
     {
         const std::scoped_lock guard(parts_->lock);  // its place may be another one's soon
-        parts_->surfaces.erase(surface);
+        const auto node = parts_->surfaces.extract(surface);
+        if (!node) return;
+        handle = node.mapped();
     }
     parts_->device->DestroySurface(handle);
 }

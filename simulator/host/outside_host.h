@@ -57,7 +57,7 @@ public:
     /// 0 when there can't be one. `flags` are those of `HostCreateArguments`.
     mmd::HostHandle CreateSurface(uint32_t width, uint32_t height, uint32_t format, uint32_t flags = 0,
                                   const OutsideMemory& memory = {});
-    /// Gives it back, at the latest when the device is closed.
+    /// Gives it back. What is left goes with the device; afterwards this does nothing.
     void DestroySurface(mmd::HostHandle surface);
     /// A row of pixels, once the GPU is done with them.
     std::span<std::byte> Row(mmd::HostHandle surface, uint32_t plane, uint32_t row);
@@ -86,7 +86,7 @@ public:
     /// D3DFMT_A2B10G10R10 (31), with red in the lowest ones; Direct3D 11 has no other.
     const mmd::Ticket* CreateSurface(uint32_t width, uint32_t height, uint32_t format, uint32_t flags = 0,
                                      const OutsideMemory& memory = {});
-    /// Gives it back, at the latest when the device is closed.
+    /// Gives it back. What is left goes with the device; afterwards this does nothing.
     void DestroySurface(const mmd::Ticket* surface);
     std::span<std::byte> Row(const mmd::Ticket* surface, uint32_t plane, uint32_t row);
 

@@ -14,9 +14,10 @@ public:
         const std::scoped_lock lock(lock_);
         resources_.push_back(resource);
     }
-    void Remove(HostHandle resource) {
+    /// False when it is gone already.
+    bool Remove(HostHandle resource) {
         const std::scoped_lock lock(lock_);
-        std::erase(resources_, resource);
+        return std::erase(resources_, resource) != 0;
     }
     /// 0 when nothing is left.
     HostHandle Newest() {
