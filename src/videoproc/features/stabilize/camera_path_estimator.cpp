@@ -33,7 +33,7 @@ public:
     double Weight() const { return times_[0]; }
 
     /// A line follows a camera that pans, and a curve one that changes its speed. Through a hand's sway they
-    /// would swing farther than the hand, so each counts only as far as it tells more than it leaves open.
+    /// would swing farther than the hand, so each counts only as far as it leaves little open.
     Factors Solve(uint32_t degree) const {
         const auto& [s0, s1, s2, s3, s4] = times_;
         const auto& [v0, v1, v2] = values_;
@@ -47,7 +47,7 @@ public:
             (v0 * (s2 * s4 - s3 * s3) - s1 * (v1 * s4 - s3 * v2) + s2 * (v1 * s3 - s2 * v2)) / all,
             (s0 * (v1 * s4 - v2 * s3) - v0 * (s1 * s4 - s2 * s3) + s2 * (s1 * v2 - s2 * v1)) / all,
             (s0 * (s2 * v2 - s3 * v1) - s1 * (s1 * v2 - s2 * v1) + v0 * (s1 * s3 - s2 * s2)) / all};
-        return Follow(mean, Follow(line, curve, ShareOf(line, curve)), ShareOf(mean, line));
+        return Follow(mean, Follow(line, curve, ShareOf(line, curve)), ShareOf(mean, curve));
     }
 
 private:
@@ -58,8 +58,9 @@ private:
     }
     /// Of the finer one of two best fits.
     double ShareOf(const Factors& simple, const Factors& finer) const {
-        const double rest = std::max(RestOf(finer), 0.0), told = RestOf(simple) - rest;
-        return 2 * told > rest ? 1 - rest / (2 * told) : 0;
+        constexpr double kDoubt = 8;
+        const double all = RestOf(simple), rest = std::max(RestOf(finer), 0.0);
+        return all > rest ? std::pow(1 - rest / all, kDoubt) : 0;
     }
     /// The squares that a best fit leaves.
     double RestOf(const Factors& fit) const {

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <gtest/gtest.h>
 #include <numbers>
+#include <utility>
 
 #include "support/tweak_tool.h"
 #include "videoproc/features/feature_settings.h"
@@ -65,7 +66,7 @@ TEST(CameraPathEstimator, FollowsPansAndCalmsShakes) {
     }
 }
 
-/// Hands don't only tremble. They also sway, and a steadied film never sways farther.
+/// Hands don't only tremble. They also sway, and a steadied film never sways farther, nor jumps on its way.
 TEST(CameraPathEstimator, CalmsHandsThatSway) {
     constexpr float kSway = 12;
     const auto at = [&](int frame, int period) {
@@ -74,19 +75,23 @@ TEST(CameraPathEstimator, CalmsHandsThatSway) {
                                          static_cast<double>(period))));
     };
     for (const auto kind : {PathSettings::Kind::SeparateParts, PathSettings::Kind::SharedMotion})
-        for (const auto& [period, most] : {std::pair{12, 0.25f}, {24, 0.5f}, {36, 1.0f}}) {
+        for (const auto& [period, most] : {std::pair{12, 0.25f}, {24, 0.5f}, {36, 1.0f}, {48, 1.0f}}) {
             SCOPED_TRACE(period);
             Camera camera(kind);
-            float farthest = 0;
+            float farthest = 0, last = 0, fastest = 0;
             for (int frame = 1; frame < 200; ++frame) {
                 camera.Move(at(frame, period) - at(frame - 1, period), 0, frame == 1);
                 const auto delay = static_cast<int>(camera.record.delay);
                 const float place =
                     static_cast<float>(at(frame - delay, period)) +
                     camera.record.corrections[camera.record.delay].x * static_cast<float>(camera.level.width);
-                if (frame > 100) farthest = std::max(farthest, std::fabs(place));
+                const float way = std::fabs(place - std::exchange(last, place));
+                if (frame <= 100) continue;
+                farthest = std::max(farthest, std::fabs(place));
+                fastest = std::max(fastest, way);
             }
             EXPECT_LT(farthest, most * kSway);
+            EXPECT_LT(fastest, 3);
         }
 }
 
