@@ -266,13 +266,16 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
     HdrBlit& light = stages_.light;
     const bool changesLight = light.IsNeeded(target, *picture.surface, params_.light);
     const bool isUyvy = had == UYVY && wanted == UYVY;  // which is scaled in another way
-    if (!isUyvy)
+    const ShownPart given = picture;
+    const bool isDoubled =
+        !isUyvy &&
         device_.Get<BlitParts>().halved.Shrink(
             picture.surface, picture.source, to,
             {.isProtected = NeedsProtection(target, *picture.surface),
              .isOpaque = wanted != ARGB8888,
              .isLast = !changesLight && !(IsTwoPlane420(had) && (IsTwoPlane420(wanted) || wanted == YUY2)) &&
                        (UsesKernels(device_) || !IsTwoPlane420(had)),
+             .hasPixels = !changesLight && IsPlainRgb(wanted),
              .siting = target.GetChromaSiting()});
     if (changesLight) {
         const Status sited = PlaceChroma(picture, target);
@@ -285,6 +288,13 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
         if (status != Status::NotSupported) return status;
     }
 
+    const Status status = CopyShrunk(target, picture, to, isDoubled);
+    // The last step may lack memory for its program.
+    return status == Status::Ok || !isDoubled ? status : CopyShrunk(target, given, to, false);
+}
+
+Status BlitDrawing::CopyShrunk(VideoSurface& target, ShownPart picture, const SurfaceRect& to,
+                               bool isDoubled) {
     if (&target == &target_ && plan_.last != ColorControls{}) {
         if (to.HasSizeOf(picture.source) && picture.surface->GetFormat() == target.GetFormat() &&
             HasWholeWords(target, to, picture.source))
@@ -292,7 +302,7 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
         const Status status = Adjust(picture, plan_.last);
         if (status != Status::Ok) return status;
     }
-    if (ScaleWell(target, picture, to) == Status::Ok) return Status::Ok;
+    if (!isDoubled && ScaleWell(target, picture, to) == Status::Ok) return Status::Ok;
     if (&target != stages_.colors.get()) {
         // RGB that is YUV for a while gets its own colours back.
         const bool comesBack = &target != &target_ && IsRgb(picture.surface->GetFormat());

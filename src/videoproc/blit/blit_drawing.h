@@ -66,6 +66,8 @@ private:
     Status FillAround(VideoSurface& surface, const SurfaceRect& outer, const SurfaceRect& inner);
     uint32_t BackgroundFor(const VideoSurface& surface) const;
     Status Copy(VideoSurface& target, ShownPart picture, const SurfaceRect& to);
+    /// `isDoubled`: as `HalvedPictures` says.
+    Status CopyShrunk(VideoSurface& target, ShownPart picture, const SurfaceRect& to, bool isDoubled);
     Status ScaleWell(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to);
     Status ScaleBeforePacking(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to);
     Status PlaceChroma(ShownPart& picture, const VideoSurface& target);

@@ -341,7 +341,7 @@ Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurfa
     const std::scoped_lock turn(device_.GraphicsLock());
     const PicturesUse use(layers);
     composed_.assign(layers.begin(), layers.end());
-    Status status = MakePictures(composed_, target.IsProtected());
+    Status status = MakePictures(composed_, target);
     if (status != Status::Ok) return status;
     const bool areAllThere = HasPlanes(target) && std::ranges::all_of(composed_, [](const FrameLayer& layer) {
                                  return !layer.surface || HasPlanes(*layer.surface);
@@ -492,7 +492,8 @@ Status FrameComposer::Draw(std::span<const FrameLayer> layers, ComposeOutput out
     return status;
 }
 
-Status FrameComposer::MakePictures(std::span<FrameLayer> layers, bool areProtected) {
+Status FrameComposer::MakePictures(std::span<FrameLayer> layers, const VideoSurface& target) {
+    const bool areProtected = target.IsProtected();
     pictures_.resize(std::max(pictures_.size(), layers.size()));
     parts_.resize(pictures_.size());
     // Nobody looks through the lowest one.
@@ -547,7 +548,7 @@ Status FrameComposer::MakePictures(std::span<FrameLayer> layers, bool areProtect
     spread_.Begin();
     for (size_t i = 0; i < layers.size(); ++i) {
         FrameLayer& layer = layers[i];
-        if (!isText(layer)) Shrink(layer, i, areProtected);
+        if (!isText(layer)) Shrink(layer, i, target);
         const bool hasEdges = isText(layer) || (isSeenThrough(layer) &&
                                                 layer.surface->GetFormat() == SurfaceFormat::R16G16B16A16F);
         if (hasEdges && layer.IsScaled()) {
@@ -558,11 +559,12 @@ Status FrameComposer::MakePictures(std::span<FrameLayer> layers, bool areProtect
     return spread_.Spread(areProtected);
 }
 
-void FrameComposer::Shrink(FrameLayer& layer, size_t index, bool isProtected) {
+void FrameComposer::Shrink(FrameLayer& layer, size_t index, const VideoSurface& target) {
     if (!layer.surface || layer.view != PlaneRole::Frame) return;
-    const HalvedPictures::Use use{.isProtected = isProtected || layer.surface->IsProtected(),
+    const HalvedPictures::Use use{.isProtected = NeedsProtection(target, *layer.surface),
                                   .isOpaque = layer.replaces,
                                   .isLast = true,
+                                  .hasPixels = !IsTwoPlane420(target.GetFormat()),
                                   .rotation = layer.rotation};
     const SurfaceRect to = ToSurfaceRect(layer.destination);
     if (!HalvedPictures::IsNeeded(*layer.surface, layer.source, to, use)) return;

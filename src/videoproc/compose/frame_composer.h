@@ -54,10 +54,10 @@ private:
                            const TargetColors& colors);
     /// Layers that no program reads as they are become pictures: decode targets whose fields lie apart,
     /// colours that blend with what lies below, and scaled parts of which programs can't be told the edges.
-    Status MakePictures(std::span<FrameLayer> layers, bool areProtected);
+    Status MakePictures(std::span<FrameLayer> layers, const VideoSurface& target);
     Status CutOutPart(FrameLayer& layer, OwnedSurface& part, bool isProtected) const;
     /// Programs that compose have only plain filters. `index`: of all the frame's layers.
-    void Shrink(FrameLayer& layer, size_t index, bool isProtected);
+    void Shrink(FrameLayer& layer, size_t index, const VideoSurface& target);
 
     GpuDevice& device_;
     const bool usesKernels_;

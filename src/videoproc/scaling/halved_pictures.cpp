@@ -10,6 +10,7 @@
 #include "videoproc/compose/layer.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_use.h"
+#include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/filter_weights.h"
 #include "videoproc/scaling/picture_part.h"
 #include "videoproc/scaling/plane_blit.h"
@@ -17,13 +18,12 @@
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
-namespace {
 
 constexpr float kMostForEightTaps = 2.2f;
 constexpr float kRounding = 1.0f / 64;  ///< of edges
 
 /// How pictures of a kind get smaller, old size by new size.
-struct Steps {
+struct HalvingSteps {
     float most;   ///< that is left to the caller
     float until;  ///< the same once there are any steps
     float first;  ///< at most, where a first step makes room for exact halves; 0 if any step does
@@ -41,11 +41,14 @@ struct Steps {
         return std::max(std::ceil(next / sharing - kRounding) * sharing, sharing);
     }
 };
+
+namespace {
+
 /// Eight taps do any step well, also the last one. Four leave some of what is too fine unless the last steps
 /// are exact, and two nearly all of it.
-constexpr Steps kEightTaps{kMostForEightTaps, kMostForEightTaps, 0}, kToTheEnd{1.05f, 1, 0},
-    kPackedToTheEnd{1.5f, 1, 0}, kLines{2.02f, 1, 0}, kLinesToTheEnd{1.3f, 1, 0}, kFourTaps{2.02f, 2.02f, 2},
-    kTwoTaps{2.02f, 2.02f, 1.3f};
+constexpr HalvingSteps kEightTaps{kMostForEightTaps, kMostForEightTaps, 0},
+    kColorsToTheEnd{kMostForEightTaps, 1, 0}, kToTheEnd{1.05f, 1, 0}, kPackedToTheEnd{1.5f, 1, 0},
+    kLines{2.02f, 1, 0}, kLinesToTheEnd{1.3f, 1, 0}, kFourTaps{2.02f, 2.02f, 2}, kTwoTaps{2.02f, 2.02f, 1.3f};
 
 /// All that lies in pixels of which some is shown.
 SurfaceRect WholePixels(const SurfaceRect& part) {
@@ -53,10 +56,10 @@ SurfaceRect WholePixels(const SurfaceRect& part) {
             std::ceil(part.right - kRounding), std::ceil(part.bottom - kRounding)};
 }
 
-const Steps& StepsFor(const VideoSurface& picture, const HalvedPictures::Use& use) {
+const HalvingSteps& StepsFor(const VideoSurface& picture, const HalvedPictures::Use& use) {
     const SurfaceFormat format = picture.GetFormat();
     if (IsPacked(format)) return use.isLast ? kPackedToTheEnd : kEightTaps;
-    if (IsTwoPlane420(format)) return use.isLast ? kToTheEnd : kEightTaps;
+    if (IsTwoPlane420(format)) return use.isLast ? kToTheEnd : use.hasPixels ? kColorsToTheEnd : kEightTaps;
     const bool usesKernels = UsesKernels(picture.Device());
     const bool keepsAlpha = !use.isOpaque && format != SurfaceFormat::XRGB8888;
     if (!(usesKernels && keepsAlpha) && picture.Device().Get<KernelLibrary>().Has(KernelName::ScaleLuma))
@@ -66,6 +69,14 @@ const Steps& StepsFor(const VideoSurface& picture, const HalvedPictures::Use& us
 
 bool IsLarger(const SurfaceRect& part, float ratio, const std::array<float, 2>& wanted) {
     return part.right - part.left > ratio * wanted[0] || part.bottom - part.top > ratio * wanted[1];
+}
+
+/// Whether steps to the end leave the part with exactly the wanted size.
+bool ComesTo(const SurfaceRect& part, const std::array<float, 2>& wanted) {
+    const auto comesTo = [](float first, float end, float size) {
+        return end - first > size || (end - first == size && first == std::floor(first));
+    };
+    return comesTo(part.left, part.right, wanted[0]) && comesTo(part.top, part.bottom, wanted[1]);
 }
 
 /// Before it is turned, in whole pixels.
@@ -95,20 +106,36 @@ bool HalvedPictures::IsNeeded(VideoSurface& picture, const SurfaceRect& part, co
            IsLarger(part, StepsFor(picture, use).most, SizeOf(to, use.rotation)) && CanHalve(picture, part);
 }
 
-void HalvedPictures::Shrink(VideoSurface*& picture, SurfaceRect& part, const SurfaceRect& to,
+bool HalvedPictures::Shrink(VideoSurface*& picture, SurfaceRect& part, const SurfaceRect& to,
                             const Use& use) {
-    if (!IsNeeded(*picture, part, to, use)) return;
+    if (!IsNeeded(*picture, part, to, use)) return false;
     Size wanted = SizeOf(to, use.rotation);
-    const Steps& steps = StepsFor(*picture, use);
+    const HalvingSteps& steps = StepsFor(*picture, use);
     Kind& kind =
         KindOf(IsPacked(picture->GetFormat()) ? SurfaceFormat::NV12 : picture->GetFormat(), use.isProtected);
-    VideoSurface* made = picture;
-    SurfaceRect shown = part;
-    Status status = MakeReadable(made, shown, kind);
-    const Size sharing = SharingPixels(*made);
+    Part made{picture, part};
+    Status status = MakeReadable(made.picture, made.shown, kind);
+    const Size sharing = SharingPixels(*made.picture);
     for (size_t i = 0; i < wanted.size(); ++i) wanted[i] = std::max(wanted[i], sharing[i]);
-    if (status == Status::Ok && IsRgb(made->GetFormat()) && steps.until == 1)
-        status = ShrinkLines(made, shown, wanted, kind);
+    if (status == Status::Ok && IsRgb(made.picture->GetFormat()) && steps.until == 1)
+        status = ShrinkLines(made.picture, made.shown, wanted, kind);
+    const bool isDoubled = status == Status::Ok && use.hasPixels && steps.until == 1 &&
+                           IsTwoPlane420(made.picture->GetFormat()) && ComesTo(made.shown, wanted);
+    if (isDoubled)
+        status = Double(made, wanted, steps, kind);
+    else if (status == Status::Ok)
+        status = Shrink(made, wanted, steps, Planes::All, kind, use.siting);
+    if (status != Status::Ok) return false;
+    picture = made.picture;
+    part = made.shown;
+    return isDoubled;
+}
+
+Status HalvedPictures::Shrink(Part& part, const Size& wanted, const HalvingSteps& steps, Planes planes,
+                              Kind& kind, ChromaSiting siting) {
+    auto& [made, shown] = part;
+    const Size sharing = SharingPixels(*made);
+    Status status = Status::Ok;
     for (size_t i = 0; status == Status::Ok && IsLarger(shown, steps.until, wanted); ++i) {
         SurfaceRect from = shown, all{0, 0, steps.Next(shown.right - shown.left, wanted[0], sharing[0]),
                                       steps.Next(shown.bottom - shown.top, wanted[1], sharing[1])};
@@ -127,14 +154,12 @@ void HalvedPictures::Shrink(VideoSurface*& picture, SurfaceRect& part, const Sur
         status = Keep(kind, i, all);
         if (status != Status::Ok) break;
         Half& half = *kind.halves[i];
-        half.picture->SetChromaSiting(IsLarger(all, 1, wanted) ? ChromaSiting::Middle : use.siting);
-        status = Halve(half, *made, all, from);
+        half.picture->SetChromaSiting(IsLarger(all, 1, wanted) ? ChromaSiting::Middle : siting);
+        status = Halve(half, *made, all, from, planes);
         made = half.picture.get();
         shown = next;
     }
-    if (status != Status::Ok) return;
-    picture = made;
-    part = shown;
+    return status;
 }
 
 HalvedPictures::Kind& HalvedPictures::KindOf(SurfaceFormat format, bool isProtected) {
@@ -178,13 +203,14 @@ Status HalvedPictures::Keep(Kind& kind, size_t index, const SurfaceRect& all) {
 }
 
 Status HalvedPictures::Halve(Half& half, VideoSurface& picture, const SurfaceRect& to,
-                             const SurfaceRect& from) {
+                             const SurfaceRect& from, Planes planes) {
     VideoSurface& target = *half.picture;
+    if (planes == Planes::Chroma) return ScaleChroma(half, picture, to, from);
     if (IsTwoPlane420(picture.GetFormat())) {
         // Eight taps are there as kernels or as other programs.
         Status status = UsesKernels(device_) ? Status::Ok : Status::NotSupported;
-        for (size_t plane = 0; plane < 2 && status == Status::Ok; ++plane)
-            status = half.scaler.ScaleByKernel(target, picture, to, from, plane);
+        if (status == Status::Ok) status = half.scaler.ScaleByKernel(target, picture, to, from, 0);
+        if (status == Status::Ok && planes == Planes::All) status = ScaleChroma(half, picture, to, from);
         if (status != Status::Ok) status = half.scaler.Scale(target, picture, to, from, ScalerFilter::Taps88);
         if (status == Status::Ok) return status;
     }
@@ -196,6 +222,44 @@ Status HalvedPictures::Halve(Half& half, VideoSurface& picture, const SurfaceRec
     }
     return ScalePlanes(*target.GetPlane(PlaneRole::Frame), *picture.GetPlane(PlaneRole::Frame), to, from,
                        {.isSmooth = true, .weights = weights.get()});
+}
+
+Status HalvedPictures::ScaleChroma(Half& half, VideoSurface& picture, const SurfaceRect& to,
+                                   const SurfaceRect& from) {
+    VideoSurface& target = *half.picture;
+    if (UsesKernels(picture.Device())) return half.scaler.ScaleByKernel(target, picture, to, from, 1);
+    const HwSurface &out = *FindPlane(target, 1), &plane = *FindPlane(picture, 1);
+    const SurfaceRect all = out.ScaleRectToSurface(to);
+    const ChromaSiting siting = picture.GetChromaSiting();
+    auto [left, top, right, bottom] = PartToRead(out, to, plane, from);
+    const float x = siting.right / 2, y = siting.below / 2;  // it comes to the middle
+    const SurfaceRect part{left - x, top - y, right - x, bottom - y};
+    return all.HasSizeOf(part) ? MovePixels(out, plane, all, part)
+                               : ScalePlane(out, plane, all, part, {.isSmooth = true});
+}
+
+Status HalvedPictures::Double(Part& part, const Size& wanted, const HalvingSteps& steps, Kind& kind) {
+    const Size twice{2 * wanted[0], 2 * wanted[1]};
+    Part luma = part, chroma = part;
+    Status status = Shrink(luma, wanted, steps, Planes::Luma, kind);
+    if (!kind.doubled) kind.doubled = std::make_unique<Half>(device_);
+    Half& doubled = *kind.doubled;
+    if (status == Status::Ok)
+        status = KeepRoom(device_, doubled.picture, static_cast<uint32_t>(twice[0]),
+                          static_cast<uint32_t>(twice[1]), kind.format, kind.isProtected);
+    if (status != Status::Ok) return status;
+    const SurfaceRect all = WholeRect(*doubled.picture);
+    status = UsesKernels(device_) ? doubled.scaler.DoubleLuma(*doubled.picture, *luma.picture)
+                                  : RunPass(device_, passes::kRepeat,
+                                            {.targets = {FindPlane(*doubled.picture, 0)},
+                                             .images = {FindPlane(*luma.picture, 0)},
+                                             .to = all,
+                                             .from = WholeRect(*luma.picture)});
+    // Nobody needs the smaller pictures any more.
+    if (status == Status::Ok) status = Shrink(chroma, twice, kFourTaps, Planes::Chroma, kind);
+    if (status == Status::Ok) status = ScaleChroma(doubled, *chroma.picture, all, chroma.shown);
+    part = {doubled.picture.get(), all};
+    return status;
 }
 
 Status HalvedPictures::ShrinkLines(VideoSurface*& picture, SurfaceRect& part, const Size& wanted,

@@ -11,6 +11,8 @@
 
 namespace mmd {
 
+struct HalvingSteps;
+
 /// Filters see a few pixels around each place. Of pictures that get much smaller they would miss the others,
 /// and whatever is finer than the new pixels would come and go. So these pictures are halved first, as often
 /// as it takes. What that needs is kept for the next picture of the same kind. One for a device.
@@ -21,9 +23,10 @@ public:
     /// What else matters of a picture.
     struct Use {
         bool isProtected = false;
-        bool isOpaque = false;  ///< nobody asks for its alpha
-        bool isLast = false;    ///< only plain filters follow, which had better do nothing
-        uint32_t rotation = 0;  ///< that is still to come
+        bool isOpaque = false;   ///< nobody asks for its alpha
+        bool isLast = false;     ///< only plain filters follow, which had better do nothing
+        bool hasPixels = false;  ///< each pixel of the target has a colour of its own
+        uint32_t rotation = 0;   ///< that is still to come
         ChromaSiting siting = ChromaSiting::Middle;  ///< where chroma is wanted
     };
 
@@ -32,7 +35,9 @@ public:
                          const Use& use);
     /// Both then tell a picture of which filters see enough, or that has the wanted size. It holds until the
     /// next one of the same kind. Without memory for it both stay as they are.
-    void Shrink(VideoSurface*& picture, SurfaceRect& part, const SurfaceRect& to, const Use& use);
+    /// True if it tells a picture of twice the wanted size, which has each pixel of luma four times, and so
+    /// chroma for each of them. Plain filters show exactly that, others would blur it.
+    bool Shrink(VideoSurface*& picture, SurfaceRect& part, const SurfaceRect& to, const Use& use);
 
 private:
     struct Half {
@@ -46,7 +51,13 @@ private:
         bool isProtected = false;
         OwnedSurface whole{};  ///< as filters can read it
         std::vector<std::unique_ptr<Half>> halves{};
+        std::unique_ptr<Half> doubled{};
     };
+    struct Part {
+        VideoSurface* picture;
+        SurfaceRect shown;
+    };
+    enum class Planes : uint32_t { All, Luma, Chroma };
     using Size = std::array<float, 2>;
 
     Kind& KindOf(SurfaceFormat format, bool isProtected);
@@ -54,7 +65,15 @@ private:
     Status Unpack(VideoSurface*& picture, SurfaceRect& part, Kind& kind) const;
     /// The next picture of a kind.
     Status Keep(Kind& kind, size_t index, const SurfaceRect& all);
-    Status Halve(Half& half, VideoSurface& picture, const SurfaceRect& to, const SurfaceRect& from);
+    /// As often as the steps say. Only these planes then hold something.
+    Status Shrink(Part& part, const Size& wanted, const HalvingSteps& steps, Planes planes, Kind& kind,
+                  ChromaSiting siting = ChromaSiting::Middle);
+    Status Halve(Half& half, VideoSurface& picture, const SurfaceRect& to, const SurfaceRect& from,
+                 Planes planes);
+    static Status ScaleChroma(Half& half, VideoSurface& picture, const SurfaceRect& to,
+                              const SurfaceRect& from);
+    /// Luma and chroma of the part go different ways.
+    Status Double(Part& part, const Size& wanted, const HalvingSteps& steps, Kind& kind);
     /// RGB, whose programs have few taps, or only two. The one for luma has eight, and takes it for luma with
     /// four times as many columns. So it changes nothing but the number of lines, of the picture and of the
     /// turned one.

@@ -23,6 +23,7 @@
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/scaling/moved_chroma.h"
 #include "videoproc/scaling/plane_blit.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {
@@ -74,6 +75,18 @@ std::span<const float> MovingTaps() {
             all[kTaps * phase + 1] = 1 - offset;
             all[kTaps * phase + 2] = offset;
         }
+        return all;
+    }();
+    return kAll;
+}
+
+/// The nearest of eight samples alone.
+std::span<const float> RepeatingTaps() {
+    constexpr uint32_t kTaps = 8, kPhases = 32;
+    static const auto kAll = [] {
+        std::array<float, size_t{kTaps} * kPhases> all{};
+        for (uint32_t phase = 0; phase < kPhases; ++phase)
+            all[kTaps * phase + (phase < kPhases / 2 ? kTaps / 2 - 1 : kTaps / 2)] = 1;
         return all;
     }();
     return kAll;
@@ -138,7 +151,8 @@ struct PolyphaseScaler::Request {
     const ScalerShader* shader;
     std::array<float, 2> size{to.right - to.left, to.bottom - to.top};
     std::array<float, 2> ratio{(from.right - from.left) / size[0], (from.bottom - from.top) / size[1]};
-    float gamma = 1;  ///< of RGB
+    float gamma = 1;       ///< of RGB
+    bool repeats = false;  ///< pixels stay what they are, whatever the ratio
     /// Programs count the source's pixels in integers. Where the part begins between two of them, the weights
     /// know it.
     SurfaceRect pixels{std::round(from.left), std::round(from.top), EndOf(from.right), EndOf(from.bottom)};
@@ -408,6 +422,7 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
         const float ratio = request.ratio[direction];
         LastTaps& last = kernelTaps_[plane][direction];
         if (!isLuma && ratio == 1) return MovingTaps();
+        if (request.repeats) return RepeatingTaps();
         FilterShape shape = ShapeFor(ratio, taps, kPhases);
         if (isLuma) shape.shift = request.shift[direction];
         return last.For(shape);
@@ -435,6 +450,13 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
     const auto columns = static_cast<uint64_t>(request.size[0]);
     const auto items = DivideUp(static_cast<uint64_t>(request.size[1]), pixels);
     return launch.Run({AlignUp(columns, kAcross), AlignUp(items, kDown)}, {kAcross, kDown});
+}
+
+Status PolyphaseScaler::DoubleLuma(VideoSurface& destination, VideoSurface& source) {
+    const SurfaceRect to = WholeRect(destination), from = WholeRect(source);
+    Request request{destination, source, to, from, nullptr};
+    request.repeats = true;
+    return RunKernel(request, 0, *FindPlane(destination, 0), {}, {});
 }
 
 Status PolyphaseScaler::MoveChroma(const HwSurface& target, VideoSurface& source, const TextureSize& shown,

@@ -46,6 +46,8 @@ public:
     /// The same for RGB, but only its lines get more or fewer.
     Status ScaleLines(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                       const SurfaceRect& from);
+    /// Luma alone, each pixel four times, by a kernel.
+    Status DoubleLuma(VideoSurface& destination, VideoSurface& source);
     /// Chroma alone, up to the end of what is shown of luma, to a plane of its own. What lies at `siting`
     /// comes to the middle.
     Status MoveChroma(const HwSurface& target, VideoSurface& source, const TextureSize& shown,

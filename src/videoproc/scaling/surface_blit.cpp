@@ -95,6 +95,7 @@ private:
                 .isOpaque = wanted_ == XRGB8888 || IsYuv(wanted_),
                 .isLast = options_.isSmooth && !(IsTwoPlane420(had_) && IsTwoPlane420(wanted_)) &&
                           (UsesKernels(source_.Device()) || IsPacked(had_) || IsPacked(wanted_)),
+                .hasPixels = IsYuvToRgb(),
                 .rotation = options_.rotation,
                 .siting = destination_.GetChromaSiting().TurnedBack(options_.rotation)};
     }
@@ -114,7 +115,7 @@ private:
     Status RunWithPart() const {
         VideoSurface* picture = &source_;
         SurfaceRect from = from_;
-        if (GetsMuchSmaller()) Parts().halved.Shrink(picture, from, to_, Use());
+        const bool isDoubled = GetsMuchSmaller() && Parts().halved.Shrink(picture, from, to_, Use());
         const Status status = picture == &source_ && SeesTooMuch()
                                   ? CutOut(picture, from, Parts().part, Use().isProtected)
                                   : Status::Ok;
@@ -124,6 +125,7 @@ private:
         const CscMatrix matrix = options_.matrix ? *options_.matrix : CscMatrix(source_);
         BlitOptions options = IsYuvToRgb() ? ToRgbOptions() : options_;
         if (IsYuvToRgb()) options.matrix = &matrix;
+        if (isDoubled) options.isSmooth = false;
         return SurfaceBlit(destination_, *picture, to_, from, options).RunWhole();
     }
     bool IsYuvToRgb() const { return IsPlainRgb(wanted_) && (IsTwoPlane420(had_) || IsPackedOrPlanar(had_)); }

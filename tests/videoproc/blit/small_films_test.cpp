@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "videoproc/blit/host_video_process.h"
+#include "videoproc/compose/frame_composer.h"
 #include "videoproc/scaling/picture_bed.h"
 
 namespace mmd::small_films_test {
@@ -165,6 +166,57 @@ TEST(SmallFilms, AreAsSharpWhereTheyBeginBetweenTwoPixels) {
                     }
                 EXPECT_LE(furthest, 8);
             }
+}
+
+/// Windows of RGB can show colours as fine as luma, though films have fewer of them.
+TEST(SmallFilms, KeepColorsAsFineAsTheWindowCanShowThem) {
+    constexpr float kWave = 2 * std::numbers::pi_v<float> / 12, kSwing = 25;
+    const auto redAt = [](float x, float y) { return kSwing * (std::cos(kWave * x) + std::cos(kWave * y)); };
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
+        for (const SurfaceFormat format : {NV12, P010, YUY2, UYVY})
+            for (const float ratio : {1.6f, 3.2f})
+                for (const bool isComposed : {false, true}) {
+                    const bool isKnown = format != UYVY || (!isComposed && chip.family < 143);
+                    if (!isKnown) continue;
+                    SmallFilmBed bed(chip);
+                    const OwnedSurface film = bed.Make(kWidth, kHeight, format),
+                                       target = bed.Make(static_cast<uint32_t>(kWidth / ratio),
+                                                         static_cast<uint32_t>(kHeight / ratio), XRGB8888);
+                    bed.Draw(*film, [](uint32_t, uint32_t) { return kGrey; });
+                    const bool isPacked = IsPacked(format);
+                    const uint32_t lines = isPacked ? 1 : 2, pair = format == NV12 ? 2 : 4,
+                                   byte = format == NV12   ? 1
+                                          : format == UYVY ? 2
+                                                           : 3;
+                    for (uint32_t y = 0; y < kHeight / lines; ++y)
+                        for (uint32_t x = 0; x < kWidth / 2; ++x)
+                            bed.Row(*film, isPacked ? 0 : 1, y)[pair * x + byte] = std::byte(std::lround(
+                                128 + redAt(2 * static_cast<float>(x) + (isPacked ? 0.5f : 1),
+                                            (static_cast<float>(y) + 0.5f) * static_cast<float>(lines))));
+                    if (isComposed) {
+                        const FrameLayer layer{.kind = FrameLayer::Kind::Video,
+                                               .surface = film.get(),
+                                               .source = WholeRect(*film),
+                                               .destination = WholeOf(*target)};
+                        ASSERT_EQ(FrameComposer(bed.device).Compose({&layer, 1}, *target), Status::Ok);
+                    } else {
+                        HostVideoProcess process(bed.device);
+                        ASSERT_EQ(bed.Show(process, *target, *film, WholeRect(*film)), Status::Ok);
+                    }
+                    float furthest = 0;
+                    for (uint32_t y = 6; y + 6 < target->GetHeight(); ++y)
+                        for (uint32_t x = 6; x + 6 < target->GetWidth(); ++x) {
+                            const float red = redAt((static_cast<float>(x) + 0.5f) * ratio,
+                                                    (static_cast<float>(y) + 0.5f) * ratio);
+                            const float wanted = (kGrey - 16) * 255.0f / 219 + red * 1.402f * 255 / 224;
+                            furthest = std::max(
+                                furthest,
+                                std::fabs(static_cast<float>(bed.At(*target, 0, 4 * x + 2, y)) - wanted));
+                        }
+                    EXPECT_LE(furthest, 0.3f * 2 * kSwing * 1.6f)
+                        << GetSurfaceFormatName(format) << " on " << chip.family << ", 1/" << ratio
+                        << (isComposed ? ", composed" : "");
+                }
 }
 
 /// By the filters that there are, which then miss some of them.
