@@ -82,7 +82,7 @@ private:
     /// Luma and chroma of packed pictures can't be scaled where they lie, and the host copies them in pairs.
     bool MovesPixels() const {
         return IsPacked(had_) && IsPacked(wanted_) && options_.rotation == 0 &&
-               !(to_.HasSizeOf(from_) && HasWholeWords(destination_, to_, from_));
+               !(had_ == wanted_ && to_.HasSizeOf(from_) && HasWholeWords(destination_, to_, from_));
     }
     bool IsScaledPacked() const {
         return TakesSubstreams(source_.Device().Adapter(), wanted_) &&

@@ -241,6 +241,8 @@ TEST(SurfaceBlit, ConvertsEachFormatOnEachGpu) {
         {UYVY, XRGB8888, blueFirst, {}, true},
         {YV12, XRGB8888, blueFirst, {}, true},
         {NV12, YUY2, {y, u, y, v}},
+        {NV12, UYVY, {u, y, v, y}, {}, true},
+        {YUY2, UYVY, {u, y, v, y}, {}, true},
         {NV12, YV12, {y, y, y, y}, {v, v, v, v}, true},
         {NV12, AYUV8888, {v, u, y, 255}},
         {YUY2, AYUV8888, {v, u, y, 255}},
