@@ -9,7 +9,7 @@
 #include <span>
 #include <utility>
 
-#include "simulator/gpu/programs/pan.h"
+#include "simulator/gpu/programs/camera_move.h"
 #include "simulator/gpu/shading/dispatch.h"
 
 namespace sim {
@@ -80,7 +80,7 @@ FollowedPicture::FollowedPicture(const ByteRows& now, const ByteRows& last, uint
     // Blocks don't see clouds move in noise, but the whole picture does.
     const bool isStill = std::ranges::all_of(ways_, [](const Vector& way) { return way == Vector{}; });
     if (isStill && CompareAll({}) < kSame * uint64_t(across_ / 2) * uint64_t(down_ / 2)) return;
-    const std::optional<Vector> camera = FindCamera();
+    const std::optional<CameraMove> camera = FindCamera();
     if (isStill && !camera) return;
     found_.resize(size_t(width_) * size_t(height_));
     std::vector<Vector> chosen = ways_;
@@ -245,35 +245,46 @@ bool FollowedPicture::IsInPairs() const {
 }
 
 /// Nothing where it stands still or many blocks know better.
-std::optional<Vector> FollowedPicture::FindCamera() {
+std::optional<CameraMove> FollowedPicture::FindCamera() {
     if (IsInPairs()) return {};
     const Vector near = FindCommonest();
-    const auto pan =
-        FindPan(now_, LastRows(), step_, first_, {float(near.x) / kParts, float(near.y) / kParts});
-    constexpr float kStill = 0.125f, kFurthest = kFar - 1;
-    const float most = pan ? std::max(std::abs(pan->x), std::abs(pan->y)) : 0;
-    if (most < kStill || most > kFurthest) return {};
-    const Vector camera{int16_t(std::lround(kParts * pan->x)), int16_t(std::lround(kParts * pan->y))};
+    const auto camera =
+        FindCameraMove(now_, LastRows(), step_, first_, {float(near.x) / kParts, float(near.y) / kParts});
+    if (!camera) return {};
+    constexpr float kStill = 0.125f, kFurthest = kFar - 1, kFastest = 1.0f / kBlock;
+    const float most =
+        std::max(std::abs(camera->x), std::abs(camera->y)) + std::abs(camera->growth) * float(width_) / 2;
+    if (most < kStill || most > kFurthest || std::abs(camera->growth) > kFastest) return {};
     int all = 0, following = 0;
     for (int32_t row = 0; row < down_; row += 2)
         for (int32_t column = 0; column < across_; column += 2) {
             Vector way = WayOf(column, row);
             Pixels pixels;
             Take({column, row}, way, pixels);
-            Follow({column, row}, camera, way, pixels);
+            Follow({column, row}, *camera, way, pixels);
             ++all;
-            following += way == camera ? 1 : 0;
+            following += way == WayOf({column, row}, *camera) ? 1 : 0;
         }
     if (4 * following < 3 * all) return {};
     return camera;
 }
 
+Vector FollowedPicture::WayOf(const Place& place, const CameraMove& camera) const {
+    const auto find = [&camera](float way, int32_t begin, int32_t size) {
+        const float fromMiddle = float(begin) + float(kBlock - size) / 2;
+        return int16_t(std::lround(kParts * (way + camera.growth * fromMiddle)));
+    };
+    return {find(camera.x, LeftOf(place), width_), find(camera.y, TopOf(place), height_)};
+}
+
 /// In noise, a block's own way is often better by chance only.
-void FollowedPicture::Follow(const Place& place, const Vector& camera, Vector& way, Pixels& pixels) const {
+void FollowedPicture::Follow(const Place& place, const CameraMove& camera, Vector& way,
+                             Pixels& pixels) const {
+    const Vector goal = WayOf(place, camera);
     Pixels there;
-    Take(place, camera, there);
+    Take(place, goal, there, camera.growth);
     if (Compare(place, there) / 10 * 9 > Compare(place, pixels)) return;
-    way = camera;
+    way = goal;
     pixels = there;
 }
 
@@ -300,31 +311,47 @@ Vector FollowedPicture::Refine(const Place& place, const Match& best) const {
     return Compare(place, pixels) < best.difference ? way : whole;
 }
 
-/// Copies the block from where it was.
-void FollowedPicture::Take(const Place& place, const Vector& way, Pixels& to) const {
+/// Copies the block from where it was, larger or smaller by `growth`.
+void FollowedPicture::Take(const Place& place, const Vector& way, Pixels& to, float growth) const {
     static const std::array kWeights = FindWeights();
-    const int32_t left = LeftOf(place) + (way.x >> kDigits), top = TopOf(place) + (way.y >> kDigits);
-    const int right = way.x & (kParts - 1), below = way.y & (kParts - 1);
-    const Weights &across = kWeights[size_t(right)], &down = kWeights[size_t(below)];
-    if (right == 0 && below == 0) {
-        for (int32_t y = 0; y < kBlock; ++y) std::copy_n(Last(left, top + y), kBlock, to[size_t(y)].data());
+    const int32_t left = LeftOf(place), top = TopOf(place);
+    if (growth == 0 && way.x % kParts == 0 && way.y % kParts == 0) {
+        for (int32_t y = 0; y < kBlock; ++y)
+            std::copy_n(Last(left + way.x / kParts, top + y + way.y / kParts), kBlock, to[size_t(y)].data());
         return;
     }
-    constexpr int32_t kBefore = kTaps / 2 - 1;
-    std::array<std::array<int16_t, kBlock>, kBlock + kTaps - 1> lines;
+    struct Source {
+        int32_t first;
+        const Weights* weights;
+    };
+    const auto findSources = [growth](int32_t from) {
+        std::array<Source, kBlock> sources;
+        for (int32_t i = 0; i < kBlock; ++i) {
+            const float fromMiddle = float(i) - float(kBlock - 1) / 2;
+            const int32_t at = from + int32_t(std::lround(kParts * growth * fromMiddle));
+            sources[size_t(i)] = {i + (at >> kDigits) - (kTaps / 2 - 1),
+                                  &kWeights[size_t(at & (kParts - 1))]};
+        }
+        return sources;
+    };
+    const std::array<Source, kBlock> columns = findSources(way.x), rows = findSources(way.y);
+    const int32_t above = rows.front().first, count = rows.back().first - above + kTaps;
+    std::array<std::array<int16_t, kBlock>, kBlock + kTaps + 1> lines;
     constexpr int kFiner = 16;  // than pixels
-    for (int32_t y = 0; y < kBlock + kTaps - 1; ++y) {
-        const uint8_t* const row = Last(left - kBefore, top + y - kBefore);
+    for (int32_t y = 0; y < count; ++y) {
+        const uint8_t* const row = Last(left, top + above + y);
         for (size_t x = 0; x < kBlock; ++x) {
             int sum = 0;
-            for (size_t i = 0; i < kTaps; ++i) sum += across[i] * row[x + i];
+            for (int32_t i = 0; i < kTaps; ++i)
+                sum += (*columns[x].weights)[size_t(i)] * row[columns[x].first + i];
             lines[size_t(y)][x] = int16_t((sum + kAll / kFiner / 2) / (kAll / kFiner));
         }
     }
     for (size_t y = 0; y < kBlock; ++y)
         for (size_t x = 0; x < kBlock; ++x) {
             int sum = 0;
-            for (size_t i = 0; i < kTaps; ++i) sum += down[i] * lines[y + i][x];
+            for (size_t i = 0; i < kTaps; ++i)
+                sum += (*rows[y].weights)[i] * lines[size_t(rows[y].first - above) + i][x];
             to[y][x] = uint8_t(std::clamp((sum + kAll * kFiner / 2) / (kAll * kFiner), 0, 255));
         }
 }

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "simulator/gpu/programs/byte_rows.h"
+#include "simulator/gpu/programs/camera_move.h"
 #include "simulator/gpu/programs/vectors.h"
 
 namespace sim {
@@ -64,10 +65,11 @@ private:
     Vector Choose(const Place& place);
     uint64_t CompareAll(const Vector& way) const;
     Vector FindCommonest() const;
-    std::optional<Vector> FindCamera();
+    Vector WayOf(const Place& place, const CameraMove& camera) const;
+    std::optional<CameraMove> FindCamera();
     Vector Refine(const Place& place, const Match& best) const;
-    void Take(const Place& place, const Vector& way, Pixels& to) const;
-    void Follow(const Place& place, const Vector& camera, Vector& way, Pixels& pixels) const;
+    void Take(const Place& place, const Vector& way, Pixels& to, float growth = 0) const;
+    void Follow(const Place& place, const CameraMove& camera, Vector& way, Pixels& pixels) const;
     void Keep(const Place& place, const Pixels& pixels);
 
     const ByteRows now_;

@@ -181,6 +181,27 @@ TEST(Denoiser, FollowsCamerasOverTexturesInNoise) {
     }
 }
 
+/// Then each block goes another way.
+TEST(Denoiser, FollowsCamerasThatZoomInNoise) {
+    constexpr float kAcross = 320, kDown = 180, kNoise = 11;
+    DenoiserBed bed(sim::kChip130);
+    Denoiser denoiser(bed.device);
+    for (int time = 0; time < 16; ++time) {
+        const float size = 1 - 0.012f * static_cast<float>(time);
+        const auto scene = [size](float x, float y) {
+            const float column = 400 + size * (x - kAcross / 2), row = 300 + size * (y - kDown / 2);
+            return 60 + 80 * FilmNoise(column / 90, row / 70) + 60 * FilmNoise(column / 5, row / 5);
+        };
+        const auto show = [&] { return bed.View(uint32_t(kAcross), uint32_t(kDown), scene, 0, 0); };
+        const OwnedSurface truth = show(), noisy = show();
+        bed.AddNoise(*noisy, kNoise);
+        VideoSurface* const denoised = denoiser.DenoiseFrame(*noisy, kUsual);
+        if (time < 8) continue;
+        ASSERT_TRUE(denoised);
+        EXPECT_GT(bed.Likeness(*denoised, *truth), bed.Likeness(*noisy, *truth) + 10) << time;
+    }
+}
+
 TEST_P(DenoiserTest, LeavesWhatMovesAndFillsTargets) {
     OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     const SurfaceRect all = WholeRect(*target);
