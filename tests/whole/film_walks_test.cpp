@@ -17,6 +17,7 @@
 #include "services/thread_pool.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/stream_composer.h"
+#include "support/families.h"
 
 // Players go through films in all ways: they play, stop, step, jump, and go slower, faster and back.
 // Whichever way led to a picture, it looks as it does while the film plays.
@@ -361,7 +362,7 @@ void Walk(const sim::Chip& chip, const Film& film, Settings settings, uint32_t s
 
 TEST(FilmWalks, LeadToTheSamePictures) {
     uint32_t seed = 1;
-    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+    for (const sim::Chip& chip : FamiliesForFilms())
         for (const Wishes& wishes : kWishes)
             for (const Film& film : kFilms) {
                 SCOPED_TRACE(testing::Message() << chip.family << " with " << wishes.name << ", " << film.name

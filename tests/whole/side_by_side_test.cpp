@@ -25,6 +25,7 @@
 #include "simulator/player/clip_player.h"
 #include "simulator/player/plain_decode.h"
 #include "simulator/player/video_encoder.h"
+#include "support/families.h"
 #include "support/main_film.h"
 #include "support/small_applications.h"
 
@@ -295,7 +296,7 @@ TEST_P(SideBySide, PicturesAreTheSameWhicheverEngineLags) {
         if (application.encodes) expectSame("the encoder", {Engine::Packets});
     }
 }
-INSTANTIATE_TEST_SUITE_P(Families, SideBySide, testing::ValuesIn(sim::kChipOfEachFamily),
+INSTANTIATE_TEST_SUITE_P(Families, SideBySide, testing::ValuesIn(FamiliesForFilms()),
                          [](const auto& family) { return std::to_string(family.param.family); });
 
 /// Graphics brings them into the target's format, and the encoder has to wait for that.
