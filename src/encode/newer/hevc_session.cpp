@@ -224,6 +224,7 @@ void HevcSession::WriteHeaders(EncodeTask& task) {
     WriteParameterSets(task);
     const uint32_t orders = 1u << (state_.sets.orderBits - 1);  // that players can look ahead
     if (picture_.wholeAfter && *picture_.wholeAfter < orders) {
+        // The oldest engine, too, has a place for this message, though for none about displays.
         WriteUnit(task, HeaderUnit::Other, WriteHevcRecoveryPoint(*picture_.wholeAfter));
     }
     WriteInformation(task);

@@ -231,6 +231,29 @@ TEST(H264References, RefreshEachColumnOncePerWave) {
     }
 }
 
+/// Waves that follow each other end with an IDR picture only where the period goes on behind them, also when
+/// upper layers take no part in them.
+TEST(H264References, NeedNoIdrPicturesBetweenWavesThatFillThePeriod) {
+    constexpr uint32_t kPeriod = 8;
+    for (const uint32_t layers : {1u, 2u, 3u}) {
+        for (const uint32_t length : {kPeriod - 1, kPeriod, kPeriod + 1}) {
+            SCOPED_TRACE(testing::Message() << layers << " layers, " << length);
+            H264Frames frames({.referenceFrames = 2,
+                               .temporalLayers = layers,
+                               .refresh = {.period = kPeriod,
+                                           .waves = 2,
+                                           .waveLength = length,
+                                           .layerStep = 1u << (layers - 1),
+                                           .columns = 20}},
+                              layers);
+            for (uint32_t i = 0; i < 4 * kPeriod; ++i) {
+                const bool isIdr = length < kPeriod ? i % kPeriod == 0 : i == 0;
+                EXPECT_EQ(frames.Next({.activeLayers = layers})->slice.isIdr, isIdr) << i;
+            }
+        }
+    }
+}
+
 /// Where waves stand for IDR pictures, each period begins with one, however it is counted.
 TEST(H264References, RefreshOnceAPeriod) {
     constexpr uint32_t kPeriod = 30, kWave = 8, kColumns = 120;

@@ -126,7 +126,8 @@ public:
         return TaskProgress::Waiting;
     }
 
-    /// Hands over the tasks that wait, as far as the engine has room.
+    /// Hands over the tasks that wait, as far as the engine has room: with one for each call it would run dry
+    /// where an application asks less often than pictures come.
     Status Dispatch() noexcept try {
         while (!pending_.empty() && pending_.front()->MayDispatch(inFlight_)) {
             inFlight_.reserve(inFlight_.size() + 1);

@@ -132,6 +132,7 @@ std::optional<H264Picture> H264Frames::Next(const H264PictureRequest& request) {
     picture.refresh = schedule_.NextColumns(isInFirstLayer);
     schedule_.Advance(request.frameNumber, picture.isRefreshPoint, slice.isIdr, isInFirstLayer);
     Advance(picture);
+    // Not before: decoders still keep what the old layers need while they make room for this picture.
     if (changesLayers) layers_ = wantedLayers;
     return picture;
 }
@@ -296,7 +297,7 @@ void H264Fields::FindReference(H264Picture& picture) const {
     auto from = std::ranges::find_if(stored_, isOfLastFrame);
     if (fields_ == 1) from = stored_.begin();  // the IDR field
     if (from == stored_.end()) {
-        picture.type = 0;
+        picture.type = 0;  // decoders would take another field than the engine
         return;
     }
     picture.reference = {.place = static_cast<int32_t>(from - stored_.begin()),

@@ -29,6 +29,7 @@ bool RefreshSchedule::IsDue(uint32_t number) {
 }
 
 uint32_t RefreshSchedule::Length() const {
+    // A period in pictures may still be set where numbers count. It would hold each wave at its begin.
     if (settings_.byNumber || settings_.period == 0) return settings_.waveLength;
     return std::clamp(settings_.period / settings_.layerStep, 1u, settings_.waveLength);
 }
@@ -52,7 +53,8 @@ RefreshSchedule::Columns RefreshSchedule::NextColumns(bool isInFirstLayer) {
     const bool refreshes = Refreshes() && isInFirstLayer;
     if (settings_.waves == kAlways) {
         if (isRequested_) wasRequested_ = false;
-        if (length < period && (sinceRefresh_ + 1) % period == 0) isRequested_ = true;
+        // Waves that fill the period need no picture at its end.
+        if (settings_.waveLength < period && (sinceRefresh_ + 1) % period == 0) isRequested_ = true;
     }
     const uint32_t overlap = settings_.overlaps ? 1 : 0;
     if (!refreshes) return {kOff, 0, overlap};
