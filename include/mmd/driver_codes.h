@@ -72,4 +72,22 @@ inline constexpr uint32_t kSustainableClocks = 0x00C00066;  ///< what the GPU ke
 inline constexpr uint32_t kSensors = 0x00C0009B;            ///< clocks in MHz, where `kClocks` is refused
 }  // namespace driver_request
 
+/// Commands about the memory that the driver shares with an engine which codes what a display shows. Their
+/// blocks have the frame of driver requests, too, but an escape of their own.
+namespace encode_buffer {
+inline constexpr uint32_t kEscape = 0x02000000;
+inline constexpr uint32_t kShare = 0x00150050;  ///< two words: none, and the allocation
+inline constexpr uint32_t kEnd = 0x00150051;
+inline constexpr uint32_t kAskForSize = 0x00150052;
+}  // namespace encode_buffer
+
+/// What the driver wants of it.
+struct EncodeBufferAnswer {
+    uint32_t frameBytes = 16;
+    uint32_t reserved4 = 0;
+    uint32_t bytes = 0;
+    uint32_t reserved12[2]{};
+};
+static_assert(sizeof(EncodeBufferAnswer) == 20 && offsetof(EncodeBufferAnswer, bytes) == 8);
+
 }  // namespace mmd

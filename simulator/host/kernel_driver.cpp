@@ -35,6 +35,8 @@ struct DriverState {
     std::vector<mmd::FeatureState> choices;
     std::set<uint32_t> heldRates;    ///< displays whose refresh rate suits a video
     std::set<uint32_t> pairedViews;  ///< displays that get a picture for each eye
+    /// Of each device, the memory that it shares with its encode engine.
+    std::map<HostHandle, uint32_t> encodeBuffers;
 };
 
 namespace {
@@ -391,6 +393,22 @@ uint32_t HoldRate(DriverState& driver, In in, Out out) {
     return 0;
 }
 
+uint32_t TellEncodeBufferSize(DriverState&, In in, Out out) {
+    if (FrameOf(in).command != mmd::encode_buffer::kAskForSize) return kRequestRefused;
+    return Give(out, mmd::EncodeBufferAnswer{.bytes = 1 << 20});
+}
+
+uint32_t ShareEncodeBuffer(DriverState& driver, In in, Out) {
+    const auto allocation = Read(in, request::kParameters + sizeof(uint32_t));
+    const bool isRight = FrameOf(in).command == mmd::encode_buffer::kShare && allocation != 0;
+    return isRight && driver.encodeBuffers.emplace(driver.stream, allocation).second ? 0 : kRequestRefused;
+}
+
+uint32_t EndEncodeBuffer(DriverState& driver, In in, Out) {
+    const bool isRight = FrameOf(in).command == mmd::encode_buffer::kEnd;
+    return isRight && driver.encodeBuffers.erase(driver.stream) != 0 ? 0 : kRequestRefused;
+}
+
 uint32_t SwitchPairs(DriverState& driver, In in, Out) {
     using Escape = mmd::DisplayStreamEscape;
     const auto request = Read<Escape>(in, 0);
@@ -417,6 +435,9 @@ constexpr Request kEscapes[] = {
     {escape::kDisplay, sizeof(mmd::DisplayRequest), sizeof(mmd::DisplayAnswer), DescribeDisplay},
     {escape::kSurfaceLayout, sizeof(mmd::SurfaceLayoutNotice), kNoAnswer, Accept},
     {mmd::DisplayRateEscape::kCode, sizeof(mmd::DisplayRateEscape), sizeof(mmd::DisplayRateAnswer), HoldRate},
+    {mmd::encode_buffer::kEscape, 20, sizeof(mmd::EncodeBufferAnswer), TellEncodeBufferSize},
+    {mmd::encode_buffer::kEscape, 56, 4, ShareEncodeBuffer},
+    {mmd::encode_buffer::kEscape, 36, 4, EndEncodeBuffer},
     {escape::kRegister, sizeof(mmd::RegisterQuestion), sizeof(mmd::RegisterAnswer), ReadRegister},
     {mmd::VideoProfileQuestion::kCode, sizeof(mmd::VideoProfileQuestion), sizeof(mmd::VideoProfileAnswer),
      FindProfile},
@@ -547,6 +568,9 @@ uint32_t KernelDriver::Answer(uint32_t code, Out block, const EscapeExtras& extr
             inputSize = block.size() - row.outputSize;
         }
     }
+    // Blocks of different escapes with this code may be as long together.
+    if (code == mmd::encode_buffer::kEscape && block.size() >= Frame::kShort)
+        inputSize = std::min(block.size(), FrameOf(block).bytes + sizeof(Frame::bytes));
     return Answer(code, block.first(inputSize), block.subspan(inputSize), extras);
 }
 

@@ -116,8 +116,23 @@ struct StreamKind {
     uint32_t hasTables = 0;  ///< of a transport stream
     uint32_t kind = 1;       ///< 4: what goes to a display comes from applications
     uint32_t word = 0;       ///< of the application's
-    std::array<uint32_t, 3> reserved12{};
+    std::array<uint32_t, 2> reserved12{};
+    uint32_t hasDriverBuffer = 0;  ///< and `DriverAreas` come as `kScratch`
 };
+
+/// Stretches of the reference buffer for an engine that shares memory with the kernel-mode driver.
+struct DriverAreas {
+    struct Area {
+        uint32_t offset = 0;
+        uint32_t bytes = 0;
+    };
+
+    std::array<Area, 2> first{};
+    std::array<uint32_t, 4> reserved16{};
+    std::array<Area, 2> last{};
+    std::array<uint32_t, 4> reserved48{};
+};
+static_assert(sizeof(DriverAreas) == 64 && offsetof(DriverAreas, last) == 32);
 
 /// How a picture's type is told.
 enum class PictureType : uint32_t { P = 0, B = 1, I = 2, Idr = 3, Disposable = 4 };

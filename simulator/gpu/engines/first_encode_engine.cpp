@@ -194,6 +194,13 @@ void FirstEncodeEngine::TakeBuffer(Work& work, const EnginePacket& packet, Strea
     }
 }
 
+void FirstEncodeEngine::CheckAreas(Work& work, const Group& group) {
+    if (!group.areas) return work.Report(FaultKind::BadMessage, 0, "areas for the driver are missing");
+    for (const auto& areas : {group.areas->first, group.areas->last}) {
+        for (const auto& [offset, bytes] : areas) work.Resolve(group.references + offset, bytes);
+    }
+}
+
 void FirstEncodeEngine::Take(Work& work, const EnginePacket& packet, Stream& stream, Group& group) {
     group.kind = packet.type == driver::kPicture ? packet.type : std::max<uint32_t>(group.kind, 1);
     constexpr uint32_t kOfSettings = 4;
@@ -216,6 +223,13 @@ void FirstEncodeEngine::Take(Work& work, const EnginePacket& packet, Stream& str
             break;
         case driver::kSession:
             if (const auto session = Read<driver::Session>(work, packet)) TakeSession(work, *session, stream);
+            break;
+        case driver::kScratch:
+            group.areas = Read<driver::DriverAreas>(work, packet);
+            break;
+        case driver::kStreamKind:
+            if (const auto kind = Read<driver::StreamKind>(work, packet); kind && kind->hasDriverBuffer != 0)
+                CheckAreas(work, group);
             break;
         case driver::kMultiplex:
             if (const auto multiplex = Read<driver::Multiplex>(work, packet)) {

@@ -77,6 +77,7 @@ private:
         bool isReported = false;
         std::optional<driver::Reconstructed> reconstructed;  // where to write what decoders will see
         std::optional<driver::Band> band;                    // the columns that the driver wants anew
+        std::optional<driver::DriverAreas> areas;
     };
 
     static void NotePictures(Stream& stream, std::span<const EnginePacket> packets);
@@ -84,6 +85,8 @@ private:
     void Take(Work& work, const EnginePacket& packet, Stream& stream, Group& group);
     static void TakeSession(Work& work, const driver::Session& session, Stream& stream);
     static void TakeSettings(Work& work, const EnginePacket& packet, Stream& stream);
+    /// They have to lie in the buffer of references.
+    static void CheckAreas(Work& work, const Group& group);
     static void TakeBuffer(Work& work, const EnginePacket& packet, Stream& stream, Group& group);
     void Code(Work& work, const driver::Picture& packet, Stream& stream, Group& group);
     // Where the packet says that its picture and those that it refers to are. False: they can't be there.

@@ -9,6 +9,7 @@
 #include "encode/film.h"
 #include "encode/first/displays/display_tables.h"
 #include "encode/first/engine/stream_filling.h"
+#include "encode/first/settings/config.h"
 #include "encode/first/transport_reader.h"
 #include "encode/framework/interface_handler.h"
 #include "frontend/d3d11/dxx_device.h"
@@ -269,6 +270,69 @@ TEST(DisplayStream, HasVideoAndSound) {
                     EXPECT_EQ(sound[i + header], static_cast<std::byte>(i / (kSoundBytes + header)));
                 }
             }
+        }
+    }
+}
+
+/// Four areas, two and two, behind the references of a picture with 480 rows.
+void ExpectAreas(std::span<const uint32_t> start) {
+    constexpr uint32_t kSession = 0x1000001, kScratch = 0x5000002, kStreamKind = 0x1000003, kBytes = 27904;
+    const auto find = [start](uint32_t packet, size_t word) {
+        return *(std::ranges::find(start, packet) + static_cast<ptrdiff_t>(1 + word));
+    };
+    const uint32_t pitch = find(kSession, 6), begin = (3 * pitch * 480 + 255) / 256 * 256;
+    const std::array<uint32_t, 16> expected{
+        begin, kBytes, begin + kBytes, kBytes, 0, 0, 0, 0, begin + 2 * kBytes, kBytes, begin + 3 * kBytes,
+        kBytes};
+    for (size_t i = 0; i < expected.size(); ++i) EXPECT_EQ(find(kScratch, i), expected[i]) << i;
+    EXPECT_EQ(find(kStreamKind, 5), 1u);
+}
+
+/// For engines that share memory with the kernel-mode driver. No known GPU has one.
+TEST(DisplayStream, SharesMemoryWithTheDriver) {
+    constexpr uint32_t kEscape = 0x02000000, kSize = 0x150052, kShare = 0x150050, kEnd = 0x150051;
+    for (const bool is11 : {false, true}) {
+        for (const uint32_t refused : {0u, kSize, kShare}) {
+            SCOPED_TRACE(testing::Message() << is11 << ", refused: " << refused);
+            sim::Testbed bed;
+            encode_test::UseOldDisplayEngine(bed.recordB);
+            GpuDevice& device = is11 ? *bed.OpenDx11().Library() : *bed.OpenDx9().Library();
+            device.Get<Config>().hasDriverBuffer = true;
+            bed.journal.recording = true;
+            if (refused == kSize) bed.faults.FailEscape(kEscape);
+            if (refused == kShare) {
+                bed.faults.Reply(kEscape, [](std::span<const std::byte> in, std::span<std::byte> out) {
+                    if (in.size() != 20) return 1u;
+                    out[9] = std::byte{16};  // 4 KiB
+                    return 0u;
+                });
+            }
+            {
+                DisplayFilm film(device, 640, 480);
+                EXPECT_EQ(film.result == 0, refused == 0);
+                if (film.result == 0) ExpectAreas(bed.journal.submissions.back().dwords);
+                for (uint32_t i = 0; film.result == 0 && i < 3; ++i) {
+                    ASSERT_EQ(film.Add(), 0u);
+                    film.Collect();
+                }
+                if (film.result == 0) ExpectDisplay(sim::DecodeH264(film.stream), 3);
+            }
+            std::vector<std::vector<uint32_t>> sent;
+            for (const sim::EscapeCall& call : bed.journal.escapes) {
+                if (call.code != kEscape) continue;
+                std::vector<uint32_t>& words = sent.emplace_back(call.input.size() / 4);
+                std::memcpy(words.data(), call.input.data(), call.input.size());
+            }
+            std::vector<std::vector<uint32_t>> expected{{16, 16, kSize, 0, 0}};
+            if (refused != kSize) {
+                ASSERT_GE(sent.size(), 2u);
+                ASSERT_EQ(sent[1].size(), 14u);
+                const uint32_t allocation = sent[1][7];
+                EXPECT_NE(allocation, 0u);
+                expected.push_back({52, 16, kShare, 0, 0, 36, 0, allocation, 0, 0, 0, 0, 0, 0});
+            }
+            if (refused == 0) expected.push_back({32, 16, kEnd, 0, 0, 16, 0, 0, 0});
+            EXPECT_EQ(sent, expected);
         }
     }
 }

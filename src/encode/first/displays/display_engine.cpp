@@ -71,6 +71,7 @@ bool DisplayEngine::CreateRing(Ring& ring, uint64_t bytes, uint32_t width) const
 }
 
 Status DisplayEngine::CreateReferences() {
+    if (driverBuffer_) return CreateReferencesWithAreas();
     const auto width = static_cast<uint32_t>(AlignUp(session_.width, 16));
     const auto height = static_cast<uint32_t>(2 * AlignUp(session_.height, 32));
     const Status status =
@@ -79,6 +80,30 @@ Status DisplayEngine::CreateReferences() {
     if (status != Status::Ok || !references_->MainPlane()) return Status::Failed;
     referencePitch_ = references_->MainPlane()->GetPitchInFormat(HwFormat::R8);
     return Status::Ok;
+}
+
+Status DisplayEngine::CreateReferencesWithAreas() {
+    const auto width = static_cast<uint32_t>(AlignUp(session_.width, 16));
+    const auto height = static_cast<uint32_t>(AlignUp(session_.height, 32));
+    {
+        OwnedSurface sample;  // tells how far apart rows are
+        const Status status = CreateSurface(device_, sample, width, height, SurfaceFormat::NV12,
+                                            {.heapType = HeapType::Visible, .extra = 256});
+        if (status != Status::Ok || !sample->MainPlane()) return Status::Failed;
+        referencePitch_ = sample->MainPlane()->GetPitchInFormat(HwFormat::R8);
+    }
+    constexpr uint32_t kAreaBytes = 27'904, kAreas = 4;
+    const auto begin = static_cast<uint32_t>(AlignUp(uint64_t{3} * referencePitch_ * height, 256));
+    const auto areaAt = [begin](uint32_t index) {
+        return engine::DriverAreas::Area{begin + index * kAreaBytes, kAreaBytes};
+    };
+    areas_ = {.first = {areaAt(0), areaAt(1)}, .last = {areaAt(2), areaAt(3)}};
+    const uint64_t rows = AlignUp(DivideUp(begin + kAreas * kAreaBytes, referencePitch_), 2);
+    return CreateSurface(device_, references_, referencePitch_, static_cast<uint32_t>(rows),
+                         SurfaceFormat::NV12,
+                         {.heapType = HeapType::GpuOnly,
+                          .flags = kDisplayMemory & ~uint32_t{SurfaceRequest::kPhysicalAccess},
+                          .extra = 256});
 }
 
 Status DisplayEngine::Init() {
@@ -101,6 +126,10 @@ Status DisplayEngine::Init() {
         return Status::Failed;
     }
     std::ranges::fill(feedback_.bytes, std::byte{0});
+    if (config_.hasDriverBuffer) {
+        driverBuffer_.emplace(device_);
+        if (!driverBuffer_->Share(kDisplayMemory)) return Status::Failed;
+    }
     if (const Status status = CreateReferences(); status != Status::Ok) return status;
 
     const auto planeOf = [](const Ring& ring) { return ring.buffer ? ring.buffer->MainPlane() : nullptr; };

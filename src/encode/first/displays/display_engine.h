@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "encode/first/displays/display_tables.h"
+#include "encode/first/displays/driver_buffer.h"
 #include "encode/first/engine/packet_builder.h"
 #include "encode/first/settings/config.h"
 #include "encode/framework/encode_stream.h"
@@ -33,12 +34,14 @@ public:
 
     Status Init();
     uint32_t ReferencePitch() const { return referencePitch_; }
+    /// Empty unless the engine shares memory with the driver.
+    const std::optional<engine::DriverAreas>& Areas() const { return areas_; }
     static constexpr uint32_t kOutputPerTask = 1'887'440;
 
     Status Send(const Task& task);
-    /// Whether the engine doesn't know the session: it is done with the first picture, or with two in a row, of
-    /// which it has told nothing. The host can drop commands without a word, and reset the GPU. To be asked
-    /// once before each picture.
+    /// Whether the engine doesn't know the session: it is done with the first picture, or with two in a row,
+    /// of which it has told nothing. The host can drop commands without a word, and reset the GPU. To be
+    /// asked once before each picture.
     bool MissesStart();
     /// What is ready, the oldest first; without `outputs` it is only counted.
     Status QueryOutputs(size_t& count, std::span<Output> outputs);
@@ -63,6 +66,7 @@ private:
 
     bool CreateRing(Ring& ring, uint64_t bytes, uint32_t width) const;
     Status CreateReferences();
+    Status CreateReferencesWithAreas();
     std::span<std::byte> Record(uint32_t index) const;
     engine::DisplayReport Report(uint32_t index) const;
     uint32_t WrittenIndex() const;
@@ -87,16 +91,19 @@ private:
     EncodeSubmitter submitter_;
     Ring first_, second_, feedback_;
     OwnedSurface references_;
+    std::optional<engine::DriverAreas> areas_;
     EngineBuffers buffers_;
     std::optional<PacketBuilder> builder_;
-    uint32_t read_ = 0;         ///< the oldest record that is still in use
-    uint32_t nextFrameId_ = 1;  ///< of that record's outputs
-    bool firstIsGone_ = false;  ///< of these, and only the second one is left
+    uint32_t read_ = 0;                   ///< the oldest record that is still in use
+    uint32_t nextFrameId_ = 1;            ///< of that record's outputs
+    bool firstIsGone_ = false;            ///< of these, and only the second one is left
     std::optional<Progress> toldBefore_;  ///< the last picture was sent
     uint32_t lostInTurn_ = 0;
     /// The frame of which the application had room for the first output only.
     std::optional<uint32_t> divided_;
+    /// One for each output that the application still has: without its filling a stream would fall behind.
     std::vector<Filled> filled_;
+    std::optional<DriverBuffer> driverBuffer_;  ///< the driver lets go of it before the rest ends
 };
 
 }  // namespace mmd::first

@@ -91,8 +91,11 @@ Status DisplaySession::SendStart() {
                                     .chromaPitch = pitch,
                                     .eighthRows = config_.caps.AlignHeight16(request_.height, false) / 8,
                                     .tiling = config_.ReferenceLayout()});
-    task.blocks.Set(kStreamSlot,
-                    engine::StreamKind{.hasTables = stream.HasTables(), .word = request_.streamWord});
+    const std::optional<engine::DriverAreas>& areas = engine_->Areas();
+    task.blocks.Set(kStreamSlot, engine::StreamKind{.hasTables = stream.HasTables(),
+                                                    .word = request_.streamWord,
+                                                    .hasDriverBuffer = areas.has_value()});
+    if (areas) task.blocks.Set(kScratchSlot, *areas);
     task.blocks.Set(kMultiplexSlot, MakeMultiplex(stream));
     return engine_->Send(task);
 }

@@ -606,6 +606,7 @@ Status RingEngine::QueryOutputs(size_t& count, std::span<Output> outputs, bool w
                 isInDoubt_ = false;
                 task.output = ReadOutput(position);
             }
+            // Also when its record makes no sense: nobody could release it, nor get what lies behind it.
             if (!task.output) task.output = Output{.frameId = task.frameId};
             if (task.output->status == Output::kUnknown) Lose(position);
         }

@@ -15,6 +15,7 @@ class StuffingWriter {
 public:
     StuffingWriter(std::span<const std::byte> packets, uint32_t pid)
         : given_(packets), pid_(pid), packets_(packets.begin(), packets.end()) {
+        // Receivers take a gap behind the last packet for a loss, also where that one begins the picture.
         for (size_t at = packets.size(); at >= kPacketBytes; at -= kPacketBytes) {
             const auto packet = packets.subspan(at - kPacketBytes);
             if (!IsOwn(packet, false) && !IsOwn(packet, true)) continue;
@@ -62,7 +63,7 @@ uint32_t StuffingWriter::AddWithHeader() {
            !(given_[first] == std::byte{0x47} && IsOwn(given_.subspan(first), true))) {
         first += kPacketBytes;
     }
-    if (first + kPacketBytes > given_.size()) return 0;
+    if (first + kPacketBytes > given_.size()) return 0;  // others can carry the filling alone
     constexpr std::array kStart{std::byte{0}, std::byte{0}, std::byte{1}, std::byte{0xE0}};
     const auto payload = given_.subspan(first + kHeaderBytes);
     const auto header = std::ranges::search(payload, kStart);

@@ -79,6 +79,7 @@ public:
     bool offloadingDisabled = !EncoderCaps::kAbilities.offloading;
     bool reservedCacheDisabled = !EncoderCaps::kAbilities.reservedCache;
     bool takesDirectPictures = EncoderCaps::kAbilities.directPictures;
+    bool hasDriverBuffer = EncoderCaps::kAbilities.driverBuffer;
     Choices choicesWithLayers{};  ///< others have them all
     bool softwarePhase2 = false;
     std::string statisticsPath;

@@ -22,6 +22,7 @@ struct EncoderAbilities {
     bool reservedCache = false;
     bool directPictures = false;  ///< coded by themselves, outside of the stream's order
     bool secondRefresh = false;   ///< a second way to refresh pictures, which applications may begin
+    bool driverBuffer = false;    ///< memory that it shares with the kernel-mode driver, for displays
 };
 
 /// What the engine can do in one of these ways, and for which streams.
