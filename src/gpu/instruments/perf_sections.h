@@ -60,6 +60,7 @@ inline constexpr uint32_t kLogo = 13;
 inline constexpr uint32_t kStabilizeByOlder = 14;
 inline constexpr uint32_t kStabilizeByNewer = 15;
 inline constexpr uint32_t kSearchBlocks = 42;
+inline constexpr uint32_t kSearchBlocksByOlder = 16;
 inline constexpr uint32_t kRefineMotion = 43;
 inline constexpr uint32_t kStabilizationOverlay = 17;
 inline constexpr uint32_t kStabilize = 18;

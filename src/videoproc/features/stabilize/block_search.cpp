@@ -2,7 +2,6 @@
 
 #include <bit>
 
-#include "gpu/instruments/perf_scope.h"
 #include "gpu/pass_tags.h"
 #include "services/bytes.h"
 #include "videoproc/launchers/compute_pass.h"
@@ -24,7 +23,6 @@ Status RunOnGrid(ComputePass& pass, const BlockGrid& grid) {
 Status SearchBlocks(GpuDevice& device, const SearchPlanes& planes, const programs::SearchLevel& level,
                     uint32_t mode) {
     const bool areLarge = level.mode == 0;
-    const PerfScope section(device, perf_section::kSearchBlocks);
     const auto half = [&](size_t axis) { return 0u - level.blockSize[axis] / 2; };
     const std::array<uint32_t, 4> size{level.width, level.height, 1};
     const auto part = [](uint32_t pixels) { return std::bit_cast<uint32_t>(1 / static_cast<float>(pixels)); };

@@ -196,7 +196,11 @@ Status StabilizationFeature::Predict(size_t index, const StabilizerSettings& set
 
 Status StabilizationFeature::Search(const HwSurface& luma, const StabilizerSettings& settings,
                                     bool restarts) {
+    const bool isOlder = settings.method == Method::Older;
+    // Each search needs the one before, so all go out together.
     for (size_t i = levels_.coarsest + 1; i-- > levels_.finest;) {
+        const PerfScope section(device_,
+                                isOlder ? perf_section::kSearchBlocksByOlder : perf_section::kSearchBlocks);
         Stage& stage = stages_[i];
         Status status = Predict(i, settings);
         if (status != Status::Ok) return status;
@@ -279,9 +283,11 @@ Status StabilizationFeature::Process(VideoSurface& picture, const FeatureSetting
                                                                       : perf_section::kStabilizeByNewer);
     const HwSurface* const luma = FindPlane(picture, 0);
     const uint32_t block = BlockSizeOf(settings.levels.mode);
+    // The newer way doesn't believe blocks at the edges, and small pictures have no others.
+    const uint32_t least = settings.method == Method::Older ? block : 2 * block + 1;
     record.isValid = record.isJudged = false;
     if (settings.method == Method::None || !IsNv12Layout(picture.GetFormat()) || !luma ||
-        picture.GetWidth() <= 2 * block || picture.GetHeight() <= 2 * block) {
+        picture.GetWidth() < least || picture.GetHeight() < least) {
         isActive_ = false;
         return Status::Ok;
     }
@@ -357,6 +363,8 @@ Status ComparePictures(GpuDevice& device, const PictureComparison& comparison) {
     if (status == Status::Ok)
         status = WriteBytes(*predictors, std::as_bytes(std::span(places)), VideoSurface::kWriteOnly);
     if (status != Status::Ok) return status;
+    const PerfScope section(
+        device, comparison.findsParts ? perf_section::kSearchBlocks : perf_section::kSearchBlocksByOlder);
     status = SearchBlocks(device, {*vectors, *now, *before, *predictors->MainPlane()}, level, 0);
     if (status == Status::Ok && own) status = ReadCounts(*own, bytes);
     return status == Status::Ok && own ? WriteBytes(comparison.vectors, bytes, VideoSurface::kWriteOnly)

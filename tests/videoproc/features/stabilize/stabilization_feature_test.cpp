@@ -84,6 +84,34 @@ TEST(StabilizationFeature, CalmsShakingFilms) {
     }
 }
 
+/// Few blocks have to do for them.
+TEST(StabilizationFeature, CalmsThumbnails) {
+    constexpr std::array<std::array<uint32_t, 2>, 3> kSizes{{{64, 64}, {48, 48}, {100, 60}}};
+    for (const auto& [width, height] : kSizes) {
+        SCOPED_TRACE(width);
+        Cinema cinema(sim::kChip110);
+        const FeatureSettings features(cinema.device);
+        const StabilizerSettings settings = SettingsFor(Method::Older);
+        const ShakyFilm film{.shake = 3};
+        const OwnedSurface target = cinema.Target(width, height);
+        std::vector<ShakyFilm::Place> places;
+        for (int frame = 0; frame < 38; ++frame) {
+            const OwnedSurface picture = film.Draw(cinema, frame, width, height);
+            ASSERT_EQ(cinema.stabilizer.Process(*picture, features, settings, cinema.record, frame == 0),
+                      Status::Ok);
+            ASSERT_TRUE(cinema.record.isValid);
+            ASSERT_EQ(cinema.overlay.Draw(*target, *picture, cinema.record, cinema.drawing), Status::Ok);
+            const FrameCorrection& moved = cinema.record.corrections[cinema.record.delay];
+            const ShakyFilm::Place at = film.At(frame - static_cast<int>(cinema.record.delay));
+            if (frame >= 28)
+                places.push_back(
+                    {at.x + moved.x * static_cast<float>(width), at.y + moved.y * static_cast<float>(width)});
+        }
+        EXPECT_LT(ShakyFilm::Unrest(places), 0.5f);  // 5.3 without
+        EXPECT_TRUE(cinema.bed.gpu.TakeFaults().empty());
+    }
+}
+
 /// What the camera was meant to do stays.
 TEST(StabilizationFeature, FollowsPans) {
     constexpr int kFrames = 30;
