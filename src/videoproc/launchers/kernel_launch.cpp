@@ -42,6 +42,7 @@ KernelLaunch& KernelLaunch::Image(const HwSurface& plane, compute::ChannelOrder 
     const std::optional<compute::ElementView> view = compute::FindElementView({order, type});
     HwSurface* const frame = FindFramePlane(plane);
     if (!frame || !view || frame->GetPitchInFormat(view->format) == 0) {
+        TracePoint(TraceCategory::Compute);
         isGood_ = false;
         return *this;
     }

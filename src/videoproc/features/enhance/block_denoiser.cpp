@@ -141,6 +141,7 @@ Status BlockDenoiser::Run(const HwSurface& target, const HwSurface& source, cons
     return status == Status::Ok ? CopyLuma(*present.target->MainPlane(), target) : status;
 }
 
+/// The program for blocks knows luma alone, and noise has colours, too.
 Status BlockDenoiser::RunChroma(const HwSurface& target, const HwSurface& source, const BlockWeights& weights,
                                 bool hasLast) {
     const auto& [last, present] = pictures_;

@@ -57,6 +57,7 @@ Status RunFilterKernel(GpuDevice& device, const DenoisePlanes& planes, const Wei
     image(current);
     image(planes.history);
     if (planes.target) image(*planes.target);
+    // Each item does an element at least. Should one do four, those behind the last element write nothing.
     const uint32_t bytes = current.GetWidthInFormat(HwFormat::R8);
     launch.Set(std::array{0, 0, static_cast<int32_t>(bytes), static_cast<int32_t>(current.height)});
     launch.Set(weights.slope, weights.offset, weights.least);
@@ -107,7 +108,8 @@ Status RunFilter(GpuDevice& device, const FilterPictures& pictures, const Weight
 
 SurfaceView& FrameOf(const OwnedSurface& surface) { return *surface->GetPlane(PlaneRole::Frame); }
 
-/// Whether the same pixels of both surfaces can be filtered from one into the other.
+/// Whether the same pixels of both surfaces can be filtered from one into the other. The filter writes all of
+/// them, so what lies beside a part would be lost.
 bool FitsTarget(const VideoSurface& target, const SurfaceRect& to, const VideoSurface& frame,
                 const SurfaceRect& from) {
     return target.GetFormat() == frame.GetFormat() && target.GetWidth() == frame.GetWidth() &&

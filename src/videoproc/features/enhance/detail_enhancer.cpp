@@ -7,6 +7,7 @@
 
 #include "gpu/instruments/perf_scope.h"
 #include "services/bytes.h"
+#include "services/traced.h"
 #include "videoproc/common/debug_text.h"
 #include "videoproc/features/enhance/whole_words.h"
 #include "videoproc/features/kept_surface.h"
@@ -48,6 +49,8 @@ DetailLimits FindDetailLimits(float level, const FeatureSettings& settings, cons
                                                 settings.Tuned("ZeroCrossingHigh", 25.0f / 255)),
                         .edgeStrength = between(settings.Tuned("EdgeStrengthLow", 40.0f / 255),
                                                 settings.Tuned("EdgeStrengthHigh", 1.0f / 3)),
+                        // The lowest levels have half of the highest. With less above them a slider would
+                        // sharpen less at 20 than at 10.
                         .overshoot = std::max(between(settings.Tuned("OvershootLow", 0.1f), highOvershoot),
                                               highOvershoot / 2),
                         .gain = between(lowGain, settings.Tuned("DetailGainHigh", 6.0f))};
@@ -117,6 +120,7 @@ Status AddDetail(GpuDevice& device, const HwSurface& target, const HwSurface& lu
 
 bool DetailEnhancer::Prepare(const EnhancementRequest& request) {
     const FeatureSettings& settings = request.settings;
+    const uint32_t modes = settings.DetailModes();
     if (!request.choice.enhancesDetail || !request.choice.enhancesDetailByKernels ||
         !settings.HasKernels({KernelName::FindDetail, KernelName::FindDetailFurther, KernelName::AddDetail,
                               KernelName::FindDetailFurtherSmall}))
@@ -124,11 +128,13 @@ bool DetailEnhancer::Prepare(const EnhancementRequest& request) {
     const PicturePlace shown = request.blit.ShownPlace();
     const float level = LevelOf(settings.Strengths().detail);
     Use({.limits = FindDetailLimits(level, settings, shown.destination, shown.source),
-         .looksFurther =
-             settings.Tuned("DetailLooksFurther", (settings.DetailModes() & DetailModes::kFurther) != 0),
+         .looksFurther = settings.Tuned("DetailLooksFurther", (modes & DetailModes::kFurther) != 0),
          .isSmall = settings.Tuned("DetailOfSmallPictures", false),
          .sigma = settings.Tuned("DetailSigma", DetailSettings{}.sigma),
          .showsLimits = settings.Tuned("ShowDetailLimits", false)});
+    // Only developers can want that.
+    if (!settings_.looksFurther && (modes & DetailModes::kByKernels) == 0)
+        TracePoint(TraceCategory::VideoProcessing);
     return true;
 }
 
@@ -147,13 +153,16 @@ Status DetailEnhancer::Run(const EnhancementStep& step) {
     const HwSurface& luma = *source;
     for (OwnedSurface& map : maps_) {
         status =
-            KeepRoom(device_, map, luma.width, rows, SurfaceFormat::X8, WorkspaceRequest(luma.IsProtected()));
+            Traced(TraceCategory::VideoProcessing, KeepRoom(device_, map, luma.width, rows, SurfaceFormat::X8,
+                                                            WorkspaceRequest(luma.IsProtected())));
         if (status != Status::Ok) return status;
     }
     const DetailMaps maps{*maps_[0]->MainPlane(), *maps_[1]->MainPlane(), *maps_[2]->MainPlane()};
-    status = settings_.looksFurther ? FindDetail(device_, luma, filter_, maps, settings_.isSmall)
-                                    : FindDetail(device_, luma, maps);
-    if (status == Status::Ok) status = AddDetail(device_, target, luma, maps, settings_.limits);
+    status = Traced(TraceCategory::VideoProcessing,
+                    settings_.looksFurther ? FindDetail(device_, luma, filter_, maps, settings_.isSmall)
+                                           : FindDetail(device_, luma, maps));
+    if (status != Status::Ok) return status;
+    status = Traced(TraceCategory::VideoProcessing, AddDetail(device_, target, luma, maps, settings_.limits));
     if (status == Status::Ok) status = ExtendPicture(target, target.width, rows);
     if (settings_.showsLimits) ShowLimits(step.to);
     if (ShowsDebugText(device_)) {

@@ -303,7 +303,7 @@ void OlderRateConverter::ReadFallback(const FeatureSettings& settings) {
     if (settings.Tuned("FrcReadsFallback", false)) {
         const SurfaceLock lock(*fallback_, VideoSurface::kReadOnly);
         if (!ReadRecord(lock.Bytes(), fallback)) {
-            TracePoint(TraceCategory::Surfaces);
+            TracePoint(TraceCategory::Jobs);
             return;
         }
     }

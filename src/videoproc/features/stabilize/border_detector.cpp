@@ -215,7 +215,7 @@ Status BorderDetector::Detect(const HwSurface& luma, const FeatureSettings& sett
     const bool hasRows = rowMarks_.Next(std::as_writable_bytes(std::span(rowMarks))) == Status::Ok;
     const bool hasColumns = columnMarks_.Next(std::as_writable_bytes(std::span(columnMarks))) == Status::Ok;
     const bool hasSums = rows_.Next(std::as_writable_bytes(std::span(rows))) == Status::Ok;
-    if (!hasRows || !hasColumns || !hasSums) return Status::Ok;
+    if (!hasRows || !hasColumns || !hasSums) return Status::Ok;  // what is believed still holds
 
     const BarEdges down = FindBarEdges(rowMarks), across = FindBarEdges(columnMarks);
     film_ = {across.first, across.last, down.first, down.last};

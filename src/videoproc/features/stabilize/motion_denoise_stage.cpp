@@ -1,6 +1,6 @@
 #include "videoproc/features/stabilize/motion_denoise_stage.h"
 
-#include "services/trace.h"
+#include "services/traced.h"
 
 namespace mmd {
 
@@ -12,6 +12,7 @@ bool MotionDenoiseStage::Prepare(const EnhancementRequest& request) {
         request.settings.Tuned("NoiseEstimator",
                                request.settings.AdaptsItself(FeatureSettings::Adaptive::Denoise)) &&
         request.settings.HasShaders({Shader::CompareFrames, Shader::SumNoise, Shader::FindNoiseLevel});
+    // The lowest level takes away next to nothing, which isn't worth a search.
     if (request.choice.denoisesOverTime && (level_ > 0 || measures_) &&
         request.settings.HasShaders({Shader::DenoiseBlocks, Shader::AverageBlocks}))
         settings_ = ReadMotionFieldSettings(request.settings);
@@ -42,8 +43,9 @@ Status MotionDenoiseStage::Run(const EnhancementStep& step) {
     if (!isRepeated_) MeasureMotion(step.from);
     // Without a search the picture stays as it is.
     const std::optional<BlockMotion> motion = search_.Motion();
-    return denoiser_.Denoise(step.to, step.from, Weights(), motion && !restarts_ ? &*motion : nullptr,
-                             isRepeated_);
+    return Traced(TraceCategory::VideoProcessing,
+                  denoiser_.Denoise(step.to, step.from, Weights(), motion && !restarts_ ? &*motion : nullptr,
+                                    isRepeated_));
 }
 
 }  // namespace mmd

@@ -7,6 +7,7 @@
 #include "gpu/instruments/perf_scope.h"
 #include "gpu/surface_lock.h"
 #include "module/device_base.h"
+#include "services/traced.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/features/enhance/contrast/contrast_graph.h"
 #include "videoproc/features/feature_settings.h"
@@ -36,6 +37,7 @@ ContrastTuning ReadTuning(const FeatureSettings& features, bool usesHistogram) {
     ContrastTuning tuning(32);
     if (usesHistogram) tuning.smoothingFrames = 1;
     if (!features.Tuned("contrastTuneOverride", false)) return tuning;
+    // None lies before the first one, whatever a tool says.
     const auto bin = [&](const char* name, uint32_t usual) {
         const auto tuned = static_cast<int32_t>(features.Tuned(name, usual));
         return static_cast<uint32_t>(std::clamp(tuned, 0, 32));
@@ -161,11 +163,13 @@ Status HistogramContrast::Process(VideoSurface& target, VideoSurface& source, co
     ++pictures_;
     if (status != Status::Ok) return status;
     if (settings.showsCurve || settings.showsHistogram)
-        DrawContrastGraph(target, {.curve = settings.showsCurve ? &curve_.Curve() : nullptr,
-                                   .plainCurve = &curve_.PlainCurve(),
-                                   .histogram = settings.showsHistogram ? std::span<const float>(histogram_)
-                                                                        : std::span<const float>(),
-                                   .clippedHistogram = curve_.ClippedHistogram()});
+        Traced(TraceCategory::VideoProcessing,
+               DrawContrastGraph(target,
+                                 {.curve = settings.showsCurve ? &curve_.Curve() : nullptr,
+                                  .plainCurve = &curve_.PlainCurve(),
+                                  .histogram = settings.showsHistogram ? std::span<const float>(histogram_)
+                                                                       : std::span<const float>(),
+                                  .clippedHistogram = curve_.ClippedHistogram()}));
     return Status::Ok;
 }
 

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "gpu/instruments/perf_scope.h"
+#include "services/traced.h"
 #include "videoproc/common/debug_text.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/plane_part.h"
@@ -13,7 +14,7 @@
 namespace mmd {
 namespace {
 
-/// Begins where a block of the picture does.
+/// Begins where a block of the picture does: the coder made them from its first pixel on, whatever is shown.
 PlanePart FromWholeBlocks(const PlanePart& part) {
     constexpr uint32_t kSide = 8;
     return {part.left / kSide * kSide, part.top / kSide * kSide, part.right, part.bottom};
@@ -39,11 +40,14 @@ void BlockSmoother::Measure(const Size& area, std::optional<uint32_t> count) {
 }
 
 Status BlockSmoother::Count(const HwSurface& luma, const PlanePart& part) {
-    const uint32_t right = 4 * WordsOf(part.right);  // the program counts in words
+    // The program counts in words from the picture's first pixel on, so the part's own size would leave some
+    // of it out.
+    const uint32_t right = 4 * WordsOf(part.right);
     counts_.Resize(BlockCounters(4 * WordsOf(luma.width)) * sizeof(uint32_t));
     const HwSurface* const counts = counts_.Target(luma.IsProtected());
-    if (!counts) return Status::OutOfMemory;
-    const Status status = CountBlockEdges(*counts, luma, right, part.bottom);
+    if (!counts) return Traced(TraceCategory::VideoProcessing, Status::OutOfMemory);
+    const Status status =
+        Traced(TraceCategory::VideoProcessing, CountBlockEdges(*counts, luma, right, part.bottom));
     if (status != Status::Ok) return status;
     uint32_t count = 0;
     const bool isKnown = counts_.Next(std::as_writable_bytes(std::span(&count, 1))) == Status::Ok;
@@ -62,6 +66,7 @@ Status BlockSmoother::Analyze(VideoSurface& source, const SurfaceRect& area, std
     const PerfScope section(device_, perf_section::kSmoothBlocks);
     const HwSurface& luma = *source.MainPlane();
     const PlanePart part = FromWholeBlocks(FindPlanePart(luma, area));
+    isMeasured_ = !strength;
     if (strength) {
         Restart();
         strength_ = static_cast<uint32_t>(*strength * 100 + 0.5f);
@@ -72,12 +77,14 @@ Status BlockSmoother::Analyze(VideoSurface& source, const SurfaceRect& area, std
         if (const Status status = Count(luma, part); status != Status::Ok) return status;
     }
     const Size blocks{part.Width() / 8, part.Height() / 8};
+    // Programs know strengths from 1 on, and nothing would change below.
     if (!strength_ || *strength_ == 0 || blocks[0] * blocks[1] == 0) {
         strength_.reset();
         return Status::Ok;
     }
-    if (const Status status = MakeMaps(blocks, source.IsProtected()); status != Status::Ok) return status;
-    return FindBlockEdges(luma, Maps(), part, *strength_);
+    const Status status = Traced(TraceCategory::VideoProcessing, MakeMaps(blocks, source.IsProtected()));
+    if (status != Status::Ok) return status;
+    return Traced(TraceCategory::VideoProcessing, FindBlockEdges(luma, Maps(), part, *strength_));
 }
 
 Status BlockSmoother::MakeMaps(const Size& blocks, bool isProtected) {
@@ -98,18 +105,20 @@ Status BlockSmoother::MakeMaps(const Size& blocks, bool isProtected) {
 Status BlockSmoother::Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                           uint32_t mode) const {
     const PerfScope section(device_, perf_section::kSmoothBlocks);
-    const PicturePlanes from{*source.MainPlane(), *FindPlane(source, 1)};
-    const PicturePlanes to{*target.MainPlane(), *FindPlane(target, 1)};
+    const HwSurface *const chroma = FindPlane(source, 1), *const newChroma = FindPlane(target, 1);
+    if (!chroma || !newChroma) return Traced(TraceCategory::VideoProcessing, Status::Failed);
+    const PicturePlanes from{*source.MainPlane(), *chroma}, to{*target.MainPlane(), *newChroma};
     const PlanePart part = FromWholeBlocks(FindPlanePart(from.luma, to.luma, area));
-    Status status = CopyPicturePart(to, from, part);
-    if (ShowsDebugText(device_))
+    Status status = Traced(TraceCategory::VideoProcessing, CopyPicturePart(to, from, part));
+    if (isMeasured_ && ShowsDebugText(device_))
         DrawDebugTextOnPlane(device_, to.luma,
                              "HA blockiness = " + (strength_ ? std::to_string(*strength_) : "-1"),
                              {.x = 6, .y = 32, .foreground = 255});
     if (!strength_) return status;
     const BlockMaps maps = Maps();
     for (size_t i = 0; i < 2 && status == Status::Ok; ++i)
-        status = SmoothBlockEdges(to, *maps.artefacts[i], *maps.limits[i], part, i == 1, mode);
+        status = Traced(TraceCategory::VideoProcessing,
+                        SmoothBlockEdges(to, *maps.artefacts[i], *maps.limits[i], part, i == 1, mode));
     return status;
 }
 

@@ -41,6 +41,7 @@ private:
     std::array<OwnedSurface, 6> maps_;  ///< as in `BlockMaps`
     Size blocks_{};                     ///< across and down, for which these are
     std::optional<uint32_t> strength_;
+    bool isMeasured_ = false;       ///< or else the user's
     std::optional<float> measure_;  ///< of the last pictures
     Size size_{};                   ///< of the pictures
     Size area_{};                   ///< that was counted last

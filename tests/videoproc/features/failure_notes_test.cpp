@@ -1,0 +1,74 @@
+#include <cstring>
+#include <gtest/gtest.h>
+#include <set>
+
+#include "services/logger.h"
+#include "services/trace.h"
+#include "videoproc/features/enhance/detail_enhancer.h"
+#include "videoproc/features/enhance/feature_bed.h"
+#include "videoproc/features/enhance/holistic/block_smoother.h"
+#include "videoproc/features/enhance/holistic/edge_noise_remover.h"
+#include "videoproc/features/frc/motion_estimator.h"
+
+namespace mmd::failure_notes_test {
+namespace {
+
+/// Remembers which files of the library's source have noted something.
+struct NotedBed : FeatureBed {
+    NotedBed() : FeatureBed({.chip = sim::kChip130, .settings = {{"DebugLogLevels", std::string(44, 'F')}}}) {
+        bed.Machine().onEvent = [this](const platform::LogEvent& event) {
+            struct Entry {
+                uint32_t marker, version, file, line;
+            } entry;
+            for (size_t at = 0; at + sizeof(entry) <= event.data.size(); at += sizeof(entry)) {
+                std::memcpy(&entry, &event.data[at], sizeof(entry));
+                files.insert(entry.file);
+            }
+        };
+    }
+    bool HasNoted(std::string_view file) {
+        GetLogger()->Flush();
+        return files.contains(SourceFileId(file));
+    }
+
+    std::set<uint32_t> files;
+};
+
+/// The log leads to the feature that had no memory, not only to whoever asked it for a picture.
+TEST(FeatureFailures, AreNotedWhereTheyHappen) {
+    struct Case {
+        const char* file;
+        Status (*work)(NotedBed& bed, VideoSurface& target, VideoSurface& picture);
+    };
+    const Case kCases[] = {
+        {"src/videoproc/features/enhance/detail_enhancer.cpp",
+         [](NotedBed& bed, VideoSurface& target, VideoSurface& picture) {
+             return DetailEnhancer(bed.device).Run({target, picture, WholeRect(picture)});
+         }},
+        {"src/videoproc/features/enhance/holistic/block_smoother.cpp",
+         [](NotedBed& bed, VideoSurface&, VideoSurface& picture) {
+             return BlockSmoother(bed.device).Analyze(picture, WholeRect(picture), {});
+         }},
+        {"src/videoproc/features/enhance/holistic/edge_noise_remover.cpp",
+         [](NotedBed& bed, VideoSurface&, VideoSurface& picture) {
+             return EdgeNoiseRemover(bed.device)
+                 .Estimate(picture, WholeRect(picture), {.removesNoise = true});
+         }},
+        {"src/videoproc/features/frc/motion_estimator.cpp",
+         [](NotedBed& bed, VideoSurface&, VideoSurface& picture) {
+             return MotionEstimator(bed.device, MotionEstimator::kWithModel, 5).PushFrame(picture);
+         }},
+    };
+    for (const auto& [file, work] : kCases)
+        for (const bool fails : {false, true}) {
+            SCOPED_TRACE(file);
+            NotedBed bed;
+            const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
+            if (fails) bed.bed.faults.FailAllocation(1);
+            EXPECT_EQ(work(bed, *target, *picture) != Status::Ok, fails);
+            EXPECT_EQ(bed.HasNoted(file), fails);
+        }
+}
+
+}  // namespace
+}  // namespace mmd::failure_notes_test
