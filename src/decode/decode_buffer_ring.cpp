@@ -88,6 +88,7 @@ void DecodeBufferRing::Release() {
     open_ = false;
 }
 
+/// Graphics has no use for these buffers, and another thread may be writing its commands.
 uint32_t DecodeBufferRing::LockFlags() const {
     uint32_t flags = VideoSurface::kDoNotFlush;
     if (kind_ == Kind::Renamed) flags |= VideoSurface::kDiscard;

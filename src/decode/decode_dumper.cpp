@@ -45,6 +45,7 @@ struct EngineBufferDump {
     uint8_t level;
     const char* name;
 };
+/// Whatever has a level of its own.
 constexpr EngineBufferDump kEngineBufferDumps[] = {
     {DecodeBuffer::Bitstream, 0x02, "BitstreamBuffer"},
     {DecodeBuffer::PictureParameters, 0x04, "PicParamBuffer"},
@@ -85,7 +86,7 @@ OwnedSurface MakeReadableCopy(VideoSurface& surface) {
         IsNv12Layout(surface.GetFormat()) ? SurfaceFormat::NV12 : surface.GetFormat();
     OwnedSurface copy;
     Status status = CreateSurface(surface.Device(), copy, surface.GetWidth(), surface.GetHeight(), format,
-                                  {.heapType = HeapType::Visible, .cpuUse = CpuUse::Reads});
+                                  {.heapType = HeapType::Visible, .flags = 0, .cpuUse = CpuUse::Reads});
     const std::scoped_lock graphics(surface.Device().GraphicsLock());
     surface.BeginGraphicsUse();
     if (status == Status::Ok) status = BlitSurface(*copy, surface);

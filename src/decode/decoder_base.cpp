@@ -122,6 +122,7 @@ Status DecoderBase::CollectFeedback() {
         FeedbackQueue::Picture picture;
         PictureReport report;
         if (feedback_.TakeOldest(false, picture, report) != Status::Ok) break;
+        // A wrong report is gone, too, or the stream would never get past it.
         if (const Status status = KeepReport(picture, report); status != Status::Ok) return status;
     }
     return Status::Ok;

@@ -123,12 +123,11 @@ Status FeedbackQueue::TakeOldest(bool wait, Picture& picture, PictureReport& rep
     VideoSurface& buffer = *slots_[first_].buffer;
     uint32_t flags = VideoSurface::kDoNotFlush;
     if (!wait) flags |= VideoSurface::kDoNotWait;
-    SurfaceLock lock(buffer, flags);
+    const SurfaceLock lock(buffer, flags);
     if (lock.Result() != Status::Ok) return lock.Result();
     const std::span<const std::byte> feedback = lock.Bytes().first(layout_.Template().size());
     report = layout_.Read(feedback);
     if (statistics_) statistics_->Complete(slots_[first_].picture.target, feedback);
-    if (const Status status = lock.Unlock(); status != Status::Ok) return status;
     picture = slots_[first_].picture;
     DropOldest();
     return Status::Ok;

@@ -9,7 +9,7 @@
 
 namespace mmd {
 
-/// What the engine says about a picture.
+/// What the engine says about a picture. How long it took matters to `DecodeStatsWriter` only.
 struct PictureReport {
     uint32_t feedbackNumber = 0;
     uint32_t status = 0;  ///< 0: decoded without errors

@@ -161,6 +161,7 @@ uint32_t Dx9VideoSurface::LockByHost(GpuDevice* device, Ticket ticket, HostLockA
 uint32_t Dx9VideoSurface::UnlockByHost(GpuDevice* device, Ticket ticket, const void* unlock) try {
     VideoSurface* const surface = FindOn(device, ticket);
     if (!surface || !unlock || !surface->IsCopyLocked()) return 0;
+    // What the application wrote may not have come back, and nothing else tells it.
     return host_result::From(surface->UnlockCopy(), host_result::kFailed);
 } catch (const std::bad_alloc&) {
     return host_result::kFailed;

@@ -106,7 +106,7 @@ uint32_t MmdBltSurface(GpuDevice*, const HostBltRequest* request, HostRequestRes
         result->result = host_result::From(watch.Judge(status), host_result::kFailed);
         return kHandled;
     }
-    if (!arePictures) return kLeftToHost;
+    if (!arePictures) return kLeftToHost;  // which refuses it
     const bool scalesRgb = source.GetFormat() == SurfaceFormat::XRGB8888 &&
                            destination.GetFormat() == SurfaceFormat::XRGB8888 && !fromRect.HasSizeOf(toRect);
     const auto answer = [&](bool isDone) {

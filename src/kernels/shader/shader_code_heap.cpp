@@ -72,7 +72,7 @@ Status ShaderCodeHeap::Write(std::span<const std::span<const uint32_t>> pieces) 
         WritePieces(pieces, kAlignment, std::span(source, kBlockBytes).subspan(block.used));
         return Status::Ok;
     }
-    SurfaceLock lock(*block.code);
+    SurfaceLock lock(*block.code);  // one for all pieces: each waits for the GPU
     if (lock.Result() != Status::Ok) return lock.Result();
     WritePieces(pieces, kAlignment, lock.Bytes().subspan(block.used));
     return lock.Unlock();

@@ -139,6 +139,7 @@ Status ShaderLibrary::Upload(const ShaderProgram& program, std::span<const Verte
     return Status::Ok;
 }
 
+/// With the first program that draws: the newest GPUs only compute.
 Status ShaderLibrary::CreateVertexNumbers() {
     if (vertexNumbers_) return Status::Ok;
     constexpr std::array<float, 2 * kCorners> kNumbers{0, 0, 1, 1, 2, 2, 3, 3};
