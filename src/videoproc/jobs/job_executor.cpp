@@ -78,7 +78,8 @@ Status RunRow(const JobRow& row, const Job& job) {
     }
     const SequenceWatch watch(job.device);
     const Status status = row.run({job.device, job.id, *surfaces, job.words});
-    // Also what came before a failure, since it names surfaces that may go.
+    // Also what came before a failure, since it names surfaces that may go. Who wants the result locks it,
+    // and waits then.
     job.device.MainWriter()->SubmitAndTime();
     return watch.Judge(status);
 }

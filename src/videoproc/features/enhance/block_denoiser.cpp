@@ -8,6 +8,7 @@
 #include "gpu/pass_tags.h"
 #include "programs/shaders/noise_records.h"
 #include "services/bytes.h"
+#include "services/traced.h"
 #include "videoproc/features/enhance/denoiser.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/features/readback.h"
@@ -77,7 +78,7 @@ Status BlockDenoiser::Denoise(VideoSurface& target, VideoSurface& source, const 
     if (!to || !from || !IsNv12Layout(source.GetFormat()) || to->width != from->width ||
         to->height != from->height)
         return Status::Failed;
-    Status status = BlitSurface(target, source);
+    Status status = Traced(TraceCategory::VideoProcessing, BlitSurface(target, source));
     if (!motion || status != Status::Ok) {
         Restart();  // the next picture's motion leads to this one
         return status;
@@ -87,12 +88,14 @@ Status BlockDenoiser::Denoise(VideoSurface& target, VideoSurface& source, const 
         std::ranges::reverse(pictures_);
         --count_;
     }
-    status = MakeSurfaces(*from);
+    status = Traced(TraceCategory::VideoProcessing, MakeSurfaces(*from));
     const uint32_t count = std::exchange(count_, 0);
-    if (status == Status::Ok) status = Run(*to, *from, weights, *motion, count > 0);
+    if (status == Status::Ok)
+        status = Traced(TraceCategory::VideoProcessing, Run(*to, *from, weights, *motion, count > 0));
     const HwSurface *const toChroma = FindPlane(target, 1), *const fromChroma = FindPlane(source, 1);
     if (status == Status::Ok && toChroma && fromChroma)
-        status = RunChroma(*toChroma, *fromChroma, weights, count > 0);
+        status =
+            Traced(TraceCategory::VideoProcessing, RunChroma(*toChroma, *fromChroma, weights, count > 0));
     if (status != Status::Ok) return status;
     std::ranges::reverse(pictures_);
     count_ = count + 1;

@@ -1,6 +1,6 @@
 #include "videoproc/features/stabilize/motion_denoise_stage.h"
 
-#include "services/traced.h"
+#include "services/trace.h"
 
 namespace mmd {
 
@@ -43,9 +43,8 @@ Status MotionDenoiseStage::Run(const EnhancementStep& step) {
     if (!isRepeated_) MeasureMotion(step.from);
     // Without a search the picture stays as it is.
     const std::optional<BlockMotion> motion = search_.Motion();
-    return Traced(TraceCategory::VideoProcessing,
-                  denoiser_.Denoise(step.to, step.from, Weights(), motion && !restarts_ ? &*motion : nullptr,
-                                    isRepeated_));
+    return denoiser_.Denoise(step.to, step.from, Weights(), motion && !restarts_ ? &*motion : nullptr,
+                             isRepeated_);
 }
 
 }  // namespace mmd

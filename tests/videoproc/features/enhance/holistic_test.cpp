@@ -352,6 +352,25 @@ TEST(EdgeNoiseRemover, CleansFilmsThatWereScaledUpAsTheyWere) {
     }
 }
 
+/// A light frame with a dark middle, for developers. Colours stay those of the film.
+TEST(EdgeNoiseRemover, MarksPicturesThatWereScaledUp) {
+    FeatureBed bed(sim::kChip130);
+    for (const uint32_t height : {FeatureBed::kHeight, 140u}) {
+        const OwnedSurface picture = bed.Dull(90, 150, FeatureBed::kWidth, height),
+                           target = bed.Target(FeatureBed::kWidth, height);
+        EdgeNoiseRemover noise(bed.device);
+        ASSERT_EQ(noise.Estimate(*picture, WholeRect(*picture),
+                                 {.removesNoise = true, .hasLowDetail = true, .showsLowDetail = true}),
+                  Status::Ok);
+        ASSERT_EQ(BlitSurface(*target, *picture), Status::Ok);
+        ASSERT_EQ(noise.Apply(*target, *picture, WholeRect(*picture)), Status::Ok);
+        EXPECT_EQ(bed.At(*target, 0, 129, 138), 0xE0);
+        EXPECT_EQ(bed.At(*target, 0, 140, 138), 0x20);
+        EXPECT_EQ(bed.At(*target, 1, 140, 68), bed.At(*picture, 1, 140, 68));
+        EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
+    }
+}
+
 TEST(Adaptation, KnowsNothingOfOtherPictures) {
     ExpectOwnPicturesOnly(sim::kChip130, [](FeatureBed& bed) {
         return [blocks = std::make_unique<BlockSmoother>(bed.device)](VideoSurface& to, VideoSurface& from) {

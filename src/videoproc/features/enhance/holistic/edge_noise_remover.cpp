@@ -10,6 +10,7 @@
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/plane_part.h"
 #include "videoproc/passes/pass_rows.h"
+#include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -170,8 +171,9 @@ Status EdgeNoiseRemover::Apply(VideoSurface& target, VideoSurface& source, const
         Traced(TraceCategory::VideoProcessing,
                worksSmall_ ? ApplyToSmall(target, source, area) : filter_.Apply(target, source, area));
     if (status != Status::Ok || !HasLowDetail() || !settings_.showsLowDetail) return status;
-    FillSurfaceRect(target, {128, 128, 160, 160}, 0x00E08080);
-    return FillSurfaceRect(target, {132, 132, 156, 156}, 0x00208080);
+    const HwSurface& luma = *target.MainPlane();
+    const Status marked = FillPlane(luma, {128, 128, 160, 160}, 0xE0);
+    return marked == Status::Ok ? FillPlane(luma, {132, 132, 156, 156}, 0x20) : marked;
 }
 
 /// The noise is as large as the picture was. What the filter changes there is scaled up and added.
