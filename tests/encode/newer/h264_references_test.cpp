@@ -254,6 +254,19 @@ TEST(H264References, NeedNoIdrPicturesBetweenWavesThatFillThePeriod) {
     }
 }
 
+/// Of three layers the lowest has every fourth picture and every second number.
+TEST(H264References, PromiseTheEndOfWavesInTheNumbersOfNewLayers) {
+    H264Frames frames({.referenceFrames = 2,
+                       .temporalLayers = 3,
+                       .refresh = {.waves = 2, .waveLength = 4, .layerStep = 4, .columns = 20}},
+                      1);
+    std::vector<std::optional<uint32_t>> promises;
+    for (uint32_t i = 0; i <= 8; ++i)
+        promises.push_back(frames.Next({.activeLayers = i < 8 ? 1u : 3u})->wholeAfter);
+    EXPECT_EQ(promises[4], 3u);
+    EXPECT_EQ(promises[8], 6u);
+}
+
 /// Where waves stand for IDR pictures, each period begins with one, however it is counted.
 TEST(H264References, RefreshOnceAPeriod) {
     constexpr uint32_t kPeriod = 30, kWave = 8, kColumns = 120;

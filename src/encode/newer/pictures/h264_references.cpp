@@ -126,7 +126,8 @@ std::optional<H264Picture> H264Frames::Next(const H264PictureRequest& request) {
     if (position.isReference) Mark(picture);
     const bool isInFirstLayer = position.layer == 0;
     if (const auto wave = schedule_.BeginningWave(); wave && isInFirstLayer && !slice.isIdr) {
-        const uint32_t numbers = (*wave - 1) * PatternOf(layers_).back().number;
+        const uint32_t layers = changesLayers ? wantedLayers : layers_;  // of the pictures behind it
+        const uint32_t numbers = (*wave - 1) * PatternOf(layers).back().number;
         if (numbers < 1u << NumberBitsFor(settings_)) picture.wholeAfter = numbers;
     }
     picture.refresh = schedule_.NextColumns(isInFirstLayer);
