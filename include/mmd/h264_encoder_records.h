@@ -330,6 +330,8 @@ struct EncodeH264Picture {
     uint32_t firstReferenceUse = 0;
     uint32_t secondReferenceUse = 0;
     uint32_t mayKeepInput = 0;  ///< the application leaves the surface alone until the picture is coded
+    /// The picture is coded by itself, as if it came behind an IDR picture, and refers to the application's
+    /// own surfaces. No known GPU can do that.
     uint32_t isDirect = 0;
     /// A wave of refreshed columns begins. Refused where `EncodeH264Abilities` lack `kHasSecondRefresh`;
     /// waves that begin by themselves are a setting.

@@ -91,7 +91,7 @@ uint32_t VideoEncoder::SetParameters(ParameterItem item, ApplicationRecord recor
 uint32_t VideoEncoder::Encode(SurfaceHandle picture, const Request& request, uint32_t* frameId) {
     using Items = mmd::EncodeH264Items;
     Picture record{.flags = Picture::kHasLongTerm | Picture::kHasFurtherHeaders | Picture::kHasEnd |
-                            Picture::kHasInputUse | Picture::kHasRefresh,
+                            Picture::kHasInputUse | Picture::kHasDirect | Picture::kHasRefresh,
                    .insertsHeaders = request.insertsHeaders,
                    .structure = static_cast<uint32_t>(request.part),
                    .type = static_cast<uint32_t>(request.type),
@@ -102,12 +102,15 @@ uint32_t VideoEncoder::Encode(SurfaceHandle picture, const Request& request, uin
                    .isKept = request.keepAs.has_value(),
                    .keptAs = request.keepAs.value_or(0),
                    .mayKeepInput = 1,
+                   .isDirect = request.direct[0].resource != 0,
                    .refreshes = request.refreshes};
     mmd::EncodeH264Map map{.bytes = static_cast<uint32_t>(request.map.size()), .values = request.map.data()};
     std::vector<Items::Item> items{{.kind = Items::kPicture, .record = &record}};
     std::vector<SurfaceHandle> surfaces;
-    for (const auto& [kind, surface] : {std::pair{Items::kInputSurface, picture},
-                                        std::pair{Items::kReconstructed, request.reconstructed}}) {
+    for (const auto& [kind, surface] :
+         {std::pair{Items::kInputSurface, picture}, std::pair{Items::kReconstructed, request.reconstructed},
+          std::pair{Items::kFirstOfDirectPicture, request.direct[0]},
+          std::pair{Items::kSecondOfDirectPicture, request.direct[1]}}) {
         if (surface.resource == 0) continue;
         items.push_back({.kind = kind});
         surfaces.push_back(surface);

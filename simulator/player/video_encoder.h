@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -92,6 +93,8 @@ public:
         bool refreshes = false;            ///< a wave of refreshed columns begins
         SurfaceHandle reconstructed{};     ///< gets the picture as decoders will see it
         std::span<const std::byte> map{};  ///< a quantiser for each macroblock
+        /// The picture is coded by itself and refers to these.
+        std::array<SurfaceHandle, 2> direct{};
     };
     struct Output {
         uint32_t frameId = 0, status = 0, type = 0;

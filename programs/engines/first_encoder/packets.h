@@ -43,6 +43,7 @@ enum PacketType : uint32_t {
     kClocks = 0x5000009,
     kMap = 0x500000A,
     kOptions = 0x500000C,
+    kDirectReference = 0x500000D,
     kBand = 0x500000E,
     kSessionWord = 0x500000F,
     kExtraWord = 0x5000010,
@@ -227,6 +228,17 @@ struct Reconstructed {
     uint32_t chromaPitch = 0;
 };
 static_assert(sizeof(Reconstructed) == 20);
+
+/// What a picture refers to that is coded by itself. Of the second surface the engine only needs luma.
+struct DirectReference {
+    Address luma{};
+    uint32_t lumaPitch = 0;
+    uint32_t chromaPitch = 0;
+    uint32_t chromaDistance = 0;
+    Address second{};
+    std::array<uint32_t, 5> reserved28{};
+};
+static_assert(sizeof(DirectReference) == 48 && offsetof(DirectReference, second) == 20);
 
 /// Columns of a picture that take nothing from earlier ones.
 struct Band {

@@ -221,6 +221,9 @@ void FirstEncodeEngine::Take(Work& work, const EnginePacket& packet, Stream& str
         case driver::kReconstructed:
             group.reconstructed = Read<driver::Reconstructed>(work, packet);
             break;
+        case driver::kDirectReference:
+            group.direct = Read<driver::DirectReference>(work, packet);
+            break;
         case driver::kSession:
             if (const auto session = Read<driver::Session>(work, packet)) TakeSession(work, *session, stream);
             break;
@@ -272,6 +275,21 @@ void FirstEncodeEngine::Report(Work& work, Group& group, const driver::Report& r
     group.isReported = true;
 }
 
+void FirstEncodeEngine::PlaceInStream(const driver::Picture& packet, const Group& group, Stream& stream,
+                                      H264Coder::Picture& picture) {
+    Refresh(packet, group.band, stream, picture);
+    if (picture.isIdr) stream.sinceBegin = 0;
+    picture.messages.field = static_cast<uint32_t>(packet.structure);
+    // Who joins at a wave begins with it.
+    picture.messages.beginsPeriod = picture.isIdr || picture.messages.framesToRecover != 0;
+    picture.messages.removalDelay = stream.sincePeriod;
+    if (picture.messages.beginsPeriod) stream.sincePeriod = 0;
+    ++stream.sincePeriod;
+    const uint32_t number = stream.sinceBegin++;
+    const uint32_t shownAt = stream.hasB ? picture.order + 1 : 0;
+    picture.messages.showDelay = shownAt - std::min(shownAt, number);
+}
+
 void FirstEncodeEngine::Code(Work& work, const driver::Picture& packet, Stream& stream, Group& group) {
     if (left_ == 0) stopped_ = true;
     if (stopped_) return Report(work, group, {});
@@ -292,22 +310,14 @@ void FirstEncodeEngine::Code(Work& work, const driver::Picture& packet, Stream& 
     }
     H264Coder::Picture picture = DescribePicture(packet);
     if (picture.isIdr) stream.lacksPictures = false;
-    if (!FindInput(work, packet, stream, group, picture) ||
-        !FindReferences(work, packet, stream, group, picture))
-        return;
-    stream.kept[packet.keptLuma] = {group.references, picture.frameNumber, picture.order};
-
-    Refresh(packet, group.band, stream, picture);
-    if (picture.isIdr) stream.sinceBegin = 0;
-    picture.messages.field = static_cast<uint32_t>(packet.structure);
-    // Who joins at a wave begins with it.
-    picture.messages.beginsPeriod = picture.isIdr || picture.messages.framesToRecover != 0;
-    picture.messages.removalDelay = stream.sincePeriod;
-    if (picture.messages.beginsPeriod) stream.sincePeriod = 0;
-    ++stream.sincePeriod;
-    const uint32_t number = stream.sinceBegin++;
-    const uint32_t shownAt = stream.hasB ? picture.order + 1 : 0;
-    picture.messages.showDelay = shownAt - std::min(shownAt, number);
+    if (!FindInput(work, packet, stream, group, picture)) return;
+    if (group.direct) {
+        if (!FindDirectReference(work, *group.direct, stream, picture)) return;
+    } else {
+        if (!FindReferences(work, packet, stream, group, picture)) return;
+        stream.kept[packet.keptLuma] = {group.references, picture.frameNumber, picture.order};
+        PlaceInStream(packet, group, stream, picture);
+    }
     stream.properties.messages = stream.GetMessages();
     const ByteList units = H264Coder::Code(properties, picture);
     if (group.reconstructed) GiveReconstructed(work, stream, *group.reconstructed, picture.coded);
@@ -406,6 +416,22 @@ bool FirstEncodeEngine::FindInput(Work& work, const driver::Picture& packet, con
                      work.ResolveInput(chroma, chromaPitch * lastChromaRow + width, group.references), pitch,
                      chromaPitch};
     return !picture.input.luma.empty() && !picture.input.chroma.empty();
+}
+
+bool FirstEncodeEngine::FindDirectReference(Work& work, const driver::DirectReference& reference,
+                                            const Stream& stream, H264Coder::Picture& picture) {
+    const size_t rows = (stream.properties.height + 15) / 16 * 16;
+    const uint64_t luma = ToAddress(reference.luma), second = ToAddress(reference.second);
+    const size_t pitch = reference.lumaPitch, chromaPitch = reference.chromaPitch;
+    picture.references[0] = {work.Resolve(luma, pitch * rows),
+                             work.Resolve(luma + reference.chromaDistance, chromaPitch * rows / 2), pitch,
+                             chromaPitch};
+    // Nobody refers to what comes of it.
+    aside_.resize(pitch * rows + chromaPitch * rows / 2);
+    const std::span coded(aside_);
+    picture.coded = {coded.first(pitch * rows), coded.subspan(pitch * rows), pitch, chromaPitch};
+    return !picture.references[0].luma.empty() && !picture.references[0].chroma.empty() &&
+           !work.Resolve(second, pitch * rows).empty();
 }
 
 bool FirstEncodeEngine::FindReferences(Work& work, const driver::Picture& packet, const Stream& stream,

@@ -78,6 +78,7 @@ private:
         std::optional<driver::Reconstructed> reconstructed;  // where to write what decoders will see
         std::optional<driver::Band> band;                    // the columns that the driver wants anew
         std::optional<driver::DriverAreas> areas;
+        std::optional<driver::DirectReference> direct;  // of a picture that is coded by itself
     };
 
     static void NotePictures(Stream& stream, std::span<const EnginePacket> packets);
@@ -95,6 +96,11 @@ private:
     static bool FindReferences(Work& work, const driver::Picture& packet, const Stream& stream,
                                const Group& group, H264Coder::Picture& picture);
     /// Columns that a wave brings anew, whose picture may be the first one.
+    bool FindDirectReference(Work& work, const driver::DirectReference& reference, const Stream& stream,
+                             H264Coder::Picture& picture);
+    /// What comes before and behind the picture decides about its messages.
+    static void PlaceInStream(const driver::Picture& packet, const Group& group, Stream& stream,
+                              H264Coder::Picture& picture);
     static void TellLongTerm(const driver::Picture& picture, driver::Report& report);
     static void Refresh(const driver::Picture& packet, const std::optional<driver::Band>& band,
                         Stream& stream, H264Coder::Picture& picture);
@@ -107,6 +113,7 @@ private:
 
     std::map<std::pair<uint64_t, uint32_t>, Stream> streams_;  // by context and the driver's name
     RgbInput rgb_;
+    ByteList aside_;
     std::atomic<uint32_t> left_ = UINT32_MAX;
     bool stopped_ = false;
 };

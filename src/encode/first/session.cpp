@@ -506,8 +506,13 @@ bool Session::CanCode(const Picture& picture) const {
     if ((picture.view != PlaneRole::Frame) != request_.field) return false;
     if (picture.reconstructed && !TakesReconstructed(*picture.reconstructed, picture.view)) return false;
     if (HasLayers()) return true;
-    return !(picture.request.refresh && !EncoderCaps::kAbilities.secondRefresh) &&
-           !(picture.request.direct && !config_.takesDirectPictures);
+    if (picture.request.refresh && !EncoderCaps::kAbilities.secondRefresh) return false;
+    if (!picture.request.direct) return true;
+    const auto isFit = [&](VideoSurface* surface) {
+        return surface && TakesReconstructed(*surface, PlaneRole::Frame);
+    };
+    return config_.takesDirectPictures && !request_.field &&
+           (!picture.HasDirectSurfaces() || std::ranges::all_of(picture.direct, isFit));
 }
 
 Status Session::TakeInput(const Picture& picture, bool mayKeepInput, Waiting& waiting) {
@@ -519,7 +524,11 @@ Status Session::TakeInput(const Picture& picture, bool mayKeepInput, Waiting& wa
     for (const Picture::Map& map : picture.maps) {
         if (status == Status::Ok) status = waiting.input.AddMap(*source_, map.kind, map.values);
     }
-    waiting.reconstructed = picture.reconstructed;
+    if (!picture.request.direct) {
+        waiting.reconstructed = picture.reconstructed;
+    } else if (picture.HasDirectSurfaces()) {
+        waiting.direct = {picture.direct[0], picture.direct[1]};
+    }
     return status;
 }
 
@@ -534,9 +543,9 @@ Status Session::Encode(const Picture& picture, uint32_t& frameId) {
         if (const Status status = SetParams(DueParams()); status != Status::Ok) return status;
     }
     if (!HasRoom()) return Status::Busy;
-    if ((picture.reconstructed || picture.hasDirectSurfaces) && config_.makesRecordings)
+    if ((picture.reconstructed || picture.HasDirectSurfaces()) && config_.makesRecordings)
         return Status::Failed;
-    if (picture.hasDirectSurfaces && HasLayers()) return Status::Failed;
+    if (picture.HasDirectSurfaces() && HasLayers()) return Status::Failed;
     PictureRequest request = picture.request;
     if (!picture.input) {
         frameId = 0;
@@ -629,6 +638,14 @@ bool Session::Submit(const PictureRecord& record) {
     VideoSurface* const reconstructed = waiting->reconstructed.Get();
     if (reconstructed && !DescribeReconstructed(record, *reconstructed, *task)) return false;
 
+    if (VideoSurface* const direct = waiting->direct[0].Get()) {
+        task->direct = waiting->direct;
+        task->blocks.Set(
+            kDirectReferenceSlot,
+            engine::DirectReference{.lumaPitch = PlaneOf(*direct, 0).GetPitchInFormat(HwFormat::R8),
+                                    .chromaPitch = PlaneOf(*direct, 1).GetPitchInFormat(HwFormat::R8),
+                                    .chromaDistance = ChromaDistance(*direct)});
+    }
     task->input = std::move(waiting->input);
     if (engine_->Commit() != Status::Ok) {
         waiting->input = std::move(task->input);

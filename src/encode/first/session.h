@@ -47,8 +47,10 @@ public:
         PlaneRole view = PlaneRole::Frame;
         VideoSurface* input = nullptr;
         VideoSurface* reconstructed = nullptr;
-        bool mayKeepInput = false;       ///< the engine may read the application's surface
-        bool hasDirectSurfaces = false;  ///< which only matter to pictures that are coded by themselves
+        bool mayKeepInput = false;  ///< the engine may read the application's surface
+        /// What a picture refers to that is coded by itself.
+        std::array<VideoSurface*, 2> direct{};
+        bool HasDirectSurfaces() const { return direct[0] || direct[1]; }
         /// Numbers for the macroblocks. Several maps become one.
         struct Map {
             uint32_t kind = 0;
@@ -94,6 +96,7 @@ private:
         uint32_t frameId = 0;
         InputPicture input;
         Ref<VideoSurface> reconstructed;
+        std::array<Ref<VideoSurface>, 2> direct;
     };
 
     EncodeMode Mode() const { return HasLayers() ? EncodeMode::Layers : EncodeMode::Full; }

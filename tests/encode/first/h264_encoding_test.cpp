@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "encode/film.h"
+#include "encode/first/settings/config.h"
 #include "encode/first/stream_film.h"
 #include "mmd/dxx_interface.h"
 #include "simulator/gpu/engines/first_encode_engine.h"
@@ -42,6 +43,38 @@ TEST(H264Encoding, ServesDirect3D11Applications) {
     ASSERT_TRUE(film.encoder) << film.encoder.Result();
     for (int i = 0; i < 12; ++i) ASSERT_EQ(film.Add(), 0u) << i;
     EXPECT_TRUE(film.ShowsAll());
+}
+
+/// A picture that is coded by itself has the place behind an IDR picture, and the stream goes on without it.
+/// No known GPU has such an engine.
+TEST(H264Encoding, CodesPicturesByThemselves) {
+    Testbed bed;
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    dx9.Library()->Get<Config>().takesDirectPictures = true;
+    VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});
+    std::vector<sim::Frame> given;
+    const sim::SurfaceHandle picture = dx9.CreateSurface({.width = kWidth, .height = kHeight}),
+                             shown = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+    std::vector<sim::ByteList> coded;
+    const auto encode = [&](const VideoEncoder::Request& request) {
+        given.push_back(encode_test::DrawPicture(static_cast<uint32_t>(given.size())));
+        sim::DrawFrame(dx9.View(picture), given.back());
+        const uint32_t status = encoder.Encode(picture, request);
+        for (const VideoEncoder::Output& output : encoder.Take()) coded.push_back(output.data);
+        return status;
+    };
+    ASSERT_EQ(encode({.reconstructed = shown}), 0u);
+    ASSERT_EQ(encode({.direct = {shown, shown}}), 0u);
+    ASSERT_EQ(encode({}), 0u);
+    ASSERT_EQ(coded.size(), 3u);
+    for (const size_t second : {1u, 2u}) {
+        sim::ByteList stream = coded[0];
+        stream.insert(stream.end(), coded[second].begin(), coded[second].end());
+        EXPECT_EQ(sim::DecodeH264(stream), (std::vector{given[0], given[second]})) << second;
+    }
+    EXPECT_NE(encode({.direct = {shown}}), 0u) << "the second surface is missing";
+    dx9.Library()->Get<Config>().takesDirectPictures = false;
+    EXPECT_NE(encode({.direct = {shown, shown}}), 0u);
 }
 
 /// Engines convert the colours, or the library does for them.

@@ -228,8 +228,7 @@ ClientStatus H264Handler::ReadItems(ClientRecord in, Surfaces surfaces, Session:
                 break;
             case EncodeH264Items::kFirstOfDirectPicture:
             case EncodeH264Items::kSecondOfDirectPicture:
-                picture.hasDirectSurfaces = true;
-                ++taken;
+                picture.direct[type - EncodeH264Items::kFirstOfDirectPicture] = surfaces[taken++];
                 break;
             default:
                 hasUnknownSurface = true;

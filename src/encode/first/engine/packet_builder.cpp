@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "encode/first/engine/playback.h"
+#include "encode/framework/picture_planes.h"
 #include "gpu/hw_surface.h"
 #include "gpu/video_surface.h"
 #include "services/bytes.h"
@@ -189,6 +190,13 @@ bool PacketBuilder::WritePicture(const Task& task) {
         const auto role = static_cast<PlaneRole>(picture.structure);
         NameAddress(payload, offsetof(engine::Reconstructed, luma),
                     reconstructed->GetPlane(role)->GetPlaneResource(0));
+    }
+    if (task.blocks.Has(kDirectReferenceSlot)) {
+        VideoSurface *const first = task.direct[0].Get(), *const second = task.direct[1].Get();
+        const auto payload = AddBlock(task.blocks, kDirectReferenceSlot);
+        if (!first || !second || payload.empty()) return false;
+        NameAddress(payload, offsetof(engine::DirectReference, luma), &PlaneOf(*first, 0));
+        NameAddress(payload, offsetof(engine::DirectReference, second), &PlaneOf(*second, 0));
     }
     if (const HwSurface* const map = task.input.MapPlane()) {
         constexpr size_t kMapPacketBytes = 32;

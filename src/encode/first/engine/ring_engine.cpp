@@ -254,6 +254,7 @@ void RingEngine::Lose(uint64_t position) {
 void RingEngine::LoseWithOthers(uint64_t position) {
     if (!missesReference_ || !IsPicture(position)) return;
     Task& task = TaskAt(position);
+    if (task.direct[0] && !missesSettings_) return;
     missesReference_ = missesSettings_ || task.blocks.Get<engine::Picture>(kPictureSlot).isIdr == 0;
     if (missesReference_) task.output = Output{.frameId = task.frameId};
 }
@@ -330,7 +331,11 @@ Status RingEngine::Commit() {
     ++head_;
     Status status = Submit();
     // The application may change its picture as soon as this call returns.
-    if (status == Status::Ok && submitted_ < head_) status = TaskAt(head_ - 1).input.Detach();
+    if (status == Status::Ok && submitted_ < head_) {
+        Task& task = TaskAt(head_ - 1);
+        // Of what it refers to there are no copies.
+        status = task.direct[0] ? Status::Busy : task.input.Detach();
+    }
     if (status == Status::Ok) {
         LoseWithOthers(head_ - 1);
     } else if (submitted_ < head_) {
@@ -471,7 +476,7 @@ void RingEngine::Pair(Batch& batch) {
 
 Status RingEngine::Send(Batch& batch) {
     builder_->Begin(stream_.Id());
-    std::array<VideoSurface*, 4> surfaces{};  // that graphics uses as well
+    std::array<VideoSurface*, 8> surfaces{};  // that graphics uses as well
     uint32_t count = 0, pictures = 0, shared = 0;
     for (; count < batch.count; ++count) {
         const uint64_t position = submitted_ + count;
@@ -491,7 +496,8 @@ Status RingEngine::Send(Batch& batch) {
         Put(FeedbackRecord(position), offsetof(Report, hasPicture), 0u);
         if (!isPicture) continue;
         ++pictures;
-        for (VideoSurface* const surface : {task.input.Surface(), task.reconstructed.Get()})
+        for (VideoSurface* const surface :
+             {task.input.Surface(), task.reconstructed.Get(), task.direct[0].Get(), task.direct[1].Get()})
             if (surface) surfaces[shared++] = surface;
     }
     if (count == 0) return Status::Failed;

@@ -68,6 +68,7 @@ struct Task {
         blocks.Clear();
         input = {};
         reconstructed = {};
+        direct = {};
         references.fill(0);
         slots.fill(kNone);
         output.reset();
@@ -79,8 +80,9 @@ struct Task {
     TaskBlocks blocks;
     InputPicture input;
     Ref<VideoSurface> reconstructed;
-    std::array<uint32_t, 4> references{};  ///< frames that the picture needs
-    std::array<uint32_t, 4> slots{};       ///< its own place among the references, and theirs
+    std::array<Ref<VideoSurface>, 2> direct;  ///< of a picture that is coded by itself
+    std::array<uint32_t, 4> references{};     ///< frames that the picture needs
+    std::array<uint32_t, 4> slots{};          ///< its own place among the references, and theirs
     std::optional<Output> output;
     std::vector<std::byte> joined, joinedSecond;  ///< output that began again at the start of its area
 };

@@ -89,7 +89,22 @@ bool PictureOrder::Configure(const OrderConfig& config) {
     return true;
 }
 
+/// It has the place behind an IDR picture, and leaves the stream as it is.
+bool PictureOrder::CodeDirect(const PictureRequest& given) {
+    PictureRecord record;
+    record.request.frameId = given.frameId;
+    record.request.direct = true;
+    record.request.referenceUse = {true, true, given.referenceUse[2]};
+    record.type = record.request.type = PictureType::P;
+    record.frameNumber = 1;
+    record.order = 2;
+    for (DpbEntry& reference : record.references) reference.type = PictureType::P;
+    record.remaining.fill(UINT32_MAX);
+    return sink_->Submit(record);
+}
+
 bool PictureOrder::AddPicture(const PictureRequest& request) {
+    if (request.direct) return CodeDirect(request);
     const bool isInTurn =
         !session_.field || state_.pictures == 0 || request.bottomField == state_.expectsBottom;
     if (!isInTurn && !CanGiveUpField()) return false;

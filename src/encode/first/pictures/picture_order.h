@@ -107,6 +107,7 @@ private:
     bool CodeWaitingField();
     void MakeDue(bool endFlagA, bool endFlagB);
     bool CodeDue();
+    bool CodeDirect(const PictureRequest& given);
     bool Emit(const PictureRequest& request, uint32_t order, PictureType type);
     bool SelectReferences(PictureRecord& record, References& references) override;
     void ShiftAnchors(uint32_t parity, References& references);

@@ -24,6 +24,7 @@ enum TaskSlot : uint8_t {
     kPictureSlot = 7,
     kDisplayPictureSlot = 9,
     kReconstructedSlot = 14,
+    kDirectReferenceSlot = 15,
     kMultiplexSlot = 24,
     kPictureGroupSlot = 25,
     kLayerGroupSlot = 26,
@@ -52,7 +53,7 @@ struct BlockPacket {
 };
 
 /// Of parameters without a record here nobody knows what they are; no session sends them.
-inline constexpr std::array<BlockPacket, 34> kBlockPackets{{
+inline constexpr std::array<BlockPacket, 35> kBlockPackets{{
     {kSessionSlot, engine::kSession, sizeof(engine::Session)},
     {kShortSessionSlot, engine::kShortSession, 12},
     {kLayerKindSlot, engine::kLayerKind, 12},
@@ -64,6 +65,7 @@ inline constexpr std::array<BlockPacket, 34> kBlockPackets{{
     {kDisplayPictureSlot, engine::kDisplayPicture, sizeof(engine::Picture)},
     {10, 0x3000006, 152},
     {kReconstructedSlot, engine::kReconstructed, sizeof(engine::Reconstructed)},
+    {kDirectReferenceSlot, engine::kDirectReference, sizeof(engine::DirectReference)},
     {kMultiplexSlot, engine::kMultiplex, sizeof(engine::Multiplex)},
     {kPictureGroupSlot, engine::kPictureSettings, sizeof(engine::PictureSettings)},
     {kLayerGroupSlot, engine::kLayers, sizeof(engine::LayerSettings)},
