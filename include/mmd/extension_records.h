@@ -134,7 +134,7 @@ struct HostExtensionBlit {
     HostRect target{};
     std::array<uint32_t, 2> constriction{};  ///< what larger pictures are made smaller for
     uint32_t function = 0;                   ///< commands only, as are `data` and `repeat`
-    /// Where no picture lies: V, U, Y and alpha in the upper halves, for black 0x8000, 0x8000, 0x1000.
+    /// Where no picture lies: V, U, Y and alpha, with 0xFFFF for 255; black is 0x8080, 0x8080, 0x1010.
     /// Without a colour it is black, too, and without an alpha opaque.
     std::array<uint16_t, 4> background{};
     uint32_t format = 0;  ///< a format word

@@ -31,11 +31,11 @@ constexpr size_t kMostSamples = 16;
 
 float FromFixed(int32_t value) { return static_cast<float>(value) / 65536; }
 
-/// Of colours with 16 bits the upper ones. Codes that nobody has set would be green, and without an alpha
-/// what lies behind a window would show beside its film.
+/// Colours have 16 bits, all of which are set for 255. Codes that nobody has set would be green, and without
+/// an alpha what lies behind a window would show beside its film.
 uint32_t PackBackground(const std::array<uint16_t, 4>& color) {
     constexpr uint32_t kBlack = 0x108080, kOpaque = 255;
-    const auto byte = [](uint16_t value) { return uint32_t{value} >> 8; };
+    const auto byte = [](uint16_t value) { return uint32_t{value} / 257; };
     const auto& [v, u, y, alpha] = color;
     const uint32_t codes = byte(y) << 16 | byte(u) << 8 | byte(v);
     return (alpha != 0 ? byte(alpha) : kOpaque) << 24 | (codes != 0 ? codes : kBlack);

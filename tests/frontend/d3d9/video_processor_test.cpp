@@ -86,9 +86,22 @@ TEST(VideoProcessor, HasABlackBackgroundUnlessAnotherIsWanted) {
     player.blit.background = {};
     ASSERT_EQ(player.Show(), 0u);
     ExpectNear(player.At(0, 0), {0, 0, 0});
-    player.blit.background = {0xF000, 0x5A00, 0x5100, 0xFFFF};  // red by BT.601
+    player.blit.background = {0xF0F0, 0x5A5A, 0x5151, 0xFFFF};  // red by BT.601
     ASSERT_EQ(player.Show(), 0u);
     ExpectNear(player.At(0, 0), {255, 0, 0}, 2);
+}
+
+/// They have the sixteen bits of their background, of which 0xFFFF is 255.
+TEST(VideoProcessor, HasBarsOfTheWantedCodes) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
+        Player player(chip, processor::kProgressive, sim::kNv12);
+        player.Add(player.MakeVideo([](uint32_t) { return 120; }), {32, 32, 96, 64});
+        player.blit.background = {0x8000, 0x8000, 0x1000, 0xFFFF};
+        ASSERT_EQ(player.Show(), 0u);
+        EXPECT_EQ(player.dx9.View(player.window).Row(0, 4)[4], std::byte{15}) << chip.family;
+        for (const size_t x : {4, 5})
+            EXPECT_EQ(player.dx9.View(player.window).Row(1, 2)[x], std::byte{127}) << chip.family;
+    }
 }
 
 /// Nobody looks through them at what lies behind a window.
