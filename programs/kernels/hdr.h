@@ -10,15 +10,15 @@ struct LightControl {
     // For targets of RGB.
     static constexpr uint32_t kOutputMask = 7;  ///< 1: as plain displays want it, 2: light itself or PQ
     static constexpr uint32_t kKeepsTones = 1 << 4;
-    static constexpr uint32_t kLikeTenBits = 1 << 7;  ///< which hold light as PQ
+    static constexpr uint32_t kTenBits = 1 << 7;  ///< which hold light as PQ
 
     static constexpr uint32_t kFitsColors = 1 << 3;  ///< to those of the display
     static constexpr uint32_t kSourceShift = 5;      ///< a `LightCurve`, of sources with two planes
     static constexpr uint32_t kSourceMask = 3;
     static constexpr uint32_t kOtherGamut = 1 << 8;  ///< than the source's
     static constexpr uint32_t kEightBits = 1 << 9;   ///< for targets with two planes
-    // Whose codes end at 16 and 235. Kernels for targets with two planes bring these to the full range and
-    // back by themselves, around matrices for that.
+    // Whose codes end at 16 and 235. Kernels bring these to the full range and back by themselves, around
+    // matrices for that.
     static constexpr uint32_t kStudioSource = 1 << 10;
     static constexpr uint32_t kStudioTarget = 1 << 11;
 };

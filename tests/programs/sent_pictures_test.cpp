@@ -444,5 +444,58 @@ TEST(SentPictures, ComeToTheDisplayFromXyz) {
               (std::vector<uint32_t>{148}));
 }
 
+/// Kernels that fit light to a display learn the range of a film by a control bit or by its matrix, never by
+/// both.
+TEST(SentPictures, TellTheRangeOfTheirCodesOnce) {
+    DrawBed bed(sim::kChip146);
+    const OwnedSurface film = bed.Make(320, 192, SurfaceFormat::P010);
+    using enum SurfaceFormat;
+    using programs::LightCurve;
+    constexpr PictureColors kPq{PictureColors::Matrix::Bt2020, true, LightCurve::Pq},
+        kPlain{PictureColors::Matrix::Bt709}, kStudio{PictureColors::Matrix::Bt709, true};
+    struct Case {
+        PictureColors film, shown;
+        SurfaceFormat format;
+        uint32_t kernel;
+        size_t control;  ///< its place among the arguments' words
+        uint32_t bits;
+        std::array<float, 3> red;  ///< the matrix' first row
+    };
+    constexpr std::array<float, 3> kFullWide{1, 0, 1.4746f};
+    constexpr float kWhite = 65280.0f / 65535;  // of eight bits among sixteen
+    constexpr std::array<float, 3> kStudioToFull{1.1643835f / kWhite, 0, 1.7929994f / kWhite};
+    // Bits 0 to 2 tell the target's light, 5 and 6 the film's, 7 ten bits, 8 another gamut, 9 eight bits, 10
+    // and 11 the ranges of film and target.
+    const Case kCases[] = {{kPq, kPlain, XRGB8888, 148, 132, 0x421, kFullWide},
+                           {kPq, {.curve = LightCurve::Pq}, ARGB8888, 148, 132, 0x421, kFullWide},
+                           {kPq, kPlain, RGB2101010, 148, 132, 0x5A1, kFullWide},
+                           {kPq, {.curve = LightCurve::Linear}, R16G16B16A16F, 148, 132, 0x422, kFullWide},
+                           {kPlain, kPlain, RGB2101010, 148, 132, 0x081, kStudioToFull},
+                           {kPq, kStudio, NV12, 149, 152, 0xF20, kFullWide},
+                           {kPq, kPq, P010, 149, 152, 0xC20, kFullWide}};
+    HdrCombinedFilter filter(bed.device);
+    for (const auto& [had, shown, format, kernel, control, bits, red] : kCases) {
+        SCOPED_TRACE(testing::Message() << kernel << " to " << uint32_t(format) << ", bits " << bits);
+        const OwnedSurface target = bed.Make(320, 192, format);
+        const HdrConversion conversion{.target = target.get(),
+                                       .source = film.get(),
+                                       .to = WholeRect(*target),
+                                       .from = WholeRect(*film),
+                                       .sourceColors = had,
+                                       .targetColors = shown,
+                                       .stream = {PrimariesOf(Gamut::Bt2020), {0, 1000}},
+                                       .display = {PrimariesOf(Gamut::Bt709), {0, 200}},
+                                       .keepsTones = false};
+        const auto look = [&, control = control, bits = bits, red = red](const RawProgram& got) {
+            EXPECT_EQ(got.Constants(1).at(control), bits);
+            const std::vector<uint32_t> rows = got.Constants(3);
+            for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(AsFloat(rows.at(i)), red[i], 0.001f) << i;
+        };
+        EXPECT_EQ(bed.Watch(
+                      kernel, [&] { return filter.Run(conversion); }, look),
+                  (std::vector<uint32_t>{kernel}));
+    }
+}
+
 }  // namespace
 }  // namespace mmd::sent_pictures_test

@@ -74,7 +74,7 @@ public:
               a, {"pQMXSorTwistMatrix", "pRgbTwistMatrix", "pRGBTwistMatrixBuf", "bufferTwistMatrix"})) {
         if (a.Has("dstImageRGB")) {
             const bool isPlain = (control_ & LightControl::kOutputMask) == 1;
-            const bool isPq = (control_ & LightControl::kLikeTenBits) != 0;
+            const bool isPq = (control_ & LightControl::kTenBits) != 0;
             target_ = isPlain ? LightCurve::Usual : isPq ? LightCurve::Pq : LightCurve::Linear;
         } else {
             target_ = LightCurve(int32_t(a["outputGammaType"]));
@@ -314,7 +314,7 @@ void ConvertLight(const Dispatch& dispatch) {
         ClipToReach(dispatch, {left, top, right - left, bottom - top}, 1, uint32_t(told.lines));
     const ScaledPicture picture(told, area);
     const auto control = uint32_t(int32_t(a["kernelControlFlags"]));
-    const bool isStudio = !told.isRgb && !told.toRgb && (control & LightControl::kStudioSource) != 0;
+    const bool isStudio = !told.isRgb && (control & LightControl::kStudioSource) != 0;
     const bool makesStudio = !told.toRgb && (control & LightControl::kStudioTarget) != 0;
     const StudioCodes codes(false), targetCodes((control & LightControl::kEightBits) != 0);
     const auto colorAt = [&](uint32_t x, uint32_t y) {

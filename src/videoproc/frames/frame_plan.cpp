@@ -16,13 +16,15 @@ bool IsRgbFrame(const FrameFacts& frame) {
 }
 bool IsBright(const FrameFacts& frame) { return frame.colors.curve != LightCurve::Usual; }
 
-/// Programs that change light know HLG on planes only.
-bool IsHlgRgb(const FrameFacts& frame) { return IsRgbFrame(frame) && frame.colors.curve == LightCurve::Hlg; }
+/// The only RGB that programs write in the light of a bright frame. They know HLG on planes only.
+SurfaceFormat RgbOfBright(const FrameFacts& frame) {
+    return frame.colors.curve == LightCurve::Linear ? R16G16B16A16F : RGB2101010;
+}
 
 /// For films whose light becomes that of the frame. Planes have no room for light beyond white.
 SurfaceFormat FormatOfFitted(const StreamFacts& stream, const FrameFacts& frame) {
-    const bool isDeep = (frame.format == RGB2101010 || frame.format == R16G16B16A16F) && !IsHlgRgb(frame);
-    if (IsBright(frame)) return isDeep ? frame.format : P010;
+    const bool isDeep = frame.format == RGB2101010 || frame.format == R16G16B16A16F;
+    if (IsBright(frame)) return isDeep && frame.colors.curve != LightCurve::Hlg ? RgbOfBright(frame) : P010;
     // Programs that change light don't know the user's gamma.
     if (frame.gamma != 1 || stream.hasKey || !IsRgbFrame(frame))
         return isDeep || frame.format == P010 ? P010 : NV12;
@@ -32,7 +34,7 @@ SurfaceFormat FormatOfFitted(const StreamFacts& stream, const FrameFacts& frame)
 
 /// RGB stays what it is wherever programs can write such a surface.
 SurfaceFormat FormatOfRecoded(const FrameFacts& frame) {
-    if (IsHlgRgb(frame)) return RGB2101010;
+    if (IsRgbFrame(frame) && IsBright(frame)) return RgbOfBright(frame);
     if (IsRgbOfEightBits(frame.format) || frame.format == RGB2101010 || frame.format == R16G16B16A16F)
         return frame.format;
     return IsBright(frame) || frame.format == P010 ? P010 : NV12;

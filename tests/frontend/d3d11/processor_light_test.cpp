@@ -88,9 +88,9 @@ Light EncodedFor(uint32_t space, Light light, bool isVideo) {
 /// Their white has 80 nits, alone and beside others, and no colour gets stronger.
 TEST(ProcessorLight, OfPlainPicturesIsTheSameOnAllDisplays) {
     constexpr std::pair<uint32_t, uint32_t> kOutputs[]{
-        {sim::kRgb2101010, kPqRgb},  {kHalfFloat, kLinearRgb}, {kHalfFloat, kUntold},
-        {sim::kP010, kStudioPq},     {sim::kP010, kStudioHlg}, {sim::kRgb2101010, kWideRgb},
-        {sim::kRgb2101010, kFullHlg}};
+        {sim::kRgb2101010, kPqRgb},   {kHalfFloat, kLinearRgb},       {kHalfFloat, kUntold},
+        {sim::kP010, kStudioPq},      {sim::kP010, kStudioHlg},       {sim::kRgb2101010, kWideRgb},
+        {sim::kRgb2101010, kFullHlg}, {sim::kRgb2101010, kLinearRgb}, {kHalfFloat, kPqRgb}};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146})
         for (const uint32_t format : {sim::kNv12, sim::kYuy2, sim::kArgb8888})
             for (const auto& [shown, space] : kOutputs)

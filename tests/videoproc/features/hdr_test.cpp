@@ -5,6 +5,7 @@
 
 #include "module/device_services.h"
 #include "support/light_formulas.h"
+#include "videoproc/common/debug_text.h"
 #include "videoproc/features/hdr/hdr_blit.h"
 #include "videoproc/scaling/picture_bed.h"
 
@@ -508,6 +509,37 @@ TEST(HdrBlit, FollowsStreamsAndDisplaysThatChange) {
             EXPECT_NE(shown, before) << isAtOnce << ", change " << place;
             before = shown;
         }
+    }
+}
+
+/// Only where a step of its own fits pictures to the display do developers read of that.
+TEST(HdrBlit, TellsDevelopersWhatIsDoneToThePicture) {
+    constexpr uint32_t kWidth = 480, kHeight = 330;
+    constexpr PictureColors kWidePlain{PictureColors::Matrix::Bt2020, true};
+    const struct {
+        const char* atOnce;
+        PictureColors colors;
+        const char* text;
+    } cases[] = {{"1", kWidePq, "HDR processing : Bypass"},
+                 {"0", kWidePq, "HDR processing : tone+color mapping"},
+                 {"0", kWidePlain, "HDR processing : clolor mapping only"}};
+    for (const auto& [atOnce, colors, text] : cases) {
+        FilterBed bed(sim::HostDescription{
+            .chip = sim::kChip130,
+            .settings = {{"HDREnableCombinedFilter", atOnce}, {"EnableVisualizer", "3"}}});
+        const OwnedSurface black = bed.MakeP010({TenBits{{64, 512, 512}}}),
+                           shown = bed.Make(kWidth, kHeight, SurfaceFormat::XRGB8888),
+                           wanted = bed.Make(kWidth, kHeight, SurfaceFormat::XRGB8888);
+        EXPECT_EQ(HdrBlit(bed.device)
+                      .Run(*shown, *black, WholeRect(*shown), WholeRect(*black),
+                           {.source = colors, .target = kPlain}),
+                  Status::Ok);
+        ASSERT_EQ(FillSurface(*wanted, 0xFF000000), Status::Ok);
+        ASSERT_EQ(DrawDebugText(*wanted, text, {.x = 10, .y = 250}), Status::Ok);
+        bed.device.MainWriter()->SubmitAndTime();
+        for (uint32_t y = 250; y < 261; ++y)
+            for (uint32_t x = 0; x < kWidth; ++x)
+                ASSERT_NEAR(bed.At(*shown, x, y)[0], bed.At(*wanted, x, y)[0], 3) << text << ", " << x;
     }
 }
 

@@ -52,10 +52,11 @@ SurfaceRect ToWholePixels(const SurfaceRect& part) {
 
 bool IsWide(const PictureColors& colors) { return colors.matrix == PictureColors::Matrix::Bt2020; }
 
-void ShowMetadata(VideoSurface& target, const HdrConversion& conversion) {
-    const std::string_view work = !conversion.keepsTones  ? "tone+color mapping"
-                                  : conversion.fitsColors ? "clolor mapping only"
-                                                          : "Bypass";
+/// `isMappedLast`: a step of its own has fitted the picture to the display.
+void ShowMetadata(VideoSurface& target, const HdrConversion& conversion, bool isMappedLast) {
+    const std::string_view work = !isMappedLast           ? "Bypass"
+                                  : conversion.keepsTones ? "clolor mapping only"
+                                                          : "tone+color mapping";
     DrawDebugText(target, "HDR processing : " + std::string(work), {.x = 10, .y = 250});
     uint32_t line = 265;
     const auto print = [&](const char* format, auto... values) {
@@ -83,12 +84,14 @@ bool HdrBlit::IsNeeded(const VideoSurface& target, const VideoSurface& source,
     const bool toPlanes = IsTwoPlane420(wanted);
     const std::optional<PictureColors>& colors = descriptions.source;
     const bool areTold = colors && descriptions.target, isOther = descriptions.ChangesLight();
+    // Of RGB with ten bits nobody knows by itself that it is bright; half floats are.
     if (had == RGB2101010) return toPlanes && areTold;
     if (had == R16G16B16A16F) return toPlanes;
     if (had == NV12) return isOther;
     if (had != P010) return false;
     if (toPlanes || wanted == RGB2101010 || wanted == R16G16B16A16F) return areTold;
     if (!IsRgbOfEightBits(wanted)) return false;
+    // What the film is counts, not what the target is told to be.
     return isOther || CheckOf(device_) == MetadataCheck::AssumesPq ||
            (areTold && (colors->curve != LightCurve::Usual || IsWide(*colors)));
 }
@@ -136,7 +139,8 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
                                    : RunInSteps(conversion, mode);
     constexpr uint32_t kShowsMetadata = 3;
     const uint32_t visualizer = OverrideOf(settings, Setting::EnableVisualizer).value_or(0);
-    if (!toPlanes && visualizer >= kShowsMetadata) ShowMetadata(target, conversion);
+    if (!toPlanes && visualizer >= kShowsMetadata)
+        ShowMetadata(target, conversion, !isAtOnce && conversion.fitsColors);
     return status;
 }
 

@@ -105,6 +105,7 @@ private:
 
     KernelName ChooseKernel() const;
     void ChooseSizes();
+    bool TellsStudioRange() const;
     uint32_t Control() const;
 
     const HwSurface& Source(size_t plane) const { return *FindPlane(picture, plane); }
@@ -169,7 +170,7 @@ const std::array<HdrCombinedFilter::Launch::Argument, 47> HdrCombinedFilter::Lau
 
     {"gamma", [](auto& a, auto& launch) { launch.Set(a.Gamma()); }},
     {"normFactor", [](auto& a, auto& launch) { launch.Set(a.factor); }},
-    {"lumaOffset", [](auto&, auto& launch) { launch.Set(0.0f); }},  // the matrix has it
+    {"lumaOffset", [](auto&, auto& launch) { launch.Set(0.0f); }},  // the matrix has black
     {"displayMaxLuminance", [](auto& a, auto& launch) { launch.Set(a.conversion.display.range.most); }},
     {"displayMinLuminance", [](auto& a, auto& launch) { launch.Set(a.conversion.display.range.least); }},
     {"nonLinearType", [](auto& a, auto& launch) { launch.Set(NumberOf(a.conversion.sourceColors.curve)); }},
@@ -188,7 +189,7 @@ HdrCombinedFilter::Launch::Launch(const HdrCombinedFilter& owner, const HdrConve
       ratio{(wanted.from.right - wanted.from.left) / (wanted.to.right - wanted.to.left),
             (wanted.from.bottom - wanted.from.top) / (wanted.to.bottom - wanted.to.top)},
       kernel(ChooseKernel()),
-      decode((IsTwoPlane420(wanted.target->GetFormat()) ? MakeFullDecodingRows : MakeDecodingRows)(
+      decode((TellsStudioRange() ? MakeFullDecodingRows : MakeDecodingRows)(
           *wanted.source, wanted.sourceColors, wanted.controls)),
       encode(MakeFullEncodingRows(*wanted.target, wanted.targetColors)),
       matrices(filter.device_, wanted.sourceColors.Light().gamut, wanted.display.primaries,
@@ -241,6 +242,13 @@ float HdrCombinedFilter::Launch::ChromaOffset() const {
     return sited.GetChromaSiting().right;
 }
 
+/// Whether the kernel learns by a control bit that the source ends at 16 and 235. On the way to RGB only
+/// descriptions that say so have it, else the matrix knows the range.
+bool HdrCombinedFilter::Launch::TellsStudioRange() const {
+    const PictureColors& had = conversion.sourceColors;
+    return !IsFullRange(had) && (had.isStudio || IsTwoPlane420(conversion.target->GetFormat()));
+}
+
 uint32_t HdrCombinedFilter::Launch::Control() const {
     const PictureColors &had = conversion.sourceColors, &wanted = conversion.targetColors;
     const SurfaceFormat format = conversion.target->GetFormat();
@@ -252,16 +260,16 @@ uint32_t HdrCombinedFilter::Launch::Control() const {
     if (isOther && (IsTwoPlane420(format) || format == RGB2101010)) control |= LightControl::kOtherGamut;
     if (!isRgbSource) {
         control |= NumberOf(had.curve) << LightControl::kSourceShift;
-        if (!IsFullRange(had)) control |= LightControl::kStudioSource;
+        if (TellsStudioRange()) control |= LightControl::kStudioSource;
     }
     if (IsTwoPlane420(format)) {
         if (format != P010) control |= LightControl::kEightBits;
         if (!IsFullRange(wanted)) control |= LightControl::kStudioTarget;
         return control;
     }
-    control |= wanted.curve == LightCurve::Usual ? 1 : 2;
+    control |= wanted.curve == LightCurve::Usual || IsRgbOfEightBits(format) ? 1 : 2;
     if (conversion.keepsTones) control |= LightControl::kKeepsTones;
-    if (format == RGB2101010 || wanted.curve == LightCurve::Pq) control |= LightControl::kLikeTenBits;
+    if (format == RGB2101010) control |= LightControl::kTenBits;
     return control;
 }
 
@@ -343,6 +351,7 @@ Status HdrCombinedFilter::UpdateCurves() {
     return Status::Ok;
 }
 
+/// Films of other brightness need another curve on the same display.
 Status HdrCombinedFilter::UpdateTones(const LuminanceRange& source, const LuminanceRange& target) {
     const std::array wanted{source, target};
     if (toneRanges_ == wanted) return Status::Ok;
