@@ -74,15 +74,17 @@ Status SampleCopies::ReplaceAll(BlitParams& params, bool wantsPlanes) {
         // One field alone needs no neighbours.
         if ((i != params.current && params.deinterlacer < DeintMode::MA1) || !needsCopy(sample)) continue;
         const bool hasFields = params.ShowsField() && sample.format.IsInterlaced();
+        // Cameras and applications that draw use one packed surface again and again, and may name any time.
+        const bool isPacked = IsPacked(sample.surface->GetFormat());
         auto copy = std::ranges::find_if(last_, [&](const Copy& made) {
-            return made.surface && !params.isJump && sample.start != 0 && made.start == sample.start &&
-                   made.hasFields == hasFields && made.source.Get() == sample.surface;
+            return made.surface && !isPacked && !params.isJump && sample.start != 0 &&
+                   made.start == sample.start && made.hasFields == hasFields &&
+                   made.source.Get() == sample.surface;
         });
         const bool isReady = copy != last_.end();
         if (!isReady) copy = std::ranges::find_if(last_, [](const Copy& made) { return !!made.surface; });
         copies_.push_back(copy != last_.end() ? std::move(*copy) : Copy{});
         if (!isReady) {
-            const bool isPacked = IsPacked(sample.surface->GetFormat());
             copies_.back().hasFields = hasFields;
             const Status status = Fill(copies_.back(), sample, wanted == kTenBits && !isPacked ? P010 : NV12);
             if (status != Status::Ok) {

@@ -9,7 +9,7 @@
 
 namespace mmd {
 
-/// Copies of pictures in a layout that all programs read. Those of the last blit serve again.
+/// Copies of pictures in a layout that all programs read. Those of decoded pictures serve the next blit, too.
 class SampleCopies {
 public:
     explicit SampleCopies(GpuDevice& device) : device_(device) {}

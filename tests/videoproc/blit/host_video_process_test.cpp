@@ -424,24 +424,31 @@ TEST(HostVideoProcess, SharpensEnlargedPicturesOnce) {
     }
 }
 
-TEST(HostVideoProcess, CopiesPackedPicturesOnceForAsLongAsTheyAreShown) {
-    FilmBed bed(sim::kChip130);
-    const OwnedSurface picture = bed.Paint(YUY2, kPicture), other = bed.Paint(YUY2, kText);
-    SampleCopies copies(bed.device);
-    const auto copyOf = [&](VideoSurface& source, int64_t start) {
-        BlitParams params = bed.Show(&source, {0, 0, 64, 32}, {0, 0, 128, 96});
-        params.pictures[0].start = start;
-        EXPECT_EQ(copies.Replace(params, true), Status::Ok);
-        return bed.PixelAt(*params.pictures[0].surface, 8, 8);
-    };
-    EXPECT_EQ(copyOf(*picture, 40), kPicture);
-    bed.Row(*picture, 0, 8)[16] = std::byte{55};
-    EXPECT_EQ(copyOf(*picture, 40), kPicture) << "it was ready";
-    EXPECT_EQ(copyOf(*picture, 80)[0], 55) << "the next picture in this surface";
-    EXPECT_EQ(copyOf(*other, 80), kText);
-    EXPECT_EQ(copyOf(*picture, 0)[0], 55);
-    bed.Row(*picture, 0, 8)[16] = std::byte{66};
-    EXPECT_EQ(copyOf(*picture, 0)[0], 66) << "nobody says when it is shown";
+/// What is drawn into packed surfaces may change without a new time.
+TEST(HostVideoProcess, CopiesOnlyPlanesOnceForAsLongAsTheyAreShown) {
+    TweakTool tool;
+    tool.Set(0, "DetiledFormat", 1);
+    FilmBed bed({.chip = sim::kChip130, .settings = {{"TPActive", "1"}}});
+    for (const SurfaceFormat format : {YUY2, NV12}) {
+        SCOPED_TRACE(static_cast<int>(format));
+        const OwnedSurface picture = bed.Paint(format, kPicture), other = bed.Paint(format, kText);
+        SampleCopies copies(bed.device);
+        const auto copyOf = [&](VideoSurface& source, int64_t start) {
+            BlitParams params = bed.Show(&source, {0, 0, 64, 32}, {0, 0, 128, 96});
+            params.pictures[0].start = start;
+            EXPECT_EQ(copies.Replace(params, true), Status::Ok);
+            return bed.PixelAt(*params.pictures[0].surface, 8, 8);
+        };
+        std::byte& luma = bed.Row(*picture, 0, 8)[format == YUY2 ? 16 : 8];
+        EXPECT_EQ(copyOf(*picture, 40), kPicture);
+        luma = std::byte{55};
+        EXPECT_EQ(copyOf(*picture, 40)[0], format == YUY2 ? 55 : kPicture[0]);
+        EXPECT_EQ(copyOf(*picture, 80)[0], 55) << "the next picture in this surface";
+        EXPECT_EQ(copyOf(*other, 80), kText);
+        EXPECT_EQ(copyOf(*picture, 0)[0], 55);
+        luma = std::byte{66};
+        EXPECT_EQ(copyOf(*picture, 0)[0], 66) << "nobody says when it is shown";
+    }
 }
 
 /// Film among sixty frames a second jerks: its pictures last for three frames, then for two. Evenly spaced
