@@ -228,19 +228,19 @@ std::span<const ResidentSurface> VideoProcessor::ListSurfaces(const ProcessorVie
         if (surface) used_.push_back({surface, view->Count(), isInput});
     };
     add(&output, false);
-    if (isStereo) add(&output, false, 1);
+    if (isStereo) add(&output, false, 1);  // hosts may keep no more than the slice that they are told
     for (size_t i = 0; i < shown.size(); ++i) {
         if (shown[i].isEnabled == 0) continue;
-        const auto addAll = [&](const Ticket* input, const Ticket* const* past, const Ticket* const* future) {
-            add(FindAt<ProcessorView>(input), true);
-            for (const Ticket* const place : References(past, shown[i].pastFrames))
-                add(FindAt<ProcessorView>(place), true);
-            for (const Ticket* const place : References(future, shown[i].futureFrames))
-                add(FindAt<ProcessorView>(place), true);
+        const bool hasRight = streams[i].stereoFormat == Stream::kSeparate;
+        const auto addPictures = [&](const Ticket* const* left, const Ticket* const* right, uint32_t count) {
+            for (uint32_t picture = 0; picture < count; ++picture) {
+                if (left) add(FindAt<ProcessorView>(left[picture]), true);
+                if (right && hasRight) add(FindAt<ProcessorView>(right[picture]), true);
+            }
         };
-        addAll(shown[i].input, shown[i].past, shown[i].future);
-        if (streams[i].stereoFormat == Stream::kSeparate)
-            addAll(shown[i].inputRight, shown[i].pastRight, shown[i].futureRight);
+        addPictures(&shown[i].input, &shown[i].inputRight, 1);
+        addPictures(shown[i].past, shown[i].pastRight, shown[i].pastFrames);
+        addPictures(shown[i].future, shown[i].futureRight, shown[i].futureFrames);
     }
     return used_;
 }
@@ -305,7 +305,7 @@ Status VideoProcessor::CopyFirst(VideoSurface& output, std::span<const DxxProces
     const Status status = mode == kWhole
                               ? BlitSurface(output, *input)
                               : BlitSurface(output, *input, stream.destination.value_or(WholeRect(output)),
-                                            stream.source.value_or(WholeRect(*input)));
+                                            stream.source.value_or(WholeRect(*input)), {.isByHost = true});
     device_.MainWriter()->SubmitAndTime();
     return status;
 }

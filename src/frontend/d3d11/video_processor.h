@@ -97,7 +97,7 @@ private:
     /// Null unless the settings have processors tell of their work.
     ObjectRegistry* FindRegistry() const;
 
-    /// Shows the first stream as it is, for developers: by its rectangles, or all of it.
+    /// Shows the first stream as it is, for developers: by its rectangles, which the host does, or all of it.
     Status CopyFirst(VideoSurface& output, std::span<const DxxProcessorStream> shown, uint32_t mode);
     /// By an `InterimFrame`.
     Status ShowIndirectly(const Outputs& outputs, std::span<const DxxProcessorStream> shown);

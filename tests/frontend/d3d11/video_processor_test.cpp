@@ -147,6 +147,23 @@ TEST(VideoProcessor, ShowsEachEyeItsView) {
     EXPECT_EQ(app.PixelAt({screen.resource, 1}, 20, 10), kBlack);
 }
 
+/// Developers see what is left without the library's programs.
+TEST(VideoProcessor, LeavesPartsToTheHostWhereDevelopersWantIt) {
+    for (const auto& [mode, blits] : {std::pair{"0", 0}, {"1", 1}, {"2", 0}}) {
+        Application app(sim::kChip130, Application::kContent, 0, {{"DX11_1_VpBltMode", mode}});
+        const sim::SurfaceHandle picture = app.Surface(sim::kArgb8888, 200), screen = app.Surface(sim::kArgb8888, 0);
+        const HostRect place{8, 4, 40, 20};
+        app.Set(&Table::SetDestinationRect, 0u, 1, &place);
+        app.Set(&Table::SetSourceRect, 0u, 1, &place);
+        app.bed.journal.calls.clear();
+        EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(picture)}), 0u);
+        EXPECT_EQ(std::ranges::count(app.bed.journal.calls, sim::Callback::DxxBlt, &sim::HostCall::callback),
+                  blits)
+            << mode;
+        EXPECT_EQ(std::to_integer<int>(app.device.View(screen).Row(0, 10)[4 * 20]), 200) << mode;
+    }
+}
+
 /// The host opens a slice first, and tells later where it lies.
 TEST(VideoProcessor, RefusesSlicesWithoutMemory) {
     for (const char* const mode : {"0", "2"}) {
