@@ -6,6 +6,7 @@
 #include "capability/engine/stream_descriptions.h"
 #include "capability/quality_manager.h"
 #include "module/device_services.h"
+#include "support/tweak_tool.h"
 #include "videoproc/features/enhance/feature_bed.h"
 #include "videoproc/features/enhance/film_bed.h"
 #include "videoproc/features/feature_settings.h"
@@ -192,6 +193,37 @@ TEST(FrameMaker, CleansInterlacedFilmsAlsoForWhoWantsNoDeinterlacing) {
     film.deinterlacer = DeintMode::None;
     EXPECT_GT(interlaced, 0);
     EXPECT_EQ(interlaced, ReadFrameSettings(features, bed.device, film).contrast.noiseLevel);
+}
+
+/// Whichever method is left of the one that the GPU may run.
+TEST(FrameMaker, LetsDevelopersReplaceTheMethodThatFollowsEdges) {
+    TweakTool tool;
+    tool.Set(0, "DeinterlaceMethod", 64);
+    tool.Set(1, "LinesForEdges", 1);
+    StreamBed bed(sim::HostDescription{.settings = {{"TPActive", "1"}}});
+    BlitParams film = bed.Around(1, false);
+    for (const auto& [chosen, wanted] : {std::pair{DeintMode::FiveFields, DeintMode::FiveFields},
+                                         {DeintMode::CAF7Y, DeintMode::Bob},
+                                         {DeintMode::MA2, DeintMode::MA2}}) {
+        film.deinterlacer = chosen;
+        EXPECT_EQ(ReadFrameSettings(FeatureSettings(bed.device), bed.device, film).deinterlacing, wanted)
+            << static_cast<int>(chosen);
+    }
+}
+
+TEST(FrameMaker, ShowsDevelopersTheNoiseThatItMeasures) {
+    for (const char* const adapts : {"0", "1"}) {
+        StreamBed bed(sim::HostDescription{.chip = sim::kChip120,
+                                           .settings = {{"CmMode_Denoise", "1"},
+                                                        {"CmMode_HolisticAdapt", adapts},
+                                                        {"CmMode_HolisticAdaptOptions", "7"}}});
+        const StreamDescriptor streams{.main = {640, 360, SurfaceFormat::NV12}, .streamCount = 1};
+        QualityOf(bed.device).SetStreamInfoDX9(bed.device, streams);
+        const FrameSettings settings =
+            ReadFrameSettings(FeatureSettings(bed.device), bed.device, bed.Around(1, false));
+        EXPECT_TRUE(settings.denoise.isOn);
+        EXPECT_EQ(settings.showsNoise, adapts[0] == '1');
+    }
 }
 
 TEST(FrameMaker, MakesFramesOfAllFormatsOnAllGpus) {

@@ -30,8 +30,10 @@ bool KnowsPlanesOf(SurfaceFormat format) { return IsNv12Layout(format) || format
 DeintMode FindDeinterlacing(const FeatureSettings& settings) {
     const UserChoices& user = settings.Choices();
     if (!user.isDeinterlaceAutomatic && user.deinterlaceMethod == 0) return DeintMode::None;
+    // Some GPUs may run no method for what is shown. Fields one by one cost nothing, and both at once would show
+    // combs to who has asked for them.
     const uint32_t modes = settings.Tuned("DeinterlaceMethod", settings.Modes(VqFeature::Deinterlace));
-    return TuneMode(std::max(DeintMode::Bob, DearestDeintMode(modes)), settings);
+    return std::max(DeintMode::Bob, DearestDeintMode(modes));
 }
 
 bool LooksForFilm(const FeatureSettings& settings, GpuDevice& device) {
@@ -44,7 +46,8 @@ FrameSettings ReadFrameSettings(const FeatureSettings& settings, GpuDevice& devi
     using namespace programs::records;
     const BlitSample& sample = params.Current();
     const PicturePlace shown = params.ShownPlace();
-    const DeintMode deinterlacing = FindDeinterlacing(settings);
+    const DeintMode deinterlacing =
+        TuneMode(std::min(FindDeinterlacing(settings), params.deinterlacer), settings);
     // Fields are cleaned before they become frames.
     const bool joinsFields = params.ShowsField() && deinterlacing != DeintMode::None;
     const uint32_t modes = kSharpensDelayed | kAdjustsDelayed | (joinsFields ? 0u : kCleansDelayed);
@@ -57,12 +60,13 @@ FrameSettings ReadFrameSettings(const FeatureSettings& settings, GpuDevice& devi
     const bool finds24 = isUnknown && settings.Tuned("FindFilm24", false);
     const bool finds30 = isUnknown && settings.Tuned("FindFilm30", false);
     const bool isWanted = settings.IsOn(VqFeature::Pulldown);
+    const DenoiseSettings denoise = ReadDenoiseSettings(settings, device);
     return {.deinterlacing = deinterlacing,
             .joinsFilm = knowsFilm && (isWanted || finds24 || finds30),
             .finds24 = finds24,
             .finds30 = finds30,
-            .showsNoise = settings.Tuned("ShowNoise", false),
-            .denoise = ReadDenoiseSettings(settings, device),
+            .showsNoise = settings.Tuned("ShowNoise", denoise.measures),
+            .denoise = denoise,
             .contrast = adjusts ? ReadDynamicContrastVariantSettings(settings, modes, shown.source,
                                                                      shown.destination, UsesKernels(device))
                                 : DynamicContrastVariantSettings{}};
@@ -138,10 +142,9 @@ Status FrameMaker::MakeFrame(VideoSurface*& picture, const BlitParams& params, c
     VideoSurface& original = *params.Current().surface;
     FieldWindow window = FindFields(params);
     window.isRepeated = isRepeated;
-    const DeintMode wanted = std::min(settings.deinterlacing, params.deinterlacer);
     const bool isCopy = picture != &original;
     DeintMode mode = isCopy && !IsNv12Layout(original.GetFormat()) ? DeintMode::None
-                                                                   : deinterlacer_.Choose(wanted, window);
+                                                                   : deinterlacer_.Choose(settings.deinterlacing, window);
     if (mode == DeintMode::None) {
         // A copy has no neighbours.
         window = {.isOdd = params.showsOddField};
@@ -162,6 +165,7 @@ Status FrameMaker::EnsureFrame(VideoSurface& like) {
 }
 
 Status FrameMaker::JoinFields(FieldWindow& window, DeintMode mode, const FrameSettings& settings) {
+    // Simpler methods run where fields are missing, or planes that could be compared.
     const bool followsFilm = settings.joinsFilm && mode >= DeintMode::MA2;
     if (followsFilm) {
         detector_.Detect(window);

@@ -21,7 +21,7 @@ struct FrameSettings {
     // Film among whole frames.
     bool finds24 = false;
     bool finds30 = false;
-    bool showsNoise = false;  ///< as a text in the picture
+    bool showsNoise = false;  ///< as a text in the picture, where developers see such texts
     DenoiseSettings denoise{};
     /// One program that adjusts contrast and does what else there is to do with whole frames.
     DynamicContrastVariantSettings contrast{};
