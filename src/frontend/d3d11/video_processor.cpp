@@ -196,6 +196,7 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
     deinterlacer_ = std::max(deinterlacer_, BestForFields(device_.Adapter()));
     const std::optional<uint32_t> main = FindMainStream(*outputs[0], shown);
     mainStream_ = main.value_or(0);
+    // What lies over the main film doesn't tell what may be done for it.
     const BlitNotices notices(device_, main ? std::optional(streams[*main].isAutomatic) : std::nullopt);
     device_.MainWriter()->SubmitAndTime();
     Describe(*outputs[0], shown);
@@ -216,7 +217,7 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
     const Status status = mode != 0  ? CopyFirst(*outputs[0], shown, mode)
                           : isDirect ? Show(outputs, shown, WholeRect(*outputs[0]), {1, 1})
                                      : ShowIndirectly(outputs, shown);
-    device_.GetPerfMonitor().EndFrame();
+    device_.GetPerfMonitor().EndFrame();  // with its way to the outputs, wherever it was made
     return watch.Judge(status) == Status::Ok ? kOk : kFailed;
 }
 

@@ -14,6 +14,7 @@ namespace mmd {
 Status InterimFrame::Begin(const Outputs& outputs, const std::optional<Size>& wanted, bool keepsPixels) {
     const SurfaceRect whole = WholeRect(*outputs[0]);
     const SurfaceFormat own = outputs[0]->GetFormat();
+    // NV12 for all would take half of the colours' detail from RGB, and two bits from deep frames.
     const SurfaceFormat format =
         ComposedTargetOf(own) != programs::ComposedTarget::Other ? own : SurfaceFormat::NV12;
     Size size = wanted.value_or(Size{outputs[0]->GetWidth(), outputs[0]->GetHeight()});

@@ -134,7 +134,7 @@ Status ToRgb(const Job& job) {
                          .gamma = job.Number(RgbWords::kGamma)});
 }
 
-/// The weights that a job names: 1 for cubic ones, 2 for those that suit the ratio.
+/// The weights that a job names: 1 for cubic ones, 2 for those that blits fit to the ratio.
 Status MakeWeights(const Job& job, uint32_t kind, const SurfaceRect& to, const SurfaceRect& from,
                    OwnedSurface& weights) {
     if (kind == 1) return WriteCubicWeights(job.device, weights);

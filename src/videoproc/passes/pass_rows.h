@@ -131,6 +131,7 @@ inline constexpr ShaderPass kNv12ToRgb{
     Shader::VideoToRgb, 0, Centre, {In(None, Linear, kLumaOnly), kChroma}, {kRgbOut}};
 inline constexpr ShaderPass kNv12ToRgbByTaps{
     Shader::VideoToRgb, pass_tag::kTaps, Centre, {In(None, Taps, kLumaOnly), kChroma}, {kRgbOut}};
+/// Filtered like planes, packed pixels are read from the middle of the first one on, too.
 inline constexpr ShaderPass kYuy2ToRgb{Shader::VideoToRgb,
                                        0,
                                        Centre,

@@ -68,7 +68,7 @@ Status DoubleColumns(VideoSurface& target, VideoSurface& lines, VideoSurface& so
     const CscMatrix scaled = matrix.For(source);
     std::array<float, 12> rows;
     for (size_t i = 0; i < rows.size(); ++i) rows[i] = scaled.Rows()[i / 4][i % 4];
-    // Rectangles name the upper edge first here.
+    // What is shown may begin anywhere in both pictures. Rectangles name the upper edge first here.
     KernelLaunch launch(target.Device(), KernelName::DoubleColumns);
     launch.Image(*lines.MainPlane(), compute::ChannelOrder::R)
         .Image(*chroma, compute::ChannelOrder::RG)

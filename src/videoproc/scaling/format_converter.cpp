@@ -123,6 +123,7 @@ Status FormatConverter::Nv12ToYv12(const Conversion& work) {
     const Status status = ScalePlane(target, luma, target.ScaleRectToSurface(work.to),
                                      luma.ScaleRectToSurface(work.from), {.rotation = work.rotation});
     if (status != Status::Ok) return status;
+    // Chroma lies at half the place, too, not only in half the size.
     return work.Draw(passes::kDivideChroma,
                      {.targets = {&work.Target(1), &work.Target(2)}, .images = {&work.Source(1)}});
 }

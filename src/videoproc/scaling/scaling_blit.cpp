@@ -62,6 +62,8 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
     const auto ratios = RatiosOf(to, from);
     const bool areNv12 =
         destination.GetFormat() == SurfaceFormat::NV12 && source.GetFormat() == SurfaceFormat::NV12;
+    // Whoever asks for fewer taps gets these, too: newer GPUs have no other program with eight, and pictures
+    // that shrink need them all.
     const bool byKernel = UsesKernels(device_) || (areNv12 && IsCallingApplication(InfoOf(device_)));
     if (byKernel && ratios[0] >= 1 && ratios[1] >= 1) {
         if (polyphase_.ScaleByKernel(destination, source, to, from, 0) == Status::Ok &&
@@ -153,8 +155,8 @@ bool ScalingBlit::IsDirectional(const VideoSurface& source, const SurfaceRect& t
     const TweakParameters& tweaks = adapter.Tweaks();
     const bool isUsual = features.IsOn(VqFeature::Scaling, ScalingModes::kDirectional);
     const std::array<float, 2> half{0.5f, 0.5f};
-    return tweaks.GetInt64("DirectionalScaler", isUsual) != 0 && RatiosOf(to, from) == half &&
-           source.GetWidth() == kWidth && to.top == 0 && from.top == 0 &&
+    return static_cast<uint32_t>(tweaks.GetInt64("DirectionalScaler", isUsual)) != 0 &&
+           RatiosOf(to, from) == half && source.GetWidth() == kWidth && to.top == 0 && from.top == 0 &&
            (from.right - from.left == kWidth || features.IsOn(VqFeature::DemoMode, DemoModes::kHalf) ||
             tweaks.GetUInt("DirectionalDemo", 0) == 2);
 }
@@ -162,7 +164,8 @@ bool ScalingBlit::IsDirectional(const VideoSurface& source, const SurfaceRect& t
 const VideoSurface* ScalingBlit::FindWeights(const SurfaceRect& to, const SurfaceRect& from) {
     AdapterCore& adapter = device_.Adapter();
     const TweakParameters& tweaks = adapter.Tweaks();
-    // Enlarged pictures all get the same filter.
+    // Enlarged pictures all get the same filter. Others would shimmer with it, so cubic weights follow the
+    // ratio, too.
     const auto [x, y] = RatiosOf(to, from);
     Weights wanted{.ratios = {std::min(1 / x, 1.0f), std::min(1 / y, 1.0f)}};
     if (tweaks.GetBool("FittedTaps", adapter.Quality().HasNewPrograms()))

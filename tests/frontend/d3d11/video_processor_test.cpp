@@ -151,7 +151,8 @@ TEST(VideoProcessor, ShowsEachEyeItsView) {
 TEST(VideoProcessor, LeavesPartsToTheHostWhereDevelopersWantIt) {
     for (const auto& [mode, blits] : {std::pair{"0", 0}, {"1", 1}, {"2", 0}}) {
         Application app(sim::kChip130, Application::kContent, 0, {{"DX11_1_VpBltMode", mode}});
-        const sim::SurfaceHandle picture = app.Surface(sim::kArgb8888, 200), screen = app.Surface(sim::kArgb8888, 0);
+        const sim::SurfaceHandle picture = app.Surface(sim::kArgb8888, 200),
+                                 screen = app.Surface(sim::kArgb8888, 0);
         const HostRect place{8, 4, 40, 20};
         app.Set(&Table::SetDestinationRect, 0u, 1, &place);
         app.Set(&Table::SetSourceRect, 0u, 1, &place);

@@ -7,8 +7,9 @@
 
 namespace mmd {
 
-/// Steadies films of shaking cameras: learns from the untouched picture, and moves the improved one. As long
-/// as the user doesn't want that, it may still have to tell him that the film shakes.
+/// Steadies films of shaking cameras: learns from the picture before other stages change it, and moves the
+/// improved one, also under texts: films mustn't begin to shake when a subtitle comes. As long as the user
+/// doesn't want that, it may still have to tell him that the film shakes.
 class StabilizationStage : public EnhancementStage {
 public:
     explicit StabilizationStage(GpuDevice& device)

@@ -30,8 +30,8 @@ bool KnowsPlanesOf(SurfaceFormat format) { return IsNv12Layout(format) || format
 DeintMode FindDeinterlacing(const FeatureSettings& settings) {
     const UserChoices& user = settings.Choices();
     if (!user.isDeinterlaceAutomatic && user.deinterlaceMethod == 0) return DeintMode::None;
-    // Some GPUs may run no method for what is shown. Fields one by one cost nothing, and both at once would show
-    // combs to who has asked for them.
+    // Some GPUs may run no method for what is shown. Fields one by one cost nothing, and both at once would
+    // show combs to who has asked for them.
     const uint32_t modes = settings.Tuned("DeinterlaceMethod", settings.Modes(VqFeature::Deinterlace));
     return std::max(DeintMode::Bob, DearestDeintMode(modes));
 }
@@ -143,8 +143,9 @@ Status FrameMaker::MakeFrame(VideoSurface*& picture, const BlitParams& params, c
     FieldWindow window = FindFields(params);
     window.isRepeated = isRepeated;
     const bool isCopy = picture != &original;
-    DeintMode mode = isCopy && !IsNv12Layout(original.GetFormat()) ? DeintMode::None
-                                                                   : deinterlacer_.Choose(settings.deinterlacing, window);
+    DeintMode mode = isCopy && !IsNv12Layout(original.GetFormat())
+                         ? DeintMode::None
+                         : deinterlacer_.Choose(settings.deinterlacing, window);
     if (mode == DeintMode::None) {
         // A copy has no neighbours.
         window = {.isOdd = params.showsOddField};
