@@ -29,7 +29,7 @@ Status ThreadedDecodeDevice::Create(const DecodeStreamInfo& info) {
     if (const Status status = Session().CreateSubmitter(info); status != Status::Ok) return status;
     constexpr bool kDelayedStart = true;
     info_ = info;
-    isCreating_ = worker_.Start([this](ThreadControl&) {
+    isPromised_ = isCreating_ = worker_.Start([this](ThreadControl&) {
         const MakesSurfacesOnly scope;
         CreateCodecDecoder(info_, kDelayedStart);
     });
@@ -38,31 +38,32 @@ Status ThreadedDecodeDevice::Create(const DecodeStreamInfo& info) {
 
 void ThreadedDecodeDevice::Destroy() {
     worker_.Stop();
-    isCreating_ = false;
+    isPromised_ = isCreating_ = false;
     session_.Destroy();
 }
 
 DecodeSession& ThreadedDecodeDevice::Session() {
-    if (!std::exchange(isCreating_, false)) return session_;
-    worker_.Stop();
+    if (!isPromised_) return session_;
+    if (std::exchange(isCreating_, false)) worker_.Stop();
     if (!session_.IsInitialized()) {
-        // The application believes that there is a decoder. Memory may have been short for a moment only.
+        // Memory may have been short for a moment only.
         session_.Destroy();
         if (DecodeDevice::Create(info_) != Status::Ok) return session_;
     }
+    isPromised_ = false;
     if (marksDecoded_) session_.SetMarkDecoded(*marksDecoded_);
     if (notifiesHost_) session_.SetHostNotify(*notifiesHost_);
     return session_;
 }
 
 Status ThreadedDecodeDevice::SetMarkDecoded(bool mark) {
-    if (!isCreating_) return session_.SetMarkDecoded(mark);
+    if (!isPromised_) return session_.SetMarkDecoded(mark);
     marksDecoded_ = mark;
     return Status::Ok;
 }
 
 Status ThreadedDecodeDevice::SetHostNotify(bool notify) {
-    if (!isCreating_) return session_.SetHostNotify(notify);
+    if (!isPromised_) return session_.SetHostNotify(notify);
     notifiesHost_ = notify;
     return Status::Ok;
 }

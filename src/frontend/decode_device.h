@@ -46,7 +46,7 @@ public:
 
     Status Create(const DecodeStreamInfo& info) override;
     void Destroy() override;
-    /// Where the thread couldn't make the decoder, it is tried once more.
+    /// Where the thread couldn't make the decoder, each call tries again until there is one.
     DecodeSession& Session() override;
 
     Status SetMarkDecoded(bool mark) override;
@@ -59,6 +59,7 @@ private:
     void WaitForOutput();
 
     DecodeStreamInfo info_;
+    bool isPromised_ = false;  ///< the application believes in a decoder that nobody has seen yet
     bool isCreating_ = false;
     std::optional<bool> marksDecoded_;  ///< for the session, once it is back
     std::optional<bool> notifiesHost_;

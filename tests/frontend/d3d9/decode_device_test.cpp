@@ -70,7 +70,7 @@ TEST(ThreadedDecodeDevice, MakesUpForMemoryThatItsThreadLacked) {
     EXPECT_TRUE(stream.target->IsGpuAccessible()) << "the host was notified";
 }
 
-TEST(ThreadedDecodeDevice, SurvivesADecoderThatCannotBeMade) {
+TEST(ThreadedDecodeDevice, MakesItsDecoderAsSoonAsItCan) {
     Stream stream;
     stream.bed.faults.Fail(sim::Callback::CreateResource, 2);
     ASSERT_EQ(stream.device.Create(stream.info), Status::Ok) << "nobody knows yet";
@@ -79,7 +79,6 @@ TEST(ThreadedDecodeDevice, SurvivesADecoderThatCannotBeMade) {
     const sim::HostCall* const end = stream.bed.journal.Last(sim::Callback::DestroyContext);
     ASSERT_TRUE(end);
     EXPECT_EQ(end->thread, std::this_thread::get_id()) << "which may use the engine for another decoder";
-    EXPECT_EQ(stream.device.Create(stream.info), Status::Ok);
     EXPECT_EQ(stream.Decode(), Status::Ok);
 }
 
