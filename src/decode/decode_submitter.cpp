@@ -103,9 +103,9 @@ Status DecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPictur
     const Status status = RunJob(WriteJob(submission, isPicture), pass_tag::kDecode, targets.All());
     if (status != Status::Ok) return status;
     for (VideoSurface* target : targets.All()) {
-        if (copies_.IsActive() && environment_.config.copiesAtOnce) {
-            if (const Status copied = copies_.Copy(*target); copied != Status::Ok) return copied;
-        }
+        // The first lock makes up for a copy that fails. The application must not send the picture again, which
+        // the engine has already.
+        if (copies_.IsActive() && environment_.config.copiesAtOnce) copies_.Copy(*target);
         MarkTarget(*target);
     }
     return Status::Ok;

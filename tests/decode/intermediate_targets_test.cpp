@@ -227,6 +227,19 @@ TEST(IntermediateTargets, ComeBackAfterMemoryWasShortForAnotherSize) {
     EXPECT_EQ(application.ReadOnce(target, 2 * 640, 480), 2u) << "in the format of the copies";
 }
 
+/// The engine has the picture by then. Sent again, it would be one too many for the stream.
+TEST(IntermediateTargets, AreNoReasonToRefuseAPicture) {
+    for (const Mode mode : {Mode::PerUse, Mode::Kept}) {
+        Application application({.intermediateMode = mode});
+        ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces({}, application.pitch), Status::Ok);
+        ASSERT_EQ(application.Decode(application.MakeTarget(), 1), Status::Ok);
+        VideoSurface& target = application.MakeTarget();
+        application.bed.faults.FailAllocation(1);
+        EXPECT_EQ(application.Decode(target, 7), Status::Ok);
+        EXPECT_EQ(application.ReadOnce(target), 7u);
+    }
+}
+
 TEST(IntermediateTargets, TargetsOutliveThem) {
     Application application({.intermediateMode = Mode::Shared});
     ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces({}, application.pitch), Status::Ok);
