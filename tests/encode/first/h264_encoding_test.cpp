@@ -47,18 +47,18 @@ TEST(H264Encoding, ServesDirect3D11Applications) {
 
 /// A picture that is coded by itself has the place behind an IDR picture, and the stream goes on without it.
 /// No known GPU has such an engine.
-TEST(H264Encoding, CodesPicturesByThemselves) {
-    Testbed bed;
-    sim::Dx9Device& dx9 = bed.OpenDx9();
-    dx9.Library()->Get<Config>().takesDirectPictures = true;
-    VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});
+template <typename Device>
+void CodePicturesByThemselves(Device& device) {
+    GpuDevice& library = *device.Library();
+    library.Get<Config>().takesDirectPictures = true;
+    VideoEncoder encoder(device, {.width = kWidth, .height = kHeight});
     std::vector<sim::Frame> given;
-    const sim::SurfaceHandle picture = dx9.CreateSurface({.width = kWidth, .height = kHeight}),
-                             shown = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+    const sim::SurfaceHandle picture = device.CreateSurface({.width = kWidth, .height = kHeight}),
+                             shown = device.CreateSurface({.width = kWidth, .height = kHeight});
     std::vector<sim::ByteList> coded;
     const auto encode = [&](const VideoEncoder::Request& request) {
         given.push_back(encode_test::DrawPicture(static_cast<uint32_t>(given.size())));
-        sim::DrawFrame(dx9.View(picture), given.back());
+        sim::DrawFrame(device.View(picture), given.back());
         const uint32_t status = encoder.Encode(picture, request);
         for (const VideoEncoder::Output& output : encoder.Take()) coded.push_back(output.data);
         return status;
@@ -73,8 +73,13 @@ TEST(H264Encoding, CodesPicturesByThemselves) {
         EXPECT_EQ(sim::DecodeH264(stream), (std::vector{given[0], given[second]})) << second;
     }
     EXPECT_NE(encode({.direct = {shown}}), 0u) << "the second surface is missing";
-    dx9.Library()->Get<Config>().takesDirectPictures = false;
+    library.Get<Config>().takesDirectPictures = false;
     EXPECT_NE(encode({.direct = {shown, shown}}), 0u);
+}
+TEST(H264Encoding, CodesPicturesByThemselves) {
+    Testbed bed;
+    CodePicturesByThemselves(bed.OpenDx9());
+    CodePicturesByThemselves(bed.OpenDx11());
 }
 
 /// Engines convert the colours, or the library does for them.

@@ -497,8 +497,10 @@ Status RingEngine::Send(Batch& batch) {
         if (!isPicture) continue;
         ++pictures;
         for (VideoSurface* const surface :
-             {task.input.Surface(), task.reconstructed.Get(), task.direct[0].Get(), task.direct[1].Get()})
-            if (surface) surfaces[shared++] = surface;
+             {task.input.Surface(), task.reconstructed.Get(), task.direct[0].Get(), task.direct[1].Get()}) {
+            const auto end = surfaces.begin() + shared;
+            if (surface && std::find(surfaces.begin(), end, surface) == end) surfaces[shared++] = surface;
+        }
     }
     if (count == 0) return Status::Failed;
     if (worker_) worker_->Reserve();
