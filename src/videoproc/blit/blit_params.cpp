@@ -130,7 +130,7 @@ bool IsOddFieldDue(const BlitParams& params) {
 
 PictureFormat::PictureFormat(uint32_t formatWord) : fields(static_cast<HostSampleFormat>(formatWord & 0xFF)) {
     const uint32_t rangeCode = formatWord >> 12 & 7, matrixCode = formatWord >> 15 & 7;
-    if (rangeCode <= 3) range = static_cast<RgbRange>(rangeCode);
+    if (rangeCode <= 2) range = static_cast<RgbRange>(rangeCode);
     if (matrixCode == 1 || matrixCode == 2) matrix = static_cast<TransferMatrix>(matrixCode);
 }
 

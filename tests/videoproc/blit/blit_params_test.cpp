@@ -67,6 +67,18 @@ TEST(BlitParams, ChooseThePictureItsFieldAndTheDeinterlacer) {
     }
 }
 
+TEST(PictureFormat, KnowsTwoRangesAndTwoMatrices) {
+    constexpr RgbRange kRanges[] = {{}, RgbRange::Full, RgbRange::Studio, {}, {}, {}, {}, {}};
+    constexpr TransferMatrix kMatrices[] = {{}, TransferMatrix::Bt709, TransferMatrix::Bt601, {}, {}, {}, {},
+                                            {}};
+    for (uint32_t code = 0; code < 8; ++code) {
+        const PictureFormat format(2 | code << 12 | (7 - code) << 15);
+        EXPECT_EQ(format.fields, Progressive);
+        EXPECT_EQ(format.range, kRanges[code]) << code;
+        EXPECT_EQ(format.matrix, kMatrices[7 - code]) << 7 - code;
+    }
+}
+
 /// Films of 29.97 pictures a second on displays with 60 Hz, by players that have the next picture once it is
 /// due. Their clocks begin with the film, with the computer, or in 1601.
 TEST(FieldWatch, KeepsFieldsInTheirOrderAndLosesNone) {
