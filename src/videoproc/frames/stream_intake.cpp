@@ -39,7 +39,8 @@ CompositionRect ToRecord(const SurfaceRect& rect) {
     return {left, top, right, bottom};
 }
 
-/// Tells the host which colours its video is taken to have. The user may choose the range of RGB.
+/// Tells the host which colours its video is taken to have: those of the whole picture, as parts of it that
+/// are zoomed must not change theirs. The user may choose the range of RGB.
 void SettleColors(Stream& stream, const VideoSurface& picture, bool becomesRgb) {
     if ((stream.flags & Stream::kHasColors) == 0) {
         const bool isHigh = PictureColors::UsualFor(picture).matrix == PictureColors::Matrix::Bt709;
@@ -80,20 +81,7 @@ VideoTime TimeOf(const Stream& stream, const GpuDevice& device) {
     return time;
 }
 
-SurfaceFormat FormatOfMemory(uint32_t fourcc) {
-    switch (fourcc) {
-        case Fourcc("NV12"):
-            return SurfaceFormat::NV12;
-        case Fourcc("YUY2"):
-            return SurfaceFormat::YUY2;
-        case Fourcc("ARGB"):
-            return SurfaceFormat::ARGB8888;
-        case Fourcc("AYUV"):
-            return SurfaceFormat::AYUV8888;
-        default:
-            return SurfaceFormat::Invalid;
-    }
-}
+constexpr uint32_t kPixelsInMemory = Fourcc("ARGB");
 
 /// The pixels of the reduced picture that show nothing else, whose chroma doesn't either.
 SurfaceRect ReducedPart(const SurfaceRect& part, const VideoSurface& whole, const VideoSurface& reduced) {
@@ -216,7 +204,7 @@ void StreamIntake::Release() {
 bool StreamIntake::MemoryPlane::Holds(const Stream& stream) const {
     const MemoryPicture& picture = *reinterpret_cast<const MemoryPicture*>(stream.surface);
     return surface && id == stream.memoryId && surface->GetWidth() == picture.width &&
-           surface->GetHeight() == picture.height && surface->GetFormat() == FormatOfMemory(picture.fourcc);
+           surface->GetHeight() == picture.height && picture.fourcc == kPixelsInMemory;
 }
 
 CompositionResult StreamIntake::ReadMemory(std::span<Stream> streams, size_t view,
@@ -252,20 +240,23 @@ CompositionResult StreamIntake::ReadMemory(std::span<Stream> streams, size_t vie
 
 CompositionResult StreamIntake::ReadPicture(Stream& stream, MemoryPlane& plane) {
     const MemoryPicture picture = *reinterpret_cast<const MemoryPicture*>(stream.surface);
-    const SurfaceFormat format = FormatOfMemory(picture.fourcc);
-    const bool isKnown = plane.Holds(stream);
+    const bool isKnown = plane.Holds(stream), isChanged = (stream.flags & Stream::kIsChanged) != 0;
     plane.id = stream.memoryId;
+    // Others can't be copied. Without anything to copy the stream lacks its picture.
+    if (picture.fourcc != kPixelsInMemory) {
+        plane.surface.reset();
+        return isChanged ? Refused : Ok;
+    }
     if (!isKnown) {
         plane.surface.reset();
         const auto makeIn = [&](HeapType heap) {
-            return CreateSurface(device_, plane.surface, picture.width, picture.height, format,
+            return CreateSurface(device_, plane.surface, picture.width, picture.height,
+                                 SurfaceFormat::ARGB8888,
                                  {.heapType = heap, .cpuUse = CpuUse::Writes}) == Status::Ok;
         };
-        if (format == SurfaceFormat::Invalid || !(makeIn(HeapType::System) || makeIn(HeapType::Upload)))
-            return Refused;
+        if (!makeIn(HeapType::System) && !makeIn(HeapType::Upload)) return Refused;
     }
-    if (isKnown && (stream.flags & Stream::kIsChanged) == 0) return Ok;
-    if (format != SurfaceFormat::ARGB8888) return Refused;
+    if (isKnown && !isChanged) return Ok;
     const PixelRect whole{0, 0, static_cast<int32_t>(picture.width), static_cast<int32_t>(picture.height)};
     const CompositionResult result =
         CopyPixels(picture, isKnown ? Intersect(ToPixelRect(stream.changed), whole) : whole, *plane.surface);

@@ -360,6 +360,26 @@ TEST(CompositionSession, ReadsPicturesInMemory) {
     compose({0, 0, 8, 8});  // whose last row would end behind its memory
 }
 
+/// Whoever wants them copied hears that it can't be done, others that there is no picture.
+TEST(CompositionSession, ReadsOnlyPixelsInMemory) {
+    SessionBed bed;
+    const std::vector<uint32_t> pixels(8 * 8);
+    for (const uint32_t fourcc : {Fourcc("NV12"), Fourcc("YUY2"), Fourcc("AYUV"), 1u})
+        for (const bool isChanged : {false, true}) {
+            const MemoryPicture picture{.fourcc = fourcc,
+                                        .width = 8,
+                                        .height = 8,
+                                        .pitch = 32,
+                                        .data = reinterpret_cast<const std::byte*>(pixels.data())};
+            Stream& stream = bed.Add(nullptr, {0, 0, 8, 8}, Stream::kMemoryPicture);
+            stream.surface = reinterpret_cast<uintptr_t>(&picture);
+            stream.source = {0, 0, 8, 8};
+            stream.flags = Stream::kIsInMemory;
+            if (isChanged) stream.flags |= Stream::kIsChanged;
+            EXPECT_EQ(bed.Compose(), isChanged ? Refused : Invalid) << fourcc;
+        }
+}
+
 /// Memory of the GPU may hold anything before.
 TEST(CompositionSession, ReadsNewPicturesInMemoryAlsoIfTheyAreNotChanged) {
     SessionBed bed;
