@@ -9,6 +9,7 @@
 #include "gpu/pass_tags.h"
 #include "kernels/library/kernel_library.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "programs/kernels/compositions.h"
 #include "programs/kernels/nv12_compositions.h"
 #include "videoproc/features/kept_surface.h"
@@ -167,8 +168,9 @@ bool NeedsLight(const ComposeStep& step) {
         step.inputs, [&](const ComposeInput& input) { return input.light.IsLike(step.colors.light); });
 }
 
-/// Where bright films come to plain displays without a curve for their tones, white is what films are made
-/// around, and only what is meant to be brighter gets lost.
+/// Between any two kinds of light there is one, so kernels get all pairs of formats. Where bright films come
+/// to plain displays without a curve for their tones, white is what films are made around, and only what is
+/// meant to be brighter gets lost.
 float PeakFactorOf(const ComposeStep& step, const ComposeInput& input) {
     using enum programs::LightCurve;
     constexpr float kWhiteOfFilms = 203;
@@ -242,10 +244,11 @@ void SetVideoPlace(KernelLaunch& launch, const ComposeInput& input, const Compos
         const auto chroma = input.ExtentOf(*view.GetPlaneResource(1));
         launch.Set((source.left + 1) / chroma[0], (source.top + 1) / chroma[1]);
     }
+    constexpr int32_t kWholeImage = 0;  // which has no other lines than those of the view
     const bool isFarAcross = input.rotation == 180 || input.rotation == 270;
     const bool isFarDown = input.rotation == 90 || input.rotation == 180;
     launch.Set(placement.step[0], placement.step[1], placement.sine, placement.cosine, int32_t{isFarAcross},
-               int32_t{isFarDown}, static_cast<int32_t>(input.view), source.left, source.top,
+               int32_t{isFarDown}, kWholeImage, source.left, source.top,
                (source.right - source.left) / items[0], (source.bottom - source.top) / items[1]);
 }
 
@@ -268,6 +271,9 @@ bool KernelCompositor::KnowsLightOfKeyed(GpuDevice& device) {
 }
 
 bool KernelCompositor::Knows(const ComposeStep& step) const {
+    // Images of the newest GPUs have all lines that lie in memory.
+    const auto isField = [](const ComposeInput& input) { return input.view != PlaneRole::Frame; };
+    if (VariantOf(device_) >= GpuVariant::Gpu143a && std::ranges::any_of(step.inputs, isField)) return false;
     const ComposedTarget target = ComposedTargetOf(step.target->GetFormat());
     const uint32_t count = step.layers.Planes() + step.layers.videos + step.layers.hasColor;
     const bool changesLight = NeedsLight(step) && KnowsLight(device_);
@@ -314,6 +320,7 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposePlace& 
     KernelLaunch launch(device_, hasLight              ? kernel->withLight
                                  : curve.exponent == 1 ? kernel->plain
                                                        : kernel->withCurve);
+    launch.SeesFields();
     for (const ComposeInput& input : step.inputs) AddPicture(launch, step, input, hasLight);
     launch.Image(*step.target->MainPlane(), OrderOf(step, *step.target, hasLight));
     if (step.layers.hasColor) launch.Set(std::bit_cast<std::array<uint8_t, 4>>(step.color));
@@ -393,6 +400,7 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
     const bool hasLight =
         (NeedsLight(step) || NeedsRoom(step)) && device_.Get<KernelLibrary>().Has(kernels.withLight);
     KernelLaunch launch(device_, hasLight ? kernels.withLight : kernels.plain);
+    launch.SeesFields();
     AddPicture(launch, step, input, hasLight);
     launch.Image(*target.GetPlaneResource(0), compute::ChannelOrder::R)
         .Image(chroma, compute::ChannelOrder::RG);

@@ -14,12 +14,12 @@
 namespace mmd {
 namespace {
 
-/// The same plane of the frame. Null when the surface shows none.
-HwSurface* FindFramePlane(const HwSurface& plane) {
+/// The same plane of the frame, or of a field. Null when the surface shows none.
+HwSurface* FindPlaneOf(PlaneRole role, const HwSurface& plane) {
     uint32_t index = 0;
     while (index < SurfaceView::kPlanes && plane.owner->GetPlaneResource(index) != &plane) ++index;
-    const SurfaceView* const frame = plane.owner->Surface().GetPlane(PlaneRole::Frame);
-    return frame ? frame->GetPlaneResource(index) : nullptr;
+    const SurfaceView* const view = plane.owner->Surface().GetPlane(role);
+    return view ? view->GetPlaneResource(index) : nullptr;
 }
 
 }  // namespace
@@ -40,15 +40,15 @@ KernelLaunch& KernelLaunch::Image(const HwSurface& plane, compute::ChannelOrder 
     isGood_ = isGood_ && plane.width != 0 && plane.height != 0;
     if (!isGood_) return *this;
     const std::optional<compute::ElementView> view = compute::FindElementView({order, type});
-    HwSurface* const frame = FindFramePlane(plane);
-    if (!frame || !view || frame->GetPitchInFormat(view->format) == 0) {
+    HwSurface* const bound = FindPlaneOf(seesFields_ ? plane.role : PlaneRole::Frame, plane);
+    if (!bound || !view || bound->GetPitchInFormat(view->format) == 0) {
         TracePoint(TraceCategory::Compute);
         isGood_ = false;
         return *this;
     }
-    compute::ImagePlane image{.plane = frame, .format = {order, type}};
-    image.desc.width = frame->GetWidthInFormat(view->format);
-    image.desc.height = size.height != 0 ? size.height : frame->height;
+    compute::ImagePlane image{.plane = bound, .format = {order, type}};
+    image.desc.width = bound->GetWidthInFormat(view->format);
+    image.desc.height = size.height != 0 ? size.height : bound->height;
     if (size.width != 0) image.desc.width = image.desc.width * size.width / plane.width;
     Note(objects_.kernel->SetArgPlaneImage(next_++, image));
     return *this;
@@ -79,7 +79,7 @@ KernelLaunch& KernelLaunch::Codes(const HwSurface& plane, compute::ChannelOrder 
 }
 
 KernelLaunch& KernelLaunch::Buffer(const HwSurface& plane) {
-    const HwSurface* const frame = isGood_ ? FindFramePlane(plane) : nullptr;
+    const HwSurface* const frame = isGood_ ? FindPlaneOf(PlaneRole::Frame, plane) : nullptr;
     isGood_ = frame != nullptr;
     if (isGood_) Note(objects_.kernel->SetArgPlaneBuffer(next_++, *frame));
     return *this;

@@ -25,8 +25,12 @@ class KernelLaunch {
 public:
     KernelLaunch(GpuDevice& device, KernelName kernel);
 
-    /// The frame's plane, also for that of a field: kernels are told which lines to take. With a size it ends
-    /// earlier.
+    /// Kernels that aren't told which lines to take get images of those of a field alone.
+    KernelLaunch& SeesFields() {
+        seesFields_ = true;
+        return *this;
+    }
+    /// The frame's plane, also for that of a field. With a size it ends earlier.
     KernelLaunch& Image(const HwSurface& plane, compute::ChannelOrder order, compute::ChannelType type,
                         const TextureSize& size = {});
     /// As many bits for each channel as the plane has.
@@ -66,7 +70,8 @@ private:
 
     ComputeObjects objects_;
     uint32_t next_ = 0;  ///< argument
-    bool isThere_;       ///< even if it can't run now
+    bool seesFields_ = false;
+    bool isThere_;  ///< even if it can't run now
     bool isGood_;
 };
 

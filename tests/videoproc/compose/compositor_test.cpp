@@ -337,5 +337,43 @@ TEST(Compositors, KeepWhiteAndGreyInOtherDepths) {
         }
 }
 
+/// Lines of the other one never show, however much the picture grows.
+TEST(Compositors, ShowASingleFieldOfAFilm) {
+    using enum SurfaceFormat;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip141, sim::kChip142})
+        for (const SurfaceFormat had : {NV12, YUY2, P010})
+            for (const SurfaceFormat format : {XRGB8888, NV12})
+                for (const bool withKernels : {false, true})
+                    for (const PlaneRole field : {PlaneRole::TopField, PlaneRole::BottomField}) {
+                        if (!withKernels && had == P010) continue;
+                        Scene scene(chip, format);
+                        VideoSurface& film = scene.Keep(had, kWidth, kHeight, [&](VideoSurface& surface) {
+                            const uint32_t bytes = had == NV12 ? 1 : 2;
+                            for (uint32_t y = 0; y < kHeight; ++y)
+                                for (uint32_t x = 0; x < bytes * kWidth; ++x) {
+                                    const bool isLuma = had == NV12 || x % 2 == (had == YUY2 ? 0 : 1);
+                                    const int luma = y % 2 == 0 ? 60 : 180;
+                                    const int other = had == P010 ? 0 : 128;
+                                    scene.Row(surface, 0, y)[x] = std::byte(isLuma ? luma : other);
+                                    if (had != YUY2 && y % 2 == 0)
+                                        scene.Row(surface, 1, y / 2)[x] = std::byte(isLuma ? 128 : other);
+                                }
+                        });
+                        FrameLayer layer = Show(film, kAll, CscMatrix(ColorConversion::Bt709ToRgb));
+                        layer.kind = Video;
+                        layer.view = field;
+                        layer.source.bottom = kHeight / 2;
+                        const int luma = field == PlaneRole::TopField ? 60 : 180;
+                        const std::vector<int> shown = scene.Draw({&layer, 1}, withKernels);
+                        const double wanted = format == NV12 ? luma : 255 * (luma - 16) / 219.0;
+                        const size_t step = format == NV12 ? 1 : 4;
+                        for (size_t i = 0; i < kWidth * kHeight * step; i += step)
+                            ASSERT_NEAR(shown[i], wanted, 2)
+                                << chip.family << ", kernels " << withKernels << ", " << uint32_t(had)
+                                << " to " << uint32_t(format) << ", field " << uint32_t(field) << ", value "
+                                << i;
+                    }
+}
+
 }  // namespace
 }  // namespace mmd::compositor_test
