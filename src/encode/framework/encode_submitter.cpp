@@ -11,11 +11,14 @@
 namespace mmd {
 
 Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const PacketAddress> addresses,
-                             std::span<VideoSurface* const> surfaces) {
+                             std::span<VideoSurface* const> surfaces,
+                             const std::function<bool()>& isReported) {
     if (packets.size() > kMostDwords || addresses.size() > kMostAddresses) return Status::Failed;
     const std::scoped_lock lock(markLock_);
-    if (!mark_) {
-        const Status status = CreateSurface(device_, mark_, 256, 1, SurfaceFormat::X8, kReadByCpu);
+    const size_t next = isReported ? (lastMark_ + 1) % marks_.size() : lastMark_;
+    Mark& mark = marks_[next];
+    if (!mark.surface) {
+        const Status status = CreateSurface(device_, mark.surface, 256, 1, SurfaceFormat::X8, kReadByCpu);
         if (status != Status::Ok) return status;
     }
     PacketWriter& writer = *device_.GetEngineWriter(engine_);
@@ -41,21 +44,47 @@ Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const Packet
                                 .highKind = address_.high,
                                 .highDword = high});
     }
-    writer.WriteRelocation({.allocation = mark_->MainPlane()->allocation, .lowKind = field::kPresence});
+    writer.WriteRelocation(
+        {.allocation = mark.surface->MainPlane()->allocation, .lowKind = field::kPresence});
     writer.WriteDwords(packets);
     writer.EndCommands();
     {
         const SurfaceTurn turn(context, TurnOf::VideoEngines, surfaces);
         writer.SubmitAndTime();
+        lastMark_ = next;
+        missesLast_ = mark.hasArrived = false;
+        if (watch.Judge(Status::Ok) == Status::Ok) {
+            mark.hasArrived = HasArrived(mark, isReported);
+            if (!mark.hasArrived) {
+                writer.SubmitAndTime();  // the host may only have held it back
+                mark.hasArrived = HasArrived(mark, isReported);
+            }
+            missesLast_ = isReported && !mark.hasArrived;
+        }
     }
     context.Evict();
     return watch.Judge(Status::Ok);
 }
 
-bool EncodeSubmitter::IsEngineIdle() const {
+bool EncodeSubmitter::IsBusy(const Mark& mark) {
     constexpr uint32_t kAsks = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
+    return SurfaceLock(*mark.surface, kAsks).Result() != Status::Ok;
+}
+
+bool EncodeSubmitter::HasArrived(const Mark& mark, const std::function<bool()>& isReported) {
+    // In this order: the engine may be done any moment.
+    return IsBusy(mark) || (isReported && isReported());
+}
+
+bool EncodeSubmitter::IsEngineIdle() const {
     const std::scoped_lock lock(markLock_);
-    return !mark_ || SurfaceLock(*mark_, kAsks).Result() == Status::Ok;
+    // The latest work that has arrived is done last.
+    for (size_t i = 0; i < marks_.size(); ++i) {
+        const Mark& mark = marks_[(lastMark_ + marks_.size() - i) % marks_.size()];
+        if (mark.surface && IsBusy(mark)) return false;
+        if (!mark.surface || mark.hasArrived) return true;
+    }
+    return true;
 }
 
 }  // namespace mmd

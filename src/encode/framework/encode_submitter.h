@@ -1,6 +1,9 @@
 #pragma once
 
+#include <array>
+#include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <span>
 
 #include "gpu/packet_names.h"
@@ -30,19 +33,36 @@ public:
         : device_(device), engine_(engine), address_(address), lowFirst_(lowFirst) {}
 
     /// Fills the addresses in and sends everything, or nothing. Other engines keep off `surfaces` meanwhile.
+    /// `isReported` tells whether the engine has said something about the work, where it will.
     Status Send(std::span<uint32_t> packets, std::span<const PacketAddress> addresses,
-                std::span<VideoSurface* const> surfaces);
+                std::span<VideoSurface* const> surfaces, const std::function<bool()>& isReported = {});
+    /// Whether the engine hasn't got what was sent last, or has lost it at once: hosts can drop commands
+    /// without a word. Known only where the engine reports about the work.
+    bool MissesLast() const { return missesLast_; }
     /// Whether the engine has done all that it got from here, or lost it. Any thread may ask.
     bool IsEngineIdle() const;
 
 private:
+    /// Each submission names one. What packets need themselves is the engine's alone, and hosts don't let the
+    /// CPU at it.
+    struct Mark {
+        OwnedSurface surface;
+        bool hasArrived = false;  ///< the last work that names it
+    };
+
+    static bool IsBusy(const Mark& mark);
+    /// Whether the engine has the work that names the mark, or has told of it. Of work that it doesn't report
+    /// about nobody knows once it is done.
+    static bool HasArrived(const Mark& mark, const std::function<bool()>& isReported);
+
     GpuDevice& device_;
     const EngineKind engine_;
     const AddressField address_;
     const bool lowFirst_;
-    /// Each submission names it. What packets need themselves is the engine's alone, and hosts don't let the
-    /// CPU at it.
-    OwnedSurface mark_;
+    /// Work that the engine reports about has marks of its own, more than there is at once.
+    std::array<Mark, 16> marks_;
+    size_t lastMark_ = 0;
+    bool missesLast_ = false;
     mutable platform::Mutex markLock_;
 };
 

@@ -52,6 +52,7 @@ Status CopyPicture(GpuDevice& device, VideoSurface& copy, VideoSurface& picture,
     const Status status = colors ? Convert(copy, picture, part, *colors)
                                  : device.GetBlitModule().Blit(copy, picture, part, part);
     device.MainWriter()->SubmitAndTime();  // before the encoder reads it
+    SubmitRest(device);                    // should the host have held it back
     return watch.Judge(status);
 }
 

@@ -66,7 +66,8 @@ struct EncodeSession::Run {
     std::optional<EncodeTask::Context> context;
     std::optional<CompletionWorker> worker;
     uint32_t lastPicture = 0;  ///< that was accepted
-    uint32_t lastBroken = 0;   ///< all up to this one need a picture that the engine has lost
+    uint32_t lastMissed = 0;   ///< that the engine never got
+    std::optional<Fate> loss;  ///< of that one, until the next picture
     uint32_t startTask = 0;    ///< with which the engine learns of the session; 0: it never reports that
     bool isHung = false;       ///< the engine was waited for in vain
     PictureKinds kinds;
@@ -302,9 +303,10 @@ void EncodeSession::EndRun() {
 }
 
 Status EncodeSession::Encode(uint32_t& number) {
-    if (run_->acquaintance == Acquaintance::Lost && StartEngineAnew() != Status::Ok) return Status::Failed;
+    if (Recover() != Status::Ok) return Status::Failed;
     std::unique_ptr<EncodeTask> task = run_->pool.Take(EncodeTask::Kind::Picture);
     if (!task) return Status::Failed;
+    if (run_->loss) task->Break();  // the engine hasn't got the session's new start either
     number = task->Number();
     KeepState();
     Undo undo([this, sent = Properties().Sent(), kinds = run_->kinds] {
@@ -479,7 +481,7 @@ Status EncodeSession::Send(EncodeTask& task) {
     const auto notify = [&] {
         if (run_->worker) run_->worker->Push(task.Number());
     };
-    if (task.Number() <= run_->lastBroken) {  // it needs what was lost meanwhile
+    if (task.IsBroken()) {  // it needs what was lost meanwhile
         task.GiveUp();
         notify();
         return Status::Ok;
@@ -493,9 +495,11 @@ Status EncodeSession::Send(EncodeTask& task) {
         if (!surface) packets.TakeBack(packet);
     }
     const Status status =
-        submitter_.Send(packets.Words(), packets.Addresses(), std::span(surfaces).first(count));
+        submitter_.Send(packets.Words(), packets.Addresses(), std::span(surfaces).first(count),
+                        [&] { return run_->rings.IsReported(task.Number()); });
     if (undo.Judge(status) != Status::Ok) return status;
     run_->context->lastSent = task.Number();
+    if (submitter_.MissesLast() && task.GetKind() != EncodeTask::Kind::End) Miss(task);
     if (task.GetKind() == EncodeTask::Kind::Picture) notify();
     return Status::Ok;
 }
@@ -510,7 +514,7 @@ Status EncodeSession::SendUntracked(Packet work) {
 
 EncodeSession::Fate EncodeSession::FateOf(TaskProgress progress, const EncodeOutput& output) const {
     if (output.task == run_->startTask) return Fate::SessionLost;
-    if (output.task <= run_->lastBroken) return Fate::Broken;
+    if (output.isBroken) return Fate::Broken;
     // Rate control may leave out any picture but those with which decoders begin.
     const bool isLost = progress == TaskProgress::Failed || (output.isLeftOut && output.picture.isEntry);
     if (!isLost) return Fate::Good;
@@ -519,10 +523,39 @@ EncodeSession::Fate EncodeSession::FateOf(TaskProgress progress, const EncodeOut
 }
 
 void EncodeSession::BreakOff(Fate fate) {
-    run_->lastBroken = run_->lastPicture;
+    run_->queue.ForEach([](EncodeTask& task) {
+        if (task.GetKind() == EncodeTask::Kind::Picture) task.Break();
+    });
+    BeginStreamAnew(fate);
+}
+
+void EncodeSession::BeginStreamAnew(Fate fate) {
     Properties().Sent().OnLoss();
     BeginAnew();
     run_->acquaintance = fate == Fate::SessionLost ? Acquaintance::Lost : Acquaintance::Doubted;
+}
+
+void EncodeSession::Miss(EncodeTask& task) {
+    run_->loss = FateOf(TaskProgress::Failed, {.task = task.Number()});
+    run_->lastMissed = task.Number();
+    task.GiveUp();
+    run_->queue.ForEach([&](EncodeTask& other) {
+        if (other.GetKind() == EncodeTask::Kind::Picture && other.Number() > task.Number()) other.Break();
+    });
+}
+
+Status EncodeSession::Recover() {
+    if (run_->loss) BeginStreamAnew(*std::exchange(run_->loss, std::nullopt));
+    if (run_->acquaintance != Acquaintance::Lost) return Status::Ok;
+    bool hasOutputs = false;
+    run_->queue.ForEach([&](const EncodeTask& task) {
+        hasOutputs |= task.GetKind() == EncodeTask::Kind::Picture && !task.IsBroken();
+    });
+    if (hasOutputs) {  // a new session would write over them, and they will show whether it needs one
+        run_->acquaintance = Acquaintance::Doubted;
+        return Status::Ok;
+    }
+    return StartEngineAnew();
 }
 
 TaskProgress EncodeSession::Poll(EncodeOutput& output) {
@@ -542,7 +575,7 @@ TaskProgress EncodeSession::PollEngine(EncodeOutput& output) {
         if (progress == TaskProgress::Waiting) return progress;
         const Fate fate = FateOf(progress, output);
         if (fate == Fate::Good) {
-            run_->acquaintance = Acquaintance::Proven;
+            if (output.task > run_->lastMissed) run_->acquaintance = Acquaintance::Proven;
         } else if (fate != Fate::Broken) {
             BreakOff(fate);
         }

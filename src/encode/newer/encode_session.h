@@ -192,6 +192,11 @@ private:
     Fate FateOf(TaskProgress progress, const EncodeOutput& output) const;
     /// Pictures on their way are broken, and the next one begins the stream once more.
     void BreakOff(Fate fate);
+    void BeginStreamAnew(Fate fate);
+    /// The engine hasn't got the task, which may have pictures behind it that wait for room.
+    void Miss(EncodeTask& task);
+    /// Sees to what got lost since the last picture.
+    Status Recover();
     /// A task that the engine doesn't report about.
     Status SendUntracked(Packet work);
 

@@ -166,6 +166,7 @@ void Dx9GpuContext::Commit() {
     commit(device_.HostDevice(), context_, pending_);
     committed_ += pending_;
     pending_ = 0;
+    hasCommitted_ = kind_ == EngineKind::Graphics;
 }
 
 bool Dx9GpuContext::ReleaseBuffer() {
@@ -177,6 +178,8 @@ bool Dx9GpuContext::ReleaseBuffer() {
     if (release) release(device_.HostDevice(), context_);
     for (const auto& turns : inTurn_) turns->End(TurnOf::Graphics, context_);
     inTurn_.clear();
+    // The host doesn't say whether it has run them. It is asked once more before a surface goes.
+    committed_ = std::exchange(hasCommitted_, false);
     return release != nullptr;
 }
 

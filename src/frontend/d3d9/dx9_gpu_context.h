@@ -60,6 +60,7 @@ private:
     EscapeOptions NameStream(HostHandle syncObject) const override;
 
     // Of graphics.
+    bool hasCommitted_ = false;                         ///< since the last release
     std::vector<HostHandle> named_;                     ///< allocations, by commands that don't run yet
     std::vector<std::shared_ptr<TurnObjects>> inTurn_;  ///< while the host runs them
     platform::Mutex sharedLock_;                        ///< guards the next

@@ -181,22 +181,30 @@ TEST(OfferedSessions, StartAfterMemoryWasShort) {
     }
 }
 
-/// Applications hear of it, also of pictures that need the lost one. The next is as good as a first.
+/// Applications hear of it. The next picture is as good as a first, and only those that had been coded before
+/// anybody could know are lost as well.
 TEST(OfferedSessions, GoOnAfterTheEngineHasLostAPicture) {
-    for (const PropertyFilm::Codec& codec : kCodecs) {
-        SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
+    for (size_t row = 0; row < 2 * std::size(kCodecs); ++row) {
+        const PropertyFilm::Codec& codec = kCodecs[row / 2];
+        const bool isLate = row % 2 != 0;
+        SCOPED_TRACE(testing::Message()
+                     << static_cast<uint32_t>(codec.interface) << (isLate ? ", late" : ""));
         Application app(codec, true);
         PropertyFilm& film = app.film;
         ASSERT_EQ(app.Start(), 0u);
         for (int i = 0; i < 3; ++i) ASSERT_EQ(film.Add(), 0u);
         film.collects = false;
+        if (isLate) app.bed.gpu.Hold();
         app.engine.StopAfter(0);
         ASSERT_EQ(film.Add(), 0u);
+        if (isLate) {
+            ASSERT_EQ(film.Add(), 0u);  // draws where the engine has read the one before
+        }
         app.engine.StopAfter(UINT32_MAX);
-        ASSERT_EQ(film.Add(), 0u);
-        for (int i = 0; i < 2; ++i) app.ExpectLost();
+        app.bed.gpu.Release();
+        for (int lost = 0; lost < (isLate ? 2 : 1); ++lost) app.ExpectLost();
         EXPECT_EQ(film.encoder.PollStatus(), sim::PropertyEncoder::kNothingYet);
-        for (int i = 0; i < 5; ++i) ASSERT_EQ(film.Add(), 0u);
+        for (int picture = isLate ? 5 : 4; picture < 10; ++picture) ASSERT_EQ(film.Add(), 0u);
         EXPECT_TRUE(film.ShowsAll());
         const int accepted = app.hasNotices ? 10 : 0;
         app.AwaitNotices(accepted);
@@ -279,11 +287,14 @@ TEST(OfferedSessions, GoOnAfterTheEngineHasLostTheirStart) {
         SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
         Application app(codec, true);
         PropertyFilm& film = app.film;
-        app.engine.StopAfter(0);
+        app.bed.gpu.Hold();
         ASSERT_EQ(app.Start(), 0u);
+        app.engine.StopAfter(0);
+        app.bed.gpu.RunNext();
         app.engine.StopAfter(UINT32_MAX);
         film.collects = false;
         for (int i = 0; i < kPictures; ++i) ASSERT_EQ(film.Add(), 0u);
+        app.bed.gpu.Release();
         const size_t sent = app.bed.journal.submissions.size();
         for (int i = 0; i < kPictures; ++i) app.ExpectLost();
         EXPECT_EQ(app.bed.journal.submissions.size(), sent);
@@ -293,6 +304,36 @@ TEST(OfferedSessions, GoOnAfterTheEngineHasLostTheirStart) {
         EXPECT_TRUE(film.ShowsAll());
         app.AwaitNotices(app.hasNotices ? kPictures + 3 : 0);
         EXPECT_EQ(app.notices, app.hasNotices ? kPictures + 3 : 0) << "one for each picture";
+    }
+}
+
+/// Direct3D 9 hosts can drop any buffer, or hold it back until they are asked once more. Where the engine
+/// tells of its work, the library sees at once what it didn't get: the picture in that buffer is lost, no
+/// other one, and no picture gets there before its session.
+TEST(OfferedSessions, LoseNoMoreThanTheHostDrops) {
+    using enum sim::Callback;
+    for (const PropertyFilm::Codec& codec : std::span(kCodecs).first(2)) {
+        for (const sim::Callback callback : {CommitCommandBuffer, ReleaseCommandBuffer}) {
+            for (int after = 0; after < 4; ++after) {
+                SCOPED_TRACE(testing::Message() << static_cast<uint32_t>(codec.interface)
+                                                << sim::NameOf(callback) << " after " << after);
+                Application app(codec);
+                PropertyFilm& film = app.film;
+                app.bed.gpu.Delay({sim::Engine::Packets});
+                app.bed.faults.Fail(callback, 1, after);
+                ASSERT_EQ(app.Start(), 0u);
+                film.collects = false;
+                constexpr int kPictures = 6;
+                for (int i = 0; i < kPictures; ++i) ASSERT_EQ(film.Add(), 0u);
+                // The session's start comes first, and is sent once more.
+                const size_t come = kPictures - (callback == CommitCommandBuffer && after > 0);
+                const auto haveCome = [&] {
+                    film.Collect();
+                    return film.Decode(film.stream).size() >= come;
+                };
+                EXPECT_TRUE(platform::WaitUntil(haveCome, std::chrono::seconds(20)));
+            }
+        }
     }
 }
 

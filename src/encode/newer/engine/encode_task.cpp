@@ -31,7 +31,7 @@ Status EncodeTask::Prepare(uint32_t number, Kind kind) {
     records_.clear();
     records_.reserve(expectedRecords_);
     nextRecord_ = 0;
-    isLost_ = false;
+    isLost_ = isBroken_ = false;
     packets_.Begin({.sessionBuffer = context_.sessionBuffer.MainPlane(),
                     .streamId = context_.streamId,
                     .task = number,
@@ -87,9 +87,12 @@ std::span<std::byte> EncodeTask::DataOf(const packet::ReportedPiece& piece) {
 TaskProgress EncodeTask::PollOutput(EncodeOutput& output) {
     Collect();
     const bool hasData = std::ranges::any_of(records_, HasData, &FeedbackRecord::Piece);
-    output = {.task = number_, .isLeftOut = IsComplete() && !hasData, .picture = picture};
-    if (isLost_ && (nextRecord_ == records_.size() || !hasData))
-        return kind_ == Kind::End ? TaskProgress::Done : TaskProgress::Failed;
+    output = {
+        .task = number_, .isLeftOut = IsComplete() && !hasData, .isBroken = isBroken_, .picture = picture};
+    if (isLost_ && (nextRecord_ == records_.size() || !hasData)) {
+        const bool isNews = kind_ == Kind::Picture || (kind_ == Kind::Start && !isBroken_);
+        return isNews ? TaskProgress::Failed : TaskProgress::Done;
+    }
     if (records_.empty()) return TaskProgress::Waiting;
     if (kind_ != Kind::Picture) return IsComplete() ? TaskProgress::Done : TaskProgress::Waiting;
     // Headers of pictures that are left out would stand alone.
@@ -146,7 +149,7 @@ bool EncodeTask::IsIdle() {
 }
 
 void EncodeTask::GiveUp() {
-    isLost_ = true;
+    isLost_ = isBroken_ = true;
     heldBytes_ = heldRecords_ = 0;
 }
 

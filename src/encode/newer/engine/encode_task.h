@@ -37,6 +37,7 @@ struct EncodeOutput {
     uint32_t encodeTime = 0;  ///< microseconds, of the decode engine
     bool mode = false;
     bool isLeftOut = false;  ///< the engine has written nothing for the picture
+    bool isBroken = false;   ///< the picture needs one that the engine has lost, or is that itself
     PictureDecision picture{};
 };
 
@@ -96,8 +97,11 @@ public:
     bool IsIdle();
     void Release();
 
-    /// The engine won't get it: it fails in its turn.
+    /// The engine won't get it: it fails in its turn. The session knows that already.
     void GiveUp();
+    /// The picture fails, whatever the engine makes of it.
+    void Break() { isBroken_ = true; }
+    bool IsBroken() const { return isBroken_; }
 
 private:
     /// Takes the engine's reports about this task.
@@ -118,6 +122,7 @@ private:
     uint32_t heldBytes_ = 0, heldRecords_ = 0;  ///< room in the rings that the task takes, or may take
     std::vector<FeedbackRecord> records_;
     size_t nextRecord_ = 0;
+    bool isBroken_ = false;
     bool isLost_ = false;            ///< the engine never got it, or has stopped meanwhile
     std::vector<std::byte> joined_;  ///< a piece that went on at the start of the ring
 };
