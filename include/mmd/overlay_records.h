@@ -158,6 +158,7 @@ struct HostCreateOverlayRecord {
 };
 static_assert(sizeof(HostCreateOverlayRecord) == 72);
 
+/// The host reads the same of an overlay that moves as of a new one.
 struct HostUpdateOverlayRecord {
     uint32_t overlay = 0;
     uint32_t reserved4 = 0;

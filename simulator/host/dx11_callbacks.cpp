@@ -50,11 +50,28 @@ bool IsWhole(Dx11Device& device, const Record* record) {
     return false;
 }
 
+/// Bits of contexts and of their streams: each is one of the library's own, with a power state and a mode.
+bool IsOwn(uint32_t flags) { return (flags & ~0x17Fu) == 0x80; }
+
 // Resources
+
+/// The words of a description that are always the same, and those that follow from each other.
+bool IsDescription(const mmd::DxxCreateRecord* record) {
+    std::array<uint32_t, 37> words;
+    std::memcpy(words.data(), record, sizeof words);
+    const uint32_t usage = words[7], flags = words[8], heaps = words[10];
+    const bool isWritten = usage == 1 || usage == 2;
+    return words[5] == 1 && words[6] == 3 && usage <= 3 && (flags & 3) == (isWritten ? 2 : 3) &&
+           words[9] == 64 && heaps >= 1 && heaps <= 5;
+}
 
 uint32_t CreateResource(Dx11Device& device, const mmd::DxxCreateRecord* record,
                         mmd::DxxCreatedSurface* created) {
     if (!IsWhole(device, record) || !IsWhole(device, created)) return kFailure;
+    if (!IsDescription(record)) {
+        device.GetHost().journal.Misuse("a description that the host doesn't know");
+        return kFailure;
+    }
     constexpr uint32_t kProtected = 0x40;
     const HostHandle resource = device.CreateResource(
         {.width = record->width,
@@ -236,12 +253,14 @@ uint32_t Evict(Dx11Device& device, const mmd::DxxResidency* residency) {
 
 // Contexts
 
+/// Copies have data, and a context without a power state.
 uint32_t CreateContext(Dx11Device& device, const mmd::DxxContextRequest* request,
-                       mmd::DxxCreatedObject* created, const void*) {
+                       mmd::DxxCreatedObject* created, const void* data) {
     if (!IsWhole(device, request) || !IsWhole(device, created)) return kFailure;
     const auto engine = EngineOfType(request->engine);
-    if (!engine) {
-        device.GetHost().journal.Misuse("no engine of type " + std::to_string(request->engine));
+    if (!engine || !(data ? request->flags == 0 : IsOwn(request->flags))) {
+        device.GetHost().journal.Misuse("no such context of an engine of type " +
+                                        std::to_string(request->engine));
         return kFailure;
     }
     created->handle = device.GetHost().contexts.Create(*engine);
@@ -312,6 +331,8 @@ uint32_t RegisterEngine(Dx11Device& device, const mmd::DxxEngineRegistration* re
     if (!IsWhole(device, registration) || !IsWhole(device, registered)) return kFailure;
     const auto engine = EngineOfType(registration->engine);
     if (!engine) return kFailure;
+    if (!IsOwn(registration->flags) || registration->value == 0)
+        device.GetHost().journal.Misuse("no such stream of an engine");
     registered->handle = device.GetHost().contexts.CreateSyncObject(*engine, registration->value);
     return kSuccess;
 }

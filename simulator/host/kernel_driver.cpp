@@ -214,6 +214,20 @@ bool HasRequestFrame(In request, size_t size) {
 /// For escapes that only succeed or fail: the caller may have any block or none.
 constexpr size_t kNoAnswer = ~size_t{0};
 
+/// Whoever sends a request writes into the answer how much room there is, as he counts it.
+bool TellsRoom(uint32_t command, In answer) {
+    switch (command) {
+        case request::kPowerSupport:
+            return Read(answer, 0) == 20 && Read(answer, 4) == 20;
+        case request::kClockLevels:
+            return Read(answer, 0) == 48 && Read(answer, 4) == 48;
+        case request::kSensors:
+            return Read(answer, 0) == 16;
+        default:
+            return Read(answer, 0) == answer.size() - 4;
+    }
+}
+
 /// One kind of escape or request: the blocks that it takes, and what the driver does with them.
 struct Request {
     uint32_t code;
@@ -306,8 +320,14 @@ uint32_t DescribeDecodeEngines(DriverState&, In, Out out) {
     return Give(out, mmd::EngineReportRecord{.values = {0, 1}});
 }
 
-/// A context's power state gets a number with the first request.
+/// A context's power state gets a number with the first request. Two more words say that it is a context's.
 uint32_t RequestPowerState(DriverState& driver, In in, Out out) {
+    constexpr uint32_t kContext = 3, kFirstGroup = 9, kSecondGroup = 10;
+    const uint32_t kind = Read(in, 24);
+    const bool isContexts = Read(in, 32) == 3 && Read(in, 72) == 1;
+    const bool isGroups = Read(in, 32) == 0 && Read(in, 72) == 0;
+    if (kind == kContext ? !isContexts : !isGroups || (kind != kFirstGroup && kind != kSecondGroup))
+        return kRequestRefused;
     const uint32_t state = Read<mmd::PowerStateRequest>(in, request::kParameters).handle;
     return Give(out, mmd::PowerStateAnswer{.handle = state != 0 ? state : ++driver.lastPowerState});
 }
@@ -601,7 +621,11 @@ uint32_t KernelDriver::Respond(uint32_t code, uint32_t command, HostHandle strea
     const auto row = std::ranges::find_if(rows, [&](const Request& candidate) {
         return candidate.code == key && candidate.Takes(input.size()) && candidate.Gives(output.size());
     });
-    if (row == rows.end() || (isRequest && !HasRequestFrame(input, row->inputSize))) {
+    const bool isWhole =
+        row != rows.end() &&
+        (!isRequest || (HasRequestFrame(input, row->inputSize) &&
+                        (row->outputSize == kNoAnswer || TellsRoom(command, output))));
+    if (!isWhole) {
         std::array<char, 96> text;
         std::snprintf(text.data(), text.size(), "%s 0x%08X with %zu bytes for %zu",
                       isRequest ? "driver request" : "escape", key, input.size(), output.size());

@@ -160,7 +160,7 @@ void HostGpuContext::EndStream(const EngineStream& stream, bool last) {
     if (IsTracked()) {
         EndFence(stream.syncObject);
         device_.Adapter().Fences().Release(kind_, stream.handle);
-    } else if (stream.handle != 0 && !fenceEndsWithContext && (last || IsContextHealthy())) {
+    } else if (stream.handle != 0 && !fenceEndsWithContext && MayCloseFence(last)) {
         const FenceRecord request{.fence = stream.handle};
         if (SendEscape(driver_escape::kCloseFence, std::as_bytes(std::span(&request, 1)), {}) != 0)
             TracePoint(TraceCategory::Commands);

@@ -51,7 +51,8 @@ Need NeedOf(const AdapterInfo& info, EngineKind engine, ClockRules rules) {
     }
 }
 
-/// Empty when the clocks are high enough as they are.
+/// Empty when the clocks are high enough as they are. The memory has to be the faster one, so neither may be
+/// taken for the other, though the driver names both in one row.
 std::optional<EngineClocks> ClocksOfFirstEncoder(const LevelClocks& now) {
     constexpr EngineClocks kLeast{.engine = 85'000, .memory = 100'000};
     if (now.lowestEngine >= kLeast.engine && now.lowestMemory >= kLeast.memory) return {};

@@ -126,6 +126,18 @@ TEST_F(VideoLoads, FollowThePowerScheme) {
     loads.Close(device, kPatientEncoder, stream);
 }
 
+TEST_F(VideoLoads, RunWithoutLevels) {
+    bed.faults.Reply(kListLevels, [](auto, std::span<std::byte> answer) {
+        PutWord(answer, 8, 0);
+        return 0u;
+    });
+    EngineStream stream;
+    Requests();
+    ASSERT_EQ(Open(stream, 4), Status::Ok);
+    EXPECT_EQ(Requests(), Words{0}) << "the driver chooses";
+    loads.Close(device, kEncoder, stream);
+}
+
 /// Requests for one engine go through its context.
 TEST_F(VideoLoads, OpenAnEngineBeforeTheyAskForItsClocks) {
     const LoadPolicy policy{.perEngine = true};

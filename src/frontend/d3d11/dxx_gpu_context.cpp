@@ -111,7 +111,10 @@ bool DxxGpuContext::SendEngineValues(const uint32_t* values, uint32_t mask) {
     return send && send(device_.HostDevice(), &record) == 0;
 }
 
-EscapeOptions DxxGpuContext::NameEngine() const { return {.longWord = context_}; }
+EscapeOptions DxxGpuContext::NameEngine() const {
+    if (context_ == 0) TracePoint(TraceCategory::Commands);
+    return {.longWord = context_};
+}
 
 EscapeOptions DxxGpuContext::NameStream(HostHandle syncObject) const {
     if (!IsTracked()) return NameEngine();

@@ -6,7 +6,6 @@
 #include <numeric>
 
 #include "gpu/surface_lock.h"
-#include "services/trace.h"
 
 namespace mmd {
 
@@ -71,7 +70,7 @@ Status DxxQuery::Begin() {
     if (state_ == State::Begun) return Status::Failed;
     if (!slot_) slot_ = slots_.Take();
     if (!slot_) {
-        TracePoint(TraceCategory::Decoding);
+        TracePoint(kQueryTraces);
         return Status::Failed;
     }
     slots_.Start(*slot_);
@@ -81,7 +80,7 @@ Status DxxQuery::Begin() {
 
 uint32_t DxxQuery::End() {
     if (state_ != State::Begun) {
-        TracePoint(TraceCategory::Decoding);
+        TracePoint(kQueryTraces);
         return 0;
     }
     state_ = State::Ended;

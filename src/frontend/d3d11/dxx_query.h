@@ -9,8 +9,12 @@
 #include "module/hosted_object.h"
 #include "platform/sync.h"
 #include "services/status.h"
+#include "services/trace.h"
 
 namespace mmd {
+
+/// Traces of queries are switched on with those of JPEG.
+inline constexpr TraceCategory kQueryTraces = TraceCategory::JpegDecoding;
 
 /// A word in GPU memory for each query of a device. The first query makes the memory.
 class QuerySlots {

@@ -13,7 +13,8 @@ DxxPlacement PlacementFor(const DxxDevice& device, HeapType heapType, uint32_t r
 /// Has a Direct3D 11 host create surfaces, which calls the library's resource entries on the way.
 class DxxResourceModule final : public ResourceModule {
 public:
-    /// A flag of requests for this host: bytes for the GPU alone may be put together from pieces.
+    /// A flag of requests for this host: bytes for the GPU alone may be put together from pieces. It is there
+    /// for who needs more than a host gives at once; nothing in the library does.
     static constexpr uint32_t kMayBeInPieces = 0x80000000;
 
     explicit DxxResourceModule(DxxDevice& device) : device_(device) {}

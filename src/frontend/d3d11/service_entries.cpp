@@ -64,7 +64,7 @@ void DestroyQuery(DxxDevice*, Ticket query) { HostedObjects::Take<DxxQuery>(quer
 
 uint32_t BeginQuery(DxxDevice*, Ticket ticket) try {
     auto* const query = Find<DxxQuery>(ticket);
-    if (!query || query->Begin() != Status::Ok) TracePoint(TraceCategory::Decoding);
+    if (!query || query->Begin() != Status::Ok) TracePoint(kQueryTraces);
     return kHeard;
 } catch (const std::bad_alloc&) {
     return kHeard;
@@ -79,11 +79,11 @@ uint32_t GetQueryData(DxxDevice*, const DxxQueryData* record, DxxEmptyAnswer* ou
     if (!record) return kFailed;
     const AdaptedInput data(*record);
     if (output) *AdaptedOutput(*output) = {};
-    if (data->kind != DxxQueryData::kIsDone) TracePoint(TraceCategory::Decoding);
+    if (data->kind != DxxQueryData::kIsDone) TracePoint(kQueryTraces);
     auto* const query = Find<DxxQuery>(data->query);
     bool isDone = false;
     if (!query || !data->result || query->GetResult(isDone) != Status::Ok) {
-        TracePoint(TraceCategory::Decoding);
+        TracePoint(kQueryTraces);
         return kFailed;
     }
     *data->result = isDone;

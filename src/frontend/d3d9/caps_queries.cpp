@@ -120,7 +120,7 @@ uint32_t AnswerForDecoder(const DecodeCaps& caps, const HostCapsRequest& request
 }
 
 /// Devices that take private commands. Those who know of them ask with a format of their own; the first ones
-/// are then listed beside the processors.
+/// are then listed beside the processors. Only these count: a host would take the rest of its room for GUIDs.
 constexpr Guid kPrivateDevices[] = {CompositionCommand::kGuid,   EncodeSupportCommand::kGuid,
                                     ComputeCommand::kGuid,       EncoderCommand::kGuid,
                                     CapsProviderCommand::kGuid,  CapsReportCommand::kGuid,
@@ -263,6 +263,7 @@ uint32_t AnswerCapsQuery(const AdapterCore& adapter, const HostCapsRequest* requ
     if (result != kOk) TracePoint(TraceCategory::Objects);
     return result;
 } catch (const std::bad_alloc&) {
+    TracePoint(TraceCategory::Objects);
     return kOutOfMemory;
 }
 

@@ -294,7 +294,7 @@ void DisplayPlane::WriteFlipData(const HwSurface& plane) {
         writer.WriteNopData(0, DwordsOf(OverlayFlipRecord{.state = state_}));
     } else {
         plane.EmitSync(12, field::kFlipState, 0);
-        writer.WriteNopData(0, DwordsOf(state_));
+        writer.WriteNopData(0, DwordsOf(state_));  // 40 dwords; the place on the display is among the last
     }
     state_.changes = 0;
 }

@@ -146,6 +146,7 @@ Status Dx9GpuContext::AcquireBuffer(uint32_t dwords, uint32_t allocations) try {
         return Status::Failed;
     }
     capacity_ = Room();
+    // One answer has both addresses, and then they belong together.
     const HostContextInfo info = QueryContext(device_.HostDevice(), context_).value_or(HostContextInfo{});
     streamStart_ = info.streamStart;
     streamAddress_ = info.streamAddress;

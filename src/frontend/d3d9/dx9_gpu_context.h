@@ -55,6 +55,7 @@ private:
     void OnContextMade() override;
     bool MakeFence(uint32_t value, uint32_t flags, HostHandle& syncObject) override;
     void EndFence(HostHandle syncObject) override;
+    bool MayCloseFence(bool last) override { return last || IsContextHealthy(); }
     bool SendEngineValues(const uint32_t* values, uint32_t mask) override;
     EscapeOptions NameEngine() const override;
     EscapeOptions NameStream(HostHandle syncObject) const override;

@@ -7,6 +7,9 @@
 
 #include "frontend/d3d11/dxx_device.h"
 #include "gpu/packet_writer.h"
+#include "mmd/adapter_fields.h"
+#include "module/device_services.h"
+#include "power/video_load_tracker.h"
 #include "simulator/host/testbed.h"
 #include "support/clock_requests.h"
 
@@ -102,6 +105,43 @@ TEST(DxxContext, TellsTheHostOfGraphicsWork) {
     }
     EXPECT_THAT(bed.contexts.GetEngineValues(device.GraphicsContext()),
                 testing::ElementsAre(testing::Pair(5, 1)));
+}
+
+/// Encoders share the clocks of their engine, not its context.
+TEST(DxxContext, OpensForEachEncoder) {
+    constexpr EngineKind kFirstEncoder{4};
+    Testbed bed;
+    DxxDevice& device = *bed.OpenDx11().Library();
+    VideoLoadTracker& loads = LoadsOf(device);
+    EngineStream first, second;
+    for (EngineStream* const stream : {&first, &second})
+        ASSERT_EQ(loads.Open(device, kFirstEncoder, 0, {}, *stream), Status::Ok);
+    EXPECT_NE(first.handle, second.handle);
+    const auto words = bed.journal.Last(Callback::DxxCreateContext)->Record<std::array<uint32_t, 16>>();
+    EXPECT_THAT(std::span(words).first(5), testing::ElementsAre(64, 5, 4096, 5, 5));
+    loads.Close(device, kFirstEncoder, first);
+    EXPECT_NE(device.GetEngineWriter(kFirstEncoder)->Context().GetContext(), 0u);
+    loads.Close(device, kFirstEncoder, second);
+}
+
+/// A driver that is told of the end of a stream waits for its engine. The context takes the stream with it.
+TEST(DxxContext, LeavesStreamsOfABusyEngineToTheEndOfTheirContext) {
+    constexpr uint32_t kCloseFence = 0x03004E03;
+    for (const bool isBusy : {false, true}) {
+        Testbed bed({.chip = sim::kChip146});
+        adapter_b::kEngineFlags.Put(bed.recordB, adapter_b::kMarksJobs);
+        PacketWriter& writer = *bed.OpenDx11().Library()->GetEngineWriter(EngineKind::NewDecode);
+        EngineStream stream;
+        ASSERT_EQ(writer.Context().Open({}, stream), Status::Ok);
+        if (isBusy) bed.gpu.Hold();
+        writer.BeginCommands(100, false);
+        writer.WriteEngineData0(0);
+        writer.EndCommands();
+        writer.SubmitAndTime();
+        writer.Context().Close(stream);
+        EXPECT_EQ(bed.journal.Last(kCloseFence) != nullptr, !isBusy);
+        if (isBusy) bed.gpu.Release();
+    }
 }
 
 TEST(DxxContext, NamesTheStreamBeforeItsWork) {
