@@ -622,9 +622,8 @@ uint32_t KernelDriver::Respond(uint32_t code, uint32_t command, HostHandle strea
         return candidate.code == key && candidate.Takes(input.size()) && candidate.Gives(output.size());
     });
     const bool isWhole =
-        row != rows.end() &&
-        (!isRequest || (HasRequestFrame(input, row->inputSize) &&
-                        (row->outputSize == kNoAnswer || TellsRoom(command, output))));
+        row != rows.end() && (!isRequest || (HasRequestFrame(input, row->inputSize) &&
+                                             (row->outputSize == kNoAnswer || TellsRoom(command, output))));
     if (!isWhole) {
         std::array<char, 96> text;
         std::snprintf(text.data(), text.size(), "%s 0x%08X with %zu bytes for %zu",

@@ -57,8 +57,8 @@ protected:
     /// False when the host refuses.
     virtual bool MakeFence(uint32_t value, uint32_t flags, HostHandle& syncObject) = 0;
     virtual void EndFence(HostHandle syncObject) = 0;
-    /// Whether a driver that counts the fences may hear that a stream ends. What it doesn't hear ends with the
-    /// context.
+    /// Whether a driver that counts the fences may hear that a stream ends. What it doesn't hear ends with
+    /// the context.
     virtual bool MayCloseFence(bool /*last*/) { return IsContextHealthy(); }
     /// The values whose bits `mask` has. False without a way to send them.
     virtual bool SendEngineValues(const uint32_t* values, uint32_t mask) = 0;

@@ -35,9 +35,9 @@ public:
     /// The level as soon as all that is posted has been carried out.
     DecodePowerLevel GetRequestedLevel() const { return requested_; }
 
-    /// Only one level can wait for its time: the last one that was asked for, as an earlier one may be too low
-    /// for what plays by then. What the driver refuses is tried again a little later, since nobody asks anew
-    /// while as much plays as before.
+    /// Only one level can wait for its time: the last one that was asked for, as an earlier one may be too
+    /// low for what plays by then. What the driver refuses is tried again a little later, since nobody asks
+    /// anew while as much plays as before.
     Status SetLevel(GpuDevice& device, DecodePowerLevel level, std::chrono::seconds delay);
     Status PostLevelAsync(GpuDevice& device, DecodePowerLevel level);
     void ClearPending();

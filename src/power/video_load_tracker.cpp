@@ -39,7 +39,7 @@ std::optional<size_t> GroupOf(EngineKind engine) {
 std::array<Level, 6> ChooseLevels(std::span<const Level> offered) {
     std::array<Level, 6> levels{};
     const size_t count = offered.size();
-    if (count == 0) return levels;  // zeros leave the clocks to the driver, and applications record all the same
+    if (count == 0) return levels;  // the driver chooses, and applications record all the same
     const size_t half = count / 2, middle = std::min((count + 1) / 2, count - 1);
     for (size_t i = 0; i < 3; ++i) {
         levels[i] = offered[half > i ? count - 1 - i : half];
@@ -100,8 +100,9 @@ Status VideoLoadTracker::Open(GpuDevice& device, EngineKind engine, uint32_t dem
     // context.
     Status status = asks && !policy.perEngine ? ApplyHighestLevel(device, *group) : Status::Ok;
     if (status == Status::Ok) {
-        // Each command buffer asks for the places that it needs. Every stream is a use of its engine's context,
-        // also where others have raised the clocks of its group: they may be another device's, or end first.
+        // Each command buffer asks for the places that it needs. Every stream is a use of its engine's
+        // context, also where others have raised the clocks of its group: they may be another device's, or
+        // end first.
         constexpr uint32_t kCommandSize = 4096, kAllocations = 5;
         const uint32_t level = group ? handles_[*group] : 0;
         status = writer->Context().Open({kCommandSize, kAllocations, level}, stream);

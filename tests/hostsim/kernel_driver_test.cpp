@@ -39,9 +39,10 @@ TEST_F(KernelDriverTest, KeepsTheDriversValues) {
 
 TEST_F(KernelDriverTest, RefusesWhatNoDriverWouldAccept) {
     constexpr uint32_t kClocks = 0x00C00003;
-    mmd::EscapeBlock<24> answer;
+    mmd::EscapeBlock<24> answer{20, 20}, noRoom;
     EXPECT_EQ(EscapeCommand(mmd::DriverRequest<20>(kClocks).Bytes(), answer.Bytes()), 0u);
     EXPECT_TRUE(journal_.misuses.empty());
+    EXPECT_NE(EscapeCommand(mmd::DriverRequest<20>(kClocks).Bytes(), noRoom.Bytes()), 0u);
 
     mmd::DriverRequest<20> badFrame(kClocks);
     badFrame.Put(4, 17u);
@@ -49,8 +50,8 @@ TEST_F(KernelDriverTest, RefusesWhatNoDriverWouldAccept) {
     EXPECT_NE(EscapeCommand(mmd::DriverRequest<24>(kClocks).Bytes(), answer.Bytes()), 0u);
     EXPECT_NE(Escape(kClocks, badFrame.Bytes(), answer.Bytes(), {}), 0u);
     EXPECT_NE(Escape(kDriverRequest, {}, {}, {}), 0u);
-    EXPECT_EQ(journal_.misuses.size(), 4u);
-    EXPECT_EQ(journal_.escapes.size(), 5u);
+    EXPECT_EQ(journal_.misuses.size(), 5u);
+    EXPECT_EQ(journal_.escapes.size(), 6u);
 }
 
 }  // namespace
