@@ -43,6 +43,25 @@ TEST(Damage, EndsWithTheNextKeyPicture) {
     }
 }
 
+TEST(Damage, IsOverWhenAFilmBeginsAgain) {
+    const Film& film = Film::Get("mpeg4_main.m4v");
+    for (const size_t place : {1569, 2594, 3000}) {
+        SCOPED_TRACE(place);
+        sim::Testbed bed;
+        sim::ClipPlayer player(bed.OpenDx9(), film.clip);
+        player.DecodeNext();
+        sim::PictureBuffers buffers = player.Next().buffers;
+        const auto data = std::ranges::find(buffers, sim::BufferKind::Bitstream, &sim::PictureBuffer::kind);
+        data->data.at(place) = std::byte{64};
+        player.DecodeNext({&buffers, 1});
+        player.Rewind();
+        for (size_t shown = 0; shown < 4;) {
+            ASSERT_EQ(player.DecodeNext(), 0u);
+            for (const sim::Frame& frame : player.Show()) EXPECT_TRUE(film.Shows(frame, shown++));
+        }
+    }
+}
+
 /// An application may want to keep its last whole picture.
 TEST(Damage, IsReported) {
     constexpr uint32_t kDamaged = 5;

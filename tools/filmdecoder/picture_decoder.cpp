@@ -103,6 +103,7 @@ PictureDecoder::PictureDecoder(const Start& start)
     if (start.kind == Kind::Mpeg4Picture) {
         context_->idct_algo = FF_IDCT_XVID;
         context_->flags |= AV_CODEC_FLAG_BITEXACT;  // or matrices are applied in a quicker way
+        context_->workaround_bugs = 0;  // or it takes damage for an encoder's habit, and later pictures suffer
     }
     context_->get_buffer2 = [](AVCodecContext* context, AVFrame* frame, int flags) {
         const int result = avcodec_default_get_buffer2(context, frame, flags);
