@@ -283,8 +283,9 @@ Status StabilizationFeature::Process(VideoSurface& picture, const FeatureSetting
                                                                       : perf_section::kStabilizeByNewer);
     const HwSurface* const luma = FindPlane(picture, 0);
     const uint32_t block = BlockSizeOf(settings.levels.mode);
-    // The newer way doesn't believe blocks at the edges, and small pictures have no others.
-    const uint32_t least = settings.method == Method::Older ? block : 2 * block + 1;
+    // Cameras' paths aren't found in blocks at the edges, but for the older way. Small pictures have no
+    // others.
+    const uint32_t least = settings.method == Method::Newer ? 2 * block + 1 : block;
     record.isValid = record.isJudged = false;
     if (settings.method == Method::None || !IsNv12Layout(picture.GetFormat()) || !luma ||
         picture.GetWidth() < least || picture.GetHeight() < least) {

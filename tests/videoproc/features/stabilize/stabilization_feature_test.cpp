@@ -266,27 +266,31 @@ TEST(StabilizationFeature, ShowsDevelopersItsBlocks) {
 
 /// Parts of a picture that move their own ways, to half a pixel.
 TEST(StabilizationFeature, TellsHowPartsMoved) {
-    Cinema cinema(sim::kChip130);
-    const FeatureSettings features(cinema.device);
-    const ShakyFilm film{.shake = 0, .panX = 6};
-    for (int frame = 0; frame < 2; ++frame) {
-        const OwnedSurface picture = film.Draw(cinema, frame, kWidth, kHeight);
-        ASSERT_EQ(cinema.stabilizer.Process(*picture, features, ReadMotionFieldSettings(features),
-                                            cinema.record, false),
+    for (const auto& [width, height, way] : {std::array{kWidth, kHeight, 6u}, {32, 32, 2}}) {
+        SCOPED_TRACE(width);
+        Cinema cinema(sim::kChip130);
+        const FeatureSettings features(cinema.device);
+        const ShakyFilm film{.shake = 0, .panX = static_cast<float>(way)};
+        for (int frame = 0; frame < 2; ++frame) {
+            const OwnedSurface picture = film.Draw(cinema, frame, width, height);
+            ASSERT_EQ(cinema.stabilizer.Process(*picture, features, ReadMotionFieldSettings(features),
+                                                cinema.record, false),
+                      Status::Ok);
+        }
+        cinema.device.MainWriter()->SubmitAndTime();
+        const std::optional<BlockMotion> motion = cinema.stabilizer.Motion();
+        ASSERT_TRUE(motion);
+        EXPECT_EQ(motion->blocksAcross, width / 16);
+        std::vector<programs::BlockVector> blocks(width / 16 * height / 16);
+        ASSERT_EQ(ReadBytes(motion->vectors.owner->Surface(), std::as_writable_bytes(std::span(blocks))),
                   Status::Ok);
+        uint32_t wrong = 0;
+        for (const programs::BlockVector& block : blocks)
+            wrong += block.middle[0] < static_cast<int>(width) - 16 &&
+                     (block.vector[0] != static_cast<int>(2 * way) || block.vector[1] != 0);
+        EXPECT_LE(wrong, blocks.size() / 20);
+        EXPECT_TRUE(cinema.bed.gpu.TakeFaults().empty());
     }
-    cinema.device.MainWriter()->SubmitAndTime();
-    const std::optional<BlockMotion> motion = cinema.stabilizer.Motion();
-    ASSERT_TRUE(motion);
-    EXPECT_EQ(motion->blocksAcross, kWidth / 16);
-    std::vector<programs::BlockVector> blocks(kWidth / 16 * kHeight / 16);
-    ASSERT_EQ(ReadBytes(motion->vectors.owner->Surface(), std::as_writable_bytes(std::span(blocks))),
-              Status::Ok);
-    uint32_t wrong = 0;
-    for (const programs::BlockVector& block : blocks)
-        wrong += block.middle[0] < static_cast<int>(kWidth) - 16 &&
-                 (block.vector[0] != 12 || block.vector[1] != 0);
-    EXPECT_LT(wrong, blocks.size() / 20);
 }
 
 }  // namespace
