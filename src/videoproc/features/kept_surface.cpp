@@ -4,6 +4,7 @@
 
 #include "gpu/blit_module.h"
 #include "gpu/surface_layout_policy.h"
+#include "services/traced.h"
 
 namespace mmd {
 
@@ -14,22 +15,22 @@ bool IsKept(const OwnedSurface& surface, uint32_t width, uint32_t height, Surfac
 }
 
 Status KeepSurface(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
-                   SurfaceFormat format, const SurfaceRequest& request) {
+                   SurfaceFormat format, const SurfaceRequest& request, const std::source_location& place) {
     const bool isProtected = request.flags & SurfaceRequest::kProtected;
     if (IsKept(surface, width, height, format, isProtected)) return Status::Ok;
     surface.reset();
     Status status = CreateSurface(device, surface, width, height, format, request);
     if (status == Status::Ok) status = FillSurface(*surface, 0);
     if (status != Status::Ok) surface.reset();
-    return status;
+    return Traced(TraceCategory::VideoProcessing, status, place);
 }
 
 Status KeepRoom(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
-                SurfaceFormat format, const SurfaceRequest& request) {
+                SurfaceFormat format, const SurfaceRequest& request, const std::source_location& place) {
     const bool isProtected = request.flags & SurfaceRequest::kProtected;
     const bool isLike =
         surface && IsKept(surface, surface->GetWidth(), surface->GetHeight(), format, isProtected);
-    if (!isLike) return KeepSurface(device, surface, width, height, format, request);
+    if (!isLike) return KeepSurface(device, surface, width, height, format, request, place);
     if (surface->FitPicture(width, height)) return Status::Ok;
     // Who needs more will soon need still more.
     const auto grown = [](uint32_t wanted, uint32_t most) {
@@ -38,9 +39,9 @@ Status KeepRoom(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32
                               : std::max(wanted, std::min((wanted + wanted / 2 + 15) / 16 * 16, kLargest));
     };
     const Status status = KeepSurface(device, surface, grown(width, surface->MostWidth()),
-                                      grown(height, surface->MostHeight()), format, request);
+                                      grown(height, surface->MostHeight()), format, request, place);
     if (status == Status::Ok && surface->FitPicture(width, height)) return status;
-    return KeepSurface(device, surface, width, height, format, request);
+    return KeepSurface(device, surface, width, height, format, request, place);
 }
 
 }  // namespace mmd

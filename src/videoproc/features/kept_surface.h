@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <source_location>
 
 #include "gpu/video_surface.h"
 #include "services/status.h"
@@ -21,28 +22,33 @@ inline bool NeedsProtection(const VideoSurface& target, const VideoSurface& sour
 }
 
 /// Makes a surface that a feature keeps from picture to picture, unless it has this size and format already.
-/// New ones hold zeros.
+/// New ones hold zeros. The log tells of failures by the caller's place.
 Status KeepSurface(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
-                   SurfaceFormat format, const SurfaceRequest& request);
+                   SurfaceFormat format, const SurfaceRequest& request,
+                   const std::source_location& place = std::source_location::current());
 inline Status KeepSurface(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
-                          SurfaceFormat format, bool isProtected) {
-    return KeepSurface(device, surface, width, height, format, PictureRequest(isProtected));
+                          SurfaceFormat format, bool isProtected,
+                          const std::source_location& place = std::source_location::current()) {
+    return KeepSurface(device, surface, width, height, format, PictureRequest(isProtected), place);
 }
 /// As large as another one, with its chroma in the same place, and protected if that is.
 inline Status KeepSurface(GpuDevice& device, OwnedSurface& surface, const VideoSurface& like,
-                          SurfaceFormat format, HeapType heapType = HeapType::GpuOnly) {
+                          SurfaceFormat format, HeapType heapType = HeapType::GpuOnly,
+                          const std::source_location& place = std::source_location::current()) {
     const Status status = KeepSurface(device, surface, like.GetWidth(), like.GetHeight(), format,
-                                      PictureRequest(like.IsProtected(), heapType));
+                                      PictureRequest(like.IsProtected(), heapType), place);
     if (status == Status::Ok) surface->SetChromaSiting(like.GetChromaSiting());
     return status;
 }
 /// For pictures that are written as a whole before anybody reads them: those of other sizes take turns in the
 /// same memory, which only grows.
 Status KeepRoom(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
-                SurfaceFormat format, const SurfaceRequest& request);
+                SurfaceFormat format, const SurfaceRequest& request,
+                const std::source_location& place = std::source_location::current());
 inline Status KeepRoom(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
-                       SurfaceFormat format, bool isProtected) {
-    return KeepRoom(device, surface, width, height, format, PictureRequest(isProtected));
+                       SurfaceFormat format, bool isProtected,
+                       const std::source_location& place = std::source_location::current()) {
+    return KeepRoom(device, surface, width, height, format, PictureRequest(isProtected), place);
 }
 
 }  // namespace mmd

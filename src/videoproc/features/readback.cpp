@@ -7,6 +7,7 @@
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
+#include "services/traced.h"
 
 namespace mmd {
 namespace {
@@ -20,15 +21,15 @@ Status Clear(VideoSurface& memory) {
 
 }  // namespace
 
-Status KeepSharedMemory(GpuDevice& device, OwnedSurface& memory, size_t bytes,
-                        const SurfaceRequest& request) {
+Status KeepSharedMemory(GpuDevice& device, OwnedSurface& memory, size_t bytes, const SurfaceRequest& request,
+                        const std::source_location& place) {
     const auto words = static_cast<uint32_t>(DivideUp(bytes, sizeof(uint32_t)));
     if (memory && memory->GetWidth() == words) return Status::Ok;
     memory.reset();
     Status status = CreateSurface(device, memory, words, 1, SurfaceFormat::XRGB8888, request);
     if (status == Status::Ok) status = Clear(*memory);
     if (status != Status::Ok) memory.reset();
-    return status;
+    return Traced(TraceCategory::VideoProcessing, status, place);
 }
 
 Status ClearOnGpu(VideoSurface& surface) {

@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <optional>
+#include <source_location>
 #include <span>
 #include <type_traits>
 
@@ -13,13 +14,14 @@
 namespace mmd {
 
 /// Memory that the GPU and the CPU share unless it is protected, filled with zeros when it is made. It stays
-/// while its size does.
-Status KeepSharedMemory(GpuDevice& device, OwnedSurface& memory, size_t bytes, const SurfaceRequest& request);
+/// while its size does. The log tells of failures by the caller's place.
+Status KeepSharedMemory(GpuDevice& device, OwnedSurface& memory, size_t bytes, const SurfaceRequest& request,
+                        const std::source_location& place = std::source_location::current());
 /// The same for so many values.
 template <typename Value = uint32_t>
-Status KeepSharedValues(GpuDevice& device, OwnedSurface& memory, size_t count,
-                        const SurfaceRequest& request) {
-    return KeepSharedMemory(device, memory, count * sizeof(Value), request);
+Status KeepSharedValues(GpuDevice& device, OwnedSurface& memory, size_t count, const SurfaceRequest& request,
+                        const std::source_location& place = std::source_location::current()) {
+    return KeepSharedMemory(device, memory, count * sizeof(Value), request, place);
 }
 
 /// Fills a surface of one plane with zeros. The GPU does that when it gets there, so nobody waits, while a

@@ -7,6 +7,7 @@
 #include "gpu/packet_writer.h"
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
+#include "services/traced.h"
 
 namespace mmd {
 
@@ -75,8 +76,12 @@ ComputePass& ComputePass::SharedBytes(uint32_t bytes) {
 }
 
 Status ComputePass::Run(const std::array<uint32_t, 2>& groups, const std::array<uint16_t, 2>& threads,
-                        uint32_t layers) {
-    const std::array all{groups[0], groups[1], layers};
+                        uint32_t layers, const std::source_location& place) {
+    return Traced(TraceCategory::VideoProcessing, Dispatch({groups[0], groups[1], layers}, threads), place);
+}
+
+Status ComputePass::Dispatch(const std::array<uint32_t, 3>& groups,
+                             const std::array<uint16_t, 2>& threads) const {
     auto& shaders = device_.Get<ShaderLibrary>();
     const CommandScope scope(device_);
     Status status = shaders.BindShader(shader_);
@@ -84,10 +89,10 @@ Status ComputePass::Run(const std::array<uint32_t, 2>& groups, const std::array<
     if (tag_ != 0) device_.MainWriter()->TagPass(tag_);
     if (sharedBytes_ != 0) shaders.SetLocalMemorySize(shader_, sharedBytes_);
 
-    status = WriteConstants(Describe(all, threads));
+    status = WriteConstants(Describe(groups, threads));
     if (status != Status::Ok) return status;
     BindPlanes(shaders);
-    status = shaders.Dispatch(all, threads);
+    status = shaders.Dispatch(groups, threads);
     SyncWritten();
     return status;
 }

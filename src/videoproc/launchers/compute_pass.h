@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <initializer_list>
 #include <optional>
+#include <source_location>
 #include <span>
 #include <type_traits>
 
@@ -65,9 +66,9 @@ public:
     /// Memory that a group of threads shares, if the pass chooses its size.
     ComputePass& SharedBytes(uint32_t bytes);
 
-    /// `layers` of groups lie behind each other.
+    /// `layers` of groups lie behind each other. The log tells of failures by the caller's place.
     Status Run(const std::array<uint32_t, 2>& groups, const std::array<uint16_t, 2>& threads,
-               uint32_t layers = 1);
+               uint32_t layers = 1, const std::source_location& place = std::source_location::current());
 
     /// Four bytes of a plane as one number.
     static constexpr PassImage kWords = IntegerImage(HwFormat::R32);
@@ -96,6 +97,7 @@ private:
     };
 
     ComputePass& AddBlock(std::span<const std::byte> bytes);
+    Status Dispatch(const std::array<uint32_t, 3>& groups, const std::array<uint16_t, 2>& threads) const;
     programs::DispatchBlock Describe(const std::array<uint32_t, 3>& groups,
                                      const std::array<uint16_t, 2>& threads) const;
     Status WriteConstants(const programs::DispatchBlock& dispatch) const;

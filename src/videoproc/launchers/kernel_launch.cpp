@@ -9,7 +9,7 @@
 #include "module/device_services.h"
 #include "services/bytes.h"
 #include "services/settings.h"
-#include "services/trace.h"
+#include "services/traced.h"
 
 namespace mmd {
 namespace {
@@ -110,26 +110,30 @@ void KernelLaunch::Note(compute::CallStatus status) {
     isGood_ = false;
 }
 
-Status KernelLaunch::Run(uint64_t width, uint64_t height, uint32_t group, uint32_t dimensions) {
-    if (group == 0) return Enqueue(2, {width, height, 1}, nullptr, {});
+Status KernelLaunch::Run(uint64_t width, uint64_t height, uint32_t group, uint32_t dimensions,
+                         const std::source_location& place) {
+    if (group == 0) return Enqueue(2, {width, height, 1}, nullptr, {}, place);
     const auto whole = [group](uint64_t items) { return AlignUp(items, group); };
     const Size groups{group, group, 1};
-    return Enqueue(dimensions, {whole(width), whole(height), 1}, &groups, {});
+    return Enqueue(dimensions, {whole(width), whole(height), 1}, &groups, {}, place);
 }
 
-Status KernelLaunch::Run(const Size& size, const Size& group, const Size& offset) {
-    return Enqueue(size[2] == 0 ? 2 : 3, size, &group, offset);
+Status KernelLaunch::Run(const Size& size, const Size& group, const Size& offset,
+                         const std::source_location& place) {
+    return Enqueue(size[2] == 0 ? 2 : 3, size, &group, offset, place);
 }
 
-Status KernelLaunch::Enqueue(uint32_t dimensions, const Size& size, const Size* group, const Size& offset) {
+Status KernelLaunch::Enqueue(uint32_t dimensions, const Size& size, const Size* group, const Size& offset,
+                             const std::source_location& place) {
     if (!isThere_) return Status::NotSupported;
-    if (!isGood_) return Status::Failed;
+    if (!isGood_) return Traced(TraceCategory::VideoProcessing, Status::Failed, place);
     const compute::NDRange range{.dimensions = dimensions,
                                  .offset = offset.data(),
                                  .globalSize = size.data(),
                                  .localSize = group ? group->data() : nullptr};
     const compute::CallStatus status = compute::RunAtOnce(*objects_.kernel, range);
-    return status == compute::CallStatus::Success ? Status::Ok : Status::Failed;
+    return Traced(TraceCategory::VideoProcessing,
+                  status == compute::CallStatus::Success ? Status::Ok : Status::Failed, place);
 }
 
 ConverterPlace::ConverterPlace(const SurfaceRect& target, const SurfaceRect& source, uint32_t width,

@@ -3,6 +3,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <source_location>
 #include <span>
 #include <string_view>
 #include <type_traits>
@@ -58,15 +59,19 @@ public:
 
     using Size = std::array<uint64_t, 3>;
     /// Whole groups of `group` by `group` items that cover the area; 0 leaves their size to the runtime.
-    /// `NotSupported` only for a kernel that the GPU doesn't have.
-    Status Run(uint64_t width, uint64_t height, uint32_t group = 0, uint32_t dimensions = 3);
+    /// `NotSupported` only for a kernel that the GPU doesn't have. The log tells of other failures by the
+    /// caller's place.
+    Status Run(uint64_t width, uint64_t height, uint32_t group = 0, uint32_t dimensions = 3,
+               const std::source_location& place = std::source_location::current());
     /// Without a depth there are two dimensions.
-    Status Run(const Size& size, const Size& group, const Size& offset = {});
+    Status Run(const Size& size, const Size& group, const Size& offset = {},
+               const std::source_location& place = std::source_location::current());
 
 private:
     void SetValue(const void* value, size_t bytes);
     void Note(compute::CallStatus status);
-    Status Enqueue(uint32_t dimensions, const Size& size, const Size* group, const Size& offset);
+    Status Enqueue(uint32_t dimensions, const Size& size, const Size* group, const Size& offset,
+                   const std::source_location& place);
 
     ComputeObjects objects_;
     uint32_t next_ = 0;  ///< argument

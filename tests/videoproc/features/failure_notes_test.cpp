@@ -49,7 +49,7 @@ TEST(FeatureFailures, AreNotedWhereTheyHappen) {
          [](NotedBed& bed, VideoSurface&, VideoSurface& picture) {
              return BlockSmoother(bed.device).Analyze(picture, WholeRect(picture), {});
          }},
-        {"src/videoproc/features/enhance/holistic/edge_noise_remover.cpp",
+        {"src/videoproc/features/enhance/holistic/edge_noise_filter.cpp",
          [](NotedBed& bed, VideoSurface&, VideoSurface& picture) {
              return EdgeNoiseRemover(bed.device)
                  .Estimate(picture, WholeRect(picture), {.removesNoise = true});

@@ -7,7 +7,7 @@
 
 #include "gpu/instruments/perf_scope.h"
 #include "services/bytes.h"
-#include "services/traced.h"
+#include "services/trace.h"
 #include "videoproc/common/debug_text.h"
 #include "videoproc/features/enhance/whole_words.h"
 #include "videoproc/features/kept_surface.h"
@@ -24,9 +24,11 @@ TextureSize RowsOf(const HwSurface& luma, const DetailMaps& maps) {
     return {.height = std::min(luma.height, maps.differences.height)};
 }
 
-Status LaunchDetail(KernelLaunch& launch, const HwSurface& luma, const DetailMaps& maps, uint32_t group) {
+Status LaunchDetail(KernelLaunch& launch, const HwSurface& luma, const DetailMaps& maps, uint32_t group,
+                    const std::source_location& place = std::source_location::current()) {
     const uint32_t words = WordsOf(luma), rows = RowsOf(luma, maps).height;
-    return launch.Set(static_cast<int32_t>(words), static_cast<int32_t>(rows)).Run(words, rows, group);
+    return launch.Set(static_cast<int32_t>(words), static_cast<int32_t>(rows))
+        .Run(words, rows, group, 3, place);
 }
 
 /// How many whole pixels a rectangle has.
@@ -153,16 +155,14 @@ Status DetailEnhancer::Run(const EnhancementStep& step) {
     const HwSurface& luma = *source;
     for (OwnedSurface& map : maps_) {
         status =
-            Traced(TraceCategory::VideoProcessing, KeepRoom(device_, map, luma.width, rows, SurfaceFormat::X8,
-                                                            WorkspaceRequest(luma.IsProtected())));
+            KeepRoom(device_, map, luma.width, rows, SurfaceFormat::X8, WorkspaceRequest(luma.IsProtected()));
         if (status != Status::Ok) return status;
     }
     const DetailMaps maps{*maps_[0]->MainPlane(), *maps_[1]->MainPlane(), *maps_[2]->MainPlane()};
-    status = Traced(TraceCategory::VideoProcessing,
-                    settings_.looksFurther ? FindDetail(device_, luma, filter_, maps, settings_.isSmall)
-                                           : FindDetail(device_, luma, maps));
+    status = settings_.looksFurther ? FindDetail(device_, luma, filter_, maps, settings_.isSmall)
+                                    : FindDetail(device_, luma, maps);
     if (status != Status::Ok) return status;
-    status = Traced(TraceCategory::VideoProcessing, AddDetail(device_, target, luma, maps, settings_.limits));
+    status = AddDetail(device_, target, luma, maps, settings_.limits);
     if (status == Status::Ok) status = ExtendPicture(target, target.width, rows);
     if (settings_.showsLimits) ShowLimits(step.to);
     if (ShowsDebugText(device_)) {

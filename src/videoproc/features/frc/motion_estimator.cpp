@@ -6,7 +6,6 @@
 
 #include "gpu/instruments/perf_scope.h"
 #include "services/bytes.h"
-#include "services/traced.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/features/readback.h"
 #include "videoproc/launchers/kernel_launch.h"
@@ -204,8 +203,7 @@ Status MotionEstimator::MakeFields(Fields& fields) {
         Status status = Status::Ok;
         for (OwnedSurface* const numbers : {&field.vectors, &field.differences})
             if (status == Status::Ok)
-                status = Traced(TraceCategory::Motion, KeepSurface(device_, *numbers, width, height,
-                                                                   SurfaceFormat::XRGB8888, workspace));
+                status = KeepSurface(device_, *numbers, width, height, SurfaceFormat::XRGB8888, workspace);
         return status;
     };
     const auto blocks = [](uint32_t pixels) { return ((pixels + 7) / 8 + 1) & ~1u; };
@@ -233,8 +231,8 @@ Status MotionEstimator::Prepare(const VideoSurface& picture) {
 
     const auto keepNumbers = [&](OwnedSurface& memory, uint32_t count,
                                  HeapType heapType = HeapType::GpuOnly) {
-        return Traced(TraceCategory::Motion, KeepSurface(device_, memory, count, 1, SurfaceFormat::XRGB8888,
-                                                         PictureRequest(isProtected_, heapType)));
+        return KeepSurface(device_, memory, count, 1, SurfaceFormat::XRGB8888,
+                           PictureRequest(isProtected_, heapType));
     };
     Status status = keepNumbers(unknownChange_, 4, HeapType::Staging);
     if (status == Status::Ok) status = FillSurface(*unknownChange_, 1);
@@ -353,17 +351,14 @@ Status MotionEstimator::SearchLevel(Direction direction, size_t level, const HwS
             Status status = Status::Ok;
             if (kernels_.hasModel && level + 1 != levels_)
                 status = FindModel(direction, level, fields[level + 1]);
-            if (status == Status::Ok)
-                status = Traced(TraceCategory::Motion, Search(direction, level, sceneChange));
+            if (status == Status::Ok) status = Search(direction, level, sceneChange);
             if (status != Status::Ok || part == Part::Search) return status;
         }
-        const Status status =
-            Traced(TraceCategory::Motion, FilterMedian(fields[level + 1], scratch_[level + 1]));
+        const Status status = FilterMedian(fields[level + 1], scratch_[level + 1]);
         if (status != Status::Ok) return status;
     }
     const SurfaceRect* const area = level == 0 && pending_ ? &pending_->area : nullptr;
-    return Traced(TraceCategory::Motion,
-                  Refine(*first, *second, fields[level + 1], fields[level], area, isSearched ? 1 : 2));
+    return Refine(*first, *second, fields[level + 1], fields[level], area, isSearched ? 1 : 2);
 }
 
 Status MotionEstimator::Search(Direction direction, size_t level, const HwSurface& sceneChange) {
@@ -416,9 +411,8 @@ Status MotionEstimator::Refine(const VideoSurface& first, const VideoSurface& se
 Status MotionEstimator::FindModel(Direction direction, size_t level, const MotionField& field) {
     const uint32_t most = 8u << (levels_ - 1 - level), side = 2 * most + 1;
     OwnedSurface& histogram = histograms_[level];
-    Status status =
-        Traced(TraceCategory::Motion, KeepSurface(device_, histogram, side * side, 1, SurfaceFormat::XRGB8888,
-                                                  WorkspaceRequest(isProtected_)));
+    Status status = KeepSurface(device_, histogram, side * side, 1, SurfaceFormat::XRGB8888,
+                                WorkspaceRequest(isProtected_));
     if (status != Status::Ok) return status;
     const VectorCounts counts{*histogram->MainPlane(), *weights_->MainPlane(), most, most, side};
     for (const HwSurface* const memory : {&counts.histogram, &counts.sum})

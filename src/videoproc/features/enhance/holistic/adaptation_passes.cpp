@@ -64,7 +64,8 @@ struct Memory {
 /// Memory in the shader's order, then an image if it has one.
 template <typename Record>
 Status RunOn(Shader shader, const Record& record, std::initializer_list<Memory> memory,
-             const std::array<uint32_t, 2>& groups, const HwSurface* image = nullptr) {
+             const std::array<uint32_t, 2>& groups, const HwSurface* image = nullptr,
+             const std::source_location& place = std::source_location::current()) {
     const AdaptationRow& row = RowOf(shader);
     ComputePass pass(memory.begin()->plane->owner->Surface().Device(), shader, row.tag);
     pass.Constants(record).TellsSizesOnly();
@@ -73,7 +74,7 @@ Status RunOn(Shader shader, const Record& record, std::initializer_list<Memory> 
     const uint8_t* elementBytes = row.elements.data();
     for (const auto& [plane, isWritten] : memory)
         isWritten ? pass.Writes(*plane, *elementBytes++) : pass.Reads(*plane, *elementBytes++);
-    return pass.Run(groups, row.threads);
+    return pass.Run(groups, row.threads, 1, place);
 }
 
 /// Enough groups for an area, if each thread does so much of it.

@@ -46,8 +46,7 @@ Status BlockSmoother::Count(const HwSurface& luma, const PlanePart& part) {
     counts_.Resize(BlockCounters(4 * WordsOf(luma.width)) * sizeof(uint32_t));
     const HwSurface* const counts = counts_.Target(luma.IsProtected());
     if (!counts) return Traced(TraceCategory::VideoProcessing, Status::OutOfMemory);
-    const Status status =
-        Traced(TraceCategory::VideoProcessing, CountBlockEdges(*counts, luma, right, part.bottom));
+    const Status status = CountBlockEdges(*counts, luma, right, part.bottom);
     if (status != Status::Ok) return status;
     uint32_t count = 0;
     const bool isKnown = counts_.Next(std::as_writable_bytes(std::span(&count, 1))) == Status::Ok;
@@ -82,9 +81,9 @@ Status BlockSmoother::Analyze(VideoSurface& source, const SurfaceRect& area, std
         strength_.reset();
         return Status::Ok;
     }
-    const Status status = Traced(TraceCategory::VideoProcessing, MakeMaps(blocks, source.IsProtected()));
+    const Status status = MakeMaps(blocks, source.IsProtected());
     if (status != Status::Ok) return status;
-    return Traced(TraceCategory::VideoProcessing, FindBlockEdges(luma, Maps(), part, *strength_));
+    return FindBlockEdges(luma, Maps(), part, *strength_);
 }
 
 Status BlockSmoother::MakeMaps(const Size& blocks, bool isProtected) {
@@ -109,7 +108,7 @@ Status BlockSmoother::Run(VideoSurface& target, VideoSurface& source, const Surf
     if (!chroma || !newChroma) return Traced(TraceCategory::VideoProcessing, Status::Failed);
     const PicturePlanes from{*source.MainPlane(), *chroma}, to{*target.MainPlane(), *newChroma};
     const PlanePart part = FromWholeBlocks(FindPlanePart(from.luma, to.luma, area));
-    Status status = Traced(TraceCategory::VideoProcessing, CopyPicturePart(to, from, part));
+    Status status = CopyPicturePart(to, from, part);
     if (isMeasured_ && ShowsDebugText(device_))
         DrawDebugTextOnPlane(device_, to.luma,
                              "HA blockiness = " + (strength_ ? std::to_string(*strength_) : "-1"),
@@ -117,8 +116,7 @@ Status BlockSmoother::Run(VideoSurface& target, VideoSurface& source, const Surf
     if (!strength_) return status;
     const BlockMaps maps = Maps();
     for (size_t i = 0; i < 2 && status == Status::Ok; ++i)
-        status = Traced(TraceCategory::VideoProcessing,
-                        SmoothBlockEdges(to, *maps.artefacts[i], *maps.limits[i], part, i == 1, mode));
+        status = SmoothBlockEdges(to, *maps.artefacts[i], *maps.limits[i], part, i == 1, mode);
     return status;
 }
 

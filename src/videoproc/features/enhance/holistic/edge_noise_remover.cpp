@@ -107,18 +107,15 @@ Status EdgeNoiseRemover::FollowSpectrum(VideoSurface& source, const SurfaceRect&
         status = KeepSurface(device_, spectra_, kNumbers, 1, SurfaceFormat::XRGB8888, workspace);
     if (status == Status::Ok) status = KeepSpectrumFactors(device_, factors_);
     const HwSurface* const power = spectrum_.Target(source.IsProtected());
-    if (status == Status::Ok && !power) status = Status::OutOfMemory;
-    if (status != Status::Ok) return Traced(TraceCategory::VideoProcessing, status);
+    if (status == Status::Ok && !power) status = Traced(TraceCategory::VideoProcessing, Status::OutOfMemory);
+    if (status != Status::Ok) return status;
     const HwSurface &luma = *source.MainPlane(), &samples = *samples_->MainPlane(),
                     &spectra = *spectra_->MainPlane();
     const PlanePart part = FindPlanePart(luma, area);
     // Nothing tells the program where the part begins, so its own size would end before it does.
-    status =
-        Traced(TraceCategory::VideoProcessing, TakeSpectrumSamples(samples, luma, part.right, part.bottom));
-    if (status == Status::Ok)
-        status =
-            Traced(TraceCategory::VideoProcessing, FindSpectra(spectra, samples, *factors_->MainPlane()));
-    if (status == Status::Ok) status = Traced(TraceCategory::VideoProcessing, FindMeanPower(*power, spectra));
+    status = TakeSpectrumSamples(samples, luma, part.right, part.bottom);
+    if (status == Status::Ok) status = FindSpectra(spectra, samples, *factors_->MainPlane());
+    if (status == Status::Ok) status = FindMeanPower(*power, spectra);
     if (status != Status::Ok) return status;
     if (const auto last = spectrum_.Next()) detector_.AddSpectrum(*last, source.GetWidth(), IsFullHd(source));
     return status;
@@ -145,18 +142,14 @@ Status EdgeNoiseRemover::Estimate(VideoSurface& source, const SurfaceRect& area,
     height_ = source.GetHeight();
     const bool looks = settings.findsLowDetail && width_ > kSmallest && height_ > kSmallest;
     if (isNew || !looks) ForgetSpectrum();
-    const Status followed = looks ? FollowSpectrum(source, area) : Status::Ok;
-    if (followed != Status::Ok) return followed;
+    Status status = looks ? FollowSpectrum(source, area) : Status::Ok;
+    if (status != Status::Ok) return status;
     filters_ = settings.removesNoise || HasLowDetail();
     worksSmall_ = HasLowDetail() && IsFullHd(source);
-    return filters_ ? Traced(TraceCategory::VideoProcessing, EstimateNoise(source)) : Status::Ok;
-}
-
-Status EdgeNoiseRemover::EstimateNoise(VideoSurface& source) {
-    const EdgeNoiseSettings& settings = settings_;
+    if (!filters_) return status;
     if (!worksSmall_) return filter_.Estimate(source, HasLowDetail() ? 1 : settings.strength, settings.mode);
-    Status status = KeepSurface(device_, small_, settings.smallWidth, settings.smallHeight,
-                                source.GetFormat(), source.IsProtected());
+    status = KeepSurface(device_, small_, settings.smallWidth, settings.smallHeight, source.GetFormat(),
+                         source.IsProtected());
     // By the plain filter, as such films were scaled up: better ones spread the noise.
     if (status == Status::Ok)
         status = ScalePlanes(*small_->GetPlane(PlaneRole::Frame), *source.GetPlane(PlaneRole::Frame),
@@ -168,8 +161,7 @@ Status EdgeNoiseRemover::Apply(VideoSurface& target, VideoSurface& source, const
     const PerfScope section(device_, perf_section::kRemoveEdgeNoise);
     if (!filters_) return BlitSurface(target, source, area, area);
     const Status status =
-        Traced(TraceCategory::VideoProcessing,
-               worksSmall_ ? ApplyToSmall(target, source, area) : filter_.Apply(target, source, area));
+        worksSmall_ ? ApplyToSmall(target, source, area) : filter_.Apply(target, source, area);
     if (status != Status::Ok || !HasLowDetail() || !settings_.showsLowDetail) return status;
     const HwSurface& luma = *target.MainPlane();
     const Status marked = FillPlane(luma, {128, 128, 160, 160}, 0xE0);

@@ -69,7 +69,6 @@ public:
 private:
     void ForgetSpectrum();
     Status FollowSpectrum(VideoSurface& source, const SurfaceRect& area);
-    Status EstimateNoise(VideoSurface& source);
     Status ApplyToSmall(VideoSurface& target, VideoSurface& source, const SurfaceRect& area);
 
     GpuDevice& device_;
