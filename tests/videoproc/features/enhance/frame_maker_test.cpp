@@ -160,6 +160,22 @@ TEST(FrameMaker, KeepsContrastOverJumps) {
     }
 }
 
+TEST(FrameMaker, ShowsFramesWhoseContrastCannotBeAdjusted) {
+    FeatureBed bed(sim::kChip130);
+    FrameMaker stage(bed.device);
+    const FrameSettings settings{
+        .contrast = {.hasContrast = true, .table = {.maker = ContrastTableSettings::Maker::CpuCurve}}};
+    for (int i = 1; i < 4; ++i) {
+        const OwnedSurface frame = bed.Dull(90, 150);
+        BlitParams params;
+        AddSamples(params, {{i * kFrame, (i + 1) * kFrame, frame.get()}});
+        VideoSurface* picture = frame.get();
+        if (i == 1) bed.bed.faults.Fail(sim::Callback::CreateResource);
+        EXPECT_EQ(stage.Process(picture, params, settings), Status::Ok) << i;
+        EXPECT_EQ(picture == frame.get(), i == 1) << i;
+    }
+}
+
 /// The program for contrast takes their noise away, too, so that nothing is kept of them.
 TEST(FrameMaker, DenoisesFramesAnewAfterTheirContrastWasAdjusted) {
     StreamBed bed(sim::kChip130);

@@ -6,6 +6,7 @@
 #include "capability/quality_manager.h"
 #include "module/device_services.h"
 #include "programs/shaders/contrast_records.h"
+#include "services/trace.h"
 #include "videoproc/blit/blit_record.h"
 #include "videoproc/common/debug_text.h"
 #include "videoproc/features/feature_settings.h"
@@ -111,7 +112,15 @@ Status FrameMaker::Process(VideoSurface*& picture, const BlitParams& params, con
         VideoSurface* const denoised = denoiser_.DenoiseFrame(*picture, denoise, isRepeated);
         if (denoised) picture = denoised;
     }
-    if (status == Status::Ok) status = AdjustContrast(picture, settings, isRepeated);
+    if (status == Status::Ok) {
+        status = AdjustContrast(picture, settings, isRepeated);
+        // Whole frames can be shown as they are.
+        if (status != Status::Ok && !hasFields) {
+            TracePoint(TraceCategory::VideoProcessing);
+            contrast_.Invalidate();
+            status = Status::Ok;
+        }
+    }
     if (status != Status::Ok) {
         repetitions_.Forget();
         return status;
