@@ -356,6 +356,7 @@ bool Session::DefersLayers(const EncodeParams& params) const {
 
 /// Sends the start once more if the engine may have missed it along with pictures.
 Status Session::MakeUpForLoss() {
+    NoteLoss();
     if (!missesStart_) return Status::Ok;
     return engine_->FreeTaskCount() == 0 ? Status::Busy : SendStart();
 }
@@ -694,13 +695,17 @@ Status Session::QueryOutputs(size_t& count, std::span<Output> outputs, bool wait
     return status;
 }
 
+/// Decoders need nothing of what is lost for the next picture.
+void Session::NoteLoss() {
+    if (!engine_->TakeLoss()) return;
+    needsIdr_ = true;
+    sent_.OnLoss();
+    missesStart_ = !engine_->KnowsStream();
+}
+
 Status Session::QueryEngine(size_t& count, std::span<Output> outputs, bool waits) {
     const Status status = engine_->QueryOutputs(count, outputs, waits);
-    if (engine_->TakeLoss()) {
-        needsIdr_ = true;
-        sent_.OnLoss();
-        missesStart_ = !engine_->KnowsStream();
-    }
+    NoteLoss();
     if (status != Status::Ok || !outputs.data()) return status;
     for (const Output& output : outputs.first(count)) {
         if (output.status >= Output::kFirstClass) protectsPictures_ = output.status == Output::kThirdClass;

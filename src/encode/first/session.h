@@ -109,6 +109,7 @@ private:
     std::unique_ptr<PictureOrderBase> MakePictureOrder(uint16_t firstIdrId);
     Status SendStart();
     Status QueryEngine(size_t& count, std::span<Output> outputs, bool waits);
+    void NoteLoss();
     Status MakeUpForLoss();
     bool HasRoom();
     Status Postpone(EncodeParams params);

@@ -60,7 +60,7 @@ private:
     const AddressField address_;
     const bool lowFirst_;
     /// Work that the engine reports about has marks of its own, more than there is at once.
-    std::array<Mark, 16> marks_;
+    std::array<Mark, 8> marks_;
     size_t lastMark_ = 0;
     bool missesLast_ = false;
     mutable platform::Mutex markLock_;

@@ -193,14 +193,11 @@ TEST(FieldEncoding, SendsSettingsAgainWhenALossIsNoticedBetweenFields) {
     ASSERT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures,
                                            ApplicationRecord(132, {{4, 1 << 7}, {12, 1}, {112, 2}})),
               0u);
-    bed.gpu.Hold();
-    ASSERT_EQ(fields.Add(), 0u);
+    for (int i = 0; i < 4; ++i) ASSERT_EQ(fields.Add(), 0u);
     bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1, 2);  // behind its copy
-    for (int i = 0; i < 2; ++i) ASSERT_EQ(fields.Add(), 0u);
-    bed.gpu.Release();
-    fields.Collect();
+    ASSERT_EQ(fields.Add(), 0u);
     const auto before = CountSettings(bed);
-    for (int i = 0; i < 6; ++i) ASSERT_EQ(fields.Add(), 0u);
+    for (int i = 0; i < 7; ++i) ASSERT_EQ(fields.Add(), 0u);
     EXPECT_EQ(CountSettings(bed), before + 1);
 }
 

@@ -188,12 +188,10 @@ TEST(RoughSessions, TellOfPicturesThatTheHostHasDropped) {
         }));
         // There have been records in the same places.
         for (int i = 0; i < 20; ++i) ASSERT_EQ(encode(1), Outputs{kP});
-        constexpr int kRoom = 3;  // of the engine
-        bed.faults.Fail(sim::Callback::CommitCommandBuffer, kRoom);
-        EXPECT_EQ(encode(kRoom + 1), (Outputs{kLost, kLost, kLost, kLost}))
-            << "the last one refers to others";
-        EXPECT_EQ(encode(1), Outputs{kIdr}) << "needs nothing that is lost";
-        EXPECT_EQ(encode(1), Outputs{kP});
+        bed.faults.Fail(sim::Callback::CommitCommandBuffer);
+        EXPECT_EQ(encode(3), (Outputs{kLost, kIdr, kP})) << "needs nothing that is lost";
+        bed.faults.Fail(sim::Callback::CommitCommandBuffer, 3);
+        EXPECT_EQ(encode(4), (Outputs{kLost, kLost, kIdr, kP})) << "the third was the stream's new start";
         bed.faults.Fail(sim::Callback::CommitCommandBuffer);
         EXPECT_EQ(encode(1), Outputs{kLost}) << "without a later one";
         EXPECT_EQ(encode(1), Outputs{kIdr});
@@ -202,9 +200,7 @@ TEST(RoughSessions, TellOfPicturesThatTheHostHasDropped) {
         EXPECT_EQ(encode(1), Outputs{kP}) << "no other one needs it";
         bed.faults.Fail(sim::Callback::CommitCommandBuffer);
         EXPECT_EQ(encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(0, 0)), 0u);
-        EXPECT_EQ(encode(1), Outputs{kLost}) << "coded with the settings from before";
-        EXPECT_EQ(encode(1), Outputs{kIdr});
-        EXPECT_EQ(encode(1), Outputs{kP});
+        EXPECT_EQ(encode(2), (Outputs{kIdr, kP})) << "the settings go once more";
     }
 }
 

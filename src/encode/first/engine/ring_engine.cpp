@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstring>
+#include <functional>
 #include <mutex>
 #include <new>
 
@@ -259,6 +260,34 @@ void RingEngine::LoseWithOthers(uint64_t position) {
     if (missesReference_) task.output = Output{.frameId = task.frameId};
 }
 
+void RingEngine::Miss(uint64_t first) {
+    bool hasOthers =
+        false;  // which will show whether the engine knows the stream, and must not be written over
+    for (uint64_t position = retired_; position < first; ++position) {
+        const auto& output = TaskAt(position).output;
+        hasOthers |= IsPicture(position) && !(output && output->status == Output::kUnknown);
+    }
+    const bool wasInDoubt = isInDoubt_;
+    for (uint64_t position = first; position < submitted_; ++position) {
+        Task& task = TaskAt(position);
+        if (IsPicture(position)) {
+            task.output = Output{.frameId = task.frameId};
+            if (task.blocks.Get<engine::Picture>(kPictureSlot).isReference == 0) continue;
+            isInDoubt_ = true;
+        } else {
+            SetStatus(position, 0);  // known from now on
+            missesSettings_ = true;
+        }
+        hasLoss_ = missesReference_ = true;
+    }
+    for (uint64_t position = submitted_; position < head_; ++position) LoseWithOthers(position);
+    if (missesStream_ || (wasInDoubt && !hasOthers)) {
+        knowsStream_ = false;
+    } else if (hasOthers) {
+        knowsStream_ = true;
+    }
+}
+
 void RingEngine::CheckSettings(uint64_t position) {
     if (IsPicture(position) || IsMeantToLose()) return;
     const bool isWritten = StatusOf(position) != kUnwritten;
@@ -478,6 +507,7 @@ Status RingEngine::Send(Batch& batch) {
     builder_->Begin(stream_.Id());
     std::array<VideoSurface*, 8> surfaces{};  // that graphics uses as well
     uint32_t count = 0, pictures = 0, shared = 0;
+    bool hasStart = false;
     for (; count < batch.count; ++count) {
         const uint64_t position = submitted_ + count;
         Task& task = TaskAt(position);
@@ -494,6 +524,7 @@ Status RingEngine::Send(Batch& batch) {
         if (!builder_->WriteGroup(group, &task)) break;  // the rest goes next
         SetStatus(position, kUnwritten);
         Put(FeedbackRecord(position), offsetof(Report, hasPicture), 0u);
+        hasStart |= task.kind == TaskKind::Start;
         if (!isPicture) continue;
         ++pictures;
         for (VideoSurface* const surface :
@@ -504,15 +535,22 @@ Status RingEngine::Send(Batch& batch) {
     }
     if (count == 0) return Status::Failed;
     if (worker_) worker_->Reserve();
-    if (ReachesEngine(config_, TaskAt(submitted_).kind)) {
-        const Status status = submitter_.Send(builder_->Packets(), builder_->Addresses(),
-                                              std::span<VideoSurface* const>(surfaces).first(shared));
+    bool isMissed = missesStream_ && !hasStart;  // the engine could make nothing of it
+    if (!isMissed && ReachesEngine(config_, TaskAt(submitted_).kind)) {
+        std::function<bool()> isReported;
+        if (!IsMeantToLose()) isReported = [&] { return Completed() >= submitted_ + count; };
+        const Status status =
+            submitter_.Send(builder_->Packets(), builder_->Addresses(),
+                            std::span<VideoSurface* const>(surfaces).first(shared), isReported);
         if (status != Status::Ok) return status;
-    } else if (config_.tossPoints & Config::kTossOutputs) {
+        isMissed = submitter_.MissesLast();
+        if (hasStart) missesStream_ = isMissed;
+    } else if (!isMissed && config_.tossPoints & Config::kTossOutputs) {
         PretendDone(count);
     }
     submitted_ += count;
     picturesSubmitted_ += pictures;
+    if (isMissed) Miss(submitted_ - count);
     if (pictures == 0) return Status::Ok;
     stream_.SignalFence(lastFence_);
     if (worker_) worker_->Push(submitted_);

@@ -132,6 +132,9 @@ private:
     void Lose(uint64_t position);
     /// A picture behind a lost one is of no use, unless an IDR picture lies between them.
     void LoseWithOthers(uint64_t position);
+    /// The engine hasn't got the last tasks that were sent, from this one on. The next picture begins anew,
+    /// before others refer to them.
+    void Miss(uint64_t first);
     /// Pictures behind settings that the engine never got aren't as their headers say.
     void CheckSettings(uint64_t position);
     void RetireUpTo(uint64_t end, bool keepsStatistics);
@@ -180,6 +183,7 @@ private:
     bool alternates_ = false;
     bool hasLoss_ = false;
     bool knowsStream_ = false;
+    bool missesStream_ = false;     ///< the engine hasn't got its start
     bool isInDoubt_ = false;        ///< the last picture was lost
     bool missesReference_ = false;  ///< up to the next IDR picture
     bool missesSettings_ = false;   ///< until the session knows
