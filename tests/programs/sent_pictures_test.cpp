@@ -497,5 +497,46 @@ TEST(SentPictures, TellTheRangeOfTheirCodesOnce) {
     }
 }
 
+/// Kernels that fit the light of RGB to planes scale it as YUV of BT.2020, from 0 to 255.
+TEST(SentPictures, AreScaledAsWideYuvWhereTheyAreRgb) {
+    DrawBed bed(sim::kChip146);
+    using programs::LightCurve;
+    constexpr float kToRgb[] = {1, 0, 1.4746f, -0.7402f},
+                    kToYuv[] = {0.2627f, 0.678f, 0.0593f, 0, -0.1396f, -0.3604f, 0.5f, 0.5f},
+                    kToWide[] = {0.6274f, 0.0691f, 0.0164f, 0, 0.3293f, 0.9195f, 0.088f, 0};
+    struct Case {
+        SurfaceFormat format;
+        LightCurve curve;
+        uint32_t kernel;
+    };
+    for (const auto& [format, curve, kernel] : {Case{SurfaceFormat::R16G16B16A16F, LightCurve::Linear, 150},
+                                                {SurfaceFormat::RGB2101010, LightCurve::Pq, 151}}) {
+        const OwnedSurface picture = bed.Make(320, 192, format), target = bed.Target();
+        HdrCombinedFilter filter(bed.device);
+        const HdrConversion conversion{.target = target.get(),
+                                       .source = picture.get(),
+                                       .to = WholeRect(*target),
+                                       .from = WholeRect(*picture),
+                                       .sourceColors = {.curve = curve},
+                                       .targetColors = {PictureColors::Matrix::Bt709, true},
+                                       .stream = {PrimariesOf(Gamut::Bt709), {0, 1000}},
+                                       .display = {PrimariesOf(Gamut::Bt709), {0, 200}}};
+        EXPECT_EQ(bed.Watch(
+                      kernel, [&] { return filter.Run(conversion); },
+                      [&, kernel = kernel](const RawProgram& got) {
+                          const std::vector<uint32_t> toRgb = got.Constants(2), toYuv = got.Constants(8);
+                          for (size_t i = 0; i < std::size(kToRgb); ++i)
+                              EXPECT_NEAR(AsFloat(toRgb.at(i)), kToRgb[i], 1e-4f) << i;
+                          for (size_t i = 0; i < std::size(kToYuv); ++i)
+                              EXPECT_NEAR(AsFloat(toYuv.at(i)), kToYuv[i], 1e-4f) << i;
+                          if (kernel != 150) return;  // the other one is told the colours
+                          const std::vector<uint32_t> toWide = got.Constants(9);
+                          for (size_t i = 0; i < std::size(kToWide); ++i)
+                              EXPECT_NEAR(AsFloat(toWide.at(i)), kToWide[i], 2e-3f) << i;
+                      }),
+                  (std::vector<uint32_t>{kernel}));
+    }
+}
+
 }  // namespace
 }  // namespace mmd::sent_pictures_test

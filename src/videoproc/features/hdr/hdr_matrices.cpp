@@ -55,6 +55,14 @@ MatrixRows MakeFullEncodingRows(const VideoSurface& target, const PictureColors&
     return CscMatrix(InverseOf(FromFullYuv(ToFullRgb(colors)))).Rows();
 }
 
+MatrixRows PlainToWideColumns() {
+    const Matrix3 matrix = GamutMatrix(Gamut::Bt709, Gamut::Bt2020);
+    MatrixRows columns{};
+    for (size_t i = 0; i < 3; ++i)
+        for (size_t j = 0; j < 3; ++j) columns[j][i] = matrix[i][j];
+    return columns;
+}
+
 DisplayMatrices::DisplayMatrices(const GpuDevice& device, Gamut source, const ColorPrimaries& display,
                                  Gamut target, Gamut expected) {
     const auto toXyz = [](Gamut gamut) { return RgbToXyz(PrimariesOf(gamut)).value(); };

@@ -27,6 +27,9 @@ MatrixRows MakeFullDecodingRows(const VideoSurface& source, const PictureColors&
 /// From red, green and blue to the planes of a surface.
 MatrixRows MakeFullEncodingRows(const VideoSurface& target, const PictureColors& colors);
 
+/// Light of BT.709 to that of BT.2020, for kernels that take a column after the other.
+MatrixRows PlainToWideColumns();
+
 /// CIE XYZ to the light of a display, and from there to the gamut in which the target names colours.
 struct DisplayMatrices {
     /// Programs bring pictures to XYZ by themselves. Where they take them for some of another gamut, the

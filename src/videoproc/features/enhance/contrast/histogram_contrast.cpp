@@ -188,6 +188,7 @@ Status HistogramContrast::UpdateCurve(const HwSurface& luma, const SurfaceRect& 
         curve_.tuning = settings.tuning;
     }
     size_ = size;
+    // Nothing is known yet of a first picture, which isn't black for that.
     if (counts) curve_.ComputeHistogramCurve(histogram_ = *counts, pixels);
     if (measures) curve_.ComputeStatisticsCurve(*measures);
     return status;
