@@ -43,6 +43,28 @@ uint32_t* Contexts::Acquire(HostHandle handle, uint32_t dwords, size_t reference
     return context->current ? reinterpret_cast<uint32_t*>(context->current->memory.bytes.data()) : nullptr;
 }
 
+bool Contexts::Prepare(HostHandle handle, uint32_t dwords, size_t references) {
+    const std::scoped_lock lock(lock_);
+    Context* context = FindContext(handle);
+    if (!context) return false;
+    context->preparedDwords = dwords;
+    context->preparedReferences = references;
+    return true;
+}
+
+uint32_t* Contexts::AcquirePrepared(HostHandle handle, uint32_t dwords) {
+    size_t references = 0;
+    {
+        const std::scoped_lock lock(lock_);
+        const Context* context = FindContext(handle);
+        if (!context) return nullptr;
+        if (dwords > context->preparedDwords)
+            journal_.Misuse("more commands than " + Describe(handle) + " was prepared for");
+        references = context->preparedReferences;
+    }
+    return Acquire(handle, dwords, references);
+}
+
 uint32_t Contexts::Capacity(HostHandle handle) {
     const std::scoped_lock lock(lock_);
     const Context* context = FindContext(handle);

@@ -40,6 +40,9 @@ public:
     /// Memory for the next commands, and places for the references in them. What was written before and not
     /// committed is dropped.
     uint32_t* Acquire(HostHandle context, uint32_t dwords, size_t references);
+    /// Some hosts have to hear before what the next memory is to hold. False for a context that isn't there.
+    bool Prepare(HostHandle context, uint32_t dwords, size_t references);
+    uint32_t* AcquirePrepared(HostHandle context, uint32_t dwords);
     /// How many dwords the memory acquired last holds: as many as were asked for.
     uint32_t Capacity(HostHandle context);
     bool Note(HostHandle context, const AddressNote& note);
@@ -101,6 +104,8 @@ private:
         std::optional<Stretch> current{};
         std::vector<Stretch> ready{};
         uint32_t capacity = 0;
+        uint32_t preparedDwords = 0;
+        size_t preparedReferences = 0;
         bool expectsSecondHalf = false;
         bool isProtected = false;
         EngineValues values{};

@@ -271,14 +271,13 @@ uint32_t DestroyContext(Dx11Device& device, const mmd::DxxObjectRecord* context)
     return Answer(IsWhole(device, context) && device.GetHost().contexts.Destroy(context->handle));
 }
 
-uint32_t PrepareCommandBuffer(Dx11Device& device, HostHandle context, uint32_t, uint32_t) {
+uint32_t PrepareCommandBuffer(Dx11Device& device, HostHandle context, uint32_t dwords, uint32_t references) {
     constexpr uint32_t kBuffersAreGone = 1;
-    return device.GetHost().contexts.Find(context) ? 0 : kBuffersAreGone;
+    return device.GetHost().contexts.Prepare(context, dwords, references) ? 0 : kBuffersAreGone;
 }
 
 void* GetCommandBuffer(Dx11Device& device, HostHandle context, uint32_t dwords) {
-    constexpr size_t kReferences = 128;  // the library prepares for no more
-    return device.GetHost().contexts.Acquire(context, dwords, kReferences);
+    return device.GetHost().contexts.AcquirePrepared(context, dwords);
 }
 
 uint32_t CommitCommandBuffer(Dx11Device& device, HostHandle context, uint32_t dwords) {

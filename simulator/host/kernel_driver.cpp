@@ -537,6 +537,20 @@ constexpr Request kRequests[] = {
     {request::kSensors, 20, sizeof(mmd::SensorsAnswer), PresentClocks<mmd::SensorsAnswer, 1>},
 };
 
+/// What is done to an overlay comes with a flag, questions come without.
+bool HasFlagOf(uint32_t code, uint32_t flags) {
+    switch (code) {
+        case mmd::OverlayShowEscape::kCode:
+        case mmd::OverlayMoveEscape::kCode:
+        case escape::kHideOverlay:
+            return (flags & 1) == 1;
+        case escape::kOverlayAbilities:
+            return (flags & 1) == 0;
+        default:
+            return true;
+    }
+}
+
 }  // namespace
 
 KernelDriver::KernelDriver(const HostDescription& description, Journal& journal, FaultPlan& faults,
@@ -559,6 +573,7 @@ void KernelDriver::SetDisplays(const std::vector<mmd::platform::DisplayMode>& mo
 }
 
 uint32_t KernelDriver::Answer(uint32_t code, In input, Out output, const EscapeExtras& extras) {
+    if (!HasFlagOf(code, extras.flags)) journal_.Misuse("an overlay's escape with the flag of another");
     const uint32_t command =
         code == escape::kRequest && input.size() >= Frame::kShort ? FrameOf(input).command : 0;
     const uint32_t status = Respond(code, command, extras.stream, input, output);
