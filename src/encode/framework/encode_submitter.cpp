@@ -15,7 +15,7 @@ Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const Packet
                              const std::function<bool()>& isReported) {
     if (packets.size() > kMostDwords || addresses.size() > kMostAddresses) return Status::Failed;
     const std::scoped_lock lock(markLock_);
-    const size_t next = isReported ? (lastMark_ + 1) % marks_.size() : lastMark_;
+    const size_t next = (lastMark_ + 1) % marks_.size();
     Mark& mark = marks_[next];
     if (!mark.surface) {
         const Status status = CreateSurface(device_, mark.surface, 256, 1, SurfaceFormat::X8, kReadByCpu);

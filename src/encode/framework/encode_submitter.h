@@ -59,7 +59,7 @@ private:
     const EngineKind engine_;
     const AddressField address_;
     const bool lowFirst_;
-    /// Work that the engine reports about has marks of its own, more than there is at once.
+    /// As many as there is work at once.
     std::array<Mark, 8> marks_;
     size_t lastMark_ = 0;
     bool missesLast_ = false;

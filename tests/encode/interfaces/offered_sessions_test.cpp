@@ -337,6 +337,21 @@ TEST(OfferedSessions, LoseNoMoreThanTheHostDrops) {
     }
 }
 
+/// What the host holds back once names memory that goes with the session, and the GPU must not get it later.
+TEST(OfferedSessions, EndAfterTheHostHasHeldCommandsBack) {
+    for (const PropertyFilm::Codec& codec : {kCodecs[0], kCodecs[2]}) {
+        for (int after = 0; after < 12; ++after) {
+            SCOPED_TRACE(testing::Message() << static_cast<uint32_t>(codec.interface) << " after " << after);
+            Application app(codec);
+            app.bed.gpu.Delay({sim::Engine::Packets, sim::Engine::Decode});
+            app.bed.faults.Fail(sim::Callback::ReleaseCommandBuffer, 1, after);
+            ASSERT_EQ(app.Start(), 0u);
+            app.film.collects = false;
+            for (int i = 0; i < 7; ++i) ASSERT_EQ(app.film.Add(), 0u);
+        }
+    }
+}
+
 /// The host has reset the GPU, but keeps the device.
 TEST(OfferedSessions, GoOnWithAnEngineThatHasForgottenThem) {
     for (const PropertyFilm::Codec& codec : kCodecs) {

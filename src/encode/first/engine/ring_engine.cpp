@@ -261,8 +261,8 @@ void RingEngine::LoseWithOthers(uint64_t position) {
 }
 
 void RingEngine::Miss(uint64_t first) {
-    bool hasOthers =
-        false;  // which will show whether the engine knows the stream, and must not be written over
+    // These will show whether the engine knows the stream, and a new start would write over them.
+    bool hasOthers = false;
     for (uint64_t position = retired_; position < first; ++position) {
         const auto& output = TaskAt(position).output;
         hasOthers |= IsPicture(position) && !(output && output->status == Output::kUnknown);
