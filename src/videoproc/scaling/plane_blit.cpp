@@ -574,7 +574,13 @@ Status ScalePlanes(SurfaceView& target, SurfaceView& source, const SurfaceRect& 
 
 Status WeaveFields(SurfaceView& target, SurfaceView& top, SurfaceView& bottom, const SurfaceRect& to,
                    const SurfaceRect& from) {
-    if (!to.HasSizeOf(from)) return Status::Failed;
+    // Whole words are copied, which mean something else in other formats.
+    const SurfaceFormat wanted = target.Surface().GetFormat();
+    const auto fits = [&](const SurfaceView& field) {
+        const SurfaceFormat had = field.Surface().GetFormat();
+        return had == wanted || (IsNv12Layout(had) && IsNv12Layout(wanted));
+    };
+    if (!to.HasSizeOf(from) || !fits(top) || !fits(bottom)) return Status::Failed;
     const SurfaceRect lines{from.left, from.top / 2, from.right, from.bottom / 2};  // of each field
     Status status = Status::Failed;
     for (size_t i = 0; i < SurfaceView::kSecondChroma; ++i) {

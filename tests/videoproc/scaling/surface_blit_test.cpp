@@ -9,6 +9,7 @@
 
 #include "videoproc/scaling/blit_bed.h"
 #include "videoproc/scaling/filter_weights.h"
+#include "videoproc/scaling/plane_blit.h"
 
 namespace mmd::surface_blit_test {
 namespace {
@@ -564,6 +565,17 @@ TEST(SurfaceBlit, LeavesTheRestToTheHost) {
     const OwnedSurface picture = bed.Make(kWidth, kHeight, XRGB8888);
     EXPECT_NE(BlitSurface(*picture, *source), Status::Ok);
     EXPECT_NE(BlitSurface(*source, *picture), Status::Ok);
+}
+
+TEST(SurfaceBlit, WeavesNoFieldsOfAnotherDepth) {
+    BlitBed bed(sim::kChip110);
+    const OwnedSurface deep = bed.Make(kWidth, kHeight, P010),
+                       frame = bed.MakePlain(NV12, {40, 50, 60}, kWidth, kHeight);
+    const SurfaceRect all = WholeRect(*frame);
+    EXPECT_NE(WeaveFields(*frame->GetPlane(PlaneRole::Frame), *deep->GetPlane(PlaneRole::TopField),
+                          *deep->GetPlane(PlaneRole::BottomField), all, all),
+              Status::Ok);
+    EXPECT_EQ(bed.MiddleOf(*frame)[0], 40);
 }
 
 TEST(SurfaceBlit, NeverShowsPicturesUnturnedInstead) {
