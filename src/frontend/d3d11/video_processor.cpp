@@ -168,7 +168,7 @@ VideoProcessor::VideoProcessor(DxxDevice& device, const ProcessorEnumerator& enu
 VideoProcessor::~VideoProcessor() {
     if (ObjectRegistry* const registry = FindRegistry())
         registry->Unregister(this, &device_, NoticeKind::VideoProcessing);
-    QualityOf(device_).ReleaseHoldReference();
+    QualityOf(device_).ReleaseHoldReference();  // surfaces need no clocks to go
 }
 
 ObjectRegistry* VideoProcessor::FindRegistry() const {
@@ -185,6 +185,7 @@ void VideoProcessor::OnRegistryNotification(RegistryNotice& notice) {
 uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
                               std::span<const DxxProcessorStream> shown) {
     const uint32_t views = isStereo ? 2 : 1;
+    // Calls that are refused begin nothing, whose end somebody would have to hear of.
     if (!output || (isStereo ? output->Count() != views : output->Count() > views)) return kInvalidArgument;
     const Outputs outputs{OfDevice(device_, output->Surface()),
                           isStereo ? OfDevice(device_, output->Surface(1)) : nullptr};

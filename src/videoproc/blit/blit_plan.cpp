@@ -81,6 +81,7 @@ void PlanColors(BlitPlan& plan, const VideoSurface& target, const BlitParams& pa
         return;
     }
     constexpr ColorControls kNotGiven{.contrast = 0, .saturation = 0};
+    // The user's own colours are for displays, and nobody knows how control panels would ask for them here.
     const ColorControls ofYuv = params.colors == kNotGiven ? ColorControls{} : full.Adjusting(params.colors);
     const bool toRgb = ShowsRgb(target);
     if (params.overlays.empty() || changesLight) {

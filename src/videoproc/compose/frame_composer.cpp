@@ -33,7 +33,7 @@ bool HasAlphaOfEightBits(SurfaceFormat format) {
     return IsRgbOfEightBits(format) && format != SurfaceFormat::XRGB8888;
 }
 
-/// Some GPUs want another pass behind the kernels, which changes nothing.
+/// Some GPUs want another pass behind the kernels, which changes nothing. Frames are whole without it.
 bool NeedsLastPass(const AdapterCore& adapter) {
     constexpr std::array<std::array<uint32_t, 2>, 3> kDeviceIds{
         {{0x6600, 0x6631}, {0x6780, 0x679F}, {0x6800, 0x684C}}};

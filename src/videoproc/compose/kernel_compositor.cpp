@@ -168,9 +168,9 @@ bool NeedsLight(const ComposeStep& step) {
         step.inputs, [&](const ComposeInput& input) { return input.light.IsLike(step.colors.light); });
 }
 
-/// Between any two kinds of light there is one, so kernels get all pairs of formats. Where bright films come
-/// to plain displays without a curve for their tones, white is what films are made around, and only what is
-/// meant to be brighter gets lost.
+/// Between any two kinds of light there is one, so kernels get all pairs of formats, and the white of
+/// desktops stays white, also that of half floats. Where bright films come to plain displays without a curve
+/// for their tones, white is what films are made around, and only what is meant to be brighter gets lost.
 float PeakFactorOf(const ComposeStep& step, const ComposeInput& input) {
     using enum programs::LightCurve;
     constexpr float kWhiteOfFilms = 203;

@@ -129,7 +129,7 @@ Status StreamProcess::Draw(FrameStream& stream, size_t view, const ComposedFrame
     const Status status = KeepRoom(device_, kept, static_cast<uint32_t>(to.right),
                                    static_cast<uint32_t>(to.bottom), format, WorksOnProtected(stream, frame));
     if (status != Status::Ok) return status;
-    MarkAsComposed(*kept);
+    MarkAsComposed(*kept);  // nobody asks which kind of stream it belongs to
     kept->SetChromaSiting(facts.siting ? facts.siting->TurnedBack(stream.rotation)
                                        : shown.surface->GetChromaSiting());
     params.target = to;

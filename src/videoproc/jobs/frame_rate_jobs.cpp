@@ -278,7 +278,7 @@ Status InterpolateByNewer(const Job& job) {
                                     .after = job.Plane(4),
                                     .still = job.Plane(3),
                                     .fallback = job.Plane(8),
-                                    .share = job.Number(4),
+                                    .share = job.Number(4),  // a whole number would only name one of both
                                     .block = job.words[0],
                                     .hasHistory = job.words[1] != 0,
                                     .usesStill = job.words[2] != 0,

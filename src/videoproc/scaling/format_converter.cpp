@@ -17,7 +17,7 @@ namespace mmd {
 
 namespace {
 
-/// Pictures up to standard definition need the better filters, larger ones than HD deserve them. In between
+/// NV12 up to standard definition needs the better filters, larger pictures than HD deserve them. In between
 /// the plain one is fast enough and good enough.
 bool HasUsualSize(const VideoSurface& picture) {
     constexpr uint64_t kStandardPixels = 768 * 576, kHdPixels = 1920 * 1088;
