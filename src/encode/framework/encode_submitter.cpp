@@ -6,7 +6,9 @@
 #include "gpu/packet_writer.h"
 #include "gpu/surface_lock.h"
 #include "gpu/surface_turn.h"
+#include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 
 namespace mmd {
 
@@ -54,7 +56,9 @@ Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const Packet
         lastMark_ = next;
         missesLast_ = mark.hasArrived = false;
         if (watch.Judge(Status::Ok) == Status::Ok) {
-            mark.hasArrived = HasArrived(mark, isReported);
+            // Direct3D 11 says when it doesn't send something, so all else has arrived.
+            const bool isAnswered = InfoOf(device_).GetFrontEnd() == FrontEnd::Direct3d11;
+            mark.hasArrived = isAnswered || HasArrived(mark, isReported);
             if (!mark.hasArrived) {
                 writer.SubmitAndTime();  // the host may only have held it back
                 mark.hasArrived = HasArrived(mark, isReported);

@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <array>
 #include <gtest/gtest.h>
 #include <memory>
@@ -191,8 +190,6 @@ TEST(EngineJobs, KeepPicturesToBeCodedInMemory) {
         if (isCommit || isResidency) told.push_back(call.callback);
         EXPECT_TRUE(!isResidency || call.Record<DxxResidency>().count == 1);
     }
-    // Hosts are asked once more where nothing tells that they have sent the work.
-    told.erase(std::ranges::unique(told).begin(), told.end());
     EXPECT_EQ(told, (std::vector{DxxMakeResident, DxxReleaseCommandBuffer, DxxEvict}));
     application.bed.faults.Fail(DxxMakeResident, 2);
     EXPECT_EQ(application.Send(kEncode, 3), kFailed);
