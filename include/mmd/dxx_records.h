@@ -434,7 +434,8 @@ static_assert(sizeof(DxxCreatedSurface) == 40);
 
 /// Memory without a resource around it.
 struct DxxMemoryRequest {
-    enum Flags : uint32_t { kFlag3 = 0x8, kRange = 0x10 };
+    /// Hosts know another one, 0x8, for a wish about the place that nobody in the library has.
+    enum Flags : uint32_t { kRange = 0x10 };
 
     uint32_t size = 128;
     uint32_t flags = 0;

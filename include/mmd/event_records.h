@@ -123,7 +123,7 @@ struct HostDisplaysEvent {
 
     uint32_t reserved0 = 0;
     uint32_t count = 0;
-    std::array<uint32_t, 6> reserved8{};
+    std::array<uint32_t, 6> reserved8{};        ///< what hosts say here decides nothing
     std::array<HostDisplay, kMost> displays{};  ///< only `count` of them need be there
 };
 static_assert(offsetof(HostDisplaysEvent, displays) == 32);

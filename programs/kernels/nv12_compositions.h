@@ -71,7 +71,7 @@ constexpr void AddVideo(const Nv12Kernels& kernels, bool hasLight, List<Argument
     AddRows(arguments, kOutputRowNames);
     AddCounts(arguments, "dstposX", "dstposY", "dstwidth", "dstheight");
     AddNumbers(arguments, "srcwidth", "srcheight", "posXScalar", "posYScalar");
-    if (!isPacked) AddNumbers(arguments, "posXScalarUV", "posYScalarUV");
+    if (!isPacked) AddNumbers(arguments, "posXScalarUV", "posYScalarUV");  // simulated ones don't read these
     AddNumbers(arguments, "xScaler", "yScaler");
     AddCounts(arguments, "sinneg", "cosneg", "xpos", "ypos", "sample_type");
     AddNumbers(arguments, "src1posX", "src1posY", "x_ratio", "y_ratio");

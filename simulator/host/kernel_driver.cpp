@@ -345,7 +345,7 @@ uint32_t CountClockLevels(DriverState&, In, Out out) {
     return Give(out, mmd::ClockLevelCount{.count = kClockLevels});
 }
 
-/// The highest comes first.
+/// The highest comes first, as with all drivers that name no least clocks; others have rising levels.
 uint32_t DescribeClockLevels(DriverState& driver, In, Out out) {
     Give(out, mmd::ClockLevelList{.count = kClockLevels});
     for (uint32_t i = 0; i < kClockLevels; ++i) {

@@ -122,6 +122,7 @@ constexpr FourccFormat kFourccFormats[] = {
 bool AdapterInfo::RunsUnderHypervisor() { return platform::HasHypervisor("XenVMMXenVMM"); }
 bool AdapterInfo::IsCompositionEnabled() { return platform::IsCompositionOn(); }
 bool AdapterInfo::IsWow64Process() { return platform::Is32BitOn64Bit(); }
+/// That of the system itself, as capability models may have rows for some service packs only.
 uint32_t AdapterInfo::GetServicePackMajor() { return platform::CurrentSystem().servicePack; }
 
 uint32_t AdapterInfo::GetSystemGeneration() {

@@ -37,7 +37,8 @@ public:
 
     /// Only one level can wait for its time: the last one that was asked for, as an earlier one may be too
     /// low for what plays by then. What the driver refuses is tried again a little later, since nobody asks
-    /// anew while as much plays as before.
+    /// anew while as much plays as before. That goes on until it agrees: nobody knows when a driver is ready
+    /// again, and a small question every few seconds costs nothing.
     Status SetLevel(GpuDevice& device, DecodePowerLevel level, std::chrono::seconds delay);
     Status PostLevelAsync(GpuDevice& device, DecodePowerLevel level);
     void ClearPending();

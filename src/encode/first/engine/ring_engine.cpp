@@ -64,6 +64,7 @@ RingEngine::RingEngine(GpuDevice& device, const Session& session, EncodeStream& 
       stream_(stream),
       submitter_(device, stream.Engine()),
       outputPerTask_(BytesPerTask(session)),
+      // The engine writes whole words.
       recordBytes_(AlignUp(sizeof(Report) + uint64_t{config_.extraFeedbackBytes}, 4)),
       nextFrameId_(session.firstFrameId) {}
 

@@ -12,6 +12,7 @@
 
 namespace mmd::first {
 
+/// The engine knows two more, 5 and 10. What is in the memory that they name nobody can tell.
 enum class TaskKind : uint32_t {
     Start = 1,
     End = 2,

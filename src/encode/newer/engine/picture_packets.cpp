@@ -215,6 +215,7 @@ void WriteInputPicture(PacketBuilder& packets, VideoSurface& input, const Pooled
                              {{&Record::luma, &PlaneOf(input, 0)}, {&Record::chroma, &PlaneOf(input, 1)}});
     }
     const auto [first, chroma] = PitchesOf(input.GetFormat(), dialect, picture.isHevc);
+    // The engine wants AYUV in two planes, which hosts keep in one.
     if (first == HwFormat::None || (chroma != HwFormat::None && !HasTwoPlanes(input)) ||
         !ReadsLayout(dialect, input, picture.isHevc, true)) {
         return packets.Refuse();

@@ -126,7 +126,9 @@ std::optional<H264Picture> H264Frames::Next(const H264PictureRequest& request) {
     if (position.isReference) Mark(picture);
     const bool isInFirstLayer = position.layer == 0;
     if (const auto wave = schedule_.BeginningWave(); wave && isInFirstLayer && !slice.isIdr) {
-        const uint32_t layers = changesLayers ? wantedLayers : layers_;  // of the pictures behind it
+        // Of the pictures behind it. Should their layers change once more before the wave ends, players that
+        // have joined here show some columns late or wait a little longer; the next wave is told rightly.
+        const uint32_t layers = changesLayers ? wantedLayers : layers_;
         const uint32_t numbers = (*wave - 1) * PatternOf(layers).back().number;
         if (numbers < 1u << NumberBitsFor(settings_)) picture.wholeAfter = numbers;
     }

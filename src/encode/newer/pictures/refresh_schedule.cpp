@@ -60,6 +60,7 @@ RefreshSchedule::Columns RefreshSchedule::NextColumns(bool isInFirstLayer) {
     if (!refreshes) return {kOff, 0, overlap};
     const uint32_t turn = turns_ % length;  // until the next refresh the waves follow each other
     const uint32_t each = settings_.columns / length, first = each * turn;
+    // Up to the last one, also where no filter wants an overlap.
     const bool takesRest = turn + 1 == length && settings_.columns % length != 0;
     return {kColumns, first, takesRest ? settings_.columns - first : each + overlap};
 }
