@@ -29,7 +29,10 @@ FittedPicture::FittedPicture(const ByteRows& now, FollowedPicture& followed, uin
       pixels_(details_.size()) {
     if (pixels_.empty()) return;
     const ByteRows last = followed.Rows();
-    Fit(Compare(now, last, followed.IsInPairs() ? 2 : 1, step, first));
+    const uint32_t pair = followed.IsInPairs() ? 2 : 1;
+    const std::vector<Sums> blocks = Compare(now, last, pair, step, first);
+    Fit(blocks);
+    partToClean_ = PartToClean(blocks);
     Draw(last);
 }
 
@@ -78,22 +81,26 @@ std::vector<FittedPicture::Sums> FittedPicture::Compare(const ByteRows& now, con
     return blocks;
 }
 
+/// Of a line and those around it. `sums` has room for a pair on both sides.
+void FittedPicture::FindLineDetails(const std::array<const uint8_t*, 3>& lines, uint32_t pair,
+                                    std::vector<int16_t>& sums, int16_t* details) const {
+    const auto [above, line, below] = lines;
+    for (uint32_t x = 0; x < width_; ++x) sums[x + pair] = int16_t(above[x] + 2 * line[x] + below[x]);
+    for (uint32_t i = 0; i < pair; ++i) {
+        sums[i] = sums[i + pair];
+        sums[width_ + pair + i] = sums[width_ + i];
+    }
+    for (uint32_t x = 0; x < width_; ++x)
+        details[x] =
+            int16_t((16 * line[x] - sums[x] - 2 * sums[x + pair] - sums[x + 2 * pair]) / (16 / kFiner));
+}
+
 void FittedPicture::FindDetails(const ByteRows& last, uint32_t pair) {
     ForEachBand(height_, width_, [&](uint32_t begin, uint32_t end) {
-        std::vector<int16_t> sums(width_ + 2 * pair);  // over three lines
-        for (uint32_t y = begin; y < end; ++y) {
-            const uint8_t *const above = last[int64_t{y} - 1], *const line = last[y],
-                                 *const below = last[y + 1];
-            for (uint32_t x = 0; x < width_; ++x) sums[x + pair] = int16_t(above[x] + 2 * line[x] + below[x]);
-            for (uint32_t i = 0; i < pair; ++i) {
-                sums[i] = sums[i + pair];
-                sums[width_ + pair + i] = sums[width_ + i];
-            }
-            int16_t* const details = &details_[size_t{y} * width_];
-            for (uint32_t x = 0; x < width_; ++x)
-                details[x] = int16_t((16 * line[x] - sums[x] - 2 * sums[x + pair] - sums[x + 2 * pair]) /
-                                     (16 / kFiner));
-        }
+        std::vector<int16_t> sums(width_ + 2 * pair);
+        for (uint32_t y = begin; y < end; ++y)
+            FindLineDetails({last[int64_t{y} - 1], last[y], last[y + 1]}, pair, sums,
+                            &details_[size_t{y} * width_]);
     });
 }
 
@@ -212,6 +219,51 @@ void FittedPicture::Draw(const ByteRows& last) {
                                                  float(faint[x]) / 255);
                     out[x] =
                         uint8_t(std::clamp(float(line[x]) + part * float(details[x]) + 0.5f, 0.0f, 255.0f));
+                }
+            }
+        }
+    });
+}
+
+/// Faint texture that both pictures show would be lost. Single blocks know too little of it, and would change
+/// their minds with each picture.
+float FittedPicture::PartToClean(const std::vector<Sums>& blocks) {
+    constexpr float kMost = 0.5f, kNoTexture = 0.012f, kTexture = 0.017f, kClean = 1, kNoisy = 5;
+    float shared = 0, changes = 0.01f, count = 0;
+    for (const Sums& block : blocks) {
+        shared += block.details[1] + block.explained[1];
+        changes += block.changes;
+        count += block.count;
+    }
+    const auto partOf = [](float value, float from, float to) {
+        return std::clamp((value - from) / (to - from), 0.0f, 1.0f);
+    };
+    return kMost * partOf(shared / changes, kTexture, kNoTexture) *
+           partOf(std::sqrt(changes / count), kClean, kNoisy);
+}
+
+/// What stands still loses its noise with time, and gets faint texture back.
+void FittedPicture::Clean(const ByteRows& now, const FollowedPicture& followed, uint32_t step,
+                          uint32_t first) {
+    clean_.resize(pixels_.size());
+    const uint32_t pair = followed.IsInPairs() ? 2 : 1;
+    const auto lineAt = [&](int64_t y) {
+        return now[std::clamp<int64_t>(y, 0, int64_t{height_} - 1) * step + first];
+    };
+    ForEachBand(height_, width_, [&](uint32_t begin, uint32_t end) {
+        std::vector<int16_t> sums(width_ + 2 * pair), details(width_);
+        for (uint32_t y = begin; y < end; ++y) {
+            const uint8_t *const line = lineAt(y), *const faint = &faint_[size_t{y} * width_];
+            uint8_t* const out = &clean_[size_t{y} * width_];
+            std::copy_n(line, width_, out);
+            if (partToClean_ == 0) continue;
+            FindLineDetails({lineAt(int64_t{y} - 1), line, lineAt(int64_t{y} + 1)}, pair, sums,
+                            details.data());
+            for (uint32_t left = 0; left < width_; left += kBlock) {
+                if (!followed.HasMoved(left, y)) continue;
+                for (uint32_t x = left; x < std::min(left + kBlock, width_); ++x) {
+                    const float noise = partToClean_ / (255 * kFiner) * float(faint[x]) * float(details[x]);
+                    out[x] = uint8_t(std::clamp(float(line[x]) - noise + 0.5f, 0.0f, 255.0f));
                 }
             }
         }

@@ -18,6 +18,10 @@ public:
     FittedPicture(const ByteRows& now, FollowedPicture& last, uint32_t step = 1, uint32_t first = 0);
 
     ByteRows Rows();
+    /// Takes most of the finest noise out of the new picture where neither has texture.
+    void Clean(const ByteRows& now, const FollowedPicture& followed, uint32_t step, uint32_t first);
+    /// Of that.
+    const uint8_t* CleanLine(uint32_t y) const { return &clean_[size_t{y} * width_]; }
     /// Once it is roughly known which deviation the noise of new pixels has.
     void LimitShares(float deviation);
     /// How much it may count beside a new pixel: the less, the more else there is in which both differ around
@@ -41,12 +45,15 @@ private:
 
     template <typename Add>
     void AddLines(std::vector<Sums>& blocks, const Add& add) const;
+    void FindLineDetails(const std::array<const uint8_t*, 3>& lines, uint32_t pair,
+                         std::vector<int16_t>& sums, int16_t* details) const;
     void FindDetails(const ByteRows& last, uint32_t pair);
     void FindFaint(float deviation, uint32_t pair);
     std::vector<Sums> Compare(const ByteRows& now, const ByteRows& last, uint32_t pair, uint32_t step,
                               uint32_t first);
     void Fit(const std::vector<Sums>& blocks);
     void Draw(const ByteRows& last);
+    static float PartToClean(const std::vector<Sums>& blocks);
 
     const uint32_t width_, height_, across_, down_;
     std::vector<int16_t> details_;  ///< how far pixels are from their surroundings, `kFiner` times
@@ -55,7 +62,8 @@ private:
     std::vector<float> textures_;   ///< squares of details, by blocks
     std::vector<float> rests_;      ///< squares of what both pictures differ in, by blocks
     std::vector<float> shares_;
-    std::vector<uint8_t> pixels_;
+    std::vector<uint8_t> pixels_, clean_;
+    float partToClean_ = 0;
 };
 
 }  // namespace sim

@@ -131,19 +131,21 @@ struct Noise {
 constexpr float kDeviation = 0.886f;  ///< at least, beside the level
 
 /// Noise is everywhere, so the smoothest of many small places tell, in which hardly anything else can differ:
-/// `find(x, y)` knows their pixels.
+/// `find(x, y)` knows their pixels. Programs that remember nothing of a film look at
+/// `finer` times as many each way.
 template <typename Find>
-Noise MeasureNoise(uint32_t width, uint32_t height, const Find& find) {
-    constexpr uint32_t kAcross = 48, kDown = 28, kPlaces = kAcross * kDown, kMargin = 2;
+Noise MeasureNoise(uint32_t width, uint32_t height, const Find& find, uint32_t finer = 1) {
+    const uint32_t across = 48 * finer, down = 28 * finer, count = across * down;
+    constexpr uint32_t kMargin = 2;
     if (width < Place::kWidth + 2 * kMargin || height < Place::kLines + 2 * kMargin) return {};
     const uint32_t roomX = width - Place::kWidth - 2 * kMargin, roomY = height - Place::kLines - 2 * kMargin;
     std::vector<Place> places;
-    for (uint32_t i = 0; i < kPlaces; ++i)
-        if (const auto place = FindPlace(kMargin + (roomX * (i % kAcross) / (kAcross - 1) & ~1u),
-                                         kMargin + roomY * (i / kAcross) / (kDown - 1), find))
+    for (uint32_t i = 0; i < count; ++i)
+        if (const auto place = FindPlace(kMargin + (roomX * (i % across) / (across - 1) & ~1u),
+                                         kMargin + roomY * (i / across) / (down - 1), find))
             places.push_back(*place);
     const size_t smooth = places.size() / 4;
-    if (places.size() < kPlaces / 4) return {};
+    if (places.size() < count / 4) return {};
     const float smoothest = FindSmoothest(width, height, find);
     float texture = 0, change = 0, moved = 0, creeping = 0, before = 0, movedBefore = 0;
     std::ranges::nth_element(places, places.begin() + ptrdiff_t(smooth), {}, &Place::Rank);
@@ -252,10 +254,14 @@ public:
           first_(first),
           width_(before_.Width()),
           height_(before_.Height()),
-          noise_(MeasureNoise(width_, height_, [&](uint32_t x, uint32_t y) {
-              return PixelPair{int{NowAt(y)[x]}, int{before_[y][x]}, last.HasMoved(x, y)};
-          })) {
+          noise_(MeasureNoise(
+              width_, height_,
+              [&](uint32_t x, uint32_t y) {
+                  return PixelPair{int{NowAt(y)[x]}, int{before_[y][x]}, last.HasMoved(x, y)};
+              },
+              2)) {
         last_.LimitShares(noise_.deviation);
+        last_.Clean(now_, last, step_, first_);
     }
 
     /// Filters bytes of a line into `out`.
@@ -296,15 +302,21 @@ private:
         std::array<float, Surroundings::kMost> found;
         around.Find(noise_.level, count, found.data());
         constexpr float kNoise = 1.9f / 255, kTwice = 10.0f / 255;  // where the line has them
+        constexpr float kByChance = 1.2f;                           // what noise alone may come to
         // The first picture counts no more than the second, or its noise would stay.
         const float least = std::max(1 - PartToFilter(noise_.level), noise_.before / (1 + noise_.before));
-        const uint8_t *const current = NowAt(y) + begin, *const old = BeforeAt(y) + begin;
+        const uint8_t *const current = NowAt(y) + begin, *const clean = last_.CleanLine(y) + begin,
+                             *const old = BeforeAt(y) + begin;
         for (uint32_t x = 0; x < count; ++x) {
-            const float difference = kNoise + (found[x] - 1) * (kTwice - kNoise);
+            const float difference =
+                kNoise + std::max(found[x] - kByChance, 0.0f) / (2 - kByChance) * (kTwice - kNoise);
             const float rest = 1 - last_.MostShare(begin + x, y);
             const float weight =
                 std::min(std::max({line_[0] * difference + line_[1], line_[2], least, rest}), 1.0f);
-            out[x] = uint8_t(float(old[x]) + weight * float(current[x] - old[x]) +
+            // Where the last picture counts little, things are new and stay as they are.
+            const float present =
+                std::lerp(float(current[x]), float(clean[x]), std::min(4 * (1 - weight), 1.0f));
+            out[x] = uint8_t(float(old[x]) + weight * (present - float(old[x])) +
                              RoundingAt(current[x], begin + x, y));
         }
     }

@@ -163,7 +163,9 @@ TEST(Denoiser, FollowsCamerasOverTexturesInNoise) {
                10 * FilmNoise(x / 4, y / 4);
     };
     const auto fine = [](float x, float y) { return 60 + 110 * FilmNoise(x / 3.5f, y / 3.5f); };
-    for (const Film& film : {Film{faint, 11, 9}, Film{fine, 4, 2}}) {
+    // Without texture, the finest noise of a new picture goes at once.
+    const auto sky = [](float x, float y) { return 60 + 80 * FilmNoise(x / 90, y / 70); };
+    for (const Film& film : {Film{faint, 11, 9}, Film{fine, 4, 2}, Film{sky, 11, 16}}) {
         DenoiserBed bed(sim::kChip130);
         Denoiser denoiser(bed.device);
         for (int time = 0; time < 24; ++time) {
