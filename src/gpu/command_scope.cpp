@@ -3,6 +3,7 @@
 #include <exception>
 #include <new>
 
+#include "gpu/arrival_watch.h"
 #include "gpu/instruments/perf_monitor.h"
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
@@ -32,6 +33,7 @@ CommandScope::CommandScope(GpuDevice& device)
 bool CommandScope::IsWhole() try {
     if (std::uncaught_exceptions() != exceptions_) return false;
     monitor_.BeforeEndOfCommands();
+    ArrivalWatch::MarkScope(*writer_);
     return true;
 } catch (const std::bad_alloc&) {
     return false;

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "encode/framework/rgb_matrix.h"
+#include "gpu/arrival_watch.h"
 #include "gpu/blit_module.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
@@ -49,11 +50,12 @@ Status CopyPicture(GpuDevice& device, VideoSurface& copy, VideoSurface& picture,
     const SurfaceRect part{0, 0, static_cast<float>(width), static_cast<float>(height)};
     const CopyWork work(device, picture.IsProtected() || copy.IsProtected());
     const SequenceWatch watch(device);
+    const ArrivalWatch arrivals(device);
     const Status status = colors ? Convert(copy, picture, part, *colors)
                                  : device.GetBlitModule().Blit(copy, picture, part, part);
     device.MainWriter()->SubmitAndTime();  // before the encoder reads it
     SubmitRest(device);                    // should the host have held it back
-    return watch.Judge(status);
+    return arrivals.HasAllArrived() ? watch.Judge(status) : Status::Failed;
 }
 
 }  // namespace mmd

@@ -204,6 +204,18 @@ TEST(RoughSessions, TellOfPicturesThatTheHostHasDropped) {
     }
 }
 
+/// Graphics copies the pictures, and the engine would code what lay there before.
+TEST(RoughSessions, RefusePicturesWhoseCopyTheHostDrops) {
+    sim::Testbed bed({.settings = {{"QorEnableYUVCopy", "1"}, {"QorForceYUVCopyEnable", "1"}}});
+    encode_test::StreamFilm film(bed.OpenDx9());
+    for (int i = 0; i < 8; ++i) {
+        const bool isDropped = i % 3 == 2;
+        if (isDropped) bed.faults.Fail(sim::Callback::CommitCommandBuffer);
+        EXPECT_EQ(film.Add() != 0, isDropped) << i;
+    }
+    EXPECT_TRUE(film.ShowsAll());
+}
+
 /// The host has reset the GPU, but keeps the device.
 TEST(RoughSessions, GoOnWithAnEngineThatHasForgottenThem) {
     sim::Testbed bed;

@@ -1,5 +1,6 @@
 #include <atomic>
 #include <gtest/gtest.h>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -332,6 +333,38 @@ TEST(OfferedSessions, LoseNoMoreThanTheHostDrops) {
                     return film.Decode(film.stream).size() >= come;
                 };
                 EXPECT_TRUE(platform::WaitUntil(haveCome, std::chrono::seconds(20)));
+            }
+        }
+    }
+}
+
+/// The same for graphics, which copies pictures that have to wait for the engine. Without its copy, such a
+/// picture is refused, or another one would be coded.
+TEST(OfferedSessions, CodeNoOtherPictureWhereTheHostDropsACopy) {
+    using enum sim::Callback;
+    for (const PropertyFilm::Codec& codec : std::span(kCodecs).first(2)) {
+        for (const sim::Callback callback : {CommitCommandBuffer, ReleaseCommandBuffer}) {
+            for (const bool isGraphicsLate : {false, true}) {
+                SCOPED_TRACE(testing::Message()
+                             << static_cast<uint32_t>(codec.interface) << sim::NameOf(callback)
+                             << (isGraphicsLate ? ", all engines late" : ""));
+                Application app(codec);
+                PropertyFilm& film = app.film;
+                ASSERT_EQ(app.Start(), 0u);
+                film.collects = false;
+                std::set<sim::Engine> late{sim::Engine::Packets};
+                if (isGraphicsLate) late.insert(sim::Engine::Graphics);
+                app.bed.gpu.Delay(late, std::chrono::seconds{1});
+                int refused = 0;
+                for (int i = 0; i < 12; ++i) {
+                    if (i >= 8) app.bed.faults.Fail(callback);
+                    refused += film.Add() != 0;
+                    app.bed.faults = {};
+                }
+                EXPECT_EQ(refused, callback == CommitCommandBuffer ? 4 : 0);
+                EXPECT_TRUE(
+                    platform::WaitUntil([&] { return bool(film.ShowsAll()); }, std::chrono::seconds(20)))
+                    << film.ShowsAll().message();
             }
         }
     }

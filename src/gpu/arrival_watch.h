@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstddef>
+#include <mutex>
+
+#include "platform/sync.h"
+
+namespace mmd {
+
+class GpuDevice;
+class PacketWriter;
+
+/// Direct3D 9 hosts can drop graphics commands, or hold them back, without a word. This finds out about what
+/// the thread writes in scopes while it lives: the GPU writes a mark at the end of each. It keeps the
+/// graphics lock.
+class ArrivalWatch {
+public:
+    explicit ArrivalWatch(GpuDevice& device);
+    ArrivalWatch(const ArrivalWatch&) = delete;
+    ArrivalWatch& operator=(const ArrivalWatch&) = delete;
+    ~ArrivalWatch();
+
+    /// Whether the GPU has got everything, as far as one can know. Waits for nothing. Not before the
+    /// submission.
+    bool HasAllArrived() const;
+
+    /// A scope calls it before it ends.
+    static void MarkScope(PacketWriter& writer);
+
+private:
+    class Marks;
+
+    const std::scoped_lock<platform::Mutex> turn_;
+    Marks* const marks_;  ///< null for protected work, which can't write where the CPU reads
+    size_t count_ = 0;
+};
+
+}  // namespace mmd
