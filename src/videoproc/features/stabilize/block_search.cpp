@@ -4,6 +4,7 @@
 
 #include "gpu/pass_tags.h"
 #include "services/bytes.h"
+#include "videoproc/features/readback.h"
 #include "videoproc/launchers/compute_pass.h"
 
 namespace mmd {
@@ -19,6 +20,13 @@ Status RunOnGrid(ComputePass& pass, const BlockGrid& grid) {
 }
 
 }  // namespace
+
+Status MakeVectorMemory(GpuDevice& device, OwnedSurface& memory, const HwSurface& luma) {
+    constexpr uint32_t kBlock = 32, kWordsPerBlock = 1544;
+    const auto blocks = [](uint32_t size) { return size < 2 * kBlock ? 1 : size / kBlock - 1; };
+    return KeepSharedValues(device, memory, size_t{blocks(luma.width)} * blocks(luma.height) * kWordsPerBlock,
+                            CountsRequest(luma.IsProtected(), HeapType::Upload));
+}
 
 Status SearchBlocks(GpuDevice& device, const SearchPlanes& planes, const programs::SearchLevel& level,
                     uint32_t mode) {

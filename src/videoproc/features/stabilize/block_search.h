@@ -22,6 +22,9 @@ constexpr size_t CountVectorWords(const programs::SearchLevel& level) {
     const size_t vectors = size_t{level.blocks} * (sizeof(programs::BlockVector) / sizeof(uint32_t));
     return level.mode == 0 ? vectors + size_t{level.width} * level.height : vectors;
 }
+/// Memory for all that a search can find in such a picture, whatever its blocks. For those who bring their
+/// own search.
+Status MakeVectorMemory(GpuDevice& device, OwnedSurface& memory, const HwSurface& luma);
 /// `mode` reaches only the program.
 Status SearchBlocks(GpuDevice& device, const SearchPlanes& planes, const programs::SearchLevel& level,
                     uint32_t mode);

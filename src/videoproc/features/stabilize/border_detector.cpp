@@ -202,6 +202,7 @@ Status BorderDetector::Detect(const HwSurface& luma, const FeatureSettings& sett
         width_ = width;
         height_ = height;
         film_ = {0, width - 1, 0, height - 1};
+        hasBars_ = hasAnyBar_ = false;
         for (ReadbackMemory* const memory : {&rows_, &rowMarks_, &columnMarks_}) memory->Reset();
         change_.Restart();
         keeper_.Restart();

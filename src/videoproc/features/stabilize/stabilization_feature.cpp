@@ -282,13 +282,10 @@ Status StabilizationFeature::Process(VideoSurface& picture, const FeatureSetting
     const PerfScope section(device_, settings.method == Method::Older ? perf_section::kStabilizeByOlder
                                                                       : perf_section::kStabilizeByNewer);
     const HwSurface* const luma = FindPlane(picture, 0);
-    const uint32_t block = BlockSizeOf(settings.levels.mode);
-    // Cameras' paths aren't found in blocks at the edges, but for the older way. Small pictures have no
-    // others.
-    const uint32_t least = settings.method == Method::Newer ? 2 * block + 1 : block;
+    const uint32_t block = BlockSizeOf(settings.levels.mode);  // one has to fit in
     record.isValid = record.isJudged = false;
     if (settings.method == Method::None || !IsNv12Layout(picture.GetFormat()) || !luma ||
-        picture.GetWidth() < least || picture.GetHeight() < least) {
+        picture.GetWidth() < block || picture.GetHeight() < block) {
         isActive_ = false;
         return Status::Ok;
     }

@@ -86,12 +86,18 @@ TEST(StabilizationFeature, CalmsShakingFilms) {
 
 /// Few blocks have to do for them.
 TEST(StabilizationFeature, CalmsThumbnails) {
-    constexpr std::array<std::array<uint32_t, 2>, 3> kSizes{{{64, 64}, {48, 48}, {100, 60}}};
-    for (const auto& [width, height] : kSizes) {
+    struct Thumbnail {
+        Method method;
+        uint32_t width, height;
+    };
+    constexpr Thumbnail kThumbnails[] = {{Method::Older, 64, 64},  {Method::Older, 48, 48},
+                                         {Method::Older, 100, 60}, {Method::Newer, 100, 60},
+                                         {Method::Newer, 160, 50}, {Method::Newer, 64, 100}};
+    for (const auto& [method, width, height] : kThumbnails) {
         SCOPED_TRACE(width);
-        Cinema cinema(sim::kChip110);
+        Cinema cinema(method == Method::Older ? sim::kChip110 : sim::kChip130);
         const FeatureSettings features(cinema.device);
-        const StabilizerSettings settings = SettingsFor(Method::Older);
+        const StabilizerSettings settings = SettingsFor(method);
         const ShakyFilm film{.shake = 3};
         const OwnedSurface target = cinema.Target(width, height);
         std::vector<ShakyFilm::Place> places;
@@ -102,7 +108,8 @@ TEST(StabilizationFeature, CalmsThumbnails) {
             ASSERT_TRUE(cinema.record.isValid);
             ASSERT_EQ(cinema.overlay.Draw(*target, *picture, cinema.record, cinema.drawing), Status::Ok);
             const FrameCorrection& moved = cinema.record.corrections[cinema.record.delay];
-            const ShakyFilm::Place at = film.At(frame - static_cast<int>(cinema.record.delay));
+            const int shown = frame - static_cast<int>(cinema.record.delay + cinema.record.lag);
+            const ShakyFilm::Place at = film.At(shown);
             if (frame >= 28)
                 places.push_back(
                     {at.x + moved.x * static_cast<float>(width), at.y + moved.y * static_cast<float>(width)});
@@ -262,6 +269,32 @@ TEST(StabilizationFeature, ShowsDevelopersItsBlocks) {
             EXPECT_FALSE(cinema.BytesOf(*picture) == before) << finest;
         }
     }
+}
+
+TEST(BlockSearch, HasMemoryForAllBlocks) {
+    PictureBed bed;
+    for (const auto& [width, height, blocks] : {std::array{1920u, 1080u, 1888u}, {64, 64, 1}, {40, 100, 2}}) {
+        const OwnedSurface picture = bed.Make(width, height, SurfaceFormat::NV12);
+        OwnedSurface memory;
+        ASSERT_EQ(MakeVectorMemory(bed.device, memory, *picture->MainPlane()), Status::Ok);
+        EXPECT_EQ(memory->GetWidth(), 1544 * blocks);
+    }
+}
+
+/// What the last film had around it says nothing of the next one.
+TEST(BorderDetector, ForgetsBarsOfAnotherSize) {
+    FeatureBed bed;
+    const FeatureSettings features(bed.device);
+    BorderDetector detector(bed.device);
+    const auto detect = [&](uint32_t width, uint32_t height) {
+        const ShakyFilm film{.bars = 16};
+        const OwnedSurface picture = film.Draw(bed, 0, width, height);
+        EXPECT_EQ(detector.Detect(*picture->MainPlane(), features, false), Status::Ok);
+        return detector.HasBars() || detector.HasAnyBar();
+    };
+    for (int i = 0; i < 2; ++i) detect(256, 128);
+    EXPECT_TRUE(detect(256, 128));
+    EXPECT_FALSE(detect(192, 112));
 }
 
 /// Parts of a picture that move their own ways, to half a pixel.
