@@ -10,6 +10,7 @@
 #include "kernels/shader/quad.h"
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
+#include "services/traced.h"
 #include "videoproc/scaling/filter_weights.h"
 
 namespace mmd {
@@ -270,6 +271,23 @@ Status DrawPixels(GpuDevice& device, const ShaderPass& pass, const PassWork& wor
     return status;
 }
 
+Status DrawOnAlignedPlanes(GpuDevice& device, const ShaderPass& pass, const PassWork& work) {
+    if (work.targets.empty() || pass.targets.empty() || (pass.images.empty() && !work.images.empty()))
+        return Status::Failed;
+    for (size_t i = 0; i < work.targets.size(); ++i)
+        if (!CanBeDrawnTo(FormatOf(TargetOf(pass, i).format, *work.targets[i]))) return Status::Failed;
+    AlignedPlanes planes(device);
+    PassWork found = work;
+    for (const HwSurface*& image : found.images) image = planes.Take(*image, ImageAccess::Read);
+    for (const HwSurface*& target : found.targets) target = planes.Take(*target, ImageAccess::Write);
+    if (std::ranges::count(found.images, nullptr) + std::ranges::count(found.targets, nullptr) != 0)
+        return Status::OutOfMemory;
+    const Status status =
+        CountPixels(pass) != 0 ? DrawPixels(device, pass, found) : DrawPass(device, pass, found, kAllTargets);
+    planes.GiveBack();
+    return status;
+}
+
 }  // namespace
 
 FixedList<Stretch, 3> StretchesOf(int32_t begin, int32_t end, int32_t perElement) {
@@ -289,21 +307,9 @@ FixedList<Stretch, 3> StretchesOf(int32_t begin, int32_t end, int32_t perElement
     return stretches;
 }
 
-Status RunPass(GpuDevice& device, const ShaderPass& pass, const PassWork& work) {
-    if (work.targets.empty() || pass.targets.empty() || (pass.images.empty() && !work.images.empty()))
-        return Status::Failed;
-    for (size_t i = 0; i < work.targets.size(); ++i)
-        if (!CanBeDrawnTo(FormatOf(TargetOf(pass, i).format, *work.targets[i]))) return Status::Failed;
-    AlignedPlanes planes(device);
-    PassWork found = work;
-    for (const HwSurface*& image : found.images) image = planes.Take(*image, ImageAccess::Read);
-    for (const HwSurface*& target : found.targets) target = planes.Take(*target, ImageAccess::Write);
-    if (std::ranges::count(found.images, nullptr) + std::ranges::count(found.targets, nullptr) != 0)
-        return Status::OutOfMemory;
-    const Status status =
-        CountPixels(pass) != 0 ? DrawPixels(device, pass, found) : DrawPass(device, pass, found, kAllTargets);
-    planes.GiveBack();
-    return status;
+Status RunPass(GpuDevice& device, const ShaderPass& pass, const PassWork& work,
+               const std::source_location& place) {
+    return Traced(TraceCategory::VideoProcessing, DrawOnAlignedPlanes(device, pass, work), place);
 }
 
 }  // namespace mmd

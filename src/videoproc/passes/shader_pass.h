@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <optional>
+#include <source_location>
 #include <span>
 #include <vector>
 
@@ -86,7 +87,9 @@ struct PassWork {
     std::optional<std::array<float, 4>> step{};
 };
 
-/// Records the pass. `Failed` on GPUs that don't have its program.
-Status RunPass(GpuDevice& device, const ShaderPass& pass, const PassWork& work);
+/// Records the pass. `Failed` on GPUs that don't have its program. The log tells of failures by the caller's
+/// place.
+Status RunPass(GpuDevice& device, const ShaderPass& pass, const PassWork& work,
+               const std::source_location& place = std::source_location::current());
 
 }  // namespace mmd

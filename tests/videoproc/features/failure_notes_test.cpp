@@ -4,6 +4,7 @@
 
 #include "services/logger.h"
 #include "services/trace.h"
+#include "videoproc/features/enhance/denoiser.h"
 #include "videoproc/features/enhance/detail_enhancer.h"
 #include "videoproc/features/enhance/feature_bed.h"
 #include "videoproc/features/enhance/holistic/block_smoother.h"
@@ -15,7 +16,8 @@ namespace {
 
 /// Remembers which files of the library's source have noted something.
 struct NotedBed : FeatureBed {
-    NotedBed() : FeatureBed({.chip = sim::kChip130, .settings = {{"DebugLogLevels", std::string(44, 'F')}}}) {
+    explicit NotedBed(const sim::Chip& chip = sim::kChip130)
+        : FeatureBed({.chip = chip, .settings = {{"DebugLogLevels", std::string(44, 'F')}}}) {
         bed.Machine().onEvent = [this](const platform::LogEvent& event) {
             struct Entry {
                 uint32_t marker, version, file, line;
@@ -68,6 +70,18 @@ TEST(FeatureFailures, AreNotedWhereTheyHappen) {
             EXPECT_EQ(work(bed, *target, *picture) != Status::Ok, fails);
             EXPECT_EQ(bed.HasNoted(file), fails);
         }
+}
+
+/// The newest GPUs have no program for that.
+TEST(FeatureFailures, AreNotedWhereFeaturesDraw) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
+        NotedBed bed(chip);
+        const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
+        const HwSurface& luma = *picture->MainPlane();
+        const bool fails = DrawDenoised(bed.device, {*target->MainPlane(), luma, luma}, 5) != Status::Ok;
+        EXPECT_EQ(fails, chip.family == 143);
+        EXPECT_EQ(bed.HasNoted("src/videoproc/features/enhance/denoiser.cpp"), fails);
+    }
 }
 
 }  // namespace
