@@ -90,6 +90,7 @@ void WriteTarget141(const TargetWriter& target, const HwSurface& plane, uint32_t
     target.Set(kAttributes, ((plane.swizzleMode & 31) | 0x400) << 18);
 }
 
+/// Clears nothing of other targets that a draw may have already.
 void WriteTarget143(PacketWriter& writer, uint32_t index, const HwSurface& plane, uint32_t pitch,
                     uint32_t info) {
     constexpr uint32_t kHighAddress = 196, kFragmentMaskAddress = 197;
@@ -123,7 +124,7 @@ void HwSurface::BindRenderTarget(uint32_t target, HwFormat targetFormat, NumberK
     constexpr uint32_t kTargets = 8, kMostDwords = 130;
     if (target >= kTargets) return TracePoint(TraceCategory::Surfaces);
     if (number == NumberKind::Unset) {
-        constexpr uint32_t kShortestFloat = 16;
+        constexpr uint32_t kShortestFloat = 16;  // single bytes of longer ones are numbers
         const bool isFloat = IsFloatFormat(format) && GetFormatComponentBits(targetFormat) >= kShortestFloat;
         number = isFloat ? NumberKind::Float : NumberKind::UnsignedNormalized;
     }

@@ -37,7 +37,8 @@ bool AreReady(Dx9VideoSurface& destination, Dx9VideoSurface& source) {
     return true;
 }
 
-/// With better filters than the host's, while the capability manager lets them run.
+/// With better filters than the host's, while the capability manager lets them run. Hosts have no way to keep
+/// single surfaces from that.
 bool ScaleRgb(Dx9VideoSurface& destination, Dx9VideoSurface& source, const SurfaceRect& to,
               const SurfaceRect& from) {
     GpuDevice& device = source.Device();

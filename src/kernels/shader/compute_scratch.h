@@ -9,7 +9,8 @@
 namespace mmd {
 
 /// Memory that the threads of compute programs have for themselves. A device has one buffer for all of them,
-/// and another one for those that work on protected pictures.
+/// and another one for those that work on protected pictures. It is made when a program runs: only then is it
+/// known which of the two that takes.
 class ComputeScratch {
 public:
     explicit ComputeScratch(GpuDevice& device) : device_(device) {}

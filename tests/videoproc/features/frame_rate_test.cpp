@@ -281,7 +281,7 @@ TEST(FrameRateConversion, GoesOnLongerWithHigherStrengths) {
     TweakTool tool;
     std::array<double, 2> qualities{};
     for (const bool isStrong : {false, true}) {
-        tool.Set(0, "FrcStrength", isStrong ? 100 : 0);
+        tool.Set(0, "FrcStrength", isStrong ? 100 : -1);  // no less than nothing
         Converter converter(sim::kChip130, Cadence::TwoForOne, true);
         const Film film{.discX = 0, .flashing = kWidth * 3 / 5};
         for (int frame = 0; frame < 16; ++frame) converter.Show(film);

@@ -138,10 +138,10 @@ Status BlockDenoiser::Run(const HwSurface& target, const HwSurface& source, cons
                              .sums = *sums_->MainPlane()};
     Status status =
         DenoiseBlocks(device_, planes, 2 * motion.blocksAcross, {weights[0], weights[1], weights[2], kLeast});
-    if (status == Status::Ok) status = ClearOnGpu(*means_);
-    if (status == Status::Ok) status = AverageBlocks(device_, planes, CountBlocks(source));
     if (status == Status::Ok) status = CopyLuma(*present.source->MainPlane(), source);
-    return status == Status::Ok ? CopyLuma(*present.target->MainPlane(), target) : status;
+    if (status == Status::Ok) status = CopyLuma(*present.target->MainPlane(), target);
+    if (status == Status::Ok) status = ClearOnGpu(*means_);
+    return status == Status::Ok ? AverageBlocks(device_, planes, CountBlocks(source)) : status;
 }
 
 /// The program for blocks knows luma alone, and noise has colours, too.

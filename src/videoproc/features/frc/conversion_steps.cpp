@@ -4,6 +4,10 @@
 
 namespace mmd {
 
+uint32_t ToPercent(uint32_t tuned) {
+    return static_cast<uint32_t>(std::clamp(static_cast<int32_t>(tuned), 0, 100));
+}
+
 MotionLimits FindMotionLimits(uint32_t filmWidth, uint32_t strength) {
     // Large pictures move further, and hide more.
     const auto width = static_cast<int32_t>(std::clamp(filmWidth, 1280u, 1920u));

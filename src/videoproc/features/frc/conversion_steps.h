@@ -20,6 +20,9 @@ struct PictureBetween {
     bool hasHistory, usesStill, drawsMarks;
 };
 
+/// What a tool has set, which may be less than nothing.
+uint32_t ToPercent(uint32_t tuned);
+
 /// From where on vectors are long, and much of a picture is hidden.
 struct MotionLimits {
     int32_t longVector;

@@ -234,7 +234,7 @@ Status MotionEstimator::Prepare(const VideoSurface& picture) {
         return KeepSurface(device_, memory, count, 1, SurfaceFormat::XRGB8888,
                            PictureRequest(isProtected_, heapType));
     };
-    Status status = keepNumbers(unknownChange_, 4, HeapType::Staging);
+    Status status = keepNumbers(unknownChange_, 4, HeapType::Staging);  // as many as newer kernels know
     if (status == Status::Ok) status = FillSurface(*unknownChange_, 1);
     if (status == Status::Ok)
         status = FillSurfaceRect(*unknownChange_, {0, 0, 1, 1}, std::bit_cast<uint32_t>(1.0f));
@@ -393,6 +393,7 @@ Status MotionEstimator::Search(Direction direction, size_t level, const HwSurfac
 
 Status MotionEstimator::FilterMedian(MotionField& field, MotionField& scratch) {
     const Status status = FilterVectors(device_, kernels_.median, PlanesOf(scratch), PlanesOf(field));
+    // After a failure the other one still holds an earlier picture's vectors.
     if (status == Status::Ok) std::swap(field, scratch);
     return status;
 }

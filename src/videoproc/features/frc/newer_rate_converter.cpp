@@ -47,7 +47,7 @@ void NewerRateConverter::UpdateSettings(const FeatureSettings& settings) {
     if (options.quality == Quality::Fast) options.analysisLevel = 2;
     options.usesSceneChange = settings.Tuned("FrcSceneChange", true);
     const auto strength = static_cast<uint32_t>(settings.Strengths().frameRateConversion * 100);
-    options.strength = std::min(settings.Tuned("FrcStrength", strength), 100u);
+    options.strength = ToPercent(settings.Tuned("FrcStrength", strength));
     options.drawsMarks = settings.Tuned("FrcMarks", false);
     options.isEven = settings.Tuned("FrcEvenPhases", options.quality == Quality::Even);
     options.judgesBlocks = settings.Tuned("FrcJudgesBlocks", options.quality == Quality::Fast);

@@ -82,8 +82,8 @@ void OlderRateConverter::UpdateStrength(const FilterRequest& request) {
     const uint32_t usual = SettingsOf(device_).GetValue(Setting::FRCStrengthDefault);
     usesSceneChange_ = settings.Tuned("FrcSceneChange", true);
     const uint32_t told = request.strength != 0 ? static_cast<uint32_t>(request.strength * 100) : usual;
-    const uint32_t strength = std::min(settings.Tuned("FrcStrength", told), 100u);
-    fallbackStrength_ = std::min(settings.Tuned("FrcFallbackStrength", fallbackStrength_), 100u);
+    const uint32_t strength = ToPercent(settings.Tuned("FrcStrength", told));
+    fallbackStrength_ = ToPercent(settings.Tuned("FrcFallbackStrength", fallbackStrength_));
     constexpr std::array<uint32_t, 3> kPresets{0, 50, 100};
     const auto preset = static_cast<int32_t>(settings.Tuned("FrcFallbackPreset", ~0u));
     if (preset >= 0) fallbackStrength_ = kPresets[std::min<size_t>(static_cast<size_t>(preset), 2)];
