@@ -176,6 +176,24 @@ TEST(FrameMaker, ShowsFramesWhoseContrastCannotBeAdjusted) {
     }
 }
 
+TEST(FrameMaker, ShowsFieldsWhoseContrastCannotBeAdjusted) {
+    StreamBed bed(sim::kChip130);
+    FrameMaker stage(bed.device), plain(bed.device);
+    FrameSettings settings{.deinterlacing = DeintMode::Bob};
+    for (int field = 2; field < 6; ++field) {
+        const BlitParams params = bed.Around(field / 2, field % 2 != 0);
+        VideoSurface *picture = params.Current().surface, *wanted = picture;
+        ASSERT_EQ(plain.Process(wanted, params, {.deinterlacing = DeintMode::Bob}), Status::Ok);
+        if (field == 3) bed.bed.faults.Fail(sim::Callback::CreateResource);
+        EXPECT_EQ(stage.Process(picture, params, settings), Status::Ok) << field;
+        if (field <= 3) {
+            EXPECT_EQ(bed.Likeness(*picture, *wanted), 99) << field;
+        }
+        settings.contrast = {.hasContrast = true, .table = {.maker = ContrastTableSettings::Maker::CpuCurve}};
+    }
+    EXPECT_FALSE(bed.bed.faults.TakeFailure(sim::Callback::CreateResource));
+}
+
 /// The program for contrast takes their noise away, too, so that nothing is kept of them.
 TEST(FrameMaker, DenoisesFramesAnewAfterTheirContrastWasAdjusted) {
     StreamBed bed(sim::kChip130);

@@ -114,8 +114,8 @@ Status FrameMaker::Process(VideoSurface*& picture, const BlitParams& params, con
     }
     if (status == Status::Ok) {
         status = AdjustContrast(picture, settings, isRepeated);
-        // Whole frames can be shown as they are.
-        if (status != Status::Ok && !hasFields) {
+        // The frame can be shown as it is.
+        if (status != Status::Ok) {
             TracePoint(TraceCategory::VideoProcessing);
             contrast_.Invalidate();
             status = Status::Ok;
