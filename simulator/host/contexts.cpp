@@ -56,9 +56,10 @@ uint32_t* Contexts::AcquirePrepared(HostHandle handle, uint32_t dwords) {
     size_t references = 0;
     {
         const std::scoped_lock lock(lock_);
-        const Context* context = FindContext(handle);
-        if (!context) return nullptr;
-        if (dwords > context->preparedDwords)
+        Context* context = FindContext(handle);
+        const uint32_t prepared = context ? std::exchange(context->preparedDwords, 0) : 0;
+        if (prepared == 0) return nullptr;
+        if (dwords > prepared)
             journal_.Misuse("more commands than " + Describe(handle) + " was prepared for");
         references = context->preparedReferences;
     }

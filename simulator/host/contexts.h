@@ -42,6 +42,7 @@ public:
     uint32_t* Acquire(HostHandle context, uint32_t dwords, size_t references);
     /// Some hosts have to hear before what the next memory is to hold. False for a context that isn't there.
     bool Prepare(HostHandle context, uint32_t dwords, size_t references);
+    /// Null where that was refused.
     uint32_t* AcquirePrepared(HostHandle context, uint32_t dwords);
     /// How many dwords the memory acquired last holds: as many as were asked for.
     uint32_t Capacity(HostHandle context);

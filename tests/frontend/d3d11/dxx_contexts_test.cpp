@@ -144,6 +144,16 @@ TEST(DxxContext, LeavesStreamsOfABusyEngineToTheEndOfTheirContext) {
     }
 }
 
+/// The host then has no buffer, which isn't the library's fault.
+TEST(DxxContext, GoesOnAfterTheHostRefusedToPrepare) {
+    Testbed bed;
+    GpuJobContext& context = ContextOf(bed.OpenDx11(), EngineKind::Graphics);
+    bed.faults.Fail(sim::Callback::DxxPrepareCommandBuffer);
+    EXPECT_EQ(context.AcquireBuffer(100, 4), Status::Failed);
+    EXPECT_EQ(context.AcquireBuffer(100, 4), Status::Ok);
+    EXPECT_TRUE(context.ReleaseBuffer());
+}
+
 TEST(DxxContext, NamesTheStreamBeforeItsWork) {
     constexpr uint32_t kWork = 12;
     Testbed bed;
