@@ -50,12 +50,16 @@ Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const Packet
         {.allocation = mark.surface->MainPlane()->allocation, .lowKind = field::kPresence});
     writer.WriteDwords(packets);
     writer.EndCommands();
+    Status status = watch.Judge(Status::Ok);
     {
         const SurfaceTurn turn(context, TurnOf::VideoEngines, surfaces);
         writer.SubmitAndTime();
+        // It would run with later work, though its owner had given it up.
+        if (writer.IsHeldBack()) writer.SubmitAndTime();
+        if (writer.IsHeldBack()) status = Status::Failed;
         lastMark_ = next;
         missesLast_ = mark.hasArrived = false;
-        if (watch.Judge(Status::Ok) == Status::Ok) {
+        if (status == Status::Ok) {
             // Direct3D 11 says when it doesn't send something, so all else has arrived.
             const bool isAnswered = InfoOf(device_).GetFrontEnd() == FrontEnd::Direct3d11;
             mark.hasArrived = isAnswered || HasArrived(mark, isReported);
@@ -67,7 +71,7 @@ Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const Packet
         }
     }
     context.Evict();
-    return watch.Judge(Status::Ok);
+    return status;
 }
 
 bool EncodeSubmitter::IsBusy(const Mark& mark) {

@@ -385,6 +385,22 @@ TEST(OfferedSessions, EndAfterTheHostHasHeldCommandsBack) {
     }
 }
 
+/// Direct3D 11 hosts say that they hold commands back. The engine would get them later, besides the next
+/// picture's.
+TEST(OfferedSessions, LoseNothingThatADirect3D11HostHoldsBack) {
+    for (const PropertyFilm::Codec& codec : kCodecs) {
+        for (int after = 0; after < 4; ++after) {
+            SCOPED_TRACE(testing::Message() << static_cast<uint32_t>(codec.interface) << " after " << after);
+            sim::Testbed bed({.chip = sim::kChip146, .settings = {{"HevcEncEnable", "1"}}});
+            PropertyFilm film(bed.OpenDx11(), codec);
+            bed.faults.Fail(sim::Callback::DxxReleaseCommandBuffer, 2, after);
+            ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
+            for (int i = 0; i < 4; ++i) EXPECT_EQ(film.Add(), 0u);
+            EXPECT_TRUE(film.ShowsAll());
+        }
+    }
+}
+
 /// The host has reset the GPU, but keeps the device.
 TEST(OfferedSessions, GoOnWithAnEngineThatHasForgottenThem) {
     for (const PropertyFilm::Codec& codec : kCodecs) {
