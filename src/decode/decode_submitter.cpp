@@ -100,11 +100,12 @@ Status DecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPictur
         }
     }
 
-    const Status status = RunJob(WriteJob(submission, isPicture), pass_tag::kDecode, targets.All());
+    VideoSurface* const own = submission[isPicture ? DecodeBuffer::Feedback : DecodeBuffer::Message];
+    const Status status = RunJob(WriteJob(submission, isPicture), pass_tag::kDecode, targets.All(), own);
     if (status != Status::Ok) return status;
     for (VideoSurface* target : targets.All()) {
-        // The first lock makes up for a copy that fails. The application must not send the picture again, which
-        // the engine has already.
+        // The first lock makes up for a copy that fails. The application must not send the picture again,
+        // which the engine has already.
         if (copies_.IsActive() && environment_.config.copiesAtOnce) copies_.Copy(*target);
         MarkTarget(*target);
     }

@@ -3,6 +3,7 @@
 #include "decode/decode_config.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
+#include "gpu/surface_lock.h"
 #include "gpu/surface_marks.h"
 #include "gpu/surface_turn.h"
 #include "gpu/video_surface.h"
@@ -12,6 +13,15 @@
 #include "services/trace.h"
 
 namespace mmd {
+namespace {
+
+/// Whether an engine has work that names the buffer.
+bool IsInUse(VideoSurface& buffer) {
+    constexpr uint32_t kAsks = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
+    return SurfaceLock(buffer, kAsks).Result() != Status::Ok;
+}
+
+}  // namespace
 
 EngineSubmitter::EngineSubmitter(const DecodeEnvironment& environment, EngineKind engine)
     : environment_(environment), engine_(engine) {}
@@ -64,7 +74,8 @@ Status EngineSubmitter::SendHeldBack() {
     return writer.IsHeldBack() ? Status::Failed : Status::Ok;
 }
 
-Status EngineSubmitter::RunJob(bool isWritten, uint32_t tag, std::span<VideoSurface* const> targets) {
+Status EngineSubmitter::RunJob(bool isWritten, uint32_t tag, std::span<VideoSurface* const> targets,
+                               VideoSurface* own) {
     isHeldBack_ = false;
     PacketWriter& writer = Writer();
     if (!isWritten || environment_.config.Tosses(DecodeConfig::kSendCommands)) {
@@ -72,10 +83,10 @@ Status EngineSubmitter::RunJob(bool isWritten, uint32_t tag, std::span<VideoSurf
         return isWritten ? Status::Ok : Status::Failed;
     }
     writer.TagPass(tag);
-    return SendCommands(targets);
+    return SendCommands(targets, own);
 }
 
-Status EngineSubmitter::SendCommands(std::span<VideoSurface* const> targets) {
+Status EngineSubmitter::SendCommands(std::span<VideoSurface* const> targets, VideoSurface* own) {
     PacketWriter& writer = Writer();
     GpuJobContext& graphics = environment_.device.MainWriter()->Context();
     const bool waitsForGraphics = SettingsOf(environment_.device).IsOn(Setting::HWWim_Serialize);
@@ -87,6 +98,8 @@ Status EngineSubmitter::SendCommands(std::span<VideoSurface* const> targets) {
     {
         const SurfaceTurn turn(Context(), TurnOf::VideoEngines, targets);
         writer.SubmitAndTime();
+        // Direct3D 9 hosts can hold a job back without a word, until the next picture's.
+        if (isCommitted && !writer.IsHeldBack() && own && !IsInUse(*own)) writer.SubmitAndTime();
     }
     isHeldBack_ = isCommitted && writer.IsHeldBack();
     if (waitsForGraphics)

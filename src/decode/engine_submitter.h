@@ -43,15 +43,15 @@ protected:
     static bool IsInHand(const VideoSurface* target);
     /// Lets the engine run the job in the writer's sequence, once other engines are done with the targets.
     /// Fails when it wasn't written whole, and when the engine doesn't get it. `tag` tells tools what kind of
-    /// job it is.
-    Status RunJob(bool isWritten, uint32_t tag, std::span<VideoSurface* const> targets);
+    /// job it is. `own`: a buffer that no earlier job uses.
+    Status RunJob(bool isWritten, uint32_t tag, std::span<VideoSurface* const> targets, VideoSurface* own);
     /// Notes in a target that a picture went there.
     void MarkTarget(VideoSurface& target) const;
 
     const DecodeEnvironment environment_;
 
 private:
-    Status SendCommands(std::span<VideoSurface* const> targets);
+    Status SendCommands(std::span<VideoSurface* const> targets, VideoSurface* own);
 
     const EngineKind engine_;
     EngineStream stream_;

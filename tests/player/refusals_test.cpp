@@ -105,6 +105,19 @@ TEST(Refusals, OfAStreamsStart) {
     }
 }
 
+/// They can't say either that they hold commands back until they are asked once more.
+TEST(Refusals, ToRunAPicturesCommandsAtOnce) {
+    for (const FilmOfCodec& film : kFilmOfEachCodec) {
+        SCOPED_TRACE(film.name);
+        Testbed bed({.chip = film.chip});
+        Screening screening(bed.OpenDx9(), Film::Get(film.name));
+        for (int i = 0; i < 6; ++i) {
+            bed.faults.Fail(Callback::ReleaseCommandBuffer);
+            ASSERT_TRUE(screening.Next());
+        }
+    }
+}
+
 /// The host has reset the GPU, but keeps the device, and perhaps drops all commands for a while. Engines tell
 /// nothing of MPEG-2 and Motion JPEG.
 TEST(Refusals, OfStreamsThatTheEngineHasForgotten) {

@@ -40,7 +40,8 @@ Status JpegDecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPi
 
     const uint32_t job = environment_.caps.Has(DecodeFeature::NewerJobTags) ? pass_tag::kDecodeJpegNewer
                                                                             : pass_tag::kDecodeJpeg;
-    const Status status = RunJob(WriteJob(submission, picture), job, {&target, 1});
+    const Status status =
+        RunJob(WriteJob(submission, picture), job, {&target, 1}, submission[DecodeBuffer::Bitstream]);
     if (status == Status::Ok) MarkTarget(*target);
     return status;
 }
