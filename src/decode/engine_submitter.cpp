@@ -7,6 +7,7 @@
 #include "gpu/surface_marks.h"
 #include "gpu/surface_turn.h"
 #include "gpu/video_surface.h"
+#include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
 #include "services/settings.h"
@@ -99,7 +100,8 @@ Status EngineSubmitter::SendCommands(std::span<VideoSurface* const> targets, Vid
         const SurfaceTurn turn(Context(), TurnOf::VideoEngines, targets);
         writer.SubmitAndTime();
         // Direct3D 9 hosts can hold a job back without a word, until the next picture's.
-        if (isCommitted && !writer.IsHeldBack() && own && !IsInUse(*own)) writer.SubmitAndTime();
+        const bool isAnswered = InfoOf(environment_.device).GetFrontEnd() == FrontEnd::Direct3d11;
+        if (isCommitted && !isAnswered && own && !IsInUse(*own)) writer.SubmitAndTime();
     }
     isHeldBack_ = isCommitted && writer.IsHeldBack();
     if (waitsForGraphics)

@@ -6,7 +6,9 @@
 #include "gpu/packet_names.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_lock.h"
+#include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/bytes.h"
 
 namespace mmd {
@@ -55,7 +57,7 @@ private:
 
 ArrivalWatch::ArrivalWatch(GpuDevice& device)
     : turn_(device.GraphicsLock()),
-      marks_(device.MainWriter()->Context().WorksOnProtected() ? nullptr : &device.Get<Marks>()) {
+      marks_(InfoOf(device).GetFrontEnd() == FrontEnd::Direct3d11 ? nullptr : &device.Get<Marks>()) {
     if (marks_) marks_->Begin();
     arrivalWatch = this;
 }

@@ -31,7 +31,7 @@ private:
     class Marks;
 
     const std::scoped_lock<platform::Mutex> turn_;
-    Marks* const marks_;  ///< null for protected work, which can't write where the CPU reads
+    Marks* const marks_;  ///< null on Direct3D 11, which tells
     size_t count_ = 0;
 };
 
