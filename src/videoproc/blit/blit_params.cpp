@@ -97,7 +97,7 @@ DeintMode ChooseDeinterlacer(const BlitParams& params) {
     if (present.format.IsInterlaced() && !IsConstricted(params, present)) there |= kPresent;
     if (current < last && IsNeighbour(params, present, pictures[current + 1]) &&
         pictures[current + 1].start - present.start <= longest)
-        there |= kNext;
+        there |= current == 0 ? kNext | kPrevious : kNext;  // which can stand for one that nobody has
     auto mode = static_cast<size_t>(params.wantedDeinterlacer);
     while ((kNeeds[mode] & ~there) != 0) --mode;
     return static_cast<DeintMode>(mode);

@@ -314,7 +314,17 @@ TEST(FieldWindow, PutsTheFieldsOfABlitInOrder) {
         for (size_t i = 0; i < 5; ++i)
             EXPECT_EQ(window.fields[i], surfaces[c.fields[i].first]->GetPlane(c.fields[i].second)) << i;
     }
+    // Later fields stand for those before the first picture.
+    for (BlitSample& picture : params.pictures) picture.format.fields = EvenFieldFirst;
     params.current = 0;
+    const auto place = [&](size_t picture, PlaneRole role) { return surfaces[picture]->GetPlane(role); };
+    params.showsOddField = false;
+    EXPECT_EQ(FindFields(params).fields,
+              (std::array{place(1, TopField), place(0, BottomField), place(0, TopField),
+                          place(1, BottomField), static_cast<SurfaceView*>(nullptr)}));
+    params.showsOddField = true;
+    EXPECT_EQ(FindFields(params).At(-2), place(1, BottomField));
+    params.pictures.resize(1);
     EXPECT_EQ(FindFields(params).At(-2), nullptr);
 }
 

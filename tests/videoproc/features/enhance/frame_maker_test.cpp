@@ -319,6 +319,23 @@ TEST(FrameMaker, StillScenesStandStillWhicheverFieldIsShown) {
         }
 }
 
+/// Thin lines lie in one field only. A lecturer who goes back to a film's beginning stays there.
+TEST(FrameMaker, StillScenesAreWholeFromTheFirstPictureOn) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
+        for (const DeintMode mode : {DeintMode::MA2, DeintMode::CAF7Y, DeintMode::FiveFields}) {
+            StreamBed bed(chip);
+            bed.isVideo = true;
+            bed.speed = 0;
+            bed.grain = 80;
+            FrameMaker stage(bed.device);
+            const BlitParams params = bed.Around(0, false);
+            VideoSurface* picture = params.Current().surface;
+            ASSERT_EQ(stage.Process(picture, params, {.deinterlacing = mode}), Status::Ok);
+            EXPECT_EQ(bed.Likeness(*picture, *params.Current().surface), 99)
+                << chip.family << " " << static_cast<int>(mode);
+        }
+}
+
 /// Stripes that move are at times as light as before by chance. Only who knows what moved earlier keeps these
 /// places free of dots.
 TEST(FrameMaker, InterlacedFilmsHaveNoDotsAfterJumps) {
@@ -329,7 +346,7 @@ TEST(FrameMaker, InterlacedFilmsHaveNoDotsAfterJumps) {
             bed.isVideo = true;
             bed.speed = 12;
             FrameMaker stage(bed.device);
-            for (int field = 2; field < 8; ++field) {
+            for (int field = 0; field < 8; ++field) {
                 BlitParams params = bed.Around(field / 2, field % 2 != 0);
                 for (BlitSample& sample : params.pictures) sample.start += 100 * field * kFrame;
                 VideoSurface* picture = params.Current().surface;

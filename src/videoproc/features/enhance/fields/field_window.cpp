@@ -23,6 +23,13 @@ FieldWindow FindFields(const BlitParams& params) {
     const int present = 2 * static_cast<int>(params.current) + (showsSecond ? 1 : 0);
     for (int distance = -2; distance <= 2; ++distance)
         window.At(distance) = FindField(params, present + distance);
+    // Nobody has what comes before a film or a jump, but later fields have the same lines where all stands
+    // still.
+    SurfaceView* const third = FindField(params, present + 3);
+    if (!window.At(-1) && window.At(1) && window.At(2) && third)
+        window.fields = {window.At(2), window.At(1), window.At(0), third, nullptr};
+    else if (!window.At(-2))
+        window.At(-2) = window.At(2);
     return window;
 }
 

@@ -19,7 +19,8 @@ struct KnownField {
     PlaneRole role{};
 };
 
-/// Five fields that follow each other in time, around the present one. Those that nobody has are null.
+/// Five fields that follow each other in time, around the present one. Those that nobody has are null, but
+/// later ones with the same lines stand for those before the present one.
 struct FieldWindow {
     std::array<SurfaceView*, 5> fields{};
     bool isOdd = false;       ///< the present field has the odd lines
