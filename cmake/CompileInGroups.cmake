@@ -1,5 +1,6 @@
 # Compiles up to eight sources of a folder as one, since most of the time goes into the headers that they share.
-# Names in unnamed namespaces must therefore differ within a folder.
+# Names in unnamed namespaces must therefore differ within a folder. Without MMD_GROUPS missing includes show.
+option(MMD_GROUPS "Compile sources in groups" ON)
 function(compile_in_groups target)
     get_target_property(sources ${target} SOURCES)
     list(FILTER sources INCLUDE REGEX "\\.cpp$")
@@ -22,7 +23,7 @@ function(compile_in_groups target)
             math(EXPR index "${index} + 1")
         endforeach()
     endforeach()
-    set_target_properties(${target} PROPERTIES UNITY_BUILD ON UNITY_BUILD_MODE GROUP)
+    set_target_properties(${target} PROPERTIES UNITY_BUILD ${MMD_GROUPS} UNITY_BUILD_MODE GROUP)
     # With so much in one unit to inline, these see faults that do not exist.
     if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
         target_compile_options(${target} PRIVATE
