@@ -21,8 +21,8 @@
 // makes a queue for all that follows. There are buffers, images and, by `ComputeSurfaceImage`, the host's
 // surfaces. `ComputeCreateProgram` takes a container of kernels (compute_container.h), `ComputeBuildProgram`
 // reads it, `ComputeCreateKernel` takes one out by its name. `ComputeSetArgument` and `ComputeRunKernel` are
-// sent again and again, `ComputeFinish` waits for the GPU. In the end each object is released; who has made
-// it has one use of it.
+// sent again and again, `ComputeFinish` waits for the GPU: what hasn't begun may be lost when the device
+// ends. In the end each object is released; who has made it has one use of it.
 //
 // Any thread may send commands, but one at a time sets a kernel's arguments and runs it. A queue keeps the
 // order of its commands, which may begin after their call has returned; what they read of the application's

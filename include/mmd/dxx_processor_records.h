@@ -44,7 +44,8 @@ static_assert(sizeof(DxxProcessorCaps) == 36);
 
 struct DxxRateConversion {
     /// Pictures that processors look at beside the present one. Applications that hand them over see each
-    /// frame in its best quality and when it is due.
+    /// frame in its best quality and when it is due. Who shows whole frames and fields at once asks for
+    /// fields (`DxxProcessorContent::frameFormat`): whole frames alone need no others.
     uint32_t pastFrames = 0;
     uint32_t futureFrames = 0;
     uint32_t processor = 0;
