@@ -174,11 +174,18 @@ TEST(TextsOverFilms, TakeHardlyMorePassesThanTheyAre) {
             for (const auto& [texts, size, most] :
                  {std::array{1, 16, 7}, {5, 16, 15}, {15, 16, 35}, {15, 20, 65}}) {
                 Player player(chip, processor::kProgressive, format);
+                // Pictures that come again need less than new ones, so the film goes on.
+                const auto showNext = [&] {
+                    HostVideoSample& film = player.samples[0];
+                    player.blit.targetTime = film.startTime = film.endTime;
+                    film.endTime += 400;
+                    EXPECT_EQ(player.Show(), 0u);
+                };
                 const auto count = [&] {
                     int passes = 0;
-                    EXPECT_EQ(player.Show(), 0u);
+                    showNext();
                     player.bed.gpu.Watch([&](const sim::ProgramStart&) { ++passes; });
-                    EXPECT_EQ(player.Show(), 0u);
+                    showNext();
                     player.bed.gpu.Watch({});
                     return passes;
                 };
