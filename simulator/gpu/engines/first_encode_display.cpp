@@ -26,6 +26,11 @@ ByteList FirstEncodeEngine::CodeShown(Stream& stream) {
 void FirstEncodeEngine::CodeDisplay(Work& work, Stream& stream, const Group& group) {
     const std::span<std::byte> indices = work.Resolve(group.reports, sizeof(driver::ReportIndices));
     if (!stream.display || stream.properties.width == 0 || indices.empty() || group.records == 0) return;
+    auto& places = *reinterpret_cast<driver::ReportIndices*>(indices.data());
+    std::atomic_ref index(places.written);
+    const uint32_t next = (index.load() + 1) % group.records;
+    if (next == std::atomic_ref(places.read).load())
+        return work.Report(FaultKind::BadMessage, next, "too many records");
     TransportStream& display = *stream.display;
     ByteList video;
     if (display.HasVideo()) video = CodeShown(stream);
@@ -58,14 +63,13 @@ void FirstEncodeEngine::CodeDisplay(Work& work, Stream& stream, const Group& gro
     put(report.hasSecond, report.second, stream.secondOutput, stream.secondWritten, samples);
     ++stream.shown;
 
-    std::atomic_ref index(reinterpret_cast<driver::ReportIndices*>(indices.data())->written);
     const size_t recordBytes = work.GetModel().reportBytes;
     const uint64_t address = group.reports + sizeof(driver::ReportIndices) + index.load() * recordBytes;
     const std::span<std::byte> bytes = work.Resolve(address, recordBytes);
     if (bytes.empty()) return;
     std::ranges::fill(bytes, std::byte{0});
     std::ranges::copy(std::as_bytes(std::span(&report, 1)), bytes.begin());
-    index.store((index.load() + 1) % group.records, std::memory_order_release);
+    index.store(next, std::memory_order_release);
 }
 
 }  // namespace sim

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <cstring>
 #include <gtest/gtest.h>
 #include <memory>
@@ -14,6 +15,7 @@
 #include "encode/framework/interface_handler.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "module/device_base.h"
+#include "platform/clock.h"
 #include "simulator/gpu/engines/first_encode_engine.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/plain_decode.h"
@@ -87,6 +89,7 @@ public:
             const bool isLast =
                 i + 1 == count || records.Get(record + language_.recordBytes + 8) != records.Get(record + 8);
             if (!isLast) continue;  // both outputs of a picture have its number
+            ++pictures;
             EXPECT_EQ(Call(language_.release, release.Put(8, records.Get(record + 8))), 0u);
         }
     }
@@ -95,6 +98,7 @@ public:
 
     uint32_t result = 0;
     sim::ByteList stream, sound;
+    size_t pictures = 0;  ///< that were taken
 
 private:
     enum Command : uint32_t { kExchangeVersions = 49, kCreate = 50 };
@@ -143,6 +147,53 @@ TEST(DisplayStream, ShowsTheDisplay) {
         EXPECT_EQ(accepted, refused != 0 ? 19u : 20u);
         ExpectDisplay(sim::DecodeH264(film.stream), accepted);
     }
+}
+
+/// The application asks for more pictures than the engine can tell of before it takes any.
+TEST(DisplayStream, LosesNoPictureThatItHasAccepted) {
+    for (const bool is11 : {false, true}) {
+        SCOPED_TRACE(is11);
+        sim::Testbed bed;
+        encode_test::UseOldDisplayEngine(bed.recordB);
+        bed.gpu.Delay({sim::Engine::Packets, sim::Engine::Registers}, std::chrono::milliseconds(20));
+        DisplayFilm film(is11 ? *bed.OpenDx11().Library() : *bed.OpenDx9().Library(), 640, 480);
+        ASSERT_EQ(film.result, 0u);
+        size_t accepted = 0;
+        for (int round = 0; round < 2; ++round) {
+            const size_t before = accepted;
+            for (int i = 0; i < 20; ++i) {
+                const uint32_t answer = film.Add();
+                accepted += answer == 0;
+                if (answer != 0) {
+                    EXPECT_EQ(answer, static_cast<uint32_t>(ClientStatus::Busy));
+                }
+            }
+            EXPECT_GE(accepted, before + 12);
+            platform::WaitUntil(
+                [&] {
+                    film.Collect();
+                    return film.pictures >= accepted;
+                },
+                std::chrono::seconds(5));
+        }
+        ExpectDisplay(sim::DecodeH264(film.stream), accepted);
+    }
+}
+
+TEST(DisplayStream, GoesOnAfterManyDroppedPictures) {
+    sim::Testbed bed;
+    encode_test::UseOldDisplayEngine(bed.recordB);
+    DisplayFilm film(*bed.OpenDx9().Library(), 640, 480);
+    ASSERT_EQ(film.Add(), 0u);
+    film.Collect();
+    bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1000);
+    for (int i = 0; i < 40; ++i) EXPECT_EQ(film.Add(), 0u);
+    while (bed.faults.TakeFailure(sim::Callback::CommitCommandBuffer)) {
+    }
+    film.stream.clear();
+    EXPECT_EQ(film.Add(), 0u);
+    film.Collect();
+    EXPECT_EQ(sim::DecodeH264(film.stream).size(), 1u);
 }
 
 TEST(DisplayStream, TellsItsColours) {

@@ -50,8 +50,7 @@ DisplayEngine::~DisplayEngine() {
     constexpr platform::ms kLongestWait{2000}, kStep{60};
     const auto isOver = [this] {
         if (WrittenIndex() == read_) return true;
-        read_ = WrittenIndex();
-        Put(feedback_.bytes, offsetof(ReportIndices, read), read_);
+        SetRead(WrittenIndex());
         return false;
     };
     platform::WaitUntil(isOver, kLongestWait, kStep);
@@ -151,10 +150,39 @@ Status DisplayEngine::Send(const Task& task) {
     builder_->Begin(stream_.Id());
     if (!builder_->WriteGroup({.kind = task.kind}, &task)) return Status::Failed;
     if (!ReachesEngine(config_, task.kind)) return Status::Ok;
+    if (task.kind != TaskKind::End && !HasRoom()) return Status::Busy;
     const Progress told{nextFrameId_, WrittenIndex()};
+    ++onTheirWay_;  // even a host that refuses may run it later
     const Status status = submitter_.Send(builder_->Packets(), builder_->Addresses(), {});
-    if (status == Status::Ok && task.kind == TaskKind::PictureParameters) toldBefore_ = told;
-    return status;
+    if (status != Status::Ok) return status;
+    if (task.kind == TaskKind::PictureParameters) toldBefore_ = told;
+    if (task.kind == TaskKind::Start) toldBefore_.reset();
+    return Status::Ok;
+}
+
+bool DisplayEngine::HasRoom() {
+    const auto isThere = [this] {
+        const auto count = [this](uint32_t from, uint32_t to) { return (to + records_ - from) % records_; };
+        const uint32_t written = WrittenIndex();
+        onTheirWay_ -= std::min(onTheirWay_, count(counted_, written));
+        counted_ = written;
+        SkipEmpty(written);
+        // A full ring would look like an empty one.
+        return count(read_, written) + onTheirWay_ < records_ - 1;
+    };
+    if (isThere()) return true;
+    // The engine needn't report settings, and hosts drop commands without a word.
+    if (!submitter_.IsEngineIdle()) return false;
+    onTheirWay_ = 0;
+    return isThere();
+}
+
+/// Nobody will release records without outputs.
+void DisplayEngine::SkipEmpty(uint32_t written) {
+    while (read_ != written && !HasOutput(read_)) {
+        if (Report(read_).fault != 0) TracePoint(TraceCategory::Encoding);
+        SetRead((read_ + 1) % records_);
+    }
 }
 
 bool DisplayEngine::MissesStart() {
@@ -172,10 +200,18 @@ std::span<std::byte> DisplayEngine::Record(uint32_t index) const {
 
 DisplayReport DisplayEngine::Report(uint32_t index) const { return At<DisplayReport>(Record(index), 0); }
 
+/// The engine uses them meanwhile.
+std::atomic_ref<uint32_t> DisplayEngine::Index(uint32_t ReportIndices::*which) const {
+    return std::atomic_ref(reinterpret_cast<ReportIndices*>(feedback_.bytes.data())->*which);
+}
+
 uint32_t DisplayEngine::WrittenIndex() const {
-    // The engine writes it meanwhile.
-    auto& word = *reinterpret_cast<uint32_t*>(feedback_.bytes.data() + offsetof(ReportIndices, written));
-    return std::atomic_ref(word).load(std::memory_order_acquire) % records_;
+    return Index(&ReportIndices::written).load(std::memory_order_acquire) % records_;
+}
+
+void DisplayEngine::SetRead(uint32_t index) {
+    read_ = index;
+    Index(&ReportIndices::read).store(index, std::memory_order_release);
 }
 
 bool DisplayEngine::HasFirst(uint32_t index) const {
@@ -255,17 +291,13 @@ Status DisplayEngine::QueryOutputs(size_t& count, std::span<Output> outputs) {
     if (!builder_) return Status::Failed;
     if (config_.tossPoints & Config::kTossOutputs) PretendOutput();
     const uint32_t written = WrittenIndex();
+    SkipEmpty(written);
     const size_t capacity = outputs.data() ? outputs.size() : SIZE_MAX;
     uint32_t frameId = nextFrameId_;
     if (outputs.data()) divided_.reset();
     for (uint32_t index = read_; index != written && count < capacity; index = (index + 1) % records_) {
         if (Report(index).fault != 0) TracePoint(TraceCategory::Encoding);
-        if (!HasOutput(index)) {
-            // Nobody will release it.
-            if (index == read_)
-                Put(feedback_.bytes, offsetof(ReportIndices, read), read_ = (read_ + 1) % records_);
-            continue;
-        }
+        if (!HasOutput(index)) continue;
         const auto add = [&](bool (DisplayEngine::*read)(uint32_t, Output&)) {
             const size_t at = count++;
             if (!outputs.data()) return;
@@ -301,9 +333,8 @@ void DisplayEngine::Retire(uint32_t frameId) {
         firstIsGone_ = false;
         first_.joined.erase(read_);
         second_.joined.erase(read_);
-        read_ = (read_ + 1) % records_;
+        SetRead((read_ + 1) % records_);
     }
-    Put(feedback_.bytes, offsetof(ReportIndices, read), read_);
     std::erase_if(filled_, [&](const Filled& filled) { return filled.frameId < nextFrameId_; });
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <map>
 #include <optional>
@@ -38,7 +39,10 @@ public:
     const std::optional<engine::DriverAreas>& Areas() const { return areas_; }
     static constexpr uint32_t kOutputPerTask = 1'887'440;
 
+    /// Busy while reports that are unread or to come fill the ring.
     Status Send(const Task& task);
+    /// Whether a task more can be sent. Each may be reported.
+    bool HasRoom();
     /// Whether the engine doesn't know the session: it is done with the first picture, or with two in a row,
     /// of which it has told nothing. The host can drop commands without a word, and reset the GPU. To be
     /// asked once before each picture.
@@ -69,7 +73,10 @@ private:
     Status CreateReferencesWithAreas();
     std::span<std::byte> Record(uint32_t index) const;
     engine::DisplayReport Report(uint32_t index) const;
+    std::atomic_ref<uint32_t> Index(uint32_t engine::ReportIndices::*which) const;
     uint32_t WrittenIndex() const;
+    void SetRead(uint32_t index);
+    void SkipEmpty(uint32_t written);
     bool HasFirst(uint32_t index) const;
     bool HasSecond(uint32_t index) const;
     bool HasOutput(uint32_t index) const { return HasFirst(index) || HasSecond(index); }
@@ -95,6 +102,8 @@ private:
     EngineBuffers buffers_;
     std::optional<PacketBuilder> builder_;
     uint32_t read_ = 0;                   ///< the oldest record that is still in use
+    uint32_t onTheirWay_ = 0;             ///< tasks of which the engine may still tell
+    uint32_t counted_ = 0;                ///< the record up to which these are known
     uint32_t nextFrameId_ = 1;            ///< of that record's outputs
     bool firstIsGone_ = false;            ///< of these, and only the second one is left
     std::optional<Progress> toldBefore_;  ///< the last picture was sent

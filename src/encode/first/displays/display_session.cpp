@@ -117,7 +117,7 @@ Status DisplaySession::SetParams(EncodeParams params) {
         Task task;
         task.kind = TaskKind::Settings;
         if (!merged.Write(task.blocks, params_)) return Status::Failed;
-        if (const Status status = engine_->Send(task); status != Status::Ok) return Status::Failed;
+        if (const Status status = engine_->Send(task); status != Status::Ok) return status;
         sent_.OnChange(merged.changed);
         sent_.OnSent(merged.changed);
         merged.changed = 0;
@@ -132,15 +132,16 @@ Status DisplaySession::SetParams(EncodeParams params) {
         stream.audio = params.sound;
         stream.tablesVersion = (stream.tablesVersion + 1) % 32;
     }
-    if (SendMultiplex() != Status::Ok) {
+    if (const Status status = SendMultiplex(); status != Status::Ok) {
         stream = before;
-        return Status::Failed;
+        return status;
     }
     values_.sound = stream.audio;
     return Status::Ok;
 }
 
 Status DisplaySession::RequestIdr() {
+    if (!engine_->HasRoom()) return Status::Busy;
     if (engine_->MissesStart()) {
         if (const Status status = SendStart(); status != Status::Ok) return status;
         sent_.OnLoss();
