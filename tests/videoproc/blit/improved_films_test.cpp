@@ -230,6 +230,36 @@ TEST(ImprovedFilms, TakeNothingFromTheHeapOnceTheyRun) {
         }
 }
 
+/// Some pictures later, as they are shown.
+TEST(ImprovedFilms, GetTheirContrastAlsoWhereTheyAreSteadied) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130})
+        for (const auto& [width, height] : {std::array{62u, 64u}, {134, 62}, {320, 192}}) {
+            SCOPED_TRACE(testing::Message() << width << 'x' << height << " on " << chip.family);
+            FilmsBed bed(chip, {{"CmMode_DynamicContrast", "2"},
+                                {"CmMode_CameraShake", chip.family == 110 ? "1" : "2"},
+                                {"CmMode_Denoise", "1"},
+                                {"CmMode_DetailEnhance", "0"}});
+            const OwnedSurface target = bed.Make(width, height, NV12);
+            for (OwnedSurface& picture : bed.films[0]) {
+                picture = bed.Make(width, height, NV12);
+                for (uint32_t y = 0; y < height; ++y) {
+                    std::ranges::fill(bed.Row(*picture, 0, y), std::byte(80 + 60 * y / height));
+                    std::ranges::fill(bed.Row(*picture, 1, y / 2), std::byte{128});
+                }
+            }
+            HostVideoProcess process(bed.device);
+            std::array<int, 6> contrasts;
+            for (int time = 0; int& contrast : contrasts) {
+                ASSERT_EQ(bed.Show(process, *target, 0, time++, false), Status::Ok);
+                bed.device.MainWriter()->SubmitAndTime();
+                contrast =
+                    bed.At(*target, 0, width / 2, height * 3 / 4) - bed.At(*target, 0, width / 2, height / 4);
+            }
+            EXPECT_LE(contrasts[1], 31);  // still the first picture, of which nothing was known
+            EXPECT_GE(contrasts.back(), 35);
+        }
+}
+
 TEST(ImprovedFilms, GoOnWhileTheGpuHangs) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip143}) {
         FilmsBed bed(chip, {{"CmMode_DynamicContrast", "1"}, {"CmMode_Denoise", "1"}});

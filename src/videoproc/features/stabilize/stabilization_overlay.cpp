@@ -110,7 +110,8 @@ StabilizationOverlay::Frames StabilizationOverlay::ChooseFrames(const Stabilizat
         if (age + 1 < kKept && isUsable_[age + 1]) ++age;
     };
     for (size_t i = 0; i < lag; ++i) goBack();
-    // Where a film is shorter, its first frame stands for those before.
+    // Where a film is shorter, its first frame stands for those before. Its contrast is as it was filmed,
+    // since nothing had been counted yet: films that aren't steadied get theirs with their second picture.
     Frames frames;
     for (VideoSurface*& frame : frames) {
         frame = ring_.At(age);
