@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <atomic>
+#include <cstring>
 
 #include "simulator/gpu/engines/first_encode_engine.h"
 #include "simulator/gpu/work.h"
@@ -42,6 +43,19 @@ void FirstEncodeEngine::CodeDisplay(Work& work, Stream& stream, const Group& gro
     const auto time = static_cast<uint32_t>(display.TimeOf(stream.shown));
     driver::DisplayReport report{
         .fillerBytes = filling, .firstWord = {time}, .secondWord = {time}, .type = driver::PictureType::Idr};
+    const size_t recordBytes = work.GetModel().reportBytes;
+    const auto recordAt = [&](uint32_t place) {
+        return work.Resolve(group.reports + sizeof(driver::ReportIndices) + place * recordBytes, recordBytes);
+    };
+    uint64_t unread = 0;
+    for (uint32_t place = std::atomic_ref(places.read).load(); place != index.load();
+         place = (place + 1) % group.records) {
+        driver::DisplayReport other;
+        const std::span<std::byte> record = recordAt(place);
+        if (record.size() < sizeof other) return;
+        std::memcpy(&other, record.data(), sizeof other);
+        unread += other.first.bytes;
+    }
     const auto put = [](uint32_t& isThere, driver::DisplayReport::Data& data, std::span<std::byte> ring,
                         uint32_t& written, const ByteList& bytes) {
         if (ring.empty() || bytes.empty()) return;
@@ -57,15 +71,15 @@ void FirstEncodeEngine::CodeDisplay(Work& work, Stream& stream, const Group& gro
         for (const ByteList& block : sound) samples.insert(samples.end(), block.begin(), block.end());
     }
     if (!video.empty()) {
+        if (unread + video.size() > group.outputBytes)
+            work.Report(FaultKind::OutputFull, video.size(), "outputs that nobody has read are there");
         put(report.hasFirst, report.first, work.Resolve(group.output, group.outputBytes), stream.written[0],
             video);
     }
     put(report.hasSecond, report.second, stream.secondOutput, stream.secondWritten, samples);
     ++stream.shown;
 
-    const size_t recordBytes = work.GetModel().reportBytes;
-    const uint64_t address = group.reports + sizeof(driver::ReportIndices) + index.load() * recordBytes;
-    const std::span<std::byte> bytes = work.Resolve(address, recordBytes);
+    const std::span<std::byte> bytes = recordAt(index.load());
     if (bytes.empty()) return;
     std::ranges::fill(bytes, std::byte{0});
     std::ranges::copy(std::as_bytes(std::span(&report, 1)), bytes.begin());

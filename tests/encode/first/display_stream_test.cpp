@@ -71,6 +71,11 @@ public:
         ApplicationRecord request(16, {{8, 1}});
         return Call(language_.start, request);
     }
+    uint32_t SetConstantRate(uint32_t bits) {
+        constexpr uint32_t kSetParameters = 53, kConstant = 3;
+        ApplicationRecord rate(100, {{20, kConstant}, {24, bits}, {28, bits}, {32, 60}}), in(24);
+        return Call(kSetParameters, in.Put(8, rate.Address()));
+    }
     void Collect(uint32_t most = 4) {
         ApplicationRecord records(language_.recordBytes * most), in(24, {{8, most}}), release(12);
         for (uint32_t i = 0; i < most; ++i) {
@@ -180,6 +185,22 @@ TEST(DisplayStream, LosesNoPictureThatItHasAccepted) {
     }
 }
 
+/// So few fit where the engine writes them.
+TEST(DisplayStream, KeepsLargePicturesUntilTheyAreTaken) {
+    sim::Testbed bed({.settings = {{"QorNumFeedbackH264Display", "64"}}});
+    encode_test::UseOldDisplayEngine(bed.recordB);
+    DisplayFilm film(*bed.OpenDx9().Library(), 640, 480);
+    ASSERT_EQ(film.SetConstantRate(100'000'000), 0u);
+    size_t accepted = 0;
+    for (int i = 0; i < 40; ++i) accepted += film.Add() == 0;
+    EXPECT_GE(accepted, 12u);
+    EXPECT_LT(accepted, 40u);
+    while (film.pictures < accepted) film.Collect();
+    EXPECT_EQ(film.Add(), 0u);
+    film.Collect();
+    ExpectDisplay(sim::DecodeH264(film.stream), accepted + 1);
+}
+
 TEST(DisplayStream, GoesOnAfterManyDroppedPictures) {
     sim::Testbed bed;
     encode_test::UseOldDisplayEngine(bed.recordB);
@@ -285,11 +306,7 @@ TEST(DisplayStream, HasVideoAndSound) {
                 DisplayFilm film(*bed.OpenDx9().Library(), 640, 480, kOfDisplays, kind.number);
                 ASSERT_EQ(film.result, 0u);
                 if (constantRate != 0) {
-                    constexpr uint32_t kSetParameters = 53, kConstant = 3;
-                    ApplicationRecord rate(
-                        100, {{20, kConstant}, {24, constantRate}, {28, constantRate}, {32, 60}}),
-                        in(24);
-                    ASSERT_EQ(film.Call(kSetParameters, in.Put(8, rate.Address())), 0u);
+                    ASSERT_EQ(film.SetConstantRate(constantRate), 0u);
                 }
                 for (uint32_t picture = 0; picture < kPictures; ++picture) {
                     ASSERT_EQ(film.Add(), 0u);

@@ -168,13 +168,27 @@ bool DisplayEngine::HasRoom() {
         counted_ = written;
         SkipEmpty(written);
         // A full ring would look like an empty one.
-        return count(read_, written) + onTheirWay_ < records_ - 1;
+        return count(read_, written) + onTheirWay_ < records_ - 1 &&
+               HasRoom(first_, &DisplayReport::hasFirst, &DisplayReport::first, kOutputPerTask) &&
+               HasRoom(second_, &DisplayReport::hasSecond, &DisplayReport::second, kSecondOutputPerTask);
     };
     if (isThere()) return true;
     // The engine needn't report settings, and hosts drop commands without a word.
     if (!submitter_.IsEngineIdle()) return false;
     onTheirWay_ = 0;
     return isThere();
+}
+
+/// Whether an output of any size fits behind those that are unread and, as far as can be told, to come.
+bool DisplayEngine::HasRoom(const Ring& ring, uint32_t DisplayReport::*isThere,
+                            DisplayReport::Data DisplayReport::*data, uint64_t most) const {
+    if (ring.bytes.empty()) return true;
+    uint64_t used = onTheirWay_ * ring.largest;
+    for (uint32_t index = read_; index != counted_; index = (index + 1) % records_) {
+        const DisplayReport report = Report(index);
+        if (report.*isThere != 0) used += (report.*data).bytes;
+    }
+    return used + most <= ring.bytes.size();
 }
 
 /// Nobody will release records without outputs.
@@ -225,6 +239,7 @@ std::optional<std::span<std::byte>> DisplayEngine::ReadOutput(Ring& ring, uint32
                                                               uint32_t unused) const {
     const uint64_t most = ring.bytes.size();
     if (data.start >= most || unused > data.bytes || data.bytes - unused > most) return {};
+    ring.largest = std::max(ring.largest, uint64_t{data.bytes - unused});
     return ReadRing(ring.bytes, data.start, data.bytes - unused, ring.joined[index]);
 }
 

@@ -39,7 +39,7 @@ public:
     const std::optional<engine::DriverAreas>& Areas() const { return areas_; }
     static constexpr uint32_t kOutputPerTask = 1'887'440;
 
-    /// Busy while reports that are unread or to come fill the ring.
+    /// Busy while outputs that are unread or to come fill the engine's rings.
     Status Send(const Task& task);
     /// Whether a task more can be sent. Each may be reported.
     bool HasRoom();
@@ -61,6 +61,7 @@ private:
         std::span<std::byte> bytes;
         /// Outputs that began again at the ring's start, by their records.
         std::map<uint32_t, std::vector<std::byte>> joined;
+        uint64_t largest = 0;  ///< output yet
     };
     /// Packets with filling that the engine left to the library.
     struct Filled {
@@ -77,6 +78,8 @@ private:
     uint32_t WrittenIndex() const;
     void SetRead(uint32_t index);
     void SkipEmpty(uint32_t written);
+    bool HasRoom(const Ring& ring, uint32_t engine::DisplayReport::*isThere,
+                 engine::DisplayReport::Data engine::DisplayReport::*data, uint64_t most) const;
     bool HasFirst(uint32_t index) const;
     bool HasSecond(uint32_t index) const;
     bool HasOutput(uint32_t index) const { return HasFirst(index) || HasSecond(index); }
