@@ -322,16 +322,20 @@ TEST(CompositionSession, TellsWhatTheGpuDidNotGet) {
     }
 }
 
+MemoryPicture InMemory(const std::vector<uint32_t>& pixels, uint32_t fourcc = Fourcc("ARGB")) {
+    return {.fourcc = fourcc,
+            .width = 8,
+            .height = 8,
+            .pitch = 32,
+            .data = reinterpret_cast<const std::byte*>(pixels.data())};
+}
+
 TEST(CompositionSession, ReadsPicturesInMemory) {
     SessionBed bed;
     CompositionResult expected = Ok;
     std::vector<uint32_t> pixels(8 * 8, 0xFFFF0000);
     pixels.back() = 0x00FF0000;
-    MemoryPicture picture{.fourcc = Fourcc("ARGB"),
-                          .width = 8,
-                          .height = 8,
-                          .pitch = 32,
-                          .data = reinterpret_cast<const std::byte*>(pixels.data())};
+    MemoryPicture picture = InMemory(pixels);
     const auto compose = [&](const CompositionRect& changed) {
         Stream& stream = bed.Add(nullptr, {0, 0, 8, 8}, Stream::kMemoryPicture);
         stream.surface = reinterpret_cast<uintptr_t>(&picture);
@@ -366,11 +370,7 @@ TEST(CompositionSession, ReadsOnlyPixelsInMemory) {
     const std::vector<uint32_t> pixels(8 * 8);
     for (const uint32_t fourcc : {Fourcc("NV12"), Fourcc("YUY2"), Fourcc("AYUV"), 1u})
         for (const bool isChanged : {false, true}) {
-            const MemoryPicture picture{.fourcc = fourcc,
-                                        .width = 8,
-                                        .height = 8,
-                                        .pitch = 32,
-                                        .data = reinterpret_cast<const std::byte*>(pixels.data())};
+            const MemoryPicture picture = InMemory(pixels, fourcc);
             Stream& stream = bed.Add(nullptr, {0, 0, 8, 8}, Stream::kMemoryPicture);
             stream.surface = reinterpret_cast<uintptr_t>(&picture);
             stream.source = {0, 0, 8, 8};
@@ -385,11 +385,7 @@ TEST(CompositionSession, ReadsNewPicturesInMemoryAlsoIfTheyAreNotChanged) {
     SessionBed bed;
     for (const auto& [id, pixel, color] : {std::tuple(5u, 0xFFFF0000u, kRed), {6u, 0xFF0000FFu, kBlue}}) {
         const std::vector<uint32_t> pixels(8 * 8, pixel);
-        const MemoryPicture picture{.fourcc = Fourcc("ARGB"),
-                                    .width = 8,
-                                    .height = 8,
-                                    .pitch = 32,
-                                    .data = reinterpret_cast<const std::byte*>(pixels.data())};
+        const MemoryPicture picture = InMemory(pixels);
         Stream& stream = bed.Add(nullptr, {0, 0, 8, 8}, Stream::kMemoryPicture);
         stream.surface = reinterpret_cast<uintptr_t>(&picture);
         stream.source = {0, 0, 8, 8};
@@ -413,11 +409,7 @@ TEST(CompositionSession, ReadsPicturesInMemoryForBothEyes) {
             ASSERT_EQ(bed.session.SetOutput({.flags = kViews, .target = kAll}, &bed.target), Ok);
             std::array<MemoryPicture, 2> pictures;
             for (size_t eye = 0; eye < 2; ++eye) {
-                pictures[eye] = {.fourcc = Fourcc("ARGB"),
-                                 .width = 8,
-                                 .height = 8,
-                                 .pitch = 32,
-                                 .data = reinterpret_cast<const std::byte*>(pixels[eye].data())};
+                pictures[eye] = InMemory(pixels[eye]);
                 Stream& stream = bed.Add(nullptr, {0, 0, 8, 8}, Stream::kMemoryPicture, eye);
                 stream.surface = reinterpret_cast<uintptr_t>(&pictures[eye]);
                 stream.source = {0, 0, 8, 8};
