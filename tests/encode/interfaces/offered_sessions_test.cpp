@@ -370,6 +370,47 @@ TEST(OfferedSessions, CodeNoOtherPictureWhereTheHostDropsACopy) {
     }
 }
 
+/// Nor where copies of earlier pictures still wait, and each picture has a surface of its own.
+TEST(OfferedSessions, CodeNoOtherPictureWhereTheHostDropsOneOfManyCopies) {
+    constexpr int kPictures = 12, kDropped = 7;
+    for (const PropertyFilm::Codec& codec : std::span(kCodecs).first(2)) {
+        SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
+        sim::Testbed bed({.chip = sim::kChip146});
+        auto& device = bed.OpenDx9();
+        sim::PropertyEncoder encoder(device, codec.interface, 0, nullptr);
+        encoder.Set(codec.width, 320);
+        encoder.Set(codec.height, 240);
+        ASSERT_EQ(encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
+        std::vector<sim::Frame> accepted;
+        sim::ByteList stream;
+        size_t taken = 0;
+        const auto takeAll = [&] {
+            while (const auto output = encoder.Poll()) {
+                stream.insert(stream.end(), output->data.begin(), output->data.end());
+                ++taken;
+            }
+            return taken == accepted.size();
+        };
+        const auto add = [&](int number) {
+            const sim::Frame picture = encode_test::DrawPicture(number);
+            const auto surface = device.CreateSurface({.width = 320, .height = 240, .format = sim::kNv12});
+            sim::DrawFrame(device.View(surface), picture);
+            encoder.SetSurface(codec.input, surface);
+            if (encoder.Encode() == 0) accepted.push_back(picture);
+        };
+        for (int i = 0; i < kPictures; ++i) add(i);
+        EXPECT_TRUE(platform::WaitUntil(takeAll, std::chrono::seconds(20)));
+        bed.gpu.Delay({sim::Engine::Packets, sim::Engine::Graphics}, std::chrono::milliseconds{500});
+        for (int i = 0; i < kPictures; ++i) {
+            if (i == kDropped) bed.faults.Fail(sim::Callback::CommitCommandBuffer);
+            add(20 + 17 * i);
+            bed.faults = {};
+        }
+        EXPECT_TRUE(platform::WaitUntil(takeAll, std::chrono::seconds(20)));
+        EXPECT_EQ(codec.decode(stream), accepted);
+    }
+}
+
 /// What the host holds back once names memory that goes with the session, and the GPU must not get it later.
 TEST(OfferedSessions, EndAfterTheHostHasHeldCommandsBack) {
     for (const PropertyFilm::Codec& codec : {kCodecs[0], kCodecs[2]}) {
