@@ -185,20 +185,31 @@ TEST(DisplayStream, LosesNoPictureThatItHasAccepted) {
     }
 }
 
-/// So few fit where the engine writes them.
+/// So few fit where the engine writes them, also where it is late and nobody has seen such a large one yet.
 TEST(DisplayStream, KeepsLargePicturesUntilTheyAreTaken) {
-    sim::Testbed bed({.settings = {{"QorNumFeedbackH264Display", "64"}}});
-    encode_test::UseOldDisplayEngine(bed.recordB);
-    DisplayFilm film(*bed.OpenDx9().Library(), 640, 480);
-    ASSERT_EQ(film.SetConstantRate(100'000'000), 0u);
-    size_t accepted = 0;
-    for (int i = 0; i < 40; ++i) accepted += film.Add() == 0;
-    EXPECT_GE(accepted, 12u);
-    EXPECT_LT(accepted, 40u);
-    while (film.pictures < accepted) film.Collect();
-    EXPECT_EQ(film.Add(), 0u);
-    film.Collect();
-    ExpectDisplay(sim::DecodeH264(film.stream), accepted + 1);
+    for (const bool isDx11 : {false, true})
+        for (const bool isHeld : {false, true})
+            for (const size_t small : {0u, 3u}) {
+                SCOPED_TRACE(testing::Message() << isDx11 << isHeld << small);
+                sim::Testbed bed({.settings = {{"QorNumFeedbackH264Display", "64"}}});
+                encode_test::UseOldDisplayEngine(bed.recordB);
+                DisplayFilm film(isDx11 ? *bed.OpenDx11().Library() : *bed.OpenDx9().Library(), 640, 480);
+                for (size_t i = 1; i <= small; ++i) {
+                    ASSERT_EQ(film.Add(), 0u);
+                    while (film.pictures < i) film.Collect();
+                }
+                ASSERT_EQ(film.SetConstantRate(100'000'000), 0u);
+                if (isHeld) bed.gpu.Hold();
+                size_t accepted = small;
+                for (int i = 0; i < 40; ++i) accepted += film.Add() == 0;
+                if (isHeld) bed.gpu.Release();
+                EXPECT_GE(accepted, 12u);
+                EXPECT_LT(accepted, 40u);
+                while (film.pictures < accepted) film.Collect();
+                EXPECT_EQ(film.Add(), 0u);
+                while (film.pictures <= accepted) film.Collect();
+                ExpectDisplay(sim::DecodeH264(film.stream), accepted + 1);
+            }
 }
 
 TEST(DisplayStream, GoesOnAfterManyDroppedPictures) {

@@ -150,6 +150,11 @@ Status DisplayEngine::Send(const Task& task) {
     builder_->Begin(stream_.Id());
     if (!builder_->WriteGroup({.kind = task.kind}, &task)) return Status::Failed;
     if (!ReachesEngine(config_, task.kind)) return Status::Ok;
+    if (task.blocks.Has(kRateControlSlot)) {
+        constexpr uint32_t kBitsPerByte = 8;
+        const auto rates = task.blocks.Get<engine::Rates>(kRateControlSlot);
+        first_.usual = std::max(rates.bitsPerPicture, rates.peakBitsPerPicture) / kBitsPerByte;
+    }
     if (task.kind != TaskKind::End && !HasRoom()) return Status::Busy;
     const Progress told{nextFrameId_, WrittenIndex()};
     ++onTheirWay_;  // even a host that refuses may run it later
@@ -183,7 +188,7 @@ bool DisplayEngine::HasRoom() {
 bool DisplayEngine::HasRoom(const Ring& ring, uint32_t DisplayReport::*isThere,
                             DisplayReport::Data DisplayReport::*data, uint64_t most) const {
     if (ring.bytes.empty()) return true;
-    uint64_t used = onTheirWay_ * ring.largest;
+    uint64_t used = onTheirWay_ * std::max(ring.largest, ring.usual);
     for (uint32_t index = read_; index != counted_; index = (index + 1) % records_) {
         const DisplayReport report = Report(index);
         if (report.*isThere != 0) used += (report.*data).bytes;

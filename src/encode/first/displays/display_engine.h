@@ -62,6 +62,7 @@ private:
         /// Outputs that began again at the ring's start, by their records.
         std::map<uint32_t, std::vector<std::byte>> joined;
         uint64_t largest = 0;  ///< output yet
+        uint64_t usual = 0;    ///< bytes of a picture, as the rate has them
     };
     /// Packets with filling that the engine left to the library.
     struct Filled {
