@@ -212,6 +212,21 @@ TEST(DisplayStream, KeepsLargePicturesUntilTheyAreTaken) {
             }
 }
 
+TEST(DisplayStream, KeepsLargePicturesWhereLaterOnesAreSmaller) {
+    sim::Testbed bed({.settings = {{"QorNumFeedbackH264Display", "64"}}});
+    encode_test::UseOldDisplayEngine(bed.recordB);
+    DisplayFilm film(*bed.OpenDx11().Library(), 640, 480);
+    bed.gpu.Hold();
+    size_t accepted = 0;
+    for (const auto& [rate, count] : {std::pair(100'000'000u, 15), {34'000'000u, 60}}) {
+        ASSERT_EQ(film.SetConstantRate(rate), 0u);
+        for (int i = 0; i < count; ++i) accepted += film.Add() == 0;
+    }
+    bed.gpu.Release();
+    while (film.pictures < accepted) film.Collect();
+    ExpectDisplay(sim::DecodeH264(film.stream), accepted);
+}
+
 TEST(DisplayStream, GoesOnAfterManyDroppedPictures) {
     sim::Testbed bed;
     encode_test::UseOldDisplayEngine(bed.recordB);

@@ -153,7 +153,9 @@ Status DisplayEngine::Send(const Task& task) {
     if (task.blocks.Has(kRateControlSlot)) {
         constexpr uint32_t kBitsPerByte = 8;
         const auto rates = task.blocks.Get<engine::Rates>(kRateControlSlot);
-        first_.usual = std::max(rates.bitsPerPicture, rates.peakBitsPerPicture) / kBitsPerByte;
+        const uint64_t usual = std::max(rates.bitsPerPicture, rates.peakBitsPerPicture) / kBitsPerByte;
+        // What is on its way keeps the size that it was asked for with.
+        first_.usual = onTheirWay_ == 0 ? usual : std::max(first_.usual, usual);
     }
     if (task.kind != TaskKind::End && !HasRoom()) return Status::Busy;
     const Progress told{nextFrameId_, WrittenIndex()};
