@@ -37,7 +37,7 @@ void FirstEncodeEngine::CodeDisplay(Work& work, Stream& stream, const Group& gro
     if (display.HasVideo()) video = CodeShown(stream);
     const std::vector<ByteList> sound = display.TakeSound(stream.shown);
     // The driver fills up what lacks at a constant rate.
-    const size_t wanted = stream.constantBits / 8;
+    const size_t wanted = std::max(stream.constantBits / 8, leastBytes_.load());
     const auto filling = static_cast<uint32_t>(video.empty() ? 0 : wanted - std::min(wanted, video.size()));
 
     const auto time = static_cast<uint32_t>(display.TimeOf(stream.shown));

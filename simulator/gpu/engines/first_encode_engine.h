@@ -30,6 +30,8 @@ public:
 
     /// After so many pictures the engine answers that it executes nothing, until it is flushed.
     void StopAfter(uint32_t pictures) { left_ = pictures; }
+    /// A display's next pictures need at least so many bytes, as some do where no rate limits them.
+    void FillPictures(uint32_t bytes) { leastBytes_ = bytes; }
 
     /// What a display shows: rows of grey that move from picture to picture.
     static std::byte DisplaySample(uint32_t picture, uint32_t row) {
@@ -115,6 +117,7 @@ private:
     RgbInput rgb_;
     ByteList aside_;
     std::atomic<uint32_t> left_ = UINT32_MAX;
+    std::atomic<uint32_t> leastBytes_ = 0;
     bool stopped_ = false;
 };
 

@@ -14,6 +14,7 @@
 #include "encode/first/transport_reader.h"
 #include "encode/framework/interface_handler.h"
 #include "frontend/d3d11/dxx_device.h"
+#include "mmd/display_encoder_records.h"
 #include "module/device_base.h"
 #include "platform/clock.h"
 #include "simulator/gpu/engines/first_encode_engine.h"
@@ -94,7 +95,7 @@ public:
             const bool isLast =
                 i + 1 == count || records.Get(record + language_.recordBytes + 8) != records.Get(record + 8);
             if (!isLast) continue;  // both outputs of a picture have its number
-            ++pictures;
+            ++(records.Get(record + offsetof(EncodeDisplayOutput, status)) == kLost ? lost : pictures);
             EXPECT_EQ(Call(language_.release, release.Put(8, records.Get(record + 8))), 0u);
         }
     }
@@ -104,10 +105,11 @@ public:
     uint32_t result = 0;
     sim::ByteList stream, sound;
     size_t pictures = 0;  ///< that were taken
+    size_t lost = 0;      ///< others of which the application has heard
 
 private:
     enum Command : uint32_t { kExchangeVersions = 49, kCreate = 50 };
-    static constexpr uint32_t kSecondOutput = 5;
+    static constexpr uint32_t kSecondOutput = 5, kLost = 2;
 
     uint32_t Call(uint32_t number, const void* in) {
         ApplicationRecord command(40, {{0, number}});
@@ -227,7 +229,29 @@ TEST(DisplayStream, KeepsLargePicturesWhereLaterOnesAreSmaller) {
     ExpectDisplay(sim::DecodeH264(film.stream), accepted);
 }
 
-TEST(DisplayStream, GoesOnAfterManyDroppedPictures) {
+/// Without a rate, a picture may be as large as the engine can make it, and nobody knows before.
+TEST(DisplayStream, KeepsLargePicturesWhereTheGpuIsLate) {
+    for (const bool isDx11 : {false, true}) {
+        SCOPED_TRACE(isDx11);
+        sim::Testbed bed;
+        encode_test::UseOldDisplayEngine(bed.recordB);
+        auto& engine = encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
+        DisplayFilm film(isDx11 ? *bed.OpenDx11().Library() : *bed.OpenDx9().Library(), 640, 480);
+        size_t accepted = 0;
+        for (const uint32_t bytes : {0u, 1'800'000u, 0u, 1'800'000u}) {
+            engine.FillPictures(bytes);
+            bed.gpu.StandStill();
+            const size_t before = accepted;
+            for (int i = 0; i < 10; ++i) accepted += film.Add() == 0;
+            bed.gpu.Release();
+            EXPECT_GT(accepted, before);
+            while (film.pictures < accepted) film.Collect();
+        }
+        ExpectDisplay(sim::DecodeH264(film.stream), accepted);
+    }
+}
+
+TEST(DisplayStream, TellsOfPicturesThatTheHostHasDropped) {
     sim::Testbed bed;
     encode_test::UseOldDisplayEngine(bed.recordB);
     DisplayFilm film(*bed.OpenDx9().Library(), 640, 480);
@@ -239,7 +263,8 @@ TEST(DisplayStream, GoesOnAfterManyDroppedPictures) {
     }
     film.stream.clear();
     EXPECT_EQ(film.Add(), 0u);
-    film.Collect();
+    for (int i = 0; i < 11; ++i) film.Collect();
+    EXPECT_EQ(film.lost, 40u);
     EXPECT_EQ(sim::DecodeH264(film.stream).size(), 1u);
 }
 
@@ -296,6 +321,7 @@ TEST(DisplayStream, StartsOnceMoreWhereTheHostHasDroppedItsStart) {
         film.Collect();
     }
     ExpectDisplay(sim::DecodeH264(film.stream), 3);
+    EXPECT_EQ(film.lost, 1u);
 }
 
 /// The host has reset the GPU, but keeps the device.
@@ -310,6 +336,7 @@ TEST(DisplayStream, GoesOnWithAnEngineThatHasForgottenIt) {
     }
     bed.gpu.TakeFaults();  // pictures of a stream that it doesn't know
     EXPECT_EQ(sim::DecodeH264(film.stream).size(), 6u);
+    EXPECT_EQ(film.lost, 2u);
 }
 
 /// Video and sound, each alone, side by side or in one stream of packets. Whoever takes one output at a time

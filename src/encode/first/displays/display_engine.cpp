@@ -150,69 +150,77 @@ Status DisplayEngine::Send(const Task& task) {
     builder_->Begin(stream_.Id());
     if (!builder_->WriteGroup({.kind = task.kind}, &task)) return Status::Failed;
     if (!ReachesEngine(config_, task.kind)) return Status::Ok;
-    if (task.blocks.Has(kRateControlSlot)) {
-        constexpr uint32_t kBitsPerByte = 8;
-        const auto rates = task.blocks.Get<engine::Rates>(kRateControlSlot);
-        const uint64_t usual = std::max(rates.bitsPerPicture, rates.peakBitsPerPicture) / kBitsPerByte;
-        // What is on its way keeps the size that it was asked for with.
-        first_.usual = onTheirWay_ == 0 ? usual : std::max(first_.usual, usual);
-    }
-    if (task.kind != TaskKind::End && !HasRoom()) return Status::Busy;
-    const Progress told{nextFrameId_, WrittenIndex()};
-    ++onTheirWay_;  // even a host that refuses may run it later
+    const bool isPicture = task.kind == TaskKind::PictureParameters;
+    if (task.kind != TaskKind::End && !(isPicture ? HasRoom() : HasRecord())) return Status::Busy;
+    ++tasksOnTheirWay_;  // even a host that refuses may run it later
     const Status status = submitter_.Send(builder_->Packets(), builder_->Addresses(), {});
     if (status != Status::Ok) return status;
-    if (task.kind == TaskKind::PictureParameters) toldBefore_ = told;
-    if (task.kind == TaskKind::Start) toldBefore_.reset();
+    picturesOnTheirWay_ += isPicture;
+    if (task.kind == TaskKind::Start) {
+        lostInTurn_ = 0;
+        knowsSession_ = false;
+    }
     return Status::Ok;
 }
 
 bool DisplayEngine::HasRoom() {
-    const auto isThere = [this] {
-        const auto count = [this](uint32_t from, uint32_t to) { return (to + records_ - from) % records_; };
-        const uint32_t written = WrittenIndex();
-        onTheirWay_ -= std::min(onTheirWay_, count(counted_, written));
-        counted_ = written;
-        SkipEmpty(written);
-        // A full ring would look like an empty one.
-        return count(read_, written) + onTheirWay_ < records_ - 1 &&
-               HasRoom(first_, &DisplayReport::hasFirst, &DisplayReport::first, kOutputPerTask) &&
-               HasRoom(second_, &DisplayReport::hasSecond, &DisplayReport::second, kSecondOutputPerTask);
-    };
-    if (isThere()) return true;
-    // The engine needn't report settings, and hosts drop commands without a word.
-    if (!submitter_.IsEngineIdle()) return false;
-    onTheirWay_ = 0;
-    return isThere();
+    return HasRecord() && HasRoom(first_, &DisplayReport::hasFirst, &DisplayReport::first, kOutputPerTask) &&
+           HasRoom(second_, &DisplayReport::hasSecond, &DisplayReport::second, kSecondOutputPerTask);
 }
 
-/// Whether an output of any size fits behind those that are unread and, as far as can be told, to come.
+/// Whether the engine can tell of a task more.
+bool DisplayEngine::HasRecord() {
+    FindPictures();
+    // A full ring would look like an empty one.
+    return (known_ + records_ - read_) % records_ + tasksOnTheirWay_ + 1 < records_;
+}
+
+/// Whether an output of any size fits behind those that are unread and to come. How large these are, only the
+/// engine knows: no rate limits a single picture.
 bool DisplayEngine::HasRoom(const Ring& ring, uint32_t DisplayReport::*isThere,
                             DisplayReport::Data DisplayReport::*data, uint64_t most) const {
     if (ring.bytes.empty()) return true;
-    uint64_t used = onTheirWay_ * std::max(ring.largest, ring.usual);
-    for (uint32_t index = read_; index != counted_; index = (index + 1) % records_) {
-        const DisplayReport report = Report(index);
+    uint64_t used = picturesOnTheirWay_ * most;
+    for (const std::optional<uint32_t>& record : pictures_) {
+        if (!record) continue;
+        const DisplayReport report = Report(*record);
         if (report.*isThere != 0) used += (report.*data).bytes;
     }
     return used + most <= ring.bytes.size();
 }
 
 /// Nobody will release records without outputs.
-void DisplayEngine::SkipEmpty(uint32_t written) {
-    while (read_ != written && !HasOutput(read_)) {
-        if (Report(read_).fault != 0) TracePoint(TraceCategory::Encoding);
-        SetRead((read_ + 1) % records_);
-    }
+void DisplayEngine::ReleaseRecords() {
+    const auto oldest =
+        std::ranges::find_if(pictures_, [](const auto& record) { return record.has_value(); });
+    SetRead(oldest == pictures_.end() ? known_ : **oldest);
 }
 
-bool DisplayEngine::MissesStart() {
-    const auto hasReported = [this] { return Progress(nextFrameId_, WrittenIndex()) != toldBefore_; };
-    if (!toldBefore_) return false;
-    const bool isDone = hasReported() || submitter_.IsEngineIdle();
-    if (hasReported()) lostInTurn_ = 0;
-    if (!isDone || hasReported()) return false;
-    return ++lostInTurn_ > 1 || toldBefore_ == Progress(1, 0);
+void DisplayEngine::TakeReports() {
+    for (const uint32_t written = WrittenIndex(); known_ != written; known_ = (known_ + 1) % records_) {
+        const DisplayReport report = Report(known_);
+        if (report.fault != 0) TracePoint(TraceCategory::Encoding);
+        const bool isPicture = report.hasFirst != 0 || report.hasSecond != 0;
+        if (isPicture) {
+            pictures_.push_back(known_);
+            picturesOnTheirWay_ -= std::min(picturesOnTheirWay_, 1u);
+            lostInTurn_ = 0;
+            knowsSession_ = true;
+        }
+        tasksOnTheirWay_ -= std::min(tasksOnTheirWay_, 1u);
+    }
+    ReleaseRecords();
+}
+
+/// Those that the engine has told of, and those that it never will.
+void DisplayEngine::FindPictures() {
+    TakeReports();
+    // The engine needn't report settings, and hosts drop commands without a word.
+    if (tasksOnTheirWay_ == 0 || !submitter_.IsEngineIdle()) return;
+    TakeReports();  // it may have done the rest meanwhile
+    pictures_.insert(pictures_.end(), picturesOnTheirWay_, std::nullopt);
+    lostInTurn_ += picturesOnTheirWay_;
+    tasksOnTheirWay_ = picturesOnTheirWay_ = 0;
 }
 
 std::span<std::byte> DisplayEngine::Record(uint32_t index) const {
@@ -235,18 +243,11 @@ void DisplayEngine::SetRead(uint32_t index) {
     Index(&ReportIndices::read).store(index, std::memory_order_release);
 }
 
-bool DisplayEngine::HasFirst(uint32_t index) const {
-    return Report(index).hasFirst != 0 && !(firstIsGone_ && index == read_);
-}
-
-bool DisplayEngine::HasSecond(uint32_t index) const { return Report(index).hasSecond != 0; }
-
 std::optional<std::span<std::byte>> DisplayEngine::ReadOutput(Ring& ring, uint32_t index,
                                                               const DisplayReport::Data& data,
                                                               uint32_t unused) const {
     const uint64_t most = ring.bytes.size();
     if (data.start >= most || unused > data.bytes || data.bytes - unused > most) return {};
-    ring.largest = std::max(ring.largest, uint64_t{data.bytes - unused});
     return ReadRing(ring.bytes, data.start, data.bytes - unused, ring.joined[index]);
 }
 
@@ -312,26 +313,27 @@ Status DisplayEngine::QueryOutputs(size_t& count, std::span<Output> outputs) {
     count = 0;
     if (!builder_) return Status::Failed;
     if (config_.tossPoints & Config::kTossOutputs) PretendOutput();
-    const uint32_t written = WrittenIndex();
-    SkipEmpty(written);
+    FindPictures();
     const size_t capacity = outputs.data() ? outputs.size() : SIZE_MAX;
     uint32_t frameId = nextFrameId_;
     if (outputs.data()) divided_.reset();
-    for (uint32_t index = read_; index != written && count < capacity; index = (index + 1) % records_) {
-        if (Report(index).fault != 0) TracePoint(TraceCategory::Encoding);
-        if (!HasOutput(index)) continue;
+    for (const std::optional<uint32_t>& record : pictures_) {
+        if (count == capacity) break;
         const auto add = [&](bool (DisplayEngine::*read)(uint32_t, Output&)) {
             const size_t at = count++;
             if (!outputs.data()) return;
-            const Output empty{.frameId = frameId, .feedback = Record(index)};
-            Output& output = outputs[at] = empty;
+            const Output lost{.frameId = frameId,
+                              .feedback = record ? Record(*record) : std::span<std::byte>{}};
+            Output& output = outputs[at] = lost;
             output.status = Output::kDone;
-            if ((this->*read)(index, output)) return;
-            output = empty;  // the application learns that it has lost this one
+            if (record && (this->*read)(*record, output)) return;
+            output = lost;
             TracePoint(TraceCategory::Encoding);
         };
-        if (HasFirst(index)) add(&DisplayEngine::ReadFirst);
-        if (HasSecond(index)) {
+        const DisplayReport report = record ? Report(*record) : DisplayReport{.hasFirst = 1};
+        if (report.hasFirst != 0 && !(firstIsGone_ && frameId == nextFrameId_))
+            add(&DisplayEngine::ReadFirst);
+        if (report.hasSecond != 0) {
             if (count == capacity) {
                 divided_ = frameId;
                 break;
@@ -344,19 +346,21 @@ Status DisplayEngine::QueryOutputs(size_t& count, std::span<Output> outputs) {
 }
 
 void DisplayEngine::Retire(uint32_t frameId) {
-    const uint32_t written = WrittenIndex();
-    while (read_ != written && (frameId >= nextFrameId_ || !HasOutput(read_))) {
+    while (!pictures_.empty() && frameId >= nextFrameId_) {
         if (frameId == nextFrameId_ && divided_ == frameId) {
             firstIsGone_ = true;  // the second output has the same number, and comes next
             divided_.reset();
             break;
         }
-        nextFrameId_ += HasOutput(read_);
+        if (const std::optional<uint32_t> record = pictures_.front()) {
+            first_.joined.erase(*record);
+            second_.joined.erase(*record);
+        }
+        pictures_.pop_front();
+        ++nextFrameId_;
         firstIsGone_ = false;
-        first_.joined.erase(read_);
-        second_.joined.erase(read_);
-        SetRead((read_ + 1) % records_);
     }
+    ReleaseRecords();
     std::erase_if(filled_, [&](const Filled& filled) { return filled.frameId < nextFrameId_; });
 }
 

@@ -2,10 +2,10 @@
 
 #include <atomic>
 #include <cstdint>
+#include <deque>
 #include <map>
 #include <optional>
 #include <span>
-#include <utility>
 #include <vector>
 
 #include "encode/first/displays/display_tables.h"
@@ -39,30 +39,25 @@ public:
     const std::optional<engine::DriverAreas>& Areas() const { return areas_; }
     static constexpr uint32_t kOutputPerTask = 1'887'440;
 
-    /// Busy while outputs that are unread or to come fill the engine's rings.
+    /// Busy while the engine's rings have no room for what it will write.
     Status Send(const Task& task);
-    /// Whether a task more can be sent. Each may be reported.
+    /// Whether the engine has room for a picture more, of any size.
     bool HasRoom();
-    /// Whether the engine doesn't know the session: it is done with the first picture, or with two in a row,
-    /// of which it has told nothing. The host can drop commands without a word, and reset the GPU. To be
-    /// asked once before each picture.
-    bool MissesStart();
+    /// Whether the engine doesn't know the session: it has lost the first picture, or two in a row. The host
+    /// can drop commands without a word, and reset the GPU.
+    bool MissesStart() const { return lostInTurn_ > uint32_t{knowsSession_}; }
     /// What is ready, the oldest first; without `outputs` it is only counted.
     Status QueryOutputs(size_t& count, std::span<Output> outputs);
     /// The application is done with all outputs up to this one.
     void Retire(uint32_t frameId);
 
 private:
-    /// How far the engine's reports have come: the next output and the next record.
-    using Progress = std::pair<uint32_t, uint32_t>;
     /// One of the two rings into which the engine writes.
     struct Ring {
         OwnedSurface buffer;
         std::span<std::byte> bytes;
         /// Outputs that began again at the ring's start, by their records.
         std::map<uint32_t, std::vector<std::byte>> joined;
-        uint64_t largest = 0;  ///< output yet
-        uint64_t usual = 0;    ///< bytes of a picture, as the rate has them
     };
     /// Packets with filling that the engine left to the library.
     struct Filled {
@@ -78,12 +73,12 @@ private:
     std::atomic_ref<uint32_t> Index(uint32_t engine::ReportIndices::*which) const;
     uint32_t WrittenIndex() const;
     void SetRead(uint32_t index);
-    void SkipEmpty(uint32_t written);
+    void ReleaseRecords();
+    void TakeReports();
+    void FindPictures();
+    bool HasRecord();
     bool HasRoom(const Ring& ring, uint32_t engine::DisplayReport::*isThere,
                  engine::DisplayReport::Data engine::DisplayReport::*data, uint64_t most) const;
-    bool HasFirst(uint32_t index) const;
-    bool HasSecond(uint32_t index) const;
-    bool HasOutput(uint32_t index) const { return HasFirst(index) || HasSecond(index); }
     std::optional<std::span<std::byte>> ReadOutput(Ring& ring, uint32_t index,
                                                    const engine::DisplayReport::Data& data,
                                                    uint32_t unused) const;
@@ -105,13 +100,16 @@ private:
     std::optional<engine::DriverAreas> areas_;
     EngineBuffers buffers_;
     std::optional<PacketBuilder> builder_;
-    uint32_t read_ = 0;                   ///< the oldest record that is still in use
-    uint32_t onTheirWay_ = 0;             ///< tasks of which the engine may still tell
-    uint32_t counted_ = 0;                ///< the record up to which these are known
-    uint32_t nextFrameId_ = 1;            ///< of that record's outputs
-    bool firstIsGone_ = false;            ///< of these, and only the second one is left
-    std::optional<Progress> toldBefore_;  ///< the last picture was sent
+    uint32_t read_ = 0;                ///< the oldest record that is still in use
+    uint32_t known_ = 0;               ///< the record up to which the engine's reports are known
+    uint32_t tasksOnTheirWay_ = 0;     ///< of which the engine may still tell
+    uint32_t picturesOnTheirWay_ = 0;  ///< among these
+    /// What the application has yet to release, by records; lost pictures have none.
+    std::deque<std::optional<uint32_t>> pictures_;
+    uint32_t nextFrameId_ = 1;  ///< of the first of these
+    bool firstIsGone_ = false;  ///< of its outputs, and only the second one is left
     uint32_t lostInTurn_ = 0;
+    bool knowsSession_ = false;  ///< the engine has told of a picture since the start
     /// The frame of which the application had room for the first output only.
     std::optional<uint32_t> divided_;
     /// One for each output that the application still has: without its filling a stream would fall behind.
