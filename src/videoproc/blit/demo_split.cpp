@@ -4,7 +4,6 @@
 #include "capability/engine/capability_engine.h"
 #include "capability/quality_manager.h"
 #include "gpu/packet_writer.h"
-#include "module/device_base.h"
 #include "module/device_services.h"
 #include "platform/clock.h"
 #include "services/trace.h"
@@ -59,8 +58,9 @@ Status DemoSplit::BlitHalf(VideoSurface& target, const BlitParams& params, Mode 
 void DemoSplit::ReportShown() {
     constexpr int64_t kLongEnough = 10 * platform::kTicksPerSecond;
     const int64_t now = platform::Ticks();
-    if (!start_) start_ = now;
-    if (now - *start_ > kLongEnough) PanelOf(device_).AcknowledgeVideoProbe(device_);
+    std::optional<int64_t>& first = shared_.firstBlit;
+    if (!first) first = now;
+    if (now - *first > kLongEnough) PanelOf(device_).AcknowledgeVideoProbe(device_);
 }
 
 Status DemoSplit::Blit(VideoSurface& target, const BlitParams& params, bool isMain) {
@@ -77,7 +77,7 @@ Status DemoSplit::Compare(VideoSurface& target, const BlitParams& params, Mode m
     const Status usual = mode == Mode::Split ? BlitHalf(target, params, mode, false) : Status::Ok;
     const Status plain = BlitHalf(target, params, mode, true);
     if (usual != Status::Ok || plain != Status::Ok) return usual != Status::Ok ? usual : plain;
-    if (mode == Mode::Split && logo_.Draw(target, params.target) != Status::Ok)
+    if (mode == Mode::Split && shared_.logo.Draw(target, params.target) != Status::Ok)
         TracePoint(TraceCategory::VideoProcessing);
     // The picture may be shown at once.
     if (mode == Mode::Split) device_.MainWriter()->SubmitAndTime();

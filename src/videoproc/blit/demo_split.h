@@ -4,16 +4,26 @@
 #include <memory>
 #include <optional>
 
+#include "module/device_base.h"
 #include "videoproc/blit/demo_logo.h"
 #include "videoproc/blit/host_video_process.h"
 
 namespace mmd {
 
+/// What the video processors of a device share for it: players make new ones for each film, or more often.
+struct DemoParts {
+    explicit DemoParts(GpuDevice& device) : logo(device) {}
+
+    DemoLogo logo;
+    std::optional<int64_t> firstBlit;
+};
+
 /// A video processor that can show what it is good for: the right half of a picture as usual, the left one,
 /// or all of it, as if no feature ran.
 class DemoSplit {
 public:
-    explicit DemoSplit(GpuDevice& device) : device_(device), usual_(device), logo_(device) {}
+    explicit DemoSplit(GpuDevice& device)
+        : device_(device), shared_(device.Get<DemoParts>()), usual_(device) {}
 
     /// Only the main one of several videos demonstrates something.
     Status Blit(VideoSurface& target, const BlitParams& params, bool isMain = true);
@@ -27,10 +37,9 @@ private:
     void ReportShown();
 
     GpuDevice& device_;
+    DemoParts& shared_;
     HostVideoProcess usual_;
     std::unique_ptr<HostVideoProcess> plain_;  ///< once it is needed
-    DemoLogo logo_;
-    std::optional<int64_t> start_;
 };
 
 }  // namespace mmd

@@ -41,9 +41,7 @@ struct Screen {
         : Screen(ComputerFor(demo, hasProfile), format) {}
     Screen(const sim::HostDescription& host, uint32_t format)
         : bed(host), window(dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = format})) {
-        EXPECT_EQ(dx9.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
-        HostExtensionTarget target{request.extension, window.resource, window.subresource};
-        EXPECT_EQ(dx9.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
+        OpenProcessor();
         const sim::SurfaceView view = dx9.View(picture);
         for (uint32_t y = 0; y < kHeight; ++y) {
             for (uint32_t x = 0; x < kWidth; ++x)
@@ -51,6 +49,12 @@ struct Screen {
             std::ranges::fill(view.Row(1, y / 2), std::byte{128});
         }
         for (int i = 0; i < 6; ++i) Show();
+    }
+    /// As players do for each film.
+    void OpenProcessor() {
+        EXPECT_EQ(dx9.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
+        HostExtensionTarget target{request.extension, window.resource, window.subresource};
+        EXPECT_EQ(dx9.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
     }
     void Show() {
         const HostVideoSample sample{.startTime = 400 * frame,
@@ -173,15 +177,14 @@ TEST(DemoSplit, TellsTheControlPanelThatVideoIsShown) {
         screen.bed.driver.Choose("VideoProbe", {.level = 1});
         screen.PostChange();
         const auto isAnswered = [&] { return screen.bed.journal.Last(VqEscapes::kSetState) != nullptr; };
-        HostExtensionRequest another{.guid = &processor::kProgressive};
-        EXPECT_EQ(screen.dx9.Call<DeviceEntry::CreateExtensionDevice>(another), 0u);
-        EXPECT_FALSE(isAnswered()) << "it hasn't shown anything";
         clock.Advance(std::chrono::seconds(10));
         screen.Show();
+        screen.OpenProcessor();
         EXPECT_FALSE(isAnswered()) << "not for long enough";
         clock.Advance(std::chrono::milliseconds(1));
+        EXPECT_FALSE(isAnswered()) << "processors alone show nothing";
         screen.Show();
-        EXPECT_TRUE(isAnswered()) << demo;
+        EXPECT_TRUE(isAnswered()) << demo << ": the next film counts from the first one on";
     }
 }
 
