@@ -126,7 +126,7 @@ inline void ColorModel::Learn(const ColorHistogram& newHues, const ColorHistogra
     for (int i = 1; i < 255; ++i)
         smoothHues[size_t(i)] = HeightAt(hues, i) * (1 - float(std::abs(i - 128)) / 128);
 
-    const bool isKnown = part < 0.1f && hue.error < 1;
+    const bool isKnown = 1 - part > 0.9f && hue.error < 1;
     FindHue(part, isKnown);
     const float light = std::clamp(std::abs((meanLuma - 72) / 112) + 0.5f, 0.5f, 1.5f);
     lumaScale += (light - lumaScale) * part;

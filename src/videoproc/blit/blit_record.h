@@ -11,9 +11,9 @@ namespace mmd {
 struct BlitRecord {
     uint8_t isDecoded = 0;
     uint8_t isReady = 0;
-    uint32_t blits = 0;  ///< up to 10; 0 once a new picture was decoded
-    uint32_t range = 0;  ///< of its values
-    uint8_t hadFields = 0;
+    uint32_t blits = 0;     ///< from 1 up to 10; 0 once a new picture was decoded
+    uint32_t range = 0;     ///< of its values
+    uint8_t hadFields = 0;  ///< and a deinterlacer that the application wanted for them
     uint8_t unused[11]{};
 };
 static_assert(sizeof(BlitRecord) == 24);

@@ -19,7 +19,8 @@
 namespace mmd {
 namespace {
 
-/// A bitmap of 24 bits whose rows follow each other from the bottom up without gaps.
+/// A bitmap of 24 bits whose rows follow each other from the bottom up without gaps. They begin right behind
+/// the headers: read from the next byte on, each colour would stand for another one.
 struct DemoBitmap {
     static constexpr size_t kHeaders = BitmapHead::kHeaders;
 
@@ -48,7 +49,8 @@ struct DemoBitmap {
     }
 };
 
-/// The logo's format for a target; others have none.
+/// The logo's format for a target; others have none. For NV12 each blit converts it: hosts make no such
+/// surface of odd width, and the GPU does it for a small sign.
 SurfaceFormat FormFor(SurfaceFormat target) {
     using enum SurfaceFormat;
     switch (target) {
@@ -72,6 +74,7 @@ void PutPixel(std::byte* row, uint32_t x, const std::byte* color, SurfaceFormat 
         return;
     }
     const auto part = [color](size_t i) { return std::to_integer<uint32_t>(color[i]); };
+    // Rounded. Without its fraction, black would be 15.
     const uint32_t yuv = toYuv.ConvertPacked(part(2) << 16 | part(1) << 8 | part(0));
     const std::byte y{static_cast<uint8_t>(yuv >> 16)}, u{static_cast<uint8_t>(yuv >> 8)},
         v{static_cast<uint8_t>(yuv)};
@@ -117,6 +120,7 @@ Status DemoLogo::Draw(VideoSurface& target, const SurfaceRect& area) {
     constexpr float kLine = 2, kLeastWidth = 640, kShare = 0.25f;
     constexpr uint32_t kLineColor = 0xFF000FF0;  // in YUV
     const float width = area.right - area.left, middle = std::floor(width / 2 + area.left);
+    // The line isn't a part of the film, so it has the same colour whatever the user does to that.
     const uint32_t color = IsRgb(target.GetFormat())
                                ? CscMatrix(ColorConversion::FullBt601ToRgb).ConvertPacked(kLineColor)
                                : kLineColor;

@@ -112,6 +112,7 @@ Status SampleCopies::Fill(Copy& copy, const BlitSample& sample, SurfaceFormat fo
         return Unpack(*copy.surface, source, copy.hasFields);
     }
     status = BlitSurface(*copy.surface, source);
+    // Neighbours carry it, too: their copies are shown next.
     if (status == Status::Ok && !UsesKernels(device_))
         DrawDebugText(*copy.surface, "DeTiling", {.x = 10, .y = 30});
     return status;

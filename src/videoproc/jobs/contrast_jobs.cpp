@@ -121,7 +121,8 @@ Status DrawContrast(const Job& job, const ShaderPass& pass, PassWork work) {
     return HoldsRect(*work.targets[0], work.to) ? RunPass(job.device, pass, work) : Status::Failed;
 }
 
-/// Target, source and curve, and noise against the steps of the curve.
+/// Target, source and curve, and noise against the steps of the curve. The word switches noise on, so it
+/// stays off where there is none: programs would read what isn't bound.
 Status ApplyCurve(const Job& job) {
     const size_t count = job.surfaces.size();
     if (count == 3)

@@ -51,7 +51,7 @@ constexpr float kEnlargeLevels[] = {6.021f, 4, 2, 0, -2, -4, -6.021f};
 constexpr float kEnlargeResponses[] = {1.430292f, 1.430292f, 1.170925f, 1, 0.875461f, 0.769256f, 0.673826f};
 
 constexpr float kReduceLevels[] = {6.021f, 4, 2, 0, -1, -2, -4, -6.021f, -8, -10, -12.041f};
-/// For pictures of one to eight eighths of their size.
+/// For pictures of one to eight eighths of their size. Smaller ones go on along the first two rows.
 constexpr float kReduceResponses[8][std::size(kReduceLevels)] = {
     {1.4309f, 1.4309f, 1.4309f, 1, 0.01f, 0.01f, 0.01f, 0.01f, 0.01f, 0.01f, 0.01f},
     {1.4309f, 1.4309f, 1.4309f, 1, 0.631104f, 0.01f, 0.01f, 0.01f, 0.01f, 0.01f, 0.01f},
@@ -176,7 +176,7 @@ std::vector<float> ScalerTaps(const FilterShape& shape) {
     if (shape.window == FilterWindow::Whole) window = 1 / window;
     if (shape.window == FilterWindow::Wide) window = 1 / ((taps + 2) * shape.response * 0.5f);
     if (shape.window >= FilterWindow::ResponseIfNeeded) window = shape.response;
-    constexpr float kMiddle = 0.85f;
+    constexpr float kMiddle = 0.85f;  // without a window beyond it, films got dots and rings
     const bool isPlain = shape.window == FilterWindow::ResponseIfNeeded && shape.cutoff < kMiddle;
 
     std::vector<float> weights;

@@ -149,6 +149,7 @@ Status BlendSubstreams(VideoSurface& video, VideoSurface& sheet, const SurfaceRe
                        const SurfaceRect& to, std::span<const PixelRect> seen) {
     const PerfScope section(video.Device(), perf_section::kSubstream);
     const std::scoped_lock turn(video.Device().GraphicsLock());
+    // Whoever hears of success takes the text for shown.
     if (!TakesSubstreams(video.Device().Adapter(), video.GetFormat()) || !FindPlane(video, 0) ||
         !sheet.MainPlane())
         return Status::Failed;

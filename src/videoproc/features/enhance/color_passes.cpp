@@ -13,6 +13,7 @@ ComputePass ColorPass(const HwSurface& plane, Shader shader) {
     return {plane.owner->Surface().Device(), shader, pass_tag::kColors};
 }
 
+/// All words that the part touches: its first column is counted, and changed, with its word.
 records::ColumnsAndRows RangeOf(const PlanePart& part) {
     return {part.left / 4, WordsOf(part.right) - 1, part.top, part.bottom - 1};
 }
