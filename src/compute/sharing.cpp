@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <mutex>
+#include <new>
 #include <utility>
 
 #include "gpu/surface_marks.h"
@@ -95,16 +96,18 @@ Result<MemObject> ShareSurface(Context& context, VideoSurface& surface) {
 
 }  // namespace
 
-Result<MemObject> CreateMemFromD3D11Resource(Context* context, VideoSurface* surface, uint64_t resource) {
+Result<MemObject> CreateMemFromD3D11Resource(Context* context, VideoSurface* surface, uint64_t resource) try {
     if (!surface || resource == 0) return CallStatus::InvalidD3d11Resource;
     if (!context) return CallStatus::InvalidContext;
     Result<MemObject> image = ShareSurface(*context, *surface);
     if (image.object) image.object->hostResource = resource;
     return image;
+} catch (const std::bad_alloc&) {
+    return CallStatus::OutOfResources;
 }
 
 Result<MemObject> CreateMemFromDx9Surface(Context* context, VideoSurface* surface, uint64_t resource,
-                                          uint64_t flags, uint32_t plane) {
+                                          uint64_t flags, uint32_t plane) try {
     if (!context) return CallStatus::InvalidContext;
     if (!surface || flags == 0) return CallStatus::InvalidDx9Surface;
     const Result<MemObject> all = ShareSurface(*context, *surface);
@@ -118,6 +121,8 @@ Result<MemObject> CreateMemFromDx9Surface(Context* context, VideoSurface* surfac
     image->flags = flags;
     image->hostSurfaceInfo = resource;
     return image;
+} catch (const std::bad_alloc&) {
+    return CallStatus::OutOfResources;
 }
 
 void MarkSurfacePrivateFlag(VideoSurface* surface) {

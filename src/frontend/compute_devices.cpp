@@ -1,5 +1,7 @@
 #include "frontend/compute_devices.h"
 
+#include <new>
+
 #include "compute/device.h"
 #include "module/device_base.h"
 
@@ -8,7 +10,7 @@ namespace {
 
 /// The one GPU behind the host's device.
 template <typename List>
-compute::CallStatus AnswerDevices(GpuDevice& device, const List& list, bool isOfType = true) {
+compute::CallStatus AnswerDevices(GpuDevice& device, const List& list, bool isOfType = true) try {
     if ((!list.devices && !list.count) || (list.devices && list.entries == 0))
         return compute::CallStatus::InvalidValue;
     if (list.platform != compute::kPlatform) return compute::CallStatus::InvalidPlatform;
@@ -16,6 +18,9 @@ compute::CallStatus AnswerDevices(GpuDevice& device, const List& list, bool isOf
     if (list.devices) list.devices[0] = &device.Get<compute::HostGpu>().Gpu();
     if (list.count) *list.count = 1;
     return compute::CallStatus::Success;
+} catch (const std::bad_alloc&) {
+    if (list.count) *list.count = 0;
+    return compute::CallStatus::OutOfHostMemory;
 }
 
 }  // namespace

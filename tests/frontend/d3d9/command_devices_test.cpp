@@ -173,6 +173,37 @@ TEST(ComputeCommand, SharesSurfaces) {
     app.Release(0x40003, context);
 }
 
+TEST(ComputeCommand, SaysWhenThereIsNoMemory) {
+    ComputeApplication app;
+    void* gpu = nullptr;
+    uint32_t count = 1;
+    ComputeDeviceList list{.platform = 1, .type = 4, .entries = 1, .devices = &gpu, .count = &count};
+    {
+        const sim::HostScope application;
+        const FailingHeap heap(1);
+        EXPECT_EQ(app.Run(list.kCommand, list), kOk);
+    }
+    EXPECT_EQ(list.status, -6);
+    EXPECT_EQ(count, 0u);
+
+    void* const context = app.MakeContext();
+    const sim::SurfaceHandle video = app.Surface(sim::kNv12, std::byte{50});
+    ComputeStatus status{};
+    ComputeSurfaceImage request{.context = context, .flags = 1, .status = &status};
+    EXPECT_EQ(app.Run(request.kCommand, request, {video}), kOk);  // the library knows the surface now
+    app.Release(0x60004, request.image);
+    for (size_t nth = 1;; ++nth) {
+        const sim::HostScope application;
+        const FailingHeap heap(nth);
+        EXPECT_EQ(app.Run(request.kCommand, request, {video}), kOk);
+        if (!heap.HasFailed()) break;
+        EXPECT_EQ(static_cast<int32_t>(status), -5) << nth;
+        EXPECT_EQ(request.image, nullptr);
+    }
+    app.Release(0x60004, request.image);
+    app.Release(0x40003, context);
+}
+
 TEST(ComputeCommand, RefusesBrokenEnvelopes) {
     ComputeApplication app;
     ComputeEnvelope envelope{.size = 28, .command = ComputeDeviceList::kCommand};
