@@ -607,7 +607,7 @@ struct DecodeEngineHevcProperty {
         kCtbsPerSliceSegment = 12,
         kOutputsPerPicture = 13,
         kPeriodsByNumber = 14,
-        kIdrInterval = 15,
+        kIdrInterval = 15,  ///< without effect: the first picture is an IDR one, later ones on request
         kKeyPeriod = 16,
         kKeyNumberPeriod = 17,
         kReserved18 = 18,
@@ -699,7 +699,7 @@ struct DecodeEngineHevcProperty {
 struct EncodeAnalysisProperty {
     enum Id : uint8_t {
         kWidth = 0,
-        kHeight = 1,
+        kHeight = 1,  ///< 1088 unless set; both pictures need memory for as many rows
         kGranularity = 2,
         kSessionLevel = 3,
         kOutputParts = 4,  ///< a bit for each

@@ -59,7 +59,7 @@ bool Allocations::Place(SurfaceHandle handle, const MemoryRequest& request) {
     const std::scoped_lock lock(lock_);
     Surface* surface = FindSurface(handle);
     if (!surface) return false;
-    const SurfaceLayout layout(request.format, request.width, request.height);
+    const SurfaceLayout layout(request.format, request.width, request.height, request.rowStep);
     const uint64_t bytes = std::max(layout.Bytes(), request.bytes);
     for (const uint32_t heap : request.heaps.empty() ? std::span(kHostsChoice) : request.heaps) {
         if (heap >= room_.size()) {

@@ -24,6 +24,7 @@ struct MemoryRequest {
     uint32_t format = 0;
     uint32_t width = 0;
     uint32_t height = 0;
+    uint32_t rowStep = 2;               ///< as `SurfaceLayout` wants it
     std::span<const uint32_t> heaps{};  ///< the preferred one first; empty: the host chooses
     uint64_t bytes = 0;                 ///< when the format's own layout needs less
     uint64_t alignment = 0;

@@ -84,6 +84,7 @@ SurfaceHandle Dx11Device::CreateSurface(const SurfaceDescription& description) {
     const HostHandle resource = CreateResource(arguments, {.format = isBuffer ? kBytes : description.format,
                                                            .width = description.width,
                                                            .height = description.height,
+                                                           .rowStep = description.rowStep,
                                                            .tiling = description.tiling});
     if (resource != 0) applicationResources_.Add(resource);
     return {resource};

@@ -43,6 +43,7 @@ SurfaceHandle Dx9Device::CreateSurface(const SurfaceDescription& description) {
                                                {.format = description.format,
                                                 .width = description.width,
                                                 .height = description.height,
+                                                .rowStep = description.rowStep,
                                                 .tiling = description.tiling},
                                                description.count);
     if (resource != 0) applicationResources_.Add(resource);

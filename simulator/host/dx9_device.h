@@ -34,6 +34,7 @@ struct SurfaceDescription {
     /// The tile mode that the host chooses, or from family 141 on the swizzle mode. Tests bring the
     /// addresses.
     uint32_t tiling = 0;
+    uint32_t rowStep = 2;  ///< some hosts leave room below the picture, so that it ends with a whole block
     // Of a Direct3D 11 device:
     bool isProtected = false;    ///< its context has to know when it works on them
     bool isForUnderlay = false;  ///< of the display

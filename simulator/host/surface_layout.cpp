@@ -87,7 +87,8 @@ private:
 
 }  // namespace
 
-SurfaceLayout::SurfaceLayout(uint32_t surfaceFormat, uint32_t surfaceWidth, uint32_t surfaceHeight)
+SurfaceLayout::SurfaceLayout(uint32_t surfaceFormat, uint32_t surfaceWidth, uint32_t surfaceHeight,
+                             uint32_t rowStep)
     : format(surfaceFormat), width(surfaceWidth), height(surfaceHeight) {
     uint64_t offset = 0;
     for (const PlaneShape& shape : PlanesOf(format)) {
@@ -98,9 +99,8 @@ SurfaceLayout::SurfaceLayout(uint32_t surfaceFormat, uint32_t surfaceWidth, uint
         plane.pitch = planeCount == 1   ? RoundUp(rowBytes, kPitchAlignment)
                       : format == kYv12 ? Pitch() / 2
                                         : Pitch();
-        plane.rows = (height + shape.height - 1) / shape.height;
-        // The chroma of two planes lies behind an even number of rows.
-        if (planeCount == 1 && (format == kNv12 || format == kP010)) plane.rows = RoundUp(height, 2);
+        const bool isPadded = format == kNv12 || format == kP010;
+        plane.rows = ((isPadded ? RoundUp(height, rowStep) : height) + shape.height - 1) / shape.height;
         plane.offset = offset;
         offset += uint64_t{plane.pitch} * plane.rows;
     }

@@ -47,7 +47,9 @@ struct SurfaceLayout {
     static constexpr uint32_t kPitchAlignment = 256;
 
     SurfaceLayout() = default;
-    SurfaceLayout(uint32_t surfaceFormat, uint32_t surfaceWidth, uint32_t surfaceHeight);
+    /// `rowStep`: the chroma of two planes lies behind a multiple of so many rows.
+    SurfaceLayout(uint32_t surfaceFormat, uint32_t surfaceWidth, uint32_t surfaceHeight,
+                  uint32_t rowStep = 2);
 
     std::span<const SurfacePlane> Planes() const { return std::span(planes).first(planeCount); }
     uint32_t Pitch() const { return planes[0].pitch; }

@@ -30,4 +30,10 @@ inline uint32_t ChromaDistance(VideoSurface& picture) {
     return static_cast<uint32_t>(PlaneOf(picture, 1).offset - PlaneOf(picture, 0).offset);
 }
 
+/// Rows of luma in memory. Hosts may leave room below the picture.
+inline uint32_t StoredRows(VideoSurface& picture) {
+    const HwSurface& luma = PlaneOf(picture, 0);
+    return ChromaDistance(picture) / (luma.pitch * luma.bytesPerElement);
+}
+
 }  // namespace mmd

@@ -34,7 +34,8 @@ AnalysisSession::AnalysisSession(GpuDevice& device, const EncodeSession::Place& 
       stream_(device, place.engine),
       submitter_(device, place.engine),
       packets_(PacketDialect::Of(place.packets)) {
-    // The engine gets the tuning once one of its properties has changed.
+    // The engine gets the tuning once one of its properties has changed, and again with each later start, as
+    // applications can still read there what they have chosen.
     WriteTuning(PropertyReader(Properties(), ConfigPart::Tuning));
     RestoreDefaults();
 }
@@ -64,6 +65,7 @@ Status AnalysisSession::CreateBuffers() {
     const uint64_t lumaBytes = AlignUp(uint64_t{size.Pitch()} * size.height, kStep);
 
     Status status = CreateEngineBuffer(device_, sessionBuffer_, kSessionBufferBytes, kOwnMemory);
+    // What the engine codes by the way is of no use: nobody ever locks it.
     if (status == Status::Ok) status = CreateEngineBuffer(device_, codedBuffer_, outputBytes_, kCodedMemory);
     if (status != Status::Ok) return status;
     return CreateEngineBuffer(device_, references_, lumaBytes + AlignUp(lumaBytes / 2, kStep), kOwnMemory);
@@ -96,11 +98,13 @@ void AnalysisSession::Stop() {
 Status AnalysisSession::Run() {
     VideoSurface* const input = SurfaceOf(AnalysisProperty::kInputPicture);
     VideoSurface* const second = SurfaceOf(AnalysisProperty::kSecondPicture);
+    // The engine reads as many rows as the session has: 1088, unless the application says less. Behind a
+    // picture of 1080 they may be missing.
     const auto isRight = [this](VideoSurface* picture) {
         return picture && picture->GetFormat() == SurfaceFormat::NV12 && picture->MainPlane() &&
                IsReadable(picture->MainPlane()->swizzleMode) &&
                picture->GetWidth() >= Properties().Value(AnalysisProperty::kWidth) &&
-               picture->GetHeight() >= Properties().Value(AnalysisProperty::kHeight);
+               StoredRows(*picture) >= Properties().Value(AnalysisProperty::kHeight);
     };
     VideoSurface* const output = SurfaceOf(AnalysisProperty::kOutputBuffer);
     const bool isRightOutput =

@@ -27,8 +27,8 @@ enum PacketType : uint32_t {
 
 /// An application that has pictures looked at.
 struct Bed {
-    explicit Bed(const sim::Chip& chip = sim::kChip146)
-        : bed({.chip = chip, .settings = {{"KelEnableAsw", "1"}}}),
+    explicit Bed(const sim::Chip& chip = sim::kChip146, const char* further = "")
+        : bed({.chip = chip, .settings = {{"KelEnableAsw", "1"}, {further, "1"}}}),
           dx9(bed.OpenDx9()),
           analysis(dx9, PropertyEncoder::Interface::Analysis) {
         for (const uint32_t property : {kInputPicture, kSecondPicture, kOutputBuffer}) {
@@ -76,6 +76,8 @@ TEST(Analysis, SendsWhatHasChanged) {
         EXPECT_FALSE(packets.contains(kDefaultsPacket));
         EXPECT_EQ(packets[kModePacket][0][0], 5u);
         EXPECT_EQ(packets[kH264Packet][0][0], 9u);
+        EXPECT_EQ(bed.analysis.SetState(PropertyEncoder::kIdle), 0u);
+        EXPECT_TRUE(bed.Packets(start).contains(kH264Packet)) << "the application can still read the 9";
         EXPECT_EQ(bed.analysis.SetState(PropertyEncoder::kIdle), 0u);
 
         EXPECT_EQ(bed.analysis.Set(kStandard, AnalysisProperty::kHevc), 0u);
@@ -158,6 +160,26 @@ TEST(Analysis, RefusesWhatItCannotDo) {
 
     Bed oldest(sim::kChip142);
     EXPECT_NE(oldest.analysis.SetState(PropertyEncoder::kRunning), 0u);
+}
+
+TEST(Analysis, TakesPicturesWhoseMemoryHasAllRows) {
+    Bed bed;
+    ASSERT_EQ(bed.analysis.SetState(PropertyEncoder::kRunning), 0u);
+    for (const auto& [rowStep, result] :
+         {std::pair<uint32_t, uint32_t>{2, PropertyEncoder::kFailed}, {16, 0}}) {
+        const sim::SurfaceDescription television{.width = 1920, .height = 1080, .rowStep = rowStep};
+        for (const uint32_t property : {kInputPicture, kSecondPicture})
+            bed.analysis.SetSurface(property, bed.dx9.CreateSurface(television));
+        EXPECT_EQ(bed.analysis.Command(kRun), result) << rowStep;
+    }
+}
+
+TEST(Analysis, RunsWhereASettingNamesTheOldestEngineToo) {
+    for (const sim::Chip& chip : {sim::kChip143, sim::kChip146}) {
+        Bed bed(chip, "KelEnableZam");
+        EXPECT_EQ(bed.analysis.SetState(PropertyEncoder::kRunning), 0u) << chip.family;
+        EXPECT_EQ(bed.analysis.Command(kRun), 0u) << chip.family;
+    }
 }
 
 }  // namespace

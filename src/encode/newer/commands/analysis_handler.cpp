@@ -14,6 +14,19 @@ constexpr auto kAnalysisCommands = [] {
 }();
 constexpr uint32_t kAnalysisVersion = 0x10002;
 
+/// Settings may name the oldest engine beside the one that there is. Encoders take it for that one then, but
+/// it can't analyze.
+std::optional<EncodeSession::Place> PlaceOf(GpuDevice& device) {
+    std::optional<EncodeSession::Place> place = EncodeSession::PlaceOf(device, 0);
+    const auto& config = device.Get<EncodeConfig>();
+    if (place && config.generationC) {
+        place->packets = PacketEngine::GenerationC;
+    } else if (place && config.generationD) {
+        place->packets = PacketEngine::GenerationD;
+    }
+    return place;
+}
+
 }  // namespace
 
 AnalysisHandler::AnalysisHandler(GpuDevice& device)
@@ -24,7 +37,7 @@ bool AnalysisHandler::AcceptsVersion(uint16_t major, uint16_t minor) const {
 }
 
 std::unique_ptr<PropertyHandler::Client> AnalysisHandler::Create(Request) {
-    const auto place = EncodeSession::PlaceOf(device_, 0);
+    const auto place = PlaceOf(device_);
     if (!device_.Get<EncodeConfig>().canAnalyze || !place) return nullptr;
     auto client = std::make_unique<AnalysisClient>();
     client->session = std::make_unique<AnalysisSession>(device_, *place);
