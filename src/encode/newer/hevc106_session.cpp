@@ -29,7 +29,8 @@ HevcReferences::Settings Hevc106Session::ReferenceSettings() const {
     HevcReferences::Settings settings = HevcSession::ReferenceSettings();
     settings.isInterface106 = true;
     settings.refresh.overlaps = true;
-    // Intra pictures behind the first are IDR pictures on request only.
+    // Intra pictures behind the first are IDR pictures on request only. `kIdrInterval` changes nothing: 0
+    // would make the first one another kind, which is shown in a wrong order behind another recording.
     settings.idrInterval = 0;
     return settings;
 }

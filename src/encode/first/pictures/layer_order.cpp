@@ -91,6 +91,7 @@ bool LayerOrder::Configure(const OrderConfig& config) {
     limit(state_.headerCounter, config_.headerPeriod);
     state_.position %= PatternLength();
     state_.unitPosition %= unit;
+    // Rate control hears of the new settings now, so its counts begin here and not with the next pattern.
     state_.recounts = true;
     return true;
 }
@@ -152,6 +153,7 @@ bool LayerOrder::Take(PictureRequest request, const Snapshot& before) {
     const PictureType chosen = ChooseType(request);
     const uint32_t layer = kPatterns[config_.layers - 1][state_.position].layer;
     const bool isReference = config_.layers == 1 || layer != config_.layers - 1;
+    // Decoders keep no picture of the highest layer.
     if (request.longTermIndex && !isReference) return false;
     // The pattern says which pictures are needed.
     const PictureType type = chosen == PictureType::Disposable && isReference ? PictureType::P : chosen;

@@ -18,7 +18,8 @@ bool RefreshSchedule::IsDue(uint32_t number) {
     }
     if (settings_.byNumber) {
         if (number - lastNumber_ < settings_.numberPeriod) return false;
-        // No wave ends before all is refreshed, and those that follow each other need no begin.
+        // Each period has a wave, or nobody could join the stream there. None ends before all is refreshed,
+        // and those that follow each other need no begin.
         if (settings_.waves == kOneEachPeriod && (wasRequested_ || turns_ >= settings_.waveLength))
             turns_ = 0;
     } else if (settings_.period == 0 || sinceRefresh_ != 0) {
