@@ -141,7 +141,7 @@ DenoiseSettings ReadDenoiseSettings(const FeatureSettings& settings, const GpuDe
 
 void Denoiser::Restart() {
     fieldCount_ = 0;
-    present_.reset();
+    next_.reset();
     frameCount_ = 0;
     noise_.Restart();
 }
@@ -159,8 +159,8 @@ Status Denoiser::DenoiseFields(FieldWindow& window, const DenoiseSettings& setti
     }
     if (!settings.measures) noise_.Restart();  // when it is wanted again, the film will have gone on
     SurfaceView* const next = window.At(1);
-    const bool follows = window.At(-1) && present_ == KnownField(*window.At(-1));
-    present_ = KnownField(*window.At(0));
+    const bool follows = !window.isFirst && next_ == KnownField(*window.At(0));
+    next_ = next ? std::optional(KnownField(*next)) : std::nullopt;
     const HwSurface* const luma = next ? next->GetPlaneResource(0) : nullptr;
     if (!follows || !settings.isOn || !luma || !IsNv12Layout(next->Surface().GetFormat())) {
         fieldCount_ = 0;

@@ -61,8 +61,8 @@ private:
     NoiseEstimator noise_;
 
     std::array<OwnedSurface, 3> fields_;  ///< denoised; the oldest first
-    std::optional<KnownField> present_;
-    uint32_t fieldCount_ = 0;  ///< 0: those that are kept are of no use
+    std::optional<KnownField> next_;      ///< the field that is to come now
+    uint32_t fieldCount_ = 0;             ///< 0: those that are kept are of no use
 
     std::array<OwnedSurface, 2> frames_;  ///< denoised; the newest first
     uint32_t frameCount_ = 0;             ///< of those that are of use

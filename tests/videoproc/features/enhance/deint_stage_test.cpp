@@ -304,7 +304,7 @@ TEST(FieldWindow, PutsTheFieldsOfABlitInOrder) {
          {{{0, BottomField}, {0, TopField}, {1, BottomField}, {1, TopField}, {2, BottomField}}}},
         {{EvenFieldFirst, OddFieldFirst, EvenFieldFirst},
          false,
-         {{{0, BottomField}, {1, BottomField}, {1, TopField}, {2, TopField}, {2, BottomField}}}},
+         {{{0, TopField}, {1, BottomField}, {1, TopField}, {2, BottomField}, {2, TopField}}}},
     };
     for (const Case& c : cases) {
         for (size_t i = 0; i < 3; ++i) params.pictures[i].format.fields = c.formats[i];

@@ -319,6 +319,29 @@ TEST(FrameMaker, StillScenesStandStillWhicheverFieldIsShown) {
         }
 }
 
+/// Films are cut from recordings of several cameras.
+TEST(FrameMaker, StillScenesStayWholeWhereTheOrderOfFieldsChanges) {
+    using enum HostSampleFormat;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
+        for (const DeintMode mode : {DeintMode::MA2, DeintMode::CAF7Y, DeintMode::FiveFields})
+            for (const int first : {0, 1})
+                for (int field = 0; field < 4; ++field) {
+                    StreamBed bed(chip);
+                    bed.isVideo = true;
+                    bed.speed = 0;
+                    bed.grain = 80;
+                    FrameMaker stage(bed.device);
+                    BlitParams params = bed.Around(field / 2, field % 2 != 0);
+                    for (size_t i = 0; i < params.pictures.size(); ++i)
+                        params.pictures[i].format.fields =
+                            (i + size_t(first)) % 2 == 0 ? EvenFieldFirst : OddFieldFirst;
+                    VideoSurface* picture = params.Current().surface;
+                    ASSERT_EQ(stage.Process(picture, params, {.deinterlacing = mode}), Status::Ok);
+                    EXPECT_EQ(bed.Likeness(*picture, *params.Current().surface), 99)
+                        << chip.family << " " << int(mode) << " " << first << " " << field;
+                }
+}
+
 /// Thin lines lie in one field only. A lecturer who goes back to a film's beginning stays there.
 TEST(FrameMaker, StillScenesAreWholeFromTheFirstPictureOn) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
@@ -334,6 +357,43 @@ TEST(FrameMaker, StillScenesAreWholeFromTheFirstPictureOn) {
             EXPECT_EQ(bed.Likeness(*picture, *params.Current().surface), 99)
                 << chip.family << " " << static_cast<int>(mode);
         }
+}
+
+/// Players have few surfaces, and some leave pictures out. Then what was shown last may lie where the field
+/// before the present one does.
+TEST(FrameMaker, ShowsNoOtherFieldsWhereSurfacesAreUsedInTurn) {
+    struct Player {
+        size_t surfaces;
+        int pastPictures, step;
+    };
+    for (const auto& [surfaces, pastPictures, step] : {Player{2, 0, 2}, Player{3, 1, 4}}) {
+        FieldBed bed(sim::kChip130);
+        FrameMaker stage(bed.device);
+        std::vector<OwnedSurface> pool;
+        for (size_t i = 0; i < surfaces; ++i) pool.push_back(bed.Make(64, 32, SurfaceFormat::NV12));
+        const auto lightOf = [](int field) { return 20 + 30 * (field % 7); };
+        for (int shown = 2; shown < 50; shown += step)
+            for (const bool isSecond : {false, true}) {
+                BlitParams params{.time = shown * kFrame + (isSecond ? kField : 0),
+                                  .wantedDeinterlacer = DeintMode::FiveFields};
+                std::vector<BlitSample> samples;
+                for (int picture = shown - pastPictures; picture <= shown + 1; ++picture) {
+                    VideoSurface& surface = *pool[static_cast<size_t>(picture) % surfaces];
+                    for (uint32_t y = 0; y < 32; ++y)
+                        std::ranges::fill(bed.Row(surface, 0, y),
+                                          std::byte(lightOf(2 * picture + int(y % 2))));
+                    samples.push_back({picture * kFrame, (picture + 1) * kFrame, &surface});
+                    samples.back().format.fields = HostSampleFormat::EvenFieldFirst;
+                }
+                AddSamples(params, samples, 1);
+                VideoSurface* picture = params.Current().surface;
+                ASSERT_EQ(stage.Process(picture, params,
+                                        {.deinterlacing = DeintMode::Bob, .denoise = {.isOn = true}}),
+                          Status::Ok);
+                EXPECT_EQ(bed.At(*picture, 0, 20, 16), lightOf(2 * shown + isSecond))
+                    << surfaces << " surfaces, picture " << shown << (isSecond ? ", second field" : "");
+            }
+    }
 }
 
 /// Stripes that move are at times as light as before by chance. Only who knows what moved earlier keeps these

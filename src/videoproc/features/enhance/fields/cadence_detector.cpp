@@ -63,7 +63,7 @@ void CadenceDetector::Detect(const FieldWindow& window) {
                             ? *known == window.At(1)
                             : !newest_ || newest_->surface == KnownField(*window.At(1)).surface;
     const std::array size{present->width, present->height};
-    if (!goesOn || size_ != size) Restart();
+    if (!goesOn || window.isFirst || size_ != size) Restart();
     newest_ = KnownField(*window.At(2));
     size_ = size;
     constexpr uint32_t kLarge = 1024;

@@ -5,13 +5,15 @@
 namespace mmd {
 namespace {
 
-/// `number` counts fields in time, from the first one of the first picture on.
+/// `number` counts fields in time, from the first one of the first picture on. Where their order changes,
+/// those of all pictures count in the order of the present one, so that every second field has the same
+/// lines.
 SurfaceView* FindField(const BlitParams& params, int number) {
     const auto picture = static_cast<size_t>(number / 2);
     if (number < 0 || picture >= params.pictures.size()) return nullptr;
     const BlitSample& sample = params.pictures[picture];
     if (!sample.surface || !sample.format.IsInterlaced()) return nullptr;
-    const bool isSecond = number % 2 != 0, isOdd = sample.format.StartsEven() == isSecond;
+    const bool isSecond = number % 2 != 0, isOdd = params.Current().format.StartsEven() == isSecond;
     return sample.surface->GetPlane(isOdd ? PlaneRole::BottomField : PlaneRole::TopField);
 }
 
@@ -26,7 +28,8 @@ FieldWindow FindFields(const BlitParams& params) {
     // Nobody has what comes before a film or a jump, but later fields have the same lines where all stands
     // still.
     SurfaceView* const third = FindField(params, present + 3);
-    if (!window.At(-1) && window.At(1) && window.At(2) && third)
+    window.isFirst = !window.At(-1);
+    if (window.isFirst && window.At(1) && window.At(2) && third)
         window.fields = {window.At(2), window.At(1), window.At(0), third, nullptr};
     else if (!window.At(-2))
         window.At(-2) = window.At(2);

@@ -25,6 +25,9 @@ struct FieldWindow {
     std::array<SurfaceView*, 5> fields{};
     bool isOdd = false;       ///< the present field has the odd lines
     bool isRepeated = false;  ///< the same fields as the last time, for another target
+    /// Nobody has the field before the present one, or pictures were left out before it. What was shown last
+    /// may lie in the same surface all the same.
+    bool isFirst = false;
 
     /// `distance` counts fields from the present one on, which is 0.
     SurfaceView* At(int distance) const { return fields[static_cast<size_t>(distance + 2)]; }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <string>
+#include <utility>
 
 #include "capability/quality_manager.h"
 #include "module/device_services.h"
@@ -74,6 +75,8 @@ FrameSettings ReadFrameSettings(const FeatureSettings& settings, GpuDevice& devi
 }
 
 void FrameMaker::FollowTime(const BlitSample& sample) {
+    const int64_t step = sample.start - std::exchange(start_, sample.start);
+    hasGap_ = step > 3 * (sample.end - sample.start);  // then they aren't neighbours either
     if (clock_.GoesOn(sample.start)) return;
     deinterlacer_.Restart();
     detector_.Restart();
@@ -151,6 +154,7 @@ Status FrameMaker::MakeFrame(VideoSurface*& picture, const BlitParams& params, c
     VideoSurface& original = *params.Current().surface;
     FieldWindow window = FindFields(params);
     window.isRepeated = isRepeated;
+    window.isFirst = window.isFirst || hasGap_;
     const bool isCopy = picture != &original;
     DeintMode mode = isCopy && !IsNv12Layout(original.GetFormat())
                          ? DeintMode::None

@@ -69,6 +69,8 @@ private:
     std::optional<FilmCadence> film_;
     StreamClock clock_;
     RepetitionWatch repetitions_;
+    int64_t start_ = 0;    ///< of the last picture
+    bool hasGap_ = false;  ///< pictures were left out before this one
     bool isFilm_ = false;  ///< the fields were film for long enough
     bool isNew_ = true;    ///< nothing is known yet of what moves
 };
