@@ -20,19 +20,19 @@ public:
     ArrivalWatch& operator=(const ArrivalWatch&) = delete;
     ~ArrivalWatch();
 
-    /// Whether the GPU has got everything, as far as one can know. Waits for nothing. Not before the
-    /// submission.
+    /// Whether the GPU has got everything. Waits for nothing. Not before the submission.
     bool HasAllArrived() const;
 
     /// A scope calls it before it ends.
     static void MarkScope(PacketWriter& writer);
 
 private:
-    class Marks;
+    struct Marks;
 
     const std::scoped_lock<platform::Mutex> turn_;
-    Marks* const marks_;  ///< null on Direct3D 11, which tells
-    size_t count_ = 0;
+    Marks* const marks_;   ///< null on Direct3D 11, which tells
+    size_t count_ = 0;     ///< of its own marks, the last ones
+    bool isWhole_ = true;  ///< there was memory for all
 };
 
 }  // namespace mmd

@@ -1,10 +1,10 @@
 #include "encode/framework/encode_submitter.h"
 
 #include <mutex>
+#include <ranges>
 
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
-#include "gpu/surface_lock.h"
 #include "gpu/surface_turn.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -17,12 +17,8 @@ Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const Packet
                              const std::function<bool()>& isReported) {
     if (packets.size() > kMostDwords || addresses.size() > kMostAddresses) return Status::Failed;
     const std::scoped_lock lock(markLock_);
-    const size_t next = (lastMark_ + 1) % marks_.size();
-    Mark& mark = marks_[next];
-    if (!mark.surface) {
-        const Status status = CreateSurface(device_, mark.surface, 256, 1, SurfaceFormat::X8, kReadByCpu);
-        if (status != Status::Ok) return status;
-    }
+    WorkMarks::Mark* const mark = marks_.Take(device_);
+    if (!mark) return Status::OutOfMemory;
     PacketWriter& writer = *device_.GetEngineWriter(engine_);
     const SequenceWatch watch(writer);
     GpuJobContext& context = writer.Context();
@@ -47,7 +43,7 @@ Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const Packet
                                 .highDword = high});
     }
     writer.WriteRelocation(
-        {.allocation = mark.surface->MainPlane()->allocation, .lowKind = field::kPresence});
+        {.allocation = mark->surface->MainPlane()->allocation, .lowKind = field::kPresence});
     writer.WriteDwords(packets);
     writer.EndCommands();
     Status status = watch.Judge(Status::Ok);
@@ -57,40 +53,33 @@ Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const Packet
         // It would run with later work, though its owner had given it up.
         if (writer.IsHeldBack()) writer.SubmitAndTime();
         if (writer.IsHeldBack()) status = Status::Failed;
-        lastMark_ = next;
-        missesLast_ = mark.hasArrived = false;
+        missesLast_ = false;
         if (status == Status::Ok) {
             // Direct3D 11 says when it doesn't send something, so all else has arrived.
             const bool isAnswered = InfoOf(device_).GetFrontEnd() == FrontEnd::Direct3d11;
-            mark.hasArrived = isAnswered || HasArrived(mark, isReported);
-            if (!mark.hasArrived) {
+            mark->hasArrived = isAnswered || HasArrived(*mark, isReported);
+            if (!mark->hasArrived) {
                 writer.SubmitAndTime();  // the host may only have held it back
-                mark.hasArrived = HasArrived(mark, isReported);
+                mark->hasArrived = HasArrived(*mark, isReported);
             }
-            missesLast_ = isReported && !mark.hasArrived;
+            missesLast_ = isReported && !mark->hasArrived;
         }
     }
     context.Evict();
     return status;
 }
 
-bool EncodeSubmitter::IsBusy(const Mark& mark) {
-    constexpr uint32_t kAsks = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
-    return SurfaceLock(*mark.surface, kAsks).Result() != Status::Ok;
-}
-
-bool EncodeSubmitter::HasArrived(const Mark& mark, const std::function<bool()>& isReported) {
+bool EncodeSubmitter::HasArrived(const WorkMarks::Mark& mark, const std::function<bool()>& isReported) {
     // In this order: the engine may be done any moment.
-    return IsBusy(mark) || (isReported && isReported());
+    return WorkMarks::IsBusy(mark) || (isReported && isReported());
 }
 
 bool EncodeSubmitter::IsEngineIdle() const {
     const std::scoped_lock lock(markLock_);
     // The latest work that has arrived is done last.
-    for (size_t i = 0; i < marks_.size(); ++i) {
-        const Mark& mark = marks_[(lastMark_ + marks_.size() - i) % marks_.size()];
-        if (mark.surface && IsBusy(mark)) return false;
-        if (!mark.surface || mark.hasArrived) return true;
+    for (const WorkMarks::Mark& mark : marks_.All() | std::views::reverse) {
+        if (WorkMarks::IsBusy(mark)) return false;
+        if (mark.hasArrived) return true;
     }
     return true;
 }

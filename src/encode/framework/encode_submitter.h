@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -8,6 +7,7 @@
 
 #include "gpu/packet_names.h"
 #include "gpu/video_surface.h"
+#include "gpu/work_marks.h"
 #include "module/gpu_job_context.h"
 #include "platform/sync.h"
 #include "services/status.h"
@@ -43,25 +43,17 @@ public:
     bool IsEngineIdle() const;
 
 private:
-    /// Each submission names one. What packets need themselves is the engine's alone, and hosts don't let the
-    /// CPU at it.
-    struct Mark {
-        OwnedSurface surface;
-        bool hasArrived = false;  ///< the last work that names it
-    };
-
-    static bool IsBusy(const Mark& mark);
     /// Whether the engine has the work that names the mark, or has told of it. Of work that it doesn't report
     /// about nobody knows once it is done.
-    static bool HasArrived(const Mark& mark, const std::function<bool()>& isReported);
+    static bool HasArrived(const WorkMarks::Mark& mark, const std::function<bool()>& isReported);
 
     GpuDevice& device_;
     const EngineKind engine_;
     const AddressField address_;
     const bool lowFirst_;
-    /// As many as there is work at once.
-    std::array<Mark, 8> marks_;
-    size_t lastMark_ = 0;
+    /// One for each submission. What packets need themselves is the engine's alone, and hosts don't let the
+    /// CPU at it.
+    WorkMarks marks_;
     bool missesLast_ = false;
     mutable platform::Mutex markLock_;
 };

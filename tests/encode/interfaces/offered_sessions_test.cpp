@@ -370,44 +370,49 @@ TEST(OfferedSessions, CodeNoOtherPictureWhereTheHostDropsACopy) {
     }
 }
 
-/// Nor where copies of earlier pictures still wait, and each picture has a surface of its own.
+/// Nor where copies of earlier pictures still wait, and each picture has a surface of its own, nor where
+/// there is no memory to find out about the copy.
 TEST(OfferedSessions, CodeNoOtherPictureWhereTheHostDropsOneOfManyCopies) {
-    constexpr int kPictures = 12, kDropped = 7;
-    for (const PropertyFilm::Codec& codec : std::span(kCodecs).first(2)) {
-        SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
-        sim::Testbed bed({.chip = sim::kChip146});
-        auto& device = bed.OpenDx9();
-        sim::PropertyEncoder encoder(device, codec.interface, 0, nullptr);
-        encoder.Set(codec.width, 320);
-        encoder.Set(codec.height, 240);
-        ASSERT_EQ(encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
-        std::vector<sim::Frame> accepted;
-        sim::ByteList stream;
-        size_t taken = 0;
-        const auto takeAll = [&] {
-            while (const auto output = encoder.Poll()) {
-                stream.insert(stream.end(), output->data.begin(), output->data.end());
-                ++taken;
+    struct Case {
+        int pictures, dropped, failedAllocation;
+    };
+    for (const auto& [pictures, dropped, failedAllocation] :
+         {Case{12, 7, 0}, {50, 45, 0}, {16, 14, 1}, {16, 14, 2}, {16, 14, 3}, {16, 14, 4}}) {
+        for (const PropertyFilm::Codec& codec : std::span(kCodecs).first(2)) {
+            SCOPED_TRACE(testing::Message() << static_cast<uint32_t>(codec.interface) << ", " << dropped
+                                            << " of " << pictures << ", " << failedAllocation);
+            sim::Testbed bed({.chip = sim::kChip146});
+            auto& device = bed.OpenDx9();
+            sim::PropertyEncoder encoder(device, codec.interface, 0, nullptr);
+            encoder.Set(codec.width, 320);
+            encoder.Set(codec.height, 240);
+            ASSERT_EQ(encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
+            std::vector<sim::Frame> accepted;
+            sim::ByteList stream;
+            size_t taken = 0;
+            const auto takeAll = [&] {
+                while (const auto output = encoder.Poll()) {
+                    stream.insert(stream.end(), output->data.begin(), output->data.end());
+                    ++taken;
+                }
+                return taken == accepted.size();
+            };
+            bed.gpu.StandStill();
+            for (int i = 0; i < pictures; ++i) {
+                const sim::Frame picture = encode_test::DrawPicture(20 + 17 * i);
+                const auto surface =
+                    device.CreateSurface({.width = 320, .height = 240, .format = sim::kNv12});
+                sim::DrawFrame(device.View(surface), picture);
+                encoder.SetSurface(codec.input, surface);
+                if (i == dropped) bed.faults.Fail(sim::Callback::CommitCommandBuffer);
+                if (i == dropped && failedAllocation != 0) bed.faults.FailAllocation(failedAllocation);
+                if (encoder.Encode() == 0) accepted.push_back(picture);
+                bed.faults = {};
             }
-            return taken == accepted.size();
-        };
-        const auto add = [&](int number) {
-            const sim::Frame picture = encode_test::DrawPicture(number);
-            const auto surface = device.CreateSurface({.width = 320, .height = 240, .format = sim::kNv12});
-            sim::DrawFrame(device.View(surface), picture);
-            encoder.SetSurface(codec.input, surface);
-            if (encoder.Encode() == 0) accepted.push_back(picture);
-        };
-        for (int i = 0; i < kPictures; ++i) add(i);
-        EXPECT_TRUE(platform::WaitUntil(takeAll, std::chrono::seconds(20)));
-        bed.gpu.Delay({sim::Engine::Packets, sim::Engine::Graphics}, std::chrono::milliseconds{500});
-        for (int i = 0; i < kPictures; ++i) {
-            if (i == kDropped) bed.faults.Fail(sim::Callback::CommitCommandBuffer);
-            add(20 + 17 * i);
-            bed.faults = {};
+            bed.gpu.Release();
+            EXPECT_TRUE(platform::WaitUntil(takeAll, std::chrono::seconds(20)));
+            EXPECT_EQ(codec.decode(stream), accepted);
         }
-        EXPECT_TRUE(platform::WaitUntil(takeAll, std::chrono::seconds(20)));
-        EXPECT_EQ(codec.decode(stream), accepted);
     }
 }
 
