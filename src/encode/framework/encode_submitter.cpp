@@ -50,7 +50,8 @@ Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const Packet
     {
         const SurfaceTurn turn(context, TurnOf::VideoEngines, surfaces);
         writer.SubmitAndTime();
-        // It would run with later work, though its owner had given it up.
+        // It would run with later work, though its owner had given it up. Who refuses each time has lost the
+        // device, and that runs nothing more.
         if (writer.IsHeldBack()) writer.SubmitAndTime();
         if (writer.IsHeldBack()) status = Status::Failed;
         missesLast_ = false;

@@ -179,7 +179,8 @@ bool Dx9GpuContext::ReleaseBuffer() {
     if (release) release(device_.HostDevice(), context_);
     for (const auto& turns : inTurn_) turns->End(TurnOf::Graphics, context_);
     inTurn_.clear();
-    // The host doesn't say whether it has run them. It is asked once more before a surface goes.
+    // The host doesn't say whether it has run them. It is asked once more before a surface goes. It has no
+    // other way to hear that something is to run, so one that ignored this twice would show no frames at all.
     committed_ = std::exchange(hasCommitted_, false);
     return release != nullptr;
 }
