@@ -66,7 +66,7 @@ bool SoftwareCounters::OpenFiles(bool listsEvents) {
     for (size_t i = 0; listsEvents && i < kCounters; ++i) {
         const std::string name(kNames[i]);
         states_[i].events = CreateTable("Counter" + name + ".csv", "," + name);
-        if (!states_[i].events) return false;
+        if (!states_[i].events) return false;  // nothing is counted then, so the others would stay empty
     }
     std::string heading;
     for (const Counter counter : {kFrames, kPictures}) heading.append(",").append(kNames[counter]);
@@ -98,9 +98,16 @@ void SoftwareCounters::WriteRow() {
 
 std::shared_ptr<SoftwareCounters> SharedCounters::Get(bool listsEvents) {
     const std::scoped_lock lock(lock_);
-    std::shared_ptr<SoftwareCounters> counters = counters_.lock();
-    if (!counters) counters_ = counters = SoftwareCounters::Create(listsEvents);
-    return counters;
+    if (users_ == 0) counters_ = SoftwareCounters::Create(listsEvents);
+    if (!counters_) return nullptr;
+    ++users_;
+    return {counters_.get(), [this](SoftwareCounters*) { Release(); }};
+}
+
+/// Whoever comes next finds the files free.
+void SharedCounters::Release() {
+    const std::scoped_lock lock(lock_);
+    if (--users_ == 0) counters_.reset();
 }
 
 }  // namespace mmd

@@ -53,8 +53,11 @@ public:
     std::shared_ptr<SoftwareCounters> Get(bool listsEvents);
 
 private:
+    void Release();
+
     platform::Mutex lock_;
-    std::weak_ptr<SoftwareCounters> counters_;
+    std::unique_ptr<SoftwareCounters> counters_;
+    uint32_t users_ = 0;
 };
 
 }  // namespace mmd

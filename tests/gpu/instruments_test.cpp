@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <arpa/inet.h>
+#include <atomic>
 #include <clocale>
 #include <csignal>
 #include <cstdlib>
@@ -12,6 +13,7 @@
 #include <sstream>
 #include <sys/resource.h>
 #include <sys/socket.h>
+#include <thread>
 #include <unistd.h>
 
 #include "gpu/command_scope.h"
@@ -22,6 +24,8 @@
 #include "gpu/plane_bed.h"
 #include "mmd/extension_records.h"
 #include "mmd/trace_file.h"
+#include "platform/machine.h"
+#include "services/software_counters.h"
 #include "simulator/player/clip.h"
 #include "simulator/player/clip_file.h"
 #include "simulator/player/video_decoder.h"
@@ -262,7 +266,8 @@ TEST(Instruments, WatchAPlayer) {
                   reported[frame]);
     }
     const std::string pictures = computer.folder.Read("CounterPictures.csv");
-    // A line each below the heading. The instruments start with the first frame, and one picture came before it.
+    // A line each below the heading. The instruments start with the first frame, and one picture came before
+    // it.
     EXPECT_EQ(std::ranges::count(pictures, '\n'), 1 + kPictures - 1) << pictures;
 }
 
@@ -355,6 +360,24 @@ TEST(Instruments, CountTheFramesOfAllDevices) {
     int frames = 0;
     while (std::getline(table, row)) frames += std::stoi(row.substr(row.find(',') + 1));
     EXPECT_EQ(frames, 7);
+}
+
+/// The last device may end on one thread while the next one begins on another.
+TEST(Instruments, CountForDevicesThatFollowEachOther) {
+    const Folder folder;
+    platform::Machine machine;
+    machine.temporaryDirectory = folder.path.string();
+    const platform::ScopedMachine scope(machine);
+    SharedCounters counters;
+    std::atomic<int> missing = 0;
+    const auto useThem = [&] {
+        for (int i = 0; i < 60; ++i) missing += !counters.Get(false);
+    };
+    {
+        const std::jthread other(useThem);
+        useThem();
+    }
+    EXPECT_EQ(missing, 0);
 }
 
 TEST(Instruments, LeaveNoFileThatTheDiskHasNoRoomFor) {
