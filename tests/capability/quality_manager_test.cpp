@@ -580,6 +580,8 @@ TEST(QualityManager, ServesDevicesOnManyThreads) {
                 Put(data, 8, n / 16 % 2 * 2);
                 for (const uint32_t event : {1, 2, 6})
                     computer.bed.Entries().PostEvent(&computer.device, event, data.data());
+                // No host tells more than a busy computer can follow.
+                computer.adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &computer.device);
             }
         });
         for (int i = 0; i < 10; ++i) {
