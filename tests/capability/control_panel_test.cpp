@@ -78,16 +78,36 @@ TEST(ControlPanel, TheUserMixesSharpnessAndColor) {
     EXPECT_TRUE(computer.table.GetUserChoices().cameraShake);
 }
 
-/// No row of the simple panel tells how strong these are.
-TEST(ControlPanel, TheSimplePanelKeepsTheStrengthsOfTheSettings) {
+/// No row of the simple panel tells of these.
+TEST(ControlPanel, TheSimplePanelKeepsWhatOnlySettingsSay) {
     Computer computer(
-        {.chip = sim::kChip120, .settings = {{"Deblocking_DEF", "80"}, {"Fleshtone_DEF", "30"}}});
+        {.chip = sim::kChip120,
+         .settings = {{"Deblocking_DEF", "80"}, {"Fleshtone_DEF", "30"}, {"InternetVideo", "1"}}});
     for (const uint32_t preset : {0u, 1u << 4, 1u}) {
         if (preset != 0) computer.Choose("Preset", {.option = preset});
         EXPECT_EQ(computer.table.GetStrengths().deblocking, 80) << preset;
         EXPECT_EQ(computer.table.GetStrengths().fleshtone, 30) << preset;
+        EXPECT_TRUE(computer.table.GetUserChoices().internetVideo) << preset;
         EXPECT_GT(computer.table.GetStrengths().contrastShare, 0)
             << "also a profile's contrast needs a share";
+    }
+}
+
+/// The desktop's compositor has no films whose colours it could change, so the displays do it.
+TEST(ControlPanel, PresetsColorTheWholeDesktop) {
+    sim::HostDescription host{.chip = sim::kChip141};
+    host.machine.process = platform::ProcessInfo{.id = 7, .imagePath = "C:\\Windows\\System32\\dwm.exe"};
+    Computer computer(host);
+    computer.Choose("Preset", {.option = 1 << 3});
+    const auto& escapes = computer.bed.journal.escapes;
+    const auto sent = std::ranges::find(escapes, 0x00A00005u, &sim::EscapeCall::command);
+    ASSERT_NE(sent, escapes.end());
+    ASSERT_EQ(sent->input.size(), 52 + 4 * 32u);
+    EXPECT_EQ(At<uint32_t>(sent->input, 32), 4u);
+    const std::pair<uint32_t, float> colors[] = {{0, 97}, {3, 108}, {1, 108}, {2, 100}};
+    for (size_t i = 0; i < std::size(colors); ++i) {
+        EXPECT_EQ(At<uint32_t>(sent->input, 52 + 32 * i + 4), colors[i].first) << i;
+        EXPECT_EQ(At<float>(sent->input, 52 + 32 * i + 12), colors[i].second) << i;
     }
 }
 

@@ -97,7 +97,7 @@ void DetailedChoices::Take(const ProfileValue& value) {
             case VqValueType::Choice:
                 state.choice = value.number;
                 break;
-            default:
+            default:  // angles may be negative
                 state.value = static_cast<float>(static_cast<int32_t>(value.number));
         }
     }

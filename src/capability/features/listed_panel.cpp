@@ -140,6 +140,7 @@ Status ListedPanel::Publish(GpuDevice& device, bool isForced) {
     } else if (unread_ == Unread::Refused) {
         unread_ = Unread::Due;
     }
+    // Before the driver hears of it: what the GPU can do holds here, too, when the driver refuses to listen.
     rows_.BeginOffer();
     Offer();
     Renew();

@@ -143,6 +143,7 @@ ListedPanel::Answers SimplePanel::MakeAnswers(const VideoProfile& profile) const
     UserChoices choices{
         .deinterlaceMethod = block.deinterlaceMethod <= 5 ? block.deinterlaceMethod : 0,
         .isDeinterlaceAutomatic = block.deinterlaceMethod == Settings::kNotSet,
+        // Each preset looks for film that lies in fields, so it is done before one is known, too.
         .pulldown = settings_.GetValueOrDefault(Setting::Pulldown3to2, Setting::DeintPulldown_DEF) != 0,
         .dynamicRange = block.dynamicRange <= 2 ? block.dynamicRange : 0,
         .demoMode = rows_.IsEnabled(DemoMode) || (!hasUserStates_ && block.demoMode != 0),
@@ -161,13 +162,15 @@ ListedPanel::Answers SimplePanel::MakeAnswers(const VideoProfile& profile) const
         .falseContour = settings_.IsOn(Setting::FalseContour_ENABLE_DEF),
         .frameRateConv = rows_.IsEnabled(Slidara),
         .overridesModel = block.Has(HostVideoSettings::kOverridesModel),
-        .internetVideo = !isDefault || settings_.GetValue(Setting::InternetVideo_DEF) == 1,
+        .internetVideo = !isDefault || block.Has(HostVideoSettings::kInternetVideo),
         .direct3D11 = !isDefault || settings_.GetValue(Setting::W7VideoExperience_ENABLE_DEF) == 1,
         .isDefaultPreset = isDefault,
         .hasUsualColors = isDefault};
     const auto usualAngle = settings_.IsOn(Setting::ColorUseAdvancedControls)
                                 ? 0
                                 : static_cast<int32_t>(settings_.GetValue(Setting::ColorStretchAngle_DEF));
+    // No preset says how strong skin, blocks and gamma are corrected. With 0 they would run and change
+    // nothing.
     FeatureStrengths strengths{
         .denoise = static_cast<float>(block.denoiseStrength),
         .detail = static_cast<float>(block.detailStrength),
@@ -225,6 +228,7 @@ void SimplePanel::PushColorAdjustments(GpuDevice& device) const {
     const std::optional<DisplayColors> displays = ReadDisplayColors(device);
     if (!displays) return;
     const Mixture mixture = ChosenMixture();
+    // Presets count from 0 and 100 %, displays from values of their own.
     const struct {
         DisplayColors::Kind kind;
         float change;  ///< from the display's usual value
