@@ -19,8 +19,8 @@ using tinyxml2::XMLElement;
 
 constexpr uint32_t kTwoRatesClass = 58;
 
-/// The number that an attribute begins with. The process's language has no say in how it is written. Files may
-/// set all bits of a word by "-1".
+/// The number that an attribute begins with. The process's language has no say in how it is written. Files
+/// may set all bits of a word by "-1".
 template <typename T>
 std::optional<T> Number(const XMLElement& element, const char* name) {
     const char* attribute = element.Attribute(name);
@@ -45,7 +45,7 @@ double Amount(const XMLElement& element, const char* name) {
     return Number<float>(element, name).value_or(0);
 }
 
-/// Notes where the file breaks the format.
+/// Notes where the file breaks the format, for whoever writes one.
 bool Refuse(const std::source_location& place = std::source_location::current()) {
     TracePoint(TraceCategory::CapabilityModel, place);
     return false;
@@ -303,7 +303,7 @@ std::optional<ModelTables> ParseModel(std::string_view text, uint32_t capability
 }
 
 std::optional<ModelTables> ReadModelFile(uint32_t capabilityClass) {
-    constexpr uint64_t kLargestFile = 16 << 20;
+    constexpr uint64_t kLargestFile = 16 << 20;  // several times what the model of all GPUs would take
     auto file = platform::File::Open("oxqumd6a.xml", platform::Mode::Read);
     const uint64_t size = file ? file->Size() : 0;
     if (size == 0 || size > kLargestFile) return {};

@@ -85,6 +85,7 @@ GpuFacts FactsOf(const SystemDescription& system) {
                                                 .units = system.computeUnits,
                                                 .memory = clocks.memory / kClockUnitsPerMHz};
     facts.playbackClocks = facts.highestClocks;
+    // Systems newer than these aren't taken for old ones.
     facts.systemGeneration = std::min(Bits(system.platform, 4, 4), 7u);
     facts.servicePack = Bits(system.platform, 8, 4);
     facts.processorCores = system.processorCores;
@@ -94,6 +95,7 @@ GpuFacts FactsOf(const SystemDescription& system) {
     facts.allowsQualityOnBattery = Bits(system.furtherChoices, 4) != 0;
     facts.isComposed = Bits(system.platform, 2) != 0;
     facts.playbackLevel = kUsualLevel;
+    // The desktop is on one display: beside more than two no feature runs at all.
     facts.displays[0] = {.width = system.desktopWidth, .height = system.desktopHeight};
     facts.desktopArea = facts.areaAt60Hz = system.desktopWidth * system.desktopHeight;
     facts.spansDisplays = Bits(system.platform, 0) != 0;

@@ -110,6 +110,7 @@ private:
 Status RunProgram(DxxDevice& device, const Numbers& numbers, Surfaces surfaces) {
     constexpr uint32_t kBudget = 512;
     const auto hasPlane = [](VideoSurface* surface) { return surface->MainPlane() != nullptr; };
+    // Older GPUs leave such writes out: nothing would run, and nobody may take that for a result.
     const bool hasRegisters = InfoOf(device).Hardware().hasSwizzleModes;
     if (!hasRegisters || !std::ranges::all_of(surfaces, hasPlane)) return Status::Failed;
 

@@ -46,6 +46,7 @@ uint32_t ToByte(float part) { return static_cast<uint32_t>(std::clamp(part, 0.0f
 
 FrameLayer MakeBackground(const ComposedFrame::Background& background, const PixelRect& area,
                           const FrameFacts& facts) {
+    // YUV is meant as the frame's own, so that planes show the very codes that were told.
     PictureColors shown = facts.colors;
     // The range of wide RGB isn't that of luma, which has the usual one.
     if (!IsYuv(facts.format)) shown.isStudio |= shown.matrix == PictureColors::Matrix::Bt2020;
