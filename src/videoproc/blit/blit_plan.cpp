@@ -154,8 +154,8 @@ BlitPlan PlanBlit(const VideoSurface& target, const BlitParams& params, const Vi
 
     const SurfaceFormat wanted = target.GetFormat(), had = picture ? picture->GetFormat() : wanted;
     plan.meetsTextsInYuv = IsPlainRgb(wanted) && !changesLight;
-    const bool meetsOnTarget =
-        had == wanted && TakesSubstreams(adapter, wanted) && plan.last == ColorControls{};
+    // Elsewhere pixels might share colours that are apart on the target.
+    const bool meetsOnTarget = TakesSubstreams(adapter, wanted) && plan.last == ColorControls{};
     if (!meetsOnTarget) plan.canvas = TakesSubstreams(adapter, had) ? had : NV12;
     return plan;
 }

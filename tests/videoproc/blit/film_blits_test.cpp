@@ -69,8 +69,8 @@ std::vector<std::byte> Show(FilmPictureBed& bed, SurfaceFormat format, const Bli
             const auto row = bed.Row(*target, plane, y);
             // Of ten bits the upper ones, as nothing else is there in films of eight.
             for (size_t x = format == P010; x < kWidth * (format == XRGB8888 ? 4
-                                                          : format == P010   ? 2
-                                                                             : 1);
+                                                          : format == NV12   ? 1
+                                                                             : 2);
                  x += format == P010 ? 2 : 1)
                 bytes.push_back(row[x]);
         }
@@ -105,7 +105,7 @@ TEST(FilmBlits, KeepTheirColorsAroundATextOnEachGpu) {
     constexpr int kText = 64 * 32;
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         FilmPictureBed bed(chip);
-        for (const SurfaceFormat format : {XRGB8888, NV12, P010})
+        for (const SurfaceFormat format : {XRGB8888, NV12, P010, YUY2})
             for (const Blit& film : kFilms) {
                 if (format != XRGB8888 && !film.isUnscaled) continue;
                 SCOPED_TRACE(testing::Message()
@@ -119,7 +119,8 @@ TEST(FilmBlits, KeepTheirColorsAroundATextOnEachGpu) {
                 EXPECT_GT(changes, kText / 2);
                 // The brightest of adjusted films leave the range that they have under a text.
                 const int clipped = film.isAdjusted && format == XRGB8888 ? kWidth * kHeight / 20 : 0;
-                EXPECT_LE(changes, clipped + (format == XRGB8888 ? 3 * kText : kText * 3 / 2));
+                const int bytesOfTwo = format == XRGB8888 ? 6 : format == YUY2 ? 4 : 3;
+                EXPECT_LE(changes, clipped + kText / 2 * bytesOfTwo);
             }
     }
 }
