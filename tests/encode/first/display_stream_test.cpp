@@ -268,6 +268,54 @@ TEST(DisplayStream, TellsOfPicturesThatTheHostHasDropped) {
     EXPECT_EQ(sim::DecodeH264(film.stream).size(), 1u);
 }
 
+/// Whatever the application, the host and the GPU do, each picture that was accepted comes, in order and
+/// once, or is told of as lost.
+TEST(DisplayStream, TellsOfEachPictureOnRoughHosts) {
+    using enum sim::Callback;
+    constexpr std::array kOfDx9{ReleaseCommandBuffer, CommitCommandBuffer, AcquireCommandBuffer};
+    constexpr std::array kOfDx11{DxxReleaseCommandBuffer, DxxCommitCommandBuffer, DxxGetCommandBuffer};
+    const auto [first, end] = encode_test::RandomSeeds(4);
+    for (uint32_t seed = first; seed < end; ++seed) {
+        SCOPED_TRACE(seed);
+        const bool isDx11 = seed % 2 != 0;
+        encode_test::Dice dice(seed);
+        sim::Testbed bed;
+        encode_test::UseOldDisplayEngine(bed.recordB);
+        auto& engine = encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
+        DisplayFilm film(isDx11 ? *bed.OpenDx11().Library() : *bed.OpenDx9().Library(), 640, 480);
+        size_t accepted = 0;
+        for (int step = 0; step < 100; ++step) {
+            if (dice.Chance(10)) film.SetConstantRate(1'000'000 * (1 + dice.Up(99)));
+            if (dice.Chance(10)) engine.FillPictures(dice.Chance(30) ? 1'800'000 : 0);
+            if (dice.Chance(10)) bed.gpu.StandStill();
+            if (dice.Chance(10)) bed.gpu.Release();
+            if (dice.Chance(10)) bed.faults.Fail((isDx11 ? kOfDx11 : kOfDx9)[dice.Up(2)]);
+            if (dice.Chance(20)) film.Collect(1 + dice.Up(3));
+            if (dice.Chance(50)) accepted += film.Add() == 0;
+        }
+        bed.faults = {};
+        bed.gpu.Release();
+        const auto isOver = [&] {
+            film.Collect();
+            return film.pictures + film.lost >= accepted;
+        };
+        EXPECT_TRUE(platform::WaitUntil(isOver, std::chrono::seconds(5)));
+        film.Collect();
+        EXPECT_EQ(film.pictures + film.lost, accepted);
+        const std::vector<sim::Frame> frames = sim::DecodeH264(film.stream);
+        EXPECT_EQ(frames.size(), film.pictures);
+        uint32_t number = 0;
+        for (const sim::Frame& frame : frames) {
+            const auto shows = [&](uint32_t picture) {
+                return static_cast<std::byte>(frame.planes[0][0]) ==
+                       sim::FirstEncodeEngine::DisplaySample(picture, 0);
+            };
+            if (!shows(number)) number = 0;  // the stream was started once more
+            EXPECT_TRUE(shows(number++));
+        }
+    }
+}
+
 TEST(DisplayStream, TellsItsColours) {
     constexpr uint32_t kBt709 = 1, kBt601 = 6;
     for (const auto& [width, height, matrix] : {std::tuple(640u, 480u, kBt601), {1280u, 720u, kBt709}}) {
