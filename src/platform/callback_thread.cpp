@@ -13,6 +13,7 @@ namespace mmd::platform {
 static_assert(std::is_trivially_destructible_v<CallbackThread>);
 constinit CallbackThread timerThread;
 constinit CallbackThread powerThread;
+constinit std::atomic<uint32_t> startedCallbackThreads = 0;
 
 /// What exists only while the thread does. The mutex of CallbackThread guards it.
 struct CallbackThread::Worker {
@@ -42,6 +43,7 @@ bool CallbackThread::Arm(const std::shared_ptr<CallbackEntry>& entry, int64_t du
                 return 0u;
             });
             if (!worker->thread) return false;
+            ++startedCallbackThreads;
             worker_ = worker.release();
         }
         if (std::ranges::find(worker_->entries, entry) == worker_->entries.end()) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <limits>
@@ -52,5 +53,7 @@ private:
 
 extern CallbackThread timerThread;
 extern CallbackThread powerThread;
+/// How often such threads have started. Tests look at it to know of others.
+extern std::atomic<uint32_t> startedCallbackThreads;
 
 }  // namespace mmd::platform

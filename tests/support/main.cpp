@@ -4,7 +4,9 @@
 #include <string>
 
 #include "simulator/gpu/engines/complaints.h"
+#include "simulator/gpu/shading/dispatch.h"
 #include "simulator/host/testbed.h"
+#include "support/threadless_tests.h"
 
 namespace {
 
@@ -32,7 +34,9 @@ private:
 int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
     sim::Testbed::reportProblem = [](const std::string& problem) { ADD_FAILURE() << problem; };
+    sim::useManyCores = false;
     sim::reportDamage = DamageNotes::Add;
     testing::UnitTest::GetInstance()->listeners().Append(new DamageNotes);
+    HeedThreadlessTests();
     return RUN_ALL_TESTS();
 }

@@ -167,7 +167,7 @@ void Arguments::GetValue(std::string_view name, programs::ValueType type, uint32
 void ForEachBand(uint32_t rows, uint32_t columns, const std::function<void(uint32_t, uint32_t)>& run) {
     constexpr uint32_t kBand = 16;
     constexpr uint64_t kWorthThreads = 1 << 17;  // items
-    if (uint64_t{rows} * columns < kWorthThreads) return run(0, rows);
+    if (!useManyCores || uint64_t{rows} * columns < kWorthThreads) return run(0, rows);
     std::atomic<uint32_t> next = 0;
     const auto work = [&] {
         for (uint32_t first = next.fetch_add(kBand); first < rows; first = next.fetch_add(kBand))

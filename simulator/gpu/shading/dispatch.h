@@ -89,6 +89,9 @@ private:
     const std::string_view name_;
 };
 
+/// Whether large pictures are computed on several cores. Tests run side by side and need them for that.
+inline bool useManyCores = true;
+
 /// Runs `run(first, last)` for bands of rows on all cores, or at once when there is little to do.
 void ForEachBand(uint32_t rows, uint32_t columns, const std::function<void(uint32_t, uint32_t)>& run);
 

@@ -1,0 +1,84 @@
+#include "support/threadless_tests.h"
+
+#include <atomic>
+#include <cstdlib>
+#include <dlfcn.h>
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <iterator>
+#include <pthread.h>
+#include <string>
+
+#include "platform/callback_thread.h"
+
+namespace {
+
+/// A file for each test program; empty when nobody wants one.
+[[maybe_unused]] std::string NotesPath() {
+    const char* const folder = std::getenv("MMD_THREADLESS");
+    return folder && *folder ? std::string(folder) + '/' + program_invocation_short_name : "";
+}
+
+}  // namespace
+
+#if defined(__SANITIZE_THREAD__)
+
+void HeedThreadlessTests() {
+    std::ifstream notes(NotesPath());
+    const std::string names{std::istreambuf_iterator(notes), {}};
+    if (names.empty()) return;
+    std::string filter = GTEST_FLAG_GET(filter);
+    filter += filter.find('-') == std::string::npos ? "-" : ":";
+    GTEST_FLAG_SET(filter, filter + names);
+}
+
+#elif defined(__SANITIZE_ADDRESS__)
+
+void HeedThreadlessTests() {}
+
+#else
+
+namespace {
+
+std::atomic<uint32_t> startedThreads = 0;
+
+class ThreadlessTests : public testing::EmptyTestEventListener {
+    static uint32_t StartedOthers() { return startedThreads - mmd::platform::startedCallbackThreads; }
+
+    void OnTestStart(const testing::TestInfo&) override {
+        using Threads = std::filesystem::directory_iterator;
+        isAlone_ = std::distance(Threads("/proc/self/task"), Threads()) == 1;
+        startedBefore_ = StartedOthers();
+    }
+    void OnTestEnd(const testing::TestInfo& test) override {
+        if (isAlone_ && StartedOthers() == startedBefore_)
+            names_ += std::string(test.test_suite_name()) + '.' + test.name() + ':';
+    }
+    /// Several runs of a program share its file.
+    void OnTestProgramEnd(const testing::UnitTest&) override {
+        std::ofstream(NotesPath(), std::ios::app) << names_ << std::flush;
+    }
+
+    std::string names_;
+    uint32_t startedBefore_ = 0;
+    bool isAlone_ = false;
+};
+
+}  // namespace
+
+/// Stands before the system's. Programs without any threads have another one.
+extern "C" __attribute__((visibility("default"), weak)) int pthread_create(pthread_t* thread,
+                                                                           const pthread_attr_t* attributes,
+                                                                           void* (*run)(void*),
+                                                                           void* argument) noexcept {
+    static const auto start = reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
+    ++startedThreads;
+    return start(thread, attributes, run, argument);
+}
+
+void HeedThreadlessTests() {
+    if (!NotesPath().empty()) testing::UnitTest::GetInstance()->listeners().Append(new ThreadlessTests);
+}
+
+#endif
