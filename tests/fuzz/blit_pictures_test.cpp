@@ -8,6 +8,7 @@
 
 #include "mmd/extension_records.h"
 #include "simulator/host/testbed.h"
+#include "support/families.h"
 
 namespace mmd::blit_pictures_test {
 namespace {
@@ -471,7 +472,7 @@ void Application::Compare(const Scene& scene) {
 TEST(BlitPictures, AreWhereTheyShouldBeInTheirColors) {
     constexpr uint32_t kRounds = 4, kBlits = 6;
     for (const Way& way : kWays)
-        for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const sim::Chip& chip : FamiliesForFilms())
             for (uint32_t round = 0; round < kRounds; ++round) {
                 SCOPED_TRACE(testing::Message() << way.name << " on " << chip.family << ", round " << round);
                 Application application(chip, way, 7919 * round + 31 * chip.family + 1);

@@ -14,6 +14,7 @@
 #include "frontend/d3d11/processor_application.h"
 #include "module/device_services.h"
 #include "services/thread_pool.h"
+#include "support/families.h"
 
 namespace mmd::films_under_text_test {
 namespace {
@@ -484,7 +485,7 @@ TEST_P(FilmsUnderText, AreWholeAfterEachRefusal) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Families, FilmsUnderText, testing::ValuesIn(sim::kChipOfEachFamily),
+INSTANTIATE_TEST_SUITE_P(Families, FilmsUnderText, testing::ValuesIn(FamiliesForFilms()),
                          [](const auto& chip) { return std::to_string(chip.param.family); });
 
 }  // namespace

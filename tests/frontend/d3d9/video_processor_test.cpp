@@ -12,6 +12,7 @@
 #include "platform/clock.h"
 #include "support/driver_clocks.h"
 #include "support/failing_heap.h"
+#include "support/families.h"
 
 namespace mmd::video_processor_test {
 namespace {
@@ -367,7 +368,7 @@ TEST(VideoProcessor, ShowsEachFieldOnceAndInTime) {
     constexpr HostVideoDescription kVideo{.extendedFormat = 3, .format = sim::kNv12};
     const auto hasFields = [](uint32_t picture) { return (kFields >> picture & 1) != 0; };
     const auto lumaOf = [](uint32_t picture, uint32_t field) { return int(20 + 12 * picture + 6 * field); };
-    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+    for (const sim::Chip& chip : FamiliesForFilms()) {
         std::array<Guid, 6> kinds{};
         uint32_t count = 0;
         sim::Testbed bed({.chip = chip});
@@ -543,7 +544,7 @@ TEST(VideoProcessor, GoesOnAfterARefusal) {
 /// The host refuses each call once, wherever it comes from. Then all is shown: a film, its fields, and a text
 /// at an odd place.
 TEST(VideoProcessor, GoesOnAfterEachRefusal) {
-    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+    for (const sim::Chip& chip : FamiliesForFilms())
         for (const uint32_t target : {kXrgb, sim::kNv12}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << target);
             Player player(chip, processor::kWithNeighbours, target);
