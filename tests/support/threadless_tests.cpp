@@ -52,26 +52,31 @@ class ThreadlessTests : public testing::EmptyTestEventListener {
         startedBefore_ = StartedOthers();
     }
     void OnTestEnd(const testing::TestInfo& test) override {
-        if (isAlone_ && StartedOthers() == startedBefore_)
+        if (isAlone_ && StartedOthers() == startedBefore_) {
             names_ += std::string(test.test_suite_name()) + '.' + test.name() + ':';
+        } else {
+            haveThreads_ = true;
+        }
     }
     /// Several runs of a program share its file.
     void OnTestProgramEnd(const testing::UnitTest&) override {
-        std::ofstream(NotesPath(), std::ios::app) << names_ << std::flush;
+        std::ofstream(NotesPath(), std::ios::app) << names_;
+        if (haveThreads_) std::ofstream(NotesPath() + ".has_threads");
     }
 
     std::string names_;
     uint32_t startedBefore_ = 0;
     bool isAlone_ = false;
+    bool haveThreads_ = false;
 };
 
 }  // namespace
 
-/// Stands before the system's. Programs without any threads have another one.
-extern "C" __attribute__((visibility("default"), weak)) int pthread_create(pthread_t* thread,
-                                                                           const pthread_attr_t* attributes,
-                                                                           void* (*run)(void*),
-                                                                           void* argument) noexcept {
+/// Stands before the system's.
+extern "C" __attribute__((visibility("default"))) int pthread_create(pthread_t* thread,
+                                                                     const pthread_attr_t* attributes,
+                                                                     void* (*run)(void*),
+                                                                     void* argument) noexcept {
     static const auto start = reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
     ++startedThreads;
     return start(thread, attributes, run, argument);
