@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <gtest/gtest.h>
+#include <utility>
 
 #include "capability/engine/stream_descriptions.h"
 #include "capability/quality_manager.h"
@@ -359,30 +360,40 @@ TEST(FrameMaker, StillScenesAreWholeFromTheFirstPictureOn) {
         }
 }
 
-/// Players have few surfaces, and some leave pictures out. Then what was shown last may lie where the field
-/// before the present one does.
+/// Players have few surfaces. Where they leave pictures out, or jump without telling it by times, what was
+/// shown or known last may lie where the film would go on.
 TEST(FrameMaker, ShowsNoOtherFieldsWhereSurfacesAreUsedInTurn) {
+    constexpr int kJump = 30;
     struct Player {
         size_t surfaces;
-        int pastPictures, step;
+        int pastPictures, step, leap;
     };
-    for (const auto& [surfaces, pastPictures, step] : {Player{2, 0, 2}, Player{3, 1, 4}}) {
+    for (const auto& [surfaces, pastPictures, step, leap] :
+         {Player{2, 0, 2, 0}, Player{3, 1, 4, 0}, Player{4, 1, 1, 100}}) {
         FieldBed bed(sim::kChip130);
         FrameMaker stage(bed.device);
-        std::vector<OwnedSurface> pool;
-        for (size_t i = 0; i < surfaces; ++i) pool.push_back(bed.Make(64, 32, SurfaceFormat::NV12));
+        struct Decoded {
+            OwnedSurface surface;
+            int picture = -1;
+        };
+        std::vector<Decoded> pool(surfaces);
+        for (Decoded& decoded : pool) decoded.surface = bed.Make(64, 32, SurfaceFormat::NV12);
         const auto lightOf = [](int field) { return 20 + 30 * (field % 7); };
         for (int shown = 2; shown < 50; shown += step)
             for (const bool isSecond : {false, true}) {
+                const int leapt = shown < kJump ? 0 : leap;
                 BlitParams params{.time = shown * kFrame + (isSecond ? kField : 0),
                                   .wantedDeinterlacer = DeintMode::FiveFields};
                 std::vector<BlitSample> samples;
-                for (int picture = shown - pastPictures; picture <= shown + 1; ++picture) {
-                    VideoSurface& surface = *pool[static_cast<size_t>(picture) % surfaces];
-                    for (uint32_t y = 0; y < 32; ++y)
-                        std::ranges::fill(bed.Row(surface, 0, y),
-                                          std::byte(lightOf(2 * picture + int(y % 2))));
-                    samples.push_back({picture * kFrame, (picture + 1) * kFrame, &surface});
+                for (int at = shown - pastPictures; at <= shown + 1; ++at) {
+                    auto& [surface, picture] = pool[static_cast<size_t>(at) % surfaces];
+                    if (std::exchange(picture, at + leapt) != at + leapt) {
+                        surface->MarkWritten();
+                        for (uint32_t y = 0; y < 32; ++y)
+                            std::ranges::fill(bed.Row(*surface, 0, y),
+                                              std::byte(lightOf(2 * picture + int(y % 2))));
+                    }
+                    samples.push_back({at * kFrame, (at + 1) * kFrame, surface.get()});
                     samples.back().format.fields = HostSampleFormat::EvenFieldFirst;
                 }
                 AddSamples(params, samples, 1);
@@ -390,7 +401,7 @@ TEST(FrameMaker, ShowsNoOtherFieldsWhereSurfacesAreUsedInTurn) {
                 ASSERT_EQ(stage.Process(picture, params,
                                         {.deinterlacing = DeintMode::Bob, .denoise = {.isOn = true}}),
                           Status::Ok);
-                EXPECT_EQ(bed.At(*picture, 0, 20, 16), lightOf(2 * shown + isSecond))
+                EXPECT_EQ(bed.At(*picture, 0, 20, 16), lightOf(2 * (shown + leapt) + isSecond))
                     << surfaces << " surfaces, picture " << shown << (isSecond ? ", second field" : "");
             }
     }

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstddef>
+#include <cstdint>
 
 #include "gpu/video_surface.h"
 
@@ -9,13 +10,16 @@ namespace mmd {
 
 struct BlitParams;
 
-/// Tells whether a field is the one that was there before, also after its surface has ended.
+/// Tells whether a field is the one that was there before, also after its surface has ended or got another
+/// picture.
 struct KnownField {
     KnownField() = default;
-    explicit KnownField(const SurfaceView& field) : surface(field.Surface().Original()), role(field.Role()) {}
+    explicit KnownField(const SurfaceView& field)
+        : surface(field.Surface().Original()), version(surface->Version()), role(field.Role()) {}
     bool operator==(const KnownField&) const = default;
 
     Ref<VideoSurface> surface;
+    uint32_t version = 0;
     PlaneRole role{};
 };
 
