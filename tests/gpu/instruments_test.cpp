@@ -266,8 +266,7 @@ TEST(Instruments, WatchAPlayer) {
                   reported[frame]);
     }
     const std::string pictures = computer.folder.Read("CounterPictures.csv");
-    // A line each below the heading. The instruments start with the first frame, and one picture came before
-    // it.
+    // A line each below the heading. The instruments start with the first frame, one picture later.
     EXPECT_EQ(std::ranges::count(pictures, '\n'), 1 + kPictures - 1) << pictures;
 }
 
