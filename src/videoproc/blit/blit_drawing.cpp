@@ -124,8 +124,8 @@ Status BlitDrawing::DrawOverCanvas(const ShownPart& picture) {
     const SurfaceFormat wanted = target_.GetFormat();
     const SurfaceRect& shown = params_.target;
     const uint32_t width = SizeOf(shown.left, shown.right), height = SizeOf(shown.top, shown.bottom);
-    const bool keepsChroma = !ShowsRgb(target_) && HasWholeWords(target_, shown, shown);
-    const bool sharesLines = keepsChroma && IsTwoPlane420(wanted);
+    const bool sharesLines = IsTwoPlane420(wanted);
+    const bool keepsChroma = sharesLines || (!ShowsRgb(target_) && HasWholeWords(target_, shown, shown));
     const uint32_t left = (keepsChroma ? static_cast<uint32_t>(shown.left) : width) % 2,
                    top = (sharesLines ? static_cast<uint32_t>(shown.top) : height) % 2;
     const SurfaceRect part{static_cast<float>(left), static_cast<float>(top),
@@ -297,6 +297,7 @@ Status BlitDrawing::CopyShrunk(VideoSurface& target, ShownPart picture, const Su
                                bool isDoubled) {
     if (&target == &target_ && plan_.last != ColorControls{}) {
         if (to.HasSizeOf(picture.source) && picture.surface->GetFormat() == target.GetFormat() &&
+            picture.surface->GetChromaSiting() == target.GetChromaSiting() &&
             HasWholeWords(target, to, picture.source))
             return AdjustColors(target, *picture.surface, to, picture.source, plan_.last);
         const Status status = Adjust(picture, plan_.last);

@@ -43,9 +43,10 @@ bool BeginsBetween(const VideoSurface& picture, const SurfaceRect& part) {
 }
 
 bool HasWholeWords(const VideoSurface& target, const SurfaceRect& to, const SurfaceRect& from) {
-    const auto isEven = [](float edge) { return std::fmod(edge, 2.0f) == 0; };
-    const bool endsWithWord = isEven(to.right) || to.right == static_cast<float>(target.GetWidth());
-    return IsTwoPlane420(target.GetFormat()) || (isEven(to.left) && endsWithWord && isEven(from.left));
+    const auto [across, down] = SharingPixels(target);
+    return !BeginsBetween(target, to) && !BeginsBetween(target, from) &&
+           EndOf(to.right, across, target.GetWidth()) == to.right &&
+           EndOf(to.bottom, down, target.GetHeight()) == to.bottom;
 }
 
 bool EndsInside(const VideoSurface& picture, const SurfaceRect& part) {

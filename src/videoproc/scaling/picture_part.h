@@ -17,7 +17,7 @@ bool BeginsInside(const VideoSurface& picture, const SurfaceRect& part);
 bool EndsInside(const VideoSurface& picture, const SurfaceRect& part);
 /// Whether the part begins between pixels that share their chroma.
 bool BeginsBetween(const VideoSurface& picture, const SurfaceRect& part);
-/// Whether packed pixels can be adjusted and copied in pairs, as hosts and some programs do.
+/// Whether pixels can be adjusted and copied with all that share their chroma, as hosts and some programs do.
 bool HasWholeWords(const VideoSurface& target, const SurfaceRect& to, const SurfaceRect& from);
 /// Whether pixels mix with those beside them on their way to the target: because they are scaled, or because
 /// some that share their chroma get colours of their own there.

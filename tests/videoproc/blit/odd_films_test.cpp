@@ -107,5 +107,33 @@ TEST(HostVideoProcess, ShowsWholeColorsInThePartOfAPackedTarget) {
         }
 }
 
+/// Pixels share their chroma with others there than in the film.
+TEST(HostVideoProcess, KeepsTheColorsOfAdjustedFilmsInPlace) {
+    constexpr uint32_t kWidth = 96, kHeight = 64;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
+        for (const auto& [left, top, width] : {std::array{4u, 2u, kWidth}, {5u, 3u, kWidth}, {4u, 2u, 91u}}) {
+            FilmBed bed(chip);
+            const OwnedSurface film = bed.MakeNv12(kWidth, kHeight),
+                               target = bed.Make(kWidth + 8, kHeight + 8, NV12);
+            const auto x = static_cast<float>(left), y = static_cast<float>(top);
+            BlitParams params{.target = WholeRect(*target), .background = 0xFF108080};
+            params.colors = {.brightness = 1};
+            AddSamples(params, {{.surface = film.get(),
+                                 .source = {0, 0, static_cast<float>(width), kHeight},
+                                 .destination = {x, y, x + static_cast<float>(width), y + kHeight},
+                                 .format = PictureFormat(2)}});
+            ASSERT_EQ(HostVideoProcess(bed.device).Blit(*target, params), Status::Ok);
+            bed.device.MainWriter()->SubmitAndTime();
+            for (uint32_t row = top / 2 + 1; row < (top + kHeight) / 2; ++row)
+                for (uint32_t i = left / 2 * 2 + 2; i < (left + width) / 2 * 2; ++i)
+                    ASSERT_NEAR(std::to_integer<int>(bed.Row(*target, 1, row)[i]),
+                                PictureBed::WaveAt(1 + static_cast<int>(i % 2),
+                                                   static_cast<float>(i / 2 * 2) + 0.5f - x,
+                                                   static_cast<float>(2 * row) + 0.5f - y),
+                                3)
+                        << chip.family << ' ' << left << ' ' << width << ": byte " << i << " of line " << row;
+        }
+}
+
 }  // namespace
 }  // namespace mmd::odd_films_test
