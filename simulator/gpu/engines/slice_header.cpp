@@ -6,25 +6,28 @@ namespace sim {
 namespace {
 
 constexpr uint32_t kEncodeCopies = 1, kDecodeCopies = 2;
+constexpr uint32_t kISlice = 2;
 
 /// Stands behind what a slice says about its own order and the pictures that decoders keep.
 bool SkipOrders(BitReader& in, size_t bits, const HevcSliceFormat& format, bool hasLongTerm) {
     const auto& [orderBits, referenceSets, hasSampleOffsets] = format;
-    in.Unsigned();
+    bool hasReference = in.Unsigned() == kISlice;  // or needs none
     in.Skip(orderBits);
     if (in.Flag()) {
         in.Skip(WidthFor(referenceSets));
+        hasReference = true;
     } else if (in.Flag() || in.Unsigned() != 0 || in.Unsigned() != 0) {
         return false;
     }
     if (hasLongTerm) {
         for (uint32_t left = in.Unsigned(); left > 0 && in.Position() < bits; --left) {
-            in.Skip(orderBits + 1);
+            in.Skip(orderBits);
+            hasReference |= in.Flag();
             if (in.Flag()) in.Unsigned();
         }
     }
     if (hasSampleOffsets) in.Skip(2);
-    return true;
+    return hasReference;
 }
 
 uint32_t ReadCandidates(BitReader in, size_t bits, const HevcSliceFormat& format, bool hasLongTerm) {
@@ -36,7 +39,6 @@ uint32_t ReadCandidates(BitReader in, size_t bits, const HevcSliceFormat& format
 }
 
 bool Fits(BitReader in, size_t bits, const HevcSliceFormat& format, bool hasLongTerm) {
-    constexpr uint32_t kISlice = 2;
     if (BitReader(in).Unsigned() != kISlice) return ReadCandidates(in, bits, format, hasLongTerm) != 0;
     return SkipOrders(in, bits, format, hasLongTerm) && in.Position() == bits;
 }

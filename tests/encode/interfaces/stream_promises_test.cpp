@@ -411,10 +411,12 @@ TEST(StreamPromises, TellWhenLongHevcWavesEnd) {
             ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
             const uint32_t wave = kWave << (active - 1);
             for (uint32_t i = 0; i < 2 * wave; ++i) ASSERT_EQ(film.Add(), 0u);
+            ASSERT_EQ(film.encoder.Set(activeLayers, layers), 0u);
+            for (uint32_t i = 0; i < 4; ++i) ASSERT_EQ(film.Add(), 0u);
             EXPECT_TRUE(film.ShowsAll());
             const auto [pictures, faults] = strict::hevc::Read(film.stream);
             ExpectNone(faults);
-            ASSERT_EQ(pictures.size(), 2 * wave);
+            ASSERT_EQ(pictures.size(), 2 * wave + 4);
             EXPECT_EQ(pictures[wave].recoveryOrders, (kWave - 1) << (layers - 1));
         }
     }
