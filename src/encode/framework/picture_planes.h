@@ -30,10 +30,10 @@ inline uint32_t ChromaDistance(VideoSurface& picture) {
     return static_cast<uint32_t>(PlaneOf(picture, 1).offset - PlaneOf(picture, 0).offset);
 }
 
-/// Rows of luma in memory. Hosts may leave room below the picture.
+/// Rows of luma in memory. Hosts may leave room below the picture. None where a host names no pitch.
 inline uint32_t StoredRows(VideoSurface& picture) {
-    const HwSurface& luma = PlaneOf(picture, 0);
-    return ChromaDistance(picture) / (luma.pitch * luma.bytesPerElement);
+    const uint32_t pitch = PlaneOf(picture, 0).GetPitchInFormat(HwFormat::R8);
+    return pitch != 0 ? ChromaDistance(picture) / pitch : 0;
 }
 
 }  // namespace mmd

@@ -11,6 +11,7 @@
 #include "simulator/gpu/engines/packet_encode_engine.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/plain_decode.h"
+#include "simulator/player/video_encoder.h"
 #include "support/failing_heap.h"
 #include "support/packet_list.h"
 
@@ -518,6 +519,34 @@ TEST(OfferedSessions, AnalyzePicturesOnEachHost) {
         Analyze(bed.OpenDx9(), subject);
         Analyze(bed.OpenDx11(), subject);
     }
+}
+
+/// A host that forgets to name their pitch ends no application.
+TEST(OfferedSessions, RefusePicturesWithoutPitch) {
+    sim::Testbed oldBed({.chip = sim::kChip130}), newBed({.chip = sim::kChip146});
+    const auto create = [](sim::Dx11Device& device) {
+        const sim::SurfaceHandle surface = device.CreateSurface({.width = 512, .height = 512});
+        const sim::SurfaceFacts facts = device.Facts(surface);
+        const DxxSliceLayout layout{.resource = *device.PlaceOf(surface.resource),
+                                    .allocation = facts.allocation,
+                                    .gpuAddress = facts.address,
+                                    .allRows = 768,
+                                    .chromaRow = 512,
+                                    .lumaRows = 512};
+        EXPECT_EQ(device.Call(&DxxFunctionTable::SetSliceLayout, &layout), 0u);
+        return surface;
+    };
+    sim::Dx11Device &oldDevice = oldBed.OpenDx11(), &newDevice = newBed.OpenDx11();
+    sim::VideoEncoder encoder(oldDevice, {.width = 512, .height = 512});
+    EXPECT_EQ(encoder.Encode(create(oldDevice)), sim::VideoEncoder::kFailed);
+
+    constexpr uint32_t kAnalyze = 11;
+    const encode_test::Subject& subject = encode_test::kSubjects[3];
+    sim::PropertyEncoder analysis(newDevice, subject.interface);
+    for (const auto& [picture, id, value] : subject.size) EXPECT_EQ(analysis.Set(id, value), 0u);
+    for (const uint32_t id : subject.surfaces) EXPECT_EQ(analysis.SetSurface(id, create(newDevice)), 0u);
+    ASSERT_EQ(analysis.SetState(sim::PropertyEncoder::kRunning), 0u);
+    EXPECT_EQ(analysis.Command(kAnalyze), sim::PropertyEncoder::kFailed);
 }
 
 /// The GPU has other work first, at whose end the computer sleeps and its clock is set. No picture is missing

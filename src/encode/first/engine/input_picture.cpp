@@ -78,7 +78,8 @@ Status InputPicture::Take(const Source& source, VideoSurface& surface, const Use
     surface_ = &surface;
     if (IsWindowRgb(surface.GetFormat())) colors_ = use.colors;
     copies_ = use.isProtected || surface.IsProtected() ? &source.protectedCopies : &source.copies;
-    if (surface.GetWidth() < source.width || surface.GetHeight() < source.height) {
+    const bool hasPitch = !HasTwoPlanes(surface) || StoredRows(surface) != 0;
+    if (surface.GetWidth() < source.width || surface.GetHeight() < source.height || !hasPitch) {
         TracePoint(TraceCategory::Encoding);
         return Status::Failed;
     }
@@ -166,7 +167,7 @@ InputPicture::Layout InputPicture::GetLayout() const {
     }
     layout.chroma = view->GetPlaneResource(1);
     layout.lumaPitch = layout.chromaPitch = luma.GetPitchInFormat(HwFormat::R8);
-    layout.chromaRow = ChromaDistance(surface) / first.GetPitchInFormat(HwFormat::R8);
+    layout.chromaRow = StoredRows(surface);
     if (surface.GetFormat() == SurfaceFormat::NV12Tiled ||
         surface.GetFormat() == SurfaceFormat::NV12Stacked) {
         layout.layoutClass = 2;
