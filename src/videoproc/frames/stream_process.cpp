@@ -325,7 +325,7 @@ Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_
     params.isRepeated =
         stream.rates.IsWanted() && !VideoFilter::IsNewInputPhase(stream.rates.cadence, stream.rates.phase);
     const bool isAhead = stream.rates.IsWanted() &&
-                         (!shown.future.empty() || ahead_.picture != Ticket::None) &&
+                         (!shown.future.empty() || ahead_.picture != KnownPicture()) &&
                          FrameRateConverter::MayConvert(device_, *shown.surface);
     if (!isAhead) ahead_ = {};
     const Status status =
@@ -354,14 +354,14 @@ Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, 
     for (int frame = 1; frame <= framesLate; ++frame) due += hasNewPicture(frame);
     due = std::min(due, params.pictures.size() - 1);
 
-    const auto ticketOf = [&](size_t picture) { return params.pictures[picture].surface->GetTicket(); };
+    const auto known = [&](size_t picture) { return KnownPicture(*params.pictures[picture].surface); };
     const int64_t duration = params.pictures[due].end - params.pictures[due].start, now = params.time;
     const Ahead last = std::exchange(ahead_, {});
     // Not all applications count the frames of their output.
     const bool isNear = now == last.shown || now == last.shown + duration;
-    const bool isRepeated = isNear && last.phase == phaseOf(0) && last.picture == ticketOf(due);
+    const bool isRepeated = isNear && last.phase == phaseOf(0) && last.picture == known(due);
     const bool goesOn = isNear && last.phase == phaseOf(-1) &&
-                        (last.picture == ticketOf(due) || (due != 0 && last.picture == ticketOf(due - 1)));
+                        (last.picture == known(due) || (due != 0 && last.picture == known(due - 1)));
     const int64_t start = isRepeated ? last.start : params.pictures[due].start;
     const auto handOn = [&](size_t picture, int frame) {
         params.current = picture;
@@ -383,7 +383,7 @@ Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, 
     }
     params.isJump = false;
     status = handOn(due, framesLate);
-    if (status == Status::Ok) ahead_ = {ticketOf(due), phaseOf(0), now, start};
+    if (status == Status::Ok) ahead_ = {known(due), phaseOf(0), now, start};
     return status;
 }
 

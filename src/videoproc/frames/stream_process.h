@@ -62,9 +62,19 @@ private:
 
     GpuDevice& device_;
     DemoSplit process_;
+    /// Tells a picture from the next one in the same surface.
+    struct KnownPicture {
+        KnownPicture() = default;
+        explicit KnownPicture(const VideoSurface& picture)
+            : surface(picture.GetTicket()), version(picture.Version()) {}
+        bool operator==(const KnownPicture&) const = default;
+
+        Ticket surface = Ticket::None;
+        uint32_t version = 0;
+    };
     /// The last frame of a film at another rate, and what was handed on for it.
     struct Ahead {
-        Ticket picture = Ticket::None;
+        KnownPicture picture;
         uint32_t phase = 0;  ///< of the frame
         int64_t shown = 0;
         int64_t start = 0;  ///< of the picture, as it was told

@@ -7,7 +7,9 @@
 
 #include "capability/engine/capability_engine.h"
 #include "capability/quality_manager.h"
+#include "frontend/d3d11/decoder_output_view.h"
 #include "frontend/d3d11/dxx_device.h"
+#include "frontend/d3d11/dxx_surface.h"
 #include "frontend/d3d11/processor_application.h"
 #include "mmd/capability_provider.h"
 #include "module/adapter_core.h"
@@ -724,6 +726,51 @@ TEST(VideoProcessor, ShowsNothingOfBeforeWhenAFilmJumps) {
                 app.device.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests,
                                                               app.device.Library());
             }
+    }
+}
+
+/// Players have few surfaces, and some count on over a jump.
+TEST(VideoProcessor, ShowsNothingOfBeforeWhenSurfacesGoOnInTurn) {
+    constexpr uint32_t kTwice = 2, kWide = 96, kHigh = 80;
+    constexpr int kJump = 8;
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130}) {
+        Application app(chip, {.inputWidth = kWide, .inputHeight = kHigh, .outputRate = {60, 1}}, kTwice,
+                        {{"QMXNextVideoSettings_NA", "1"}, {"FrameRateConv_ENABLE_DEF", "1"}});
+        app.Set(&Table::SetAutoProcessing, 0u, 1);
+        const auto make = [&](uint32_t format) {
+            return app.device.CreateSurface({.width = kWide, .height = kHigh, .format = format});
+        };
+        const sim::SurfaceHandle screen = make(sim::kArgb8888);
+        const Ticket* const output = app.Output(screen);
+        std::array<sim::SurfaceHandle, 4> pool;
+        std::array<const Ticket*, pool.size()> views;
+        for (size_t i = 0; i < pool.size(); ++i) views[i] = app.Input(pool[i] = make(sim::kNv12));
+        const auto decode = [&](size_t picture, bool isNewScene) {
+            const sim::SurfaceHandle& surface = pool[picture % pool.size()];
+            FindAt<DxxVideoSurface>(app.device.PlaceOf(surface.resource))->MarkWritten();
+            std::ranges::fill(app.device.View(surface).bytes, std::byte{128});
+            for (uint32_t y = 0; y < kHigh; ++y)
+                std::ranges::fill(app.device.View(surface).Row(0, y), std::byte(isNewScene ? 200 : 60));
+        };
+        for (size_t i = 0; i < 2; ++i) decode(i, false);
+        for (uint32_t frame = 0; frame < 4 * kJump; ++frame) {
+            const size_t picture = frame / 2;
+            const bool isNewScene = picture >= kJump;
+            if (frame == 2 * kJump)
+                for (size_t i = 0; i < 2; ++i) decode(picture + i, isNewScene);
+            if (frame % 2 == 0) decode(picture + 2, isNewScene);
+            const std::array future{views[(picture + 1) % pool.size()], views[(picture + 2) % pool.size()]};
+            const DxxProcessorStream stream{.isEnabled = 1,
+                                            .outputIndex = frame,
+                                            .futureFrames = future.size(),
+                                            .input = views[picture % pool.size()],
+                                            .future = future.data()};
+            ASSERT_EQ(app.Blit(output, std::span(&stream, 1), frame), 0u);
+            app.device.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests,
+                                                          app.device.Library());
+            EXPECT_EQ(app.PixelAt(screen, kWide / 2, kHigh / 2)[1] > 128, isNewScene)
+                << chip.family << ", frame " << frame;
+        }
     }
 }
 
