@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <cstring>
+#include <utility>
 #include <vector>
 
 #include "capability/app_detector.h"
@@ -92,28 +93,27 @@ void PutPixel(std::byte* row, uint32_t x, const std::byte* color, SurfaceFormat 
 
 }  // namespace
 
-bool DemoLogo::LoadFor(const VideoSurface& target) {
+VideoSurface* DemoLogo::FindFor(const VideoSurface& target) {
     const SurfaceFormat format = FormFor(target.GetFormat());
-    if (format == SurfaceFormat::Invalid || isMissing_) return false;
-    if (logo_ && logo_->GetFormat() == format) return true;
-    logo_.reset();
+    if (format == SurfaceFormat::Invalid || isMissing_) return nullptr;
+    const auto known =
+        std::ranges::find_if(logos_, [&](const OwnedSurface& logo) { return logo->GetFormat() == format; });
+    if (known != logos_.end()) return known->get();
     DemoBitmap bitmap;
     isMissing_ = !bitmap.Read();
+    OwnedSurface logo;
     if (isMissing_ ||
-        CreateSurface(device_, logo_, bitmap.width, bitmap.height, format, kWrittenByCpu) != Status::Ok)
-        return false;
-    SurfaceLock lock(*logo_, VideoSurface::kWriteOnly);
-    if (lock.Result() != Status::Ok) {
-        logo_.reset();
-        return false;
-    }
+        CreateSurface(device_, logo, bitmap.width, bitmap.height, format, kWrittenByCpu) != Status::Ok)
+        return nullptr;
+    SurfaceLock lock(*logo, VideoSurface::kWriteOnly);
+    if (lock.Result() != Status::Ok) return nullptr;
     const CscMatrix toYuv(ColorConversion::RgbToBt601);
-    const HwSurface& plane = *logo_->MainPlane();
+    const HwSurface& plane = *logo->MainPlane();
     const size_t rowBytes = size_t{plane.pitch} * plane.bytesPerElement;
     for (uint32_t y = 0; y < bitmap.height; ++y)
         for (uint32_t x = 0; x < bitmap.width; ++x)
             PutPixel(plane.cpuAddress + y * rowBytes, x, bitmap.Row(y) + size_t{3} * x, format, toYuv);
-    return true;
+    return logos_.emplace_back(std::move(logo)).get();
 }
 
 Status DemoLogo::Draw(VideoSurface& target, const SurfaceRect& area) {
@@ -132,13 +132,14 @@ Status DemoLogo::Draw(VideoSurface& target, const SurfaceRect& area) {
                                         SurfaceRect{middle, area.bottom - kLine, area.right, area.bottom}})
             FillSurfaceRect(target, line, color);
     }
-    if (status != Status::Ok || !LoadFor(target)) return status;
-    const auto logoWidth = static_cast<float>(logo_->GetWidth());
+    VideoSurface* const logo = status == Status::Ok ? FindFor(target) : nullptr;
+    if (!logo) return status;
+    const auto logoWidth = static_cast<float>(logo->GetWidth());
     const float drawn = width >= kLeastWidth ? logoWidth : width * kShare;
-    const float height = drawn / logoWidth * static_cast<float>(logo_->GetHeight());
+    const float height = drawn / logoWidth * static_cast<float>(logo->GetHeight());
     // The comparison goes on without it.
-    BlitSurface(target, *logo_, {area.right - drawn, area.top, area.right, area.top + height},
-                WholeRect(*logo_));
+    BlitSurface(target, *logo, {area.right - drawn, area.top, area.right, area.top + height},
+                WholeRect(*logo));
     return Status::Ok;
 }
 

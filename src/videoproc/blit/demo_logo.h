@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "gpu/blit_module.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
@@ -15,11 +17,11 @@ public:
     Status Draw(VideoSurface& target, const SurfaceRect& area);
 
 private:
-    /// In a form that the target takes.
-    bool LoadFor(const VideoSurface& target);
+    /// In a form that the target takes; null if there is none.
+    VideoSurface* FindFor(const VideoSurface& target);
 
     GpuDevice& device_;
-    OwnedSurface logo_;
+    std::vector<OwnedSurface> logos_;  ///< each in another form: windows may take turns
     bool isMissing_ = false;
 };
 

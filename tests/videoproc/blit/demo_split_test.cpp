@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <span>
 #include <string>
 
 #include "mmd/extension_records.h"
@@ -157,6 +158,23 @@ TEST(DemoSplit, ShowsItsSignOnEachTarget) {
         EXPECT_NEAR(split.At(pixel * (kWidth - 3) + part, 3), white, 2) << format;
         EXPECT_LT(split.At(pixel * (kWidth - 3) + part, 60), 200) << format;
     }
+    // Windows may take turns. Each form is read once.
+    sim::HostDescription host = ComputerFor("2", false);
+    host.machine.systemDirectory = folder;
+    Screen screen(host, sim::kNv12);
+    const sim::SurfaceHandle windows[] = {
+        screen.window, screen.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kYuy2})};
+    size_t begin = 0;
+    for (int i = 0; i < 12; ++i) {
+        HostExtensionTarget target{screen.request.extension, windows[i % 2].resource,
+                                   windows[i % 2].subresource};
+        EXPECT_EQ(screen.dx9.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
+        if (i == 6) begin = screen.bed.journal.calls.size();
+        screen.Show();
+    }
+    EXPECT_EQ(std::ranges::count(std::span(screen.bed.journal.calls).subspan(begin),
+                                 sim::Callback::CreateResource, &sim::HostCall::callback),
+              0);
     std::filesystem::remove_all(folder);
 }
 
