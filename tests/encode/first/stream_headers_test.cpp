@@ -300,6 +300,28 @@ TEST(StreamHeaders, LetPlayersBeginWithAWave) {
     for (uint32_t i = kPeriod + kWave - 1; i < 2 * kPeriod; ++i) EXPECT_EQ(shown[i], DrawPicture(i)) << i;
 }
 
+/// A wave that begins while the last one lasts is as whole as any other.
+TEST(StreamHeaders, LetPlayersBeginWhereWavesMeet) {
+    constexpr uint32_t kIdrPeriod = 7, kIPeriod = 5, kBlocks = 165;  // 11 columns of 20 with each picture
+    constexpr uint32_t kJoined = 16, kPictures = 20;  // the periods begin with pictures 14 and 15
+    sim::ByteList spliced;
+    for (const uint32_t first : {100u, 0u}) {
+        TellingFilm film;
+        const ApplicationRecord settings(
+            132, {{4, 1 << 6}, {12, 1}, {32, kIdrPeriod}, {36, kIPeriod}, {68, 6}, {108, kBlocks}});
+        ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
+        film.next = first;
+        film.Add(first == 0 ? kPictures : kJoined);
+        for (size_t i = first == 0 ? kJoined : 0; i < film.pictures.size(); ++i)
+            spliced.insert(spliced.end(), film.pictures[i].begin(), film.pictures[i].end());
+        if (first != 0) continue;
+        EXPECT_EQ(film.Read().pictures.at(kJoined).recoveryFrames, 1u);
+    }
+    const std::vector<sim::Frame> shown = sim::DecodeH264(spliced);
+    ASSERT_EQ(shown.size(), kPictures);
+    for (uint32_t i = kJoined + 1; i < kPictures; ++i) EXPECT_EQ(shown[i], DrawPicture(i)) << i;
+}
+
 /// A stream without periods, as links to displays have it, is refreshed all the time.
 TEST(StreamHeaders, LetPlayersBeginWithEachWave) {
     constexpr uint32_t kBlocks = 45, kWave = 7;  // three columns of 20 with each picture
