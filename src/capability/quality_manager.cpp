@@ -179,7 +179,12 @@ std::optional<bool> QualityManager::IsUnderlayPossible(GpuDevice& device) {
 
 Status QualityManager::OnAvailableModesChanged(GpuDevice& device) {
     Publish();  // the report asks for them
-    return adapter_->Panel().ReportCapabilities(device);
+    const Status status = adapter_->Panel().ReportCapabilities(device);
+    // A driver that refuses is told again with the next picture, but no more before the next decision.
+    const bool isRefused = status != Status::Ok;
+    if (isRefused && !isPanelRefused_) Miss(News::Clocks);
+    isPanelRefused_ = isRefused;
+    return status;
 }
 
 GpuFacts QualityManager::GetFacts(GpuDevice* device) { return basis_->GetFacts(device); }

@@ -250,6 +250,7 @@ private:
     bool ignoresRequests_ = false;
     bool overridesModel_ = false;  ///< the user's choices for which the model was made
     uint32_t batteryMode_ = 0;
+    bool isPanelRefused_ = false;  ///< the driver's last answer to what the control panel may offer
     std::unique_ptr<DecisionBasis> basis_;
 
     Published current_;

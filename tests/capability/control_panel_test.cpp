@@ -289,6 +289,21 @@ TEST(ControlPanel, AsksForRefusedChoicesWithTheNextEvent) {
     EXPECT_EQ(computer.table.GetStrengths().denoise, 80);
 }
 
+/// Else the user could choose there what no longer runs.
+TEST(ControlPanel, OffersWhatRunsThoughTheDriverRefusedToListen) {
+    constexpr uint32_t kPowerSetting = 9;
+    Computer computer({.chip = sim::kChip141, .settings = {{"EnabledPowerServices", "0"}}});
+    const uint32_t usual = computer.FlagsOf("Sharpness");
+    computer.bed.faults.FailEscape(VqEscapes::kEntries);
+    constexpr PowerStateBlock kSaving{.acLine = 1, .videoPlaybackLevel = 1};
+    computer.bed.Entries().PostEvent(&computer.device, kPowerSetting, &kSaving);
+    EXPECT_EQ(computer.FlagsOf("Sharpness"), usual);
+    computer.Show();
+    EXPECT_NE(computer.FlagsOf("Sharpness"), usual);
+    for (const ControlPanel::Row& row : computer.table.GetRows())
+        EXPECT_EQ(computer.bed.driver.FindFeature(row.entry.name.data())->flags, row.entry.flags) << row.number;
+}
+
 /// The driver reads these blocks by the places of their words.
 TEST(ControlPanel, TellsTheDriverOfRowsBehindHeaders) {
     Computer computer({.chip = sim::kChip141});
