@@ -77,6 +77,7 @@ void FirstEncodeEngine::CodeDisplay(Work& work, Stream& stream, const Group& gro
             video);
     }
     put(report.hasSecond, report.second, stream.secondOutput, stream.secondWritten, samples);
+    if (givesNothing_) report = {.fault = fault_};
     ++stream.shown;
 
     const std::span<std::byte> bytes = recordAt(index.load());

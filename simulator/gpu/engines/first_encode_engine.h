@@ -32,6 +32,11 @@ public:
     void StopAfter(uint32_t pictures) { left_ = pictures; }
     /// A display's next pictures need at least so many bytes, as some do where no rate limits them.
     void FillPictures(uint32_t bytes) { leastBytes_ = bytes; }
+    /// A display's next pictures have neither outputs nor, unless it says so, a fault.
+    void GiveNothing(bool gives, uint32_t fault = 0) {
+        fault_ = fault;
+        givesNothing_ = gives;
+    }
 
     /// What a display shows: rows of grey that move from picture to picture.
     static std::byte DisplaySample(uint32_t picture, uint32_t row) {
@@ -117,7 +122,8 @@ private:
     RgbInput rgb_;
     ByteList aside_;
     std::atomic<uint32_t> left_ = UINT32_MAX;
-    std::atomic<uint32_t> leastBytes_ = 0;
+    std::atomic<uint32_t> leastBytes_ = 0, fault_ = 0;
+    std::atomic<bool> givesNothing_ = false;
     bool stopped_ = false;
 };
 

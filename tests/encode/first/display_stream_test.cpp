@@ -268,6 +268,27 @@ TEST(DisplayStream, TellsOfPicturesThatTheHostHasDropped) {
     EXPECT_EQ(sim::DecodeH264(film.stream).size(), 1u);
 }
 
+/// Sound alone may be silent for long, and the engine may fail with pictures.
+TEST(DisplayStream, GoesOnAfterPicturesWithoutOutputs) {
+    for (const uint32_t fault : {0u, 1u}) {
+        SCOPED_TRACE(fault);
+        sim::Testbed bed;
+        encode_test::UseOldDisplayEngine(bed.recordB);
+        auto& engine = encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
+        DisplayFilm film(*bed.OpenDx9().Library(), 640, 480);
+        constexpr size_t kPictures = 10;
+        for (const bool givesNothing : {true, false}) {
+            engine.GiveNothing(givesNothing, fault);
+            for (size_t i = 0; i < kPictures; ++i) {
+                EXPECT_EQ(film.Add(), 0u) << i;
+                film.Collect();
+            }
+        }
+        EXPECT_EQ(film.lost, fault != 0 ? kPictures : 0);
+        EXPECT_EQ(film.pictures, kPictures);
+    }
+}
+
 /// Whatever the application, the host and the GPU do, each picture that was accepted comes, in order and
 /// once, or is told of as lost.
 TEST(DisplayStream, TellsOfEachPictureOnRoughHosts) {

@@ -200,9 +200,10 @@ void DisplayEngine::TakeReports() {
     for (const uint32_t written = WrittenIndex(); known_ != written; known_ = (known_ + 1) % records_) {
         const DisplayReport report = Report(known_);
         if (report.fault != 0) TracePoint(TraceCategory::Encoding);
-        const bool isPicture = report.hasFirst != 0 || report.hasSecond != 0;
-        if (isPicture) {
-            pictures_.push_back(known_);
+        const bool hasOutput = report.hasFirst != 0 || report.hasSecond != 0;
+        if (hasOutput) pictures_.push_back(known_);
+        // Sound alone has no output while it is silent.
+        if (hasOutput || report.fault == 0) {
             picturesOnTheirWay_ -= std::min(picturesOnTheirWay_, 1u);
             lostInTurn_ = 0;
             knowsSession_ = true;
@@ -216,7 +217,7 @@ void DisplayEngine::TakeReports() {
 void DisplayEngine::FindPictures() {
     TakeReports();
     // The engine needn't report settings, and hosts drop commands without a word.
-    if (tasksOnTheirWay_ == 0 || !submitter_.IsEngineIdle()) return;
+    if (tasksOnTheirWay_ + picturesOnTheirWay_ == 0 || !submitter_.IsEngineIdle()) return;
     TakeReports();  // it may have done the rest meanwhile
     pictures_.insert(pictures_.end(), picturesOnTheirWay_, std::nullopt);
     lostInTurn_ += picturesOnTheirWay_;
