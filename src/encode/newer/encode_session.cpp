@@ -222,6 +222,8 @@ Status EncodeSession::StartEngine() {
 
 Status EncodeSession::StartEngineAnew() {
     Properties().Sent().OnLoss();
+    // Nobody needs what waits, nor an earlier start.
+    run_->queue.ForEach([](EncodeTask& task) { task.Break(); });
     Undo undo([this] { run_->acquaintance = Acquaintance::Lost; });
     return undo.Judge(StartEngine());
 }
@@ -483,7 +485,7 @@ Status EncodeSession::Send(EncodeTask& task) {
     };
     if (task.IsBroken()) {  // it needs what was lost meanwhile
         task.GiveUp();
-        notify();
+        if (task.GetKind() == EncodeTask::Kind::Picture) notify();
         return Status::Ok;
     }
     // A task that has waited goes with the next poll, for which applications may await a notice.

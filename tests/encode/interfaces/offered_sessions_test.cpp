@@ -309,6 +309,32 @@ TEST(OfferedSessions, GoOnAfterTheEngineHasLostTheirStart) {
     }
 }
 
+/// The host drops two pictures in turn while the engine has yet to start the session, so that it is told once
+/// more. Then it loses the first start.
+TEST(OfferedSessions, NeedOnlyTheLastOfTheirStarts) {
+    for (const PropertyFilm::Codec& codec : std::span(kCodecs).first(2)) {
+        SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
+        Application app(codec);
+        PropertyFilm& film = app.film;
+        app.bed.gpu.Hold();
+        app.bed.faults.GiveUpWaiting(true);  // nor does the GPU go on because somebody asks
+        ASSERT_EQ(app.Start(), 0u);
+        film.collects = false;
+        for (int i = 0; i < 2; ++i) {
+            app.bed.faults.Fail(sim::Callback::CommitCommandBuffer);
+            ASSERT_EQ(film.Add(), 0u);
+            film.ForgetLast();
+        }
+        ASSERT_EQ(film.Add(), 0u);
+        app.engine.StopAfter(0);
+        ASSERT_TRUE(app.bed.gpu.RunNext());
+        app.engine.StopAfter(UINT32_MAX);
+        app.bed.gpu.Release();
+        for (int i = 0; i < 2; ++i) EXPECT_EQ(film.encoder.PollStatus(), sim::PropertyEncoder::kFailed);
+        EXPECT_TRUE(film.ShowsAll());
+    }
+}
+
 /// Direct3D 9 hosts can drop any buffer, or hold it back until they are asked once more. Where the engine
 /// tells of its work, the library sees at once what it didn't get: the picture in that buffer is lost, no
 /// other one, and no picture gets there before its session.
