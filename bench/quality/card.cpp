@@ -24,7 +24,9 @@
 #include "steadiness.h"
 
 // A line of the card has a name, what a well-known filter comes to (or nothing, where there is none), and
-// what each GPU shows. Its unit comes last in the name: more dB are better, less of all else.
+// what each GPU shows. Its unit comes last in the name: more dB are better, less of all else. Noisy films are
+// shown several times, each with other noise. Their lines have the means, and by how much chance may still
+// move these at the end.
 
 namespace quality {
 namespace {
@@ -84,6 +86,7 @@ struct Screened {
     size_t first = 8;  ///< of the pictures that are measured; features have yet to learn
     Settings settings{};
     Screening::Size window = kSize;
+    int noise = 0;  ///< is added to the film's pictures
 };
 
 /// How its line begins, always as long.
@@ -94,25 +97,65 @@ std::string NameOf(const Screened& show, const Unit& unit) {
 }
 constexpr size_t kNameLength = 59;
 
-std::string Measured(const Screened& show) {
-    const PlayedFilm film = show.make();
-    std::vector<std::vector<Seen>> columns(1);
+constexpr size_t kColumns = 1 + kChips.size();
+
+/// What a well-known filter and the GPUs make of it.
+std::array<std::vector<Seen>, kColumns> ShowAll(const Screened& show, const PlayedFilm& film) {
+    std::array<std::vector<Seen>, kColumns> columns;
     // The same pictures as on GPUs. Fields that still lack their next picture are none of those.
     const size_t last = film.truths.size() - (film.hasFields ? 2 : 0);
     for (size_t i = show.first * (film.hasFields ? 2 : 1); i < last; ++i)
         columns[0].push_back({show.filter(film, i), &film.truths[i]});
-    for (const sim::Chip& chip : kChips)
-        columns.push_back(Play(*Application::Open(Application::FrontEnd::Direct3D9, chip, show.settings,
-                                                  kSize, show.window, film.hasFields),
-                               film, show.first));
+    for (size_t i = 0; i < kChips.size(); ++i)
+        columns[i + 1] = Play(*Application::Open(Application::FrontEnd::Direct3D9, kChips[i], show.settings,
+                                                 kSize, show.window, film.hasFields),
+                              film, show.first);
+    return columns;
+}
+
+/// A mean, and how far chance moves it.
+class Average {
+public:
+    void Add(double value) {
+        ++count_;
+        sum_ += value;
+        squares_ += value * value;
+    }
+    double Mean() const { return sum_ / count_; }
+    double Error() const {
+        return count_ < 2 ? 0 : std::sqrt(std::max(squares_ / count_ - Mean() * Mean(), 0.0) / (count_ - 1));
+    }
+
+private:
+    double count_ = 0, sum_ = 0, squares_ = 0;
+};
+
+std::string Measured(const Screened& show) {
+    constexpr uint32_t kTakes = 4, kMostPictures = 1000;
+    PlayedFilm film = show.make();
+    const std::vector<sim::Frame> clean = film.pictures;
+    std::vector<std::array<Average, kColumns>> marks(show.units.size());
+    for (uint32_t take = 0; take < (show.noise == 0 ? 1 : kTakes); ++take) {
+        for (uint32_t i = 0; show.noise != 0 && i < clean.size(); ++i)
+            film.pictures[i] = AddNoise(clean[i], static_cast<float>(show.noise), kMostPictures * take + i);
+        const auto columns = ShowAll(show, film);
+        for (size_t unit = 0; unit < marks.size(); ++unit)
+            for (size_t i = 0; i < kColumns; ++i) marks[unit][i].Add(show.units[unit].mark(columns[i]));
+    }
     std::string lines;
-    for (const Unit& unit : show.units) {
-        lines += NameOf(show, unit);
-        for (const std::vector<Seen>& frames : columns) {
+    for (size_t unit = 0; unit < marks.size(); ++unit) {
+        lines += NameOf(show, show.units[unit]);
+        double error = 0;
+        const auto add = [&lines](double value) {
             std::array<char, 20> text{};
-            std::snprintf(text.data(), text.size(), "%7.2f", unit.mark(frames));
+            std::snprintf(text.data(), text.size(), "%7.2f", value);
             lines += text.data();
+        };
+        for (const Average& mark : marks[unit]) {
+            add(mark.Mean());
+            error = std::max(error, mark.Error());
         }
+        if (show.noise != 0) add(error);
         lines += '\n';
     }
     return lines;
@@ -131,12 +174,15 @@ constexpr size_t kRated = 8;  // pictures
 
 using Spoil = std::function<sim::Frame(sim::Frame frame, uint32_t picture)>;
 
+sim::Frame LeaveAsItIs(sim::Frame frame, uint32_t) { return frame; }
+
 PlayedFilm Shoot(const Scene& scene, const Spoil& spoil, size_t count = 8 + kRated,
                  Screening::Size window = kSize) {
     PlayedFilm film;
     for (uint32_t picture = 0; picture < count; ++picture) {
         film.truths.push_back(scene.At(picture, window.width, window.height));
-        film.pictures.push_back(spoil(scene.At(picture), picture));
+        const bool isSame = window.width == kSize.width && window.height == kSize.height;
+        film.pictures.push_back(spoil(isSame ? film.truths.back() : scene.At(picture), picture));
     }
     return film;
 }
@@ -147,15 +193,12 @@ void AddNoisy(std::vector<Screened>& shows, std::span<const Photograph> photogra
         for (const Moving& moving : {kStill, kPan, kZoom})
             for (const int noise : {0, 2, 4, 11}) {
                 const Scene scene(photographs, i, moving.motion);
-                const auto spoil = [noise](sim::Frame frame, uint32_t picture) {
-                    return noise == 0 ? frame
-                                      : AddNoise(std::move(frame), static_cast<float>(noise), picture);
-                };
                 shows.push_back({.name = photographs[i].name + ", " + moving.name +
                                          (noise == 0 ? "" : ", noise " + std::to_string(noise)),
                                  .units = {kDecibels, kPulses},
-                                 .make = [=] { return Shoot(scene, spoil); },
-                                 .filter = AsItCame});
+                                 .make = [=] { return Shoot(scene, LeaveAsItIs); },
+                                 .filter = AsItCame,
+                                 .noise = noise});
             }
 }
 
@@ -256,14 +299,10 @@ void AddWished(std::vector<Screened>& shows, std::span<const Photograph> photogr
     for (const int noise : {0, 2, 4})
         shows.push_back({.name = "detailed panel: pan, noise " + std::to_string(noise),
                          .units = {kDecibels, kPulses},
-                         .make =
-                             [=] {
-                                 return Shoot(scene, [=](sim::Frame frame, uint32_t picture) {
-                                     return AddNoise(std::move(frame), static_cast<float>(noise), picture);
-                                 });
-                             },
+                         .make = [=] { return Shoot(scene, LeaveAsItIs); },
                          .filter = AsItCame,
-                         .settings = {{"QMXNextVideoSettings_NA", "1"}}});
+                         .settings = {{"QMXNextVideoSettings_NA", "1"}},
+                         .noise = noise});
     constexpr size_t kLearning = 64, kSways = 40;
     shows.push_back({.name = "steadied: hand-held",
                      .units = {kUnrest},
@@ -299,11 +338,7 @@ void AddScaled(std::vector<Screened>& shows, std::span<const Photograph> photogr
                           static_cast<double>(window.width) / kSize.width);
             shows.push_back({.name = photographs[i].name + size.data(),
                              .units = {kDecibels},
-                             .make =
-                                 [=] {
-                                     return Shoot(
-                                         scene, [](sim::Frame frame, uint32_t) { return frame; }, 5, window);
-                                 },
+                             .make = [=] { return Shoot(scene, LeaveAsItIs, 5, window); },
                              .filter =
                                  [=](const PlayedFilm& film, size_t shown) {
                                      return Resample(film.pictures[shown], window.width, window.height);
@@ -398,10 +433,14 @@ void PrintChanges(const Card& last, const Card& card, bool isBetter) {
         if (before == last.end()) continue;
         const std::vector<double> then = ReadValues(before->second), now = ReadValues(line);
         const bool isDecibels = name.find(" dB ") != std::string::npos;
-        const double sign = isDecibels == isBetter ? 1 : -1, visible = isDecibels ? 0.1 : 0.3;
+        const auto errorOf = [](const std::vector<double>& values) {
+            return values.size() > kColumns ? values[kColumns] : 0;
+        };
+        const double sign = isDecibels == isBetter ? 1 : -1,
+                     visible = std::max(isDecibels ? 0.1 : 0.3, 2 * std::hypot(errorOf(then), errorOf(now)));
         bool isNamed = false;
         std::string differences;
-        for (size_t i = 1; i < std::min(then.size(), now.size()); ++i) {
+        for (size_t i = 1; i < std::min({then.size(), now.size(), kColumns}); ++i) {
             const double change = now[i] - then[i];
             std::array<char, 20> text{};
             std::snprintf(text.data(), text.size(), "%+7.2f", change);
@@ -429,7 +468,7 @@ void MeasureCard(const std::filesystem::path& folder, std::span<const std::strin
     Card last, card;
     std::ifstream file(MMD_CARD);
     AddLines(last, file);
-    const std::string head = std::string(kNameLength, ' ') + "  known    110    120    130    143\n";
+    const std::string head = std::string(kNameLength, ' ') + "  known    110    120    130    143  error\n";
     std::printf("%s", head.c_str());
     for (const std::string& lines : MeasureEach(named)) {
         std::printf("%s", lines.c_str());

@@ -165,10 +165,12 @@ void FittedPicture::Fit(const std::vector<Sums>& blocks) {
 
 /// Where hardly anything but noise differs, both pictures tell best how much that is. What is known of it may
 /// be too little in smooth places, but where there is texture, more may come from that. Only strong coding
-/// makes most textures differ by more than their moves do, which is noise, too.
-void FittedPicture::LimitShares(float deviation) {
+/// makes most textures differ by more than their moves do, which is noise, too. Else texture that has moved
+/// never counts whole: what it lost between pixels would add up, in some pictures more than in others.
+void FittedPicture::LimitShares(float deviation, const FollowedPicture& followed) {
     if (rests_.empty()) return;
-    constexpr float kRoom = 1.1f, kMostInSmooth = 2.6f, kClear = 1.5f, kMoves = 0.45f, kCoding = 0.65f;
+    constexpr float kRoom = 1.1f, kMostInSmooth = 2.6f, kClear = 1.5f, kMoves = 0.45f, kCoding = 0.65f,
+                    kMostOfMoved = 0.7f;
     const float noise = std::max(deviation * deviation, 0.01f);
     std::vector<float> rests = rests_, ofTextures;
     for (size_t i = 0; i < rests_.size(); ++i)
@@ -180,10 +182,15 @@ void FittedPicture::LimitShares(float deviation) {
     };
     const float least = kRoom * findQuarter(rests), inSmooth = std::min(least, kMostInSmooth * noise),
                 inTexture = std::min(least, noise), ofTexture = findQuarter(ofTextures);
-    const float coding = 1.5f * ofTexture * std::clamp((ofTexture - kMoves) / (kCoding - kMoves), 0.0f, 1.0f);
+    const float codedPart = std::clamp((ofTexture - kMoves) / (kCoding - kMoves), 0.0f, 1.0f),
+                coding = 1.5f * ofTexture * codedPart, mostOfMoved = std::lerp(kMostOfMoved, 1.0f, codedPart);
     for (size_t i = 0; i < shares_.size(); ++i) {
         const float texture = std::min(textures_[i] / (kClear * noise), 1.0f);
-        shares_[i] = (std::lerp(inSmooth, inTexture, texture) + coding * textures_[i]) / rests_[i];
+        const auto column = uint32_t(i % across_), row = uint32_t(i / across_);
+        const float most =
+            followed.HasMoved(kBlock * column, kBlock * row) ? std::lerp(1.0f, mostOfMoved, texture) : 1.0f;
+        shares_[i] =
+            std::min((std::lerp(inSmooth, inTexture, texture) + coding * textures_[i]) / rests_[i], most);
     }
 }
 

@@ -260,7 +260,7 @@ public:
                   return PixelPair{int{NowAt(y)[x]}, int{before_[y][x]}, last.HasMoved(x, y)};
               },
               2)) {
-        last_.LimitShares(noise_.deviation);
+        last_.LimitShares(noise_.deviation, last);
         last_.Clean(now_, last, step_, first_);
     }
 
@@ -485,6 +485,7 @@ struct PicturesBefore {
     uint32_t count = 0;
     float noise = 0;       ///< as far as it was known with the last one
     uint64_t last = 0;     ///< where that lay
+    float deviation = 0;   ///< that of the noise, as a multiple of it
     bool isAgain = false;  ///< the last one is shown once more
 
     static PicturesBefore Read(const Buffer& notes, const Texture& picture, const Texture& lastPicture) {
@@ -495,21 +496,22 @@ struct PicturesBefore {
         if (last == picture.GetImage().address) return {.last = last};  // it has none
         // One that is shown again is compared with the same.
         const bool isAgain = before.last == last;
-        return {before.count + (isAgain ? 0 : 1), before.noise, last, isAgain};
+        return {before.count + (isAgain ? 0 : 1), before.noise, last, before.deviation, isAgain};
     }
     void Write(const Buffer& notes) const {
         if (notes.memory.size() >= kBytes) std::memcpy(notes.memory.data(), this, kBytes);
     }
     /// Films have much the same noise all the time, but it can't be told as well in each picture. Where it
     /// suddenly goes, something else begins.
-    void Learn(float measured) {
+    void Learn(float measured, float measuredDeviation) {
         constexpr float kNew = 0.125f, kLeast = 0.4f, kMuch = 1;
         if (isAgain) return;
         if (measured < std::min(kLeast * noise, noise - kMuch)) count = 0;
         noise = count < 2 ? measured : std::lerp(noise, measured, kNew);
+        deviation = count < 2 ? measuredDeviation : std::lerp(deviation, measuredDeviation, kNew);
     }
 
-    static constexpr size_t kBytes = 16;
+    static constexpr size_t kBytes = 20;
 };
 
 /// Against the last picture's filtered form. Texture needs blocks to be followed more finely than by the half
@@ -531,7 +533,7 @@ public:
           // third weight is low where the user wants little, but not nothing.
           mostOfLast_(std::min((weights_[1] - 1) * std::max(weights_[2] - 1, 1.0f), float(film.count))),
           part_(PartToFilter(noise_)) {
-        last_.LimitShares(deviation_);
+        last_.LimitShares(deviation_, followed_);
     }
 
     void Run(uint32_t column, uint32_t row, uint32_t index) const {
@@ -541,7 +543,7 @@ public:
         std::array<Line, kHeight + 2 * kReach> now, before;
         for (uint32_t i = 0; i < now.size(); ++i)
             Take(int64_t{left} - kMargin, int64_t{top} + i - kReach, count + 2 * kMargin, now[i], before[i]);
-        Soften(count, before);
+        Soften(left, top, count, before);
         float changes = 0;
         for (uint32_t y = 0; y < kHeight && source_.Has(top + y) && target_.Has(top + y); ++y) {
             Surroundings around;
@@ -572,10 +574,10 @@ private:
         });
         const float more = NoiseOfFields(source_.Width(), source_.Height(),
                                          [this](uint32_t x, uint32_t y) { return int{source_[y][x]}; });
-        film.Learn(noise.level * more * kOfLevel);
         constexpr float kMost = 1.5f * kDeviation;
-        deviation_ = film.noise / kOfLevel *
-                     std::clamp(noise.deviation / std::max(noise.level, 0.01f), kDeviation, kMost);
+        film.Learn(noise.level * more * kOfLevel,
+                   std::clamp(noise.deviation / std::max(noise.level, 0.01f), kDeviation, kMost) / kOfLevel);
+        deviation_ = film.noise * film.deviation;
         return film.noise;
     }
     std::vector<Vector> ReadVectors(const Buffer& found, uint32_t across) const {
@@ -600,8 +602,10 @@ private:
         }
     }
 
-    /// Where the last result has no texture, the noise that it has left goes.
-    void Soften(uint32_t count, std::array<Line, kHeight + 2 * kReach>& lines) const {
+    /// Where the last result has no texture, the noise that it has left goes. What stands still loses that
+    /// with time.
+    void Soften(uint32_t left, uint32_t top, uint32_t count,
+                std::array<Line, kHeight + 2 * kReach>& lines) const {
         if (noise_ <= 0) return;
         std::array<std::array<float, kWidth + 2 * kMargin>, kHeight + 2 * kReach> details{};
         for (uint32_t i = 1; i + 1 < lines.size(); ++i)
@@ -610,9 +614,12 @@ private:
                 const int sum = across(lines[i - 1]) + 2 * across(lines[i]) + across(lines[i + 1]);
                 details[i][x] = float(lines[i][x]) - float(sum) / 16;
             }
-        const float flat = 0.12f * noise_, textured = 0.24f * noise_;
+        constexpr float kOfMoved = 0.12f, kOfStill = 0.07f;
         for (uint32_t i = kReach; i + kReach < lines.size(); ++i)
             for (uint32_t x = kMargin; x < count + kMargin; ++x) {
+                const bool hasMoved =
+                    followed_.HasMoved(left + x - kMargin, std::min(top + i - kReach, source_.Height() - 1));
+                const float flat = (hasMoved ? kOfMoved : kOfStill) * noise_, textured = 2 * flat;
                 float sum = 0;
                 for (uint32_t row = i - 1; row <= i + 1; ++row)
                     for (uint32_t column = x - kReach; column <= x + kReach; ++column)
