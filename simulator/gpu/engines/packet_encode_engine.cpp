@@ -654,7 +654,7 @@ void EncodeRun::Put(uint32_t most) {
 }
 
 void EncodeRun::Analyze() const {
-    if (analysis_ == 0) return Complain(0, "no place for the result");
+    if (analysis_ == 0) return;  // nobody wants the result
     std::ranges::fill(work_.ResolveRest(analysis_), std::byte{0});
 }
 
