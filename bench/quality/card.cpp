@@ -27,6 +27,14 @@
 // what each GPU shows. Its unit comes last in the name: more dB are better, less of all else. Noisy films are
 // shown several times, each with other noise. Their lines have the means, and by how much chance may still
 // move these at the end.
+//
+// Some lines were better when others were worse, and are left so:
+// - Panned leaves with noise of 2 pulsate by 0.2 % on 130, and by 0.1 where they keep their noise, of which
+//   they now lose 0.7 dB. So do still stones with 4 on 120, which have 0.6 dB more.
+// - Panned writing with noise of 4 pulsates by 2.0 % on 120. If the last picture counted less, it would be
+//   1.5, but 0.2 dB of noise would come back, and 0.6 with noise of 11.
+// - Still stones with noise of 11 would have 0.2 dB more on 120 if smooth parts were softened more, and still
+//   writing a little, but still pebbles and clouds 0.2 less.
 
 namespace quality {
 namespace {
