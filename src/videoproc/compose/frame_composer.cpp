@@ -502,7 +502,8 @@ Status FrameComposer::MakePictures(std::span<FrameLayer> layers, const VideoSurf
         return &layer != layers.data() && layer.kind == FrameLayer::Kind::Plane && !layer.replaces;
     };
     const auto isText = [&](const FrameLayer& layer) {
-        return isSeenThrough(layer) && HasAlphaOfEightBits(layer.surface->GetFormat());
+        return isSeenThrough(layer) && (HasAlphaOfEightBits(layer.surface->GetFormat()) ||
+                                        layer.surface->GetFormat() == SurfaceFormat::R16G16B16A16F);
     };
     texts_.Begin();
     for (FrameLayer& layer : layers) {
@@ -550,9 +551,7 @@ Status FrameComposer::MakePictures(std::span<FrameLayer> layers, const VideoSurf
     for (size_t i = 0; i < layers.size(); ++i) {
         FrameLayer& layer = layers[i];
         if (!isText(layer)) Shrink(layer, i, target);
-        const bool hasEdges = isText(layer) || (isSeenThrough(layer) &&
-                                                layer.surface->GetFormat() == SurfaceFormat::R16G16B16A16F);
-        if (hasEdges && layer.IsScaled()) {
+        if (isText(layer) && layer.IsScaled()) {
             layer.surface->AnnounceUse(VideoSurface::kReadUse);
             spread_.Add(layer.surface, layer.source, &layer.wholeSource);
         }

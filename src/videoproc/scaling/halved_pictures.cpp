@@ -60,11 +60,22 @@ const HalvingSteps& StepsFor(const VideoSurface& picture, const HalvedPictures::
     const SurfaceFormat format = picture.GetFormat();
     if (IsPacked(format)) return use.isLast ? kPackedToTheEnd : kEightTaps;
     if (IsTwoPlane420(format)) return use.isLast ? kToTheEnd : use.hasPixels ? kColorsToTheEnd : kEightTaps;
+    // Light has no upper end. Better filters also subtract, and would put black rings around lamps.
+    if (format == SurfaceFormat::R16G16B16A16F) return kTwoTaps;
     const bool usesKernels = UsesKernels(picture.Device());
+    // Kernels that turn a picture make it opaque. To bring its alpha along takes six more passes, and
+    // photographs would come to 44 dB of a slow filter in place of 39. But no processor offers this, and
+    // texts go another way.
     const bool keepsAlpha = !use.isOpaque && format != SurfaceFormat::XRGB8888;
     if (!(usesKernels && keepsAlpha) && picture.Device().Get<KernelLibrary>().Has(KernelName::ScaleLuma))
         return use.isLast ? kLinesToTheEnd : kLines;
     return usesKernels ? kTwoTaps : kFourTaps;
+}
+
+/// What programs can read a picture as. Those that shrink lines want each component in bytes of its own.
+SurfaceFormat ReadableAs(SurfaceFormat format, const HalvingSteps& steps) {
+    if (IsPacked(format)) return SurfaceFormat::NV12;
+    return format == SurfaceFormat::RGB2101010 && steps.until == 1 ? SurfaceFormat::R16G16B16A16F : format;
 }
 
 bool IsLarger(const SurfaceRect& part, float ratio, const std::array<float, 2>& wanted) {
@@ -94,8 +105,8 @@ bool CanHalve(VideoSurface& picture, const SurfaceRect& part) {
     if (!FindPlane(picture, 0) || part.left < 0 || part.top < 0 || part.right > width || part.bottom > height)
         return false;
     // Newer GPUs have no program for UYVY.
-    return IsWindowRgb(format) || format == AYUV8888 || format == NV12 || format == P010 || format == YUY2 ||
-           (format == UYVY && !UsesKernels(picture.Device()));
+    return IsWindowRgb(format) || format == R16G16B16A16F || format == AYUV8888 || format == NV12 ||
+           format == P010 || format == YUY2 || (format == UYVY && !UsesKernels(picture.Device()));
 }
 
 }  // namespace
@@ -111,20 +122,23 @@ bool HalvedPictures::Shrink(VideoSurface*& picture, SurfaceRect& part, const Sur
     if (!IsNeeded(*picture, part, to, use)) return false;
     Size wanted = SizeOf(to, use.rotation);
     const HalvingSteps& steps = StepsFor(*picture, use);
-    Kind& kind =
-        KindOf(IsPacked(picture->GetFormat()) ? SurfaceFormat::NV12 : picture->GetFormat(), use.isProtected);
+    const SurfaceFormat had = picture->GetFormat();
+    Kind& kind = KindOf(ReadableAs(had, steps), use.isProtected);
     Part made{picture, part};
     Status status = MakeReadable(made.picture, made.shown, kind);
     const Size sharing = SharingPixels(*made.picture);
     for (size_t i = 0; i < wanted.size(); ++i) wanted[i] = std::max(wanted[i], sharing[i]);
-    if (status == Status::Ok && IsRgb(made.picture->GetFormat()) && steps.until == 1)
-        status = ShrinkLines(made.picture, made.shown, wanted, kind);
+    const bool byLines = IsWindowRgb(had) && steps.until == 1;
     const bool isDoubled = status == Status::Ok && use.hasPixels && steps.until == 1 &&
                            IsTwoPlane420(made.picture->GetFormat()) && ComesTo(made.shown, wanted);
-    if (isDoubled)
+    if (status == Status::Ok && byLines)
+        status = ShrinkLines(made.picture, made.shown, wanted, kind);
+    else if (isDoubled)
         status = Double(made, wanted, steps, kind);
     else if (status == Status::Ok)
         status = Shrink(made, wanted, steps, Planes::All, kind, use.siting);
+    if (status == Status::Ok && byLines && had != kind.format)
+        status = Convert(made.picture, made.shown, KindOf(had, use.isProtected));
     if (status != Status::Ok) return false;
     picture = made.picture;
     part = made.shown;
@@ -174,6 +188,7 @@ HalvedPictures::Kind& HalvedPictures::KindOf(SurfaceFormat format, bool isProtec
 
 Status HalvedPictures::MakeReadable(VideoSurface*& picture, SurfaceRect& part, Kind& kind) const {
     if (IsPacked(picture->GetFormat())) return Unpack(picture, part, kind);
+    if (picture->GetFormat() != kind.format) return Convert(picture, part, kind);
     return BeginsInside(*picture, part) ? CutOut(picture, part, kind.whole, kind.isProtected) : Status::Ok;
 }
 
@@ -192,6 +207,18 @@ Status HalvedPictures::Unpack(VideoSurface*& picture, SurfaceRect& part, Kind& k
     status = ConvertPackedToNv12(*FindPlane(planes, 0), *FindPlane(planes, 1), *FindPlane(*picture, 0), all,
                                  shown);
     picture = &planes;
+    part = {part.left - shown.left, part.top - shown.top, part.right - shown.left, part.bottom - shown.top};
+    return status;
+}
+
+Status HalvedPictures::Convert(VideoSurface*& picture, SurfaceRect& part, Kind& kind) const {
+    const SurfaceRect shown = WholePixels(part),
+                      all{0, 0, shown.right - shown.left, shown.bottom - shown.top};
+    Status status = KeepRoom(device_, kind.whole, static_cast<uint32_t>(all.right),
+                             static_cast<uint32_t>(all.bottom), kind.format, kind.isProtected);
+    if (status != Status::Ok) return status;
+    status = ScaleText(*kind.whole->MainPlane(), *picture->MainPlane(), all, shown);
+    picture = kind.whole.get();
     part = {part.left - shown.left, part.top - shown.top, part.right - shown.left, part.bottom - shown.top};
     return status;
 }

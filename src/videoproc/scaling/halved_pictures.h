@@ -63,6 +63,8 @@ private:
     Kind& KindOf(SurfaceFormat format, bool isProtected);
     Status MakeReadable(VideoSurface*& picture, SurfaceRect& part, Kind& kind) const;
     Status Unpack(VideoSurface*& picture, SurfaceRect& part, Kind& kind) const;
+    /// Between RGB of ten bits and half floats.
+    Status Convert(VideoSurface*& picture, SurfaceRect& part, Kind& kind) const;
     /// The next picture of a kind.
     Status Keep(Kind& kind, size_t index, const SurfaceRect& all);
     /// As often as the steps say. Only these planes then hold something.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 #include <utility>
 
 #include "module/device_base.h"
@@ -17,8 +18,8 @@ namespace {
 
 constexpr float kMostAtOnce = 2.02f;  ///< of the old size by the new one; two taps see no more
 
-/// Whose colours lie as those of half floats do, which divisions need.
-constexpr SurfaceFormat kLight = SurfaceFormat::ABGR8888;
+/// Its colours lie as those of half floats do, which divisions need.
+SurfaceFormat LightOf(bool isDeep) { return isDeep ? SurfaceFormat::R16G16B16A16F : SurfaceFormat::ABGR8888; }
 
 /// They see all of a picture only while it gets exactly half as large. A first step makes room for that.
 std::array<uint32_t, 2> CountHalvings(const std::array<float, 2>& ratios) {
@@ -59,6 +60,7 @@ bool ShrunkTexts::Add(VideoSurface*& picture, SurfaceRect& part, const SurfaceRe
     if (std::max(ratios[0], ratios[1]) <= (UsesKernels(device_) ? 1 : kMostAtOnce)) return false;
     texts_.push_back({.picture = picture,
                       .part = part,
+                      .isDeep = picture->GetFormat() == SurfaceFormat::R16G16B16A16F,
                       .size = {static_cast<uint32_t>(size[0]), static_cast<uint32_t>(size[1])},
                       .halvings = CountHalvings(ratios)});
     return true;
@@ -70,7 +72,7 @@ void ShrunkTexts::Shrink(bool areProtected) {
         areProtected |= text.picture->IsProtected();
         sorted_.push_back(&text);
     }
-    std::ranges::sort(sorted_, {}, &Text::halvings);
+    std::ranges::sort(sorted_, {}, [](const Text* text) { return std::tie(text->isDeep, text->halvings); });
     size_t sheets = 0;
     for (std::span<Text*> left(sorted_); !left.empty();) {
         const std::span<Text*> sheet = left.first(Arrange(left));
@@ -96,7 +98,8 @@ size_t ShrunkTexts::Arrange(std::span<Text*> texts) {
             left = 0;
             top = bottom;
         }
-        if (i != 0 && (texts[i]->halvings != halvings || (top + height) << halvings[1] > kSide)) return i;
+        const bool isLikeFirst = texts[i]->halvings == halvings && texts[i]->isDeep == texts[0]->isDeep;
+        if (i != 0 && (!isLikeFirst || (top + height) << halvings[1] > kSide)) return i;
         texts[i]->place = {left, top};
         left += width;
         bottom = std::max(bottom, top + height);
@@ -106,6 +109,8 @@ size_t ShrunkTexts::Arrange(std::span<Text*> texts) {
 
 Status ShrunkTexts::DrawSheet(std::span<Text* const> texts, OwnedSurface& result, bool isProtected) {
     const std::array halvings = texts[0]->halvings;
+    const bool isDeep = texts[0]->isDeep;
+    auto& levels = steps_[isDeep].levels;
     const uint32_t steps = std::max(halvings[0], halvings[1]);
     uint32_t width = 0, height = 0;
     for (const Text* const text : texts) {
@@ -119,24 +124,27 @@ Status ShrunkTexts::DrawSheet(std::span<Text* const> texts, OwnedSurface& result
         const auto [columns, rows] = sizeAt(level);
         return SizedRect(columns, rows);
     };
-    levels_.resize(std::max<size_t>(levels_.size(), steps + 1));
-    Status status = KeepRoom(device_, result, width, height, SurfaceFormat::ARGB8888, isProtected);
+    levels.resize(std::max<size_t>(levels.size(), steps + 1));
+    Status status = KeepRoom(device_, result, width, height,
+                             isDeep ? SurfaceFormat::R16G16B16A16F : SurfaceFormat::ARGB8888, isProtected);
     for (uint32_t level = 0; level <= steps; ++level)
-        for (OwnedSurface& surface : levels_[level])
+        for (OwnedSurface& surface : levels[level])
             if (status == Status::Ok)
-                status = KeepRoom(device_, surface, sizeAt(level)[0], sizeAt(level)[1], kLight, isProtected);
+                status = KeepRoom(device_, surface, sizeAt(level)[0], sizeAt(level)[1], LightOf(isDeep),
+                                  isProtected);
     for (const Text* const text : texts)
         if (status == Status::Ok) status = DrawText(*text, isProtected);
     for (uint32_t level = steps; level != 0; --level)
-        for (size_t i = 0; i < levels_[level].size() && status == Status::Ok; ++i)
-            status = ScaleText(*levels_[level - 1][i]->MainPlane(), *levels_[level][i]->MainPlane(),
+        for (size_t i = 0; i < levels[level].size() && status == Status::Ok; ++i)
+            status = ScaleText(*levels[level - 1][i]->MainPlane(), *levels[level][i]->MainPlane(),
                                allOf(level - 1), allOf(level));
-    return status == Status::Ok ? DivideByAlpha(*result, *levels_[0][0], *levels_[0][1]) : status;
+    return status == Status::Ok ? DivideByAlpha(*result, *levels[0][0], *levels[0][1]) : status;
 }
 
 Status ShrunkTexts::DrawText(const Text& text, bool isProtected) {
     const uint32_t steps = std::max(text.halvings[0], text.halvings[1]);
-    const auto& [light, alpha] = levels_[steps];
+    auto& [levels, whole] = steps_[text.isDeep];
+    const auto& [light, alpha] = levels[steps];
     const SurfaceRect &part = text.part, to = text.PlaceAt(steps);
     const SurfaceRect pixels{std::floor(part.left), std::floor(part.top), std::ceil(part.right),
                              std::ceil(part.bottom)};
@@ -145,10 +153,9 @@ Status ShrunkTexts::DrawText(const Text& text, bool isProtected) {
     if (pixels == part && to.HasSizeOf(part)) return DrawOverBlack(*light, *text.picture, to, part);
     const auto width = static_cast<uint32_t>(pixels.right - pixels.left),
                height = static_cast<uint32_t>(pixels.bottom - pixels.top);
-    status = KeepRoom(device_, light_, width, height, kLight, isProtected);
-    if (status == Status::Ok)
-        status = DrawOverBlack(*light_, *text.picture, SizedRect(width, height), pixels);
-    return status == Status::Ok ? ScaleText(*light->MainPlane(), *light_->MainPlane(), to,
+    status = KeepRoom(device_, whole, width, height, LightOf(text.isDeep), isProtected);
+    if (status == Status::Ok) status = DrawOverBlack(*whole, *text.picture, SizedRect(width, height), pixels);
+    return status == Status::Ok ? ScaleText(*light->MainPlane(), *whole->MainPlane(), to,
                                             {part.left - pixels.left, part.top - pixels.top,
                                              part.right - pixels.left, part.bottom - pixels.top})
                                 : status;

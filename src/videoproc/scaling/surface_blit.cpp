@@ -21,6 +21,8 @@ namespace {
 using enum SurfaceFormat;
 
 constexpr bool ComposesPlanes(SurfaceFormat format) { return format == NV12 || format == P010; }
+/// With all components of a pixel side by side.
+bool IsAnyRgb(SurfaceFormat format) { return IsWindowRgb(format) || format == R16G16B16A16F; }
 constexpr bool IsPackedOrPlanar(SurfaceFormat format) { return format == YV12 || IsPacked(format); }
 
 SurfaceRect HalfHigh(const SurfaceRect& rect) {
@@ -60,7 +62,7 @@ private:
         if (IsRgbToPlanes()) return ConvertToPlanes(source_, from_);
         if (IsScaledPacked()) return ScalePacked();
         if (!IsCopy()) return Status::NotSupported;
-        return IsWindowRgb(had_) ? CopyRgb() : CopyPicture();
+        return IsAnyRgb(had_) ? CopyRgb() : CopyPicture();
     }
     BlitParts& Parts() const { return source_.Device().Get<BlitParts>(); }
     bool Shrinks() const {
@@ -76,7 +78,7 @@ private:
     }
     bool IsRgbToPlanes() const { return ComposesPlanes(wanted_) && IsWindowRgb(had_); }
     bool IsCopy() const {
-        return (had_ == wanted_ && IsWindowRgb(had_)) || (IsPlainRgb(had_) && IsPlainRgb(wanted_)) ||
+        return (had_ == wanted_ && IsAnyRgb(had_)) || (IsPlainRgb(had_) && IsPlainRgb(wanted_)) ||
                (IsTwoPlane420(had_) && IsTwoPlane420(wanted_));
     }
     /// Luma and chroma of packed pictures can't be scaled where they lie, and the host copies them in pairs.
@@ -178,7 +180,8 @@ private:
         BlitOptions plain = options_;
         plain.isSmooth = false;
         if (!options_.isSmooth || to_.HasSizeOf(from_)) return CopyFrames(plain);
-        if (options_.weights || options_.rotation != 0) return CopyFrames(options_);
+        const bool arePlain = IsPlainRgb(had_) && IsPlainRgb(wanted_);
+        if (options_.weights || options_.rotation != 0 || !arePlain) return CopyFrames(options_);
         return Parts().scaler.ScaleRgb(destination_, source_, to_, from_);
     }
     ColorConversion FromRgb() const {

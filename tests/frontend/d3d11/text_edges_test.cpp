@@ -1,5 +1,6 @@
 // Subtitles that are larger on the screen than they were drawn.
 
+#include <array>
 #include <cmath>
 #include <cstring>
 #include <gtest/gtest.h>
@@ -94,6 +95,30 @@ TEST(EnlargedTexts, OfHalfFloatsFadeIntoTheFilmWithoutADarkEdge) {
             EXPECT_GE(code, film - 1) << x;
             last = code;
         }
+    }
+}
+
+/// One column of four is four times as bright as white, the others are invisible.
+TEST(ShrunkTexts, OfHalfFloatsKeepAllOfTheirFineLines) {
+    constexpr uint32_t kRatio = 4;
+    constexpr std::array<uint16_t, 4> kLamp{0x4400, 0x4400, 0x4400, 0x3C00};
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+        ProcessorApplication app(chip);
+        const sim::SurfaceHandle text =
+            app.device.CreateSurface({.width = kRatio * kWidth,
+                                      .height = kRatio * ProcessorApplication::kHeight,
+                                      .format = kHalfFloat});
+        for (uint32_t y = 0; y < kRatio * ProcessorApplication::kHeight; ++y)
+            for (uint32_t x = 0; x < kRatio * kWidth; x += kRatio)
+                std::memcpy(&app.device.View(text).Row(0, y)[sizeof(kLamp) * x], &kLamp, sizeof(kLamp));
+        const sim::SurfaceHandle screen = app.device.CreateSurface(
+            {.width = kWidth, .height = ProcessorApplication::kHeight, .format = kHalfFloat});
+        app.Set(&DxxFunctionTable::SetOutputColorSpace, 1u);
+        app.Set(&DxxFunctionTable::SetAlpha, 1u, 1, 1.0f);
+        ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 16)), app.Input(text)}),
+                  0u);
+        for (uint32_t x = 2; x + 2 < kWidth; ++x)
+            EXPECT_NEAR(CodeAt(app, screen, kHalfFloat, x), 255, 3) << chip.family << ", " << x;
     }
 }
 

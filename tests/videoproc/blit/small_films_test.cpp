@@ -1,5 +1,8 @@
 #include <algorithm>
+#include <array>
 #include <atomic>
+#include <cmath>
+#include <cstring>
 #include <numbers>
 #include <span>
 #include <thread>
@@ -33,6 +36,35 @@ uint32_t LumaByte(SurfaceFormat format, uint32_t x) {
     }
 }
 
+/// Grey of 0 to 255 in each component of a pixel that isn't made of bytes.
+void SetWideGrey(std::span<std::byte> pixel, SurfaceFormat format, float grey) {
+    if (format == RGB2101010) {
+        const auto code = static_cast<uint32_t>(std::lround(grey * 1023 / 255));
+        const uint32_t word = 3u << 30 | code << 20 | code << 10 | code;
+        std::memcpy(pixel.data(), &word, sizeof(word));
+        return;
+    }
+    int exponent = 0;
+    const float part = std::frexp(grey / 255, &exponent);
+    const auto half = static_cast<uint16_t>(((exponent + 14) << 10) + std::lround((2 * part - 1) * 1024));
+    const std::array<uint16_t, 4> components{half, half, half, 0x3C00};
+    std::memcpy(pixel.data(), components.data(), sizeof(components));
+}
+
+float GreyAt(std::span<const std::byte> row, SurfaceFormat format, uint32_t x) {
+    if (format == RGB2101010) {
+        uint32_t word = 0;
+        std::memcpy(&word, &row[4 * x], sizeof(word));
+        return static_cast<float>(word >> 10 & 1023) * 255 / 1023;
+    }
+    if (format == R16G16B16A16F) {
+        uint16_t half = 0;
+        std::memcpy(&half, &row[8 * x + 2], sizeof(half));
+        return 255 * std::ldexp(1 + static_cast<float>(half & 1023) / 1024, (half >> 10) - 15);
+    }
+    return std::to_integer<uint8_t>(row[LumaByte(format, x)]);
+}
+
 struct SmallFilmBed : PictureBed {
     explicit SmallFilmBed(const sim::Chip& chip) : PictureBed(chip) {}
 
@@ -40,13 +72,18 @@ struct SmallFilmBed : PictureBed {
     template <typename LumaAt>
     void Draw(VideoSurface& picture, const LumaAt& lumaAt) {
         const SurfaceFormat format = picture.GetFormat();
+        const size_t wide = format == RGB2101010 ? 4 : format == R16G16B16A16F ? 8 : 0;
         for (uint32_t y = 0; y < picture.GetHeight(); ++y) {
             const std::span<std::byte> row = Row(picture, 0, y);
             if (!IsPlainRgb(format)) std::ranges::fill(row, std::byte{128});
             for (uint32_t x = 0; x < picture.GetWidth(); ++x) {
+                if (wide != 0) {
+                    SetWideGrey(row.subspan(wide * x, wide), format, lumaAt(x, y));
+                    continue;
+                }
                 const auto luma = static_cast<std::byte>(std::lround(lumaAt(x, y)));
                 row[LumaByte(format, x)] = luma;
-                if (IsPlainRgb(format)) row[4 * x] = row[4 * x + 2] = luma;
+                if (IsWindowRgb(format)) row[4 * x] = row[4 * x + 2] = luma;
             }
             if (IsTwoPlane420(format) && y % 2 == 0)
                 std::ranges::fill(Row(picture, 1, y / 2), std::byte{128});
@@ -67,11 +104,21 @@ struct SmallFilmBed : PictureBed {
 TEST(SmallFilms, KeepTheLightOfFinePatterns) {
     struct Way {
         SurfaceFormat had, wanted;
+        float most = 3;  ///< in percent of the way from black to white
     };
-    constexpr float kMost = 3;  // in percent of the way from black to white
-    const Way ways[] = {{NV12, NV12},         {NV12, XRGB8888},     {P010, P010},
-                        {YUY2, XRGB8888},     {YUY2, YUY2},         {UYVY, UYVY},
-                        {XRGB8888, XRGB8888}, {ARGB8888, XRGB8888}, {XRGB8888, ARGB8888}};
+    constexpr float kByAdding = 11;  // the same for filters that never subtract
+    const Way ways[] = {{NV12, NV12},
+                        {NV12, XRGB8888},
+                        {P010, P010},
+                        {YUY2, XRGB8888},
+                        {YUY2, YUY2},
+                        {UYVY, UYVY},
+                        {XRGB8888, XRGB8888},
+                        {ARGB8888, XRGB8888},
+                        {XRGB8888, ARGB8888},
+                        {ABGR8888, ABGR8888},
+                        {RGB2101010, RGB2101010},
+                        {R16G16B16A16F, R16G16B16A16F, kByAdding}};
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const Way& way : ways) {
             SmallFilmBed bed(chip);
@@ -95,15 +142,33 @@ TEST(SmallFilms, KeepTheLightOfFinePatterns) {
                     constexpr uint32_t kEdge = 3;
                     for (uint32_t y = kEdge; y + kEdge < target->GetHeight(); ++y)
                         for (uint32_t x = kEdge; x + kEdge < target->GetWidth(); ++x) {
-                            const auto luma =
-                                std::to_integer<int>(bed.Row(*target, 0, y)[LumaByte(way.wanted, x)]);
-                            furthest = std::max(furthest, std::fabs(static_cast<float>(luma) - wanted));
+                            const float luma = GreyAt(bed.Row(*target, 0, y), way.wanted, x);
+                            furthest = std::max(furthest, std::fabs(luma - wanted));
                         }
-                    EXPECT_LE(furthest / 2.19f, kMost)
+                    EXPECT_LE(furthest / 2.19f, way.most)
                         << GetSurfaceFormatName(way.had) << " to " << GetSurfaceFormatName(way.wanted)
                         << " on " << chip.family << ", 1/" << ratio << ", " << period;
                 }
             }
+        }
+}
+
+/// They are many times as bright as white. Filters that subtract would leave nothing of what is beside them.
+TEST(SmallFilms, HaveNoBlackRingsAroundLamps) {
+    constexpr float kLamp = 20 * 255;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
+        for (const uint32_t ratio : {3u, 5u}) {
+            SmallFilmBed bed(chip);
+            HostVideoProcess process(bed.device);
+            const OwnedSurface film = bed.Make(kWidth, kHeight, R16G16B16A16F),
+                               target = bed.Make(kWidth / ratio, kHeight / ratio, R16G16B16A16F);
+            bed.Draw(*film, [&](uint32_t x, uint32_t y) {
+                return std::hypot(x - kWidth / 2.0f, y - kHeight / 2.0f) < 30 ? kLamp : kGrey;
+            });
+            ASSERT_EQ(bed.Show(process, *target, *film, WholeRect(*film)), Status::Ok);
+            for (uint32_t y = 0; y < target->GetHeight(); ++y)
+                for (uint32_t x = 0; x < target->GetWidth(); ++x)
+                    ASSERT_GE(GreyAt(bed.Row(*target, 0, y), R16G16B16A16F, x), 0.95f * kGrey) << chip.family;
         }
 }
 
@@ -222,20 +287,20 @@ TEST(SmallFilms, KeepColorsAsFineAsTheWindowCanShowThem) {
 /// By the filters that there are, which then miss some of them.
 TEST(SmallFilms, AreShownWhereMemoryRunsOut) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
-        for (const SurfaceFormat format : {NV12, YUY2, XRGB8888})
+        for (const SurfaceFormat format : {NV12, YUY2, XRGB8888, RGB2101010, R16G16B16A16F})
             for (int refused = 0, left = 0; left == 0; ++refused) {
                 SCOPED_TRACE(testing::Message()
                              << chip.family << ' ' << GetSurfaceFormatName(format) << ' ' << refused);
                 SmallFilmBed bed(chip);
                 HostVideoProcess process(bed.device);
-                const OwnedSurface film = bed.Make(kWidth, kHeight, format),
-                                   target = bed.Make(kWidth / 5, kHeight / 5, XRGB8888);
+                const SurfaceFormat shown = IsRgb(format) ? format : XRGB8888;
+                const OwnedSurface film = bed.Make(100, 80, format), target = bed.Make(20, 16, shown);
                 bed.Draw(*film, [](uint32_t, uint32_t) { return kGrey; });
                 bed.bed.faults.Fail(sim::Callback::CreateResource, 1, refused);
                 ASSERT_EQ(bed.Show(process, *target, *film, WholeRect(*film)), Status::Ok);
                 left = bed.bed.faults.TakeFailure(sim::Callback::CreateResource);
-                const float wanted = IsPlainRgb(format) ? kGrey : (kGrey - 16) * 255.0f / 219;
-                EXPECT_NEAR(bed.At(*target, 0, 40, 10), wanted, 1);
+                const float wanted = IsRgb(format) ? kGrey : (kGrey - 16) * 255.0f / 219;
+                EXPECT_NEAR(GreyAt(bed.Row(*target, 0, 8), shown, 10), wanted, 1);
             }
 }
 
