@@ -500,7 +500,9 @@ Status Draw(const PlaneCopy& copy) {
     if (copy.ChangesDepth()) return ChangeDepth(device, copy);
     if (const auto status = ScaleByWeights(device, copy)) return *status;
     if (UsesKernels(device)) return CopyByKernel(device, copy);
-    const bool byTaps = options.isSmooth && options.rotation == 0 && !to.HasSizeOf(from);
+    // The sampler's four taps also subtract, which light of lamps can't take.
+    const bool isLight = source.format == HwFormat::R16G16B16A16F;
+    const bool byTaps = options.isSmooth && !isLight && options.rotation == 0 && !to.HasSizeOf(from);
     const bool hasAlpha = source.owner->Surface().GetFormat() == SurfaceFormat::ARGB8888;
     ShaderPass pass = copy.CopiesWords() && !copy.MovesAsWords() ? passes::kCopyWords
                       : byTaps                                   ? passes::ScaleByTaps(hasAlpha)
