@@ -25,11 +25,15 @@ Part SecondFieldOf(Part first) {
 
 Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurface* output) {
     VideoSurface* const picture = video.surface;
-    // Without times nobody can tell whether pictures follow each other.
-    const bool isKept = (shown.part != Part::Frame || delay_.IsLate()) && shown.end > shown.start;
+    // Without times nobody can tell whether pictures follow each other. Frames soon after fields may have
+    // some behind them, too.
+    const bool hasFields = shown.part != Part::Frame || std::ranges::any_of(kept_, &Kept::HasFields);
+    const bool isKept = (hasFields || delay_.IsLate()) && shown.end > shown.start;
     if (isKept) {
         const Status status = Keep(*picture, shown);
         if (status != Status::Ok) return status;
+    } else {
+        kept_ = {};  // none of them is shown after this one
     }
     const size_t due = isKept && WaitsForNext() ? 1 : 0;
     Part part = shown.part, first = part;
@@ -134,7 +138,9 @@ bool VideoFrames::GoesOn(size_t index) const {
 }
 
 bool VideoFrames::WaitsForNext() const {
-    const bool looksAtNext = delay_.IsLate() || FindDeinterlacing(FeatureSettings(device_)) >= DeintMode::MA2;
+    const bool looksAtNext =
+        delay_.IsLate() ||
+        (kept_[0].HasFields() && FindDeinterlacing(FeatureSettings(device_)) >= DeintMode::MA2);
     if (!looksAtNext || !GoesOn(0) || !GoesOn(1)) return false;
     // Menus stand still after their last picture, and users step from one picture to the next. Films that are
     // shown at half their speed keep their pace.

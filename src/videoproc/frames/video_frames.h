@@ -38,6 +38,7 @@ private:
         int64_t end = 0;
         VideoTime::Part part{};  ///< with which it came
 
+        bool HasFields() const { return surface && part != VideoTime::Part::Frame; }
         FrameStream::Picture Picture() const { return {surface.get(), start, end}; }
     };
     struct Frame {

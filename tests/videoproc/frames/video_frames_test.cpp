@@ -50,27 +50,39 @@ TEST(VideoFrames, KeepTheirTenBits) {
 /// lost, and nothing comes back.
 TEST(VideoFrames, KeepTheirOrderWhereFieldsAndFramesTakeTurns) {
     constexpr int64_t kTime = 5'000'000;  // long enough for slow computers
-    InterlacedBed bed;
-    const OwnedSurface video = bed.Make(64, 48, SurfaceFormat::NV12);
-    VideoFrames frames(bed.device);
-    // The last one begins after a seek.
-    constexpr std::array kHaveFields{true, true, true, true, false, false, true, true, false, true};
-    std::vector<int> shown;
-    for (size_t i = 0; i < kHaveFields.size(); ++i) {
-        const bool isSeek = i + 1 == kHaveFields.size();
-        const int luma = 20 + 20 * int(i);
-        for (uint32_t y = 0; y < 48; ++y) std::ranges::fill(bed.Row(*video, 0, y), std::byte(luma));
-        for (uint32_t field = 0; field <= uint32_t{kHaveFields[i]}; ++field) {
-            FrameLayer picture{.surface = video.get()};
-            const int64_t start = int64_t(i + 1) * kTime + isSeek * 100 * kTime;
-            const auto part = !kHaveFields[i] ? VideoTime::Part::Frame
-                              : field == 0    ? VideoTime::Part::EvenField
-                                              : VideoTime::Part::OddField;
-            ASSERT_EQ(frames.Replace(picture, {part, start, start + kTime}), Status::Ok);
-            shown.push_back((bed.At(*picture.surface, 0, 20, 20) - 10) / 20);
+    struct Film {
+        std::vector<bool> haveFields;
+        std::vector<int> shown;
+        bool endsWithSeek = false;
+    };
+    const Film films[] = {
+        {{true, true, true, true, false, false, true, true, false, true},
+         {0, 0, 1, 1, 1, 1, 2, 2, 3, 4, 5, 5, 6, 6, 7, 9, 9},
+         true},
+        {{true, false, true, true, false, false}, {0, 0, 1, 1, 1, 2, 2, 3, 4}},
+        {{true, true, false, false, true, false}, {0, 0, 1, 1, 2, 3, 3, 3, 4}},
+        {{true, false, false, false, false, true, true, true}, {0, 0, 1, 2, 3, 4, 5, 5, 6, 6, 6, 6}}};
+    for (const Film& film : films) {
+        InterlacedBed bed;
+        const OwnedSurface video = bed.Make(64, 48, SurfaceFormat::NV12);
+        VideoFrames frames(bed.device);
+        std::vector<int> shown;
+        for (size_t i = 0; i < film.haveFields.size(); ++i) {
+            const bool isSeek = film.endsWithSeek && i + 1 == film.haveFields.size();
+            const int luma = 20 + 20 * int(i);
+            for (uint32_t y = 0; y < 48; ++y) std::ranges::fill(bed.Row(*video, 0, y), std::byte(luma));
+            for (uint32_t field = 0; field <= uint32_t{film.haveFields[i]}; ++field) {
+                FrameLayer picture{.surface = video.get()};
+                const int64_t start = int64_t(i + 1) * kTime + isSeek * 100 * kTime;
+                const auto part = !film.haveFields[i] ? VideoTime::Part::Frame
+                                  : field == 0        ? VideoTime::Part::EvenField
+                                                      : VideoTime::Part::OddField;
+                ASSERT_EQ(frames.Replace(picture, {part, start, start + kTime}), Status::Ok);
+                shown.push_back((bed.At(*picture.surface, 0, 20, 20) - 10) / 20);
+            }
         }
+        EXPECT_EQ(shown, film.shown);
     }
-    EXPECT_THAT(shown, testing::ElementsAre(0, 0, 1, 1, 1, 1, 2, 2, 3, 4, 5, 5, 6, 6, 7, 9, 9));
 }
 
 /// Not the one before, which is due only as long as the film plays.
