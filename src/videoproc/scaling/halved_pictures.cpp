@@ -47,7 +47,7 @@ namespace {
 /// Eight taps do any step well, also the last one. Four leave some of what is too fine unless the last steps
 /// are exact, and two nearly all of it.
 constexpr HalvingSteps kEightTaps{kMostForEightTaps, kMostForEightTaps, 0},
-    kColorsToTheEnd{kMostForEightTaps, 1, 0}, kToTheEnd{1.05f, 1, 0}, kPackedToTheEnd{1.5f, 1, 0},
+    kColorsToTheEnd{kMostForEightTaps, 1, 0}, kToTheEnd{1.05f, 1, 0}, kPackedToTheEnd{1.05f, 1, 0},
     kLines{2.02f, 1, 0}, kLinesToTheEnd{1.3f, 1, 0}, kFourTaps{2.02f, 2.02f, 2}, kTwoTaps{2.02f, 2.02f, 1.3f};
 
 /// All that lies in pixels of which some is shown.

@@ -233,6 +233,30 @@ TEST(SmallFilms, AreAsSharpWhereTheyBeginBetweenTwoPixels) {
             }
 }
 
+/// Two taps would take a fifth of these waves.
+TEST(SmallFilms, KeepFineWavesWhereTheyAreHardlySmaller) {
+    constexpr uint32_t kWidthShown = 288;
+    constexpr float kRatio = float{kWidth} / kWidthShown, kSwing = 60;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
+        for (const SurfaceFormat format : {NV12, YUY2}) {
+            SmallFilmBed bed(chip);
+            HostVideoProcess process(bed.device);
+            const OwnedSurface film = bed.Make(kWidth, kHeight, format),
+                               target = bed.Make(kWidthShown, kHeight * 3 / 4, format);
+            const auto lightAt = [](float x) {
+                return kGrey + kSwing * std::cos(2 * std::numbers::pi_v<float> / 4 * x);
+            };
+            bed.Draw(*film, [&](uint32_t x, uint32_t) { return lightAt(static_cast<float>(x)); });
+            ASSERT_EQ(bed.Show(process, *target, *film, WholeRect(*film)), Status::Ok);
+            float furthest = 0;
+            for (uint32_t x = 10; x + 10 < kWidthShown; ++x) {
+                const float wanted = lightAt((static_cast<float>(x) + 0.5f) * kRatio - 0.5f);
+                furthest = std::max(furthest, std::fabs(GreyAt(bed.Row(*target, 0, 50), format, x) - wanted));
+            }
+            EXPECT_LE(furthest, kSwing / 8) << GetSurfaceFormatName(format) << " on " << chip.family;
+        }
+}
+
 /// Windows of RGB can show colours as fine as luma, though films have fewer of them.
 TEST(SmallFilms, KeepColorsAsFineAsTheWindowCanShowThem) {
     constexpr float kWave = 2 * std::numbers::pi_v<float> / 12, kSwing = 25;
