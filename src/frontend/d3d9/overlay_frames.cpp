@@ -40,10 +40,14 @@ bool OverlayPace::IsFast(uint32_t now) {
 OverlayFrames::OverlayFrames(GpuDevice& device)
     : device_(device), number_(ProcessState::Get()->nextProcessorNumber++), blend_(device) {}
 
-void OverlayFrames::Restart() {
+void OverlayFrames::ForgetFields() {
     remembered_ = 0;
     last_ = Ticket::None;
     delay_ = {};
+}
+
+void OverlayFrames::Restart() {
+    ForgetFields();
     pace_.Restart();
     blend_.Restart();
 }

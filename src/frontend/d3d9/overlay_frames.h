@@ -32,6 +32,8 @@ public:
 
     /// Forgets the last pictures.
     void Restart();
+    /// Those with fields. They come late, and none of them is due once a whole frame was shown.
+    void ForgetFields();
     /// Makes a frame of one field of the picture and those before it. `picture` is then the frame, unless no
     /// deinterlacer may run.
     Status MakeFrame(VideoSurface*& picture, bool isOdd);

@@ -551,7 +551,7 @@ struct FieldPlayer : Player {
     static constexpr uint32_t kEven = HostFlipOverlayRequest::kEvenField;
     static constexpr uint32_t kOdd = HostFlipOverlayRequest::kOddField;
 
-    FieldPlayer() : Player(sim::kChip130, {{"CmMode_Deinterlace", "2"}}) {
+    explicit FieldPlayer(const char* method = "2") : Player(sim::kChip130, {{"CmMode_Deinterlace", method}}) {
         Replace(100);
         HostCreateOverlayRequest request{.picture = Picture(kWhole)};
         EXPECT_EQ(bed.dx9.Call<DeviceEntry::CreateOverlay>(request), kOk);
@@ -580,6 +580,22 @@ TEST(Overlay, KnowsANewPictureFromTheLastOnesOtherField) {
         player.Replace(isOdd ? 200 : 60);
         ASSERT_EQ(player.FlipField(isOdd ? player.kOdd : player.kEven), kOk);
         EXPECT_NEAR(player.ScreenAt(9, 8 + isOdd) & 0xFF, isOdd ? 214 : 51, 2) << i;
+    }
+}
+
+/// Good deinterlacers show fields one picture late.
+TEST(Overlay, NeverFallsBackBehindWholeFrames) {
+    FieldPlayer player("64");
+    constexpr std::array kHaveFields{true, true, true, true, false, true, false, false, true, true, true};
+    uint32_t last = 0;
+    for (size_t i = 0; i < kHaveFields.size(); ++i) {
+        player.Replace(uint8_t(50 + 12 * i));
+        for (const uint32_t field : {player.kEven, player.kOdd}) {
+            ASSERT_EQ(player.FlipField(kHaveFields[i] ? field : 0), kOk);
+            const uint32_t shown = player.ScreenAt(9, 8) & 0xFF;
+            EXPECT_GE(shown, last) << i;
+            last = shown;
+        }
     }
 }
 
