@@ -30,10 +30,9 @@ inline uint32_t ChromaDistance(VideoSurface& picture) {
     return static_cast<uint32_t>(PlaneOf(picture, 1).offset - PlaneOf(picture, 0).offset);
 }
 
-/// Rows of luma in memory. Hosts may leave room below the picture. None where a host names no pitch.
+/// Rows of luma in memory. Hosts may leave room below the picture.
 inline uint32_t StoredRows(VideoSurface& picture) {
-    const uint32_t pitch = PlaneOf(picture, 0).GetPitchInFormat(HwFormat::R8);
-    return pitch != 0 ? ChromaDistance(picture) / pitch : 0;
+    return ChromaDistance(picture) / PlaneOf(picture, 0).GetPitchInFormat(HwFormat::R8);
 }
 
 }  // namespace mmd

@@ -107,6 +107,10 @@ void DxxVideoSurface::CloseSlice(uint32_t index) {
 }
 
 Status DxxVideoSurface::SetLayout(const DxxSliceLayout& layout) {
+    if (layout.pitch == 0 && height_ > 1) {  // all rows would lie upon each other
+        TracePoint(TraceCategory::Surfaces);
+        return Status::Failed;
+    }
     layout_ = layout;
     hasMemory_ = true;
     const Status status = SetupAllocation();

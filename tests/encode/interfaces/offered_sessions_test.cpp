@@ -547,10 +547,10 @@ TEST(OfferedSessions, AnalyzePicturesOnEachHost) {
     }
 }
 
-/// A host that forgets to name their pitch ends no application.
-TEST(OfferedSessions, RefusePicturesWithoutPitch) {
+/// A host that forgets to name their pitch ends no application, and they keep the one that they had.
+TEST(OfferedSessions, TakeNoPicturesWithoutPitch) {
     sim::Testbed oldBed({.chip = sim::kChip130}), newBed({.chip = sim::kChip146});
-    const auto create = [](sim::Dx11Device& device) {
+    const auto forgetPitch = [](sim::Dx11Device& device) {
         const sim::SurfaceHandle surface = device.CreateSurface({.width = 512, .height = 512});
         const sim::SurfaceFacts facts = device.Facts(surface);
         const DxxSliceLayout layout{.resource = *device.PlaceOf(surface.resource),
@@ -559,20 +559,14 @@ TEST(OfferedSessions, RefusePicturesWithoutPitch) {
                                     .allRows = 768,
                                     .chromaRow = 512,
                                     .lumaRows = 512};
-        EXPECT_EQ(device.Call(&DxxFunctionTable::SetSliceLayout, &layout), 0u);
+        EXPECT_EQ(device.Call(&DxxFunctionTable::SetSliceLayout, &layout), 0x80004005);
         return surface;
     };
-    sim::Dx11Device &oldDevice = oldBed.OpenDx11(), &newDevice = newBed.OpenDx11();
+    sim::Dx11Device& oldDevice = oldBed.OpenDx11();
     sim::VideoEncoder encoder(oldDevice, {.width = 512, .height = 512});
-    EXPECT_EQ(encoder.Encode(create(oldDevice)), sim::VideoEncoder::kFailed);
-
-    constexpr uint32_t kAnalyze = 11;
-    const encode_test::Subject& subject = encode_test::kSubjects[3];
-    sim::PropertyEncoder analysis(newDevice, subject.interface);
-    for (const auto& [picture, id, value] : subject.size) EXPECT_EQ(analysis.Set(id, value), 0u);
-    for (const uint32_t id : subject.surfaces) EXPECT_EQ(analysis.SetSurface(id, create(newDevice)), 0u);
-    ASSERT_EQ(analysis.SetState(sim::PropertyEncoder::kRunning), 0u);
-    EXPECT_EQ(analysis.Command(kAnalyze), sim::PropertyEncoder::kFailed);
+    EXPECT_EQ(encoder.Encode(forgetPitch(oldDevice)), 0u);
+    forgetPitch(newBed.OpenDx11());
+    Analyze(newBed.OpenDx11(), encode_test::kSubjects[3]);
 }
 
 /// The GPU has other work first, at whose end the computer sleeps and its clock is set. No picture is missing

@@ -78,8 +78,7 @@ Status InputPicture::Take(const Source& source, VideoSurface& surface, const Use
     surface_ = &surface;
     if (IsWindowRgb(surface.GetFormat())) colors_ = use.colors;
     copies_ = use.isProtected || surface.IsProtected() ? &source.protectedCopies : &source.copies;
-    const bool hasPitch = !HasTwoPlanes(surface) || StoredRows(surface) != 0;
-    if (surface.GetWidth() < source.width || surface.GetHeight() < source.height || !hasPitch) {
+    if (surface.GetWidth() < source.width || surface.GetHeight() < source.height) {
         TracePoint(TraceCategory::Encoding);
         return Status::Failed;
     }
