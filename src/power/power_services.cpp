@@ -69,6 +69,8 @@ PowerServices::PowerServices(const Settings& settings)
              .videoPlaybackLevel = kUnknown,
              .unused20 = kUnknown,
              .schemePersonality = kUnknown} {
+    // This reads the power source, too, which is usually not followed: the scheme's level and the host's own
+    // events say what runs on battery. Only clocks from a GPU's table then stay those of the first source.
     state_.videoPlaybackLevel = GetVideoPlaybackLevel();
     for (size_t setting = 0; setting < kSettingCount; ++setting) {
         if (IsFollowed(setting)) Subscribe(setting);
