@@ -123,6 +123,18 @@ TEST_F(SharedFolderTest, EachUserHasHisOwnFilesAndMemory) {
     shm_unlink(("/" + name + "_lock-65534").c_str());
 }
 
+TEST_F(SharedFolderTest, NobodyLeadsTheLibraryToOtherMemoryOfTheUser) {
+    const std::string folder = "/dev/shm/", name = "mmd_test_link_" + std::to_string(getpid()),
+                      precious = folder + name + "_precious", user = "-" + std::to_string(geteuid());
+    std::ofstream(precious) << "precious";
+    if (link(precious.c_str(), (folder + name + user).c_str()) == 0) {
+        EXPECT_FALSE(SharedBlock::Open(name, name + "_lock", 64));
+        EXPECT_EQ(Content(precious), "precious");
+    }
+    for (const std::string& left : {name + "_precious", name + user, name + "_lock" + user})
+        std::filesystem::remove(folder + left);
+}
+
 TEST_F(SharedFolderTest, NobodyLeadsOrStallsTheLibrary) {
     std::ofstream(precious_) << "precious";
     chmod(precious_.c_str(), 0600);

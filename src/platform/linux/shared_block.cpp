@@ -18,11 +18,13 @@ std::string OwnName(std::string_view name) {
     return std::string("/").append(name).append("-").append(std::to_string(geteuid()));
 }
 
-/// Negative when there is none that belongs to the user.
+/// Negative when there is none that belongs to the user. He may have other memory there, to which somebody
+/// has given this name, too.
 int OpenShared(const std::string& name) {
     const int handle = shm_open(name.c_str(), O_RDWR | O_CREAT | O_NONBLOCK, 0600);
     struct stat status {};
-    if (handle < 0 || (fstat(handle, &status) == 0 && S_ISREG(status.st_mode) && status.st_uid == geteuid()))
+    if (handle < 0 || (fstat(handle, &status) == 0 && S_ISREG(status.st_mode) && status.st_uid == geteuid() &&
+                       status.st_nlink <= 1))
         return handle;
     close(handle);
     return -1;
