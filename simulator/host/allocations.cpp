@@ -17,6 +17,12 @@ PlaneLayout::Rgb RgbOf(uint32_t format) {
     return format == kAbgr8888 ? PlaneLayout::Rgb::RedFirst : PlaneLayout::Rgb::None;
 }
 
+/// New memory holds what others have left there. The rest of large surfaces would take too much time.
+void LeaveOldContents(std::span<std::byte> memory) {
+    constexpr size_t kMost = size_t{1} << 20;
+    std::ranges::fill(memory.first(std::min(memory.size(), kMost)), std::byte{0xA5});
+}
+
 }  // namespace
 
 Allocations::Allocations(const HostDescription& description, Gpu& gpu, Journal& journal, FaultPlan& faults)
@@ -72,7 +78,9 @@ bool Allocations::Place(SurfaceHandle handle, const MemoryRequest& request) {
         surface->facts.layout = layout;
         surface->facts.tiling = request.tiling;
         surface->facts.isProtected = request.isProtected;
-        return TakeMemory(*surface, bytes, request.alignment);
+        if (!TakeMemory(*surface, bytes, request.alignment)) return false;
+        if (request.isLibrarys && IsLibraryCalled()) LeaveOldContents(surface->bytes);
+        return true;
     }
     return false;
 }

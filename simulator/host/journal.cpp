@@ -12,6 +12,7 @@ using SteadyClock = std::chrono::steady_clock;
 
 thread_local std::optional<Callback> currentCallback;
 thread_local bool isHostAtWork = false;
+thread_local int libraryCalls = 0;
 
 /// Returns whether it was.
 bool SetHostAtWork(bool isAtWork) {
@@ -75,13 +76,18 @@ CallbackScope::~CallbackScope() {
     currentCallback = outer_;
 }
 
+bool IsLibraryCalled() { return libraryCalls > 0; }
+
 LibraryScope::LibraryScope(Journal& journal)
     : journal_(journal),
       wasHost_(SetHostAtWork(false)),
       outer_(std::exchange(currentCallback, std::nullopt)),
-      start_(SteadyClock::now()) {}
+      start_(SteadyClock::now()) {
+    ++libraryCalls;
+}
 
 LibraryScope::~LibraryScope() {
+    --libraryCalls;
     if (outer_) journal_.callbackTime_ -= NanosecondsSince(start_);
     currentCallback = outer_;
     SetHostAtWork(wasHost_);

@@ -131,6 +131,9 @@ private:
     const std::chrono::steady_clock::time_point start_;
 };
 
+/// Whether this thread is in a call of the library's, or in what the host does for that.
+bool IsLibraryCalled();
+
 /// Lives while the host calls the library. Inside of a callback that time is not the host's.
 class LibraryScope {
 public:

@@ -219,6 +219,18 @@ TEST_F(Dx9HostTest, PlacesSurfacesAsTheLibraryWishes) {
     EXPECT_EQ(facts.layout.Pitch(), 512u);
 }
 
+TEST_F(Dx9HostTest, ClearsNoMemoryForTheLibrary) {
+    const LibraryScope call(host_.journal);
+    const mmd::HostCreateRecord record{.width = 64, .height = 4, .format = kArgb8888};
+    const HostHandle resource = library_.HostCreateResource(handle_, &record);
+    const auto* const bytes =
+        static_cast<const std::byte*>(library_.HostLockAllocation(handle_, resource, 0, 0, 0));
+    ASSERT_TRUE(bytes);
+    EXPECT_NE(*bytes, std::byte{});
+    library_.HostUnlockAllocation(handle_, resource, 0, 0);
+    library_.HostDestroyResource(handle_, resource, mmd::Ticket::None);
+}
+
 TEST_F(Dx9HostTest, BreaksAsPlanned) {
     const SurfaceDescription description{.width = 16, .height = 16};
     host_.faults.FailAllocation(2).Fail(Callback::CreateContextEx).Hang(Engine::Decode);
