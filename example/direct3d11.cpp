@@ -70,6 +70,8 @@ const Ticket* Show(sim::OutsideDx11Host& host, const DxxFunctionTable& table, co
     const DxxProcessorOutputViewArguments to{.resource = window, .enumerator = &enumerator, .count = 1};
     Check(table.CreateProcessorOutputView(table.device, &to, &output, 3), "CreateProcessorOutputView");
 
+    constexpr uint32_t kPhotoColors = 5;  // DXGI's number for all codes from 0 to 255, and BT.601
+    table.SetColorSpace(table.device, &processor, 0, kPhotoColors);
     const DxxProcessorStream stream{.isEnabled = 1, .input = &input};
     Check(table.BlitProcessor(table.device, &processor, &output, 0, 1, &stream), "BlitProcessor");
     table.DestroyProcessorOutputView(table.device, &output);

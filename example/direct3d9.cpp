@@ -14,6 +14,7 @@
 #include "mmd/event_records.h"
 #include "mmd/extension_records.h"
 #include "mmd/h264_encoder_records.h"
+#include "mmd/h264_encoder_settings.h"
 #include "mmd/mjpeg_records.h"
 #include "photo.h"
 #include "simulator/host/outside_host.h"
@@ -84,11 +85,13 @@ Picture Show(sim::OutsideHost& host, const Picture& picture) {
     Check(host.Call(DeviceEntry::CreateExtensionDevice, &request), "CreateExtensionDevice");
     HostExtensionTarget target{.extension = request.extension, .resource = window.surface};
     Check(host.Call(DeviceEntry::ExtensionSetRenderTarget, &target), "ExtensionSetRenderTarget");
-    const HostVideoSample sample{.endTime = 1,
-                                 .format = static_cast<uint32_t>(HostSampleFormat::Progressive),
-                                 .resource = picture.surface,
-                                 .source = {0, 0, picture.width, picture.height},
-                                 .destination = {0, 0, window.width, window.height}};
+    constexpr uint32_t kPhotoColors = 1 << 12 | 2 << 15;  // all codes from 0 to 255, and BT.601
+    const HostVideoSample sample{
+        .endTime = 1,
+        .format = static_cast<uint32_t>(HostSampleFormat::Progressive) | kPhotoColors,
+        .resource = picture.surface,
+        .source = {0, 0, picture.width, picture.height},
+        .destination = {0, 0, window.width, window.height}};
     HostExtensionBlit blit{.extension = request.extension,
                            .target = {0, 0, window.width, window.height},
                            .samples = &sample,
@@ -128,6 +131,17 @@ std::vector<char> Encode(sim::OutsideHost& host, const Picture& picture) {
                             .height = static_cast<uint32_t>(picture.height)};
     EncodeH264SessionRequest wanted{.stream = &stream};
     run(EncodeH264Command::CreateSession, &wanted, nullptr);
+
+    // Players can't guess the colours of a photo.
+    EncodeH264Usability usability;
+    EncodeH264Place place{.record = &usability};
+    run(EncodeH264Command::GetUsability, &answer, &place);
+    usability.video_signal_type_present_flag = usability.video_full_range_flag = 1;
+    usability.colour_description_present_flag = 1;
+    usability.matrix_coefficients = 6;  // BT.601
+    EncodeH264Items::Item setting{.kind = EncodeH264Items::kUsability, .record = &usability};
+    EncodeH264Items settings{.count = 1, .items = &setting};
+    run(EncodeH264Command::SetParameters, &settings, &answer);
 
     EncodeH264Picture last{.flags = EncodeH264Picture::kHasEnd, .insertsHeaders = 1, .ends = 1};
     EncodeH264Items::Item items[] = {{.kind = EncodeH264Items::kPicture, .record = &last},

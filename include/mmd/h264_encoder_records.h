@@ -30,7 +30,8 @@
 
 namespace mmd {
 
-/// Each takes a record and fills one in. Where none is named, that is an `EncodeH264Number`.
+/// Each takes a record and fills one in. Where none is named, that is an `EncodeH264Number`: only those that
+/// create something do without the second one.
 enum class EncodeH264Command : uint32_t {
     ExchangeVersions = 1,  ///< in: what the application speaks, `kVersion`; out: the library's own
     // What there is: h264_encoder_abilities.h.

@@ -8,6 +8,10 @@ namespace mmd {
 
 /// Picture parameters of Motion JPEG, with which a whole image comes as the bitstream. They are those of
 /// older codecs, most of which an image doesn't need.
+///
+/// Images are baseline, with colours in fewer places than light: 4:2:0, 4:2:2, 4:4:0 or 4:1:1. Grey ones and
+/// 4:4:4 are refused when their data come. Photos use all codes from 0 to 255 and the matrix of BT.601,
+/// whatever their size: whoever shows or encodes them has to say so, or they get too much contrast.
 struct HostMjpegParameters {
     enum Structure : uint8_t { kTopField = 1, kBottomField = 2, kFrame = 3 };
 
