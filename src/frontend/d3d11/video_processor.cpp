@@ -363,8 +363,9 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
     const FrameFacts facts = FactsOf(frame, device_);
     for (size_t i = 0; i < shown_.size(); ++i) {
         manager.SelectStreamModes(indices[i]);
-        const ProtectedWork work(device_, StreamProcess::WorksOnProtected(shown_[i], frame));
         for (size_t view = 0; view < outputs.size() && shown_[i].views[view].surface; ++view) {
+            const VideoSurface& picture = *shown_[i].views[view].surface;
+            const ProtectedWork work(device_, StreamProcess::WorksOnProtected(picture, frame));
             const Status status = films_.ProcessOf(indices[i], view).Prepare(shown_[i], view, frame, facts);
             if (status != Status::Ok) return status;
         }

@@ -38,8 +38,9 @@ uint32_t OnPairs(uint32_t size) { return size + size % 2; }
 
 }  // namespace
 
-bool StreamProcess::WorksOnProtected(const FrameStream& stream, const ComposedFrame& frame) {
-    return stream.IsProtected() || (!stream.IsVideo() && frame.IsProtected());
+bool StreamProcess::WorksOnProtected(const VideoSurface& picture, const ComposedFrame& frame) {
+    const bool isVideo = FrameLayer::KindOf(picture) == FrameLayer::Kind::Video;
+    return picture.IsProtected() || (!isVideo && frame.IsProtected());
 }
 
 Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFrame& frame) {
@@ -126,8 +127,9 @@ Status StreamProcess::Draw(FrameStream& stream, size_t view, const ComposedFrame
     const SurfaceRect& size = IsEmpty(place.source) ? from : place.destination;
     SurfaceRect to{0, 0, size.right - size.left, size.bottom - size.top};
     if (stream.rotation % 180 != 0 && !IsEmpty(place.source)) std::swap(to.right, to.bottom);
-    const Status status = KeepRoom(device_, kept, static_cast<uint32_t>(to.right),
-                                   static_cast<uint32_t>(to.bottom), format, WorksOnProtected(stream, frame));
+    const Status status =
+        KeepRoom(device_, kept, static_cast<uint32_t>(to.right), static_cast<uint32_t>(to.bottom), format,
+                 WorksOnProtected(*shown.surface, frame));
     if (status != Status::Ok) return status;
     MarkAsComposed(*kept);  // nobody asks which kind of stream it belongs to
     kept->SetChromaSiting(facts.siting ? facts.siting->TurnedBack(stream.rotation)
@@ -174,7 +176,7 @@ Status StreamProcess::TakeOffBias(FrameStream& stream, size_t view, const Compos
     FrameStream::View& shown = stream.views[view];
     VideoSurface& picture = *shown.surface;
     Status status = KeepRoom(device_, unbiased_, picture.GetWidth(), picture.GetHeight(),
-                             SurfaceFormat::RGB2101010, WorksOnProtected(stream, frame));
+                             SurfaceFormat::RGB2101010, WorksOnProtected(picture, frame));
     if (status == Status::Ok) status = ConvertBiasedRgb(*unbiased_, picture);
     if (stream.alpha) shown.shape = &picture;
     shown.surface = unbiased_.get();
@@ -185,7 +187,7 @@ Status StreamProcess::ChangeRange(FrameStream& stream, size_t view, const Compos
                                   StreamPlan::Range range) {
     FrameStream::View& shown = stream.views[view];
     VideoSurface& picture = *shown.surface;
-    const bool isProtected = WorksOnProtected(stream, frame);
+    const bool isProtected = WorksOnProtected(picture, frame);
     const uint32_t width = picture.GetWidth(), height = picture.GetHeight();
     VideoSurface* pixels = &picture;
     Status status = KeepSurface(device_, ranged_, width, height, SurfaceFormat::ARGB8888, isProtected);
@@ -215,10 +217,10 @@ Status StreamProcess::ScaleWithAlpha(FrameStream& stream, size_t view, const Com
     if (stream.rotation % 180 != 0) std::swap(to.right, to.bottom);
     const Status status =
         KeepRoom(device_, scaled_, static_cast<uint32_t>(to.right), static_cast<uint32_t>(to.bottom),
-                 picture.GetFormat(), WorksOnProtected(stream, frame));
+                 picture.GetFormat(), WorksOnProtected(picture, frame));
     if (status != Status::Ok) return status;
     VideoSurface* text = &picture;
-    const Status spread = SpreadColors(text, place.source, spread_, WorksOnProtected(stream, frame));
+    const Status spread = SpreadColors(text, place.source, spread_, WorksOnProtected(picture, frame));
     if (spread != Status::Ok) return spread;
     shown.surface = scaled_.get();
     shown.source = to;
@@ -232,7 +234,7 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
     VideoSurface& picture = *shown.surface;
     const auto sizeOf = [&](uint32_t size) { return IsTwoPlane420(format) ? OnPairs(size) : size; };
     Status status = KeepSurface(device_, picture_, sizeOf(picture.GetWidth()), sizeOf(picture.GetHeight()),
-                                format, WorksOnProtected(stream, frame));
+                                format, WorksOnProtected(picture, frame));
     if (status != Status::Ok) return status;
     const bool hasPlanes = IsTwoPlane420(format);
     const bool hasAlpha = stream.alpha && picture.GetFormat() != SurfaceFormat::XRGB8888;

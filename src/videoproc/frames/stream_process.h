@@ -16,9 +16,9 @@ class StreamProcess {
 public:
     explicit StreamProcess(GpuDevice& device) : device_(device), process_(device) {}
 
-    /// Whether the host has to know that work on the stream belongs to a protected picture. Then it lets the
-    /// GPU write to protected surfaces only. Films beside such pictures have work of their own.
-    static bool WorksOnProtected(const FrameStream& stream, const ComposedFrame& frame);
+    /// Whether the host has to know that work on a stream's picture belongs to a protected one. Then it lets
+    /// the GPU write to protected surfaces only. Films beside such pictures have work of their own.
+    static bool WorksOnProtected(const VideoSurface& picture, const ComposedFrame& frame);
 
     /// Leaves a picture in the view that only has to be composed. It lasts until the next one.
     Status Prepare(FrameStream& stream, size_t view, const ComposedFrame& frame, const FrameFacts& facts);

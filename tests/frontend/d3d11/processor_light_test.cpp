@@ -518,14 +518,22 @@ TEST(ProcessorLight, OfHalfFloatsIsTheSameOnPlainDisplays) {
 
 TEST(ProcessorLight, IsTheSameForBothEyes) {
     constexpr uint32_t kSideBySide = 1;
+    struct Case {
+        uint32_t format;
+        bool isScreenProtected = false;
+    };
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
-        for (const uint32_t format : {sim::kNv12, sim::kArgb8888}) {
+        for (const auto& [format, isScreenProtected] :
+             {Case{sim::kNv12}, {sim::kNv12, true}, {sim::kArgb8888}}) {
             ProcessorApplication app(chip);
             app.Set(&Table::SetStereoFormat, 0u, 1, kSideBySide, 1, 1, 0u, 0);
             app.Set(&Table::SetStereoOutput, 1);
             app.Set(&Table::SetOutputColorSpace, kPqRgb);
-            const sim::SurfaceHandle screen = app.device.CreateSurface(
-                {.width = app.kWidth, .height = app.kHeight, .format = sim::kRgb2101010, .count = 2});
+            const sim::SurfaceHandle screen = app.device.CreateSurface({.width = app.kWidth,
+                                                                        .height = app.kHeight,
+                                                                        .format = sim::kRgb2101010,
+                                                                        .count = 2,
+                                                                        .isProtected = isScreenProtected});
             ASSERT_EQ(app.Blit(app.Output(screen, 2), {app.Input(MakePicture(app, format))}), 0u);
             const Light left = ReadPixel(app, screen, sim::kRgb2101010),
                         right = ReadPixel(app, {screen.resource, 1}, sim::kRgb2101010);
