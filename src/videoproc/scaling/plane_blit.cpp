@@ -476,7 +476,7 @@ Status ChangeDepth(GpuDevice& device, const PlaneCopy& copy) {
     if (options.rotation != 0 || source.role != PlaneRole::Frame || target.role != PlaneRole::Frame)
         return Status::Failed;
     PassWork work{.to = to, .from = from};
-    if (isScaled) MoveToWholeElements(work);
+    MoveToWholeElements(work);
     const ConverterPlace place(work.to, work.from, source.width, source.height);
     if (place.size[0] == 0 || place.size[1] == 0) return Status::Ok;  // chroma of a single column or row
     const auto order = isLuma ? compute::ChannelOrder::R : compute::ChannelOrder::RG;

@@ -367,6 +367,11 @@ TEST(SurfaceBlit, KeepsColorsInOtherDepths) {
         EXPECT_EQ(BlitSurface(*whole, *half), Status::Ok);
         EXPECT_EQ(bed.MiddleOf(*whole), (std::array{235, 235, 235, 235}));
         EXPECT_EQ(bed.MiddleOf(*whole, 1), (std::array{90, 200, 90, 200}));
+        // The first pixels may share theirs with others.
+        const OwnedSurface odd = bed.MakePlain(NV12, {0, 0, 0});
+        EXPECT_EQ(BlitSurface(*odd, *deep, {1, 3, 28, 22}, {0, 0, 27, 19}), Status::Ok);
+        EXPECT_EQ(bed.At(*odd, 1, 26, 5), 90) << "last column";
+        EXPECT_EQ(bed.At(*odd, 1, 10, 10), 90) << "last line";
     }
 }
 
