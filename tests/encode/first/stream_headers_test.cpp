@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <gtest/gtest.h>
+#include <span>
 #include <vector>
 
 #include "encode/film.h"
@@ -300,26 +301,36 @@ TEST(StreamHeaders, LetPlayersBeginWithAWave) {
     for (uint32_t i = kPeriod + kWave - 1; i < 2 * kPeriod; ++i) EXPECT_EQ(shown[i], DrawPicture(i)) << i;
 }
 
-/// A wave that begins while the last one lasts is as whole as any other.
+/// A wave that begins while the last one lasts is as whole as any other, also where the rate changes
+/// meanwhile.
 TEST(StreamHeaders, LetPlayersBeginWhereWavesMeet) {
-    constexpr uint32_t kIdrPeriod = 7, kIPeriod = 5, kBlocks = 165;  // 11 columns of 20 with each picture
-    constexpr uint32_t kJoined = 16, kPictures = 20;  // the periods begin with pictures 14 and 15
-    sim::ByteList spliced;
-    for (const uint32_t first : {100u, 0u}) {
-        TellingFilm film;
-        const ApplicationRecord settings(
-            132, {{4, 1 << 6}, {12, 1}, {32, kIdrPeriod}, {36, kIPeriod}, {68, 6}, {108, kBlocks}});
-        ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
-        film.next = first;
-        film.Add(first == 0 ? kPictures : kJoined);
-        for (size_t i = first == 0 ? kJoined : 0; i < film.pictures.size(); ++i)
-            spliced.insert(spliced.end(), film.pictures[i].begin(), film.pictures[i].end());
-        if (first != 0) continue;
-        EXPECT_EQ(film.Read().pictures.at(kJoined).recoveryFrames, 1u);
+    constexpr uint32_t kIdrPeriod = 7, kIPeriod = 5, kChange = 16, kPictures = 20;
+    for (const uint32_t wave : {2u, 3u}) {
+        SCOPED_TRACE(wave);
+        const uint32_t blocks = wave == 2 ? 165 : 105;  // 11 or 7 columns of 20 with each picture
+        const uint32_t joined = 14 + wave;              // the periods begin with pictures 14 and 15
+        sim::ByteList spliced;
+        for (const uint32_t first : {100u, 0u}) {
+            TellingFilm film;
+            const ApplicationRecord settings(
+                132, {{4, 1 << 6}, {12, 1}, {32, kIdrPeriod}, {36, kIPeriod}, {68, 6}, {108, blocks}});
+            ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
+            film.SetRate(30, 1);
+            film.next = first;
+            film.Add(kChange);
+            film.SetRate(30, 1, 900'000);
+            film.Add(kPictures - kChange);
+            const std::span all(film.pictures);
+            for (const sim::ByteList& picture : first == 0 ? all.subspan(joined) : all.first(joined))
+                spliced.insert(spliced.end(), picture.begin(), picture.end());
+            if (first == 0) {
+                EXPECT_EQ(film.Read().pictures.at(joined).recoveryFrames, wave - 1);
+            }
+        }
+        const std::vector<sim::Frame> shown = sim::DecodeH264(spliced);
+        ASSERT_EQ(shown.size(), kPictures);
+        for (uint32_t i = joined + wave - 1; i < kPictures; ++i) EXPECT_EQ(shown[i], DrawPicture(i)) << i;
     }
-    const std::vector<sim::Frame> shown = sim::DecodeH264(spliced);
-    ASSERT_EQ(shown.size(), kPictures);
-    for (uint32_t i = kJoined + 1; i < kPictures; ++i) EXPECT_EQ(shown[i], DrawPicture(i)) << i;
 }
 
 /// A stream without periods, as links to displays have it, is refreshed all the time.

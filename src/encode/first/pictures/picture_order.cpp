@@ -75,10 +75,13 @@ bool PictureOrder::Configure(const OrderConfig& config) {
     state_.beginsAnew |=
         state_.pictures != 0 && (ordersAnew || reorders || (holdsMore && config.bFrames > fieldFactor_));
     state_.hasNewHeaders |= state_.pictures != 0 && config.hasNewHeaders;
+    // A wave of refreshed columns that has begun ends with the new one, if there is any. Other settings leave
+    // it alone, and the next one that may follow it.
+    if (config.refreshPeriod != config_.refreshPeriod) {
+        state_.refreshRemaining = std::min(state_.refreshRemaining, config.refreshPeriod);
+        state_.refreshCountdown = std::min(state_.refreshCountdown, config.refreshPeriod);
+    }
     config_ = config;
-    // A wave of refreshed columns that has begun ends with the new one, if there is any.
-    state_.refreshRemaining = std::min(state_.refreshRemaining, config.refreshPeriod);
-    state_.refreshCountdown = std::min(state_.refreshCountdown, config.refreshPeriod);
     if (session_.field) {
         for (uint32_t* const period : {&config_.bFrames, &config_.idrPeriod, &config_.iPeriod,
                                        &config_.countingPeriods[0], &config_.headerPeriod}) {
