@@ -28,10 +28,7 @@ void FirstEncodeEngine::CodeDisplay(Work& work, Stream& stream, const Group& gro
     const std::span<std::byte> indices = work.Resolve(group.reports, sizeof(driver::ReportIndices));
     if (!stream.display || stream.properties.width == 0 || indices.empty() || group.records == 0) return;
     auto& places = *reinterpret_cast<driver::ReportIndices*>(indices.data());
-    std::atomic_ref index(places.written);
-    const uint32_t next = (index.load() + 1) % group.records;
-    if (next == std::atomic_ref(places.read).load())
-        return work.Report(FaultKind::BadMessage, next, "too many records");
+    const uint32_t end = std::atomic_ref(places.written).load();
     TransportStream& display = *stream.display;
     ByteList video;
     if (display.HasVideo()) video = CodeShown(stream);
@@ -43,15 +40,11 @@ void FirstEncodeEngine::CodeDisplay(Work& work, Stream& stream, const Group& gro
     const auto time = static_cast<uint32_t>(display.TimeOf(stream.shown));
     driver::DisplayReport report{
         .fillerBytes = filling, .firstWord = {time}, .secondWord = {time}, .type = driver::PictureType::Idr};
-    const size_t recordBytes = work.GetModel().reportBytes;
-    const auto recordAt = [&](uint32_t place) {
-        return work.Resolve(group.reports + sizeof(driver::ReportIndices) + place * recordBytes, recordBytes);
-    };
     uint64_t unread = 0;
-    for (uint32_t place = std::atomic_ref(places.read).load(); place != index.load();
+    for (uint32_t place = std::atomic_ref(places.read).load(); place != end;
          place = (place + 1) % group.records) {
         driver::DisplayReport other;
-        const std::span<std::byte> record = recordAt(place);
+        const std::span<std::byte> record = RecordAt(work, group, place);
         if (record.size() < sizeof other) return;
         std::memcpy(&other, record.data(), sizeof other);
         unread += other.first.bytes;
@@ -79,8 +72,23 @@ void FirstEncodeEngine::CodeDisplay(Work& work, Stream& stream, const Group& gro
     put(report.hasSecond, report.second, stream.secondOutput, stream.secondWritten, samples);
     if (givesNothing_) report = {.fault = fault_};
     ++stream.shown;
+    TellOfDisplay(work, group, report);
+}
 
-    const std::span<std::byte> bytes = recordAt(index.load());
+std::span<std::byte> FirstEncodeEngine::RecordAt(Work& work, const Group& group, uint32_t place) {
+    const size_t recordBytes = work.GetModel().reportBytes;
+    return work.Resolve(group.reports + sizeof(driver::ReportIndices) + place * recordBytes, recordBytes);
+}
+
+void FirstEncodeEngine::TellOfDisplay(Work& work, const Group& group, const driver::DisplayReport& report) {
+    const std::span<std::byte> indices = work.Resolve(group.reports, sizeof(driver::ReportIndices));
+    if (indices.empty() || group.records == 0) return;
+    auto& places = *reinterpret_cast<driver::ReportIndices*>(indices.data());
+    std::atomic_ref index(places.written);
+    const uint32_t next = (index.load() + 1) % group.records;
+    if (next == std::atomic_ref(places.read).load())
+        return work.Report(FaultKind::BadMessage, next, "too many records");
+    const std::span<std::byte> bytes = RecordAt(work, group, index.load());
     if (bytes.empty()) return;
     std::ranges::fill(bytes, std::byte{0});
     std::ranges::copy(std::as_bytes(std::span(&report, 1)), bytes.begin());

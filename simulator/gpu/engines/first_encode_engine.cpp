@@ -120,6 +120,7 @@ void FirstEncodeEngine::RunGroup(Work& work, std::span<const EnginePacket> packe
         Take(work, packet, stream, group);
     }
     if (group.kind != 0 && group.kind != driver::kPicture) Report(work, group, {});
+    if (reportsSettings_ && group.head.taskClass == driver::Group::kSets) TellOfDisplay(work, group, {});
 }
 
 void FirstEncodeEngine::TakeSession(Work& work, const driver::Session& session, Stream& stream) {

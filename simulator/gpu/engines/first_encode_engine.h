@@ -37,6 +37,8 @@ public:
         fault_ = fault;
         givesNothing_ = gives;
     }
+    /// From now on the engine tells of a display's settings, too.
+    void ReportSettings() { reportsSettings_ = true; }
 
     /// What a display shows: rows of grey that move from picture to picture.
     static std::byte DisplaySample(uint32_t picture, uint32_t row) {
@@ -116,6 +118,8 @@ private:
     /// Codes what a display would show: the engine has nothing but its own pictures and sounds.
     void CodeDisplay(Work& work, Stream& stream, const Group& group);
     static ByteList CodeShown(Stream& stream);
+    static void TellOfDisplay(Work& work, const Group& group, const driver::DisplayReport& report);
+    static std::span<std::byte> RecordAt(Work& work, const Group& group, uint32_t place);
     void Report(Work& work, Group& group, const driver::Report& report);
 
     std::map<std::pair<uint64_t, uint32_t>, Stream> streams_;  // by context and the driver's name
@@ -123,7 +127,7 @@ private:
     ByteList aside_;
     std::atomic<uint32_t> left_ = UINT32_MAX;
     std::atomic<uint32_t> leastBytes_ = 0, fault_ = 0;
-    std::atomic<bool> givesNothing_ = false;
+    std::atomic<bool> givesNothing_ = false, reportsSettings_ = false;
     bool stopped_ = false;
 };
 

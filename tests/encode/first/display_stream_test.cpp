@@ -251,6 +251,30 @@ TEST(DisplayStream, KeepsLargePicturesWhereTheGpuIsLate) {
     }
 }
 
+/// What an engine says about settings that come first doesn't make room.
+TEST(DisplayStream, KeepsLargePicturesBehindSettings) {
+    sim::Testbed bed;
+    encode_test::UseOldDisplayEngine(bed.recordB);
+    auto& engine = encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
+    engine.ReportSettings();
+    engine.FillPictures(1'800'000);
+    DisplayFilm film(*bed.OpenDx9().Library(), 640, 480);
+    ASSERT_EQ(film.Add(), 0u);
+    film.Collect();
+    bed.gpu.Hold();
+    bed.faults.GiveUpWaiting(true);  // nor does the GPU go on because somebody asks
+    ASSERT_EQ(film.SetConstantRate(1'000'000), 0u);
+    size_t accepted = 1;
+    for (int round = 0; round < 2; ++round) {
+        for (int i = 0; i < 5; ++i) accepted += film.Add() == 0;
+        EXPECT_EQ(accepted, 4u);
+        EXPECT_TRUE(bed.gpu.RunNext());
+    }
+    bed.gpu.Release();
+    while (film.pictures < accepted) film.Collect();
+    ExpectDisplay(sim::DecodeH264(film.stream), accepted);
+}
+
 TEST(DisplayStream, TellsOfPicturesThatTheHostHasDropped) {
     sim::Testbed bed;
     encode_test::UseOldDisplayEngine(bed.recordB);
@@ -303,6 +327,7 @@ TEST(DisplayStream, TellsOfEachPictureOnRoughHosts) {
         sim::Testbed bed;
         encode_test::UseOldDisplayEngine(bed.recordB);
         auto& engine = encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
+        if (seed / 2 % 2 != 0) engine.ReportSettings();
         DisplayFilm film(isDx11 ? *bed.OpenDx11().Library() : *bed.OpenDx9().Library(), 640, 480);
         size_t accepted = 0;
         for (int step = 0; step < 100; ++step) {

@@ -197,13 +197,16 @@ void DisplayEngine::ReleaseRecords() {
 }
 
 void DisplayEngine::TakeReports() {
+    const uint32_t type = kOutputTypes[session_.streamKind].first;
+    const bool hasVideo = type != 0 && type != Output::kPacketsWithoutPictures;
     for (const uint32_t written = WrittenIndex(); known_ != written; known_ = (known_ + 1) % records_) {
         const DisplayReport report = Report(known_);
         if (report.fault != 0) TracePoint(TraceCategory::Encoding);
         const bool hasOutput = report.hasFirst != 0 || report.hasSecond != 0;
         if (hasOutput) pictures_.push_back(known_);
-        // Sound alone has no output while it is silent.
-        if (hasOutput || report.fault == 0) {
+        // Sound alone has no output while it is silent. Settings never have one, if they are reported at all.
+        const bool isSilent = report.fault == 0 && (!hasVideo || tasksOnTheirWay_ <= picturesOnTheirWay_);
+        if (hasOutput || isSilent) {
             picturesOnTheirWay_ -= std::min(picturesOnTheirWay_, 1u);
             lostInTurn_ = 0;
             knowsSession_ = true;
