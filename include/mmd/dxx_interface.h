@@ -205,10 +205,13 @@ struct DxxFunctionTable {
     void (*SetStereoFormat)(DxxDevice* device, const Ticket* processor, uint32_t stream, int32_t enable,
                             uint32_t format, int32_t leftIsFirst, int32_t baseIsFirst, uint32_t flip,
                             int32_t offset){};
+    /// 1: the library may improve the stream as the user has chosen. It doesn't until this is said.
     void (*SetAutoProcessing)(DxxDevice* device, const Ticket* processor, uint32_t stream, int32_t enable){};
     void (*SetFilter)(DxxDevice* device, const Ticket* processor, uint32_t stream, uint32_t filter,
                       int32_t enable, int32_t level){};
     std::array<uint32_t (*)(), 2> StreamExtension{};
+    /// `frame` is the film's time, in pictures at the enumerator's output rate. Where the film jumps, it has to
+    /// go back, or on by more than a second: else a steadied film that is paused there keeps the old scene.
     uint32_t (*BlitProcessor)(DxxDevice* device, const Ticket* processor, const Ticket* outputView,
                               uint32_t frame, uint32_t count, const DxxProcessorStream* streams){};
 
