@@ -210,8 +210,8 @@ struct DxxFunctionTable {
     void (*SetFilter)(DxxDevice* device, const Ticket* processor, uint32_t stream, uint32_t filter,
                       int32_t enable, int32_t level){};
     std::array<uint32_t (*)(), 2> StreamExtension{};
-    /// `frame` is the film's time, in pictures at the enumerator's output rate. Where the film jumps, it has to
-    /// go back, or on by more than a second: else a steadied film that is paused there keeps the old scene.
+    /// `frame` is the film's time, in pictures at the enumerator's output rate. Where the film jumps, it
+    /// goes back, too, or on by more than a second: else a steadied film that is paused keeps the old scene.
     uint32_t (*BlitProcessor)(DxxDevice* device, const Ticket* processor, const Ticket* outputView,
                               uint32_t frame, uint32_t count, const DxxProcessorStream* streams){};
 
