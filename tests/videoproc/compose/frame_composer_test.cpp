@@ -682,8 +682,8 @@ TEST(VpDevice, ProtectsWhatItMakesOfTextsBesideProtectedPictures) {
                                                StreamProcess(bed.device)};
         for (const size_t stream : {0u, 2u}) {
             const bool isProtected = hasProtected && stream == 2;
-            EXPECT_EQ(StreamProcess::WorksOnProtected(streams[stream], frame), isProtected);
             const VideoSurface* const given = streams[stream].views[0].surface;
+            EXPECT_EQ(StreamProcess::WorksOnProtected(*given, frame), isProtected);
             EXPECT_EQ(processes[stream].Prepare(streams[stream], 0, frame), Status::Ok);
             EXPECT_NE(streams[stream].views[0].surface, given);
             EXPECT_EQ(streams[stream].views[0].surface->IsProtected(), isProtected);
