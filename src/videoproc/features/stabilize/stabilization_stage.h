@@ -33,6 +33,7 @@ private:
     StabilizerSettings settings_;
     SteadySettings drawing_;
     StabilizationFrameRecord record_;
+    ShownPicture shown_;
     bool steadies_ = false;  ///< or only watches whether the film shakes
     bool restarts_ = true;
     bool isRepeated_ = false;

@@ -105,7 +105,8 @@ struct Dx11Player {
 
     /// `frames` for each picture.
     explicit Dx11Player(const sim::Chip& chip, uint32_t frames = 1) : bed(Computer(chip)), shows(frames) {
-        const DxxProcessorContent content{.inputWidth = kWidth, .inputHeight = kHeight};
+        const DxxProcessorContent content{
+            .inputRate = {25, 1}, .inputWidth = kWidth, .inputHeight = kHeight, .outputRate = {25 * frames, 1}};
         EXPECT_EQ(device.Call(&Table::CreateEnumerator, &content, &enumerator), 0u);
         const DxxProcessorArguments arguments{.enumerator = &enumerator,
                                               .rateConversion = shows == 1 ? 0u : 2u};
@@ -269,6 +270,23 @@ TEST(SteadyPlayer, KeepsScenesApart) {
         // A mixture, or the wrong scene, looks like no place at all.
         EXPECT_LT(Difference(player.Window(), found), 12) << frame;
     }
+}
+
+/// Some players count no further meanwhile.
+TEST(SteadyPlayer, ShowsTheNewSceneAtOnceWhereAPausedFilmJumps) {
+    constexpr int kPause = 12;
+    const ShakyFilm film, other{.cut = 0};
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130})
+        for (const int frame : {kPause, kPause / 2}) {
+            Dx11Player player(chip);
+            for (int before = 0; before <= kPause; ++before) EXPECT_EQ(player.Show(film, before), 0u);
+            player.pictures.clear();
+            for (int repetition = 0; repetition < 3; ++repetition) {
+                EXPECT_EQ(player.Show(other, frame), 0u);
+                EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), other.At(frame))), 12)
+                    << chip.family << ", frame " << frame << ", repetition " << repetition;
+            }
+        }
 }
 
 /// A frame that the host refuses leaves no gap in what is kept of the film.
