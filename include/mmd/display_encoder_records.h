@@ -12,8 +12,8 @@
 // An application asks whether there is such an engine (`EncodeH264Query::kDisplays`), exchanges versions,
 // makes the stream, changes its settings, starts it, and then takes outputs and releases them like those of
 // recordings. The simulated engine takes a picture with each start. A start is `Busy` while the engine has no
-// room for another picture: three may be on their way, fewer where outputs wait to be released. Where there is
-// no such engine, applications draw the display into surfaces and send them to an `EncodeH264Stream` that
+// room for another picture: three may be on their way, fewer where outputs wait to be released. Where there
+// is no such engine, applications draw the display into surfaces and send them to an `EncodeH264Stream` that
 // `isWireless`.
 
 namespace mmd {

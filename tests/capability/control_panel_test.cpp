@@ -301,7 +301,8 @@ TEST(ControlPanel, OffersWhatRunsThoughTheDriverRefusedToListen) {
     computer.Show();
     EXPECT_NE(computer.FlagsOf("Sharpness"), usual);
     for (const ControlPanel::Row& row : computer.table.GetRows())
-        EXPECT_EQ(computer.bed.driver.FindFeature(row.entry.name.data())->flags, row.entry.flags) << row.number;
+        EXPECT_EQ(computer.bed.driver.FindFeature(row.entry.name.data())->flags, row.entry.flags)
+            << row.number;
 }
 
 /// The driver reads these blocks by the places of their words.

@@ -45,8 +45,8 @@ struct HalvingSteps {
 namespace {
 
 /// Eight taps do any step well, also the last one. Four leave some of what is too fine unless the last steps
-/// are exact, and two nearly all of it. Packed pictures lose half of their lines of chroma on the way, which is seen
-/// far less than luma that two taps have blurred.
+/// are exact, and two nearly all of it. Packed pictures lose half of their lines of chroma on the way, which
+/// is seen far less than luma that two taps have blurred.
 constexpr HalvingSteps kEightTaps{kMostForEightTaps, kMostForEightTaps, 0},
     kColorsToTheEnd{kMostForEightTaps, 1, 0}, kToTheEnd{1.05f, 1, 0}, kPackedToTheEnd{1.05f, 1, 0},
     kLines{2.02f, 1, 0}, kLinesToTheEnd{1.3f, 1, 0}, kFourTaps{2.02f, 2.02f, 2}, kTwoTaps{2.02f, 2.02f, 1.3f};

@@ -272,7 +272,8 @@ TEST(VpDevice, SqueezesTextsInLittleMemory) {
     constexpr uint32_t kRatio = 16;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         FrameBed bed(chip);
-        VideoSurface &target = bed.Target(), &picture = bed.Keep(bed.Make(kRatio * kWidth, kHeight, ARGB8888));
+        VideoSurface &target = bed.Target(),
+                     &picture = bed.Keep(bed.Make(kRatio * kWidth, kHeight, ARGB8888));
         for (uint32_t y = 0; y < kHeight; ++y)
             for (uint32_t x = 0; x < 4 * picture.GetWidth(); ++x)
                 bed.Row(picture, 0, y)[x] = std::byte(x / 4 % 2 == 0 && y < kHeight / 2 ? 255 : 0);

@@ -105,8 +105,10 @@ struct Dx11Player {
 
     /// `frames` for each picture.
     explicit Dx11Player(const sim::Chip& chip, uint32_t frames = 1) : bed(Computer(chip)), shows(frames) {
-        const DxxProcessorContent content{
-            .inputRate = {25, 1}, .inputWidth = kWidth, .inputHeight = kHeight, .outputRate = {25 * frames, 1}};
+        const DxxProcessorContent content{.inputRate = {25, 1},
+                                          .inputWidth = kWidth,
+                                          .inputHeight = kHeight,
+                                          .outputRate = {25 * frames, 1}};
         EXPECT_EQ(device.Call(&Table::CreateEnumerator, &content, &enumerator), 0u);
         const DxxProcessorArguments arguments{.enumerator = &enumerator,
                                               .rateConversion = shows == 1 ? 0u : 2u};
