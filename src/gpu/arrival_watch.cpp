@@ -1,6 +1,7 @@
 #include "gpu/arrival_watch.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstdint>
 #include <ranges>
 
@@ -16,6 +17,8 @@ namespace mmd {
 namespace {
 
 thread_local ArrivalWatch* arrivalWatch = nullptr;
+/// Memory of a new mark may hold what an earlier one has left there, also one of another device.
+std::atomic<uint32_t> lastNumber = 0x4D61726B;
 
 }  // namespace
 
@@ -30,7 +33,7 @@ struct ArrivalWatch::Marks {
 ArrivalWatch::ArrivalWatch(GpuDevice& device)
     : turn_(device.GraphicsLock()),
       marks_(InfoOf(device).GetFrontEnd() == FrontEnd::Direct3d11 ? nullptr : &device.Get<Marks>()) {
-    if (marks_) ++marks_->number;
+    if (marks_) marks_->number = ++lastNumber;
     arrivalWatch = this;
 }
 

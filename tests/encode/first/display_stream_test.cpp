@@ -275,6 +275,25 @@ TEST(DisplayStream, KeepsLargePicturesBehindSettings) {
     ExpectDisplay(sim::DecodeH264(film.stream), accepted);
 }
 
+/// What it says about settings behind one that has failed isn't about that picture.
+TEST(DisplayStream, TellsOfPicturesThatFailBeforeSettings) {
+    sim::Testbed bed;
+    encode_test::UseOldDisplayEngine(bed.recordB);
+    auto& engine = encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
+    engine.ReportSettings();
+    DisplayFilm film(*bed.OpenDx9().Library(), 640, 480);
+    ASSERT_EQ(film.Add(), 0u);
+    film.Collect();
+    bed.gpu.Hold();
+    bed.faults.GiveUpWaiting(true);
+    ASSERT_EQ(film.Add(), 0u);
+    ASSERT_EQ(film.SetConstantRate(1'000'000), 0u);
+    engine.GiveNothing(true, 1);
+    bed.gpu.Release();
+    film.Collect();
+    EXPECT_EQ(film.lost, 1u);
+}
+
 TEST(DisplayStream, TellsOfPicturesThatTheHostHasDropped) {
     sim::Testbed bed;
     encode_test::UseOldDisplayEngine(bed.recordB);

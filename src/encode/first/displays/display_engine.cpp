@@ -211,7 +211,8 @@ void DisplayEngine::TakeReports() {
             lostInTurn_ = 0;
             knowsSession_ = true;
         }
-        tasksOnTheirWay_ -= std::min(tasksOnTheirWay_, 1u);
+        // Which task has failed is known once the engine is idle.
+        if (hasOutput || report.fault == 0) tasksOnTheirWay_ -= std::min(tasksOnTheirWay_, 1u);
     }
     ReleaseRecords();
 }

@@ -29,10 +29,13 @@ bool StabilizationStage::Prepare(const EnhancementRequest& request) {
                  request.settings.HasShaders({Shader::BlendLogo}) &&
                  !request.settings.Tuned("ShakeHidesLogo",
                                          request.settings.IsOn(VqFeature::CameraShake, ShakeModes::kOlder));
-    // Paused players may seek without telling a new time.
-    const ShownPicture last = std::exchange(shown_, ShownPicture(request.blit));
-    const bool isOther = shown_.start != 0 && last.start == shown_.start && last.surface != shown_.surface;
-    restarts_ = restarts_ || request.blit.isJump || isOther;
+    // Paused players may seek without telling a new time. Where the next picture is known, a film only begins
+    // to come late, and shows a copy of its last one.
+    const BlitParams& blit = request.blit;
+    const ShownPicture last = std::exchange(shown_, ShownPicture(blit));
+    const bool isOther = blit.current + 1 == blit.pictures.size() && shown_.start != 0 &&
+                         last.start == shown_.start && last.surface != shown_.surface;
+    restarts_ = restarts_ || blit.isJump || isOther;
     if (steadies_ && !hasSteadied) {
         // The camera's path may be known from the time when the film was only watched.
         const bool isForced = SettingsOf(device_).GetValue(Setting::VForceFRC) == 1;

@@ -103,12 +103,12 @@ struct Dx9Player {
 struct Dx11Player {
     using Table = DxxFunctionTable;
 
-    /// `frames` for each picture.
-    explicit Dx11Player(const sim::Chip& chip, uint32_t frames = 1) : bed(Computer(chip)), shows(frames) {
+    /// So many frames for each picture.
+    explicit Dx11Player(const sim::Chip& chip, uint32_t forEach = 1) : bed(Computer(chip)), shows(forEach) {
         const DxxProcessorContent content{.inputRate = {25, 1},
                                           .inputWidth = kWidth,
                                           .inputHeight = kHeight,
-                                          .outputRate = {25 * frames, 1}};
+                                          .outputRate = {25 * forEach, 1}};
         EXPECT_EQ(device.Call(&Table::CreateEnumerator, &content, &enumerator), 0u);
         const DxxProcessorArguments arguments{.enumerator = &enumerator,
                                               .rateConversion = shows == 1 ? 0u : 2u};
@@ -118,7 +118,17 @@ struct Dx11Player {
             .resource = device.PlaceOf(window.resource), .enumerator = &enumerator, .count = 1};
         EXPECT_EQ(device.Call(&Table::CreateProcessorOutputView, &view, &output, HostHandle{7}), 0u);
     }
-    uint32_t Show(const ShakyFilm& film, int frame) {
+    uint32_t Show(const ShakyFilm& film, int frame, bool knowsNext = false) {
+        const Ticket* const next = knowsNext ? Picture(film, frame + 1) : nullptr;
+        const DxxProcessorStream stream{.isEnabled = 1,
+                                        .outputIndex = frames++ % shows,
+                                        .futureFrames = knowsNext,
+                                        .input = Picture(film, frame),
+                                        .future = &next};
+        return device.Call(&Table::BlitProcessor, &processor, &output, static_cast<uint32_t>(frame), 1u,
+                           &stream);
+    }
+    const Ticket* Picture(const ShakyFilm& film, int frame) {
         std::unique_ptr<Ticket>& input = pictures[frame % ShakyFilm::kCycle];
         if (!input) {
             const sim::SurfaceHandle picture =
@@ -129,16 +139,13 @@ struct Dx11Player {
             input = std::make_unique<Ticket>();
             EXPECT_EQ(device.Call(&Table::CreateInputView, &view, input.get(), HostHandle{6}), 0u);
         }
-        const DxxProcessorStream stream{.isEnabled = 1, .outputIndex = next % shows, .input = input.get()};
-        ++next;
-        return device.Call(&Table::BlitProcessor, &processor, &output, static_cast<uint32_t>(frame), 1u,
-                           &stream);
+        return input.get();
     }
     sim::SurfaceView Window() { return device.View(window); }
 
     sim::Testbed bed;
     const uint32_t shows;
-    uint32_t next = 0;
+    uint32_t frames = 0;
     sim::Dx11Device& device = bed.OpenDx11();
     Ticket enumerator{}, processor{}, output{};
     sim::SurfaceHandle window;
@@ -289,6 +296,25 @@ TEST(SteadyPlayer, ShowsTheNewSceneAtOnceWhereAPausedFilmJumps) {
                     << chip.family << ", frame " << frame << ", repetition " << repetition;
             }
         }
+}
+
+/// Then the last picture comes once more, as a copy.
+TEST(SteadyPlayer, GoesOnWhereAFilmBeginsToComeLate) {
+    constexpr int kFirst = 26, kCopied = 30;
+    const ShakyFilm film;
+    Dx11Player player(sim::kChip130);
+    Places places;
+    const auto show = [&](int frame) {
+        ASSERT_EQ(player.Show(film, frame, true), 0u);
+        if (frame >= kFirst) places.push_back(FindShown(player.Window(), film.At(frame - 2)));
+    };
+    for (int frame = 0; frame < kFirst + 12; ++frame) {
+        show(frame);
+        if (frame != kCopied) continue;
+        player.pictures.erase(frame % ShakyFilm::kCycle);
+        show(frame);
+    }
+    EXPECT_LT(ShakyFilm::Unrest(places), 2.5f);
 }
 
 /// A frame that the host refuses leaves no gap in what is kept of the film.
