@@ -211,7 +211,7 @@ struct DxxFunctionTable {
                       int32_t enable, int32_t level){};
     std::array<uint32_t (*)(), 2> StreamExtension{};
     /// `frame` is the film's time, in pictures at the enumerator's output rate. Where the film jumps, it
-    /// goes back, too, or on by more than a second: else a steadied film that is paused keeps the old scene.
+    /// goes back, too, or on by more than a second: else a steadied film that is paused may keep the old one.
     uint32_t (*BlitProcessor)(DxxDevice* device, const Ticket* processor, const Ticket* outputView,
                               uint32_t frame, uint32_t count, const DxxProcessorStream* streams){};
 

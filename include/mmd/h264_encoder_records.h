@@ -30,8 +30,7 @@
 
 namespace mmd {
 
-/// Each takes a record and fills one in. Where none is named, that is an `EncodeH264Number`: only those that
-/// create something do without the second one.
+/// Each takes a record and fills one in. Where none is named, that is an `EncodeH264Number`.
 enum class EncodeH264Command : uint32_t {
     ExchangeVersions = 1,  ///< in: what the application speaks, `kVersion`; out: the library's own
     // What there is: h264_encoder_abilities.h.
@@ -85,7 +84,7 @@ enum class EncodeH264Command : uint32_t {
 struct EncodeH264CommandRecord {
     EncodeCommand command{};
     void* input = nullptr;   ///< needed by all commands
-    void* output = nullptr;  ///< needed by all commands but `CreateSession`
+    void* output = nullptr;  ///< needed by all but `CreateSession`, `CreateDisplay` and `MergeDisplayFormat`
 };
 static_assert(sizeof(EncodeH264CommandRecord) == 40 && offsetof(EncodeH264CommandRecord, input) == 24);
 
