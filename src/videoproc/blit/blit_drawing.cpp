@@ -277,6 +277,8 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
                        (UsesKernels(device_) || !IsTwoPlane420(had)),
              .hasPixels = !changesLight && IsPlainRgb(wanted),
              .siting = target.GetChromaSiting()});
+    // Copies don't tell that red comes first in their ten bits. `BlitSurface` makes its own, and knows.
+    if (picture.surface->BeginsWithRed() != given.surface->BeginsWithRed()) picture = given;
     if (changesLight) {
         const Status sited = PlaceChroma(picture, target);
         if (sited != Status::Ok) return sited;

@@ -155,7 +155,9 @@ BlitPlan PlanBlit(const VideoSurface& target, const BlitParams& params, const Vi
     const SurfaceFormat wanted = target.GetFormat(), had = picture ? picture->GetFormat() : wanted;
     plan.meetsTextsInYuv = IsPlainRgb(wanted) && !changesLight;
     // Elsewhere pixels might share colours that are apart on the target.
-    const bool meetsOnTarget = TakesSubstreams(adapter, wanted) && plan.last == ColorControls{};
+    const bool isRgbToPacked = IsRgb(had) && IsPacked(wanted);  // for which there is no program
+    const bool meetsOnTarget =
+        TakesSubstreams(adapter, wanted) && plan.last == ColorControls{} && !isRgbToPacked;
     if (!meetsOnTarget) plan.canvas = TakesSubstreams(adapter, had) ? had : NV12;
     return plan;
 }

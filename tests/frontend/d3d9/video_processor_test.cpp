@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <cstring>
 #include <gtest/gtest.h>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -450,6 +452,30 @@ TEST(VideoProcessor, WritesVideoTargets) {
         EXPECT_NEAR(at(0, 10, 10), 16, 1);
         EXPECT_NEAR(at(1, 10, 5), 128, 1);
     }
+}
+
+/// Some begin with red.
+TEST(VideoProcessor, KeepsTheColorsOfDeepPicturesInEachSize) {
+    constexpr uint32_t kBeginsWithRed = 31, kBeginsWithBlue = 35, kRed = 0x3FF, kBlue = kRed << 20;
+    constexpr int kRedness = 240;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
+        for (const uint32_t format : {kBeginsWithRed, kBeginsWithBlue}) {
+            Player player(chip, processor::kProgressive, sim::kNv12);
+            const sim::SurfaceHandle photo =
+                player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = format});
+            const uint32_t red = 0xC0000000 | (format == kBeginsWithRed ? kRed : kBlue);
+            for (uint32_t y = 0; y < kHeight; ++y) {
+                const std::span<std::byte> row = player.dx9.View(photo).Row(0, y);
+                for (size_t x = 0; x < kWidth; ++x) std::memcpy(&row[4 * x], &red, sizeof red);
+            }
+            player.Add(photo, kAll);
+            for (const int shrinking : {1, 2, 4}) {
+                player.samples[0].destination = {0, 0, int{kWidth} / shrinking, int{kHeight} / shrinking};
+                ASSERT_EQ(player.Show(), 0u);
+                EXPECT_NEAR(std::to_integer<int>(player.dx9.View(player.window).Row(1, 2)[5]), kRedness, 2)
+                    << chip.family << ", format " << format << ", 1/" << shrinking;
+            }
+        }
 }
 
 TEST(VideoProcessor, ShowsThePartOfLargePicturesThatTheWindowHasRoomFor) {

@@ -125,6 +125,15 @@ TEST(FilmBlits, KeepTheirColorsAroundATextOnEachGpu) {
     }
 }
 
+TEST(FilmBlits, ShowRgbUnderATextOnPackedWindows) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+        SCOPED_TRACE(chip.family);
+        FilmPictureBed bed(chip);
+        const Blit blit{.name = "of RGB", .hasText = true, .film = XRGB8888};
+        Show(bed, YUY2, blit);
+    }
+}
+
 TEST(FilmBlits, LookTheSameOnGpusThatGoTheSameWay) {
     std::vector<std::unique_ptr<FilmPictureBed>> beds;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
