@@ -29,12 +29,14 @@ bool StabilizationStage::Prepare(const EnhancementRequest& request) {
                  request.settings.HasShaders({Shader::BlendLogo}) &&
                  !request.settings.Tuned("ShakeHidesLogo",
                                          request.settings.IsOn(VqFeature::CameraShake, ShakeModes::kOlder));
-    // Paused players may seek without telling a new time. Where the next picture is known, a film only begins
-    // to come late, and shows a copy of its last one.
+    // Paused players may seek without telling a new time. Where the next picture is known for the first time,
+    // a film only begins to come late, and shows a copy of its last one.
     const BlitParams& blit = request.blit;
     const ShownPicture last = std::exchange(shown_, ShownPicture(blit));
-    const bool isOther = blit.current + 1 == blit.pictures.size() && shown_.start != 0 &&
-                         last.start == shown_.start && last.surface != shown_.surface;
+    const bool knowsNext = blit.current + 1 < blit.pictures.size();
+    const bool beginsLate = !std::exchange(knewNext_, knowsNext) && knowsNext;
+    const bool isOther =
+        !beginsLate && shown_.start != 0 && last.start == shown_.start && last.surface != shown_.surface;
     restarts_ = restarts_ || blit.isJump || isOther;
     if (steadies_ && !hasSteadied) {
         // The camera's path may be known from the time when the film was only watched.

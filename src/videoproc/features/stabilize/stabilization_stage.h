@@ -34,6 +34,7 @@ private:
     SteadySettings drawing_;
     StabilizationFrameRecord record_;
     ShownPicture shown_;
+    bool knewNext_ = false;  ///< the picture after that one
     bool steadies_ = false;  ///< or only watches whether the film shakes
     bool restarts_ = true;
     bool isRepeated_ = false;

@@ -286,14 +286,17 @@ TEST(SteadyPlayer, ShowsTheNewSceneAtOnceWhereAPausedFilmJumps) {
     constexpr int kPause = 12;
     const ShakyFilm film, other{.cut = 0};
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130})
-        for (const int frame : {kPause, kPause / 2}) {
+        for (const auto& [frame, knowsNext] :
+             {std::pair(kPause, false), {kPause, true}, {kPause / 2, false}}) {
             Dx11Player player(chip);
-            for (int before = 0; before <= kPause; ++before) EXPECT_EQ(player.Show(film, before), 0u);
+            for (int before = 0; before <= kPause; ++before)
+                EXPECT_EQ(player.Show(film, before, knowsNext), 0u);
             player.pictures.clear();
             for (int repetition = 0; repetition < 3; ++repetition) {
-                EXPECT_EQ(player.Show(other, frame), 0u);
+                EXPECT_EQ(player.Show(other, frame, knowsNext), 0u);
                 EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), other.At(frame))), 12)
-                    << chip.family << ", frame " << frame << ", repetition " << repetition;
+                    << chip.family << ", frame " << frame << ' ' << knowsNext << ", repetition "
+                    << repetition;
             }
         }
 }
@@ -304,14 +307,16 @@ TEST(SteadyPlayer, GoesOnWhereAFilmBeginsToComeLate) {
     const ShakyFilm film;
     Dx11Player player(sim::kChip130);
     Places places;
+    bool isLate = false;
     const auto show = [&](int frame) {
-        ASSERT_EQ(player.Show(film, frame, true), 0u);
+        ASSERT_EQ(player.Show(film, frame, isLate), 0u);
         if (frame >= kFirst) places.push_back(FindShown(player.Window(), film.At(frame - 2)));
     };
     for (int frame = 0; frame < kFirst + 12; ++frame) {
         show(frame);
         if (frame != kCopied) continue;
         player.pictures.erase(frame % ShakyFilm::kCycle);
+        isLate = true;
         show(frame);
     }
     EXPECT_LT(ShakyFilm::Unrest(places), 2.5f);
