@@ -29,7 +29,7 @@ HevcClip::HevcClip(ByteView stream) {
 }
 
 void HevcClip::Take(ByteView unit, const hevc::ParameterSets& sets) {
-    if (CameBefore<Picture>(unit, pictures_)) return;
+    if (CameBefore<Picture>(unit, std::span(pictures_).subspan(periodStart_))) return;
     const ByteList payload = Unescape(unit);
     const bool first = payload.size() > 2 && std::to_integer<uint32_t>(payload[2]) & 0x80;
     if (first) inPicture_ = Begin(payload, sets);
@@ -66,6 +66,7 @@ bool HevcClip::Begin(ByteView payload, const hevc::ParameterSets& sets) {
             anchor_ = 0;
             memory_.clear();
             ++period_;
+            periodStart_ = pictures_.size();
         }
         isCut_ = false;
     }

@@ -42,9 +42,10 @@ private:
     std::vector<PictureTimes> times_;
     std::vector<Reference> memory_;
     uint32_t period_ = 0;
-    int32_t anchor_ = 0;    // order count from which the next one's high bits follow
-    bool isCut_ = true;     // nothing before the next picture counts
-    bool isEntry_ = false;  // players can begin with the next picture, whatever it refers to
+    size_t periodStart_ = 0;  // its first picture
+    int32_t anchor_ = 0;      // order count from which the next one's high bits follow
+    bool isCut_ = true;       // nothing before the next picture counts
+    bool isEntry_ = false;    // players can begin with the next picture, whatever it refers to
     bool skipsLeading_ = false, inPicture_ = false;
 };
 

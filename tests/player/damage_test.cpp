@@ -93,13 +93,20 @@ TEST(Damage, IsNoneWherePicturesComeAgain) {
                                           [](const auto& each) { return each.randomAccess && !each.idr; });
     ASSERT_NE(key, pictures.Pictures().end());
     constexpr ptrdiff_t kStartCode = 3;
-    ByteList twice = stream;
-    twice.insert(twice.end(), stream.begin() + (key->slices[0].data() - stream.data() - kStartCode),
-                 stream.end());
-    const sim::Clip clip = sim::OpenClip(name, twice);
-    sim::Testbed bed;
-    for (const sim::Frame& frame : sim::ClipPlayer(bed.OpenDx9(), clip).Play())
-        EXPECT_NE(std::ranges::find(film.frames, frame), film.frames.end());
+    const auto startOf = [&](const sim::HevcClip::Picture& picture) {
+        return stream.begin() + (picture.slices[0].data() - stream.data() - kStartCode);
+    };
+    // The second time the film jumps back at once behind the first picture that others need.
+    const auto next = std::find_if(key + 1, pictures.Pictures().end(),
+                                   [&](const auto& each) { return each.orderCount > key->orderCount; });
+    for (const auto end : {stream.end(), startOf(next[1])}) {
+        ByteList twice(stream.begin(), end);
+        twice.insert(twice.end(), startOf(*key), stream.end());
+        const sim::Clip clip = sim::OpenClip(name, twice);
+        sim::Testbed bed;
+        for (const sim::Frame& frame : sim::ClipPlayer(bed.OpenDx9(), clip).Play())
+            EXPECT_NE(std::ranges::find(film.frames, frame), film.frames.end());
+    }
 }
 
 /// A network may deliver pictures twice. In H.264 most of them push others out of a decoder's memory.

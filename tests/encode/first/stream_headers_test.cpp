@@ -324,7 +324,9 @@ TEST(StreamHeaders, LetPlayersBeginWhereWavesMeet) {
             for (const sim::ByteList& picture : first == 0 ? all.subspan(joined) : all.first(joined))
                 spliced.insert(spliced.end(), picture.begin(), picture.end());
             if (first == 0) {
-                EXPECT_EQ(film.Read().pictures.at(joined).recoveryFrames, wave - 1);
+                const strict::h264::Picture picture = film.Read().pictures.at(joined);
+                EXPECT_EQ(picture.recoveryFrames, wave - 1);
+                EXPECT_EQ(std::ranges::count(picture.units, 7u), 1) << "for those who have no headers yet";
             }
         }
         const std::vector<sim::Frame> shown = sim::DecodeH264(spliced);

@@ -159,6 +159,14 @@ TEST_P(ProtectedFilms, LeaveNoTrace) {
             for (size_t i = 0; i < plain.size(); ++i)
                 EXPECT_TRUE(memory[i] == plain[i]) << "memory " << i << " of " << plain[i].size() << " bytes";
         }
+        // Some GPUs make colours vivid by a table that a thread works out while the film plays, so that it
+        // may come a picture later. A trace would be there each time.
+        const auto showBehind = [&](uint32_t seed) {
+            Film film(GetParam(), wish, hasFields);
+            film.Show(true, seed);
+            return film.Show(false, 3);
+        };
+        for (int i = 0; i < 30 && shown[0] != shown[1]; ++i) shown = {showBehind(5), showBehind(11)};
         EXPECT_TRUE(shown[0] == shown[1]);
     });
 }

@@ -185,12 +185,14 @@ PictureOrder::Choice PictureOrder::ChooseType(PictureRequest& request) {
 PictureType PictureOrder::BeginPeriods(PictureRequest& request) {
     const uint32_t n = state_.pictures;
     const bool isIdr = IsDue(n, config_.idrPeriod), isI = IsDue(n, config_.iPeriod);
-    if (const uint32_t wave = config_.refreshPeriod; isIdr || isI) {
+    const uint32_t wave = config_.refreshPeriod;
+    if (isIdr || isI) {
         // Waves are whole, also where the next period begins within one: players join at each.
         state_.refreshRemaining = n == 0 || wave == 0 ? 0 : state_.refreshRemaining % wave + wave;
     }
+    const bool goesOn = state_.refreshRemaining != 0 && wave != 0;
     const bool beginsWave =
-        ((isIdr || isI) && state_.refreshRemaining != 0) || (request.refresh && config_.refreshPeriod != 0);
+        (goesOn && (isIdr || isI || state_.refreshRemaining % wave == 0)) || (request.refresh && wave != 0);
     // Whoever joins the stream where a wave begins needs headers, too.
     if (beginsWave || IsDue(n, config_.headerPeriod))
         request.insertsHeaders = request.insertsMoreHeaders = true;

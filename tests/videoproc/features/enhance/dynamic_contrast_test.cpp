@@ -37,6 +37,32 @@ TEST(DynamicContrast, StretchesDullPicturesFromTheSecondOn) {
         }
 }
 
+/// A paused player that seeks shows no other picture of the new scene.
+TEST(DynamicContrast, SuitsAPictureAfterAJumpAtOnce) {
+    for (const sim::Chip& chip : kChips)
+        for (const Maker maker : {Maker::EqualiserShader, Maker::CpuEqualiser, Maker::CpuCurve}) {
+            SCOPED_TRACE(chip.family * 10 + static_cast<int>(maker));
+            FeatureBed bed(chip);
+            const OwnedSurface dull = bed.Dull(90, 150), dark = bed.Dull(30, 60), target = bed.Target();
+            const auto show = [&](DynamicContrast& contrast, VideoSurface& picture, bool isRepeated = false) {
+                EXPECT_EQ(contrast.Process(*target, picture, WholeRect(picture), {.table = {.maker = maker}},
+                                           isRepeated),
+                          Status::Ok);
+                return bed.CurveOf(*target, picture);
+            };
+            DynamicContrast steady(bed.device), jumping(bed.device);
+            show(steady, *dull);
+            const auto wanted = show(steady, *dull);
+            for (int picture = 0; picture < 3; ++picture) show(jumping, *dark);
+            jumping.Jump();
+            for (const bool isRepeated : {false, true, false}) {
+                const auto curve = show(jumping, *dull, isRepeated);
+                EXPECT_NEAR(curve[90], wanted[90], 2);
+                EXPECT_NEAR(curve[150], wanted[150], 2);
+            }
+        }
+}
+
 TEST(DynamicContrast, GivesTheSameTableOnGpuAndCpu) {
     for (const Maker other : {Maker::CpuEqualiser, Maker::CpuCurve}) {
         FeatureBed bed(sim::kChip130);

@@ -21,7 +21,7 @@ public:
         contrast_.Restart();
         drawn_.Restart();
     }
-    void Jump() override {}
+    void Jump() override { contrast_.Jump(); }
 
 protected:
     ContrastStage(GpuDevice& device, bool isForSteadyFilms)

@@ -1,6 +1,7 @@
 #include "videoproc/features/enhance/contrast/dynamic_contrast.h"
 
 #include <cmath>
+#include <utility>
 
 #include "gpu/instruments/perf_scope.h"
 #include "videoproc/features/enhance/contrast/contrast_graph.h"
@@ -72,7 +73,10 @@ Status DynamicContrast::Process(VideoSurface& target, VideoSurface& source, cons
         const PlanePart counted = shown ? FindPlanePart(luma, newLuma, OnFours(*shown)) : part;
         status = CountLumas(*counts.MainPlane(), luma, counted);
         pixels_[present_] = counted.Width() * counted.Height();
-        if (status == Status::Ok) status = table_.Update(lastCounts, pixels_[1 - present_], settings.table);
+        // After a jump the last picture may be of another scene, and this one may be shown for long.
+        const bool isElsewhere = std::exchange(hasJumped_, false) && !table_.IsNew();
+        const uint32_t known = isElsewhere ? present_ : 1 - present_;
+        if (status == Status::Ok) status = table_.Update(*counts_[known], pixels_[known], settings.table);
         if (status == Status::Ok) tableSettings_ = settings.table;
     }
     // The next picture needs the last counts if the table is kept; the present ones are empty then.

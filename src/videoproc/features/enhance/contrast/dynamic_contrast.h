@@ -36,6 +36,8 @@ public:
                    const std::optional<SurfaceRect>& shown = {});
     /// A new stream begins.
     void Restart() { width_ = height_ = 0; }
+    /// The next picture doesn't follow the last one, and gets its contrast by its own histogram.
+    void Jump() { hasJumped_ = true; }
 
 private:
     Status StartFor(const VideoSurface& source);
@@ -48,6 +50,7 @@ private:
     std::array<OwnedSurface, 2> counts_;                  ///< of this picture and the one before
     std::array<uint32_t, 2> pixels_{};                    ///< that were counted
     uint32_t present_ = 0;
+    bool hasJumped_ = false;
     uint32_t width_ = 0;
     uint32_t height_ = 0;
 };
