@@ -37,7 +37,10 @@ bool StabilizationStage::Prepare(const EnhancementRequest& request) {
     const bool beginsLate = !std::exchange(knewNext_, knowsNext) && knowsNext;
     const bool isOther =
         !beginsLate && shown_.start != 0 && last.start == shown_.start && last.surface != shown_.surface;
-    restarts_ = restarts_ || blit.isJump || isOther;
+    // Nor do all applications tell of jumps. No film has pictures so far apart.
+    constexpr int64_t kLongestStep = 2'500'000;
+    const bool isFar = shown_.start - last.start > kLongestStep;
+    restarts_ = restarts_ || blit.isJump || isOther || isFar;
     if (steadies_ && !hasSteadied) {
         // The camera's path may be known from the time when the film was only watched.
         const bool isForced = SettingsOf(device_).GetValue(Setting::VForceFRC) == 1;

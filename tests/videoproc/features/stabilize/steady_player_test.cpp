@@ -287,7 +287,7 @@ TEST(SteadyPlayer, ShowsTheNewSceneAtOnceWhereAPausedFilmJumps) {
     const ShakyFilm film, other{.cut = 0};
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130})
         for (const auto& [frame, knowsNext] :
-             {std::pair(kPause, false), {kPause, true}, {kPause / 2, false}}) {
+             {std::pair(kPause, false), {kPause, true}, {kPause / 2, false}, {kPause + 8, false}}) {
             Dx11Player player(chip);
             for (int before = 0; before <= kPause; ++before)
                 EXPECT_EQ(player.Show(film, before, knowsNext), 0u);
