@@ -251,18 +251,30 @@ TEST(DisplayStream, KeepsLargePicturesWhereTheGpuIsLate) {
     }
 }
 
+/// After its first picture the GPU is late. Its engine tells of settings, too.
+struct LateDisplay {
+    LateDisplay() {
+        engine.ReportSettings();
+        EXPECT_EQ(film.Add(), 0u);
+        film.Collect();
+        bed.gpu.Hold();
+        bed.faults.GiveUpWaiting(true);  // nor does the GPU go on because somebody asks
+    }
+    static sim::FirstEncodeEngine& EngineOf(sim::Testbed& bed) {
+        encode_test::UseOldDisplayEngine(bed.recordB);
+        return encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
+    }
+
+    sim::Testbed bed;
+    sim::FirstEncodeEngine& engine = EngineOf(bed);
+    DisplayFilm film{*bed.OpenDx9().Library(), 640, 480};
+};
+
 /// What an engine says about settings that come first doesn't make room.
 TEST(DisplayStream, KeepsLargePicturesBehindSettings) {
-    sim::Testbed bed;
-    encode_test::UseOldDisplayEngine(bed.recordB);
-    auto& engine = encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
-    engine.ReportSettings();
+    LateDisplay display;
+    auto& [bed, engine, film] = display;
     engine.FillPictures(1'800'000);
-    DisplayFilm film(*bed.OpenDx9().Library(), 640, 480);
-    ASSERT_EQ(film.Add(), 0u);
-    film.Collect();
-    bed.gpu.Hold();
-    bed.faults.GiveUpWaiting(true);  // nor does the GPU go on because somebody asks
     ASSERT_EQ(film.SetConstantRate(1'000'000), 0u);
     size_t accepted = 1;
     for (int round = 0; round < 2; ++round) {
@@ -277,15 +289,8 @@ TEST(DisplayStream, KeepsLargePicturesBehindSettings) {
 
 /// What it says about settings behind one that has failed isn't about that picture.
 TEST(DisplayStream, TellsOfPicturesThatFailBeforeSettings) {
-    sim::Testbed bed;
-    encode_test::UseOldDisplayEngine(bed.recordB);
-    auto& engine = encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
-    engine.ReportSettings();
-    DisplayFilm film(*bed.OpenDx9().Library(), 640, 480);
-    ASSERT_EQ(film.Add(), 0u);
-    film.Collect();
-    bed.gpu.Hold();
-    bed.faults.GiveUpWaiting(true);
+    LateDisplay display;
+    auto& [bed, engine, film] = display;
     ASSERT_EQ(film.Add(), 0u);
     ASSERT_EQ(film.SetConstantRate(1'000'000), 0u);
     engine.GiveNothing(true, 1);
