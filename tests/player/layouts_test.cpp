@@ -147,10 +147,10 @@ struct TiledDevice {
                .settings = {{"HWWim_OverrideTiling", tiling},
                             {"WimDebugLogLevels", logs.empty() ? "0" : "000001"},
                             {"LoggerDirectoryPath", logs}}}) {
-        // Macro tiles for pictures, not split. Without such an entry the smallest parts are taken.
-        constexpr size_t kEntry = 10;
-        constexpr uint32_t kMacroThin = 4 << 2;
-        mmd::adapter_b::kTileModes[kEntry].Put(bed.recordB, kMacroThin);
+        // Whole macro tiles for elements of each size. Without these entries the oldest GPUs split them.
+        constexpr uint32_t kMacroThin = 4 << 2, kWhole = 5 << 11;
+        for (const size_t entry : {10, 11, 12})
+            mmd::adapter_b::kTileModes[entry].Put(bed.recordB, kMacroThin | kWhole);
         device = &bed.OpenDx9();
         tiles.emplace(*device->Library());
         auto engine = std::make_unique<sim::DecodeEngine>();
@@ -203,10 +203,10 @@ struct Layout {
     const char* setting;
     SurfaceFormat format;
 };
-constexpr Layout kLayouts[] = {{sim::kChip130, "1", SurfaceFormat::NV12Tiled},
-                               {sim::kChip130, "2", SurfaceFormat::NV12Stacked},
-                               {sim::kChip135, "1", SurfaceFormat::NV12Tiled},
-                               {sim::kChip135, "2", SurfaceFormat::NV12Stacked}};
+constexpr Layout kLayouts[] = {
+    {sim::kChip110, "1", SurfaceFormat::NV12Tiled}, {sim::kChip110, "2", SurfaceFormat::NV12Stacked},
+    {sim::kChip130, "1", SurfaceFormat::NV12Tiled}, {sim::kChip130, "2", SurfaceFormat::NV12Stacked},
+    {sim::kChip135, "1", SurfaceFormat::NV12Tiled}, {sim::kChip135, "2", SurfaceFormat::NV12Stacked}};
 
 /// Decodes the film's first pictures in each layout. `check` gets the device, a target, what must be in it,
 /// and its number.
@@ -345,7 +345,9 @@ TEST(Layouts, OfTheEnginesOwnAreShownInTime) {
         for (const auto& [chip, setting, format] : kLayouts) {
             SCOPED_TRACE(std::to_string(chip.family) + " with " + setting);
             sim::Testbed plain({.chip = chip});
-            const std::vector<uint64_t> expected = WatchFilm(plain.OpenDx9(), *film, kPictures);
+            sim::Dx9Device& device = plain.OpenDx9();
+            if (!sim::IsOffered(device, film->stream)) continue;
+            const std::vector<uint64_t> expected = WatchFilm(device, *film, kPictures);
             EXPECT_FALSE(expected.empty());
             for (const Engines& late :
                  {Engines{sim::Engine::Graphics}, {sim::Engine::Decode, sim::Engine::Jpeg}}) {
@@ -402,6 +404,7 @@ TEST(Layouts, OfTheEnginesOwnTakeImagesOfFields) {
             SCOPED_TRACE(std::string(name) + " on " + std::to_string(chip.family) + " with " + setting);
             TiledDevice tiled(chip, setting);
             sim::Dx9Device& device = *tiled.device;
+            if (!sim::IsOffered(device, film.stream)) continue;
             sim::VideoDecoder decoder(device, film.stream, width, 2 * height);
             const sim::SurfaceHandle target =
                 device.CreateSurface({.width = width, .height = 2 * height, .use = sim::Use::DecodeTarget});
