@@ -1,5 +1,6 @@
 #include "videoproc/features/stabilize/stabilization_stage.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "gpu/instruments/perf_scope.h"
@@ -37,10 +38,13 @@ bool StabilizationStage::Prepare(const EnhancementRequest& request) {
     const bool beginsLate = !std::exchange(knewNext_, knowsNext) && knowsNext;
     const bool isOther =
         !beginsLate && shown_.start != 0 && last.start == shown_.start && last.surface != shown_.surface;
-    // Nor do all applications tell of jumps. No film has pictures so far apart.
-    constexpr int64_t kLongestStep = 2'500'000;
-    const bool isFar = shown_.start - last.start > kLongestStep;
-    restarts_ = restarts_ || blit.isJump || isOther || isFar;
+    // Late players leave a few pictures out, and the camera's path goes on. Longer steps are jumps, of which
+    // not all applications tell. Those that do may count time in any unit, and others may name any rate.
+    constexpr int64_t kMostPictures = 6, kLongestStep = 2'500'000;
+    const int64_t duration = blit.Current().end - shown_.start;
+    const int64_t longest =
+        blit.isJump && duration > 0 ? kMostPictures * duration : std::max(kLongestStep, 2 * duration);
+    restarts_ = restarts_ || isOther || shown_.start - last.start > longest;
     if (steadies_ && !hasSteadied) {
         // The camera's path may be known from the time when the film was only watched.
         const bool isForced = SettingsOf(device_).GetValue(Setting::VForceFRC) == 1;

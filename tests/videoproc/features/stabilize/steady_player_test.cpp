@@ -103,12 +103,13 @@ struct Dx9Player {
 struct Dx11Player {
     using Table = DxxFunctionTable;
 
-    /// So many frames for each picture.
-    explicit Dx11Player(const sim::Chip& chip, uint32_t forEach = 1) : bed(Computer(chip)), shows(forEach) {
-        const DxxProcessorContent content{.inputRate = {25, 1},
+    /// So many frames for each picture. `rate`: pictures a second, as the application says.
+    explicit Dx11Player(const sim::Chip& chip, uint32_t forEach = 1, uint32_t rate = 25)
+        : bed(Computer(chip)), shows(forEach) {
+        const DxxProcessorContent content{.inputRate = {rate, 1},
                                           .inputWidth = kWidth,
                                           .inputHeight = kHeight,
-                                          .outputRate = {25 * forEach, 1}};
+                                          .outputRate = {rate * forEach, 1}};
         EXPECT_EQ(device.Call(&Table::CreateEnumerator, &content, &enumerator), 0u);
         const DxxProcessorArguments arguments{.enumerator = &enumerator,
                                               .rateConversion = shows == 1 ? 0u : 2u};
@@ -169,6 +170,26 @@ TEST(SteadyPlayer, CalmsShakingFilmsThroughBothHosts) {
     EXPECT_LT(ShakyFilm::Unrest(Play(dx9, film, 36, 26)), 2.5f);
     Dx11Player dx11(sim::kChip130);
     EXPECT_LT(ShakyFilm::Unrest(Play(dx11, film, 36, 26)), 2.5f);
+}
+
+/// Some applications always say that there is one.
+TEST(SteadyPlayer, CalmsFilmsOfFewPicturesASecond) {
+    Dx11Player player(sim::kChip130, 1, 1);
+    EXPECT_LT(ShakyFilm::Unrest(Play(player, ShakyFilm(), 36, 26)), 2.5f);
+}
+
+TEST(SteadyPlayer, CalmsFilmsOfWhichLatePlayersLeavePicturesOut) {
+    constexpr int kLeftOut = 8;
+    const ShakyFilm film;
+    Dx9Player player(sim::kChip130);
+    Places places;
+    for (int frame = 0; frame < 42; ++frame) {
+        if (frame % kLeftOut == 0) continue;
+        ASSERT_EQ(player.Show(film, frame), 0u);
+        // Two pictures late. Each is near the middle.
+        if (frame >= 26) places.push_back(FindShown(player.Window(), {}));
+    }
+    EXPECT_LT(ShakyFilm::Unrest(places), 2.5f);
 }
 
 /// Hands that hold a camera calmly still move it by parts of a pixel.
@@ -281,7 +302,7 @@ TEST(SteadyPlayer, KeepsScenesApart) {
     }
 }
 
-/// Some players count no further meanwhile.
+/// Some players count no further meanwhile, and others in units of their own.
 TEST(SteadyPlayer, ShowsTheNewSceneAtOnceWhereAPausedFilmJumps) {
     constexpr int kPause = 12;
     const ShakyFilm film, other{.cut = 0};
@@ -299,6 +320,11 @@ TEST(SteadyPlayer, ShowsTheNewSceneAtOnceWhereAPausedFilmJumps) {
                     << repetition;
             }
         }
+    Dx9Player player(sim::kChip130);
+    for (int before = 0; before <= kPause; ++before) EXPECT_EQ(player.Show(film, before), 0u);
+    player.pictures.clear();
+    EXPECT_EQ(player.Show(other, kPause + 8), 0u);
+    EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), other.At(kPause + 8))), 12);
 }
 
 /// Then the last picture comes once more, as a copy.
@@ -322,19 +348,19 @@ TEST(SteadyPlayer, GoesOnWhereAFilmBeginsToComeLate) {
     EXPECT_LT(ShakyFilm::Unrest(places), 2.5f);
 }
 
-/// A frame that the host refuses leaves no gap in what is kept of the film.
+/// After a frame that the host refuses nothing is kept of the film before.
 TEST(SteadyPlayer, GoesOnAfterAFrameThatFails) {
     constexpr int kFailing = 7;  // the last one that needs memory
     const ShakyFilm film;
-    Dx9Player failing(sim::kChip130), skipping(sim::kChip130);
+    Dx9Player failing(sim::kChip130), beginning(sim::kChip130);
     for (int frame = 0; frame < kFailing + 4; ++frame) {
         if (frame == kFailing) failing.bed.faults.Fail(sim::Callback::CreateResource);
         EXPECT_EQ(failing.Show(film, frame) == 0, frame != kFailing);
-        if (frame == kFailing) continue;
-        EXPECT_EQ(skipping.Show(film, frame), 0u);
-        const ShakyFilm::Place near = film.At(std::max(frame - 2, frame < kFailing ? 0 : kFailing + 1)),
+        if (frame <= kFailing) continue;
+        EXPECT_EQ(beginning.Show(film, frame), 0u);
+        const ShakyFilm::Place near = film.At(std::max(frame - 2, kFailing + 1)),
                                found = FindShown(failing.Window(), near),
-                               wanted = FindShown(skipping.Window(), near);
+                               wanted = FindShown(beginning.Window(), near);
         EXPECT_NEAR(found.x, wanted.x, 1) << frame;
         EXPECT_NEAR(found.y, wanted.y, 1) << frame;
     }
