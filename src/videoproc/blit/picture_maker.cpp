@@ -68,7 +68,12 @@ Status PictureMaker::LeaveOthersOut(ShownPart& picture, const VideoSurface& targ
     if (!BeginsInside(*picture.surface, picture.source) ||
         !MixesPixels(target, params.Current().destination, *picture.surface, picture.source))
         return Status::Ok;
-    return CutOut(picture.surface, picture.source, part_, NeedsProtection(target, *picture.surface));
+    const ShownPart given = picture;
+    const Status status =
+        CutOut(picture.surface, picture.source, part_, NeedsProtection(target, *picture.surface));
+    // Copies don't tell that red comes first in their ten bits. `BlitSurface` makes its own, and knows.
+    if (picture.surface->BeginsWithRed() != given.surface->BeginsWithRed()) picture = given;
+    return status;
 }
 
 /// Scales the picture and gives it details that scaling alone doesn't bring.

@@ -469,11 +469,13 @@ TEST(VideoProcessor, KeepsTheColorsOfDeepPicturesInEachSize) {
                 for (size_t x = 0; x < kWidth; ++x) std::memcpy(&row[4 * x], &red, sizeof red);
             }
             player.Add(photo, kAll);
-            for (const int shrinking : {1, 2, 4}) {
+            for (const auto& [part, shrinking] :
+                 {std::pair(kAll, 1), {kAll, 2}, {kAll, 4}, {HostRect{16, 8, 48, 24}, 1}}) {
+                player.samples[0].source = part;
                 player.samples[0].destination = {0, 0, int{kWidth} / shrinking, int{kHeight} / shrinking};
                 ASSERT_EQ(player.Show(), 0u);
                 EXPECT_NEAR(std::to_integer<int>(player.dx9.View(player.window).Row(1, 2)[5]), kRedness, 2)
-                    << chip.family << ", format " << format << ", 1/" << shrinking;
+                    << chip.family << ", format " << format << ", 1/" << shrinking << " from " << part.left;
             }
         }
 }
