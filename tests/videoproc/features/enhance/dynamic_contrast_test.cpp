@@ -1,5 +1,7 @@
 #include "videoproc/features/enhance/contrast/dynamic_contrast.h"
 
+#include "videoproc/features/enhance/contrast/dynamic_contrast_variant.h"
+#include "videoproc/features/enhance/contrast/histogram_contrast.h"
 #include "videoproc/features/enhance/feature_bed.h"
 
 namespace mmd::dynamic_contrast_test {
@@ -37,30 +39,47 @@ TEST(DynamicContrast, StretchesDullPicturesFromTheSecondOn) {
         }
 }
 
+template <typename Contrast, typename Settings>
+void ExpectThatSuitsAfterAJump(const sim::Chip& chip, const Settings& settings) {
+    FeatureBed bed(chip);
+    const OwnedSurface dull = bed.Dull(90, 150), dark = bed.Dull(30, 60), target = bed.Target();
+    const auto show = [&](Contrast& contrast, VideoSurface& picture, bool isRepeated = false) {
+        EXPECT_EQ(contrast.Process(*target, picture, WholeRect(picture), settings, isRepeated), Status::Ok);
+        return bed.CurveOf(*target, picture);
+    };
+    Contrast steady(bed.device), jumping(bed.device);
+    std::array<int, 256> wanted;
+    for (int picture = 0; picture < 3; ++picture) {
+        wanted = show(steady, *dull);
+        show(jumping, *dark);
+    }
+    jumping.Jump();
+    for (const bool isRepeated : {false, true, false}) {
+        const auto curve = show(jumping, *dull, isRepeated);
+        EXPECT_NEAR(curve[90], wanted[90], 2);
+        EXPECT_NEAR(curve[150], wanted[150], 2);
+    }
+}
+
 /// A paused player that seeks shows no other picture of the new scene.
 TEST(DynamicContrast, SuitsAPictureAfterAJumpAtOnce) {
     for (const sim::Chip& chip : kChips)
         for (const Maker maker : {Maker::EqualiserShader, Maker::CpuEqualiser, Maker::CpuCurve}) {
             SCOPED_TRACE(chip.family * 10 + static_cast<int>(maker));
-            FeatureBed bed(chip);
-            const OwnedSurface dull = bed.Dull(90, 150), dark = bed.Dull(30, 60), target = bed.Target();
-            const auto show = [&](DynamicContrast& contrast, VideoSurface& picture, bool isRepeated = false) {
-                EXPECT_EQ(contrast.Process(*target, picture, WholeRect(picture), {.table = {.maker = maker}},
-                                           isRepeated),
-                          Status::Ok);
-                return bed.CurveOf(*target, picture);
-            };
-            DynamicContrast steady(bed.device), jumping(bed.device);
-            show(steady, *dull);
-            const auto wanted = show(steady, *dull);
-            for (int picture = 0; picture < 3; ++picture) show(jumping, *dark);
-            jumping.Jump();
-            for (const bool isRepeated : {false, true, false}) {
-                const auto curve = show(jumping, *dull, isRepeated);
-                EXPECT_NEAR(curve[90], wanted[90], 2);
-                EXPECT_NEAR(curve[150], wanted[150], 2);
-            }
+            ExpectThatSuitsAfterAJump<DynamicContrast>(chip,
+                                                       DynamicContrastSettings{.table = {.maker = maker}});
         }
+    for (const Maker maker : {Maker::CurveKernel, Maker::CpuCurve}) {
+        SCOPED_TRACE(testing::Message() << "one picture late, " << static_cast<int>(maker));
+        ExpectThatSuitsAfterAJump<DynamicContrastVariant>(
+            sim::kChip130, DynamicContrastVariantSettings{.hasContrast = true, .table = {.maker = maker}});
+    }
+    for (const bool usesHistogram : {true, false}) {
+        SCOPED_TRACE(testing::Message() << "drawn, " << usesHistogram);
+        ExpectThatSuitsAfterAJump<HistogramContrast>(
+            sim::kChip110, HistogramContrastSettings{
+                               .adjustsContrast = true, .usesHistogram = usesHistogram, .hasDither = false});
+    }
 }
 
 TEST(DynamicContrast, GivesTheSameTableOnGpuAndCpu) {

@@ -21,7 +21,10 @@ public:
         contrast_.Restart();
         drawn_.Restart();
     }
-    void Jump() override { contrast_.Jump(); }
+    void Jump() override {
+        contrast_.Jump();
+        drawn_.Jump();
+    }
 
 protected:
     ContrastStage(GpuDevice& device, bool isForSteadyFilms)

@@ -117,7 +117,12 @@ Status DynamicContrastVariant::Process(VideoSurface& target, VideoSurface& sourc
     if (!isPrimed_ || (isRepeated && pictures_ == 0)) return Prime(target, source);
     if (isRepeated) --pictures_;
     if (hasJumped_) {
-        status = CopyBothPlanes(*delayed_[pictures_ % 2], source);
+        // Contrast follows the picture before, which may be of another scene. So this one takes its place.
+        if (settings.hasContrast) {
+            status = ChangeLuma(target, source, area, settings, false);
+            ++pictures_;
+        }
+        if (status == Status::Ok) status = CopyBothPlanes(*delayed_[pictures_ % 2], source);
         if (status != Status::Ok) return status;
         hasJumped_ = false;
     }

@@ -39,7 +39,8 @@ public:
     /// so is the picture that comes out.
     Status Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                    const DynamicContrastVariantSettings& settings, bool isRepeated = false);
-    /// The next picture doesn't follow the last one, and is shown at once. Contrast goes on from there.
+    /// The next picture doesn't follow the last one, and is shown at once, with contrast by its own
+    /// histogram.
     void Jump() { hasJumped_ = true; }
     /// Nothing that is known holds for the next picture.
     void Invalidate() { isPrimed_ = false; }

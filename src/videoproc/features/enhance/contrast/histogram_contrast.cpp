@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <utility>
 
 #include "gpu/instruments/perf_scope.h"
 #include "gpu/surface_lock.h"
@@ -178,8 +179,14 @@ Status HistogramContrast::UpdateCurve(const HwSurface& luma, const SurfaceRect& 
     const auto pixels = static_cast<uint32_t>((area.right - area.left) * (area.bottom - area.top));
     std::optional<CoarseHistogram> counts;
     std::optional<LumaStatistics> measures;
-    const Status status =
-        settings.usesHistogram ? pyramid_.Count(luma, area, counts) : pyramid_.Measure(luma, area, measures);
+    const auto measure = [&] {
+        return settings.usesHistogram ? pyramid_.Count(luma, area, counts)
+                                      : pyramid_.Measure(luma, area, measures);
+    };
+    // After a jump the last picture may be of another scene. So this one takes its place.
+    const bool isElsewhere = std::exchange(hasJumped_, false) && size_[0] != 0;
+    Status status = isElsewhere ? measure() : Status::Ok;
+    if (status == Status::Ok) status = measure();
     const std::array size{luma.width, luma.height};
     // Whoever tunes the curve wants to see it at once, and a new stream knows nothing of the last one. While
     // the area grows or shrinks, nothing is measured, and the curve stays.

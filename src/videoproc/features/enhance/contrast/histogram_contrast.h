@@ -55,6 +55,8 @@ public:
         ForgetCurve();
         pictures_ = 0;
     }
+    /// The next picture doesn't follow the last one, and gets its contrast by itself.
+    void Jump() { hasJumped_ = true; }
 
 private:
     void ForgetCurve() {
@@ -77,6 +79,7 @@ private:
     uint32_t pictures_ = 0;     ///< of the stream
     bool isNoisy_ = false;      ///< what `dither_` holds
     bool hasFollowed_ = false;  ///< the last picture
+    bool hasJumped_ = false;
 };
 
 }  // namespace mmd
