@@ -26,13 +26,34 @@ constexpr int64_t kDuration = 333'667;
 /// So that what is shown next is shown as what was shown before has it.
 void Settle(GpuDevice& device) { PoolOf(device)->Flush(WorkerKind::CapabilityRequests, &device); }
 
+/// RGB has the luma alone.
+void WriteAs(uint32_t format, const sim::Frame& picture, const sim::SurfaceView& view) {
+    if (format == sim::kNv12) return Write(picture, view);
+    const auto& [luma, u, v] = picture.planes;
+    for (uint32_t y = 0; y < picture.height; ++y) {
+        const auto row = view.Row(0, y);
+        for (uint32_t x = 0; x < picture.width; ++x) {
+            const uint16_t light = luma[size_t{y} * picture.width + x];
+            if (format == sim::kYuy2) {
+                row[2 * x] = std::byte(light);
+                row[2 * x + 1] = std::byte((x % 2 == 0 ? u : v)[size_t{y / 2} * (picture.width / 2) + x / 2]);
+                continue;
+            }
+            const double grey = std::clamp((light - 16) * 255 / 219.0, 0.0, 255.0);
+            for (uint32_t part = 0; part < 3; ++part) row[4 * x + part] = std::byte(std::lround(grey));
+            row[4 * x + 3] = std::byte{255};
+        }
+    }
+}
+
 class Application9 : public Application {
 public:
     Application9(const sim::Chip& chip, const Settings& settings, Screening::Size film,
-                 Screening::Size window, bool hasFields)
-        : Application(window, hasFields), film_(film), bed_(useCases_.Describe(chip, settings)) {
+                 Screening::Size window, bool hasFields, uint32_t format)
+        : Application(window, hasFields, format), film_(film), bed_(useCases_.Describe(chip, settings)) {
         for (size_t i = 0; i < kPictures; ++i)
-            surfaces_.push_back(dx9_.CreateSurface({.width = film.width, .height = film.height}));
+            surfaces_.push_back(
+                dx9_.CreateSurface({.width = film.width, .height = film.height, .format = format}));
         surfaces_.push_back(
             dx9_.CreateSurface({.width = window.width, .height = window.height, .format = sim::kXrgb8888}));
 
@@ -40,7 +61,7 @@ public:
         request.video.width = film.width;
         request.video.height = film.height;
         request.video.extendedFormat = static_cast<uint32_t>(Fields());
-        request.video.format = sim::kNv12;
+        request.video.format = format;
         request.targetFormat = sim::kXrgb8888;
         uint32_t count = 0;
         dx9_.GetCaps({.type = HostCapsQuery::ProcessorGuidCount, .info = &request.video, .data = &count});
@@ -97,8 +118,8 @@ private:
 class Application11 : public Application {
 public:
     Application11(const sim::Chip& chip, const Settings& settings, Screening::Size film,
-                  Screening::Size window, bool hasFields)
-        : Application(window, hasFields),
+                  Screening::Size window, bool hasFields, uint32_t format)
+        : Application(window, hasFields, format),
           bed_(useCases_.Describe(chip, settings)),
           composer_(device_, {.frameFormat = hasFields,
                               .inputRate = {30000, 1001},
@@ -109,7 +130,7 @@ public:
                               .outputHeight = window.height}) {
         for (size_t i = 0; i < kPictures; ++i) {
             surfaces_.push_back(
-                device_.CreateSurface({.width = film.width, .height = film.height, .format = sim::kNv12}));
+                device_.CreateSurface({.width = film.width, .height = film.height, .format = format}));
             inputs_.push_back(composer_.Input(surfaces_.back()));
         }
         surfaces_.push_back(device_.CreateSurface(
@@ -161,14 +182,14 @@ private:
 
 std::unique_ptr<Application> Application::Open(FrontEnd frontEnd, const sim::Chip& chip,
                                                const Settings& settings, Screening::Size film,
-                                               Screening::Size window, bool hasFields) {
+                                               Screening::Size window, bool hasFields, uint32_t format) {
     if (frontEnd == FrontEnd::Direct3D9)
-        return std::make_unique<Application9>(chip, settings, film, window, hasFields);
-    return std::make_unique<Application11>(chip, settings, film, window, hasFields);
+        return std::make_unique<Application9>(chip, settings, film, window, hasFields, format);
+    return std::make_unique<Application11>(chip, settings, film, window, hasFields, format);
 }
 
 std::vector<sim::Frame> Application::Show(const sim::Frame& picture) {
-    Write(picture, View(static_cast<size_t>(count_) % kPictures));
+    WriteAs(format_, picture, View(static_cast<size_t>(count_) % kPictures));
     std::vector<sim::Frame> shown;
     for (int field = 0; field < (hasFields_ ? 2 : 1); ++field) {
         Blit(count_, field != 0);

@@ -17,7 +17,8 @@ public:
 
     static std::unique_ptr<Application> Open(FrontEnd frontEnd, const sim::Chip& chip,
                                              const Settings& settings, Screening::Size film,
-                                             Screening::Size window, bool hasFields);
+                                             Screening::Size window, bool hasFields,
+                                             uint32_t format = sim::kNv12);
     virtual ~Application() = default;
 
     /// Hands over the film's next picture. Answers the luma of what is shown then: a frame, or one for each
@@ -27,7 +28,8 @@ public:
 protected:
     static constexpr size_t kPictures = 8;
 
-    Application(Screening::Size window, bool hasFields) : window_(window), hasFields_(hasFields) {}
+    Application(Screening::Size window, bool hasFields, uint32_t format)
+        : window_(window), hasFields_(hasFields), format_(format) {}
 
     virtual sim::SurfaceView View(size_t surface) = 0;  ///< of a picture, or the window behind them
     /// Throws when the library refuses.
@@ -35,6 +37,7 @@ protected:
 
     const Screening::Size window_;
     const bool hasFields_;
+    const uint32_t format_;  ///< of the film
 
 private:
     int64_t count_ = 0;  ///< of pictures

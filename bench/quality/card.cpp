@@ -33,6 +33,9 @@
 //   they now lose 0.7 dB. So do still stones with 4 on 120, which have 0.6 dB more.
 // - Panned writing with noise of 4 pulsates by 2.0 % on 120. If the last picture counted less, it would be
 //   1.5, but 0.2 dB of noise would come back, and 0.6 with noise of 11.
+// - By waves, small photographs are 3 dB behind a longer filter, and writing at half its size 4: eight taps
+//   are softer. By light, photographs are ahead. One step more would bring both level with that filter, but
+//   lines that come every 2.5 pixels would flicker by 13 % at half their size in place of 5.
 // - Still stones with noise of 11 would have 0.2 dB more on 120 if smooth parts were softened more, and still
 //   writing a little, but still pebbles and clouds 0.2 less.
 
@@ -48,16 +51,41 @@ struct Showing {
     std::vector<sim::Frame> known;
 };
 
-using Mark = double (*)(std::span<const Seen> frames);
+/// `known` is what the well-known filter shows.
+using Mark = double (*)(std::span<const Seen> frames, std::span<const Seen> known);
 
-double LikenessOf(std::span<const Seen> frames) {
+double VisibleLikeness(const Seen& seen) {
     constexpr double kPerfect = 50;  // beyond that, nobody sees a difference
+    return std::min(Likeness(seen.shown, *seen.truth), kPerfect);
+}
+double LikenessOf(std::span<const Seen> frames, std::span<const Seen>) {
     double sum = 0;
-    for (const auto& [shown, truth] : frames) sum += std::min(Likeness(shown, *truth), kPerfect);
+    for (const Seen& seen : frames) sum += VisibleLikeness(seen);
     return sum / static_cast<double>(frames.size());
 }
+/// How much better the filter does at most, in dB.
+double DistanceOf(std::span<const Seen> frames, std::span<const Seen> known) {
+    double most = 0;
+    for (size_t i = 0; i < frames.size(); ++i)
+        most = std::max(most, VisibleLikeness(known[i]) - VisibleLikeness(frames[i]));
+    return most;
+}
+/// By how much the light of a pixel is wrong at most, in percent.
+double FlickerOf(std::span<const Seen> frames, std::span<const Seen>) {
+    constexpr uint32_t kEdge = 6;  // pixels, where filters see the end of the pattern
+    constexpr double kBlack = 16;
+    double most = 0;
+    for (const auto& [shown, truth] : frames)
+        for (uint32_t y = kEdge; y + kEdge < shown.height; ++y)
+            for (uint32_t x = kEdge; x + kEdge < shown.width; ++x) {
+                const size_t i = size_t{y} * shown.width + x;
+                const double light = truth->planes[0][i];
+                most = std::max(most, 100 * std::abs(shown.planes[0][i] - light) / (light - kBlack));
+            }
+    return most;
+}
 /// By how much of the truth's fine detail comes or goes at most from one picture to the next.
-double PulseOf(std::span<const Seen> frames) {
+double PulseOf(std::span<const Seen> frames, std::span<const Seen>) {
     double most = 0, last = 0;
     for (const auto& [shown, truth] : frames) {
         const double detail = FineDetail(shown) / FineDetail(*truth);
@@ -66,12 +94,12 @@ double PulseOf(std::span<const Seen> frames) {
     }
     return most;
 }
-double BlocksOf(std::span<const Seen> frames) {
+double BlocksOf(std::span<const Seen> frames, std::span<const Seen>) {
     double sum = 0;
     for (const auto& [shown, truth] : frames) sum += Blockiness(shown) - Blockiness(*truth);
     return std::max(sum / static_cast<double>(frames.size()), 0.0);
 }
-double UnrestOf(std::span<const Seen> frames) {
+double UnrestOf(std::span<const Seen> frames, std::span<const Seen>) {
     std::vector<sim::Frame> film;
     for (const Seen& seen : frames) film.push_back(seen.shown);
     return FindUnrest(std::span<const sim::Frame>(film));
@@ -82,7 +110,13 @@ struct Unit {
     Mark mark;
 };
 constexpr Unit kDecibels{"dB", LikenessOf}, kPulses{"% pulse", PulseOf}, kBlocks{"blocks", BlocksOf},
-    kUnrest{"pixels", UnrestOf};
+    kUnrest{"pixels", UnrestOf}, kDistance{"behind", DistanceOf}, kFlicker{"% light", FlickerOf};
+
+/// How a film comes to the screen.
+struct Way {
+    Application::FrontEnd frontEnd = Application::FrontEnd::Direct3D9;
+    uint32_t format = sim::kNv12;
+};
 
 /// A film that is shown on all GPUs.
 struct Screened {
@@ -94,7 +128,9 @@ struct Screened {
     size_t first = 8;  ///< of the pictures that are measured; features have yet to learn
     Settings settings{};
     Screening::Size window = kSize;
-    int noise = 0;  ///< is added to the film's pictures
+    int noise = 0;                 ///< is added to the film's pictures
+    Screening::Size size = kSize;  ///< of the film
+    std::vector<Way> ways{{}};     ///< in which it is shown, one after the other
 };
 
 /// How its line begins, always as long.
@@ -112,12 +148,17 @@ std::array<std::vector<Seen>, kColumns> ShowAll(const Screened& show, const Play
     std::array<std::vector<Seen>, kColumns> columns;
     // The same pictures as on GPUs. Fields that still lack their next picture are none of those.
     const size_t last = film.truths.size() - (film.hasFields ? 2 : 0);
+    std::vector<Seen> known;
     for (size_t i = show.first * (film.hasFields ? 2 : 1); i < last; ++i)
-        columns[0].push_back({show.filter(film, i), &film.truths[i]});
-    for (size_t i = 0; i < kChips.size(); ++i)
-        columns[i + 1] = Play(*Application::Open(Application::FrontEnd::Direct3D9, kChips[i], show.settings,
-                                                 kSize, show.window, film.hasFields),
-                              film, show.first);
+        known.push_back({show.filter(film, i), &film.truths[i]});
+    for (const auto& [frontEnd, format] : show.ways) {
+        std::ranges::copy(known, std::back_inserter(columns[0]));
+        for (size_t i = 0; i < kChips.size(); ++i)
+            std::ranges::move(Play(*Application::Open(frontEnd, kChips[i], show.settings, show.size,
+                                                      show.window, film.hasFields, format),
+                                   film, show.first),
+                              std::back_inserter(columns[i + 1]));
+    }
     return columns;
 }
 
@@ -148,7 +189,8 @@ std::string Measured(const Screened& show) {
             film.pictures[i] = AddNoise(clean[i], static_cast<float>(show.noise), kMostPictures * take + i);
         const auto columns = ShowAll(show, film);
         for (size_t unit = 0; unit < marks.size(); ++unit)
-            for (size_t i = 0; i < kColumns; ++i) marks[unit][i].Add(show.units[unit].mark(columns[i]));
+            for (size_t i = 0; i < kColumns; ++i)
+                marks[unit][i].Add(show.units[unit].mark(columns[i], columns[0]));
     }
     std::string lines;
     for (size_t unit = 0; unit < marks.size(); ++unit) {
@@ -330,14 +372,11 @@ void AddWished(std::vector<Screened>& shows, std::span<const Photograph> photogr
                      .settings = {{"CameraShake_ENABLE_DEF", "1"}}});
 }
 
-/// Windows of other sizes than the film's, against a wave that ends after three pixels.
+/// Larger windows than the film, against a wave that ends after three pixels.
 constexpr Screening::Size kWindows[]{{2 * Scene::kWidth, 2 * Scene::kHeight},
-                                     {Scene::kWidth * 4 / 3, Scene::kHeight * 4 / 3},
-                                     {Scene::kWidth / 2, Scene::kHeight / 2},
-                                     {Scene::kWidth / 5, Scene::kHeight / 5},
-                                     {Scene::kWidth / 10, Scene::kHeight / 10}};
+                                     {Scene::kWidth * 4 / 3, Scene::kHeight * 4 / 3}};
 
-void AddScaled(std::vector<Screened>& shows, std::span<const Photograph> photographs) {
+void AddEnlarged(std::vector<Screened>& shows, std::span<const Photograph> photographs) {
     for (size_t i = 0; i < photographs.size(); ++i)
         for (const Screening::Size window : kWindows) {
             const Scene scene(photographs, i, Motion::SlowPan);
@@ -354,6 +393,80 @@ void AddScaled(std::vector<Screened>& shows, std::span<const Photograph> photogr
                              .first = 2,
                              .window = window});
         }
+}
+
+/// Upright lines, then level ones, too fine for small windows, which have their mean light.
+PlayedFilm ShootLines(Screening::Size size, Screening::Size window) {
+    constexpr double kPeriod = 2.2, kDark = 40, kBright = 200, kSpeed = 0.4;  // pixels
+    const auto flat = [](Screening::Size of, double light) {
+        const size_t pixels = size_t{of.width} * of.height;
+        sim::Frame frame{.width = of.width, .height = of.height, .planes = {}};
+        frame.planes[0].assign(pixels, static_cast<uint16_t>(std::lround(light)));
+        for (size_t plane = 1; plane < 3; ++plane) frame.planes[plane].assign(pixels / 4, 128);
+        return frame;
+    };
+    PlayedFilm film;
+    for (uint32_t picture = 0; picture < 2 * kRated; ++picture) {
+        film.truths.push_back(flat(window, (kDark + kBright) / 2));
+        film.pictures.push_back(flat(size, 0));
+        // How much of the way until there is bright.
+        const auto brightUntil = [&](double way) {
+            const double lines = std::floor(way / kPeriod);
+            return lines * kPeriod / 2 + std::min(way - lines * kPeriod, kPeriod / 2);
+        };
+        for (uint32_t y = 0; y < size.height; ++y)
+            for (uint32_t x = 0; x < size.width; ++x) {
+                const double way = (picture < kRated ? x : y) + kSpeed * picture;
+                film.pictures.back().planes[0][size_t{y} * size.width + x] = static_cast<uint16_t>(
+                    std::lround(std::lerp(kDark, kBright, brightUntil(way + 1) - brightUntil(way))));
+            }
+    }
+    return film;
+}
+
+/// Photographs in small windows, in all formats that these come in. They are held against the light that
+/// falls on each new pixel, and against all waves that so few pixels can hold: the first likes soft filters,
+/// the second sharp ones.
+void AddShrunk(std::vector<Screened>& shows, std::span<const Photograph> photographs) {
+    constexpr Screening::Size kPhoto{2 * Scene::kWidth, 2 * Scene::kHeight};
+    std::vector<Way> ways;
+    for (const auto frontEnd : {Application::FrontEnd::Direct3D9, Application::FrontEnd::Direct3D11})
+        for (const uint32_t format : {sim::kNv12, sim::kYuy2, sim::kXrgb8888})
+            ways.push_back({frontEnd, format});
+    for (const uint32_t part : {2, 4, 5, 8, 16}) {
+        const Screening::Size window{kPhoto.width / part, kPhoto.height / part};
+        const auto add = [&](const char* what, std::vector<Unit> units, const auto& make) {
+            shows.push_back({.name = "at 1/" + std::to_string(part) + " of their size: " + what,
+                             .units = std::move(units),
+                             .make = make,
+                             .filter =
+                                 [=](const PlayedFilm& film, size_t shown) {
+                                     return Resample(film.pictures[shown], window.width, window.height);
+                                 },
+                             .first = 0,
+                             .window = window,
+                             .size = kPhoto,
+                             .ways = ways});
+        };
+        const auto addPhotos = [&](const char* what,
+                                   sim::Frame (*shrink)(const sim::Frame&, uint32_t, uint32_t)) {
+            add(what, {kDecibels, kDistance}, [=] {
+                PlayedFilm film;
+                for (size_t i = 0; i < photographs.size(); ++i) {
+                    sim::Frame photo =
+                        Scene(photographs, i, Motion::Still).At(0, kPhoto.width, kPhoto.height);
+                    // Windows of RGB can't show all colours, which would also change luma.
+                    for (size_t plane = 1; plane < 3; ++plane) std::ranges::fill(photo.planes[plane], 128);
+                    film.truths.push_back(shrink(photo, window.width, window.height));
+                    film.pictures.push_back(std::move(photo));
+                }
+                return film;
+            });
+        };
+        addPhotos("photos, by light", MeanLight);
+        addPhotos("photos, by waves", KeepWaves);
+        add("fine lines", {kFlicker}, [=] { return ShootLines(kPhoto, window); });
+    }
 }
 
 std::vector<Photograph> LoadAll(const std::filesystem::path& folder) {
@@ -468,7 +581,8 @@ void MeasureCard(const std::filesystem::path& folder, std::span<const std::strin
     AddCoded(all, photographs);
     AddInterlaced(all, photographs);
     AddWished(all, photographs);
-    AddScaled(all, photographs);
+    AddEnlarged(all, photographs);
+    AddShrunk(all, photographs);
     std::ranges::copy_if(all, std::back_inserter(named), [&](const Screened& show) {
         return std::ranges::all_of(
             words, [&](const std::string& word) { return show.name.find(word) != std::string::npos; });

@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <numbers>
+#include <numeric>
+#include <vector>
 
 #include "scenes.h"
 
@@ -53,6 +56,22 @@ struct Missing {
         return std::clamp(std::clamp(value, Between() - room, Between() + room), 0, 255);
     }
 };
+
+/// What each of a line's pixels weighs in each of fewer ones, if a line is taken for a sum of cosines.
+std::vector<float> WavesIn(uint32_t from, uint32_t to) {
+    const auto sumOf = [to](double angle) {  // of the cosines of all multiples that so few pixels can hold
+        return std::abs(std::sin(angle / 2)) < 1e-9 ? 2.0 * to - 1
+                                                    : std::sin((to - 0.5) * angle) / std::sin(angle / 2);
+    };
+    std::vector<float> weights;
+    for (uint32_t i = 0; i < to; ++i)
+        for (uint32_t j = 0; j < from; ++j) {
+            const double there = std::numbers::pi * (i + 0.5) / to,
+                         here = std::numbers::pi * (j + 0.5) / from;
+            weights.push_back(static_cast<float>((sumOf(there + here) + sumOf(there - here)) / (2.0 * from)));
+        }
+    return weights;
+}
 
 template <typename Find>
 sim::Frame FillIn(const Neighbours& pictures, bool isOdd, const Find& find) {
@@ -125,6 +144,39 @@ sim::Frame Resample(const sim::Frame& frame, uint32_t width, uint32_t height) {
     for (const float value : TakeLuma(whole, width, height))
         resized.planes[0].push_back(static_cast<uint16_t>(std::clamp(std::lround(value), 0L, 255L)));
     return resized;
+}
+
+sim::Frame MeanLight(const sim::Frame& frame, uint32_t width, uint32_t height) {
+    const uint32_t across = frame.width / width, down = frame.height / height;
+    sim::Frame small{.width = width, .height = height, .planes = {}};
+    for (uint32_t y = 0; y < height; ++y)
+        for (uint32_t x = 0; x < width; ++x) {
+            uint32_t sum = 0;
+            for (uint32_t line = y * down; line < (y + 1) * down; ++line)
+                for (uint32_t column = x * across; column < (x + 1) * across; ++column)
+                    sum += frame.planes[0][size_t{line} * frame.width + column];
+            small.planes[0].push_back(static_cast<uint16_t>((sum + across * down / 2) / (across * down)));
+        }
+    return small;
+}
+
+sim::Frame KeepWaves(const sim::Frame& frame, uint32_t width, uint32_t height) {
+    const std::vector<float> columns = WavesIn(frame.width, width), rows = WavesIn(frame.height, height);
+    std::vector<float> low(size_t{frame.width} * height);
+    for (uint32_t y = 0; y < height; ++y)
+        for (uint32_t from = 0; from < frame.height; ++from)
+            for (uint32_t x = 0; x < frame.width; ++x)
+                low[size_t{y} * frame.width + x] +=
+                    rows[size_t{y} * frame.height + from] * frame.planes[0][size_t{from} * frame.width + x];
+    sim::Frame kept{.width = width, .height = height, .planes = {}};
+    for (uint32_t y = 0; y < height; ++y)
+        for (uint32_t x = 0; x < width; ++x) {
+            const float* const line = &low[size_t{y} * frame.width];
+            const float value =
+                std::inner_product(line, line + frame.width, &columns[size_t{x} * frame.width], 0.0f);
+            kept.planes[0].push_back(static_cast<uint16_t>(std::clamp(std::lround(value), 0L, 255L)));
+        }
+    return kept;
 }
 
 }  // namespace quality

@@ -20,4 +20,11 @@ sim::Frame MaskUnsharp(sim::Frame frame);
 /// By a wave that ends after three pixels on each side.
 sim::Frame Resample(const sim::Frame& frame, uint32_t width, uint32_t height);
 
+// The best that smaller pictures can be, without any filter.
+
+/// Each new pixel has the mean light of the whole ones that it covers.
+sim::Frame MeanLight(const sim::Frame& frame, uint32_t width, uint32_t height);
+/// All waves that so few pixels can hold, and no shorter ones.
+sim::Frame KeepWaves(const sim::Frame& frame, uint32_t width, uint32_t height);
+
 }  // namespace quality
