@@ -16,7 +16,6 @@ bool MotionDenoiseStage::Prepare(const EnhancementRequest& request) {
     if (request.choice.denoisesOverTime && (level_ > 0 || measures_) &&
         request.settings.HasShaders({Shader::DenoiseBlocks, Shader::AverageBlocks}))
         settings_ = ReadMotionFieldSettings(request.settings);
-    if (request.blit.isJump) Restart();
     if (!measures_ && !request.isRepeated) noise_.Restart();
     isRepeated_ = request.isRepeated && !restarts_;
     return settings_.method != StabilizerSettings::Method::None;

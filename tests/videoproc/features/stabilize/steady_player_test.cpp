@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <map>
 #include <memory>
+#include <random>
 
 #include "frontend/d3d9/stabilization_command.h"
 #include "mmd/dxx_processor_records.h"
@@ -190,6 +191,36 @@ TEST(SteadyPlayer, CalmsFilmsOfWhichLatePlayersLeavePicturesOut) {
         if (frame >= 26) places.push_back(FindShown(player.Window(), {}));
     }
     EXPECT_LT(ShakyFilm::Unrest(places), 2.5f);
+}
+
+/// The film's pictures before still tell what is noise.
+TEST(SteadyPlayer, ShowsNoNoiseWhereLatePlayersLeavePicturesOut) {
+    constexpr int kLeftOut = 10;
+    constexpr float kNoise = 5;
+    Dx9Player player(
+        {.chip = sim::kChip130, .settings = {{"CmMode_CameraShake", "0"}, {"CmMode_Denoise", "2"}}});
+    std::mt19937 random(1);
+    std::normal_distribution<float> filmed(120, kNoise);
+    for (int frame = 0; frame < kLeftOut + 2; ++frame) {
+        if (frame == kLeftOut) continue;
+        const sim::SurfaceHandle picture = player.dx9.CreateSurface({.width = kWidth, .height = kHeight});
+        for (uint32_t y = 0; y < kHeight; ++y) {
+            std::ranges::generate(player.dx9.View(picture).Row(0, y),
+                                  [&] { return std::byte(int(filmed(random))); });
+            std::ranges::fill(player.dx9.View(picture).Row(1, y / 2), std::byte{128});
+        }
+        player.pictures[frame % ShakyFilm::kCycle] = picture;
+        ASSERT_EQ(player.Show({}, frame), 0u);
+        if (frame + 1 < kLeftOut) continue;
+        const auto row = player.Window().Row(0, kHeight / 2);
+        float sum = 0, squares = 0;
+        for (uint32_t x = 0; x < kWidth; ++x) {
+            const auto luma = static_cast<float>(std::to_integer<int>(row[4 * x + 1])) * 219 / 255;
+            sum += luma / kWidth;
+            squares += luma * luma / kWidth;
+        }
+        EXPECT_LT(std::sqrt(squares - sum * sum), kNoise / 2) << frame;
+    }
 }
 
 /// Hands that hold a camera calmly still move it by parts of a pixel.
