@@ -25,6 +25,8 @@ public:
     EnhancedPlanes Writes() const override { return steadies_ ? EnhancedPlanes::All : EnhancedPlanes::None; }
 
 private:
+    bool HasJumped(const BlitParams& blit);
+
     GpuDevice& device_;
     const FeatureSettings* features_ = nullptr;  ///< while a picture is worked on
     StabilizationFeature stabilizer_;
@@ -34,6 +36,8 @@ private:
     SteadySettings drawing_;
     StabilizationFrameRecord record_;
     ShownPicture shown_;
+    int64_t came_ = 0;       ///< when it was shown first, by the computer's clock
+    int64_t leftOut_ = 0;    ///< of the film before it; 0 if the film went on, or jumped
     bool knewNext_ = false;  ///< the picture after that one
     bool steadies_ = false;  ///< or only watches whether the film shakes
     bool restarts_ = true;

@@ -9,6 +9,7 @@
 #include "mmd/dxx_processor_records.h"
 #include "mmd/extension_records.h"
 #include "mmd/vq_feature_records.h"
+#include "platform/clock.h"
 #include "programs/block_search.h"
 #include "simulator/host/testbed.h"
 #include "support/tweak_tool.h"
@@ -19,6 +20,7 @@ namespace {
 
 constexpr uint32_t kWidth = 480, kHeight = 272, kWindow = 22;
 constexpr float kZoom = 0.95f;
+constexpr platform::ms kFrameTime{40};
 
 using Places = std::vector<ShakyFilm::Place>;
 
@@ -72,14 +74,14 @@ struct Dx9Player {
         blit.target = {0, 0, kWidth, kHeight};
     }
     uint32_t Show(const ShakyFilm& film, int frame) {
-        constexpr int64_t kFrameTime = 400;
+        constexpr int64_t kDuration = 400;
         const int kept = frame % ShakyFilm::kCycle;
         if (!pictures.contains(kept)) {
             pictures[kept] = dx9.CreateSurface({.width = kWidth, .height = kHeight});
             Paint(dx9.View(pictures[kept]), film, frame);
         }
-        HostVideoSample sample{.startTime = kFrameTime * frame,
-                               .endTime = kFrameTime * (frame + 1),
+        HostVideoSample sample{.startTime = kDuration * frame,
+                               .endTime = kDuration * (frame + 1),
                                .format = static_cast<uint32_t>(HostSampleFormat::Progressive),
                                .resource = pictures[kept].resource,
                                .subresource = pictures[kept].subresource,
@@ -182,9 +184,11 @@ TEST(SteadyPlayer, CalmsFilmsOfFewPicturesASecond) {
 TEST(SteadyPlayer, CalmsFilmsOfWhichLatePlayersLeavePicturesOut) {
     constexpr int kLeftOut = 8;
     const ShakyFilm film;
+    platform::ManualClock clock;
     Dx9Player player(sim::kChip130);
     Places places;
     for (int frame = 0; frame < 42; ++frame) {
+        clock.Advance(kFrameTime);
         if (frame % kLeftOut == 0) continue;
         ASSERT_EQ(player.Show(film, frame), 0u);
         // Two pictures late. Each is near the middle.
@@ -356,6 +360,35 @@ TEST(SteadyPlayer, ShowsTheNewSceneAtOnceWhereAPausedFilmJumps) {
     player.pictures.clear();
     EXPECT_EQ(player.Show(other, kPause + 8), 0u);
     EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), other.At(kPause + 8))), 12);
+}
+
+/// Steps as of late players, but at other times.
+TEST(SteadyPlayer, ShowsTheNewSceneWhereAPausedFilmMovesByAFewPictures) {
+    constexpr int kPause = 12, kStep = 3;
+    const ShakyFilm film, other{.cut = 0};
+    platform::ManualClock clock;
+    Dx9Player player(sim::kChip130);
+    const auto expectOther = [&](int frame) {
+        EXPECT_EQ(player.Show(other, frame), 0u);
+        EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), other.At(frame))), 12) << frame;
+    };
+    for (int frame = 0; frame <= kPause; ++frame) {
+        clock.Advance(kFrameTime);
+        EXPECT_EQ(player.Show(film, frame), 0u);
+    }
+    clock.Advance(10 * kFrameTime);
+    player.pictures.clear();
+    expectOther(kPause + kStep);
+    // Whoever drags a slider pauses only in the end, and players draw their windows again and again.
+    player.pictures.clear();
+    for (int step = 2; step < 5; ++step) {
+        clock.Advance(kFrameTime);
+        EXPECT_EQ(player.Show(film, kPause + step * kStep), 0u);
+    }
+    player.pictures.clear();
+    EXPECT_EQ(player.Show(other, kPause + 5 * kStep), 0u);
+    clock.Advance(10 * kFrameTime);
+    expectOther(kPause + 5 * kStep);
 }
 
 /// Then the last picture comes once more, as a copy.
