@@ -242,22 +242,29 @@ TEST(HistogramContrast, ShowsANewStreamLikeTheFirstOne) {
     for (int i = 0; i < 3; ++i) EXPECT_TRUE(show(used) == show(fresh)) << i;
 }
 
+/// Whatever the last one has shown: films begin elsewhere, and some applications make one for each photo.
 TEST(HistogramContrast, GoesOnInTheNextVideoProcessor) {
     FeatureBed bed(sim::kChip110);
-    const OwnedSurface picture = bed.Dull(60, 160), target = bed.Target();
-    const auto show = [&](HistogramContrast& contrast) {
-        EXPECT_EQ(contrast.Process(*target, *picture, WholeRect(*picture), Settings(true)), Status::Ok);
+    const OwnedSurface picture = bed.Dull(60, 160), other = bed.Dull(20, 50), target = bed.Target();
+    const auto show = [&](HistogramContrast& contrast, VideoSurface& shown) {
+        EXPECT_EQ(contrast.Process(*target, shown, WholeRect(shown), Settings(true)), Status::Ok);
         return bed.BytesOf(*target);
     };
     std::vector<std::byte> last;
     {
         HistogramContrast contrast(bed.device);
-        const std::vector<std::byte> first = show(contrast);
-        for (int i = 0; i < 5; ++i) last = show(contrast);
+        const std::vector<std::byte> first = show(contrast, *picture);
+        for (int i = 0; i < 5; ++i) last = show(contrast, *picture);
         EXPECT_FALSE(last == first);
     }
-    HistogramContrast next(bed.device);
-    EXPECT_TRUE(show(next) == last);
+    for (VideoSurface* const before : {picture.get(), other.get()}) {
+        {
+            HistogramContrast contrast(bed.device);
+            for (int i = 0; i < 2; ++i) show(contrast, *before);
+        }
+        HistogramContrast next(bed.device);
+        EXPECT_TRUE(show(next, *picture) == last);
+    }
 }
 
 TEST(HistogramContrast, ShowsTheSameOnASecondTarget) {

@@ -108,6 +108,7 @@ HistogramContrast::HistogramContrast(GpuDevice& device) : device_(device), pyram
     if (!curve) return;
     curve_ = *curve;
     size_ = size;
+    hasJumped_ = true;  // or another film begins
 }
 
 HistogramContrast::~HistogramContrast() {
