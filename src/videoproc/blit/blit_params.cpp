@@ -4,6 +4,7 @@
 #include <array>
 #include <utility>
 
+#include "platform/clock.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -180,6 +181,29 @@ bool RepetitionWatch::IsRepeated(const BlitParams& params) {
     repetitions_ = last == present && sample.surface ? repetitions_ + 1 : 0;
     if (sample.start != 0) return repetitions_ != 0;
     return repetitions_ != 0 && repetitions_ <= kMostAtZero && sample.end != 0;
+}
+
+bool SeekWatch::HasJumped(const BlitParams& params) {
+    // Paused players may seek without telling a new time. Where the next picture is known for the first time,
+    // a film only begins to come late, and shows a copy of its last one.
+    const ShownPicture last = std::exchange(shown_, ShownPicture(params));
+    const bool knowsNext = params.current + 1 < params.pictures.size();
+    const bool beginsLate = !std::exchange(knewNext_, knowsNext) && knowsNext;
+    const bool isOther =
+        !beginsLate && shown_.start != 0 && last.start == shown_.start && last.surface != shown_.surface;
+    // Late players leave a few pictures out, and the camera's path goes on. Longer steps are jumps, of which
+    // not all applications tell. Those that do may count time in any unit, and others may name any rate.
+    constexpr int64_t kMostPictures = 6, kLongestStep = 2'500'000;
+    const int64_t duration = params.Current().end - shown_.start, step = shown_.start - last.start;
+    const bool leavesOut = params.isJump && duration > 0;
+    const int64_t longest = leavesOut ? kMostPictures * duration : std::max(kLongestStep, 2 * duration);
+    // Nor do late players show a picture for much longer than what they leave out beside it.
+    const int64_t now = platform::Ticks(), leftOut = std::max(leftOut_, leavesOut ? step : 0);
+    const bool isPaused = leftOut > 0 && now - came_ > std::max(kLongestStep, 2 * leftOut);
+    const bool hasJumped = isOther || step > longest || isPaused;
+    if (step != 0) came_ = now;
+    if (step != 0 || hasJumped) leftOut_ = leavesOut && !hasJumped ? step : 0;
+    return hasJumped;
 }
 
 void AddSamples(BlitParams& params, const std::vector<BlitSample>& samples,

@@ -480,6 +480,33 @@ TEST(VideoProcessor, KeepsTheColorsOfDeepPicturesInEachSize) {
         }
 }
 
+/// With the contrast that suits it. Where that comes with other improvements, films are shown one picture
+/// late.
+TEST(VideoProcessor, ShowsTheNewPlaceAtOnceWhereAPausedFilmJumpsByLessThanASecond) {
+    constexpr int64_t kDuration = 400'000;
+    constexpr int kPause = 5, kStep = 8;
+    for (const auto& [chip, contrast] :
+         {std::pair(sim::kChip110, "1"), {sim::kChip130, "2"}, {sim::kChip130, "4"}, {sim::kChip141, "4"}}) {
+        const auto seek = [&](int darkestBefore) {
+            Player player(chip, processor::kProgressive, kXrgb, {{"CmMode_DynamicContrast", contrast}});
+            const auto show = [&](int picture, int darkest) {
+                player.samples.clear();
+                player.Add(player.MakeVideo([&](uint32_t line) { return darkest + 2 * int(line); }),
+                           {0, 0, 128, 96});
+                player.samples[0].startTime = player.blit.targetTime = kDuration * picture;
+                player.samples[0].endTime = kDuration * (picture + 1);
+                EXPECT_EQ(player.Show(), 0u);
+            };
+            for (int picture = 1; picture <= kPause; ++picture) show(picture, darkestBefore);
+            show(kPause + kStep, 90);
+            return std::array{player.At(64, 8), player.At(64, 88)};
+        };
+        SCOPED_TRACE(testing::Message() << chip.family << ", contrast " << contrast);
+        const auto found = seek(20), wanted = seek(90);
+        for (const size_t end : {0, 1}) ExpectNear(found[end], wanted[end], 2);
+    }
+}
+
 TEST(VideoProcessor, ShowsThePartOfLargePicturesThatTheWindowHasRoomFor) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);

@@ -1,11 +1,9 @@
 #include "videoproc/features/stabilize/stabilization_stage.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "gpu/instruments/perf_scope.h"
 #include "module/device_services.h"
-#include "platform/clock.h"
 #include "services/settings.h"
 #include "services/trace.h"
 #include "videoproc/features/stabilize/path_meter.h"
@@ -31,7 +29,7 @@ bool StabilizationStage::Prepare(const EnhancementRequest& request) {
                  request.settings.HasShaders({Shader::BlendLogo}) &&
                  !request.settings.Tuned("ShakeHidesLogo",
                                          request.settings.IsOn(VqFeature::CameraShake, ShakeModes::kOlder));
-    restarts_ = HasJumped(request.blit) || restarts_;
+    restarts_ = seeks_.HasJumped(request.blit) || restarts_;
     if (steadies_ && !hasSteadied) {
         // The camera's path may be known from the time when the film was only watched.
         const bool isForced = SettingsOf(device_).GetValue(Setting::VForceFRC) == 1;
@@ -40,30 +38,6 @@ bool StabilizationStage::Prepare(const EnhancementRequest& request) {
     }
     isRepeated_ = request.isRepeated && !restarts_;
     return true;
-}
-
-/// Steadied films come two pictures late, and players that are paused want to see the new place at once.
-bool StabilizationStage::HasJumped(const BlitParams& blit) {
-    // They may seek without telling a new time. Where the next picture is known for the first time, a film
-    // only begins to come late, and shows a copy of its last one.
-    const ShownPicture last = std::exchange(shown_, ShownPicture(blit));
-    const bool knowsNext = blit.current + 1 < blit.pictures.size();
-    const bool beginsLate = !std::exchange(knewNext_, knowsNext) && knowsNext;
-    const bool isOther =
-        !beginsLate && shown_.start != 0 && last.start == shown_.start && last.surface != shown_.surface;
-    // Late players leave a few pictures out, and the camera's path goes on. Longer steps are jumps, of which
-    // not all applications tell. Those that do may count time in any unit, and others may name any rate.
-    constexpr int64_t kMostPictures = 6, kLongestStep = 2'500'000;
-    const int64_t duration = blit.Current().end - shown_.start, step = shown_.start - last.start;
-    const bool leavesOut = blit.isJump && duration > 0;
-    const int64_t longest = leavesOut ? kMostPictures * duration : std::max(kLongestStep, 2 * duration);
-    // Nor do late players show a picture for much longer than what they leave out beside it.
-    const int64_t now = platform::Ticks(), leftOut = std::max(leftOut_, leavesOut ? step : 0);
-    const bool isPaused = leftOut > 0 && now - came_ > std::max(kLongestStep, 2 * leftOut);
-    const bool hasJumped = isOther || step > longest || isPaused;
-    if (step != 0) came_ = now;
-    if (step != 0 || hasJumped) leftOut_ = leavesOut && !hasJumped ? step : 0;
-    return hasJumped;
 }
 
 Status StabilizationStage::Analyze(VideoSurface& picture, const SurfaceRect& /*area*/) {

@@ -25,8 +25,6 @@ public:
     EnhancedPlanes Writes() const override { return steadies_ ? EnhancedPlanes::All : EnhancedPlanes::None; }
 
 private:
-    bool HasJumped(const BlitParams& blit);
-
     GpuDevice& device_;
     const FeatureSettings* features_ = nullptr;  ///< while a picture is worked on
     StabilizationFeature stabilizer_;
@@ -35,10 +33,7 @@ private:
     StabilizerSettings settings_;
     SteadySettings drawing_;
     StabilizationFrameRecord record_;
-    ShownPicture shown_;
-    int64_t came_ = 0;       ///< when it was shown first, by the computer's clock
-    int64_t leftOut_ = 0;    ///< of the film before it; 0 if the film went on, or jumped
-    bool knewNext_ = false;  ///< the picture after that one
+    SeekWatch seeks_;
     bool steadies_ = false;  ///< or only watches whether the film shakes
     bool restarts_ = true;
     bool isRepeated_ = false;

@@ -39,6 +39,7 @@ private:
     HistogramContrastSettings drawnSettings_;
     float gamma_ = 1;
     CscMatrix toRgb_;
+    SeekWatch seeks_;
     bool isRepeated_ = false;
 };
 

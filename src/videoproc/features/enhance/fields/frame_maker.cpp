@@ -74,7 +74,9 @@ FrameSettings ReadFrameSettings(const FeatureSettings& settings, GpuDevice& devi
                                 : DynamicContrastVariantSettings{}};
 }
 
-void FrameMaker::FollowTime(const BlitSample& sample) {
+void FrameMaker::FollowTime(const BlitParams& params) {
+    if (seeks_.HasJumped(params)) contrast_.Jump();
+    const BlitSample& sample = params.Current();
     const int64_t step = sample.start - std::exchange(start_, sample.start);
     hasGap_ = step > 3 * (sample.end - sample.start);  // then they aren't neighbours either
     if (clock_.GoesOn(sample.start)) return;
@@ -99,7 +101,7 @@ Status FrameMaker::Process(VideoSurface*& picture, const BlitParams& params, con
         film_.reset();
         return Status::Ok;
     }
-    FollowTime(sample);
+    FollowTime(params);
     const bool isRepeated = repetitions_.IsRepeated(params);
     if (!isRepeated) film_.reset();
     if (!hasFields) detector_.Restart();

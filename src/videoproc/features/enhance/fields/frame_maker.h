@@ -49,7 +49,7 @@ public:
     const std::optional<FilmCadence>& Film() const { return film_; }
 
 private:
-    void FollowTime(const BlitSample& sample);
+    void FollowTime(const BlitParams& params);
     Status MakeFrame(VideoSurface*& picture, const BlitParams& params, const FrameSettings& settings,
                      bool isRepeated);
     Status JoinFields(FieldWindow& window, DeintMode mode, const FrameSettings& settings);
@@ -68,6 +68,7 @@ private:
     OwnedSurface adjusted_;
     std::optional<FilmCadence> film_;
     StreamClock clock_;
+    SeekWatch seeks_;
     RepetitionWatch repetitions_;
     int64_t start_ = 0;    ///< of the last picture
     bool hasGap_ = false;  ///< pictures were left out before this one
