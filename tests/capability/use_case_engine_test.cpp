@@ -338,6 +338,29 @@ TEST(UseCaseEngine, DeinterlacesEachStreamThatHasFields) {
     }
 }
 
+/// Codecs without fields are no reason to show the fields of others in a simpler way.
+TEST(UseCaseEngine, JoinsFieldsAsWellBesideFilmsOfAnyCodec) {
+    struct Case {
+        CodecFlag codec;
+        uint32_t width, height;
+    };
+    for (const Case& c : {Case{CodecFlag::H264, 1280, 720},
+                          {CodecFlag::Hevc, 1280, 720},
+                          {CodecFlag::Hevc, 640, 360},
+                          {CodecFlag::MotionJpeg, 640, 360}}) {
+        for (const bool isFirst : {false, true}) {
+            EngineComputer computer({.chip = sim::ChipFor(135, 1)});
+            const DecodeStreamInfo tape{.width = 720, .height = 576, .codec = CodecFlag::Mpeg2},
+                other{.width = c.width, .height = c.height, .codec = c.codec};
+            Decode(computer, isFirst ? other : tape, 1);
+            Decode(computer, isFirst ? tape : other, 2);
+            Show(computer, Picture(720, 576, 8));
+            EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 8u)
+                << static_cast<uint32_t>(c.codec) << ' ' << c.width << ' ' << isFirst;
+        }
+    }
+}
+
 /// The GPU was slowed down by its heat: each use case runs less, and none is lost.
 TEST(UseCaseEngine, TakesFeaturesBackWhenTheGpuIsHot) {
     EngineComputer computer({.chip = kPlainChip});

@@ -66,6 +66,10 @@ std::vector<uint32_t> ClassesOf(const std::vector<ActivityList::Stream>& streams
         }
     }
     for (uint32_t& each : classes) {
+        // Use cases have no film of fields beside one whose codec knows none: that counts as one of H.264.
+        const bool isKnown = (each & (decode_class::kInterlaced | decode_class::kUhd)) != 0;
+        if (isInterlaced && each != 0 && !isKnown)
+            each = decode_class::kH264[(each & decode_class::kHighDefinition) != 0 ? 2 : 0];
         each &= isInterlaced ? decode_class::kInterlaced : decode_class::kProgressive;
         if (isSdShown && !(each & decode_class::kHighDefinition)) each |= HighDefinitionClassOf(each);
     }
