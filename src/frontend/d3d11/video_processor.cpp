@@ -104,10 +104,7 @@ std::optional<float> AlphaOf(const VideoProcessor::Stream& stream, const VideoSu
 }
 
 void PlaceChroma(VideoSurface& picture, const ProcessorColors& colors) {
-    const auto siting = colors.Siting();
-    const bool isNamed = colors.kind == ProcessorColors::Kind::Space;  // only then it's known of ten bits
-    const SurfaceFormat format = picture.GetFormat();
-    if (siting && (isNamed ? IsTwoPlane420(format) : IsNv12Layout(format))) picture.SetChromaSiting(*siting);
+    if (IsTwoPlane420(picture.GetFormat())) picture.SetChromaSiting(colors.Siting());
 }
 
 std::span<const Ticket* const> References(const Ticket* const* places, uint32_t count) {
@@ -144,9 +141,8 @@ bool ProcessorColors::IsPq() const {
     return colors && colors->curve == LightCurve::Pq;
 }
 
-std::optional<ChromaSiting> ProcessorColors::Siting() const {
-    if (kind == Kind::None) return {};
-    return kind == Kind::Bits ? ChromaSiting::Left : SpaceOf(value).siting;
+ChromaSiting ProcessorColors::Siting() const {
+    return kind == Kind::Space ? SpaceOf(value).siting : ChromaSiting::Left;
 }
 
 VideoProcessor::VideoProcessor(DxxDevice& device, const ProcessorEnumerator& enumerator,

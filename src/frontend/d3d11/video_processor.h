@@ -34,8 +34,9 @@ struct ProcessorColors {
     /// From 16 to 235.
     bool IsStudioRgb() const;
     bool IsPq() const;
-    /// Where pictures with such colours have their chroma; empty if the application says nothing.
-    std::optional<ChromaSiting> Siting() const;
+    /// Where pictures with such colours have their chroma: at the left pixels, as most films do, if the
+    /// application doesn't say.
+    ChromaSiting Siting() const;
 };
 
 /// Shows an application's streams on a surface. What it sets holds for all blits to come.

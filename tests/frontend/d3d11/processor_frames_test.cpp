@@ -308,7 +308,8 @@ TEST(ProcessorFrames, HaveOneCurveNearBlack) {
     }
 }
 
-/// Four pixels share their colour, whichever picture they belong to.
+/// Four pixels share their colour, whichever picture they belong to. It lies at the left ones, so the right
+/// ones have a quarter of it.
 TEST(ProcessorFrames, ShareColorsWithTurnedPictures) {
     constexpr int32_t kLeft = 21, kSize = 16;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
@@ -328,7 +329,7 @@ TEST(ProcessorFrames, ShareColorsWithTurnedPictures) {
                 return std::to_integer<int>(app.device.View(screen).Row(1, 8)[2 * pair]);
             };
             EXPECT_NEAR(blueAt(9), 128, 1);
-            EXPECT_NEAR(blueAt(10), (128 + 240) / 2, 2) << chip.family << ' ' << quarters;
+            EXPECT_NEAR(blueAt(10), (3 * 128 + 240) / 4, 2) << chip.family << ' ' << quarters;
             EXPECT_NEAR(blueAt(11), 240, 1);
         }
 }
@@ -447,13 +448,17 @@ TEST(ProcessorFrames, HaveChromaWhereTheirOutputHasIt) {
 
 TEST(ProcessorFrames, ShowColorsOfTurnedFilmsInTheirPlace) {
     struct Case {
-        uint32_t space, output;
+        std::optional<uint32_t> space;  ///< empty: the application says nothing
+        uint32_t output;
         EvenColors::Place chroma;
         double luma, blue, red;  ///< what grey of 128 becomes, and what a step of chroma adds
+        uint32_t format = sim::kNv12;
     };
     constexpr Case kCases[] = {{5, 0, {1, 1}, 128, 1.772, 1.402},
                                {7, 0, {0.5, 1}, 128, 1.772, 1.402},
-                               {15, 17, {0.5, 0.5}, 130.4, 2.1418, 1.6787}};
+                               {15, 17, {0.5, 0.5}, 130.4, 2.1418, 1.6787},
+                               {{}, 0, {0.5, 1}, 130.4, 2.0172, 1.596},
+                               {{}, 0, {0.5, 1}, 131, 2.0172, 1.596, sim::kP010}};
     constexpr EvenColors kColors{90, 1.2};
     constexpr uint32_t kEdge = 6;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
@@ -461,14 +466,14 @@ TEST(ProcessorFrames, ShowColorsOfTurnedFilmsInTheirPlace) {
             for (uint32_t quarters = 0; quarters < 4; ++quarters) {
                 Application app(chip);
                 app.Set(&Table::SetOutputColorSpace, c.output);
-                app.Set(&Table::SetColorSpace, 0u, c.space);
+                if (c.space) app.Set(&Table::SetColorSpace, 0u, *c.space);
                 app.Set(&Table::SetRotation, 0u, 1, quarters);
                 const uint32_t width = quarters % 2 != 0 ? kHeight : kWidth,
                                height = quarters % 2 != 0 ? kWidth : kHeight;
                 const HostRect place{0, 0, int32_t(width), int32_t(height)};
                 app.Set(&Table::SetDestinationRect, 0u, 1, &place);
                 const sim::SurfaceHandle screen = app.Surface(sim::kXrgb8888, 0);
-                EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(kColors.Draw(app, sim::kNv12, c.chroma))}),
+                EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(kColors.Draw(app, c.format, c.chroma))}),
                           0u);
                 EvenColors::Place off{};
                 int count = 0;
@@ -480,8 +485,8 @@ TEST(ProcessorFrames, ShowColorsOfTurnedFilmsInTheirPlace) {
                         off[1] += 128 + (pixel[2] - c.luma) / c.red - shown[1];
                     }
                 for (const double sum : off)
-                    EXPECT_NEAR(sum / count, 0, 0.3)
-                        << chip.family << ": " << c.space << ", turned " << quarters;
+                    EXPECT_NEAR(sum / count, 0, 0.3) << chip.family << ": " << c.space.value_or(0)
+                                                     << ", format " << c.format << ", turned " << quarters;
             }
 }
 

@@ -880,7 +880,7 @@ TEST(VideoProcessor, MakesNoPicturesOfTenBitsWhereItTakesNone) {
 
 TEST(VideoProcessor, KnowsWhereColorSpacesHaveTheirChroma) {
     const auto sitingOf = [](uint32_t space) {
-        return ProcessorColors{ProcessorColors::Kind::Space, space}.Siting().value();
+        return ProcessorColors{ProcessorColors::Kind::Space, space}.Siting();
     };
     for (const uint32_t space : {6u, 7u, 8u, 9u, 10u, 11u, 13u})
         EXPECT_EQ(sitingOf(space), ChromaSiting::Left) << space;
