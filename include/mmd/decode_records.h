@@ -11,7 +11,9 @@
 //
 // An application asks what there is (`GetCaps`), makes the decoder, its buffers and its targets, and then for
 // each picture sets the target, begins the frame, fills the buffers, executes them and ends the frame.
-// Between execution and the next picture the buffers are free again.
+// Between execution and the next picture the buffers are free again. Targets have room for pictures as the
+// stream codes them, which may be larger than what is shown of them. What the parameters call the current
+// picture's index is the target's name for the pictures to come.
 
 namespace mmd {
 

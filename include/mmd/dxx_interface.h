@@ -17,6 +17,8 @@
 //
 // Resources. For each one the host calls `CreateResource`, and for each of its slices `OpenSlice`, gives it
 // memory and tells where it lies (`SetSliceLayout`), also when that changes later.
+//
+// Decoding. What decode_records.h says of targets, their sizes and their names holds here as well.
 
 namespace mmd {
 
