@@ -180,6 +180,7 @@ struct DxxFunctionTable {
                                 HostHandle hostHandle){};
     void (*DestroyProcessor)(DxxDevice* device, const Ticket* processor){};
     void (*SetTargetRect)(DxxDevice* device, const Ticket* processor, int32_t enable, const HostRect* rect){};
+    /// In the colours that the target has: where it is HDR, nothing turns ordinary light into its light.
     void (*SetBackground)(DxxDevice* device, const Ticket* processor, int32_t isYuv, const float* color){};
     void (*SetOutputColorBits)(DxxDevice* device, const Ticket* processor, const uint32_t* bits){};
     void (*SetAlphaFill)(DxxDevice* device, const Ticket* processor, uint32_t mode, uint32_t stream){};
@@ -214,7 +215,8 @@ struct DxxFunctionTable {
     std::array<uint32_t (*)(), 2> StreamExtension{};
     /// `frame` is the film's time, in pictures at the enumerator's output rate. Where the film jumps, it goes
     /// back, too, or on by more than a quarter of a second: else a steadied film that is paused may keep the
-    /// old scene.
+    /// old scene. It holds for all streams; where their films are at different places, it may count what was
+    /// shown.
     uint32_t (*BlitProcessor)(DxxDevice* device, const Ticket* processor, const Ticket* outputView,
                               uint32_t frame, uint32_t count, const DxxProcessorStream* streams){};
 
@@ -234,6 +236,7 @@ struct DxxFunctionTable {
 
     uint32_t (*GetDecoderHandle)(DxxDevice* device, const Ticket* decoder, Ticket* handle){};
     Unused unused824{};
+    /// Clockwise. Nothing mirrors pictures.
     void (*SetRotation)(DxxDevice* device, const Ticket* processor, uint32_t stream, int32_t enable,
                         uint32_t quarters){};
     Unused unused840[3]{};
