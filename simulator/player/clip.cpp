@@ -184,7 +184,11 @@ Clip OpenVc1(ByteView stream) {
     std::vector<Vc1Packet> pictures;
     for (const ByteView packet : packets) {
         if (isSecondField(packet)) {
-            if (pictures.empty() || pictures.back().isSecondField) continue;
+            if (pictures.empty()) continue;
+            if (pictures.back().isSecondField) {
+                pictures.back().data = packet;  // decoders draw it over the last one
+                continue;
+            }
             Vc1Packet second = pictures.back();
             second.data = packet;
             second.isSecondField = true;
@@ -194,18 +198,20 @@ Clip OpenVc1(ByteView stream) {
         BitReader in(packet);
         in.Skip(32);
         Vc1Packet picture{packet, references.size()};
+        bool needsNone = false;  // of the frames before it
         if (inFields) {
             in.Skip(2);
             const uint32_t types = in.Bits(3);  // of both
             picture.isIntra = types == 0;
             picture.isBetween = types > 3;
+            needsNone = types == 1;  // the second field may do with the first one
         } else if (in.Flag()) {
             picture.isIntra = in.Flag();
             picture.isBetween = !picture.isIntra;
         }
         MpegFrames::References needed;
         if (!picture.isIntra) needed = frames.ReferencesOf(picture.isBetween);
-        if (!picture.isIntra && !needed.forward) continue;
+        if (!picture.isIntra && !needsNone && !needed.forward) continue;
         references.push_back(needed);
         frames.Add(picture.isBetween);
         pictures.push_back(picture);

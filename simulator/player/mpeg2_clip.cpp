@@ -31,6 +31,8 @@ void Mpeg2Clip::Read(ByteView stream) {
             if (inPicture && unit.size() > 1) pictures_.back().slices.push_back(unit);
             continue;
         }
+        // Slices behind anything else belong to a picture whose start is lost.
+        if (inPicture && !pictures_.back().slices.empty()) inPicture = false;
         switch (mpeg2::CodeOf(unit)) {
             case mpeg2::kSequence:
                 sequence = mpeg2::ReadSequence(unit);

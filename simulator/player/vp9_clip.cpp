@@ -31,7 +31,6 @@ void Vp9Clip::Take(ByteView frame) {
     if (header.existing) {
         if (slots_[*header.existing] == kNoPicture) return;
         order_.push_back(slots_[*header.existing]);
-        lastShown_ = true;
         return;
     }
     const auto isThere = [this](uint32_t slot) { return slots_[slot] != kNoPicture; };

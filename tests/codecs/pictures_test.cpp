@@ -199,8 +199,8 @@ void ExpectLostSlice(const std::string& name) {
     const ByteList message = WriteMessage(Form::Fixed, Describe(clip, 0));
     typename Codec::Decoder decoder;
     Complaints complaints;
-    EXPECT_FALSE(decoder.Decode(sim::MessageView::Open(message).value(), WriteBitstream(slices),
-                                Matrices(picture), complaints));
+    decoder.Decode(sim::MessageView::Open(message).value(), WriteBitstream(slices), Matrices(picture),
+                   complaints);
     EXPECT_THAT(complaints.damage, HasSubstr("missing")) << name;
 }
 

@@ -85,7 +85,7 @@ ByteList MakeField(uint32_t brighter, bool isSecond) {
 
 /// Sends one picture. The luma samples of its first two lines; nothing when there is no picture.
 std::vector<int> Decode(sim::Vc1Picture& decoder, uint32_t profile, uint32_t structure, ByteList data,
-                        uint32_t forward = kNoSurface) {
+                        uint32_t forward = kNoSurface, std::string* damage = nullptr) {
     MessageContent content;
     content.codec = sim::Codec::Vc1;
     content.width = kWidth;
@@ -102,6 +102,7 @@ std::vector<int> Decode(sim::Vc1Picture& decoder, uint32_t profile, uint32_t str
     const ByteList message = WriteMessage(Form::Fixed, content);
     sim::Complaints complaints;
     const auto decoded = decoder.Decode(*sim::MessageView::Open(message), data, complaints);
+    if (damage) *damage = complaints.damage;
     if (!decoded) return {};
     std::vector<int> lines;
     for (uint32_t y = 0; y < kHeight; ++y) {
@@ -139,7 +140,15 @@ TEST(Vc1Picture, LeavesOutWhatLacksItsReference) {
     sim::Vc1Picture decoder;
     EXPECT_TRUE(Decode(decoder, 1, kFrame, MakeMainPicture(1), kElsewhere).empty());
     EXPECT_FALSE(Decode(decoder, 1, kFrame, MakeMainPicture(1)).empty());
-    EXPECT_TRUE(Decode(decoder, 1, kFrame, ByteList(300, std::byte{0x5A})).empty());
+}
+
+TEST(Vc1Picture, SaysWhatIsDamaged) {
+    sim::Vc1Picture decoder;
+    std::string damage;
+    EXPECT_FALSE(Decode(decoder, 1, kFrame, MakeMainPicture(1), kNoSurface, &damage).empty());
+    EXPECT_EQ(damage, "");
+    Decode(decoder, 1, kFrame, ByteList(300, std::byte{0x5A}), kNoSurface, &damage);
+    EXPECT_NE(damage, "");
 }
 
 }  // namespace

@@ -185,6 +185,57 @@ TEST(Damage, OfOneHeaderLeavesOtherPicturesWhole) {
     }
 }
 
+/// Where each unit or packet of a clip begins, start codes and lengths included, and its end.
+std::vector<size_t> FindParts(const std::string& name, const ByteList& stream) {
+    const bool isMpeg = name.ends_with(".m2v"), hasPackets = name.ends_with(".vc1") || name.ends_with(".vp9");
+    const std::vector<sim::ByteView> parts = hasPackets ? sim::SplitPackets(stream)
+                                             : isMpeg   ? sim::SplitMpegUnits(stream)
+                                                        : sim::SplitUnits(stream);
+    std::vector<size_t> starts;
+    for (const sim::ByteView part : parts)
+        starts.push_back(static_cast<size_t>(part.data() - stream.data()) - (hasPackets ? 4 : 3));
+    starts.front() = 0;
+    starts.push_back(stream.size());
+    return starts;
+}
+
+std::vector<sim::Frame> Play(const std::string& name, const sim::Chip& chip, const ByteList& stream) {
+    const sim::Clip clip = sim::OpenClip(name, stream);
+    sim::Testbed bed({.chip = chip});
+    return sim::ClipPlayer(bed.OpenDx9(), clip).Play();
+}
+
+/// Without a key picture: later ones may show nothing of it.
+TEST(Damage, EndsWhereNothingRefersToIt) {
+    struct Case {
+        const char *what, *name;
+        size_t end, next;  ///< the part that comes behind those before `end`
+        size_t right;      ///< pictures at the film's end
+        sim::Chip chip = sim::kChip130;
+    };
+    for (const Case& test : {Case{"a first field is lost", "vc1_fields.vc1", 0, 1, 4},
+                             {"a second field is lost", "vc1_fields.vc1", 1, 2, 4},
+                             {"fields come again, one of them alone", "vc1_fields.vc1", 6, 1, 5},
+                             {"slices come again in the next picture", "mpeg2_interlaced.m2v", 103, 94, 6},
+                             {"a picture's start is lost", "mpeg2_interlaced.m2v", 88, 89, 6},
+                             {"a picture is lost", "vp9_segments.vp9", 11, 12, 1, sim::kChip143}}) {
+        SCOPED_TRACE(test.what);
+        const Film& film = Film::Get(test.name);
+        const ByteList whole = sim::LoadClip(test.name);
+        const std::vector<size_t> starts = FindParts(test.name, whole);
+        const auto placeOf = [&](size_t part) {
+            return whole.begin() + static_cast<ptrdiff_t>(starts[part]);
+        };
+        ByteList stream(whole.begin(), placeOf(test.end));
+        stream.insert(stream.end(), placeOf(test.next), whole.end());
+        const std::vector<sim::Frame> frames = Play(test.name, test.chip, stream);
+        for (size_t i = 1; i <= test.right; ++i) {
+            EXPECT_TRUE(i <= frames.size() && film.Shows(frames[frames.size() - i], film.frames.size() - i))
+                << i;
+        }
+    }
+}
+
 ByteList Join(std::span<const sim::ByteView> packets) {
     ByteList stream;
     for (const sim::ByteView packet : packets) {

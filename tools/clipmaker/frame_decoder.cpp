@@ -69,12 +69,6 @@ private:
 
 }  // namespace
 
-std::vector<YuvPicture> DecodeVp9(const Bytes& packets) {
-    FrameDecoder decoder(AV_CODEC_ID_VP9);
-    ForEachPacket(packets, [&](const uint8_t* data, size_t size) { decoder.Take(data, size); });
-    return std::move(decoder.film);
-}
-
 std::vector<YuvPicture> DecodeJpeg(const Bytes& images) {
     constexpr uint8_t kBetween[]{0xFF, 0xD9, 0xFF, 0xD8};
     FrameDecoder decoder(AV_CODEC_ID_MJPEG);

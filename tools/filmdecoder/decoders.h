@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <stdexcept>
@@ -17,6 +18,7 @@ struct Damage : std::runtime_error {
 
 struct Picture {
     uint32_t width = 0, height = 0, bitDepth = 8;
+    bool isDamaged = false;
     Bytes samples;  ///< Y, Cb, Cr without gaps
 
     /// `columns` in bytes.
@@ -36,18 +38,28 @@ public:
         bool operator==(const Start&) const = default;
     };
 
+    using Mark = std::array<uint8_t, 8>;
+
     explicit PictureDecoder(const Start& start);
     ~PictureDecoder();
     PictureDecoder(const PictureDecoder&) = delete;
     PictureDecoder& operator=(const PictureDecoder&) = delete;
 
-    /// Throws when the data are damaged or beyond the decoder. It can go on with the next ones.
+    /// Throws when some of the picture is missing and the decoder had nothing to put there. It can go on with
+    /// the next ones.
     Picture Decode(Bytes stream, bool isSecondField);
-    /// What the last picture refers to and nobody sent; empty if nothing.
-    const std::string& Missing() const;
+    /// What is damaged in the last picture, or what it refers to and nobody sent; empty if nothing.
+    const std::string& Trouble() const;
 
 private:
     void Free();
+    /// Nobody is told of some slices that never came: their blocks keep what was in memory. So each block
+    /// gets a mark, and who finds it later knows.
+    void MarkBlocks(const struct AVFrame& frame);
+    bool IsMarked(const uint8_t* at) const;
+    bool LacksBlocks(bool hasBothFields) const;
+    /// The next pictures may refer to it, marks or not.
+    void LeaveTarget();
 
     struct AVCodecContext* context_ = nullptr;
     struct AVPacket* packet_ = nullptr;
@@ -55,6 +67,9 @@ private:
     struct AVFrame* target_ = nullptr;  ///< where the last picture went
     bool isNew_ = false;                ///< the target, since the data came
     bool takesLast_ = false;            ///< of the targets that the data need; else the first one
+    bool takesFrames_ = false;          ///< always both fields at once
+    Mark mark_{17, 233, 94, 3, 178, 61, 140, 29};
+    std::vector<Mark> covered_;  ///< what is below the marks
 };
 
 /// Whole streams of H.264 or HEVC, in output order.

@@ -35,7 +35,7 @@ std::vector<Picture> DecodeInCodingOrder(Bytes stream) {
     std::vector<Picture> film;
     Split(AV_CODEC_ID_H264, std::move(stream), [&](const uint8_t* data, int bytes) {
         film.push_back(decoder.Decode({data, data + bytes}, false));
-        if (!decoder.Missing().empty()) throw Damage(decoder.Missing());
+        if (!decoder.Trouble().empty()) throw Damage(decoder.Trouble());
     });
     return film;
 }

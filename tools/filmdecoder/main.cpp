@@ -43,11 +43,12 @@ public:
 
     void Answer(const std::vector<Picture>& pictures, const std::string& trouble = {}) const {
         for (const Picture& picture : pictures) {
-            const sim::DecodedSize size{picture.width, picture.height, picture.bitDepth, 0};
+            const sim::DecodedSize size{picture.width, picture.height, picture.bitDepth, picture.isDamaged,
+                                        0};
             Write(&size, sizeof(size));
             Write(picture.samples.data(), picture.samples.size());
         }
-        const sim::DecodedSize end{0, 0, 0, static_cast<uint32_t>(trouble.size())};
+        const sim::DecodedSize end{0, 0, 0, 0, static_cast<uint32_t>(trouble.size())};
         Write(&end, sizeof(end));
         Write(trouble.data(), trouble.size());
     }
@@ -79,7 +80,7 @@ void Serve(int socket) try {
                 if (!decoder || start != next) decoder.emplace(next);
                 start = next;
                 const Picture decoded = decoder->Decode(std::move(stream), request.isSecondField != 0);
-                connection.Answer({decoded}, decoder->Missing());
+                connection.Answer({decoded}, decoder->Trouble());
             }
         } catch (const Damage& damage) {
             connection.Answer({}, damage.what());

@@ -16,6 +16,7 @@ Picture Copy(const AVFrame& frame, int width, int height) {
     Picture picture{static_cast<uint32_t>(width),
                     static_cast<uint32_t>(height),
                     static_cast<uint32_t>(format.comp[0].depth),
+                    false,
                     {}};
     const uint32_t bytes = picture.bitDepth > 8 ? 2 : 1;
     for (int i = 0; i < 3; ++i) {

@@ -19,6 +19,8 @@ thread_local std::string trouble;
 /// The same about pictures that are not there. It takes others, and often no block needs them.
 thread_local std::string missing;
 
+constexpr char kLacksBlocks[] = "a part of the picture is missing";
+
 bool StartsWithAny(const char* format, std::initializer_list<std::string_view> starts) {
     return std::ranges::any_of(starts,
                                [format](auto start) { return std::string_view(format).starts_with(start); });
@@ -37,6 +39,8 @@ bool IsAboutReferences(const char* format) {
 }
 
 void NoteTrouble(void*, int level, const char* format, va_list values) {
+    // It fills such blocks from other pictures, and may guess right.
+    if (StartsWithAny(format, {"concealing"})) trouble += kLacksBlocks;
     if (level > AV_LOG_ERROR || IsHarmless(format)) return;
     char text[256];
     std::vsnprintf(text, sizeof(text), format, values);
@@ -59,33 +63,23 @@ AVCodecID CodecOf(Kind kind) {
             return AV_CODEC_ID_WMV3;
         case Kind::Vc1Picture:
             return AV_CODEC_ID_VC1;
+        case Kind::Vp9Picture:
+            return AV_CODEC_ID_VP9;
         default:
             return AV_CODEC_ID_NONE;
     }
 }
 
-/// Nobody is told of slices that never came: their blocks keep what was in memory. So each block gets a mark,
-/// in a line of either field, and who finds it later knows.
-constexpr std::array<uint8_t, 8> kMark{17, 233, 94, 3, 178, 61, 140, 29};
-
+/// In each block, a place in a line of either field.
 template <typename Visit>
 void ForEachMark(const AVFrame& frame, Visit visit) {
     constexpr int kSide = 16, kInside = 4;
     for (int y = kInside; y + 1 < frame.height; y += kSide) {
-        for (int x = kInside; x + std::ssize(kMark) <= frame.width; x += kSide) {
+        for (int x = kInside; x + std::ssize(PictureDecoder::Mark{}) <= frame.width; x += kSide) {
             uint8_t* const first = frame.data[0] + ptrdiff_t{y} * frame.linesize[0] + x;
             visit(first, first + frame.linesize[0]);
         }
     }
-}
-
-bool LacksBlocks(const AVFrame& frame, bool hasBothFields) {
-    const auto isMarked = [](const uint8_t* at) { return std::equal(kMark.begin(), kMark.end(), at); };
-    bool lacksSome = false;
-    ForEachMark(frame, [&](const uint8_t* top, const uint8_t* bottom) {
-        lacksSome |= hasBothFields ? isMarked(top) || isMarked(bottom) : isMarked(top) && isMarked(bottom);
-    });
-    return lacksSome;
 }
 
 }  // namespace
@@ -95,10 +89,10 @@ PictureDecoder::PictureDecoder(const Start& start)
       packet_(av_packet_alloc()),
       output_(av_frame_alloc()),
       target_(av_frame_alloc()),
-      takesLast_(start.kind == Kind::H264Picture) {
+      takesLast_(start.kind == Kind::H264Picture),
+      takesFrames_(start.kind == Kind::Vc1Picture) {
     context_->opaque = this;
     context_->thread_count = 1;
-    context_->error_concealment = 0;
     // The standard leaves some freedom here, and this is what most encoders of MPEG-4 expect.
     if (start.kind == Kind::Mpeg4Picture) {
         context_->idct_algo = FF_IDCT_XVID;
@@ -106,15 +100,13 @@ PictureDecoder::PictureDecoder(const Start& start)
         context_->workaround_bugs = 0;  // or it takes damage for an encoder's habit, and later pictures suffer
     }
     context_->get_buffer2 = [](AVCodecContext* context, AVFrame* frame, int flags) {
-        const int result = avcodec_default_get_buffer2(context, frame, flags);
         auto& decoder = *static_cast<PictureDecoder*>(context->opaque);
-        if (result < 0 || (decoder.isNew_ && !decoder.takesLast_)) return result;
-        av_frame_unref(decoder.target_);
+        const bool isTarget = !decoder.isNew_ || decoder.takesLast_;
+        if (isTarget) decoder.LeaveTarget();
+        const int result = avcodec_default_get_buffer2(context, frame, flags);
+        if (result < 0 || !isTarget) return result;
         decoder.isNew_ = true;
-        ForEachMark(*frame, [](uint8_t* top, uint8_t* bottom) {
-            std::ranges::copy(kMark, top);
-            std::ranges::copy(kMark, bottom);
-        });
+        decoder.MarkBlocks(*frame);
         return av_frame_ref(decoder.target_, frame);
     };
     av_log_set_callback(NoteTrouble);
@@ -140,7 +132,40 @@ void PictureDecoder::Free() {
     avcodec_free_context(&context_);
 }
 
-const std::string& PictureDecoder::Missing() const { return missing; }
+void PictureDecoder::MarkBlocks(const AVFrame& frame) {
+    ++mark_[0];  // those of a damaged picture may go on into others
+    covered_.clear();
+    ForEachMark(frame, [this](uint8_t* top, uint8_t* bottom) {
+        for (uint8_t* const line : {top, bottom}) {
+            std::copy_n(line, mark_.size(), covered_.emplace_back().begin());
+            std::ranges::copy(mark_, line);
+        }
+    });
+}
+
+bool PictureDecoder::IsMarked(const uint8_t* at) const { return std::equal(mark_.begin(), mark_.end(), at); }
+
+bool PictureDecoder::LacksBlocks(bool hasBothFields) const {
+    bool lacksSome = false;
+    ForEachMark(*target_, [&](const uint8_t* top, const uint8_t* bottom) {
+        lacksSome |= hasBothFields ? IsMarked(top) || IsMarked(bottom) : IsMarked(top) && IsMarked(bottom);
+    });
+    return lacksSome;
+}
+
+void PictureDecoder::LeaveTarget() {
+    if (!target_->data[0]) return;
+    auto covered = covered_.begin();
+    ForEachMark(*target_, [&](uint8_t* top, uint8_t* bottom) {
+        for (uint8_t* const line : {top, bottom}) {
+            if (IsMarked(line)) std::ranges::copy(*covered, line);
+            ++covered;
+        }
+    });
+    av_frame_unref(target_);
+}
+
+const std::string& PictureDecoder::Trouble() const { return trouble.empty() ? missing : trouble; }
 
 Picture PictureDecoder::Decode(Bytes stream, bool isSecondField) {
     const size_t size = stream.size();
@@ -150,11 +175,13 @@ Picture PictureDecoder::Decode(Bytes stream, bool isSecondField) {
     isNew_ = false;
     trouble.clear();
     missing.clear();
-    if (avcodec_send_packet(context_, packet_) < 0) trouble += "no picture";
+    const bool isRefused = avcodec_send_packet(context_, packet_) < 0;
     while (avcodec_receive_frame(context_, output_) == 0) av_frame_unref(output_);
-    if (!target_->data[0] || !(isNew_ || isSecondField)) trouble += "nothing to decode";
-    if (trouble.empty() && LacksBlocks(*target_, isSecondField)) trouble = "a part of the picture is missing";
-    if (!trouble.empty()) throw Damage(trouble);
+    if (!target_->data[0] || !(isNew_ || isSecondField)) throw Damage(trouble + "nothing to decode");
+    if (LacksBlocks(isSecondField || takesFrames_)) throw Damage(trouble + kLacksBlocks);
+    if (isRefused) trouble += "the picture is damaged";
     // Its sides may still be those of whole blocks.
-    return Copy(*target_, context_->width, context_->height);
+    Picture picture = Copy(*target_, context_->width, context_->height);
+    picture.isDamaged = !trouble.empty();
+    return picture;
 }

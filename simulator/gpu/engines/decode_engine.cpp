@@ -234,7 +234,8 @@ public:
 
         const auto spent = std::chrono::steady_clock::now() - start;
         const auto microseconds = std::chrono::duration_cast<std::chrono::microseconds>(spent).count();
-        const uint32_t damage = complaints.damage.empty() ? 0 : picture ? kSpoilt : kLost;
+        const bool isSpoilt = picture && complaints.damage == kLacksReference;
+        const uint32_t damage = complaints.damage.empty() ? 0 : isSpoilt ? kSpoilt : kLost;
         Write({answer.feedbackNumber.value_or(message.FeedbackNumber()), answer.status.value_or(damage),
                static_cast<uint32_t>(microseconds)},
               buffers);

@@ -102,6 +102,7 @@ void DecoderProgram::Stop() {
 }
 
 std::vector<DecodedImage> DecoderProgram::Decode(DecoderRequest request, ByteView stream) {
+    isDamaged_ = true;  // unless there is a picture that says otherwise
     if (socket_ < 0) socket_ = Connect();
     if (socket_ < 0) {
         trouble_ = std::string("no decoder to be had from ") + kFilmDecoderPath;
@@ -145,6 +146,7 @@ bool DecoderProgram::Receive(std::vector<DecodedImage>& images) {
             trouble_.resize(size.bytes);
             return Receive(trouble_.data(), trouble_.size());
         }
+        isDamaged_ = size.isDamaged != 0;
         const size_t chroma = size_t{(size.width + 1) / 2} * ((size.height + 1) / 2);
         const size_t bytes = (size_t{size.width} * size.height + 2 * chroma) * (size.bitDepth > 8 ? 2 : 1);
         const DecodedImage& image = images.emplace_back(DecodedImage{

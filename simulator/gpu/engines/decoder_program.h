@@ -27,10 +27,12 @@ public:
     ~DecoderProgram() { Stop(); }
 
     /// Nothing for data that are too damaged, or while there is no decoder to be had. `Trouble` has what is
-    /// known of it, and also says where a picture refers to one that isn't there. The decoder may break on
-    /// damaged data, and then forgets all pictures.
+    /// known of it, and also says where a picture is damaged or refers to one that isn't there. The decoder
+    /// may break on damaged data, and then forgets all pictures.
     std::vector<DecodedImage> Decode(DecoderRequest request, ByteView stream);
     const std::string& Trouble() const { return trouble_; }
+    /// Whether that is about the data. The picture, if there is one, is as far right as it can be.
+    bool IsDamaged() const { return isDamaged_; }
 
     /// Forgets all pictures.
     void Stop();
@@ -42,6 +44,7 @@ private:
 
     int socket_ = -1;
     std::string trouble_;
+    bool isDamaged_ = false;
 };
 
 }  // namespace sim

@@ -7,7 +7,7 @@ namespace sim {
 /// What the program `filmdecoder` is asked. Each decoder gets a socket of its own, over which requests go,
 /// each followed by `bytes` of the stream. The answer is any number of pictures, each a `DecodedSize` and its
 /// planes without gaps (4:2:0; words for more than eight bits), then a size of 0 x 0, and a text of `bytes`
-/// that says what went wrong, if anything did. A picture with such a text refers to one that isn't there.
+/// that says what went wrong, if anything did.
 struct DecoderRequest {
     enum Kind : uint32_t {
         // Headers and one frame or field, which is answered in its frame, in the order of decoding.
@@ -17,6 +17,7 @@ struct DecoderRequest {
         Mpeg4Picture,
         Vc1MainPicture,  // or one of the simple profile
         Vc1Picture,      // of the advanced one
+        Vp9Picture,
         // Whole streams; the answer is in output order, but for the first.
         H264FilmAsCoded,
         H264Film,
@@ -33,7 +34,8 @@ struct DecoderRequest {
 struct DecodedSize {
     uint32_t width = 0, height = 0;
     uint32_t bitDepth = 8;
-    uint32_t bytes = 0;  ///< of the text behind the last one
+    uint32_t isDamaged = 0;  ///< as far right as it can be; others with a text refer to one that isn't there
+    uint32_t bytes = 0;      ///< of the text behind the last one
 };
 
 }  // namespace sim

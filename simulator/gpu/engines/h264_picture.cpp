@@ -157,9 +157,8 @@ std::optional<PlanarPicture> H264Picture::Decode(const MessageView& message, Byt
     const bool hasReferences = HasWholeReferences(record, headers, sequence);
     const bool isDecoded = Run(sequence, set, record, slices, isSecondField);
     const bool isWhole = hasReferences && program_.Trouble().empty();
-    if (!isDecoded) complaints.damage = program_.Trouble();
-    if (isDecoded && !isWhole) complaints.damage = kLacksReference;
-    hadDamage_ |= !isDecoded;
+    if (!isWhole) complaints.damage = program_.IsDamaged() ? program_.Trouble() : kLacksReference;
+    hadDamage_ |= program_.IsDamaged();
     Remember(record, *slice, fields, isWhole);
     if (!isDecoded) return {};
     const PlanarPicture frame = images_[0].Planes();

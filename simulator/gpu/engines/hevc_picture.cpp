@@ -240,9 +240,9 @@ std::optional<PlanarPicture> HevcPicture::Decode(const MessageView& message, Byt
         sets.AppendSlice(slices, payload, *slice);
     }
     const auto picture = Run(sets.Write(), slices);
-    if (!picture) complaints.damage = program_.Trouble();
-    if (picture && !program_.Trouble().empty()) complaints.damage = kLacksReference;
-    hadDamage_ |= !picture;
+    if (!program_.Trouble().empty())
+        complaints.damage = program_.IsDamaged() ? program_.Trouble() : kLacksReference;
+    hadDamage_ |= program_.IsDamaged();
     decoded_[surface] = {orderCount, false, complaints.damage.empty()};
     return picture;
 }

@@ -78,17 +78,19 @@ std::optional<PlanarPicture> Mpeg2Picture::Decode(const MessageView& message, By
     const LastReferences::Names names{ReadU32(record, kMpeg2Forward), ReadU32(record, kMpeg2Backward)};
     const bool isBidirectional = picture.type == mpeg2::PictureType::Bidirectional;
     // A second field may refer to the first one alone.
-    const bool hasReferences = picture.type == mpeg2::PictureType::Intra || isSecondField ||
-                               (isBidirectional ? references_.AreBoth(names) : references_.IsLast(names));
+    const bool needsNone = picture.type == mpeg2::PictureType::Intra || isSecondField;
+    const bool hasReferences =
+        needsNone || (isBidirectional ? references_.AreBoth(names) : references_.IsLast(names));
+    const bool areWhole = needsNone || references_.AreWhole(names);
     if (!isSecondField) references_.Lose(target);
     if (!endsInTime) program_.Decode({.kind = DecoderRequest::Mpeg2Picture}, MakeEmptyFrame());
-    if (!hasReferences || !Run(sequence, picture, isSecondField, bitstream)) {
-        complaints.damage = hasReferences ? program_.Trouble() : kLacksReference;
-        references_.Lose(target);
-        firstField_.reset();
-        return {};
-    }
-    if (!isBidirectional && !isSecondField) references_.Add(target);
+    // Whatever it refers to, the next ones may refer to it.
+    const bool isDecoded = Run(sequence, picture, isSecondField, bitstream);
+    const bool isWhole = hasReferences && areWhole && program_.Trouble().empty();
+    if (!isWhole) complaints.damage = program_.IsDamaged() ? program_.Trouble() : kLacksReference;
+    if (!isBidirectional && !isSecondField) references_.Add(target, isWhole);
+    if (!isBidirectional && isSecondField && !isWhole) references_.SpoilLast();
+    if (!isDecoded || !hasReferences) return {};
     PlanarPicture frame = images_[0].Planes();
     if (!isFrame) frame = frame.Field(picture.structure == mpeg2::Structure::BottomField);
     return frame.Crop(message.Width(), rows);

@@ -74,13 +74,11 @@ std::optional<PlanarPicture> Mpeg4Picture::Decode(const MessageView& message, By
     const uint32_t target = ReadU32(record, kMpeg4Target);
     const LastReferences::Names names{ReadU32(record, kMpeg4Forward), ReadU32(record, kMpeg4Backward)};
     const bool isBidirectional = picture.type == mpeg4::PictureType::Bidirectional;
-    const bool hasReferences = picture.type == mpeg4::PictureType::Intra ||
-                               (isBidirectional ? references_.AreBoth(names) : references_.IsLast(names));
+    const bool isIntra = picture.type == mpeg4::PictureType::Intra;
+    const bool hasReferences =
+        isIntra || (isBidirectional ? references_.AreBoth(names) : references_.IsLast(names));
+    const bool areWhole = isIntra || references_.AreWhole(names);
     references_.Lose(target);
-    if (!hasReferences) {
-        complaints.damage = kLacksReference;
-        return {};
-    }
     // The decoder measures the distance between pictures anew behind each layer's header.
     ByteList stream, header;
     mpeg4::Write(header, layer);
@@ -89,12 +87,13 @@ std::optional<PlanarPicture> Mpeg4Picture::Decode(const MessageView& message, By
     stream.insert(stream.end(), std::begin(kStartCode), std::end(kStartCode));
     stream.insert(stream.end(), units[0].begin(), units[0].end());
     images_ = program_.Decode({.kind = DecoderRequest::Mpeg4Picture}, stream);
-    if (images_.size() != 1) {
-        complaints.damage = program_.Trouble();
-        layer_.clear();
-        return {};
-    }
-    if (!isBidirectional) references_.Add(target);
+    const bool isDecoded = images_.size() == 1;
+    if (!isDecoded) layer_.clear();
+    // Whatever it refers to, the next ones may refer to it.
+    const bool isWhole = hasReferences && areWhole && program_.Trouble().empty();
+    if (!isWhole) complaints.damage = program_.IsDamaged() ? program_.Trouble() : kLacksReference;
+    if (!isBidirectional) references_.Add(target, isWhole);
+    if (!isDecoded || !hasReferences) return {};
     return images_[0].Planes();
 }
 

@@ -44,10 +44,16 @@ void Append(ByteList& stream, ByteView bytes) { stream.insert(stream.end(), byte
 
 }  // namespace
 
-bool Vc1Picture::HasReferences(ByteView record) const {
+Vc1Picture::Picture Vc1Picture::Begin(ByteView record, ByteView data) {
     const LastReferences::Names names{ReadU16(record, kVc1Forward), ReadU16(record, kVc1Backward)};
-    if (names.backward != kVc1NoSurface) return references_.AreBoth(names);
-    return names.forward == kVc1NoSurface || references_.IsLast(names);
+    Picture picture{.surface = ReadU16(record, kVc1Target),
+                    .isBetween = names.backward != kVc1NoSurface,
+                    .areWhole = references_.AreWhole(names),
+                    .data = {data.begin(), data.end()}};
+    picture.hasReferences = picture.isBetween ? references_.AreBoth(names)
+                                              : names.forward == kVc1NoSurface || references_.IsLast(names);
+    references_.Lose(picture.surface);
+    return picture;
 }
 
 std::optional<PlanarPicture> Vc1Picture::Decode(const MessageView& message, ByteView bitstream,
@@ -61,30 +67,35 @@ std::optional<PlanarPicture> Vc1Picture::Decode(const MessageView& message, Byte
         complaints.damage = "the picture has no size, no data or no 4:2:0 samples";
         return {};
     }
-    const uint32_t target = ReadU16(record, kVc1Target);
-    const std::optional<Field> firstField = std::exchange(firstField_, {});
-    Field picture{target, HasReferences(record), {bitstream.begin(), bitstream.end()}};
-    if (ReadU32(record, kVc1Structure) != kVc1Frame) {
-        if (!firstField || firstField->surface != target) {
-            references_.Lose(target);
-            firstField_ = std::move(picture);
-            return {};
-        }
+    const bool isField = ReadU32(record, kVc1Structure) != kVc1Frame;
+    if (isField && firstField_ && firstField_->surface == ReadU16(record, kVc1Target)) {
+        Picture frame = *std::exchange(firstField_, {});
+        const size_t start = frame.data.size();
+        Append(frame.data, bitstream);
         // Without a code of its own it came with a frame's.
-        picture.data[kStartCodeBytes - 1] = std::byte{vc1::kField};
-        picture.data.insert(picture.data.begin(), firstField->data.begin(), firstField->data.end());
-        picture.hasReferences = firstField->hasReferences;
-    } else {
-        references_.Lose(target);
+        frame.data[start + kStartCodeBytes - 1] = std::byte{vc1::kField};
+        return Finish(sequence, frame, complaints);
     }
-    if (!picture.hasReferences) {
-        complaints.damage = kLacksReference;
-        return {};
+    // Nobody sent the second field, but others may refer to the first one.
+    if (firstField_) {
+        Complaints ofNobody;
+        firstField_->areWhole = false;
+        Finish(sequence, *std::exchange(firstField_, {}), ofNobody);
     }
+    Picture picture = Begin(record, bitstream);
+    if (!isField) return Finish(sequence, picture, complaints);
+    firstField_ = std::move(picture);
+    return {};
+}
+
+std::optional<PlanarPicture> Vc1Picture::Finish(const vc1::Sequence& sequence, const Picture& picture,
+                                                Complaints& complaints) {
     const auto decoded = Run(sequence, picture.data);
-    if (!decoded) complaints.damage = program_.Trouble();
-    if (decoded && ReadU16(record, kVc1Backward) == kVc1NoSurface) references_.Add(target);
-    return decoded;
+    const bool isWhole = picture.hasReferences && picture.areWhole && program_.Trouble().empty();
+    if (!isWhole) complaints.damage = program_.IsDamaged() ? program_.Trouble() : kLacksReference;
+    // Whatever it refers to, the next ones may refer to it.
+    if (!picture.isBetween) references_.Add(picture.surface, isWhole);
+    return picture.hasReferences ? decoded : std::nullopt;
 }
 
 std::optional<PlanarPicture> Vc1Picture::Run(const vc1::Sequence& sequence, ByteView picture) {

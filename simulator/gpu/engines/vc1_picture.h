@@ -20,18 +20,23 @@ public:
                                         Complaints& complaints);
 
 private:
-    bool HasReferences(ByteView record) const;
+    /// A frame, or the first field of one that waits for the second.
+    struct Picture {
+        uint32_t surface;
+        bool isBetween, hasReferences = false, areWhole;
+        ByteList data;
+    };
+
+    /// What a message says of its references is checked before anything else is decoded.
+    Picture Begin(ByteView record, ByteView data);
+    std::optional<PlanarPicture> Finish(const vc1::Sequence& sequence, const Picture& picture,
+                                        Complaints& complaints);
     std::optional<PlanarPicture> Run(const vc1::Sequence& sequence, ByteView picture);
 
     DecoderProgram program_;
     ByteList header_;  // the stream's, as the decoder has it
     LastReferences references_;
-    struct Field {
-        uint32_t surface;
-        bool hasReferences;
-        ByteList data;
-    };
-    std::optional<Field> firstField_;
+    std::optional<Picture> firstField_;
     std::vector<DecodedImage> images_;
 };
 

@@ -1,9 +1,6 @@
 #include "simulator/gpu/engines/vp9_picture.h"
 
 #include <algorithm>
-#include <new>
-#include <vpx/vp8dx.h>
-#include <vpx/vpx_decoder.h>
 
 namespace sim {
 namespace {
@@ -11,8 +8,7 @@ namespace {
 constexpr size_t kRecordBytes = 116, kSegmentBytes = 2356;
 
 /// Places in the picture record.
-constexpr size_t kVp9Surface = 6, kLevel = 8, kLevels = 10, kSlots = 83, kVp9ReferenceList = 91,
-                 kSignBiases = 94;
+constexpr size_t kVp9Surface = 6, kLevel = 8, kLevels = 10, kVp9ReferenceList = 91, kSignBiases = 94;
 /// Places in the other buffer.
 constexpr size_t kFeatures = 2304, kTreeProbabilities = 2336, kPredictionProbabilities = 2343,
                  kAbsolute = 2346, kMasks = 2347;
@@ -91,15 +87,6 @@ int GetSegmentLevel(const vp9::FrameHeader& header, size_t segment) {
 
 }  // namespace
 
-Vp9Picture::Vp9Picture() : decoder_(std::make_unique<vpx_codec_ctx>()), hidden_(nullptr, vpx_img_free) {
-    surfaces_.fill(kNoSurface);
-    if (vpx_codec_dec_init(decoder_.get(), vpx_codec_vp9_dx(), nullptr, 0) != VPX_CODEC_OK) {
-        throw std::bad_alloc();
-    }
-}
-
-Vp9Picture::~Vp9Picture() { vpx_codec_destroy(decoder_.get()); }
-
 std::optional<PlanarPicture> Vp9Picture::Decode(const MessageView& message, ByteView bitstream,
                                                 ByteView segments, Complaints& complaints) {
     const ByteView record = message.Record();
@@ -117,9 +104,6 @@ std::optional<PlanarPicture> Vp9Picture::Decode(const MessageView& message, Byte
         complaints.push_back("no deltas lead to these filter levels");
         return {};
     }
-    // What the surface held before is gone.
-    std::ranges::replace(surfaces_, ReadU8(record, kVp9Surface), kNoSurface);
-
     // The message doesn't say whether the picture is shown, and which slots it goes into.
     vp9::FrameHeader coded;
     if (headerBytes > bitstream.size() || !vp9::ReadHeader(bitstream, {}, coded)) {
@@ -127,70 +111,43 @@ std::optional<PlanarPicture> Vp9Picture::Decode(const MessageView& message, Byte
         return {};
     }
     header.shown = coded.shown;
-    header.refreshedSlots = ChooseSlots(record, coded);
-    if (header.refreshedSlots == 0 && (coded.refreshedSlots != 0 || !coded.shown)) {
-        complaints.damage = "the stream needs more pictures than it has slots";
-        return {};
+    header.refreshedSlots = coded.refreshedSlots;
+    const uint32_t surface = ReadU8(record, kVp9Surface);
+    for (Slot& slot : slots_) {
+        if (slot.surface == surface) slot = {};  // something else is there now
     }
-    if (!header.IsIntra() && !FindReferences(record, header)) {
-        complaints.damage = kLacksReference;
-        return {};
-    }
+    const References references = header.IsIntra() ? References{} : FindReferences(record, coded, header);
 
-    constexpr uint32_t kUsesPreviousVectors = 1 << 13;
-    if (!lastShown_ && (ReadU32(record, 0) & kUsesPreviousVectors)) ShowHidden();
     ByteList frame = vp9::WriteHeader(header);
     const ByteView rest = bitstream.subspan(headerBytes);
     frame.insert(frame.end(), rest.begin(), rest.end());
-    const vpx_image* image = Run(frame);
-    if (!image && !header.shown) image = FetchHidden(header);
-    if (!image) {
-        complaints.damage = kIsDamaged;
-        return {};
+    images_ = program_.Decode({.kind = DecoderRequest::Vp9Picture}, frame);
+    const bool isWhole = references.areThere && references.areWhole && program_.Trouble().empty();
+    if (!isWhole) complaints.damage = program_.IsDamaged() ? program_.Trouble() : kLacksReference;
+    // Whatever it refers to, the next ones may refer to it.
+    for (size_t i = 0; i < slots_.size(); ++i) {
+        if (header.refreshedSlots >> i & 1) slots_[i] = {surface, isWhole};
     }
-    for (size_t slot = 0; slot < surfaces_.size(); ++slot) {
-        if (header.refreshedSlots >> slot & 1) surfaces_[slot] = ReadU8(record, kVp9Surface);
-    }
-    lastShown_ = header.shown;
-
-    PlanarPicture picture{.planes = {}, .bitDepth = image->bit_depth};
-    for (size_t i = 0; i < picture.planes.size(); ++i) {
-        const uint32_t shift = i == 0 ? 0 : 1;
-        picture.planes[i] = {image->planes[i], static_cast<size_t>(image->stride[i]),
-                             (header.size.width + shift) >> shift, (header.size.height + shift) >> shift};
-    }
-    return picture;
-}
-
-uint32_t Vp9Picture::ChooseSlots(ByteView record, const vp9::FrameHeader& coded) const {
-    if (!coded.inter) return 0xFF;
-    if (coded.refreshedSlots == 0 && coded.shown) return 0;
-    const auto isNeeded = [&](uint32_t surface) {
-        for (size_t i = 0; i < surfaces_.size(); ++i) {
-            if (!(coded.refreshedSlots >> i & 1) && ReadU8(record, kSlots + i) == surface) return true;
-        }
-        return false;
-    };
-    // A picture in the slot for hidden ones has another besides, so that the next may take its place.
-    const auto kept = std::span(surfaces_).subspan(kHiddenSlot + 1);
-    for (size_t slot = kHiddenSlot + 1; slot < surfaces_.size(); ++slot) {
-        const bool isLast = std::ranges::count(kept, surfaces_[slot]) == 1;
-        if (isLast && isNeeded(surfaces_[slot])) continue;
-        return 1u << slot | (coded.shown ? 0 : 1u << kHiddenSlot);
-    }
-    return 0;
+    if (images_.size() != 1 || !references.areThere) return {};
+    return images_[0].Planes();
 }
 
 /// The message names surfaces, the stream the decoder's slots.
-bool Vp9Picture::FindReferences(ByteView record, vp9::FrameHeader& header) const {
+Vp9Picture::References Vp9Picture::FindReferences(ByteView record, const vp9::FrameHeader& coded,
+                                                  vp9::FrameHeader& header) const {
+    References found;
     for (size_t i = 0; i < header.references.size(); ++i) {
         const uint32_t surface = ReadU8(record, kVp9ReferenceList + i);
-        const auto found = std::ranges::find(surfaces_, surface);
-        if (surface == kNoSurface || found == surfaces_.end()) return false;
-        header.references[i] = static_cast<uint32_t>(found - surfaces_.begin());
+        header.references[i] = coded.references[i];
         header.signBiases[i] = ReadU8(record, kSignBiases + i) != 0;
+        if (slots_[header.references[i]].surface != surface) {
+            const auto other = std::ranges::find(slots_, surface, &Slot::surface);
+            found.areThere &= other != slots_.end() && surface != kNoSurface;
+            if (other != slots_.end()) header.references[i] = static_cast<uint32_t>(other - slots_.begin());
+        }
+        found.areWhole &= slots_[header.references[i]].isWhole;
     }
-    return true;
+    return found;
 }
 
 /// The message has the filter's levels for each segment, reference and mode, the stream only what is added
@@ -231,36 +188,6 @@ bool Vp9Picture::FindFilterDeltas(ByteView record, vp9::FrameHeader& header) con
         return true;
     });
     return second.has_value();
-}
-
-void Vp9Picture::ShowHidden() {
-    vp9::FrameHeader header;
-    header.existing = 0;
-    Run(vp9::WriteHeader(header));
-}
-
-const vpx_image* Vp9Picture::Run(ByteView frame) {
-    const auto* const data = reinterpret_cast<const uint8_t*>(frame.data());
-    const vpx_codec_err_t result =
-        vpx_codec_decode(decoder_.get(), data, static_cast<unsigned>(frame.size()), nullptr, 0);
-    if (result != VPX_CODEC_OK) surfaces_.fill(kNoSurface);
-    vpx_codec_iter_t next = nullptr;
-    return result == VPX_CODEC_OK ? vpx_codec_get_frame(decoder_.get(), &next) : nullptr;
-}
-
-const vpx_image* Vp9Picture::FetchHidden(const vp9::FrameHeader& header) {
-    constexpr uint32_t kBlock = 8;  // the decoder's pictures consist of whole ones
-    const uint32_t width = (header.size.width + kBlock - 1) / kBlock * kBlock;
-    const uint32_t height = (header.size.height + kBlock - 1) / kBlock * kBlock;
-    const vpx_img_fmt_t format = header.bitDepth > 8 ? VPX_IMG_FMT_I42016 : VPX_IMG_FMT_I420;
-    if (!hidden_ || hidden_->d_w != width || hidden_->d_h != height || hidden_->fmt != format) {
-        hidden_.reset(vpx_img_alloc(nullptr, format, width, height, 1));
-        if (!hidden_) throw std::bad_alloc();
-        hidden_->bit_depth = header.bitDepth;
-    }
-    vpx_ref_frame_t reference{VP8_LAST_FRAME, *hidden_};
-    const vpx_codec_err_t result = vpx_codec_control(decoder_.get(), VP8_COPY_REFERENCE, &reference);
-    return result == VPX_CODEC_OK ? hidden_.get() : nullptr;
 }
 
 }  // namespace sim
