@@ -42,7 +42,7 @@ H264Clip::H264Clip(ByteView stream) {
         if (header.IsSlice()) {
             Take(unit, sets);
         } else {
-            sets.Take(unit);
+            isBehindSets_ |= sets.Take(unit);
         }
     }
     if (pictures_.empty()) throw std::runtime_error("no H.264 picture that could be read");
@@ -53,7 +53,8 @@ H264Clip::H264Clip(ByteView stream) {
 }
 
 void H264Clip::Take(ByteView unit, const h264::ParameterSets& sets) {
-    if (CameBefore<Picture>(unit, pictures_)) return;
+    if (CameBefore<Picture>(unit, std::span(pictures_).subspan(periodStart_), isBehindSets_)) return;
+    isBehindSets_ = false;
     const h264::UnitHeader header(unit[0]);
     const h264::PictureSet* set = sets.FindPicture(h264::ReadPictureSetId(unit));
     const h264::SequenceSet* sequence = set ? sets.FindSequence(set->sequence) : nullptr;
@@ -83,6 +84,7 @@ bool H264Clip::Begin(Picture picture) {
     if (picture.idr) {
         memory_.Clear();
         ++period_;
+        periodStart_ = pictures_.size();
     }
     picture.references = memory_.References();
     CountOrder(picture);

@@ -43,11 +43,13 @@ private:
     std::vector<size_t> frameOf_;      // for each picture
     H264Memory memory_;
     uint32_t period_ = 0;
+    size_t periodStart_ = 0;                // its first picture
     int32_t orderHigh_ = 0, orderLow_ = 0;  // of the last reference picture
     uint32_t frameNumOffset_ = 0, lastFrameNum_ = 0;
     std::optional<Picture> last_;  // of the stream, which may be left out
     bool isLeftOut_ = false;
     bool isEntry_ = false;       // players can begin with the next picture, whatever it refers to
+    bool isBehindSets_ = false;  // nothing but parameter sets since the last slice
     int32_t start_ = INT32_MIN;  // pictures shown before this one belong to what was cut off
 };
 

@@ -20,7 +20,7 @@ HevcClip::HevcClip(ByteView stream) {
         if (header.IsSlice()) {
             Take(unit, sets);
         } else {
-            sets.Take(unit);
+            isBehindSets_ |= sets.Take(unit);
         }
     }
     if (pictures_.empty()) throw std::runtime_error("no HEVC picture that could be read");
@@ -29,7 +29,8 @@ HevcClip::HevcClip(ByteView stream) {
 }
 
 void HevcClip::Take(ByteView unit, const hevc::ParameterSets& sets) {
-    if (CameBefore<Picture>(unit, std::span(pictures_).subspan(periodStart_))) return;
+    if (CameBefore<Picture>(unit, std::span(pictures_).subspan(periodStart_), isBehindSets_)) return;
+    isBehindSets_ = false;
     const ByteList payload = Unescape(unit);
     const bool first = payload.size() > 2 && std::to_integer<uint32_t>(payload[2]) & 0x80;
     if (first) inPicture_ = Begin(payload, sets);
@@ -47,13 +48,13 @@ void HevcClip::Take(ByteView unit, const hevc::ParameterSets& sets) {
 /// False when the picture is left out.
 bool HevcClip::Begin(ByteView payload, const hevc::ParameterSets& sets) {
     const hevc::UnitHeader unit(payload);
-    const bool isEntry = std::exchange(isEntry_, false) || unit.IsRandomAccess();
+    const bool isRecovery = std::exchange(isEntry_, false);
     const hevc::PictureSet* set = sets.FindPicture(hevc::ReadPictureSetId(payload));
     const hevc::SequenceSet* sequence = set ? sets.FindSequence(set->sequence) : nullptr;
     const auto slice = sequence ? hevc::ReadSliceHeader(payload, *sequence, *set) : std::nullopt;
-    if (!slice || (isCut_ && !isEntry) || (skipsLeading_ && unit.IsSkippedLeading())) {
-        return false;
-    }
+    if (!slice || (skipsLeading_ && unit.IsSkippedLeading())) return false;
+    const bool isEntry = isRecovery || unit.IsRandomAccess() || slice->type == hevc::SliceHeader::kI;
+    if (isCut_ && !isEntry) return false;
     Picture picture;
     picture.sequence = *sequence;
     picture.set = *set;
@@ -68,9 +69,11 @@ bool HevcClip::Begin(ByteView payload, const hevc::ParameterSets& sets) {
             ++period_;
             periodStart_ = pictures_.size();
         }
+        start_ = picture.randomAccess ? INT32_MIN : CountOrder(picture, unit);
         isCut_ = false;
     }
     picture.orderCount = CountOrder(picture, unit);
+    if (picture.orderCount < start_) return false;
     // Players leave out one that comes again, and know it by its count.
     const auto isSame = [&](const PictureTimes& times) {
         return times.period == period_ && times.orderCount == picture.orderCount;

@@ -42,11 +42,13 @@ private:
     std::vector<PictureTimes> times_;
     std::vector<Reference> memory_;
     uint32_t period_ = 0;
-    size_t periodStart_ = 0;  // its first picture
-    int32_t anchor_ = 0;      // order count from which the next one's high bits follow
-    bool isCut_ = true;       // nothing before the next picture counts
-    bool isEntry_ = false;    // players can begin with the next picture, whatever it refers to
+    size_t periodStart_ = 0;     // its first picture
+    int32_t start_ = INT32_MIN;  // pictures shown before this one belong to what was cut off
+    int32_t anchor_ = 0;         // order count from which the next one's high bits follow
+    bool isCut_ = true;          // nothing before the next picture counts
+    bool isEntry_ = false;       // players can begin with the next picture, whatever it refers to
     bool skipsLeading_ = false, inPicture_ = false;
+    bool isBehindSets_ = false;  // nothing but parameter sets since the last slice
 };
 
 }  // namespace sim

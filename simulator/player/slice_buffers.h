@@ -19,12 +19,13 @@ struct SliceBuffers {
     ByteList bitstream;
 };
 
-/// Networks may deliver a slice twice, the second time among those of later pictures.
+/// Networks may deliver a slice twice, the second time among those of later pictures. But a film that begins
+/// again behind its parameter sets does so with the same slice as before.
 template <typename Picture>
-bool CameBefore(ByteView unit, std::span<const Picture> pictures) {
-    constexpr size_t kLatest = 3;
+bool CameBefore(ByteView unit, std::span<const Picture> pictures, bool isBehindSets) {
+    const size_t latest = isBehindSets ? 1 : 3;
     return std::ranges::any_of(
-        pictures.last(std::min(kLatest, pictures.size())), [unit](const Picture& picture) {
+        pictures.last(std::min(latest, pictures.size())), [unit](const Picture& picture) {
             return std::ranges::any_of(picture.slices,
                                        [unit](ByteView slice) { return std::ranges::equal(slice, unit); });
         });

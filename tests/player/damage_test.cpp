@@ -218,6 +218,7 @@ TEST(Damage, EndsWhereNothingRefersToIt) {
                              {"fields come again, one of them alone", "vc1_fields.vc1", 6, 1, 5},
                              {"slices come again in the next picture", "mpeg2_interlaced.m2v", 103, 94, 6},
                              {"a picture's start is lost", "mpeg2_interlaced.m2v", 88, 89, 6},
+                             {"the key picture is lost before an intra one", "hevc_lists.hevc", 3, 4, 11},
                              {"a picture is lost", "vp9_segments.vp9", 11, 12, 1, sim::kChip143}}) {
         SCOPED_TRACE(test.what);
         const Film& film = Film::Get(test.name);
@@ -233,6 +234,26 @@ TEST(Damage, EndsWhereNothingRefersToIt) {
             EXPECT_TRUE(i <= frames.size() && film.Shows(frames[frames.size() - i], film.frames.size() - i))
                 << i;
         }
+    }
+}
+
+/// Its key picture is no repetition, however soon it comes again.
+TEST(Damage, IsOverWhenAShortFilmBeginsAgain) {
+    for (const auto& [name, key] : {std::pair{"hevc_default_lists.hevc", 3}, {"h264_baseline.h264", 3}}) {
+        SCOPED_TRACE(name);
+        const Film& film = Film::Get(name);
+        const ByteList whole = sim::LoadClip(name);
+        const std::vector<size_t> starts = FindParts(name, whole);
+        const auto placeOf = [&](size_t part) {
+            return whole.begin() + static_cast<ptrdiff_t>(starts[part]);
+        };
+        ByteList stream(whole.begin(), placeOf(static_cast<size_t>(key) + 1));
+        stream.insert(stream.end(), placeOf(starts.size() - 2), whole.end());
+        stream.insert(stream.end(), whole.begin(), whole.end());
+        std::vector<sim::Frame> frames = Play(name, sim::kChip130, stream);
+        ASSERT_GE(frames.size(), film.frames.size());
+        frames.erase(frames.begin(), frames.end() - std::ssize(film.frames));
+        EXPECT_TRUE(frames == film.frames);
     }
 }
 
