@@ -455,7 +455,8 @@ void AddShrunk(std::vector<Screened>& shows, std::span<const Photograph> photogr
                 for (size_t i = 0; i < photographs.size(); ++i) {
                     sim::Frame photo =
                         Scene(photographs, i, Motion::Still).At(0, kPhoto.width, kPhoto.height);
-                    // Windows of RGB can't show all colours, which would also change luma.
+                    // Large films come in the colours of high definition, but windows are read as standard
+                    // video.
                     for (size_t plane = 1; plane < 3; ++plane) std::ranges::fill(photo.planes[plane], 128);
                     film.truths.push_back(shrink(photo, window.width, window.height));
                     film.pictures.push_back(std::move(photo));
