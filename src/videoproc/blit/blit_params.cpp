@@ -197,11 +197,18 @@ bool SeekWatch::HasJumped(const BlitParams& params) {
     const int64_t duration = params.Current().end - shown_.start, step = shown_.start - last.start;
     const bool leavesOut = params.isJump && duration > 0;
     const int64_t longest = leavesOut ? kMostPictures * duration : std::max(kLongestStep, 2 * duration);
-    // Nor do late players show a picture for much longer than what they leave out beside it.
-    const int64_t now = platform::Ticks(), leftOut = std::max(leftOut_, leavesOut ? step : 0);
-    const bool isPaused = leftOut > 0 && now - came_ > std::max(kLongestStep, 2 * leftOut);
-    const bool hasJumped = isOther || step > longest || isPaused;
-    if (step != 0) came_ = now;
+    // Nor do late players show a picture for much longer than what they leave out beside it. But whoever
+    // records a film may take any time for each picture, and shows none of them again.
+    const int64_t now = platform::Ticks(), waited = now - came_,
+                  leftOut = std::max(leftOut_, leavesOut ? step : 0);
+    const bool isPaused =
+        leftOut > 0 && waited > std::max({kLongestStep, step != 0 ? patience_ : 0, 2 * leftOut});
+    const bool isElsewhere = isOther || step > longest, hasJumped = isElsewhere || isPaused;
+    if (step != 0) {
+        came_ = now;
+        patience_ =
+            isElsewhere ? 0 : std::clamp(4 * waited, patience_ / 2, 2 * std::max(kLongestStep, patience_));
+    }
     if (step != 0 || hasJumped) leftOut_ = leavesOut && !hasJumped ? step : 0;
     return hasJumped;
 }

@@ -181,20 +181,23 @@ TEST(SteadyPlayer, CalmsFilmsOfFewPicturesASecond) {
     EXPECT_LT(ShakyFilm::Unrest(Play(player, ShakyFilm(), 36, 26)), 2.5f);
 }
 
+/// So do applications that record a film at a lower rate, which may take long for each picture.
 TEST(SteadyPlayer, CalmsFilmsOfWhichLatePlayersLeavePicturesOut) {
     constexpr int kLeftOut = 8;
     const ShakyFilm film;
-    platform::ManualClock clock;
-    Dx9Player player(sim::kChip130);
-    Places places;
-    for (int frame = 0; frame < 42; ++frame) {
-        clock.Advance(kFrameTime);
-        if (frame % kLeftOut == 0) continue;
-        ASSERT_EQ(player.Show(film, frame), 0u);
-        // Two pictures late. Each is near the middle.
-        if (frame >= 26) places.push_back(FindShown(player.Window(), {}));
+    for (const platform::ms forEach : {kFrameTime, 25 * kFrameTime}) {
+        platform::ManualClock clock;
+        Dx9Player player(sim::kChip130);
+        Places places;
+        for (int frame = 0; frame < 42; ++frame) {
+            clock.Advance(forEach);
+            if (frame % kLeftOut == 0) continue;
+            ASSERT_EQ(player.Show(film, frame), 0u);
+            // Two pictures late. Each is near the middle.
+            if (frame >= 26) places.push_back(FindShown(player.Window(), {}));
+        }
+        EXPECT_LT(ShakyFilm::Unrest(places), 2.5f) << forEach.count();
     }
-    EXPECT_LT(ShakyFilm::Unrest(places), 2.5f);
 }
 
 /// The film's pictures before still tell what is noise.
@@ -389,6 +392,15 @@ TEST(SteadyPlayer, ShowsTheNewSceneWhereAPausedFilmMovesByAFewPictures) {
     EXPECT_EQ(player.Show(other, kPause + 5 * kStep), 0u);
     clock.Advance(10 * kFrameTime);
     expectOther(kPause + 5 * kStep);
+    // Nor do long jumps before it make a slow film of a paused one.
+    constexpr int kFar = 500;
+    for (int jump = 1; jump < 5; ++jump) {
+        clock.Advance(50 * kFrameTime);
+        EXPECT_EQ(player.Show(film, jump * kFar), 0u);
+    }
+    clock.Advance(50 * kFrameTime);
+    player.pictures.clear();
+    expectOther(4 * kFar + kStep);
 }
 
 /// Then the last picture comes once more, as a copy.
