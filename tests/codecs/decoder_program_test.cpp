@@ -42,5 +42,22 @@ TEST(DecoderProgram, SaysThatNoDecoderIsToBeHad) {
     EXPECT_EQ(decode(late), pictures);
 }
 
+/// Frames may come as one packet with a list of their lengths. The first one keeps its own size.
+TEST(DecoderProgram, ReadsNothingBehindAPicture) {
+    const sim::ByteList small = sim::LoadClip("vp9_segments.vp9"), large = sim::LoadClip("vp9_main.vp9");
+    constexpr std::byte kTwoLongLengths{0xD9};
+    sim::ByteList packet, list{kTwoLongLengths};
+    for (const sim::ByteView frame : {sim::SplitPackets(small)[0], sim::SplitPackets(large)[0]}) {
+        packet.insert(packet.end(), frame.begin(), frame.end());
+        for (int i = 0; i < 4; ++i) list.push_back(static_cast<std::byte>(frame.size() >> 8 * i));
+    }
+    list.push_back(kTwoLongLengths);
+    packet.insert(packet.end(), list.begin(), list.end());
+    sim::DecoderProgram decoder;
+    const auto pictures = decoder.Decode({.kind = sim::DecoderRequest::Vp9Picture}, packet);
+    ASSERT_EQ(pictures.size(), 1u);
+    EXPECT_EQ(std::pair(pictures[0].width, pictures[0].height), std::pair(320u, 180u));
+}
+
 }  // namespace
 }  // namespace mmd::decoder_program_test

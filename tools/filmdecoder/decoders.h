@@ -65,6 +65,7 @@ private:
     struct AVPacket* packet_ = nullptr;
     struct AVFrame* output_ = nullptr;
     struct AVFrame* target_ = nullptr;  ///< where the last picture went
+    int width_ = 0, height_ = 0;        ///< of that picture
     bool isNew_ = false;                ///< the target, since the data came
     bool takesLast_ = false;            ///< of the targets that the data need; else the first one
     bool takesFrames_ = false;          ///< always both fields at once

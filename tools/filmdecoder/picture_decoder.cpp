@@ -97,7 +97,7 @@ PictureDecoder::PictureDecoder(const Start& start)
     if (start.kind == Kind::Mpeg4Picture) {
         context_->idct_algo = FF_IDCT_XVID;
         context_->flags |= AV_CODEC_FLAG_BITEXACT;  // or matrices are applied in a quicker way
-        context_->workaround_bugs = 0;  // or it takes damage for an encoder's habit, and later pictures suffer
+        context_->workaround_bugs = 0;              // or it takes damage for an encoder's habit
     }
     context_->get_buffer2 = [](AVCodecContext* context, AVFrame* frame, int flags) {
         auto& decoder = *static_cast<PictureDecoder*>(context->opaque);
@@ -106,6 +106,8 @@ PictureDecoder::PictureDecoder(const Start& start)
         const int result = avcodec_default_get_buffer2(context, frame, flags);
         if (result < 0 || !isTarget) return result;
         decoder.isNew_ = true;
+        decoder.width_ = context->width;
+        decoder.height_ = context->height;
         decoder.MarkBlocks(*frame);
         return av_frame_ref(decoder.target_, frame);
     };
@@ -180,8 +182,8 @@ Picture PictureDecoder::Decode(Bytes stream, bool isSecondField) {
     if (!target_->data[0] || !(isNew_ || isSecondField)) throw Damage(trouble + "nothing to decode");
     if (LacksBlocks(isSecondField || takesFrames_)) throw Damage(trouble + kLacksBlocks);
     if (isRefused) trouble += "the picture is damaged";
-    // Its sides may still be those of whole blocks.
-    Picture picture = Copy(*target_, context_->width, context_->height);
+    // Its sides may still be those of whole blocks. The decoder's may be those of a larger picture behind it.
+    Picture picture = Copy(*target_, width_, height_);
     picture.isDamaged = !trouble.empty();
     return picture;
 }
