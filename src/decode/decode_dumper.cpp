@@ -77,7 +77,9 @@ void WriteBuffer(VideoSurface& buffer, uint32_t offset, uint32_t bytes, const st
 bool IsReadable(const VideoSurface& surface) {
     const SurfaceFormat format = surface.GetFormat();
     const bool isPlain = format == SurfaceFormat::NV12 || !IsNv12Layout(format);
-    return isPlain && format != SurfaceFormat::P010 && surface.IsLockable();
+    // The host may have taken memory for them that the CPU doesn't see.
+    const bool isVisible = surface.IsLockable() && surface.GetHeapType() != HeapType::Video;
+    return isPlain && format != SurfaceFormat::P010 && isVisible;
 }
 
 /// For pictures that the CPU can't read where they are. Null when the copy fails.
