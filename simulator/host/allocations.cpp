@@ -140,7 +140,7 @@ void* Allocations::Lock(SurfaceHandle handle, LockMode mode) {
     if (IsBusy(*surface) && faults_.TakeWait()) return nullptr;
     surface = WaitFor(handle, lock);
     if (!surface || surface->bytes.empty()) return nullptr;
-    ++surface->locks;
+    if (surface->locks++ > 0) journal_.Misuse(Describe(handle.resource) + " is locked a second time");
     if (mode.discard && mode.overwrites) std::ranges::fill(surface->bytes, std::byte{0xDD});
     return surface->bytes.data();
 }

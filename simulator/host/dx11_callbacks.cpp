@@ -343,22 +343,22 @@ uint32_t UnregisterEngine(Dx11Device& device, const mmd::DxxObjectRecord* regist
 
 uint32_t CreateSyncObject(Dx11Device& device, mmd::DxxSyncObject* syncObject) {
     if (!IsWhole(device, syncObject)) return kFailure;
-    syncObject->handle = static_cast<uint32_t>(device.GetHost().contexts.CreateObject());
+    syncObject->handle = ShortNameOf(device.GetHost().contexts.CreateObject());
     return kSuccess;
 }
 
 uint32_t SignalSyncObject(Dx11Device& device, const mmd::DxxSyncSignal* signal) {
     return Answer(IsWhole(device, signal) &&
-                  device.GetHost().contexts.Signal(signal->context, signal->handle, signal->value));
+                  device.GetHost().contexts.Signal(signal->context, HandleOf(signal->handle), signal->value));
 }
 
 uint32_t WaitSyncObject(Dx11Device& device, const mmd::DxxSyncWait* wait, uint32_t syncObject) {
     return Answer(IsWhole(device, wait) && wait->handle == syncObject &&
-                  device.GetHost().contexts.Await(syncObject, wait->value));
+                  device.GetHost().contexts.Await(HandleOf(syncObject), wait->value));
 }
 
 uint32_t DestroySyncObject(Dx11Device& device, uint32_t syncObject) {
-    return Answer(device.GetHost().contexts.DestroyObject(syncObject));
+    return Answer(device.GetHost().contexts.DestroyObject(HandleOf(syncObject)));
 }
 
 // The rest of the host

@@ -158,7 +158,7 @@ uint32_t Dx11Device::SendLayout(SurfaceHandle surface) {
                                .allRows = facts.layout.Rows(),
                                .chromaRow = lumaRows,
                                .allocationPitch = facts.layout.Pitch(),
-                               .allocationNumber = static_cast<uint32_t>(facts.allocation),
+                               .allocationNumber = ShortNameOf(facts.allocation),
                                .lumaRows = lumaRows};
     (host_.gpu.GetModel().family < 141 ? layout.tileMode : layout.swizzle) = facts.tiling;
     return Call(&mmd::DxxFunctionTable::SetSliceLayout, &layout);

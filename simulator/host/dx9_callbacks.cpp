@@ -140,7 +140,7 @@ void QueryAllocationInfo(Dx9Device& device, HostHandle resource, uint32_t subres
         case Pitch:
             return put(facts->layout.Pitch());
         case AllocationNumber:
-            return put(static_cast<uint32_t>(facts->allocation));
+            return put(ShortNameOf(facts->allocation));
         case Rows:
             return put(facts->layout.Rows());
         case Word13:
@@ -213,7 +213,7 @@ using Overlay = mmd::OverlayDescription;
 
 bool IsValid(Dx9Device& device, const Overlay* description, uint64_t size, uint32_t allocation) {
     if (description && size == sizeof(Overlay) && description->size == size)
-        return device.GetHost().allocations.MemoryOf(allocation).has_value();
+        return device.GetHost().allocations.MemoryOf(HandleOf(allocation)).has_value();
     device.GetHost().journal.Misuse("an overlay without a description");
     return false;
 }
@@ -221,19 +221,20 @@ bool IsValid(Dx9Device& device, const Overlay* description, uint64_t size, uint3
 uint32_t CreateOverlay(Dx9Device& device, void* argument) {
     auto& record = *static_cast<mmd::HostCreateOverlayRecord*>(argument);
     const mmd::HostOverlayInfo& info = record.info;
-    const bool isShown =
-        IsValid(device, info.description, info.descriptionSize, info.allocation) &&
-        device.GetHost().displays.Show(device.GraphicsStream(), record.displaySource, info.allocation,
-                                       info.destination, *info.description, record.overlay);
+    const bool isShown = IsValid(device, info.description, info.descriptionSize, info.allocation) &&
+                         device.GetHost().displays.Show(device.GraphicsStream(), record.displaySource,
+                                                        HandleOf(info.allocation), info.destination,
+                                                        *info.description, record.overlay);
     return isShown ? kDone : kRefused;
 }
 
 uint32_t UpdateOverlay(Dx9Device& device, void* argument) {
     const auto& record = *static_cast<const mmd::HostUpdateOverlayRecord*>(argument);
     const mmd::HostOverlayInfo& info = record.info;
-    const bool isMoved = IsValid(device, info.description, info.descriptionSize, info.allocation) &&
-                         device.GetHost().displays.Move(device.GraphicsStream(), record.overlay,
-                                                        info.allocation, info.destination, *info.description);
+    const bool isMoved =
+        IsValid(device, info.description, info.descriptionSize, info.allocation) &&
+        device.GetHost().displays.Move(device.GraphicsStream(), record.overlay, HandleOf(info.allocation),
+                                       info.destination, *info.description);
     return isMoved ? kDone : kRefused;
 }
 
@@ -241,7 +242,7 @@ uint32_t FlipOverlay(Dx9Device& device, void* argument) {
     const auto& record = *static_cast<const mmd::HostFlipOverlayRecord*>(argument);
     const bool isFlipped = IsValid(device, record.description, record.descriptionSize, record.allocation) &&
                            device.GetHost().displays.Flip(device.GraphicsStream(), record.overlay,
-                                                          record.allocation, *record.description);
+                                                          HandleOf(record.allocation), *record.description);
     return isFlipped ? kDone : kRefused;
 }
 

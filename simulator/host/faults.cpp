@@ -12,17 +12,6 @@ namespace {
 /// One for all plans, so that they stay values.
 constinit std::mutex planLock;
 
-/// Those that take something back, and the one whose refusal the library can't see.
-bool NeverRefuses(Callback which) {
-    using enum Callback;
-    constexpr std::array kAll{
-        CommitCommandBuffer,  DestroyResource,     UnlockAllocation,  ReleaseCommandBuffer,    DestroyOverlay,
-        DestroyContext,       DestroyObject,       ReleaseObject,     DestroySyncObject,       DxxFreeMemory,
-        DxxDestroyResource,   DxxUnlockAllocation, DxxDestroyContext, DxxReleaseCommandBuffer, DxxEvict,
-        DxxDestroySyncObject, DxxUnregisterEngine};
-    return std::ranges::find(kAll, which) != kAll.end();
-}
-
 /// Where the library calls from: the last functions on the way there.
 uint64_t FindPlace(Callback which) {
     constexpr size_t kDepth = 12;
@@ -35,6 +24,16 @@ uint64_t FindPlace(Callback which) {
 }
 
 }  // namespace
+
+bool MayRefuse(Callback which) {
+    using enum Callback;
+    constexpr std::array kNever{
+        CommitCommandBuffer,  DestroyResource,     UnlockAllocation,  ReleaseCommandBuffer,    DestroyOverlay,
+        DestroyContext,       DestroyObject,       ReleaseObject,     DestroySyncObject,       DxxFreeMemory,
+        DxxDestroyResource,   DxxUnlockAllocation, DxxDestroyContext, DxxReleaseCommandBuffer, DxxEvict,
+        DxxDestroySyncObject, DxxUnregisterEngine};
+    return std::ranges::find(kNever, which) == kNever.end();
+}
 
 FaultPlan::FaultPlan() = default;
 FaultPlan::FaultPlan(const FaultPlan&) = default;
@@ -108,7 +107,7 @@ bool FaultPlan::IsMissing(Callback which) const {
 
 bool FaultPlan::TakeFailure(Callback which) {
     const std::scoped_lock lock(planLock);
-    if (plan_.refusesEverywhere && !NeverRefuses(which))
+    if (plan_.refusesEverywhere && MayRefuse(which))
         return plan_.refusedPlaces.insert(FindPlace(which)).second;
     const auto failure = plan_.failures.find(which);
     if (failure == plan_.failures.end() || failure->second.after-- > 0) return false;

@@ -14,6 +14,9 @@
 
 namespace sim {
 
+/// Not those that take something back, nor the one whose refusal the library can't see.
+bool MayRefuse(Callback which);
+
 /// Where the host departs from what it usually does. A test may add to it at any time, apart from callbacks
 /// that are missing.
 class FaultPlan {
@@ -32,8 +35,7 @@ public:
     FaultPlan& Without(Callback which);
     /// The callback refuses the next calls, or those that follow `after` others.
     FaultPlan& Fail(Callback which, int times = 1, int after = 0);
-    /// From now on, or no longer, each callback refuses once wherever the library calls it, apart from those
-    /// that take something back or have no answer to tell.
+    /// From now on, or no longer, each callback that may refuse does so once wherever the library calls it.
     FaultPlan& RefuseEverywhere(bool refuses = true);
     /// How often it has done so.
     size_t RefusedPlaces() const;

@@ -7,7 +7,7 @@ namespace sim {
 std::string Describe(HostHandle handle) {
     constexpr const char* kNames[] = {nullptr,   "device",      "resource", "allocation",
                                       "context", "sync object", "object"};
-    const uint64_t kind = handle >> 28;
+    const uint32_t kind = handle == HandleOf(ShortNameOf(handle)) ? ShortNameOf(handle) >> 28 : 0;
     return Hex(handle) + (kind > 0 && kind < std::size(kNames) ? std::string(" (") + kNames[kind] + ")" : "");
 }
 

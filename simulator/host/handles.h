@@ -22,11 +22,19 @@ enum class HandleKind : uint32_t {
     Object,
 };
 
-constexpr HostHandle MakeHandle(HandleKind kind, uint32_t number) {
-    return static_cast<uint32_t>(kind) << 28 | number;
+/// Where a record has room for 32 bits only, the host takes the lower half, which no two things of a kind
+/// have in common.
+constexpr uint32_t ShortNameOf(HostHandle handle) { return static_cast<uint32_t>(handle); }
+constexpr HostHandle HandleOf(uint32_t shortName) {
+    constexpr HostHandle kUpperHalf = 0x7F35;  // as in addresses
+    return shortName == 0 ? 0 : kUpperHalf << 32 | shortName;
 }
 
-/// "0x20000001 (resource)", for messages.
+constexpr HostHandle MakeHandle(HandleKind kind, uint32_t number) {
+    return HandleOf(static_cast<uint32_t>(kind) << 28 | number);
+}
+
+/// "0x7f3520000001 (resource)", for messages.
 std::string Describe(HostHandle handle);
 
 /// A surface of a resource of the host.

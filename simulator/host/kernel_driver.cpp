@@ -537,6 +537,64 @@ constexpr Request kRequests[] = {
     {request::kSensors, 20, sizeof(mmd::SensorsAnswer), PresentClocks<mmd::SensorsAnswer, 1>},
 };
 
+/// Words that are the same whoever asks, by their place in the block. Other drivers may go by them.
+struct FixedWord {
+    uint32_t codeOrCommand;
+    size_t place;
+    uint32_t value;
+};
+constexpr FixedWord kFixedWords[] = {
+    {escape::kUsage, 0, 5},
+    {escape::kDisplay, 0, 32},
+    {escape::kSurfaceLayout, 0, 128},
+    {escape::kSurfaceLayout, 4, 2},
+    {escape::kRegister, 0, 8},
+    {escape::kSwitchableGraphics, 0, 68},
+    {escape::kSwitchableGraphics, 4, 64},
+    {escape::kCloseFence, 0, 64},
+    {escape::kEngineReport, 0, 64},
+    {escape::kEngineReport, 4, 64},
+    {escape::kSendJobValues, 0, 32},
+    {escape::kAskForJobValue, 0, 32},
+    {escape::kEngineWords, 0, 64},
+    {escape::kHideOverlay, 0, 32},
+    {escape::kOverlayAbilities, 0, 32},
+    {escape::kOverlayAbilities, 4, 12},
+    {escape::kFullScreen, 0, 16},
+    {escape::kFullScreen, 4, 0},
+    {escape::kFlipsDone, 0, 32},
+    {mmd::OverlayNotice::kCode, 0, 32},
+    {mmd::OverlayShowEscape::kCode, 0, 124},
+    {mmd::OverlayMoveEscape::kCode, 0, 124},
+    {mmd::OverlayFlipEscape::kCode, 0, 148},
+    {mmd::DisplayStreamEscape::kCode, 0, 64},
+    {mmd::DisplayStreamEscape::kCode, 4, 64},
+    {mmd::DisplayStreamEscape::kCode, 16, 1},
+    {mmd::StereoModesEscape::kCode, 0, 64},
+    {mmd::StereoModesEscape::kCode, 4, 64},
+    {mmd::VideoProfileQuestion::kCode, 0, 1152},
+    {mmd::VideoProfileQuestion::kCode, 4, 1152},
+    {mmd::VideoProfileQuestion::kCode, 1080, 9},
+    {mmd::VideoProfileRequest::kCode, 0, 64},
+    {mmd::VideoProfileRequest::kCode, 4, 64},
+    {mmd::VqEscapes::kCapabilities, 0, 64},
+    {mmd::VqEscapes::kSetState, 0, 128},
+    {mmd::VqEscapes::kSetState, 4, 128},
+    {mmd::VqEscapes::kSetState, 8, 1},
+    {mmd::VqEscapes::kStates, 0, 64},
+    {mmd::ApplicationNameNotice::kCommand, 200, 64},
+    {request::kReadValue, 60, 0x80000002},
+    {request::kWriteValue, 60, 0x80000002},
+    {request::kNominalClocks, 24, 1},
+    {request::kEngineClocks, 24, 92},
+};
+
+bool HasFixedWords(uint32_t codeOrCommand, In block) {
+    return std::ranges::all_of(kFixedWords, [&](const FixedWord& word) {
+        return word.codeOrCommand != codeOrCommand || Read(block, word.place) == word.value;
+    });
+}
+
 /// What is done to an overlay comes with a flag, questions come without.
 bool HasFlagOf(uint32_t code, uint32_t flags) {
     switch (code) {
@@ -636,9 +694,9 @@ uint32_t KernelDriver::Respond(uint32_t code, uint32_t command, HostHandle strea
     const auto row = std::ranges::find_if(rows, [&](const Request& candidate) {
         return candidate.code == key && candidate.Takes(input.size()) && candidate.Gives(output.size());
     });
-    const bool isWhole =
-        row != rows.end() && (!isRequest || (HasRequestFrame(input, row->inputSize) &&
-                                             (row->outputSize == kNoAnswer || TellsRoom(command, output))));
+    const bool isWhole = row != rows.end() && HasFixedWords(key, input) &&
+                         (!isRequest || (HasRequestFrame(input, row->inputSize) &&
+                                         (row->outputSize == kNoAnswer || TellsRoom(command, output))));
     if (!isWhole) {
         std::array<char, 96> text;
         std::snprintf(text.data(), text.size(), "%s 0x%08X with %zu bytes for %zu",

@@ -141,11 +141,12 @@ TEST_F(Dx9HostTest, CatchesHandlesOfAnotherKind) {
     EXPECT_EQ(library_.HostDestroyContext(handle_, surface.resource), mmd::kHostCallNotImplemented);
     library_.HostUnlockAllocation(handle_, surface.resource, 0, 0);
     library_.HostUnlockAllocation(allocation, surface.resource, 0, 0);
-    EXPECT_THAT(host_.journal.misuses,
-                ElementsAre(HasSubstr("HostLockAllocation: no resource 0x30000001 (allocation)"),
-                            HasSubstr("has no surface 1"), HasSubstr("no allocation 0x20000001 (resource)"),
-                            HasSubstr("HostDestroyContext: no context"), HasSubstr("is not locked"),
-                            HasSubstr("no device 0x30000001 (allocation)")));
+    EXPECT_THAT(
+        host_.journal.misuses,
+        ElementsAre(HasSubstr("HostLockAllocation: no resource 0x7f3530000001 (allocation)"),
+                    HasSubstr("has no surface 1"), HasSubstr("no allocation 0x7f3520000001 (resource)"),
+                    HasSubstr("HostDestroyContext: no context"), HasSubstr("is not locked"),
+                    HasSubstr("no device 0x7f3530000001 (allocation)")));
 }
 
 TEST_F(Dx9HostTest, CatchesWhatNoHostKnows) {
@@ -161,10 +162,13 @@ TEST_F(Dx9HostTest, CatchesWhatNoHostKnows) {
                                            .kind = 140};
     EXPECT_EQ(library_.HostAddAllocationRefEx(handle_, &reference), 1u);
     EXPECT_EQ(library_.HostAddAllocationRefEx(handle_, &reference), 0u);
+    library_.HostLockAllocation(handle_, surface.resource, 0, 0, 0);
+    for (int i = 0; i < 2; ++i) library_.HostUnlockAllocation(handle_, surface.resource, 0, 0);
     EXPECT_THAT(host_.journal.misuses,
                 ElementsAre(HasSubstr("such a lock"), HasSubstr("addresses of this kind"),
                             HasSubstr("such a context"), HasSubstr("what this escape carries"),
-                            HasSubstr("0x01001603"), HasSubstr("more references than 1")));
+                            HasSubstr("0x01001603"), HasSubstr("more references than 1"),
+                            HasSubstr("is locked a second time")));
 }
 
 TEST_F(Dx9HostTest, KeepsBusySurfacesFromTheCpu) {
@@ -302,7 +306,7 @@ TEST_F(Dx9HostTest, NamesWhatIsLeftBehind) {
 
     dx9_.CloseDevices();
     EXPECT_THAT(host_.Problems(), ElementsAre(HasSubstr("(context)"), HasSubstr("(object)"),
-                                              HasSubstr("locked: 0x20000001 (resource), 16 x 8")));
+                                              HasSubstr("locked: 0x7f3520000001 (resource), 16 x 8")));
 }
 
 /// Programs outside the build run it for days.

@@ -50,8 +50,12 @@ TEST_F(KernelDriverTest, RefusesWhatNoDriverWouldAccept) {
     EXPECT_NE(EscapeCommand(mmd::DriverRequest<24>(kClocks).Bytes(), answer.Bytes()), 0u);
     EXPECT_NE(Escape(kClocks, badFrame.Bytes(), answer.Bytes(), {}), 0u);
     EXPECT_NE(Escape(kDriverRequest, {}, {}, {}), 0u);
-    EXPECT_EQ(journal_.misuses.size(), 5u);
-    EXPECT_EQ(journal_.escapes.size(), 6u);
+    constexpr uint32_t kNominalClocks = 0x00C0001F;
+    mmd::EscapeBlock<32> clocks{28, 28};
+    EXPECT_EQ(EscapeCommand(mmd::DriverRequest<32>(kNominalClocks, {1}).Bytes(), clocks.Bytes()), 0u);
+    EXPECT_NE(EscapeCommand(mmd::DriverRequest<32>(kNominalClocks, {2}).Bytes(), clocks.Bytes()), 0u);
+    EXPECT_EQ(journal_.misuses.size(), 6u);
+    EXPECT_EQ(journal_.escapes.size(), 8u);
 }
 
 }  // namespace

@@ -140,9 +140,9 @@ TEST(Dx9Surface, PassesTheHostsWordsOn) {
     EXPECT_FALSE(surface.IsHostInfo13Set());
     EXPECT_EQ(surface.QueryHostInfo14(), 14u);
     EXPECT_EQ(surface.QueryHostInfo15(), 15u);
-    EXPECT_EQ(surface.CachedAllocationNumber(), bed.dx9.Facts(handle).allocation);
+    EXPECT_EQ(surface.CachedAllocationNumber(), sim::ShortNameOf(bed.dx9.Facts(handle).allocation));
     bed.bed.journal.calls.clear();
-    EXPECT_EQ(surface.CachedAllocationNumber(), bed.dx9.Facts(handle).allocation);
+    EXPECT_EQ(surface.CachedAllocationNumber(), sim::ShortNameOf(bed.dx9.Facts(handle).allocation));
     EXPECT_THAT(bed.bed.journal.calls, IsEmpty());
 
     constexpr HostColorConversion kConversion;
@@ -220,7 +220,7 @@ TEST(Dx9Surface, TellsTheDriverAboutChangesOfItsUnderlayState) {
         surface.ApplyUnderlayState(true);
         ASSERT_EQ(device.sent.size(), 3u);
         device.sent.back().resize(15);
-        const auto allocation = static_cast<uint32_t>(bed.dx9.Facts(handle).allocation);
+        const auto allocation = sim::ShortNameOf(bed.dx9.Facts(handle).allocation);
         const uint32_t linear = chip.family == 141 ? 0 : 9;
         EXPECT_THAT(device.sent.back(),
                     ElementsAre(128, 2, allocation, 2, 2, 2, linear, 0, 0, 0, 0, 256, 256 * 48, 128, 0));
