@@ -74,7 +74,7 @@ TEST(Films, HaveTheirClocksWhileTheyPlay) {
     play(bed, clock, bed.OpenDx11());
 }
 
-/// Between pictures the computer sleeps, and its clock is set forward and back.
+/// Between pictures the computer sleeps for weeks, and its clock is set forward and back.
 TEST(Films, GoOnAfterSleep) {
     platform::ManualClock clock;
     for (const sim::Chip& chip : kForms) {
@@ -83,7 +83,7 @@ TEST(Films, GoOnAfterSleep) {
         Screening screening(bed.OpenDx9(), Film::Get("h264_main.h264"));
         std::chrono::minutes leap(1);
         do {
-            clock.Suspend(std::chrono::hours(8));
+            clock.Suspend(std::chrono::hours(49 * 24));
             clock.ChangeTimeOfDay(leap);
             leap *= -2;
         } while (screening.Next());

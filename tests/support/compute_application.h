@@ -33,6 +33,12 @@ public:
         if (dx11_ && *dx11_) dx11_->Call(&DxxFunctionTable::DestroyDecoder, &channel_);
     }
 
+    /// A command by its record, with what it answers.
+    template <typename Record>
+    Record Run(Record record) {
+        EXPECT_TRUE(Send(record.kCommand, &record, sizeof(record)));
+        return record;
+    }
     /// Calls that answer a status.
     template <typename... Parameters>
     int32_t Call(uint32_t command, Parameters... parameters) {

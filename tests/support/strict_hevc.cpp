@@ -50,17 +50,20 @@ Profile ReadProfile(UnitReader& reader, uint32_t layers) {
     return read;
 }
 
-/// Answers what decoders keep with all layers.
-uint32_t ReadMemory(UnitReader& reader, uint32_t layers) {
-    uint32_t kept = 0;
+/// What decoders keep with all layers, and how many of it they hold back from the display.
+struct DecoderMemory {
+    uint32_t kept = 0, heldBack = 0;
+};
+DecoderMemory ReadMemory(UnitReader& reader, uint32_t layers) {
+    DecoderMemory memory;
     for (uint32_t i = reader.Flag() ? 0 : layers - 1; i < layers; ++i) {
         const uint32_t pictures = reader.Unsigned() + 1, reordered = reader.Unsigned();
-        reader.Demand(pictures >= kept, "fewer pictures with more layers");
+        reader.Demand(pictures >= memory.kept, "fewer pictures with more layers");
         reader.Demand(reordered < pictures, "more reordered than kept");
         reader.Unsigned();
-        kept = pictures;
+        memory = {pictures, reordered};
     }
-    return kept;
+    return memory;
 }
 
 ReferenceSet ReadReferenceSet(UnitReader& reader, const std::vector<ReferenceSet>& known, bool isInSlice,
@@ -178,7 +181,9 @@ SequenceSet ReadSequence(UnitReader& reader) {
     reader.DemandMost(set.bits, set.profile == 2 ? 10 : 8, "the depth");
     set.orderBits = reader.Unsigned() + 4;
     reader.DemandMost(set.orderBits, 16, "the width of orders");
-    set.keptPictures = ReadMemory(reader, set.layers);
+    const DecoderMemory memory = ReadMemory(reader, set.layers);
+    set.keptPictures = memory.kept;
+    set.heldBack = memory.heldBack;
     const uint32_t smallest = 3 + reader.Unsigned(), largest = smallest + reader.Unsigned();
     reader.Demand(largest >= 4 && largest <= 6, "the largest block");
     set.blockSize = 1u << std::min(largest, 6u);

@@ -52,6 +52,7 @@ struct SequenceSet {
     uint32_t codedWidth = 0, codedHeight = 0, width = 0, height = 0;
     uint32_t bits = 8, orderBits = 4;
     uint32_t keptPictures = 0;  ///< the current one included
+    uint32_t heldBack = 0;      ///< decoded pictures that players may have before they show one
     uint32_t blockSize = 64;
     bool hasOffsets = false, hasLongTerm = false, hasTemporalVectors = false;
     std::vector<ReferenceSet> references;

@@ -310,5 +310,46 @@ TEST(RandomFilms, AreWhatTheStandardsSay) {
         EXPECT_GT(differences[i], 0) << "mended, so its row can go: " << kKnown[i].what;
 }
 
+/// What the film's codes stand for, which can't hold each colour.
+Color HeldBy(const RandomFilm& film) {
+    const FilmCodes& codes = film.codes;
+    // Ten bits count to 1023 where the range is full.
+    const bool isDeep = film.format == sim::kP010;
+    const double steps = isDeep ? 1020 : 255, grey = isDeep ? 512 : 128,
+                 unit = isDeep ? (codes.isFull ? 1023 : 1020) / 255.0 : 1;
+    Color yuv = codes.ToYuv(film.At(0, 0));
+    for (double& part : yuv) part = std::round(part * steps);
+    const double luma = codes.isFull ? yuv[0] / unit / 255 : (yuv[0] / unit - 16) / 219;
+    const double range = unit * (codes.isFull ? 255 : 224);
+    const double red = luma + (yuv[2] - grey) / range * (2 - 2 * codes.red),
+                 blue = luma + (yuv[1] - grey) / range * (2 - 2 * codes.blue);
+    const double green = (luma - codes.red * red - codes.blue * blue) / (1 - codes.red - codes.blue);
+    return {std::clamp(red, 0.0, 1.0), std::clamp(green, 0.0, 1.0), std::clamp(blue, 0.0, 1.0)};
+}
+
+/// Displays show the colour that is nearest to that of the film.
+TEST(RandomFilms, HaveTheirColors) {
+    constexpr int kFilms = 15;
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+        FilmMaker maker(2);
+        for (int i = 0; i < kFilms; ++i) {
+            Shown shown = MakeShown(maker, chip);
+            if (shown.way == Way::PqOutput11 || shown.film.format == sim::kXrgb8888) continue;
+            for (auto& color : shown.film.colors) color = {0.01 * maker.Pick(101), 0, 0};
+            // There films get the range of others on the way, in eight bits.
+            const bool isRoundedTwice =
+                shown.film.codes.isFull && (shown.way == Way::BlitUnderText9 || shown.way == Way::TenBits11);
+            const Color held = HeldBy(shown.film);
+            const Picture picture = Show(shown);
+            const HostRect& place = shown.film.place.destination;
+            const int x = (std::max(place.left, 0) + std::min(place.right, kWidth)) / 2,
+                      y = (std::max(place.top, 0) + std::min(place.bottom, kHeight)) / 2;
+            const Color& seen = picture[static_cast<size_t>(y * kWidth + x)];
+            for (size_t part = 0; part < 3; ++part)
+                EXPECT_NEAR(255 * seen[part], 255 * held[part], isRoundedTwice ? 1.8 : 0.6) << shown;
+        }
+    }
+}
+
 }  // namespace
 }  // namespace mmd::random_films_test

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <cstdint>
 #include <gtest/gtest.h>
 #include <map>
@@ -12,6 +13,7 @@
 #include "encode/window.h"
 #include "mmd/h264_encoder_settings.h"
 #include "mmd/property_encoder_records.h"
+#include "platform/clock.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/encoder_channel.h"
 #include "simulator/player/plain_decode.h"
@@ -31,7 +33,8 @@ using encode_test::Rgb;
 using encode_test::ShownAt;
 using sim::VideoEncoder;
 
-constexpr std::array<std::array<uint32_t, 2>, 3> kSizes{{{320, 240}, {256, 144}, {336, 208}}};
+/// Few windows are as large as whole blocks.
+constexpr std::array<std::array<uint32_t, 2>, 3> kSizes{{{320, 240}, {254, 148}, {338, 212}}};
 constexpr uint32_t kFormats[] = {sim::kXrgb8888, sim::kArgb8888, sim::kAbgr8888, sim::kRgb2101010,
                                  encode_test::kAbgr2101010};
 
@@ -65,12 +68,18 @@ public:
         return window;
     }
     void Resize() { size = kSizes[Up(kSizes.size() - 1)]; }
+    /// Now and then the computer sleeps until counters of milliseconds or nanoseconds begin again.
+    void Wait() {
+        constexpr std::chrono::hours kDay{24};
+        clock_.Suspend(!Chance(5) ? platform::ms{40} : Chance(50) ? 49 * kDay : 104 * kDay);
+    }
 
     std::array<uint32_t, 2> size = kSizes[0];
     Shot shot{};
 
 private:
     sim::Dx9Device& device_;
+    platform::ManualClock clock_;
     std::vector<sim::SurfaceHandle> windows_;
 };
 
@@ -136,6 +145,7 @@ public:
             if (desktop_.Chance(4) && !isSecondField_) Resize();
             Encode();
             if (desktop_.Chance(70)) Collect();
+            desktop_.Wait();
         }
         if (isSecondField_) Encode();
         Collect();
@@ -322,6 +332,7 @@ public:
             if (desktop_.Chance(4) && !isSecondField_) Restart();
             Encode();
             if (desktop_.Chance(70)) Collect();
+            desktop_.Wait();
         }
         if (isSecondField_) Encode();
         Stop();

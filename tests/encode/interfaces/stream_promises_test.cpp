@@ -90,6 +90,13 @@ struct Case {
     double rate;
 };
 
+/// Decoded pictures that players may have before they show one. Those who aren't told wait for all.
+uint32_t HeldBack(const strict::h264::SequenceSet& set) {
+    const auto& restriction = set.usability->restriction;
+    return restriction ? restriction->reordered : set.referenceFrames;
+}
+uint32_t HeldBack(const strict::hevc::SequenceSet& set) { return set.heldBack; }
+
 void ExpectPromises(PropertyEncoder::Interface interface, uint32_t writeSet, std::span<const Case> cases,
                     auto readSet) {
     sim::Testbed bed({.chip = sim::kChip146});
@@ -104,6 +111,7 @@ void ExpectPromises(PropertyEncoder::Interface interface, uint32_t writeSet, std
         ExpectNone(faults);
         EXPECT_EQ(set.level, level);
         EXPECT_NEAR(set.usability->PicturesPerSecond().value_or(0), rate, 0.001);
+        EXPECT_EQ(HeldBack(set), 0u) << "what is recorded is seen at once";
     }
 }
 

@@ -1,0 +1,355 @@
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <random>
+#include <span>
+#include <vector>
+
+#include "mmd/compute_records.h"
+#include "simulator/host/testbed.h"
+#include "support/compute_application.h"
+
+// All that a queue does with buffers and images, step by step and without any plan, beside plain loops that
+// do the same to plain memory.
+
+namespace mmd::random_steps_test {
+namespace {
+
+using Status = ComputeStatus;
+using Place = std::array<uint64_t, 3>;
+
+/// A buffer, or an image with elements in rows, and what it should hold.
+struct Twin {
+    ComputeHandle object = nullptr;
+    uint64_t width = 0, height = 1, element = 1;
+    std::vector<uint8_t> bytes{};
+
+    bool IsBuffer() const { return height == 1; }
+    uint8_t* At(uint64_t x, uint64_t y) { return &bytes[(y * width + x) * element]; }
+};
+
+/// A part of an image.
+struct Part {
+    Place origin{}, region{0, 0, 1};
+};
+
+/// The same number of bytes for each row, at two places.
+struct Rows {
+    uint8_t* from;
+    uint64_t fromPitch;
+    uint8_t* to;
+    uint64_t toPitch, bytes, count;
+};
+void Move(const Rows& rows) {
+    std::vector<uint8_t> moved;
+    for (uint64_t y = 0; y < rows.count; ++y)
+        moved.insert(moved.end(), rows.from + y * rows.fromPitch,
+                     rows.from + y * rows.fromPitch + rows.bytes);
+    for (uint64_t y = 0; y < rows.count; ++y)
+        std::copy_n(&moved[y * rows.bytes], rows.bytes, rows.to + y * rows.toPitch);
+}
+
+class Walk {
+public:
+    template <typename Device>
+    Walk(Device& device, uint32_t seed) : random_(seed), app_(device), context_(app_.MakeContext()) {
+        Status status{};
+        queue_ = app_.Run(ComputeCreateQueue{.context = context_,
+                                             .properties = Up(1) * ComputeCreateQueue::kImmediate,
+                                             .status = &status})
+                     .queue;
+        for (Twin& buffer : buffers_) {
+            buffer = {.width = 256 + 4 * Up(500)};
+            buffer.object =
+                app_.Run(ComputeCreateBuffer{.context = context_, .size = buffer.width, .status = &status})
+                    .buffer;
+        }
+        using Order = ComputeChannelOrder;
+        using Type = ComputeChannelType;
+        constexpr std::array<ComputeImageFormat, 4> kFormats{{{Order::R, Type::UnsignedInt8},
+                                                              {Order::RGBA, Type::UnsignedInt8},
+                                                              {Order::RG, Type::UnsignedInt16},
+                                                              {Order::RGBA, Type::UnsignedInt32}}};
+        constexpr std::array kElements{1, 4, 4, 16};
+        const size_t format = Up(kFormats.size() - 1);
+        channelBytes_ = std::array{1, 1, 2, 4}[format];
+        for (Twin& image : images_) {
+            image = {.width = 4 + 4 * Up(15), .height = 2 + Up(30), .element = uint64_t(kElements[format])};
+            const ComputeImageShape shape{.width = image.width, .height = image.height};
+            image.object =
+                app_
+                    .Run(ComputeCreateImage{
+                        .context = context_, .format = &kFormats[format], .shape = &shape, .status = &status})
+                    .image;
+        }
+        EXPECT_EQ(status, Status::Success);
+        for (Twin* const twin : All()) {
+            twin->bytes.resize(twin->width * twin->height * twin->element);
+            const Part all{.region = {twin->width, twin->height, 1}};
+            twin->IsBuffer() ? WriteBuffer(*twin, 0, twin->width) : WriteImage(*twin, all);
+        }
+    }
+    ~Walk() {
+        for (Twin* const twin : All()) Release(ComputeUse::kReleaseMemory, twin->object);
+        Release(ComputeUse::kReleaseQueue, queue_);
+        Release(ComputeUse::kReleaseContext, context_);
+    }
+
+    void Step() {
+        Twin &from = buffers_[Up(1)], &to = buffers_[Up(1)], &picture = images_[Up(1)],
+             &other = images_[Up(1)];
+        switch (Up(9)) {
+            case 0: {
+                const uint64_t offset = Up(to.width - 1);
+                return WriteBuffer(to, offset, 1 + Up(to.width - offset - 1));
+            }
+            case 1:
+                return WriteImage(picture, PartOf(picture));
+            case 2:
+                return FillBuffer(to);
+            case 3:
+                return FillImage(picture);
+            case 4:
+                return CopyBuffer(from, to);
+            case 5:
+                return CopyRect(from, to);
+            case 6:
+                return CopyImage(picture, other);
+            case 7:
+                return CopyBetween(picture, to, true);
+            case 8:
+                return CopyBetween(picture, from, false);
+            default:
+                return Up(1) == 0 ? MapBuffer(to) : MapImage(picture);
+        }
+    }
+    void Check() {
+        for (Twin* const twin : All()) {
+            std::vector<uint8_t> seen(twin->bytes.size());
+            if (twin->IsBuffer()) {
+                Expect(app_.Run(ComputeReadBuffer{
+                    .queue = queue_, .buffer = twin->object, .size = seen.size(), .data = seen.data()}));
+            } else {
+                const Place start{}, all{twin->width, twin->height, 1};
+                Expect(app_.Run(ComputeReadImage{.queue = queue_,
+                                                 .image = twin->object,
+                                                 .origin = start.data(),
+                                                 .region = all.data(),
+                                                 .data = seen.data()}));
+            }
+            ASSERT_TRUE(seen == twin->bytes) << (twin->IsBuffer() ? "a buffer" : "an image");
+        }
+    }
+
+private:
+    uint64_t Up(uint64_t to) { return std::uniform_int_distribution<uint64_t>(0, to)(random_); }
+    std::array<Twin*, 4> All() { return {&buffers_[0], &buffers_[1], &images_[0], &images_[1]}; }
+    template <typename Record>
+    static void Expect(const Record& done, Status wanted = Status::Success) {
+        EXPECT_EQ(done.status, wanted) << std::hex << done.kCommand;
+    }
+    void Release(uint32_t command, ComputeHandle object) { EXPECT_EQ(app_.Call(command, object), 0); }
+    std::vector<uint8_t> Noise(uint64_t bytes) {
+        std::vector<uint8_t> noise(bytes);
+        for (uint8_t& byte : noise) byte = uint8_t(random_() >> 8);
+        return noise;
+    }
+    /// Left edges and widths are multiples of so many elements.
+    Part PartOf(const Twin& image, uint64_t step = 1) {
+        Part part{.origin = {step * Up(image.width / step - 1), Up(image.height - 1), 0}};
+        part.region[0] = step * (1 + Up((image.width - part.origin[0]) / step - 1));
+        part.region[1] = 1 + Up(image.height - part.origin[1] - 1);
+        return part;
+    }
+
+    void WriteBuffer(Twin& buffer, uint64_t offset, uint64_t size) {
+        const std::vector<uint8_t> noise = Noise(size);
+        Expect(app_.Run(ComputeWriteBuffer{
+            .queue = queue_, .buffer = buffer.object, .offset = offset, .size = size, .data = noise.data()}));
+        std::ranges::copy(noise, buffer.At(offset, 0));
+    }
+    void WriteImage(Twin& image, const Part& part) {
+        const uint64_t row = part.region[0] * image.element, pitch = row + image.element * Up(3);
+        std::vector<uint8_t> noise = Noise(pitch * part.region[1]);
+        Expect(app_.Run(ComputeWriteImage{.queue = queue_,
+                                          .image = image.object,
+                                          .origin = part.origin.data(),
+                                          .region = part.region.data(),
+                                          .rowPitch = pitch,
+                                          .data = noise.data()}));
+        Move({noise.data(), pitch, image.At(part.origin[0], part.origin[1]), image.width * image.element, row,
+              part.region[1]});
+    }
+    void FillBuffer(Twin& buffer) {
+        const uint64_t size = uint64_t{1} << Up(7);
+        const uint64_t offset = size * Up(buffer.width / size - 1),
+                       bytes = size * (1 + Up((buffer.width - offset) / size - 1));
+        const std::vector<uint8_t> pattern = Noise(size);
+        Expect(app_.Run(ComputeFillBuffer{.queue = queue_,
+                                          .buffer = buffer.object,
+                                          .pattern = pattern.data(),
+                                          .patternSize = size,
+                                          .offset = offset,
+                                          .size = bytes}));
+        for (uint64_t i = 0; i < bytes; ++i) *buffer.At(offset + i, 0) = pattern[i % size];
+    }
+    void FillImage(Twin& image) {
+        const Part part = PartOf(image);
+        std::array<uint32_t, 4> color{};
+        for (uint32_t& channel : color) channel = uint32_t(Up((uint64_t{1} << (8 * channelBytes_)) - 1));
+        Expect(app_.Run(ComputeFillImage{.queue = queue_,
+                                         .image = image.object,
+                                         .color = color.data(),
+                                         .origin = part.origin.data(),
+                                         .region = part.region.data()}));
+        for (uint64_t y = 0; y < part.region[1]; ++y)
+            for (uint64_t x = 0; x < part.region[0]; ++x)
+                for (uint64_t i = 0; i < image.element / channelBytes_; ++i)
+                    std::memcpy(image.At(part.origin[0] + x, part.origin[1] + y) + i * channelBytes_,
+                                &color[i], channelBytes_);
+    }
+    void CopyBuffer(Twin& from, Twin& to) {
+        const uint64_t size = 4 * (1 + Up(std::min(from.width, to.width) / 4 - 1)),
+                       source = 4 * Up((from.width - size) / 4), target = 4 * Up((to.width - size) / 4);
+        const bool touches = &from == &to && source <= target + size && target <= source + size;
+        Expect(app_.Run(ComputeCopyBuffer{.queue = queue_,
+                                          .source = from.object,
+                                          .target = to.object,
+                                          .sourceOffset = source,
+                                          .targetOffset = target,
+                                          .size = size}),
+               touches ? Status::MemCopyOverlap : Status::Success);
+        if (!touches) Move({from.At(source, 0), 0, to.At(target, 0), 0, size, 1});
+    }
+    void CopyRect(Twin& from, Twin& to) {
+        if (&from == &to) return;
+        const Place region{4 * (1 + Up(7)), 1 + Up(3), 1};
+        const std::array pitches{region[0] + 4 * Up(4), region[0] + 4 * Up(4)};
+        const Place source{4 * Up(4), Up(1), 0}, target{4 * Up(4), Up(1), 0};
+        Expect(app_.Run(ComputeCopyRect{.queue = queue_,
+                                        .source = from.object,
+                                        .target = to.object,
+                                        .sourceOrigin = source.data(),
+                                        .targetOrigin = target.data(),
+                                        .region = region.data(),
+                                        .sourceRowPitch = pitches[0],
+                                        .targetRowPitch = pitches[1]}));
+        Move({from.At(source[0] + source[1] * pitches[0], 0), pitches[0],
+              to.At(target[0] + target[1] * pitches[1], 0), pitches[1], region[0], region[1]});
+    }
+    void CopyImage(Twin& from, Twin& to) {
+        if (&from == &to) return;
+        Part part = PartOf(from);
+        for (size_t i = 0; i < 2; ++i)
+            part.region[i] = std::min(part.region[i], i == 0 ? to.width : to.height);
+        const Place target{Up(to.width - part.region[0]), Up(to.height - part.region[1]), 0};
+        Expect(app_.Run(ComputeCopyImage{.queue = queue_,
+                                         .source = from.object,
+                                         .target = to.object,
+                                         .sourceOrigin = part.origin.data(),
+                                         .targetOrigin = target.data(),
+                                         .region = part.region.data()}));
+        Move({from.At(part.origin[0], part.origin[1]), from.width * from.element, to.At(target[0], target[1]),
+              to.width * to.element, part.region[0] * from.element, part.region[1]});
+    }
+    void CopyBetween(Twin& image, Twin& buffer, bool isToBuffer) {
+        const Part part = PartOf(image, 4);
+        const uint64_t row = part.region[0] * image.element, size = row * part.region[1];
+        if (size > buffer.width) return;
+        const uint64_t offset = 4 * Up((buffer.width - size) / 4);
+        uint8_t* const pixels = image.At(part.origin[0], part.origin[1]);
+        const uint64_t pitch = image.width * image.element;
+        if (isToBuffer) {
+            Expect(app_.Run(ComputeCopyToBuffer{.queue = queue_,
+                                                .image = image.object,
+                                                .buffer = buffer.object,
+                                                .origin = part.origin.data(),
+                                                .region = part.region.data(),
+                                                .offset = offset}));
+            return Move({pixels, pitch, buffer.At(offset, 0), row, row, part.region[1]});
+        }
+        Expect(app_.Run(ComputeCopyToImage{.queue = queue_,
+                                           .buffer = buffer.object,
+                                           .image = image.object,
+                                           .offset = offset,
+                                           .origin = part.origin.data(),
+                                           .region = part.region.data()}));
+        Move({buffer.At(offset, 0), row, pixels, pitch, row, part.region[1]});
+    }
+    void Unmap(const Twin& twin, const void* address) {
+        Expect(app_.Run(ComputeUnmap{.queue = queue_, .object = twin.object, .address = address}));
+    }
+    void MapBuffer(Twin& buffer) {
+        const uint64_t offset = Up(buffer.width - 1), size = 1 + Up(buffer.width - offset - 1);
+        Status status{};
+        auto* const address =
+            static_cast<uint8_t*>(app_.Run(ComputeMapBuffer{.queue = queue_,
+                                                            .buffer = buffer.object,
+                                                            .access = ComputeMapBuffer::kWrite,
+                                                            .offset = offset,
+                                                            .size = size,
+                                                            .status = &status})
+                                      .address);
+        ASSERT_TRUE(address && status == Status::Success);
+        EXPECT_TRUE(std::equal(address, address + size, buffer.At(offset, 0)));
+        *address = *buffer.At(offset, 0) = uint8_t(Up(255));
+        Unmap(buffer, address);
+    }
+    void MapImage(Twin& image) {
+        const Part part = PartOf(image);
+        uint64_t pitch = 0;
+        Status status{};
+        auto* const address =
+            static_cast<uint8_t*>(app_.Run(ComputeMapImage{.queue = queue_,
+                                                           .image = image.object,
+                                                           .access = ComputeMapBuffer::kWrite,
+                                                           .origin = part.origin.data(),
+                                                           .region = part.region.data(),
+                                                           .rowPitch = &pitch,
+                                                           .status = &status})
+                                      .address);
+        ASSERT_TRUE(address && status == Status::Success);
+        for (uint64_t y = 0; y < part.region[1]; ++y) {
+            uint8_t *const seen = address + y * pitch, *const row =
+                                                           image.At(part.origin[0], part.origin[1] + y);
+            EXPECT_TRUE(std::equal(seen, seen + part.region[0] * image.element, row));
+            *seen = *row = uint8_t(Up(255));
+        }
+        Unmap(image, address);
+    }
+
+    std::mt19937_64 random_;
+    ComputeApplication app_;
+    void* const context_;
+    ComputeHandle queue_ = nullptr;
+    std::array<Twin, 2> buffers_, images_;
+    uint64_t channelBytes_ = 1;
+};
+
+/// As many walks as MMD_STEPS says.
+TEST(RandomSteps, DoWhatPlainLoopsDo) {
+    constexpr int kSteps = 100;
+    const char* const wanted = std::getenv("MMD_STEPS");
+    const uint32_t walks = wanted ? uint32_t(std::strtoul(wanted, nullptr, 10)) : 20;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip142}) {
+        sim::Testbed bed({.chip = chip});
+        bed.journal.recording = false;
+        sim::Dx9Device& dx9 = bed.OpenDx9();
+        sim::Dx11Device& dx11 = bed.OpenDx11();
+        for (uint32_t seed = 0; seed < walks && !HasFailure(); ++seed) {
+            SCOPED_TRACE(testing::Message() << chip.family << ", seed " << seed);
+            const auto go = [&](Walk walk) {
+                for (int step = 0; step < kSteps && !HasFailure(); ++step) {
+                    walk.Step();
+                    if (step % 5 == 4) walk.Check();
+                }
+            };
+            seed % 2 == 0 ? go(Walk(dx9, seed)) : go(Walk(dx11, seed));
+        }
+    }
+}
+
+}  // namespace
+}  // namespace mmd::random_steps_test
