@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include "mmd/h264_records.h"
+#include "mmd/vp9_records.h"
 #include "player/film.h"
 #include "simulator/bitstream/nal_units.h"
 #include "simulator/player/clip_file.h"
@@ -80,6 +82,30 @@ TEST(Damage, IsReported) {
         player.DecodeNext({&buffers, 1});
         for (const sim::PictureReport& report : player.Decoder().TakeReports())
             EXPECT_EQ(report.status != 0, report.number == kDamaged) << report.number;
+    }
+}
+
+/// Nor is there a picture where the GPU can't do what the parameters ask for.
+TEST(Damage, IsReportedOfPicturesBeyondTheGpu) {
+    struct Case {
+        FilmOfCodec film;
+        size_t place;  ///< in the parameters
+        uint8_t value;
+    };
+    for (const auto& [film, place, value] :
+         {Case{{"h264_main.h264"}, offsetof(HostH264Parameters, sliceGroupsMinus1), 1},
+          Case{{"vp9_main.vp9", sim::kChip143}, offsetof(HostVp9Parameters, interpolation), 9}}) {
+        SCOPED_TRACE(film.name);
+        sim::Testbed bed({.chip = film.chip});
+        sim::ClipPlayer player(bed.OpenDx9(), Film::Get(film.name).clip);
+        sim::PictureBuffers buffers = player.Next().buffers;
+        const auto data = std::ranges::find(buffers, sim::BufferKind::Parameters, &sim::PictureBuffer::kind);
+        data->data.at(place) = std::byte{value};
+        EXPECT_EQ(player.DecodeNext({&buffers, 1}), 0u);
+        const std::vector<sim::PictureReport> reports = player.Decoder().TakeReports();
+        ASSERT_EQ(reports.size(), 1u);
+        EXPECT_NE(reports[0].status, 0u);
+        EXPECT_FALSE(bed.gpu.TakeFaults().empty());
     }
 }
 

@@ -235,7 +235,9 @@ public:
         const auto spent = std::chrono::steady_clock::now() - start;
         const auto microseconds = std::chrono::duration_cast<std::chrono::microseconds>(spent).count();
         const bool isSpoilt = picture && complaints.damage == kLacksReference;
-        const uint32_t damage = complaints.damage.empty() ? 0 : isSpoilt ? kSpoilt : kLost;
+        // Wrong or unknown parameters may leave no picture, either.
+        const bool isWhole = complaints.damage.empty() && (picture || complaints.empty());
+        const uint32_t damage = isWhole ? 0 : isSpoilt ? kSpoilt : kLost;
         Write({answer.feedbackNumber.value_or(message.FeedbackNumber()), answer.status.value_or(damage),
                static_cast<uint32_t>(microseconds)},
               buffers);
