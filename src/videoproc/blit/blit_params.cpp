@@ -208,8 +208,12 @@ bool SeekWatch::HasJumped(const BlitParams& params) {
         came_ = now;
         patience_ =
             isElsewhere ? 0 : std::clamp(4 * waited, patience_ / 2, 2 * std::max(kLongestStep, patience_));
+    } else if (last == shown_) {
+        patience_ = 0;
     }
-    if (step != 0 || hasJumped) leftOut_ = leavesOut && !hasJumped ? step : 0;
+    // Late players go on as the clock does, and stay where they are paused. Whoever drags a slider doesn't.
+    const bool isInTime = 2 * waited >= step && waited <= 2 * step;
+    if (step != 0 || hasJumped) leftOut_ = leavesOut && !isInTime && !hasJumped ? step : 0;
     return hasJumped;
 }
 

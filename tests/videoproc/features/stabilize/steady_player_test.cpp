@@ -21,6 +21,7 @@ namespace {
 constexpr uint32_t kWidth = 480, kHeight = 272, kWindow = 22;
 constexpr float kZoom = 0.95f;
 constexpr platform::ms kFrameTime{40};
+constexpr int64_t kUsualDuration = kFrameTime.count() * (platform::kTicksPerSecond / 1000);
 
 using Places = std::vector<ShakyFilm::Place>;
 
@@ -74,14 +75,13 @@ struct Dx9Player {
         blit.target = {0, 0, kWidth, kHeight};
     }
     uint32_t Show(const ShakyFilm& film, int frame) {
-        constexpr int64_t kDuration = 400;
         const int kept = frame % ShakyFilm::kCycle;
         if (!pictures.contains(kept)) {
             pictures[kept] = dx9.CreateSurface({.width = kWidth, .height = kHeight});
             Paint(dx9.View(pictures[kept]), film, frame);
         }
-        HostVideoSample sample{.startTime = kDuration * frame,
-                               .endTime = kDuration * (frame + 1),
+        HostVideoSample sample{.startTime = duration * frame,
+                               .endTime = duration * (frame + 1),
                                .format = static_cast<uint32_t>(HostSampleFormat::Progressive),
                                .resource = pictures[kept].resource,
                                .subresource = pictures[kept].subresource,
@@ -95,6 +95,7 @@ struct Dx9Player {
     sim::SurfaceView Window() { return dx9.View(window); }
 
     HostRect shown{0, 0, kWidth, kHeight};  ///< of the pictures, and where
+    int64_t duration = 400;                 ///< of each one, in the application's unit
     sim::Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
     sim::SurfaceHandle window;
@@ -369,38 +370,85 @@ TEST(SteadyPlayer, ShowsTheNewSceneAtOnceWhereAPausedFilmJumps) {
 TEST(SteadyPlayer, ShowsTheNewSceneWhereAPausedFilmMovesByAFewPictures) {
     constexpr int kPause = 12, kStep = 3;
     const ShakyFilm film, other{.cut = 0};
+    for (const int64_t duration : {int64_t{400}, kUsualDuration}) {
+        platform::ManualClock clock;
+        Dx9Player player(sim::kChip130);
+        player.duration = duration;
+        const auto expectOther = [&](int frame) {
+            EXPECT_EQ(player.Show(other, frame), 0u);
+            EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), other.At(frame))), 12) << frame;
+        };
+        for (int frame = 0; frame <= kPause; ++frame) {
+            clock.Advance(kFrameTime);
+            EXPECT_EQ(player.Show(film, frame), 0u);
+        }
+        clock.Advance(10 * kFrameTime);
+        player.pictures.clear();
+        expectOther(kPause + kStep);
+        // Whoever drags a slider pauses only in the end, and players draw their windows again and again.
+        player.pictures.clear();
+        for (int step = 2; step < 5; ++step) {
+            clock.Advance(kFrameTime);
+            EXPECT_EQ(player.Show(film, kPause + step * kStep), 0u);
+        }
+        player.pictures.clear();
+        EXPECT_EQ(player.Show(other, kPause + 5 * kStep), 0u);
+        clock.Advance(10 * kFrameTime);
+        expectOther(kPause + 5 * kStep);
+        // Nor do long jumps before it make a slow film of a paused one.
+        constexpr int kFar = 500;
+        for (int jump = 1; jump < 5; ++jump) {
+            clock.Advance(50 * kFrameTime);
+            EXPECT_EQ(player.Show(film, jump * kFar), 0u);
+        }
+        clock.Advance(50 * kFrameTime);
+        player.pictures.clear();
+        expectOther(4 * kFar + kStep);
+    }
+}
+
+/// However often the user looks for a place, and the player draws its window.
+TEST(SteadyPlayer, ShowsTheNewSceneWhereAPausedFilmMovesAgainAndAgain) {
+    constexpr int kStep = 3;
+    const ShakyFilm film, other{.cut = 0};
     platform::ManualClock clock;
     Dx9Player player(sim::kChip130);
-    const auto expectOther = [&](int frame) {
-        EXPECT_EQ(player.Show(other, frame), 0u);
-        EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), other.At(frame))), 12) << frame;
-    };
-    for (int frame = 0; frame <= kPause; ++frame) {
+    int frame = 0;
+    for (; frame < 12; ++frame) {
         clock.Advance(kFrameTime);
         EXPECT_EQ(player.Show(film, frame), 0u);
     }
-    clock.Advance(10 * kFrameTime);
-    player.pictures.clear();
-    expectOther(kPause + kStep);
-    // Whoever drags a slider pauses only in the end, and players draw their windows again and again.
-    player.pictures.clear();
-    for (int step = 2; step < 5; ++step) {
-        clock.Advance(kFrameTime);
-        EXPECT_EQ(player.Show(film, kPause + step * kStep), 0u);
+    for (int seek = 0; seek < 8; ++seek) {
+        frame += kStep;
+        player.pictures.clear();
+        const ShakyFilm& scene = seek % 2 == 0 ? other : film;
+        for (int repetition = 0; repetition < 2; ++repetition) {
+            clock.Advance(25 * kFrameTime);
+            EXPECT_EQ(player.Show(scene, frame), 0u);
+            EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), scene.At(frame))), 12)
+                << seek << ", " << repetition;
+        }
     }
-    player.pictures.clear();
-    EXPECT_EQ(player.Show(other, kPause + 5 * kStep), 0u);
-    clock.Advance(10 * kFrameTime);
-    expectOther(kPause + 5 * kStep);
-    // Nor do long jumps before it make a slow film of a paused one.
-    constexpr int kFar = 500;
-    for (int jump = 1; jump < 5; ++jump) {
-        clock.Advance(50 * kFrameTime);
-        EXPECT_EQ(player.Show(film, jump * kFar), 0u);
+}
+
+/// A player that is too slow for a film shows each second picture. That is no reason to go on by some when
+/// it is paused.
+TEST(SteadyPlayer, StaysWhereALateFilmIsPaused) {
+    constexpr int kPause = 28;
+    const ShakyFilm film;
+    platform::ManualClock clock;
+    Dx9Player player(sim::kChip130);
+    player.duration = kUsualDuration;
+    for (int frame = 0; frame <= kPause; frame += 2) {
+        clock.Advance(2 * kFrameTime);
+        EXPECT_EQ(player.Show(film, frame), 0u);
     }
-    clock.Advance(50 * kFrameTime);
-    player.pictures.clear();
-    expectOther(4 * kFar + kStep);
+    const ShakyFilm::Place near = film.At(kPause - 4), playing = FindShown(player.Window(), near);
+    clock.Advance(10 * kFrameTime);
+    EXPECT_EQ(player.Show(film, kPause), 0u);
+    const ShakyFilm::Place paused = FindShown(player.Window(), near);
+    EXPECT_NEAR(paused.x, playing.x, 0.5);
+    EXPECT_NEAR(paused.y, playing.y, 0.5);
 }
 
 /// Then the last picture comes once more, as a copy.
