@@ -699,8 +699,9 @@ uint32_t KernelDriver::Respond(uint32_t code, uint32_t command, HostHandle strea
                                          (row->outputSize == kNoAnswer || TellsRoom(command, output))));
     if (!isWhole) {
         std::array<char, 96> text;
-        std::snprintf(text.data(), text.size(), "%s 0x%08X with %zu bytes for %zu",
-                      isRequest ? "driver request" : "escape", key, input.size(), output.size());
+        std::snprintf(text.data(), text.size(), "%s 0x%08X with %zu bytes for %zu%s",
+                      isRequest ? "driver request" : "escape", key, input.size(), output.size(),
+                      row != rows.end() ? " and wrong words" : "");
         journal_.Misuse(text.data());
         return kRequestRefused;
     }

@@ -140,6 +140,12 @@ TEST(Vc1Picture, LeavesOutWhatLacksItsReference) {
     sim::Vc1Picture decoder;
     EXPECT_TRUE(Decode(decoder, 1, kFrame, MakeMainPicture(1), kElsewhere).empty());
     EXPECT_FALSE(Decode(decoder, 1, kFrame, MakeMainPicture(1)).empty());
+    // Of fields both say so, as the second one may never come.
+    for (const uint32_t field : {kTop, kBottom}) {
+        std::string damage;
+        Decode(decoder, kAdvanced, field, MakeField(1, field == kBottom), kElsewhere, &damage);
+        EXPECT_EQ(damage, sim::kLacksReference) << field;
+    }
 }
 
 TEST(Vc1Picture, SaysWhatIsDamaged) {

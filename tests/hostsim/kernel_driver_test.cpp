@@ -55,6 +55,7 @@ TEST_F(KernelDriverTest, RefusesWhatNoDriverWouldAccept) {
     EXPECT_EQ(EscapeCommand(mmd::DriverRequest<32>(kNominalClocks, {1}).Bytes(), clocks.Bytes()), 0u);
     EXPECT_NE(EscapeCommand(mmd::DriverRequest<32>(kNominalClocks, {2}).Bytes(), clocks.Bytes()), 0u);
     EXPECT_EQ(journal_.misuses.size(), 6u);
+    EXPECT_TRUE(journal_.misuses.back().ends_with("and wrong words")) << journal_.misuses.back();
     EXPECT_EQ(journal_.escapes.size(), 8u);
 }
 

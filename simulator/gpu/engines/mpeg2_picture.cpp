@@ -77,8 +77,8 @@ std::optional<PlanarPicture> Mpeg2Picture::Decode(const MessageView& message, By
 
     const LastReferences::Names names{ReadU32(record, kMpeg2Forward), ReadU32(record, kMpeg2Backward)};
     const bool isBidirectional = picture.type == mpeg2::PictureType::Bidirectional;
-    // A second field may refer to the first one alone.
-    const bool needsNone = picture.type == mpeg2::PictureType::Intra || isSecondField;
+    // A second field may refer to the first one alone, unless it lies between two frames.
+    const bool needsNone = picture.type == mpeg2::PictureType::Intra || (isSecondField && !isBidirectional);
     const bool hasReferences =
         needsNone || (isBidirectional ? references_.AreBoth(names) : references_.IsLast(names));
     const bool areWhole = needsNone || references_.AreWhole(names);

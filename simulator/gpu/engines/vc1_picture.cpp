@@ -84,6 +84,7 @@ std::optional<PlanarPicture> Vc1Picture::Decode(const MessageView& message, Byte
     }
     Picture picture = Begin(record, bitstream);
     if (!isField) return Finish(sequence, picture, complaints);
+    if (!picture.hasReferences) complaints.damage = kLacksReference;  // the rest shows with the second one
     firstField_ = std::move(picture);
     return {};
 }
