@@ -77,7 +77,7 @@ void WriteBuffer(VideoSurface& buffer, uint32_t offset, uint32_t bytes, const st
 bool IsReadable(const VideoSurface& surface) {
     const SurfaceFormat format = surface.GetFormat();
     const bool isPlain = format == SurfaceFormat::NV12 || !IsNv12Layout(format);
-    // The host may have taken memory for them that the CPU doesn't see.
+    // The CPU sees only a part of the video memory.
     const bool isVisible = surface.IsLockable() && surface.GetHeapType() != HeapType::Video;
     return isPlain && format != SurfaceFormat::P010 && isVisible;
 }

@@ -132,8 +132,11 @@ TEST(LostLogs, ChangeNothing) {
         EXPECT_FALSE(fs::is_empty(folder));
         EXPECT_TRUE(UseAll(chip, missing) == wanted) << missing;
         EXPECT_TRUE(UseAll(chip, unwritable) == wanted) << unwritable;
-        const FullDisk disk(100);
-        EXPECT_TRUE(UseAll(chip, folder) == wanted) << "full";
+        const bool isSame = [&] {
+            const FullDisk disk(100);  // also where standard output is a file
+            return UseAll(chip, folder) == wanted;
+        }();
+        EXPECT_TRUE(isSame) << "full";
     }
     SetDebugPrintFlags(0);
     EXPECT_FALSE(fs::exists(missing));

@@ -65,15 +65,13 @@ Status PictureMaker::MakeFrame(VideoSurface*& picture, const BlitParams& params,
 /// Filters are told where a part ends, but not where it begins.
 Status PictureMaker::LeaveOthersOut(ShownPart& picture, const VideoSurface& target,
                                     const BlitParams& params) {
-    if (!BeginsInside(*picture.surface, picture.source) ||
+    // Copies don't tell that red comes first in their ten bits. `BlitSurface` makes its own, and knows.
+    const bool isCutLater =
+        picture.surface->GetFormat() == SurfaceFormat::RGB2101010 && picture.surface->BeginsWithRed();
+    if (isCutLater || !BeginsInside(*picture.surface, picture.source) ||
         !MixesPixels(target, params.Current().destination, *picture.surface, picture.source))
         return Status::Ok;
-    const ShownPart given = picture;
-    const Status status =
-        CutOut(picture.surface, picture.source, part_, NeedsProtection(target, *picture.surface));
-    // Copies don't tell that red comes first in their ten bits. `BlitSurface` makes its own, and knows.
-    if (picture.surface->BeginsWithRed() != given.surface->BeginsWithRed()) picture = given;
-    return status;
+    return CutOut(picture.surface, picture.source, part_, NeedsProtection(target, *picture.surface));
 }
 
 /// Scales the picture and gives it details that scaling alone doesn't bring.

@@ -25,7 +25,7 @@ struct HistogramContrastSettings {
     bool hasDither = true;
     ContrastTuning tuning{32};
     bool showsCurve = false;
-    bool showsHistogram = false;  ///< the GPU's; what the CPU could count besides has no reader
+    bool showsHistogram = false;  ///< that the curve was made for
 };
 /// `gamma` is that of the display, if the picture needs it here.
 HistogramContrastSettings ReadHistogramContrastSettings(const FeatureSettings& features, bool adjustsContrast,
