@@ -22,6 +22,9 @@ struct PlaneLayout {
     uint32_t pitch = 0;   // bytes from one row to the next
     uint32_t height = 0;  // rows
     Rgb rgb = Rgb::None;
+    /// Bytes of an element where the plane lies in tiles; 0: row by row. The simulator keeps rows all the
+    /// same: whoever sees the tiles as they are gets those, and for others it's a fault.
+    uint32_t tiledElement = 0;
 };
 
 /// Where byte `x` of row `y` lies in a tiled plane, counted from the plane's address.

@@ -36,6 +36,24 @@ Memory::Pin Work::FindBlock(uint64_t address) const {
     return address - block->address < block->bytes.size() ? block : nullptr;
 }
 
+std::optional<PlaneLayout> Work::FindPlane(uint64_t address) const {
+    const Memory::Pin block = FindBlock(address);
+    if (!block) return {};
+    for (PlaneLayout plane : block->planes) {
+        plane.offset += block->address;
+        if (address >= plane.offset && address - plane.offset < uint64_t{plane.pitch} * plane.height)
+            return plane;
+    }
+    return {};
+}
+
+bool Work::IsInRows(uint64_t address, const char* who) const {
+    const auto plane = FindPlane(address);
+    if (!plane || plane->tiledElement == 0) return true;
+    Report(FaultKind::Tiled, address, who, " in place of tiles");
+    return false;
+}
+
 bool Work::HasAllocation(uint32_t id) const {
     return std::ranges::any_of(blocks_, [id](const Memory::Pin& pin) { return pin->id == id; });
 }
@@ -110,7 +128,13 @@ std::span<std::byte> Work::ResolveInput(uint64_t address, uint64_t bytes, uint64
                                         size_t tilePitch) const {
     std::span<std::byte> memory = Resolve(address, bytes);
     const Memory::Pin input = FindBlock(address), pictures = FindBlock(kept);
-    if (!memory.empty() && tilePitch != 0) {
+    const auto plane = FindPlane(address);
+    const bool isInTiles = plane && plane->tiledElement != 0;
+    if (isInTiles && (tilePitch != plane->pitch || address != plane->offset)) {
+        Report(FaultKind::Tiled, address, "an encoder reads rows of ", tilePitch, " in place of tiles");
+        return {};
+    }
+    if (!memory.empty() && tilePitch != 0 && !isInTiles) {
         if (!KnowsTiles()) {
             Report(FaultKind::Tiled, address, "an input for an encoder");
             return {};

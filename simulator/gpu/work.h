@@ -41,6 +41,10 @@ public:
     /// Null, without a fault, when the submission may not touch the address.
     Memory::Pin FindBlock(uint64_t address) const;
     bool HasAllocation(uint32_t id) const;
+    /// The plane that has the address in it, as its place in memory; empty without a note of one.
+    std::optional<PlaneLayout> FindPlane(uint64_t address) const;
+    /// For those who read or write rows: false, with a fault, where the address lies in tiles.
+    bool IsInRows(uint64_t address, const char* who) const;
     /// The address in this allocation that ends in `low`; 0 when there is none.
     uint64_t Complete(uint32_t id, uint32_t low) const;
 

@@ -1,6 +1,7 @@
 #include "simulator/host/allocations.h"
 
 #include <algorithm>
+#include <iterator>
 #include <limits>
 #include <new>
 #include <ranges>
@@ -29,6 +30,7 @@ Allocations::Allocations(const HostDescription& description, Gpu& gpu, Journal& 
     : gpu_(gpu),
       journal_(journal),
       faults_(faults),
+      tilesPictures_(description.tilesPictures),
       room_{description.visibleMemory, description.hiddenMemory, std::numeric_limits<uint64_t>::max(),
             std::numeric_limits<uint64_t>::max()} {}
 
@@ -61,6 +63,17 @@ size_t Allocations::CountSurfaces(HostHandle resource) {
     return allocations ? allocations->size() : 0;
 }
 
+void Allocations::ChooseTiles(MemoryRequest& request) const {
+    constexpr uint32_t kTileMode = 4, kSwizzleMode = 9, kHalfFloats = 113;
+    constexpr uint32_t kPictures[] = {kNv12,     kP010,       kArgb8888,      kXrgb8888,
+                                      kAbgr8888, kRgb2101010, kBiased2101010, kHalfFloats};
+    const bool isPicture = std::ranges::find(kPictures, request.format) != std::end(kPictures);
+    const bool isLine = request.height == 1;  // of numbers: they would leave most of each tile empty
+    if (!tilesPictures_ || request.tiling != 0 || !isPicture || isLine) return;
+    request.tiling = gpu_.GetModel().family < 141 ? kTileMode : kSwizzleMode;
+    request.isInTiles = true;
+}
+
 bool Allocations::Place(SurfaceHandle handle, const MemoryRequest& request) {
     const std::scoped_lock lock(lock_);
     Surface* surface = FindSurface(handle);
@@ -77,6 +90,7 @@ bool Allocations::Place(SurfaceHandle handle, const MemoryRequest& request) {
         surface->isHidden = heap == kHidden && request.isLibrarys && !request.heaps.empty();
         surface->facts.layout = layout;
         surface->facts.tiling = request.tiling;
+        surface->facts.isInTiles = request.isInTiles && request.tiling != 0;
         surface->facts.isProtected = request.isProtected;
         if (!TakeMemory(*surface, bytes, request.alignment)) return false;
         if (request.isLibrarys && IsLibraryCalled()) LeaveOldContents(surface->bytes);
@@ -248,7 +262,8 @@ bool Allocations::TakeMemory(Surface& surface, uint64_t bytes, uint64_t alignmen
             planes.push_back({.offset = plane.offset,
                               .pitch = plane.pitch,
                               .height = plane.rows,
-                              .rgb = RgbOf(surface.facts.layout.format)});
+                              .rgb = RgbOf(surface.facts.layout.format),
+                              .tiledElement = surface.facts.isInTiles ? plane.elementBytes : 0});
         }
         gpu_.GetMemory().SetPlanes(memory.id, std::move(planes));
         surface.memory = memory.id;

@@ -30,6 +30,7 @@ struct MemoryRequest {
     uint64_t alignment = 0;
     bool isLibrarys = false;  ///< whose wishes for heaps hold; applications' surfaces go where they are used
     uint32_t tiling = 0;      ///< the tile or swizzle mode that the host has chosen; 0: row by row
+    bool isInTiles = false;   ///< the host has chosen that by itself, and brings no addresses
     bool isProtected = false;
 };
 
@@ -50,6 +51,7 @@ struct SurfaceFacts {
     uint32_t heap = 0;
     SurfaceLayout layout{};
     uint32_t tiling = 0;
+    bool isInTiles = false;
     std::array<uint32_t, 3> hostWords{};  ///< queries 13, 14 and 15
     SurfaceHandle link{};                 ///< the surface that the library tied to this one
     bool convertsColors = false;
@@ -73,6 +75,8 @@ public:
     HostHandle CreateResource(uint32_t surfaces);
     void DestroyResource(HostHandle resource);
     size_t CountSurfaces(HostHandle resource);
+    /// Puts pictures into tiles if the host likes them so.
+    void ChooseTiles(MemoryRequest& request) const;
     /// False when no heap has room.
     bool Place(SurfaceHandle surface, const MemoryRequest& request);
 
@@ -126,6 +130,7 @@ private:
     Gpu& gpu_;
     Journal& journal_;
     FaultPlan& faults_;
+    const bool tilesPictures_;
 
     std::mutex lock_;  ///< guards everything below; never held while the GPU works
     std::condition_variable submitted_;

@@ -93,6 +93,8 @@ struct HostDescription {
     bool syncObjects = true;
     bool cachedClocks = false;
     bool decodeForbidden = false;
+    /// Pictures lie in tiles wherever nobody has asked for rows, as most hosts keep them.
+    bool tilesPictures = false;
     /// The texts in the driver's own registry key.
     std::map<std::string, std::string> driverValues = UsualDriverValues();
     /// Registers of the GPU as the driver reads them, besides the chip's own; all others are 0.

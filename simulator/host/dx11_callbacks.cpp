@@ -73,16 +73,22 @@ uint32_t CreateResource(Dx11Device& device, const mmd::DxxCreateRecord* record,
         return kFailure;
     }
     constexpr uint32_t kProtected = 0x40;
+    MemoryRequest request{.format = FormatOfDxgi(record->format),
+                          .width = record->width,
+                          .height = record->height,
+                          .isLibrarys = true};
+    // Where the CPU sees memory, pictures stay in rows.
+    constexpr uint32_t kHidden = 2;
+    const bool isForGpu = CpuAccess{record->usage} == CpuAccess::None && record->placement.count != 0 &&
+                          record->placement.heaps[0] == kHidden;
+    if (isForGpu && record->swizzle == 0) device.GetHost().allocations.ChooseTiles(request);
     const HostHandle resource = device.CreateResource(
         {.width = record->width,
          .height = record->height,
          .miscFlags = record->flags & kProtected ? mmd::DxxResourceArguments::kProtected : 0u,
          .format = record->format,
          .placement = record->placement},
-        {.format = FormatOfDxgi(record->format),
-         .width = record->width,
-         .height = record->height,
-         .isLibrarys = true});
+        request);
     if (resource == 0) return kFailure;
     device.GetHost().allocations.Change(
         {resource}, [&](SurfaceFacts& facts) { facts.access = CpuAccess{record->usage}; });

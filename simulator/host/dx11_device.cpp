@@ -81,11 +81,13 @@ SurfaceHandle Dx11Device::CreateSurface(const SurfaceDescription& description) {
     if (description.isForUnderlay) {
         arguments.miscFlags |= mmd::DxxResourceArguments::kUnderlayA | mmd::DxxResourceArguments::kUnderlayB;
     }
-    const HostHandle resource = CreateResource(arguments, {.format = isBuffer ? kBytes : description.format,
-                                                           .width = description.width,
-                                                           .height = description.height,
-                                                           .rowStep = description.rowStep,
-                                                           .tiling = description.tiling});
+    MemoryRequest request{.format = isBuffer ? kBytes : description.format,
+                          .width = description.width,
+                          .height = description.height,
+                          .rowStep = description.rowStep,
+                          .tiling = description.tiling};
+    host_.allocations.ChooseTiles(request);
+    const HostHandle resource = CreateResource(arguments, request);
     if (resource != 0) applicationResources_.Add(resource);
     return {resource};
 }

@@ -71,13 +71,18 @@ HostHandle CreateResource(Dx9Device& device, const mmd::HostCreateRecord* record
     if (!HasSize(device, record)) return 0;
     Expect(device, record->count == 1 && record->heapCount <= record->heaps.size(), "such a resource");
     const size_t heaps = std::min<size_t>(record->heapCount, record->heaps.size());
-    return device.CreateResource({.format = record->format, .pool = kVideoMemory},
-                                 {.format = record->format,
-                                  .width = record->width,
-                                  .height = record->height,
-                                  .heaps = std::span(record->heaps).first(heaps),
-                                  .isLibrarys = true},
-                                 1);
+    MemoryRequest request{.format = record->format,
+                          .width = record->width,
+                          .height = record->height,
+                          .heaps = std::span(record->heaps).first(heaps),
+                          .isLibrarys = true};
+    // A swizzle code of 0 asks for rows where there are such codes, and so does an alignment elsewhere.
+    // Pixels without alpha may be bytes, and the CPU only leaves memory alone that it doesn't see.
+    constexpr uint32_t kHidden = 1;
+    const bool isForGpu = heaps != 0 && record->heaps[0] == kHidden && record->format != kXrgb8888;
+    if (isForGpu && record->swizzle == 0 && !(record->flags & mmd::HostCreateRecord::kSwizzled))
+        device.GetHost().allocations.ChooseTiles(request);
+    return device.CreateResource({.format = record->format, .pool = kVideoMemory}, request, 1);
 }
 
 /// The library also names its half of the surface, if it found that when it made the resource.

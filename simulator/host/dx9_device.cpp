@@ -37,15 +37,16 @@ void Dx9Device::CloseLibrary() {
 
 SurfaceHandle Dx9Device::CreateSurface(const SurfaceDescription& description) {
     const HostScope scope;
+    MemoryRequest request{.format = description.format,
+                          .width = description.width,
+                          .height = description.height,
+                          .rowStep = description.rowStep,
+                          .tiling = description.tiling};
+    if (description.pool == mmd::HostCreateArguments::kVideoMemory) host_.allocations.ChooseTiles(request);
     const HostHandle resource = CreateResource({.format = description.format,
                                                 .pool = description.pool,
                                                 .flags = static_cast<uint32_t>(description.use)},
-                                               {.format = description.format,
-                                                .width = description.width,
-                                                .height = description.height,
-                                                .rowStep = description.rowStep,
-                                                .tiling = description.tiling},
-                                               description.count);
+                                               request, description.count);
     if (resource != 0) applicationResources_.Add(resource);
     return {resource};
 }

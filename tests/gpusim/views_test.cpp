@@ -67,6 +67,33 @@ TEST(Views, ImageDescriptorsOfAllFamiliesNameThePlane) {
     }
 }
 
+/// Where an element lies in tiles depends on its size and on the pitch.
+TEST(Views, TilesAreSeenOnlyAsTheyLie) {
+    for (const uint32_t family : {130, 141, 143}) {
+        SCOPED_TRACE(family);
+        Chroma chroma(family);
+        chroma.stream.gpu.GetMemory().SetPlanes(
+            chroma.surface.id,
+            {{.offset = Chroma::kOffset, .pitch = 2048, .height = 540, .tiledElement = 2}});
+        const auto read = [&](uint64_t address, uint32_t mode, uint32_t format) {
+            auto descriptor = family < 143 ? OldImage(address) : NewImage(address);
+            descriptor[1] = (descriptor[1] & ~(0x1FFu << 20)) | format << 20;
+            descriptor[2] -= 1 << 14;
+            descriptor[3] |= mode << 20;
+            return ReadImage(chroma.stream.Touch(), descriptor).has_value();
+        };
+        const uint32_t pairs = family < 143 ? 3 : 14, bytes = 1;
+        EXPECT_TRUE(read(chroma.address, 9, pairs));
+        EXPECT_FALSE(read(chroma.address, 0, pairs)) << "as rows";
+        EXPECT_FALSE(read(chroma.address, 9, bytes)) << "in other elements";
+        EXPECT_FALSE(read(chroma.address + 2048, 9, pairs)) << "a field";
+        const uint32_t low = static_cast<uint32_t>(chroma.address), high = chroma.address >> 32;
+        EXPECT_FALSE(ReadBuffer(chroma.stream.Touch(), std::array<uint32_t, 4>{low, high, 1024, 0}));
+        EXPECT_THAT(KindsOf(chroma.stream.faults.Take()),
+                    ElementsAre(FaultKind::Tiled, FaultKind::Tiled, FaultKind::Tiled, FaultKind::Tiled));
+    }
+}
+
 TEST(Views, PlanesWithoutANoteHaveRowsOf256Bytes) {
     GpuStream stream({.family = 143, .revision = 0});
     const Allocation plain = stream.Allocate(2048 * 540);

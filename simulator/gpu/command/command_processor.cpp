@@ -257,6 +257,14 @@ void CommandProcessor::CopyData(Work& work, const Packet& packet) {
     }
 }
 
+/// Tiles can be copied only as they are, and into a plane like theirs.
+bool CanCopy(const Work& work, uint64_t source, uint64_t destination) {
+    const auto from = work.FindPlane(source), to = work.FindPlane(destination);
+    const bool isAlike = from && to && from->tiledElement == to->tiledElement && from->pitch == to->pitch &&
+                         from->offset == source && to->offset == destination;
+    return isAlike || (work.IsInRows(source, "copied rows") && work.IsInRows(destination, "copied rows"));
+}
+
 /// CP_DMA and DMA_DATA: the same fields, but the first packs its control bits into the source address.
 void CommandProcessor::CopyBytes(Work& work, const Packet& packet) {
     constexpr uint32_t kSourceIsRegister = 1 << 26, kDestinationIsRegister = 1 << 27;
@@ -270,6 +278,9 @@ void CommandProcessor::CopyBytes(Work& work, const Packet& packet) {
         (touchesRegisters && bytes % 4 != 0))
         return work.Report(FaultKind::BadArgument, control, "copies ", bytes, " bytes in an unknown way");
     if (bytes == 0) return;
+    if (sourceSelect == 0 && !touchesRegisters &&
+        !CanCopy(work, packet.Address(source), packet.Address(destination)))
+        return;
 
     std::vector<std::byte> copied(bytes);  // both ranges may overlap
     const auto words = [&] { return std::span(reinterpret_cast<uint32_t*>(copied.data()), bytes / 4); };
@@ -299,8 +310,8 @@ void CommandProcessor::CopyBytes(Work& work, const Packet& packet) {
     } else {
         const uint64_t address = packet.Address(destination);
         const bool isOfMemory = sourceSelect == 0 && !(command & kSourceIsRegister);
-        const auto to = work.GuardCopy(address, work.Resolve(address, bytes),
-                                       isOfMemory ? packet.Address(source) : 0);
+        const auto to =
+            work.GuardCopy(address, work.Resolve(address, bytes), isOfMemory ? packet.Address(source) : 0);
         if (!to.empty()) std::memcpy(to.data(), copied.data(), bytes);
     }
     work.EndProgram();

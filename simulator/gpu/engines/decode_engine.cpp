@@ -35,6 +35,7 @@ public:
             if (buffer.use == EngineBuffer::EndOfJob) continue;
             work.SetPosition(buffer.dword);
             bytes_[buffer.use] = work.ResolveRest(buffer.address);
+            addresses_[buffer.use] = buffer.address;
             const Memory::Pin block = work.FindBlock(buffer.address);
             if (block && HoldsPictures(buffer.use))
                 (block->isProtected ? protected_ : plain_) = buffer.address;
@@ -46,6 +47,21 @@ public:
     std::span<std::byte> operator[](uint32_t use) const {
         const auto found = bytes_.find(use);
         return found == bytes_.end() ? std::span<std::byte>{} : found->second;
+    }
+    /// The host has put the surface into tiles.
+    bool IsInTiles(uint32_t use) const {
+        const auto found = addresses_.find(use);
+        const auto plane = found == addresses_.end() ? std::nullopt : work.FindPlane(found->second);
+        return plane && plane->tiledElement != 0;
+    }
+    /// For tiles, pitches may count dwords, and that of chroma may be left out.
+    PlaneFields InSamples(PlaneFields planes) const {
+        const auto plane = work.FindPlane(addresses_.at(EngineBuffer::Target));
+        if (plane && 4 * planes.lumaPitch == plane->pitch) {
+            planes.lumaPitch = plane->pitch;
+            planes.chromaPitch = plane->pitch / 2;
+        }
+        return planes;
     }
     /// The first bytes of a buffer that must have so many.
     ByteView Read(uint32_t use, uint32_t bytes) const {
@@ -66,6 +82,7 @@ private:
     }
 
     std::map<uint32_t, std::span<std::byte>> bytes_;
+    std::map<uint32_t, uint64_t> addresses_;
     uint64_t protected_ = 0, plain_ = 0;  ///< where pictures lie
 };
 
@@ -216,9 +233,13 @@ public:
         };
         const std::span<std::byte> memory = buffers[EngineBuffer::Target];
         const TilingFields tiling = message.Tiling();
-        if (!memory.empty() && tiling.mode == 0) store(memory, message.Target());
-        if (!memory.empty() && tiling.mode != 0 && !tileAddress) buffers.Report("the target is tiled");
-        if (!memory.empty() && tiling.mode != 0 && tileAddress) {
+        const bool isInTiles = buffers.IsInTiles(EngineBuffer::Target);
+        const bool isKnown = isInTiles ? tiling.mode != 0 : tiling.mode == 0 || tileAddress;
+        if (!memory.empty() && !isKnown)
+            buffers.Report(isInTiles ? "rows in place of the target's tiles" : "the target is tiled");
+        if (!memory.empty() && isKnown && (tiling.mode == 0 || isInTiles))
+            store(memory, isInTiles ? buffers.InSamples(message.Target()) : message.Target());
+        if (!memory.empty() && isKnown && tiling.mode != 0 && !isInTiles) {
             TiledTarget tiles(memory, message.Target(), tiling, rows, tileAddress);
             store(tiles.Copy(), tiles.CopyFields());
             if (!tiles.Store()) buffers.Report("some tiles lie outside of the target");

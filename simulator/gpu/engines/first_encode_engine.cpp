@@ -378,6 +378,7 @@ void FirstEncodeEngine::Refresh(const driver::Picture& packet, const std::option
 void FirstEncodeEngine::GiveReconstructed(Work& work, const Stream& stream,
                                           const driver::Reconstructed& target, const PictureMemory& coded) {
     const uint64_t luma = ToAddress(target.luma), chroma = luma + target.chromaDistance;
+    if (!work.IsInRows(luma, "a reconstructed picture")) return;
     const size_t width = stream.properties.width, height = stream.properties.height;
     const auto copy = [&](std::span<std::byte> from, size_t fromPitch, uint64_t to, size_t pitch,
                           size_t rows) {
@@ -402,8 +403,9 @@ bool FirstEncodeEngine::FindInput(Work& work, const driver::Picture& packet, con
     }
     if (chroma == 0) {
         constexpr size_t kPixelBytes = 4;
+        const bool isTiled = work.GetModel().family < 141 && packet.tiling != 0;
         picture.input = rgb_.Convert(work, luma, kPixelBytes * pitch, properties.width, properties.height,
-                                     false, group.references);
+                                     false, group.references, isTiled);
         return !picture.input.luma.empty();
     }
     const uint64_t framePitch = pitch / (properties.isOfFields ? 2 : 1);

@@ -14,20 +14,23 @@ struct JpegRegisters {
     uint32_t targetHigh, targetLow;
     uint32_t lumaPitch, chromaPitch;  // in units of 16 bytes
     uint32_t plane, offset;           // the second belongs to the plane that the first has selected
+    uint32_t tiling;                  // of luma
 };
 
 std::optional<JpegRegisters> JpegRegistersOf(const GpuModel& model) {
     const uint32_t family = model.family, revision = model.revision, instance = model.engineInstance;
     const auto block = [](uint32_t base) {
-        return JpegRegisters{base + 0x200, base + 0x202, base + 0x45A, base + 0x45B, base + 0x438,
-                             base + 0x439, base + 0x222, base + 0x22B, base + 0x23E, base + 0x23F};
+        return JpegRegisters{base + 0x200, base + 0x202, base + 0x45A, base + 0x45B,
+                             base + 0x438, base + 0x439, base + 0x222, base + 0x22B,
+                             base + 0x23E, base + 0x23F, base + 0x21E};
     };
     if (family < 130) return std::nullopt;
     if (family <= 135) return block(0x3800);
     const bool hasInstances = family == 141 && revision >= 40 && revision <= 49;
     if (family == 141 || (family == 142 && revision <= 130))
         return block(hasInstances && instance == 1 ? 0x9000 : 0x7E00);
-    return JpegRegisters{0x4000, 0x4002, 0x40E1, 0x40E0, 0x40E3, 0x40E2, 0x401F, 0x4020, 0x402C, 0x402D};
+    return JpegRegisters{0x4000, 0x4002, 0x40E1, 0x40E0, 0x40E3, 0x40E2,
+                         0x401F, 0x4020, 0x402C, 0x402D, 0x4024};
 }
 
 /// Families 130 and 135 wrap the accesses into packets of the command processor.
@@ -104,6 +107,7 @@ std::vector<JpegJob> ReadJpegJobs(Work& work) {
         if (number == registers->lumaPitch)
             job.pitches = {16 * value, 16 * value};  // the first engines know one pitch
         if (number == registers->chromaPitch) job.pitches[1] = 16 * value;
+        if (number == registers->tiling) job.isInTiles = value != 0;
         if (number == registers->plane) plane = value;
         if (number == registers->offset && plane < job.offsets.size()) job.offsets[plane] = value;
         if (number == registers->control && value == kDecode) {

@@ -48,6 +48,7 @@ struct JpegJob {
     std::array<uint32_t, 2> pitches{};  // of luma and chroma rows, in bytes
     std::array<uint32_t, 2> offsets{};  // of the planes, from the target's address
     uint32_t dword = 0;
+    bool isInTiles = false;
 
     bool operator==(const JpegJob&) const = default;
 };

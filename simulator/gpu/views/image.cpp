@@ -40,12 +40,7 @@ Shape ReadNewImage(std::span<const uint32_t, 8> d) {
 
 /// The pitch that was noted for the plane at this address, or that of a plane without a note.
 uint32_t FindPitch(const Work& work, uint64_t address, uint32_t rowBytes) {
-    if (const Memory::Pin block = work.FindBlock(address)) {
-        const uint64_t offset = address - block->address;
-        for (const PlaneLayout& plane : block->planes)
-            if (offset >= plane.offset && offset - plane.offset < uint64_t{plane.pitch} * plane.height)
-                return plane.pitch;
-    }
+    if (const auto plane = work.FindPlane(address)) return plane->pitch;
     return (rowBytes + 255) / 256 * 256;
 }
 
@@ -55,7 +50,9 @@ std::optional<Image> Check(const Work& work, const Shape& shape) {
         work.Report(FaultKind::BadArgument, shape.address, "an image without a known format");
         return std::nullopt;
     }
-    if (shape.tiling != 0 && !work.KnowsTiles()) {
+    const auto plane = work.FindPlane(shape.address);
+    const bool isInTiles = plane && plane->tiledElement != 0;
+    if (shape.tiling != 0 && !isInTiles && !work.KnowsTiles()) {
         work.Report(FaultKind::Tiled, shape.address, "tile or swizzle mode ", shape.tiling);
         return std::nullopt;
     }
@@ -63,7 +60,20 @@ std::optional<Image> Check(const Work& work, const Shape& shape) {
     Image image{
         .address = shape.address, .width = shape.width, .height = shape.height, .format = *shape.format};
     image.pitch = shape.pitch ? shape.pitch * bytes : FindPitch(work, shape.address, shape.width * bytes);
-    return image;
+    // The place of an element depends on its size and on where the rows of tiles begin.
+    const bool isSeen = !isInTiles || (shape.tiling != 0 && bytes == plane->tiledElement &&
+                                       shape.address == plane->offset && image.pitch == plane->pitch);
+    if (isSeen) return image;
+    work.Report(FaultKind::Tiled, shape.address, "elements of ", bytes, " bytes in rows of ", image.pitch,
+                " with mode ", shape.tiling, ", where tiles have ", plane->tiledElement, " and ",
+                plane->pitch, ", from ", shape.address - plane->offset, " on");
+    return std::nullopt;
+}
+
+/// Whoever made the surface knows its tiles.
+bool IsBrought(const Work& work, const Shape& shape) {
+    const auto plane = work.FindPlane(shape.address);
+    return shape.tiling != 0 && !(plane && plane->tiledElement != 0);
 }
 
 // Registers of colour target 0; the others follow in steps.
@@ -113,8 +123,8 @@ std::optional<Image> ReadImage(const Work& work, std::span<const uint32_t, 8> de
     for (uint32_t i = 0; i < 4; ++i) image->channels[i] = Channel(Bits(descriptor[3], 3 * i, 3));
     const uint64_t end =
         uint64_t{image->pitch} * (image->height - 1) + uint64_t{image->width} * image->format.bytes;
-    image->memory = shape.tiling != 0 ? work.Untile(image->address, image->pitch, image->height)
-                                      : work.Guard(image->address, work.Resolve(image->address, end));
+    image->memory = IsBrought(work, shape) ? work.Untile(image->address, image->pitch, image->height)
+                                           : work.Guard(image->address, work.Resolve(image->address, end));
     return image->memory.empty() ? std::nullopt : image;
 }
 
@@ -125,8 +135,8 @@ std::optional<Image> ReadTarget(const Work& work, const RegisterFile& registers,
     const bool isSwapped = registers[kInfo + kStep * index] >> 11 & 1;
     image->channels = {Channel::X, Channel::Y, Channel::Z, Channel::W};
     if (isSwapped) std::swap(image->channels[0], image->channels[2]);
-    image->memory = shape.tiling != 0 ? work.Untile(image->address, image->pitch, image->height)
-                                      : work.Guard(image->address, work.ResolveRest(image->address));
+    image->memory = IsBrought(work, shape) ? work.Untile(image->address, image->pitch, image->height)
+                                           : work.Guard(image->address, work.ResolveRest(image->address));
     uint64_t rows = image->memory.size() / image->pitch;
     const uint64_t rest = image->memory.size() % image->pitch;
     if (image->height > rows && rest != 0) {  // nothing follows the last line of a bottom field
