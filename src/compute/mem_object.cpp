@@ -126,7 +126,7 @@ PlaneRect MemObject::ScaleRectToPlane(const ImagePlane& plane, const uint64_t* o
 
 bool MemObject::HoldForHost() {
     MemObject& root = root_;
-    const bool isPlain = !root.shared_ && !surface_->IsGpuAccessible() && IsLinear(*planes_[0].plane);
+    const bool isPlain = !root.shared_ && !surface_->IsGpuAccessible() && planes_[0].plane->IsInRows();
     if (!isPlain || root.isHidden_) return false;
     root.isHidden_ = surface_->Hold() != Status::Ok;
     return !root.isHidden_;
@@ -222,14 +222,9 @@ uint32_t MemObject::CountMaps() const {
 
 bool MemObject::CanReinterpretFormat(const ImageFormat& newFormat) const {
     if (planeCount_ == 0) return false;
-    if (IsLinear(*planes_[0].plane)) return true;
+    if (planes_[0].plane->IsInRows()) return true;
     return ChannelTypeSize(newFormat.type) == ChannelTypeSize(format.type) &&
            ImageElementSize(newFormat) == ImageElementSize(format);
-}
-
-bool IsLinear(const HwSurface& plane) {
-    return (plane.GetHostTileMode() == 0 || plane.GetHostTileMode() == kNoTileMode) &&
-           (plane.GetHostSwizzleMode() == 0 || plane.GetHostSwizzleMode() == kNoSwizzleMode);
 }
 
 void RescalePlaneWidth(ImagePlane& plane, const ImageFormat& format) {

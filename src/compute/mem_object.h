@@ -153,9 +153,6 @@ constexpr bool Fits(uint64_t offset, uint64_t size, uint64_t end) {
     return offset <= end && size <= end - offset;
 }
 
-/// Whether the plane's rows lie one after the other.
-bool IsLinear(const HwSurface& plane);
-
 /// The plane keeps its bytes, and takes its width and format from the new elements.
 void RescalePlaneWidth(ImagePlane& plane, const ImageFormat& format);
 

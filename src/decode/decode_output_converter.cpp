@@ -42,16 +42,10 @@ Status Copy(HwSurface& destination, HwSurface& source) {
 bool IsReachable(VideoSurface& target, PlaneRole lines) {
     const HwSurface* const plane = PlaneOf(target, lines, 0);
     if (!plane || target.GetFormat() == SurfaceFormat::NV12Tiled) return false;
-    return lines == PlaneRole::Frame || target.GetFormat() == SurfaceFormat::NV12Stacked ||
-           HasPlainRows(*plane);
+    return lines == PlaneRole::Frame || target.GetFormat() == SurfaceFormat::NV12Stacked || plane->IsInRows();
 }
 
 }  // namespace
-
-bool HasPlainRows(const HwSurface& plane) {
-    const uint32_t tiles = plane.GetHostTileMode(), swizzles = plane.GetHostSwizzleMode();
-    return (tiles == 0 || tiles == kNoTileMode) && (swizzles == 0 || swizzles == kNoSwizzleMode);
-}
 
 const OutputPasses kOutputPasses{.pack = Pack, .unpack = Unpack, .copy = Copy};
 

@@ -18,9 +18,6 @@ enum class OutputConversion : uint32_t {
     Lines = 3,  ///< of one field, which the engine can't write between those of the other
 };
 
-/// Whether rows lie one after the other, so that fields have planes of their own.
-bool HasPlainRows(const HwSurface& plane);
-
 /// Passes of the GPU that draw whole planes in another format.
 struct OutputPasses {
     /// From two planes to packed pixels.

@@ -31,6 +31,11 @@ uint32_t HwSurface::GetHostSwizzleMode() const {
     return rules_.descriptors == DescriptorSet::From110 ? kNoSwizzleMode : hostSwizzleMode;
 }
 
+bool HwSurface::IsInRows() const {
+    const uint32_t tiles = GetHostTileMode(), swizzles = GetHostSwizzleMode();
+    return (tiles == 0 || tiles == kNoTileMode) && (swizzles == 0 || swizzles == kNoSwizzleMode);
+}
+
 SurfacePoint HwSurface::ScalePointToSurface(const SurfacePoint& point) const {
     return {point.x / static_cast<float>(columnsOfPixels), point.y / static_cast<float>(rowsOfPixels)};
 }

@@ -113,6 +113,8 @@ public:
     /// The host's codes; a GPU knows one of the two.
     uint32_t GetHostTileMode() const;
     uint32_t GetHostSwizzleMode() const;
+    /// Else the host keeps it in tiles, whose places depend on the size of elements and on the pitch.
+    bool IsInRows() const;
 
     /// From the pixels of the view that the plane belongs to into the plane's own elements.
     SurfaceRect ScaleRectToSurface(const SurfaceRect& rect) const;

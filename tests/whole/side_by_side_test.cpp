@@ -247,6 +247,7 @@ struct Application {
     Seen (*onDx11)(sim::Dx11Device&, Codec);
     bool isGrey, decodes, encodes;  ///< grey: shows the pictures of all levels
     uint32_t family = 110;          ///< the first one that can do it
+    bool wantsRows = false;         ///< encoders write nothing into tiles
 };
 constexpr Application kApplications[] = {
     {"recorded window", RecordWindow<VideoWindow, sim::kArgb8888>, RecordWindow<VideoWindow, sim::kArgb8888>,
@@ -254,7 +255,7 @@ constexpr Application kApplications[] = {
     {"recorded video", RecordWindow<VideoWindow, sim::kNv12>, RecordWindow<VideoWindow, sim::kNv12>, true,
      false, true},
     {"recorded frame", RecordWindow<ComposedWindow, sim::kNv12>, nullptr, true, false, true},
-    {"coded pictures", ShowCodedPictures, ShowCodedPictures, true, false, true},
+    {"coded pictures", ShowCodedPictures, ShowCodedPictures, true, false, true, 110, true},
     {"transcoded film", Transcode<MainFilm>, Transcode<MainFilm>, false, true, true},
     {"transcoded photographs", Transcode<Photographs>, Transcode<Photographs>, false, true, true, 130},
     {"film", Watch<MainFilm>, Watch<MainFilm>, false, true, false},
@@ -263,8 +264,9 @@ constexpr Application kApplications[] = {
 };
 
 /// On a GPU whose engines of these kinds lag.
-std::vector<Seen> Use(const Application& application, const sim::Chip& chip, const std::set<Engine>& late) {
-    sim::Testbed bed({.chip = chip});
+std::vector<Seen> Use(const Application& application, const sim::Chip& chip, const std::set<Engine>& late,
+                      bool isInTiles = false) {
+    sim::Testbed bed({.chip = chip, .tilesPictures = isInTiles});
     bed.gpu.Delay(late, std::chrono::milliseconds{1});
     std::vector<Seen> seen;
     for (const Codec codec : application.encodes ? std::span(kCodecs) : std::span(kCodecs).first(1)) {
@@ -290,6 +292,8 @@ TEST_P(SideBySide, PicturesAreTheSameWhicheverEngineLags) {
         }
         const auto expectSame = [&](const char* who, const std::set<Engine>& late) {
             EXPECT_EQ(Use(application, chip, late), expected) << who << " lags";
+            if (application.wantsRows) return;
+            EXPECT_EQ(Use(application, chip, late, true), expected) << who << " lags, in tiles";
         };
         expectSame("graphics", {Engine::Graphics});
         if (application.decodes) expectSame("the decoder", {Engine::Decode, Engine::Jpeg});

@@ -28,6 +28,15 @@ AllocationPool::Kind PicturesOf(uint64_t width, uint64_t height, HeapType heapTy
             .black = true};
 }
 
+/// The engine takes them for rows.
+AllocationPool::Kind CopiesOf(uint64_t width, uint64_t height, uint32_t moreFlags = 0) {
+    constexpr uint32_t kLinear = 1;
+    AllocationPool::Kind copies =
+        PicturesOf(width, height, HeapType::HostsChoice, SurfaceRequest::kSwizzle | moreFlags);
+    copies.request.alignment = kLinear;
+    return copies;
+}
+
 engine::PictureType EngineTypeOf(PictureType type) {
     using enum engine::PictureType;
     constexpr std::array kTypes{P, Idr, I, P, B, Disposable};
@@ -157,9 +166,8 @@ bool Session::CheckLevel(uint32_t leastReferences) {
 Status Session::StartEngine(const RingEngine::Session& session) {
     const uint64_t width = AlignUp(request_.width, 16);
     const uint64_t height = AlignUp(request_.height, request_.field ? 32 : 16);
-    copies_.emplace(device_, PicturesOf(width, height, HeapType::HostsChoice));
-    protectedCopies_.emplace(device_,
-                             PicturesOf(width, height, HeapType::HostsChoice, SurfaceRequest::kProtected));
+    copies_.emplace(device_, CopiesOf(width, height));
+    protectedCopies_.emplace(device_, CopiesOf(width, height, SurfaceRequest::kProtected));
     // A map has a number for each macroblock, behind a header.
     constexpr uint64_t kMapRow = 1024, kLeastMapRows = 17;
     const uint64_t mapBytes = InputPicture::kMapHeader + width / 16 * (height / 16);
@@ -478,7 +486,10 @@ Status Session::TellColorsOf(const VideoSurface& picture) {
 bool Session::NeedsCopy(VideoSurface& surface, bool mayKeepInput) const {
     if (order_->GetBFrameCount() != 0) return true;  // it may wait until the application has drawn others
     if (IsWindowRgb(surface.GetFormat()) && !LeavesRgbToEngine()) return true;
-    if (surface.GetFormat() == SurfaceFormat::NV12 && !IsInRows(surface)) return true;  // it would be read so
+    // It would be read as rows. Only of RGB the engine is told tile modes, not swizzle modes.
+    const HwSurface* const first = surface.MainPlane();
+    const bool isTold = IsPlainRgb(surface.GetFormat()) && first && first->GetHostTileMode() != kNoTileMode;
+    if (!isTold && !IsLaidOutForEngines(surface)) return true;
     if (!config_.copiesInput) return false;
     if (config_.copiesAllInput || request_.field || !mayKeepInput) return true;
     const bool isAligned =
@@ -666,8 +677,8 @@ bool Session::Submit(const PictureRecord& record) {
 bool Session::TakesReconstructed(VideoSurface& surface, PlaneRole role) const {
     const SurfaceView* const view = surface.GetPlane(role);
     return IsNv12Layout(surface.GetFormat()) && HasTwoPlanes(surface) && view && view->GetPlaneResource(0) &&
-           view->GetPlaneResource(1) && surface.GetWidth() >= request_.width &&
-           surface.GetHeight() >= request_.height;
+           view->GetPlaneResource(1) && IsLaidOutForEngines(surface) &&
+           surface.GetWidth() >= request_.width && surface.GetHeight() >= request_.height;
 }
 
 bool Session::DescribeReconstructed(const PictureRecord& record, VideoSurface& surface, Task& task) const {

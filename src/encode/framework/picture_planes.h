@@ -18,11 +18,9 @@ inline const HwSurface& PlaneOf(VideoSurface& picture, size_t index) {
     return *picture.GetPlane(PlaneRole::Frame)->GetPlaneResource(index);
 }
 
-/// Whether the host keeps the picture row by row, and not in tiles.
-inline bool IsInRows(VideoSurface& picture) {
-    const HwSurface& plane = *picture.MainPlane();
-    const uint32_t tiles = plane.GetHostTileMode(), swizzle = plane.GetHostSwizzleMode();
-    return (tiles == 0 || tiles == kNoTileMode) && (swizzle == 0 || swizzle == kNoSwizzleMode);
+/// In rows, or as the library has laid decode targets out: of the host's tiles engines know little.
+inline bool IsLaidOutForEngines(VideoSurface& picture) {
+    return picture.HasPlaneDescriptors() || !picture.MainPlane() || picture.MainPlane()->IsInRows();
 }
 
 /// How far chroma begins behind luma, in bytes.

@@ -15,6 +15,7 @@
 #include "kernels/shader/vertex_layout.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
+#include "videoproc/launchers/row_planes.h"
 #include "videoproc/passes/shader_pass.h"
 
 namespace mmd {
@@ -120,35 +121,39 @@ TargetForm FormOf(const ComposeStep& step) {
     }
 }
 
-/// Binds one input and returns the next free unit.
-uint32_t BindInput(const ComposeStep& step, const ComposeInput& input, uint32_t unit) {
+/// A plane that a program reads, and how.
+struct Texture {
+    const HwSurface* plane = nullptr;
+    TextureBinding binding{};
+};
+using Textures = FixedList<Texture, kTextures>;
+
+/// Adds those of one input.
+void AddInput(const ComposeStep& step, const ComposeInput& input, Textures& textures) {
     constexpr uint32_t kLinear = 1;
     const SurfaceView& view = *input.surface->GetPlane(input.view);
     const HwSurface& first = *view.GetPlaneResource(0);
     const SurfaceFormat format = input.surface->GetFormat();
-    const auto bind = [&](const HwSurface& plane, uint32_t place, TextureBinding texture) {
+    const auto add = [&](const HwSurface& plane, TextureBinding texture) {
         const auto [width, height] = input.SizeOf(plane);
         texture.width = width;
         texture.height = height;
         texture.filter = kLinear;
-        plane.BindTexture(place, texture);
+        textures.push_back({&plane, texture});
     };
     if (!input.isVideo) {
         const ComponentSelect alpha = format == SurfaceFormat::XRGB8888 ? One : W;
         const ComponentSelects blueFirst{X, Y, Z, alpha}, redFirst{Z, Y, X, alpha};
         const bool isTarget = input.surface == step.target;  // which may hold more than its format tells
-        bind(first, unit,
-             {.selects = IsRedFirst(step, format) ? redFirst : blueFirst,
-              .format = isTarget ? FormOf(step).format : first.format});
-        return unit + 1;
+        return add(first, {.selects = IsRedFirst(step, format) ? redFirst : blueFirst,
+                           .format = isTarget ? FormOf(step).format : first.format});
     }
     const bool isPacked = format == SurfaceFormat::YUY2;
     const HwSurface& chroma = isPacked ? first : *view.GetPlaneResource(1);
-    bind(first, unit, {.selects = {X, Zero, Zero, Zero}, .format = isPacked ? HwFormat::R8G8 : first.format});
+    add(first, {.selects = {X, Zero, Zero, Zero}, .format = isPacked ? HwFormat::R8G8 : first.format});
     const ComponentSelects redThenBlue =
         isPacked ? ComponentSelects{W, Y, Zero, Zero} : ComponentSelects{Y, X, Zero, Zero};
-    bind(chroma, unit + 1, {.selects = redThenBlue, .format = isPacked ? HwFormat::R8G8B8A8 : chroma.format});
-    return unit + 2;
+    add(chroma, {.selects = redThenBlue, .format = isPacked ? HwFormat::R8G8B8A8 : chroma.format});
 }
 
 /// How far each input moves from one pixel of the target to the next: {u across, v down, v across, u down}.
@@ -212,25 +217,27 @@ Constants ConstantsOf(const ComposeStep& step, ComposedTarget target, Shader pro
     return constants;
 }
 
-/// The planes that a step draws to. NV12 gets two neighbouring pixels of the even lines, of the odd lines,
-/// and their chroma.
-FixedList<const HwSurface*, 3> BindTargets(const ComposeStep& step) {
+/// A plane that a step draws to.
+struct TargetPlane {
+    const HwSurface* plane = nullptr;
+    uint32_t height = 0;
+    TargetForm form{};
+};
+using TargetPlanes = FixedList<TargetPlane, 3>;
+
+/// NV12 gets two neighbouring pixels of the even lines, of the odd lines, and their chroma.
+TargetPlanes TargetPlanesOf(const ComposeStep& step) {
     VideoSurface& target = *step.target;
-    if (ComposedTargetOf(target.GetFormat()) != ComposedTarget::Nv12) {
-        const auto [format, order] = FormOf(step);
-        target.MainPlane()->BindRenderTarget(0, format, NumberKind::Unset, order);
-        return {target.MainPlane()};
-    }
-    const HwFormat pairs = target.GetFormat() == SurfaceFormat::P010 ? HwFormat::R16G16 : HwFormat::R8G8;
-    const FixedList<const HwSurface*, 3> planes{target.GetPlane(PlaneRole::TopField)->GetPlaneResource(0),
-                                                target.GetPlane(PlaneRole::BottomField)->GetPlaneResource(0),
-                                                target.GetPlane(PlaneRole::Frame)->GetPlaneResource(1)};
+    if (ComposedTargetOf(target.GetFormat()) != ComposedTarget::Nv12)
+        return {{target.MainPlane(), target.MainPlane()->height, FormOf(step)}};
+    const TargetForm pairs{target.GetFormat() == SurfaceFormat::P010 ? HwFormat::R16G16 : HwFormat::R8G8};
+    const HwSurface *const upper = target.GetPlane(PlaneRole::TopField)->GetPlaneResource(0),
+                           *const lower = target.GetPlane(PlaneRole::BottomField)->GetPlaneResource(0),
+                           *const chroma = target.GetPlane(PlaneRole::Frame)->GetPlaneResource(1);
     // The last of an odd number of lines belongs to neither field, but has to be drawn.
-    HwSurface upper = *planes[0];
-    upper.height = static_cast<uint32_t>(DivideUp(target.GetHeight(), 2));
-    upper.BindRenderTarget(0, pairs);
-    for (uint32_t i = 1; i < planes.size(); ++i) planes[i]->BindRenderTarget(i, pairs);
-    return planes;
+    return {{upper, static_cast<uint32_t>(DivideUp(target.GetHeight(), 2)), pairs},
+            {lower, lower->height, pairs},
+            {chroma, chroma->height, pairs}};
 }
 
 /// Tells tools what kind of pass it is.
@@ -370,11 +377,13 @@ Status ShaderCompositor::Draw(std::span<const ComposeStep> steps) {
     if (lists_->parts.empty()) return Status::Ok;
     Status result = WriteVertices();
     if (result != Status::Ok) return result;
+    RowPlanes rows(device_);
     for (const Part& part : lists_->parts) {
-        const Status status = DrawPart(part);
+        const Status status = DrawPart(part, rows);
         if (result == Status::Ok) result = status;
     }
-    return result;
+    const Status given = rows.GiveBack();
+    return result == Status::Ok ? given : result;
 }
 
 Status ShaderCompositor::WriteVertices() {
@@ -391,8 +400,19 @@ Status ShaderCompositor::WriteVertices() {
     return vertices_->Unlock();
 }
 
-Status ShaderCompositor::DrawPart(const Part& part) {
+Status ShaderCompositor::DrawPart(const Part& part, RowPlanes& rows) {
     const ComposeStep& step = *part.step;
+    Textures textures;
+    for (const ComposeInput& input : step.inputs) AddInput(step, input, textures);
+    TargetPlanes targets = TargetPlanesOf(step);
+    const auto find = [&rows](const HwSurface*& plane, HwFormat format, ImageAccess access) {
+        plane = rows.Take(*plane, format, access);
+        return plane != nullptr;
+    };
+    for (Texture& texture : textures)
+        if (!find(texture.plane, texture.binding.format, ImageAccess::Read)) return Status::OutOfMemory;
+    for (TargetPlane& target : targets)
+        if (!find(target.plane, target.form.format, ImageAccess::Write)) return Status::OutOfMemory;
     const ComposedTarget target = ComposedTargetOf(step.target->GetFormat());
     const OutputCurve curve = step.GetCurve();
     ShaderLibrary& shaders = device_.Get<ShaderLibrary>();
@@ -402,15 +422,20 @@ Status ShaderCompositor::DrawPart(const Part& part) {
     if (status != Status::Ok) return status;
     Tag(*device_.MainWriter(), step, target, curve.slope > 0);
     uint32_t unit = 0;
-    for (const ComposeInput& input : step.inputs) unit = BindInput(step, input, unit);
+    for (const auto& [plane, binding] : textures) plane->BindTexture(unit++, binding);
     status = shaders.SetShaderConstants(ConstantsOf(step, target, program, curve).Registers());
     if (status != Status::Ok) return status;
-    const FixedList<const HwSurface*, 3> planes = BindTargets(step);
+    uint32_t next = 0;
+    for (const auto& [plane, height, form] : targets) {
+        HwSurface drawn = *plane;
+        drawn.height = height;
+        drawn.BindRenderTarget(next++, form.format, NumberKind::Unset, form.order);
+    }
     if (part.mask != kWholeElements) device_.MainWriter()->LimitTargets(part.mask);
     const VertexSource source{*vertices_->MainPlane(), static_cast<uint32_t>(lists_->vertices.size()),
                               sizeof(Lists::Vertex) / 4};
     status = shaders.DrawRectangles(source, std::span(lists_->corners).subspan(part.first, part.count));
-    for (const HwSurface* const plane : planes) plane->SyncCaches();
+    for (const TargetPlane& drawn : targets) drawn.plane->SyncCaches();
     return status;
 }
 

@@ -8,6 +8,8 @@
 
 namespace mmd {
 
+class RowPlanes;
+
 /// Composes by drawing. One draw shows a step in all its places.
 class ShaderCompositor final : public Compositor {
 public:
@@ -22,7 +24,7 @@ private:
     struct Lists;
 
     Status WriteVertices();
-    Status DrawPart(const Part& part);
+    Status DrawPart(const Part& part, RowPlanes& rows);
 
     GpuDevice& device_;
     OwnedSurface vertices_;

@@ -8,6 +8,7 @@
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
 #include "services/traced.h"
+#include "videoproc/launchers/row_planes.h"
 
 namespace mmd {
 
@@ -80,8 +81,38 @@ Status ComputePass::Run(const std::array<uint32_t, 2>& groups, const std::array<
     return Traced(TraceCategory::VideoProcessing, Dispatch({groups[0], groups[1], layers}, threads), place);
 }
 
+template <typename Pass, typename Find>
+bool ComputePass::FindAll(Pass& pass, Find find) {
+    for (auto& [plane, image, size] : pass.images_)
+        if (!find(plane, image.format == HwFormat::None ? plane->format : image.format, ImageAccess::Read))
+            return false;
+    for (auto& buffer : pass.buffers_)
+        if (!find(buffer.plane, HwFormat::None, buffer.isWritten ? ImageAccess::Write : ImageAccess::Read))
+            return false;
+    for (auto& target : pass.targets_)
+        if (!find(target.plane, target.format, ImageAccess::Write)) return false;
+    return true;
+}
+
 Status ComputePass::Dispatch(const std::array<uint32_t, 3>& groups,
                              const std::array<uint16_t, 2>& threads) const {
+    const bool isSeen = FindAll(*this, [](const HwSurface* plane, HwFormat format, ImageAccess) {
+        return RowPlanes::IsSeen(*plane, format);
+    });
+    if (isSeen) return Write(groups, threads);
+    RowPlanes rows(device_);
+    ComputePass found = *this;
+    const bool isFound =
+        FindAll(found, [&rows](const HwSurface*& plane, HwFormat format, ImageAccess access) {
+            plane = rows.Take(*plane, format, access);
+            return plane != nullptr;
+        });
+    const Status status = isFound ? found.Write(groups, threads) : Status::OutOfMemory;
+    return status == Status::Ok ? rows.GiveBack() : status;
+}
+
+Status ComputePass::Write(const std::array<uint32_t, 3>& groups,
+                          const std::array<uint16_t, 2>& threads) const {
     auto& shaders = device_.Get<ShaderLibrary>();
     const CommandScope scope(device_);
     Status status = shaders.BindShader(shader_);

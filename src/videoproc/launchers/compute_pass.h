@@ -98,9 +98,13 @@ private:
 
     ComputePass& AddBlock(std::span<const std::byte> bytes);
     Status Dispatch(const std::array<uint32_t, 3>& groups, const std::array<uint16_t, 2>& threads) const;
+    Status Write(const std::array<uint32_t, 3>& groups, const std::array<uint16_t, 2>& threads) const;
     programs::DispatchBlock Describe(const std::array<uint32_t, 3>& groups,
                                      const std::array<uint16_t, 2>& threads) const;
     Status WriteConstants(const programs::DispatchBlock& dispatch) const;
+    /// Whether `find` does with each plane, the format that the program sees, and its use.
+    template <typename Pass, typename Find>
+    static bool FindAll(Pass& pass, Find find);
     void BindPlanes(const ShaderLibrary& shaders) const;
     void SyncWritten() const;
 

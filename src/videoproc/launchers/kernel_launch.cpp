@@ -30,7 +30,8 @@ bool UsesKernels(const GpuDevice& device) {
 }
 
 KernelLaunch::KernelLaunch(GpuDevice& device, KernelName kernel)
-    : objects_(device.Get<KernelLibrary>().GetComputeObjects(kernel)),
+    : device_(device),
+      objects_(device.Get<KernelLibrary>().GetComputeObjects(kernel)),
       isThere_(objects_ || device.Get<KernelLibrary>().Has(kernel)),
       isGood_(objects_) {}
 
@@ -46,7 +47,7 @@ KernelLaunch& KernelLaunch::Image(const HwSurface& plane, compute::ChannelOrder 
         isGood_ = false;
         return *this;
     }
-    compute::ImagePlane image{.plane = bound, .format = {order, type}};
+    compute::ImagePlane image{.plane = Find(*bound, view->format), .format = {order, type}};
     image.desc.width = bound->GetWidthInFormat(view->format);
     image.desc.height = size.height != 0 ? size.height : bound->height;
     if (size.width != 0) image.desc.width = image.desc.width * size.width / plane.width;
@@ -79,7 +80,8 @@ KernelLaunch& KernelLaunch::Codes(const HwSurface& plane, compute::ChannelOrder 
 }
 
 KernelLaunch& KernelLaunch::Buffer(const HwSurface& plane) {
-    const HwSurface* const frame = isGood_ ? FindPlaneOf(PlaneRole::Frame, plane) : nullptr;
+    HwSurface* frame = isGood_ ? FindPlaneOf(PlaneRole::Frame, plane) : nullptr;
+    if (frame) frame = Find(*frame, HwFormat::None);
     isGood_ = frame != nullptr;
     if (isGood_) Note(objects_.kernel->SetArgPlaneBuffer(next_++, *frame));
     return *this;
@@ -98,6 +100,16 @@ KernelLaunch& KernelLaunch::Local(uint32_t bytes) {
 std::string_view KernelLaunch::Next() const {
     if (!objects_ || next_ >= objects_.kernel->Info().arguments.size()) return {};
     return objects_.kernel->Info().arguments[next_].name;
+}
+
+HwSurface* KernelLaunch::Find(HwSurface& plane, HwFormat format) {
+    constexpr uint32_t kReads = 2;
+    if (!rows_ && RowPlanes::IsSeen(plane, format)) return &plane;
+    if (!rows_) rows_.emplace(device_);
+    const auto& arguments = objects_.kernel->Info().arguments;
+    const bool isRead = next_ < arguments.size() && arguments[next_].access == kReads;
+    const HwSurface* const rows = rows_->Take(plane, format, isRead ? ImageAccess::Read : ImageAccess::Write);
+    return rows ? FindPlaneOf(rows->role, *rows) : nullptr;
 }
 
 void KernelLaunch::SetValue(const void* value, size_t bytes) {
@@ -131,9 +143,10 @@ Status KernelLaunch::Enqueue(uint32_t dimensions, const Size& size, const Size* 
                                  .offset = offset.data(),
                                  .globalSize = size.data(),
                                  .localSize = group ? group->data() : nullptr};
-    const compute::CallStatus status = compute::RunAtOnce(*objects_.kernel, range);
-    return Traced(TraceCategory::VideoProcessing,
-                  status == compute::CallStatus::Success ? Status::Ok : Status::Failed, place);
+    const compute::CallStatus result = compute::RunAtOnce(*objects_.kernel, range);
+    Status status = result == compute::CallStatus::Success ? Status::Ok : Status::Failed;
+    if (rows_ && status == Status::Ok) status = rows_->GiveBack();
+    return Traced(TraceCategory::VideoProcessing, status, place);
 }
 
 ConverterPlace::ConverterPlace(const SurfaceRect& target, const SurfaceRect& source, uint32_t width,

@@ -3,6 +3,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <source_location>
 #include <span>
 #include <string_view>
@@ -15,6 +16,7 @@
 #include "programs/kernels/kernel_name.h"
 #include "services/status.h"
 #include "videoproc/launchers/kernel_use.h"
+#include "videoproc/launchers/row_planes.h"
 
 namespace mmd {
 
@@ -68,13 +70,17 @@ public:
                const std::source_location& place = std::source_location::current());
 
 private:
+    /// The plane as the kernel's next argument can see it; null without memory for that.
+    HwSurface* Find(HwSurface& plane, HwFormat format);
     void SetValue(const void* value, size_t bytes);
     void Note(compute::CallStatus status);
     Status Enqueue(uint32_t dimensions, const Size& size, const Size* group, const Size& offset,
                    const std::source_location& place);
 
+    GpuDevice& device_;
     ComputeObjects objects_;
-    uint32_t next_ = 0;  ///< argument
+    std::optional<RowPlanes> rows_{};  ///< of planes in tiles
+    uint32_t next_ = 0;                ///< argument
     bool seesFields_ = false;
     bool isThere_;  ///< even if it can't run now
     bool isGood_;

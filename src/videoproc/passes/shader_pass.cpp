@@ -11,6 +11,7 @@
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
 #include "services/traced.h"
+#include "videoproc/launchers/row_planes.h"
 #include "videoproc/scaling/filter_weights.h"
 
 namespace mmd {
@@ -276,16 +277,25 @@ Status DrawOnAlignedPlanes(GpuDevice& device, const ShaderPass& pass, const Pass
         return Status::Failed;
     for (size_t i = 0; i < work.targets.size(); ++i)
         if (!CanBeDrawnTo(FormatOf(TargetOf(pass, i).format, *work.targets[i]))) return Status::Failed;
+    RowPlanes rows(device);
     AlignedPlanes planes(device);
     PassWork found = work;
-    for (const HwSurface*& image : found.images) image = planes.Take(*image, ImageAccess::Read);
-    for (const HwSurface*& target : found.targets) target = planes.Take(*target, ImageAccess::Write);
+    const auto find = [&](const HwSurface& plane, HwFormat format, ImageAccess access) {
+        const HwSurface* const seen = rows.Take(plane, FormatOf(format, plane), access);
+        return seen ? planes.Take(*seen, access) : nullptr;
+    };
+    for (size_t i = 0; i < found.images.size(); ++i)
+        found.images[i] =
+            find(*work.images[i], pass.images[std::min(i, pass.images.size() - 1)].format, ImageAccess::Read);
+    for (size_t i = 0; i < found.targets.size(); ++i)
+        found.targets[i] = find(*work.targets[i], TargetOf(pass, i).format, ImageAccess::Write);
     if (std::ranges::count(found.images, nullptr) + std::ranges::count(found.targets, nullptr) != 0)
         return Status::OutOfMemory;
     const Status status =
         CountPixels(pass) != 0 ? DrawPixels(device, pass, found) : DrawPass(device, pass, found, kAllTargets);
     planes.GiveBack();
-    return status;
+    const Status given = rows.GiveBack();
+    return status == Status::Ok ? given : status;
 }
 
 }  // namespace

@@ -19,6 +19,7 @@
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/compute_pass.h"
 #include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/launchers/row_planes.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/moved_chroma.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -363,31 +364,36 @@ Status ConvertYuy2ByKernel(GpuDevice& device, const HwSurface& luma, const HwSur
 
 /// Whether a program can write all of a picture as one piece of memory: luma, and chroma right behind it.
 bool IsInOnePiece(const HwSurface& luma, const HwSurface& chroma, const HwSurface& source) {
-    const auto isLinear = [](const HwSurface& plane) {
-        return (plane.GetHostTileMode() == 0 || plane.GetHostTileMode() == kNoTileMode) &&
-               (plane.GetHostSwizzleMode() == 0 || plane.GetHostSwizzleMode() == kNoSwizzleMode);
-    };
-    return isLinear(luma) && isLinear(source) && luma.width % 4 == 0 && luma.height % 2 == 0 &&
+    return source.IsInRows() && luma.width % 4 == 0 && luma.height % 2 == 0 &&
            luma.width == source.GetWidthInFormat(HwFormat::R8G8) && luma.height == source.height &&
            chroma.GetGpuAddress() == luma.GetGpuAddress() + luma.GetSizeBytes();
 }
 
-Status ConvertYuy2AtOnce(GpuDevice& device, const HwSurface& luma, const HwSurface& source) {
+Status ConvertYuy2AtOnce(GpuDevice& device, const HwSurface& first, const HwSurface& second,
+                         const HwSurface& source) {
     constexpr uint32_t kGroup = 32;  // pixels and lines
+    RowPlanes rows(device);          // where the picture lies in tiles
+    const HwSurface* const lumaRows = rows.Take(first, HwFormat::None, ImageAccess::Write);
+    const HwSurface* const chroma = rows.Take(second, HwFormat::None, ImageAccess::Write);
+    if (!lumaRows || !chroma) return Status::OutOfMemory;
+    const HwSurface& luma = *lumaRows;
     const uint32_t pitch = luma.GetPitchInFormat(HwFormat::R8G8B8A8);
+    const auto chromaStart = static_cast<uint32_t>((chroma->GetGpuAddress() - luma.GetGpuAddress()) / 4);
     HwSurface planes = luma;
-    planes.height += luma.height / 2;
-    return ComputePass(device, Shader::Yuy2ToNv12)
-        .Constants(records::Yuy2ToNv12{.sourcePitch = source.GetPitchInFormat(HwFormat::R8) / 16,
-                                       .pitch = pitch,
-                                       .chromaStart = pitch * luma.height,
-                                       .width = luma.width,
-                                       .height = luma.height})
-        .Reads(source, 16)
-        .Writes(planes)
-        .Run({static_cast<uint32_t>(DivideUp(luma.width, kGroup)),
-              static_cast<uint32_t>(DivideUp(luma.height, kGroup))},
-             {4, 16});
+    planes.height = chromaStart / pitch + luma.height / 2;
+    const Status status =
+        ComputePass(device, Shader::Yuy2ToNv12)
+            .Constants(records::Yuy2ToNv12{.sourcePitch = source.GetPitchInFormat(HwFormat::R8) / 16,
+                                           .pitch = pitch,
+                                           .chromaStart = chromaStart,
+                                           .width = luma.width,
+                                           .height = luma.height})
+            .Reads(source, 16)
+            .Writes(planes)
+            .Run({static_cast<uint32_t>(DivideUp(luma.width, kGroup)),
+                  static_cast<uint32_t>(DivideUp(luma.height, kGroup))},
+                 {4, 16});
+    return status == Status::Ok ? rows.GiveBack() : status;
 }
 
 }  // namespace
@@ -687,7 +693,7 @@ Status ConvertPackedToNv12(const HwSurface& luma, const HwSurface& chroma, const
     const bool isWhole = lines == FrameLines::All && rotation == 0 && to == from && to == WholeRect(luma);
     if (isWhole && !isUyvy && device.Get<ShaderLibrary>().HasProgram(Shader::Yuy2ToNv12) &&
         IsInOnePiece(luma, chroma, source))
-        return ConvertYuy2AtOnce(device, luma, source);
+        return ConvertYuy2AtOnce(device, luma, chroma, source);
     const TextureSize size = SizeUpTo(source, source.ScaleRectToSurface(from));
     PassWork work{.images = {&source}, .rotation = rotation, .sizes = {size}};
     const auto aim = [&](const HwSurface& target) {

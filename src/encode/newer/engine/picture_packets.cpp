@@ -102,7 +102,8 @@ bool ReadsLayout(const PacketDialect& dialect, VideoSurface& input, bool isHevc,
     const uint32_t mode = SwizzleModeOf(input);
     if (dialect.IsDecodeEngine()) {
         // Of tiles it knows only its own.
-        if (!tellsSwizzleMode) return input.GetFormat() != SurfaceFormat::NV12 || IsInRows(input);
+        if (!tellsSwizzleMode)
+            return input.GetFormat() != SurfaceFormat::NV12 || input.MainPlane()->IsInRows();
         return Contains({0, 2, 6, 10}, mode);
     }
     constexpr uint32_t kSmallX = 21, kRotatedX = 27;
@@ -250,7 +251,7 @@ void WriteInputPicture106(PacketBuilder& packets, VideoSurface& input, packet::P
 void WriteWrittenPicture(PacketBuilder& packets, VideoSurface* surface) {
     using Record = packet::Reconstructed;
     if (!surface) return packets.Write(Packet::WrittenPicture, Record{});
-    if (!HasTwoPlanes(*surface)) return packets.Refuse();
+    if (!HasTwoPlanes(*surface) || !IsLaidOutForEngines(*surface)) return packets.Refuse();
     const PacketEngine engine = packets.Dialect().Engine();
     const SurfaceFormat format = surface->GetFormat();
     const bool countsSamples = engine == PacketEngine::GenerationD || engine == PacketEngine::GenerationC;

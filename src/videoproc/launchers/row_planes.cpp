@@ -1,0 +1,128 @@
+#include "videoproc/launchers/row_planes.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "module/device_base.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+
+/// Copies that wait for later work, the newest last.
+struct RowPlanes::Memory {
+    std::list<Copy> spare;
+};
+
+namespace {
+
+/// The host lays all kinds of NV12 out alike here.
+SurfaceFormat FormatInRows(const VideoSurface& surface) {
+    return surface.GetFormat() == SurfaceFormat::NV12Tiled ? SurfaceFormat::NV12 : surface.GetFormat();
+}
+
+/// The same place in a frame. Callers may have changed the size of their plane.
+size_t IndexOf(const HwSurface& plane) {
+    size_t index = 0;
+    const auto isThere = [&] {
+        const HwSurface* const own = plane.owner->GetPlaneResource(index);
+        return own && own->offset == plane.offset;
+    };
+    while (index < SurfaceView::kPlanes && !isThere()) ++index;
+    return index;
+}
+
+Status CopyPlane(VideoSurface& to, VideoSurface& from, size_t index) {
+    const HwSurface *const target = FindPlane(to, index), *const source = FindPlane(from, index);
+    if (!target || !source) return Status::Failed;
+    return ScalePlane(*target, *source, WholeRect(*target), WholeRect(*source));
+}
+
+}  // namespace
+
+bool RowPlanes::IsSeen(const HwSurface& plane, HwFormat format) {
+    // Who has laid a surface out by itself knows its planes.
+    if (plane.IsInRows() || plane.owner->Surface().HasPlaneDescriptors()) return true;
+    return plane.role == PlaneRole::Frame && format != HwFormat::None &&
+           GetFormatBytesPerElement(format) == plane.bytesPerElement;
+}
+
+RowPlanes::~RowPlanes() {
+    constexpr size_t kMost = 8;
+    if (copies_.empty()) return;
+    std::list<Copy>& spare = device_.Get<Memory>().spare;
+    spare.splice(spare.end(), copies_);
+    while (spare.size() > kMost) spare.pop_front();
+}
+
+/// Callers may tell programs the pitch of the plane that they know, so the copy's has to be the same.
+RowPlanes::Copy* RowPlanes::CopyOf(VideoSurface& surface) {
+    const auto known = std::ranges::find(copies_, &surface, &Copy::original);
+    if (known != copies_.end()) return &*known;
+    const HwSurface& plane = *FindPlane(surface, 0);
+    const SurfaceFormat format = FormatInRows(surface);
+    const bool isProtected = surface.IsProtected();
+    std::list<Copy>& spare = device_.Get<Memory>().spare;
+    const auto kept = std::ranges::find_if(spare, [&](const Copy& other) {
+        return other.rows->GetFormat() == format && other.rows->IsProtected() == isProtected &&
+               other.rows->MainPlane()->pitch == plane.pitch &&
+               other.rows->FitPicture(surface.GetWidth(), surface.GetHeight());
+    });
+    if (kept != spare.end()) {
+        copies_.splice(copies_.end(), spare, kept);
+    } else {
+        constexpr uint32_t kLinear = 1;
+        SurfaceRequest request = PictureRequest(isProtected);
+        request.flags |= SurfaceRequest::kUseHeapType | SurfaceRequest::kSwizzle;
+        request.alignment = kLinear;
+        OwnedSurface rows;
+        const Status status = KeepSurface(device_, rows, plane.pitch * plane.columnsOfPixels,
+                                          surface.GetHeight(), format, request);
+        const bool isFit = status == Status::Ok && rows->MainPlane()->pitch == plane.pitch &&
+                           rows->FitPicture(surface.GetWidth(), surface.GetHeight());
+        if (!isFit) return nullptr;
+        copies_.emplace_back().rows = std::move(rows);
+    }
+    Copy& copy = copies_.back();
+    copy.original = &surface;
+    copy.has = copy.isWritten = {};
+    copy.rows->SetChromaSiting(surface.GetChromaSiting());
+    return &copy;
+}
+
+const HwSurface* RowPlanes::Take(const HwSurface& plane, HwFormat format, ImageAccess access) {
+    const bool isSeen = IsSeen(plane, format);
+    if (isSeen && copies_.empty()) return &plane;
+    VideoSurface& surface = plane.owner->Surface();
+    const size_t index = IndexOf(plane);
+    const auto known = std::ranges::find(copies_, &surface, &Copy::original);
+    const bool hasCopy = known != copies_.end() && index < kPlanes && known->has[index];
+    if (isSeen && !hasCopy) return &plane;
+    Copy* const copy = index < kPlanes ? CopyOf(surface) : nullptr;
+    if (!copy) return nullptr;
+    if (!copy->has[index] && CopyPlane(*copy->rows, surface, index) != Status::Ok) return nullptr;
+    copy->has[index] = true;
+    copy->isWritten[index] |= access == ImageAccess::Write;
+    SurfaceView* const view = copy->rows->GetPlane(plane.role);
+    const HwSurface* const found = view ? view->GetPlaneResource(index) : nullptr;
+    if (!found || (found->width == plane.width && found->height == plane.height)) return found;
+    HwSurface& part = parts_.emplace_back(*found);
+    part.width = plane.width;
+    part.height = plane.height;
+    return &part;
+}
+
+Status RowPlanes::GiveBack() {
+    Status status = Status::Ok;
+    for (Copy& copy : copies_)
+        for (size_t i = 0; i < kPlanes; ++i) {
+            if (!std::exchange(copy.isWritten[i], false)) continue;
+            status = watch_.Judge(status);
+            if (status == Status::Ok) status = CopyPlane(*copy.original, *copy.rows, i);
+        }
+    return status;
+}
+
+}  // namespace mmd
