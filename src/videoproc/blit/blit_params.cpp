@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 #include <utility>
 
 #include "platform/clock.h"
@@ -198,7 +199,7 @@ bool SeekWatch::HasJumped(const BlitParams& params) {
     const bool leavesOut = params.isJump && duration > 0;
     const int64_t longest = leavesOut ? kMostPictures * duration : std::max(kLongestStep, 2 * duration);
     // Nor do late players show a picture for much longer than what they leave out beside it. But whoever
-    // records a film may take any time for each picture, and shows none of them again.
+    // records a film may take any time for each picture, and doesn't come back to it after a while.
     const int64_t now = platform::Ticks(), waited = now - came_,
                   leftOut = std::max(leftOut_, leavesOut ? step : 0);
     const bool isPaused =
@@ -208,11 +209,13 @@ bool SeekWatch::HasJumped(const BlitParams& params) {
         came_ = now;
         patience_ =
             isElsewhere ? 0 : std::clamp(4 * waited, patience_ / 2, 2 * std::max(kLongestStep, patience_));
-    } else if (last == shown_) {
-        patience_ = 0;
+    } else if (last == shown_ && waited > kLongestStep) {
+        patience_ = 0;  // recordings may be watched as well, but at once
     }
-    // Late players go on as the clock does, and stay where they are paused. Whoever drags a slider doesn't.
-    const bool isInTime = 2 * waited >= step && waited <= 2 * step;
+    // Late players go on as the clock does, and stay where they are paused. Whoever drags a slider doesn't,
+    // and nobody who paused a film seeks as soon as this.
+    constexpr int64_t kSoonestSeek = 1'500'000;
+    const bool isInTime = waited <= kSoonestSeek && std::abs(waited - step) <= duration;
     if (step != 0 || hasJumped) leftOut_ = leavesOut && !isInTime && !hasJumped ? step : 0;
     return hasJumped;
 }

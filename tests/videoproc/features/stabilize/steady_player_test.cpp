@@ -182,22 +182,24 @@ TEST(SteadyPlayer, CalmsFilmsOfFewPicturesASecond) {
     EXPECT_LT(ShakyFilm::Unrest(Play(player, ShakyFilm(), 36, 26)), 2.5f);
 }
 
-/// So do applications that record a film at a lower rate, which may take long for each picture.
+/// So do applications that record a film at a lower rate, which may take long for each picture, and show it
+/// to the user as well.
 TEST(SteadyPlayer, CalmsFilmsOfWhichLatePlayersLeavePicturesOut) {
     constexpr int kLeftOut = 8;
     const ShakyFilm film;
-    for (const platform::ms forEach : {kFrameTime, 25 * kFrameTime}) {
+    for (const auto& [forEach, isWatched] :
+         {std::pair(kFrameTime, false), {25 * kFrameTime, false}, {25 * kFrameTime, true}}) {
         platform::ManualClock clock;
         Dx9Player player(sim::kChip130);
         Places places;
         for (int frame = 0; frame < 42; ++frame) {
             clock.Advance(forEach);
             if (frame % kLeftOut == 0) continue;
-            ASSERT_EQ(player.Show(film, frame), 0u);
+            for (int window = 0; window <= isWatched; ++window) ASSERT_EQ(player.Show(film, frame), 0u);
             // Two pictures late. Each is near the middle.
             if (frame >= 26) places.push_back(FindShown(player.Window(), {}));
         }
-        EXPECT_LT(ShakyFilm::Unrest(places), 2.5f) << forEach.count();
+        EXPECT_LT(ShakyFilm::Unrest(places), 2.5f) << forEach.count() << ' ' << isWatched;
     }
 }
 
@@ -405,6 +407,25 @@ TEST(SteadyPlayer, ShowsTheNewSceneWhereAPausedFilmMovesByAFewPictures) {
         player.pictures.clear();
         expectOther(4 * kFar + kStep);
     }
+}
+
+/// Though the film went on by as much as the clock meanwhile, as it does in late players.
+TEST(SteadyPlayer, ShowsTheNewSceneWhereAFilmMovesSoonAfterItWasPaused) {
+    constexpr int kPause = 12, kStep = 5;
+    const ShakyFilm film, other{.cut = 0};
+    platform::ManualClock clock;
+    Dx9Player player(sim::kChip130);
+    player.duration = kUsualDuration;
+    for (int frame = 0; frame <= kPause; ++frame) {
+        clock.Advance(kFrameTime);
+        EXPECT_EQ(player.Show(film, frame), 0u);
+    }
+    player.pictures.clear();
+    for (const platform::ms wait : {kStep * kFrameTime, 20 * kFrameTime}) {
+        clock.Advance(wait);
+        EXPECT_EQ(player.Show(other, kPause + kStep), 0u);
+    }
+    EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), other.At(kPause + kStep))), 12);
 }
 
 /// However often the user looks for a place, and the player draws its window.
