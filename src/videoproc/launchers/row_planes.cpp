@@ -11,9 +11,10 @@
 
 namespace mmd {
 
-/// Copies that wait for later work, the newest last.
+/// What waits for later work, which shall take nothing from the heap.
 struct RowPlanes::Memory {
-    std::list<Copy> spare;
+    std::list<Copy> spare;  ///< the newest last
+    std::list<std::optional<HwSurface>> spareParts;
 };
 
 namespace {
@@ -50,11 +51,12 @@ bool RowPlanes::IsSeen(const HwSurface& plane, HwFormat format) {
 }
 
 RowPlanes::~RowPlanes() {
-    constexpr size_t kMost = 8;
+    constexpr size_t kMost = 16;
     if (copies_.empty()) return;
-    std::list<Copy>& spare = device_.Get<Memory>().spare;
-    spare.splice(spare.end(), copies_);
-    while (spare.size() > kMost) spare.pop_front();
+    Memory& memory = device_.Get<Memory>();
+    memory.spareParts.splice(memory.spareParts.end(), parts_);
+    memory.spare.splice(memory.spare.end(), copies_);
+    while (memory.spare.size() > kMost) memory.spare.pop_front();
 }
 
 /// Callers may tell programs the pitch of the plane that they know, so the copy's has to be the same.
@@ -79,7 +81,7 @@ RowPlanes::Copy* RowPlanes::CopyOf(VideoSurface& surface) {
         request.alignment = kLinear;
         OwnedSurface rows;
         const Status status = KeepSurface(device_, rows, plane.pitch * plane.columnsOfPixels,
-                                          surface.GetHeight(), format, request);
+                                          surface.MostHeight(), format, request);
         const bool isFit = status == Status::Ok && rows->MainPlane()->pitch == plane.pitch &&
                            rows->FitPicture(surface.GetWidth(), surface.GetHeight());
         if (!isFit) return nullptr;
@@ -108,7 +110,10 @@ const HwSurface* RowPlanes::Take(const HwSurface& plane, HwFormat format, ImageA
     SurfaceView* const view = copy->rows->GetPlane(plane.role);
     const HwSurface* const found = view ? view->GetPlaneResource(index) : nullptr;
     if (!found || (found->width == plane.width && found->height == plane.height)) return found;
-    HwSurface& part = parts_.emplace_back(*found);
+    auto& spareParts = device_.Get<Memory>().spareParts;
+    if (spareParts.empty()) spareParts.emplace_back();
+    parts_.splice(parts_.end(), spareParts, spareParts.begin());
+    HwSurface& part = parts_.back().emplace(*found);
     part.width = plane.width;
     part.height = plane.height;
     return &part;

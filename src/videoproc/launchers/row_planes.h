@@ -3,6 +3,7 @@
 #include <array>
 #include <cstddef>
 #include <list>
+#include <optional>
 
 #include "gpu/command_scope.h"
 #include "gpu/hw_surface.h"
@@ -47,7 +48,7 @@ private:
     GpuDevice& device_;
     const SequenceWatch watch_;
     std::list<Copy> copies_;
-    std::list<HwSurface> parts_;  ///< that end before their planes
+    std::list<std::optional<HwSurface>> parts_;  ///< that end before their planes
 };
 
 }  // namespace mmd
