@@ -8,8 +8,10 @@
 #include <mutex>
 #include <optional>
 #include <set>
+#include <type_traits>
 
 #include "addressing/tile_mode_addressing.h"
+#include "frontend/d3d11/dxx_device.h"
 #include "gpu/video_surface.h"
 #include "mmd/adapter_fields.h"
 #include "mmd/mjpeg_records.h"
@@ -141,8 +143,17 @@ sim::Frame ReadPicture(Tiles& tiles, VideoSurface& surface, std::span<const std:
 }
 
 /// The settings have the library lay out decode targets in one of the engine's own ways.
-struct TiledDevice {
-    TiledDevice(const sim::Chip& chip, const char* tiling, const std::string& logs = {})
+template <typename Device>
+Device& Open(sim::Testbed& bed) {
+    if constexpr (std::is_same_v<Device, sim::Dx11Device>)
+        return bed.OpenDx11();
+    else
+        return bed.OpenDx9();
+}
+
+template <typename Device>
+struct TiledDeviceOf {
+    TiledDeviceOf(const sim::Chip& chip, const char* tiling, const std::string& logs = {})
         : bed({.chip = chip,
                .settings = {{"HWWim_OverrideTiling", tiling},
                             {"WimDebugLogLevels", logs.empty() ? "0" : "000001"},
@@ -151,7 +162,7 @@ struct TiledDevice {
         constexpr uint32_t kMacroThin = 4 << 2, kWhole = 5 << 11;
         for (const size_t entry : {10, 11, 12})
             mmd::adapter_b::kTileModes[entry].Put(bed.recordB, kMacroThin | kWhole);
-        device = &bed.OpenDx9();
+        device = &Open<Device>(bed);
         tiles.emplace(*device->Library());
         auto engine = std::make_unique<sim::DecodeEngine>();
         engine->SetTileAddress(std::ref(*tiles));
@@ -165,7 +176,10 @@ struct TiledDevice {
     }
 
     VideoSurface& SurfaceOf(sim::SurfaceHandle handle) {
-        return *Find<VideoSurface>(device->Facts(handle).library);
+        if constexpr (std::is_same_v<Device, sim::Dx11Device>)
+            return *Find<VideoSurface>(*device->PlaceOf(handle.resource));
+        else
+            return *Find<VideoSurface>(device->Facts(handle).library);
     }
     /// As decoders leave their targets, also for those that don't.
     void LayOut(sim::SurfaceHandle target, SurfaceFormat format) {
@@ -190,13 +204,15 @@ struct TiledDevice {
     }
 
     sim::Testbed bed;
-    sim::Dx9Device* device = nullptr;
+    Device* device = nullptr;
     std::optional<Tiles> tiles;
     std::vector<sim::SurfaceHandle> tiled;  ///< that the GPU's programs may use
 
 private:
     std::mutex tiledLock_;  ///< late engines have a thread of their own
 };
+
+using TiledDevice = TiledDeviceOf<sim::Dx9Device>;
 
 struct Layout {
     sim::Chip chip;
@@ -337,21 +353,23 @@ TEST(Layouts, OfTheEnginesOwnTakeCopiesAndFills) {
     }
 }
 
-/// Players see the same as of plain pictures, whichever engine lags.
-TEST(Layouts, OfTheEnginesOwnAreShownInTime) {
+template <typename Device>
+void ShowInTime() {
     using Engines = std::set<sim::Engine>;
     constexpr size_t kPictures = 3;
     for (const sim::Clip* const film : {&MainFilm(), &Photographs()}) {
         for (const auto& [chip, setting, format] : kLayouts) {
+            // There family 135 has tiles of bytes, which the tables of the simulated host don't know.
+            if (std::is_same_v<Device, sim::Dx11Device> && chip.family != 130) continue;
             SCOPED_TRACE(std::to_string(chip.family) + " with " + setting);
             sim::Testbed plain({.chip = chip});
-            sim::Dx9Device& device = plain.OpenDx9();
+            Device& device = Open<Device>(plain);
             if (!sim::IsOffered(device, film->stream)) continue;
             const std::vector<uint64_t> expected = WatchFilm(device, *film, kPictures);
             EXPECT_FALSE(expected.empty());
             for (const Engines& late :
                  {Engines{sim::Engine::Graphics}, {sim::Engine::Decode, sim::Engine::Jpeg}}) {
-                TiledDevice tiled(chip, setting);
+                TiledDeviceOf<Device> tiled(chip, setting);
                 tiled.bed.gpu.Delay(late, std::chrono::milliseconds{1});
                 const auto layOut = [&, target = format](sim::SurfaceHandle surface) {
                     tiled.LayOut(surface, target);
@@ -360,6 +378,12 @@ TEST(Layouts, OfTheEnginesOwnAreShownInTime) {
             }
         }
     }
+}
+
+/// Players see the same as of plain pictures, whichever engine lags.
+TEST(Layouts, OfTheEnginesOwnAreShownInTime) {
+    ShowInTime<sim::Dx9Device>();
+    ShowInTime<sim::Dx11Device>();
 }
 
 /// Diagnostics write what a player would show.

@@ -91,7 +91,16 @@ inline void CopyPicture(sim::Dx11Device& device, sim::SurfaceHandle to, sim::Sur
     const sim::SurfaceView target = device.View(to);
     const HostRect whole{0, 0, static_cast<int32_t>(target.layout.width),
                          static_cast<int32_t>(target.layout.height)};
-    sim::Copy(target, whole, device.View(from), whole);
+    // The library has a copy of what the host can't read.
+    const DxxLockArguments lock{.resource = *device.PlaceOf(from.resource)};
+    DxxLockedMemory memory;
+    if (device.Call(&DxxFunctionTable::LockResource, &lock, &memory) != 0) {
+        sim::Copy(target, whole, device.View(from), whole);
+        return;
+    }
+    const sim::SurfaceLayout layout = device.Facts(from).layout;
+    sim::Copy(target, whole, {layout, {static_cast<std::byte*>(memory.data), layout.Bytes()}}, whole);
+    device.Call(&DxxFunctionTable::UnlockResource, &lock);
 }
 
 /// Plays a film's first pictures. A part of every other one is shown in a window of its own, the rest is

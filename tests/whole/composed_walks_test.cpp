@@ -85,13 +85,14 @@ private:
 
 class Player {
 public:
-    Player(const sim::Chip& chip, const Film& film, int64_t clock, double picture)
+    Player(const sim::Chip& chip, const Film& film, int64_t clock, double picture, bool isInTiles)
         : film_(film),
           clock_(clock),
           picture_(picture),
           bed_({.chip = chip,
                 .settings = {{"FrameRateConv_ENABLE_DEF", film.firstPhase != 0 ? "1" : "0"},
-                             {"QMXNextVideoSettings_NA", "1"}}}) {
+                             {"QMXNextVideoSettings_NA", "1"}},
+                .tilesPictures = isInTiles}) {
         HostExtensionRequest request{.guid = &CompositionCommand::kGuid};
         EXPECT_EQ(dx9_.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
         extension_ = request.extension;
@@ -187,7 +188,7 @@ public:
           picture_(std::array{400'000.0, 333'666.667, 417'083.333}[Pick(3)]),
           // From the film's beginning, from the computer's start, and from 1601.
           player_(chip, film_, std::array<int64_t, 3>{0, 86'400'000'000, 134'000'000'000'000'000}[Pick(3)],
-                  picture_),
+                  picture_, seed / 4 % 2 != 0),
           unpunctual_(Pick(2) == 0 ? 0 : 0.9) {}
 
     void Go() {

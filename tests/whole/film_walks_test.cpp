@@ -132,6 +132,7 @@ struct Habits {
     bool takesTurns = true;  ///< with its surfaces
     int64_t clock = 0;       ///< where its time begins
     bool hasNext = true;     ///< it hands over pictures that follow
+    bool isInTiles = false;  ///< the host keeps pictures so
 };
 
 /// On Direct3D 9.
@@ -140,7 +141,7 @@ public:
     Player9(const sim::Chip& chip, const Film& film, const Settings& settings, const Habits& habits)
         : film_(film),
           habits_(habits),
-          bed_({.chip = chip, .settings = settings}),
+          bed_({.chip = chip, .settings = settings, .tilesPictures = habits.isInTiles}),
           shelf_(dx9_, film, habits.takesTurns) {
         HostVideoDescription video{.width = kWidth,
                                    .height = kHeight,
@@ -210,7 +211,7 @@ public:
     Player11(const sim::Chip& chip, const Film& film, const Settings& settings, const Habits& habits)
         : film_(film),
           habits_(habits),
-          bed_({.chip = chip, .settings = settings}),
+          bed_({.chip = chip, .settings = settings, .tilesPictures = habits.isInTiles}),
           shelf_(device_, film, habits.takesTurns),
           composer_(device_,
                     {.frameFormat = FormatOf(film),
@@ -327,7 +328,8 @@ void Walk(const sim::Chip& chip, const Film& film, Settings settings, uint32_t s
     constexpr std::array<int64_t, 3> kClocks{0, 86'400'000'000, 134'000'000'000'000'000};
     const Habits habits{.takesTurns = pick(2) == 0,
                         .clock = kClocks[static_cast<size_t>(pick(3))],
-                        .hasNext = film.conversion != 0 || pick(2) == 0};
+                        .hasNext = film.conversion != 0 || pick(2) == 0,
+                        .isInTiles = true};
     std::vector<Picture> wanted;
     Player steady(chip, film, settings, {.takesTurns = false, .hasNext = habits.hasNext});
     for (int frame = 0; frame < kFrames; ++frame) wanted.push_back(steady.Show(frame, 0));

@@ -24,6 +24,7 @@
 #include "simulator/host/testbed.h"
 #include "simulator/player/clip_player.h"
 #include "simulator/player/plain_decode.h"
+#include "simulator/player/stream_composer.h"
 #include "simulator/player/video_encoder.h"
 #include "support/families.h"
 #include "support/main_film.h"
@@ -58,13 +59,22 @@ sim::SurfaceHandle MakePicture(Device& device, int level) {
     return picture;
 }
 
+constexpr sim::SurfaceDescription kText{.width = 64, .height = 16, .format = sim::kArgb8888};
+constexpr HostRect kTextPlace{0, 0, 64, 16};
+
+/// Half transparent.
+template <typename Device>
+sim::SurfaceHandle MakeText(Device& device) {
+    const sim::SurfaceHandle text = device.CreateSurface(kText);
+    sim::Fill(device.View(text), kTextPlace, 0x80C0A040);
+    return text;
+}
+
 /// Lays a film and a text over each other, in a window.
 class ComposedWindow {
 public:
     ComposedWindow(sim::Dx9Device& device, const sim::SurfaceDescription& window)
-        : device_(device),
-          surface_(device.CreateSurface(window)),
-          text_(device.CreateSurface({.width = 64, .height = 16, .format = sim::kArgb8888})) {
+        : device_(device), surface_(device.CreateSurface(window)), text_(MakeText(device)) {
         using enum CompositionFunction;
         device.Call<DeviceEntry::CreateExtensionDevice>(request_);
         const std::pair opening(CompositionOpening{.flags = CompositionOpening::kDrawsToHostSurfaces},
@@ -77,7 +87,7 @@ public:
         auto& [film, text] = *reinterpret_cast<std::array<CompositionStream, 2>*>(streams.views[0].data());
         film.surface = text.surface = 1;
         film.source = film.destination = {0, 0, kWidth, kHeight};
-        text.source = text.destination = {0, 0, 64, 16};
+        text.source = text.destination = {0, 0, kText.width, kText.height};
         text.kind = CompositionStream::kPlane;
         text.flags = CompositionStream::kHasAlpha;
         Run(SetOutput, CompositionOutput{.target = {0, 0, kWidth, kHeight}, .surface = 1}, {surface_});
@@ -105,6 +115,27 @@ private:
     sim::Dx9Device& device_;
     const sim::SurfaceHandle surface_, text_;
     HostExtensionRequest request_{.guid = &private_device::kComposition};
+};
+
+/// The same on the other front end.
+class ComposedOutput {
+public:
+    ComposedOutput(sim::Dx11Device& device, const sim::SurfaceDescription& window)
+        : surface_(device.CreateSurface(window)),
+          composer_(device, {.inputWidth = window.width, .inputHeight = window.height}),
+          output_(composer_.Output(surface_)),
+          text_(composer_.Input(MakeText(device))) {
+        composer_.Set(&DxxFunctionTable::SetDestinationRect, 1, 1, &kTextPlace);
+    }
+    void Show(sim::SurfaceHandle picture) {
+        EXPECT_EQ(composer_.Blit(output_, {composer_.Input(picture), text_}), 0u);
+    }
+    sim::SurfaceHandle Surface() const { return surface_; }
+
+private:
+    const sim::SurfaceHandle surface_;
+    sim::StreamComposer composer_;
+    const Ticket *const output_, *const text_;
 };
 
 /// Records through any of the encoders: the first one, or one with properties.
@@ -203,6 +234,18 @@ Seen RecordWindow(Device& device, Codec codec) {
     return recorder.Await();
 }
 
+/// A text lies over each picture.
+template <typename Window, uint32_t kFormat, typename Device>
+Seen ShowTexts(Device& device, Codec) {
+    Window window(device, {.width = kWidth, .height = kHeight, .format = kFormat});
+    Seen seen;
+    for (const sim::SurfaceHandle picture : MakePictures(device)) {
+        window.Show(picture);
+        seen.push_back(NumberOf(device.View(window.Surface())));
+    }
+    return seen;
+}
+
 /// What the encoder gives back is shown, and goes into the same surface each time.
 template <typename Device>
 Seen ShowCodedPictures(Device& device, Codec codec) {
@@ -254,7 +297,12 @@ constexpr Application kApplications[] = {
      true, false, true},
     {"recorded video", RecordWindow<VideoWindow, sim::kNv12>, RecordWindow<VideoWindow, sim::kNv12>, true,
      false, true},
-    {"recorded frame", RecordWindow<ComposedWindow, sim::kNv12>, nullptr, true, false, true},
+    {"recorded frame", RecordWindow<ComposedWindow, sim::kNv12>, RecordWindow<ComposedOutput, sim::kNv12>,
+     true, false, true},
+    {"text", ShowTexts<ComposedWindow, sim::kArgb8888>, ShowTexts<ComposedOutput, sim::kArgb8888>, false,
+     false, false},
+    {"text on NV12", ShowTexts<ComposedWindow, sim::kNv12>, ShowTexts<ComposedOutput, sim::kNv12>, false,
+     false, false},
     {"coded pictures", ShowCodedPictures, ShowCodedPictures, true, false, true, 110, true},
     {"transcoded film", Transcode<MainFilm>, Transcode<MainFilm>, false, true, true},
     {"transcoded photographs", Transcode<Photographs>, Transcode<Photographs>, false, true, true, 130},
@@ -271,7 +319,7 @@ std::vector<Seen> Use(const Application& application, const sim::Chip& chip, con
     std::vector<Seen> seen;
     for (const Codec codec : application.encodes ? std::span(kCodecs) : std::span(kCodecs).first(1)) {
         seen.push_back(application.onDx9(bed.OpenDx9(), codec));
-        if (application.onDx11) seen.push_back(application.onDx11(bed.OpenDx11(), codec));
+        seen.push_back(application.onDx11(bed.OpenDx11(), codec));
     }
     return seen;
 }

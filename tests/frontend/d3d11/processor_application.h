@@ -14,8 +14,9 @@
 namespace mmd {
 
 struct ProcessorComputer {
-    ProcessorComputer(const sim::Chip& chip, std::vector<std::pair<std::string, std::string>> settings)
-        : bed({.chip = chip, .settings = std::move(settings)}) {}
+    ProcessorComputer(const sim::Chip& chip, std::vector<std::pair<std::string, std::string>> settings,
+                      bool isInTiles)
+        : bed({.chip = chip, .settings = std::move(settings), .tilesPictures = isInTiles}) {}
 
     sim::Testbed bed;
     sim::Dx11Device& device = bed.OpenDx11();
@@ -28,8 +29,10 @@ struct ProcessorApplication : ProcessorComputer, sim::StreamComposer {
 
     explicit ProcessorApplication(const sim::Chip& chip = sim::kChip130,
                                   const DxxProcessorContent& content = kContent, uint32_t rateConversion = 0,
-                                  std::vector<std::pair<std::string, std::string>> settings = {})
-        : ProcessorComputer(chip, std::move(settings)), StreamComposer(device, content, rateConversion) {}
+                                  std::vector<std::pair<std::string, std::string>> settings = {},
+                                  bool isInTiles = false)
+        : ProcessorComputer(chip, std::move(settings), isInTiles),
+          StreamComposer(device, content, rateConversion) {}
 
     sim::SurfaceHandle Surface(uint32_t format, uint8_t value, uint32_t count = 1) {
         const sim::SurfaceHandle first =

@@ -84,9 +84,12 @@ TEST(ProcessorFrames, HaveFullRangeColorsHoweverTheyAreTold) {
 
 /// A film and windows above it that overlap in steps.
 TEST(ProcessorFrames, TakeNoNewMemoryOnceTheyAreSteady) {
-    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
-        SCOPED_TRACE(chip.family);
-        Application app(chip);
+    for (const auto& [chip, isInTiles] : {std::pair{sim::kChip130, false},
+                                          {sim::kChip146, false},
+                                          {sim::kChip130, true},
+                                          {sim::kChip146, true}}) {
+        SCOPED_TRACE(testing::Message() << chip.family << (isInTiles ? " in tiles" : ""));
+        Application app(chip, Application::kContent, 0, {}, isInTiles);
         const Ticket* const output = app.Output(app.Surface(sim::kXrgb8888, 0));
         const std::array films{app.Input(app.Surface(sim::kNv12, 90)),
                                app.Input(app.Surface(sim::kNv12, 99))};

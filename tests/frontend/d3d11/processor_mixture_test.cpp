@@ -453,10 +453,10 @@ void SetState(ProcessorApplication& app, const Frame& frame) {
     }
 }
 
-void ExpectAsInFormulas(const sim::Chip& chip, const Frame& frame) {
+void ExpectAsInFormulas(const sim::Chip& chip, const Frame& frame, bool isInTiles = false) {
     constexpr double kRounded = 0.015;
     SCOPED_TRACE(testing::Message() << chip.family << ": " << frame.Text());
-    ProcessorApplication app(chip);
+    ProcessorApplication app(chip, ProcessorApplication::kContent, 0, {}, isInTiles);
     SetState(app, frame);
     const sim::SurfaceHandle screen =
         app.device.CreateSurface({.width = app.kWidth, .height = app.kHeight, .format = frame.format});
@@ -479,7 +479,7 @@ TEST(ProcessorMixtures, AreWhatTheFormulasSay) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip142, sim::kChip143, sim::kChip146})
         for (uint32_t seed = 0; seed < kFrames; ++seed) {
             SCOPED_TRACE(testing::Message() << "frame " << seed);
-            ExpectAsInFormulas(chip, RandomFrame(seed).Make());
+            ExpectAsInFormulas(chip, RandomFrame(seed).Make(), seed % 2 != 0);
         }
 }
 
