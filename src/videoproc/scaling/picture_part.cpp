@@ -23,6 +23,16 @@ bool HasUsualLayout(SurfaceFormat format) {
     return std::ranges::find(kFormats, format) != std::end(kFormats);
 }
 
+/// Pixels in a row, and the first of those that they show.
+struct PixelRun {
+    float begin, end, shown;
+};
+/// Of all that is cut out, in the whole picture. Beside the part that is at most one pixel at each end.
+std::array<PixelRun, 3> SplitSide(float begin, float end, float partBegin, float partEnd) {
+    const float first = std::floor(partBegin), last = std::fmin(std::ceil(partEnd), end);
+    return {{{begin, first, first}, {first, last, first}, {last, end, last - 1}}};
+}
+
 }  // namespace
 
 std::array<float, 2> SharingPixels(const VideoSurface& picture) {
@@ -79,8 +89,18 @@ Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, boo
     kept->SetChromaSiting(whole.GetChromaSiting());
     for (size_t i = 0; const HwSurface* const plane = FindPlane(whole, i); ++i) {
         const HwSurface& target = *FindPlane(*kept, i);
-        status = ScalePlane(target, *plane, target.ScaleRectToSurface(all), plane->ScaleRectToSurface(from));
-        if (status != Status::Ok) return status;
+        // Pixels beside the part are there for their colour alone, and have the light of the next one in it.
+        const SurfaceRect& own = i == 0 && down > 1 ? part : from;
+        for (const PixelRun& rows : SplitSide(from.top, from.bottom, own.top, own.bottom))
+            for (const PixelRun& columns : SplitSide(from.left, from.right, own.left, own.right)) {
+                const float width = columns.end - columns.begin, height = rows.end - rows.begin;
+                if (width <= 0 || height <= 0) continue;
+                const float x = columns.begin - left, y = rows.begin - top;
+                status = ScalePlane(target, *plane, target.ScaleRectToSurface({x, y, x + width, y + height}),
+                                    plane->ScaleRectToSurface({columns.shown, rows.shown,
+                                                               columns.shown + width, rows.shown + height}));
+                if (status != Status::Ok) return status;
+            }
     }
     picture = kept.get();
     part = {part.left - left, part.top - top, part.right - left, part.bottom - top};

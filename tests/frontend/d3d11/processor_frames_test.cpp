@@ -1359,6 +1359,31 @@ TEST(ProcessorFrames, KeepTheirContrastUnderATextWhateverPartIsShown) {
     }
 }
 
+/// Whoever cuts off the bars of a film may do so between pixels that share their colour.
+TEST(ProcessorFrames, HaveNothingOfTheBarsThatAreCutOff) {
+    constexpr HostRect kPart{17, 13, 47, 35};
+    constexpr uint32_t kRight = kWidth - 1, kBottom = kHeight - 1, kMiddle = 20;
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+        Application app(chip);
+        app.Set(&Table::SetSourceRect, 0u, 1, &kPart);
+        const sim::SurfaceHandle film = app.Surface(sim::kNv12, 16), screen = app.Surface(sim::kArgb8888, 0);
+        for (int row = kPart.top; row < kPart.bottom; ++row)
+            std::ranges::fill(
+                app.device.View(film).Row(0, uint32_t(row)).subspan(kPart.left, kPart.right - kPart.left),
+                std::byte{150});
+        app.ShowAloneAndUnderText(screen, film, [&] {
+            for (const auto& [x, y] : {std::pair{0u, 0u},
+                                       {0u, kMiddle},
+                                       {kMiddle, 0u},
+                                       {2u, kMiddle},
+                                       {kRight, kMiddle},
+                                       {kMiddle, kBottom},
+                                       {kRight, kBottom}})
+                EXPECT_NEAR(app.PixelAt(screen, x, y)[1], 156, 1) << chip.family << ": " << x << ", " << y;
+        });
+    }
+}
+
 /// Films that are enlarged need less of it, wherever that happens.
 TEST(ProcessorFrames, KeepTheirSharpnessUnderATextWhileTheyAreEnlarged) {
     constexpr HostRect kPart{0, 0, kWidth / 4, kHeight / 4};
