@@ -139,6 +139,10 @@ void* Allocations::Lock(SurfaceHandle handle, LockMode mode) {
         return nullptr;
     }
     if (surface->facts.isProtected) return nullptr;
+    if (surface->facts.isInTiles) {
+        journal_.Misuse("the CPU locks the tiles of " + Describe(handle.resource));
+        return nullptr;
+    }
     if (!mode.wait && faults_.TakeBusy(handle)) return nullptr;
     if (mode.discard && IsBusy(*surface)) {
         GiveMemoryBack(*surface);

@@ -60,6 +60,33 @@ TEST(SurfaceRequest, NamesTheSwizzleAsTheGpuKnowsIt) {
     EXPECT_FALSE(Ask(newer, {.flags = kSwizzle, .alignment = 0x30010}));
 }
 
+/// Hosts keep pictures in tiles unless the words of a request are against it.
+TEST(SurfaceRequest, TellsWhereRowsAreWanted) {
+    constexpr uint32_t kLinear = 1;
+    const struct {
+        sim::Chip chip;
+        SurfaceRequest request;
+        bool isInRows;
+    } cases[] = {
+        {sim::kChip130, {}, false},
+        {sim::kChip130,
+         {.flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kSwizzle, .alignment = kLinear},
+         true},
+        {sim::kChip130, kWrittenByCpu, true},
+        {sim::kChip130, kReadByCpu, true},
+        {sim::kChip143, {}, true},  // swizzle mode 0
+    };
+    for (const auto& [chip, request, isInRows] : cases) {
+        SurfaceBed bed({.chip = chip, .tilesPictures = true});
+        OwnedSurface surface;
+        ASSERT_EQ(CreateSurface(bed.device, surface, 64, 48, SurfaceFormat::NV12, request), Status::Ok);
+        EXPECT_EQ(surface->MainPlane()->IsInRows(), isInRows)
+            << chip.family << ", " << static_cast<uint32_t>(request.heapType);
+        if (request.cpuUse == CpuUse::None) continue;
+        EXPECT_EQ(SurfaceLock(*surface).Result(), Status::Ok);
+    }
+}
+
 TEST(SurfaceRequest, PrefersHeapsByItsUse) {
     struct Case {
         HeapType heapType;
