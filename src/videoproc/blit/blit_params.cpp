@@ -196,8 +196,9 @@ bool SeekWatch::HasJumped(const BlitParams& params) {
     // not all applications tell. Those that do may count time in any unit, and others may name any rate.
     constexpr int64_t kMostPictures = 6, kLongestStep = 2'500'000;
     const int64_t duration = params.Current().end - shown_.start, step = shown_.start - last.start;
-    const bool leavesOut = params.isJump && duration > 0;
-    const int64_t longest = leavesOut ? kMostPictures * duration : std::max(kLongestStep, 2 * duration);
+    const bool isTold = params.isJump && duration > 0,
+               leavesOut = isTold || (duration > 0 && 2 * step > 3 * duration);
+    const int64_t longest = isTold ? kMostPictures * duration : std::max(kLongestStep, 2 * duration);
     // Nor do late players show a picture for much longer than what they leave out beside it. But whoever
     // records a film may take any time for each picture, and doesn't come back to it after a while.
     const int64_t now = platform::Ticks(), waited = now - came_,

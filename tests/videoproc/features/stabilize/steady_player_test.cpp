@@ -429,11 +429,12 @@ TEST(SteadyPlayer, ShowsTheNewSceneWhereAFilmMovesSoonAfterItWasPaused) {
 }
 
 /// However often the user looks for a place, and the player draws its window.
-TEST(SteadyPlayer, ShowsTheNewSceneWhereAPausedFilmMovesAgainAndAgain) {
+template <typename Player>
+void ExpectEachPlaceOfAPausedFilm() {
     constexpr int kStep = 3;
     const ShakyFilm film, other{.cut = 0};
     platform::ManualClock clock;
-    Dx9Player player(sim::kChip130);
+    Player player(sim::kChip130);
     int frame = 0;
     for (; frame < 12; ++frame) {
         clock.Advance(kFrameTime);
@@ -450,6 +451,11 @@ TEST(SteadyPlayer, ShowsTheNewSceneWhereAPausedFilmMovesAgainAndAgain) {
                 << seek << ", " << repetition;
         }
     }
+}
+
+TEST(SteadyPlayer, ShowsTheNewSceneWhereAPausedFilmMovesAgainAndAgain) {
+    ExpectEachPlaceOfAPausedFilm<Dx9Player>();
+    ExpectEachPlaceOfAPausedFilm<Dx11Player>();
 }
 
 /// A player that is too slow for a film shows each second picture. That is no reason to go on by some when
