@@ -80,9 +80,10 @@ Status BlitDrawing::LimitRange() {
 }
 
 /// One overlay and nothing special: a single draw does all. It has no filters, so pictures that would get
-/// one without the overlay go another way.
+/// one without the overlay go another way. So do those whose chroma would have to be moved to the middle of
+/// its pixels first, and be softer than without the overlay.
 bool BlitDrawing::BlendAtOnce(const ShownPart& picture) {
-    if (!picture.surface) return false;
+    if (!picture.surface || picture.surface->GetChromaSiting() != ChromaSiting::Middle) return false;
     const bool isFiltered = !params_.Current().destination.HasSizeOf(picture.source) ||
                             (plan_.scaling.isForced && plan_.scaling.filter != ScalerFilter::None);
     if (params_.overlays.size() != 1 || !IsNv12Layout(picture.surface->GetFormat()) ||

@@ -249,6 +249,28 @@ TEST(TextsOverFilms, ChangeNothingBesideThem) {
         }
 }
 
+/// Nor do its finest colours get softer. In between they may be rounded.
+TEST(TextsOverFilms, LeaveColorsAsSharp) {
+    constexpr int kRounded = 2;
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+        SCOPED_TRACE(chip.family);
+        Player player(chip);
+        const sim::SurfaceHandle film = player.MakeVideo([](uint32_t) { return 120; });
+        for (uint32_t y = 0; y < kHeight / 2; ++y)
+            for (uint32_t x = 0; x < kWidth; ++x)
+                player.dx9.View(film).Row(1, y)[x] = std::byte(x / 4 % 2 == 0 ? 100 : 150);
+        player.Add(film, kAll);
+        std::array<std::vector<Color>, 2> seen;
+        for (std::vector<Color>& colors : seen) {
+            ASSERT_EQ(player.Show(), 0u);
+            for (uint32_t x = 0; x < kWidth; ++x) colors.push_back(player.At(x, kHeight / 2));
+            player.Add(MakeBox(player, 200), {90, 78, 106, 94}, HostSampleFormat::Overlay);
+            player.samples.back().source = {0, 0, 16, 16};
+        }
+        for (uint32_t x = 0; x < kWidth; ++x) ExpectNear(seen[1][x], seen[0][x], kRounded);
+    }
+}
+
 /// A text then may have its colours a little beside its letters, or the application hears of it.
 TEST(TextsOverFilms, AreThereAgainAfterMemoryRanOut) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
