@@ -276,7 +276,8 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
              .isOpaque = wanted != ARGB8888,
              .isLast = !changesLight && !(IsTwoPlane420(had) && (IsTwoPlane420(wanted) || wanted == YUY2)) &&
                        (UsesKernels(device_) || !IsTwoPlane420(had)),
-             .hasPixels = !changesLight && IsPlainRgb(wanted),
+             .changesLight = changesLight,
+             .hasPixels = changesLight ? IsRgb(wanted) : IsPlainRgb(wanted),
              .siting = target.GetChromaSiting()});
     // Copies don't tell that red comes first in their ten bits. `BlitSurface` makes its own, and knows.
     if (picture.surface->BeginsWithRed() != given.surface->BeginsWithRed()) picture = given;
@@ -286,7 +287,8 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
         const ColorControls colors =
             ShowsRgb(target) ? ColorsOf(device_, {.application = &params_.colors, .usesUserColors = true})
                              : params_.colors;
-        const Status status = light.Run(target, *picture.surface, to, picture.source, params_.light, colors);
+        const Status status =
+            light.Run(target, *picture.surface, to, picture.source, params_.light, colors, isDoubled);
         // Where the GPU has no program for it, wrong light is better than no picture.
         if (status != Status::NotSupported) return status;
     }

@@ -46,10 +46,12 @@ namespace {
 
 /// Eight taps do any step well, also the last one. Four leave some of what is too fine unless the last steps
 /// are exact, and two nearly all of it. Packed pictures lose half of their lines of chroma on the way, which
-/// is seen far less than luma that two taps have blurred.
+/// is seen far less than luma that two taps have blurred. Before light changes, four taps are good enough for
+/// pictures that get only a little smaller.
 constexpr HalvingSteps kEightTaps{kMostForEightTaps, kMostForEightTaps, 0},
-    kColorsToTheEnd{kMostForEightTaps, 1, 0}, kToTheEnd{1.05f, 1, 0}, kPackedToTheEnd{1.05f, 1, 0},
-    kLines{2.02f, 1, 0}, kLinesToTheEnd{1.3f, 1, 0}, kFourTaps{2.02f, 2.02f, 2}, kTwoTaps{2.02f, 2.02f, 1.3f};
+    kColorsToTheEnd{kMostForEightTaps, 1, 0}, kBeforeLight{1.4f, 1, 0}, kToTheEnd{1.05f, 1, 0},
+    kPackedToTheEnd{1.05f, 1, 0}, kLines{2.02f, 1, 0}, kLinesToTheEnd{1.3f, 1, 0}, kFourTaps{2.02f, 2.02f, 2},
+    kTwoTaps{2.02f, 2.02f, 1.3f};
 
 /// All that lies in pixels of which some is shown.
 SurfaceRect WholePixels(const SurfaceRect& part) {
@@ -60,6 +62,7 @@ SurfaceRect WholePixels(const SurfaceRect& part) {
 const HalvingSteps& StepsFor(const VideoSurface& picture, const HalvedPictures::Use& use) {
     const SurfaceFormat format = picture.GetFormat();
     if (IsPacked(format)) return use.isLast ? kPackedToTheEnd : kEightTaps;
+    if (IsTwoPlane420(format) && use.changesLight) return kBeforeLight;
     if (IsTwoPlane420(format)) return use.isLast ? kToTheEnd : use.hasPixels ? kColorsToTheEnd : kEightTaps;
     // Light has no upper end. Better filters also subtract, and would put black rings around lamps.
     if (format == SurfaceFormat::R16G16B16A16F) return kTwoTaps;

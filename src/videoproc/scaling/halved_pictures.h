@@ -23,10 +23,11 @@ public:
     /// What else matters of a picture.
     struct Use {
         bool isProtected = false;
-        bool isOpaque = false;   ///< nobody asks for its alpha
-        bool isLast = false;     ///< only plain filters follow, which had better do nothing
-        bool hasPixels = false;  ///< each pixel of the target has a colour of its own
-        uint32_t rotation = 0;   ///< that is still to come
+        bool isOpaque = false;      ///< nobody asks for its alpha
+        bool isLast = false;        ///< only plain filters follow, which had better do nothing
+        bool changesLight = false;  ///< programs follow that do, and have four taps
+        bool hasPixels = false;     ///< each pixel of the target has a colour of its own
+        uint32_t rotation = 0;      ///< that is still to come
         ChromaSiting siting = ChromaSiting::Middle;  ///< where chroma is wanted
     };
 

@@ -90,8 +90,9 @@ struct SmallFilmBed : PictureBed {
         }
     }
     Status Show(HostVideoProcess& process, VideoSurface& target, VideoSurface& picture,
-                const SurfaceRect& from) {
+                const SurfaceRect& from, const HdrDescriptions& light = {}) {
         BlitParams params{.target = WholeRect(target), .background = 0xFF108080};
+        params.light = light;
         const std::vector<BlitSample> samples{{0, 400, &picture, from, WholeRect(target)}};
         AddSamples(params, samples);
         const Status status = process.Blit(target, params);
@@ -150,6 +151,36 @@ TEST(SmallFilms, KeepTheLightOfFinePatterns) {
                         << " on " << chip.family << ", 1/" << ratio << ", " << period;
                 }
             }
+        }
+}
+
+/// Programs that change light have only a few taps of their own.
+TEST(SmallFilms, KeepTheirDetailAlsoInBrightLight) {
+    constexpr PictureColors kPq{PictureColors::Matrix::Bt2020, true, programs::LightCurve::Pq};
+    constexpr float kPeriod = 4, kContrast = 40;  // in pixels of the target, and in codes of eight bits
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
+        for (const float ratio : {1.6f, 2.0f, 3.0f, 5.0f}) {
+            SmallFilmBed bed(chip);
+            HostVideoProcess process(bed.device);
+            const auto sizeOf = [&](uint32_t size) { return static_cast<uint32_t>(size / ratio) & ~1u; };
+            const OwnedSurface film = bed.Make(kWidth, kHeight, P010),
+                               target = bed.Make(sizeOf(kWidth), sizeOf(kHeight), RGB2101010);
+            const float wave =
+                2 * std::numbers::pi_v<float> / kPeriod * static_cast<float>(target->GetWidth()) / kWidth;
+            bed.Draw(*film, [&](uint32_t x, uint32_t) {
+                return kGrey + kContrast * std::sin(wave * (static_cast<float>(x) + 0.5f));
+            });
+            ASSERT_EQ(bed.Show(process, *target, *film, WholeRect(*film), {.source = kPq, .target = kPq}),
+                      Status::Ok);
+            float sum = 0, count = 0;
+            constexpr uint32_t kEdge = 8;
+            for (uint32_t x = kEdge; x + kEdge < target->GetWidth(); ++x) {
+                const float place = 2 * std::numbers::pi_v<float> / kPeriod * (static_cast<float>(x) + 0.5f);
+                sum += GreyAt(bed.Row(*target, 0, target->GetHeight() / 2), RGB2101010, x) * std::sin(place);
+                count += std::sin(place) * std::sin(place);
+            }
+            const float contrast = sum / count / (kContrast * 255 / 219);
+            EXPECT_GE(contrast, 0.85f) << chip.family << ", 1/" << ratio;
         }
 }
 

@@ -340,7 +340,7 @@ Status HdrCombinedFilter::Run(const HdrConversion& conversion, float factor) {
         status = conversion.isDesktop ? UpdateTones(kAll, kAll)
                                       : UpdateTones(SourceRange(conversion), conversion.display.range);
     if (status != Status::Ok) return status;
-    UpdateWeights(conversion.isDesktop ? 0 : launch.ratio[0]);
+    UpdateWeights(conversion.isDesktop || conversion.joinsPixels ? 0 : launch.ratio[0]);
     return launch.Run(device_);
 }
 
