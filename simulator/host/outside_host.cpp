@@ -27,6 +27,15 @@ SurfaceDescription Describe(const Host& host, uint32_t flags, const OutsideMemor
             .isProtected = memory.isProtected};
 }
 
+/// Tiled rows go on until their last tile ends.
+template <typename Device>
+std::span<std::byte> RowOf(Device& device, SurfaceHandle surface, uint32_t plane, uint32_t row) {
+    const SurfaceView view = device.View(surface);
+    if (device.Facts(surface).tiling == 0) return view.Row(plane, row);
+    const SurfacePlane& shape = view.layout.planes[plane];
+    return view.bytes.subspan(shape.offset + uint64_t{row} * shape.pitch, shape.pitch);
+}
+
 }  // namespace
 
 struct OutsideHost::Parts {
@@ -82,7 +91,7 @@ void OutsideHost::DestroySurface(mmd::HostHandle surface) {
 }
 
 std::span<std::byte> OutsideHost::Row(mmd::HostHandle surface, uint32_t plane, uint32_t row) {
-    return parts_->device->View({surface}).Row(plane, row);
+    return RowOf(*parts_->device, {surface}, plane, row);
 }
 
 std::vector<std::string> OutsideHost::Problems() { return parts_->host.Problems(); }
@@ -149,7 +158,7 @@ void OutsideDx11Host::DestroySurface(const mmd::Ticket* surface) {
 }
 
 std::span<std::byte> OutsideDx11Host::Row(const mmd::Ticket* surface, uint32_t plane, uint32_t row) {
-    return parts_->device->View(parts_->Find(surface)).Row(plane, row);
+    return RowOf(*parts_->device, parts_->Find(surface), plane, row);
 }
 
 std::vector<std::string> OutsideDx11Host::Problems() { return parts_->host.Problems(); }

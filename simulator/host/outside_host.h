@@ -59,7 +59,7 @@ public:
                                   const OutsideMemory& memory = {});
     /// Gives it back. What is left goes with the device; afterwards this does nothing.
     void DestroySurface(mmd::HostHandle surface);
-    /// A row of pixels, once the GPU is done with them.
+    /// A row of pixels, once the GPU is done with them. Tiled ones go on until their last tile ends.
     std::span<std::byte> Row(mmd::HostHandle surface, uint32_t plane, uint32_t row);
 
     /// What the host and the GPU found wrong. Ask when the device is closed.

@@ -26,7 +26,18 @@ void GiveBackLate(Host& host, const Open& open) {
     EXPECT_THAT(host.Problems(), IsEmpty());
 }
 
-TEST(OutsideHost, TakesSurfacesBackAfterTheirDevice) {
+/// Programs find each pixel in its row, whatever the width.
+template <typename Host>
+void ReachAllPixels(Host& host) {
+    constexpr uint32_t kNv12 = 0x3231564E, kWidth = 720;
+    const auto surface = host.CreateSurface(kWidth, 16, kNv12, 0, {.isTiled = true});
+    ASSERT_TRUE(surface);
+    for (const uint32_t plane : {0, 1})
+        for (size_t byte = 0; byte < kWidth; ++byte)
+            ASSERT_LT(sim::InTiles(byte), host.Row(surface, plane, 7).size()) << plane;
+}
+
+TEST(OutsideHost, GivesAndTakesSurfaces) {
     const sim::LoadedLibrary library(MMD_LIBRARY);
     sim::OutsideHost host;
     MmdllHostRecord callbacks = host.Callbacks();
@@ -35,14 +46,20 @@ TEST(OutsideHost, TakesSurfacesBackAfterTheirDevice) {
     AdapterCore* const adapter = entries.OpenAdapter(nullptr, &host.RecordA(), records);
     ASSERT_TRUE(adapter);
     GiveBackLate(host, [&] { return host.OpenDevice(entries, adapter); });
+    ASSERT_TRUE(host.OpenDevice(entries, adapter));
+    ReachAllPixels(host);
+    host.CloseDevice();
     entries.CloseAdapter(adapter);
 }
 
-TEST(OutsideDx11Host, TakesSurfacesBackAfterTheirDevice) {
+TEST(OutsideDx11Host, GivesAndTakesSurfaces) {
     const sim::LoadedLibrary library(MMD_LIBRARY);
     sim::OutsideDx11Host host;
     const auto create = library.Find<decltype(MmdDxxCreateDevice)>("MmdDxxCreateDevice");
     GiveBackLate(host, [&] { return host.OpenDevice(create); });
+    ASSERT_TRUE(host.OpenDevice(create));
+    ReachAllPixels(host);
+    host.CloseDevice();
 }
 
 }  // namespace
