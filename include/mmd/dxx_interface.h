@@ -243,6 +243,7 @@ struct DxxFunctionTable {
     uint32_t (*SubmitDecoderBuffers56)(DxxDevice* device, const Ticket* decoder, uint32_t count,
                                        const DxxCompressedBuffer56* buffers){};
     void (*GetDecoderCaps)(DxxDevice* device, uint32_t kind, uint32_t size, void* record){};
+    /// Where it says no, films are shown all the same, but perhaps in another light: HDR looks grey then.
     void (*CheckColorConversion)(DxxDevice* device, const Ticket* enumerator,
                                  DxxColorConversion* conversion){};
     uint32_t (*SetDecoderOutputFormat)(DxxDevice* device, const Ticket* decoder, const void* ignored,
