@@ -319,8 +319,10 @@ void CompositionSession::MakeFrames(size_t view, VideoSurface& target) {
         made.destination = TurnWithin(target, layer.destination, rotation_);
         made.rotation = rotation_;
         // Programs that compose mix four pixels at most. Those of a film that gets much smaller are more, but
-        // then it has to be shown once.
-        const bool isReduced = IsTwoPlane420(picture->GetFormat()) && !layer.key && Shrinks(layer) &&
+        // then it has to be shown once. On RGB, which has room for all of its colours, the composer shrinks
+        // it.
+        const bool isReduced = IsTwoPlane420(picture->GetFormat()) && !IsRgb(target.GetFormat()) &&
+                               !layer.key && Shrinks(layer) &&
                                std::ranges::count(layers.all, picture, &FrameLayer::surface) == 1;
         const bool comesFromBlit = ComesFromBlit(*picture);
         if (comesFromBlit && !isReduced) continue;

@@ -11,6 +11,7 @@
 
 #include "videoproc/blit/host_video_process.h"
 #include "videoproc/compose/frame_composer.h"
+#include "videoproc/frames/composition_session.h"
 #include "videoproc/scaling/picture_bed.h"
 
 namespace mmd::small_films_test {
@@ -288,15 +289,37 @@ TEST(SmallFilms, KeepFineWavesWhereTheyAreHardlySmaller) {
         }
 }
 
+/// As players do that lay texts over films with Direct3D 9.
+void ComposeInSession(VideoSurface& target, VideoSurface& film) {
+    const auto whole = [](const VideoSurface& surface) {
+        return CompositionRect{0, 0, int32_t(surface.GetWidth()), int32_t(surface.GetHeight())};
+    };
+    CompositionSession session(target.Device());
+    CompositionOpened opened;
+    ASSERT_EQ(session.Open({.flags = CompositionOpening::kDrawsToHostSurfaces}, opened),
+              CompositionResult::Ok);
+    ASSERT_EQ(session.SetOutput({.target = whole(target)}, &target), CompositionResult::Ok);
+    CompositionStreams streams{.count = 1};
+    streams.views[0][0] = {.flags = CompositionStream::kHasColors,
+                           .surface = 1,
+                           .source = whole(film),
+                           .destination = whole(target),
+                           .matrix = 1};
+    std::array<VideoSurface*, 1> surfaces{&film};
+    ASSERT_EQ(session.SetStreams(streams, 0, surfaces), CompositionResult::Ok);
+    ASSERT_EQ(session.Blit({}), CompositionResult::Ok);
+}
+
 /// Windows of RGB can show colours as fine as luma, though films have fewer of them.
 TEST(SmallFilms, KeepColorsAsFineAsTheWindowCanShowThem) {
+    enum class Way : uint8_t { Blit, Composed, InSession };
     constexpr float kWave = 2 * std::numbers::pi_v<float> / 12, kSwing = 25;
     const auto redAt = [](float x, float y) { return kSwing * (std::cos(kWave * x) + std::cos(kWave * y)); };
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const SurfaceFormat format : {NV12, P010, YUY2, UYVY})
             for (const float ratio : {1.6f, 3.2f})
-                for (const bool isComposed : {false, true}) {
-                    const bool isKnown = format != UYVY || (!isComposed && chip.family < 143);
+                for (const Way way : {Way::Blit, Way::Composed, Way::InSession}) {
+                    const bool isKnown = format != UYVY || (way == Way::Blit && chip.family < 143);
                     if (!isKnown) continue;
                     SmallFilmBed bed(chip);
                     const OwnedSurface film = bed.Make(kWidth, kHeight, format),
@@ -313,7 +336,9 @@ TEST(SmallFilms, KeepColorsAsFineAsTheWindowCanShowThem) {
                             bed.Row(*film, isPacked ? 0 : 1, y)[pair * x + byte] = std::byte(std::lround(
                                 128 + redAt(2 * static_cast<float>(x) + (isPacked ? 0.5f : 1),
                                             (static_cast<float>(y) + 0.5f) * static_cast<float>(lines))));
-                    if (isComposed) {
+                    if (way == Way::InSession) {
+                        ComposeInSession(*target, *film);
+                    } else if (way == Way::Composed) {
                         const FrameLayer layer{.kind = FrameLayer::Kind::Video,
                                                .surface = film.get(),
                                                .source = WholeRect(*film),
@@ -335,7 +360,9 @@ TEST(SmallFilms, KeepColorsAsFineAsTheWindowCanShowThem) {
                         }
                     EXPECT_LE(furthest, 0.3f * 2 * kSwing * 1.6f)
                         << GetSurfaceFormatName(format) << " on " << chip.family << ", 1/" << ratio
-                        << (isComposed ? ", composed" : "");
+                        << (way == Way::Blit       ? ""
+                            : way == Way::Composed ? ", composed"
+                                                   : ", in a session");
                 }
 }
 
