@@ -36,6 +36,7 @@ constexpr Kind kKinds[]{
     {.name = "clean"},
     {.name = "noisy", .noise = 5},
     {.name = "interlaced", .hasFields = true, .timeOf = TwiceEach},
+    {.name = "noisy tape in fields", .hasFields = true, .timeOf = TwiceEach, .noise = 5},
     {.name = "cinema film on television", .hasFields = true, .timeOf = AsFilm, .before = 70},
     {.name = "strongly compressed", .coarseness = 4},
     {.name = "SD on an HD window", .enlargement = 2},

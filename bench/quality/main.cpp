@@ -483,6 +483,10 @@ Options ReadOptions(int count, char** arguments) {
         options.photographs = LoadPhotographs(options.photographsFolder);
     else
         for (uint32_t kind = 0; kind < 3; ++kind) options.photographs.push_back(DrawTexture(kind));
+    if (options.showsDefaults) {
+        options.photographs.push_back(DrawTexture(3));
+        options.photographs.push_back(DrawWriting());
+    }
     return options;
 }
 

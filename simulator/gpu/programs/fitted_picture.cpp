@@ -165,9 +165,10 @@ void FittedPicture::Fit(const std::vector<Sums>& blocks) {
 
 /// Where hardly anything but noise differs, both pictures tell best how much that is. What is known of it may
 /// be too little in smooth places, but where there is texture, more may come from that. Only strong coding
-/// makes most textures differ by more than their moves do, which is noise, too. Else texture that has moved
-/// never counts whole: what it lost between pixels would add up, in some pictures more than in others.
-void FittedPicture::LimitShares(float deviation, const FollowedPicture& followed) {
+/// makes most textures differ by more than their moves do, which is noise, too, but those of fields always
+/// do. Else texture that has moved never counts whole: what it lost between pixels would add up, in some
+/// pictures more than in others.
+void FittedPicture::LimitShares(float deviation, const FollowedPicture& followed, bool isField) {
     if (rests_.empty()) return;
     constexpr float kRoom = 1.1f, kMostInSmooth = 2.6f, kClear = 1.5f, kMoves = 0.45f, kCoding = 0.65f,
                     kMostOfMoved = 0.7f;
@@ -182,7 +183,7 @@ void FittedPicture::LimitShares(float deviation, const FollowedPicture& followed
     };
     const float least = kRoom * findQuarter(rests), inSmooth = std::min(least, kMostInSmooth * noise),
                 inTexture = std::min(least, noise), ofTexture = findQuarter(ofTextures);
-    const float codedPart = std::clamp((ofTexture - kMoves) / (kCoding - kMoves), 0.0f, 1.0f),
+    const float codedPart = isField ? 0 : std::clamp((ofTexture - kMoves) / (kCoding - kMoves), 0.0f, 1.0f),
                 coding = 1.5f * ofTexture * codedPart, mostOfMoved = std::lerp(kMostOfMoved, 1.0f, codedPart);
     for (size_t i = 0; i < shares_.size(); ++i) {
         const float texture = std::min(textures_[i] / (kClear * noise), 1.0f);

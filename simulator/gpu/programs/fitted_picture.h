@@ -23,7 +23,7 @@ public:
     /// Of that.
     const uint8_t* CleanLine(uint32_t y) const { return &clean_[size_t{y} * width_]; }
     /// Once it is roughly known which deviation the noise of new pixels has.
-    void LimitShares(float deviation, const FollowedPicture& followed);
+    void LimitShares(float deviation, const FollowedPicture& followed, bool isField = false);
     /// How much it may count beside a new pixel: the less, the more else there is in which both differ around
     /// here.
     float MostShare(uint32_t x, uint32_t y) const {

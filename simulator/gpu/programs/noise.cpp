@@ -174,6 +174,49 @@ Noise MeasureNoise(uint32_t width, uint32_t height, const Find& find, uint32_t f
         .before = std::clamp(square(change / std::max(kOfNew * texture, kRounding)) - kHardly, 0.0f, 1.0f)};
 }
 
+/// Which part of the noise measured in a field really is some. Its other lines are missing, so textures that
+/// move differ from what they were: where there are more of them, by more, and hardly from pixel to pixel.
+/// Noise is the same everywhere. The next byte of the same kind lies `pair` bytes further.
+template <typename Find>
+float PartOfNoise(float deviation, uint32_t width, uint32_t height, uint32_t pair, const Find& find) {
+    constexpr uint32_t kAcross = 80, kDown = 40, kWidth = 16, kLines = 4, kMostMargin = 4;
+    const uint32_t margin = 2 * pair;
+    if (deviation <= 0 || width < kWidth + 2 * margin || height < kLines) return 1;
+    std::vector<float> squares;
+    for (uint32_t i = 0; i < kAcross * kDown; ++i) {
+        const uint32_t left = (width - kWidth - 2 * margin) * (i % kAcross) / (kAcross - 1),
+                       top = (height - kLines) * (i / kAcross) / (kDown - 1);
+        int sum = 0, darkest = 255, brightest = 0;
+        for (uint32_t y = top; y < top + kLines; ++y) {
+            std::array<int, kWidth + 2 * kMostMargin> changes{};
+            for (uint32_t x = 0; x < kWidth + 2 * margin; ++x) {
+                const PixelPair pixel = find(left + x, y);
+                changes[x] = pixel.now - pixel.before;
+                darkest = std::min(darkest, pixel.now);
+                brightest = std::max(brightest, pixel.now);
+            }
+            for (uint32_t x = 0; x < kWidth; ++x) {
+                const int* const at = &changes[x];
+                const int finest = at[0] - 4 * at[pair] + 6 * at[2 * pair] - 4 * at[3 * pair] + at[4 * pair];
+                sum += finest * finest;
+            }
+        }
+        constexpr float kOfNoise = 1 + 16 + 36 + 16 + 1;  // by which its square grows
+        if (HasNoise(darkest, brightest)) squares.push_back(float(sum) / (kOfNoise * kWidth * kLines));
+    }
+    if (squares.empty()) return 1;
+    const auto find1Of = [&squares](size_t part) {
+        const auto place = squares.begin() + ptrdiff_t(squares.size() / part);
+        std::ranges::nth_element(squares, place);
+        return *place;
+    };
+    // Noise alone isn't quite the same in small places, of which the quietest would tell too little.
+    constexpr float kByChance = 1.45f, kOfTextures = 0.7f, kInQuietest = 1.6f;
+    const float least = find1Of(32), textures = std::max(find1Of(4) - kByChance * least, 0.0f);
+    const float noise = std::sqrt(kInQuietest * std::max(least - kOfTextures * textures, 0.0f));
+    return std::min(noise / deviation, 1.0f);
+}
+
 /// How much more of its noise a film has than its frames show. Where these were made of a field, the other
 /// lines are guessed: they have less of it and bend less between their neighbours.
 template <typename Find>
@@ -254,13 +297,10 @@ public:
           first_(first),
           width_(before_.Width()),
           height_(before_.Height()),
-          noise_(MeasureNoise(
-              width_, height_,
-              [&](uint32_t x, uint32_t y) {
-                  return PixelPair{int{NowAt(y)[x]}, int{before_[y][x]}, last.HasMoved(x, y)};
-              },
-              2)) {
-        last_.LimitShares(noise_.deviation, last);
+          pair_(last.IsInPairs() ? 2 : 1),
+          isField_(IsField(step, width_ / pair_, height_)),
+          noise_(Measure(last)) {
+        last_.LimitShares(noise_.deviation, last, isField_);
         last_.Clean(now_, last, step_, first_);
     }
 
@@ -274,6 +314,22 @@ public:
 private:
     using Line = std::array<uint8_t, Surroundings::kMost + 2 * Surroundings::kMargin>;
 
+    /// Programs that draw aren't told, but no frame is as wide as its fields.
+    static bool IsField(uint32_t step, uint32_t width, uint32_t height) {
+        constexpr float kWidestFrame = 2.43f;
+        return step > 1 || float(width) > kWidestFrame * float(height);
+    }
+    Noise Measure(const FollowedPicture& last) const {
+        const auto find = [&](uint32_t x, uint32_t y) {
+            return PixelPair{int{NowAt(y)[x]}, int{before_[y][x]}, last.HasMoved(x, y)};
+        };
+        Noise noise = MeasureNoise(width_, height_, find, 2);
+        if (!isField_) return noise;
+        const float part = PartOfNoise(noise.deviation, width_, height_, pair_, find);
+        noise.level *= part;
+        noise.deviation *= part;
+        return noise;
+    }
     const uint8_t* NowAt(int64_t y) const {
         return now_[std::clamp<int64_t>(y, 0, int64_t{height_} - 1) * step_ + first_];
     }
@@ -325,7 +381,8 @@ private:
     FittedPicture last_;
     const ByteRows before_;
     const std::array<float, 3> line_;
-    const uint32_t step_, first_, width_, height_;
+    const uint32_t step_, first_, width_, height_, pair_;
+    const bool isField_;
     const Noise noise_;
 };
 

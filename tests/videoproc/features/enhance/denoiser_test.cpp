@@ -254,6 +254,43 @@ TEST_P(DenoiserTest, HandsDenoisedFieldsToTheDeinterlacer) {
     EXPECT_EQ(window.fields, before.fields);
 }
 
+/// Each field lacks the other's lines, so fine textures that move look new in it.
+TEST_P(DenoiserTest, KeepsPannedTexturesOfFields) {
+    constexpr uint32_t kAcross = 320, kDown = 180;
+    constexpr double kHardly = 0.7 * kAcross * kDown / 2;  // squares of steps that nobody sees
+    const auto bark = [](float x, float y) {
+        return 60 + 40 * FilmNoise(x / 60, y / 60) + 30 * FilmNoise(x / 1.5f, y / 1.5f);
+    };
+    for (const float noise : {0.0f, 2.0f}) {
+        denoiser.Restart();
+        std::array<OwnedSurface, 3> truths, pictures;
+        for (int time = 0; time < 9; ++time) {
+            std::ranges::rotate(truths, truths.begin() + 1);
+            std::ranges::rotate(pictures, pictures.begin() + 1);
+            const auto shots = static_cast<float>(time);
+            for (auto* const film : {&truths, &pictures})
+                film->back() = bed.View(kAcross, kDown, bark, 1.35f * shots, 0.4f * shots);
+            if (noise > 0) bed.AddNoise(*pictures.back(), noise);
+            for (const bool isOdd : {false, true}) {
+                if (!pictures[0]) continue;
+                FieldWindow window =
+                    FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, isOdd);
+                EXPECT_EQ(denoiser.DenoiseFields(window, kUsual), Status::Ok);
+                if (time < 6) continue;
+                double before = 0, after = 0;
+                for (uint32_t y = 0; y < kDown / 2; ++y)
+                    for (uint32_t x = 0; x < kAcross; ++x) {
+                        const uint32_t line = 2 * y + uint32_t(isOdd);
+                        const int truth = bed.At(*truths[1], 0, x, line);
+                        before += std::pow(bed.At(*pictures[1], 0, x, line) - truth, 2);
+                        after += std::pow(bed.At(window.At(0)->Surface(), 0, x, y) - truth, 2);
+                    }
+                EXPECT_LE(after, 1.1 * before + kHardly) << "noise " << noise << ", picture " << time;
+            }
+        }
+    }
+}
+
 TEST_P(DenoiserTest, StartsFineTexturesWithoutLinesOfTheOtherField) {
     const OwnedSurface picture = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     uint32_t random = 1;
