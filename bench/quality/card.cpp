@@ -33,9 +33,9 @@
 //   they now lose 0.7 dB. So do still stones with 4 on 120, which have 0.6 dB more.
 // - Panned writing with noise of 4 pulsates by 2.0 % on 120. If the last picture counted less, it would be
 //   1.5, but 0.2 dB of noise would come back, and 0.6 with noise of 11.
-// - By waves, small photographs are 3 dB behind a longer filter, and writing at half its size 4: eight taps
-//   are softer. By light, photographs are ahead. One step more would bring both level with that filter, but
-//   lines that come every 2.5 pixels would flicker by 13 % at half their size in place of 5.
+// - By waves, small photographs are up to 2.6 dB behind a longer filter: eight taps are softer. By light,
+//   they are ahead. Weights that let a tenth more through would gain 0.5 dB at half their size, but lines
+//   that come every 2.5 pixels would flicker by 8 % there in place of 5.
 // - Still stones with noise of 11 would have 0.2 dB more on 120 if smooth parts were softened more, and still
 //   writing a little, but still pebbles and clouds 0.2 less.
 

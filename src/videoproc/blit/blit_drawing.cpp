@@ -293,13 +293,18 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
         if (status != Status::NotSupported) return status;
     }
 
-    const Status status = CopyShrunk(target, picture, to, isDoubled);
+    const bool isHalved = picture.surface != given.surface;
+    const ScalerStep step = !plan_.scaling.shrinks ? ScalerStep::None
+                            : isHalved             ? ScalerStep::Later
+                                                   : ScalerStep::First;
+    const Status status = CopyShrunk(target, picture, to, isDoubled, step);
     // The last step may lack memory for its program.
-    return status == Status::Ok || !isDoubled ? status : CopyShrunk(target, given, to, false);
+    return status == Status::Ok || !isDoubled ? status
+                                              : CopyShrunk(target, given, to, false, ScalerStep::None);
 }
 
-Status BlitDrawing::CopyShrunk(VideoSurface& target, ShownPart picture, const SurfaceRect& to,
-                               bool isDoubled) {
+Status BlitDrawing::CopyShrunk(VideoSurface& target, ShownPart picture, const SurfaceRect& to, bool isDoubled,
+                               ScalerStep step) {
     if (&target == &target_ && plan_.last != ColorControls{}) {
         if (to.HasSizeOf(picture.source) && picture.surface->GetFormat() == target.GetFormat() &&
             picture.surface->GetChromaSiting() == target.GetChromaSiting() &&
@@ -308,7 +313,7 @@ Status BlitDrawing::CopyShrunk(VideoSurface& target, ShownPart picture, const Su
         const Status status = Adjust(picture, plan_.last);
         if (status != Status::Ok) return status;
     }
-    if (!isDoubled && ScaleWell(target, picture, to) == Status::Ok) return Status::Ok;
+    if (!isDoubled && ScaleWell(target, picture, to, step) == Status::Ok) return Status::Ok;
     if (&target != stages_.colors.get()) {
         // RGB that is YUV for a while gets its own colours back.
         const bool comesBack = &target != &target_ && IsRgb(picture.surface->GetFormat());
@@ -350,7 +355,8 @@ Status BlitDrawing::Adjust(ShownPart& picture, const ColorControls& colors) {
 }
 
 /// With the best filter there is. Fails where plain copies do.
-Status BlitDrawing::ScaleWell(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to) {
+Status BlitDrawing::ScaleWell(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to,
+                              ScalerStep step) {
     const SurfaceFormat had = picture.surface->GetFormat(), wanted = target.GetFormat();
     ScalingBlit& scaler = stages_.scaler;
     const bool isScaled = !to.HasSizeOf(picture.source);
@@ -359,19 +365,19 @@ Status BlitDrawing::ScaleWell(VideoSurface& target, const ShownPart& picture, co
         return scaler.ScaleToRgb(target, *picture.surface, to, picture.source,
                                  &target == stages_.colors.get() ? RgbColors(keepsYuv_, 1)
                                                                  : RgbColors(plan_.matrix, params_.gamma),
-                                 plan_.scaling.filter);
+                                 plan_.scaling.filter, step);
     if (!isScaled) return scaler.MoveChroma(target, *picture.surface, to, picture.source);
     if (IsTwoPlane420(had) && IsTwoPlane420(wanted))
-        return scaler.Scale(target, *picture.surface, to, picture.source, plan_.scaling.filter);
-    if (IsTwoPlane420(had) && wanted == YUY2) return ScaleBeforePacking(target, picture, to);
+        return scaler.Scale(target, *picture.surface, to, picture.source, plan_.scaling.filter, step);
+    if (IsTwoPlane420(had) && wanted == YUY2) return ScaleBeforePacking(target, picture, to, step);
     if (IsPlainRgb(had) && IsPlainRgb(wanted))
         return scaler.ScaleRgb(target, *picture.surface, to, picture.source);
     return Status::NotSupported;
 }
 
 /// The better filters only know planes. Pixels that share their chroma on the target also do so there.
-Status BlitDrawing::ScaleBeforePacking(VideoSurface& target, const ShownPart& picture,
-                                       const SurfaceRect& to) {
+Status BlitDrawing::ScaleBeforePacking(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to,
+                                       ScalerStep step) {
     const float left = std::fmod(std::floor(to.left), 2.0f), width = std::ceil(to.right - to.left),
                 height = std::ceil(to.bottom - to.top);
     const SurfaceRect part{left, 0, left + width, height};
@@ -382,7 +388,7 @@ Status BlitDrawing::ScaleBeforePacking(VideoSurface& target, const ShownPart& pi
     VideoSurface& planes = *stages_.planes;
     planes.SetChromaSiting(target.GetChromaSiting());
     const Status scaled =
-        stages_.scaler.Scale(planes, *picture.surface, part, picture.source, plan_.scaling.filter);
+        stages_.scaler.Scale(planes, *picture.surface, part, picture.source, plan_.scaling.filter, step);
     return scaled == Status::Ok ? BlitSurface(target, planes, to, part) : scaled;
 }
 

@@ -66,10 +66,12 @@ private:
     Status FillAround(VideoSurface& surface, const SurfaceRect& outer, const SurfaceRect& inner);
     uint32_t BackgroundFor(const VideoSurface& surface) const;
     Status Copy(VideoSurface& target, ShownPart picture, const SurfaceRect& to);
-    /// `isDoubled`: as `HalvedPictures` says.
-    Status CopyShrunk(VideoSurface& target, ShownPart picture, const SurfaceRect& to, bool isDoubled);
-    Status ScaleWell(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to);
-    Status ScaleBeforePacking(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to);
+    /// `isDoubled`: as `HalvedPictures` says. `step` is the last one's.
+    Status CopyShrunk(VideoSurface& target, ShownPart picture, const SurfaceRect& to, bool isDoubled,
+                      ScalerStep step);
+    Status ScaleWell(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to, ScalerStep step);
+    Status ScaleBeforePacking(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to,
+                              ScalerStep step);
     Status PlaceChroma(ShownPart& picture, const VideoSurface& target);
     Status Adjust(ShownPart& picture, const ColorControls& colors);
 

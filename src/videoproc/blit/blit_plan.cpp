@@ -137,9 +137,10 @@ FilterChoice ChooseFilter(const GpuDevice& device, const BlitParams& params) {
     const bool isForced = adapter.GetSettings().IsOn(Setting::ToneMapper_Enable) || params.light.stream;
     const uint32_t usual = UsualFilter(adapter.Quality().QueryCurrent(VqFeature::Scaling));
     const uint32_t wanted = adapter.Tweaks().GetUInt("ScalerFilter", usual);
-    if (wanted > kSmoothFilter) return {ToScalerFilter(wanted), isForced};
+    const bool shrinks = GetsSmaller(params);
+    if (wanted > kSmoothFilter) return {ToScalerFilter(wanted), isForced, shrinks && wanted == usual};
     // The plain filter would leave much of what is finer than the new pixels.
-    if (GetsSmaller(params)) return {ScalerFilter::Taps88, isForced};
+    if (shrinks) return {ScalerFilter::Taps88, isForced, true};
     // These have no program for the plain filter.
     if (adapter.Variant() < GpuVariant::Gpu143a) return {ScalerFilter::None, isForced};
     return {wanted == kSmoothFilter || isForced ? ScalerFilter::Taps44 : ScalerFilter::Taps22, isForced};

@@ -11,6 +11,7 @@ namespace mmd {
 struct FilterChoice {
     ScalerFilter filter{};
     bool isForced = false;  ///< also where they keep their size
+    bool shrinks = false;   ///< pictures get smaller, and nobody asked for a filter
 };
 FilterChoice ChooseFilter(const GpuDevice& device, const BlitParams& params);
 

@@ -173,7 +173,7 @@ Status HalvedPictures::Shrink(Part& part, const Size& wanted, const HalvingSteps
         if (status != Status::Ok) break;
         Half& half = *kind.halves[i];
         half.picture->SetChromaSiting(IsLarger(all, 1, wanted) ? ChromaSiting::Middle : siting);
-        status = Halve(half, *made, all, from, planes);
+        status = Halve(half, *made, all, from, planes, i == 0 ? ScalerStep::First : ScalerStep::Later);
         made = half.picture.get();
         shown = next;
     }
@@ -234,15 +234,16 @@ Status HalvedPictures::Keep(Kind& kind, size_t index, const SurfaceRect& all) {
 }
 
 Status HalvedPictures::Halve(Half& half, VideoSurface& picture, const SurfaceRect& to,
-                             const SurfaceRect& from, Planes planes) {
+                             const SurfaceRect& from, Planes planes, ScalerStep step) {
     VideoSurface& target = *half.picture;
     if (planes == Planes::Chroma) return ScaleChroma(half, picture, to, from);
     if (IsTwoPlane420(picture.GetFormat())) {
         // Eight taps are there as kernels or as other programs.
         Status status = UsesKernels(device_) ? Status::Ok : Status::NotSupported;
-        if (status == Status::Ok) status = half.scaler.ScaleByKernel(target, picture, to, from, 0);
+        if (status == Status::Ok) status = half.scaler.ScaleByKernel(target, picture, to, from, 0, step);
         if (status == Status::Ok && planes == Planes::All) status = ScaleChroma(half, picture, to, from);
-        if (status != Status::Ok) status = half.scaler.Scale(target, picture, to, from, ScalerFilter::Taps88);
+        if (status != Status::Ok)
+            status = half.scaler.Scale(target, picture, to, from, ScalerFilter::Taps88, step);
         if (status == Status::Ok) return status;
     }
     const std::array halves{to.right < from.right - from.left, to.bottom < from.bottom - from.top};
@@ -298,14 +299,16 @@ Status HalvedPictures::ShrinkLines(VideoSurface*& picture, SurfaceRect& part, co
     size_t next = 0;
     Status status = Status::Ok;
     const auto shrinkLines = [&](float lines) {
+        ScalerStep step = ScalerStep::First;
         while (status == Status::Ok && part.bottom - part.top > lines + kRounding) {
             const auto [left, top, right, bottom] = WholePixels(part);
             const SurfaceRect all{0, 0, right - left, kLines.Next(part.bottom - part.top, lines, 1)};
             status = Keep(kind, next, all);
             if (status != Status::Ok) return;
             Half& half = *kind.halves[next++];
-            status =
-                half.scaler.ScaleLines(*half.picture, *picture, all, {left, part.top, right, part.bottom});
+            status = half.scaler.ScaleLines(*half.picture, *picture, all,
+                                            {left, part.top, right, part.bottom}, step);
+            step = ScalerStep::Later;
             picture = half.picture.get();
             part = {part.left - left, 0, part.right - left, all.bottom};
         }

@@ -72,7 +72,7 @@ private:
     Status Shrink(Part& part, const Size& wanted, const HalvingSteps& steps, Planes planes, Kind& kind,
                   ChromaSiting siting = ChromaSiting::Middle);
     Status Halve(Half& half, VideoSurface& picture, const SurfaceRect& to, const SurfaceRect& from,
-                 Planes planes);
+                 Planes planes, ScalerStep step);
     static Status ScaleChroma(Half& half, VideoSurface& picture, const SurfaceRect& to,
                               const SurfaceRect& from);
     /// Luma and chroma of the part go different ways.

@@ -92,10 +92,21 @@ std::span<const float> RepeatingTaps() {
     return kAll;
 }
 
+/// Keeps just what the new pixels can hold. Where a later step takes less than half away, the softness of
+/// those before reaches into what stays, so it lets a little more through.
+FilterShape ShapeForStep(float ratio, uint32_t taps, uint32_t phases, bool isFirst) {
+    constexpr float kWindow = 0.97f;  // less would be sharper, but rings
+    const float exact = static_cast<float>(taps) / (2 * ratio);
+    const float cutoff = isFirst ? exact : exact * (1 + std::max(2 - ratio, 0.0f) / 6);
+    return {kWindow / cutoff, cutoff, taps, phases, FilterWindow::Response};
+}
+
 /// `ratio` is the old size by the new one.
-FilterShape ShapeFor(float ratio, uint32_t taps, uint32_t phases) {
+FilterShape ShapeFor(float ratio, uint32_t taps, uint32_t phases, ScalerStep step) {
     const float x = 1 / ratio;
     if (taps == 4) return {SelectFourTapResponse(x), 1, taps, phases, FilterWindow::Growing};
+    if (step != ScalerStep::None && ratio > 1)
+        return ShapeForStep(ratio, taps, phases, step == ScalerStep::First);
     const auto span = static_cast<float>(taps);
     const double square = double{x} * x;
     const auto kept = static_cast<float>(15.9062f * square * x - 20.3973f * square + 11.5964f * x - 0.7342f);
@@ -153,6 +164,7 @@ struct PolyphaseScaler::Request {
     std::array<float, 2> ratio{(from.right - from.left) / size[0], (from.bottom - from.top) / size[1]};
     float gamma = 1;       ///< of RGB
     bool repeats = false;  ///< pixels stay what they are, whatever the ratio
+    ScalerStep step = ScalerStep::None;
     /// Programs count the source's pixels in integers. Where the part begins between two of them, the weights
     /// know it.
     SurfaceRect pixels{std::round(from.left), std::round(from.top), EndOf(from.right), EndOf(from.bottom)};
@@ -247,14 +259,17 @@ ConstantList PolyphaseScaler::Request::GetConstants(const WorkSizes& work, uint3
 }
 
 Status PolyphaseScaler::Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                              const SurfaceRect& from, ScalerFilter filter) {
-    const Request request{destination, source, to, from, FindShader(device_, filter, false)};
+                              const SurfaceRect& from, ScalerFilter filter, ScalerStep step) {
+    Request request{destination, source, to, from, FindShader(device_, filter, false)};
+    request.step = step;
     return Run(request, nullptr);
 }
 
 Status PolyphaseScaler::ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                                   const SurfaceRect& from, ScalerFilter filter, const RgbColors& colors) {
+                                   const SurfaceRect& from, ScalerFilter filter, const RgbColors& colors,
+                                   ScalerStep step) {
     Request request{destination, source, to, from, FindShader(device_, filter, true)};
+    request.step = step;
     request.gamma = colors.GammaFor(device_);
     const CscMatrix scaled = colors.matrix.For(source);
     return Run(request, &scaled);
@@ -284,7 +299,7 @@ Status PolyphaseScaler::UpdateTables(const Request& request, const CscMatrix* ma
     const uint8_t taps[] = {shader.across, shader.down};
     Status status = Status::Ok;
     for (size_t i = 0; i < std::min<size_t>(shader.tables, luma_.size()) && status == Status::Ok; ++i) {
-        FilterShape shape = ShapeFor(request.ratio[i], taps[i], phases);
+        FilterShape shape = ShapeFor(request.ratio[i], taps[i], phases, request.step);
         shape.shift = request.shift[i];
         status = Update(luma_[i], shape, [&] { return ScalerTaps(shape); });
     }
@@ -384,24 +399,28 @@ Status PolyphaseScaler::Halve(const Request& request) {
 }
 
 Status PolyphaseScaler::ScaleByKernel(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                                      const SurfaceRect& from, size_t plane) {
+                                      const SurfaceRect& from, size_t plane, ScalerStep step) {
     const HwSurface* const target = FindPlane(destination, plane);
     if (!target || !FindPlane(source, plane)) return Status::Failed;
-    const Status status = RunKernel({destination, source, to, from, nullptr}, plane, *target,
-                                    source.GetChromaSiting(), destination.GetChromaSiting());
+    Request request{destination, source, to, from, nullptr};
+    request.step = step;
+    const Status status =
+        RunKernel(request, plane, *target, source.GetChromaSiting(), destination.GetChromaSiting());
     if (status == Status::Ok) ShowFilter(destination, plane == 0 ? "Y 8x8" : "UV 4x4");
     return status;
 }
 
 Status PolyphaseScaler::ScaleLines(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                                   const SurfaceRect& from) {
+                                   const SurfaceRect& from, ScalerStep step) {
     // The parts of a pixel lie beside each other, as luma does.
     const auto inBytes = [](const SurfaceRect& rect) {
         constexpr float kBytes = 4;
         return SurfaceRect{kBytes * rect.left, rect.top, kBytes * rect.right, rect.bottom};
     };
     const SurfaceRect target = inBytes(to), part = inBytes(from);
-    return RunKernel({destination, source, target, part, nullptr}, 0, *destination.MainPlane(), {}, {});
+    Request request{destination, source, target, part, nullptr};
+    request.step = step;
+    return RunKernel(request, 0, *destination.MainPlane(), {}, {});
 }
 
 Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const HwSurface& target,
@@ -423,7 +442,7 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
         LastTaps& last = kernelTaps_[plane][direction];
         if (!isLuma && ratio == 1) return MovingTaps();
         if (request.repeats) return RepeatingTaps();
-        FilterShape shape = ShapeFor(ratio, taps, kPhases);
+        FilterShape shape = ShapeFor(ratio, taps, kPhases, request.step);
         if (isLuma) shape.shift = request.shift[direction];
         return last.For(shape);
     };

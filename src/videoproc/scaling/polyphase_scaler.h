@@ -24,6 +24,10 @@ enum class ScalerFilter : uint32_t {
     Adaptive = 8822
 };
 
+/// What weights eight taps have: the usual ones, or those for the steps in which pictures get smaller. A
+/// single step is a first one.
+enum class ScalerStep : uint8_t { None, First, Later };
+
 /// Numbers that no filter has stand for the best one.
 ScalerFilter ToScalerFilter(uint32_t number);
 
@@ -35,17 +39,18 @@ public:
 
     /// To a picture of the same kind and depth.
     Status Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                 const SurfaceRect& from, ScalerFilter filter);
+                 const SurfaceRect& from, ScalerFilter filter, ScalerStep step = ScalerStep::None);
     Status ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                      const SurfaceRect& from, ScalerFilter filter, const RgbColors& colors);
+                      const SurfaceRect& from, ScalerFilter filter, const RgbColors& colors,
+                      ScalerStep step = ScalerStep::None);
 
     /// One plane of an NV12 picture by a kernel: luma (0) with eight taps, or chroma with four. Rectangles
     /// count pixels of the picture.
     Status ScaleByKernel(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                         const SurfaceRect& from, size_t plane);
+                         const SurfaceRect& from, size_t plane, ScalerStep step = ScalerStep::None);
     /// The same for RGB, but only its lines get more or fewer.
     Status ScaleLines(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                      const SurfaceRect& from);
+                      const SurfaceRect& from, ScalerStep step);
     /// Luma alone, each pixel four times, by a kernel.
     Status DoubleLuma(VideoSurface& destination, VideoSurface& source);
     /// Chroma alone, up to the end of what is shown of luma, to a plane of its own. What lies at `siting`

@@ -51,13 +51,13 @@ bool IsCallingApplication(const AdapterInfo& adapter) {
 }  // namespace
 
 Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                          const SurfaceRect& from, ScalerFilter filter) {
+                          const SurfaceRect& from, ScalerFilter filter, ScalerStep step) {
     if (!IsTwoPlane420(destination.GetFormat()) || !IsTwoPlane420(source.GetFormat()) || IsEmpty(to) ||
         IsEmpty(from))
         return Status::Failed;
     if (HasOtherDepth(destination, source)) {
         const Status status = CopyToDepthOf(destination, source);
-        return status == Status::Ok ? Scale(destination, *inDepth_, to, from, filter) : status;
+        return status == Status::Ok ? Scale(destination, *inDepth_, to, from, filter, step) : status;
     }
     const auto ratios = RatiosOf(to, from);
     const bool areNv12 =
@@ -66,11 +66,11 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
     // that shrink need them all.
     const bool byKernel = UsesKernels(device_) || (areNv12 && IsCallingApplication(InfoOf(device_)));
     if (byKernel && ratios[0] >= 1 && ratios[1] >= 1) {
-        if (polyphase_.ScaleByKernel(destination, source, to, from, 0) == Status::Ok &&
+        if (polyphase_.ScaleByKernel(destination, source, to, from, 0, step) == Status::Ok &&
             polyphase_.ScaleByKernel(destination, source, to, from, 1) == Status::Ok)
             return Status::Ok;
     } else if (FitsManyTaps(filter, ratios)) {
-        if (polyphase_.Scale(destination, source, to, from, filter) == Status::Ok) return Status::Ok;
+        if (polyphase_.Scale(destination, source, to, from, filter, step) == Status::Ok) return Status::Ok;
     }
 
     const PerfScope section(device_, perf_section::kScalingBlit);
@@ -108,12 +108,13 @@ Status ScalingBlit::MoveChroma(VideoSurface& destination, VideoSurface& source, 
 
 Status ScalingBlit::ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                const SurfaceRect& from, const RgbColors& colors, ScalerFilter filter,
-                               uint32_t rotation) {
+                               ScalerStep step) {
     if (!IsTwoPlane420(source.GetFormat()) || IsEmpty(to) || IsEmpty(from)) return Status::Failed;
-    if (FitsManyTaps(filter, RatiosOf(to, from)) && rotation == 0) {
-        const Status status = IsDirectional(source, to, from)
-                                  ? directional_.Scale(destination, source, to, from, colors)
-                                  : polyphase_.ScaleToRgb(destination, source, to, from, filter, colors);
+    if (FitsManyTaps(filter, RatiosOf(to, from))) {
+        const Status status =
+            IsDirectional(source, to, from)
+                ? directional_.Scale(destination, source, to, from, colors)
+                : polyphase_.ScaleToRgb(destination, source, to, from, filter, colors, step);
         if (status == Status::Ok) return status;
     }
 
@@ -121,7 +122,6 @@ Status ScalingBlit::ScaleToRgb(VideoSurface& destination, VideoSurface& source, 
     if (!SettingsOf(device_).IsOn(Setting::VForceFilter4)) return Status::Failed;
     return ConvertToRgb(destination, source, to, from,
                         {.isSmooth = true,
-                         .rotation = rotation,
                          .weights = FindWeights(to, from),
                          .matrix = &colors.matrix,
                          .gamma = colors.gamma});

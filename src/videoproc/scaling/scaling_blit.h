@@ -19,14 +19,15 @@ public:
 
     /// Between pictures with luma and chroma in two planes.
     Status Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                 const SurfaceRect& from, ScalerFilter filter = ScalerFilter::None);
+                 const SurfaceRect& from, ScalerFilter filter = ScalerFilter::None,
+                 ScalerStep step = ScalerStep::None);
     /// The same size, but chroma that lies elsewhere among its pixels, or is shared by others. `NotSupported`
     /// if neither is so.
     Status MoveChroma(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                       const SurfaceRect& from);
     Status ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                       const SurfaceRect& from, const RgbColors& colors,
-                      ScalerFilter filter = ScalerFilter::None, uint32_t rotation = 0);
+                      ScalerFilter filter = ScalerFilter::None, ScalerStep step = ScalerStep::None);
     /// With alpha or without.
     Status ScaleRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                     const SurfaceRect& from);

@@ -265,6 +265,38 @@ TEST(SmallFilms, AreAsSharpWhereTheyBeginBetweenTwoPixels) {
             }
 }
 
+/// Softer filters would take a quarter of these waves, which small pictures can still hold.
+TEST(SmallFilms, KeepTheFinestDetailThatTheyCanHold) {
+    constexpr float kPixels = 2.8f, kSwing = 60;
+    const std::pair<SurfaceFormat, SurfaceFormat> ways[] = {
+        {NV12, NV12}, {NV12, XRGB8888}, {YUY2, XRGB8888}, {XRGB8888, XRGB8888}};
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
+        for (const auto& [had, wanted] : ways)
+            for (const uint32_t ratio : {2u, 4u, 8u}) {
+                SmallFilmBed bed(chip);
+                HostVideoProcess process(bed.device);
+                const OwnedSurface film = bed.Make(kWidth, kHeight, had),
+                                   target = bed.Make(kWidth / ratio, kHeight / ratio, wanted);
+                const auto lightAt = [&](float pixel) {
+                    return kGrey + kSwing * std::cos(2 * std::numbers::pi_v<float> / kPixels * pixel);
+                };
+                bed.Draw(*film, [&](uint32_t x, uint32_t) {
+                    return lightAt((static_cast<float>(x) + 0.5f) / static_cast<float>(ratio) - 0.5f);
+                });
+                ASSERT_EQ(bed.Show(process, *target, *film, WholeRect(*film)), Status::Ok);
+                const bool toRgb = IsPlainRgb(wanted) && !IsPlainRgb(had);
+                float furthest = 0;
+                for (uint32_t x = 6; x + 6 < target->GetWidth(); ++x) {
+                    float shown = GreyAt(bed.Row(*target, 0, target->GetHeight() / 2), wanted, x);
+                    if (toRgb) shown = shown * 219 / 255 + 16;
+                    furthest = std::max(furthest, std::fabs(shown - lightAt(static_cast<float>(x))));
+                }
+                EXPECT_LE(furthest, 0.215f * kSwing)
+                    << GetSurfaceFormatName(had) << " to " << GetSurfaceFormatName(wanted) << " on "
+                    << chip.family << ", 1/" << ratio;
+            }
+}
+
 /// Two taps would take a fifth of these waves.
 TEST(SmallFilms, KeepFineWavesWhereTheyAreHardlySmaller) {
     constexpr uint32_t kWidthShown = 288;
