@@ -31,7 +31,7 @@ FittedPicture::FittedPicture(const ByteRows& now, FollowedPicture& followed, uin
     const ByteRows last = followed.Rows();
     const uint32_t pair = followed.IsInPairs() ? 2 : 1;
     const std::vector<Sums> blocks = Compare(now, last, pair, step, first);
-    Fit(blocks);
+    Fit(blocks, followed);
     partToClean_ = PartToClean(blocks);
     Draw(last);
 }
@@ -132,9 +132,10 @@ void FittedPicture::FindFaint(float deviation, uint32_t pair) {
     });
 }
 
-/// Each block with those around it, which count less.
-void FittedPicture::Fit(const std::vector<Sums>& blocks) {
-    constexpr float kAllNoise = -1.3f, kMostMissing = 0.5f, kLeast = 0.01f;
+/// Each block with those around it, which count less. Clear details that stand still have lost nothing
+/// between pixels: half of what they seem to miss, or to have too much of, is there by chance.
+void FittedPicture::Fit(const std::vector<Sums>& blocks, const FollowedPicture& followed) {
+    constexpr float kAllNoise = -1.3f, kMostMissing = 0.5f, kLeast = 0.01f, kOfStill = 0.5f;
     for (uint32_t y = 0; y < down_; ++y)
         for (uint32_t x = 0; x < across_; ++x) {
             Sums sums{.details = {1, 1}};
@@ -151,10 +152,11 @@ void FittedPicture::Fit(const std::vector<Sums>& blocks) {
                     sums.count += weight * block.count;
                 }
             const size_t place = size_t{y} * across_ + x;
+            const Kinds trust{followed.HasMoved(kBlock * x, kBlock * y) ? 1 : kOfStill, 1};
             float rest = sums.changes;
             for (size_t kind = 0; kind < sums.details.size(); ++kind) {
                 const float details = sums.details[kind], explained = sums.explained[kind],
-                            part = std::clamp(explained / details, kAllNoise, kMostMissing);
+                            part = trust[kind] * std::clamp(explained / details, kAllNoise, kMostMissing);
                 parts_[place][kind] = part;
                 rest += part * (part * details - 2 * explained);
             }

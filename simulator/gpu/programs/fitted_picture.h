@@ -51,7 +51,7 @@ private:
     void FindFaint(float deviation, uint32_t pair);
     std::vector<Sums> Compare(const ByteRows& now, const ByteRows& last, uint32_t pair, uint32_t step,
                               uint32_t first);
-    void Fit(const std::vector<Sums>& blocks);
+    void Fit(const std::vector<Sums>& blocks, const FollowedPicture& followed);
     void Draw(const ByteRows& last);
     static float PartToClean(const std::vector<Sums>& blocks);
 

@@ -162,8 +162,12 @@ Noise MeasureNoise(uint32_t width, uint32_t height, const Find& find, uint32_t f
     constexpr float kOfTexture = 0.2f, kRounding = 0.5f, kByChance = 0.05f;
     const float creeps = std::clamp(5 * (creeping - kByChance), 0.0f, 1.0f);
     const auto square = [](float value) { return value * value; };
+    // Noise gives the new picture more texture, not less. What the last one has beyond that are waves beside
+    // sharp edges, which came between pixels.
+    constexpr float kOfWaves = 0.25f, kAsMuch = 1.25f;
+    const float waves = kOfWaves * moved * std::max(square(before) - kAsMuch * square(texture), 0.0f);
     const float noise = std::sqrt(
-        std::max(square(change) - square(kOfTexture * std::lerp(movedBefore, before, creeps)), 0.0f));
+        std::max(square(change) - square(kOfTexture * std::lerp(movedBefore, before, creeps)) - waves, 0.0f));
     // The last picture has lost more of its noise here and there, but films keep theirs.
     // What has moved comes from between pixels, which has less of it.
     const float level = std::min(0.88f * smoothest, std::lerp(1.5f, 1.6f, moved) * noise);
@@ -237,9 +241,12 @@ float NoiseOfFields(uint32_t width, uint32_t height, const Find& find) {
     return std::lerp(1.0f, kMore, std::clamp((ratio - kFrame) / (kField - kFrame), 0.0f, 1.0f));
 }
 
-/// Up here and down there, so that small differences don't stay for ever.
-float RoundingAt(uint32_t value, uint32_t x, uint32_t y) {
-    return float(((value + x) * 5 + y * 3) % 8 * 2 + 1) / 16;
+/// Up here and down there, so that small differences don't stay for ever. Where `noise` comes with the new
+/// pixel, it does the same by itself, and more of that would only add to it.
+float RoundingAt(uint32_t value, uint32_t x, uint32_t y, float noise) {
+    constexpr float kEnough = 1.0f / 3;
+    const float part = std::max(1 - noise / kEnough, 0.0f);
+    return 0.5f + part * (float(((value + x) * 5 + y * 3) % 8 * 2 + 1) / 16 - 0.5f);
 }
 
 /// 0 for clean films, which stay as they are, to 1.
@@ -290,6 +297,7 @@ public:
     TemporalFilter(const ByteRows& now, FollowedPicture& last, const std::array<float, 3>& line,
                    uint32_t step = 1, uint32_t first = 0)
         : now_(now),
+          followed_(last),
           last_(now, last, step, first),
           before_(last_.Rows()),
           line_(line),
@@ -372,12 +380,15 @@ private:
             // Where the last picture counts little, things are new and stay as they are.
             const float present =
                 std::lerp(float(current[x]), float(clean[x]), std::min(4 * (1 - weight), 1.0f));
+            // Smooth skies that move would show the edges of their steps.
+            const float noise = followed_.HasMoved(begin + x, y) ? 0 : weight * noise_.level;
             out[x] = uint8_t(float(old[x]) + weight * (present - float(old[x])) +
-                             RoundingAt(current[x], begin + x, y));
+                             RoundingAt(current[x], begin + x, y, noise));
         }
     }
 
     const ByteRows now_;
+    const FollowedPicture& followed_;
     FittedPicture last_;
     const ByteRows before_;
     const std::array<float, 3> line_;
@@ -698,7 +709,8 @@ private:
             const float share = std::min(most * trust / (1 + most * trust), last_.MostShare(left + x, y));
             const int change = before[x] - now[x];
             changes += std::abs(change);
-            out[x] = uint8_t(float(now[x]) + share * float(change) + RoundingAt(now[x], x, y));
+            const float noise = followed_.HasMoved(left + x, y) ? 0 : (1 - share) * noise_;
+            out[x] = uint8_t(float(now[x]) + share * float(change) + RoundingAt(now[x], x, y, noise));
         }
         return float(changes);
     }

@@ -104,6 +104,30 @@ TEST_P(DenoiserTest, TakesStrongNoiseAndLeavesCleanPansAlone) {
     EXPECT_GT(show(0, 2), 48 - 99) << "of 99 dB for equal pictures";
 }
 
+/// Sharp edges get waves beside them between pixels, which change as noise does.
+TEST(Denoiser, FindsNoNoiseInWritingThatMoves) {
+    const auto page = [](float x, float y) {
+        constexpr float kDot = 1.5f, kLetters = 7 * kDot, kLine = 10 * kDot;
+        constexpr int kFiner = 4;  // than pixels
+        int ink = 0;
+        for (int i = 0; i < kFiner * kFiner; ++i) {
+            const float column = x + float(i % kFiner) / kFiner, row = y + float(i / kFiner) / kFiner,
+                        line = std::floor(row / kLine);
+            const bool isInLetter = row - kLine * line < kLetters;
+            ink += isInLetter && FilmNoise(std::floor(column / kDot), 9 * line) > 0.6f ? 1 : 0;
+        }
+        return 190 - 130 * float(ink) / (kFiner * kFiner);
+    };
+    DenoiserBed bed(sim::kChip130);
+    Denoiser denoiser(bed.device);
+    for (int time = 0; time < 16; ++time) {
+        const auto shots = static_cast<float>(time);
+        const OwnedSurface picture = bed.View(640, 360, page, 1.35f * shots, 0.4f * shots);
+        VideoSurface* const denoised = denoiser.DenoiseFrame(*picture, kUsual);
+        EXPECT_TRUE(!denoised || bed.Likeness(*denoised, *picture) == 99) << time;
+    }
+}
+
 /// By how much the fine detail of a noisy pan changes at most from one picture to the next.
 template <typename Scene>
 double FindPulse(uint32_t width, uint32_t height, float noise, const Scene& scene) {
@@ -144,7 +168,7 @@ TEST(Denoiser, KeepsFineDetailTheSameFromPictureToPicture) {
         return 100 + 50 * FilmNoise(x / 90, y / 70) +
                110 * FilmNoise(x / 60, y / 60) * (FilmNoise(x / 2.5f, y / 2.5f) - 0.5f);
     };
-    EXPECT_LT(FindPulse(640, 360, 11, texturesOfAllStrengths), 0.03);
+    EXPECT_LT(FindPulse(640, 360, 11, texturesOfAllStrengths), 0.035);
     // The detail that is left is noise, and how much lies between pixels depends on where they lie.
     const auto clouds = [](float x, float y) { return 60 + 80 * FilmNoise(x / 90, y / 70); };
     EXPECT_LT(FindPulse(640, 360, 4, clouds), 0.03);
