@@ -6,6 +6,7 @@
 
 #include "module/device_base.h"
 #include "videoproc/features/kept_surface.h"
+#include "videoproc/launchers/kernel_use.h"
 #include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/surface_blit.h"
 
@@ -35,10 +36,15 @@ size_t IndexOf(const HwSurface& plane) {
     return index;
 }
 
+/// Shaders that see memory count its elements on from row to row, so what lies beside the picture comes
+/// along. Kernels know a surface's own planes only.
 Status CopyPlane(VideoSurface& to, VideoSurface& from, size_t index) {
     const HwSurface *const target = FindPlane(to, index), *const source = FindPlane(from, index);
     if (!target || !source) return Status::Failed;
-    return ScalePlane(*target, *source, WholeRect(*target), WholeRect(*source));
+    if (UsesKernels(to.Device())) return ScalePlane(*target, *source, WholeRect(*target), WholeRect(*source));
+    HwSurface wideTarget = *target, wideSource = *source;
+    wideTarget.width = wideSource.width = source->pitch;
+    return ScalePlane(wideTarget, wideSource, WholeRect(wideTarget), WholeRect(wideSource));
 }
 
 }  // namespace
