@@ -47,8 +47,8 @@ bool IsValid(const HostCreateArguments& arguments) {
 }
 
 template <typename Answer>
-Answer QueryHost(const GpuDevice& device, HostHandle resource, uint32_t subresource, HostSurfaceQuery query) {
-    Answer answer{};
+Answer QueryHost(const GpuDevice& device, HostHandle resource, uint32_t subresource, HostSurfaceQuery query,
+                 Answer answer = {}) {
     if (const auto ask = Host().HostQueryAllocationInfo) {
         ask(device.HostDevice(), resource, subresource, static_cast<uint32_t>(query), &answer);
     }
@@ -223,6 +223,14 @@ Status Dx9VideoSurface::SetupAllocation() {
     if (width_ == 0 || height_ == 0) return Status::Failed;
     const bool hasSwizzleModes = InfoOf(device_).Hardware().hasSwizzleModes;
     AllocationLayout layout = planesBuilt_ ? layout_ : AllocationLayout{};
+    // Nothing else tells that the host keeps quiet, and 0 would be an answer: tiles would be taken for rows.
+    constexpr uint32_t kNoAnswer = 0xFFFFFFFE;
+    bool isAnswered = true;
+    const auto ask = [&](HostSurfaceQuery query) {
+        const uint32_t answer = QueryHost(device_, resource_, subresource_, query, kNoAnswer);
+        isAnswered &= answer != kNoAnswer;
+        return answer;
+    };
     layout.allocation = AskForAllocation();
     if (layout.allocation == 0) return Status::Failed;
     if (!planesBuilt_) {
@@ -230,7 +238,7 @@ Status Dx9VideoSurface::SetupAllocation() {
         layout.height = Query<uint32_t>(HostSurfaceQuery::Rows);
         if (layout.pitch == 0 || layout.height == 0) return Status::Failed;
         const uint32_t mode =
-            Query<uint32_t>(hasSwizzleModes ? HostSurfaceQuery::SwizzleMode : HostSurfaceQuery::TileMode);
+            ask(hasSwizzleModes ? HostSurfaceQuery::SwizzleMode : HostSurfaceQuery::TileMode);
         if (hasSwizzleModes && mode < kNoSwizzleMode) layout.swizzleMode = mode;
         if (!hasSwizzleModes && mode < kNoTileMode) layout.tileMode = mode;
     }
@@ -238,12 +246,13 @@ Status Dx9VideoSurface::SetupAllocation() {
         layout.gpuAddress = Query<uint64_t>(Host().queriesExtendedHandles ? HostSurfaceQuery::ExtendedAddress
                                                                           : HostSurfaceQuery::Address);
         if (layout.gpuAddress == 0) return Status::Failed;  // engines would take it for an address
-        layout.tileSwizzle = Query<uint32_t>(HostSurfaceQuery::TileSwizzle);
+        layout.tileSwizzle = ask(HostSurfaceQuery::TileSwizzle);
         if (!hasSwizzleModes) {
-            layout.layoutWordA = Query<uint32_t>(HostSurfaceQuery::LayoutWordA);
-            layout.layoutWordB = Query<uint32_t>(HostSurfaceQuery::LayoutWordB);
+            layout.layoutWordA = ask(HostSurfaceQuery::LayoutWordA);
+            layout.layoutWordB = ask(HostSurfaceQuery::LayoutWordB);
         }
     }
+    if (!isAnswered) return Status::Failed;
     // The host counts the chroma rows too: half as many as luma rows.
     if (format_ == SurfaceFormat::NV12 || format_ == SurfaceFormat::P010) {
         layout.chromaOffset = uint64_t{layout.pitch} * layout.height * 2 / 3;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <optional>
 #include <vector>
 
 #include "gpu/packet_writer.h"
@@ -192,6 +193,28 @@ TEST(Dx9Surface, OutlivesTheCommandsThatNameIt) {
     bed.dx9.DestroySurface(handle);
     bed.device.MainWriter()->SubmitAndTime();
     EXPECT_EQ(bed.Look(*copy).Row(0, 10)[20], std::byte{99});
+}
+
+/// Whoever took 0 for the answer would write rows into tiles.
+TEST(Dx9Surface, WaitsUntilTheHostTellsItsLayout) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
+        SurfaceBed bed({.chip = chip, .tilesPictures = true});
+        bool isRefused = true;
+        for (int question = 0; isRefused; ++question) {
+            SCOPED_TRACE(testing::Message() << chip.family << ", question " << question);
+            const sim::SurfaceHandle handle = bed.dx9.CreateSurface({.width = 64, .height = 48});
+            const auto isInTiles = [&] {
+                const auto* surface = Dx9VideoSurface::ResolveHostSurface(bed.device, handle.resource, 0);
+                return surface ? std::optional(!surface->MainPlane()->IsInRows()) : std::nullopt;
+            };
+            bed.bed.faults.Fail(Callback::QueryAllocationInfo, 1, question);
+            const std::optional<bool> answer = isInTiles();
+            bed.bed.faults = {};
+            isRefused = !answer;
+            EXPECT_NE(answer, false);
+            EXPECT_EQ(isInTiles(), true);
+        }
+    }
 }
 
 TEST(Dx9Surface, TellsTheDriverAboutChangesOfItsUnderlayState) {
