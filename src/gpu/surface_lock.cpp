@@ -87,6 +87,9 @@ Status AwaitGraphics(GpuDevice& device) {
 Status WaitUntilIdle(VideoSurface& surface) {
     constexpr platform::ms kLongestWait{2000};
     constexpr uint32_t kTry = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
+    // The CPU can't lock tiles, and would ask in vain until its time is over. What the GPU does with them
+    // later waits for its other engines all the same.
+    if (surface.MainPlane() && !surface.MainPlane()->IsInRows()) return Status::Failed;
     Status status = Status::Busy;
     const auto isIdle = [&] {
         SurfaceLock lock(surface, kTry);

@@ -28,7 +28,8 @@ Outcome Judge(bool isRight) { return isRight ? Outcome::Right : Outcome::Wrong; 
 
 /// An application whose pictures the library copies, scales and converts for the host.
 struct Application {
-    explicit Application(const sim::Chip& chip) : bed({.chip = chip}) {}
+    explicit Application(const sim::Chip& chip, bool isInTiles = false)
+        : bed({.chip = chip, .tilesPictures = isInTiles}) {}
 
     sim::SurfaceHandle Create(uint32_t format, uint32_t width = kWidth, uint32_t height = kHeight) {
         return dx9.CreateSurface({.width = width, .height = height, .format = format});
@@ -144,13 +145,12 @@ std::vector<Task> ListTasks() {
              return a.Decode(
                  h264,
                  [&](sim::VideoDecoder&, sim::SurfaceHandle target) {
-                     const int wanted = a.At(target, 0, 100, 100);
                      const std::byte* const data = a.Lock(target, HostLockArguments::kReadOnly);
                      if (!data) return Outcome::Refused;
                      const sim::SurfaceLayout layout = a.dx9.Facts(target).layout;
                      const int found = std::to_integer<int>(data[100 * layout.Pitch() + 100]);
                      a.Unlock(target);
-                     return Judge(found == wanted);
+                     return Judge(found == a.At(target, 0, 100, 100));
                  },
                  [&](const sim::VideoDecoder& decoder) {
                      return a.WantCopies(decoder, h264.pictures[0].width, h264.pictures[0].height);
@@ -194,6 +194,17 @@ TEST(HostCopies, AreRightOrRefused) {
                 EXPECT_THAT(problem, testing::HasSubstr("no such stream"));
             };
         }
+    }
+}
+
+/// The CPU can't lock those to wait for the decoder.
+TEST(HostCopies, OfTilesHoldWhatALateDecoderMakes) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip143}) {
+        Application application(chip, true);
+        application.bed.gpu.Delay({sim::Engine::Decode});
+        const std::vector<Task> tasks = ListTasks();
+        const auto copies = std::ranges::find(tasks, std::string("copies of decoded pictures"), &Task::name);
+        for (int i = 0; i < 3; ++i) EXPECT_EQ(copies->run(application), Outcome::Right) << chip.family;
     }
 }
 
