@@ -5,8 +5,9 @@
 #include <optional>
 
 #include "simulator/gpu/programs/byte_rows.h"
-#include "simulator/gpu/programs/carried_pixels.h"
 #include "simulator/gpu/programs/crossed_lines.h"
+#include "simulator/gpu/programs/followed_pixels.h"
+#include "simulator/gpu/programs/joined_fields.h"
 #include "simulator/gpu/programs/moved_parts.h"
 #include "simulator/gpu/programs/moving_parts.h"
 #include "simulator/gpu/programs/program_lists.h"
@@ -23,6 +24,7 @@ enum class Method : uint8_t { Mean, Previous, Motion, LumaMotion, Edges, MapOnly
 constexpr bool NeedsPrevious(Method method) { return method != Method::Mean; }
 constexpr bool NeedsMotion(Method method) { return method > Method::Previous; }
 constexpr bool JoinsByMotion(Method method) { return NeedsMotion(method) && method != Method::MapOnly; }
+constexpr bool JoinsLuma(Method method) { return JoinsByMotion(method) && method != Method::Motion; }
 
 /// What lies around one missing line, as bytes.
 struct MissingLine {
@@ -55,11 +57,9 @@ MissingLine FindMissing(const ByteRows& present, const ByteRows& previous, const
 
 uint8_t Mean(int a, int b) { return uint8_t((a + b + 1) / 2); }
 
+constexpr int kStrength = 8;
 /// How far the neighbouring fields differ.
-int Motion(const MissingLine& m, size_t x) {
-    constexpr int kStrength = 8;
-    return kStrength * std::abs(m.previous[x] - m.next[x]);
-}
+int Motion(const MissingLine& m, size_t x) { return kStrength * std::abs(m.previous[x] - m.next[x]); }
 
 template <Method kMethod>
 void Fill(const MissingLine& m, uint32_t first, uint32_t last) {
@@ -71,15 +71,17 @@ void Fill(const MissingLine& m, uint32_t first, uint32_t last) {
         moved.emplace(m.nearPrevious, m.above, m.below, first, last, m.width);
         followed.emplace(m.nearPrevious, m.above, m.below, first, last, m.width);
     }
-    if constexpr (JoinsByMotion(kMethod))
+    if constexpr (kMethod == Method::Motion)
         parts.emplace(m.nearPrevious, first, last, m.width, [&](size_t x) {
             return std::max<int>({Motion(m, x), m.maps[0][x], m.maps[1][x]});
         });
-    std::optional<CrossedLines> crossed;
-    std::optional<CarriedPixels> carried;
-    if constexpr (JoinsByMotion(kMethod) && kMethod != Method::Motion) {
-        crossed.emplace(CrossedLines::Lines{m.farAbove, m.above, m.below, m.farBelow}, first, last, m.width);
-        carried.emplace(CarriedPixels::Lines{m.previous, m.next, m.above, m.below}, first, last, m.width);
+    std::optional<JoinedFields> joined;
+    if constexpr (JoinsLuma(kMethod)) {
+        const CrossedLines spread({m.farAbove, m.above, m.below, m.farBelow}, first, last, m.width);
+        joined.emplace(
+            JoinedFields::Lines{m.previous, m.next, m.above, m.below}, first, last, m.width,
+            [&](size_t x) { return spread[uint32_t(x) - first]; },
+            [&](size_t x) { return std::max(m.maps[0][x], m.maps[1][x]) / kStrength; });
     }
     for (uint32_t x = first; x < last; ++x) {
         if constexpr (kMethod == Method::Mean) {
@@ -94,13 +96,15 @@ void Fill(const MissingLine& m, uint32_t first, uint32_t last) {
         } else if constexpr (kMethod == Method::MapOnly) {
             m.newMap[x] = uint8_t(std::min(Motion(m, x), 255));
         } else {
-            const int moving = (*parts)[x - first];
-            const int still = MeanOfFields(m.previous[x], m.next[x], m.above[x], m.below[x]);
-            const int spread = crossed ? (*crossed)[x - first] : Mean(m.above[x], m.below[x]);
             m.newMap[x] = uint8_t(std::min(Motion(m, x), 255));
-            const auto joined =
-                uint8_t((still * (kMoving - moving) + spread * moving + kMoving / 2) / kMoving);
-            m.line[x] = carried ? carried->Join(x - first, joined) : joined;
+            if constexpr (JoinsLuma(kMethod)) {
+                m.line[x] = (*joined)[x - first];
+            } else {
+                const int moving = (*parts)[x - first];
+                const int still = MeanOfFields(m.previous[x], m.next[x], m.above[x], m.below[x]);
+                const int spread = Mean(m.above[x], m.below[x]);
+                m.line[x] = uint8_t((still * (kMoving - moving) + spread * moving + kMoving / 2) / kMoving);
+            }
         }
     }
 }

@@ -5,8 +5,8 @@
 
 #include "programs/shaders/field_records.h"
 #include "simulator/gpu/programs/byte_rows.h"
-#include "simulator/gpu/programs/carried_pixels.h"
 #include "simulator/gpu/programs/crossed_lines.h"
+#include "simulator/gpu/programs/joined_fields.h"
 #include "simulator/gpu/programs/moving_parts.h"
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/shading/shader_arguments.h"
@@ -74,20 +74,22 @@ public:
         const uint8_t *const before = previous[y], *const after = next[y], *const now = present[y],
                              *const earlier = beforeLast[y], *const later = afterNext[y],
                              *const last = last_[y], *const other = present[isOdd_ ? y - 1 : y + 1];
-        const auto motionAt = [&](size_t x) {
-            return 8 * std::max(std::abs(before[x] - after[x]),
-                                std::min(std::abs(now[x] - earlier[x]), std::abs(now[x] - later[x])));
+        const auto changeAt = [&](size_t x) {
+            return std::min(std::abs(now[x] - earlier[x]), std::abs(now[x] - later[x]));
         };
-        const MovingParts parts(
-            {before, previous[y - 1], previous[y + 1]}, part.first, part.last, present.Width(),
-            [&](size_t x) { return hasHistory_ ? std::max<int>(motionAt(x), last[x]) : motionAt(x); });
-        const CarriedPixels carried({before, after, now, other}, part.first, part.last, present.Width());
+        const auto motionAt = [&](size_t x) {
+            return kStrength * std::max(std::abs(before[x] - after[x]), changeAt(x));
+        };
+        const auto lastAt = [&](size_t x) { return hasHistory_ ? int{last[x]} : 0; };
+        const MovingParts parts({before, previous[y - 1], previous[y + 1]}, part.first, part.last,
+                                present.Width(), [&](size_t x) { return std::max(motionAt(x), lastAt(x)); });
+        const JoinedFields joined(
+            {before, after, now, other}, part.first, part.last, present.Width(),
+            [&](size_t x) { return spread_[missing][x]; },
+            [&](size_t x) { return std::max(changeAt(x), lastAt(x) / kStrength); });
         for (uint32_t x = part.first; x < part.last; ++x) {
             const int counts = parts[x - part.first];
-            const int still = MeanOfFields(before[x], after[x], now[x], other[x]);
-            frame_[missing][x] = carried.Join(
-                x - part.first,
-                uint8_t((still * (kMoving - counts) + spread_[missing][x] * counts + kMoving / 2) / kMoving));
+            frame_[missing][x] = joined[x - part.first];
             next_[y][x] = uint8_t(std::min(motionAt(x), 255));
             uint8_t& shared = motion_[y][x / 4];
             shared = uint8_t(x % 4 == 0 ? counts : std::max<int>(shared, counts));
@@ -95,7 +97,7 @@ public:
     }
 
 private:
-    static constexpr int kMoving = MovingParts::kAll;
+    static constexpr int kStrength = 8;
 
     JoinLuma(const ShaderArguments& a, const records::JoinFieldLuma& told)
         : fields_{ByteRows(a.Loaded(0)), ByteRows(a.Loaded(1)), ByteRows(a.Loaded(2)), ByteRows(a.Loaded(3)),

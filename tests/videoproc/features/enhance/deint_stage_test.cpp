@@ -219,28 +219,38 @@ TEST(DeintStage, FiveFieldsKeepStillScenesAndForgetMotion) {
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
-/// A camera moves by less than lines differ: the neighbouring fields know the missing ones best.
-TEST(DeintStage, KeepsTheLinesOfSlowPans) {
+/// Slow cameras leave each line to the neighbouring fields, which have it on either side. Where fast ones
+/// also go up or down by a line, no other field has it, and taking it from there would blur what the present
+/// one shows.
+TEST(DeintStage, KeepsTheLinesOfPans) {
     constexpr uint32_t kWide = 320;
-    FieldBed bed(sim::kChip130);
-    const auto shoot = [&](std::array<int, 2> times) {
-        OwnedSurface picture = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
-        for (uint32_t y = 0; y < kHeight; ++y)
-            for (uint32_t x = 0; x < kWide; ++x) {
-                const float place = static_cast<float>(x) + 0.7f * static_cast<float>(times[y % 2]);
-                bed.Row(*picture, 0, y)[x] = std::byte(
-                    60 + static_cast<int>(120 * FilmNoise(place / 12, static_cast<float>(y) / 1.5f)));
-            }
-        return picture;
+    struct Case {
+        float right, down;  // from field to field
+        double least;       // dB
     };
-    const std::array pictures{shoot({0, 1}), shoot({2, 3}), shoot({4, 5})};
-    const OwnedSurface truth = shoot({2, 2}), frame = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
-    const FieldWindow window =
-        FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, false);
-    for (const DeintMode mode : {MA2, CAF7Y, FiveFields}) {
-        DeintStage stage(bed.device);
-        ASSERT_EQ(stage.Deinterlace(mode, *frame, window), Status::Ok);
-        EXPECT_GT(bed.Likeness(*frame, *truth), 38.5) << static_cast<int>(mode);
+    for (const auto& [right, down, least] : {Case{0.7f, 0, 49}, Case{4.7f, 1.1f, 27.5}}) {
+        FieldBed bed(sim::kChip130);
+        const auto shoot = [&](std::array<int, 2> times) {
+            OwnedSurface picture = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
+            for (uint32_t y = 0; y < kHeight; ++y)
+                for (uint32_t x = 0; x < kWide; ++x) {
+                    const auto time = static_cast<float>(times[y % 2]);
+                    const float across = static_cast<float>(x) + right * time,
+                                along = static_cast<float>(y) + down * time;
+                    bed.Row(*picture, 0, y)[x] =
+                        std::byte(60 + static_cast<int>(120 * FilmNoise(across / 12, along / 1.5f)));
+                }
+            return picture;
+        };
+        const std::array pictures{shoot({0, 1}), shoot({2, 3}), shoot({4, 5})};
+        const OwnedSurface truth = shoot({2, 2}), frame = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
+        const FieldWindow window =
+            FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, false);
+        for (const DeintMode mode : {MA2, CAF7Y, FiveFields}) {
+            DeintStage stage(bed.device);
+            ASSERT_EQ(stage.Deinterlace(mode, *frame, window), Status::Ok);
+            EXPECT_GT(bed.Likeness(*frame, *truth), least) << static_cast<int>(mode) << " " << right;
+        }
     }
 }
 

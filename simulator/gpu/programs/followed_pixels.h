@@ -11,11 +11,23 @@
 
 namespace sim {
 
-/// Luma of a missing line where things run across the picture, as tickers do: other fields have it further
-/// right or left. Letters have stems at equal distances, so by changes alone some speeds look as if nothing
-/// moved.
-class CarriedLine {
+/// Luma of a missing line where things run across the picture, as tickers do, and only the field before is
+/// known: that has it further right or left. Letters have stems at equal distances, so by changes alone some
+/// speeds look as if nothing moved. Each line of a field lies between its neighbours in the other one also in
+/// brightness, unless there is something finer.
+class FollowedPixels {
 public:
+    /// There are at most four bytes for each item of a span.
+    FollowedPixels(const NeighbourLine& before, const uint8_t* above, const uint8_t* below, uint32_t first,
+                   uint32_t last, uint32_t width)
+        : first_(first), count_(last - first), above_(above + first), below_(below + first) {
+        Read(before.above, width, before_[0]);
+        Read(before.line, width, before_[1]);
+        Read(before.below, width, before_[2]);
+        const uint32_t unmoved = Compare(before_, kMargin);
+        if (unmoved >= kVisible * count_) FindWay(unmoved);
+    }
+
     /// `other` is what the pixel is by all other signs.
     uint8_t Join(uint32_t i, uint8_t other) const {
         if (!hasMoved_ || parts_[i] == 0) return other;
@@ -25,14 +37,13 @@ public:
         return uint8_t(other + change * part / kAll);
     }
 
-protected:
+private:
+    static constexpr int kAll = 128;
     static constexpr uint32_t kMost = 4 * kSpan, kMargin = 12, kVisible = 2;
     static constexpr int kFurthest = 10;  ///< pixels from one field to the next
     using Padded = std::array<uint8_t, kMost + 2 * kMargin>;
     using Pixels = std::array<uint8_t, kMost>;
-
-    /// There are at most four bytes for each item of a span.
-    CarriedLine(uint32_t first, uint32_t last) : first_(first), count_(last - first) {}
+    using Before = std::array<Padded, 3>;
 
     /// With what lies beside the part that is wanted.
     void Read(const uint8_t* line, uint32_t width, Padded& part) const {
@@ -73,108 +84,6 @@ protected:
             if (i >= kReach) add(i - kReach, -1);
         }
     }
-
-    const uint32_t first_, count_;
-
-private:
-    static constexpr int kAll = 128;
-
-    bool hasMoved_ = false;
-    Pixels parts_, pixels_;
-};
-
-/// The same by both neighbouring fields.
-class CarriedPixels : public CarriedLine {
-public:
-    /// Of the neighbouring fields the missing line, of the present one those beside it.
-    struct Lines {
-        const uint8_t *before, *after, *above, *below;
-    };
-
-    CarriedPixels(const Lines& lines, uint32_t first, uint32_t last, uint32_t width)
-        : CarriedLine(first, last) {
-        Read(lines.before, width, before_);
-        Read(lines.after, width, after_);
-        for (uint32_t i = 0; i < count_; ++i) {
-            const auto [least, most] = std::minmax(lines.above[first + i], lines.below[first + i]);
-            least_[i] = least;
-            most_[i] = most;
-        }
-        const uint32_t unmoved = Compare(&before_[kMargin], &after_[kMargin]);
-        if (unmoved >= kVisible * count_) FindWay(unmoved);
-    }
-
-private:
-    struct Joined {
-        uint8_t mean, change, outside;
-        uint8_t Error() const { return uint8_t(std::min(change + outside, 255)); }
-    };
-    /// The pixel as both fields have it. It has to be the same in both, and to lie between the lines beside
-    /// it.
-    Joined JoinFields(uint8_t before, uint8_t after, uint32_t i) const {
-        const auto mean = uint8_t((before + after + 1) / 2);
-        return {mean, uint8_t(std::max(before, after) - std::min(before, after)),
-                Outside(mean, least_[i], most_[i])};
-    }
-    uint32_t Compare(const uint8_t* before, const uint8_t* after) const {
-        uint32_t sum = 0;
-        for (uint32_t i = 0; i < count_; ++i) {
-            const Joined joined = JoinFields(before[i], after[i], i);
-            sum += joined.change;
-            sum += joined.outside;
-        }
-        return sum;
-    }
-
-    void FindWay(uint32_t unmoved) {
-        uint32_t least = unmoved / 4 * 3;
-        const uint8_t *before = nullptr, *after = nullptr;
-        const auto look = [&](const uint8_t* one, const uint8_t* other) {
-            const uint32_t sum = Compare(one, other);
-            if (sum >= least) return;
-            least = sum;
-            before = one;
-            after = other;
-        };
-        for (int way = -kFurthest; way <= kFurthest; ++way)
-            if (way != 0) look(&before_[uint32_t(int(kMargin) + way)], &after_[uint32_t(int(kMargin) - way)]);
-        if (!before) return;
-        // Halfway between pixels everything is a little softer.
-        least = least / 9 * 8;
-        const Padded halfBefore = Halve(before_), halfAfter = Halve(after_);
-        const ptrdiff_t way = before - before_.data(), back = after - after_.data();
-        look(&halfBefore[size_t(way - 1)], &halfAfter[size_t(back)]);
-        look(&halfBefore[size_t(way)], &halfAfter[size_t(back - 1)]);
-        Pixels pixels, errors, still;
-        for (uint32_t i = 0; i < count_; ++i) {
-            const Joined joined = JoinFields(before[i], after[i], i);
-            pixels[i] = joined.mean;
-            errors[i] = joined.Error();
-            still[i] = JoinFields(before_[kMargin + i], after_[kMargin + i], i).Error();
-        }
-        Trust(pixels, errors, still);
-    }
-
-    Padded before_, after_;
-    Pixels least_, most_;
-};
-
-/// The same where only the field before is known. Each line of a field lies between its neighbours in the
-/// other one also in brightness, unless there is something finer.
-class FollowedPixels : public CarriedLine {
-public:
-    FollowedPixels(const NeighbourLine& before, const uint8_t* above, const uint8_t* below, uint32_t first,
-                   uint32_t last, uint32_t width)
-        : CarriedLine(first, last), above_(above + first), below_(below + first) {
-        Read(before.above, width, before_[0]);
-        Read(before.line, width, before_[1]);
-        Read(before.below, width, before_[2]);
-        const uint32_t unmoved = Compare(before_, kMargin);
-        if (unmoved >= kVisible * count_) FindWay(unmoved);
-    }
-
-private:
-    using Before = std::array<Padded, 3>;
 
     uint8_t ErrorAt(const Before& before, uint32_t place, uint32_t i) const {
         const uint8_t up = before[0][place + i], own = before[1][place + i], down = before[2][place + i];
@@ -218,8 +127,11 @@ private:
         Trust(pixels, errors, still);
     }
 
+    const uint32_t first_, count_;
     const uint8_t *const above_, *const below_;
     Before before_;
+    bool hasMoved_ = false;
+    Pixels parts_, pixels_;
 };
 
 }  // namespace sim

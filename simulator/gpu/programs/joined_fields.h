@@ -1,0 +1,211 @@
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstddef>
+#include <cstdint>
+#include <cstdlib>
+
+#include "simulator/gpu/programs/moving_parts.h"
+#include "simulator/gpu/shading/span.h"
+
+namespace sim {
+
+/// Luma of a missing line by both neighbouring fields. What runs across the picture lies as far to one side
+/// in the field before as to the other one in the next. Where there is no such way, it comes from the lines
+/// beside it.
+class JoinedFields {
+public:
+    /// Of the neighbouring fields the missing line, of the present one those beside it.
+    struct Lines {
+        const uint8_t *before, *after, *above, *below;
+    };
+
+    /// `spreadAt` tells what a byte is by the present field alone, `motionAt` by how much the scene changed
+    /// there of late. There are at most four bytes for each item of a span.
+    template <typename SpreadAt, typename MotionAt>
+    JoinedFields(const Lines& lines, uint32_t first, uint32_t last, uint32_t width, const SpreadAt& spreadAt,
+                 const MotionAt& motionAt)
+        : count_(last - first) {
+        before_ = Shift(Read(lines.before, first, width));
+        after_ = Shift(Read(lines.after, first, width));
+        const Padded above = Read(lines.above, first, width), below = Read(lines.below, first, width);
+        for (uint32_t i = 0; i < Cells() * kCell + 2 * kMargin; ++i) {
+            least_[i] = std::min(above[i], below[i]);
+            most_[i] = std::max(above[i], below[i]);
+        }
+        FindWays();
+        std::array<Signs, kMost> signs{};
+        for (uint32_t i = 0; i < count_; ++i) {
+            const Way way = ways_[i / kCell];
+            const int before = At(before_, way)[i], after = At(after_, -way)[i], least = least_[kMargin + i],
+                      most = most_[kMargin + i], mean = MeanOfFields(before, after, least, most),
+                      outside = std::abs(mean - std::clamp(mean, least, most));
+            spread_[i] = spreadAt(first + i);
+            // What comes into the picture or leaves it is only in one of both fields.
+            const auto reach = uint32_t(std::abs(way)) / 4;
+            if (first + i < reach || first + i + reach >= width) {
+                pixels_[i] = spread_[i];
+                continue;
+            }
+            pixels_[i] = uint8_t(mean);
+            // Things may also come and go between both fields.
+            const int passed = std::min<int>(outside, motionAt(first + i)), choice = spread_[i] - mean;
+            signs[i] = {(before - after) * (before - after) + passed * passed, choice * choice,
+                        (most - least) * (most - least)};
+        }
+        FindShift(signs);
+        Choose(signs);
+    }
+    uint8_t operator[](uint32_t i) const { return pixels_[i]; }
+
+private:
+    using Way = int;  ///< in quarters of a pixel
+    static constexpr uint32_t kMost = 4 * kSpan, kMargin = 48;
+    static constexpr uint32_t kCell = 16;   ///< pixels that go the same way
+    static constexpr uint32_t kAround = 2;  ///< cells on either side that count, too
+    static constexpr int kFurthest = 10;    ///< pixels from one field to the next
+    static_assert(kAround * kCell + kFurthest + 3 <= kMargin);
+    using Padded = std::array<uint8_t, kMost + 2 * kMargin>;
+    using Shifted = std::array<Padded, 4>;  ///< by quarters of a pixel
+
+    uint32_t Cells() const { return (count_ + kCell - 1) / kCell; }
+    static uint8_t Mean(uint8_t a, uint8_t b) { return uint8_t((a + b + 1) >> 1); }
+
+    /// With what lies beside the part that is wanted.
+    Padded Read(const uint8_t* line, uint32_t first, uint32_t width) const {
+        Padded part;
+        const uint32_t count = Cells() * kCell + 2 * kMargin;
+        for (uint32_t i = 0; i < count; ++i)
+            part[i] = line[std::min(std::max(first + i, kMargin) - kMargin, width - 1)];
+        return part;
+    }
+    template <int kA, int kB, int kC, int kD>
+    Padded Weigh(const Padded& line) const {
+        Padded part = line;
+        const uint32_t count = Cells() * kCell + 2 * kMargin;
+        for (uint32_t i = 1; i + 2 < count; ++i) {
+            const int sum = kA * line[i - 1] + kB * line[i] + kC * line[i + 1] + kD * line[i + 2];
+            part[i] = uint8_t(std::min(std::max((sum + 32) >> 6, 0), 255));
+        }
+        return part;
+    }
+    Shifted Shift(const Padded& line) const {
+        return {line, Weigh<-4, 55, 15, -2>(line), Weigh<-4, 36, 36, -4>(line), Weigh<-2, 15, 55, -4>(line)};
+    }
+    /// From the first pixel of the part, or from others by their distance.
+    static const uint8_t* At(const Shifted& line, Way way, int from = 0) {
+        return &line[size_t(way & 3)][size_t(int(kMargin) + (way >> 2) + from)];
+    }
+    using Sums = std::array<uint16_t, kMost + (2 * kAround + 1) * kCell>;
+
+    /// By how much the fields differ on this way, for each cell from the one at `from` on. What they agree in
+    /// has to fit between the lines beside it, too: stems of letters look alike.
+    void Compare(Way way, int from, uint32_t count, Sums& sums) const {
+        const uint8_t *const before = At(before_, way, from), *const after = At(after_, -way, from),
+                             *const least = &least_[size_t(int(kMargin) + from)],
+                             *const most = &most_[size_t(int(kMargin) + from)];
+        for (uint32_t i = 0; i < count; ++i) {
+            const uint8_t mean = Mean(before[i], after[i]),
+                          inside = std::min(std::max(mean, least[i]), most[i]);
+            sums[i] = uint16_t(std::abs(before[i] - after[i]) + std::abs(mean - inside));
+        }
+        Double<1>(sums, count);
+        Double<2>(sums, count);
+        Double<4>(sums, count);
+        Double<8>(sums, count);
+    }
+    template <uint32_t kHalf>
+    static void Double(Sums& sums, uint32_t count) {
+        for (uint32_t i = 0; i + kHalf < count; ++i) sums[i] = uint16_t(sums[i] + sums[i + kHalf]);
+    }
+
+    void FindWays() {
+        const uint32_t cells = Cells();
+        std::array<uint32_t, kMost / kCell> errors;
+        errors.fill(UINT32_MAX);
+        const auto look = [&](Way way, uint32_t first, uint32_t end) {
+            // Long ways have to be better by more.
+            constexpr uint32_t kFar = 2;
+            Sums sums;
+            Compare(way, (int(first) - int(kAround)) * int(kCell), (end - first + 2 * kAround) * kCell, sums);
+            for (uint32_t cell = first; cell < end; ++cell) {
+                uint32_t sum = kFar * uint32_t(std::abs(way));
+                for (uint32_t i = 0; i <= 2 * kAround; ++i) sum += sums[(cell - first + i) * kCell];
+                if (sum >= errors[cell]) continue;
+                errors[cell] = sum;
+                ways_[cell] = way;
+            }
+        };
+        look(0, 0, cells);
+        for (int pixels = 1; pixels <= kFurthest; ++pixels)
+            for (const int each : {-pixels, pixels}) look(4 * each, 0, cells);
+        // Then by quarters of a pixel, for neighbours at once that go the same way.
+        const std::array whole = ways_;
+        for (uint32_t first = 0, end = 0; first < cells; first = end) {
+            while (end < cells && whole[end] == whole[first]) ++end;
+            for (const int part : {-3, -2, -1, 1, 2, 3}) look(whole[first] + part, first, end);
+        }
+    }
+
+    /// What tells whether to trust the fields, as squares.
+    struct Signs {
+        int change = 0;  ///< from one field to the other
+        int choice = 0;  ///< between their pixel and that by the present field
+        int slope = 0;   ///< from the line above to the one below
+
+        void Add(const Signs& other, int sign) {
+            change += sign * other.change;
+            choice += sign * other.choice;
+            slope += sign * other.slope;
+        }
+        float Doubt() const {
+            constexpr float kLeast = 13;  // noise that nobody sees
+            const float changed = float(change) + kLeast;
+            return changed * changed / ((float(choice) + kLeast) * (float(slope) + kLeast));
+        }
+    };
+
+    /// Where pictures were left out, the present field isn't in the middle of the others: all that moves lies
+    /// beside where it shows it.
+    void FindShift(std::array<Signs, kMost>& signs) const {
+        std::array<float, kMost> slopes{};
+        float product = 0, square = 1;
+        for (uint32_t i = 1; i + 1 < count_; ++i) {
+            if (ways_[i / kCell] == 0) continue;
+            slopes[i] = float(pixels_[i + 1] - pixels_[i - 1]);
+            product += slopes[i] * float(spread_[i] - pixels_[i]);
+            square += slopes[i] * slopes[i];
+        }
+        constexpr float kWeight = 2, kMostShift = 2;
+        const float shift = std::clamp(product / square, -kMostShift, kMostShift),
+                    part = kWeight * shift * shift;
+        for (uint32_t i = 0; i < count_; ++i) signs[i].change += int(part * slopes[i] * slopes[i]);
+    }
+
+    /// By the pixels around each one.
+    void Choose(const std::array<Signs, kMost>& signs) {
+        constexpr uint32_t kReach = 12;
+        // The further things would have moved, the surer it has to be: some way always fits a little.
+        std::array<float, kMost / kCell> doubts;
+        for (size_t i = 0; i < doubts.size(); ++i)
+            doubts[i] = std::exp(float(std::abs(ways_[i])) * 0.25f) / 10;
+        Signs sum;
+        for (uint32_t i = 0; i < std::min(kReach, count_); ++i) sum.Add(signs[i], 1);
+        for (uint32_t i = 0; i < count_; ++i) {
+            if (i + kReach < count_) sum.Add(signs[i + kReach], 1);
+            const float doubt = sum.Doubt() * doubts[i / kCell], square = doubt * doubt;
+            pixels_[i] = uint8_t((float(pixels_[i]) + float(spread_[i]) * square) / (1 + square) + 0.5f);
+            if (i >= kReach) sum.Add(signs[i - kReach], -1);
+        }
+    }
+
+    const uint32_t count_;
+    Shifted before_, after_;
+    Padded least_, most_;
+    std::array<Way, kMost / kCell> ways_{};
+    std::array<uint8_t, kMost> pixels_, spread_;
+};
+
+}  // namespace sim
