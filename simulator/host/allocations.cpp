@@ -24,6 +24,20 @@ void LeaveOldContents(std::span<std::byte> memory) {
     std::ranges::fill(memory.first(std::min(memory.size(), kMost)), std::byte{0xA5});
 }
 
+/// Where surfaces end with whole tiles below, they do so at the right, too, and not at a multiple of 256
+/// bytes.
+SurfaceLayout LayoutInTiles(const MemoryRequest& request, bool hasBlocks) {
+    SurfaceLayout layout(request.format, request.width, request.height, request.rowStep);
+    const uint32_t bytes = layout.planes[0].elementBytes;
+    const uint32_t tile = !hasBlocks ? 64 : bytes < 4 ? 256 : 128;  // blocks have 64 KiB
+    uint64_t offset = 0;
+    for (SurfacePlane& plane : std::span(layout.planes).first(layout.planeCount)) {
+        plane.pitch = (request.width + tile - 1) / tile * tile * bytes;
+        plane.offset = std::exchange(offset, offset + uint64_t{plane.pitch} * plane.rows);
+    }
+    return layout;
+}
+
 }  // namespace
 
 Allocations::Allocations(const HostDescription& description, Gpu& gpu, Journal& journal, FaultPlan& faults)
@@ -78,7 +92,10 @@ bool Allocations::Place(SurfaceHandle handle, const MemoryRequest& request) {
     const std::scoped_lock lock(lock_);
     Surface* surface = FindSurface(handle);
     if (!surface) return false;
-    const SurfaceLayout layout(request.format, request.width, request.height, request.rowStep);
+    const SurfaceLayout layout =
+        request.isInTiles && request.rowStep > 2
+            ? LayoutInTiles(request, gpu_.GetModel().family >= 141)
+            : SurfaceLayout(request.format, request.width, request.height, request.rowStep);
     const uint64_t bytes = std::max(layout.Bytes(), request.bytes);
     for (const uint32_t heap : request.heaps.empty() ? std::span(kHostsChoice) : request.heaps) {
         if (heap >= room_.size()) {

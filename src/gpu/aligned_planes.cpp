@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <vector>
 
 #include "gpu/packet_writer.h"
 #include "gpu/video_surface.h"
@@ -11,23 +10,26 @@
 
 namespace mmd {
 
-/// Where the copies of a piece of work lie, in their order. Later work uses the same memory.
+/// What waits for later work. Who needs copies may meanwhile run programs that need some, too.
 struct AlignedPlanes::Memory {
-    std::vector<OwnedSurface> surfaces;
-    std::list<Copy> spare;  ///< entries for later work
+    std::list<Copy> spare;
 
-    /// Null when there is none.
-    const HwSurface* PlaneFor(const HwSurface& plane, size_t index) {
+    /// The first one has memory for the plane, unless there is none.
+    bool Prepare(const HwSurface& plane, uint32_t pitch) {
         const VideoSurface& owner = plane.owner->Surface();
-        const uint32_t bytes = plane.GetPitchInFormat(HwFormat::R8);
-        if (index >= surfaces.size()) surfaces.resize(index + 1);
-        OwnedSurface& surface = surfaces[index];
-        const bool isKept = surface && surface->GetWidth() == bytes && surface->GetHeight() == plane.height &&
-                            surface->IsProtected() == owner.IsProtected();
-        if (isKept) return surface->MainPlane();
-        const Status status = CreateSurface(owner.Device(), surface, bytes, plane.height, SurfaceFormat::X8,
-                                            PictureRequest(owner.IsProtected()));
-        return status == Status::Ok ? surface->MainPlane() : nullptr;
+        const uint32_t bytes = pitch * plane.bytesPerElement;
+        const auto kept = std::ranges::find_if(spare, [&](const Copy& copy) {
+            return copy.memory && copy.memory->GetWidth() == bytes &&
+                   copy.memory->GetHeight() == plane.height &&
+                   copy.memory->IsProtected() == owner.IsProtected();
+        });
+        if (kept != spare.end()) {
+            spare.splice(spare.begin(), spare, kept);
+            return true;
+        }
+        if (spare.empty()) spare.emplace_back();
+        return CreateSurface(owner.Device(), spare.front().memory, bytes, plane.height, SurfaceFormat::X8,
+                             PictureRequest(owner.IsProtected())) == Status::Ok;
     }
 };
 
@@ -37,23 +39,31 @@ bool AlignedPlanes::IsAligned(const HwSurface& plane) {
 }
 
 const HwSurface* AlignedPlanes::Take(const HwSurface& plane, ImageAccess access) {
-    if (IsAligned(plane)) return &plane;
+    return IsAligned(plane) ? &plane : CopyOf(plane, plane.pitch, access);
+}
+
+const HwSurface* AlignedPlanes::TakeWithPitch(const HwSurface& plane, uint32_t pitch, ImageAccess access) {
+    return plane.pitch == pitch ? &plane : CopyOf(plane, pitch, access);
+}
+
+const HwSurface* AlignedPlanes::CopyOf(const HwSurface& plane, uint32_t pitch, ImageAccess access) {
     auto copy = std::ranges::find(copies_, &plane, &Copy::original);
     if (copy == copies_.end()) {
         Memory& memory = device_.Get<Memory>();
-        const HwSurface* const place = memory.PlaneFor(plane, copies_.size());
-        if (!place) return nullptr;
-        if (memory.spare.empty()) memory.spare.emplace_back();
+        if (!memory.Prepare(plane, pitch)) return nullptr;
         copies_.splice(copies_.end(), memory.spare, memory.spare.begin());
         copy = std::prev(copies_.end());
         copy->original = &plane;
         copy->isWritten = false;
+        const HwSurface& place = *copy->memory->MainPlane();
         HwSurface& moved = copy->plane.emplace(plane);
-        moved.allocation = place->allocation;
-        moved.gpuBase = place->gpuBase;
-        moved.offset = place->offset;
+        moved.allocation = place.allocation;
+        moved.gpuBase = place.gpuBase;
+        moved.offset = place.offset;
         // Newer GPUs take an image's pitch from its memory.
-        if (VariantOf(device_) >= GpuVariant::Gpu143a) moved.pitch = place->pitch / plane.bytesPerElement;
+        const bool isOfMemory = pitch == plane.pitch && VariantOf(device_) >= GpuVariant::Gpu143a;
+        moved.pitch = isOfMemory ? place.pitch / plane.bytesPerElement : pitch;
+        moved.paddedHeight = plane.height;
         Move(plane, moved, false);
     }
     copy->isWritten |= access == ImageAccess::Write;
@@ -61,12 +71,16 @@ const HwSurface* AlignedPlanes::Take(const HwSurface& plane, ImageAccess access)
 }
 
 void AlignedPlanes::GiveBack() {
-    if (copies_.empty()) return;
-    for (const auto& [original, plane, isWritten] : copies_) {
+    for (const Copy& copy : copies_) {
         if (watch_.Judge(Status::Ok) != Status::Ok) break;
         // The other lines may be new as well.
-        if (isWritten) Move(*plane, *original, original->role != PlaneRole::Frame);
+        if (copy.isWritten) Move(*copy.plane, *copy.original, copy.original->role != PlaneRole::Frame);
     }
+    Release();
+}
+
+void AlignedPlanes::Release() {
+    if (copies_.empty()) return;
     auto& spare = device_.Get<Memory>().spare;
     spare.splice(spare.end(), copies_);
 }
@@ -74,8 +88,10 @@ void AlignedPlanes::GiveBack() {
 void AlignedPlanes::Move(const HwSurface& from, const HwSurface& to, bool byLine) const {
     constexpr uint32_t kMostPieces = 60;  // a sequence names only so many addresses
     const auto pitchOf = [](const HwSurface& plane) { return plane.GetPitchInFormat(HwFormat::R8); };
-    const uint32_t line = from.GetWidthInFormat(HwFormat::R8);
     const bool isWhole = !byLine && from.pitch == to.pitch;
+    // Memory may hold more beside the picture. Beside the lines of a field lie others.
+    const bool isWide = !isWhole && from.role == PlaneRole::Frame;
+    const uint32_t line = isWide ? std::min(pitchOf(from), pitchOf(to)) : from.GetWidthInFormat(HwFormat::R8);
     const uint32_t pieces = isWhole ? 1 : from.height;
     const uint32_t bytes = isWhole ? (from.height - 1) * pitchOf(from) + line : line;
     for (uint32_t first = 0; first < pieces; first += kMostPieces) {

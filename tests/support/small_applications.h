@@ -66,12 +66,15 @@ private:
     std::function<uint32_t(sim::SurfaceHandle)> show_;
 };
 
+/// Of the picture, without the rows that pad it.
 inline uint64_t NumberOf(const sim::SurfaceView& surface) {
     uint64_t number = 0;
-    for (size_t plane = 0; plane < surface.layout.planeCount; ++plane)
-        for (uint32_t y = 0; y < surface.layout.planes[plane].rows; ++y)
+    for (size_t plane = 0; plane < surface.layout.planeCount; ++plane) {
+        const uint32_t step = surface.layout.planes[plane].elementHeight;
+        for (uint32_t y = 0; y < (surface.layout.height + step - 1) / step; ++y)
             for (const std::byte value : surface.Row(plane, y))
                 number = number * 31 + std::to_integer<uint64_t>(value);
+    }
     return number;
 }
 
@@ -98,7 +101,9 @@ inline void CopyPicture(sim::Dx11Device& device, sim::SurfaceHandle to, sim::Sur
         sim::Copy(target, whole, device.View(from), whole);
         return;
     }
-    const sim::SurfaceLayout layout = device.Facts(from).layout;
+    const sim::SurfaceFacts facts = device.Facts(from);
+    sim::SurfaceLayout layout = facts.layout;
+    if (facts.isInTiles) layout = {layout.format, layout.width, layout.height};  // the copy has rows
     sim::Copy(target, whole, {layout, {static_cast<std::byte*>(memory.data), layout.Bytes()}}, whole);
     device.Call(&DxxFunctionTable::UnlockResource, &lock);
 }

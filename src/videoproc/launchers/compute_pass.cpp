@@ -104,7 +104,8 @@ Status ComputePass::Dispatch(const std::array<uint32_t, 3>& groups,
     ComputePass found = *this;
     const bool isFound =
         FindAll(found, [&rows](const HwSurface*& plane, HwFormat format, ImageAccess access) {
-            plane = rows.Take(*plane, format, access);
+            plane = format == HwFormat::None ? rows.TakeMemory(*plane, access)
+                                             : rows.Take(*plane, format, access);
             return plane != nullptr;
         });
     const Status status = isFound ? found.Write(groups, threads) : Status::OutOfMemory;

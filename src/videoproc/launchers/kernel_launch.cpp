@@ -47,7 +47,9 @@ KernelLaunch& KernelLaunch::Image(const HwSurface& plane, compute::ChannelOrder 
         isGood_ = false;
         return *this;
     }
-    compute::ImagePlane image{.plane = Find(*bound, view->format), .format = {order, type}};
+    const HwSurface* const seen = Find(*bound, view->format);
+    compute::ImagePlane image{.plane = seen ? FindPlaneOf(seen->role, *seen) : nullptr,
+                              .format = {order, type}};
     image.desc.width = bound->GetWidthInFormat(view->format);
     image.desc.height = size.height != 0 ? size.height : bound->height;
     if (size.width != 0) image.desc.width = image.desc.width * size.width / plane.width;
@@ -80,7 +82,7 @@ KernelLaunch& KernelLaunch::Codes(const HwSurface& plane, compute::ChannelOrder 
 }
 
 KernelLaunch& KernelLaunch::Buffer(const HwSurface& plane) {
-    HwSurface* frame = isGood_ ? FindPlaneOf(PlaneRole::Frame, plane) : nullptr;
+    const HwSurface* frame = isGood_ ? FindPlaneOf(PlaneRole::Frame, plane) : nullptr;
     if (frame) frame = Find(*frame, HwFormat::None);
     isGood_ = frame != nullptr;
     if (isGood_) Note(objects_.kernel->SetArgPlaneBuffer(next_++, *frame));
@@ -102,14 +104,14 @@ std::string_view KernelLaunch::Next() const {
     return objects_.kernel->Info().arguments[next_].name;
 }
 
-HwSurface* KernelLaunch::Find(HwSurface& plane, HwFormat format) {
+const HwSurface* KernelLaunch::Find(const HwSurface& plane, HwFormat format) {
     constexpr uint32_t kReads = 2;
     if (!rows_ && RowPlanes::IsSeen(plane, format)) return &plane;
     if (!rows_) rows_.emplace(device_);
     const auto& arguments = objects_.kernel->Info().arguments;
     const bool isRead = next_ < arguments.size() && arguments[next_].access == kReads;
-    const HwSurface* const rows = rows_->Take(plane, format, isRead ? ImageAccess::Read : ImageAccess::Write);
-    return rows ? FindPlaneOf(rows->role, *rows) : nullptr;
+    const ImageAccess access = isRead ? ImageAccess::Read : ImageAccess::Write;
+    return format == HwFormat::None ? rows_->TakeMemory(plane, access) : rows_->Take(plane, format, access);
 }
 
 void KernelLaunch::SetValue(const void* value, size_t bytes) {

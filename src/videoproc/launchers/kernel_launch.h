@@ -71,7 +71,7 @@ public:
 
 private:
     /// The plane as the kernel's next argument can see it; null without memory for that.
-    HwSurface* Find(HwSurface& plane, HwFormat format);
+    const HwSurface* Find(const HwSurface& plane, HwFormat format);
     void SetValue(const void* value, size_t bytes);
     void Note(compute::CallStatus status);
     Status Enqueue(uint32_t dimensions, const Size& size, const Size* group, const Size& offset,

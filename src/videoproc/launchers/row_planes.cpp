@@ -43,7 +43,7 @@ Status CopyPlane(VideoSurface& to, VideoSurface& from, size_t index) {
     if (!target || !source) return Status::Failed;
     if (UsesKernels(to.Device())) return ScalePlane(*target, *source, WholeRect(*target), WholeRect(*source));
     HwSurface wideTarget = *target, wideSource = *source;
-    wideTarget.width = wideSource.width = source->pitch;
+    wideTarget.width = wideSource.width = std::min(target->pitch, source->pitch);
     return ScalePlane(wideTarget, wideSource, WholeRect(wideTarget), WholeRect(wideSource));
 }
 
@@ -65,17 +65,18 @@ RowPlanes::~RowPlanes() {
     while (memory.spare.size() > kMost) memory.spare.pop_front();
 }
 
-/// Callers may tell programs the pitch of the plane that they know, so the copy's has to be the same.
+/// As wide as the rows of tiles: most hosts then give it their pitch.
 RowPlanes::Copy* RowPlanes::CopyOf(VideoSurface& surface) {
     const auto known = std::ranges::find(copies_, &surface, &Copy::original);
     if (known != copies_.end()) return &*known;
     const HwSurface& plane = *FindPlane(surface, 0);
     const SurfaceFormat format = FormatInRows(surface);
     const bool isProtected = surface.IsProtected();
+    const uint32_t width = plane.pitch * plane.columnsOfPixels;
     std::list<Copy>& spare = device_.Get<Memory>().spare;
     const auto kept = std::ranges::find_if(spare, [&](const Copy& other) {
         return other.rows->GetFormat() == format && other.rows->IsProtected() == isProtected &&
-               other.rows->MainPlane()->pitch == plane.pitch &&
+               other.rows->MostWidth() == width &&
                other.rows->FitPicture(surface.GetWidth(), surface.GetHeight());
     });
     if (kept != spare.end()) {
@@ -86,11 +87,9 @@ RowPlanes::Copy* RowPlanes::CopyOf(VideoSurface& surface) {
         request.flags |= SurfaceRequest::kUseHeapType | SurfaceRequest::kSwizzle;
         request.alignment = kLinear;
         OwnedSurface rows;
-        const Status status = KeepSurface(device_, rows, plane.pitch * plane.columnsOfPixels,
-                                          surface.MostHeight(), format, request);
-        const bool isFit = status == Status::Ok && rows->MainPlane()->pitch == plane.pitch &&
-                           rows->FitPicture(surface.GetWidth(), surface.GetHeight());
-        if (!isFit) return nullptr;
+        const Status status = KeepSurface(device_, rows, width, surface.MostHeight(), format, request);
+        if (status != Status::Ok || !rows->FitPicture(surface.GetWidth(), surface.GetHeight()))
+            return nullptr;
         copies_.emplace_back().rows = std::move(rows);
     }
     Copy& copy = copies_.back();
@@ -125,8 +124,14 @@ const HwSurface* RowPlanes::Take(const HwSurface& plane, HwFormat format, ImageA
     return &part;
 }
 
+const HwSurface* RowPlanes::TakeMemory(const HwSurface& plane, ImageAccess access) {
+    const HwSurface* const rows = Take(plane, HwFormat::None, access);
+    return rows ? pitched_.TakeWithPitch(*rows, plane.pitch, access) : nullptr;
+}
+
 Status RowPlanes::GiveBack() {
     Status status = Status::Ok;
+    pitched_.GiveBack();
     for (Copy& copy : copies_)
         for (size_t i = 0; i < kPlanes; ++i) {
             if (!std::exchange(copy.isWritten[i], false)) continue;

@@ -5,6 +5,7 @@
 #include <list>
 #include <optional>
 
+#include "gpu/aligned_planes.h"
 #include "gpu/command_scope.h"
 #include "gpu/hw_surface.h"
 #include "gpu/video_surface.h"
@@ -20,7 +21,7 @@ namespace mmd {
 ///     rows.GiveBack();
 class RowPlanes {
 public:
-    explicit RowPlanes(GpuDevice& device) : device_(device), watch_(device) {}
+    explicit RowPlanes(GpuDevice& device) : device_(device), watch_(device), pitched_(device) {}
     RowPlanes(RowPlanes&&) = default;
     ~RowPlanes();
 
@@ -30,6 +31,9 @@ public:
     /// The plane itself if it can be seen so, else a copy of it, which then stands for it until the end. Null
     /// without memory for that.
     const HwSurface* Take(const HwSurface& plane, HwFormat format, ImageAccess access);
+    /// The same for programs that see memory and are told the plane's pitch. Rows of tiles may be shorter or
+    /// longer than the host makes others.
+    const HwSurface* TakeMemory(const HwSurface& plane, ImageAccess access);
     /// Brings back what was written, unless the host has lost a part of the work.
     Status GiveBack();
 
@@ -49,6 +53,7 @@ private:
     const SequenceWatch watch_;
     std::list<Copy> copies_;
     std::list<std::optional<HwSurface>> parts_;  ///< that end before their planes
+    AlignedPlanes pitched_;                      ///< copies of copies whose rows have another length
 };
 
 }  // namespace mmd

@@ -5,6 +5,7 @@
 
 #include "gpu/packet_writer.h"
 #include "gpu/surface_bed.h"
+#include "videoproc/launchers/compute_pass.h"
 
 namespace mmd::row_planes_test {
 namespace {
@@ -33,6 +34,59 @@ TEST(RowPlanes, HoldWhatLiesBesideThePicture) {
         EXPECT_EQ(rows.GiveBack(), Status::Ok);
         EXPECT_EQ(std::ranges::count(bytesOf(*memory), std::byte{99}), std::ssize(seen));
     }
+}
+
+/// Programs that see memory were told the pitch of the tiles, which other surfaces may not have.
+TEST(RowPlanes, KeepThePitchOfTilesInMemory) {
+    constexpr uint32_t kWidth = 100, kHeight = 40;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip141}) {
+        SCOPED_TRACE(chip.family);
+        SurfaceBed bed({.chip = chip, .tilesPictures = true});
+        VideoSurface* const surface =
+            bed.Create({.width = kWidth, .height = kHeight, .format = sim::kNv12, .rowStep = 64});
+        ASSERT_NE(surface, nullptr);
+        const HwSurface& plane = *surface->MainPlane();
+        ASSERT_FALSE(plane.IsInRows());
+        for (uint32_t y = 0; y < kHeight; ++y)
+            for (uint32_t x = 0; x < kWidth; ++x) bed.Look(*surface).Row(0, y)[x] = std::byte(3 * x + 7 * y);
+
+        RowPlanes rows(bed.device);
+        const HwSurface* const memory = rows.TakeMemory(plane, ImageAccess::Write);
+        ASSERT_NE(memory, nullptr);
+        EXPECT_TRUE(memory->IsInRows());
+        EXPECT_EQ(memory->pitch, plane.pitch);
+        bed.device.MainWriter()->SubmitAndTime();
+        bed.Look(*surface);  // waits for the GPU
+        const auto bytes =
+            bed.bed.gpu.GetMemory().Resolve(memory->GetGpuAddress(), size_t{plane.pitch} * kHeight);
+        ASSERT_FALSE(bytes.empty());
+        EXPECT_EQ(bytes[31 * plane.pitch + 99], std::byte(3 * 99 + 7 * 31));
+
+        bytes[31 * plane.pitch + 99] = std::byte{5};
+        EXPECT_EQ(rows.GiveBack(), Status::Ok);
+        bed.device.MainWriter()->SubmitAndTime();
+        EXPECT_EQ(bed.Look(*surface).Row(0, 31)[99], std::byte{5});
+        EXPECT_EQ(bed.Look(*surface).Row(0, 30)[99], std::byte(3 * 99 + 7 * 30));
+    }
+}
+
+TEST(RowPlanes, AreAFailureWhileTheHostRefusesThem) {
+    SurfaceBed bed({.chip = sim::kChip130, .tilesPictures = true});
+    const sim::SurfaceDescription picture{.width = 64, .height = 32, .format = sim::kNv12};
+    VideoSurface *const from = bed.Create(picture), *const to = bed.Create(picture);
+    std::ranges::fill(bed.Look(*from).Row(0, 11), std::byte{99});
+    const auto copyField = [&] {
+        return ComputePass(bed.device, Shader::CopyElements)
+            .Constants({{1, {64, 16}}})
+            .Image(*from->GetPlane(PlaneRole::BottomField)->GetPlaneResource(0), {HwFormat::R8})
+            .Target(*to->MainPlane())
+            .Run({4, 4}, {16, 4});
+    };
+    bed.bed.faults.Fail(sim::Callback::CreateResource);
+    EXPECT_EQ(copyField(), Status::OutOfMemory);
+    EXPECT_EQ(copyField(), Status::Ok);
+    bed.device.MainWriter()->SubmitAndTime();
+    EXPECT_EQ(bed.Look(*to).Row(0, 5)[63], std::byte{99});
 }
 
 }  // namespace
