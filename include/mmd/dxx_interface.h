@@ -213,10 +213,9 @@ struct DxxFunctionTable {
     void (*SetFilter)(DxxDevice* device, const Ticket* processor, uint32_t stream, uint32_t filter,
                       int32_t enable, int32_t level){};
     std::array<uint32_t (*)(), 2> StreamExtension{};
-    /// `frame` is the film's time, in pictures at the enumerator's output rate. Where the film jumps, it goes
-    /// back, too, or on by more than a quarter of a second: else a steadied film that is paused may keep the
-    /// old scene. It holds for all streams; where their films are at different places, it may count what was
-    /// shown.
+    /// `frame` is the film's time, in pictures at the enumerator's output rate. Where the film jumps, it does
+    /// so, too: else a steadied film that is paused may keep the old scene. It holds for all streams; where
+    /// their films are at different places, it may count what was shown.
     uint32_t (*BlitProcessor)(DxxDevice* device, const Ticket* processor, const Ticket* outputView,
                               uint32_t frame, uint32_t count, const DxxProcessorStream* streams){};
 

@@ -136,6 +136,7 @@ public:
 private:
     ShownPicture shown_;
     int64_t came_ = 0;       ///< when it was shown first, by the computer's clock
+    int64_t usualStep_ = 0;  ///< from one picture to the next while the film plays
     int64_t leftOut_ = 0;    ///< of the film before it; 0 if the film went on, or jumped
     int64_t patience_ = 0;   ///< how long the next picture may take in a film that isn't paused
     bool knewNext_ = false;  ///< the picture after that one

@@ -130,8 +130,8 @@ struct Dx11Player {
                                         .futureFrames = knowsNext,
                                         .input = Picture(film, frame),
                                         .future = &next};
-        return device.Call(&Table::BlitProcessor, &processor, &output, static_cast<uint32_t>(frame), 1u,
-                           &stream);
+        return device.Call(&Table::BlitProcessor, &processor, &output, static_cast<uint32_t>(frame) * pace,
+                           1u, &stream);
     }
     const Ticket* Picture(const ShakyFilm& film, int frame) {
         std::unique_ptr<Ticket>& input = pictures[frame % ShakyFilm::kCycle];
@@ -150,6 +150,7 @@ struct Dx11Player {
 
     sim::Testbed bed;
     const uint32_t shows;
+    uint32_t pace = 1;  ///< frames of the display from one picture to the next
     uint32_t frames = 0;
     sim::Dx11Device& device = bed.OpenDx11();
     Ticket enumerator{}, processor{}, output{};
@@ -476,6 +477,24 @@ TEST(SteadyPlayer, StaysWhereALateFilmIsPaused) {
     const ShakyFilm::Place paused = FindShown(player.Window(), near);
     EXPECT_NEAR(paused.x, playing.x, 0.5);
     EXPECT_NEAR(paused.y, playing.y, 0.5);
+}
+
+/// Displays show more frames a second than films have pictures, and applications count those.
+TEST(SteadyPlayer, GoesOnAfterAPauseWhateverTheDisplaysRate) {
+    constexpr int kFirst = 26, kPause = 32;
+    const ShakyFilm film;
+    for (const uint32_t pace : {1u, 2u, 3u}) {
+        platform::ManualClock clock;
+        Dx11Player player(sim::kChip130, 1, 25 * pace);
+        player.pace = pace;
+        Places places;
+        for (int frame = 0; frame < kPause + 8; ++frame) {
+            clock.Advance(frame == kPause ? 25 * kFrameTime : kFrameTime);
+            ASSERT_EQ(player.Show(film, frame), 0u);
+            if (frame >= kFirst) places.push_back(FindShown(player.Window(), film.At(frame - 2)));
+        }
+        EXPECT_LT(ShakyFilm::Unrest(places), 2.5f) << pace;
+    }
 }
 
 /// Then the last picture comes once more, as a copy.
