@@ -68,7 +68,7 @@ Status PictureMaker::LeaveOthersOut(ShownPart& picture, const VideoSurface& targ
     // Copies don't tell that red comes first in their ten bits. `BlitSurface` makes its own, and knows.
     const bool isCutLater =
         picture.surface->GetFormat() == SurfaceFormat::RGB2101010 && picture.surface->BeginsWithRed();
-    if (isCutLater || !BeginsInside(*picture.surface, picture.source) ||
+    if (isCutLater || !BeginsBehindOthers(*picture.surface, picture.source) ||
         !MixesPixels(target, params.Current().destination, *picture.surface, picture.source))
         return Status::Ok;
     return CutOut(picture.surface, picture.source, part_, NeedsProtection(target, *picture.surface));

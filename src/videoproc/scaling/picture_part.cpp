@@ -47,6 +47,11 @@ bool BeginsInside(const VideoSurface& picture, const SurfaceRect& part) {
     return part.left >= across || part.top >= down;
 }
 
+bool BeginsBehindOthers(const VideoSurface& picture, const SurfaceRect& part) {
+    const float across = IsPacked(picture.GetFormat()) ? 2 : 1;
+    return part.left >= across || part.top >= 1;
+}
+
 bool BeginsBetween(const VideoSurface& picture, const SurfaceRect& part) {
     const auto [across, down] = SharingPixels(picture);
     return FirstOf(part.left, across) != part.left || FirstOf(part.top, down) != part.top;

@@ -1359,29 +1359,32 @@ TEST(ProcessorFrames, KeepTheirContrastUnderATextWhateverPartIsShown) {
     }
 }
 
-/// Whoever cuts off the bars of a film may do so between pixels that share their colour.
+/// Whoever cuts off the bars of a film may do so between pixels that share their colour, and bars may be as
+/// thin as a pixel.
 TEST(ProcessorFrames, HaveNothingOfTheBarsThatAreCutOff) {
-    constexpr HostRect kPart{17, 13, 47, 35};
     constexpr uint32_t kRight = kWidth - 1, kBottom = kHeight - 1, kMiddle = 20;
-    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
-        Application app(chip);
-        app.Set(&Table::SetSourceRect, 0u, 1, &kPart);
-        const sim::SurfaceHandle film = app.Surface(sim::kNv12, 16), screen = app.Surface(sim::kArgb8888, 0);
-        for (int row = kPart.top; row < kPart.bottom; ++row)
-            std::ranges::fill(
-                app.device.View(film).Row(0, uint32_t(row)).subspan(kPart.left, kPart.right - kPart.left),
-                std::byte{150});
-        app.ShowAloneAndUnderText(screen, film, [&] {
-            for (const auto& [x, y] : {std::pair{0u, 0u},
-                                       {0u, kMiddle},
-                                       {kMiddle, 0u},
-                                       {2u, kMiddle},
-                                       {kRight, kMiddle},
-                                       {kMiddle, kBottom},
-                                       {kRight, kBottom}})
-                EXPECT_NEAR(app.PixelAt(screen, x, y)[1], 156, 1) << chip.family << ": " << x << ", " << y;
-        });
-    }
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const HostRect& part : {HostRect{17, 13, 47, 35}, {1, 1, 63, 47}}) {
+            Application app(chip);
+            app.Set(&Table::SetSourceRect, 0u, 1, &part);
+            const sim::SurfaceHandle film = app.Surface(sim::kNv12, 16),
+                                     screen = app.Surface(sim::kArgb8888, 0);
+            for (int row = part.top; row < part.bottom; ++row)
+                std::ranges::fill(
+                    app.device.View(film).Row(0, uint32_t(row)).subspan(part.left, part.right - part.left),
+                    std::byte{150});
+            app.ShowAloneAndUnderText(screen, film, [&] {
+                for (const auto& [x, y] : {std::pair{0u, 0u},
+                                           {0u, kMiddle},
+                                           {kMiddle, 0u},
+                                           {2u, kMiddle},
+                                           {kRight, kMiddle},
+                                           {kMiddle, kBottom},
+                                           {kRight, kBottom}})
+                    EXPECT_NEAR(app.PixelAt(screen, x, y)[1], 156, 1)
+                        << chip.family << ", from " << part.left << ": " << x << ", " << y;
+            });
+        }
 }
 
 /// Films that are enlarged need less of it, wherever that happens.
