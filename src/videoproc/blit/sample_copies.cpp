@@ -6,9 +6,14 @@
 
 #include "gpu/instruments/perf_scope.h"
 #include "module/device_services.h"
+#include "services/bytes.h"
 #include "services/tweak_parameters.h"
 #include "videoproc/blit/blit_record.h"
+#include "videoproc/blit/enhancement_pipeline.h"
 #include "videoproc/common/debug_text.h"
+#include "videoproc/features/enhance/fields/frame_maker.h"
+#include "videoproc/features/enhance/whole_words.h"
+#include "videoproc/features/feature_settings.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_use.h"
 #include "videoproc/scaling/plane_blit.h"
@@ -20,6 +25,30 @@ namespace {
 using enum SurfaceFormat;
 
 bool IsTiled(SurfaceFormat format) { return format == NV12Tiled || format == NV12Stacked; }
+
+/// Programs that improve pictures take four bytes of a row at once. Where it ends within them, they would mix
+/// what lies beside the picture into it.
+bool EndsInWord(const VideoSurface& picture) {
+    return picture.GetFormat() == NV12 && picture.GetWidth() % sizeof(uint32_t) != 0;
+}
+
+/// Whether features may read the picture before it is scaled.
+bool IsImproved(GpuDevice& device, const BlitParams& params, VideoSurface& picture) {
+    if (params.ShowsField()) return true;
+    const FeatureSettings settings(device);
+    return !ComesFromBlit(picture) &&
+           (params.rates.IsWanted() || LooksForFilm(settings, device) || IsAnyStageWanted(settings));
+}
+
+/// Where rows of a copy go on behind the picture's, they repeat its last column.
+Status ExtendRows(VideoSurface& copy, uint32_t width) {
+    if (copy.GetWidth() == width) return Status::Ok;
+    const HwSurface &luma = *FindPlane(copy, 0), &chroma = *FindPlane(copy, 1);
+    const Status status = ExtendPicture(luma, width, luma.height);
+    return status == Status::Ok
+               ? ExtendPicture(chroma, static_cast<uint32_t>(DivideUp(width, 2)), chroma.height)
+               : status;
+}
 
 /// Lines of one field share their chroma, but not with those of the other one.
 Status Unpack(VideoSurface& copy, VideoSurface& packed, bool hasFields) {
@@ -39,7 +68,8 @@ Status Unpack(VideoSurface& copy, VideoSurface& packed, bool hasFields) {
         if (!target || !source || !source->GetPlaneResource(0) || !target->GetPlaneResource(1))
             return Status::Failed;
         const HwSurface& luma = *target->GetPlaneResource(0);
-        const SurfaceRect all = WholeRect(luma);
+        SurfaceRect all = WholeRect(luma);
+        all.right = static_cast<float>(packed.GetWidth());
         const Status status = ConvertPackedToNv12(luma, *target->GetPlaneResource(1),
                                                   *source->GetPlaneResource(0), all, all, lines);
         if (status != Status::Ok) return status;
@@ -66,7 +96,8 @@ Status SampleCopies::ReplaceAll(BlitParams& params, bool wantsPlanes) {
     };
     const auto needsCopy = [&](const BlitSample& sample) {
         const SurfaceFormat format = sample.surface->GetFormat();
-        return IsTiled(format) || (wantsPlanes && isKnown(format)) || (wanted != 0 && format == NV12);
+        return IsTiled(format) || (wantsPlanes && isKnown(format)) || (wanted != 0 && format == NV12) ||
+               (EndsInWord(*sample.surface) && IsImproved(device_, params, *sample.surface));
     };
     copies_.reserve(params.pictures.size());
     for (size_t i = 0; i < params.pictures.size(); ++i) {
@@ -74,10 +105,12 @@ Status SampleCopies::ReplaceAll(BlitParams& params, bool wantsPlanes) {
         // One field alone needs no neighbours.
         if ((i != params.current && params.deinterlacer < DeintMode::MA1) || !needsCopy(sample)) continue;
         const bool hasFields = params.ShowsField() && sample.format.IsInterlaced();
-        // Cameras and applications that draw use one packed surface again and again, and may name any time.
+        // Cameras and applications that draw use one surface again and again, and may name any time. Those of
+        // decoders have planes, and rows of whole macroblocks.
         const bool isPacked = IsPacked(sample.surface->GetFormat());
+        const bool mayChange = isPacked || EndsInWord(*sample.surface);
         auto copy = std::ranges::find_if(last_, [&](const Copy& made) {
-            return made.surface && !isPacked && !params.isJump && sample.start != 0 &&
+            return made.surface && !mayChange && !params.isJump && sample.start != 0 &&
                    made.start == sample.start && made.hasFields == hasFields &&
                    made.source.Get() == sample.surface;
         });
@@ -88,7 +121,8 @@ Status SampleCopies::ReplaceAll(BlitParams& params, bool wantsPlanes) {
             copies_.back().hasFields = hasFields;
             const Status status = Fill(copies_.back(), sample, wanted == kTenBits && !isPacked ? P010 : NV12);
             if (status != Status::Ok) {
-                copies_.pop_back();
+                // Commands that wait to be sent may name its memory.
+                copies_.back().source = {};
                 return status;
             }
         }
@@ -102,18 +136,24 @@ Status SampleCopies::Fill(Copy& copy, const BlitSample& sample, SurfaceFormat fo
     copy.source = &source;
     copy.start = sample.start;
     const HeapType heapType = IsPacked(source.GetFormat()) ? HeapType::Dynamic : HeapType::GpuOnly;
-    Status status = KeepSurface(device_, copy.surface, source, format, heapType);
+    const auto width = static_cast<uint32_t>(AlignUp(source.GetWidth(), sizeof(uint32_t)));
+    Status status = KeepSurface(device_, copy.surface, width, source.GetHeight(), format,
+                                PictureRequest(source.IsProtected(), heapType));
     if (status != Status::Ok) return status;
+    copy.surface->SetChromaSiting(source.GetChromaSiting());
     // Nobody may take it for the picture that was there before.
     copy.surface->SetOriginal(source);
     CopyBlitRecord(*copy.surface, source);
     if (IsPacked(source.GetFormat())) {
         const PerfScope section(device_, perf_section::kUnpackSample);
-        return Unpack(*copy.surface, source, copy.hasFields);
+        status = Unpack(*copy.surface, source, copy.hasFields);
+        return status == Status::Ok ? ExtendRows(*copy.surface, source.GetWidth()) : status;
     }
-    status = BlitSurface(*copy.surface, source);
+    const SurfaceRect all = WholeRect(source);
+    status = BlitSurface(*copy.surface, source, all, all);
+    if (status == Status::Ok) status = ExtendRows(*copy.surface, source.GetWidth());
     // Neighbours carry it, too: their copies are shown next.
-    if (status == Status::Ok && !UsesKernels(device_))
+    if (status == Status::Ok && !UsesKernels(device_) && !EndsInWord(source))
         DrawDebugText(*copy.surface, "DeTiling", {.x = 10, .y = 30});
     return status;
 }

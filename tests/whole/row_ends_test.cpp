@@ -1,0 +1,141 @@
+#include <algorithm>
+#include <cstddef>
+#include <gtest/gtest.h>
+#include <random>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "frontend/d3d11/dxx_device.h"
+#include "frontend/d3d9/dx9_device.h"
+#include "mmd/extension_records.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "module/device_services.h"
+#include "services/thread_pool.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/stream_composer.h"
+
+// Rows of a plain surface go on behind the picture's last column. Whatever lies there, the film looks the
+// same, also where its rows end within the four bytes that programs take at once.
+
+namespace mmd::row_ends_test {
+namespace {
+
+using Settings = std::vector<std::pair<std::string, std::string>>;
+using Bytes = std::vector<std::byte>;
+
+constexpr uint32_t kWidth = 54, kHeight = 48;
+constexpr HostRect kWhole{0, 0, kWidth, kHeight};
+constexpr int kPictures = 8, kFirst = 2, kEnd = 7;
+constexpr int64_t kPicture = 333'667;
+
+Settings Everything() {
+    Settings settings;
+    for (const char* const name :
+         {"QMXNextVideoSettings_NA", "OverridePowerAllFeatures_DEF", "Denoise_ENABLE_DEF",
+          "Fleshtone_ENABLE_DEF", "ColorVibrance_ENABLE_DEF", "Detail_ENABLE_DEF",
+          "DynamicContrast_ENABLE_DEF", "StaticGamma_ENABLE_DEF", "BlueStretch_DEF",
+          "MosquitoNoiseRemoval_ENABLE_DEF", "Deblocking_ENABLE_DEF", "ColorStretch_ENABLE_DEF",
+          "FalseContour_ENABLE_DEF", "UpsampleArtifact_ENABLE_DEF", "ChromaCorrector_ENABLE_DEF",
+          "FrameRateConv_ENABLE_DEF", "CameraShake_ENABLE_DEF"})
+        settings.emplace_back(name, "1");
+    settings.emplace_back("ChromaCorrector_NA", "0");
+    return settings;
+}
+
+/// A noisy pan.
+template <typename Device>
+std::vector<sim::SurfaceHandle> Shoot(Device& device, std::byte beside) {
+    std::vector<sim::SurfaceHandle> film;
+    std::minstd_rand random(1);
+    for (uint32_t time = 0; time < kPictures; ++time) {
+        film.push_back(device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kNv12}));
+        const auto view = device.View(film.back());
+        std::ranges::fill(view.bytes, beside);
+        for (uint32_t plane = 0; plane < 2; ++plane)
+            for (uint32_t y = 0; y < kHeight >> plane; ++y)
+                for (uint32_t x = 0; x < kWidth; ++x)
+                    view.Row(plane, y)[x] = std::byte(60 + (3 * (x + time) + 5 * y) % 120 + random() % 16);
+    }
+    return film;
+}
+
+template <typename Device>
+void Append(Bytes& shown, Device& device, sim::SurfaceHandle screen) {
+    device.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, device.Library());
+    for (uint32_t y = 0; y < kHeight; ++y) {
+        const auto row = device.View(screen).Row(0, y).first(size_t{4} * kWidth);
+        shown.insert(shown.end(), row.begin(), row.end());
+    }
+}
+
+Bytes Show9(const sim::Chip& chip, bool hasFields, std::byte beside) {
+    sim::Testbed bed({.chip = chip, .settings = Everything()});
+    sim::Dx9Device& device = bed.OpenDx9();
+    HostExtensionRequest request{.guid = hasFields ? &processor::kWithNeighbours : &processor::kProgressive};
+    EXPECT_EQ(device.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
+    const sim::SurfaceHandle screen =
+        device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kXrgb8888});
+    HostExtensionTarget target{request.extension, screen.resource, screen.subresource};
+    EXPECT_EQ(device.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
+    const auto film = Shoot(device, beside);
+    Bytes shown;
+    for (int now = kFirst; now < kEnd; ++now) {
+        std::vector<HostVideoSample> samples;
+        for (int i = hasFields ? now - 2 : now; i <= (hasFields ? now + 1 : now); ++i)
+            samples.push_back({.startTime = i * kPicture,
+                               .endTime = (i + 1) * kPicture,
+                               .format = hasFields ? 3u : 2u,
+                               .resource = film[static_cast<size_t>(i)].resource,
+                               .source = kWhole,
+                               .destination = kWhole});
+        HostExtensionBlit blit{
+            .extension = request.extension, .target = kWhole, .background = {0x8000, 0x8000, 0x1000, 0xFFFF}};
+        blit.targetTime = now * kPicture;
+        blit.colors = {0, 65536, 0, 65536};
+        blit.samples = samples.data();
+        blit.sampleCount = static_cast<uint32_t>(samples.size());
+        EXPECT_EQ(device.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
+        Append(shown, device, screen);
+    }
+    return shown;
+}
+
+Bytes Show11(const sim::Chip& chip, bool hasFields, std::byte beside) {
+    using Table = DxxFunctionTable;
+    sim::Testbed bed({.chip = chip, .settings = Everything()});
+    sim::Dx11Device& device = bed.OpenDx11();
+    const uint32_t fields = hasFields ? 1 : 0;
+    sim::StreamComposer composer(
+        device, {.frameFormat = fields, .inputWidth = kWidth, .inputHeight = kHeight, .outputRate = {60, 1}});
+    const sim::SurfaceHandle screen =
+        device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kArgb8888});
+    composer.Set(&Table::SetFrameFormat, 0u, fields);
+    composer.Set(&Table::SetAutoProcessing, 0u, 1);
+    std::vector<const Ticket*> film;
+    for (const sim::SurfaceHandle picture : Shoot(device, beside)) film.push_back(composer.Input(picture));
+    const Ticket* const output = composer.Output(screen);
+    Bytes shown;
+    for (uint32_t now = kFirst; now < kEnd; ++now) {
+        DxxProcessorStream stream{.isEnabled = 1, .pastFrames = 2 * fields, .futureFrames = fields};
+        stream.past = film.data() + now - 2 * fields;
+        stream.input = film[now];
+        stream.future = film.data() + now + 1;
+        EXPECT_EQ(composer.Blit(output, std::vector{stream}, now), 0u);
+        Append(shown, device, screen);
+    }
+    return shown;
+}
+
+TEST(RowEnds, AreNeverSeen) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip141})
+        for (const bool hasFields : {false, true})
+            for (const auto show : {Show9, Show11})
+                EXPECT_TRUE(show(chip, hasFields, std::byte{0}) == show(chip, hasFields, std::byte{255}))
+                    << chip.family << (hasFields ? ", fields" : ", frames")
+                    << (show == Show9 ? ", Direct3D 9" : ", Direct3D 11");
+}
+
+}  // namespace
+}  // namespace mmd::row_ends_test
