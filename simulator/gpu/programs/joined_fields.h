@@ -51,8 +51,13 @@ public:
             }
             pixels_[i] = uint8_t(mean);
             // Things may also come and go between both fields.
-            const int passed = std::min<int>(outside, motionAt(first + i)), choice = spread_[i] - mean;
-            signs[i] = {(before - after) * (before - after) + passed * passed, choice * choice,
+            const int motion = motionAt(first + i), passed = std::min(outside, motion),
+                      choice = spread_[i] - mean;
+            // Where nothing else moves, as around an arm before a curtain, much motion tells more. Maps of it
+            // end at this.
+            constexpr int kMuch = 31, kSure = 2;
+            const int gone = way == 0 && motion >= kMuch ? kSure * outside * outside : passed * passed;
+            signs[i] = {(before - after) * (before - after) + gone, choice * choice,
                         (most - least) * (most - least)};
         }
         FindShift(signs);

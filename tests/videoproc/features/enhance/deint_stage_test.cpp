@@ -254,6 +254,37 @@ TEST(DeintStage, KeepsTheLinesOfPans) {
     }
 }
 
+/// Arms that swing are where no other field has them, before things that stand still.
+TEST(DeintStage, DrawsNoCombsOnDancers) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
+        FieldBed bed(chip);
+        const auto shoot = [&](std::array<int, 2> times) {
+            OwnedSurface picture = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+            for (uint32_t y = 0; y < kHeight; ++y)
+                for (uint32_t x = 0; x < kWidth; ++x) {
+                    const auto right = static_cast<float>(x), down = static_cast<float>(y);
+                    const float curtain = 70 + 45 * std::sin(right / 3.5f),
+                                arm = 20 + 9 * static_cast<float>(times[y % 2]) + 0.6f * right,
+                                part = std::clamp(4.5f - std::abs(down - arm), 0.0f, 1.0f);
+                    bed.Row(*picture, 0, y)[x] = std::byte(std::lround(std::lerp(curtain, 200.0f, part)));
+                }
+            return picture;
+        };
+        const std::array pictures{shoot({0, 1}), shoot({2, 3}), shoot({4, 5})};
+        const OwnedSurface truth = shoot({3, 3}), frame = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+        for (const DeintMode mode : {MA2, CAF7Y}) {
+            DeintStage stage(bed.device);
+            for (const bool isOdd : {false, true})
+                ASSERT_EQ(
+                    stage.Deinterlace(
+                        mode, *frame,
+                        FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, isOdd)),
+                    Status::Ok);
+            EXPECT_GT(bed.Likeness(*frame, *truth), 25) << chip.family << " " << static_cast<int>(mode);
+        }
+    }
+}
+
 /// Coding makes smooth things a step brighter or darker from picture to picture.
 TEST(DeintStage, DrawsNoLinesWhereLightHardlyChanges) {
     FieldBed bed(sim::kChip130);
