@@ -11,6 +11,7 @@
 #include "videoproc/blit/blit_record.h"
 #include "videoproc/blit/enhancement_pipeline.h"
 #include "videoproc/common/debug_text.h"
+#include "videoproc/common/picture_colors.h"
 #include "videoproc/features/enhance/fields/frame_maker.h"
 #include "videoproc/features/enhance/whole_words.h"
 #include "videoproc/features/feature_settings.h"
@@ -40,6 +41,9 @@ bool IsImproved(GpuDevice& device, const BlitParams& params, VideoSurface& pictu
            (params.rates.IsWanted() || LooksForFilm(settings, device) || IsAnyStageWanted(settings));
 }
 
+/// The last pixel of an odd width has chroma of its own, which is only copied with both pixels of its pair.
+float EndOfPairs(const VideoSurface& picture) { return static_cast<float>(AlignUp(picture.GetWidth(), 2)); }
+
 /// Where rows of a copy go on behind the picture's, they repeat its last column.
 Status ExtendRows(VideoSurface& copy, uint32_t width) {
     if (copy.GetWidth() == width) return Status::Ok;
@@ -48,6 +52,14 @@ Status ExtendRows(VideoSurface& copy, uint32_t width) {
     return status == Status::Ok
                ? ExtendPicture(chroma, static_cast<uint32_t>(DivideUp(width, 2)), chroma.height)
                : status;
+}
+
+/// Sizes tell how colours are meant, but not that of a copy whose rows go on.
+void KeepColors(const BlitParams& params, BlitSample& sample, const VideoSurface& copy) {
+    const bool isTold = sample.format.matrix != TransferMatrix::Unspecified ||
+                        params.format.matrix != TransferMatrix::Unspecified;
+    if (!isTold && PictureColors::UsualFor(copy).matrix != PictureColors::UsualFor(*sample.surface).matrix)
+        sample.format.matrix = TransferMatrix::Bt601;  // that of the smaller one
 }
 
 /// Lines of one field share their chroma, but not with those of the other one.
@@ -69,7 +81,7 @@ Status Unpack(VideoSurface& copy, VideoSurface& packed, bool hasFields) {
             return Status::Failed;
         const HwSurface& luma = *target->GetPlaneResource(0);
         SurfaceRect all = WholeRect(luma);
-        all.right = static_cast<float>(packed.GetWidth());
+        all.right = EndOfPairs(packed);
         const Status status = ConvertPackedToNv12(luma, *target->GetPlaneResource(1),
                                                   *source->GetPlaneResource(0), all, all, lines);
         if (status != Status::Ok) return status;
@@ -126,7 +138,9 @@ Status SampleCopies::ReplaceAll(BlitParams& params, bool wantsPlanes) {
                 return status;
             }
         }
-        sample.surface = copies_.back().surface.get();
+        VideoSurface& shown = *copies_.back().surface;
+        KeepColors(params, sample, shown);
+        sample.surface = &shown;
     }
     return Status::Ok;
 }
@@ -149,7 +163,8 @@ Status SampleCopies::Fill(Copy& copy, const BlitSample& sample, SurfaceFormat fo
         status = Unpack(*copy.surface, source, copy.hasFields);
         return status == Status::Ok ? ExtendRows(*copy.surface, source.GetWidth()) : status;
     }
-    const SurfaceRect all = WholeRect(source);
+    SurfaceRect all = WholeRect(source);
+    all.right = EndOfPairs(source);
     status = BlitSurface(*copy.surface, source, all, all);
     if (status == Status::Ok) status = ExtendRows(*copy.surface, source.GetWidth());
     // Neighbours carry it, too: their copies are shown next.

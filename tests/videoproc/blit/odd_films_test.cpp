@@ -135,5 +135,43 @@ TEST(HostVideoProcess, KeepsTheColorsOfAdjustedFilmsInPlace) {
         }
 }
 
+/// Films with fields are read from copies whose rows go on. They are as colourful at their ends, and as large
+/// as before where sizes tell how colours are meant.
+TEST(HostVideoProcess, ShowsFieldsOfAnyWidthInTheirColors) {
+    constexpr std::array<int, 4> kShown{44, 78, 236, 255};  // kFilm in BT.601: blue, green, red
+    struct Case {
+        uint32_t width, height;
+        SurfaceFormat from, to;
+    };
+    constexpr Case kCases[] = {{53, 32, NV12, XRGB8888}, {54, 32, NV12, XRGB8888},   {55, 32, NV12, XRGB8888},
+                               {53, 32, YUY2, NV12},     {778, 568, NV12, XRGB8888}, {55, 32, YUY2, NV12}};
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip141})
+        for (const auto& [width, height, from, to] : kCases) {
+            FilmBed bed(chip);
+            const OwnedSurface film = bed.Paint(width, height, from, kFilm),
+                               target = bed.Make(width, height, to);
+            const SurfaceRect all = WholeRect(*target);
+            BlitParams params{.target = all};
+            params.wantedDeinterlacer = DeintMode::Bob;
+            BlitSample sample{.surface = film.get(), .source = all, .destination = all};
+            sample.format.fields = HostSampleFormat::EvenFieldFirst;
+            AddSamples(params, {sample});
+            ASSERT_TRUE(params.ShowsField());
+            ASSERT_EQ(HostVideoProcess(bed.device).Blit(*target, params), Status::Ok);
+            bed.device.MainWriter()->SubmitAndTime();
+            for (size_t plane = 0; FindPlane(*target, plane); ++plane)
+                for (uint32_t y = 0; y < FindPlane(*target, plane)->height; ++y) {
+                    const auto row = bed.Row(*target, plane, y);
+                    for (size_t i = 0; i < row.size(); ++i) {
+                        if (to == XRGB8888 && i % 4 == 3) continue;
+                        ASSERT_NEAR(std::to_integer<int>(row[i]),
+                                    to == XRGB8888 ? kShown[i % 4] : ValueIn(to, plane, i, kFilm), 3)
+                            << chip.family << ' ' << GetSurfaceFormatName(from) << ' ' << width << " x "
+                            << height << ", plane " << plane << ", byte " << i << " of line " << y;
+                    }
+                }
+        }
+}
+
 }  // namespace
 }  // namespace mmd::odd_films_test
