@@ -114,8 +114,10 @@ Status SampleCopies::ReplaceAll(BlitParams& params, bool wantsPlanes) {
     copies_.reserve(params.pictures.size());
     for (size_t i = 0; i < params.pictures.size(); ++i) {
         BlitSample& sample = params.pictures[i];
-        // One field alone needs no neighbours.
-        if ((i != params.current && params.deinterlacer < DeintMode::MA1) || !needsCopy(sample)) continue;
+        // One field alone needs no neighbours, others none that lie further away than `FindFields` looks.
+        const bool isNear = i + 1 >= params.current && i <= params.current + 2;
+        if ((i != params.current && (params.deinterlacer < DeintMode::MA1 || !isNear)) || !needsCopy(sample))
+            continue;
         const bool hasFields = params.ShowsField() && sample.format.IsInterlaced();
         // Cameras and applications that draw use one surface again and again, and may name any time. Those of
         // decoders have planes, and rows of whole macroblocks.
