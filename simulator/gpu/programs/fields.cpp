@@ -35,6 +35,7 @@ struct MissingLine {
     const uint8_t* previous = nullptr;  // the same line in the neighbouring fields
     const uint8_t* next = nullptr;
     NeighbourLine nearPrevious{};
+    JoinedFields::Around aroundPrevious{}, aroundNext{};
     std::array<const uint8_t*, 2> maps{};  // of the motion in the two fields before
     uint8_t* newMap = nullptr;
     uint8_t* line = nullptr;
@@ -52,6 +53,10 @@ MissingLine FindMissing(const ByteRows& present, const ByteRows& previous, const
             .previous = previous[y],
             .next = next.Height() != 0 ? next[y] : nullptr,
             .nearPrevious = {previous[y], previous[y - 1], previous[y + 1]},
+            .aroundPrevious = JoinedFields::FindAround(y, [&](int64_t line) { return previous[line]; }),
+            .aroundNext = next.Height() != 0
+                              ? JoinedFields::FindAround(y, [&](int64_t line) { return next[line]; })
+                              : JoinedFields::Around{},
             .width = present.Width()};
 }
 
@@ -79,7 +84,7 @@ void Fill(const MissingLine& m, uint32_t first, uint32_t last) {
     if constexpr (JoinsLuma(kMethod)) {
         const CrossedLines spread({m.farAbove, m.above, m.below, m.farBelow}, first, last, m.width);
         joined.emplace(
-            JoinedFields::Lines{m.previous, m.next, m.above, m.below}, first, last, m.width,
+            JoinedFields::Lines{m.aroundPrevious, m.aroundNext, m.above, m.below}, first, last, m.width,
             [&](size_t x) { return spread[uint32_t(x) - first]; },
             [&](size_t x) { return std::max(m.maps[0][x], m.maps[1][x]) / kStrength; });
     }
@@ -162,6 +167,13 @@ public:
         if (NeedsMotion(kMethod)) {
             if (!newMap_.Has(y)) return;
             missing.next = LineOf(next_, y, !isOdd_);
+            const auto around = [&](const ByteRows& field) {
+                return JoinedFields::FindAround(y, [&](int64_t line) {
+                    return LineOf(field, std::clamp<int64_t>(line, 0, LinesOf(field) - 1), !isOdd_);
+                });
+            };
+            missing.aroundPrevious = around(previous_);
+            missing.aroundNext = around(next_);
             missing.maps = {maps_[0][y], maps_[1][y]};
             missing.newMap = newMap_[y];
         }

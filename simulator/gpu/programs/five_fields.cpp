@@ -84,8 +84,9 @@ public:
         const MovingParts parts({before, previous[y - 1], previous[y + 1]}, part.first, part.last,
                                 present.Width(), [&](size_t x) { return std::max(motionAt(x), lastAt(x)); });
         const JoinedFields joined(
-            {before, after, now, other}, part.first, part.last, present.Width(),
-            [&](size_t x) { return spread_[missing][x]; },
+            {JoinedFields::FindAround(y, [&](int64_t line) { return previous[line]; }),
+             JoinedFields::FindAround(y, [&](int64_t line) { return next[line]; }), now, other},
+            part.first, part.last, present.Width(), [&](size_t x) { return spread_[missing][x]; },
             [&](size_t x) { return std::max(changeAt(x), lastAt(x) / kStrength); });
         for (uint32_t x = part.first; x < part.last; ++x) {
             const int counts = parts[x - part.first];

@@ -13,14 +13,24 @@
 namespace sim {
 
 /// Luma of a missing line by both neighbouring fields. What runs across the picture lies as far to one side
-/// in the field before as to the other one in the next. Where there is no such way, it comes from the lines
-/// beside it.
+/// in the field before as to the other one in the next, and what runs up or down by two or four lines as far
+/// above or below. Where there is no such way, it comes from the lines beside it.
 class JoinedFields {
 public:
-    /// Of the neighbouring fields the missing line, of the present one those beside it.
+    static constexpr int kMostDown = 2;  ///< lines of a field that things run up or down until the next one
+    static constexpr int kAroundDown = kMostDown + 1;
+    using Around = std::array<const uint8_t*, 2 * kAroundDown + 1>;  ///< from the highest to the lowest line
+    /// Of the neighbouring fields the missing line in the middle, of the present one those beside it.
     struct Lines {
-        const uint8_t *before, *after, *above, *below;
+        Around before, after;
+        const uint8_t *above, *below;
     };
+    template <typename LineAt>
+    static Around FindAround(int64_t missing, const LineAt& lineAt) {
+        Around lines;
+        for (int i = 0; i < int(lines.size()); ++i) lines[size_t(i)] = lineAt(missing + i - kAroundDown);
+        return lines;
+    }
 
     /// `spreadAt` tells what a byte is by the present field alone, `motionAt` by how much the scene changed
     /// there of late. There are at most four bytes for each item of a span.
@@ -28,23 +38,32 @@ public:
     JoinedFields(const Lines& lines, uint32_t first, uint32_t last, uint32_t width, const SpreadAt& spreadAt,
                  const MotionAt& motionAt)
         : count_(last - first) {
-        before_ = Shift(Read(lines.before, first, width));
-        after_ = Shift(Read(lines.after, first, width));
+        before_ = Shift(Read(lines.before[kAroundDown], first, width));
+        after_ = Shift(Read(lines.after[kAroundDown], first, width));
         const Padded above = Read(lines.above, first, width), below = Read(lines.below, first, width);
         for (uint32_t i = 0; i < Cells() * kCell + 2 * kMargin; ++i) {
             least_[i] = std::min(above[i], below[i]);
             most_[i] = std::max(above[i], below[i]);
         }
-        FindWays();
+        const Errors errors = FindWaysAcross();
+        // Most films stand still or run across.
+        if (std::any_of(errors.begin(), errors.begin() + Cells(),
+                        [](uint32_t error) { return error > kAlike; })) {
+            for (size_t i = 0; i < lines.before.size(); ++i) {
+                beforeLines_[i] = Read(lines.before[i], first, width);
+                afterLines_[i] = Read(lines.after[i], first, width);
+            }
+            FindWaysDown(errors);
+        }
         std::array<Signs, kMost> signs{};
         for (uint32_t i = 0; i < count_; ++i) {
             const Way way = ways_[i / kCell];
-            const int before = At(before_, way)[i], after = At(after_, -way)[i], least = least_[kMargin + i],
+            const int before = Before(way)[i], after = After(way)[i], least = least_[kMargin + i],
                       most = most_[kMargin + i], mean = MeanOfFields(before, after, least, most),
                       outside = std::abs(mean - std::clamp(mean, least, most));
             spread_[i] = spreadAt(first + i);
             // What comes into the picture or leaves it is only in one of both fields.
-            const auto reach = uint32_t(std::abs(way)) / 4;
+            const auto reach = uint32_t(std::abs(way.across)) / 4;
             if (first + i < reach || first + i + reach >= width) {
                 pixels_[i] = spread_[i];
                 continue;
@@ -56,7 +75,7 @@ public:
             // Where nothing else moves, as around an arm before a curtain, much motion tells more. Maps of it
             // end at this.
             constexpr int kMuch = 31, kSure = 2;
-            const int gone = way == 0 && motion >= kMuch ? kSure * outside * outside : passed * passed;
+            const int gone = way == Way{} && motion >= kMuch ? kSure * outside * outside : passed * passed;
             signs[i] = {(before - after) * (before - after) + gone, choice * choice,
                         (most - least) * (most - least)};
         }
@@ -66,7 +85,13 @@ public:
     uint8_t operator[](uint32_t i) const { return pixels_[i]; }
 
 private:
-    using Way = int;  ///< in quarters of a pixel
+    struct Way {
+        int across = 0;  ///< in quarters of a pixel
+        int down = 0;    ///< in lines of a field, if it doesn't lead across
+
+        bool operator==(const Way&) const = default;
+        int Length() const { return std::abs(across) + 8 * std::abs(down); }
+    };
     static constexpr uint32_t kMost = 4 * kSpan, kMargin = 48;
     static constexpr uint32_t kCell = 16;   ///< pixels that go the same way
     static constexpr uint32_t kAround = 2;  ///< cells on either side that count, too
@@ -100,15 +125,23 @@ private:
         return {line, Weigh<-4, 55, 15, -2>(line), Weigh<-4, 36, 36, -4>(line), Weigh<-2, 15, 55, -4>(line)};
     }
     /// From the first pixel of the part, or from others by their distance.
-    static const uint8_t* At(const Shifted& line, Way way, int from = 0) {
-        return &line[size_t(way & 3)][size_t(int(kMargin) + (way >> 2) + from)];
+    static const uint8_t* At(const Shifted& line, int across, int from) {
+        return &line[size_t(across & 3)][size_t(int(kMargin) + (across >> 2) + from)];
+    }
+    const uint8_t* Before(Way way, int from = 0) const {
+        return way.down == 0 ? At(before_, way.across, from)
+                             : &beforeLines_[size_t(kAroundDown + way.down)][size_t(int(kMargin) + from)];
+    }
+    const uint8_t* After(Way way, int from = 0) const {
+        return way.down == 0 ? At(after_, -way.across, from)
+                             : &afterLines_[size_t(kAroundDown - way.down)][size_t(int(kMargin) + from)];
     }
     using Sums = std::array<uint16_t, kMost + (2 * kAround + 1) * kCell>;
 
     /// By how much the fields differ on this way, for each cell from the one at `from` on. What they agree in
     /// has to fit between the lines beside it, too: stems of letters look alike.
     void Compare(Way way, int from, uint32_t count, Sums& sums) const {
-        const uint8_t *const before = At(before_, way, from), *const after = At(after_, -way, from),
+        const uint8_t *const before = Before(way, from), *const after = After(way, from),
                              *const least = &least_[size_t(int(kMargin) + from)],
                              *const most = &most_[size_t(int(kMargin) + from)];
         for (uint32_t i = 0; i < count; ++i) {
@@ -116,6 +149,10 @@ private:
                           inside = std::min(std::max(mean, least[i]), most[i]);
             sums[i] = uint16_t(std::abs(before[i] - after[i]) + std::abs(mean - inside));
         }
+        AddUp(sums, count);
+    }
+    /// Each becomes the sum of the pixels of a cell that begins there.
+    static void AddUp(Sums& sums, uint32_t count) {
         Double<1>(sums, count);
         Double<2>(sums, count);
         Double<4>(sums, count);
@@ -126,18 +163,26 @@ private:
         for (uint32_t i = 0; i + kHalf < count; ++i) sums[i] = uint16_t(sums[i] + sums[i + kHalf]);
     }
 
-    void FindWays() {
+    using Errors = std::array<uint32_t, kMost / kCell>;  ///< of each cell's way
+
+    /// Long ways have to be better by more.
+    static uint32_t CountLength(Way way) { return 2 * uint32_t(way.Length()); }
+    static uint32_t SumAround(const Sums& sums, uint32_t cell) {
+        uint32_t sum = 0;
+        for (uint32_t i = 0; i <= 2 * kAround; ++i) sum += sums[(cell + i) * kCell];
+        return sum;
+    }
+
+    Errors FindWaysAcross() {
         const uint32_t cells = Cells();
-        std::array<uint32_t, kMost / kCell> errors;
+        Errors errors;
         errors.fill(UINT32_MAX);
-        const auto look = [&](Way way, uint32_t first, uint32_t end) {
-            // Long ways have to be better by more.
-            constexpr uint32_t kFar = 2;
+        const auto look = [&](int across, uint32_t first, uint32_t end) {
+            const Way way{across, 0};
             Sums sums;
             Compare(way, (int(first) - int(kAround)) * int(kCell), (end - first + 2 * kAround) * kCell, sums);
             for (uint32_t cell = first; cell < end; ++cell) {
-                uint32_t sum = kFar * uint32_t(std::abs(way));
-                for (uint32_t i = 0; i <= 2 * kAround; ++i) sum += sums[(cell - first + i) * kCell];
+                const uint32_t sum = CountLength(way) + SumAround(sums, cell - first);
                 if (sum >= errors[cell]) continue;
                 errors[cell] = sum;
                 ways_[cell] = way;
@@ -150,7 +195,48 @@ private:
         const std::array whole = ways_;
         for (uint32_t first = 0, end = 0; first < cells; first = end) {
             while (end < cells && whole[end] == whole[first]) ++end;
-            for (const int part : {-3, -2, -1, 1, 2, 3}) look(whole[first] + part, first, end);
+            for (const int part : {-3, -2, -1, 1, 2, 3}) look(whole[first].across + part, first, end);
+        }
+        return errors;
+    }
+
+    static constexpr uint32_t kAlike = 2 * (2 * kAround + 1) * kCell;  ///< two steps for each pixel
+
+    /// For cells that don't run across. Single lines often look like others above or below them, so the lines
+    /// beside each have to fit, too.
+    void FindWaysDown(Errors errors) {
+        const uint32_t cells = Cells(), count = (cells + 2 * kAround) * kCell;
+        const int from = -int(kAround * kCell);
+        // At the picture's edges ways don't fit, but they do further inside.
+        constexpr uint32_t kInside = 2 * kAround;
+        std::array<bool, kMost / kCell> runsAcross{};
+        for (uint32_t cell = 0; cell < cells; ++cell)
+            for (uint32_t i = cell - std::min(cell, kInside); i < std::min(cell + kInside + 1, cells); ++i)
+                runsAcross[cell] |= errors[i] <= kAlike;
+        const auto compareBeside = [&](Way way, int beside, Sums& sums) {
+            const uint8_t *const before = Before({0, way.down + beside}, from), *const after = After(
+                                                                                    {0, way.down - beside},
+                                                                                    from);
+            for (uint32_t i = 0; i < count; ++i) sums[i] = uint16_t(std::abs(before[i] - after[i]));
+            AddUp(sums, count);
+        };
+        for (const int down : {-2, -1, 1, 2}) {
+            const Way way{0, down};
+            std::array<Sums, 3> sums;
+            Compare(way, from, count, sums[0]);
+            compareBeside(way, -1, sums[1]);
+            compareBeside(way, 1, sums[2]);
+            for (uint32_t cell = 0; cell < cells; ++cell) {
+                uint32_t most = 0;
+                for (const Sums& each : sums) most = std::max(most, SumAround(each, cell));
+                const uint32_t error = CountLength(way) + most;
+                if (runsAcross[cell] || error >= errors[cell]) continue;
+                mayFall_[cell] = true;
+                constexpr uint32_t kSurely = 2;
+                if (kSurely * error >= errors[cell]) continue;
+                errors[cell] = kSurely * error;
+                ways_[cell] = way;
+            }
         }
     }
 
@@ -178,7 +264,7 @@ private:
         std::array<float, kMost> slopes{};
         float product = 0, square = 1;
         for (uint32_t i = 1; i + 1 < count_; ++i) {
-            if (ways_[i / kCell] == 0) continue;
+            if (ways_[i / kCell].across == 0) continue;
             slopes[i] = float(pixels_[i + 1] - pixels_[i - 1]);
             product += slopes[i] * float(spread_[i] - pixels_[i]);
             square += slopes[i] * slopes[i];
@@ -194,8 +280,10 @@ private:
         constexpr uint32_t kReach = 12;
         // The further things would have moved, the surer it has to be: some way always fits a little.
         std::array<float, kMost / kCell> doubts;
-        for (size_t i = 0; i < doubts.size(); ++i)
-            doubts[i] = std::exp(float(std::abs(ways_[i])) * 0.25f) / 10;
+        for (size_t i = 0; i < doubts.size(); ++i) {
+            doubts[i] = std::exp(float(ways_[i].Length()) * 0.25f) / 10;
+            if (mayFall_[i] && ways_[i].down == 0) doubts[i] *= 4;
+        }
         Signs sum;
         for (uint32_t i = 0; i < std::min(kReach, count_); ++i) sum.Add(signs[i], 1);
         for (uint32_t i = 0; i < count_; ++i) {
@@ -207,9 +295,11 @@ private:
     }
 
     const uint32_t count_;
+    std::array<Padded, 2 * kAroundDown + 1> beforeLines_, afterLines_;
     Shifted before_, after_;
     Padded least_, most_;
     std::array<Way, kMost / kCell> ways_{};
+    std::array<bool, kMost / kCell> mayFall_{};  ///< or rise, by as much as no line of a field shows
     std::array<uint8_t, kMost> pixels_, spread_;
 };
 

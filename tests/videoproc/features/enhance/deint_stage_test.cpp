@@ -219,16 +219,17 @@ TEST(DeintStage, FiveFieldsKeepStillScenesAndForgetMotion) {
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
-/// Slow cameras leave each line to the neighbouring fields, which have it on either side. Where fast ones
-/// also go up or down by a line, no other field has it, and taking it from there would blur what the present
-/// one shows.
+/// Slow cameras leave each line to the neighbouring fields, which have it on either side, and so do those
+/// that go up or down by two lines or four, as credits do. Where fast ones also go by one line, no other
+/// field has it, and taking it from there would blur what the present one shows.
 TEST(DeintStage, KeepsTheLinesOfPans) {
     constexpr uint32_t kWide = 320;
     struct Case {
         float right, down;  // from field to field
         double least;       // dB
     };
-    for (const auto& [right, down, least] : {Case{0.7f, 0, 49}, Case{4.7f, 1.1f, 27.5}}) {
+    for (const auto& [right, down, least] :
+         {Case{0.7f, 0, 49}, Case{4.7f, 1.1f, 27.5}, Case{0, 2, 29}, Case{0, 4, 29}}) {
         FieldBed bed(sim::kChip130);
         const auto shoot = [&](std::array<int, 2> times) {
             OwnedSurface picture = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
@@ -249,7 +250,8 @@ TEST(DeintStage, KeepsTheLinesOfPans) {
         for (const DeintMode mode : {MA2, CAF7Y, FiveFields}) {
             DeintStage stage(bed.device);
             ASSERT_EQ(stage.Deinterlace(mode, *frame, window), Status::Ok);
-            EXPECT_GT(bed.Likeness(*frame, *truth), least) << static_cast<int>(mode) << " " << right;
+            EXPECT_GT(bed.Likeness(*frame, *truth), least)
+                << static_cast<int>(mode) << " " << right << " " << down;
         }
     }
 }
