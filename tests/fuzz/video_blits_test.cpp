@@ -10,6 +10,7 @@
 #include "module/device_services.h"
 #include "services/thread_pool.h"
 #include "simulator/host/testbed.h"
+#include "support/all_features.h"
 
 namespace mmd::video_blits_test {
 namespace {
@@ -17,21 +18,6 @@ namespace {
 using sim::Callback;
 
 constexpr uint32_t kXrgb = 22, kAyuv = 0x56555941, kYuy2 = 0x32595559, kUyvy = 0x59565955, kP010 = 0x30313050;
-
-/// Everything that improves pictures is on.
-std::vector<std::pair<std::string, std::string>> AllFeatures() {
-    std::vector<std::pair<std::string, std::string>> settings;
-    for (const char* name :
-         {"QMXNextVideoSettings_NA", "Denoise_ENABLE_DEF", "Fleshtone_ENABLE_DEF", "ColorVibrance_ENABLE_DEF",
-          "Detail_ENABLE_DEF", "DynamicContrast_ENABLE_DEF", "StaticGamma_ENABLE_DEF", "BlueStretch_DEF",
-          "OverridePA_ENABLE_DEF", "MosquitoNoiseRemoval_ENABLE_DEF", "Deblocking_ENABLE_DEF",
-          "ColorStretch_ENABLE_DEF", "FalseContour_ENABLE_DEF", "UpsampleArtifact_ENABLE_DEF",
-          "ChromaCorrector_ENABLE_DEF", "FrameRateConv_ENABLE_DEF", "CameraShake_ENABLE_DEF",
-          "OverridePowerAllFeatures_DEF", "W7VideoExperience_ENABLE_DEF"})
-        settings.emplace_back(name, "1");
-    settings.emplace_back("ChromaCorrector_NA", "0");
-    return settings;
-}
 
 /// An application that makes, uses and ends its things without any plan, on a GPU that lags now and then.
 struct Application {

@@ -2,8 +2,6 @@
 #include <cstddef>
 #include <gtest/gtest.h>
 #include <random>
-#include <string>
-#include <utility>
 #include <vector>
 
 #include "frontend/d3d11/dxx_device.h"
@@ -15,6 +13,7 @@
 #include "services/thread_pool.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/stream_composer.h"
+#include "support/all_features.h"
 
 // Rows of a plain surface go on behind the picture's last column. Whatever lies there, the film looks the
 // same, also where its rows end within the four bytes that programs take at once.
@@ -22,27 +21,12 @@
 namespace mmd::row_ends_test {
 namespace {
 
-using Settings = std::vector<std::pair<std::string, std::string>>;
 using Bytes = std::vector<std::byte>;
 
 constexpr uint32_t kWidth = 54, kHeight = 48;
 constexpr HostRect kWhole{0, 0, kWidth, kHeight};
 constexpr int kPictures = 8, kFirst = 2, kEnd = 7;
 constexpr int64_t kPicture = 333'667;
-
-Settings Everything() {
-    Settings settings;
-    for (const char* const name :
-         {"QMXNextVideoSettings_NA", "OverridePowerAllFeatures_DEF", "Denoise_ENABLE_DEF",
-          "Fleshtone_ENABLE_DEF", "ColorVibrance_ENABLE_DEF", "Detail_ENABLE_DEF",
-          "DynamicContrast_ENABLE_DEF", "StaticGamma_ENABLE_DEF", "BlueStretch_DEF",
-          "MosquitoNoiseRemoval_ENABLE_DEF", "Deblocking_ENABLE_DEF", "ColorStretch_ENABLE_DEF",
-          "FalseContour_ENABLE_DEF", "UpsampleArtifact_ENABLE_DEF", "ChromaCorrector_ENABLE_DEF",
-          "FrameRateConv_ENABLE_DEF", "CameraShake_ENABLE_DEF"})
-        settings.emplace_back(name, "1");
-    settings.emplace_back("ChromaCorrector_NA", "0");
-    return settings;
-}
 
 /// A noisy pan.
 template <typename Device>
@@ -71,7 +55,7 @@ void Append(Bytes& shown, Device& device, sim::SurfaceHandle screen) {
 }
 
 Bytes Show9(const sim::Chip& chip, bool hasFields, std::byte beside) {
-    sim::Testbed bed({.chip = chip, .settings = Everything()});
+    sim::Testbed bed({.chip = chip, .settings = AllFeatures()});
     sim::Dx9Device& device = bed.OpenDx9();
     HostExtensionRequest request{.guid = hasFields ? &processor::kWithNeighbours : &processor::kProgressive};
     EXPECT_EQ(device.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
@@ -104,7 +88,7 @@ Bytes Show9(const sim::Chip& chip, bool hasFields, std::byte beside) {
 
 Bytes Show11(const sim::Chip& chip, bool hasFields, std::byte beside) {
     using Table = DxxFunctionTable;
-    sim::Testbed bed({.chip = chip, .settings = Everything()});
+    sim::Testbed bed({.chip = chip, .settings = AllFeatures()});
     sim::Dx11Device& device = bed.OpenDx11();
     const uint32_t fields = hasFields ? 1 : 0;
     sim::StreamComposer composer(
