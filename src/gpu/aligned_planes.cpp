@@ -27,7 +27,9 @@ struct AlignedPlanes::Memory {
             spare.splice(spare.begin(), spare, kept);
             return true;
         }
-        if (spare.empty()) spare.emplace_back();
+        // Planes of several sizes take turns. The one that has waited longest comes first.
+        constexpr size_t kMost = 8;
+        if (spare.empty() || (spare.front().memory && spare.size() < kMost)) spare.emplace_front();
         return CreateSurface(owner.Device(), spare.front().memory, bytes, plane.height, SurfaceFormat::X8,
                              PictureRequest(owner.IsProtected())) == Status::Ok;
     }

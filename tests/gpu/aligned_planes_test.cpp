@@ -1,0 +1,35 @@
+#include "gpu/aligned_planes.h"
+
+#include <algorithm>
+#include <gtest/gtest.h>
+#include <span>
+
+#include "gpu/surface_bed.h"
+
+namespace mmd::aligned_planes_test {
+namespace {
+
+/// Luma and chroma of a field have different sizes, and every picture has both.
+TEST(AlignedPlanes, NeedNoNewMemoryWhereSizesTakeTurns) {
+    SurfaceBed bed({.chip = sim::kChip130});
+    const OwnedSurface high = bed.Make(64, 48, SurfaceFormat::X8), low = bed.Make(64, 24, SurfaceFormat::X8);
+    const auto countNew = [&] {
+        const size_t begin = bed.bed.journal.calls.size();
+        for (const VideoSurface* const surface : {high.get(), low.get()}) {
+            HwSurface between = *surface->MainPlane();
+            between.offset += 128;
+            between.height -= 1;
+            AlignedPlanes planes(bed.device);
+            const HwSurface* const copy = planes.Take(between, ImageAccess::Read);
+            EXPECT_TRUE(copy && copy != &between);
+            planes.GiveBack();
+        }
+        return std::ranges::count(std::span(bed.bed.journal.calls).subspan(begin),
+                                  sim::Callback::CreateResource, &sim::HostCall::callback);
+    };
+    EXPECT_GT(countNew(), 0);
+    EXPECT_EQ(countNew(), 0);
+}
+
+}  // namespace
+}  // namespace mmd::aligned_planes_test
