@@ -115,7 +115,7 @@ Status SampleCopies::ReplaceAll(BlitParams& params, bool wantsPlanes) {
     for (size_t i = 0; i < params.pictures.size(); ++i) {
         BlitSample& sample = params.pictures[i];
         // One field alone needs no neighbours, others none that lie further away than `FindFields` looks.
-        const bool isNear = i + 1 >= params.current && i <= params.current + 2;
+        const bool isNear = i + 1 >= params.current && i <= params.current + 1;
         if ((i != params.current && (params.deinterlacer < DeintMode::MA1 || !isNear)) || !needsCopy(sample))
             continue;
         const bool hasFields = params.ShowsField() && sample.format.IsInterlaced();
@@ -126,7 +126,7 @@ Status SampleCopies::ReplaceAll(BlitParams& params, bool wantsPlanes) {
         auto copy = std::ranges::find_if(last_, [&](const Copy& made) {
             return made.surface && !mayChange && !params.isJump && sample.start != 0 &&
                    made.start == sample.start && made.hasFields == hasFields &&
-                   made.source.Get() == sample.surface;
+                   made.source.Get() == sample.surface && made.version == sample.surface->Version();
         });
         const bool isReady = copy != last_.end();
         if (!isReady) copy = std::ranges::find_if(last_, [](const Copy& made) { return !!made.surface; });
@@ -150,6 +150,7 @@ Status SampleCopies::ReplaceAll(BlitParams& params, bool wantsPlanes) {
 Status SampleCopies::Fill(Copy& copy, const BlitSample& sample, SurfaceFormat format) const {
     VideoSurface& source = *sample.surface;
     copy.source = &source;
+    copy.version = source.Version();
     copy.start = sample.start;
     const HeapType heapType = IsPacked(source.GetFormat()) ? HeapType::Dynamic : HeapType::GpuOnly;
     const auto width = static_cast<uint32_t>(AlignUp(source.GetWidth(), sizeof(uint32_t)));

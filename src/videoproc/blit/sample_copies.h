@@ -21,6 +21,7 @@ public:
 private:
     struct Copy {
         Ref<VideoSurface> source;
+        uint32_t version = 0;    ///< another one after a seek, which paused players may not tell
         int64_t start = 0;       ///< when the source was shown: later it holds another picture
         bool hasFields = false;  ///< which have colours of their own
         OwnedSurface surface;

@@ -443,9 +443,12 @@ TEST(HostVideoProcess, CopiesOnlyPlanesOnceForAsLongAsTheyAreShown) {
         EXPECT_EQ(copyOf(*picture, 40), kPicture);
         luma = std::byte{55};
         EXPECT_EQ(copyOf(*picture, 40)[0], format == YUY2 ? 55 : kPicture[0]);
-        EXPECT_EQ(copyOf(*picture, 80)[0], 55) << "the next picture in this surface";
+        picture->AnnounceUse(VideoSurface::kWriteUse);
+        EXPECT_EQ(copyOf(*picture, 40)[0], 55) << "of another place in a paused film";
+        luma = std::byte{50};
+        EXPECT_EQ(copyOf(*picture, 80)[0], 50) << "the next picture in this surface";
         EXPECT_EQ(copyOf(*other, 80), kText);
-        EXPECT_EQ(copyOf(*picture, 0)[0], 55);
+        EXPECT_EQ(copyOf(*picture, 0)[0], 50);
         luma = std::byte{66};
         EXPECT_EQ(copyOf(*picture, 0)[0], 66) << "nobody says when it is shown";
     }

@@ -176,16 +176,16 @@ TEST(HostVideoProcess, ShowsFieldsOfAnyWidthInTheirColors) {
 /// Applications hand over more pictures than one frame is made of. Those take neither memory nor time.
 TEST(HostVideoProcess, CopiesOnlyTheNearestPictures) {
     constexpr size_t kShown = 3;
-    const auto blocksFor = [](size_t first) {
+    const auto blocksFor = [](size_t first, size_t last) {
         FilmBed bed(sim::kChip130);
         std::vector<OwnedSurface> film;
-        for (size_t i = 0; i <= kShown + 1; ++i) film.push_back(bed.Paint(54, 32, NV12, kFilm));
+        for (size_t i = 0; i <= kShown + 2; ++i) film.push_back(bed.Paint(54, 32, NV12, kFilm));
         const OwnedSurface target = bed.Make(54, 32, XRGB8888);
         const SurfaceRect all = WholeRect(*target);
         BlitParams params{.target = all, .time = kShown * 400};
         params.wantedDeinterlacer = DeintMode::MA2;
         std::vector<BlitSample> samples;
-        for (size_t i = first; i < film.size(); ++i) {
+        for (size_t i = first; i <= last; ++i) {
             const auto start = static_cast<int64_t>(i) * 400;
             samples.push_back({.start = start,
                                .end = start + 400,
@@ -200,7 +200,7 @@ TEST(HostVideoProcess, CopiesOnlyTheNearestPictures) {
         EXPECT_EQ(process.Blit(*target, params), Status::Ok);
         return bed.bed.gpu.GetMemory().All().size();
     };
-    EXPECT_EQ(blocksFor(0), blocksFor(kShown - 1));
+    EXPECT_EQ(blocksFor(0, kShown + 2), blocksFor(kShown - 1, kShown + 1));
 }
 
 }  // namespace
