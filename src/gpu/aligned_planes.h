@@ -19,6 +19,8 @@ class GpuDevice;
 ///     const HwSurface* const image = planes.Take(plane, ImageAccess::Write);
 ///     ...  // a scope that binds it
 ///     planes.GiveBack();
+///
+/// Who has one holds the graphics lock.
 class AlignedPlanes {
 public:
     explicit AlignedPlanes(GpuDevice& device) : device_(device), watch_(device) {}

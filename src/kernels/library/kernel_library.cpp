@@ -1,9 +1,11 @@
 #include "kernels/library/kernel_library.h"
 
 #include <algorithm>
+#include <mutex>
 
 #include "compute/device.h"
 #include "compute/program.h"
+#include "module/device_base.h"
 #include "module/device_services.h"
 #include "programs/kernels/kernel_ids.h"
 #include "services/bytes.h"
@@ -89,6 +91,7 @@ bool KernelLibrary::IsListed(KernelName name) const { return Find(name) != nullp
 bool KernelLibrary::Has(KernelName name) {
     const KernelSet::Kernel* const listed = Find(name);
     if (!listed) return false;
+    const std::scoped_lock turn(device_.GraphicsLock());
     const auto isThere = [&](std::span<const compute::KernelInfo> kernels) {
         return std::ranges::find(kernels, listed->text, &compute::KernelInfo::name) != kernels.end();
     };

@@ -24,7 +24,7 @@ struct ComputeObjects {
 };
 
 /// The kernels of a device's GPU, by the name that each has on all GPUs. Context, queue, programs and kernels
-/// are made on first use. One thread at a time uses it.
+/// are made on first use. Who uses them holds the graphics lock. Anybody may ask which there are.
 class KernelLibrary {
 public:
     explicit KernelLibrary(GpuDevice& device);

@@ -31,6 +31,7 @@ bool UsesKernels(const GpuDevice& device) {
 
 KernelLaunch::KernelLaunch(GpuDevice& device, KernelName kernel)
     : device_(device),
+      turn_(device.GraphicsLock()),
       objects_(device.Get<KernelLibrary>().GetComputeObjects(kernel)),
       isThere_(objects_ || device.Get<KernelLibrary>().Has(kernel)),
       isGood_(objects_) {}

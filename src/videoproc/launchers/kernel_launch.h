@@ -3,6 +3,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <mutex>
 #include <optional>
 #include <source_location>
 #include <span>
@@ -13,6 +14,7 @@
 #include "gpu/blit_module.h"
 #include "gpu/hw_surface.h"
 #include "kernels/library/kernel_library.h"
+#include "platform/sync.h"
 #include "programs/kernels/kernel_name.h"
 #include "services/status.h"
 #include "videoproc/launchers/kernel_use.h"
@@ -78,6 +80,7 @@ private:
                    const std::source_location& place);
 
     GpuDevice& device_;
+    std::unique_lock<platform::Mutex> turn_;  ///< other threads give the same kernels other arguments
     ComputeObjects objects_;
     std::optional<RowPlanes> rows_{};  ///< of planes in tiles
     uint32_t next_ = 0;                ///< argument

@@ -56,6 +56,9 @@ bool RowPlanes::IsSeen(const HwSurface& plane, HwFormat format) {
            GetFormatBytesPerElement(format) == plane.bytesPerElement;
 }
 
+RowPlanes::RowPlanes(GpuDevice& device)
+    : device_(device), turn_(device.GraphicsLock()), watch_(device), pitched_(device) {}
+
 RowPlanes::~RowPlanes() {
     constexpr size_t kMost = 16;
     if (copies_.empty()) return;

@@ -3,12 +3,14 @@
 #include <array>
 #include <cstddef>
 #include <list>
+#include <mutex>
 #include <optional>
 
 #include "gpu/aligned_planes.h"
 #include "gpu/command_scope.h"
 #include "gpu/hw_surface.h"
 #include "gpu/video_surface.h"
+#include "platform/sync.h"
 
 namespace mmd {
 
@@ -21,7 +23,7 @@ namespace mmd {
 ///     rows.GiveBack();
 class RowPlanes {
 public:
-    explicit RowPlanes(GpuDevice& device) : device_(device), watch_(device), pitched_(device) {}
+    explicit RowPlanes(GpuDevice& device);
     RowPlanes(RowPlanes&&) = default;
     ~RowPlanes();
 
@@ -50,6 +52,7 @@ private:
     Copy* CopyOf(VideoSurface& surface);
 
     GpuDevice& device_;
+    std::unique_lock<platform::Mutex> turn_;  ///< all threads share what waits for later work
     const SequenceWatch watch_;
     std::list<Copy> copies_;
     std::list<std::optional<HwSurface>> parts_;  ///< that end before their planes

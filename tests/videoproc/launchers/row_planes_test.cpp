@@ -1,11 +1,15 @@
 #include "videoproc/launchers/row_planes.h"
 
 #include <algorithm>
+#include <array>
 #include <gtest/gtest.h>
+#include <thread>
 
 #include "gpu/packet_writer.h"
 #include "gpu/surface_bed.h"
 #include "videoproc/launchers/compute_pass.h"
+#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd::row_planes_test {
 namespace {
@@ -68,6 +72,35 @@ TEST(RowPlanes, KeepThePitchOfTilesInMemory) {
         EXPECT_EQ(bed.Look(*surface).Row(0, 31)[99], std::byte{5});
         EXPECT_EQ(bed.Look(*surface).Row(0, 30)[99], std::byte(3 * 99 + 7 * 30));
     }
+}
+
+/// The CPU may read pictures on one thread while another shows a film.
+TEST(RowPlanes, ServeSeveralThreads) {
+    SurfaceBed bed({.chip = sim::kChip130, .tilesPictures = true});
+    struct Film {
+        VideoSurface *from, *to;
+    };
+    const auto makeFilm = [&](uint32_t width, uint32_t height, std::byte luma) {
+        const sim::SurfaceDescription picture{.width = width, .height = height, .format = sim::kNv12};
+        const Film film{bed.Create(picture), bed.Create(picture)};
+        std::ranges::fill(bed.Look(*film.from).Row(0, height - 1), luma);
+        return film;
+    };
+    const std::array films{makeFilm(64, 32, std::byte{50}), makeFilm(32, 64, std::byte{90})};
+    const auto copyFields = [](const Film& film) {
+        const auto field = [](VideoSurface& surface) -> const HwSurface& {
+            return *surface.GetPlane(PlaneRole::BottomField)->GetPlaneResource(0);
+        };
+        const HwSurface &to = field(*film.to), &from = field(*film.from);
+        for (int i = 0; i < 40; ++i)
+            EXPECT_EQ(ScalePlane(to, from, WholeRect(to), WholeRect(from)), Status::Ok);
+    };
+    std::thread other([&] { copyFields(films[0]); });
+    copyFields(films[1]);
+    other.join();
+    bed.device.MainWriter()->SubmitAndTime();
+    EXPECT_EQ(bed.Look(*films[0].to).Row(0, 31)[63], std::byte{50});
+    EXPECT_EQ(bed.Look(*films[1].to).Row(0, 63)[31], std::byte{90});
 }
 
 TEST(RowPlanes, AreAFailureWhileTheHostRefusesThem) {
