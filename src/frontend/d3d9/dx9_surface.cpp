@@ -229,7 +229,7 @@ Status Dx9VideoSurface::SetupAllocation() {
     const auto ask = [&](HostSurfaceQuery query) {
         const uint32_t answer = QueryHost(device_, resource_, subresource_, query, kNoAnswer);
         isAnswered &= answer != kNoAnswer;
-        return answer;
+        return answer != kNoAnswer ? answer : 0;
     };
     layout.allocation = AskForAllocation();
     if (layout.allocation == 0) return Status::Failed;
@@ -241,6 +241,7 @@ Status Dx9VideoSurface::SetupAllocation() {
             ask(hasSwizzleModes ? HostSurfaceQuery::SwizzleMode : HostSurfaceQuery::TileMode);
         if (hasSwizzleModes && mode < kNoSwizzleMode) layout.swizzleMode = mode;
         if (!hasSwizzleModes && mode < kNoTileMode) layout.tileMode = mode;
+        if (!isAnswered) return Status::Failed;
     }
     if (hasAddress_) {
         layout.gpuAddress = Query<uint64_t>(Host().queriesExtendedHandles ? HostSurfaceQuery::ExtendedAddress
@@ -252,7 +253,9 @@ Status Dx9VideoSurface::SetupAllocation() {
             layout.layoutWordB = ask(HostSurfaceQuery::LayoutWordB);
         }
     }
-    if (!isAnswered) return Status::Failed;
+    // Rows are the same whatever else there is to tell.
+    const bool isInRows = !planesBuilt_ && layout.tileMode == 0 && layout.swizzleMode == 0;
+    if (!isAnswered && !isInRows) return Status::Failed;
     // The host counts the chroma rows too: half as many as luma rows.
     if (format_ == SurfaceFormat::NV12 || format_ == SurfaceFormat::P010) {
         layout.chromaOffset = uint64_t{layout.pitch} * layout.height * 2 / 3;

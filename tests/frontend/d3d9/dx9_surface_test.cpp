@@ -217,6 +217,27 @@ TEST(Dx9Surface, WaitsUntilTheHostTellsItsLayout) {
     }
 }
 
+/// The last three questions are about tiles.
+TEST(Dx9Surface, IsUsedInRowsWhateverElseTheHostTells) {
+    SurfaceBed bed({.chip = sim::kChip130});
+    const auto countQuestions = [&] {
+        return std::ranges::count(bed.bed.journal.calls, Callback::QueryAllocationInfo,
+                                  &sim::HostCall::callback);
+    };
+    const auto use = [&] {
+        const sim::SurfaceHandle handle = bed.dx9.CreateSurface({.width = 64, .height = 48});
+        return Dx9VideoSurface::ResolveHostSurface(bed.device, handle.resource, 0) != nullptr;
+    };
+    const auto before = countQuestions();
+    ASSERT_TRUE(use());
+    const auto questions = static_cast<int>(countQuestions() - before);
+    for (int last = 1; last <= 4; ++last) {
+        bed.bed.faults.Fail(Callback::QueryAllocationInfo, 1, questions - last);
+        EXPECT_EQ(use(), last <= 3) << last;
+        bed.bed.faults = {};
+    }
+}
+
 TEST(Dx9Surface, TellsTheDriverAboutChangesOfItsUnderlayState) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip141, sim::kChip142}) {
         SCOPED_TRACE(chip.family);
