@@ -25,6 +25,8 @@ struct PacketEncodeEngine::Dialect {
     uint32_t slices = 0x100001, codingTools = 0, deblocking = 0, rateMethod = 0, rateOptions = 0,
              inputKind = 0;
     uint32_t codedPicture = 0x10000003;
+    /// Of what it reads or writes beside the pictures: whether there is something, and its address.
+    std::array<uint32_t, 5> furtherMemory{};
     uint32_t start = 0, end = 0, encode = 0;
 };
 
@@ -60,6 +62,7 @@ constexpr Dialect kEncodeDialect{.headerUnit = 10,
                                  .codingTools = 0x100002,
                                  .deblocking = 0x100003,
                                  .inputKind = 12,
+                                 .furtherMemory = {19, 20, 0x10000005, 0x10000009, 0x1000000A},
                                  .start = 0x1000001,
                                  .end = 0x1000002,
                                  .encode = 0x1000003};
@@ -73,6 +76,7 @@ constexpr Dialect kEarlyEncodeDialect{.headerUnit = 32,
                                       .feedbackSections = 17,
                                       .codingTools = 0x100002,
                                       .deblocking = 0x100003,
+                                      .furtherMemory = {15, 33, 0x10000008, 0x10000009},
                                       .start = 0x1000001,
                                       .end = 0x1000002,
                                       .encode = 0x1000003};
@@ -168,6 +172,10 @@ private:
     void Complain(uint64_t value, const char* what) const {
         work_.Report(FaultKind::BadMessage, value, what);
     }
+    /// The type if it is one of those packets, else 0.
+    uint32_t FurtherMemory(uint32_t type) const {
+        return std::ranges::find(dialect_.furtherMemory, type) != dialect_.furtherMemory.end() ? type : 0;
+    }
     bool TakeSettings(const EnginePacket& packet);
     bool TakeH264Settings(const EnginePacket& packet);
     bool TakeHevcSettings(const EnginePacket& packet);
@@ -225,6 +233,10 @@ void EncodeRun::Take(const EnginePacket& packet) {
         picture_ = packet.payload;
     } else if (const auto refresh = As<records::IntraRefresh>(packet, dialect_.refresh)) {
         refreshed_ = {refresh->first, refresh->mode != 0 ? refresh->first + refresh->count : 0};
+    } else if (const auto further = As<records::FurtherBuffer>(packet, FurtherMemory(packet.type))) {
+        // It isn't told of any tiles there.
+        if (further->isThere != 0)
+            work_.IsInRows(ToAddress(further->address), "what an encoder gets beside a picture");
     } else {
         TakeSettings(packet) || TakeH264Settings(packet) || TakeHevcSettings(packet) || TakeMemory(packet);
     }
@@ -655,7 +667,8 @@ void EncodeRun::Put(uint32_t most) {
 
 void EncodeRun::Analyze() const {
     if (analysis_ == 0) return;  // nobody wants the result
-    std::ranges::fill(work_.ResolveRest(analysis_), std::byte{0});
+    if (work_.IsInRows(analysis_, "what an analysis finds"))
+        std::ranges::fill(work_.ResolveRest(analysis_), std::byte{0});
 }
 
 /// The engine tells of as many pieces as the task wants, which together are the picture.

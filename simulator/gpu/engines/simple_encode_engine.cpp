@@ -8,7 +8,13 @@
 namespace sim {
 namespace {
 
-enum SimplePacket : uint32_t { kSimpleFrame = 2, kSimpleInput = 4, kSimpleEncode = 0x8000003 };
+enum SimplePacket : uint32_t {
+    kSimpleFrame = 2,
+    kSimpleInput = 4,
+    kSimpleWritten = 5,
+    kSimpleCompared = 7,
+    kSimpleEncode = 0x8000003
+};
 constexpr size_t kPayloadWords = 62;
 
 }  // namespace
@@ -32,6 +38,10 @@ void RunSimpleEncoder(Work& work, const std::vector<EnginePacket>& packets) {
             constexpr size_t kLuma = 0, kPitch = 4, kStatus = 7;
             status = AddressIn(packet.payload, kStatus);
             work.Resolve(AddressIn(packet.payload, kLuma), packet.payload[kPitch]);
+            work.IsInRows(AddressIn(packet.payload, kLuma), "the simple encoder's input");
+        } else if (packet.type == kSimpleWritten || packet.type == kSimpleCompared) {
+            const size_t luma = packet.type == kSimpleWritten ? 4 : 0;
+            work.IsInRows(AddressIn(packet.payload, luma), "a picture of the simple encoder");
         } else if (packet.type == kSimpleEncode) {
             if (frame == 1) reportDamage("the simple encoder codes nothing here, it only counts pictures");
             work.Store(status, frame);

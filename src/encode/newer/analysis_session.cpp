@@ -107,8 +107,8 @@ Status AnalysisSession::Run() {
                StoredRows(*picture) >= Properties().Value(AnalysisProperty::kHeight);
     };
     VideoSurface* const output = SurfaceOf(AnalysisProperty::kOutputBuffer);
-    const bool isRightOutput =
-        output ? HasRoom(*output) : Properties().Wide(AnalysisProperty::kOutputBuffer) == 0;
+    const bool isRightOutput = output ? IsLaidOutForEngines(*output) && HasRoom(*output)
+                                      : Properties().Wide(AnalysisProperty::kOutputBuffer) == 0;
     if (!isRight(input) || !isRight(second) || !isRightOutput) return Status::Failed;
     // What the engine didn't get is due again.
     Undo undo([this, sent = Properties().Sent()] { Properties().Sent() = sent; });

@@ -4,6 +4,7 @@
 #include <mutex>
 #include <new>
 
+#include "encode/framework/picture_planes.h"
 #include "encode/framework/undo.h"
 #include "encode/newer/engine/picture_packets.h"
 #include "encode/newer/pictures/rgb_colors.h"
@@ -606,11 +607,13 @@ VideoSurface* EncodeSession::UseSurface(EncodeTask& task, Packet packet, uint8_t
     }
     const SurfaceFormat format = surface->GetFormat();
     const bool canBeCopied = IsPlainRgb(format) || IsTwoPlane420(format);
+    const bool isReadable = IsLaidOutForEngines(*surface);  // it isn't told of tiles there
     if (isWritten || packet == Packet::WrittenBuffer || !canBeCopied) {
+        if (!isReadable) task.Packets().Refuse();
         task.inPlace.push_back({packet, surface});
         return surface;
     }
-    if (run_->queue.HasRoomFor(task)) return surface;
+    if (isReadable && run_->queue.HasRoomFor(task)) return surface;
     VideoSurface* const copy = task.Keep(run_->copies.Make(*surface));
     if (!copy) task.Packets().Refuse(Status::Failed);
     return copy;

@@ -138,8 +138,9 @@ Status SimpleEncoder::Encode(std::span<VideoSurface* const, 3> pictures, uint64_
     const auto isRight = [this](VideoSurface* picture) {
         return picture->GetWidth() >= width_ && picture->GetHeight() >= height_;
     };
+    // The engine isn't told of tiles.
     const auto hasPlanes = [](VideoSurface* picture) {
-        return IsTwoPlane420(picture->GetFormat()) && picture->MainPlane();
+        return IsTwoPlane420(picture->GetFormat()) && picture->MainPlane() && IsLaidOutForEngines(*picture);
     };
     // The engine is told the size of the third.
     if (!status_ || !std::ranges::all_of(pictures, hasPlanes) ||

@@ -2,6 +2,7 @@
 #include <cstdint>
 #include <gtest/gtest.h>
 #include <map>
+#include <span>
 #include <vector>
 
 #include "encode/film.h"
@@ -122,6 +123,49 @@ TEST(SwizzledPictures, AreRecorded) {
                 RecordWithAll(bed, bed.OpenDx11(), gpu, mode, told);
                 if (HasFatalFailure()) return;
             }
+        }
+    }
+}
+
+/// Whether the GPU has these bytes where nothing lies in tiles.
+bool HasInRows(const sim::Memory& memory, std::span<const std::byte> bytes) {
+    return std::ranges::any_of(memory.All(), [&](const sim::Memory::Pin& block) {
+        const bool isInTiles = !block->planes.empty() && block->planes[0].tiledElement != 0;
+        return !isInTiles && !std::ranges::search(block->bytes, bytes).empty();
+    });
+}
+
+/// Engines are told of tiles in pictures alone.
+TEST(SwizzledPictures, GoWithMapsAndSecondPicturesThatLieInTiles) {
+    struct Further {
+        uint32_t mapMode, map, picture;
+    };
+    constexpr Further kOfHevc{encode_test::Hevc102::kQpMapMode, encode_test::Hevc102::kQpMapBuffer,
+                              encode_test::Hevc102::kReadPicture},
+        kOfH264{encode_test::H264::kQpMapMode, encode_test::H264::kQpMapBuffer,
+                encode_test::H264::kReadPicture};
+    for (const sim::Chip& chip : {sim::kChip142, sim::kChip143, sim::kChip146}) {
+        for (const PropertyFilm::Codec& codec : {encode_test::kCodecs[0], encode_test::kCodecs[1]}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ", interface " << int(codec.interface));
+            sim::Testbed bed({.chip = chip, .tilesPictures = true});
+            sim::Dx9Device& device = bed.OpenDx9();
+            PropertyFilm film(device, codec);
+            const Further& ids = codec.interface == encode_test::Interface::H264 ? kOfH264 : kOfHevc;
+            ASSERT_EQ(film.encoder.Set(ids.mapMode, 1), 0u);
+            ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
+            const sim::SurfaceHandle map = device.CreateSurface(
+                                         {.width = 32, .height = 16, .format = sim::kArgb8888}),
+                                     picture = device.CreateSurface({.width = kWidth, .height = kHeight});
+            const std::span<std::byte> row = device.View(map).Row(0, 5),
+                                       luma = device.View(picture).Row(0, 5);
+            for (size_t i = 0; i < row.size(); ++i) row[i] = std::byte(7 * i + 1);
+            for (size_t i = 0; i < luma.size(); ++i) luma[i] = std::byte(5 * i + 3);
+            ASSERT_EQ(film.encoder.SetSurface(ids.map, map), 0u);
+            ASSERT_EQ(film.encoder.SetSurface(ids.picture, picture), 0u);
+            EXPECT_EQ(film.Add(), 0u);
+            EXPECT_TRUE(HasInRows(bed.gpu.GetMemory(), row));
+            EXPECT_TRUE(HasInRows(bed.gpu.GetMemory(), luma));
+            EXPECT_TRUE(film.ShowsAll());
         }
     }
 }

@@ -157,6 +157,9 @@ TEST(Analysis, RefusesWhatItCannotDo) {
     EXPECT_EQ(tight.analysis.Command(kRun), PropertyEncoder::kFailed) << "no room for the result";
     tight.analysis.SetSurface(kOutputBuffer, tight.dx9.CreateSurface({.width = 256, .height = 200}));
     EXPECT_EQ(tight.analysis.Command(kRun), 0u) << "both planes together have room";
+    tight.analysis.SetSurface(kOutputBuffer,
+                              tight.dx9.CreateSurface({.width = 256, .height = 200, .tiling = 9}));
+    EXPECT_EQ(tight.analysis.Command(kRun), PropertyEncoder::kFailed) << "it would lie in tiles";
     tight.analysis.SetSurface(kOutputBuffer, {});
     EXPECT_EQ(tight.analysis.Command(kRun), 0u) << "nobody has to want the result";
 

@@ -1,5 +1,6 @@
 #include <array>
 #include <gtest/gtest.h>
+#include <utility>
 #include <vector>
 
 #include "encode/framework/client_record.h"
@@ -85,6 +86,12 @@ void CodePictureAfterPicture(sim::Testbed& bed, Device& device) {
     }
     surfaces[2] = device.CreateSurface({.width = 64, .height = 64});
     EXPECT_EQ(application.Send(kEncode, surfaces), 0u) << "the engine knows the size of the third";
+    for (sim::SurfaceHandle& surface : surfaces) {
+        const sim::SurfaceHandle inRows =
+            std::exchange(surface, device.CreateSurface({.width = 1280, .height = 720, .tiling = 4}));
+        EXPECT_EQ(application.Send(kEncode, surfaces), kFailed) << "in tiles";
+        surface = inRows;
+    }
     std::swap(surfaces[1], surfaces[2]);
     EXPECT_EQ(application.Send(kEncode, surfaces), kFailed) << "smaller than the picture";
 }

@@ -251,7 +251,7 @@ void WriteInputPicture106(PacketBuilder& packets, VideoSurface& input, packet::P
 void WriteWrittenPicture(PacketBuilder& packets, VideoSurface* surface) {
     using Record = packet::Reconstructed;
     if (!surface) return packets.Write(Packet::WrittenPicture, Record{});
-    if (!HasTwoPlanes(*surface) || !IsLaidOutForEngines(*surface)) return packets.Refuse();
+    if (!HasTwoPlanes(*surface)) return packets.Refuse();
     const PacketEngine engine = packets.Dialect().Engine();
     const SurfaceFormat format = surface->GetFormat();
     const bool countsSamples = engine == PacketEngine::GenerationD || engine == PacketEngine::GenerationC;
