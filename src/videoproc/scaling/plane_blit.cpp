@@ -381,6 +381,7 @@ Status ConvertYuy2AtOnce(GpuDevice& device, const HwSurface& first, const HwSurf
     const auto chromaStart = static_cast<uint32_t>((chroma->GetGpuAddress() - luma.GetGpuAddress()) / 4);
     HwSurface planes = luma;
     planes.height = chromaStart / pitch + luma.height / 2;
+    planes.paddedHeight = std::max(luma.paddedHeight, planes.height);  // which tells caches how much is new
     const Status status =
         ComputePass(device, Shader::Yuy2ToNv12)
             .Constants(records::Yuy2ToNv12{.sourcePitch = source.GetPitchInFormat(HwFormat::R8) / 16,

@@ -7,6 +7,7 @@
 #include <numbers>
 #include <tuple>
 
+#include "frontend/d3d11/dxx_device.h"
 #include "videoproc/scaling/blit_bed.h"
 #include "videoproc/scaling/filter_weights.h"
 #include "videoproc/scaling/plane_blit.h"
@@ -589,6 +590,27 @@ TEST(SurfaceBlit, NeverShowsPicturesUnturnedInstead) {
     const OwnedSurface target = bed.Make(kWidth, kHeight, NV12);
     for (const OwnedSurface* const source : {&fields, &frame})
         EXPECT_EQ(BlitSurface(*target, **source, {.shrinksByPhases = true, .rotation = 180}), Status::Failed);
+}
+
+/// One program writes both planes. Hosts of Direct3D 11 tell how many rows of luma there are, not of all.
+TEST(SurfaceBlit, LeavesNoChromaOfPackedPicturesInCaches) {
+    sim::Testbed bed({.chip = sim::kChip130});
+    GpuDevice& device = *bed.OpenDx11().Library();
+    OwnedSurface packed, planes;
+    for (const auto& [surface, format] : {std::pair{&packed, YUY2}, {&planes, NV12}})
+        ASSERT_EQ(CreateSurface(device, *surface, 64, 32, format, PictureRequest(false)), Status::Ok);
+    const HwSurface &luma = *FindPlane(*planes, 0), &chroma = *FindPlane(*planes, 1);
+    const SurfaceRect all = WholeRect(*planes);
+    ASSERT_EQ(ConvertPackedToNv12(luma, chroma, *packed->MainPlane(), all, all), Status::Ok);
+    device.MainWriter()->SubmitAndTime();
+
+    constexpr uint32_t kSync = 0xC0034300, kComputes = 2, kUnit = 256;
+    uint32_t end = 0;
+    for (const sim::SentWork& work : bed.journal.submissions)
+        for (size_t i = 0; i + 3 < work.dwords.size(); ++i)
+            if ((work.dwords[i] & ~kComputes) == kSync && work.dwords[i + 3] == luma.GetGpuAddress() / kUnit)
+                end = std::max(end, work.dwords[i + 2] + work.dwords[i + 3]);
+    EXPECT_GE(end, (chroma.GetGpuAddress() + chroma.GetSizeBytes()) / kUnit);
 }
 
 }  // namespace
