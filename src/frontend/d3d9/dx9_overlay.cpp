@@ -196,8 +196,8 @@ Status Dx9Overlay::Copy(VideoSurface& target, VideoSurface& source) const {
         VideoSurface* picture = &source;
         SurfaceRect from = source_;
         Status status = Status::Ok;
-        // The scaler is told where the part ends, but not where it begins.
-        if (BeginsInside(source, from))
+        // The scaler is told where the part ends in whole pairs, but not where it begins.
+        if (BeginsBehindOthers(from) || EndsBetween(source, from))
             status = CutOut(picture, from, parts.part, NeedsProtection(target, source));
         if (status == Status::Ok)
             status = parts.scaler.ScaleToRgb(target, *picture, destination_, from, CscMatrix(source));

@@ -62,14 +62,16 @@ Status PictureMaker::MakeFrame(VideoSurface*& picture, const BlitParams& params,
     return status;
 }
 
-/// Filters are told where a part ends, but not where it begins.
+/// Filters are told with which pixels that share their chroma a part ends, but not where it begins.
 Status PictureMaker::LeaveOthersOut(ShownPart& picture, const VideoSurface& target,
                                     const BlitParams& params) {
     // Copies don't tell that red comes first in their ten bits. `BlitSurface` makes its own, and knows.
     const bool isCutLater =
         picture.surface->GetFormat() == SurfaceFormat::RGB2101010 && picture.surface->BeginsWithRed();
-    if (isCutLater || !BeginsBehindOthers(*picture.surface, picture.source) ||
-        !MixesPixels(target, params.Current().destination, *picture.surface, picture.source))
+    const SurfaceRect& to = params.Current().destination;
+    const bool seesOthers = BeginsBehindOthers(picture.source) ||
+                            (!to.HasSizeOf(picture.source) && EndsBetween(*picture.surface, picture.source));
+    if (isCutLater || !seesOthers || !MixesPixels(target, to, *picture.surface, picture.source))
         return Status::Ok;
     return CutOut(picture.surface, picture.source, part_, NeedsProtection(target, *picture.surface));
 }

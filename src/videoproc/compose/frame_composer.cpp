@@ -586,8 +586,9 @@ Status FrameComposer::CutOutPart(FrameLayer& layer, OwnedSurface& part, bool isP
     const auto height = static_cast<float>(picture.GetHeight());
     const bool hasMoreColumns =
         EndsInside(picture, {layer.wholeSource.left, 0, layer.wholeSource.right, height});
-    if (!BeginsBehindOthers(picture, layer.wholeSource) && !(usesKernels_ && hasMoreColumns))
-        return Status::Ok;
+    const bool seesOthers = BeginsBehindOthers(layer.wholeSource) ||
+                            (layer.IsScaled() && EndsBetween(picture, layer.wholeSource));
+    if (!seesOthers && !(usesKernels_ && hasMoreColumns)) return Status::Ok;
     picture.AnnounceUse(VideoSurface::kReadUse);
     VideoSurface* copy = &picture;
     SurfaceRect shown = layer.wholeSource;

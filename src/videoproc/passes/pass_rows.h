@@ -59,9 +59,14 @@ constexpr ShaderPass ScaleByTaps(bool hasBorder) {
             {{None, Taps, kAllComponents, NumberClass::Normalized, hasBorder}},
             {kOwnOut}};
 }
-/// From UYVY to YUY2, and back.
-inline constexpr ShaderPass kExchangeBytes{
-    Shader::Copy, 0, Corner, {In(R8G8B8A8, Nearest, {Y, X, W, Z})}, {kWordOut}};
+/// Of packed pairs.
+constexpr ShaderPass CopyBytes(const ComponentSelects& selects) {
+    return {Shader::Copy, 0, Corner, {In(R8G8B8A8, Nearest, selects)}, {kWordOut}};
+}
+inline constexpr ShaderPass kExchangeBytes = CopyBytes({Y, X, W, Z});  // from UYVY to YUY2, and back
+/// The luma of the first pixel for both, or that of the second.
+inline constexpr ShaderPass kFirstOfYuy2 = CopyBytes({X, Y, X, W}), kSecondOfYuy2 = CopyBytes({Z, Y, Z, W}),
+                            kFirstOfUyvy = CopyBytes({X, Y, Z, Y}), kSecondOfUyvy = CopyBytes({X, W, Z, W});
 /// The colours stay. Grey pictures have their first one for alpha.
 constexpr ShaderPass CopyAlpha(bool isGrey) {
     return {

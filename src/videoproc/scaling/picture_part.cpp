@@ -47,9 +47,12 @@ bool BeginsInside(const VideoSurface& picture, const SurfaceRect& part) {
     return part.left >= across || part.top >= down;
 }
 
-bool BeginsBehindOthers(const VideoSurface& picture, const SurfaceRect& part) {
-    const float across = IsPacked(picture.GetFormat()) ? 2 : 1;
-    return part.left >= across || part.top >= 1;
+bool BeginsBehindOthers(const SurfaceRect& part) { return part.left >= 1 || part.top >= 1; }
+
+bool EndsBetween(const VideoSurface& picture, const SurfaceRect& part) {
+    const auto [across, down] = SharingPixels(picture);
+    return EndOf(part.right, across, picture.GetWidth()) > std::ceil(part.right) ||
+           EndOf(part.bottom, down, picture.GetHeight()) > std::ceil(part.bottom);
 }
 
 bool BeginsBetween(const VideoSurface& picture, const SurfaceRect& part) {
@@ -106,6 +109,17 @@ Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, boo
                                                                columns.shown + width, rows.shown + height}));
                 if (status != Status::Ok) return status;
             }
+    }
+    if (IsPacked(whole.GetFormat())) {
+        const auto repeat = [&](float pair, PairedPixel luma) {
+            return RepeatLuma(*kept->MainPlane(), *whole.MainPlane(),
+                              {pair - left, 0, pair - left + 2, all.bottom},
+                              {pair, top, pair + 2, from.bottom}, luma);
+        };
+        if (std::floor(part.left) != left) status = repeat(left, PairedPixel::Second);
+        if (status == Status::Ok && std::ceil(part.right) < from.right)
+            status = repeat(from.right - 2, PairedPixel::First);
+        if (status != Status::Ok) return status;
     }
     picture = kept.get();
     part = {part.left - left, part.top - top, part.right - left, part.bottom - top};

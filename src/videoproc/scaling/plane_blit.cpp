@@ -661,6 +661,26 @@ Status ConvertToAyuv(VideoSurface& destination, VideoSurface& source, const Surf
     return RgbConversion{destination, source, to, from, options, CscMatrix::KeepingYuv().Rows(), 1}.Run();
 }
 
+namespace {
+
+/// Copies packed pixels by their bytes, as two views by turns: the even bytes of each line from the first
+/// column on, the odd ones from the second.
+Status WeaveBytes(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
+                  const std::array<int32_t, 2>& columns, float top) {
+    constexpr uint32_t kEven = 0, kAny = 2, kNone = 2;
+    constexpr int32_t kBytes = 2;
+    KernelLaunch launch(target.owner->Surface().Device(), KernelName::InterleaveViews);
+    for (const HwSurface* const plane : {&source, &source, &target})
+        launch.Image(*plane, compute::ChannelOrder::R, compute::ChannelType::UnsignedInt8);
+    const auto line = static_cast<int32_t>(top);
+    return launch.Set(kNone, kEven, kNone, kAny)
+        .Set(columns[0], line, columns[1], line, kBytes * static_cast<int32_t>(to.left),
+             static_cast<int32_t>(to.top))
+        .Run(static_cast<uint64_t>(kBytes * (to.right - to.left)), static_cast<uint64_t>(to.bottom - to.top));
+}
+
+}  // namespace
+
 Status ExchangeBytes(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                      const SurfaceRect& from) {
     GpuDevice& device = target.owner->Surface().Device();
@@ -670,17 +690,31 @@ Status ExchangeBytes(const HwSurface& target, const HwSurface& source, const Sur
                         .images = {&source},
                         .to = target.ScaleRectToSurface(to),
                         .from = source.ScaleRectToSurface(from)});
-    // As two views by turns: the even bytes are those behind them, the odd ones those before.
-    constexpr uint32_t kEven = 0, kAny = 2, kNone = 2;
-    constexpr int32_t kBytes = 2;
-    KernelLaunch launch(device, KernelName::InterleaveViews);
-    for (const HwSurface* const plane : {&source, &source, &target})
-        launch.Image(*plane, compute::ChannelOrder::R, compute::ChannelType::UnsignedInt8);
-    const int32_t left = kBytes * static_cast<int32_t>(from.left), top = static_cast<int32_t>(from.top);
-    return launch.Set(kNone, kEven, kNone, kAny)
-        .Set(left + 1, top, left - 1, top, kBytes * static_cast<int32_t>(to.left),
-             static_cast<int32_t>(to.top))
-        .Run(static_cast<uint64_t>(kBytes * (to.right - to.left)), static_cast<uint64_t>(to.bottom - to.top));
+    const int32_t left = 2 * static_cast<int32_t>(from.left);
+    return WeaveBytes(target, source, to, {left + 1, left - 1}, from.top);
+}
+
+Status RepeatLuma(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
+                  const SurfaceRect& from, PairedPixel luma) {
+    GpuDevice& device = target.owner->Surface().Device();
+    const bool isFirst = luma == PairedPixel::First,
+               isUyvy = source.owner->Surface().GetFormat() == SurfaceFormat::UYVY;
+    if (!UsesKernels(device)) {
+        const ShaderPass& ofYuy2 = isFirst ? passes::kFirstOfYuy2 : passes::kSecondOfYuy2;
+        const ShaderPass& ofUyvy = isFirst ? passes::kFirstOfUyvy : passes::kSecondOfUyvy;
+        return RunPass(device, isUyvy ? ofUyvy : ofYuy2,
+                       {.targets = {&target},
+                        .images = {&source},
+                        .to = target.ScaleRectToSurface(to),
+                        .from = source.ScaleRectToSurface(from)});
+    }
+    // The other pixel alone: its chroma is its own.
+    SurfaceRect other = to;
+    (isFirst ? other.left : other.right) = to.left + 1;
+    const int32_t first = 2 * static_cast<int32_t>(from.left), second = first + 2;
+    std::array columns{isFirst ? first : second, isFirst ? second : first};
+    if (isUyvy) std::swap(columns[0], columns[1]);
+    return WeaveBytes(target, source, other, columns, from.top);
 }
 
 Status ConvertPackedToNv12(const HwSurface& luma, const HwSurface& chroma, const HwSurface& source,

@@ -88,6 +88,11 @@ Status ConvertToAyuv(VideoSurface& destination, VideoSurface& source, const Surf
 Status ExchangeBytes(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                      const SurfaceRect& from);
 
+enum class PairedPixel : uint8_t { First, Second };
+/// Copies a column of packed pairs, but with the luma of one pixel for both.
+Status RepeatLuma(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
+                  const SurfaceRect& from, PairedPixel luma);
+
 enum class FrameLines : uint32_t { All, Even, Odd };
 /// From YUY2 or, on GPUs that draw, UYVY. Luma and chroma may go to different surfaces. GPUs that draw are
 /// given the lines of a field alone.

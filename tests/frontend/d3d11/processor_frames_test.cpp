@@ -1363,16 +1363,30 @@ TEST(ProcessorFrames, KeepTheirContrastUnderATextWhateverPartIsShown) {
 /// thin as a pixel.
 TEST(ProcessorFrames, HaveNothingOfTheBarsThatAreCutOff) {
     constexpr uint32_t kRight = kWidth - 1, kBottom = kHeight - 1, kMiddle = 20;
+    struct Case {
+        HostRect part;
+        uint32_t format;
+    };
+    constexpr Case kCases[] = {{{17, 13, 47, 35}, sim::kNv12},
+                               {{1, 1, 63, 47}, sim::kNv12},
+                               {{0, 0, 47, 35}, sim::kNv12},
+                               {{17, 13, 47, 35}, sim::kYuy2},
+                               {{1, 0, 63, 48}, sim::kYuy2}};
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
-        for (const HostRect& part : {HostRect{17, 13, 47, 35}, {1, 1, 63, 47}}) {
+        for (const auto& [part, format] : kCases) {
             Application app(chip);
             app.Set(&Table::SetSourceRect, 0u, 1, &part);
-            const sim::SurfaceHandle film = app.Surface(sim::kNv12, 16),
+            const sim::SurfaceHandle film = app.device.CreateSurface(
+                                         {.width = kWidth, .height = kHeight, .format = format}),
                                      screen = app.Surface(sim::kArgb8888, 0);
-            for (int row = part.top; row < part.bottom; ++row)
-                std::ranges::fill(
-                    app.device.View(film).Row(0, uint32_t(row)).subspan(part.left, part.right - part.left),
-                    std::byte{150});
+            const sim::SurfaceView picture = app.device.View(film);
+            std::ranges::fill(picture.bytes, std::byte{128});
+            const size_t step = format == sim::kYuy2 ? 2 : 1;
+            for (int y = 0; y < int(kHeight); ++y)
+                for (int x = 0; x < int(kWidth); ++x) {
+                    const bool isShown = x >= part.left && x < part.right && y >= part.top && y < part.bottom;
+                    picture.Row(0, uint32_t(y))[step * size_t(x)] = std::byte(isShown ? 150 : 16);
+                }
             app.ShowAloneAndUnderText(screen, film, [&] {
                 for (const auto& [x, y] : {std::pair{0u, 0u},
                                            {0u, kMiddle},

@@ -499,20 +499,21 @@ TEST(Overlay, ShowsPicturesOfFewColors) {
 
 /// Films are zoomed to get rid of the black bars around them.
 TEST(Overlay, ShowsNothingBesideThePartOfAVideo) {
-    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
-        Player player(chip);
-        player.bed.dx9.DestroySurface(player.surface);
-        player.surface = player.bed.dx9.CreateSurface(
-            {.width = kWidth, .height = kHeight, .format = sim::kNv12, .use = sim::Use::Overlay});
-        const HostRect film{8, 8, 56, 24};
-        sim::Fill(player.bed.dx9.View(player.surface), kWhole, 0x10'80'80);
-        sim::Fill(player.bed.dx9.View(player.surface), film, 0xEB'80'80);
-        HostCreateOverlayRequest request{.picture = player.Picture({0, 0, 192, 64})};
-        request.picture.source = film;
-        ASSERT_EQ(player.bed.dx9.Call<DeviceEntry::CreateOverlay>(request), kOk) << chip.family;
-        for (const auto& [x, y] : {std::pair{0, 0}, {100, 0}, {0, 30}, {191, 63}})
-            EXPECT_GT(player.ScreenAt(x, y) & 0xFF, 250u) << chip.family << ": " << x << ", " << y;
-    }
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const HostRect& film : {HostRect{8, 8, 56, 24}, {0, 0, 55, 23}}) {
+            Player player(chip);
+            player.bed.dx9.DestroySurface(player.surface);
+            player.surface = player.bed.dx9.CreateSurface(
+                {.width = kWidth, .height = kHeight, .format = sim::kNv12, .use = sim::Use::Overlay});
+            sim::Fill(player.bed.dx9.View(player.surface), kWhole, 0x10'80'80);
+            sim::Fill(player.bed.dx9.View(player.surface), film, 0xEB'80'80);
+            HostCreateOverlayRequest request{.picture = player.Picture({0, 0, 192, 64})};
+            request.picture.source = film;
+            ASSERT_EQ(player.bed.dx9.Call<DeviceEntry::CreateOverlay>(request), kOk) << chip.family;
+            for (const auto& [x, y] : {std::pair{0, 0}, {100, 0}, {0, 30}, {191, 63}})
+                EXPECT_GT(player.ScreenAt(x, y) & 0xFF, 250u)
+                    << chip.family << ": " << x << ", " << y << " of a film up to " << film.right;
+        }
 }
 
 TEST(Overlay, ShowsFieldsAsFrames) {

@@ -302,17 +302,22 @@ TEST(VpDevice, SqueezesTextsInLittleMemory) {
 
 /// What lies beside the part that is shown doesn't mix with its edges.
 TEST(VpDevice, ShowsNothingBesideThePartOfAPicture) {
+    struct Case {
+        SurfaceFormat format;
+        uint32_t start, end;
+    };
+    // Pixels of RGB share nothing with their neighbours.
+    constexpr Case kCases[] = {{NV12, 4, 12}, {NV12, 0, 11}, {ARGB8888, 3, 11}, {ABGR8888, 3, 11}};
     for (const sim::Chip& chip : kBothWays)
-        for (const SurfaceFormat format : {NV12, ARGB8888, ABGR8888}) {
-            SCOPED_TRACE(testing::Message() << chip.family << ' ' << GetSurfaceFormatName(format));
+        for (const auto& [format, start, end] : kCases) {
+            SCOPED_TRACE(testing::Message()
+                         << chip.family << ' ' << GetSurfaceFormatName(format) << " from " << start);
             FrameBed bed(chip);
             VideoSurface &target = bed.Target(),
                          &picture = format == NV12 ? bed.Video(16) : bed.Plane(kBlack, 255, format);
             const uint32_t pixel = format == NV12 ? 1 : 4;
-            // Pixels of RGB share nothing with their neighbours.
-            const uint32_t start = format == NV12 ? 4 : 3, end = format == NV12 ? 12 : 11;
             for (uint32_t y = start; y < end; ++y)
-                std::ranges::fill(bed.Row(picture, 0, y).subspan(start * pixel, 8 * pixel),
+                std::ranges::fill(bed.Row(picture, 0, y).subspan(start * pixel, (end - start) * pixel),
                                   std::byte(format == NV12 ? 235 : 255));
             FrameStream part = Show(picture, kAll);
             const auto first = static_cast<float>(start), last = static_cast<float>(end);
