@@ -2,10 +2,8 @@
 
 #include <algorithm>
 #include <array>
-#include <cstdlib>
 #include <utility>
 
-#include "platform/clock.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -182,46 +180,6 @@ bool RepetitionWatch::IsRepeated(const BlitParams& params) {
     repetitions_ = last == present && sample.surface ? repetitions_ + 1 : 0;
     if (sample.start != 0) return repetitions_ != 0;
     return repetitions_ != 0 && repetitions_ <= kMostAtZero && sample.end != 0;
-}
-
-bool SeekWatch::HasJumped(const BlitParams& params) {
-    // Paused players may seek without telling a new time. Where the next picture is known for the first time,
-    // a film only begins to come late, and shows a copy of its last one.
-    const ShownPicture last = std::exchange(shown_, ShownPicture(params));
-    const bool knowsNext = params.current + 1 < params.pictures.size();
-    const bool beginsLate = !std::exchange(knewNext_, knowsNext) && knowsNext;
-    const bool isOther =
-        !beginsLate && shown_.start != 0 && last.start == shown_.start && last.surface != shown_.surface;
-    const int64_t duration = params.Current().end - shown_.start, step = shown_.start - last.start;
-    // Late players leave a few pictures out, and the camera's path goes on. Longer steps are jumps, of which
-    // not all applications tell. Those that do may count time in any unit, and others may name any rate.
-    constexpr int64_t kMostPictures = 6, kLongestStep = 2'500'000;
-    const bool isTold = params.isJump && duration > 0;
-    const int64_t longest = isTold ? kMostPictures * duration : std::max(kLongestStep, 2 * duration);
-    const bool isElsewhere = isOther || step > longest;
-    // Nor do late players show a picture for much longer than what they leave out beside it. But whoever
-    // records a film may take any time for each picture, and doesn't come back to it after a while.
-    const int64_t now = platform::Ticks(), waited = now - came_;
-    // Some applications count the frames of a display, of which each picture has several.
-    const bool leavesOut = duration > 0 && 2 * step > 3 * std::max(duration, usualStep_);
-    const int64_t leftOut = std::max(leftOut_, leavesOut ? step : 0);
-    const bool isPaused =
-        leftOut > 0 && waited > std::max({kLongestStep, step != 0 ? patience_ : 0, 2 * leftOut});
-    const bool hasJumped = isElsewhere || isPaused;
-    if (step != 0) {
-        came_ = now;
-        patience_ =
-            isElsewhere ? 0 : std::clamp(4 * waited, patience_ / 2, 2 * std::max(kLongestStep, patience_));
-    } else if (last == shown_ && waited > kLongestStep) {
-        patience_ = 0;  // recordings may be watched as well, but at once
-    }
-    // Late players go on as the clock does, and stay where they are paused. Whoever drags a slider doesn't,
-    // and nobody who paused a film seeks as soon as this.
-    constexpr int64_t kSoonestSeek = 1'500'000;
-    const bool isInTime = waited <= kSoonestSeek && std::abs(waited - step) <= duration;
-    if (step > 0 && isInTime) usualStep_ = step;
-    if (step != 0 || hasJumped) leftOut_ = leavesOut && !isInTime && !hasJumped ? step : 0;
-    return hasJumped;
 }
 
 void AddSamples(BlitParams& params, const std::vector<BlitSample>& samples,

@@ -127,21 +127,6 @@ private:
     uint32_t repetitions_ = 0;
 };
 
-/// Tells where a film goes on elsewhere, though perhaps less than a second away. Features that show pictures
-/// late would keep a paused player on the old place.
-class SeekWatch {
-public:
-    bool HasJumped(const BlitParams& params);
-
-private:
-    ShownPicture shown_;
-    int64_t came_ = 0;       ///< when it was shown first, by the computer's clock
-    int64_t usualStep_ = 0;  ///< from one picture to the next while the film plays
-    int64_t leftOut_ = 0;    ///< of the film before it; 0 if the film went on, or jumped
-    int64_t patience_ = 0;   ///< how long the next picture may take in a film that isn't paused
-    bool knewNext_ = false;  ///< the picture after that one
-};
-
 /// Where only pictures are at hand that are there already, films come one picture late as soon as the next
 /// one may help to join fields. The picture at which that begins is due twice.
 class DelayWatch {

@@ -130,8 +130,8 @@ struct Dx11Player {
                                         .futureFrames = knowsNext,
                                         .input = Picture(film, frame),
                                         .future = &next};
-        return device.Call(&Table::BlitProcessor, &processor, &output, static_cast<uint32_t>(frame) * pace,
-                           1u, &stream);
+        return device.Call(&Table::BlitProcessor, &processor, &output,
+                           static_cast<uint32_t>(static_cast<float>(frame) * pace), 1u, &stream);
     }
     const Ticket* Picture(const ShakyFilm& film, int frame) {
         std::unique_ptr<Ticket>& input = pictures[frame % ShakyFilm::kCycle];
@@ -150,7 +150,7 @@ struct Dx11Player {
 
     sim::Testbed bed;
     const uint32_t shows;
-    uint32_t pace = 1;  ///< frames of the display from one picture to the next
+    float pace = 1;  ///< frames of the display from one picture to the next
     uint32_t frames = 0;
     sim::Dx11Device& device = bed.OpenDx11();
     Ticket enumerator{}, processor{}, output{};
@@ -486,7 +486,7 @@ TEST(SteadyPlayer, GoesOnAfterAPauseWhateverTheDisplaysRate) {
     for (const uint32_t pace : {1u, 2u, 3u}) {
         platform::ManualClock clock;
         Dx11Player player(sim::kChip130, 1, 25 * pace);
-        player.pace = pace;
+        player.pace = static_cast<float>(pace);
         Places places;
         for (int frame = 0; frame < kPause + 8; ++frame) {
             clock.Advance(frame == kPause ? 25 * kFrameTime : kFrameTime);
@@ -495,6 +495,54 @@ TEST(SteadyPlayer, GoesOnAfterAPauseWhateverTheDisplaysRate) {
         }
         EXPECT_LT(ShakyFilm::Unrest(places), 2.5f) << pace;
     }
+}
+
+/// After a pause, films go on as they did before. Whatever lies only a picture further was looked for.
+TEST(SteadyPlayer, TellsEachKindOfPlayerThatSeeksFromOneThatGoesOn) {
+    constexpr int64_t kOwnUnit = 400;
+    struct Kind {
+        const char* name;
+        int step;  ///< pictures
+        platform::ms wait = kFrameTime;
+        int64_t duration = 0;  ///< of a picture (Direct3D 9)
+        float pace = 1;        ///< frames of the display for each (Direct3D 11)
+    };
+    constexpr Kind kKinds[] = {
+        {"in time", 1, kFrameTime, kUsualDuration},
+        {"each second picture", 2, 2 * kFrameTime, kUsualDuration},
+        {"each second picture, in a unit of its own", 2, 2 * kFrameTime, kOwnUnit},
+        {"each second picture, twice as fast", 2, kFrameTime, kUsualDuration},
+        {"slow motion", 1, 4 * kFrameTime, kUsualDuration},
+        {"each second picture (Direct3D 11)", 2, 2 * kFrameTime},
+        {"frames of a display", 1, kFrameTime, 0, 2.5f},
+    };
+    const ShakyFilm film, other{.cut = 0};
+    for (const Kind& kind : kKinds)
+        for (const bool seeks : {false, true}) {
+            SCOPED_TRACE(testing::Message() << kind.name << (seeks ? ", seeks" : ", goes on"));
+            platform::ManualClock clock;
+            const auto play = [&](auto& player) {
+                int frame = 0;
+                for (; frame < 14 * kind.step; frame += kind.step) {
+                    clock.Advance(kind.wait);
+                    ASSERT_EQ(player.Show(film, frame), 0u);
+                }
+                clock.Advance(25 * kFrameTime);
+                player.pictures.clear();
+                ASSERT_EQ(player.Show(other, frame + seeks), 0u);
+                const ShakyFilm::Place shown = FindShown(player.Window(), other.At(frame + seeks));
+                EXPECT_EQ(Difference(player.Window(), shown) < 12, seeks);
+            };
+            if (kind.duration != 0) {
+                Dx9Player player(sim::kChip130);
+                player.duration = kind.duration;
+                play(player);
+            } else {
+                Dx11Player player(sim::kChip130, 1, static_cast<uint32_t>(25 * kind.pace));
+                player.pace = kind.pace;
+                play(player);
+            }
+        }
 }
 
 /// Then the last picture comes once more, as a copy.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "videoproc/blit/enhancement_pipeline.h"
+#include "videoproc/blit/seek_watch.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/features/enhance/contrast/dynamic_contrast.h"
 #include "videoproc/features/enhance/contrast/histogram_contrast.h"

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "videoproc/blit/blit_params.h"
+#include "videoproc/blit/seek_watch.h"
 #include "videoproc/features/enhance/contrast/dynamic_contrast_variant.h"
 #include "videoproc/features/enhance/denoiser.h"
 #include "videoproc/features/enhance/fields/cadence_detector.h"

@@ -1,0 +1,55 @@
+#include "videoproc/blit/seek_watch.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "platform/clock.h"
+
+namespace mmd {
+namespace {
+
+constexpr int64_t kShortestPause = platform::kTicksPerSecond / 4;
+
+}  // namespace
+
+bool SeekWatch::HasJumped(const BlitParams& params) {
+    const ShownPicture last = std::exchange(shown_, ShownPicture(params));
+    const bool knowsNext = params.current + 1 < params.pictures.size(),
+               knewNext = std::exchange(knewNext_, knowsNext);
+    const int64_t step = shown_.start - last.start, now = platform::Ticks(), waited = now - came_;
+    if (step != 0) {
+        came_ = now;
+        return HasMoved(step, params.Current().end - shown_.start, waited);
+    }
+    // Paused players may seek without telling a new time. But where the next picture is known for the first
+    // time, a film only begins to come late, and shows a copy of its last one.
+    if (shown_.surface != last.surface && shown_.start != 0 && (knewNext || !knowsNext)) return true;
+    if (waited <= kShortestPause) return false;
+    waits_ = {};  // whoever records a film has no use for the same picture after a while
+    return std::exchange(doubtful_, 0) != 0;
+}
+
+bool SeekWatch::HasMoved(int64_t step, int64_t duration, int64_t waited) {
+    constexpr int64_t kMostSteps = 6, kUsualDuration = platform::kTicksPerSecond / 25;
+    if (duration <= 0) duration = kUsualDuration;  // not all applications tell it
+    const int64_t usual = std::max(duration, usualStep_), rounding = duration / 16;
+    const bool isFar = step < 0 || step > kMostSteps * usual;
+    // An average may lie between whole pictures, and times are rounded.
+    const bool isUsual = !isFar && step + rounding < usual + duration;
+    // Recordings may take any time for each picture, one after another.
+    const bool wasPaused = waited > std::max(kShortestPause, 4 * std::ranges::min(waits_));
+    const bool hasJumped = isFar || (wasPaused && (!isUsual || doubtful_ != 0));
+
+    if (step > 0 && !wasPaused) {
+        const int64_t counted = std::min(step, kMostSteps * usual);
+        usualStep_ = usualStep_ == 0 ? counted : usualStep_ + (counted - usualStep_) / 16;
+    }
+    std::shift_right(waits_.begin(), waits_.end(), 1);
+    waits_[0] = waited;
+    if (isFar) waits_ = {};
+    constexpr int kMostLate = 2;  // pictures that features are behind
+    doubtful_ = hasJumped ? 0 : isUsual ? std::max(doubtful_ - 1, 0) : kMostLate;
+    return hasJumped;
+}
+
+}  // namespace mmd
