@@ -136,6 +136,7 @@ PictureFormat::PictureFormat(uint32_t formatWord) : fields(static_cast<HostSampl
 
 ShownPicture::ShownPicture(const BlitParams& params)
     : surface(params.Current().surface ? params.Current().surface->Original() : Ref<VideoSurface>()),
+      version(surface ? surface->Version() : 0),
       start(params.Current().start),
       isOddField(params.ShowsField() && params.showsOddField) {}
 

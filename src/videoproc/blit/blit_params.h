@@ -111,6 +111,7 @@ struct ShownPicture {
     bool operator==(const ShownPicture&) const = default;
 
     Ref<VideoSurface> surface;
+    uint32_t version = 0;  ///< of what it holds: paused players may seek without a new time or surface
     int64_t start = 0;
     bool isOddField = false;
 };

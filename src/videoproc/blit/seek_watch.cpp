@@ -23,7 +23,8 @@ bool SeekWatch::HasJumped(const BlitParams& params) {
     }
     // Paused players may seek without telling a new time. But where the next picture is known for the first
     // time, a film only begins to come late, and shows a copy of its last one.
-    if (shown_.surface != last.surface && shown_.start != 0 && (knewNext || !knowsNext)) return true;
+    const bool isOther = shown_.surface != last.surface || shown_.version != last.version;
+    if (isOther && shown_.start != 0 && (knewNext || !knowsNext)) return true;
     if (waited <= kShortestPause) return false;
     waits_ = {};  // whoever records a film has no use for the same picture after a while
     return std::exchange(doubtful_, 0) != 0;

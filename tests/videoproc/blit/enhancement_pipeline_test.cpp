@@ -4,6 +4,7 @@
 
 #include "gpu/blit_module.h"
 #include "videoproc/blit/blit_record.h"
+#include "videoproc/blit/seek_watch.h"
 #include "videoproc/scaling/picture_bed.h"
 
 namespace mmd::enhancement_pipeline_test {
@@ -116,6 +117,26 @@ TEST(EnhancementPipeline, LetsIdleStagesForgetTheFilmOnlyWhileItGoesOn) {
     for (const bool isIdle : {true, true, false}) EXPECT_TRUE(show(1, isIdle));
     for (const bool isIdle : {true, true, false}) EXPECT_FALSE(show(2, isIdle));
     EXPECT_EQ(log, "aAaA|aA");
+}
+
+/// Decoders write into the same surface again, and some paused players don't tell that they are elsewhere.
+TEST(EnhancementPipeline, KnowsNoPictureThatIsWrittenAnew) {
+    PipelineBed bed(sim::kChip130);
+    std::string log;
+    EnhancementStages stages;
+    stages.push_back(std::make_unique<FillStage>(log, 'a', EnhancedPlanes::All, 20));
+    const auto& stage = static_cast<FillStage&>(*stages.back());
+    EnhancementPipeline pipeline(bed.device, std::move(stages));
+    SeekWatch seeks;
+    bed.blit.pictures[0].start = 4000;
+    bed.blit.pictures[0].end = 4400;
+    for (const bool isNew : {true, false, true, false}) {
+        if (isNew) bed.picture->AnnounceUse(VideoSurface::kWriteUse);
+        VideoSurface* picture = bed.picture.get();
+        EXPECT_EQ(pipeline.Run(picture, WholeRect(*picture), bed.blit, *bed.target), Status::Ok);
+        EXPECT_EQ(stage.isKnown, !isNew);
+        EXPECT_EQ(seeks.HasJumped(bed.blit), isNew);
+    }
 }
 
 TEST(EnhancementPipeline, LeavesPicturesAloneThatCameFromABlit) {
