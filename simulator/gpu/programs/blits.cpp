@@ -24,9 +24,8 @@ public:
           left_(a["dst_posX"]),
           top_(a["dst_posY"]) {
         const int32_t width = a["src_width"], height = a["src_height"];
-        const int32_t planeWidth = a["src_plane_width"], planeHeight = a["src_plane_height"];
-        startX_ = float(a["posxscaler"]) * float(planeWidth);
-        startY_ = float(a["posyscaler"]) * float(planeHeight);
+        startX_ = float(a["posxscaler"]) * float(source_.Width());
+        startY_ = float(a["posyscaler"]) * float(source_.Height());
         stepX_ = float(a["xscaler"]) * float(width);
         stepY_ = float(a["yscaler"]) * float(height);
         firstX_ = MiddleOfTexelAt(startX_);

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "gpu/instruments/perf_scope.h"
+#include "gpu/surface_marks.h"
 #include "module/device_services.h"
 #include "services/bytes.h"
 #include "services/tweak_parameters.h"
@@ -31,6 +32,12 @@ bool IsTiled(SurfaceFormat format) { return format == NV12Tiled || format == NV1
 /// what lies beside the picture into it.
 bool EndsInWord(const VideoSurface& picture) {
     return picture.GetFormat() == NV12 && picture.GetWidth() % sizeof(uint32_t) != 0;
+}
+
+/// Whether nobody has written the picture but the decode engine.
+bool IsOfDecoder(VideoSurface& picture) {
+    const SurfaceMarks marks(picture);
+    return marks.isDecoded && !marks.isReady && !ComesFromBlit(picture);
 }
 
 /// Whether features may read the picture before it is scaled.
@@ -119,14 +126,14 @@ Status SampleCopies::ReplaceAll(BlitParams& params, bool wantsPlanes) {
         if ((i != params.current && (params.deinterlacer < DeintMode::MA1 || !isNear)) || !needsCopy(sample))
             continue;
         const bool hasFields = params.ShowsField() && sample.format.IsInterlaced();
-        // Cameras and applications that draw use one surface again and again, and may name any time. Those of
-        // decoders have planes, and rows of whole macroblocks.
-        const bool isPacked = IsPacked(sample.surface->GetFormat());
-        const bool mayChange = isPacked || EndsInWord(*sample.surface);
+        // Decoders tell of each picture that they write. Cameras and applications that draw use one surface
+        // again and again, and may name any time. They have packed pictures, or rows of any length.
+        const VideoSurface& source = *sample.surface;
+        const bool isPacked = IsPacked(source.GetFormat()), isDecoded = IsOfDecoder(*sample.surface),
+                   tellsTime = !isPacked && !EndsInWord(source) && !params.isJump && sample.start != 0;
         auto copy = std::ranges::find_if(last_, [&](const Copy& made) {
-            return made.surface && !mayChange && !params.isJump && sample.start != 0 &&
-                   made.start == sample.start && made.hasFields == hasFields &&
-                   made.source.Get() == sample.surface && made.version == sample.surface->Version();
+            return made.surface && made.source.Get() == &source && made.version == source.Version() &&
+                   made.hasFields == hasFields && (isDecoded || (tellsTime && made.start == sample.start));
         });
         const bool isReady = copy != last_.end();
         if (!isReady) copy = std::ranges::find_if(last_, [](const Copy& made) { return !!made.surface; });

@@ -4,6 +4,7 @@
 #include <array>
 #include <vector>
 
+#include "gpu/surface_marks.h"
 #include "support/raw_programs.h"
 #include "support/tweak_tool.h"
 #include "videoproc/blit/blit_record.h"
@@ -451,6 +452,11 @@ TEST(HostVideoProcess, CopiesOnlyPlanesOnceForAsLongAsTheyAreShown) {
         EXPECT_EQ(copyOf(*picture, 0)[0], 50);
         luma = std::byte{66};
         EXPECT_EQ(copyOf(*picture, 0)[0], 66) << "nobody says when it is shown";
+        PictureRecordOf(*picture)[kDecodedByte] = std::byte{1};
+        luma = std::byte{70};
+        EXPECT_EQ(copyOf(*picture, 0)[0], 66) << "decoders say what they write";
+        picture->AnnounceUse(VideoSurface::kWriteUse);
+        EXPECT_EQ(copyOf(*picture, 0)[0], 70);
     }
 }
 
