@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
@@ -290,21 +291,24 @@ PlayedFilm ShootFields(const std::function<sim::Frame(double)>& at) {
     return film;
 }
 
-/// Lines of white letters that run to the left, in pixels for each field.
-sim::Frame DrawTicker(double speed, double time) {
+/// White letters that run to the left or up, in pixels for each field.
+sim::Frame DrawRunningText(double left, double up, double time) {
     constexpr std::string_view kText =
         "MILLIONS FILL THE HALL IN HULL: MINIMUM LIMIT IS LIFTED, UNTIL 11:11 ";
     constexpr int32_t kFiner = 4, kLine = 40;
     sim::Frame frame{.width = Scene::kWidth, .height = Scene::kHeight, .planes = {}};
-    const auto way = static_cast<int32_t>(std::lround(2 * kFiner * speed * time));
+    const auto wayOf = [time](double speed) {
+        return static_cast<int32_t>(std::lround(2 * kFiner * speed * time));
+    };
     for (int32_t y = 0; y < static_cast<int32_t>(frame.height); ++y)
         for (int32_t x = 0; x < static_cast<int32_t>(frame.width); ++x) {
-            const int32_t dot = kFiner * (2 + y / kLine % 2), letter = 6 * dot;
             int ink = 0;
             for (int32_t part = 0; part < kFiner; ++part) {
-                const int32_t place = kFiner * x + part + way;
-                ink += IsInk(kText.substr(static_cast<size_t>(place / letter) % kText.size(), 1), dot,
-                             place % letter, kFiner * (y % kLine - 8))
+                const int32_t across = kFiner * x + wayOf(left) + (up == 0 ? part : 0),
+                              down = kFiner * y + wayOf(up) + (up == 0 ? 0 : part),
+                              line = down / (kFiner * kLine), dot = kFiner * (2 + line % 2), letter = 6 * dot;
+                ink += IsInk(kText.substr(static_cast<size_t>(across / letter) % kText.size(), 1), dot,
+                             across % letter, down % (kFiner * kLine) - kFiner * 8)
                            ? 1
                            : 0;
             }
@@ -324,13 +328,20 @@ void AddInterlaced(std::vector<Screened>& shows, std::span<const Photograph> pho
     for (const double speed : {1.0, 2.0, 2.5, 3.0, 4.0, 5.0, 6.0, 7.0, 8.0}) {
         std::array<char, 30> name{};
         std::snprintf(name.data(), name.size(), "ticker at %.1f pixels", speed);
-        add(name.data(), [speed](double time) { return DrawTicker(speed, time); });
+        add(name.data(), [speed](double time) { return DrawRunningText(speed, 0, time); });
     }
-    for (size_t i = 0; i < photographs.size(); ++i)
+    for (const int speed : {1, 2, 3, 4})
+        add("credits at " + std::to_string(speed) + " lines",
+            [speed](double time) { return DrawRunningText(0, speed, time); });
+    for (size_t i = 0; i < photographs.size(); ++i) {
         for (const Moving& moving : {kStill, kPan, kFastPan, kZoom}) {
             const Scene scene(photographs, i, moving.motion);
             add(photographs[i].name + ", " + moving.name, [scene](double time) { return scene.At(time); });
         }
+        const Scene scene(photographs, i, Motion::SlowPan);
+        add(photographs[i].name + ", pan, cinema film",
+            [scene](double time) { return scene.At(AsCinemaFilm(static_cast<int>(std::lround(2 * time)))); });
+    }
 }
 
 /// What users switch on.

@@ -21,8 +21,6 @@ constexpr Screening::Size kFilmSize{Scene::kWidth, Scene::kHeight};
 /// Which picture of the scene a frame or a field shows.
 double EachTime(int shown) { return shown; }
 double TwiceEach(int field) { return field / 2.0; }
-/// Each picture lasts for three fields, then for two.
-double AsFilm(int field) { return field / 5 * 2 + (field % 5 >= 3 ? 1 : 0); }
 
 struct Kind {
     const char* name;
@@ -37,7 +35,7 @@ constexpr Kind kKinds[]{
     {.name = "noisy", .noise = 5},
     {.name = "interlaced", .hasFields = true, .timeOf = TwiceEach},
     {.name = "noisy tape in fields", .hasFields = true, .timeOf = TwiceEach, .noise = 5},
-    {.name = "cinema film on television", .hasFields = true, .timeOf = AsFilm, .before = 70},
+    {.name = "cinema film on television", .hasFields = true, .timeOf = AsCinemaFilm, .before = 70},
     {.name = "strongly compressed", .coarseness = 4},
     {.name = "SD on an HD window", .enlargement = 2},
 };

@@ -129,6 +129,8 @@ std::vector<float> TakeLuma(const Photograph& from, uint32_t width, uint32_t hei
     return Take(from, 0, {0, 0, double{1} * from.width, double{1} * from.height}, width, height);
 }
 
+double AsCinemaFilm(int field) { return field / 5 * 2 + (field % 5 >= 3 ? 1 : 0); }
+
 sim::Frame Scene::At(double time, uint32_t width, uint32_t height) const {
     constexpr int kScene = 6;  // pictures between two cuts
     const auto photograph = [&](size_t i) -> const Photograph& {

@@ -12,6 +12,9 @@ namespace quality {
 /// All of a photograph's luma in another size.
 std::vector<float> TakeLuma(const Photograph& from, uint32_t width, uint32_t height);
 
+/// The picture of a cinema film that a field on television shows: each lasts for three fields, then for two.
+double AsCinemaFilm(int field);
+
 /// How a film of photographs moves.
 enum class Motion : uint8_t {
     Still,

@@ -11,6 +11,7 @@
 #include "simulator/gpu/programs/moved_parts.h"
 #include "simulator/gpu/programs/moving_parts.h"
 #include "simulator/gpu/programs/program_lists.h"
+#include "simulator/gpu/programs/same_moment.h"
 #include "simulator/gpu/shading/draw.h"
 
 // Frames from fields: the lines that a field lacks come from its own or from its neighbours in time.
@@ -36,6 +37,7 @@ struct MissingLine {
     const uint8_t* next = nullptr;
     NeighbourLine nearPrevious{};
     JoinedFields::Around aroundPrevious{}, aroundNext{};
+    FieldPartners::Partner partner = FieldPartners::Partner::None;
     std::array<const uint8_t*, 2> maps{};  // of the motion in the two fields before
     uint8_t* newMap = nullptr;
     uint8_t* line = nullptr;
@@ -66,6 +68,17 @@ constexpr int kStrength = 8;
 /// How far the neighbouring fields differ.
 int Motion(const MissingLine& m, size_t x) { return kStrength * std::abs(m.previous[x] - m.next[x]); }
 
+std::optional<PartnersLine> FindPartnersLine(const MissingLine& m, uint32_t first, uint32_t last) {
+    const auto near = [](const JoinedFields::Around& around) {
+        PartnersLine::Near lines;
+        std::copy_n(around.begin() + JoinedFields::kAroundDown - int(lines.size()) / 2, lines.size(),
+                    lines.begin());
+        return lines;
+    };
+    return PartnersLine::Find(m.partner, near(m.aroundPrevious), near(m.aroundNext),
+                              {m.farAbove, m.above, m.below, m.farBelow}, first, last, m.width);
+}
+
 template <Method kMethod>
 void Fill(const MissingLine& m, uint32_t first, uint32_t last) {
     constexpr int kMoving = MovingParts::kAll;
@@ -75,6 +88,15 @@ void Fill(const MissingLine& m, uint32_t first, uint32_t last) {
     if constexpr (kMethod == Method::Previous) {
         moved.emplace(m.nearPrevious, m.above, m.below, first, last, m.width);
         followed.emplace(m.nearPrevious, m.above, m.below, first, last, m.width);
+    }
+    std::optional<PartnersLine> partner;
+    if constexpr (JoinsByMotion(kMethod)) partner = FindPartnersLine(m, first, last);
+    if (partner && partner->IsWhole()) {
+        for (uint32_t x = first; x < last; ++x) {
+            m.newMap[x] = uint8_t(std::min(Motion(m, x), 255));
+            m.line[x] = partner->Join(x - first, 0);
+        }
+        return;
     }
     if constexpr (kMethod == Method::Motion)
         parts.emplace(m.nearPrevious, first, last, m.width, [&](size_t x) {
@@ -110,6 +132,7 @@ void Fill(const MissingLine& m, uint32_t first, uint32_t last) {
                 const int spread = Mean(m.above[x], m.below[x]);
                 m.line[x] = uint8_t((still * (kMoving - moving) + spread * moving + kMoving / 2) / kMoving);
             }
+            if (partner) m.line[x] = partner->Join(x - first, m.line[x]);
         }
     }
 }
@@ -140,6 +163,14 @@ public:
         isOdd_ = uint32_t(a["isOddField"]) != 0;
         step_ = a["nextLine"];
         isInterleaved_ = uint32_t(a["interleavedFields"]) != 0;
+        if (!JoinsByMotion(kMethod) || step_ == 0) return;
+        const auto lineOf = [this](const ByteRows& field, bool isOdd) {
+            return [this, &field, isOdd](int64_t line) { return LineOf(field, line, isOdd); };
+        };
+        partners_ =
+            FieldPartners(lineOf(present_, isOdd_), lineOf(previous_, !isOdd_), lineOf(next_, !isOdd_),
+                          std::min({present_.Height(), previous_.Height(), next_.Height()}) / step_,
+                          std::min({present_.Width(), previous_.Width(), next_.Width()}), isOdd_);
     }
 
     void operator()(const Span& span) const {
@@ -176,6 +207,7 @@ public:
             missing.aroundNext = around(next_);
             missing.maps = {maps_[0][y], maps_[1][y]};
             missing.newMap = newMap_[y];
+            missing.partner = partners_.At(y);
         }
         if (kMethod == Method::MapOnly) return Fill<kMethod>(missing, first, last);
 
@@ -197,6 +229,7 @@ private:
 
     ByteRows present_, previous_, next_, newMap_, frame_;
     std::array<ByteRows, 2> maps_{};
+    FieldPartners partners_;
     std::array<float, 2> to_{};
     uint32_t left_ = 0, top_ = 0, width_ = 0, lines_ = 0, step_ = 1;
     bool isOdd_ = false, isInterleaved_ = false;
@@ -231,6 +264,7 @@ public:
         static_assert(kHasMaps || kMethod == Method::Previous || kMethod == Method::MapOnly);
         place_ = a.PlaceOf(0);
         isOdd_ = a.Input(0).origin[3] < 0;
+        if (kHasMaps) partners_ = FieldPartners(present_, previous_, next_, isOdd_);
     }
 
     void operator()(const Span& span) const {
@@ -240,7 +274,10 @@ public:
         MissingLine missing = FindMissing(present_, previous_, next_, y, isOdd_);
         if (NeedsMotion(kMethod)) missing.newMap = newMap_[y];
         if (kMethod == Method::MapOnly) return Fill<kMethod>(missing, first, last);
-        if (NeedsMotion(kMethod)) missing.maps = {maps_[0][y], maps_[1][y]};
+        if (NeedsMotion(kMethod)) {
+            missing.maps = {maps_[0][y], maps_[1][y]};
+            missing.partner = partners_.At(y);
+        }
         const int64_t shift = int64_t{kBytes} * span.x - first;
         missing.line = missing_[span.y] + shift;
         Fill<kMethod>(missing, first, last);
@@ -250,6 +287,7 @@ public:
 private:
     ByteRows present_, previous_, next_, newMap_, missing_, own_;
     std::array<ByteRows, 2> maps_{};
+    FieldPartners partners_;
     std::optional<Texture> named_;
     PicturePlace place_;
     bool isOdd_ = false;
@@ -276,6 +314,7 @@ public:
         present_ = ByteRows(*named_);
         place_ = a.PlaceOf(0);
         isOdd_ = a.Constant(kParityRegister)[1] != 0;
+        if (JoinsByMotion(kMethod)) partners_ = FieldPartners(present_, previous_, next_, isOdd_);
     }
 
     void operator()(const Span& span) const {
@@ -294,6 +333,7 @@ public:
                 std::memcpy(newMap_[span.y] + first, map_[span.y] + first, last - first);
                 missing.newMap = unused.data() - first;
                 missing.maps = {map_[2 * y], map_[2 * y + 1]};
+                missing.partner = partners_.At(y);
             }
         }
         if (kMethod == Method::MapOnly) return;
@@ -307,6 +347,7 @@ public:
 
 private:
     ByteRows present_, previous_, next_, map_, newMap_, frame_;
+    FieldPartners partners_;
     std::optional<Texture> named_;
     PicturePlace place_;
     bool isOdd_ = false;

@@ -2,6 +2,7 @@
 #include <array>
 #include <cstdlib>
 #include <cstring>
+#include <optional>
 
 #include "programs/shaders/field_records.h"
 #include "simulator/gpu/programs/byte_rows.h"
@@ -9,6 +10,7 @@
 #include "simulator/gpu/programs/joined_fields.h"
 #include "simulator/gpu/programs/moving_parts.h"
 #include "simulator/gpu/programs/program_lists.h"
+#include "simulator/gpu/programs/same_moment.h"
 #include "simulator/gpu/shading/shader_arguments.h"
 
 // Frames from five fields. Work items are words of a field's line; all memory has the pitch of the frame.
@@ -61,6 +63,19 @@ private:
     const bool isOdd_;
 };
 
+/// The missing line by the neighbour that shows the same moment, if there is one.
+std::optional<PartnersLine> FindPartnersLine(const FieldPartners& partners, const ByteRows& present,
+                                             const ByteRows& before, const ByteRows& after, int64_t y,
+                                             bool isOdd, const Part& part) {
+    const auto near = [y](const ByteRows& field) {
+        return PartnersLine::Near{field[y - 2], field[y - 1], field[y], field[y + 1], field[y + 2]};
+    };
+    const int64_t above = isOdd ? y - 1 : y;
+    return PartnersLine::Find(partners.At(y), near(before), near(after),
+                              {present[above - 1], present[above], present[above + 1], present[above + 2]},
+                              part.first, part.last, present.Width());
+}
+
 /// Where nothing moves, the missing lines are those of the neighbouring fields.
 class JoinLuma {
 public:
@@ -88,9 +103,11 @@ public:
              JoinedFields::FindAround(y, [&](int64_t line) { return next[line]; }), now, other},
             part.first, part.last, present.Width(), [&](size_t x) { return spread_[missing][x]; },
             [&](size_t x) { return std::max(changeAt(x), lastAt(x) / kStrength); });
+        const auto partner = FindPartnersLine(partners_, present, previous, next, y, isOdd_, part);
         for (uint32_t x = part.first; x < part.last; ++x) {
             const int counts = parts[x - part.first];
-            frame_[missing][x] = joined[x - part.first];
+            const uint8_t pixel = joined[x - part.first];
+            frame_[missing][x] = partner ? partner->Join(x - part.first, pixel) : pixel;
             next_[y][x] = uint8_t(std::min(motionAt(x), 255));
             uint8_t& shared = motion_[y][x / 4];
             shared = uint8_t(x % 4 == 0 ? counts : std::max<int>(shared, counts));
@@ -109,11 +126,13 @@ private:
           last_(a.Memory(15), 4 * told.pitch),
           next_(a.Memory(16), 4 * told.pitch),
           isOdd_((told.mode & 1) != 0),
-          hasHistory_((told.mode & 8) == 0) {}
+          hasHistory_((told.mode & 8) == 0),
+          partners_(fields_[0], fields_[1], fields_[3], isOdd_) {}
 
     const std::array<ByteRows, 5> fields_;
     const ByteRows frame_, spread_, motion_, last_, next_;
     const bool isOdd_, hasHistory_;
+    const FieldPartners partners_;
 };
 
 /// Follows the motion of luma, of which two lines belong to one of chroma, as far as that changes, too:
@@ -130,12 +149,14 @@ public:
         const uint8_t *const line = present_[y], *const other = present_[isOdd_ ? y - 1 : y + 1];
         std::memcpy(frame_[2 * y + (isOdd_ ? 1 : 0)] + part.first, line + part.first, part.last - part.first);
         uint8_t* const missing = frame_[2 * y + (isOdd_ ? 0 : 1)];
+        const auto partner = FindPartnersLine(partners_, present_, previous_, next_, y, isOdd_, part);
         for (uint32_t x = part.first; x < part.last; ++x) {
             const int moves = std::min<int>(std::max(motion_[2 * y][x / 4], motion_[2 * y + 1][x / 4]),
                                             8 * std::abs(previous_[y][x] - next_[y][x]));
             const int still = MeanOfFields(previous_[y][x], next_[y][x], line[x], other[x]),
                       spread = (line[x] + other[x] + 1) / 2;
             missing[x] = uint8_t((still * (kMoving - moves) + spread * moves + kMoving / 2) / kMoving);
+            if (partner) missing[x] = partner->Join(x - part.first, missing[x]);
         }
     }
 
@@ -146,10 +167,12 @@ private:
           next_(a.Loaded(2)),
           frame_(a.Memory(12), 4 * told.pitch),
           motion_(a.Memory(13), told.lumaPitch),
-          isOdd_(told.isOdd != 0) {}
+          isOdd_(told.isOdd != 0),
+          partners_(present_, previous_, next_, isOdd_) {}
 
     const ByteRows present_, previous_, next_, frame_, motion_;
     const bool isOdd_;
+    const FieldPartners partners_;
 };
 
 /// How many pixels differ by how much from the field after the next one, in steps of eight.

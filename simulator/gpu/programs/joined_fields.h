@@ -46,14 +46,14 @@ public:
             most_[i] = std::max(above[i], below[i]);
         }
         const Errors errors = FindWaysAcross();
-        // Most films stand still or run across.
-        if (std::any_of(errors.begin(), errors.begin() + Cells(),
-                        [](uint32_t error) { return error > kAlike; })) {
+        const std::array runsAcross = FindWhatRunsAcross(errors);
+        if (std::find(runsAcross.begin(), runsAcross.begin() + Cells(), false) !=
+            runsAcross.begin() + Cells()) {
             for (size_t i = 0; i < lines.before.size(); ++i) {
                 beforeLines_[i] = Read(lines.before[i], first, width);
                 afterLines_[i] = Read(lines.after[i], first, width);
             }
-            FindWaysDown(errors);
+            FindWaysDown(errors, runsAcross);
         }
         std::array<Signs, kMost> signs{};
         for (uint32_t i = 0; i < count_; ++i) {
@@ -202,17 +202,22 @@ private:
 
     static constexpr uint32_t kAlike = 2 * (2 * kAround + 1) * kCell;  ///< two steps for each pixel
 
-    /// For cells that don't run across. Single lines often look like others above or below them, so the lines
-    /// beside each have to fit, too.
-    void FindWaysDown(Errors errors) {
-        const uint32_t cells = Cells(), count = (cells + 2 * kAround) * kCell;
-        const int from = -int(kAround * kCell);
-        // At the picture's edges ways don't fit, but they do further inside.
+    /// Most films stand still or run across. At the picture's edges ways don't fit, but they do further
+    /// inside.
+    std::array<bool, kMost / kCell> FindWhatRunsAcross(const Errors& errors) const {
         constexpr uint32_t kInside = 2 * kAround;
         std::array<bool, kMost / kCell> runsAcross{};
-        for (uint32_t cell = 0; cell < cells; ++cell)
-            for (uint32_t i = cell - std::min(cell, kInside); i < std::min(cell + kInside + 1, cells); ++i)
+        for (uint32_t cell = 0; cell < Cells(); ++cell)
+            for (uint32_t i = cell - std::min(cell, kInside); i < std::min(cell + kInside + 1, Cells()); ++i)
                 runsAcross[cell] |= errors[i] <= kAlike;
+        return runsAcross;
+    }
+
+    /// For cells that don't run across. Single lines often look like others above or below them, so the lines
+    /// beside each have to fit, too.
+    void FindWaysDown(Errors errors, const std::array<bool, kMost / kCell>& runsAcross) {
+        const uint32_t cells = Cells(), count = (cells + 2 * kAround) * kCell;
+        const int from = -int(kAround * kCell);
         const auto compareBeside = [&](Way way, int beside, Sums& sums) {
             const uint8_t *const before = Before({0, way.down + beside}, from), *const after = After(
                                                                                     {0, way.down - beside},
@@ -220,7 +225,8 @@ private:
             for (uint32_t i = 0; i < count; ++i) sums[i] = uint16_t(std::abs(before[i] - after[i]));
             AddUp(sums, count);
         };
-        for (const int down : {-2, -1, 1, 2}) {
+        for (int down = -kMostDown; down <= kMostDown; ++down) {
+            if (down == 0) continue;
             const Way way{0, down};
             std::array<Sums, 3> sums;
             Compare(way, from, count, sums[0]);
@@ -282,7 +288,8 @@ private:
         std::array<float, kMost / kCell> doubts;
         for (size_t i = 0; i < doubts.size(); ++i) {
             doubts[i] = std::exp(float(ways_[i].Length()) * 0.25f) / 10;
-            if (mayFall_[i] && ways_[i].down == 0) doubts[i] *= 4;
+            constexpr float kIfItMayFall = 4;
+            if (mayFall_[i] && ways_[i].down == 0) doubts[i] *= kIfItMayFall;
         }
         Signs sum;
         for (uint32_t i = 0; i < std::min(kReach, count_); ++i) sum.Add(signs[i], 1);

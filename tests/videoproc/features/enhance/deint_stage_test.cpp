@@ -256,6 +256,45 @@ TEST(DeintStage, KeepsTheLinesOfPans) {
     }
 }
 
+/// Both fields of a film's picture show one moment, whatever has been found out about its rhythm. News that
+/// run over it have a moment for each field.
+TEST(DeintStage, PutsTheFieldsOfFilmsTogether) {
+    constexpr uint32_t kWide = 320, kNews = 72;
+    for (const auto& [chip, mode] : {std::pair{sim::kChip110, MA2},
+                                     {sim::kChip130, CAF7Y},
+                                     {sim::kChip130, FiveFields},
+                                     {sim::kChip143, MA2}})
+        for (const bool hasNews : {false, true}) {
+            FieldBed bed(chip);
+            const auto shoot = [&](std::array<int, 2> times) {
+                OwnedSurface picture = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
+                for (uint32_t y = 0; y < kHeight; ++y)
+                    for (uint32_t x = 0; x < kWide; ++x) {
+                        const int time = times[y % 2], start = time / 2 * 2;  // of the film's picture
+                        const float across = static_cast<float>(x) + 3.5f * static_cast<float>(start);
+                        const bool isInk = (x + 2 * static_cast<uint32_t>(time)) / 12 % 3 == 0;
+                        bed.Row(*picture, 0, y)[x] =
+                            hasNews && y >= kNews
+                                ? std::byte{isInk ? uint8_t{220} : uint8_t{40}}
+                                : std::byte(60 + static_cast<int>(
+                                                     120 * FilmNoise(across / 9, static_cast<float>(y) / 2)));
+                    }
+                return picture;
+            };
+            const std::array pictures{shoot({0, 1}), shoot({2, 3}), shoot({4, 5})};
+            const OwnedSurface frame = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
+            for (const bool isOdd : {false, true}) {
+                DeintStage stage(bed.device);
+                const FieldWindow window =
+                    FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, isOdd);
+                ASSERT_EQ(stage.Deinterlace(mode, *frame, window), Status::Ok);
+                const int time = isOdd ? 3 : 2;
+                EXPECT_GT(bed.Likeness(*frame, *shoot({time, time})), 40)
+                    << chip.family << " " << static_cast<int>(mode) << hasNews << isOdd;
+            }
+        }
+}
+
 /// Arms that swing are where no other field has them, before things that stand still.
 TEST(DeintStage, DrawsNoCombsOnDancers) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
