@@ -47,8 +47,9 @@ public:
             all += signs.Changes();
             votes += signs.Vote();
         }
-        constexpr double kEnough = 0.1;
-        if (std::abs(votes) <= kEnough * all) return;
+        // After a cut, the next field is a camera's, too, though all others look strange beside it.
+        constexpr double kEnough = 0.1, kCut = 0.7;
+        if (std::abs(votes) <= kEnough * all || all > kCut * kBands * kSamples * width) return;
         for (uint32_t band = 0; band < kBands; ++band)
             if (!areOthers[band]) partners_[band] = votes > 0 ? Partner::After : Partner::Before;
     }

@@ -295,6 +295,34 @@ TEST(DeintStage, PutsTheFieldsOfFilmsTogether) {
         }
 }
 
+/// The first fields of a new scene are more like each other than like the last one of the old scene, but a
+/// camera's all the same.
+TEST(DeintStage, DrawsNoCombsAfterCuts) {
+    constexpr uint32_t kWide = 320;
+    FieldBed bed(sim::kChip130);
+    const auto shoot = [&](std::array<int, 2> times) {
+        OwnedSurface picture = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
+        for (uint32_t y = 0; y < kHeight; ++y)
+            for (uint32_t x = 0; x < kWide; ++x) {
+                const float across = static_cast<float>(x) + 1.5f * static_cast<float>(times[y % 2]),
+                            down = static_cast<float>(y);
+                bed.Row(*picture, 0, y)[x] = std::byte(
+                    times[0] < 2 ? 30 + x % 7 : 90 + static_cast<int>(120 * FilmNoise(across / 9, down / 6)));
+            }
+        return picture;
+    };
+    const std::array pictures{shoot({0, 1}), shoot({2, 3}), shoot({4, 5})};
+    const OwnedSurface truth = shoot({2, 2}), frame = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
+    const FieldWindow window =
+        FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, false);
+    for (const DeintMode mode : {MA2, CAF7Y, FiveFields}) {
+        DeintStage stage(bed.device);
+        ASSERT_EQ(stage.Deinterlace(mode, *frame, window), Status::Ok);
+        EXPECT_GT(bed.Likeness(*frame, *truth), 1 + bed.Likeness(*pictures[1], *truth))
+            << static_cast<int>(mode);
+    }
+}
+
 /// Arms that swing are where no other field has them, before things that stand still.
 TEST(DeintStage, DrawsNoCombsOnDancers) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
