@@ -124,6 +124,17 @@ TEST(DeintPass, DrawsWholeFramesLikeTheirFields) {
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
+/// `lumaAt` tells what is to be seen at a pixel and a time: that of its line's field.
+template <typename LumaAt>
+OwnedSurface Shoot(FieldBed& bed, uint32_t width, std::array<int, 2> times, const LumaAt& lumaAt) {
+    OwnedSurface picture = bed.Make(width, kHeight, SurfaceFormat::NV12);
+    for (uint32_t y = 0; y < kHeight; ++y)
+        for (uint32_t x = 0; x < width; ++x)
+            bed.Row(*picture, 0, y)[x] =
+                std::byte(std::lround(lumaAt(static_cast<float>(x), static_cast<float>(y), times[y % 2])));
+    return picture;
+}
+
 /// The second of three pictures, which `film` makes for the times of both their fields.
 template <typename Film>
 OwnedSurface DeinterlaceMiddle(FieldBed& bed, DeintMode mode, const Film& film) {
@@ -145,16 +156,10 @@ TEST(DeintStage, DrawsNoDotsAlongDiagonals) {
                                      {sim::kChip143, CAF7Y}}) {
         FieldBed bed(chip);
         const auto film = [&](std::array<int, 2> times) {
-            OwnedSurface picture = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
-            for (uint32_t y = 0; y < kHeight; ++y)
-                for (uint32_t x = 0; x < kWidth; ++x) {
-                    const auto place = static_cast<float>(x) + 1.5f * static_cast<float>(y) -
-                                       9 * static_cast<float>(times[y % 2]);
-                    const float side = 3 * std::sin(place / 6);
-                    bed.Row(*picture, 0, y)[x] =
-                        std::byte(std::lround(120 + 90 * std::clamp(side, -1.0f, 1.0f)));
-                }
-            return picture;
+            return Shoot(bed, kWidth, times, [](float x, float y, int time) {
+                const float side = 3 * std::sin((x + 1.5f * y - 9 * static_cast<float>(time)) / 6);
+                return 120 + 90 * std::clamp(side, -1.0f, 1.0f);
+            });
         };
         const OwnedSurface frame = DeinterlaceMiddle(bed, mode, film);
         EXPECT_GT(bed.Likeness(*frame, *film({2, 2})), 32) << chip.family << " " << int(mode);
@@ -178,12 +183,9 @@ TEST(DeintStage, KeepsRunningLettersWhole) {
         for (const int speed : {1, kStem / 2, kStem}) {
             FieldBed bed(chip);
             const auto film = [&](std::array<int, 2> times) {
-                OwnedSurface picture = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
-                for (uint32_t y = 0; y < kHeight; ++y)
-                    for (uint32_t x = 0; x < kWidth; ++x)
-                        bed.Row(*picture, 0, y)[x] = std::byte(
-                            letters(static_cast<int>(x) + speed * times[y % 2], static_cast<int>(y)));
-                return picture;
+                return Shoot(bed, kWidth, times, [&](float x, float y, int time) {
+                    return letters(static_cast<int>(x) + speed * time, static_cast<int>(y));
+                });
             };
             const OwnedSurface frame = DeinterlaceMiddle(bed, mode, film);
             int torn = 0;
@@ -232,16 +234,10 @@ TEST(DeintStage, KeepsTheLinesOfPans) {
          {Case{0.7f, 0, 49}, Case{4.7f, 1.1f, 27.5}, Case{0, 2, 29}, Case{0, 4, 29}}) {
         FieldBed bed(sim::kChip130);
         const auto shoot = [&](std::array<int, 2> times) {
-            OwnedSurface picture = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
-            for (uint32_t y = 0; y < kHeight; ++y)
-                for (uint32_t x = 0; x < kWide; ++x) {
-                    const auto time = static_cast<float>(times[y % 2]);
-                    const float across = static_cast<float>(x) + right * time,
-                                along = static_cast<float>(y) + down * time;
-                    bed.Row(*picture, 0, y)[x] =
-                        std::byte(60 + static_cast<int>(120 * FilmNoise(across / 12, along / 1.5f)));
-                }
-            return picture;
+            return Shoot(bed, kWide, times, [&](float x, float y, int field) {
+                const auto time = static_cast<float>(field);
+                return 60 + std::floor(120 * FilmNoise((x + right * time) / 12, (y + down * time) / 1.5f));
+            });
         };
         const std::array pictures{shoot({0, 1}), shoot({2, 3}), shoot({4, 5})};
         const OwnedSurface truth = shoot({2, 2}), frame = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
@@ -259,7 +255,8 @@ TEST(DeintStage, KeepsTheLinesOfPans) {
 /// Both fields of a film's picture show one moment, whatever has been found out about its rhythm. News that
 /// run over it have a moment for each field.
 TEST(DeintStage, PutsTheFieldsOfFilmsTogether) {
-    constexpr uint32_t kWide = 320, kNews = 72;
+    constexpr uint32_t kWide = 320;
+    constexpr float kNews = 72;
     for (const auto& [chip, mode] : {std::pair{sim::kChip110, MA2},
                                      {sim::kChip130, CAF7Y},
                                      {sim::kChip130, FiveFields},
@@ -267,19 +264,12 @@ TEST(DeintStage, PutsTheFieldsOfFilmsTogether) {
         for (const bool hasNews : {false, true}) {
             FieldBed bed(chip);
             const auto shoot = [&](std::array<int, 2> times) {
-                OwnedSurface picture = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
-                for (uint32_t y = 0; y < kHeight; ++y)
-                    for (uint32_t x = 0; x < kWide; ++x) {
-                        const int time = times[y % 2], start = time / 2 * 2;  // of the film's picture
-                        const float across = static_cast<float>(x) + 3.5f * static_cast<float>(start);
-                        const bool isInk = (x + 2 * static_cast<uint32_t>(time)) / 12 % 3 == 0;
-                        bed.Row(*picture, 0, y)[x] =
-                            hasNews && y >= kNews
-                                ? std::byte{isInk ? uint8_t{220} : uint8_t{40}}
-                                : std::byte(60 + static_cast<int>(
-                                                     120 * FilmNoise(across / 9, static_cast<float>(y) / 2)));
-                    }
-                return picture;
+                return Shoot(bed, kWide, times, [&](float x, float y, int time) {
+                    if (hasNews && y >= kNews)
+                        return (static_cast<int>(x) + 2 * time) / 12 % 3 == 0 ? 220.0f : 40.0f;
+                    const auto picture = static_cast<float>(time / 2);
+                    return 60 + 120 * FilmNoise((x + 7 * picture) / 9, y / 2);
+                });
             };
             const std::array pictures{shoot({0, 1}), shoot({2, 3}), shoot({4, 5})};
             const OwnedSurface frame = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
@@ -301,15 +291,9 @@ TEST(DeintStage, DrawsNoCombsAfterCuts) {
     constexpr uint32_t kWide = 320;
     FieldBed bed(sim::kChip130);
     const auto shoot = [&](std::array<int, 2> times) {
-        OwnedSurface picture = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
-        for (uint32_t y = 0; y < kHeight; ++y)
-            for (uint32_t x = 0; x < kWide; ++x) {
-                const float across = static_cast<float>(x) + 1.5f * static_cast<float>(times[y % 2]),
-                            down = static_cast<float>(y);
-                bed.Row(*picture, 0, y)[x] = std::byte(
-                    times[0] < 2 ? 30 + x % 7 : 90 + static_cast<int>(120 * FilmNoise(across / 9, down / 6)));
-            }
-        return picture;
+        return Shoot(bed, kWide, times, [&](float x, float y, int time) {
+            return time < 2 ? 30.0f : 90 + 120 * FilmNoise((x + 1.5f * static_cast<float>(time)) / 9, y / 6);
+        });
     };
     const std::array pictures{shoot({0, 1}), shoot({2, 3}), shoot({4, 5})};
     const OwnedSurface truth = shoot({2, 2}), frame = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
@@ -328,16 +312,12 @@ TEST(DeintStage, DrawsNoCombsOnDancers) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         FieldBed bed(chip);
         const auto shoot = [&](std::array<int, 2> times) {
-            OwnedSurface picture = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
-            for (uint32_t y = 0; y < kHeight; ++y)
-                for (uint32_t x = 0; x < kWidth; ++x) {
-                    const auto right = static_cast<float>(x), down = static_cast<float>(y);
-                    const float curtain = 70 + 45 * std::sin(right / 3.5f),
-                                arm = 20 + 9 * static_cast<float>(times[y % 2]) + 0.6f * right,
-                                part = std::clamp(4.5f - std::abs(down - arm), 0.0f, 1.0f);
-                    bed.Row(*picture, 0, y)[x] = std::byte(std::lround(std::lerp(curtain, 200.0f, part)));
-                }
-            return picture;
+            return Shoot(bed, kWidth, times, [](float x, float y, int time) {
+                const float curtain = 70 + 45 * std::sin(x / 3.5f),
+                            arm = 20 + 9 * static_cast<float>(time) + 0.6f * x,
+                            part = std::clamp(4.5f - std::abs(y - arm), 0.0f, 1.0f);
+                return std::lerp(curtain, 200.0f, part);
+            });
         };
         const std::array pictures{shoot({0, 1}), shoot({2, 3}), shoot({4, 5})};
         const OwnedSurface truth = shoot({3, 3}), frame = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
