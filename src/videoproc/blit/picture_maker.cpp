@@ -71,8 +71,9 @@ Status PictureMaker::LeaveOthersOut(ShownPart& picture, const VideoSurface& targ
     const SurfaceRect& to = params.Current().destination;
     const bool seesOthers = BeginsBehindOthers(picture.source) ||
                             (!to.HasSizeOf(picture.source) && EndsBetween(*picture.surface, picture.source));
-    if (isCutLater || !seesOthers || !MixesPixels(target, to, *picture.surface, picture.source))
-        return Status::Ok;
+    const bool mixesPixels = MixesPixels(target, to, *picture.surface, picture.source) ||
+                             MovesChroma(target, *picture.surface, to, picture.source);
+    if (isCutLater || !seesOthers || !mixesPixels) return Status::Ok;
     return CutOut(picture.surface, picture.source, part_, NeedsProtection(target, *picture.surface));
 }
 

@@ -50,6 +50,14 @@ bool IsCallingApplication(const AdapterInfo& adapter) {
 
 }  // namespace
 
+bool MovesChroma(const VideoSurface& destination, const VideoSurface& source, const SurfaceRect& to,
+                 const SurfaceRect& from) {
+    const bool staysTogether =
+        std::fmod(to.left - from.left, 2.0f) == 0 && std::fmod(to.top - from.top, 2.0f) == 0;
+    return IsTwoPlane420(destination.GetFormat()) && IsTwoPlane420(source.GetFormat()) &&
+           !(staysTogether && destination.GetChromaSiting() == source.GetChromaSiting());
+}
+
 Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                           const SurfaceRect& from, ScalerFilter filter, ScalerStep step) {
     if (!IsTwoPlane420(destination.GetFormat()) || !IsTwoPlane420(source.GetFormat()) || IsEmpty(to) ||
@@ -82,12 +90,7 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
 
 Status ScalingBlit::MoveChroma(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                const SurfaceRect& from) {
-    // Pixels that shared their chroma may come to share it with others.
-    const bool staysTogether =
-        std::fmod(to.left - from.left, 2.0f) == 0 && std::fmod(to.top - from.top, 2.0f) == 0;
-    if (!IsTwoPlane420(destination.GetFormat()) || !IsTwoPlane420(source.GetFormat()) ||
-        (staysTogether && destination.GetChromaSiting() == source.GetChromaSiting()))
-        return Status::NotSupported;
+    if (!MovesChroma(destination, source, to, from)) return Status::NotSupported;
     if (HasOtherDepth(destination, source)) {
         const Status copied = CopyToDepthOf(destination, source);
         return copied == Status::Ok ? MoveChroma(destination, *inDepth_, to, from) : copied;

@@ -11,6 +11,10 @@
 
 namespace mmd {
 
+/// Whether chroma lies elsewhere among its pixels in a copy of the same size, or is shared by others there.
+bool MovesChroma(const VideoSurface& destination, const VideoSurface& source, const SurfaceRect& to,
+                 const SurfaceRect& from);
+
 /// Scales pictures with the best filter that the GPU has for them. What it keeps makes the next picture of
 /// the same size cheaper.
 class ScalingBlit {
@@ -21,8 +25,7 @@ public:
     Status Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                  const SurfaceRect& from, ScalerFilter filter = ScalerFilter::None,
                  ScalerStep step = ScalerStep::None);
-    /// The same size, but chroma that lies elsewhere among its pixels, or is shared by others. `NotSupported`
-    /// if neither is so.
+    /// `NotSupported` where nothing has to be moved.
     Status MoveChroma(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                       const SurfaceRect& from);
     Status ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,

@@ -1401,6 +1401,45 @@ TEST(ProcessorFrames, HaveNothingOfTheBarsThatAreCutOff) {
         }
 }
 
+/// Turned films may have their chroma elsewhere, and packed ones become planes.
+TEST(ProcessorFrames, HaveNoColorsOfTheBarsThatAreCutOff) {
+    struct Case {
+        uint32_t format, output;
+        HostRect part, place;
+        uint32_t quarters;
+    };
+    constexpr Case kCases[] = {{sim::kNv12, sim::kNv12, {0, 10, 32, 48}, {12, 4, 50, 36}, 3},
+                               {sim::kYuy2, sim::kArgb8888, {0, 0, 64, 47}, {8, 8, 60, 36}, 0}};
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const auto& [format, output, part, place, quarters] : kCases) {
+            SCOPED_TRACE(testing::Message() << chip.family << ", turned " << quarters);
+            Application app(chip);
+            const sim::SurfaceHandle film = app.Surface(format, 128), screen = app.Surface(output, 0);
+            const bool isPacked = format == sim::kYuy2;
+            for (uint32_t y = 0; y < kHeight / (isPacked ? 1 : 2); ++y) {
+                const auto line = int(isPacked ? y : 2 * y);
+                const auto chroma = app.device.View(film).Row(isPacked ? 0 : 1, y);
+                for (size_t x = isPacked; x < (isPacked ? 2 : 1) * kWidth; x += isPacked ? 2 : 1) {
+                    const auto column = int(isPacked ? x / 2 : x);
+                    const bool isShown = line >= part.top && line < part.bottom && column < part.right;
+                    chroma[x] = std::byte(isShown ? 128 : 230);
+                }
+            }
+            app.Set(&Table::SetSourceRect, 0u, 1, &part);
+            app.Set(&Table::SetDestinationRect, 0u, 1, &place);
+            app.Set(&Table::SetRotation, 0u, 1, quarters);
+            EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(film)}), 0u);
+            for (auto y = uint32_t(place.top); y < uint32_t(place.bottom); ++y)
+                for (auto x = uint32_t(place.left); x < uint32_t(place.right); ++x) {
+                    const bool hasPlanes = output == sim::kNv12;
+                    const int color = hasPlanes
+                                          ? std::to_integer<int>(app.device.View(screen).Row(1, y / 2)[x])
+                                          : app.PixelAt(screen, x, y)[0];
+                    ASSERT_NEAR(color, hasPlanes ? 128 : 130, 2) << x << ", " << y;
+                }
+        }
+}
+
 /// Films that are enlarged need less of it, wherever that happens.
 TEST(ProcessorFrames, KeepTheirSharpnessUnderATextWhileTheyAreEnlarged) {
     constexpr HostRect kPart{0, 0, kWidth / 4, kHeight / 4};
