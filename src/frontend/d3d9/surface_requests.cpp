@@ -27,6 +27,10 @@ void SetInUse(VideoSurface& surface, bool inUse) {
     PictureRecordOf(surface)[kDecodedByte] = std::byte{inUse};
 }
 
+/// Whoever writes the surface now, copies of what it held are outdated. Hosts that write need no word of
+/// that.
+void NoteWrite(VideoSurface& surface) { surface.VideoSurface::AnnounceUse(VideoSurface::kWriteUse); }
+
 bool HasPixels(const HostRect& rect) { return rect.right > rect.left && rect.bottom > rect.top; }
 
 bool AreReady(Dx9VideoSurface& destination, Dx9VideoSurface& source) {
@@ -75,7 +79,9 @@ uint32_t MmdColorFillSurface(GpuDevice* device, const HostFillRequest* request,
     if (!device || !request || !request->rect || !result) return kLeftToHost;
     VideoSurface* const surface =
         Dx9VideoSurface::ResolveHostSurface(*device, request->resource, request->subresource);
-    if (!surface || !surface->HasPlaneDescriptors()) return kLeftToHost;
+    if (!surface) return kLeftToHost;
+    NoteWrite(*surface);
+    if (!surface->HasPlaneDescriptors()) return kLeftToHost;
     surface->AnnounceUse(VideoSurface::kWriteUse);
     const SequenceWatch watch(surface->Device());
     const Status status = FillSurfaceRect(*surface, ToSurfaceRect(*request->rect), request->color);
@@ -93,6 +99,7 @@ uint32_t MmdBltSurface(GpuDevice*, const HostBltRequest* request, HostRequestRes
     if (!from || !to || &from->Device() != &to->Device()) return kLeftToHost;
     Dx9VideoSurface &source = *from, &destination = *to;
     GpuDevice& device = source.Device();
+    NoteWrite(destination);
     if (device.IsExclusive()) return kLeftToHost;
     const SurfaceRect toRect = ToSurfaceRect(request->destinationRect),
                       fromRect = ToSurfaceRect(request->sourceRect);

@@ -131,6 +131,43 @@ TEST(SurfaceCopies, ConvertWhatTheHostCannot) {
     }
 }
 
+/// Decoded pictures have a copy for the CPU, which is outdated once the host fills the surface or copies
+/// another one into it.
+TEST(SurfaceCopies, AreReadWhereTheHostMakesThemItself) {
+    constexpr HostRect kAll{0, 0, 64, 32};
+    sim::Testbed bed;
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    GpuDevice& device = *dx9.Library();
+    const sim::SurfaceHandle film = dx9.CreateSurface({.width = 64, .height = 32}),
+                             other = dx9.CreateSurface({.width = 64, .height = 32});
+    const Ticket ticket = dx9.Facts(film).library;
+    Find<Dx9VideoSurface>(ticket)->SetGpuAccessible(true);
+    const auto read = [&] {
+        HostLockArguments lock{.flags = HostLockArguments::kReadOnly};
+        EXPECT_EQ(bed.Entries().LockSurface(&device, ticket, &lock), 0u);
+        const int luma = std::to_integer<int>(*static_cast<const std::byte*>(lock.data));
+        EXPECT_EQ(bed.Entries().UnlockSurface(&device, ticket, &lock), 0u);
+        return luma;
+    };
+    sim::Fill(dx9.View(film), kAll, 0x208080);
+    sim::Fill(dx9.View(other), kAll, 0x508080);
+    EXPECT_EQ(read(), 0x20);
+
+    HostRequestResult result;
+    const HostBltRequest copy{.sourceRect = kAll,
+                              .source = dx9.Facts(other).library,
+                              .destinationRect = kAll,
+                              .destination = ticket};
+    ASSERT_EQ(bed.Entries().BltSurface(&device, &copy, &result), 1u);
+    sim::Copy(dx9.View(film), kAll, dx9.View(other), kAll);
+    EXPECT_EQ(read(), 0x50);
+
+    const HostFillRequest fill{.rect = &kAll, .resource = film.resource, .color = 0x708080};
+    ASSERT_EQ(bed.Entries().ColorFillSurface(&device, &fill, &result), 1u);
+    sim::Fill(dx9.View(film), kAll, fill.color);
+    EXPECT_EQ(read(), 0x70);
+}
+
 TEST_F(SurfaceRequests, TellsTheHostOfFractions) {
     Dx9VideoSurface& source = SurfaceOf(Create());
     Dx9VideoSurface& destination = SurfaceOf(Create());
