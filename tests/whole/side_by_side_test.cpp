@@ -16,6 +16,7 @@
 
 #include "encode/film.h"
 #include "encode/interfaces/subjects.h"
+#include "gpu/video_surface.h"
 #include "mmd/composition_records.h"
 #include "mmd/surface_query.h"
 #include "module/process_state.h"
@@ -400,6 +401,27 @@ TEST(SideBySideOnDx11, TheCpuReadsPicturesOnceTheyAreDecoded) {
         EXPECT_EQ(device.Call(&DxxFunctionTable::UnlockResource, &lock), 0u);
     }
     EXPECT_TRUE(seen[0] == seen[1]);
+}
+
+/// The CPU has a copy of such a surface if a film was decoded into it before. Encoders write a new picture.
+TEST(SideBySideOnDx9, TheCpuReadsEachPictureThatAnEncoderGivesBack) {
+    for (const Codec codec : kCodecs) {
+        sim::Testbed bed({.chip = sim::kChip130});
+        sim::Dx9Device& device = bed.OpenDx9();
+        Recorder recorder(device, codec);
+        if (!recorder) continue;
+        const sim::SurfaceHandle back = MakePicture(device, 16);
+        const Ticket ticket = device.Facts(back).library;
+        Find<VideoSurface>(ticket)->SetGpuAccessible(true);
+        for (const int level : kLevels) {
+            EXPECT_TRUE(recorder.Add(MakePicture(device, level), back));
+            recorder.Await();
+            HostLockArguments lock{.flags = HostLockArguments::kReadOnly};
+            ASSERT_EQ(bed.Entries().LockSurface(device.Library(), ticket, &lock), 0u);
+            EXPECT_NEAR(std::to_integer<int>(*static_cast<const std::byte*>(lock.data)), level, 3);
+            EXPECT_EQ(bed.Entries().UnlockSurface(device.Library(), ticket, &lock), 0u);
+        }
+    }
 }
 
 /// The library draws that itself where the host doesn't know how the target is laid out.

@@ -121,6 +121,7 @@ Status AnalysisSession::Run() {
     WriteInput(*input);
     if (output) WriteOutput(*second, *output);
     packets_.Write(Packet::Run);
+    if (output) output->MarkWritten();
     const std::array used{input, second, output};
     return undo.Judge(Send(std::span(used).first(output ? 3 : 2)));
 }

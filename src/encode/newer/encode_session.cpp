@@ -501,6 +501,10 @@ Status EncodeSession::Send(EncodeTask& task) {
         submitter_.Send(packets.Words(), packets.Addresses(), std::span(surfaces).first(count),
                         [&] { return run_->rings.IsReported(task.Number()); });
     if (undo.Judge(status) != Status::Ok) return status;
+    for (const auto& [packet, surface] : task.inPlace) {
+        const bool isWritten = packet == Packet::WrittenPicture || packet == Packet::WrittenBuffer;
+        if (isWritten && surface) surface->MarkWritten();
+    }
     run_->context->lastSent = task.Number();
     if (submitter_.MissesLast() && task.GetKind() != EncodeTask::Kind::End) Miss(task);
     if (task.GetKind() == EncodeTask::Kind::Picture) notify();

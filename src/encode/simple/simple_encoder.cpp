@@ -152,6 +152,7 @@ Status SimpleEncoder::Encode(std::span<VideoSurface* const, 3> pictures, uint64_
     AppendFrame();
     AppendInput(*pictures[0]);
     AppendPicture(kWritten, *pictures[1]);
+    pictures[1]->MarkWritten();
     AppendPicture(kOwnPicture, *sessionPicture_);
     AppendPicture(kCompared, *pictures[2]);
     const Status status = Submit(kEncodeFrame, pictures[0]);

@@ -528,6 +528,8 @@ Status RingEngine::Send(Batch& batch) {
         hasStart |= task.kind == TaskKind::Start;
         if (!isPicture) continue;
         ++pictures;
+        for (const Ref<VideoSurface>& written : {task.reconstructed, task.direct[0], task.direct[1]})
+            if (written) written->MarkWritten();
         for (VideoSurface* const surface :
              {task.input.Surface(), task.reconstructed.Get(), task.direct[0].Get(), task.direct[1].Get()}) {
             const auto end = surfaces.begin() + shared;
