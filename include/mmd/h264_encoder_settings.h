@@ -247,7 +247,8 @@ struct EncodeH264BufferTiming {
 };
 static_assert(sizeof(EncodeH264BufferTiming) == 276);
 
-/// A time code in the stream: the standard's pic_timing, annex D.
+/// The next picture's time code: the standard's pic_timing, annex D. The application tells it anew for each
+/// picture, and only streams with `pic_struct_present_flag` have any.
 struct EncodeH264PictureTiming {
     uint32_t size = sizeof(EncodeH264PictureTiming);
     uint32_t flags = 0;

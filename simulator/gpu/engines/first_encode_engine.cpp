@@ -174,6 +174,9 @@ void FirstEncodeEngine::TakeSettings(Work& work, const EnginePacket& packet, Str
         case driver::kBufferTiming:
             stream.bufferTiming = Read<driver::BufferTiming>(work, packet);
             break;
+        case driver::kPictureTiming:
+            stream.pictureTiming = Read<driver::PictureTiming>(work, packet);
+            break;
         default:
             break;
     }
@@ -321,6 +324,7 @@ void FirstEncodeEngine::Code(Work& work, const driver::Picture& packet, Stream& 
     }
     stream.properties.messages = stream.GetMessages();
     const ByteList units = H264Coder::Code(properties, picture);
+    stream.pictureTiming.reset();
     if (group.reconstructed) GiveReconstructed(work, stream, *group.reconstructed, picture.coded);
     const uint32_t instance = group.head.instance;
     if (units.size() > packet.outputBytes || units.size() > group.outputBytes || instance > 1) {

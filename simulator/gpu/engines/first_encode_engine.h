@@ -52,9 +52,10 @@ private:
     };
     struct Stream {
         H264Coder::Stream properties;
-        // For its messages to players.
+        // For its messages to players. Each picture has a timing of its own, or none.
         std::optional<driver::Usability> usability;
         std::optional<driver::BufferTiming> bufferTiming;
+        std::optional<driver::PictureTiming> pictureTiming;
         uint32_t sinceBegin = 0;       // pictures since the last IDR picture
         uint32_t sincePeriod = 0;      // and since a period of the buffer model began
         uint32_t refreshedBlocks = 0;  // of each picture in a wave
@@ -74,7 +75,8 @@ private:
         bool lacksPictures = false;  // that never came, since the last IDR picture
 
         H264Messages GetMessages() const {
-            return {usability ? &*usability : nullptr, bufferTiming ? &*bufferTiming : nullptr};
+            return {usability ? &*usability : nullptr, bufferTiming ? &*bufferTiming : nullptr,
+                    pictureTiming ? &*pictureTiming : nullptr};
         }
     };
     /// What a group of packets is about.

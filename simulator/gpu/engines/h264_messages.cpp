@@ -90,6 +90,38 @@ void H264Messages::WriteUsability(BitWriter& out) const {
     }
 }
 
+void H264Messages::WriteStructure(BitWriter& out, uint32_t field) const {
+    using Timing = programs::first_encoder::PictureTiming;
+    constexpr uint32_t kFirstOfFrames = 3;
+    constexpr std::array<size_t, 9> kClocks{1, 1, 1, 2, 2, 3, 3, 2, 3};  // by structure
+    const bool isOn = clock && clock->isOn != 0;
+    uint32_t structure = field;
+    if (isOn && field == 0 && clock->pic_struct >= kFirstOfFrames && clock->pic_struct < kClocks.size())
+        structure = clock->pic_struct;
+    out.Bits(structure, 4);
+    for (size_t i = 0; i < kClocks[structure]; ++i) {
+        out.Flag(isOn && clock->clock_timestamp_flag[i] != 0);
+        if (!isOn || clock->clock_timestamp_flag[i] == 0) continue;
+        const auto take = [&out](uint32_t& from, uint32_t bits) {
+            out.Bits(from & ((1u << bits) - 1), bits);
+            from >>= bits;
+        };
+        uint32_t flags = clock->clocks[i], time = clock->times[i];
+        const bool isFull = (flags & Timing::kFullTimestamp) != 0;
+        for (const uint32_t bits : {2, 1, 5, 1, 1, 1, 8}) take(flags, bits);
+        for (const uint32_t bits : {6, 6, 5}) {  // seconds, minutes, hours: each only behind the one before
+            if (!isFull) {
+                const bool isThere = (flags & 1) != 0;
+                take(flags, 1);
+                if (!isThere) break;
+            }
+            take(time, bits);
+        }
+        if (const uint32_t length = HasBufferModel() ? usability->time_offset_length : 24; length != 0)
+            out.Bits(clock->time_offset[i] & ((uint64_t{1} << length) - 1), length);
+    }
+}
+
 void H264Messages::AppendTo(ByteList& units, const Picture& picture) const {
     BitWriter unit;
     constexpr uint32_t kMessages = 6;
@@ -113,7 +145,7 @@ void H264Messages::AppendTo(ByteList& units, const Picture& picture) const {
             message.bits.Bits(ticks * picture.removalDelay, usability->cpb_removal_delay_length_minus1 + 1);
             message.bits.Bits(ticks * picture.showDelay, usability->dpb_output_delay_length_minus1 + 1);
         }
-        if (hasStructure) message.bits.Bits(2 * picture.field, 5);  // without a clock's time
+        if (hasStructure) WriteStructure(message.bits, picture.field);
         message.AppendTo(unit, Message::PictureTiming);
     }
     if (picture.framesToRecover != 0) {

@@ -12,6 +12,8 @@ struct H264Messages {
     // Null: the stream has none.
     const programs::first_encoder::Usability* usability = nullptr;
     const programs::first_encoder::BufferTiming* timing = nullptr;
+    /// Of the next picture. Those behind it are at other times.
+    const programs::first_encoder::PictureTiming* clock = nullptr;
 
     bool HasBufferModel() const;
     void WriteUsability(BitWriter& out) const;
@@ -25,6 +27,10 @@ struct H264Messages {
         uint32_t framesToRecover = 0;  // until all that is shown is right for who joins here; 0: nobody can
     };
     void AppendTo(ByteList& units, const Picture& picture) const;
+
+private:
+    /// How the frame's fields are to be shown, and when they were taken.
+    void WriteStructure(BitWriter& out, uint32_t field) const;
 };
 
 }  // namespace sim

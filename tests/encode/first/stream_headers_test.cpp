@@ -5,6 +5,7 @@
 
 #include "encode/film.h"
 #include "encode/first/stream_film.h"
+#include "mmd/h264_encoder_records.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/plain_decode.h"
 #include "simulator/player/video_encoder.h"
@@ -31,6 +32,7 @@ enum UsabilityField : size_t {
     kTiming = 72,
     kTimeScale = 80,
     kBuffer = 88,
+    kStructure = 508,
     kRestriction = 512,
     kLongestVector = 528,
     kReordered = 536,
@@ -170,6 +172,46 @@ TEST(StreamHeaders, TellWhichColoursRgbHas) {
             const std::vector<VideoEncoder::Output> next = film.encoder.Take();
             ASSERT_EQ(next.size(), 1u);
             ASSERT_EQ(sim::DecodeH264(next[0].data).size(), 1u);
+        }
+    }
+}
+
+/// By them people find a second again. With B frames, pictures are coded in another order.
+TEST(StreamHeaders, TellTheTimeOfEachPicture) {
+    constexpr uint32_t kPictureTiming = 1, kSeconds = 59, kMinutes = 54, kHours = 23;
+    for (const uint32_t bFrames : {0, 2}) {
+        SCOPED_TRACE(bFrames);
+        TellingFilm film;
+        ASSERT_EQ(
+            film.encoder.SetParameters(VideoEncoder::kPictures, encode_test::PictureSettings(0, bFrames)),
+            0u);
+        ASSERT_EQ(film.Tell({{kStructure, 1}}), 0u);
+        constexpr uint32_t kPictures = 7;
+        for (uint32_t i = 0; i < kPictures; ++i) {
+            constexpr auto kTime = static_cast<VideoEncoder::ParameterItem>(EncodeH264Items::kPictureTiming);
+            const ApplicationRecord time(
+                72, {{8, 1}, {24, 1}, {36, 1 << 8 | i << 11}, {48, kSeconds | kMinutes << 6 | kHours << 12}});
+            ASSERT_EQ(film.encoder.SetParameters(kTime, time), 0u);
+            film.Add(1);
+        }
+        ASSERT_EQ(film.encoder.Finish(), 0u);
+        for (const VideoEncoder::Output& output : film.encoder.Take()) film.pictures.push_back(output.data);
+        const strict::h264::Stream stream = film.Read();
+        EXPECT_EQ(stream.faults, strict::Faults{});
+        ASSERT_EQ(stream.pictures.size(), kPictures);
+        for (const strict::h264::Picture& picture : stream.pictures) {
+            const auto told = std::ranges::find(picture.messages, kPictureTiming, &strict::Message::type);
+            ASSERT_NE(told, picture.messages.end());
+            sim::BitReader bits(told->payload);
+            EXPECT_EQ(bits.Bits(4), 0u) << "a frame";
+            ASSERT_TRUE(bits.Flag()) << "it has a time";
+            bits.Skip(2 + 1 + 5);
+            EXPECT_TRUE(bits.Flag()) << "a whole one";
+            bits.Skip(2);
+            EXPECT_EQ(bits.Bits(8), picture.order / 2);
+            EXPECT_EQ(bits.Bits(6), kSeconds);
+            EXPECT_EQ(bits.Bits(6), kMinutes);
+            EXPECT_EQ(bits.Bits(5), kHours);
         }
     }
 }
