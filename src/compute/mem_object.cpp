@@ -156,15 +156,15 @@ void MemObject::KeepHostCopy(OwnedSurface copy) {
 
 Status MemObject::CopyToHost(VideoSurface& copy) const {
     const std::scoped_lock graphics(context_.HostDevice().GraphicsLock());
-    if (IsShared()) SharedSurface().AnnounceUse(VideoSurface::kReadUse);
-    const Status status = CopyFromSharedSurface();
+    Status status = IsShared() ? PrepareShared(VideoSurface::kReadUse) : Status::Ok;
+    if (status == Status::Ok) status = CopyFromSharedSurface();
     return status == Status::Ok ? CopySurface(copy, *surface_) : status;
 }
 
 Status MemObject::CopyFromHost(VideoSurface& copy) const {
     const std::scoped_lock graphics(context_.HostDevice().GraphicsLock());
-    if (IsShared()) SharedSurface().AnnounceUse(VideoSurface::kWriteUse);
-    const Status status = CopySurface(*surface_, copy);
+    Status status = IsShared() ? PrepareShared(VideoSurface::kWriteUse) : Status::Ok;
+    if (status == Status::Ok) status = CopySurface(*surface_, copy);
     if (status != Status::Ok) return status;
     NoteWritten();
     return CopyToSharedSurface();

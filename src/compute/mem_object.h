@@ -77,6 +77,11 @@ public:
     VideoSurface& Surface() const { return *surface_; }
     /// The one that the host's applications see, if the object is shared with them.
     VideoSurface& SharedSurface() const { return root_.shared_ ? *root_.shared_ : *surface_; }
+    /// Before each use of it, with uses as in `VideoSurface::AnnounceUse`.
+    Status PrepareShared(uint32_t uses) const {
+        SharedSurface().AnnounceUse(uses);
+        return SharedSurface().FindAgain();
+    }
     std::span<ImagePlane> Planes() { return std::span(planes_).first(planeCount_); }
     std::span<const ImagePlane> Planes() const { return std::span(planes_).first(planeCount_); }
 

@@ -341,7 +341,7 @@ void NDRangeCommand::MarkWritten() const {
 bool NDRangeCommand::TakeShared() const {
     bool isTaken = true;
     ForEachShared([&](const MemObject& object, uint32_t uses) {
-        object.SharedSurface().AnnounceUse(uses);
+        isTaken = object.PrepareShared(uses) == Status::Ok && isTaken;
         isTaken = isTaken && object.CopyFromSharedSurface() == Status::Ok;
     });
     return isTaken;

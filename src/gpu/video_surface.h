@@ -233,6 +233,9 @@ public:
     /// Learns from the host where the surface lies, and makes its planes. Needed before their first use, and
     /// after the host has moved the surface.
     virtual Status SetupAllocation() = 0;
+    /// The same for a surface that was kept since an earlier call. Only on Direct3D 9 the host doesn't tell
+    /// that it has moved it.
+    virtual Status FindAgain() { return Status::Ok; }
     /// The planes follow a layout that the library computed.
     bool HasPlaneDescriptors() const { return planesBuilt_; }
     void DestroyPlaneDescriptors();

@@ -96,8 +96,8 @@ void AnalysisSession::Stop() {
 }
 
 Status AnalysisSession::Run() {
-    VideoSurface* const input = SurfaceOf(AnalysisProperty::kInputPicture);
-    VideoSurface* const second = SurfaceOf(AnalysisProperty::kSecondPicture);
+    VideoSurface* const input = FindSurface(AnalysisProperty::kInputPicture);
+    VideoSurface* const second = FindSurface(AnalysisProperty::kSecondPicture);
     // The engine reads as many rows as the session has: 1088, unless the application says less. Behind a
     // picture of 1080 they may be missing.
     const auto isRight = [this](VideoSurface* picture) {
@@ -106,7 +106,7 @@ Status AnalysisSession::Run() {
                picture->GetWidth() >= Properties().Value(AnalysisProperty::kWidth) &&
                StoredRows(*picture) >= Properties().Value(AnalysisProperty::kHeight);
     };
-    VideoSurface* const output = SurfaceOf(AnalysisProperty::kOutputBuffer);
+    VideoSurface* const output = FindSurface(AnalysisProperty::kOutputBuffer);
     const bool isRightOutput = output ? IsLaidOutForEngines(*output) && HasRoom(*output)
                                       : Properties().Wide(AnalysisProperty::kOutputBuffer) == 0;
     if (!isRight(input) || !isRight(second) || !isRightOutput) return Status::Failed;

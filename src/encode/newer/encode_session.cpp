@@ -386,7 +386,7 @@ SurfaceFormat EncodeSession::FormatToRead(SurfaceFormat format) const {
 }
 
 Status EncodeSession::ChooseInput(EncodeTask& task) {
-    VideoSurface* const picture = SurfaceOf(interface_.inputPicture);
+    VideoSurface* const picture = FindSurface(interface_.inputPicture);
     if (!picture || !HoldsPicture(*picture, LinesPerRow())) return Status::Failed;
     NoteKind(picture->GetFormat());
     task.input = picture;
@@ -596,7 +596,7 @@ TaskProgress EncodeSession::PollEngine(EncodeOutput& output) {
 
 VideoSurface* EncodeSession::UseSurface(EncodeTask& task, Packet packet, uint8_t property) const {
     if (dialect_.FormOf(packet).bytes == 0 || Properties().Wide(property) == 0) return nullptr;
-    VideoSurface* const surface = SurfaceOf(property);
+    VideoSurface* const surface = FindSurface(property);
     // The engine isn't told how large a picture is: it takes all for as large as those that it codes. What it
     // writes has the stream's samples.
     const bool isWritten = packet == Packet::WrittenPicture;

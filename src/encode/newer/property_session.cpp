@@ -14,4 +14,9 @@ VideoSurface* PropertySession::SurfaceOf(uint8_t property) const {
     return Find<VideoSurface>(static_cast<Ticket>(properties_.Wide(property)));
 }
 
+VideoSurface* PropertySession::FindSurface(uint8_t property) const {
+    VideoSurface* const surface = SurfaceOf(property);
+    return surface && surface->FindAgain() == Status::Ok ? surface : nullptr;
+}
+
 }  // namespace mmd

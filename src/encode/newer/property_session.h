@@ -31,6 +31,8 @@ public:
 protected:
     /// The surface that a property holds; null also when it has ended.
     VideoSurface* SurfaceOf(uint8_t property) const;
+    /// The same for the engine: null as well when the host doesn't tell where the surface lies by now.
+    VideoSurface* FindSurface(uint8_t property) const;
     /// Has `write` write a part of the configuration if the engine lacks it.
     template <std::invocable<const PropertyReader&> Write>
     void Bring(uint32_t part, Write write) {

@@ -272,6 +272,14 @@ Status Dx9VideoSurface::SetupAllocation() {
     return status;
 }
 
+Status Dx9VideoSurface::FindAgain() {
+    {
+        const std::scoped_lock turn(layoutLock_);
+        if (laidOutAs_ != format_) return Status::Ok;  // whoever changes the format sees to the rest
+    }
+    return SetupAllocation();
+}
+
 uint32_t Dx9VideoSurface::GetTileMode(uint32_t hostMode) const {
     if (InfoOf(device_).Hardware().hasSwizzleModes) return kNoTileMode;
     return hostMode < kNoTileMode ? hostMode : 0;

@@ -43,6 +43,7 @@ public:
     std::shared_ptr<TurnObjects> Turns() const;
 
     Status SetupAllocation() override;
+    Status FindAgain() override;
     Status Lock(uint32_t flags) override;
     Status Unlock(uint32_t hostFlags = 0) override;
 

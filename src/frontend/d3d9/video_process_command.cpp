@@ -85,6 +85,7 @@ uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blit) {
     // The application may have destroyed it since it was set.
     VideoSurface* const target = target_.Get();
     if (!target || !blit.samples || blit.sampleCount == 0 || blit.sampleCount > kMostSamples) return kFailed;
+    if (target->FindAgain() != Status::Ok) return kFailed;
 
     PlaceChroma(*target, blit.format);
     std::vector<BlitSample>& samples = samples_;

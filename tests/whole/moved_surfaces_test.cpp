@@ -1,0 +1,114 @@
+#include <array>
+#include <cstddef>
+#include <gtest/gtest.h>
+#include <utility>
+#include <vector>
+
+#include "encode/interfaces/subjects.h"
+#include "mmd/compute_records.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/property_encoder.h"
+#include "support/compute_application.h"
+#include "support/small_applications.h"
+
+// Applications say once which surface they mean, and use it again and again. On Direct3D 9 the host tells
+// nobody that it has moved a surface meanwhile.
+
+namespace mmd::moved_surfaces_test {
+namespace {
+
+constexpr uint32_t kWidth = 256, kHeight = 128;
+
+struct Computer {
+    sim::Testbed bed{{.chip = sim::kChip142}};
+    sim::Dx9Device& device = bed.OpenDx9();
+
+    sim::SurfaceHandle MakePicture(uint32_t luma) {
+        const sim::SurfaceHandle picture = device.CreateSurface({.width = kWidth, .height = kHeight});
+        Paint(picture, luma);
+        return picture;
+    }
+    void Paint(sim::SurfaceHandle picture, uint32_t luma) {
+        sim::Fill(device.View(picture), {0, 0, kWidth, kHeight}, luma << 16 | 0x8080);
+    }
+    /// The GPU still works with the surface, but its old contents don't matter: it gets other memory.
+    void Discard(sim::SurfaceHandle surface) {
+        const uint64_t address = device.Facts(surface).address;
+        EXPECT_TRUE(bed.allocations.Lock(surface, {.discard = true}));
+        EXPECT_TRUE(bed.allocations.Unlock(surface));
+        EXPECT_NE(device.Facts(surface).address, address);
+    }
+};
+
+TEST(MovedSurfaces, ShowFilms) {
+    Computer computer;
+    const sim::SurfaceHandle picture = computer.MakePicture(100);
+    const VideoWindow window(computer.device);
+    EXPECT_EQ(window.Show(picture), 0u);
+    const uint64_t shown = NumberOf(computer.device.View(window.Surface()));
+    computer.bed.gpu.Hold();
+    EXPECT_EQ(window.Show(picture), 0u);
+    computer.Discard(window.Surface());
+    EXPECT_EQ(window.Show(picture), 0u);
+    EXPECT_EQ(NumberOf(computer.device.View(window.Surface())), shown);
+}
+
+TEST(MovedSurfaces, AreRecorded) {
+    Computer computer;
+    const sim::SurfaceHandle picture = computer.MakePicture(40);
+    const auto& codec = encode_test::kCodecs[1];
+    sim::PropertyEncoder encoder(computer.device, codec.interface);
+    EXPECT_EQ(encoder.Set(codec.width, kWidth), 0u);
+    EXPECT_EQ(encoder.Set(codec.height, kHeight), 0u);
+    EXPECT_EQ(encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
+    EXPECT_EQ(encoder.SetSurface(codec.input, picture), 0u);
+    computer.bed.gpu.Hold();
+    EXPECT_EQ(encoder.Encode(), 0u);
+    computer.Discard(picture);
+    computer.Paint(picture, 90);
+    EXPECT_EQ(encoder.Encode(), 0u);
+    computer.bed.gpu.Release();
+    sim::ByteList stream;
+    while (const auto output = encoder.Poll())
+        stream.insert(stream.end(), output->data.begin(), output->data.end());
+    const std::vector<sim::Frame> frames = codec.decode(stream);
+    ASSERT_EQ(frames.size(), 2u);
+    EXPECT_EQ(frames[0].planes[0][0], 40);
+    EXPECT_EQ(frames[1].planes[0][0], 90);
+}
+
+TEST(MovedSurfaces, AreComputedOn) {
+    Computer computer;
+    const sim::SurfaceHandle picture = computer.MakePicture(40);
+    ComputeApplication application(computer.device);
+    void* const context = application.MakeContext();
+    ComputeStatus status{};
+    const ComputeHandle queue =
+        application
+            .Run(ComputeCreateQueue{
+                .context = context, .properties = ComputeCreateQueue::kImmediate, .status = &status})
+            .queue;
+    void* const luma = application.ShareLuma(context, picture);
+    const auto fill = [&](float grey) {
+        constexpr std::array<uint64_t, 3> kStart{}, kAll{kWidth, kHeight, 1};
+        const std::array color{grey, grey, grey, grey};
+        const auto filled = application.Run(ComputeFillImage{.queue = queue,
+                                                             .image = luma,
+                                                             .color = color.data(),
+                                                             .origin = kStart.data(),
+                                                             .region = kAll.data()});
+        EXPECT_EQ(filled.status, ComputeStatus::Success);
+    };
+    computer.bed.gpu.Hold();
+    fill(0);
+    computer.Discard(picture);
+    fill(1);
+    EXPECT_EQ(computer.device.View(picture).Row(0, kHeight - 1)[kWidth - 1], std::byte{255});
+    for (const auto& [command, object] : {std::pair{ComputeUse::kReleaseMemory, luma},
+                                          {ComputeUse::kReleaseQueue, queue},
+                                          {ComputeUse::kReleaseContext, context}})
+        EXPECT_EQ(application.Call(command, object), 0);
+}
+
+}  // namespace
+}  // namespace mmd::moved_surfaces_test
