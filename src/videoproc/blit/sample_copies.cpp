@@ -148,6 +148,7 @@ Status SampleCopies::ReplaceAll(BlitParams& params, bool wantsPlanes) {
             }
         }
         VideoSurface& shown = *copies_.back().surface;
+        shown.SetChromaSiting(source.GetChromaSiting());  // which neighbours aren't told before their turn
         KeepColors(params, sample, shown);
         sample.surface = &shown;
     }

@@ -425,6 +425,33 @@ TEST(HostVideoProcess, SharpensEnlargedPicturesOnce) {
     }
 }
 
+/// Applications tell where colours lie once it is a picture's turn. It may have been copied for the one
+/// before.
+TEST(HostVideoProcess, KeepsTheColorsOfCopiesInPlace) {
+    FilmBed bed(sim::kChip130);
+    const OwnedSurface film = bed.Make(54, 32, NV12), target = bed.Make(108, 64, XRGB8888);
+    for (uint32_t y = 0; y < 32; ++y) std::ranges::fill(bed.Row(*film, 0, y), std::byte{120});
+    for (uint32_t y = 0; y < 16; ++y)
+        for (size_t x = 0; x < 54; ++x) bed.Row(*film, 1, y)[x] = std::byte(x % 8 < 4 ? 90 : 160);
+    PictureRecordOf(*film)[kDecodedByte] = std::byte{1};
+    const auto show = [&](HostVideoProcess& process) {
+        BlitParams params = bed.Show(film.get(), WholeRect(*film), WholeRect(*target));
+        params.target = WholeRect(*target);
+        params.wantedDeinterlacer = params.deinterlacer = DeintMode::Bob;
+        params.pictures[0].format.fields = HostSampleFormat::EvenFieldFirst;
+        EXPECT_EQ(process.Blit(*target, params), Status::Ok);
+        bed.device.MainWriter()->SubmitAndTime();
+        const auto row = bed.Row(*target, 0, 31);
+        return std::vector(row.begin(), row.end());
+    };
+    HostVideoProcess process(bed.device), other(bed.device);
+    const auto before = show(process);
+    film->SetChromaSiting(ChromaSiting::Left);
+    const auto shown = show(process);
+    EXPECT_NE(shown, before);
+    EXPECT_EQ(shown, show(other));
+}
+
 /// What is drawn into packed surfaces may change without a new time.
 TEST(HostVideoProcess, CopiesOnlyPlanesOnceForAsLongAsTheyAreShown) {
     TweakTool tool;
