@@ -30,14 +30,11 @@
 // move these at the end.
 //
 // Some lines were better when others were worse, and are left so:
-// - Panned leaves with noise of 2 pulsate by 0.2 % on 130, and by 0.1 where they keep their noise, of which
-//   they now lose 0.7 dB. So do still stones with 4 on 120, which have 0.9 dB more.
-// - Zoomed clouds with noise of 4 pulsate by 1.2 % on 130, and by 0.8 where they have 4.4 dB less: their own
+// - Still stones with noise of 4 pulsate by 0.2 % on 120, and by 0.1 where they have 0.9 dB less.
+// - Zoomed clouds with noise of 4 pulsate by 1.0 % on 130, and by 0.8 where they have 4.5 dB less: their own
 //   detail is hardly more than rounding, beside which chance alone comes to 0.7.
-// - Strongly compressed leaves had 0.05 dB more on 120 and 130 while panned leaves with noise of 4 had 2.3
-//   less.
-// - Panned writing with noise of 4 pulsates by 2.0 % on 120. If the last picture counted less, it would be
-//   1.5, but 0.2 dB of noise would come back, and 0.6 with noise of 11.
+// - Panned forests with noise of 2 and 4 pulsate by 0.1 % more in detailed panels on 120 than they did with
+//   0.2 dB less.
 // - By waves, small photographs are up to 2.6 dB behind a longer filter: eight taps are softer. By light,
 //   they are ahead. Weights that let a tenth more through would gain 0.5 dB at half their size, but lines
 //   that come every 2.5 pixels would flicker by 8 % there in place of 5.

@@ -4,8 +4,11 @@
 #include <array>
 #include <cmath>
 #include <cstdlib>
+#include <mutex>
+#include <numeric>
 #include <span>
 
+#include "simulator/gpu/programs/coded_blocks.h"
 #include "simulator/gpu/shading/dispatch.h"
 
 namespace sim {
@@ -22,9 +25,11 @@ FittedPicture::FittedPicture(const ByteRows& now, FollowedPicture& followed, uin
       down_((height_ + kBlock - 1) / kBlock),
       details_(size_t{width_} * height_),
       faint_(details_.size()),
+      steps_(details_.size()),
       parts_(size_t{across_} * down_),
       textures_(parts_.size()),
       rests_(parts_.size()),
+      squares_(parts_.size()),
       shares_(parts_.size()),
       pixels_(details_.size()) {
     if (pixels_.empty()) return;
@@ -34,6 +39,7 @@ FittedPicture::FittedPicture(const ByteRows& now, FollowedPicture& followed, uin
     Fit(blocks, followed);
     partToClean_ = PartToClean(blocks);
     Draw(last);
+    MeasureMoved(CountMoved(now, followed, step, first));
 }
 
 ByteRows FittedPicture::Rows() { return {Buffer{std::as_writable_bytes(std::span(pixels_))}, width_}; }
@@ -68,11 +74,14 @@ std::vector<FittedPicture::Sums> FittedPicture::Compare(const ByteRows& now, con
     AddLines(blocks, [&](Sums& block, uint32_t y, uint32_t left, uint32_t right) {
         const uint8_t *const line = last[y], *const present = now[int64_t{y} * step + first];
         std::array<int, 2> squares{}, explained{};
+        int steps = 0;
         for (uint32_t x = left; x < right; ++x) {
             const size_t place = size_t{y} * width_ + x, kind = faint_[place] / 128;
+            steps += steps_[place] * steps_[place];
             squares[kind] += details_[place] * details_[place];
             explained[kind] += details_[place] * (present[x] - line[x]);
         }
+        block.steps += float(steps);
         for (size_t kind = 0; kind < squares.size(); ++kind) {
             block.details[kind] += float(squares[kind]) / (kFiner * kFiner);
             block.explained[kind] += float(explained[kind]) / kFiner;
@@ -125,6 +134,7 @@ void FittedPicture::FindFaint(float deviation, uint32_t pair) {
             for (uint32_t x = 0; x < width_; ++x) {
                 int sum = 0;
                 for (uint32_t i = 0; i < kAcross; ++i) sum += sums[x + i * pair];
+                steps_[size_t{y} * width_ + x] = uint8_t(std::min(sum / int(kAcross * kDown), 255));
                 const float part = (kClear - float(sum) / all) / (kClear - kFaint);
                 faint_[size_t{y} * width_ + x] = uint8_t(255 * std::clamp(part, 0.0f, 1.0f));
             }
@@ -160,9 +170,75 @@ void FittedPicture::Fit(const std::vector<Sums>& blocks, const FollowedPicture& 
                 parts_[place][kind] = part;
                 rest += part * (part * details - 2 * explained);
             }
+            squares_[place] = blocks[place].steps / blocks[place].count;
             textures_[place] = (sums.details[0] + sums.details[1]) / sums.count;
             rests_[place] = std::max(rest / sums.count, kLeast);
         }
+}
+
+FittedPicture::Counts FittedPicture::CountMoved(const ByteRows& now, const FollowedPicture& followed,
+                                                uint32_t step, uint32_t first) const {
+    Counts all{};
+    std::mutex mutex;
+    ForEachBand(height_, width_, [&](uint32_t begin, uint32_t end) {
+        Counts counts{};
+        for (uint32_t y = begin; y < end; ++y) {
+            const uint8_t *const present = now[int64_t{y} * step + first],
+                                 *const last = &pixels_[size_t{y} * width_],
+                                 *const steps = &steps_[size_t{y} * width_];
+            for (uint32_t left = 0; left < width_; left += kBlock) {
+                if (!followed.HasMoved(left, y)) continue;
+                for (uint32_t x = left; x < std::min(left + kBlock, width_); ++x)
+                    ++counts[std::min<size_t>(steps[x], counts.size() - 1)]
+                            [std::min<size_t>(size_t(std::abs(present[x] - last[x])), counts[0].size() - 1)];
+            }
+        }
+        const std::lock_guard lock(mutex);
+        for (size_t i = 0; i < all.size(); ++i)
+            for (size_t j = 0; j < all[i].size(); ++j) all[i][j] += counts[i][j];
+    });
+    return all;
+}
+
+/// Between pixels, texture changes more than noise does, and in each picture by something else. So pixels
+/// without any tell, or the smoothest ones where there are few. Those whose moves weren't found count little.
+void FittedPicture::MeasureMoved(const Counts& counts) {
+    constexpr float kSmoothest = 0.12f, kSmooth = 0.35f, kNoise = 2, kRounding = 0.9f, kLeast = 0.3f;
+    std::array<float, std::tuple_size_v<Counts>> sums;
+    for (size_t i = 0; i < counts.size(); ++i)
+        sums[i] = float(std::accumulate(counts[i].begin(), counts[i].end(), 0u));
+    const float moved = std::accumulate(sums.begin(), sums.end(), 0.0f);
+    if (moved == 0) return;
+    movedPart_ = moved / float(pixels_.size());
+    float deviation = 16;
+    for (const float smooth : {0.0f, kSmooth}) {
+        std::array<float, std::tuple_size_v<Counts::value_type>> changes{};
+        const float end = kFiner * smooth * deviation;
+        float wanted = kSmoothest * moved;
+        for (size_t i = 0; i < counts.size(); ++i) {
+            if (sums[i] == 0) continue;
+            const float part = std::clamp(wanted / sums[i], std::clamp(end - float(i), 0.0f, 1.0f), 1.0f);
+            for (size_t j = 0; j < changes.size(); ++j) changes[j] += part * float(counts[i][j]);
+            wanted = std::max(wanted - part * sums[i], 0.0f);
+        }
+        for (int round = 0; round < 8; ++round) {
+            float sum = 0, count = 0;
+            for (size_t j = 0; j < changes.size(); ++j) {
+                const float weight = changes[j] * std::clamp(2 - float(j) / (kNoise * deviation), 0.0f, 1.0f);
+                sum += weight * float(j * j);
+                count += weight;
+            }
+            deviation = count > 0 ? std::max(std::sqrt(sum / count), kLeast) : deviation;
+        }
+    }
+    const float square = deviation * deviation;
+    movedNoise_ = std::max(square - kRounding, square / 2);
+}
+
+float FittedPicture::FindLevel(float level) const {
+    constexpr float kOfMoved = 1.05f, kMost = 2;
+    return std::lerp(std::lerp(level, std::min(kOfMoved * std::sqrt(movedNoise_), kMost * level), movedPart_),
+                     ofCoding_ * level, codedPart_);
 }
 
 /// Where hardly anything but noise differs, both pictures tell best how much that is. What is known of it may
@@ -170,30 +246,43 @@ void FittedPicture::Fit(const std::vector<Sums>& blocks, const FollowedPicture& 
 /// makes most textures differ by more than their moves do, which is noise, too, but those of fields always
 /// do. Else texture that has moved never counts whole: what it lost between pixels would add up, in some
 /// pictures more than in others.
-void FittedPicture::LimitShares(float deviation, const FollowedPicture& followed, bool isField) {
+void FittedPicture::LimitShares(const ByteRows& now, float deviation, const FollowedPicture& followed,
+                                bool isField) {
     if (rests_.empty()) return;
     constexpr float kRoom = 1.1f, kMostInSmooth = 2.6f, kClear = 1.5f, kMoves = 0.45f, kCoding = 0.65f,
-                    kMostOfMoved = 0.7f;
-    const float noise = std::max(deviation * deviation, 0.01f);
+                    kMostOfMoved = 0.7f, kInFlat = 1.5f, kOfCoding = 2.5f;
+    const float noise = std::max(deviation * deviation, 0.01f),
+                mostNoise = isField ? noise : std::max(noise, movedNoise_);
     std::vector<float> rests = rests_, ofTextures;
     for (size_t i = 0; i < rests_.size(); ++i)
-        ofTextures.push_back((rests_[i] - noise) / (textures_[i] + noise));
+        ofTextures.push_back((rests_[i] - mostNoise) / (textures_[i] + mostNoise));
     const auto findQuarter = [](std::vector<float>& values) {
         const auto quarter = values.begin() + ptrdiff_t(values.size() / 4);
         std::ranges::nth_element(values, quarter);
         return *quarter;
     };
-    const float least = kRoom * findQuarter(rests), inSmooth = std::min(least, kMostInSmooth * noise),
-                inTexture = std::min(least, noise), ofTexture = findQuarter(ofTextures);
-    const float codedPart = isField ? 0 : std::clamp((ofTexture - kMoves) / (kCoding - kMoves), 0.0f, 1.0f),
-                coding = 1.5f * ofTexture * codedPart, mostOfMoved = std::lerp(kMostOfMoved, 1.0f, codedPart);
+    const float least = kRoom * findQuarter(rests), ofTexture = findQuarter(ofTextures);
+    codedPart_ = isField ? 0 : std::clamp((ofTexture - kMoves) / (kCoding - kMoves), 0.0f, 1.0f);
+    if (codedPart_ > 0 && !followed.IsInPairs()) {
+        // Sharp bars may differ as much where moves aren't quite found, but have no blocks.
+        codedPart_ *= FindCodingNoise(now);
+        ofCoding_ = kOfCoding;
+    }
+    const float coding = 1.5f * ofTexture * codedPart_,
+                mostOfMoved = std::lerp(kMostOfMoved, 1.0f, codedPart_),
+                ofMoved = isField ? noise : std::lerp(movedNoise_, noise, codedPart_);
     for (size_t i = 0; i < shares_.size(); ++i) {
-        const float texture = std::min(textures_[i] / (kClear * noise), 1.0f);
         const auto column = uint32_t(i % across_), row = uint32_t(i / across_);
-        const float most =
-            followed.HasMoved(kBlock * column, kBlock * row) ? std::lerp(1.0f, mostOfMoved, texture) : 1.0f;
-        shares_[i] =
-            std::min((std::lerp(inSmooth, inTexture, texture) + coding * textures_[i]) / rests_[i], most);
+        const bool hasMoved = followed.HasMoved(kBlock * column, kBlock * row);
+        const float own = hasMoved ? ofMoved : noise, texture = std::min(textures_[i] / (kClear * own), 1.0f),
+                    inSmooth = std::min(least, kMostInSmooth * own), inTexture = std::min(least, own);
+        Share& share = shares_[i];
+        share = {.noise = std::lerp(inSmooth, inTexture, texture) + coding * textures_[i], .rest = rests_[i]};
+        if (!hasMoved) continue;
+        share.most = std::lerp(1.0f, mostOfMoved, texture);
+        if (isField) continue;
+        share.rest = std::lerp(std::min(kInFlat * share.noise, rests_[i]), rests_[i], codedPart_);
+        share.ofDetails = (rests_[i] - share.rest) / std::max(squares_[i], 1.0f);
     }
 }
 

@@ -308,7 +308,8 @@ public:
           pair_(last.IsInPairs() ? 2 : 1),
           isField_(IsField(step, width_ / pair_, height_)),
           noise_(Measure(last)) {
-        last_.LimitShares(noise_.deviation, last, isField_);
+        last_.LimitShares(now_, noise_.deviation, last, isField_);
+        level_ = isField_ ? noise_.level : last_.FindLevel(noise_.level);
         last_.Clean(now_, last, step_, first_);
     }
 
@@ -364,7 +365,7 @@ private:
             around.Add(Widen(NowAt(y + i), begin, count, now), Widen(BeforeAt(y + i), begin, count, before),
                        count);
         std::array<float, Surroundings::kMost> found;
-        around.Find(noise_.level, count, found.data());
+        around.Find(level_, count, found.data());
         constexpr float kNoise = 1.9f / 255, kTwice = 10.0f / 255;  // where the line has them
         constexpr float kByChance = 1.2f;                           // what noise alone may come to
         // The first picture counts no more than the second, or its noise would stay.
@@ -395,6 +396,7 @@ private:
     const uint32_t step_, first_, width_, height_, pair_;
     const bool isField_;
     const Noise noise_;
+    float level_ = 0;  ///< of it, as far as it makes this picture and the last one differ
 };
 
 template <bool kKeepsHistory>
@@ -601,7 +603,8 @@ public:
           // third weight is low where the user wants little, but not nothing.
           mostOfLast_(std::min((weights_[1] - 1) * std::max(weights_[2] - 1, 1.0f), float(film.count))),
           part_(PartToFilter(noise_)) {
-        last_.LimitShares(deviation_, followed_);
+        last_.LimitShares(source_, deviation_, followed_);
+        level_ = last_.FindLevel(noise_);
     }
 
     void Run(uint32_t column, uint32_t row, uint32_t index) const {
@@ -617,7 +620,7 @@ public:
             Surroundings around;
             for (uint32_t i = y; i <= y + 2 * kReach; ++i) around.Add(now[i].data(), before[i].data(), count);
             std::array<float, kWidth> found;
-            around.Find(noise_, count, found.data());
+            around.Find(level_, count, found.data());
             changes += Blend(&now[y + kReach][kMargin], &before[y + kReach][kMargin], found.data(), count,
                              left, top + y);
         }
@@ -722,6 +725,7 @@ private:
     const Buffer blocks_;
     const std::array<float, 4> weights_;
     float deviation_ = 0;  ///< of the noise in one picture
+    float level_ = 0;      ///< of what makes this picture and the last one differ
     const float noise_, mostOfLast_, part_;
 };
 

@@ -1,8 +1,10 @@
 #include "videoproc/features/enhance/denoiser.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <gtest/gtest.h>
+#include <numbers>
 #include <random>
 
 #include "gpu/surface_lock.h"
@@ -125,6 +127,84 @@ TEST(Denoiser, FindsNoNoiseInWritingThatMoves) {
         const OwnedSurface picture = bed.View(640, 360, page, 1.35f * shots, 0.4f * shots);
         VideoSurface* const denoised = denoiser.DenoiseFrame(*picture, kUsual);
         EXPECT_TRUE(!denoised || bed.Likeness(*denoised, *picture) == 99) << time;
+    }
+}
+
+/// Between pixels they change by more than noise, and as much as what strong compression leaves.
+TEST(Denoiser, KeepsThinBarsThatMoveInNoise) {
+    const auto fence = [](float x, float y) {
+        constexpr float kBar = 1.5f, kApart = 13;
+        const auto cover = [=](float place) {  // of a pixel, by bars
+            const float from = place - kApart * std::floor(place / kApart);
+            return std::clamp(std::min(from + 1, kBar) - std::max(from, 0.0f), 0.0f, 1.0f);
+        };
+        const float bow = 3 * std::sin(y / 40) + 4 * std::sin(x / 70);
+        return 190 - 130 * std::max(cover(x + bow), cover(y + x / 3 + bow));
+    };
+    DenoiserBed bed(sim::kChip130);
+    Denoiser denoiser(bed.device);
+    for (int time = 0; time < 16; ++time) {
+        const auto shots = static_cast<float>(time);
+        const auto show = [&] { return bed.View(320, 180, fence, 1.35f * shots, 0.4f * shots); };
+        const OwnedSurface truth = show(), noisy = show();
+        bed.AddNoise(*noisy, 4);
+        const VideoSurface* const denoised = denoiser.DenoiseFrame(*noisy, kUsual);
+        if (time < 8) continue;
+        ASSERT_TRUE(denoised);
+        EXPECT_GT(bed.Likeness(*denoised, *truth), bed.Likeness(*noisy, *truth)) << time;
+    }
+}
+
+/// Keeps each of a block's waves in few steps only, which are larger for fine ones.
+void CompressStrongly(const std::array<std::span<std::byte>, 8>& rows) {
+    constexpr size_t kSide = 8;
+    static const auto kWaves = [] {
+        std::array<std::array<float, kSide>, kSide> waves;
+        for (size_t i = 0; i < kSide; ++i)
+            for (size_t x = 0; x < kSide; ++x)
+                waves[i][x] = std::cos(float(std::numbers::pi) * (float(x) + 0.5f) * float(i) / kSide) *
+                              (i == 0 ? std::sqrt(0.125f) : 0.5f);
+        return waves;
+    }();
+    std::array<std::array<float, kSide>, kSide> pixels{};
+    for (size_t i = 0; i < kSide * kSide; ++i) {
+        const auto &across = kWaves[i % kSide], &down = kWaves[i / kSide];
+        float sum = 0;
+        for (size_t y = 0; y < kSide; ++y)
+            for (size_t x = 0; x < kSide; ++x)
+                sum += across[x] * down[y] * float(std::to_integer<int>(rows[y][x]));
+        const float step = 50 + 25 * float(i % kSide + i / kSide), kept = step * std::round(sum / step);
+        for (size_t y = 0; y < kSide; ++y)
+            for (size_t x = 0; x < kSide; ++x) pixels[y][x] += across[x] * down[y] * kept;
+    }
+    for (size_t y = 0; y < kSide; ++y)
+        for (size_t x = 0; x < kSide; ++x)
+            rows[y][x] = std::byte(std::lround(std::clamp(pixels[y][x], 0.0f, 255.0f)));
+}
+
+/// Their blocks change from picture to picture, also where hardly anything else does.
+TEST(Denoiser, CalmsTheBlocksOfStrongCompressionInPans) {
+    constexpr uint32_t kAcross = 320, kDown = 180, kBlock = 8;
+    const auto texture = [](float x, float y) {
+        return 30 + 190 * FilmNoise(x / 4, y / 4);
+    };
+    DenoiserBed bed(sim::kChip130);
+    Denoiser denoiser(bed.device);
+    for (int time = 0; time < 16; ++time) {
+        const auto shots = static_cast<float>(time);
+        const auto show = [&] { return bed.View(kAcross, kDown, texture, 1.35f * shots, 0.4f * shots); };
+        const OwnedSurface truth = show(), coded = show();
+        for (uint32_t top = 0; top + kBlock <= kDown; top += kBlock)
+            for (uint32_t left = 0; left < kAcross; left += kBlock) {
+                std::array<std::span<std::byte>, kBlock> rows;
+                for (uint32_t y = 0; y < kBlock; ++y)
+                    rows[y] = bed.Row(*coded, 0, top + y).subspan(left, kBlock);
+                CompressStrongly(rows);
+            }
+        const VideoSurface* const denoised = denoiser.DenoiseFrame(*coded, kUsual);
+        if (time < 8) continue;
+        ASSERT_TRUE(denoised);
+        EXPECT_GT(bed.Likeness(*denoised, *truth), bed.Likeness(*coded, *truth) + 4.4f) << time;
     }
 }
 
