@@ -169,23 +169,31 @@ public:
                  uint32_t last, uint32_t width)
         : line_(partner[2] + first) {
         std::array<int, kMost + 2 * kReach> nearer{}, changes{};
+        std::array<int, kMost + 2 * kReach> strange{};  // what isn't the scene's detail
         for (uint32_t x = std::max(first, kReach) - kReach; x < std::min(last + kReach, width); ++x)
             for (size_t i = 0; i < present.size(); ++i) {
                 const int twice = 2 * present[i][x], toPartner = partner[i][x] + partner[i + 1][x] - twice,
                           toOther = other[i][x] + other[i + 1][x] - twice;
                 nearer[x + kReach - first] += toOther * toOther - toPartner * toPartner;
                 changes[x + kReach - first] += (toOther - toPartner) * (toOther - toPartner);
+                strange[x + kReach - first] += toPartner * toPartner;
+                if (i == 0 || i == present.size() - 1) continue;
+                const int toFar = present[i - 1][x] + present[i + 1][x] - twice;
+                strange[x + kReach - first] -= 2 * toFar * toFar;  // two of four lines have both neighbours
             }
-        int near = 0, change = 0;
-        for (uint32_t i = 0; i < 2 * kReach; ++i) near += nearer[i], change += changes[i];
+        int near = 0, change = 0, strangeness = 0;
+        for (uint32_t i = 0; i < 2 * kReach; ++i)
+            near += nearer[i], change += changes[i], strangeness += strange[i];
         for (uint32_t i = 0; i < last - first; ++i) {
-            near += nearer[i + 2 * kReach], change += changes[i + 2 * kReach];
-            // All of it for the partner's moment, nothing for one in the middle.
+            near += nearer[i + 2 * kReach], change += changes[i + 2 * kReach],
+                strangeness += strange[i + 2 * kReach];
+            // All of it for the partner's moment, nothing for one in the middle, nor for what flies by so
+            // fast that both neighbours lack it.
             constexpr float kNoise = 64 * 4 * (2 * kReach + 1), kAll = 0.4f, kNothing = 0.1f;
-            const float place = (float(near) + kNoise) / (float(change) + kNoise);
+            const float place = (float(near) + kNoise) / (float(std::max(change, strangeness)) + kNoise);
             parts_[i] =
                 uint8_t(kWhole * std::clamp((place - kNothing) / (kAll - kNothing), 0.0f, 1.0f) + 0.5f);
-            near -= nearer[i], change -= changes[i];
+            near -= nearer[i], change -= changes[i], strangeness -= strange[i];
         }
         isWhole_ = std::all_of(parts_.begin(), parts_.begin() + last - first,
                                [](uint8_t part) { return part == kWhole; });

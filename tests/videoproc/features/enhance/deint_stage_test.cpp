@@ -334,6 +334,34 @@ TEST(DeintStage, DrawsNoCombsOnDancers) {
     }
 }
 
+/// A ball that leaves the picture makes the next field look like the present one, but for the ball.
+TEST(DeintStage, DrawsNoCombsOnBalls) {
+    FieldBed bed(sim::kChip130);
+    const auto shoot = [&](std::array<int, 2> times) {
+        OwnedSurface picture = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+        for (uint32_t y = 0; y < kHeight; ++y)
+            for (uint32_t x = 0; x < kWidth; ++x) {
+                const auto right = static_cast<float>(x), down = static_cast<float>(y),
+                           ball = 60 * static_cast<float>(times[y % 2]) - 95,
+                           part = std::clamp(14.5f - std::hypot(right - ball, down - 50), 0.0f, 1.0f);
+                bed.Row(*picture, 0, y)[x] =
+                    std::byte(std::lround(std::lerp(90 + 30 * std::sin(right / 9 + down / 3), 230.0f, part)));
+            }
+        return picture;
+    };
+    const std::array pictures{shoot({0, 1}), shoot({2, 3}), shoot({4, 5})};
+    const OwnedSurface truth = shoot({3, 3}), frame = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+    for (const DeintMode mode : {MA2, CAF7Y, FiveFields}) {
+        DeintStage stage(bed.device);
+        for (const bool isOdd : {false, true})
+            ASSERT_EQ(stage.Deinterlace(
+                          mode, *frame,
+                          FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, isOdd)),
+                      Status::Ok);
+        EXPECT_GT(bed.Likeness(*frame, *truth), 30) << static_cast<int>(mode);
+    }
+}
+
 /// Coding makes smooth things a step brighter or darker from picture to picture.
 TEST(DeintStage, DrawsNoLinesWhereLightHardlyChanges) {
     FieldBed bed(sim::kChip130);
