@@ -32,7 +32,8 @@ bool SeekWatch::HasJumped(const BlitParams& params) {
 
 bool SeekWatch::HasMoved(int64_t step, int64_t duration, int64_t waited) {
     constexpr int64_t kMostSteps = 6, kUsualDuration = platform::kTicksPerSecond / 25;
-    if (duration <= 0) duration = kUsualDuration;  // not all applications tell it
+    // Not all applications tell it, and these, too, may count in a unit of their own.
+    if (duration <= 0) duration = usualStep_ == 0 ? kUsualDuration : std::min(kUsualDuration, usualStep_);
     const int64_t usual = std::max(duration, usualStep_), rounding = duration / 16;
     const bool isFar = step < 0 || step > kMostSteps * usual;
     // An average may lie between whole pictures, and times are rounded.

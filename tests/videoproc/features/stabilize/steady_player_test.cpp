@@ -81,7 +81,7 @@ struct Dx9Player {
             Paint(dx9.View(pictures[kept]), film, frame);
         }
         HostVideoSample sample{.startTime = duration * frame,
-                               .endTime = duration * (frame + 1),
+                               .endTime = duration * (frame + (tellsEnds ? 1 : 0)),
                                .format = static_cast<uint32_t>(HostSampleFormat::Progressive),
                                .resource = pictures[kept].resource,
                                .subresource = pictures[kept].subresource,
@@ -96,6 +96,7 @@ struct Dx9Player {
 
     HostRect shown{0, 0, kWidth, kHeight};  ///< of the pictures, and where
     int64_t duration = 400;                 ///< of each one, in the application's unit
+    bool tellsEnds = true;
     sim::Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
     sim::SurfaceHandle window;
@@ -506,11 +507,13 @@ TEST(SteadyPlayer, TellsEachKindOfPlayerThatSeeksFromOneThatGoesOn) {
         platform::ms wait = kFrameTime;
         int64_t duration = 0;  ///< of a picture (Direct3D 9)
         float pace = 1;        ///< frames of the display for each (Direct3D 11)
+        bool tellsEnds = true;
     };
     constexpr Kind kKinds[] = {
         {"in time", 1, kFrameTime, kUsualDuration},
         {"each second picture", 2, 2 * kFrameTime, kUsualDuration},
         {"each second picture, in a unit of its own", 2, 2 * kFrameTime, kOwnUnit},
+        {"in a unit of its own, without ends", 1, kFrameTime, kOwnUnit, 1, false},
         {"each second picture, twice as fast", 2, kFrameTime, kUsualDuration},
         {"slow motion", 1, 4 * kFrameTime, kUsualDuration},
         {"each second picture (Direct3D 11)", 2, 2 * kFrameTime},
@@ -536,6 +539,7 @@ TEST(SteadyPlayer, TellsEachKindOfPlayerThatSeeksFromOneThatGoesOn) {
             if (kind.duration != 0) {
                 Dx9Player player(sim::kChip130);
                 player.duration = kind.duration;
+                player.tellsEnds = kind.tellsEnds;
                 play(player);
             } else {
                 Dx11Player player(sim::kChip130, 1, static_cast<uint32_t>(25 * kind.pace));
