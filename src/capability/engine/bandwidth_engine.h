@@ -87,8 +87,9 @@ private:
     int FindLevelCap() const;
     BestLevel FindCurrentLevel(GpuDevice& device, bool wantsStabilization, BandwidthTotals& totals);
     float AreaBeside() const;
+    bool HasOnlyTextsBeside() const;
     float AreaElsewhere(float beside) const;
-    BestLevel FindLevelOfSeveral(float beside, float elsewhere, BandwidthTotals& totals);
+    void FillSeveral(float beside, float elsewhere, BandwidthTotals& totals);
     uint32_t SourceRateOf(GpuDevice& device) const;
     void FillSource(GpuDevice& device);
     void ApplyUserModes(const UserChoices& choices, const FeatureModes& user);

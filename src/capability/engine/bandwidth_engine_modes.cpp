@@ -177,8 +177,10 @@ BestLevel BandwidthEngine::FindCurrentLevel(GpuDevice& device, bool wantsStabili
     inputs_.forceLevel2 = shown_.takesLevel2;
     FillSource(device);
     const float beside = AreaBeside(), elsewhere = AreaElsewhere(beside);
-    if (beside > 0 || elsewhere > 0) return FindLevelOfSeveral(beside, elsewhere, totals);
-    if (wantsStabilization && !shown_.isProtected) {
+    if (beside > 0 || elsewhere > 0) FillSeveral(beside, elsewhere, totals);
+    // Steadied films are zoomed: they would jump whenever a text comes or goes.
+    const bool isOnlyFilm = elsewhere <= 0 && (beside <= 0 || HasOnlyTextsBeside());
+    if (isOnlyFilm && wantsStabilization && !shown_.isProtected) {
         const BestLevel stabilized = model_.FindBestSvLevel(inputs_, totals);
         if (stabilized.passed) return stabilized;
     }
@@ -193,6 +195,14 @@ float BandwidthEngine::AreaBeside() const {
                            [](float area, const auto& picture) { return area + PixelsIn(picture); });
 }
 
+bool BandwidthEngine::HasOnlyTextsBeside() const {
+    const DecisionInputs& shown = shown_.inputs;
+    if (source_ != Source::Direct3D11) return shown.streamField <= 1;  // of films
+    return std::ranges::none_of(shown.others, [](const PictureDescription& picture) {
+        return PixelsIn(picture) > 0 && IsYuv(picture.format);
+    });
+}
+
 /// The pixels of films that other pictures show.
 float BandwidthEngine::AreaElsewhere(float beside) const {
     if (streams_.CountActive() < 2) return 0;
@@ -203,7 +213,7 @@ float BandwidthEngine::AreaElsewhere(float beside) const {
 }
 
 /// The small streams count first, then the main one beside them. Films elsewhere get what this one gets.
-BestLevel BandwidthEngine::FindLevelOfSeveral(float beside, float elsewhere, BandwidthTotals& totals) {
+void BandwidthEngine::FillSeveral(float beside, float elsewhere, BandwidthTotals& totals) {
     if (beside > 0 && (model_.GetMaxLevel() >= 0 || inputs_.forceLevel)) {
         BandwidthInputs small = inputs_;
         SetSource(small, LineOf(beside), 1);
@@ -215,7 +225,6 @@ BestLevel BandwidthEngine::FindLevelOfSeveral(float beside, float elsewhere, Ban
     const float main = shown.usesPcom ? shown.mainArea : PixelsIn(shown.main);
     inputs_.srcWidth = inputs_.srcOutWidth = LineOf(main + elsewhere);
     inputs_.srcHeight = inputs_.srcOutHeight = 1;
-    return model_.FindBestLevel(inputs_, totals);
 }
 
 uint32_t BandwidthEngine::SourceRateOf(GpuDevice& device) const {

@@ -590,31 +590,39 @@ TEST(ProcessorFrames, HaveTheUsersGammaOnceWhereFilmMayTurnUp) {
     ExpectOneGamma(app, 8, 16, 24, [&] { return app.Surface(sim::kNv12, 80); });
 }
 
-/// Steadied films are shown some frames later, whatever else improves them.
+/// Steadied films are zoomed, and shown some frames later: nobody is to see them jump.
 TEST(ProcessorFrames, StaySteadyUnderAText) {
     constexpr uint32_t kFilmWidth = 128, kFilmHeight = 72;
-    std::array<std::vector<int>, 2> seen;
-    for (const bool hasText : {false, true}) {
-        Application app(sim::kChip142, Application::kContent, 0,
-                        {{"CameraShake_ENABLE", "1"}, {"CmMode_CameraShake", "1"}});
-        app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
-        const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
-        const Ticket* const text = app.Input(app.Surface(sim::kArgb8888, 0));
-        for (uint32_t frame = 0; frame < 10; ++frame) {
-            const sim::SurfaceHandle film =
-                app.device.CreateSurface({.width = kFilmWidth, .height = kFilmHeight});
-            sim::Fill(app.device.View(film), {0, 0, 1 << 20, 1 << 20}, 0x80'80'80);
-            for (uint32_t y = 0; y < kFilmHeight; ++y)
-                for (uint32_t x = 0; x < kFilmWidth; ++x)
-                    app.device.View(film).Row(0, y)[x] = std::byte(60 + x / 2 + y / 2 + 6 * frame);
-            std::vector<const Ticket*> shown{app.Input(film)};
-            if (hasText && (frame == 6 || frame == 7)) shown.push_back(text);
-            EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
-            seen[hasText].push_back(std::to_integer<int>(app.device.View(screen).Row(0, 20)[20]));
+    struct Case {
+        sim::Chip chip;
+        std::vector<std::pair<std::string, std::string>> settings;
+    };
+    for (const auto& [chip, settings] :
+         {Case{sim::kChip142, {{"CameraShake_ENABLE", "1"}, {"CmMode_CameraShake", "1"}}},
+          Case{sim::kChip130, {{"QMXNextVideoSettings_NA", "1"}, {"CameraShake_ENABLE_DEF", "1"}}}}) {
+        std::array<std::vector<int>, 2> seen;
+        for (const bool hasText : {false, true}) {
+            Application app(chip, Application::kContent, 0, settings);
+            app.Set(&Table::SetAutoProcessing, 0u, 1);
+            app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
+            const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
+            const Ticket* const text = app.Input(app.Surface(sim::kArgb8888, 0));
+            for (uint32_t frame = 0; frame < 10; ++frame) {
+                const sim::SurfaceHandle film =
+                    app.device.CreateSurface({.width = kFilmWidth, .height = kFilmHeight});
+                sim::Fill(app.device.View(film), {0, 0, 1 << 20, 1 << 20}, 0x80'80'80);
+                for (uint32_t y = 0; y < kFilmHeight; ++y)
+                    for (uint32_t x = 0; x < kFilmWidth; ++x)
+                        app.device.View(film).Row(0, y)[x] = std::byte(60 + x / 2 + y / 2 + 6 * frame);
+                std::vector<const Ticket*> shown{app.Input(film)};
+                if (hasText && (frame == 6 || frame == 7)) shown.push_back(text);
+                EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
+                seen[hasText].push_back(std::to_integer<int>(app.device.View(screen).Row(0, 20)[20]));
+            }
         }
+        for (size_t frame = 0; frame < seen[0].size(); ++frame)
+            EXPECT_NEAR(seen[0][frame], seen[1][frame], 1) << frame;
     }
-    for (size_t frame = 0; frame < seen[0].size(); ++frame)
-        EXPECT_NEAR(seen[0][frame], seen[1][frame], 1) << frame;
 }
 
 /// Bright displays get the light that the film has.

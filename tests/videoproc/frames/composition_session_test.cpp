@@ -861,6 +861,21 @@ TEST(CompositionSession, HasClocksAndFeaturesForItsVideos) {
     }
 }
 
+/// Steadied films are zoomed, and would jump whenever a text comes or goes.
+TEST(CompositionSession, SteadiesFilmsUnderTextsToo) {
+    SessionBed bed(sim::HostDescription{
+        .settings = {{"QMXNextVideoSettings_NA", "1"}, {"CameraShake_ENABLE_DEF", "1"}}});
+    const auto steadies = [&](VideoSurface* other, uint32_t kind) {
+        bed.Add(&bed.Video(99), kAll, Stream::kMainVideo);
+        if (other) bed.Add(other, {0, 0, 32, 24}, kind);
+        EXPECT_EQ(bed.Compose(), Ok);
+        return bed.device.Adapter().Quality().QueryCurrent(VqFeature::CameraShake) != 0;
+    };
+    EXPECT_TRUE(steadies(nullptr, 0));
+    EXPECT_TRUE(steadies(&bed.Plane(kRed), Stream::kPlane));
+    EXPECT_FALSE(steadies(&bed.Video(150), Stream::kSecondVideo)) << "two films take too much";
+}
+
 /// Videos over the main one take time of the GPU.
 TEST(CompositionSession, TellsHowMuchItsVideosCover) {
     sim::HostDescription host{.chip = sim::ChipFor(130, 20), .settings = {{"Cm_PStateDelay", "0"}}};
