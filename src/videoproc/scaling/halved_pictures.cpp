@@ -86,14 +86,6 @@ bool IsLarger(const SurfaceRect& part, float ratio, const std::array<float, 2>& 
     return part.right - part.left > ratio * wanted[0] || part.bottom - part.top > ratio * wanted[1];
 }
 
-/// Whether steps to the end leave the part with exactly the wanted size.
-bool ComesTo(const SurfaceRect& part, const std::array<float, 2>& wanted) {
-    const auto comesTo = [](float first, float end, float size) {
-        return end - first > size || (end - first == size && first == std::floor(first));
-    };
-    return comesTo(part.left, part.right, wanted[0]) && comesTo(part.top, part.bottom, wanted[1]);
-}
-
 /// Before it is turned, in whole pixels.
 std::array<float, 2> SizeOf(const SurfaceRect& rect, uint32_t rotation) {
     const float width = std::ceil(rect.right - rect.left), height = std::ceil(rect.bottom - rect.top);
@@ -133,8 +125,8 @@ bool HalvedPictures::Shrink(VideoSurface*& picture, SurfaceRect& part, const Sur
     const Size sharing = SharingPixels(*made.picture);
     for (size_t i = 0; i < wanted.size(); ++i) wanted[i] = std::max(wanted[i], sharing[i]);
     const bool byLines = IsWindowRgb(had) && steps.until == 1;
-    const bool isDoubled = status == Status::Ok && use.hasPixels && steps.until == 1 &&
-                           IsTwoPlane420(made.picture->GetFormat()) && ComesTo(made.shown, wanted);
+    const bool isDoubled =
+        status == Status::Ok && use.hasPixels && steps.until == 1 && IsTwoPlane420(made.picture->GetFormat());
     if (status == Status::Ok && byLines)
         status = ShrinkLines(made.picture, made.shown, wanted, kind);
     else if (isDoubled)
@@ -274,6 +266,7 @@ Status HalvedPictures::Double(Part& part, const Size& wanted, const HalvingSteps
     const Size twice{2 * wanted[0], 2 * wanted[1]};
     Part luma = part, chroma = part;
     Status status = Shrink(luma, wanted, steps, Planes::Luma, kind);
+    if (status == Status::Ok) status = Lengthen(luma, wanted, kind);
     if (!kind.doubled) kind.doubled = std::make_unique<Half>(device_);
     Half& doubled = *kind.doubled;
     if (status == Status::Ok)
@@ -291,6 +284,21 @@ Status HalvedPictures::Double(Part& part, const Size& wanted, const HalvingSteps
     if (status == Status::Ok) status = Shrink(chroma, twice, kFourTaps, Planes::Chroma, kind);
     if (status == Status::Ok) status = ScaleChroma(doubled, *chroma.picture, all, chroma.shown);
     part = {doubled.picture.get(), all};
+    return status;
+}
+
+Status HalvedPictures::Lengthen(Part& luma, const Size& wanted, Kind& kind) {
+    const SurfaceRect all{0, 0, wanted[0], wanted[1]};
+    const auto& [left, top, right, bottom] = luma.shown;
+    const bool isWhole = left == std::floor(left) && top == std::floor(top);
+    if (isWhole && all.HasSizeOf(luma.shown)) return Status::Ok;
+    if (!kind.longer) kind.longer = std::make_unique<Half>(device_);
+    Half& longer = *kind.longer;
+    Status status = KeepRoom(device_, longer.picture, static_cast<uint32_t>(all.right),
+                             static_cast<uint32_t>(all.bottom), kind.format, kind.isProtected);
+    if (status == Status::Ok)
+        status = Halve(longer, *luma.picture, all, luma.shown, Planes::Luma, ScalerStep::None);
+    luma = {longer.picture.get(), all};
     return status;
 }
 

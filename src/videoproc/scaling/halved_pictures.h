@@ -52,6 +52,7 @@ private:
         bool isProtected = false;
         OwnedSurface whole{};  ///< as filters can read it
         std::vector<std::unique_ptr<Half>> halves{};
+        std::unique_ptr<Half> longer{};
         std::unique_ptr<Half> doubled{};
     };
     struct Part {
@@ -77,6 +78,8 @@ private:
                               const SurfaceRect& from);
     /// Luma and chroma of the part go different ways.
     Status Double(Part& part, const Size& wanted, const HalvingSteps& steps, Kind& kind);
+    /// To the wanted size, where one side gets longer while the other one gets shorter.
+    Status Lengthen(Part& luma, const Size& wanted, Kind& kind);
     /// RGB, whose programs have few taps, or only two. The one for luma has eight, and takes it for luma with
     /// four times as many columns. So it changes nothing but the number of lines, of the picture and of the
     /// turned one.

@@ -346,17 +346,19 @@ void ComposeInSession(VideoSurface& target, VideoSurface& film) {
 TEST(SmallFilms, KeepColorsAsFineAsTheWindowCanShowThem) {
     enum class Way : uint8_t { Blit, Composed, InSession };
     constexpr float kWave = 2 * std::numbers::pi_v<float> / 12, kSwing = 25;
+    // Some windows make films shorter only one way.
+    constexpr std::pair<float, float> kRatios[] = {{1.6f, 1.6f}, {3.2f, 3.2f}, {0.8f, 3.2f}, {3.2f, 0.8f}};
     const auto redAt = [](float x, float y) { return kSwing * (std::cos(kWave * x) + std::cos(kWave * y)); };
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const SurfaceFormat format : {NV12, P010, YUY2, UYVY})
-            for (const float ratio : {1.6f, 3.2f})
+            for (const auto& [across, down] : kRatios)
                 for (const Way way : {Way::Blit, Way::Composed, Way::InSession}) {
                     const bool isKnown = format != UYVY || (way == Way::Blit && chip.family < 143);
                     if (!isKnown) continue;
                     SmallFilmBed bed(chip);
                     const OwnedSurface film = bed.Make(kWidth, kHeight, format),
-                                       target = bed.Make(static_cast<uint32_t>(kWidth / ratio),
-                                                         static_cast<uint32_t>(kHeight / ratio), XRGB8888);
+                                       target = bed.Make(static_cast<uint32_t>(kWidth / across),
+                                                         static_cast<uint32_t>(kHeight / down), XRGB8888);
                     bed.Draw(*film, [](uint32_t, uint32_t) { return kGrey; });
                     const bool isPacked = IsPacked(format);
                     const uint32_t lines = isPacked ? 1 : 2, pair = format == NV12 ? 2 : 4,
@@ -383,15 +385,16 @@ TEST(SmallFilms, KeepColorsAsFineAsTheWindowCanShowThem) {
                     float furthest = 0;
                     for (uint32_t y = 6; y + 6 < target->GetHeight(); ++y)
                         for (uint32_t x = 6; x + 6 < target->GetWidth(); ++x) {
-                            const float red = redAt((static_cast<float>(x) + 0.5f) * ratio,
-                                                    (static_cast<float>(y) + 0.5f) * ratio);
+                            const float red = redAt((static_cast<float>(x) + 0.5f) * across,
+                                                    (static_cast<float>(y) + 0.5f) * down);
                             const float wanted = (kGrey - 16) * 255.0f / 219 + red * 1.402f * 255 / 224;
                             furthest = std::max(
                                 furthest,
                                 std::fabs(static_cast<float>(bed.At(*target, 0, 4 * x + 2, y)) - wanted));
                         }
                     EXPECT_LE(furthest, 0.3f * 2 * kSwing * 1.6f)
-                        << GetSurfaceFormatName(format) << " on " << chip.family << ", 1/" << ratio
+                        << GetSurfaceFormatName(format) << " on " << chip.family << ", 1/" << across
+                        << " x 1/" << down
                         << (way == Way::Blit       ? ""
                             : way == Way::Composed ? ", composed"
                                                    : ", in a session");

@@ -50,7 +50,8 @@ struct ZoomBed : PictureBed {
 
 /// Parts of all sizes take turns in the same memory.
 TEST(ZoomedFilms, NeedNoNewMemoryForEachFrame) {
-    constexpr std::ptrdiff_t kFew = 14;
+    // Each of the pictures that are made on the way grows a few times.
+    constexpr std::ptrdiff_t kFew = 18;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
         ZoomBed bed(chip);
         for (const OwnedSurface& picture : bed.pictures)
