@@ -705,14 +705,19 @@ private:
     float Blend(const uint8_t* now, const uint8_t* before, const float* found, uint32_t count, uint32_t left,
                 uint32_t y) const {
         uint8_t* const out = target_[y] + left;
-        const float range = 0.6f * std::sqrt(weights_[0]), most = part_ * mostOfLast_;
+        // What moves loses a little in each picture, so more than a few of them only soften it.
+        constexpr float kMostOfMoved = 5;
+        const float range = 0.6f * std::sqrt(weights_[0]), mostOfStill = part_ * mostOfLast_,
+                    mostOfMoved = part_ * std::min(mostOfLast_, kMostOfMoved);
         int changes = 0;
         for (uint32_t x = 0; x < count; ++x) {
+            const bool hasMoved = followed_.HasMoved(left + x, y);
+            const float most = hasMoved ? mostOfMoved : mostOfStill;
             const float trust = std::min(std::max((1 + range - found[x]) / range, 0.0f), 1.0f) + weights_[3];
             const float share = std::min(most * trust / (1 + most * trust), last_.MostShare(left + x, y));
             const int change = before[x] - now[x];
             changes += std::abs(change);
-            const float noise = followed_.HasMoved(left + x, y) ? 0 : (1 - share) * noise_;
+            const float noise = hasMoved ? 0 : (1 - share) * noise_;
             out[x] = uint8_t(float(now[x]) + share * float(change) + RoundingAt(now[x], x, y, noise));
         }
         return float(changes);
