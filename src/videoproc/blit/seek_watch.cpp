@@ -23,11 +23,26 @@ bool SeekWatch::HasJumped(const BlitParams& params) {
     }
     // Paused players may seek without telling a new time. But where the next picture is known for the first
     // time, a film only begins to come late, and shows a copy of its last one.
-    const bool isOther = shown_.surface != last.surface || shown_.version != last.version;
-    if (isOther && shown_.start != 0 && (knewNext || !knowsNext)) return true;
+    const bool isOther =
+        (shown_.surface != last.surface || shown_.version != last.version) && (knewNext || !knowsNext);
+    if (shown_.start == 0) return isOther && HasMovedUntimed(now);
+    if (isOther) return true;
     if (waited <= kShortestPause) return false;
     waits_ = {};  // whoever records a film has no use for the same picture after a while
     return std::exchange(doubtful_, 0) != 0;
+}
+
+bool SeekWatch::HasStayedLong(int64_t waited) const {
+    // Recordings may take any time for each picture, one after another.
+    return waited > std::max(kShortestPause, 4 * std::ranges::min(waits_));
+}
+
+bool SeekWatch::HasMovedUntimed(int64_t now) {
+    const int64_t waited = now - std::exchange(came_, now);
+    const bool wasPaused = waits_.back() != 0 && HasStayedLong(waited);
+    std::shift_right(waits_.begin(), waits_.end(), 1);
+    waits_[0] = waited;
+    return wasPaused;
 }
 
 bool SeekWatch::HasMoved(int64_t step, int64_t duration, int64_t waited) {
@@ -38,8 +53,7 @@ bool SeekWatch::HasMoved(int64_t step, int64_t duration, int64_t waited) {
     const bool isFar = step < 0 || step > kMostSteps * usual;
     // An average may lie between whole pictures, and times are rounded.
     const bool isUsual = !isFar && step + rounding < usual + duration;
-    // Recordings may take any time for each picture, one after another.
-    const bool wasPaused = waited > std::max(kShortestPause, 4 * std::ranges::min(waits_));
+    const bool wasPaused = HasStayedLong(waited);
     const bool hasJumped = isFar || (wasPaused && (!isUsual || doubtful_ != 0));
 
     if (step > 0 && !wasPaused) {

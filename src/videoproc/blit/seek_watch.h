@@ -18,13 +18,16 @@ namespace mmd {
 ///
 /// The usual step is what the last ones were on the average: a picture, more in late players, and some frames
 /// of the display where applications count those. So it doesn't matter in which unit a film counts, nor how
-/// fast it plays. It is paused when a picture stays for much longer than the last ones did.
+/// fast it plays. It is paused when a picture stays for much longer than the last ones did. Where no picture
+/// has a time, each one after a pause counts as a jump.
 class SeekWatch {
 public:
     bool HasJumped(const BlitParams& params);
 
 private:
     bool HasMoved(int64_t step, int64_t duration, int64_t waited);
+    bool HasMovedUntimed(int64_t now);
+    bool HasStayedLong(int64_t waited) const;
 
     ShownPicture shown_;
     int64_t came_ = 0;                ///< when it was shown first, by the computer's clock
