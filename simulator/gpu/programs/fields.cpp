@@ -38,6 +38,7 @@ struct MissingLine {
     NeighbourLine nearPrevious{};
     JoinedFields::Around aroundPrevious{}, aroundNext{};
     FieldPartners::Partner partner = FieldPartners::Partner::None;
+    Neighbours neighbours = Neighbours::OnBothSides;
     std::array<const uint8_t*, 2> maps{};  // of the motion in the two fields before
     uint8_t* newMap = nullptr;
     uint8_t* line = nullptr;
@@ -108,7 +109,7 @@ void Fill(const MissingLine& m, uint32_t first, uint32_t last) {
         joined.emplace(
             JoinedFields::Lines{m.aroundPrevious, m.aroundNext, m.above, m.below}, first, last, m.width,
             [&](size_t x) { return spread[uint32_t(x) - first]; },
-            [&](size_t x) { return std::max(m.maps[0][x], m.maps[1][x]) / kStrength; });
+            [&](size_t x) { return std::max(m.maps[0][x], m.maps[1][x]) / kStrength; }, m.neighbours);
     }
     for (uint32_t x = first; x < last; ++x) {
         if constexpr (kMethod == Method::Mean) {
@@ -208,6 +209,7 @@ public:
             missing.maps = {maps_[0][y], maps_[1][y]};
             missing.newMap = newMap_[y];
             missing.partner = partners_.At(y);
+            missing.neighbours = partners_.Place();
         }
         if (kMethod == Method::MapOnly) return Fill<kMethod>(missing, first, last);
 
@@ -277,6 +279,7 @@ public:
         if (NeedsMotion(kMethod)) {
             missing.maps = {maps_[0][y], maps_[1][y]};
             missing.partner = partners_.At(y);
+            missing.neighbours = partners_.Place();
         }
         const int64_t shift = int64_t{kBytes} * span.x - first;
         missing.line = missing_[span.y] + shift;
@@ -334,6 +337,7 @@ public:
                 missing.newMap = unused.data() - first;
                 missing.maps = {map_[2 * y], map_[2 * y + 1]};
                 missing.partner = partners_.At(y);
+                missing.neighbours = partners_.Place();
             }
         }
         if (kMethod == Method::MapOnly) return;

@@ -102,7 +102,7 @@ public:
             {JoinedFields::FindAround(y, [&](int64_t line) { return previous[line]; }),
              JoinedFields::FindAround(y, [&](int64_t line) { return next[line]; }), now, other},
             part.first, part.last, present.Width(), [&](size_t x) { return spread_[missing][x]; },
-            [&](size_t x) { return std::max(changeAt(x), lastAt(x) / kStrength); });
+            [&](size_t x) { return std::max(changeAt(x), lastAt(x) / kStrength); }, partners_.Place());
         const auto partner = FindPartnersLine(partners_, present, previous, next, y, isOdd_, part);
         for (uint32_t x = part.first; x < part.last; ++x) {
             const int counts = parts[x - part.first];

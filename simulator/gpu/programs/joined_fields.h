@@ -12,6 +12,10 @@
 
 namespace sim {
 
+/// Where the fields beside one lie in time. The first one of a film has later ones only, and applications
+/// may give the wrong order.
+enum class Neighbours : uint8_t { OnBothSides, Later, Earlier };
+
 /// Luma of a missing line by both neighbouring fields. What runs across the picture lies as far to one side
 /// in the field before as to the other one in the next, and what runs up or down by two or four lines as far
 /// above or below. Where there is no such way, it comes from the lines beside it.
@@ -36,7 +40,7 @@ public:
     /// there of late. There are at most four bytes for each item of a span.
     template <typename SpreadAt, typename MotionAt>
     JoinedFields(const Lines& lines, uint32_t first, uint32_t last, uint32_t width, const SpreadAt& spreadAt,
-                 const MotionAt& motionAt)
+                 const MotionAt& motionAt, Neighbours neighbours = Neighbours::OnBothSides)
         : count_(last - first) {
         before_ = Shift(Read(lines.before[kAroundDown], first, width));
         after_ = Shift(Read(lines.after[kAroundDown], first, width));
@@ -58,7 +62,9 @@ public:
         std::array<Signs, kMost> signs{};
         for (uint32_t i = 0; i < count_; ++i) {
             const Way way = ways_[i / kCell];
-            const int before = Before(way)[i], after = After(way)[i], least = least_[kMargin + i],
+            const uint8_t* const nearest = FindNearest(way, neighbours);
+            const int before = nearest ? nearest[i] : Before(way)[i],
+                      after = nearest ? before : After(way)[i], least = least_[kMargin + i],
                       most = most_[kMargin + i], mean = MeanOfFields(before, after, least, most),
                       outside = std::abs(mean - std::clamp(mean, least, most));
             spread_[i] = spreadAt(first + i);
@@ -135,6 +141,12 @@ private:
     const uint8_t* After(Way way, int from = 0) const {
         return way.down == 0 ? At(after_, -way.across, from)
                              : &afterLines_[size_t(kAroundDown - way.down)][size_t(int(kMargin) + from)];
+    }
+    /// What moves has gone on by as much again since the present field, or had to until then.
+    const uint8_t* FindNearest(Way way, Neighbours neighbours) const {
+        if (way == Way{} || neighbours == Neighbours::OnBothSides) return nullptr;
+        const Way back{-way.across, -way.down};
+        return neighbours == Neighbours::Later ? Before(back) : After(back);
     }
     using Sums = std::array<uint16_t, kMost + (2 * kAround + 1) * kCell>;
 

@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "simulator/gpu/programs/byte_rows.h"
+#include "simulator/gpu/programs/joined_fields.h"
 #include "simulator/gpu/shading/span.h"
 
 namespace sim {
@@ -29,6 +30,7 @@ public:
         if (lines < 3) return;
         std::array<bool, kBands> areOthers{};
         double votes = 0, all = 0;
+        Move move;
         for (uint32_t band = 0; band < kBands; ++band) {
             Signs signs;
             for (uint32_t i = 0; i < kSamples; ++i) {
@@ -46,7 +48,10 @@ public:
             areOthers[band] = signs.IsBetween();
             all += signs.Changes();
             votes += signs.Vote();
+            move.Add(signs.GetMove());
         }
+        neighbours_ = move.Find();
+        if (neighbours_ != Neighbours::OnBothSides) return;
         // After a cut, the next field is a camera's, too, though all others look strange beside it.
         constexpr double kEnough = 0.1, kCut = 0.7;
         if (std::abs(votes) <= kEnough * all || all > kCut * kBands * kSamples * width) return;
@@ -60,6 +65,7 @@ public:
                         std::min({present.Height(), before.Height(), after.Height()}),
                         std::min({present.Width(), before.Width(), after.Width()}), isOdd) {}
 
+    Neighbours Place() const { return neighbours_; }
     Partner At(int64_t line) const {
         return partners_[size_t(std::clamp<int64_t>(line * kBands / lines_, 0, kBands - 1))];
     }
@@ -72,15 +78,37 @@ private:
         std::array<const uint8_t*, 3> before, after;  ///< the last two lie around the present one
     };
 
+    /// How the scene moves across, as far as that explains the change from one neighbour to the other.
+    struct Move {
+        double slopes = 0, change = 0, explained = 0, beside = 0;
+
+        void Add(const Move& other) {
+            slopes += other.slopes;
+            change += other.change;
+            explained += other.explained;
+            beside += other.beside;
+        }
+        Neighbours Find() const {
+            constexpr double kOutside = 1.28, kLeast = 0.28,
+                             kFurthest = 4;  // slopes tell little of long ways
+            if (explained <= kLeast * change) return Neighbours::OnBothSides;
+            // From -1 for the moment of the field before to 1 for that of the next one.
+            const double place = beside / explained, pixels = 4 * std::sqrt(explained / slopes);
+            if (std::abs(place) <= kOutside || pixels > kFurthest) return Neighbours::OnBothSides;
+            return place < 0 ? Neighbours::Later : Neighbours::Earlier;
+        }
+    };
+
     /// Squares, where the neighbours differ.
     class Signs {
     public:
         void Add(const Lines& l, uint32_t width) {
-            constexpr uint32_t kPart = 1024;  // whose sums fit 32 bits
+            constexpr uint32_t kPart = 64;  // which moves as a whole
             for (uint32_t first = 0; first < width; first += kPart)
                 AddPart(l, first, std::min(first + kPart, width));
         }
         double Changes() const { return count_; }
+        const Move& GetMove() const { return move_; }
         /// For the one after the present field. What a partner's lines differ by is the detail of the scene,
         /// by which those of a field, twice as far from each other, differ more.
         double Vote() const {
@@ -110,6 +138,7 @@ private:
 
         void AddPart(const Lines& l, uint32_t first, uint32_t last) {
             constexpr int kLarge = 24;  // twice the difference
+            FindMove(l, first, last);
             int32_t count = 0, up = 0, down = 0, change = 0, before = 0, after = 0, detail = 0;
             for (uint32_t x = first; x < last; ++x) {
                 const int twice = 2 * l.present[x], toBefore = l.before[1][x] + l.before[2][x] - twice,
@@ -135,10 +164,30 @@ private:
             detail_ += detail;
         }
 
+        /// By least squares.
+        void FindMove(const Lines& l, uint32_t first, uint32_t last) {
+            const auto atBoth = [&](uint32_t x) {
+                return l.before[1][x] + l.before[2][x] + l.after[1][x] + l.after[2][x];
+            };
+            int32_t slopes = 1, changes = 0, change = 0, beside = 0;
+            for (uint32_t x = first + 1; x + 1 < last; ++x) {
+                const int slope = atBoth(x + 1) - atBoth(x - 1),
+                          differ = l.after[1][x] + l.after[2][x] - l.before[1][x] - l.before[2][x];
+                slopes += slope * slope;
+                changes += differ * differ;
+                change += slope * differ;
+                beside += slope * (4 * l.present[x] - atBoth(x));
+            }
+            const double way = double(change) / slopes;
+            move_.Add({double(slopes), double(changes), way * change, way * beside});
+        }
+
+        Move move_;
         double count_ = 0, up_ = 0, down_ = 0, change_ = 0, before_ = 0, after_ = 0, detail_ = 0;
     };
 
     int64_t lines_ = 1;
+    Neighbours neighbours_ = Neighbours::OnBothSides;
     std::array<Partner, kBands> partners_{};
 };
 

@@ -285,6 +285,28 @@ TEST(DeintStage, PutsTheFieldsOfFilmsTogether) {
         }
 }
 
+/// Before the first field of a film there is none, so both of its neighbours come later.
+TEST(DeintStage, DrawsNoCombsOnFirstPictures) {
+    constexpr uint32_t kWide = 320;
+    FieldBed bed(sim::kChip130);
+    const auto shoot = [&](std::array<int, 2> times) {
+        return Shoot(bed, kWide, times, [](float x, float y, int time) {
+            return 60 + 120 * FilmNoise((x + 1.2f * static_cast<float>(time)) / 6, y / 2);
+        });
+    };
+    const OwnedSurface first = shoot({0, 1}), second = shoot({2, 3}), truth = shoot({0, 0}),
+                       frame = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
+    const FieldWindow window{
+        .fields = {second->GetPlane(PlaneRole::TopField), first->GetPlane(PlaneRole::BottomField),
+                   first->GetPlane(PlaneRole::TopField), second->GetPlane(PlaneRole::BottomField), nullptr},
+        .isOdd = false};
+    for (const DeintMode mode : {MA2, CAF7Y}) {
+        DeintStage stage(bed.device);
+        ASSERT_EQ(stage.Deinterlace(mode, *frame, window), Status::Ok);
+        EXPECT_GT(bed.Likeness(*frame, *truth), 38) << static_cast<int>(mode);
+    }
+}
+
 /// The first fields of a new scene are more like each other than like the last one of the old scene, but a
 /// camera's all the same.
 TEST(DeintStage, DrawsNoCombsAfterCuts) {
