@@ -25,10 +25,9 @@ bool SeekWatch::HasJumped(const BlitParams& params) {
     // time, a film only begins to come late, and shows a copy of its last one.
     const bool isOther =
         (shown_.surface != last.surface || shown_.version != last.version) && (knewNext || !knowsNext);
-    if (shown_.start == 0) return isOther && HasMovedUntimed(now);
-    if (isOther) return true;
+    if (isOther) return shown_.start != 0 || HasMovedUntimed(now);
     if (waited <= kShortestPause) return false;
-    waits_ = {};  // whoever records a film has no use for the same picture after a while
+    waits_.fill(1);  // whoever records a film has no use for the same picture after a while
     return std::exchange(doubtful_, 0) != 0;
 }
 
@@ -38,10 +37,11 @@ bool SeekWatch::HasStayedLong(int64_t waited) const {
 }
 
 bool SeekWatch::HasMovedUntimed(int64_t now) {
-    const int64_t waited = now - std::exchange(came_, now);
+    const int64_t waited = now - std::exchange(came_, now), shortest = std::ranges::min(waits_);
     const bool wasPaused = waits_.back() != 0 && HasStayedLong(waited);
     std::shift_right(waits_.begin(), waits_.end(), 1);
-    waits_[0] = waited;
+    // However often the user looks for a place, the film plays as fast as before. Recordings may stay slow.
+    waits_[0] = wasPaused ? 2 * shortest : waited;
     return wasPaused;
 }
 

@@ -460,25 +460,31 @@ TEST(SteadyPlayer, ShowsTheNewSceneWhereAPausedFilmMovesAgainAndAgain) {
     ExpectEachPlaceOfAPausedFilm<Dx11Player>();
 }
 
-/// Some players tell no times at all.
+/// Some players tell no times at all, nor do all draw their windows while nothing changes.
 TEST(SteadyPlayer, ShowsTheNewSceneWhereAPausedFilmWithoutTimesMoves) {
-    constexpr int kPause = 14;
     const ShakyFilm film, other{.cut = 0};
-    platform::ManualClock clock;
-    Dx9Player player(sim::kChip130);
-    player.duration = 0;
-    for (int frame = 0; frame <= kPause; ++frame) {
-        clock.Advance(kFrameTime);
-        EXPECT_EQ(player.Show(film, frame), 0u);
+    for (const int pause : {4, 14}) {
+        platform::ManualClock clock;
+        Dx9Player player(sim::kChip130);
+        player.duration = 0;
+        for (int frame = 0; frame <= pause; ++frame) {
+            clock.Advance(kFrameTime);
+            EXPECT_EQ(player.Show(film, frame), 0u);
+        }
+        EXPECT_GT(Difference(player.Window(), film.At(pause)), 12);  // it is steadied
+        for (int repetition = 0; repetition < 2; ++repetition) {
+            clock.Advance(25 * kFrameTime);
+            EXPECT_EQ(player.Show(film, pause), 0u);
+        }
+        for (int frame = pause + 1; frame < pause + 13; ++frame) {
+            const ShakyFilm& scene = (frame - pause) % 2 == 0 ? film : other;
+            player.pictures.clear();
+            EXPECT_EQ(player.Show(scene, frame), 0u);
+            EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), scene.At(frame))), 12)
+                << pause << ", " << frame;
+            clock.Advance(25 * kFrameTime);
+        }
     }
-    EXPECT_GT(Difference(player.Window(), film.At(kPause)), 12);  // it is steadied
-    for (int repetition = 0; repetition < 2; ++repetition) {
-        clock.Advance(25 * kFrameTime);
-        EXPECT_EQ(player.Show(film, kPause), 0u);
-    }
-    player.pictures.clear();
-    EXPECT_EQ(player.Show(other, kPause + 1), 0u);
-    EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), other.At(kPause + 1))), 12);
 }
 
 /// A player that is too slow for a film shows each second picture. That is no reason to go on by some when
