@@ -289,9 +289,7 @@ Status HalvedPictures::Double(Part& part, const Size& wanted, const HalvingSteps
 
 Status HalvedPictures::Lengthen(Part& luma, const Size& wanted, Kind& kind) {
     const SurfaceRect all{0, 0, wanted[0], wanted[1]};
-    const auto& [left, top, right, bottom] = luma.shown;
-    const bool isWhole = left == std::floor(left) && top == std::floor(top);
-    if (isWhole && all.HasSizeOf(luma.shown)) return Status::Ok;
+    if (all.LiesAt(luma.shown) && all.HasSizeOf(WholeRect(*luma.picture))) return Status::Ok;
     if (!kind.longer) kind.longer = std::make_unique<Half>(device_);
     Half& longer = *kind.longer;
     Status status = KeepRoom(device_, longer.picture, static_cast<uint32_t>(all.right),

@@ -401,6 +401,25 @@ TEST(SmallFilms, KeepColorsAsFineAsTheWindowCanShowThem) {
                 }
 }
 
+/// Of a film that lies nearly outside of its window, a column is left.
+TEST(SmallFilms, ShowTheRightPartInASingleColumn) {
+    constexpr uint32_t kLines = 100;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
+        for (const SurfaceFormat format : {NV12, P010, YUY2}) {
+            SmallFilmBed bed(chip);
+            const OwnedSurface film = bed.Make(kWidth, kHeight, format), target = bed.Make(1, kLines, XRGB8888);
+            bed.Draw(*film, [](uint32_t x, uint32_t y) { return x < 4 && y < kLines + 4 ? kGrey : 230; });
+            const FrameLayer layer{.kind = FrameLayer::Kind::Video,
+                                   .surface = film.get(),
+                                   .source = {0, 0, 2, kLines},
+                                   .destination = WholeOf(*target)};
+            ASSERT_EQ(FrameComposer(bed.device).Compose({&layer, 1}, *target), Status::Ok);
+            for (const uint32_t line : {0u, kLines / 2, kLines - 1})
+                EXPECT_NEAR(bed.At(*target, 0, 1, line), (kGrey - 16) * 255 / 219, 2)
+                    << GetSurfaceFormatName(format) << " on " << chip.family << ", " << line;
+        }
+}
+
 /// By the filters that there are, which then miss some of them.
 TEST(SmallFilms, AreShownWhereMemoryRunsOut) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
