@@ -220,7 +220,7 @@ CompositionResult CompositionSession::Blit(const CompositionRequest& request) {
 
 CompositionResult CompositionSession::ComposeFrame() {
     VideoSurface* const output = output_.Get();
-    if (!output) return Result::Refused;
+    if (!output || output->FindAgain() != Status::Ok) return Result::Refused;
     const SurfaceFormat format = ComposedFormatFor(*output, isDeep_);
     const bool isCopied = format != output->GetFormat();
     if (isCopied && KeepSurface(device_, composed_, *output, format) != Status::Ok)
@@ -269,7 +269,7 @@ void CompositionSession::Announce(const ViewLayers& layers, const VideoSurface& 
 
 CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& target) {
     ViewLayers& layers = views_[view];
-    if (!layers.AreAllThere()) return Result::Refused;
+    if (!layers.FindAgain()) return Result::Refused;
     if (!layers.isReady) {
         Announce(layers, target);
         if (layers.rate > 0) rate_ = layers.rate;
@@ -346,7 +346,8 @@ CompositionResult CompositionSession::ComposeStereo(VideoSurface& target) {
     if (!NeedsTwoPictures(opening_.stereoMode)) return CombineViews(target, views);
     VideoSurface* const second = secondOutput_.Get();
     const CompositionResult result = ComposeView(views[0], target);
-    return result != Result::Ok ? result : second ? ComposeView(views[1], *second) : Result::Refused;
+    if (result != Result::Ok) return result;
+    return second && second->FindAgain() == Status::Ok ? ComposeView(views[1], *second) : Result::Refused;
 }
 
 CompositionResult CompositionSession::CombineViews(VideoSurface& target, const std::array<size_t, 2>& views) {

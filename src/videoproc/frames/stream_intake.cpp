@@ -168,8 +168,11 @@ void ViewLayers::Add(const FrameLayer& layer, StreamColors ofLayer) {
     colors.push_back(ofLayer);
 }
 
-bool ViewLayers::AreAllThere() const {
-    return std::ranges::all_of(pictures, [](const Ref<VideoSurface>& picture) { return bool(picture); });
+bool ViewLayers::FindAgain() const {
+    return std::ranges::all_of(pictures, [](const Ref<VideoSurface>& picture) {
+        VideoSurface* const surface = picture.Get();
+        return surface && surface->FindAgain() == Status::Ok;
+    });
 }
 
 const VideoTime* ViewLayers::TimeOf(uint32_t kind) const {
@@ -189,7 +192,7 @@ CompositionResult StreamIntake::Take(CompositionStreams& streams, size_t view,
     if (streams.size != sizeof(streams) || streams.count == 0 || streams.count > CompositionStreams::kMost ||
         view >= streams.views.size() || surfaces.size() < streams.count)
         return Invalid;
-    if (!layers.AreAllThere()) return Refused;
+    if (!layers.FindAgain()) return Refused;
     const std::span taken(streams.views[view].data(), streams.count);
     CompositionResult result = ReadMemory(taken, view, surfaces);
     for (size_t i = 0; i < taken.size() && result == Ok; ++i) result = Add(taken[i], surfaces[i], layers);

@@ -48,8 +48,8 @@ struct ViewLayers {
     /// Keeps its memory for the next frame.
     void Clear();
     void Add(const FrameLayer& layer, StreamColors ofLayer = {});
-    /// The host may have destroyed pictures since it handed them over.
-    bool AreAllThere() const;
+    /// The host may have moved pictures since it handed them over. False if it has destroyed any.
+    bool FindAgain() const;
     /// What is due of the last video of a kind.
     const VideoTime* TimeOf(uint32_t kind) const;
 };
