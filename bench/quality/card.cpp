@@ -30,9 +30,7 @@
 // move these at the end.
 //
 // Some lines were better when others were worse, and are left so:
-// - Still stones with noise of 4 pulsate by 0.2 % on 120, and by 0.1 where they have 0.9 dB less.
-// - Zoomed clouds with noise of 4 pulsate by 1.0 % on 130, and by 0.8 where they have 4.5 dB less: their own
-//   detail is hardly more than rounding, beside which chance alone comes to 0.7.
+// - Still stones with noise of 4 pulsate by 0.16 % on 120, and by 0.12 where they have 0.9 dB less.
 // - Panned forests with noise of 2 pulsate by 0.3 % in detailed panels on 120, and by 0.2 where they have
 //   0.2 dB less.
 // - By waves, small photographs are up to 2.6 dB behind a longer filter: eight taps are softer. By light,

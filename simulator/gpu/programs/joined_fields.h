@@ -230,30 +230,49 @@ private:
     void FindWaysDown(Errors errors, const std::array<bool, kMost / kCell>& runsAcross) {
         const uint32_t cells = Cells(), count = (cells + 2 * kAround) * kCell;
         const int from = -int(kAround * kCell);
-        const auto compareBeside = [&](Way way, int beside, Sums& sums) {
-            const uint8_t *const before = Before({0, way.down + beside}, from), *const after = After(
-                                                                                    {0, way.down - beside},
-                                                                                    from);
+        // By lines from the missing one.
+        const auto compareLines = [&](int lineBefore, int lineAfter, Sums& sums) {
+            const uint8_t* const before = Before({0, lineBefore}, from);
+            const uint8_t* const after = After({0, -lineAfter}, from);
             for (uint32_t i = 0; i < count; ++i) sums[i] = uint16_t(std::abs(before[i] - after[i]));
             AddUp(sums, count);
         };
+        constexpr uint32_t kSurely = 2;
         for (int down = -kMostDown; down <= kMostDown; ++down) {
             if (down == 0) continue;
             const Way way{0, down};
             std::array<Sums, 3> sums;
             Compare(way, from, count, sums[0]);
-            compareBeside(way, -1, sums[1]);
-            compareBeside(way, 1, sums[2]);
+            compareLines(down - 1, -down - 1, sums[1]);
+            compareLines(down + 1, -down + 1, sums[2]);
             for (uint32_t cell = 0; cell < cells; ++cell) {
                 uint32_t most = 0;
                 for (const Sums& each : sums) most = std::max(most, SumAround(each, cell));
                 const uint32_t error = CountLength(way) + most;
                 if (runsAcross[cell] || error >= errors[cell]) continue;
                 mayFall_[cell] = true;
-                constexpr uint32_t kSurely = 2;
                 if (kSurely * error >= errors[cell]) continue;
                 errors[cell] = kSurely * error;
                 ways_[cell] = way;
+            }
+        }
+        // By one line of a frame or three, things show the missing line in no other field. What stands still
+        // may look alike there, too.
+        Sums still;
+        compareLines(0, 0, still);
+        for (const int halves : {-3, -1, 1, 3}) {
+            const int less = (halves - 1) / 2, more = less + 1;
+            std::array<Sums, 2> sums;
+            compareLines(less, -more, sums[0]);
+            compareLines(more, -less, sums[1]);
+            for (uint32_t cell = 0; cell < cells; ++cell) {
+                constexpr uint32_t kVerySurely = 5;  // stems of letters that run across fit, too
+                const uint32_t error = CountLength({0, halves}) / 2 +
+                                       std::max(SumAround(sums[0], cell), SumAround(sums[1], cell));
+                if (kVerySurely * error >= std::min(errors[cell], SumAround(still, cell))) continue;
+                errors[cell] = kSurely * error;
+                ways_[cell] = {};
+                isLost_[cell] = true;
             }
         }
     }
@@ -300,8 +319,9 @@ private:
         std::array<float, kMost / kCell> doubts;
         for (size_t i = 0; i < doubts.size(); ++i) {
             doubts[i] = std::exp(float(ways_[i].Length()) * 0.25f) / 10;
-            constexpr float kIfItMayFall = 4;
+            constexpr float kIfItMayFall = 4, kIfItIsLost = 1e5f;
             if (mayFall_[i] && ways_[i].down == 0) doubts[i] *= kIfItMayFall;
+            if (isLost_[i]) doubts[i] *= kIfItIsLost;
         }
         Signs sum;
         for (uint32_t i = 0; i < std::min(kReach, count_); ++i) sum.Add(signs[i], 1);
@@ -319,6 +339,7 @@ private:
     Padded least_, most_;
     std::array<Way, kMost / kCell> ways_{};
     std::array<bool, kMost / kCell> mayFall_{};  ///< or rise, by as much as no line of a field shows
+    std::array<bool, kMost / kCell> isLost_{};   ///< the missing line, in all fields
     std::array<uint8_t, kMost> pixels_, spread_;
 };
 

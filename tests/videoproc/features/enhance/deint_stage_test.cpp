@@ -139,7 +139,7 @@ OwnedSurface Shoot(FieldBed& bed, uint32_t width, std::array<int, 2> times, cons
 template <typename Film>
 OwnedSurface DeinterlaceMiddle(FieldBed& bed, DeintMode mode, const Film& film) {
     const std::array pictures{film({0, 1}), film({2, 3}), film({4, 5})};
-    OwnedSurface frame = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+    OwnedSurface frame = bed.Make(pictures[0]->GetWidth(), kHeight, SurfaceFormat::NV12);
     DeintStage stage(bed.device);
     const FieldWindow window =
         FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, false);
@@ -231,7 +231,7 @@ TEST(DeintStage, KeepsTheLinesOfPans) {
         double least;       // dB
     };
     for (const auto& [right, down, least] :
-         {Case{0.7f, 0, 49}, Case{4.7f, 1.1f, 27.5}, Case{0, 2, 29}, Case{0, 4, 29}}) {
+         {Case{0.7f, 0, 49}, Case{4.7f, 1.1f, 27.5}, Case{0, 2, 29}, Case{0, 3, 27}, Case{0, 4, 29}}) {
         FieldBed bed(sim::kChip130);
         const auto shoot = [&](std::array<int, 2> times) {
             return Shoot(bed, kWide, times, [&](float x, float y, int field) {
@@ -239,16 +239,10 @@ TEST(DeintStage, KeepsTheLinesOfPans) {
                 return 60 + std::floor(120 * FilmNoise((x + right * time) / 12, (y + down * time) / 1.5f));
             });
         };
-        const std::array pictures{shoot({0, 1}), shoot({2, 3}), shoot({4, 5})};
-        const OwnedSurface truth = shoot({2, 2}), frame = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
-        const FieldWindow window =
-            FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, false);
-        for (const DeintMode mode : {MA2, CAF7Y, FiveFields}) {
-            DeintStage stage(bed.device);
-            ASSERT_EQ(stage.Deinterlace(mode, *frame, window), Status::Ok);
-            EXPECT_GT(bed.Likeness(*frame, *truth), least)
+        const OwnedSurface truth = shoot({2, 2});
+        for (const DeintMode mode : {MA2, CAF7Y, FiveFields})
+            EXPECT_GT(bed.Likeness(*DeinterlaceMiddle(bed, mode, shoot), *truth), least)
                 << static_cast<int>(mode) << " " << right << " " << down;
-        }
     }
 }
 
@@ -317,16 +311,11 @@ TEST(DeintStage, DrawsNoCombsAfterCuts) {
             return time < 2 ? 30.0f : 90 + 120 * FilmNoise((x + 1.5f * static_cast<float>(time)) / 9, y / 6);
         });
     };
-    const std::array pictures{shoot({0, 1}), shoot({2, 3}), shoot({4, 5})};
-    const OwnedSurface truth = shoot({2, 2}), frame = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
-    const FieldWindow window =
-        FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, false);
-    for (const DeintMode mode : {MA2, CAF7Y, FiveFields}) {
-        DeintStage stage(bed.device);
-        ASSERT_EQ(stage.Deinterlace(mode, *frame, window), Status::Ok);
-        EXPECT_GT(bed.Likeness(*frame, *truth), 1 + bed.Likeness(*pictures[1], *truth))
+    const OwnedSurface truth = shoot({2, 2}), woven = shoot({2, 3});
+    for (const DeintMode mode : {MA2, CAF7Y, FiveFields})
+        EXPECT_GT(bed.Likeness(*DeinterlaceMiddle(bed, mode, shoot), *truth),
+                  1 + bed.Likeness(*woven, *truth))
             << static_cast<int>(mode);
-    }
 }
 
 /// Arms that swing are where no other field has them, before things that stand still.
