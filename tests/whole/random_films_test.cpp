@@ -310,6 +310,20 @@ TEST(RandomFilms, AreWhatTheStandardsSay) {
         EXPECT_GT(differences[i], 0) << "mended, so its row can go: " << kKnown[i].what;
 }
 
+/// Nothing goes one way, wherever the GPU wants the chroma.
+TEST(RandomFilms, KeepTheirColorsOnTheirWayToComposedFrames) {
+    constexpr double kMost = 0.15;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146})
+        for (const uint32_t format : {sim::kNv12, sim::kP010}) {
+            FilmMaker maker(3);
+            for (int i = 0; i < 6; ++i) {
+                Shown shown{.chip = chip, .way = Way::Composed9, .film = maker.Make(format, kWidth, kHeight)};
+                shown.film.codes.siting = FilmCodes::Siting::Left;
+                EXPECT_LT(Compare(shown, Show(shown)).mean, kMost) << shown;
+            }
+        }
+}
+
 /// What the film's codes stand for, which can't hold each colour.
 Color HeldBy(const RandomFilm& film) {
     const FilmCodes& codes = film.codes;

@@ -50,6 +50,10 @@ SurfaceFormat FormatOfImproved(const StreamFacts& stream, const FrameFacts& fram
     // Between the steps of a film that grows, such frames have others.
     const bool isDeep = frame.format == RGB2101010 || frame.format == R16G16B16A16F;
     if (isDeep && stream.isScaled && stream.format == NV12 && !stream.hasKey) return P010;
+    // So have colours that only move to their place, for a frame that is composed later.
+    const bool onlyMoves =
+        frame.format == SurfaceFormat::Invalid && stream.hasShiftedChroma && !stream.isScaled;
+    if (onlyMoves && stream.format == NV12 && !stream.hasKey) return P010;
     return stream.format == P010 || staysPacked ? stream.format : NV12;
 }
 

@@ -45,8 +45,10 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
         if (first == Part::Frame || part == Part::Frame) part = first;
         if (staysOnLast) part = SecondFieldOf(first);
     }
+    const FrameFacts facts = FactsOf(ComposedFrame{}, device_);
+    const bool hasChromaInPlace = !facts.siting || picture->GetChromaSiting() == *facts.siting;
     // Features work with eight bits; whole frames keep the ten that they have.
-    if (!output && part == Part::Frame && picture->GetFormat() == SurfaceFormat::P010) {
+    if (!output && part == Part::Frame && picture->GetFormat() == SurfaceFormat::P010 && hasChromaInPlace) {
         if (due == 1) video.surface = kept_[due].surface.get();
         return Status::Ok;
     }
@@ -56,6 +58,7 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
                        .showsOddField = part == Part::OddField,
                        .deinterlacer = DeintMode::FiveFields,  // if its neighbours are there
                        .rates = Plays(shown) ? shown.rates : RateConversion{}};
+    if (video.key) stream.key = {(*video.key)[0] / 255.0f, (*video.key)[1] / 255.0f};
     FrameStream::View& view = stream.views[0];
     view = {.surface = picture, .source = WholeRect(*picture), .start = shown.start, .end = shown.end};
     ComposedFrame frame;
@@ -73,7 +76,7 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
     }
     if (isKept && GoesOn(due)) view.past.push_back(kept_[due + 1].Picture());
     // Its colours stay as they are, whatever those of the output.
-    const Status status = process_.Prepare(stream, 0, frame, FactsOf(ComposedFrame{}, device_));
+    const Status status = process_.Prepare(stream, 0, frame, facts);
     if (status != Status::Ok || view.surface == picture) return status;
     video.surface = view.surface;
     if (!output) return status;
