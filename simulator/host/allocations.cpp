@@ -91,7 +91,10 @@ void Allocations::ChooseTiles(MemoryRequest& request) const {
 bool Allocations::Place(SurfaceHandle handle, const MemoryRequest& request) {
     const std::scoped_lock lock(lock_);
     Surface* surface = FindSurface(handle);
-    if (!surface) return false;
+    constexpr uint32_t kLargestSide = 16384;  // of a picture; other surfaces may be mere memory
+    const bool isPicture = request.format == kNv12 || request.format == kP010,
+               isTooLarge = isPicture && std::max(request.width, request.height) > kLargestSide;
+    if (!surface || isTooLarge) return false;
     const SurfaceLayout layout =
         request.isInTiles && request.rowStep > 2
             ? LayoutInTiles(request, gpu_.GetModel().family >= 141)

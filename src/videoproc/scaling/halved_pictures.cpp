@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 
+#include "gpu/surface_layout_policy.h"
 #include "kernels/library/kernel_library.h"
 #include "module/device_base.h"
 #include "programs/kernels/kernel_name.h"
@@ -125,8 +126,9 @@ bool HalvedPictures::Shrink(VideoSurface*& picture, SurfaceRect& part, const Sur
     const Size sharing = SharingPixels(*made.picture);
     for (size_t i = 0; i < wanted.size(); ++i) wanted[i] = std::max(wanted[i], sharing[i]);
     const bool byLines = IsWindowRgb(had) && steps.until == 1;
-    const bool isDoubled =
-        status == Status::Ok && use.hasPixels && steps.until == 1 && IsTwoPlane420(made.picture->GetFormat());
+    const bool hasRoom = 2 * std::ranges::max(wanted) <= SurfaceLayoutPolicy::kLargestSide;
+    const bool isDoubled = status == Status::Ok && use.hasPixels && steps.until == 1 && hasRoom &&
+                           IsTwoPlane420(made.picture->GetFormat());
     if (status == Status::Ok && byLines)
         status = ShrinkLines(made.picture, made.shown, wanted, kind);
     else if (isDoubled)

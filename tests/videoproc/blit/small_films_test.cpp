@@ -401,6 +401,21 @@ TEST(SmallFilms, KeepColorsAsFineAsTheWindowCanShowThem) {
                 }
 }
 
+/// Nor do those come and go that a window over several displays shows wider, but lower. GPUs have no picture
+/// of twice its width.
+TEST(SmallFilms, KeepTheLightOfFineLinesInTheWidestWindows) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
+        SmallFilmBed bed(chip);
+        const OwnedSurface film = bed.Make(kWidth, kHeight, NV12), target = bed.Make(9000, 50, XRGB8888);
+        bed.Draw(*film, [](uint32_t, uint32_t y) { return kGrey + (y % 3 == 0 ? 100 : -50); });
+        HostVideoProcess process(bed.device);
+        ASSERT_EQ(bed.Show(process, *target, *film, WholeRect(*film)), Status::Ok);
+        for (uint32_t y = 5; y < 45; ++y)
+            EXPECT_NEAR(bed.At(*target, 0, 4 * 4500 + 1, y), (kGrey - 16) * 255 / 219, 8)
+                << chip.family << ", " << y;
+    }
+}
+
 /// Of a film that lies nearly outside of its window, a column is left.
 TEST(SmallFilms, ShowTheRightPartInASingleColumn) {
     constexpr uint32_t kLines = 100;
