@@ -13,6 +13,7 @@
 #include "capability/quality_manager.h"
 #include "gpu/surface_marks.h"
 #include "module/device_services.h"
+#include "platform/clock.h"
 #include "services/thread_pool.h"
 #include "simulator/gpu/command/skipped_programs.h"
 #include "support/failing_heap.h"
@@ -128,6 +129,7 @@ struct FilmsBed : PictureBed {
 
     static constexpr uint32_t kWidth = 160, kHeight = 96;
     static constexpr int kPictures = 12;
+    platform::ManualClock clock;  ///< no film pauses because a computer is slow
     std::vector<OwnedSurface> films[2];
     bool hasTimes = true;
     bool isAtDoubleRate = false;  ///< each frame of a film is followed by one between it and the next
