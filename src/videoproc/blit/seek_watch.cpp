@@ -25,7 +25,14 @@ bool SeekWatch::HasJumped(const BlitParams& params) {
     // time, a film only begins to come late, and shows a copy of its last one.
     const bool isOther =
         (shown_.surface != last.surface || shown_.version != last.version) && (knewNext || !knowsNext);
-    if (isOther) return shown_.start != 0 || HasMovedUntimed(now);
+    if (isOther) {
+        // Some players give all pictures the same time, be it 0 or another one. The first few may be sought.
+        const bool hasTime = shown_.start != 0, isEarly = hasTime && waits_.back() == 0;
+        const bool hasMoved = (hasTime && usualStep_ != 0) || HasMovedUntimed(now) || isEarly;
+        // Whoever drags a slider sees the last place once he rests. At 0, features go on to it by themselves.
+        doubtful_ = hasTime && !hasMoved ? 1 : 0;
+        return hasMoved;
+    }
     if (waited <= kShortestPause) return false;
     waits_.fill(1);  // whoever records a film has no use for the same picture after a while
     return std::exchange(doubtful_, 0) != 0;

@@ -18,8 +18,8 @@ namespace mmd {
 ///
 /// The usual step is what the last ones were on the average: a picture, more in late players, and some frames
 /// of the display where applications count those. So it doesn't matter in which unit a film counts, nor how
-/// fast it plays. It is paused when a picture stays for much longer than the last ones did. Where no picture
-/// has a time, each one after a pause counts as a jump.
+/// fast it plays. It is paused when a picture stays for much longer than the last ones did. Where all
+/// pictures have the same time, each one after a pause counts as a jump.
 class SeekWatch {
 public:
     bool HasJumped(const BlitParams& params);

@@ -422,7 +422,8 @@ TEST(SmallFilms, ShowTheRightPartInASingleColumn) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const SurfaceFormat format : {NV12, P010, YUY2}) {
             SmallFilmBed bed(chip);
-            const OwnedSurface film = bed.Make(kWidth, kHeight, format), target = bed.Make(1, kLines, XRGB8888);
+            const OwnedSurface film = bed.Make(kWidth, kHeight, format),
+                               target = bed.Make(1, kLines, XRGB8888);
             bed.Draw(*film, [](uint32_t x, uint32_t y) { return x < 4 && y < kLines + 4 ? kGrey : 230; });
             const FrameLayer layer{.kind = FrameLayer::Kind::Video,
                                    .surface = film.get(),

@@ -80,8 +80,8 @@ struct Dx9Player {
             pictures[kept] = dx9.CreateSurface({.width = kWidth, .height = kHeight});
             Paint(dx9.View(pictures[kept]), film, frame);
         }
-        HostVideoSample sample{.startTime = duration * frame,
-                               .endTime = duration * (frame + (tellsEnds ? 1 : 0)),
+        HostVideoSample sample{.startTime = start + duration * frame,
+                               .endTime = start + duration * (frame + (tellsEnds ? 1 : 0)),
                                .format = static_cast<uint32_t>(HostSampleFormat::Progressive),
                                .resource = pictures[kept].resource,
                                .subresource = pictures[kept].subresource,
@@ -95,7 +95,8 @@ struct Dx9Player {
     sim::SurfaceView Window() { return dx9.View(window); }
 
     HostRect shown{0, 0, kWidth, kHeight};  ///< of the pictures, and where
-    int64_t duration = 400;                 ///< of each one, in the application's unit
+    int64_t start = 0;                      ///< of the film, in the application's unit
+    int64_t duration = 400;                 ///< of each picture
     bool tellsEnds = true;
     sim::Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
@@ -460,12 +461,14 @@ TEST(SteadyPlayer, ShowsTheNewSceneWhereAPausedFilmMovesAgainAndAgain) {
     ExpectEachPlaceOfAPausedFilm<Dx11Player>();
 }
 
-/// Some players tell no times at all, nor do all draw their windows while nothing changes.
+/// Some players tell no times at all, or the same one for all pictures. Nor do all draw their windows while
+/// nothing changes.
 TEST(SteadyPlayer, ShowsTheNewSceneWhereAPausedFilmWithoutTimesMoves) {
     const ShakyFilm film, other{.cut = 0};
-    for (const int pause : {4, 14}) {
+    for (const auto& [start, pause] : {std::pair(0, 4), {0, 14}, {400, 14}}) {
         platform::ManualClock clock;
         Dx9Player player(sim::kChip130);
+        player.start = start;
         player.duration = 0;
         for (int frame = 0; frame <= pause; ++frame) {
             clock.Advance(kFrameTime);
@@ -481,7 +484,7 @@ TEST(SteadyPlayer, ShowsTheNewSceneWhereAPausedFilmWithoutTimesMoves) {
             player.pictures.clear();
             EXPECT_EQ(player.Show(scene, frame), 0u);
             EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), scene.At(frame))), 12)
-                << pause << ", " << frame;
+                << start << ", " << pause << ", " << frame;
             clock.Advance(25 * kFrameTime);
         }
     }
