@@ -378,10 +378,10 @@ Status KernelCompositor::DrawLightFirst(const ComposeStep& step, const ComposePl
     input.alpha = 1;
     status = DrawToRgb(alone, {all, {source}});
     if (status != Status::Ok) return status;
-    ComposeStep blended = step;
-    blended.layers = programs::LayersOf(NumberOf(Shader::ComposePlaneUnder1));
-    blended.inputs[1] = {.surface = inLight_.get(), .alpha = video.alpha, .light = step.colors.light};
-    return DrawToRgb(blended, {place.area, {place.sources[0], ToSurfaceRect(all)}});
+    changed_ = step;
+    changed_.layers = programs::LayersOf(NumberOf(Shader::ComposePlaneUnder1));
+    changed_.inputs[1] = {.surface = inLight_.get(), .alpha = video.alpha, .light = step.colors.light};
+    return DrawToRgb(changed_, {place.area, {place.sources[0], ToSurfaceRect(all)}});
 }
 
 Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace& place) {

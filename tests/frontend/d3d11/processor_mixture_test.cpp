@@ -582,7 +582,7 @@ TEST(ProcessorMixtures, ChangeAsFarAsFiltersGo) {
 TEST(ProcessorMixtures, TakeNothingFromTheHeapOnceTheyAreSteady) {
     const sim::SkippedPrograms quick;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip146})
-        for (uint32_t seed = 0; seed < 16; ++seed) {
+        for (uint32_t seed = 0; seed < 24; ++seed) {
             Frame frame = RandomFrame(seed).Make();
             if (seed % 2 != 0) frame.streams[0].square = 2 * kSquare;  // it shrinks
             ProcessorApplication app(chip);
