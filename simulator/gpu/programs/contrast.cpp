@@ -3,8 +3,11 @@
 #include <cmath>
 #include <limits>
 #include <numeric>
+#include <span>
+#include <vector>
 
 #include "programs/shaders/contrast_records.h"
+#include "simulator/gpu/programs/noise_filter.h"
 #include "simulator/gpu/programs/plane_shader.h"
 #include "simulator/gpu/programs/program_lists.h"
 
@@ -374,11 +377,22 @@ public:
         const uint32_t right =
             std::min({4 * told_.right, uint32_t(source_.Width() / sizeof(Sample)), a_.EndOfColumns()});
         if (left >= right || top >= bottom) return;
+        const Bytes now(source_), last(last_);
+        LineFilter filter;
+        if ((told_.modes & records::kCleansDelayed) != 0)
+            filter = FilterNoise(now.rows, last.rows, {told_.noise[0], told_.noise[1], told_.noise[2]});
         ForEachBand(bottom - top, right, [&](uint32_t begin, uint32_t end) {
+            std::vector<uint8_t> clean(right);
             for (uint32_t y = top + begin; y < top + end; ++y) {
                 if (!target_.Has(y) || !kept_.Has(y)) continue;
+                const uint8_t* const noisy = now.rows[y];
+                if (filter)
+                    filter(y, left, right, clean.data());
+                else
+                    std::copy(noisy + left, noisy + right, clean.begin() + left);
                 for (uint32_t x = left; x < right; ++x) {
-                    SamplesOf(kept_, y)[x] = ToSample(cleans_ ? Smooth(x, y) : At(source_, x, y));
+                    // Finer steps than those of bytes stay.
+                    SamplesOf(kept_, y)[x] = ToSample(At(source_, x, y) + float(clean[x] - noisy[x]));
                     SamplesOf(target_, y)[x] =
                         ToSample(Tone(strength_ != 0 ? Sharpen(x, y) : At(last_, x, y)));
                 }
@@ -393,6 +407,24 @@ private:
     static constexpr uint32_t kStep = 1
                                       << 8 * (sizeof(Sample) - 1);  // from one luma of eight bits to the next
 
+    /// A plane with a byte for each sample.
+    struct Bytes {
+        explicit Bytes(const ByteRows& plane) : rows(plane) {
+            if constexpr (sizeof(Sample) == 1) return;
+            const uint32_t width = plane.Width() / sizeof(Sample);
+            memory.resize(size_t{width} * plane.Height());
+            for (uint32_t y = 0; y < plane.Height(); ++y)
+                std::transform(SamplesOf(plane, y), SamplesOf(plane, y) + width, &memory[size_t{y} * width],
+                               [](Sample sample) { return uint8_t(sample / kStep); });
+            rows = ByteRows(Buffer{std::as_writable_bytes(std::span(memory))}, width);
+        }
+        Bytes(const Bytes&) = delete;
+        Bytes& operator=(const Bytes&) = delete;
+
+        std::vector<uint8_t> memory;
+        ByteRows rows;
+    };
+
     static Sample* SamplesOf(const ByteRows& rows, int64_t y) { return reinterpret_cast<Sample*>(rows[y]); }
     static float At(const ByteRows& rows, int64_t x, int64_t y) {
         const int64_t last = rows.Width() / sizeof(Sample) - 1;
@@ -402,10 +434,6 @@ private:
         return Sample(std::clamp(luma * kStep, 0.0f, float(std::numeric_limits<Sample>::max())) + 0.5f);
     }
 
-    float Smooth(int64_t x, int64_t y) const {
-        const float now = At(source_, x, y), old = At(last_, x, y);
-        return old + (now - old) * std::clamp(slope_ * std::abs(now - old) / 255 + start_, least_, 1.0f);
-    }
     float Sharpen(int64_t x, int64_t y) const {
         const float own = At(last_, x, y);
         float sum = 0, lowest = own, highest = own;
@@ -431,8 +459,6 @@ private:
     const ByteRows source_, last_, target_, kept_;
     std::array<float, kLumas + 1> lumas_;
     std::span<uint32_t> counts_;
-    const bool cleans_ = (told_.modes & records::kCleansDelayed) != 0;
-    const float slope_ = told_.noise[0], start_ = told_.noise[1], least_ = told_.noise[2];
     const float strength_ = (told_.modes & records::kSharpensDelayed) != 0 ? told_.detail[0] : 0,
                 low_ = told_.detail[1] * 255, high_ = told_.detail[2] * 255;
 };

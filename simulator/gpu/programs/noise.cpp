@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
+#include <memory>
 #include <numeric>
 #include <optional>
 #include <span>
@@ -16,6 +17,7 @@
 #include "simulator/gpu/programs/byte_rows.h"
 #include "simulator/gpu/programs/fitted_picture.h"
 #include "simulator/gpu/programs/followed_picture.h"
+#include "simulator/gpu/programs/noise_filter.h"
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/shading/draw.h"
 #include "simulator/gpu/shading/shader_arguments.h"
@@ -783,6 +785,14 @@ constexpr DrawnProgram kDrawnFilters[] = {
 
 }  // namespace
 }  // namespace noise
+
+LineFilter FilterNoise(const ByteRows& now, const ByteRows& last, const std::array<float, 3>& line) {
+    const auto followed = std::make_shared<FollowedPicture>(now, last);
+    const auto filter = std::make_shared<const noise::TemporalFilter>(now, *followed, line);
+    return [followed, filter](uint32_t y, uint32_t begin, uint32_t end, uint8_t* out) {
+        filter->Run(y, begin, end, out);
+    };
+}
 
 const std::span<const ComputeProgram> kNoisePrograms = noise::kFilters;
 const std::span<const DrawnProgram> kDrawnNoisePrograms = noise::kDrawnFilters;

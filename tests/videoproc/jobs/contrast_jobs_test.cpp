@@ -147,20 +147,24 @@ TEST(ContrastJobs, CountLumasInSteps) {
 /// Bits of the first word switch what is done to the last picture.
 TEST(ContrastJobs, EnhanceTheLastPictureAsAsked) {
     ContrastJobBed bed(sim::kChip130);
-    const auto paint = [&](int light) {
-        return bed.Paint([light](uint32_t x, uint32_t) { return light + (x == 30 ? 20 : 0); },
-                         [](uint32_t, uint32_t) {
-                             return std::pair{128, 128};
-                         });
+    const auto paint = [&](int noise) {
+        return bed.Paint(
+            [noise](uint32_t x, uint32_t y) {
+                return 100 + (x == 30 ? 20 : 0) + ((x * x + 3 * y * y + x * y) % 7 < 3 ? noise : -noise);
+            },
+            [](uint32_t, uint32_t) {
+                return std::pair{128, 128};
+            });
     };
-    const OwnedSurface last = paint(100), now = paint(104), next = bed.Target(), other = bed.Target();
+    const OwnedSurface last = paint(0), now = paint(3), next = bed.Target(), other = bed.Target();
     const auto run = [&](uint32_t modes) {
         EXPECT_EQ(bed.Run(198,
                           {bed.target.get(), now.get(), last.get(), other.get(), other.get(), other.get(),
                            next.get()},
                           {modes, std::bit_cast<uint32_t>(1.0f), std::bit_cast<uint32_t>(10.0f)}),
                   Status::Ok);
-        return std::pair{bed.At(*bed.target, 0, 30, 5) > 120, bed.At(*next, 0, 10, 5) < 104};
+        return std::pair{bed.At(*bed.target, 0, 30, 5) > 120,
+                         bed.Likeness(*next, *last) > bed.Likeness(*now, *last) + 3};
     };
     EXPECT_EQ(run(0), (std::pair{false, false}));
     EXPECT_EQ(run(1), (std::pair{false, true}));

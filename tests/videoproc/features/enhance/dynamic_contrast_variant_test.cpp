@@ -69,6 +69,34 @@ TEST(DynamicContrastVariant, CleansSharpensAndStretches) {
     EXPECT_GT(bed.At(*target, 0, 316, 4) - bed.At(*target, 0, 4, 4), 49);
 }
 
+TEST(DynamicContrastVariant, CleansWhatMovesWithoutATrail) {
+    FeatureBed bed(sim::kChip130);
+    DynamicContrastVariant variant(bed.device);
+    std::mt19937 random(1);
+    std::normal_distribution<float> noise(0, 2);
+    const OwnedSurface target = bed.Target();
+    std::vector<OwnedSurface> clean, noisy;
+    for (uint32_t picture = 0; picture < 10; ++picture) {
+        const auto paint = [&](bool isNoisy) {
+            return bed.Paint(
+                [&](uint32_t x, uint32_t y) {
+                    const uint32_t moved = x + 3 * picture;
+                    return 90 + int((moved / 8 * 5 + y / 8 * 3) % 7) * 3 +
+                           (isNoisy ? int(std::lround(noise(random))) : 0);
+                },
+                [](uint32_t, uint32_t) {
+                    return std::pair{128, 128};
+                });
+        };
+        clean.push_back(paint(false));
+        noisy.push_back(paint(true));
+        EXPECT_EQ(variant.Process(*target, *noisy.back(), WholeRect(*target), {.noiseLevel = 0.64f}),
+                  Status::Ok);
+    }
+    const VideoSurface &truth = *clean[8], &seen = *noisy[8];  // it is one late
+    EXPECT_GT(bed.Likeness(*target, truth), bed.Likeness(seen, truth) + 1.5);
+}
+
 TEST(DynamicContrastVariant, TakesContrastUpWithAnyPicture) {
     using Maker = ContrastTableSettings::Maker;
     for (const Maker maker : {Maker::CurveKernel, Maker::CpuCurve}) {
