@@ -63,9 +63,9 @@ public:
         for (uint32_t i = 0; i < count_; ++i) {
             const Way way = ways_[i / kCell];
             const uint8_t* const nearest = FindNearest(way, neighbours);
-            const int before = nearest ? nearest[i] : Before(way)[i],
-                      after = nearest ? before : After(way)[i], least = least_[kMargin + i],
-                      most = most_[kMargin + i], mean = MeanOfFields(before, after, least, most),
+            const int before = Before(way)[i], after = After(way)[i], least = least_[kMargin + i],
+                      most = most_[kMargin + i],
+                      mean = nearest ? nearest[i] : MeanOfFields(before, after, least, most),
                       outside = std::abs(mean - std::clamp(mean, least, most));
             spread_[i] = spreadAt(first + i);
             // What comes into the picture or leaves it is only in one of both fields.

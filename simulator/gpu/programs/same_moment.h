@@ -31,6 +31,7 @@ public:
         std::array<bool, kBands> areOthers{};
         double votes = 0, all = 0;
         Move move;
+        Light light;
         for (uint32_t band = 0; band < kBands; ++band) {
             Signs signs;
             for (uint32_t i = 0; i < kSamples; ++i) {
@@ -49,12 +50,15 @@ public:
             all += signs.Changes();
             votes += signs.Vote();
             move.Add(signs.GetMove());
+            if (signs.Vote() != 0) light.Add(signs.GetLight());
         }
         neighbours_ = move.Find();
         if (neighbours_ != Neighbours::OnBothSides) return;
         // After a cut, the next field is a camera's, too, though all others look strange beside it.
         constexpr double kEnough = 0.1, kCut = 0.7;
-        if (std::abs(votes) <= kEnough * all || all > kCut * kBands * kSamples * width) return;
+        if (std::abs(votes) <= kEnough * all || all > kCut * kBands * kSamples * width ||
+            light.Differs(votes > 0))
+            return;
         for (uint32_t band = 0; band < kBands; ++band)
             if (!areOthers[band]) partners_[band] = votes > 0 ? Partner::After : Partner::Before;
     }
@@ -99,6 +103,24 @@ private:
         }
     };
 
+    /// By how much the neighbours are brighter than the present field, as lamps that flicker make them.
+    struct Light {
+        double before = 0, after = 0, detail = 0, pixels = 0;
+
+        void Add(const Light& other) {
+            before += other.before;
+            after += other.after;
+            detail += other.detail;
+            pixels += other.pixels;
+        }
+        /// By more than lines do by their detail.
+        bool Differs(bool isAfter) const {
+            constexpr double kVisible = 8;  // twice the difference
+            const double differ = std::abs(isAfter ? after : before) / pixels;
+            return differ > kVisible && differ * differ > detail / pixels;
+        }
+    };
+
     /// Squares, where the neighbours differ.
     class Signs {
     public:
@@ -109,6 +131,7 @@ private:
         }
         double Changes() const { return count_; }
         const Move& GetMove() const { return move_; }
+        const Light& GetLight() const { return light_; }
         /// For the one after the present field. What a partner's lines differ by is the detail of the scene,
         /// by which those of a field, twice as far from each other, differ more.
         double Vote() const {
@@ -139,7 +162,8 @@ private:
         void AddPart(const Lines& l, uint32_t first, uint32_t last) {
             constexpr int kLarge = 24;  // twice the difference
             FindMove(l, first, last);
-            int32_t count = 0, up = 0, down = 0, change = 0, before = 0, after = 0, detail = 0;
+            int32_t count = 0, up = 0, down = 0, change = 0, before = 0, after = 0, detail = 0,
+                    lightBefore = 0, lightAfter = 0, allDetail = 0;
             for (uint32_t x = first; x < last; ++x) {
                 const int twice = 2 * l.present[x], toBefore = l.before[1][x] + l.before[2][x] - twice,
                           toAfter = l.after[1][x] + l.after[2][x] - twice,
@@ -147,6 +171,9 @@ private:
                           isLarge = std::abs(differ) > kLarge ? 1 : 0,
                           upwards = l.before[2][x] - l.after[0][x],
                           downwards = l.before[0][x] - l.after[2][x];
+                lightBefore += toBefore;
+                lightAfter += toAfter;
+                allDetail += toFar * toFar;
                 count += isLarge;
                 up += isLarge * upwards * upwards;
                 down += isLarge * downwards * downwards;
@@ -162,6 +189,7 @@ private:
             before_ += before;
             after_ += after;
             detail_ += detail;
+            light_.Add({double(lightBefore), double(lightAfter), double(allDetail), double(last - first)});
         }
 
         /// By least squares.
@@ -183,6 +211,7 @@ private:
         }
 
         Move move_;
+        Light light_;
         double count_ = 0, up_ = 0, down_ = 0, change_ = 0, before_ = 0, after_ = 0, detail_ = 0;
     };
 

@@ -301,6 +301,53 @@ TEST(DeintStage, DrawsNoCombsOnFirstPictures) {
     }
 }
 
+/// As long as light comes up, no other field is as bright as the first one.
+TEST(DeintStage, DrawsNoLinesOnFirstPicturesThatFadeIn) {
+    constexpr uint32_t kWide = 320;
+    FieldBed bed(sim::kChip130);
+    const auto shoot = [&](std::array<int, 2> times) {
+        return Shoot(bed, kWide, times, [](float x, float y, int field) {
+            const auto time = static_cast<float>(field);
+            return (70 + 60 * FilmNoise((x + 1.2f * time) / 6, y / 12)) * (1 + 0.02f * time);
+        });
+    };
+    const OwnedSurface first = shoot({0, 1}), second = shoot({2, 3}), truth = shoot({0, 0}),
+                       frame = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
+    const FieldWindow window{
+        .fields = {second->GetPlane(PlaneRole::TopField), first->GetPlane(PlaneRole::BottomField),
+                   first->GetPlane(PlaneRole::TopField), second->GetPlane(PlaneRole::BottomField), nullptr},
+        .isOdd = false};
+    for (const DeintMode mode : {MA2, CAF7Y}) {
+        DeintStage stage(bed.device);
+        ASSERT_EQ(stage.Deinterlace(mode, *frame, window), Status::Ok);
+        EXPECT_GT(bed.Likeness(*frame, *truth), 47) << static_cast<int>(mode);
+    }
+}
+
+/// Then one neighbour is nearer to the present field than the other one is, as with films.
+TEST(DeintStage, DrawsNoLinesWhereLampsFlicker) {
+    constexpr uint32_t kWide = 320;
+    FieldBed bed(sim::kChip130);
+    const auto film = [&](std::array<int, 2> times) {
+        return Shoot(bed, kWide, times, [](float x, float y, int field) {
+            constexpr std::array<float, 3> kLight{6, 18, 0};
+            const float texture =
+                x < 90 ? FilmNoise((x + 1.2f * static_cast<float>(field)) / 6, y / 4) : 0.5f;
+            return 60 + kLight[static_cast<size_t>(field % 3)] + 45 * texture;
+        });
+    };
+    const std::array pictures{film({0, 1}), film({2, 3}), film({4, 5})};
+    const OwnedSurface truth = film({2, 2}), frame = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
+    for (const DeintMode mode : {MA2, CAF7Y, FiveFields}) {
+        DeintStage stage(bed.device);
+        ASSERT_EQ(stage.Deinterlace(
+                      mode, *frame,
+                      FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, false)),
+                  Status::Ok);
+        EXPECT_GT(bed.Likeness(*frame, *truth), 40) << static_cast<int>(mode);
+    }
+}
+
 /// The first fields of a new scene are more like each other than like the last one of the old scene, but a
 /// camera's all the same.
 TEST(DeintStage, DrawsNoCombsAfterCuts) {
