@@ -239,6 +239,11 @@ void Search(const Dispatch& dispatch) {
         for (uint32_t i = (first + kRows - 1) / kRows; i * kRows < last; ++i)
             to[i] = Find<kFollowsCamera>(now, compared.Rows(), from[i], size, i, camera);
     });
+    // Where most blocks go another way, the smaller picture was wrong.
+    const std::span found = to.first(count);
+    if (2 * std::ranges::count_if(found, [](const BlockVector& block) { return block.isDoubtful != 0; }) >
+        std::ssize(found))
+        for (BlockVector& block : found) block.isDoubtful = 0;
 }
 
 SearchLevel LevelIn(const Buffer& buffer) {

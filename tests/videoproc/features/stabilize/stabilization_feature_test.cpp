@@ -283,6 +283,32 @@ TEST(BlockSearch, HasMemoryForAllBlocks) {
     }
 }
 
+/// Small pictures may look as if the camera had gone elsewhere.
+TEST(BlockSearch, BelievesMostBlocksMoreThanASmallerPicture) {
+    FeatureBed bed(sim::kChip130);
+    const ShakyFilm film{.shake = 0, .panX = 2};
+    const OwnedSurface before = film.Draw(bed, 0, kWidth, kHeight), now = film.Draw(bed, 1, kWidth, kHeight);
+    const SearchLevels levels = DoubleLevels({.size = {kWidth, kHeight}});
+    const programs::SearchLevel& level = levels[0];
+    KeptList<programs::BlockPredictor> predictors = PredictBlocks(level, {});
+    for (programs::BlockPredictor& block : predictors) block.vector = {5, 0};
+    OwnedSurface places, memory;
+    ASSERT_EQ(
+        KeepSharedValues<programs::BlockPredictor>(bed.device, places, predictors.size(), kWrittenByCpu),
+        Status::Ok);
+    ASSERT_EQ(WriteBytes(*places, std::as_bytes(std::span(predictors)), VideoSurface::kWriteOnly),
+              Status::Ok);
+    ASSERT_EQ(KeepSharedValues(bed.device, memory, CountVectorWords(level), kReadByCpu), Status::Ok);
+    ASSERT_EQ(
+        SearchBlocks(bed.device,
+                     {*memory->MainPlane(), *now->MainPlane(), *before->MainPlane(), *places->MainPlane()},
+                     level, 0),
+        Status::Ok);
+    std::vector<programs::BlockVector> blocks(predictors.size());
+    ASSERT_EQ(ReadBytes(*memory, std::as_writable_bytes(std::span(blocks))), Status::Ok);
+    EXPECT_GT(std::ranges::count(blocks, 0, &programs::BlockVector::isDoubtful), std::ssize(blocks) * 9 / 10);
+}
+
 /// What the last film had around it says nothing of the next one.
 TEST(BorderDetector, ForgetsBarsOfAnotherSize) {
     FeatureBed bed;
