@@ -326,6 +326,10 @@ public:
     /// Packed pixels share that of the left one.
     ChromaSiting GetChromaSiting() const { return IsPacked(format_) ? ChromaSiting::Left : chromaSiting_; }
     void SetChromaSiting(ChromaSiting siting) { chromaSiting_ = siting; }
+    /// Also on planes of ten bits, for a picture of eight that was filtered there and keeps what lies between
+    /// its steps.
+    bool CountsTo255() const { return countsTo255_ || format_ != SurfaceFormat::P010; }
+    void SetCountsTo255(bool counts) { countsTo255_ = counts; }
     /// What tells a picture from the one before it. Copies that are shown in the place of another surface
     /// count as that one, whichever picture they held before.
     Ref<VideoSurface> Original() { return original_.GetTicket() != Ticket::None ? original_ : this; }
@@ -379,6 +383,7 @@ private:
     Ref<VideoSurface> original_;  ///< unless it's the surface itself
     uint32_t mostWidth_ = 0;      ///< once the picture became smaller, as the next
     uint32_t mostHeight_ = 0;
+    bool countsTo255_ = false;
     uint64_t accountedSize_ = 0;
     OwnedSurface backing_;
     // Kernels of other threads may read the surface meanwhile.

@@ -198,7 +198,7 @@ Difference Compare(const Shown& shown, const Picture& picture) {
     // come to share their chroma, or a part begins between two pixels that have some: halves are rounded up.
     Difference difference;
     const bool hasPlanes = shown.way == Way::Composed9 || shown.way == Way::TenBits11;
-    const bool sharesLines = shown.film.format == sim::kYuy2 && (hasPlanes || std::max(across, down) > 1.5);
+    const bool sharesLines = shown.film.format == sim::kYuy2 && hasPlanes;
     if (sharesLines || (hasPlanes && from.left % 2 != 0)) difference.rounded = 1.2;
     Color sum{};
     int count = 0;
@@ -314,14 +314,36 @@ TEST(RandomFilms, AreWhatTheStandardsSay) {
 TEST(RandomFilms, KeepTheirColorsOnTheirWayToComposedFrames) {
     constexpr double kMost = 0.15;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146})
-        for (const uint32_t format : {sim::kNv12, sim::kP010}) {
-            FilmMaker maker(3);
-            for (int i = 0; i < 6; ++i) {
-                Shown shown{.chip = chip, .way = Way::Composed9, .film = maker.Make(format, kWidth, kHeight)};
-                shown.film.codes.siting = FilmCodes::Siting::Left;
-                EXPECT_LT(Compare(shown, Show(shown)).mean, kMost) << shown;
+        for (const uint32_t format : {sim::kNv12, sim::kP010})
+            for (const Way way : {Way::Composed9, Way::TenBits11}) {
+                FilmMaker maker(3);
+                for (int i = 0; i < 6; ++i) {
+                    Shown shown{.chip = chip, .way = way, .film = maker.Make(format, kWidth, kHeight)};
+                    if (shown.IsDx11()) shown.space = 6;
+                    shown.film.codes.siting = FilmCodes::Siting::Left;
+                    EXPECT_LT(Compare(shown, Show(shown)).mean, kMost) << shown;
+                }
             }
-        }
+}
+
+/// Nor where they shrink, though lines of packed films then come to share their chroma.
+TEST(RandomFilms, KeepTheirColorsAsTheyShrink) {
+    constexpr double kMost = 0.25;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
+        for (const uint32_t format : {sim::kNv12, sim::kYuy2})
+            for (const double size : {0.93, 0.5}) {
+                FilmMaker maker(5);
+                for (int i = 0; i < 4; ++i) {
+                    Shown shown{.chip = chip, .way = Way::Blit9, .film = maker.Make(format, kWidth, kHeight)};
+                    if (format == sim::kNv12) shown.film.codes.siting = FilmCodes::Siting::Left;
+                    const auto width = static_cast<int>(shown.film.width),
+                               height = static_cast<int>(shown.film.height);
+                    shown.film.place = {.source = {0, 0, width, height},
+                                        .destination = {0, 0, static_cast<int>(width * size),
+                                                        static_cast<int>(height * size)}};
+                    EXPECT_LT(Compare(shown, Show(shown)).mean, kMost) << shown;
+                }
+            }
 }
 
 /// What the film's codes stand for, which can't hold each colour.

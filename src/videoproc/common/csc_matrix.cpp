@@ -259,7 +259,7 @@ CscMatrix CscMatrix::For(const VideoSurface& surface) const {
     const SurfaceFormat format = surface.GetFormat();
     // What displays get as whole elements may have any depth.
     if (!IsToRgb(conversion_) && !IsTwoPlane420(format)) return *this;
-    const bool isDeep = format == SurfaceFormat::P010;
+    const bool isDeep = !surface.CountsTo255();
     // In steps of ten bits. The full range ends with the last one, others are four times those of eight bits.
     const bool endsWithLast = isDeep && IsFullRange(conversion_);
     const bool countsTenBits = conversion_ == Bt2020ToRgb || conversion_ == RgbToBt2020;

@@ -31,8 +31,9 @@ std::array<float, 2> ComposeInput::KeyLimits() const {
     if (surface->GetFormat() != SurfaceFormat::P010)
         return {static_cast<float>(low) / 255, static_cast<float>(high) / 255};
     // White of eight bits is a little less than 1 among sixteen, and filters round.
-    constexpr float kStep = 256.0f / 65535, kRounded = 0.1f;
-    return {(static_cast<float>(low) - kRounded) * kStep, (static_cast<float>(high) + kRounded) * kStep};
+    constexpr float kRounded = 0.1f;
+    const float step = surface->CountsTo255() ? 1.0f / 255 : 256.0f / 65535;
+    return {(static_cast<float>(low) - kRounded) * step, (static_cast<float>(high) + kRounded) * step};
 }
 
 TextureSize ComposeInput::SizeOf(const HwSurface& plane) const {

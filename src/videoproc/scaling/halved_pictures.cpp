@@ -120,24 +120,28 @@ bool HalvedPictures::Shrink(VideoSurface*& picture, SurfaceRect& part, const Sur
     Size wanted = SizeOf(to, use.rotation);
     const HalvingSteps& steps = StepsFor(*picture, use);
     const SurfaceFormat had = picture->GetFormat();
-    Kind& kind = KindOf(ReadableAs(had, steps), use.isProtected);
+    const bool hasRoom = 2 * std::ranges::max(wanted) <= SurfaceLayoutPolicy::kLargestSide;
+    const bool isDoubled =
+        use.hasPixels && steps.until == 1 && hasRoom && (IsPacked(had) || IsTwoPlane420(had));
+    // Half of all means of two samples lie between the steps of eight bits. Rounded up there, they would tint
+    // the whole film.
+    Kind& kind =
+        KindOf(isDoubled && IsPacked(had) ? SurfaceFormat::P010 : ReadableAs(had, steps), use.isProtected);
     Part made{picture, part};
     Status status = MakeReadable(made.picture, made.shown, kind);
     const Size sharing = SharingPixels(*made.picture);
     for (size_t i = 0; i < wanted.size(); ++i) wanted[i] = std::max(wanted[i], sharing[i]);
     const bool byLines = IsWindowRgb(had) && steps.until == 1;
-    const bool hasRoom = 2 * std::ranges::max(wanted) <= SurfaceLayoutPolicy::kLargestSide;
-    const bool isDoubled = status == Status::Ok && use.hasPixels && steps.until == 1 && hasRoom &&
-                           IsTwoPlane420(made.picture->GetFormat());
     if (status == Status::Ok && byLines)
         status = ShrinkLines(made.picture, made.shown, wanted, kind);
-    else if (isDoubled)
-        status = Double(made, wanted, steps, kind);
+    else if (status == Status::Ok && isDoubled)
+        status = Double(made, wanted, steps, kind, use.changesLight ? kind.format : SurfaceFormat::P010);
     else if (status == Status::Ok)
         status = Shrink(made, wanted, steps, Planes::All, kind, use.siting);
     if (status == Status::Ok && byLines && had != kind.format)
         status = Convert(made.picture, made.shown, KindOf(had, use.isProtected));
     if (status != Status::Ok) return false;
+    if (isDoubled) made.picture->SetCountsTo255(had != SurfaceFormat::P010);
     picture = made.picture;
     part = made.shown;
     return isDoubled;
@@ -260,11 +264,14 @@ Status HalvedPictures::ScaleChroma(Half& half, VideoSurface& picture, const Surf
     auto [left, top, right, bottom] = PartToRead(out, to, plane, from);
     const float x = siting.right / 2, y = siting.below / 2;  // it comes to the middle
     const SurfaceRect part{left - x, top - y, right - x, bottom - y};
-    return all.HasSizeOf(part) ? MovePixels(out, plane, all, part)
-                               : ScalePlane(out, plane, all, part, {.isSmooth = true});
+    if (all.HasSizeOf(part)) return MovePixels(out, plane, all, part);
+    return RunPass(
+        target.Device(), passes::ScaleByTaps(false),
+        {.targets = {&out}, .images = {&plane}, .to = all, .from = part, .sizes = {SizeUpTo(plane, part)}});
 }
 
-Status HalvedPictures::Double(Part& part, const Size& wanted, const HalvingSteps& steps, Kind& kind) {
+Status HalvedPictures::Double(Part& part, const Size& wanted, const HalvingSteps& steps, Kind& kind,
+                              SurfaceFormat format) {
     const Size twice{2 * wanted[0], 2 * wanted[1]};
     Part luma = part, chroma = part;
     Status status = Shrink(luma, wanted, steps, Planes::Luma, kind);
@@ -273,7 +280,7 @@ Status HalvedPictures::Double(Part& part, const Size& wanted, const HalvingSteps
     Half& doubled = *kind.doubled;
     if (status == Status::Ok)
         status = KeepRoom(device_, doubled.picture, static_cast<uint32_t>(twice[0]),
-                          static_cast<uint32_t>(twice[1]), kind.format, kind.isProtected);
+                          static_cast<uint32_t>(twice[1]), format, kind.isProtected);
     if (status != Status::Ok) return status;
     const SurfaceRect all = WholeRect(*doubled.picture);
     status = UsesKernels(device_) ? doubled.scaler.DoubleLuma(*doubled.picture, *luma.picture)

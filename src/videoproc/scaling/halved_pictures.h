@@ -76,8 +76,9 @@ private:
                  Planes planes, ScalerStep step);
     static Status ScaleChroma(Half& half, VideoSurface& picture, const SurfaceRect& to,
                               const SurfaceRect& from);
-    /// Luma and chroma of the part go different ways.
-    Status Double(Part& part, const Size& wanted, const HalvingSteps& steps, Kind& kind);
+    /// Luma and chroma of the part go different ways, to a picture of this format.
+    Status Double(Part& part, const Size& wanted, const HalvingSteps& steps, Kind& kind,
+                  SurfaceFormat format);
     /// To the wanted size, where one side gets longer while the other one gets shorter.
     Status Lengthen(Part& luma, const Size& wanted, Kind& kind);
     /// RGB, whose programs have few taps, or only two. The one for luma has eight, and takes it for luma with

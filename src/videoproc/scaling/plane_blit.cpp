@@ -726,8 +726,8 @@ Status ConvertPackedToNv12(const HwSurface& luma, const HwSurface& chroma, const
         return isUyvy ? Status::NotSupported
                       : ConvertYuy2ByKernel(device, luma, chroma, source, to, from, lines);
     const bool isWhole = lines == FrameLines::All && rotation == 0 && to == from && to == WholeRect(luma);
-    if (isWhole && !isUyvy && device.Get<ShaderLibrary>().HasProgram(Shader::Yuy2ToNv12) &&
-        IsInOnePiece(luma, chroma, source))
+    if (isWhole && !isUyvy && !IsDeep(luma.format) &&
+        device.Get<ShaderLibrary>().HasProgram(Shader::Yuy2ToNv12) && IsInOnePiece(luma, chroma, source))
         return ConvertYuy2AtOnce(device, luma, chroma, source);
     const TextureSize size = SizeUpTo(source, source.ScaleRectToSurface(from));
     PassWork work{.images = {&source}, .rotation = rotation, .sizes = {size}};
@@ -736,15 +736,19 @@ Status ConvertPackedToNv12(const HwSurface& luma, const HwSurface& chroma, const
         work.to = target.ScaleRectToSurface(to);
         work.from = PartToRead(target, to, source, from);
     };
+    const auto draw = [&](ShaderPass pass) {
+        if (IsDeep(luma.format)) pass.targets = {passes::kOwnOut};
+        return RunPass(device, pass, work);
+    };
     aim(luma);
-    const Status status = RunPass(device, isUyvy ? passes::kUyvyToLuma : passes::kYuy2ToLuma, work);
+    const Status status = draw(isUyvy ? passes::kUyvyToLuma : passes::kYuy2ToLuma);
     if (status != Status::Ok) return status;
     aim(chroma);
     // Of each two lines, that of a field lies nearer to the one that is further from the other field.
     const float shift = lines == FrameLines::Even ? -0.25f : lines == FrameLines::Odd ? 0.25f : 0;
     work.from.top += shift;
     work.from.bottom += shift;
-    return RunPass(device, isUyvy ? passes::kUyvyToChroma : passes::kYuy2ToChroma, work);
+    return draw(isUyvy ? passes::kUyvyToChroma : passes::kYuy2ToChroma);
 }
 
 }  // namespace mmd

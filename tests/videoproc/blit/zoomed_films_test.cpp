@@ -51,7 +51,7 @@ struct ZoomBed : PictureBed {
 /// Parts of all sizes take turns in the same memory.
 TEST(ZoomedFilms, NeedNoNewMemoryForEachFrame) {
     // Each of the pictures that are made on the way grows a few times.
-    constexpr std::ptrdiff_t kFew = 18;
+    constexpr std::ptrdiff_t kFew = 20;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
         ZoomBed bed(chip);
         for (const OwnedSurface& picture : bed.pictures)
