@@ -18,6 +18,7 @@
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/frames/frame_facts.h"
 #include "videoproc/scaling/biased_rgb.h"
+#include "videoproc/scaling/moved_chroma.h"
 #include "videoproc/scaling/rect_bands.h"
 #include "videoproc/scaling/spread_colors.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -239,9 +240,12 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
     const bool hasPlanes = IsTwoPlane420(format);
     const bool hasAlpha = stream.alpha && picture.GetFormat() != SurfaceFormat::XRGB8888;
     // With its alpha it becomes a text again, which has its colours where they are seen.
-    const ChromaSiting siting = hasPlanes && facts.siting && !hasAlpha && !shown.shape
+    const ChromaSiting wanted = hasPlanes && facts.siting && !hasAlpha && !shown.shape
                                     ? facts.siting->TurnedBack(stream.rotation)
                                     : ChromaSiting::Middle;
+    // Programs that change light put it between two columns or on the first of them. That of pictures which
+    // are turned by half comes to the second one.
+    const ChromaSiting siting = wanted.right > 0 ? ChromaSiting::Middle : wanted;
     picture_->SetChromaSiting(siting);
     if (!light_) light_.emplace(device_);
     PictureColors colors = ColorsOf(stream, picture);
@@ -254,6 +258,11 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
     if (status == Status::Ok)
         status = light_->Recode(*picture_, *planes_, colors, toHlg ? kCodes : facts.colors,
                                 static_cast<float>(scale));
+    if (status == Status::Ok && siting != wanted) {
+        status = device_.Get<MovedChroma>().Place(*picture_, {picture_->GetWidth(), picture_->GetHeight()},
+                                                  wanted);
+        picture_->SetChromaSiting(wanted);
+    }
     if (status != Status::Ok) {
         ForgetLight();
         return status;

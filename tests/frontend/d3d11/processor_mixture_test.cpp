@@ -483,6 +483,20 @@ TEST(ProcessorMixtures, AreWhatTheFormulasSay) {
         }
 }
 
+/// Their colours lie where the things are, however they are turned.
+TEST(ProcessorMixtures, KeepColorsInPlaceAsTheyTurn) {
+    constexpr std::array<int, 4> kRed{500, 300, 300, 3}, kBlue{300, 300, 500, 3};
+    for (const sim::Chip& chip : {sim::kChip142, sim::kChip143, sim::kChip146})
+        for (const Space& wanted : {kBt709, kHlg})
+            for (uint32_t quarters = 0; quarters < 4; ++quarters) {
+                Stream stream{
+                    .format = sim::kRgb2101010, .space = kPqRgb, .square = kSquare / 2, .quarters = quarters};
+                for (int i = 0; i < kColumns * kRows; ++i)
+                    stream.codes.push_back((i + i / stream.PictureColumns()) % 2 == 0 ? kRed : kBlue);
+                ExpectAsInFormulas(chip, {.format = sim::kP010, .space = wanted, .streams = {stream}});
+            }
+}
+
 /// A format by its numbers here and as applications ask about it.
 struct OfferedFormat {
     uint32_t format, dxgi;
