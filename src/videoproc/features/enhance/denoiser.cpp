@@ -158,29 +158,38 @@ Status Denoiser::DenoiseFields(FieldWindow& window, const DenoiseSettings& setti
         return Status::Ok;
     }
     if (!settings.measures) noise_.Restart();  // when it is wanted again, the film will have gone on
-    SurfaceView* const next = window.At(1);
-    const bool follows = !window.isFirst && next_ == KnownField(*window.At(0));
+    SurfaceView *const next = window.At(1), *const last = window.At(-1);
+    const bool isExpected = next_ == KnownField(*window.At(0));
+    // Who shows one picture of each frame leaves out every second field.
+    const bool leavesOut = !isExpected && last && next_ == KnownField(*last);
     next_ = next ? std::optional(KnownField(*next)) : std::nullopt;
-    const HwSurface* const luma = next ? next->GetPlaneResource(0) : nullptr;
-    if (!follows || !settings.isOn || !luma || !IsNv12Layout(next->Surface().GetFormat())) {
+    if (window.isFirst || !(isExpected || leavesOut) || !settings.isOn || !next) {
         fieldCount_ = 0;
         return Status::Ok;
     }
-    // Every second field has the same lines.
-    if (settings.measures && next->Role() != PlaneRole::BottomField) noise_.Measure(*luma);
-    const bool isProtected = next->Surface().IsProtected();
-    Status status = Status::Ok;
-    for (OwnedSurface& field : fields_) {
-        if (!IsKept(field, luma->width, luma->height, SurfaceFormat::NV12, isProtected)) fieldCount_ = 0;
-        if (status == Status::Ok)
-            status = KeepSurface(device_, field, luma->width, luma->height, SurfaceFormat::NV12, isProtected);
-    }
-    if (status != Status::Ok) return status;
+    Status status = leavesOut ? AddField(*window.At(0), settings) : Status::Ok;
+    if (status == Status::Ok) status = AddField(*next, settings);
+    if (status == Status::Ok) ReplaceFields(window);
+    return status;
+}
 
+Status Denoiser::AddField(SurfaceView& field, const DenoiseSettings& settings) {
     const uint32_t count = std::exchange(fieldCount_, 0);  // a field that is missing would move all others
-    if (count == 0) {
-        for (OwnedSurface& field : fields_) {
-            status = RunFilter(device_, {FrameOf(field), *next, FrameOf(field)}, kCopy);
+    const HwSurface* const luma = field.GetPlaneResource(0);
+    if (!luma || !IsNv12Layout(field.Surface().GetFormat())) return Status::Ok;
+    // Every second field has the same lines.
+    if (settings.measures && field.Role() != PlaneRole::BottomField) noise_.Measure(*luma);
+    const bool isProtected = field.Surface().IsProtected();
+    bool areKept = count != 0;
+    for (OwnedSurface& kept : fields_) {
+        areKept = areKept && IsKept(kept, luma->width, luma->height, SurfaceFormat::NV12, isProtected);
+        const Status status =
+            KeepSurface(device_, kept, luma->width, luma->height, SurfaceFormat::NV12, isProtected);
+        if (status != Status::Ok) return status;
+    }
+    if (!areKept) {
+        for (OwnedSurface& kept : fields_) {
+            const Status status = RunFilter(device_, {FrameOf(kept), field, FrameOf(kept)}, kCopy);
             if (status != Status::Ok) return status;
         }
         fieldCount_ = 1;
@@ -189,11 +198,10 @@ Status Denoiser::DenoiseFields(FieldWindow& window, const DenoiseSettings& setti
     // The field before the last one has the same lines, but the second field has none before it.
     const Weights weights =
         count == 1 ? kCopy : WeightsFor(ThresholdOf(LevelFor(settings), MiddleForFields(*luma)));
-    status = RunFilter(device_, {FrameOf(fields_[0]), *next, FrameOf(fields_[1])}, weights);
+    const Status status = RunFilter(device_, {FrameOf(fields_[0]), field, FrameOf(fields_[1])}, weights);
     if (status != Status::Ok) return status;
     std::ranges::rotate(fields_, fields_.begin() + 1);
     fieldCount_ = std::min(count + 1, kAllReplaced);
-    ReplaceFields(window);
     return Status::Ok;
 }
 

@@ -49,6 +49,8 @@ public:
     void Restart();
 
 private:
+    /// Takes a field that follows those that are kept.
+    Status AddField(SurfaceView& field, const DenoiseSettings& settings);
     /// Puts the denoised fields in the place of those that they were made of, once there are enough.
     void ReplaceFields(FieldWindow& window) const;
     /// Whether the frame before is there to compare with. If not, this one is kept for the next.

@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 #include <numbers>
 #include <random>
+#include <vector>
 
 #include "gpu/surface_lock.h"
 #include "programs/block_search.h"
@@ -185,9 +186,7 @@ void CompressStrongly(const std::array<std::span<std::byte>, 8>& rows) {
 /// Their blocks change from picture to picture, also where hardly anything else does.
 TEST(Denoiser, CalmsTheBlocksOfStrongCompressionInPans) {
     constexpr uint32_t kAcross = 320, kDown = 180, kBlock = 8;
-    const auto texture = [](float x, float y) {
-        return 30 + 190 * FilmNoise(x / 4, y / 4);
-    };
+    const auto texture = [](float x, float y) { return 30 + 190 * FilmNoise(x / 4, y / 4); };
     DenoiserBed bed(sim::kChip130);
     Denoiser denoiser(bed.device);
     for (int time = 0; time < 16; ++time) {
@@ -340,18 +339,22 @@ TEST_P(DenoiserTest, HandsDenoisedFieldsToTheDeinterlacer) {
         EXPECT_EQ(stage.Deinterlace(DeintMode::MA2, *frame, window), Status::Ok);
         return bed.Likeness(*frame, *truth);
     };
-    int calls = 0;
-    for (size_t i = 1; i + 1 < pictures.size(); ++i)
-        for (const bool isOdd : {false, true}) {
-            const FieldWindow window =
-                FieldBed::Around({pictures[i - 1].get(), pictures[i].get(), pictures[i + 1].get()}, isOdd);
-            FieldWindow denoised = window;
-            EXPECT_EQ(denoiser.DenoiseFields(denoised, kUsual), Status::Ok);
-            EXPECT_EQ(denoised.fields != window.fields, ++calls >= 5);
-            if (calls < 12) continue;
-            EXPECT_GT(deinterlace(denoised), deinterlace(window) + 1);
-        }
-    // A field is left out.
+    // Some players show one field of each picture.
+    for (const std::vector<bool>& shown : {std::vector{false, true}, {false}, {true}}) {
+        denoiser.Restart();
+        size_t calls = 0;
+        for (size_t i = 1; i + 1 < pictures.size(); ++i)
+            for (const bool isOdd : shown) {
+                const FieldWindow window = FieldBed::Around(
+                    {pictures[i - 1].get(), pictures[i].get(), pictures[i + 1].get()}, isOdd);
+                FieldWindow denoised = window;
+                EXPECT_EQ(denoiser.DenoiseFields(denoised, kUsual), Status::Ok);
+                EXPECT_EQ(denoised.fields != window.fields, ++calls > 2 * shown.size());
+                if (i < 6) continue;
+                EXPECT_GT(deinterlace(denoised), deinterlace(window) + 1);
+            }
+    }
+    // Pictures are left out.
     FieldWindow window = FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, true);
     const FieldWindow before = window;
     EXPECT_EQ(denoiser.DenoiseFields(window, kUsual), Status::Ok);
