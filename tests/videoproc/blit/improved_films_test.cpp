@@ -338,6 +338,31 @@ TEST(ImprovedFilms, AreCleanedWhileTheyArePlayedBackwards) {
     EXPECT_TRUE(bed.BytesOf(*target) == bed.BytesOf(*other));
 }
 
+TEST(ImprovedFilms, LoseTheirNoiseAlsoBackwardsAndInTimeLapse) {
+    for (const char* const mode : {"1", "2"}) {
+        FilmsBed bed(
+            sim::kChip130,
+            {{"CmMode_Denoise", mode}, {"CmMode_DetailEnhance", "0"}, {"CmMode_DynamicContrast", "0"}});
+        const OwnedSurface target = bed.Make(FilmsBed::kWidth, FilmsBed::kHeight, NV12);
+        const auto show = [&](int64_t step) {
+            HostVideoProcess process(bed.device);
+            for (int i = 0; i < 10; ++i) {
+                VideoSurface& picture = *bed.films[0][static_cast<size_t>(i)];
+                const int64_t start = 1000 * kFrame + i * step;
+                BlitParams params{.target = WholeRect(*target), .time = start};
+                AddSamples(params,
+                           {{start, start + kFrame, &picture, WholeRect(picture), WholeRect(*target)}});
+                EXPECT_EQ(process.Blit(*target, params), Status::Ok);
+            }
+            return bed.BytesOf(*target);
+        };
+        const Bytes usual = show(kFrame);
+        EXPECT_FALSE(usual == bed.BytesOf(*bed.films[0][9])) << mode;
+        EXPECT_TRUE(show(-kFrame) == usual) << mode;
+        EXPECT_TRUE(show(60 * kFrame) == usual) << mode;
+    }
+}
+
 /// Steady pictures, and those between two others, are made of several.
 TEST(ImprovedFilms, AreWholeAfterAPartWasShown) {
     for (const char* const changed : {"CmMode_CameraShake", "CmMode_FrameRateConv"}) {

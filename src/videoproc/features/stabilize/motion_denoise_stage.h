@@ -19,6 +19,8 @@ public:
         restarts_ = true;
         noise_.Restart();
     }
+    /// Parts that the last picture doesn't have stay as they are, as after a cut.
+    void Jump() override {}
 
 private:
     BlockWeights Weights() const;

@@ -83,8 +83,7 @@ void FrameMaker::FollowTime(const BlitParams& params) {
     deinterlacer_.Restart();
     detector_.Restart();
     frameCadence_.Restart();
-    denoiser_.Restart();
-    contrast_.Jump();
+    contrast_.Jump();  // the denoiser takes a jump for a cut
     isFilm_ = false;
     isNew_ = true;
     repetitions_.Forget();
