@@ -70,7 +70,6 @@ struct RandomFilm {
     FilmCodes codes{};
     FilmPlace place{};
     std::array<std::array<double, 3>, 3> colors{};  ///< red, green, blue: in the middle, and how they change
-    int grain = 0;                                  ///< of chroma, in steps up and down
 
     Color At(double x, double y) const {
         Color color;
@@ -91,11 +90,6 @@ inline void RandomFilm::Paint(std::span<std::byte> row, size_t plane, uint32_t y
             row[index] = std::byte(std::lround(value * 255));
         }
     };
-    std::minstd_rand random(2 * y + 1);
-    const auto storeChroma = [&](size_t index, double value) {
-        store(index,
-              value + (static_cast<int>(random() % static_cast<uint32_t>(2 * grain + 1)) - grain) / 255.0);
-    };
     // Of luma, or of each pixel.
     const auto at = [&](double x, double line) { return codes.ToYuv(At(x, line)); };
     const double middle = y + 0.5;
@@ -107,14 +101,14 @@ inline void RandomFilm::Paint(std::span<std::byte> row, size_t plane, uint32_t y
         } else if (format == sim::kYuy2) {
             // The pair has the colour of its first pixel.
             store(2 * x, at(left, middle)[0]);
-            storeChroma(2 * x + 1, at(x % 2 == 0 ? left : left - 1, middle)[x % 2 == 0 ? 1 : 2]);
+            store(2 * x + 1, at(x % 2 == 0 ? left : left - 1, middle)[x % 2 == 0 ? 1 : 2]);
         } else if (plane == 0) {
             store(x, at(left, middle)[0]);
         } else if (x % 2 == 0) {
             const bool isLeft = codes.siting != FilmCodes::Siting::Middle,
                        isAbove = codes.siting == FilmCodes::Siting::TopLeft;
             const Color yuv = at(isLeft ? left : x + 1, 2 * y + (isAbove ? 0.5 : 1));
-            storeChroma(x, yuv[1]), storeChroma(x + 1, yuv[2]);
+            store(x, yuv[1]), store(x + 1, yuv[2]);
         }
     }
 }

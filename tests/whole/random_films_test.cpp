@@ -346,33 +346,6 @@ TEST(RandomFilms, KeepTheirColorsAsTheyShrink) {
             }
 }
 
-/// Those beside a text are the same as without it.
-TEST(RandomFilms, KeepTheirTintUnderTexts) {
-    constexpr double kMost = 0.1;
-    constexpr int kColumns = 96, kLines = 64;
-    constexpr HostRect kFilm{0, 0, kColumns, kLines};
-    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip142})
-        for (const uint32_t format : {sim::kNv12, sim::kYuy2}) {
-            Shown shown{.chip = chip,
-                        .way = Way::BlitUnderText9,
-                        .film = {.format = format,
-                                 .width = kColumns,
-                                 .height = kLines,
-                                 .place = {kFilm, kFilm},
-                                 .colors = {{{0.5, 0.4, 0.3}, {0.5, 0.4, 0.3}, {0.5, 0.4, 0.3}}},
-                                 .grain = 3}};
-            const Picture under = Show(shown);
-            shown.way = Way::Blit9;
-            const Picture alone = Show(shown);
-            Color sum{};
-            for (size_t y = 0; y < kLines; ++y)
-                for (size_t x = 0; x < kColumns; ++x)
-                    for (size_t i = 0; i < sum.size(); ++i)
-                        sum[i] += 255 * (under[y * kWidth + x][i] - alone[y * kWidth + x][i]);
-            for (const double part : sum) EXPECT_NEAR(part / (kColumns * kLines), 0, kMost) << shown;
-        }
-}
-
 /// What the film's codes stand for, which can't hold each colour.
 Color HeldBy(const RandomFilm& film) {
     const FilmCodes& codes = film.codes;

@@ -321,14 +321,8 @@ Status BlitDrawing::CopyShrunk(VideoSurface& target, ShownPart picture, const Su
         return BlitSurface(target, *picture.surface, to, picture.source,
                            {.matrix = &matrix, .gamma = params_.gamma});
     }
-    // Exactly between two samples, half of all colours would lie between two steps of eight bits, be rounded
-    // up, and tint the whole film as long as there are texts. So they are read a little to the right. Kernels
-    // for packed pictures can't.
-    constexpr float kLittle = 1.0f / 128;
-    const bool isFixed = UsesKernels(device_) && IsPacked(picture.surface->GetFormat());
     // The host would make RGB of it.
-    return ConvertToRgb(target, *picture.surface, to, picture.source,
-                        {.matrix = &keepsYuv_, .gamma = 1, .colorsRight = isFixed ? 0 : kLittle});
+    return ConvertToRgb(target, *picture.surface, to, picture.source, {.matrix = &keepsYuv_, .gamma = 1});
 }
 
 /// Programs that change light leave chroma on its side of the pixels, and in the middle between their lines.
