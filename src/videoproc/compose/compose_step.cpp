@@ -30,10 +30,11 @@ std::array<float, 2> ComposeInput::KeyLimits() const {
     const auto [low, high] = *key;
     if (surface->GetFormat() != SurfaceFormat::P010)
         return {static_cast<float>(low) / 255, static_cast<float>(high) / 255};
-    // White of eight bits is a little less than 1 among sixteen, and filters round.
-    constexpr float kRounded = 0.1f;
-    const float step = surface->CountsTo255() ? 1.0f / 255 : 256.0f / 65535;
-    return {(static_cast<float>(low) - kRounded) * step, (static_cast<float>(high) + kRounded) * step};
+    // White of eight bits is a little less than 1 among sixteen, and filters round. What lies between two
+    // steps of a picture that has eight bits itself counts as the nearer one.
+    const bool hasEightBits = surface->CountsTo255();
+    const float step = hasEightBits ? 1.0f / 255 : 256.0f / 65535, rounded = hasEightBits ? 0.5f : 0.1f;
+    return {(static_cast<float>(low) - rounded) * step, (static_cast<float>(high) + rounded) * step};
 }
 
 TextureSize ComposeInput::SizeOf(const HwSurface& plane) const {

@@ -109,6 +109,29 @@ TEST(VpDevice, KeysLumaOfAnyDepthExactly) {
         }
 }
 
+/// What filters leave between two steps of eight bits counts as the nearer one.
+TEST(VpDevice, KeysFilmsThatGetSmaller) {
+    for (const sim::Chip& chip : kBothWays)
+        for (const SurfaceFormat format : {NV12, YUY2}) {
+            FrameBed bed(chip);
+            VideoSurface &target = bed.Target(), &video = bed.Video(100, format);
+            const size_t pixel = format == YUY2 ? 2 : 1;
+            for (uint32_t y = 0; y < video.GetHeight(); ++y)
+                for (uint32_t x = 0; x < video.GetWidth(); x += 4)
+                    bed.Row(video, 0, y)[x * pixel] = std::byte{101};
+            for (const float key : {99.0f, 100.0f}) {
+                FrameStream keyed = Show(video, {16, 16, 24, 24});
+                keyed.key = {0, key / 255};
+                const std::vector streams{Show(bed.Plane(kRed), kAll), keyed};
+                FrameComposer device(bed.device);
+                EXPECT_EQ(device.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+                          Status::Ok);
+                EXPECT_EQ(bed.PixelAt(target, 20, 20) == kRed, key == 100)
+                    << chip.family << ' ' << GetSurfaceFormatName(format) << ' ' << key;
+            }
+        }
+}
+
 /// Each pixel counts as much as it is seen, whatever colour those have that nobody sees.
 TEST(VpDevice, ShrinksTextsWithTheirColorsAndAlpha) {
     struct Pixel {
