@@ -330,6 +330,9 @@ public:
     /// its steps.
     bool CountsTo255() const { return countsTo255_ || format_ != SurfaceFormat::P010; }
     void SetCountsTo255(bool counts) { countsTo255_ = counts; }
+    /// Planes of ten bits whose picture had eight, which became the upper ones: no full range ends with 1023.
+    bool CountsTo1020() const { return countsTo1020_; }
+    void SetCountsTo1020(bool counts) { countsTo1020_ = counts; }
     /// What tells a picture from the one before it. Copies that are shown in the place of another surface
     /// count as that one, whichever picture they held before.
     Ref<VideoSurface> Original() { return original_.GetTicket() != Ticket::None ? original_ : this; }
@@ -384,6 +387,7 @@ private:
     uint32_t mostWidth_ = 0;      ///< once the picture became smaller, as the next
     uint32_t mostHeight_ = 0;
     bool countsTo255_ = false;
+    bool countsTo1020_ = false;
     uint64_t accountedSize_ = 0;
     OwnedSurface backing_;
     // Kernels of other threads may read the surface meanwhile.

@@ -346,6 +346,21 @@ TEST(RandomFilms, KeepTheirColorsAsTheyShrink) {
             }
 }
 
+/// Also on displays that have steps between theirs, where films of the full range end with the last one.
+TEST(RandomFilms, KeepTheirWhite) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const uint32_t space : {5u, 7u, 8u})
+            for (const HostRect& place : {HostRect{0, 0, 64, 48}, {0, 0, 40, 30}, {0, 0, 100, 80}}) {
+                Shown shown{.chip = chip, .way = Way::TenBits11, .space = space};
+                shown.film = {.format = sim::kNv12, .width = 64, .height = 48};
+                shown.film.codes.isFull = space != 8;
+                shown.film.place = {{0, 0, 64, 48}, place};
+                for (auto& color : shown.film.colors) color = {1, 0, 0};
+                for (const double part : Show(shown)[size_t{15} * kWidth + 20])
+                    EXPECT_NEAR(255 * part, 255, 0.3) << shown;
+            }
+}
+
 /// What the film's codes stand for, which can't hold each colour.
 Color HeldBy(const RandomFilm& film) {
     const FilmCodes& codes = film.codes;

@@ -261,7 +261,7 @@ CscMatrix CscMatrix::For(const VideoSurface& surface) const {
     if (!IsToRgb(conversion_) && !IsTwoPlane420(format)) return *this;
     const bool isDeep = !surface.CountsTo255();
     // In steps of ten bits. The full range ends with the last one, others are four times those of eight bits.
-    const bool endsWithLast = isDeep && IsFullRange(conversion_);
+    const bool endsWithLast = isDeep && IsFullRange(conversion_) && !surface.CountsTo1020();
     const bool countsTenBits = conversion_ == Bt2020ToRgb || conversion_ == RgbToBt2020;
     const float counted = countsTenBits || endsWithLast ? 1023 : 1020;
     const float held = isDeep ? 65535.0f / 64 : 1020;

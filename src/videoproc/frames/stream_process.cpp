@@ -65,6 +65,7 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
                      : stream.controls;
     shown.processed = {stream.destination, known.colors, controls, plan.range};
     if (plan.isReady) return Status::Ok;
+    if (picture_) picture_->SetCountsTo1020(false);  // the last one may have
     if (plan.light != Stays) {
         shown.processed->colors = facts.colors;
         shown.processed->controls = {};
@@ -91,7 +92,11 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
         params.colors = std::exchange(shown.processed->controls, {});
     }
     if (plan.isFinal) return DrawInPlace(stream, view, frame, std::move(params));
-    return Draw(stream, view, frame, facts, plan.format, std::move(params), picture_);
+    const Status status = Draw(stream, view, frame, facts, plan.format, std::move(params), picture_);
+    if (status == Status::Ok)
+        picture_->SetCountsTo1020(plan.light == Stays && plan.format == SurfaceFormat::P010 &&
+                                  known.format != SurfaceFormat::P010);
+    return status;
 }
 
 bool StreamProcess::IsImproved(const FrameStream& stream, const VideoSurface& picture,
