@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <cstdlib>
 #include <optional>
 #include <vector>
 
@@ -95,13 +96,19 @@ class StreamClock {
 public:
     bool GoesOn(int64_t start) {
         constexpr int64_t kLongestGap = 10'000'000;
-        const bool goesOn = start >= last_ && start - last_ <= kLongestGap;
+        const int64_t lastStep = step_;
+        step_ = start - last_;
         last_ = start;
-        return goesOn;
+        // Times are rounded.
+        keepsPace_ = step_ != 0 && std::abs(step_ - lastStep) <= std::abs(lastStep) / 8;
+        return step_ >= 0 && step_ <= kLongestGap;
     }
+    /// Whether the last step was like the one before it, be it a long one or backwards.
+    bool KeepsPace() const { return keepsPace_; }
 
 private:
-    int64_t last_ = 0;
+    int64_t last_ = 0, step_ = 0;
+    bool keepsPace_ = false;
 };
 
 /// What a blit shows of a stream: a picture, or one of its fields.

@@ -51,7 +51,7 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
         ComesFromBlit(*blit.Current().surface))
         return Status::Ok;
     if (!clock_.GoesOn(blit.Current().start))
-        for (const auto& stage : stages_) stage->Jump();
+        for (const auto& stage : stages_) clock_.KeepsPace() ? stage->Step() : stage->Jump();
     const FeatureSettings settings(device_);
     const EnhancementChoice choice = ChooseEnhancements(settings, *picture, target);
     const bool isRepeated = repetitions_.IsRepeated(blit);

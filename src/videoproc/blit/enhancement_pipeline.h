@@ -54,6 +54,8 @@ public:
     /// The film goes on elsewhere, or is shown in steps. Stages that know scenes by what is in them needn't
     /// mind.
     virtual void Jump() { Restart(); }
+    /// The same, but at the pace of the last pictures: backwards, or in time-lapse.
+    virtual void Step() { Jump(); }
     /// The planes that `Run` writes; the others are copied.
     virtual EnhancedPlanes Writes() const { return EnhancedPlanes::All; }
 };

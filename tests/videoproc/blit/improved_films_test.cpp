@@ -338,28 +338,34 @@ TEST(ImprovedFilms, AreCleanedWhileTheyArePlayedBackwards) {
     EXPECT_TRUE(bed.BytesOf(*target) == bed.BytesOf(*other));
 }
 
+/// A place that is sought has nothing of the last one, which paused players would keep showing.
 TEST(ImprovedFilms, LoseTheirNoiseAlsoBackwardsAndInTimeLapse) {
     for (const char* const mode : {"1", "2"}) {
         FilmsBed bed(
             sim::kChip130,
             {{"CmMode_Denoise", mode}, {"CmMode_DetailEnhance", "0"}, {"CmMode_DynamicContrast", "0"}});
         const OwnedSurface target = bed.Make(FilmsBed::kWidth, FilmsBed::kHeight, NV12);
-        const auto show = [&](int64_t step) {
-            HostVideoProcess process(bed.device);
-            for (int i = 0; i < 10; ++i) {
-                VideoSurface& picture = *bed.films[0][static_cast<size_t>(i)];
-                const int64_t start = 1000 * kFrame + i * step;
-                BlitParams params{.target = WholeRect(*target), .time = start};
-                AddSamples(params,
-                           {{start, start + kFrame, &picture, WholeRect(picture), WholeRect(*target)}});
-                EXPECT_EQ(process.Blit(*target, params), Status::Ok);
-            }
-            return bed.BytesOf(*target);
+        const auto show = [&](HostVideoProcess& process, int i, int64_t start) {
+            VideoSurface& picture = *bed.films[0][static_cast<size_t>(i)];
+            BlitParams params{.target = WholeRect(*target), .time = start};
+            AddSamples(params, {{start, start + kFrame, &picture, WholeRect(picture), WholeRect(*target)}});
+            EXPECT_EQ(process.Blit(*target, params), Status::Ok);
         };
-        const Bytes usual = show(kFrame);
-        EXPECT_FALSE(usual == bed.BytesOf(*bed.films[0][9])) << mode;
-        EXPECT_TRUE(show(-kFrame) == usual) << mode;
-        EXPECT_TRUE(show(60 * kFrame) == usual) << mode;
+        const auto play = [&](int64_t step, int first) {
+            HostVideoProcess process(bed.device);
+            for (int i = first; i < 10; ++i) show(process, i, 1000 * kFrame + i * step);
+            const Bytes played = bed.BytesOf(*target);
+            show(process, 0, 5000 * kFrame);
+            return std::pair(played, bed.BytesOf(*target));
+        };
+        HostVideoProcess other(bed.device);
+        show(other, 0, 5000 * kFrame);
+        const Bytes sought = bed.BytesOf(*target);
+        const auto usual = play(kFrame, 1);
+        EXPECT_FALSE(usual.first == bed.BytesOf(*bed.films[0][9])) << mode;
+        EXPECT_TRUE(usual.second == sought) << mode;
+        EXPECT_TRUE(play(-kFrame, 0) == usual) << mode;  // the first step may be a jump
+        EXPECT_TRUE(play(60 * kFrame, 0) == usual) << mode;
     }
 }
 

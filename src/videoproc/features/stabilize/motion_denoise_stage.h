@@ -19,8 +19,7 @@ public:
         restarts_ = true;
         noise_.Restart();
     }
-    /// Parts that the last picture doesn't have stay as they are, as after a cut.
-    void Jump() override {}
+    void Step() override {}
 
 private:
     BlockWeights Weights() const;

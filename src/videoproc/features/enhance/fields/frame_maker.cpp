@@ -83,7 +83,8 @@ void FrameMaker::FollowTime(const BlitParams& params) {
     deinterlacer_.Restart();
     detector_.Restart();
     frameCadence_.Restart();
-    contrast_.Jump();  // the denoiser takes a jump for a cut
+    if (!clock_.KeepsPace()) denoiser_.Restart();
+    contrast_.Jump();
     isFilm_ = false;
     isNew_ = true;
     repetitions_.Forget();
