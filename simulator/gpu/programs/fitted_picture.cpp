@@ -268,6 +268,12 @@ void FittedPicture::LimitShares(const ByteRows& now, float deviation, const Foll
         codedPart_ *= FindCodingNoise(now);
         ofCoding_ = kOfCoding;
     }
+    // After a cut, what is most alike still differs by much more than noise. So it does where coding is
+    // strong.
+    constexpr float kSureCut = 25, kNoCut = 15;
+    const float strange = least * movedNoise_ / (noise * noise),
+                ofCut = isField ? 0 : std::clamp((strange - kNoCut) / (kSureCut - kNoCut), 0.0f, 1.0f),
+                goesOn = std::lerp(1 - ofCut, 1.0f, codedPart_);
     const float coding = 1.5f * ofTexture * codedPart_,
                 mostOfMoved = std::lerp(kMostOfMoved, 1.0f, codedPart_),
                 ofMoved = isField ? noise : std::lerp(movedNoise_, noise, codedPart_);
@@ -278,8 +284,9 @@ void FittedPicture::LimitShares(const ByteRows& now, float deviation, const Foll
                     inSmooth = std::min(least, kMostInSmooth * own), inTexture = std::min(least, own);
         Share& share = shares_[i];
         share = {.noise = std::lerp(inSmooth, inTexture, texture) + coding * textures_[i], .rest = rests_[i]};
+        share.most = goesOn;
         if (!hasMoved) continue;
-        share.most = std::lerp(1.0f, mostOfMoved, texture);
+        share.most *= std::lerp(1.0f, mostOfMoved, texture);
         if (isField) continue;
         share.rest = std::lerp(std::min(kInFlat * share.noise, rests_[i]), rests_[i], codedPart_);
         share.ofDetails = (rests_[i] - share.rest) / std::max(squares_[i], 1.0f);

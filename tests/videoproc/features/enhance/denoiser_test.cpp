@@ -207,6 +207,27 @@ TEST(Denoiser, CalmsTheBlocksOfStrongCompressionInPans) {
     }
 }
 
+/// Two shots of the same place are like each other in many parts.
+TEST(Denoiser, TakesNothingOverACut) {
+    constexpr uint32_t kAcross = 640, kDown = 360;
+    constexpr int kCut = 5;
+    const auto place = [](float x, float y) {
+        return 40 + 50 * FilmNoise(x / 60, y / 60) + 40 * FilmNoise(x / 3, y / 3);
+    };
+    DenoiserBed bed(sim::kChip130);
+    Denoiser denoiser(bed.device);
+    for (int time = 0; time <= kCut; ++time) {
+        const float x = 3 * static_cast<float>(time) + (time == kCut ? 700.0f : 0.0f);
+        const OwnedSurface truth = bed.View(kAcross, kDown, place, x, 0),
+                           noisy = bed.View(kAcross, kDown, place, x, 0);
+        bed.AddNoise(*noisy, 2);
+        const VideoSurface* const denoised = denoiser.DenoiseFrame(*noisy, kUsual);
+        if (time < kCut) continue;
+        ASSERT_TRUE(denoised);
+        EXPECT_GT(bed.Likeness(*denoised, *truth), bed.Likeness(*noisy, *truth) - 0.1f);
+    }
+}
+
 /// By how much the fine detail of a noisy pan changes at most from one picture to the next.
 template <typename Scene>
 double FindPulse(uint32_t width, uint32_t height, float noise, const Scene& scene) {
