@@ -356,7 +356,8 @@ TEST(RandomFilms, KeepTheirWhite) {
                 shown.film.codes.isFull = space != 8;
                 shown.film.place = {{0, 0, 64, 48}, place};
                 for (auto& color : shown.film.colors) color = {1, 0, 0};
-                for (const double part : Show(shown)[size_t{15} * kWidth + 20])
+                const Picture picture = Show(shown);
+                for (const double part : picture[size_t{15} * kWidth + 20])
                     EXPECT_NEAR(255 * part, 255, 0.3) << shown;
             }
 }
