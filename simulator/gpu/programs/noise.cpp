@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
+#include <iterator>
 #include <memory>
 #include <numeric>
 #include <optional>
@@ -142,10 +143,24 @@ Noise MeasureNoise(uint32_t width, uint32_t height, const Find& find, uint32_t f
     if (width < Place::kWidth + 2 * kMargin || height < Place::kLines + 2 * kMargin) return {};
     const uint32_t roomX = width - Place::kWidth - 2 * kMargin, roomY = height - Place::kLines - 2 * kMargin;
     std::vector<Place> places;
-    for (uint32_t i = 0; i < count; ++i)
-        if (const auto place = FindPlace(kMargin + (roomX * (i % across) / (across - 1) & ~1u),
-                                         kMargin + roomY * (i / across) / (down - 1), find))
-            places.push_back(*place);
+    places.reserve(count);
+    // Small pictures have fewer places, which count several times.
+    size_t ofLast = 0;  // line
+    for (uint32_t row = 0, last = 0; row < down; ++row) {
+        const uint32_t y = kMargin + roomY * row / (down - 1);
+        const size_t first = places.size();
+        if (y == last)
+            std::copy_n(places.begin() + ptrdiff_t(ofLast), first - ofLast, std::back_inserter(places));
+        std::optional<Place> place;
+        for (uint32_t column = 0, before = 0; column < across && y != last; ++column) {
+            const uint32_t x = kMargin + (roomX * column / (across - 1) & ~1u);
+            if (x != before) place = FindPlace(x, y, find);
+            if (place) places.push_back(*place);
+            before = x;
+        }
+        last = y;
+        ofLast = first;
+    }
     const size_t smooth = places.size() / 4;
     if (places.size() < count / 4) return {};
     const float smoothest = FindSmoothest(width, height, find);
