@@ -279,48 +279,35 @@ TEST(DeintStage, PutsTheFieldsOfFilmsTogether) {
         }
 }
 
-/// Before the first field of a film there is none, so both of its neighbours come later.
+/// Before the first field of a film there is none, so both of its neighbours come later. As long as light
+/// comes up, they are brighter, too.
 TEST(DeintStage, DrawsNoCombsOnFirstPictures) {
     constexpr uint32_t kWide = 320;
-    FieldBed bed(sim::kChip130);
-    const auto shoot = [&](std::array<int, 2> times) {
-        return Shoot(bed, kWide, times, [](float x, float y, int time) {
-            return 60 + 120 * FilmNoise((x + 1.2f * static_cast<float>(time)) / 6, y / 2);
-        });
+    struct Case {
+        float dark, contrast, height, growth;
+        double least;  // dB
     };
-    const OwnedSurface first = shoot({0, 1}), second = shoot({2, 3}), truth = shoot({0, 0}),
-                       frame = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
-    const FieldWindow window{
-        .fields = {second->GetPlane(PlaneRole::TopField), first->GetPlane(PlaneRole::BottomField),
-                   first->GetPlane(PlaneRole::TopField), second->GetPlane(PlaneRole::BottomField), nullptr},
-        .isOdd = false};
-    for (const DeintMode mode : {MA2, CAF7Y}) {
-        DeintStage stage(bed.device);
-        ASSERT_EQ(stage.Deinterlace(mode, *frame, window), Status::Ok);
-        EXPECT_GT(bed.Likeness(*frame, *truth), 38) << static_cast<int>(mode);
-    }
-}
-
-/// As long as light comes up, no other field is as bright as the first one.
-TEST(DeintStage, DrawsNoLinesOnFirstPicturesThatFadeIn) {
-    constexpr uint32_t kWide = 320;
-    FieldBed bed(sim::kChip130);
-    const auto shoot = [&](std::array<int, 2> times) {
-        return Shoot(bed, kWide, times, [](float x, float y, int field) {
-            const auto time = static_cast<float>(field);
-            return (70 + 60 * FilmNoise((x + 1.2f * time) / 6, y / 12)) * (1 + 0.02f * time);
-        });
-    };
-    const OwnedSurface first = shoot({0, 1}), second = shoot({2, 3}), truth = shoot({0, 0}),
-                       frame = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
-    const FieldWindow window{
-        .fields = {second->GetPlane(PlaneRole::TopField), first->GetPlane(PlaneRole::BottomField),
-                   first->GetPlane(PlaneRole::TopField), second->GetPlane(PlaneRole::BottomField), nullptr},
-        .isOdd = false};
-    for (const DeintMode mode : {MA2, CAF7Y}) {
-        DeintStage stage(bed.device);
-        ASSERT_EQ(stage.Deinterlace(mode, *frame, window), Status::Ok);
-        EXPECT_GT(bed.Likeness(*frame, *truth), 47) << static_cast<int>(mode);
+    for (const Case& scene : {Case{60, 120, 2, 0, 38}, Case{70, 60, 12, 0.02f, 47}}) {
+        FieldBed bed(sim::kChip130);
+        const auto shoot = [&](std::array<int, 2> times) {
+            return Shoot(bed, kWide, times, [&](float x, float y, int field) {
+                const auto time = static_cast<float>(field);
+                const float texture = FilmNoise((x + 1.2f * time) / 6, y / scene.height);
+                return (scene.dark + scene.contrast * texture) * (1 + scene.growth * time);
+            });
+        };
+        const OwnedSurface first = shoot({0, 1}), second = shoot({2, 3}), truth = shoot({0, 0}),
+                           frame = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
+        const FieldWindow window{
+            .fields = {second->GetPlane(PlaneRole::TopField), first->GetPlane(PlaneRole::BottomField),
+                       first->GetPlane(PlaneRole::TopField), second->GetPlane(PlaneRole::BottomField),
+                       nullptr},
+            .isOdd = false};
+        for (const DeintMode mode : {MA2, CAF7Y}) {
+            DeintStage stage(bed.device);
+            ASSERT_EQ(stage.Deinterlace(mode, *frame, window), Status::Ok);
+            EXPECT_GT(bed.Likeness(*frame, *truth), scene.least) << static_cast<int>(mode);
+        }
     }
 }
 
