@@ -1,9 +1,11 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <cstdlib>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "capability/control_panel.h"
@@ -96,18 +98,18 @@ class StreamClock {
 public:
     bool GoesOn(int64_t start) {
         constexpr int64_t kLongestGap = 10'000'000;
-        const int64_t lastStep = step_;
-        step_ = start - last_;
-        last_ = start;
-        // Times are rounded.
-        keepsPace_ = step_ != 0 && std::abs(step_ - lastStep) <= std::abs(lastStep) / 8;
-        return step_ >= 0 && step_ <= kLongestGap;
+        const int64_t step = start - std::exchange(last_, start);
+        if (step == 0) return true;  // displays show most pictures several times
+        const int64_t lastStep = std::exchange(step_, step);
+        // Cinema films on television show pictures for two fields and for three.
+        keepsPace_ = std::abs(step - lastStep) <= std::max(std::abs(step), std::abs(lastStep)) / 2;
+        return step > 0 && step <= kLongestGap;
     }
     /// Whether the last step was like the one before it, be it a long one or backwards.
     bool KeepsPace() const { return keepsPace_; }
 
 private:
-    int64_t last_ = 0, step_ = 0;
+    int64_t last_ = 0, step_ = 0;  ///< to another picture
     bool keepsPace_ = false;
 };
 

@@ -353,7 +353,11 @@ TEST(ImprovedFilms, LoseTheirNoiseAlsoBackwardsAndInTimeLapse) {
         };
         const auto play = [&](int64_t step, int first) {
             HostVideoProcess process(bed.device);
-            for (int i = first; i < 10; ++i) show(process, i, 1000 * kFrame + i * step);
+            for (int i = first; i < 10; ++i) {
+                // Cinema films on television show pictures for two fields and for three.
+                const int64_t start = 1000 * kFrame + i * step + i % 2 * step / 5;
+                for (int frame = 0; frame < 2; ++frame) show(process, i, start);
+            }
             const Bytes played = bed.BytesOf(*target);
             show(process, 0, 5000 * kFrame);
             return std::pair(played, bed.BytesOf(*target));
