@@ -1,6 +1,7 @@
 #include "videoproc/features/readback.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "gpu/command_scope.h"
 #include "gpu/counts_lock.h"
@@ -32,7 +33,7 @@ Status KeepSharedMemory(GpuDevice& device, OwnedSurface& memory, size_t bytes, c
     return Traced(TraceCategory::VideoProcessing, status, place);
 }
 
-Status ClearOnGpu(VideoSurface& surface) {
+Status ClearOnGpu(VideoSurface& surface, uint32_t word) {
     GpuDevice& device = surface.Device();
     const HwSurface& plane = *surface.MainPlane();
     const SequenceWatch watch(device);
@@ -44,6 +45,7 @@ Status ClearOnGpu(VideoSurface& surface) {
         writer.WriteCpDma({.destination = plane.allocation,
                            .destinationAddress = plane.gpuBase + plane.offset,
                            .sourceSelect = DmaCopy::kData,
+                           .data = word,
                            .bytes = plane.GetAllocSizeBytes()});
         writer.WriteFullCacheSync();
     }
@@ -52,6 +54,8 @@ Status ClearOnGpu(VideoSurface& surface) {
 
 HwSurface* ReadbackMemory::Target(bool isProtected) {
     Area& area = areas_[present_];
+    if (std::exchange(area.isOld, false) && area.memory && ClearOnGpu(*area.memory) != Status::Ok)
+        area.memory.reset();
     if (!area.memory || area.memory->IsProtected() != isProtected) {
         area.memory.reset();
         const Status status = CreateSurface(device_, area.memory, bytes_, 1, SurfaceFormat::X8,

@@ -7,6 +7,7 @@
 #include <source_location>
 #include <span>
 #include <type_traits>
+#include <utility>
 
 #include "gpu/video_surface.h"
 #include "services/status.h"
@@ -24,9 +25,9 @@ Status KeepSharedValues(GpuDevice& device, OwnedSurface& memory, size_t count, c
     return KeepSharedMemory(device, memory, count * sizeof(Value), request, place);
 }
 
-/// Fills a surface of one plane with zeros. The GPU does that when it gets there, so nobody waits, while a
-/// host that fills surfaces itself may have to.
-Status ClearOnGpu(VideoSurface& surface);
+/// Fills a surface of one plane with zeros, or with another word. The GPU does that when it gets there, so
+/// nobody waits, while a host that fills surfaces itself may have to.
+Status ClearOnGpu(VideoSurface& surface, uint32_t word = 0);
 
 /// Two small areas of memory that take turns: the GPU counts into one while the CPU reads the other.
 class ReadbackMemory {
@@ -38,7 +39,7 @@ public:
     HwSurface* Target(bool isProtected);
     /// For pictures of another size. What was counted so far is lost.
     void Resize(uint32_t bytes) {
-        if (bytes != bytes_) Reset();
+        if (bytes != bytes_) areas_ = {};
         bytes_ = bytes;
     }
     /// Ends the present picture, and copies and clears the numbers of the one before, for which it may have
@@ -47,12 +48,15 @@ public:
     /// Where the numbers of the last picture that ended lie, for the GPU. Null without one.
     const HwSurface* Last() const;
     /// Nothing that was counted so far comes out.
-    void Reset() { areas_ = {}; }
+    void Reset() {
+        for (Area& area : areas_) area.isOld = std::exchange(area.isCounted, false) || area.isOld;
+    }
 
 private:
     struct Area {
         OwnedSurface memory;
         bool isCounted = false;
+        bool isOld = false;  ///< it still holds numbers that nobody wants
     };
 
     GpuDevice& device_;

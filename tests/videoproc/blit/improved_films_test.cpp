@@ -305,6 +305,24 @@ TEST(ImprovedFilms, NeedNoNewMemoryWhileTheyAreZoomed) {
     }
 }
 
+/// Each of their pictures begins another part of the film.
+TEST(ImprovedFilms, NeedNoNewMemoryWhileTheyArePlayedBackwards) {
+    constexpr int kLast = 60, kBegin = 40;
+    for (const auto& [chip, settings] :
+         {std::pair{sim::kChip130, &kRemembers}, std::pair{sim::kChip143, &kMeasures}})
+        for (const bool hasFields : {false, true}) {
+            FilmsBed bed(chip, *settings);
+            const OwnedSurface target = bed.Make(200, 120, NV12);
+            HostVideoProcess process(bed.device);
+            size_t begin = 0;
+            for (int i = kLast; i > 2; --i) {
+                if (i == kBegin) begin = bed.bed.journal.calls.size();
+                ASSERT_EQ(bed.Show(process, *target, 0, i, hasFields), Status::Ok);
+            }
+            EXPECT_EQ(bed.CountNewSurfaces(begin), 0) << chip.family << hasFields;
+        }
+}
+
 /// What compression has done to a film is known wherever the user seeks or steps.
 TEST(ImprovedFilms, AreCleanedWhileTheyArePlayedBackwards) {
     FilmsBed bed(sim::kChip130, {{"CmMode_ComprArtifRemov", "1"},

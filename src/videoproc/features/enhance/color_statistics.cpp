@@ -1,5 +1,7 @@
 #include "videoproc/features/enhance/color_statistics.h"
 
+#include <algorithm>
+#include <bit>
 #include <cstring>
 
 #include "gpu/counts_lock.h"
@@ -21,24 +23,41 @@ Status WriteNumbers(VideoSurface& surface, const T& numbers) {
 
 }  // namespace
 
-Status ColorStatistics::StartFor(const VideoSurface& source) {
+Status ColorStatistics::MakeMemories(bool isProtected) {
     constexpr std::array<uint32_t, kMemories> kNumbers{
         3 * kColorBins, kColorBins, kColorBins, kColorBins, 4, 4, 1};
-    if (source.GetWidth() == width_ && source.GetHeight() == height_) return Status::Ok;
-    width_ = height_ = 0;  // until everything is there
-    model_ = {};
-    const SurfaceRequest counts = CountsRequest(source.IsProtected());
+    const SurfaceRequest counts = CountsRequest(isProtected);
     Status status = Status::Ok;
     for (size_t i = 0; i < kMemories && status == Status::Ok; ++i) {
         memories_[i].reset();
-        const bool isTold = i == LumaScale && !source.IsProtected();
+        const bool isTold = i == LumaScale && !isProtected;
         status = KeepSharedValues(device_, memories_[i], kNumbers[i], isTold ? kWrittenByCpu : counts);
     }
     for (OwnedSurface& histograms : histograms_) {
         histograms.reset();
         if (status == Status::Ok) status = KeepSharedValues(device_, histograms, kColorBins, counts);
     }
-    if (status == Status::Ok) status = WriteNumbers(*memories_[LumaScale], model_.lumaScale);
+    return status == Status::Ok ? WriteNumbers(*memories_[LumaScale], model_.lumaScale) : status;
+}
+
+Status ColorStatistics::StartFor(const VideoSurface& source) {
+    if (source.GetWidth() == width_ && source.GetHeight() == height_) return Status::Ok;
+    width_ = height_ = 0;  // until everything is there
+    model_ = {};
+    Status status = Status::Ok;
+    // Players that go back begin anew with each picture, which needn't take new memory.
+    const auto isKept = [&](const OwnedSurface& memory) {
+        return memory && memory->IsProtected() == source.IsProtected();
+    };
+    if (std::ranges::all_of(memories_, isKept) && std::ranges::all_of(histograms_, isKept)) {
+        for (size_t i = 0; i < kMemories && status == Status::Ok; ++i)
+            status =
+                ClearOnGpu(*memories_[i], i == LumaScale ? std::bit_cast<uint32_t>(model_.lumaScale) : 0);
+        for (const OwnedSurface& histograms : histograms_)
+            if (status == Status::Ok) status = ClearOnGpu(*histograms);
+    } else {
+        status = MakeMemories(source.IsProtected());
+    }
     if (status != Status::Ok) return status;
     width_ = source.GetWidth();
     height_ = source.GetHeight();

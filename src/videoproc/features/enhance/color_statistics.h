@@ -36,6 +36,7 @@ private:
     };
 
     Status StartFor(const VideoSurface& source);
+    Status MakeMemories(bool isProtected);
     Status Learn(VideoSurface& source, const SurfaceRect& area, bool usesCpu);
     Status LearnOnCpu();
     const HwSurface& Plane(Memory memory) const { return *memories_[memory]->MainPlane(); }

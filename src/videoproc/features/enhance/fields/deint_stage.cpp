@@ -4,6 +4,7 @@
 
 #include "gpu/instruments/perf_scope.h"
 #include "videoproc/features/kept_surface.h"
+#include "videoproc/features/readback.h"
 #include "videoproc/launchers/kernel_use.h"
 #include "videoproc/scaling/plane_blit.h"
 
@@ -84,7 +85,7 @@ Status DeintStage::UpdateMotion(DeintMode mode, const FieldWindow& window) {
 }
 
 void DeintStage::Restart() {
-    maps_ = {};
+    for (Maps& maps : maps_) maps.areOld = true;
     fiveFields_.Restart();
 }
 
@@ -129,6 +130,12 @@ Status DeintStage::PrepareMaps(Maps& maps, const HwSurface& plane, bool hasField
                                DeintPlanes& planes) {
     const uint32_t words = plane.GetWidthInFormat(HwFormat::R8G8B8A8);
     auto& surfaces = maps.surfaces;
+    // Players that go back do so with each picture, which needn't take new memory.
+    for (const OwnedSurface& surface : surfaces)
+        if (const Status status = maps.areOld && surface ? ClearOnGpu(*surface) : Status::Ok;
+            status != Status::Ok)
+            return status;
+    maps.areOld = false;
     if (!hasFields) {
         planes.newMap =
             KeepMap(device_, surfaces[0], words, 2 * plane.height, plane.IsProtected()) == Status::Ok

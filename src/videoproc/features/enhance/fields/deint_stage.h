@@ -29,6 +29,7 @@ public:
 private:
     struct Maps {
         std::array<OwnedSurface, 3> surfaces;  ///< the newest first
+        bool areOld = false;                   ///< what they hold is no longer of interest
     };
 
     Status RunPlanes(DeintMode mode, bool updatesOnly, VideoSurface* frame, const FieldWindow& window,

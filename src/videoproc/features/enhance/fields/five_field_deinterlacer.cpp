@@ -116,8 +116,7 @@ bool FiveFieldDeinterlacer::Knows(const FieldWindow& window) const {
 }
 
 void FiveFieldDeinterlacer::Restart() {
-    history_ = {};
-    statistics_.reset();
+    isOld_ = true;
     frames_ = 0;
 }
 
@@ -134,7 +133,12 @@ Status FiveFieldDeinterlacer::Prepare(const HwSurface& luma, uint32_t pitch) {
     keep(motion_, static_cast<uint32_t>(DivideUp(pitch, 4)), luma.height);
     keep(statistics_, 32, 1);
     for (auto& pair : history_)
-        for (OwnedSurface& surface : pair) keep(surface, pitch, luma.height);
+        for (OwnedSurface& surface : pair) {
+            keep(surface, pitch, luma.height);
+            if (isOld_ && status == Status::Ok) status = ClearOnGpu(*surface);
+        }
+    if (isOld_ && status == Status::Ok) status = ClearOnGpu(*statistics_);
+    if (status == Status::Ok) isOld_ = false;
     return status;
 }
 

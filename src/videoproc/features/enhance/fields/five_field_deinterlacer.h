@@ -64,6 +64,7 @@ private:
         history_;                     ///< for each parity: what moved last, and what moves
     std::array<uint32_t, 3> size_{};  ///< of the fields, and the frame's pitch
     uint32_t frames_ = 0;
+    bool isOld_ = false;  ///< what the history holds is no longer of interest
 };
 
 }  // namespace mmd
