@@ -257,7 +257,7 @@ private:
             }
         }
         // By one line of a frame or three, things show the missing line in no other field. What stands still
-        // may look alike there, too.
+        // may look alike there, too. The black around letters seems to run across, so all cells are asked.
         Sums still;
         compareLines(0, 0, still);
         for (const int halves : {-3, -1, 1, 3}) {
