@@ -6,6 +6,7 @@
 #include <functional>
 #include <map>
 #include <numbers>
+#include <optional>
 #include <span>
 #include <utility>
 
@@ -55,6 +56,37 @@ std::array<Weights, kParts> FindWeights() {
     return all;
 }
 
+/// What makes of the last picture's light that of the new one.
+struct LightChange {
+    float growth, offset;
+};
+
+/// From how bright their blocks are. In order of that, those of both pictures belong together wherever things
+/// have moved. Nothing where the light is the same, or something else has changed, too.
+std::optional<LightChange> FindLightChange(std::vector<float> last, std::vector<float> now) {
+    constexpr double kSeen = 0.75, kOther = 0.25,
+                     kMostGrowth = 1.25;  // dark pictures know little of bright ones
+    std::ranges::sort(last);
+    std::ranges::sort(now);
+    const auto count = double(last.size());
+    double sumLast = 0, sumNow = 0, squares = 0, products = 0, change = 0, rest = 0;
+    for (size_t i = 0; i < last.size(); ++i) {
+        sumLast += last[i];
+        sumNow += now[i];
+        squares += double(last[i]) * last[i];
+        products += double(last[i]) * now[i];
+        change += std::abs(now[i] - last[i]);
+    }
+    if (change < kSeen * count) return {};
+    // Where all is as bright, only the offset can tell.
+    const double growth = (products - sumLast * sumNow / count + count) /
+                          (squares - sumLast * sumLast / count + count),
+                 offset = (sumNow - growth * sumLast) / count;
+    for (size_t i = 0; i < last.size(); ++i) rest += std::abs(now[i] - growth * last[i] - offset);
+    if (rest > kOther * change || growth > kMostGrowth) return {};
+    return LightChange{float(growth), float(offset)};
+}
+
 }  // namespace
 
 FollowedPicture::FollowedPicture(const ByteRows& now, const ByteRows& last, uint32_t step, uint32_t first,
@@ -72,6 +104,7 @@ FollowedPicture::FollowedPicture(const ByteRows& now, const ByteRows& last, uint
     if (ways_.empty()) return;
     Widen(last);
     if (width_ < kBlock || height_ < kBlock) return;
+    Relight();
     // One block of four looks around, the others ask those.
     ForEachRow(width_ / 4, [this](int32_t row) {
         for (int32_t column = 0; row % 2 == 0 && column < across_; column += 2)
@@ -131,6 +164,36 @@ void FollowedPicture::Widen(const ByteRows& last) {
             to[i] = from[i & 1];
             to[kMargin + width_ + i] = from[width_ - 2 + (i & 1)];
         }
+    }
+}
+
+/// Films fade in and out, and lamps flicker.
+void FollowedPicture::Relight() {
+    const int32_t pair = IsInPairs() ? 2 : 1, pitch = width_ + 2 * kMargin;
+    for (int32_t kind = 0; kind < pair; ++kind) {
+        const auto meanOf = [&](const auto& lineAt) {
+            int sum = 0;
+            for (int32_t y = 0; y < kBlock; ++y)
+                for (int32_t x = kind; x < kBlock; x += pair) sum += lineAt(y)[x];
+            return float(sum * pair) / (kBlock * kBlock);
+        };
+        std::vector<float> last, now;
+        for (int32_t row = 0; row < down_; ++row)
+            for (int32_t column = 0; column < across_; ++column) {
+                const Place place{column, row};
+                last.push_back(meanOf([&](int32_t y) { return Last(LeftOf(place), TopOf(place) + y); }));
+                now.push_back(meanOf([&](int32_t y) { return Now(place, y); }));
+            }
+        const auto light = FindLightChange(std::move(last), std::move(now));
+        if (!light) continue;
+        for (int32_t y = 0; y < height_ + 2 * kMargin; ++y)
+            for (int32_t x = kind; x < pitch; x += pair) {
+                // Up here and down there, or smooth parts would get steps.
+                const float rounding = float((x * 5 + y * 3) % 8 * 2 + 1) / 16;
+                uint8_t& pixel = wide_[size_t(y) * size_t(pitch) + size_t(x)];
+                pixel = uint8_t(
+                    std::clamp(light->growth * float(pixel) + light->offset + rounding, 0.0f, 255.0f));
+            }
     }
 }
 

@@ -11,8 +11,8 @@
 
 namespace sim {
 
-/// The last picture as the new one shows it: each block comes from where it was. What has moved too far, or
-/// was hidden, stays in its place. The new picture may take the last one's memory.
+/// The last picture as the new one shows it: in its light, and each block comes from where it was. What has
+/// moved too far, or was hidden, stays in its place. The new picture may take the last one's memory.
 class FollowedPicture {
 public:
     static constexpr int kDigits = 6, kParts = 1 << kDigits;  ///< of a pixel, in which ways are told
@@ -44,6 +44,7 @@ private:
     template <typename Run>
     void ForEachRow(int32_t work, const Run& run);
     void Widen(const ByteRows& last);
+    void Relight();
     ByteRows LastRows();
 
     Vector& WayOf(int32_t column, int32_t row) { return ways_[size_t(row * across_ + column)]; }

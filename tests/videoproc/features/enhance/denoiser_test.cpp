@@ -228,6 +228,34 @@ TEST(Denoiser, TakesNothingOverACut) {
     }
 }
 
+/// Then each pixel changes, though perhaps by nothing but its light.
+TEST(Denoiser, KeepsNoiseAwayWhileFilmsFade) {
+    constexpr uint32_t kAcross = 320, kDown = 180;
+    constexpr int kBegin = 8;
+    for (const float step : {-0.04f, 0.04f})
+        for (const float speed : {0.0f, 3.3f}) {
+            DenoiserBed bed(sim::kChip130);
+            Denoiser denoiser(bed.device);
+            for (int time = 0; time < kBegin + 10; ++time) {
+                const float light =
+                    (step < 0 ? 1 : 0.4f) + step * static_cast<float>(std::max(time - kBegin, 0));
+                const auto scene = [&](float x, float y) {
+                    return 16 + light * (34 + 100 * FilmNoise(x / 12, y / 12) + 10 * FilmNoise(x / 2, y / 2));
+                };
+                const auto show = [&] {
+                    return bed.View(kAcross, kDown, scene, speed * static_cast<float>(time), 0);
+                };
+                const OwnedSurface truth = show(), noisy = show();
+                bed.AddNoise(*noisy, 3);
+                const VideoSurface* const denoised = denoiser.DenoiseFrame(*noisy, kUsual);
+                if (time < kBegin) continue;
+                ASSERT_TRUE(denoised);
+                EXPECT_GT(bed.Likeness(*denoised, *truth), bed.Likeness(*noisy, *truth) + 5)
+                    << step << " " << speed << " " << time;
+            }
+        }
+}
+
 /// By how much the fine detail of a noisy pan changes at most from one picture to the next.
 template <typename Scene>
 double FindPulse(uint32_t width, uint32_t height, float noise, const Scene& scene) {
