@@ -1,6 +1,7 @@
 #include "simulator/host/allocations.h"
 
 #include <algorithm>
+#include <cstring>
 #include <iterator>
 #include <limits>
 #include <new>
@@ -21,7 +22,7 @@ PlaneLayout::Rgb RgbOf(uint32_t format) {
 /// New memory holds what others have left there. The rest of large surfaces would take too much time.
 void LeaveOldContents(std::span<std::byte> memory) {
     constexpr size_t kMost = size_t{1} << 20;
-    std::ranges::fill(memory.first(std::min(memory.size(), kMost)), std::byte{0xA5});
+    if (!memory.empty()) std::memset(memory.data(), 0xA5, std::min(memory.size(), kMost));
 }
 
 /// Where surfaces end with whole tiles below, they do so at the right, too, and not at a multiple of 256

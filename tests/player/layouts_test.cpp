@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <array>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
@@ -66,6 +67,8 @@ public:
                       static_cast<uint32_t>(type),
                       bits,
                       pitch};
+        if (last_ && std::memcmp(&last_->first, &key, sizeof(key)) == 0)
+            return AddressOf(last_->second, bits, x, y);
         auto surface = surfaces_.find(key);
         if (surface == surfaces_.end()) {
             const auto& library = dynamic_cast<const TileModeAddressing&>(*output_.library);
@@ -78,7 +81,8 @@ public:
             EXPECT_EQ(library.RegisterFieldsToTileInfo(codes, shape.tileInfo), AddressingStatus::Success);
             surface = surfaces_.emplace(key, library.OpenTiledSurface(shape).value()).first;
         }
-        return surface->second.AddressOf({.x = x * 8 / bits, .y = y}) / 8 + x % (bits / 8);
+        last_ = &*surface;
+        return AddressOf(last_->second, bits, x, y);
     }
 
     /// As the engine is told in a message.
@@ -98,8 +102,13 @@ public:
 private:
     using Key = std::array<uint32_t, 9>;
 
+    static uint64_t AddressOf(const TiledSurface& surface, uint32_t bits, uint32_t x, uint32_t y) {
+        return surface.AddressOf({.x = x * 8 / bits, .y = y}) / 8 + x % (bits / 8);
+    }
+
     SurfaceAddressingCreateOutput output_;
     std::map<Key, TiledSurface> surfaces_;
+    const std::pair<const Key, TiledSurface>* last_ = nullptr;
 };
 
 /// The GPU's programs know planes by their descriptors.

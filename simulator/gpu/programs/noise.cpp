@@ -29,10 +29,9 @@ namespace sim {
 namespace noise {
 namespace {
 
-/// `hasMoved`: the pixel was elsewhere.
-struct PixelPair {
-    int now, before;
-    bool hasMoved;
+/// The same line of two pictures.
+struct LinePair {
+    const uint8_t *now, *before;
 };
 
 /// A small place in two pictures that lie over each other.
@@ -51,6 +50,7 @@ struct Place {
 /// How much of the pixels' changes a move of all of them by a small part of one explains.
 class SmallMove {
 public:
+    /// For some hundred pixels.
     void Add(int change, int slopeX, int slopeY) {
         changes_ += change * change;
         xx_ += slopeX * slopeX;
@@ -60,13 +60,13 @@ public:
         y_ += slopeY * change;
     }
     float ExplainedPart() const {
-        const double area = xx_ * yy_ - xy_ * xy_;
+        const double xx = xx_, xy = xy_, yy = yy_, x = x_, y = y_, area = xx * yy - xy * xy;
         if (area <= 0 || changes_ <= 0) return 0;
-        return float((yy_ * x_ * x_ - 2 * xy_ * x_ * y_ + xx_ * y_ * y_) / area / changes_);
+        return float((yy * x * x - 2 * xy * x * y + xx * y * y) / area / changes_);
     }
 
 private:
-    double changes_ = 0, xx_ = 0, xy_ = 0, yy_ = 0, x_ = 0, y_ = 0;
+    int changes_ = 0, xx_ = 0, xy_ = 0, yy_ = 0, x_ = 0, y_ = 0;
 };
 
 /// Neither black nor colourless places have any.
@@ -76,25 +76,30 @@ bool HasNoise(int least, int most) {
 }
 
 /// Nothing where the place has no noise anyway.
-template <typename Find>
-std::optional<Place> FindPlace(uint32_t left, uint32_t top, const Find& find) {
+template <typename Lines, typename HasMoved>
+std::optional<Place> FindPlace(uint32_t left, uint32_t top, const Lines& linesAt,
+                               const HasMoved& wasElsewhere) {
     int changes = 0, sum = 0, texture = 0, last = 0, least = 255, most = 0;
-    bool hasMoved = false;
     SmallMove move;
-    for (uint32_t y = top; y < top + Place::kLines; ++y)
+    for (uint32_t y = top; y < top + Place::kLines; ++y) {
+        const auto [now, before] = linesAt(y);
+        const uint8_t *const above = linesAt(y - 1).before, *const below = linesAt(y + 1).before;
         for (uint32_t x = left; x < left + Place::kWidth; ++x) {
             // Bytes of chroma take turns.
-            const PixelPair pixel = find(x, y), before = find(x - 2, y), after = find(x + 2, y);
-            const int change = pixel.now - pixel.before;
+            const int pixel = now[x], change = pixel - before[x], beside = before[x - 2];
             changes += std::abs(change);
             sum += change;
-            texture += std::abs(pixel.now - before.now);
-            last += std::abs(pixel.before - before.before);
-            move.Add(change, after.before - before.before, find(x, y + 1).before - find(x, y - 1).before);
-            hasMoved |= pixel.hasMoved;
-            least = std::min(least, pixel.now);
-            most = std::max(most, pixel.now);
+            texture += std::abs(pixel - now[x - 2]);
+            last += std::abs(before[x] - beside);
+            move.Add(change, before[x + 2] - beside, below[x] - above[x]);
+            least = std::min(least, pixel);
+            most = std::max(most, pixel);
         }
+    }
+    // Blocks that move are no smaller than the place.
+    constexpr uint32_t kRight = Place::kWidth - 1, kBottom = Place::kLines - 1;
+    const bool hasMoved = wasElsewhere(left, top) || wasElsewhere(left + kRight, top) ||
+                          wasElsewhere(left, top + kBottom) || wasElsewhere(left + kRight, top + kBottom);
     if (!HasNoise(least, most)) return {};
     // Noise goes both ways, and light that changes doesn't.
     return Place{.texture = float(texture) / Place::kPixels,
@@ -105,19 +110,21 @@ std::optional<Place> FindPlace(uint32_t left, uint32_t top, const Find& find) {
 }
 
 /// How pixels differ from each other in the smoothest quarter of the picture.
-template <typename Find>
-float FindSmoothest(uint32_t width, uint32_t height, const Find& find) {
+template <typename Lines>
+float FindSmoothest(uint32_t width, uint32_t height, const Lines& linesAt) {
     std::vector<float> textures;
     for (uint32_t top = 0; top + Place::kLines <= height; top += Place::kLines)
         for (uint32_t left = 2; left + Place::kWidth <= width; left += Place::kWidth) {
             int texture = 0, least = 255, most = 0;
-            for (uint32_t y = top; y < top + Place::kLines; ++y)
-                for (uint32_t x = left; x < left + Place::kWidth; ++x) {
-                    const int pixel = find(x, y).now;
-                    texture += std::abs(pixel - find(x - 2, y).now);
+            for (uint32_t y = top; y < top + Place::kLines; ++y) {
+                const uint8_t* const now = linesAt(y).now + left;
+                for (uint32_t x = 0; x < Place::kWidth; ++x) {
+                    const int pixel = now[x];
+                    texture += std::abs(pixel - now[int32_t(x) - 2]);
                     least = std::min(least, pixel);
                     most = std::max(most, pixel);
                 }
+            }
             if (HasNoise(least, most)) textures.push_back(float(texture) / Place::kPixels);
         }
     const size_t count = textures.size() / 4;
@@ -134,10 +141,11 @@ struct Noise {
 constexpr float kDeviation = 0.886f;  ///< at least, beside the level
 
 /// Noise is everywhere, so the smoothest of many small places tell, in which hardly anything else can differ:
-/// `find(x, y)` knows their pixels. Programs that remember nothing of a film look at
-/// `finer` times as many each way.
-template <typename Find>
-Noise MeasureNoise(uint32_t width, uint32_t height, const Find& find, uint32_t finer = 1) {
+/// `linesAt(y)` has their pixels, and `hasMoved(x, y)` knows which ones were elsewhere. Programs that
+/// remember nothing of a film look at `finer` times as many each way.
+template <typename Lines, typename HasMoved>
+Noise MeasureNoise(uint32_t width, uint32_t height, const Lines& linesAt, const HasMoved& hasMoved,
+                   uint32_t finer = 1) {
     const uint32_t across = 48 * finer, down = 28 * finer, count = across * down;
     constexpr uint32_t kMargin = 2;
     if (width < Place::kWidth + 2 * kMargin || height < Place::kLines + 2 * kMargin) return {};
@@ -154,7 +162,7 @@ Noise MeasureNoise(uint32_t width, uint32_t height, const Find& find, uint32_t f
         std::optional<Place> place;
         for (uint32_t column = 0, before = 0; column < across && y != last; ++column) {
             const uint32_t x = kMargin + (roomX * column / (across - 1) & ~1u);
-            if (x != before) place = FindPlace(x, y, find);
+            if (x != before) place = FindPlace(x, y, linesAt, hasMoved);
             if (place) places.push_back(*place);
             before = x;
         }
@@ -163,7 +171,7 @@ Noise MeasureNoise(uint32_t width, uint32_t height, const Find& find, uint32_t f
     }
     const size_t smooth = places.size() / 4;
     if (places.size() < count / 4) return {};
-    const float smoothest = FindSmoothest(width, height, find);
+    const float smoothest = FindSmoothest(width, height, linesAt);
     float texture = 0, change = 0, moved = 0, creeping = 0, before = 0, movedBefore = 0;
     std::ranges::nth_element(places, places.begin() + ptrdiff_t(smooth), {}, &Place::Rank);
     for (const Place& place : std::span(places).first(smooth)) {
@@ -198,8 +206,8 @@ Noise MeasureNoise(uint32_t width, uint32_t height, const Find& find, uint32_t f
 /// Which part of the noise measured in a field really is some. Its other lines are missing, so textures that
 /// move differ from what they were: where there are more of them, by more, and hardly from pixel to pixel.
 /// Noise is the same everywhere. The next byte of the same kind lies `pair` bytes further.
-template <typename Find>
-float PartOfNoise(float deviation, uint32_t width, uint32_t height, uint32_t pair, const Find& find) {
+template <typename Lines>
+float PartOfNoise(float deviation, uint32_t width, uint32_t height, uint32_t pair, const Lines& linesAt) {
     constexpr uint32_t kAcross = 80, kDown = 40, kWidth = 16, kLines = 4, kMostMargin = 4;
     const uint32_t margin = 2 * pair;
     if (deviation <= 0 || width < kWidth + 2 * margin || height < kLines) return 1;
@@ -210,11 +218,12 @@ float PartOfNoise(float deviation, uint32_t width, uint32_t height, uint32_t pai
         int sum = 0, darkest = 255, brightest = 0;
         for (uint32_t y = top; y < top + kLines; ++y) {
             std::array<int, kWidth + 2 * kMostMargin> changes{};
+            const auto [now, before] = linesAt(y);
             for (uint32_t x = 0; x < kWidth + 2 * margin; ++x) {
-                const PixelPair pixel = find(left + x, y);
-                changes[x] = pixel.now - pixel.before;
-                darkest = std::min(darkest, pixel.now);
-                brightest = std::max(brightest, pixel.now);
+                const int pixel = now[left + x];
+                changes[x] = pixel - before[left + x];
+                darkest = std::min(darkest, pixel);
+                brightest = std::max(brightest, pixel);
             }
             for (uint32_t x = 0; x < kWidth; ++x) {
                 const int* const at = &changes[x];
@@ -346,12 +355,11 @@ private:
         return step > 1 || float(width) > kWidestFrame * float(height);
     }
     Noise Measure(const FollowedPicture& last) const {
-        const auto find = [&](uint32_t x, uint32_t y) {
-            return PixelPair{int{NowAt(y)[x]}, int{before_[y][x]}, last.HasMoved(x, y)};
-        };
-        Noise noise = MeasureNoise(width_, height_, find, 2);
+        const auto linesAt = [this](uint32_t y) { return LinePair{NowAt(y), before_[y]}; };
+        Noise noise = MeasureNoise(
+            width_, height_, linesAt, [&](uint32_t x, uint32_t y) { return last.HasMoved(x, y); }, 2);
         if (!isField_) return noise;
-        const float part = PartOfNoise(noise.deviation, width_, height_, pair_, find);
+        const float part = PartOfNoise(noise.deviation, width_, height_, pair_, linesAt);
         noise.level *= part;
         noise.deviation *= part;
         return noise;
@@ -657,9 +665,12 @@ private:
         return now.CutTo(last.Width(), last.Height());
     }
     float Learn(PicturesBefore& film) {
-        const Noise noise = MeasureNoise(source_.Width(), source_.Height(), [this](uint32_t x, uint32_t y) {
-            return PixelPair{int{source_[y][x]}, int{before_[y][x]}, followed_.HasMoved(x, y)};
-        });
+        const Noise noise = MeasureNoise(
+            source_.Width(), source_.Height(),
+            [this](uint32_t y) {
+                return LinePair{source_[y], before_[y]};
+            },
+            [this](uint32_t x, uint32_t y) { return followed_.HasMoved(x, y); });
         const float more = NoiseOfFields(source_.Width(), source_.Height(),
                                          [this](uint32_t x, uint32_t y) { return int{source_[y][x]}; });
         constexpr float kMost = 1.5f * kDeviation;

@@ -57,6 +57,16 @@ inline ByteRows MemoryAt(const Arguments& a, std::string_view name, uint32_t pit
     return {memory, pitch};
 }
 
+/// Between pixels that both pictures have. Sanitizers would look at each one of them, in the loop that most
+/// of the tests' time goes into.
+[[gnu::no_sanitize("address", "undefined")]] inline uint32_t DifferenceOfLines(const uint8_t* first,
+                                                                               const uint8_t* second,
+                                                                               int32_t count) {
+    uint32_t sum = 0;
+    for (int32_t i = 0; i < count; ++i) sum += uint32_t(std::abs(first[i] - second[i]));
+    return sum;
+}
+
 /// The sum of differences between an area of one picture and the area of another one that lies `by` pixels
 /// away. Ends early once it is above `limit`.
 inline uint32_t DifferenceOf(const ByteRows& first, const ByteRows& second, int32_t left, int32_t top,
@@ -67,9 +77,7 @@ inline uint32_t DifferenceOf(const ByteRows& first, const ByteRows& second, int3
     uint32_t sum = 0;
     for (int32_t y = 0; y < size && sum <= limit; ++y) {
         if (isInside) {
-            const uint8_t* const a = first[top + y] + left;
-            const uint8_t* const b = second[top + y + by.y] + left + by.x;
-            for (int32_t x = 0; x < size; ++x) sum += uint32_t(std::abs(a[x] - b[x]));
+            sum += DifferenceOfLines(first[top + y] + left, second[top + y + by.y] + left + by.x, size);
         } else {
             for (int32_t x = 0; x < size; ++x)
                 sum += uint32_t(
