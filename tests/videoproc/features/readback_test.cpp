@@ -53,6 +53,16 @@ TEST(Readback, GivesWhatThePictureBeforeCounted) {
     EXPECT_EQ(next(), -1);
 }
 
+/// Programs add to what they find there.
+TEST(Readback, BeginsWithZerosAfterAJump) {
+    ReadbackBed bed;
+    bed.Write(5);
+    bed.numbers.Reset();
+    EXPECT_TRUE(bed.numbers.Target(false));
+    EXPECT_FALSE(bed.numbers.Next());
+    EXPECT_EQ(bed.numbers.Next(), Numbers{});
+}
+
 /// Where the host lays surfaces out in tiles, a few rows lie all over the memory of eight or more, and the
 /// address that programs get says how tiles are swizzled.
 TEST(ClearOnGpu, ClearsAllTilesAndNothingElse) {
