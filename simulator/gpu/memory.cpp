@@ -1,6 +1,8 @@
 #include "simulator/gpu/memory.h"
 
 #include <algorithm>
+#include <array>
+#include <cstring>
 #include <memory>
 #include <mutex>
 #include <new>
@@ -17,18 +19,68 @@ uint64_t RoundUp(uint64_t value, uint64_t unit) { return (value + unit - 1) / un
 
 /// Zeros straight from the system, which cost nothing until somebody touches them. What follows them is
 /// nobody's.
-std::shared_ptr<std::byte> MakeStorage(uint64_t bytes) {
-    const uint64_t used = RoundUp(bytes, kPage), mapped = used + kPage;
+std::byte* Map(uint64_t used) {
+    const uint64_t mapped = used + kPage;
     void* const memory =
         mmap(nullptr, mapped, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
     if (memory == MAP_FAILED) throw std::bad_alloc();
     auto* const start = static_cast<std::byte*>(memory);
     mprotect(start + used, kPage, PROT_NONE);
+    return start;
+}
+
+/// Small pieces that were given back wait here for the next of their size: the first touch of each new page
+/// takes longer than to clear it. The address sanitizer sees whoever still uses one.
+class FreedMemory {
+public:
+    static FreedMemory& Get() {
+        static FreedMemory& memory = *new FreedMemory;  // until the process ends, whatever still runs then
+        return memory;
+    }
+
+    /// Zeros, or null where there is none.
+    std::byte* Take(uint64_t used) {
+        Piece piece;
+        {
+            const std::scoped_lock lock(mutex_);
+            const auto found = std::ranges::find(pieces_, used, &Piece::used);
+            if (found == pieces_.end() || !found->start) return nullptr;
+            piece = std::exchange(*found, {});
+        }
+        ASAN_UNPOISON_MEMORY_REGION(piece.start, used);
+        std::memset(piece.start, 0, used);
+        return piece.start;
+    }
+    void Keep(std::byte* start, uint64_t used) {
+        constexpr uint64_t kLargest = 2 << 20;
+        Piece oldest{start, used};
+        ASAN_POISON_MEMORY_REGION(start, used);
+        if (used <= kLargest) {
+            const std::scoped_lock lock(mutex_);
+            std::swap(oldest, pieces_[next_++ % pieces_.size()]);
+        }
+        if (!oldest.start) return;
+        ASAN_UNPOISON_MEMORY_REGION(oldest.start, oldest.used);
+        munmap(oldest.start, oldest.used + kPage);
+    }
+
+private:
+    struct Piece {
+        std::byte* start = nullptr;
+        uint64_t used = 0;
+    };
+
+    std::mutex mutex_;
+    std::array<Piece, 128> pieces_;
+    size_t next_ = 0;
+};
+
+std::shared_ptr<std::byte> MakeStorage(uint64_t bytes) {
+    const uint64_t used = RoundUp(bytes, kPage);
+    std::byte* start = FreedMemory::Get().Take(used);
+    if (!start) start = Map(used);
     ASAN_POISON_MEMORY_REGION(start + bytes, used - bytes);
-    return {start, [=](std::byte*) {
-                ASAN_UNPOISON_MEMORY_REGION(start + bytes, used - bytes);
-                munmap(start, mapped);
-            }};
+    return {start, [=](std::byte*) { FreedMemory::Get().Keep(start, used); }};
 }
 
 }  // namespace
