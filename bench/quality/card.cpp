@@ -30,7 +30,7 @@
 // move these at the end.
 //
 // Some lines were better when others were worse, and are left so:
-// - Still stones with noise of 4 pulsate by 0.16 % on 120, and by 0.12 where they have 0.9 dB less.
+// - Still stones with noise of 4 pulsate by 0.16 % on 120, and by 0.11 where they have 0.9 dB less.
 // - Panned forests with noise of 2 pulsate by 0.3 % in detailed panels on 120, and by 0.2 where they have
 //   0.2 dB less.
 // - By waves, small photographs are up to 2.6 dB behind a longer filter: eight taps are softer. By light,
@@ -84,15 +84,10 @@ double FlickerOf(std::span<const Seen> frames, std::span<const Seen>) {
             }
     return most;
 }
-/// By how much of the truth's fine detail comes or goes at most from one picture to the next.
 double PulseOf(std::span<const Seen> frames, std::span<const Seen>) {
-    double most = 0, last = 0;
-    for (const auto& [shown, truth] : frames) {
-        const double detail = FineDetail(shown) / FineDetail(*truth);
-        if (last != 0) most = std::max(most, 100 * std::abs(detail / last - 1));
-        last = detail;
-    }
-    return most;
+    Pulse pulse;
+    for (const auto& [shown, truth] : frames) pulse.Add(shown, *truth);
+    return pulse.Most();
 }
 double BlocksOf(std::span<const Seen> frames, std::span<const Seen>) {
     double sum = 0;

@@ -4,6 +4,22 @@
 #include <cmath>
 
 namespace quality {
+namespace {
+
+/// How far pixels are from the mean of their neighbours.
+double FineDetail(const sim::Frame& frame) {
+    const std::vector<uint16_t>& luma = frame.planes[0];
+    double sum = 0;
+    for (uint32_t y = 1; y + 1 < frame.height; ++y)
+        for (uint32_t x = 1; x + 1 < frame.width; ++x) {
+            const size_t i = size_t{y} * frame.width + x;
+            sum += std::abs(4 * luma[i] - luma[i - 1] - luma[i + 1] - luma[i - frame.width] -
+                            luma[i + frame.width]);
+        }
+    return sum / (4.0 * (frame.width - 2) * (frame.height - 2));
+}
+
+}  // namespace
 
 double Likeness(const sim::Frame& a, const sim::Frame& b, bool comparesChroma) {
     constexpr double kLeast = 0.01;
@@ -35,16 +51,10 @@ double Blockiness(const sim::Frame& frame) {
     return sums[1] / counts[1] - sums[0] / counts[0];
 }
 
-double FineDetail(const sim::Frame& frame) {
-    const std::vector<uint16_t>& luma = frame.planes[0];
-    double sum = 0;
-    for (uint32_t y = 1; y + 1 < frame.height; ++y)
-        for (uint32_t x = 1; x + 1 < frame.width; ++x) {
-            const size_t i = size_t{y} * frame.width + x;
-            sum += std::abs(4 * luma[i] - luma[i - 1] - luma[i + 1] - luma[i - frame.width] -
-                            luma[i + frame.width]);
-        }
-    return sum / (4.0 * (frame.width - 2) * (frame.height - 2));
+void Pulse::Add(const sim::Frame& shown, const sim::Frame& truth) {
+    const double detail = FineDetail(shown) / FineDetail(truth);
+    if (last_ != 0) most_ = std::max(most_, std::abs(detail - last_));
+    last_ = detail;
 }
 
 }  // namespace quality

@@ -293,15 +293,10 @@ struct Outcome {
     double before = 0, after = 0;
 };
 
-/// In percent. Photographs have more detail in some places than in others, so it is held against the truth's.
 double FindPulse(const std::vector<Shot>& film, sim::Frame Shot::*picture) {
-    double most = 0, last = 0;
-    for (const Shot& shot : film) {
-        const double detail = FineDetail(shot.*picture) / FineDetail(shot.truth);
-        if (last != 0) most = std::max(most, 100 * std::abs(detail / last - 1));
-        last = detail;
-    }
-    return most;
+    Pulse pulse;
+    for (const Shot& shot : film) pulse.Add(shot.*picture, shot.truth);
+    return pulse.Most();
 }
 
 double Judge(const Options& options, const Feature& feature, const std::vector<Shot>& film,
