@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <gtest/gtest.h>
+#include <thread>
 #include <vector>
 
 #include "frontend/d3d11/dxx_device.h"
@@ -72,6 +73,26 @@ TEST(GpuTimestamps, ForgetTheOldest) {
     ASSERT_TRUE(newest);
     EXPECT_EQ(newest->begin, newest->end) << "not the beginning of the batch that had the entry before";
     EXPECT_GT(newest->end, second->end);
+}
+
+/// Applications compute on one thread, show films on another and decode on a third.
+TEST(PerfMonitor, SeveralThreadsStartAndUseIt) {
+    for (int round = 0; round < 4; ++round) {
+        SurfaceBed bed;
+        PerfMonitor& monitor = bed.device.GetPerfMonitor();
+        constexpr int kFrames = 20;
+        const auto repeat = [](auto act) {
+            return std::jthread([act] {
+                for (int i = 0; i < kFrames; ++i) act();
+            });
+        };
+        const std::jthread threads[]{repeat([&] {
+                                         monitor.BeginFrame();
+                                         monitor.EndFrame();
+                                     }),
+                                     repeat([&] { Work(bed.device); }),
+                                     repeat([&] { monitor.CountPicture(); })};
+    }
 }
 
 /// Kernels wait for the batch that last read their constants.

@@ -1,5 +1,6 @@
 #include "gpu/instruments/perf_monitor.h"
 
+#include <mutex>
 #include <new>
 
 #include "gpu/instruments/gpu_timestamps.h"
@@ -63,6 +64,7 @@ void PerfMonitor::Stop() {
 }
 
 void PerfMonitor::BeginFrame() {
+    const std::scoped_lock turn(device_.GraphicsLock());
     EnsureStarted();
     if (report_) {
         report_->Note(PerfReport::Moment::BeginFrame, frames_);
@@ -78,12 +80,15 @@ void PerfMonitor::BeginFrame() {
 }
 
 void PerfMonitor::EndFrame() {
+    const std::scoped_lock turn(device_.GraphicsLock());
     if (trace_) trace_->EndFrame();
     if (report_) report_->Note(PerfReport::Moment::EndFrame, frames_);
     ++frames_.ended;
 }
 
 void PerfMonitor::CountPicture() {
+    if (!isStarted_) return;  // decoders needn't wait for films that are drawn
+    const std::scoped_lock turn(device_.GraphicsLock());
     if (counters_) counters_->Increment(SoftwareCounters::kPictures);
 }
 

@@ -15,7 +15,7 @@ class SoftwareCounters;
 class TraceRecorder;
 
 /// A device's instruments. Each one is started on the first use that the settings allow, and one that fails
-/// takes no other along. The thread that records the device's graphics commands uses them.
+/// takes no other along. Whoever records the device's graphics commands, with its lock, uses them.
 class PerfMonitor {
 public:
     explicit PerfMonitor(GpuDevice& device);
@@ -28,10 +28,10 @@ public:
     /// Submits the graphics commands, which may still name the instruments' memory.
     void Stop();
 
-    // Around each frame that a video processor makes.
+    // Around each frame that a video processor makes, on any thread.
     void BeginFrame();
     void EndFrame();
-    /// A picture goes to the decode engine.
+    /// A picture goes to the decode engine, on any thread.
     void CountPicture();
 
     // GPU work follows in the open sequence: a shader job that draws or computes, or a kernel.
@@ -63,7 +63,7 @@ private:
     void MeasureLastSubmission();
 
     GpuDevice& device_;
-    bool isStarted_ = false;
+    std::atomic<bool> isStarted_ = false;
     FrameCount frames_;
     ReportOrigins origins_;
     std::shared_ptr<SoftwareCounters> counters_;
