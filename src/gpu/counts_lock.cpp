@@ -1,13 +1,16 @@
 #include "gpu/counts_lock.h"
 
 #include <algorithm>
+#include <atomic>
+#include <mutex>
 
 #include "module/device_base.h"
 
 namespace mmd {
 namespace {
 
-/// Knows whether a device's GPU still stands where somebody has waited for it in vain.
+/// Knows whether a device's GPU still stands where somebody has waited for it in vain. Several threads may
+/// show films.
 class GpuPatience {
 public:
     explicit GpuPatience(GpuDevice& device) : device_(device) {}
@@ -20,6 +23,7 @@ public:
     }
     /// The GPU writes a mark as soon as it gets there.
     void End() {
+        const std::scoped_lock turn(device_.GraphicsLock());
         if (!mark_ && CreateSurface(device_, mark_, 256, 1, SurfaceFormat::X8, kReadByCpu) != Status::Ok)
             return;
         SendMark(*mark_);
@@ -29,7 +33,7 @@ public:
 private:
     GpuDevice& device_;
     OwnedSurface mark_;
-    bool isOver_ = false;
+    std::atomic<bool> isOver_ = false;  ///< once there is a mark
 };
 
 GpuPatience& PatienceFor(VideoSurface& surface) { return surface.Device().Get<GpuPatience>(); }

@@ -58,9 +58,9 @@ Status DemoSplit::BlitHalf(VideoSurface& target, const BlitParams& params, Mode 
 void DemoSplit::ReportShown() {
     constexpr int64_t kLongEnough = 10 * platform::kTicksPerSecond;
     const int64_t now = platform::Ticks();
-    std::optional<int64_t>& first = shared_.firstBlit;
-    if (!first) first = now;
-    if (now - *first > kLongEnough) PanelOf(device_).AcknowledgeVideoProbe(device_);
+    int64_t first = DemoParts::kNever;
+    if (shared_.firstBlit.compare_exchange_strong(first, now)) return;
+    if (now - first > kLongEnough) PanelOf(device_).AcknowledgeVideoProbe(device_);
 }
 
 Status DemoSplit::Blit(VideoSurface& target, const BlitParams& params, bool isMain) {

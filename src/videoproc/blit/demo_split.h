@@ -1,8 +1,8 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
-#include <optional>
 
 #include "module/device_base.h"
 #include "videoproc/blit/demo_logo.h"
@@ -12,10 +12,12 @@ namespace mmd {
 
 /// What the video processors of a device share for it: players make new ones for each film, or more often.
 struct DemoParts {
+    static constexpr int64_t kNever = -1;
+
     explicit DemoParts(GpuDevice& device) : logo(device) {}
 
     DemoLogo logo;
-    std::optional<int64_t> firstBlit;
+    std::atomic<int64_t> firstBlit = kNever;  ///< several threads may show films
 };
 
 /// A video processor that can show what it is good for: the right half of a picture as usual, the left one,

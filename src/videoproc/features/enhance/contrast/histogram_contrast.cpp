@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <mutex>
 #include <utility>
 
 #include "gpu/instruments/perf_scope.h"
@@ -104,6 +105,7 @@ struct ContrastRecord {
 }  // namespace
 
 HistogramContrast::HistogramContrast(GpuDevice& device) : device_(device), pyramid_(device) {
+    const std::scoped_lock turn(device.GraphicsLock());  // another film may end
     const auto& [curve, size] = device.Get<ContrastRecord>();
     if (!curve) return;
     curve_ = *curve;
@@ -112,6 +114,7 @@ HistogramContrast::HistogramContrast(GpuDevice& device) : device_(device), pyram
 }
 
 HistogramContrast::~HistogramContrast() {
+    const std::scoped_lock turn(device_.GraphicsLock());
     if (size_[0] != 0) device_.Get<ContrastRecord>() = {curve_, size_};
 }
 
@@ -236,12 +239,14 @@ Status HistogramContrast::WriteDither(bool isOn) {
     }
     SurfaceLock lock(*dither_, VideoSurface::kDiscard);
     if (lock.Result() != Status::Ok) return lock.Result();
-    if (isOn)
+    if (isOn) {
+        const std::scoped_lock turn(device_.GraphicsLock());  // all films have the same noise
         std::ranges::copy(
             std::as_bytes(device_.Get<DitherNoise>().For(pictures_, lock.Bytes().size() / sizeof(float))),
             lock.Bytes().begin());
-    else
+    } else {
         std::ranges::fill(lock.Bytes(), std::byte{});
+    }
     isNoisy_ = isOn;
     return lock.Unlock();
 }
