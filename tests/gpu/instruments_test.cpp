@@ -465,6 +465,29 @@ TEST(ThreadTraces, ShowWhereEachSequenceEnds) {
     EXPECT_EQ(ValuesOf(MarkersOf(computer.folder.Read(names[0])), TraceMarker::SubmissionEnd), ends);
 }
 
+/// Applications compute on one thread while another one shows films.
+TEST(ThreadTraces, HaveMarkersOfSeveralThreads) {
+    constexpr int kTimes = 200;
+    Computer computer(Settings{{"EnableThreadTracing", "2"}});
+    computer.Monitor().BeginFrame();
+    {
+        const std::jthread computes([&] {
+            for (int i = 0; i < kTimes; ++i) computer.Draw(58);
+        });
+        for (int i = 0; i < kTimes; ++i) {
+            const PerfMarkerScope blit(computer.bed->device);
+            const PerfScope section(computer.bed->device, 7);
+        }
+    }
+    computer.Monitor().EndFrame();
+    const auto names = computer.folder.Traces("mmd_solid_tt_frame=0");
+    ASSERT_EQ(names.size(), 1u);
+    const auto markers = MarkersOf(computer.folder.Read(names[0]));
+    for (const TraceMarker kind :
+         {TraceMarker::BlitBegin, TraceMarker::SectionEnd, TraceMarker::SubmissionEnd})
+        EXPECT_EQ(ValuesOf(markers, kind).size(), kTimes);
+}
+
 TEST(ThreadTraces, HoldWhatWasChosen) {
     Computer sections({{"EnableThreadTracing", "2"}, {"ThreadTracingFilters", "3;7 12"}});
     sections.Monitor().BeginFrame();

@@ -45,9 +45,11 @@ void PerfMonitor::EnsureStarted() {
     const uint32_t counting = settings.GetValue(Setting::SoftwareCounters);
     if (counting == 1 || counting == 2)
         counters_ = TryCreate([&] { return ProcessState::Get()->counters.Get(counting == 2); });
+    shownCounters_ = counters_.get();
     if (wantsTimestamps) timestamps_ = TryCreate([&] { return GpuTimestamps::Create(device_); });
     shownTimestamps_ = timestamps_.get();
     if (wantsTrace) trace_ = TryCreate([&] { return TraceRecorder::Create(device_, frames_); });
+    isTracing_ = trace_ != nullptr;
     if (settings.IsOn(Setting::RealTimeMonitoring))  // last: it would tell how the others began
         report_ = TryCreate([&] { return PerfReport::Create(device_, origins_); });
 }
@@ -55,7 +57,9 @@ void PerfMonitor::EnsureStarted() {
 void PerfMonitor::Stop() {
     if (!isStarted_) return;
     report_.reset();
+    shownCounters_ = nullptr;
     counters_.reset();
+    isTracing_ = false;
     trace_.reset();
     device_.MainWriter()->SubmitAndTime();
     shownTimestamps_ = nullptr;
@@ -87,9 +91,8 @@ void PerfMonitor::EndFrame() {
 }
 
 void PerfMonitor::CountPicture() {
-    if (!isStarted_) return;  // decoders needn't wait for films that are drawn
-    const std::scoped_lock turn(device_.GraphicsLock());
-    if (counters_) counters_->Increment(SoftwareCounters::kPictures);
+    // Decoders needn't wait for films that are drawn.
+    if (SoftwareCounters* const counters = shownCounters_) counters->Increment(SoftwareCounters::kPictures);
 }
 
 void PerfMonitor::OnJob(uint32_t job) { OnSubmit(PerfEventOfJob(job), job); }
@@ -141,22 +144,29 @@ void PerfMonitor::AfterFlush() {
     ++frames_.submissions;
 }
 
+template <typename Mark>
+void PerfMonitor::MarkTrace(const Mark& mark) {
+    if (!isTracing_) return;
+    const std::scoped_lock turn(device_.GraphicsLock());
+    if (trace_) mark(*trace_);
+}
+
 void PerfMonitor::EnterSection(uint32_t section) {
     if (section >= kPerfSections) TracePoint(TraceCategory::Performance);
-    if (trace_) trace_->EnterSection(section);
+    MarkTrace([section](TraceRecorder& trace) { trace.EnterSection(section); });
 }
 
 void PerfMonitor::LeaveSection(uint32_t section) {
     if (section >= kPerfSections) TracePoint(TraceCategory::Performance);
-    if (trace_) trace_->LeaveSection(section);
+    MarkTrace([section](TraceRecorder& trace) { trace.LeaveSection(section); });
 }
 
 void PerfMonitor::BeginBlit() {
-    if (trace_) trace_->BeginBlit();
+    MarkTrace([](TraceRecorder& trace) { trace.BeginBlit(); });
 }
 
 void PerfMonitor::EndBlit() {
-    if (trace_) trace_->EndBlit();
+    MarkTrace([](TraceRecorder& trace) { trace.EndBlit(); });
 }
 
 }  // namespace mmd

@@ -46,10 +46,10 @@ public:
     void BeforeFlush();
     void AfterFlush();
 
-    /// `PerfScope` calls them around a piece of work.
+    /// `PerfScope` calls them around a piece of work, on any thread.
     void EnterSection(uint32_t section);
     void LeaveSection(uint32_t section);
-    /// `PerfMarkerScope` calls them around a blit.
+    /// `PerfMarkerScope` calls them around a blit, on any thread.
     void BeginBlit();
     void EndBlit();
 
@@ -61,16 +61,20 @@ public:
 private:
     void OnSubmit(uint32_t event, uint32_t job);
     void MeasureLastSubmission();
+    template <typename Mark>
+    void MarkTrace(const Mark& mark);
 
     GpuDevice& device_;
-    std::atomic<bool> isStarted_ = false;
+    bool isStarted_ = false;
     FrameCount frames_;
     ReportOrigins origins_;
     std::shared_ptr<SoftwareCounters> counters_;
+    std::atomic<SoftwareCounters*> shownCounters_ = nullptr;
     std::unique_ptr<PerfReport> report_;
     std::unique_ptr<GpuTimestamps> timestamps_;
     std::atomic<const GpuTimestamps*> shownTimestamps_ = nullptr;
     std::unique_ptr<TraceRecorder> trace_;
+    std::atomic<bool> isTracing_ = false;
     bool hasStamp_ = false;  ///< the sequence that ends has one
     double lastSubmissionSeconds_ = 0;
 };
