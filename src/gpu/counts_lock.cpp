@@ -18,7 +18,9 @@ public:
     bool IsOver() {
         constexpr uint32_t kAsks =
             VideoSurface::kReadOnly | VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
-        isOver_ = isOver_ && SurfaceLock(*mark_, kAsks).Result() == Status::Busy;
+        if (!isOver_) return false;
+        const std::scoped_lock turn(device_.GraphicsLock());  // a surface has one lock at a time
+        isOver_ = SurfaceLock(*mark_, kAsks).Result() == Status::Busy;
         return isOver_;
     }
     /// The GPU writes a mark as soon as it gets there.

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <cstring>
+#include <mutex>
 #include <utility>
 #include <vector>
 
@@ -95,6 +96,7 @@ void PutPixel(std::byte* row, uint32_t x, const std::byte* color, SurfaceFormat 
 
 VideoSurface* DemoLogo::FindFor(const VideoSurface& target) {
     const SurfaceFormat format = FormFor(target.GetFormat());
+    const std::scoped_lock turn(device_.GraphicsLock());  // several threads may show films
     if (format == SurfaceFormat::Invalid || isMissing_) return nullptr;
     const auto known =
         std::ranges::find_if(logos_, [&](const OwnedSurface& logo) { return logo->GetFormat() == format; });
