@@ -103,6 +103,7 @@ FollowedPicture::FollowedPicture(const ByteRows& now, const ByteRows& last, uint
       ways_(size_t(across_) * size_t(down_)) {
     if (ways_.empty()) return;
     Widen(last);
+    isInPairs_ = LooksPaired();  // before new light is rounded, which smooth luma would show
     if (width_ < kBlock || height_ < kBlock) return;
     Relight();
     // One block of four looks around, the others ask those.
@@ -295,8 +296,7 @@ Vector FollowedPicture::FindCommonest() const {
     return best;
 }
 
-/// Chroma, whose kinds of bytes take turns.
-bool FollowedPicture::IsInPairs() const {
+bool FollowedPicture::LooksPaired() const {
     uint64_t next = 0, second = 0;
     for (int32_t y = 0; y < height_; y += 8)
         for (int32_t x = 0; x + 2 < width_; ++x) {

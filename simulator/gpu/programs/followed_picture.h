@@ -23,7 +23,8 @@ public:
                     std::vector<Vector> hints = {});
 
     ByteRows Rows();
-    bool IsInPairs() const;
+    /// Chroma, whose kinds of bytes take turns.
+    bool IsInPairs() const { return isInPairs_; }
     bool HasMoved(uint32_t x, uint32_t y) const {
         return ways_[y / kBlock * size_t(across_) + x / kBlock] != Vector{};
     }
@@ -44,6 +45,7 @@ private:
     template <typename Run>
     void ForEachRow(int32_t work, const Run& run);
     void Widen(const ByteRows& last);
+    bool LooksPaired() const;
     void Relight();
     ByteRows LastRows();
 
@@ -77,6 +79,7 @@ private:
     const uint32_t step_, first_;
     const int32_t width_, height_, across_, down_;
     const std::vector<Vector> hints_;
+    bool isInPairs_ = false;
     std::vector<uint8_t> wide_;   ///< the last picture, with a margin
     std::vector<uint8_t> found_;  ///< empty where nothing moves
     std::vector<Vector> ways_;    ///< of blocks
