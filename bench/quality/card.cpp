@@ -30,7 +30,7 @@
 // move these at the end.
 //
 // Some lines were better when others were worse, and are left so:
-// - Still stones with noise of 4 pulsate by 0.16 % on 120, and by 0.11 where they have 0.9 dB less.
+// - Still stones with noise of 4 pulsate by 0.18 % on 120, and by 0.11 where they have 0.9 dB less.
 // - Panned forests with noise of 2 pulsate by 0.3 % in detailed panels on 120, and by 0.2 where they have
 //   0.2 dB less.
 // - By waves, small photographs are up to 2.6 dB behind a longer filter: eight taps are softer. By light,

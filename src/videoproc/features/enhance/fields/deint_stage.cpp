@@ -130,7 +130,7 @@ Status DeintStage::PrepareMaps(Maps& maps, const HwSurface& plane, bool hasField
                                DeintPlanes& planes) {
     const uint32_t words = plane.GetWidthInFormat(HwFormat::R8G8B8A8);
     auto& surfaces = maps.surfaces;
-    // Players that go back do so with each picture, which needn't take new memory.
+    // Players that go back begin anew with each picture, which needn't take new memory.
     for (const OwnedSurface& surface : surfaces)
         if (const Status status = maps.areOld && surface ? ClearOnGpu(*surface) : Status::Ok;
             status != Status::Ok)
