@@ -55,19 +55,18 @@ class ThreadlessTests : public testing::EmptyTestEventListener {
         if (isAlone_ && StartedOthers() == startedBefore_) {
             names_ += std::string(test.test_suite_name()) + '.' + test.name() + ':';
         } else {
-            haveThreads_ = true;
+            sources_ += std::filesystem::path(test.file()).filename().string() + ';';
         }
     }
     /// Several runs of a program share its file.
     void OnTestProgramEnd(const testing::UnitTest&) override {
         std::ofstream(NotesPath(), std::ios::app) << names_;
-        if (haveThreads_) std::ofstream(NotesPath() + ".has_threads");
+        if (!sources_.empty()) std::ofstream(NotesPath() + ".has_threads", std::ios::app) << sources_;
     }
 
-    std::string names_;
+    std::string names_, sources_;  ///< of tests without threads, and of the others
     uint32_t startedBefore_ = 0;
     bool isAlone_ = false;
-    bool haveThreads_ = false;
 };
 
 }  // namespace
