@@ -34,12 +34,10 @@
 // - Panned forests with noise of 2 pulsate by 0.3 % in detailed panels on 120, and by 0.2 where they have
 //   0.2 dB less.
 // - Noisy films have up to 0.06 dB less on 143, which leaves them their noise, than when their colours lay
-// half
-//   a pixel further right: RGB cuts off other pixels.
+//   half a pixel further right: RGB cuts off other pixels.
 // - Credits that roll by one line a field have 0.1 dB less, and those that roll by two or four 6 to 14 more.
-// - At half of their size, photographs were means of four pixels. By light, that is the truth itself (47 dB).
-// By
-//   waves, they were 6.4 dB behind, and fine lines flickered by 9 %.
+// - At half of their size, photographs were means of four pixels. By light, that is the truth itself: 47 dB.
+//   By waves, they were 6.4 dB behind, and fine lines flickered by 9 %.
 // - By waves, small photographs are up to 2.6 dB behind a longer filter: eight taps are softer. By light,
 //   they are ahead. Weights that let a tenth more through would gain 0.5 dB at half their size, but lines
 //   that come every 2.5 pixels would flicker by 8 % there in place of 5.
