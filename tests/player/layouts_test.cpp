@@ -10,6 +10,7 @@
 #include <optional>
 #include <set>
 #include <type_traits>
+#include <vector>
 
 #include "addressing/tile_mode_addressing.h"
 #include "frontend/d3d11/dxx_device.h"
@@ -111,8 +112,22 @@ private:
     const std::pair<const Key, TiledSurface>* last_ = nullptr;
 };
 
+/// What a plane's descriptor says.
+struct PlaneInTiles {
+    explicit PlaneInTiles(const HwSurface& plane)
+        : address(plane.GetGpuAddress()),
+          layoutWordA(plane.layoutWordA),
+          bytesPerElement(plane.bytesPerElement),
+          pitch(plane.pitch),
+          format(plane.format) {}
+
+    uint64_t address;
+    uint32_t layoutWordA, bytesPerElement, pitch;
+    HwFormat format;
+};
+
 /// The GPU's programs know planes by their descriptors.
-uint64_t AddressIn(Tiles& tiles, const HwSurface& plane, uint32_t x, uint32_t y) {
+uint64_t AddressIn(Tiles& tiles, const PlaneInTiles& plane, uint32_t x, uint32_t y) {
     const uint32_t word = plane.layoutWordA;
     const TileInfo codes{.banks = Bits(word, 0, 3),
                          .bankWidth = Bits(word, 3, 3),
@@ -134,7 +149,7 @@ sim::Frame ReadPicture(Tiles& tiles, VideoSurface& surface, std::span<const std:
                                : y % 2    ? PlaneRole::BottomField
                                           : PlaneRole::TopField;
         const HwSurface& plane = *surface.GetPlane(role)->GetPlaneResource(index);
-        const uint64_t at = AddressIn(tiles, plane, x, isStacked ? y / 2 : y);
+        const uint64_t at = AddressIn(tiles, PlaneInTiles(plane), x, isStacked ? y / 2 : y);
         return std::to_integer<uint16_t>(memory[plane.offset + at]);
     };
     sim::Frame frame = like;
@@ -177,7 +192,7 @@ struct TiledDeviceOf {
         engine->SetTileAddress(std::ref(*tiles));
         bed.gpu.SetEngine(sim::Engine::Decode, std::move(engine));
         // Programs go through a plane from its first byte on.
-        bed.gpu.GetMemory().SetTiles([this, plane = static_cast<const HwSurface*>(nullptr)](
+        bed.gpu.GetMemory().SetTiles([this, plane = std::optional<PlaneInTiles>()](
                                          uint64_t address, uint32_t x, uint32_t y, uint32_t) mutable {
             if (x == 0 && y == 0) plane = FindPlane(address);
             return plane ? AddressIn(*tiles, *plane, x, y) : UINT64_MAX;
@@ -199,17 +214,29 @@ struct TiledDeviceOf {
         surface.SetFormat(format);
         ASSERT_EQ(surface.SetupAllocation(), Status::Ok);
         tiled.push_back(target);
+        for (const PlaneInTiles& plane : PlanesOf(surface)) laidOut_.push_back(plane);
     }
-    const HwSurface* FindPlane(uint64_t address) {
+    static std::vector<PlaneInTiles> PlanesOf(VideoSurface& surface) {
+        std::vector<PlaneInTiles> planes;
+        for (const PlaneRole role : {PlaneRole::Frame, PlaneRole::TopField, PlaneRole::BottomField})
+            for (size_t i = 0; i < SurfaceView::kPlanes; ++i) {
+                const SurfaceView* const view = surface.GetPlane(role);
+                if (const HwSurface* const plane = view ? view->GetPlaneResource(i) : nullptr)
+                    planes.emplace_back(*plane);
+            }
+        return planes;
+    }
+    std::optional<PlaneInTiles> FindPlane(uint64_t address) {
         const std::scoped_lock lock(tiledLock_);
+        const auto findIn = [address](const std::vector<PlaneInTiles>& planes) {
+            const auto found = std::ranges::find(planes, address, &PlaneInTiles::address);
+            return found == planes.end() ? std::nullopt : std::optional(*found);
+        };
+        // The library may be writing the same descriptors anew.
+        if (const auto plane = findIn(laidOut_)) return plane;
         for (const sim::SurfaceHandle handle : tiled)
-            for (const PlaneRole role : {PlaneRole::Frame, PlaneRole::TopField, PlaneRole::BottomField})
-                for (size_t i = 0; i < SurfaceView::kPlanes; ++i) {
-                    const SurfaceView* const view = SurfaceOf(handle).GetPlane(role);
-                    const HwSurface* const plane = view ? view->GetPlaneResource(i) : nullptr;
-                    if (plane && plane->GetGpuAddress() == address) return plane;
-                }
-        return nullptr;
+            if (const auto plane = findIn(PlanesOf(SurfaceOf(handle)))) return plane;
+        return {};
     }
 
     sim::Testbed bed;
@@ -219,6 +246,7 @@ struct TiledDeviceOf {
 
 private:
     std::mutex tiledLock_;  ///< late engines have a thread of their own
+    std::vector<PlaneInTiles> laidOut_;
 };
 
 using TiledDevice = TiledDeviceOf<sim::Dx9Device>;
