@@ -24,6 +24,14 @@
 // show even sizes only: odd ones grow by one. RGB gets the colours that the application has the stream tell
 // (`EncodeSignal`). Where it says nothing, the stream tells BT.601 of small pictures and BT.709 of others.
 // Which colours NV12 and P010 have only the application knows: players guess if it doesn't tell.
+//
+// Where pictures get lost on their way, the stream can go on from one that has arrived, without a key
+// picture. The application lets the session keep some pictures (`kLongTermCount`) and
+//
+// 1. now and then has one kept (`kMarkLongTerm`), never under the number of the last one that its viewer has
+//    reported. `OutputProperty::LongTermIndex` tells which pictures were kept,
+// 2. sets `kUseLongTermOnly`, and the bit of the last reported one in `kLongTermMask`: for one picture after
+//    each loss; or for all of them, which grow by that, but can be shown whatever else was lost.
 
 namespace mmd {
 
@@ -332,7 +340,7 @@ struct EncodeH264Property {
         kConstraintFlags = 6,
         /// 1, with 3 layers 2, with 4 layers 4; one more for each kept picture. Set it before these.
         kNumRefFrames = 7,
-        kPocType = 8,
+        kPocType = 8,  ///< 2: slices don't tell the order of pictures, which spares two bytes in each
         kAnalysisMode = 9,
         kInitFlag10 = 10,
         kSliceMode = 11,
@@ -354,10 +362,12 @@ struct EncodeH264Property {
         kLongTermCount = 22,  ///< pictures that can be kept
         /// Always; the picture is kept under the next number. H.264 encoders keep the first ones behind each
         /// key picture without being asked, one under each number, whatever number is set; HEVC's don't.
+        /// Only pictures of the lowest layer are kept: behind others the next one of it is.
         kMarkLongTerm = 23,
-        kLongTermIndex = 24,    ///< always
-        kLongTermMask = 25,     ///< always; a bit for each kept picture that stays
-        kUseLongTermOnly = 26,  ///< always; the picture refers to kept ones only, after a loss
+        kLongTermIndex = 24,  ///< always
+        /// Always; for the next one: a bit for each kept picture to which others may refer from now on.
+        kLongTermMask = 25,
+        kUseLongTermOnly = 26,  ///< always; the picture refers to kept ones only, to the latest of these
         kRefreshMode = 27,      ///< `EncodeRefreshMode`
         kRefreshPeriod = 28,    ///< pictures of a wave
         kConstrainedIntraPred = 29,
@@ -444,6 +454,7 @@ struct EncodeH264Property {
         kWrittenBuffer = 129,
         kWritesBuffer = 130,
         kReadPicture = 131,
+        /// 0: a kept picture whose bit was missing in `kLongTermMask` once is never referred to again.
         kLongTermMode = 132,
     };
 };
@@ -487,8 +498,8 @@ struct EncodeHevcProperty {
         kLongTermCount = 26,
         kMarkLongTerm = 27,
         kLongTermIndex = 28,
-        kLongTermMask = 29,     ///< always; a bit for each kept picture that stays
-        kUseLongTermOnly = 30,  ///< always; the picture refers to these only, after a loss
+        kLongTermMask = 29,
+        kUseLongTermOnly = 30,
         kRefreshMode = 31,
         kRefreshPeriod = 32,
         kAmpEnabled = 33,

@@ -120,7 +120,7 @@ std::optional<H264Picture> H264Frames::Next(const H264PictureRequest& request) {
     slice.frameNumber = baseNumber_ + position.number;
     slice.order = baseOrder_ + position.order;
     slice.idrId = idrId_;
-    if (picture.type != 0) FindReference(request, picture);
+    if (picture.type != 0) FindReference(picture);
     slice.isIntra = picture.type == 0;
     stored_[picture.place] = {.type = picture.type, .frameNumber = slice.frameNumber, .order = slice.order};
     if (position.isReference) Mark(picture);
@@ -141,15 +141,17 @@ std::optional<H264Picture> H264Frames::Next(const H264PictureRequest& request) {
 }
 
 void H264Frames::DropReferences(const H264PictureRequest& request) {
-    if (!settings_.keepsLongTerm) {
-        for (uint32_t i = 0; i < settings_.longTermCount; ++i) {
-            if (!(request.longTermMask >> i & 1)) Release(longTerm_[i]);
-        }
-    }
+    const uint32_t left = settings_.keepsLongTerm ? UINT32_MAX : usableLongTerm_;
+    usableLongTerm_ = left & request.longTermMask;
+    // The application counts on what is kept there, not on what an earlier mark would put in its place.
+    const bool isCountedOn = longTermTarget_ && !request.marksLongTerm &&
+                             longTerm_[*longTermTarget_] != kNone &&
+                             (request.longTermMask >> *longTermTarget_ & 1) != 0;
+    if (isCountedOn) longTermTarget_.reset();
     for (int32_t& place : held_) Release(place);
 }
 
-void H264Frames::FindReference(const H264PictureRequest& request, H264Picture& picture) {
+void H264Frames::FindReference(H264Picture& picture) {
     const std::span pattern = PatternOf(layers_);
     const PatternPosition& position = pattern[position_];
     int32_t place = held_[position.reference];
@@ -157,9 +159,7 @@ void H264Frames::FindReference(const H264PictureRequest& request, H264Picture& p
         picture.slice.shortTermReference = position.number - pattern[position.reference].number - 1u;
     } else {
         for (uint32_t i = 0; i < settings_.longTermCount; ++i) {
-            if (longTerm_[i] == kNone) continue;
-            const bool isLeftOut = settings_.keepsLongTerm && request.dropsReferences;
-            if (isLeftOut && !(request.longTermMask >> i & 1)) continue;
+            if (longTerm_[i] == kNone || (usableLongTerm_ >> i & 1) == 0) continue;
             const auto orderOf = [this](int32_t at) { return stored_[static_cast<size_t>(at)].order; };
             if (place != kNone && orderOf(longTerm_[i]) < orderOf(place)) continue;
             place = longTerm_[i];
@@ -195,6 +195,7 @@ void H264Frames::Mark(H264Picture& picture) {
     longTermTarget_.reset();
     if (longTerm_[index] != place) Release(longTerm_[index]);
     longTerm_[index] = place;
+    usableLongTerm_ |= 1u << index;
     stored.longTermIndex = picture.longTermIndex = static_cast<int32_t>(index);
 
     H264SliceRecord& slice = picture.slice;

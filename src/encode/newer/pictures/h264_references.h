@@ -14,8 +14,8 @@ struct H264ReferenceSettings {
     uint32_t referenceFrames = 1;  ///< that decoders keep
     uint32_t temporalLayers = 1;
     uint32_t longTermCount = 0;
-    bool keepsLongTerm = false;  ///< dropped references only can't be used for one picture
-    uint16_t firstIdrId = 0;     ///< goes on behind an earlier recording, which this one may follow
+    bool keepsLongTerm = true;  ///< what one picture may not refer to, later ones may again
+    uint16_t firstIdrId = 0;    ///< goes on behind an earlier recording, which this one may follow
     RefreshSchedule::Settings refresh{};
 };
 
@@ -97,7 +97,7 @@ private:
 
     void Release(int32_t& place);
     void DropReferences(const H264PictureRequest& request);
-    void FindReference(const H264PictureRequest& request, H264Picture& picture);
+    void FindReference(H264Picture& picture);
     void Mark(H264Picture& picture);
     bool DecodersAreFull() const { return shortTermCount_ + longTermFilled_ >= settings_.referenceFrames; }
     /// Tells decoders to make room, or that a picture has become too old.
@@ -112,6 +112,7 @@ private:
     uint32_t position_ = 0;
     uint32_t baseNumber_ = 0, baseOrder_ = 0;
     uint32_t longTermFilled_ = 0;
+    uint32_t usableLongTerm_ = 0;  ///< a bit for each to which pictures may refer, until told otherwise
     /// Frame numbers of what decoders keep besides the long-term pictures, the oldest first.
     std::array<uint32_t, 16> shortTerm_{};
     uint32_t shortTermCount_ = 0;

@@ -24,12 +24,6 @@ void HevcReferences::ReleasePattern() {
     for (int8_t& slot : state_.pattern) Release(slot);
 }
 
-void HevcReferences::ReleaseLongTerm(uint32_t keptMask) {
-    for (uint32_t i = 0; i < kMostLongTerm; ++i) {
-        if ((keptMask >> i & 1) == 0) Release(state_.longTerm[i]);
-    }
-}
-
 uint32_t HevcReferences::KindFor(uint32_t request) const {
     switch (request) {
         case Request::kIdr:
@@ -61,7 +55,12 @@ Status HevcReferences::Decide(const Request& request, Picture& picture) {
     if (request.type == Request::kIdr) state_.schedule.Request();
     picture.kind = KindFor(request.type);
     if (request.longTermMask) {
-        if (!settings_.keepsLongTerm) ReleaseLongTerm(*request.longTermMask);
+        const uint32_t left = settings_.keepsLongTerm ? UINT32_MAX : state_.usableLongTerm;
+        state_.usableLongTerm = left & *request.longTermMask;
+        // The application counts on what is kept there, not on what an earlier mark would put in its place.
+        const bool isCountedOn = state_.keepAs && !request.keepAs && state_.longTerm[*state_.keepAs] >= 0 &&
+                                 (*request.longTermMask >> *state_.keepAs & 1) != 0;
+        if (isCountedOn) state_.keepAs.reset();
         ReleasePattern();
     }
 
@@ -112,7 +111,7 @@ Status HevcReferences::Decide(const Request& request, Picture& picture) {
 
 /// The picture becomes the anchor of a new pattern, and nothing before it is needed any more.
 void HevcReferences::BeginPattern(bool isIdr) {
-    ReleaseLongTerm(0);
+    for (int8_t& slot : state_.longTerm) Release(slot);
     ReleasePattern();
     const auto patternLength = static_cast<uint32_t>(HevcLayers::Of(settings_.layers).positions.size());
     if (isIdr) {
@@ -135,11 +134,10 @@ void HevcReferences::ChooseReference(const Request& request, Picture& picture) {
         return;
     }
     if (picture.kind == 0) return;
-    const bool chooses = settings_.keepsLongTerm && request.longTermMask;
     std::optional<uint32_t> latest;
     for (uint32_t i = 0; i < settings_.longTermSlots; ++i) {
         const int8_t slot = state_.longTerm[i];
-        if (slot < 0 || (chooses && (*request.longTermMask >> i & 1) == 0)) continue;
+        if (slot < 0 || (state_.usableLongTerm >> i & 1) == 0) continue;
         const uint32_t order = state_.slots[static_cast<size_t>(slot)].order;
         if (latest && order < state_.slots[*picture.reference].order) continue;
         latest = i;
@@ -183,6 +181,7 @@ void HevcReferences::Keep(Picture& picture) {
     }
     Release(state_.longTerm[*state_.keepAs]);
     state_.longTerm[*state_.keepAs] = slot;
+    state_.usableLongTerm |= 1u << *state_.keepAs;
     picture.longTermIndex = state_.keepAs;
     state_.keepAs.reset();
 }

@@ -23,8 +23,8 @@ public:
         bool isInterface106 = false;
         uint32_t layers = 1, activeLayers = 1;
         uint32_t longTermSlots = 0;
-        bool keepsLongTerm = false;  ///< those that a picture doesn't refer to stay
-        uint32_t idrInterval = 1;    ///< in intra pictures; 0: only on request
+        bool keepsLongTerm = true;  ///< what one picture may not refer to, later ones may again
+        uint32_t idrInterval = 1;   ///< in intra pictures; 0: only on request
         RefreshSchedule::Settings refresh{};
 
         /// Pictures that decoders keep besides the current one.
@@ -85,6 +85,7 @@ public:
         std::array<Slot, kMostSlots> slots{};
         std::array<int8_t, kMostLongTerm> longTerm = Empty<kMostLongTerm>();  ///< slots
         std::array<int8_t, 9> pattern = Empty<9>();                           ///< slots, by position
+        uint32_t usableLongTerm = 0;  ///< a bit for each to which pictures may refer, until told otherwise
         uint32_t activeLayers = 1;
         uint32_t position = 0;
         uint32_t anchorOrder = 0;
@@ -108,7 +109,6 @@ private:
     uint32_t KindFor(uint32_t request) const;
     void Release(int8_t& slot);
     void ReleasePattern();
-    void ReleaseLongTerm(uint32_t keptMask);
     void BeginPattern(bool isIdr);
     void ChooseReference(const Request& request, Picture& picture);
     void ReleaseUnneeded(const Picture& picture);
