@@ -61,13 +61,15 @@ H264SetRecord H264Session::Sets() const {
     const SessionProperties& values = Properties();
     const FrameSize size = SizeOfFrames();
     const uint32_t reordered = values.Value(kBPictureCount);
+    const uint32_t numberBits = H264Frames::NumberBitsFor(ReferenceSettings());
     const bool codesFields = values.Value(kFieldCoding) != 0;
     return {.profile = values.Value(kProfile),
             .constraints = values.Value(kConstraintFlags),
             .level = LevelOfStream(),
             .orderType = values.Value(kPocType),
-            .log2OrderRangeMinus4 = OrderRangeFor(reordered),
-            .frameNumberBits = H264Frames::NumberBitsFor(ReferenceSettings()),
+            // Whoever counts frames on over a gap has to know their order, too, or he doesn't show them.
+            .log2OrderRangeMinus4 = std::max(OrderRangeFor(reordered), numberBits - 4),
+            .frameNumberBits = numberBits,
             .referenceFrames = ReferenceFrames(),
             .temporalLayers = values.Value(kTemporalLayerCount),
             .width = size.width,

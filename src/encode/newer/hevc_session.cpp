@@ -52,13 +52,11 @@ FrameSize HevcSession::SizeOfFrames() const {
     return size;
 }
 
-/// Who joins a stream that is refreshed bit by bit has to look ahead through a wave.
+/// Who joins a stream that is refreshed bit by bit has to look ahead through a wave. And whoever has lost
+/// many pictures has to count on rightly, or he looks for those that are kept in another place.
 uint32_t HevcSession::OrderBits() const {
     constexpr uint32_t kUsualBits = 4, kMostBits = 16;
-    const RefreshSchedule::Settings refresh = ReferenceSettings().refresh;
-    if (refresh.waves == 0) return kUsualBits;
-    const uint64_t orders = uint64_t{refresh.waveLength - 1} * refresh.layerStep;
-    return std::clamp(static_cast<uint32_t>(std::bit_width(orders)) + 1, kUsualBits, kMostBits);
+    return Value(ids_.refreshMode) == 0 && Value(ids_.longTermSlots) == 0 ? kUsualBits : kMostBits;
 }
 
 HevcSetRecord HevcSession::Sets() const {

@@ -56,13 +56,13 @@ H264Frames::H264Frames(const H264ReferenceSettings& settings, uint32_t activeLay
 }
 
 uint32_t H264Frames::NumberBitsFor(const H264ReferenceSettings& settings) {
-    constexpr uint32_t kUsualBits = 4, kMoreBits = 8;
-    const bool mayStay = settings.longTermCount != 0 || settings.referenceFrames >= 1u << kUsualBits;
-    const uint32_t bits = mayStay ? kMoreBits : kUsualBits;
+    constexpr uint32_t kUsualBits = 4, kMostBits = 16;
     // Who joins the stream has to count through a wave, and decoders can't begin with a picture that has
-    // number 0 and isn't an IDR one: the numbers mustn't begin anew every few waves.
-    constexpr uint32_t kMostBits = 16;
-    return settings.refresh.waves == 0 ? bits : kMostBits;
+    // number 0 and isn't an IDR one: the numbers mustn't begin anew every few waves. And where pictures are
+    // kept, decoders count on rightly however many they have lost.
+    const bool needsMost = settings.refresh.waves != 0 || settings.longTermCount != 0 ||
+                           settings.referenceFrames >= 1u << kUsualBits;
+    return needsMost ? kMostBits : kUsualBits;
 }
 
 uint32_t H264Frames::PlacesFor(const H264ReferenceSettings& settings) {

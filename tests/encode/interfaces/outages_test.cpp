@@ -1,0 +1,268 @@
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+#include <gtest/gtest.h>
+#include <memory>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "encode/film.h"
+#include "encode/newer/settings/h264_properties.h"
+#include "encode/newer/settings/hevc102_properties.h"
+#include "encode/newer/settings/hevc106_properties.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/plain_decode.h"
+#include "simulator/player/property_encoder.h"
+#include "simulator/player/video_encoder.h"
+
+// Streams over links that lose pictures, many in a row. What has arrived was kept, and the stream goes on
+// from there without a key picture.
+
+namespace mmd::outages_test {
+namespace {
+
+using sim::PropertyEncoder;
+using sim::VideoEncoder;
+
+constexpr uint32_t kWidth = 192, kHeight = 128;
+
+/// How an application wants a picture to be coded, by the numbers of pictures that the encoder keeps.
+struct Wish {
+    std::optional<uint32_t> keepAs{}, referTo{};
+};
+struct CodedPicture {
+    sim::ByteList data{};
+    std::optional<uint32_t> keptAs{};
+    bool isAsWished = true;  ///< as far as the encoder tells
+};
+
+class Encoder {
+public:
+    virtual ~Encoder() = default;
+    /// Nothing where the wish can't be met.
+    virtual std::optional<CodedPicture> Encode(sim::SurfaceHandle picture, const Wish& wish) = 0;
+};
+
+struct Stream {
+    uint32_t layers, keptPictures;
+};
+
+template <class Property, PropertyEncoder::Interface kInterface>
+class NewerEncoder final : public Encoder {
+public:
+    NewerEncoder(sim::Dx9Device& device, const Stream& stream) : encoder_(device, kInterface) {
+        Set(Property::kWidth, kWidth);
+        Set(Property::kHeight, kHeight);
+        if constexpr (requires { Property::kNumRefFrames; }) Set(Property::kNumRefFrames, 16);
+        if constexpr (requires { Property::kPocType; })
+            Set(Property::kPocType, stream.layers % 3 == 0 ? 2 : 0);
+        Set(Property::kTemporalLayerCount, stream.layers);
+        Set(Property::kActiveTemporalLayers, stream.layers);
+        Set(Property::kLongTermCount, stream.keptPictures);
+        EXPECT_EQ(encoder_.SetState(PropertyEncoder::kRunning), 0u);
+    }
+
+    std::optional<CodedPicture> Encode(sim::SurfaceHandle picture, const Wish& wish) override {
+        Set(Property::kMarkLongTerm, wish.keepAs.has_value());
+        Set(Property::kLongTermIndex, wish.keepAs.value_or(0));
+        Set(Property::kUseLongTermOnly, wish.referTo.has_value());
+        Set(Property::kLongTermMask, 1u << wish.referTo.value_or(0));
+        encoder_.SetSurface(Property::kInputPicture, picture);
+        if (encoder_.Encode() != 0) return {};
+        CodedPicture coded;
+        while (const auto output = encoder_.Poll()) {
+            coded.data.insert(coded.data.end(), output->data.begin(), output->data.end());
+            const auto index = static_cast<int32_t>(Get(OutputProperty::LongTermIndex));
+            if (index >= 0) coded.keptAs = static_cast<uint32_t>(index);
+            if (!wish.referTo) continue;
+            const uint32_t wanted =
+                kInterface == PropertyEncoder::Interface::H264 ? 1u << *wish.referTo : *wish.referTo;
+            coded.isAsWished &= Get(OutputProperty::LongTermMask) == wanted;
+        }
+        return coded;
+    }
+
+private:
+    uint32_t Get(OutputProperty output) {
+        constexpr uint32_t kFirst = kInterface == PropertyEncoder::Interface::Hevc
+                                        ? EncodeHevcProperty::kFirstOutput
+                                        : EncodeH264Property::kFirstOutput;
+        PropertyEncoder::Value value;
+        EXPECT_EQ(encoder_.Get(kFirst + static_cast<uint32_t>(output), value), 0u);
+        return static_cast<uint32_t>(value.value);
+    }
+    void Set(uint32_t property, uint64_t value) { EXPECT_EQ(encoder_.Set(property, value), 0u) << property; }
+
+    PropertyEncoder encoder_;
+};
+
+class FirstEncoder final : public Encoder {
+public:
+    FirstEncoder(sim::Dx9Device& device, const Stream& stream)
+        : encoder_(device, {.width = kWidth,
+                            .height = kHeight,
+                            .longTerm = stream.keptPictures,
+                            .layers = stream.layers}) {
+        const sim::ApplicationRecord pattern(60, {{12, stream.layers - 1}});
+        EXPECT_EQ(encoder_.SetParameters(VideoEncoder::kLayers, pattern), 0u);
+    }
+
+    std::optional<CodedPicture> Encode(sim::SurfaceHandle picture, const Wish& wish) override {
+        VideoEncoder::Request request{.keepAs = wish.keepAs};
+        if (wish.referTo) request.useOnly = 1u << *wish.referTo;
+        if (encoder_.Encode(picture, request) != 0) return {};
+        CodedPicture coded{.keptAs = wish.keepAs};
+        for (const VideoEncoder::Output& output : encoder_.Take())
+            coded.data.insert(coded.data.end(), output.data.begin(), output.data.end());
+        return coded;
+    }
+
+private:
+    VideoEncoder encoder_;
+};
+
+/// An application whose viewer reports what he has seen, some pictures later.
+class Voyage : encode_test::Dice {
+public:
+    Voyage(sim::Dx9Device& device, Encoder& encoder, uint32_t keptPictures, uint32_t seed)
+        : Dice(seed),
+          device_(device),
+          encoder_(encoder),
+          surface_(device.CreateSurface({.width = kWidth, .height = kHeight})),
+          delay_(1 + Up(12)),
+          alwaysRefersToSeen_(Chance(50)),
+          kept_(keptPictures) {}
+    ~Voyage() { device_.DestroySurface(surface_); }
+
+    void Run(uint32_t outages, auto decode) {
+        for (uint32_t i = 0; i < outages; ++i) {
+            Send(2 * delay_ + Up(20), true);
+            Send(Chance(50) ? 1 + Up(30) : 1 + Up(999), false);
+        }
+        Send(2 * delay_ + 20, true);
+        if (testing::Test::HasFatalFailure()) return;
+        const std::vector<sim::Frame> shown = decode(stream_);
+        auto next = shown.begin();
+        for (const auto& [number, frame] : good_) {
+            next = std::find(next, shown.end(), frame);
+            ASSERT_NE(next, shown.end())
+                << "picture " << number << " of " << pictures_.size() << " isn't shown";
+            ++next;
+        }
+    }
+
+private:
+    struct Picture {
+        bool hasArrived = false, isGood = false;
+    };
+
+    void Send(uint32_t pictures, bool arrive) {
+        for (uint32_t i = 0; i < pictures && !testing::Test::HasFatalFailure(); ++i) SendOne(arrive);
+    }
+    void SendOne(bool arrives) {
+        const auto number = static_cast<uint32_t>(pictures_.size());
+        if (number >= delay_ && pictures_[number - delay_].hasArrived) heard_ = number - delay_;
+        const std::optional<uint32_t> seen = LatestSeen();
+        Wish wish{.keepAs = ChooseNumber(seen)};
+        const bool hasTrouble = heard_ && !pictures_[*heard_].isGood && lastCure_ <= *heard_;
+        if (alwaysRefersToSeen_ || hasTrouble) wish.referTo = seen;
+        if (wish.referTo) lastCure_ = number;
+
+        // What nobody sees changes less often, which takes less time.
+        const sim::Frame frame = encode_test::DrawPicture(arrives ? number : number | 31, kWidth, kHeight);
+        sim::DrawFrame(device_.View(surface_), frame);
+        std::optional<CodedPicture> coded = encoder_.Encode(surface_, wish);
+        if (!coded) {  // not every picture can be kept
+            wish.keepAs.reset();
+            coded = encoder_.Encode(surface_, wish);
+        }
+        ASSERT_TRUE(coded && coded->isAsWished) << number;
+        if (coded->keptAs) kept_.at(*coded->keptAs) = number;
+
+        viewerHasAll_ = arrives && (viewerHasAll_ || wish.referTo);
+        pictures_.push_back({arrives, viewerHasAll_});
+        if (!arrives) return;
+        stream_.insert(stream_.end(), coded->data.begin(), coded->data.end());
+        if (viewerHasAll_) good_.emplace_back(number, frame);
+    }
+    /// The latest kept picture of which the application knows that the viewer has it.
+    std::optional<uint32_t> LatestSeen() const {
+        std::optional<uint32_t> latest;
+        for (uint32_t i = 0; i < kept_.size(); ++i) {
+            const bool isSeen = kept_[i] && heard_ && *kept_[i] <= *heard_ && pictures_[*kept_[i]].isGood;
+            if (isSeen && (!latest || *kept_[i] > *kept_[*latest])) latest = i;
+        }
+        return latest;
+    }
+    /// Under which the picture may be kept without harm.
+    std::optional<uint32_t> ChooseNumber(std::optional<uint32_t> seen) {
+        if (!pictures_.empty() && Chance(50)) return {};
+        for (uint32_t i = 0; i < kept_.size(); ++i) {
+            const bool isOnItsWay = kept_[i] && (!heard_ || *kept_[i] > *heard_);
+            if (i != seen && !isOnItsWay) return i;
+        }
+        return {};
+    }
+
+    sim::Dx9Device& device_;
+    Encoder& encoder_;
+    const sim::SurfaceHandle surface_;
+    const uint32_t delay_;                       ///< of reports, in pictures
+    const bool alwaysRefersToSeen_;              ///< or only once something was lost
+    std::vector<std::optional<uint32_t>> kept_;  ///< the picture under each number
+    std::vector<Picture> pictures_;
+    std::optional<uint32_t> heard_;  ///< the latest picture of which the viewer has reported
+    uint32_t lastCure_ = 0;
+    bool viewerHasAll_ = true;  ///< that the next picture needs
+    sim::ByteList stream_;
+    std::vector<std::pair<uint32_t, sim::Frame>> good_;
+};
+
+/// However many pictures are lost, players are right again from the first one that refers to what they have,
+/// and show each from there on.
+template <class T>
+void Survive(const sim::Chip& chip, std::vector<sim::Frame> (*decode)(sim::ByteView stream)) {
+    constexpr uint32_t kOutages = 2, kLayers = 4;
+    const auto [first, end] = encode_test::RandomSeeds(kLayers);
+    sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    for (uint32_t seed = first; seed < end && !testing::Test::HasFailure(); ++seed) {
+        SCOPED_TRACE(seed);
+        const Stream stream{.layers = 1 + seed % kLayers, .keptPictures = 2 + seed / kLayers % 3};
+        T encoder(dx9, stream);
+        Voyage(dx9, encoder, stream.keptPictures, seed).Run(kOutages, decode);
+    }
+}
+
+using Interface = PropertyEncoder::Interface;
+using H264 = NewerEncoder<H264Property, Interface::H264>;
+using Hevc = NewerEncoder<Hevc102Property, Interface::Hevc>;
+using DecodeEngineHevc = NewerEncoder<Hevc106Property, Interface::DecodeEngineHevc>;
+
+TEST(Outages, OfH264End) { Survive<H264>(sim::kChip146, sim::DecodeH264); }
+TEST(Outages, OfHevcEnd) { Survive<Hevc>(sim::kChip146, sim::DecodeHevc); }
+TEST(Outages, OfTheDecodeEnginesOwnInterfaceEnd) {
+    Survive<DecodeEngineHevc>(sim::kChip141, sim::DecodeHevc);
+}
+TEST(Outages, DISABLED_OfTheFirstEncoderEnd) { Survive<FirstEncoder>(sim::kChip130, sim::DecodeH264); }
+
+/// Pictures of upper layers leave their marks to the next one of the lowest layer.
+template <class T>
+void CountOnKeptPicture(const sim::Chip& chip) {
+    sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    const sim::SurfaceHandle picture = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+    T encoder(dx9, {.layers = 2, .keptPictures = 1});
+    EXPECT_EQ(encoder.Encode(picture, {.keepAs = 0})->keptAs, 0u);
+    EXPECT_EQ(encoder.Encode(picture, {.keepAs = 0})->keptAs, std::nullopt);
+    EXPECT_EQ(encoder.Encode(picture, {.referTo = 0})->keptAs, std::nullopt) << "the viewer may not get it";
+}
+TEST(Outages, LeaveWhatOthersReferTo) {
+    CountOnKeptPicture<H264>(sim::kChip146);
+    CountOnKeptPicture<Hevc>(sim::kChip146);
+    CountOnKeptPicture<DecodeEngineHevc>(sim::kChip141);
+}
+
+}  // namespace
+}  // namespace mmd::outages_test
