@@ -12,8 +12,9 @@ ByteList FirstEncodeEngine::CodeShown(Stream& stream) {
     const size_t width = (properties.width + 15) / 16 * 16, height = (properties.height + 15) / 16 * 16;
     ByteList luma(width * height), chroma(width * height / 2, std::byte{128});
     for (size_t i = 0; i < luma.size(); ++i) {
-        luma[i] = DisplaySample(stream.shown, static_cast<uint32_t>(i / width));
+        luma[i] = DisplaySample(displayed_, static_cast<uint32_t>(i / width));
     }
+    ++displayed_;
     ByteList codedLuma(luma.size()), codedChroma(chroma.size());
     H264Coder::Picture picture;
     picture.isIdr = picture.insertsHeaders = picture.messages.beginsPeriod = true;

@@ -40,9 +40,10 @@ public:
     /// From now on the engine tells of a display's settings, too.
     void ReportSettings() { reportsSettings_ = true; }
 
-    /// What a display shows: rows of grey that move from picture to picture.
+    /// What a display shows: bands of grey that tell which picture it is. It goes on where a stream begins
+    /// anew.
     static std::byte DisplaySample(uint32_t picture, uint32_t row) {
-        return static_cast<std::byte>(32 + (row / 16 + picture) % 12 * 16);
+        return static_cast<std::byte>(32 + (row / 16 % 2 == 0 ? picture : picture / 12) % 12 * 16);
     }
 
 private:
@@ -70,7 +71,7 @@ private:
         Memory::Pin secondMemory;
         std::span<std::byte> secondOutput;
         uint32_t secondWritten = 0;
-        uint32_t shown = 0;          // pictures of a display
+        uint32_t shown = 0;          // pictures of a display since the start
         uint32_t nextPicture = 0;    // by the driver's count
         bool lacksPictures = false;  // that never came, since the last IDR picture
 
@@ -119,12 +120,13 @@ private:
                                   const PictureMemory& coded);
     /// Codes what a display would show: the engine has nothing but its own pictures and sounds.
     void CodeDisplay(Work& work, Stream& stream, const Group& group);
-    static ByteList CodeShown(Stream& stream);
+    ByteList CodeShown(Stream& stream);
     static void TellOfDisplay(Work& work, const Group& group, const driver::DisplayReport& report);
     static std::span<std::byte> RecordAt(Work& work, const Group& group, uint32_t place);
     void Report(Work& work, Group& group, const driver::Report& report);
 
     std::map<std::pair<uint64_t, uint32_t>, Stream> streams_;  // by context and the driver's name
+    uint32_t displayed_ = 0;                                   ///< pictures of all displays
     RgbInput rgb_;
     ByteList aside_;
     std::atomic<uint32_t> left_ = UINT32_MAX;

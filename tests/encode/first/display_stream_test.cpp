@@ -316,6 +316,21 @@ TEST(DisplayStream, TellsOfPicturesThatTheHostHasDropped) {
     EXPECT_EQ(sim::DecodeH264(film.stream).size(), 1u);
 }
 
+/// The engine may have forgotten the stream, but beginning it anew would write over them.
+TEST(DisplayStream, KeepsPicturesThatWaitWhereOthersAreLost) {
+    sim::Testbed bed;
+    encode_test::UseOldDisplayEngine(bed.recordB);
+    DisplayFilm film(*bed.OpenDx9().Library(), 640, 480);
+    for (int i = 0; i < 3; ++i) ASSERT_EQ(film.Add(), 0u);
+    bed.faults.Fail(sim::Callback::CommitCommandBuffer, 2);
+    for (int i = 0; i < 2; ++i) ASSERT_EQ(film.Add(), 0u);
+    ASSERT_EQ(film.SetConstantRate(100'000'000), 0u);
+    ASSERT_EQ(film.Add(), 0u);
+    film.Collect(8);
+    EXPECT_EQ(film.lost, 2u);
+    ExpectDisplay(sim::DecodeH264(film.stream), 4);
+}
+
 /// Sound alone may be silent for long, and the engine may fail with pictures.
 TEST(DisplayStream, GoesOnAfterPicturesWithoutOutputs) {
     for (const uint32_t fault : {0u, 1u}) {
@@ -372,17 +387,7 @@ TEST(DisplayStream, TellsOfEachPictureOnRoughHosts) {
         EXPECT_TRUE(platform::WaitUntil(isOver, std::chrono::seconds(5)));
         film.Collect();
         EXPECT_EQ(film.pictures + film.lost, accepted);
-        const std::vector<sim::Frame> frames = sim::DecodeH264(film.stream);
-        EXPECT_EQ(frames.size(), film.pictures);
-        uint32_t number = 0;
-        for (const sim::Frame& frame : frames) {
-            const auto shows = [&](uint32_t picture) {
-                return static_cast<std::byte>(frame.planes[0][0]) ==
-                       sim::FirstEncodeEngine::DisplaySample(picture, 0);
-            };
-            if (!shows(number)) number = 0;  // the stream was started once more
-            EXPECT_TRUE(shows(number++));
-        }
+        ExpectDisplay(sim::DecodeH264(film.stream), film.pictures);
     }
 }
 

@@ -44,8 +44,12 @@ public:
     /// Whether the engine has room for a picture more, of any size.
     bool HasRoom();
     /// Whether the engine doesn't know the session: it has lost the first picture, or two in a row. The host
-    /// can drop commands without a word, and reset the GPU.
-    bool MissesStart() const { return lostInTurn_ > uint32_t{knowsSession_}; }
+    /// can drop commands without a word, and reset the GPU. A new start waits until the application has taken
+    /// all outputs, as the engine would write over them.
+    bool MissesStart() const {
+        const bool hasOutputs = read_ != known_ || picturesOnTheirWay_ != 0;
+        return !hasOutputs && lostInTurn_ > uint32_t{knowsSession_};
+    }
     /// What is ready, the oldest first; without `outputs` it is only counted.
     Status QueryOutputs(size_t& count, std::span<Output> outputs);
     /// The application is done with all outputs up to this one.
