@@ -35,6 +35,7 @@ enum Command : uint32_t {
     kEncode = 13,
     kReInitialize = 17,
     kGetTiming = 20,
+    kGetLayerRate = 24,
 };
 
 /// An application with a stream, a surface and what it says in the records of its commands.
@@ -58,8 +59,8 @@ struct Application {
         return encoder.Command(kEncode, &in, &out, std::span(surfaces).first(count - 1));
     }
     /// A word of a group of parameters.
-    uint32_t Read(uint32_t command, size_t offset) {
-        ApplicationRecord group(600), in(24);
+    uint32_t Read(uint32_t command, size_t offset, uint32_t layer = 0) {
+        ApplicationRecord group(600), in(24, {{8, layer}});
         out.Put(8, group.Address());
         EXPECT_EQ(Run(command, in), 0u);
         return group.Get(offset);
@@ -108,6 +109,25 @@ TEST(SessionCommands, KeepLongPeriodsOfRateControl) {
     ASSERT_EQ(
         application.encoder.SetParameters(VideoEncoder::kRate, RateSettings(1'000'000, {{28, kPeriod}})), 0u);
     EXPECT_EQ(application.Read(kGetRate, 28), kPeriod);
+}
+
+/// Who takes these rates over and says how many bits each layer may have gets so many.
+TEST(SessionCommands, ShareAStreamsPicturesAmongItsLayers) {
+    Application application({.width = kWidth, .height = kHeight, .layers = 4});
+    const auto add = [&](uint32_t layers) {
+        double pictures = 0;
+        for (uint32_t layer = 0; layer < layers; ++layer) {
+            pictures += static_cast<double>(application.Read(kGetLayerRate, 20, layer)) /
+                        application.Read(kGetLayerRate, 24, layer);
+        }
+        return pictures;
+    };
+    const double all = add(1);
+    for (const uint32_t layers : {3, 4, 2, 1}) {
+        const ApplicationRecord pattern(60, {{12, layers - 1}});
+        ASSERT_EQ(application.encoder.SetParameters(VideoEncoder::kLayers, pattern), 0u);
+        EXPECT_DOUBLE_EQ(add(layers), all) << layers;
+    }
 }
 
 /// The engine looks for motion in another way there, from the first picture on.

@@ -272,11 +272,15 @@ TEST(StreamHeaders, ChangeInFrontOfIdrPicturesAlone) {
         for (const bool asks : {false, true}) {
             SCOPED_TRACE(testing::Message() << layers << " layers" << (asks ? ", asked for" : ""));
             TellingFilm film({.width = kWidth, .height = kHeight, .layers = layers});
+            const ApplicationRecord pattern(60, {{4, 1}, {12, layers - 1}});
+            if (layers != 0) {
+                ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kLayers, pattern), 0u);
+            }
             const ApplicationRecord settings(132, {{12, 1}, {32, 0}, {40, asks ? 0 : 3}});
             ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
             ASSERT_EQ(film.Tell({{kTiming, 1}}), 0u);
             film.Add(5);
-            film.SetRate(60, 1);
+            film.SetRate(60, layers != 0 ? 4 : 1);  // the lowest of three layers has every fourth picture
             film.Add(1, {.insertsHeaders = asks});
             film.Add(8);
             const strict::h264::Stream stream = film.Read();

@@ -133,9 +133,11 @@ bool EncodeParams::ValidateRate(const ParamContext& context, uint32_t block) {
         return true;
     }
     CorrectRates(context, block);
+    // The lowest of four layers has every eighth picture.
+    const uint32_t slowest = context.mode == EncodeMode::Layers ? 8 : 1;
     return rate.bitrate <= context.caps->highestBitrate &&
            (rate.keepsBitsPerPicture != 1 || context.wasSent) && rate.rateDenominator != 0 &&
-           rate.rateDenominator <= rate.rateNumerator;
+           rate.rateDenominator <= uint64_t{slowest} * rate.rateNumerator;
 }
 
 /// Brings the bit rates and the period of a block into what its method makes of them.
@@ -196,9 +198,11 @@ void EncodeParams::Merge(const EncodeParams& given, const ParamContext& context)
             bufferTiming.period = picture.idrPeriod;
         }
     }
-    if (context.mode == EncodeMode::Layers && take(kLayerGroup, layers, given.layers) &&
-        layers.highestLayer != before.layers.highestLayer) {
-        for (uint32_t layer = 0; layer <= layers.highestLayer; ++layer) changed |= RateGroupOf(2 * layer);
+    if (context.mode == EncodeMode::Layers && take(kLayerGroup, layers, given.layers)) {
+        for (uint32_t layer = 0; layer <= layers.highestLayer; ++layer) {
+            if (SharePictures(context, layer) || layers.highestLayer != before.layers.highestLayer)
+                changed |= RateGroupOf(2 * layer);
+        }
     }
     for (uint32_t block = 0; block < kRateBlocks; ++block) {
         if (!take(RateGroupOf(block), rates[block], given.rates[block])) continue;

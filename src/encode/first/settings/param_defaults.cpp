@@ -19,6 +19,9 @@ uint32_t UsualBufferBits(const ParamContext& context) {
     return context.usage == kNormalUsage ? 10'000'000 : LimitsOfLevel(context.level).bufferBits;
 }
 
+/// Each layer doubles the pictures: it has as many as all below it.
+uint32_t ShareOf(uint32_t layer) { return layer == 0 ? 1 : 1u << (layer - 1); }
+
 }  // namespace
 
 void EncodeParams::SetDefaults(const ParamContext& context) {
@@ -33,8 +36,7 @@ void EncodeParams::SetDefaults(const ParamContext& context) {
 
 void EncodeParams::SetRateDefaults(const ParamContext& context, uint32_t layer) {
     const bool hasLayers = context.mode == EncodeMode::Layers;
-    // Each layer doubles the pictures.
-    const uint32_t scale = layer == 0 ? 1 : 1u << (layer - 1);
+    const uint32_t scale = ShareOf(layer);
     const uint32_t bitrate = hasLayers ? kUsualBitrate / 8 * scale : kUsualBitrate;
     const uint32_t block = 2 * layer;
     rates[block] = {.method = hasLayers ? Rates::kFixedQp : Rates::kVariable,
@@ -49,6 +51,17 @@ void EncodeParams::SetRateDefaults(const ParamContext& context, uint32_t layer) 
                     .highestQp = kHighestQp,
                     .qpOffsets = {4, 2}};
     ComputeTargets(block);
+}
+
+bool EncodeParams::SharePictures(const ParamContext& context, uint32_t layer) {
+    Rates& rate = rates[2 * layer];
+    const uint32_t all = context.rateDenominator, own = all << layers.highestLayer;
+    const bool isUsual = rate.rateNumerator == context.rateNumerator * ShareOf(layer) &&
+                         std::ranges::count(std::array{all, 2 * all, 4 * all, 8 * all}, rate.rateDenominator);
+    if (!isUsual || rate.rateDenominator == own) return false;
+    rate.rateDenominator = own;
+    ComputeTargets(2 * layer);
+    return true;
 }
 
 void EncodeParams::SetSearchDefaults(const ParamContext& context) {
@@ -158,8 +171,11 @@ void EncodeParams::ComputeTargets(uint32_t block) {
 
 void EncodeParams::ComputeUsability() {
     const Rates& rate = rates[0];
-    usability.num_units_in_tick = rate.rateDenominator;
-    usability.time_scale = 2 * rate.rateNumerator;
+    // The stream's rate, of which the lowest layer has a part.
+    const uint32_t parts = 1u << layers.highestLayer;
+    const bool isDivided = rate.rateDenominator % parts == 0;
+    usability.num_units_in_tick = isDivided ? rate.rateDenominator / parts : rate.rateDenominator;
+    usability.time_scale = 2 * rate.rateNumerator * (isDivided ? 1 : parts);
     // Data come in no faster than at the peak rate, which is the target where the rate is constant.
     const auto inKilobits = [](uint32_t bits) { return std::max(bits >> 10, 1u) - 1; };
     for (size_t i = 0; i <= std::min(usability.cpb_cnt_minus1, 31u); ++i) {
@@ -186,7 +202,7 @@ void EncodeParams::ComputeTimingFlags() {
     // Frames are left out of the count at 1,000/1,001 of a whole rate.
     constexpr uint32_t kTwoInAMinute = 4 << 3;
     constexpr uint32_t kOtherFlags = Timing::kNuitFieldBased | Timing::kDiscontinuity | Timing::kCountDropped;
-    const uint32_t numerator = rates[0].rateNumerator, denominator = rates[0].rateDenominator;
+    const uint32_t numerator = usability.time_scale / 2, denominator = usability.num_units_in_tick;
     if (numerator != 0) {
         pictureTiming.ticksPerFrame = static_cast<uint32_t>(uint64_t{denominator} * kTicks / numerator);
     }
