@@ -325,6 +325,7 @@ struct EncodeH264Picture {
     uint32_t endsToo = 0;
     uint32_t limitsReferences = 0;
     uint32_t allowedLongTerm = 0;  ///< a bit for each kept picture that this one may refer to
+    /// With layers only pictures of the lowest one can be kept: each second, fourth or eighth.
     uint32_t isKept = 0;
     uint32_t keptAs = 0;
     uint32_t firstReferenceUse = 0;

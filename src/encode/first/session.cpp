@@ -718,8 +718,12 @@ Status Session::QueryEngine(size_t& count, std::span<Output> outputs, bool waits
     const Status status = engine_->QueryOutputs(count, outputs, waits);
     NoteLoss();
     if (status != Status::Ok || !outputs.data()) return status;
-    for (const Output& output : outputs.first(count)) {
+    const uint32_t numbers = (1u << request_.longTermCount) - 1;
+    for (Output& output : outputs.first(count)) {
         if (output.status >= Output::kFirstClass) protectsPictures_ = output.status == Output::kThirdClass;
+        // Layers have a further one, which isn't the application's.
+        if (output.longTermMask && (*output.longTermMask &= numbers) == 0) output.longTermMask.reset();
+        if (output.longTermIndex >= request_.longTermCount) output.longTermIndex = 0;
     }
     return status;
 }

@@ -147,20 +147,29 @@ TEST(H264Encoding, PutsPicturesInOrder) {
 }
 
 TEST(H264Encoding, HasLayersThatCanBeLeftOut) {
-    for (uint32_t layers = 1; layers <= 4; ++layers) {
-        SCOPED_TRACE(layers);
+    for (const auto& [layers, longTerm] :
+         {std::pair{1u, 0u}, {2u, 0u}, {3u, 0u}, {4u, 0u}, {2u, 1u}, {3u, 1u}, {4u, 1u}, {4u, 2u}}) {
+        SCOPED_TRACE(testing::Message() << layers << " layers, " << longTerm << " kept pictures");
         Testbed bed;
-        StreamFilm film(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .layers = 4});
+        StreamFilm film(bed.OpenDx9(),
+                        {.width = kWidth, .height = kHeight, .longTerm = longTerm, .layers = 4});
         ASSERT_TRUE(film.encoder) << film.encoder.Result();
         const sim::ApplicationRecord pattern(60, {{12, layers - 1}});
         ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kLayers, pattern), 0u);
-        // The pattern alone says which pictures are needed.
-        for (int i = 0; i < 33; ++i)
-            ASSERT_EQ(film.Add({.type = i % 3 == 1 ? Type::Disposable : Type::Automatic}), 0u) << i;
+        for (int i = 0; i < 33; ++i) {
+            // The pattern alone says which pictures are needed.
+            VideoEncoder::Request request{.type = i % 3 == 1 ? Type::Disposable : Type::Automatic};
+            if (longTerm != 0 && i % 24 == 8) request = {.keepAs = longTerm - 1};
+            ASSERT_EQ(film.Add(request), 0u) << i;
+            // Decoders without that layer would go on with another picture under this number.
+            if (layers == 4 && longTerm != 0 && i == 3) {
+                EXPECT_NE(film.Add({.keepAs = 0}), 0u);
+            }
+        }
         EXPECT_TRUE(film.ShowsAll());
-        // Every second picture is in the highest layer, and no other one needs it.
-        const size_t needed = film.ShowWithoutUnneeded();
-        EXPECT_EQ(needed, layers == 1 ? 33u : 17u);
+        for (uint32_t left = 1; left == 1 || left < layers; ++left) {
+            EXPECT_EQ(film.ShowWithoutUnneeded(1 << (layers - left)), (32 >> (layers - left)) + 1) << left;
+        }
     }
 }
 

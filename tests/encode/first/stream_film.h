@@ -108,16 +108,16 @@ public:
     }
 
     /// How many pictures decoders show without those that no other needs, all of them right. 0: some are
-    /// wrong.
-    size_t ShowWithoutUnneeded() const {
+    /// wrong. They may get no more than each `step`th picture.
+    size_t ShowWithoutUnneeded(size_t step = 1) const {
         size_t shown = 0;
         auto expected = given_.begin();
         for (const sim::ByteList& stream : streams_) {
             sim::ByteList kept;
+            size_t slice = 0;
             for (const sim::ByteView unit : sim::SplitUnits(stream)) {
-                if (sim::h264::UnitHeader(unit[0]).IsSlice() && (unit[0] & std::byte{0x60}) == std::byte{0}) {
-                    continue;
-                }
+                const bool isUnneeded = (unit[0] & std::byte{0x60}) == std::byte{0};
+                if (sim::h264::UnitHeader(unit[0]).IsSlice() && (slice++ % step != 0 || isUnneeded)) continue;
                 kept.insert(kept.end(), {std::byte{0}, std::byte{0}, std::byte{1}});
                 kept.insert(kept.end(), unit.begin(), unit.end());
             }

@@ -70,7 +70,7 @@ PictureOrderBase::Places LayerOrder::PlacesOf(const Session& session) {
 }
 
 LayerOrder::LayerOrder(const Session& session, uint16_t firstIdrId, PictureSink& sink)
-    : PictureOrderBase(PlacesOf(session), std::max(session.longTermCount, 1u), 1, firstIdrId, sink),
+    : PictureOrderBase(PlacesOf(session), session.longTermCount + 1, 1, firstIdrId, sink),
       session_(session) {}
 
 bool LayerOrder::Configure(const OrderConfig& config) {
@@ -143,7 +143,6 @@ PictureType LayerOrder::ChooseType(PictureRequest& request) {
     const uint64_t period =
         uint64_t{config_.countingPeriods[config_.layers - 1]} * (config_.layers > 1 ? 2 : 1);
     if (period != 0 && state_.pictures % period == 0) state_.recounts = true;
-    if (session_.longTermCount == 0) request.longTermIndex = 0;
     return type;
 }
 
@@ -153,15 +152,14 @@ bool LayerOrder::Take(PictureRequest request, const Snapshot& before) {
     const PictureType chosen = ChooseType(request);
     const uint32_t layer = kPatterns[config_.layers - 1][state_.position].layer;
     const bool isReference = config_.layers == 1 || layer != config_.layers - 1;
-    // Decoders keep no picture of the highest layer.
-    if (request.longTermIndex && !isReference) return false;
+    // Who leaves out other layers would miss it, or have an earlier one under its number.
+    if (request.longTermIndex && (layer != 0 || *request.longTermIndex >= session_.longTermCount))
+        return false;
+    if (request.longTermMask)
+        *request.longTermMask &= static_cast<uint16_t>((1u << session_.longTermCount) - 1);
     // The pattern says which pictures are needed.
     const PictureType type = chosen == PictureType::Disposable && isReference ? PictureType::P : chosen;
-    // Only applications with long-term pictures can want to keep what they call disposable.
-    if (!SetLongTermRequest(request, session_.longTermCount == 0 ? type : chosen)) return false;
-    // The other layers need a place, too.
-    const uint32_t places = FreeReferenceCount();
-    if (layer == 0 && !request.longTermIndex && places < (config_.layers >= 3 ? 2u : 1u)) return false;
+    if (!SetLongTermRequest(request, chosen)) return false;
     if (state_.recounts && !LookAhead(given, before)) return false;
 
     PictureRecord record{.request = request, .type = type};
@@ -181,6 +179,12 @@ bool LayerOrder::Take(PictureRequest request, const Snapshot& before) {
     state_.position = (state_.position + 1) % PatternLength();
     state_.unitPosition = (state_.unitPosition + 1) % UnitLength();
     return true;
+}
+
+/// The lowest layer's pictures always are such, the latest one under a number of its own. Who leaves out
+/// other layers takes their missing frame numbers for pictures, which push out what isn't kept.
+uint32_t LayerOrder::UsualLongTermIndex(const PictureRecord& record) const {
+    return record.layer == 0 ? std::min(FirstUnusedLongTerm(), session_.longTermCount) : kNone;
 }
 
 bool LayerOrder::SelectReferences(PictureRecord& record, References& references) {
@@ -289,7 +293,6 @@ bool LayerOrder::LookAhead(const PictureRequest& first, const Snapshot& before) 
         while (!counter.IsFull(layer)) {
             if (!ahead.AddPicture(request)) return false;
             request = {};
-            if (session_.longTermCount != 0 && ahead.state_.position == 0) request.longTermIndex = 0;
         }
         state_.remaining[layer] = counter.counts[layer];
         ExtendCounts(state_.remaining[layer], counter.PlayedOf(layer), config_.countingPeriods[layer]);

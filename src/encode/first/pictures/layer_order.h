@@ -73,7 +73,7 @@ private:
     uint32_t ChooseForgotten(const PictureRecord& record) const;
     bool IsNeeded(uint32_t frameNumber) const;
     void FollowDecoder(const PictureRecord& record);
-    bool KeepsForLong(const PictureRecord&) const override { return state_.position == 0; }
+    uint32_t UsualLongTermIndex(const PictureRecord&) const override;
     void ForgetShortTerm() override;
     bool LookAhead(const PictureRequest& first, const Snapshot& before);
 

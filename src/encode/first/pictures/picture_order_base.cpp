@@ -1,7 +1,6 @@
 #include "encode/first/pictures/picture_order_base.h"
 
 #include <algorithm>
-#include <bit>
 #include <span>
 
 namespace mmd::first {
@@ -112,10 +111,8 @@ bool PictureOrderBase::SetLongTermRequest(const PictureRequest& request, Picture
 }
 
 uint32_t PictureOrderBase::LongTermIndexOf(const PictureRecord& record) const {
-    uint32_t index = dpb_.requestedLongTerm;
-    if (index == kNone && KeepsForLong(record)) {
-        index = static_cast<uint32_t>(std::countr_one(dpb_.longTermUsed));
-    }
+    const uint32_t wanted = dpb_.requestedLongTerm;
+    const uint32_t index = wanted != kNone ? wanted : UsualLongTermIndex(record);
     return index < longTermCount_ ? index : kNone;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <bit>
 #include <cstdint>
 
 #include "encode/first/pictures/picture_record.h"
@@ -74,8 +75,8 @@ protected:
 
     virtual bool SelectReferences(PictureRecord& record, References& references) = 0;
     virtual void AfterPicture(const PictureRecord& record) = 0;
-    /// Whether a picture becomes a long-term one if nobody asks for that.
-    virtual bool KeepsForLong(const PictureRecord&) const { return true; }
+    /// As which long-term picture one is kept if nobody asks for that.
+    virtual uint32_t UsualLongTermIndex(const PictureRecord&) const { return FirstUnusedLongTerm(); }
     /// Only long-term pictures are left.
     virtual void ForgetShortTerm() = 0;
 
@@ -86,6 +87,7 @@ protected:
     uint32_t FrameNumberOf(uint32_t slot) const {
         return slot == kNone ? kNone : dpb_.entries[slot].frameNumber;
     }
+    uint32_t FirstUnusedLongTerm() const { return static_cast<uint32_t>(std::countr_one(dpb_.longTermUsed)); }
     /// As which long-term picture one is kept; `kNone`: it isn't.
     uint32_t LongTermIndexOf(const PictureRecord& record) const;
     uint32_t FreeReferenceCount() const { return pictureCount_ - longTermCount_ - 1; }
