@@ -148,6 +148,7 @@ void FirstEncodeEngine::TakeSettings(Work& work, const EnginePacket& packet, Str
                 stream.properties.constraintFlags = settings->constraintFlags;
                 stream.properties.references = settings->references;
                 stream.properties.orderType = settings->pic_order_cnt_type;
+                stream.properties.orderBits = 4 + std::min(settings->log2_max_pic_order_cnt_lsb_minus4, 12u);
                 const uint32_t slice = settings->macroblocksPerSlice;
                 stream.properties.macroblocksPerSlice = slice != 0 ? slice : UINT32_MAX;
                 stream.refreshedBlocks = settings->refreshed;

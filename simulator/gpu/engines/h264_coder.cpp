@@ -8,7 +8,7 @@
 namespace sim {
 namespace {
 
-constexpr uint32_t kH264Block = 16, kCountBits = 16;
+constexpr uint32_t kH264Block = 16, kFrameNumberBits = 4;
 
 void WriteHeaders(ByteList& out, const H264Coder::Stream& stream) {
     const uint32_t columns = (stream.width + kH264Block - 1) / kH264Block,
@@ -17,7 +17,8 @@ void WriteHeaders(ByteList& out, const H264Coder::Stream& stream) {
     sequence.profile = stream.profile;
     sequence.constraintFlags = stream.constraintFlags;
     sequence.level = stream.level;
-    sequence.log2MaxFrameNumMinus4 = sequence.log2MaxOrderCountLsbMinus4 = kCountBits - 4;
+    sequence.log2MaxFrameNumMinus4 = kFrameNumberBits - 4;
+    sequence.log2MaxOrderCountLsbMinus4 = stream.orderBits - 4;
     sequence.orderCountType = stream.orderType;
     sequence.referenceFrames = stream.references;
     sequence.mayLackNumbers = stream.hasLayers;
@@ -53,12 +54,12 @@ void WriteSliceHeader(BitWriter& out, const H264Coder::Picture& picture, const H
     out.Unsigned(macroblock);
     out.Unsigned(static_cast<uint32_t>(picture.type));
     out.Unsigned(0);
-    out.Bits(picture.frameNumber % (1 << kCountBits), kCountBits);
+    out.Bits(picture.frameNumber % (1 << kFrameNumberBits), kFrameNumberBits);
     if (stream.isOfFields) out.Flag(true);
     if (stream.isOfFields) out.Flag(picture.isBottom);
     if (picture.isIdr) out.Unsigned(picture.idrId);
     const uint32_t order = (stream.isOfFields ? 1 : 2) * picture.order;  // each field counts
-    if (stream.orderType == 0) out.Bits(order % (1 << kCountBits), kCountBits);
+    if (stream.orderType == 0) out.Bits(order % (1 << stream.orderBits), stream.orderBits);
     const size_t lists = picture.type == H264Coder::Type::I ? 0 : picture.type == H264Coder::Type::B ? 2 : 1;
     if (lists == 2) out.Flag(true);   // vectors follow from the neighbours
     if (lists != 0) out.Flag(false);  // one reference in each list

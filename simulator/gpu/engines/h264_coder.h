@@ -22,6 +22,7 @@ public:
         uint32_t references = 1;
         bool hasLayers = false;  // that can be left out
         uint32_t orderType = 0;  // 2: pictures are shown as they come, and slices don't number them
+        uint32_t orderBits = 4;
         uint32_t macroblocksPerSlice = UINT32_MAX;
         H264Messages messages{};
     };

@@ -103,9 +103,13 @@ public:
         : encoder_(device, {.width = kWidth,
                             .height = kHeight,
                             .longTerm = stream.keptPictures,
-                            .layers = stream.layers}) {
-        const sim::ApplicationRecord pattern(60, {{12, stream.layers - 1}});
-        EXPECT_EQ(encoder_.SetParameters(VideoEncoder::kLayers, pattern), 0u);
+                            .layers = stream.layers == 1 ? 0 : stream.layers}) {
+        const sim::ApplicationRecord pattern(60, {{12, stream.layers - 1}}),
+            withoutKeyPictures(132, {{12, 1}});
+        if (stream.layers != 1) {
+            EXPECT_EQ(encoder_.SetParameters(VideoEncoder::kLayers, pattern), 0u);
+        }
+        EXPECT_EQ(encoder_.SetParameters(VideoEncoder::kPictures, withoutKeyPictures), 0u);
     }
 
     std::optional<CodedPicture> Encode(sim::SurfaceHandle picture, const Wish& wish) override {
@@ -245,7 +249,7 @@ TEST(Outages, OfHevcEnd) { Survive<Hevc>(sim::kChip146, sim::DecodeHevc); }
 TEST(Outages, OfTheDecodeEnginesOwnInterfaceEnd) {
     Survive<DecodeEngineHevc>(sim::kChip141, sim::DecodeHevc);
 }
-TEST(Outages, DISABLED_OfTheFirstEncoderEnd) { Survive<FirstEncoder>(sim::kChip130, sim::DecodeH264); }
+TEST(Outages, OfTheFirstEncoderEnd) { Survive<FirstEncoder>(sim::kChip130, sim::DecodeH264); }
 
 /// Pictures of upper layers leave their marks to the next one of the lowest layer.
 template <class T>

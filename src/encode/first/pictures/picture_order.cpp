@@ -1,7 +1,6 @@
 #include "encode/first/pictures/picture_order.h"
 
 #include <algorithm>
-#include <bit>
 #include <numeric>
 #include <span>
 #include <utility>
@@ -31,11 +30,6 @@ public:
 };
 
 }  // namespace
-
-uint32_t PictureOrder::OrderBitsMinus4(uint32_t bFrames) {
-    if (bFrames == 0) return 0;
-    return static_cast<uint32_t>(std::max(static_cast<int>(std::bit_width(4 * bFrames + 7)), 4) - 4);
-}
 
 PictureOrderBase::Places PictureOrder::PlacesOf(const Session& session) {
     const uint32_t fields = session.field ? 2 : 1;
@@ -68,8 +62,7 @@ bool PictureOrder::Configure(const OrderConfig& config) {
     // From two B frames on pictures say what decoders forget: frames that nothing refers to would stay for
     // ever. And the numbers for the order of pictures would go back.
     const bool holdsMore = session_.references > 2 && config_.bFrames <= fieldFactor_;
-    const bool ordersAnew = config.codesInOrder != config_.codesInOrder ||
-                            OrderBitsMinus4(config.bFrames) != OrderBitsMinus4(config_.bFrames);
+    const bool ordersAnew = config.codesInOrder != config_.codesInOrder;
     // Those who were told that pictures come in order would show them so.
     const bool reorders = config.hasNewHeaders && config_.bFrames == 0 && config.bFrames != 0;
     state_.beginsAnew |=

@@ -37,9 +37,6 @@ public:
     bool CanFlush() const override { return !session_.field || state_.queued == 0 || IsFirstField(); }
     uint32_t GetBFrameCount() const override { return config_.bFrames; }
 
-    /// How streams with so many B pictures in a row number their order: in so many bits, less four.
-    static uint32_t OrderBitsMinus4(uint32_t bFrames);
-
 private:
     struct Queued {
         PictureRequest request;

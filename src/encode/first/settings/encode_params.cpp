@@ -228,6 +228,7 @@ void EncodeParams::Merge(const EncodeParams& given, const ParamContext& context)
 
 bool EncodeParams::WritePictureGroup(TaskBlocks& blocks, const ParamContext& context) const {
     if (picture.refresh == Pictures::kSecondRefresh && !EncoderCaps::kAbilities.secondRefresh) return false;
+    // Any number of pictures may be lost, or wait for a later one, so their order counts as far as it can.
     blocks.Set(kPictureGroupSlot, engine::PictureSettings{.word0 = picture.word0,
                                                           .codesArithmetically = picture.codesArithmetically,
                                                           .word2 = picture.word2,
@@ -240,8 +241,7 @@ bool EncodeParams::WritePictureGroup(TaskBlocks& blocks, const ParamContext& con
                                                           .refresh = picture.refresh,
                                                           .word16 = picture.word16,
                                                           .pic_order_cnt_type = picture.order,
-                                                          .log2_max_pic_order_cnt_lsb_minus4 =
-                                                              PictureOrder::OrderBitsMinus4(picture.bFrames),
+                                                          .log2_max_pic_order_cnt_lsb_minus4 = 12,
                                                           .word21 = picture.word21,
                                                           .word22 = picture.word22,
                                                           .constraintFlags = picture.constraintFlags,
