@@ -210,6 +210,8 @@ TEST(EncoderProperties, LimitEachOther) {
     EXPECT_EQ(Ask(encoder, kWidth, false).values, (std::vector<uint64_t>{112, 1920}));
     EXPECT_EQ(encoder.Set(kWidth, 2048), Status::kInvalid);
     EXPECT_EQ(encoder.Set(kLevel, 31), Status::kInvalid);
+    EXPECT_EQ(Ask(encoder, kNumRefFrames, false).values, (std::vector<uint64_t>{1, 16})) << "at any level";
+    EXPECT_EQ(encoder.Set(kLevel, 41), 0u);
     EXPECT_EQ(Ask(encoder, kNumRefFrames, false).values, (std::vector<uint64_t>{1, 4}));
     EXPECT_EQ(encoder.Set(kTemporalLayerCount, 3), Status::kInvalid) << "too few references";
     EXPECT_EQ(encoder.Set(kNumRefFrames, 3), 0u);

@@ -144,6 +144,7 @@ TEST(StreamPromises, OfH264AreKept) {
          30},
         {"wide", {{P::kHeight, 112}, {P::kWidth, 4096}, {P::kLevel, 32}}, 40, 30},
         {"baseline", {{P::kProfile, 66}}, 41, 30},
+        {"with many pictures to keep", {{P::kNumRefFrames, 8}, {P::kLongTermCount, 7}}, 50, 30},
         {"with all promises", {{P::kProfile, 100}, {P::kConstraintFlags, 255}}, 41, 30},
         {"fields",
          {{P::kHeight, 544}, {P::kLevel, 32}, {P::kFieldCoding, 1}, {P::kFrameRateNumerator, 50}},

@@ -146,10 +146,12 @@ bool FitsLevel(const SessionProperties& session, uint32_t level) {
     return LimitsOfLevel(level).frameMacroblocks >= PictureMacroblocks(session);
 }
 
-/// Temporal layers and long-term pictures need references, and the level says how many there can be.
+/// Temporal layers and long-term pictures need references, and a chosen level says how many there can be.
 bool BoundReferences(const SessionProperties& session, int64_t& minimum, int64_t& maximum) {
     constexpr std::array<uint32_t, 5> kOfLayers{0, 1, 1, 2, 4};
-    const LevelLimits level = LimitsOfLevel(session.Value(H264Property::kLevel));
+    constexpr uint32_t kHighest = 52;
+    const bool isChosen = session.IsChosen(H264Property::kLevel);
+    const LevelLimits level = LimitsOfLevel(isChosen ? session.Value(H264Property::kLevel) : kHighest);
     const int64_t most = level.storedMacroblocks / PictureMacroblocks(session);
     if (most == 0) return false;
     const uint32_t layers = session.Value(H264Property::kTemporalLayerCount);

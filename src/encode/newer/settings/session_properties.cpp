@@ -1,7 +1,6 @@
 #include "encode/newer/settings/session_properties.h"
 
 #include <algorithm>
-#include <utility>
 
 namespace mmd {
 namespace {
@@ -112,16 +111,15 @@ ClientStatus SessionProperties::Set(uint32_t id, const PropertyValue& value) {
     }
     // A value that the others don't allow is one that some rule would choke on.
     if (!Fits(property, number, true)) return ClientStatus::InvalidArgument;
-    const uint64_t old = std::exchange(slot.value, number);
+    const Slot old = slot;
+    slot = {.value = number, .extra = value.extra, .readers = old.readers, .isChosen = true};
     const bool allFit = std::ranges::all_of(description_.rules, [&](const PropertyRule& rule) {
         return Fits(At(rule.id).property, Wide(rule.id), false);
     });
     if (!allFit) {
-        slot.value = old;
+        slot = old;
         return ClientStatus::InvalidArgument;
     }
-    slot.extra = value.extra;
-    slot.isChosen = true;
     sent_.OnChange(slot.readers);
     return ClientStatus::Ok;
 }
