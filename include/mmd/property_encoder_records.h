@@ -13,7 +13,7 @@
 //    session begins with 30 pictures a second and a fixed quantiser: bit rates need a rate control, too,
 // 2. lets it run (`PropertyStateChange`), which fixes most properties,
 // 3. for each picture sets the input surface and encodes it (`PropertyEncode`), after which it may draw the
-//    next picture there,
+//    next picture there. `Busy`: so many wait for the GPU, or to be polled, that it has to leave this one out,
 // 4. polls until there is `NothingYet`. After each `Ok` it reads the output's properties. Each `Failed`
 //    stands for a picture that the engine has lost; the session goes on,
 // 5. sets the session idle. Pictures that were accepted still come out: it polls once more, also when it has

@@ -20,6 +20,7 @@ public:
         kUnknown = 0x40000000,
         kFailed = 0x80000000,
         kInvalid = 0x80000002,
+        kBusy = 0x80000005,
         kNotAllowed = 0x80000009,
     };
     enum State : uint32_t { kIdle = 0, kRunning = 1, kHeld = 2 };

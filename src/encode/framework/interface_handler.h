@@ -6,11 +6,17 @@
 
 #include "encode/framework/client_record.h"
 #include "mmd/encoder_records.h"
+#include "services/status.h"
 
 namespace mmd {
 
 class GpuDevice;
 class VideoSurface;
+
+inline ClientStatus ClientStatusOf(Status status) {
+    if (status == Status::Ok) return ClientStatus::Ok;
+    return status == Status::Busy ? ClientStatus::Busy : ClientStatus::Failed;
+}
 
 /// An encoder interface of its own numbers and records. The destructor ends what the application has left.
 class InterfaceHandler {

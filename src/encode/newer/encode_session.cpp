@@ -306,6 +306,7 @@ void EncodeSession::EndRun() {
 }
 
 Status EncodeSession::Encode(uint32_t& number) {
+    if (run_->queue.IsFull()) return Status::Busy;
     if (Recover() != Status::Ok) return Status::Failed;
     std::unique_ptr<EncodeTask> task = run_->pool.Take(EncodeTask::Kind::Picture);
     if (!task) return Status::Failed;

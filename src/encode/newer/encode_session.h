@@ -89,7 +89,7 @@ public:
     void Stop() override;
 
     /// Codes the picture that the properties name, and tells its number. A failure leaves everything as it
-    /// was.
+    /// was. `Busy`: too many pictures wait for the engine, or for somebody who polls.
     Status Encode(uint32_t& number);
     /// The next piece of the stream. It stays as it is until the next call. `Failed`: a picture that was
     /// accepted doesn't come, since the engine has lost it or one before it.

@@ -181,6 +181,24 @@ TEST(EncoderInterface, WeighsSpeedAgainstQuality) {
     expectOnly(kValues);
 }
 
+/// Each picture that waits may take memory for a copy, of which a GPU that hangs would need more and more.
+TEST(EncoderInterface, AnswersBusyWhereNobodyPolls) {
+    constexpr int kMost = 40;
+    sim::Testbed bed({.chip = sim::kChip146, .settings = {{"HevcEncEnable", "1"}}});
+    for (const encode_test::PropertyFilm::Codec& codec : encode_test::kCodecs) {
+        SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
+        encode_test::PropertyFilm film(bed.OpenDx9(), codec);
+        ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+        film.collects = false;
+        uint32_t status = 0;
+        for (int i = 0; i < kMost && status == 0; ++i) status = film.Add();
+        EXPECT_EQ(status, PropertyEncoder::kBusy);
+        EXPECT_TRUE(film.ShowsAll());
+        EXPECT_EQ(film.Add(), 0u);
+        EXPECT_TRUE(film.ShowsAll());
+    }
+}
+
 /// A picture of another kind can't be kept for long, and is refused. The next one is kept in its place.
 TEST(EncoderInterface, KeepsTheMarkOfARefusedPicture) {
     struct Case {

@@ -1,18 +1,12 @@
 #pragma once
 
 #include "encode/framework/interface_handler.h"
-#include "services/status.h"
 
 namespace mmd::first {
 
 /// Places in a command, and in every record of one.
 inline constexpr size_t kCommandSession = 8;
 inline constexpr size_t kRecordFlags = 4, kFirstField = 8, kSecondField = 16;
-
-inline ClientStatus ClientStatusOf(Status status) {
-    if (status == Status::Ok) return ClientStatus::Ok;
-    return status == Status::Busy ? ClientStatus::Busy : ClientStatus::Failed;
-}
 
 /// Optional parts of a record come as tagged items in a block of their own. Null without such an item, and
 /// when it holds less than `bytes`.

@@ -95,7 +95,7 @@ ClientStatus CodecHandler::Encode(EncodeClient& client, ClientRecord command) co
     uint32_t number = 0;
     const Status status = client.session->Encode(number);
     if (number != 0) out.Put(0, number);
-    return status == Status::Ok ? ClientStatus::Ok : ClientStatus::Failed;
+    return ClientStatusOf(status);
 }
 
 ClientStatus CodecHandler::PollOutput(EncodeClient& client) const {

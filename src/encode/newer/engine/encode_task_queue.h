@@ -160,10 +160,14 @@ public:
         }
     }
     bool HasTasks() const { return !pending_.empty() || !inFlight_.empty(); }
+    /// Whether more tasks wait for room than anybody should add to. Each may keep a copy of a picture.
+    bool IsFull() const { return pending_.size() >= kMostWaiting; }
     /// Whether the engine would get the task at once.
     bool HasRoomFor(const Task& task) const { return pending_.empty() && task.MayDispatch(inFlight_); }
 
 private:
+    static constexpr size_t kMostWaiting = 16;
+
     EncodeTaskPool<Task>& pool_;
     const std::function<Status(Task&)> send_;
     std::vector<std::unique_ptr<Task>> pending_, inFlight_;
