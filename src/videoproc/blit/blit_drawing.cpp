@@ -267,44 +267,46 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
     HdrBlit& light = stages_.light;
     const bool changesLight = light.IsNeeded(target, *picture.surface, params_.light);
     const bool isUyvy = had == UYVY && wanted == UYVY;  // which is scaled in another way
-    const ShownPart given = picture;
-    const bool isDoubled =
-        !isUyvy &&
-        device_.Get<BlitParts>().halved.Shrink(
-            picture.surface, picture.source, to,
-            {.isProtected = NeedsProtection(target, *picture.surface),
+    const VideoSurface& given = *picture.surface;
+    ReadPicture read{picture.surface, picture.source};
+    if (!isUyvy)
+        read = device_.Get<BlitParts>().halved.Read(
+            *picture.surface, picture.source, to,
+            {.isProtected = NeedsProtection(target, given),
              .isOpaque = wanted != ARGB8888,
              .isLast = !changesLight && !(IsTwoPlane420(had) && (IsTwoPlane420(wanted) || wanted == YUY2)) &&
                        (UsesKernels(device_) || !IsTwoPlane420(had)),
              .changesLight = changesLight,
              .hasPixels = changesLight ? IsRgb(wanted) : IsPlainRgb(wanted),
+             .isOneSurface = changesLight,
              .siting = target.GetChromaSiting()});
     // Copies don't tell that red comes first in their ten bits. `BlitSurface` makes its own, and knows.
-    if (picture.surface->BeginsWithRed() != given.surface->BeginsWithRed()) picture = given;
+    if (read.surface->BeginsWithRed() != given.BeginsWithRed()) read = {picture.surface, picture.source};
     if (changesLight) {
-        const Status sited = PlaceChroma(picture, target);
+        const Status sited = PlaceChroma(read.surface, target);
         if (sited != Status::Ok) return sited;
         const ColorControls colors =
             ShowsRgb(target) ? ColorsOf(device_, {.application = &params_.colors, .usesUserColors = true})
                              : params_.colors;
         const Status status =
-            light.Run(target, *picture.surface, to, picture.source, params_.light, colors, isDoubled);
+            light.Run(target, *read.surface, to, read.part, params_.light, colors, read.isDoubled);
         // Where the GPU has no program for it, wrong light is better than no picture.
         if (status != Status::NotSupported) return status;
     }
 
-    const bool isHalved = picture.surface != given.surface;
-    const ScalerStep step = !plan_.scaling.shrinks ? ScalerStep::None
-                            : isHalved             ? ScalerStep::Later
-                                                   : ScalerStep::First;
-    const Status status = CopyShrunk(target, picture, to, isDoubled, step);
+    const ScalerStep step = !plan_.scaling.shrinks   ? ScalerStep::None
+                            : read.surface != &given ? ScalerStep::Later
+                                                     : ScalerStep::First;
+    const Status status = CopyShrunk(target, read, to, step);
     // The last step may lack memory for its program.
-    return status == Status::Ok || !isDoubled ? status
-                                              : CopyShrunk(target, given, to, false, ScalerStep::None);
+    return status == Status::Ok || !read.HasPixels()
+               ? status
+               : CopyShrunk(target, {picture.surface, picture.source}, to, ScalerStep::None);
 }
 
-Status BlitDrawing::CopyShrunk(VideoSurface& target, ShownPart picture, const SurfaceRect& to, bool isDoubled,
+Status BlitDrawing::CopyShrunk(VideoSurface& target, const ReadPicture& read, const SurfaceRect& to,
                                ScalerStep step) {
+    ShownPart picture{read.surface, read.part};
     if (&target == &target_ && plan_.last != ColorControls{}) {
         if (to.HasSizeOf(picture.source) && picture.surface->GetFormat() == target.GetFormat() &&
             picture.surface->GetChromaSiting() == target.GetChromaSiting() &&
@@ -313,21 +315,22 @@ Status BlitDrawing::CopyShrunk(VideoSurface& target, ShownPart picture, const Su
         const Status status = Adjust(picture, plan_.last);
         if (status != Status::Ok) return status;
     }
-    if (!isDoubled && ScaleWell(target, picture, to, step) == Status::Ok) return Status::Ok;
+    if (!read.HasPixels() && ScaleWell(target, picture, to, step) == Status::Ok) return Status::Ok;
     if (&target != stages_.colors.get()) {
         // RGB that is YUV for a while gets its own colours back.
         const bool comesBack = &target != &target_ && IsRgb(picture.surface->GetFormat());
         const CscMatrix matrix = comesBack ? CscMatrix(InverseOf(plan_.matrix.Conversion())) : plan_.matrix;
         return BlitSurface(target, *picture.surface, to, picture.source,
-                           {.matrix = &matrix, .gamma = params_.gamma});
+                           {.matrix = &matrix, .gamma = params_.gamma, .colors = read.colors});
     }
     // The host would make RGB of it.
-    return ConvertToRgb(target, *picture.surface, to, picture.source, {.matrix = &keepsYuv_, .gamma = 1});
+    return ConvertToRgb(target, *picture.surface, to, picture.source,
+                        {.matrix = &keepsYuv_, .gamma = 1, .colors = read.colors});
 }
 
 /// Programs that change light leave chroma on its side of the pixels, and in the middle between their lines.
-Status BlitDrawing::PlaceChroma(ShownPart& picture, const VideoSurface& target) {
-    VideoSurface& source = *picture.surface;
+Status BlitDrawing::PlaceChroma(VideoSurface*& picture, const VideoSurface& target) {
+    VideoSurface& source = *picture;
     const ChromaSiting had = source.GetChromaSiting(), wanted = IsTwoPlane420(target.GetFormat())
                                                                     ? target.GetChromaSiting()
                                                                     : ChromaSiting{had.right, 0};
@@ -338,7 +341,7 @@ Status BlitDrawing::PlaceChroma(ShownPart& picture, const VideoSurface& target) 
     stages_.sited->SetChromaSiting(wanted);
     const SurfaceRect all = WholeRect(source);
     if (stages_.scaler.MoveChroma(*stages_.sited, source, all, all) == Status::Ok)
-        picture.surface = stages_.sited.get();
+        picture = stages_.sited.get();
     return Status::Ok;
 }
 

@@ -11,6 +11,7 @@
 #include "videoproc/blit/blit_plan.h"
 #include "videoproc/blit/text_sheets.h"
 #include "videoproc/features/hdr/hdr_blit.h"
+#include "videoproc/scaling/halved_pictures.h"
 #include "videoproc/scaling/scaling_blit.h"
 #include "videoproc/scaling/spread_colors.h"
 
@@ -66,13 +67,12 @@ private:
     Status FillAround(VideoSurface& surface, const SurfaceRect& outer, const SurfaceRect& inner);
     uint32_t BackgroundFor(const VideoSurface& surface) const;
     Status Copy(VideoSurface& target, ShownPart picture, const SurfaceRect& to);
-    /// `isDoubled`: as `HalvedPictures` says. `step` is the last one's.
-    Status CopyShrunk(VideoSurface& target, ShownPart picture, const SurfaceRect& to, bool isDoubled,
-                      ScalerStep step);
+    /// `step` is the last one's.
+    Status CopyShrunk(VideoSurface& target, const ReadPicture& read, const SurfaceRect& to, ScalerStep step);
     Status ScaleWell(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to, ScalerStep step);
     Status ScaleBeforePacking(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to,
                               ScalerStep step);
-    Status PlaceChroma(ShownPart& picture, const VideoSurface& target);
+    Status PlaceChroma(VideoSurface*& picture, const VideoSurface& target);
     Status Adjust(ShownPart& picture, const ColorControls& colors);
 
     GpuDevice& device_;

@@ -565,15 +565,18 @@ void FrameComposer::Shrink(FrameLayer& layer, size_t index, const VideoSurface& 
                                   .isOpaque = layer.replaces,
                                   .isLast = true,
                                   .hasPixels = !IsTwoPlane420(target.GetFormat()),
+                                  .isOneSurface = true,
                                   .rotation = layer.rotation};
     const SurfaceRect to = ToSurfaceRect(layer.destination);
     if (!HalvedPictures::IsNeeded(*layer.surface, layer.source, to, use)) return;
     layer.surface->AnnounceUse(VideoSurface::kReadUse);
     if (halved_.size() <= index) halved_.resize(index + 1);
     if (!halved_[index]) halved_[index] = std::make_unique<HalvedPictures>(device_);
-    const VideoSurface* const had = layer.surface;
-    halved_[index]->Shrink(layer.surface, layer.source, to, use);
-    if (layer.surface != had) layer.wholeSource = {};
+    const ReadPicture read = halved_[index]->Read(*layer.surface, layer.source, to, use);
+    if (read.surface == layer.surface) return;
+    layer.surface = read.surface;
+    layer.source = read.part;
+    layer.wholeSource = {};
 }
 
 Status FrameComposer::CutOutPart(FrameLayer& layer, OwnedSurface& part, bool isProtected) const {

@@ -22,6 +22,12 @@ HwSurface* FindPlaneOf(PlaneRole role, const HwSurface& plane) {
     return view ? view->GetPlaneResource(index) : nullptr;
 }
 
+/// Two pixels of a packed picture may count as one element, so the surface's format tells the depth, but for
+/// chroma that has a surface of its own.
+bool HasSixteenBits(const HwSurface& plane) {
+    return plane.format == HwFormat::R16G16 || plane.owner->Surface().GetFormat() == SurfaceFormat::P010;
+}
+
 }  // namespace
 
 bool UsesKernels(const GpuDevice& device) {
@@ -60,14 +66,13 @@ KernelLaunch& KernelLaunch::Image(const HwSurface& plane, compute::ChannelOrder 
 
 KernelLaunch& KernelLaunch::Image(const HwSurface& plane, compute::ChannelOrder order,
                                   const TextureSize& size) {
-    // Two pixels of a packed picture may count as one element, so the surface's format tells the depth.
     const SurfaceFormat format = plane.owner->Surface().GetFormat();
     if (format == SurfaceFormat::R16G16B16A16F)
         return Image(plane, order, compute::ChannelType::HalfFloat, size);
     if (format == SurfaceFormat::RGB2101010 || format == SurfaceFormat::RGB2101010_XR_BIAS)
         return Image(plane, order, compute::ChannelType::UnormInt101010, size);
-    const bool isDeep = format == SurfaceFormat::P010;
-    return Image(plane, order, isDeep ? compute::ChannelType::UnormInt16 : compute::ChannelType::UnormInt8,
+    return Image(plane, order,
+                 HasSixteenBits(plane) ? compute::ChannelType::UnormInt16 : compute::ChannelType::UnormInt8,
                  size);
 }
 
@@ -77,9 +82,10 @@ KernelLaunch& KernelLaunch::Image(const HwSurface& plane) {
 
 KernelLaunch& KernelLaunch::Codes(const HwSurface& plane, compute::ChannelOrder order,
                                   const TextureSize& size) {
-    const bool isDeep = plane.owner->Surface().GetFormat() == SurfaceFormat::P010;
-    return Image(plane, order,
-                 isDeep ? compute::ChannelType::UnsignedInt16 : compute::ChannelType::UnsignedInt8, size);
+    return Image(
+        plane, order,
+        HasSixteenBits(plane) ? compute::ChannelType::UnsignedInt16 : compute::ChannelType::UnsignedInt8,
+        size);
 }
 
 KernelLaunch& KernelLaunch::Buffer(const HwSurface& plane) {

@@ -114,37 +114,40 @@ bool HalvedPictures::IsNeeded(VideoSurface& picture, const SurfaceRect& part, co
            IsLarger(part, StepsFor(picture, use).most, SizeOf(to, use.rotation)) && CanHalve(picture, part);
 }
 
-bool HalvedPictures::Shrink(VideoSurface*& picture, SurfaceRect& part, const SurfaceRect& to,
-                            const Use& use) {
-    if (!IsNeeded(*picture, part, to, use)) return false;
+ReadPicture HalvedPictures::Read(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to,
+                                 const Use& use) {
+    const ReadPicture given{&picture, part};
+    if (!IsNeeded(picture, part, to, use)) return given;
     Size wanted = SizeOf(to, use.rotation);
-    const HalvingSteps& steps = StepsFor(*picture, use);
-    const SurfaceFormat had = picture->GetFormat();
-    const bool hasRoom = 2 * std::ranges::max(wanted) <= SurfaceLayoutPolicy::kLargestSide;
-    const bool isDoubled =
+    const HalvingSteps& steps = StepsFor(picture, use);
+    const SurfaceFormat had = picture.GetFormat();
+    const bool hasRoom =
+        !use.isOneSurface || 2 * std::ranges::max(wanted) <= SurfaceLayoutPolicy::kLargestSide;
+    const bool isApart =
         use.hasPixels && steps.until == 1 && hasRoom && (IsPacked(had) || IsTwoPlane420(had));
     // Half of all means of two samples lie between the steps of eight bits. Rounded up there, they would tint
     // the whole film.
     Kind& kind =
-        KindOf(isDoubled && IsPacked(had) ? SurfaceFormat::P010 : ReadableAs(had, steps), use.isProtected);
-    Part made{picture, part};
+        KindOf(isApart && IsPacked(had) ? SurfaceFormat::P010 : ReadableAs(had, steps), use.isProtected);
+    Part made{&picture, part};
     Status status = MakeReadable(made.picture, made.shown, kind);
-    const Size sharing = SharingPixels(*made.picture);
+    const Size sharing = isApart && !use.isOneSurface ? Size{1, 1} : SharingPixels(*made.picture);
     for (size_t i = 0; i < wanted.size(); ++i) wanted[i] = std::max(wanted[i], sharing[i]);
     const bool byLines = IsWindowRgb(had) && steps.until == 1;
+    ReadPicture read = given;
+    if (status == Status::Ok && isApart) {
+        status = ReadApart(read, made, wanted, steps, use, kind);
+        if (status != Status::Ok) return given;
+        read.surface->SetCountsTo255(had != SurfaceFormat::P010);
+        return read;
+    }
     if (status == Status::Ok && byLines)
         status = ShrinkLines(made.picture, made.shown, wanted, kind);
-    else if (status == Status::Ok && isDoubled)
-        status = Double(made, wanted, steps, kind, use.changesLight ? kind.format : SurfaceFormat::P010);
     else if (status == Status::Ok)
         status = Shrink(made, wanted, steps, Planes::All, kind, use.siting);
     if (status == Status::Ok && byLines && had != kind.format)
         status = Convert(made.picture, made.shown, KindOf(had, use.isProtected));
-    if (status != Status::Ok) return false;
-    if (isDoubled) made.picture->SetCountsTo255(had != SurfaceFormat::P010);
-    picture = made.picture;
-    part = made.shown;
-    return isDoubled;
+    return status == Status::Ok ? ReadPicture{made.picture, made.shown} : given;
 }
 
 Status HalvedPictures::Shrink(Part& part, const Size& wanted, const HalvingSteps& steps, Planes planes,
@@ -234,12 +237,13 @@ Status HalvedPictures::Keep(Kind& kind, size_t index, const SurfaceRect& all) {
 Status HalvedPictures::Halve(Half& half, VideoSurface& picture, const SurfaceRect& to,
                              const SurfaceRect& from, Planes planes, ScalerStep step) {
     VideoSurface& target = *half.picture;
-    if (planes == Planes::Chroma) return ScaleChroma(half, picture, to, from);
+    if (planes == Planes::Chroma) return ScaleChroma(half, *FindPlane(target, 1), picture, to, from);
     if (IsTwoPlane420(picture.GetFormat())) {
-        // Eight taps are there as kernels or as other programs.
-        Status status = UsesKernels(device_) ? Status::Ok : Status::NotSupported;
+        // Eight taps are there as kernels or as programs that do both planes at once.
+        Status status = UsesKernels(device_) || planes == Planes::Luma ? Status::Ok : Status::NotSupported;
         if (status == Status::Ok) status = half.scaler.ScaleByKernel(target, picture, to, from, 0, step);
-        if (status == Status::Ok && planes == Planes::All) status = ScaleChroma(half, picture, to, from);
+        if (status == Status::Ok && planes == Planes::All)
+            status = half.scaler.ScaleByKernel(target, picture, to, from, 1);
         if (status != Status::Ok)
             status = half.scaler.Scale(target, picture, to, from, ScalerFilter::Taps88, step);
         if (status == Status::Ok) return status;
@@ -254,46 +258,58 @@ Status HalvedPictures::Halve(Half& half, VideoSurface& picture, const SurfaceRec
                        {.isSmooth = true, .weights = weights.get()});
 }
 
-Status HalvedPictures::ScaleChroma(Half& half, VideoSurface& picture, const SurfaceRect& to,
-                                   const SurfaceRect& from) {
-    VideoSurface& target = *half.picture;
-    if (UsesKernels(picture.Device())) return half.scaler.ScaleByKernel(target, picture, to, from, 1);
-    const HwSurface &out = *FindPlane(target, 1), &plane = *FindPlane(picture, 1);
-    const SurfaceRect all = out.ScaleRectToSurface(to);
+Status HalvedPictures::ScaleChroma(Half& half, const HwSurface& target, VideoSurface& picture,
+                                   const SurfaceRect& to, const SurfaceRect& from) {
     const ChromaSiting siting = picture.GetChromaSiting();
-    auto [left, top, right, bottom] = PartToRead(out, to, plane, from);
-    const float x = siting.right / 2, y = siting.below / 2;  // it comes to the middle
-    const SurfaceRect part{left - x, top - y, right - x, bottom - y};
-    if (all.HasSizeOf(part)) return MovePixels(out, plane, all, part);
-    return RunPass(
-        target.Device(), passes::ScaleByTaps(false),
-        {.targets = {&out}, .images = {&plane}, .to = all, .from = part, .sizes = {SizeUpTo(plane, part)}});
+    if (UsesKernels(picture.Device())) return half.scaler.ScaleChroma(target, picture, to, from, siting);
+    const HwSurface& plane = *FindPlane(picture, 1);
+    const SurfaceRect all = WholeRect(target);
+    const float x = (from.right - from.left) / (to.right - to.left),
+                y = (from.bottom - from.top) / (to.bottom - to.top);
+    const float left = (from.left - siting.right) / 2, top = (from.top - siting.below) / 2;
+    const SurfaceRect part{left, top, left + all.right * x, top + all.bottom * y};
+    if (all.HasSizeOf(part)) return MovePixels(target, plane, all, part);
+    return RunPass(picture.Device(), passes::ScaleByTaps(false),
+                   {.targets = {&target},
+                    .images = {&plane},
+                    .to = all,
+                    .from = part,
+                    .sizes = {SizeUpTo(plane, part)}});
 }
 
-Status HalvedPictures::Double(Part& part, const Size& wanted, const HalvingSteps& steps, Kind& kind,
-                              SurfaceFormat format) {
-    const Size twice{2 * wanted[0], 2 * wanted[1]};
+Status HalvedPictures::ReadApart(ReadPicture& read, const Part& part, const Size& wanted,
+                                 const HalvingSteps& steps, const Use& use, Kind& kind) {
+    const SurfaceRect all{0, 0, wanted[0], wanted[1]}, twice{0, 0, 2 * wanted[0], 2 * wanted[1]};
     Part luma = part, chroma = part;
     Status status = Shrink(luma, wanted, steps, Planes::Luma, kind);
     if (status == Status::Ok) status = Lengthen(luma, wanted, kind);
     if (!kind.doubled) kind.doubled = std::make_unique<Half>(device_);
     Half& doubled = *kind.doubled;
-    if (status == Status::Ok)
-        status = KeepRoom(device_, doubled.picture, static_cast<uint32_t>(twice[0]),
-                          static_cast<uint32_t>(twice[1]), format, kind.isProtected);
+    if (status == Status::Ok && use.isOneSurface)
+        status = Double(doubled, *luma.picture, twice, use.changesLight ? kind.format : SurfaceFormat::P010);
+    else if (status == Status::Ok)
+        status = KeepChroma(device_, kind.colors, static_cast<uint32_t>(all.right),
+                            static_cast<uint32_t>(all.bottom), kind.isProtected);
     if (status != Status::Ok) return status;
-    const SurfaceRect all = WholeRect(*doubled.picture);
-    status = UsesKernels(device_) ? doubled.scaler.DoubleLuma(*doubled.picture, *luma.picture)
-                                  : RunPass(device_, passes::kRepeat,
-                                            {.targets = {FindPlane(*doubled.picture, 0)},
-                                             .images = {FindPlane(*luma.picture, 0)},
-                                             .to = all,
-                                             .from = WholeRect(*luma.picture)});
-    // Nobody needs the smaller pictures any more.
-    if (status == Status::Ok) status = Shrink(chroma, twice, kFourTaps, Planes::Chroma, kind);
-    if (status == Status::Ok) status = ScaleChroma(doubled, *chroma.picture, all, chroma.shown);
-    part = {doubled.picture.get(), all};
+    const HwSurface& colors = use.isOneSurface ? *FindPlane(*doubled.picture, 1) : *kind.colors->MainPlane();
+    status = Shrink(chroma, {twice.right, twice.bottom}, kFourTaps, Planes::Chroma, kind);
+    if (status == Status::Ok) status = ScaleChroma(doubled, colors, *chroma.picture, twice, chroma.shown);
+    read = use.isOneSurface ? ReadPicture{.surface = doubled.picture.get(), .part = twice, .isDoubled = true}
+                            : ReadPicture{.surface = luma.picture, .part = all, .colors = &colors};
     return status;
+}
+
+Status HalvedPictures::Double(Half& doubled, VideoSurface& luma, const SurfaceRect& twice,
+                              SurfaceFormat format) const {
+    const Status status = KeepRoom(device_, doubled.picture, static_cast<uint32_t>(twice.right),
+                                   static_cast<uint32_t>(twice.bottom), format, luma.IsProtected());
+    if (status != Status::Ok) return status;
+    if (UsesKernels(device_)) return doubled.scaler.DoubleLuma(*doubled.picture, luma);
+    return RunPass(device_, passes::kRepeat,
+                   {.targets = {FindPlane(*doubled.picture, 0)},
+                    .images = {FindPlane(luma, 0)},
+                    .to = twice,
+                    .from = WholeRect(luma)});
 }
 
 Status HalvedPictures::Lengthen(Part& luma, const Size& wanted, Kind& kind) {

@@ -13,6 +13,19 @@ namespace mmd {
 
 struct HalvingSteps;
 
+/// What programs read in place of a picture.
+struct ReadPicture {
+    VideoSurface* surface;
+    SurfaceRect part;
+    const HwSurface* colors = nullptr;  ///< of each pixel, in place of the surface's chroma
+    /// The surface has twice the wanted size, and each pixel of luma four times, and so chroma for each of
+    /// them. Plain filters show exactly that, others would blur it.
+    bool isDoubled = false;
+
+    /// Each pixel is ready, and only plain filters may follow.
+    bool HasPixels() const { return colors || isDoubled; }
+};
+
 /// Filters see a few pixels around each place. Of pictures that get much smaller they would miss the others,
 /// and whatever is finer than the new pixels would come and go. So these pictures are halved first, as often
 /// as it takes. What that needs is kept for the next picture of the same kind. One for a device.
@@ -27,6 +40,7 @@ public:
         bool isLast = false;        ///< only plain filters follow, which had better do nothing
         bool changesLight = false;  ///< programs follow that do, and have four taps
         bool hasPixels = false;     ///< each pixel of the target has a colour of its own
+        bool isOneSurface = false;  ///< programs follow that take chroma for that of four pixels
         uint32_t rotation = 0;      ///< that is still to come
         ChromaSiting siting = ChromaSiting::Middle;  ///< where chroma is wanted
     };
@@ -34,11 +48,9 @@ public:
     /// Whether filters would miss some of the part. Pictures that no filter can read stay as they are.
     static bool IsNeeded(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to,
                          const Use& use);
-    /// Both then tell a picture of which filters see enough, or that has the wanted size. It holds until the
-    /// next one of the same kind. Without memory for it both stay as they are.
-    /// True if it tells a picture of twice the wanted size, which has each pixel of luma four times, and so
-    /// chroma for each of them. Plain filters show exactly that, others would blur it.
-    bool Shrink(VideoSurface*& picture, SurfaceRect& part, const SurfaceRect& to, const Use& use);
+    /// A picture of which filters see enough, or that has the wanted size. It holds until the next one of the
+    /// same kind. Without memory for it, the one that is there.
+    ReadPicture Read(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to, const Use& use);
 
 private:
     struct Half {
@@ -54,6 +66,7 @@ private:
         std::vector<std::unique_ptr<Half>> halves{};
         std::unique_ptr<Half> longer{};
         std::unique_ptr<Half> doubled{};
+        OwnedSurface colors{};
     };
     struct Part {
         VideoSurface* picture;
@@ -74,11 +87,14 @@ private:
                   ChromaSiting siting = ChromaSiting::Middle);
     Status Halve(Half& half, VideoSurface& picture, const SurfaceRect& to, const SurfaceRect& from,
                  Planes planes, ScalerStep step);
-    static Status ScaleChroma(Half& half, VideoSurface& picture, const SurfaceRect& to,
-                              const SurfaceRect& from);
-    /// Luma and chroma of the part go different ways, to a picture of this format.
-    Status Double(Part& part, const Size& wanted, const HalvingSteps& steps, Kind& kind,
-                  SurfaceFormat format);
+    /// To a plane of a picture of which `to` is a part.
+    static Status ScaleChroma(Half& half, const HwSurface& target, VideoSurface& picture,
+                              const SurfaceRect& to, const SurfaceRect& from);
+    /// Luma and chroma of the part go different ways.
+    Status ReadApart(ReadPicture& read, const Part& part, const Size& wanted, const HalvingSteps& steps,
+                     const Use& use, Kind& kind);
+    /// Each pixel of luma four times.
+    Status Double(Half& doubled, VideoSurface& luma, const SurfaceRect& twice, SurfaceFormat format) const;
     /// To the wanted size, where one side gets longer while the other one gets shorter.
     Status Lengthen(Part& luma, const Size& wanted, Kind& kind);
     /// RGB, whose programs have few taps, or only two. The one for luma has eight, and takes it for luma with

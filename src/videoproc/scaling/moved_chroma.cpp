@@ -17,9 +17,8 @@ const HwSurface& MovedChroma::Of(VideoSurface& picture, const TextureSize& shown
     constexpr float kLeast = 1.0f / 64;
     const HwSurface& own = *FindPlane(picture, 1);
     if (std::fabs(siting.right) < kLeast && std::fabs(siting.below) < kLeast) return own;
-    // Halves mustn't be rounded here already. Beside its place is better than no picture.
-    if (KeepRoom(device_, copy_, own.width, own.height, SurfaceFormat::R16G16B16A16F,
-                 NeedsProtection(target, picture)) != Status::Ok)
+    // Beside its place is better than no picture.
+    if (KeepChroma(device_, copy_, own.width, own.height, NeedsProtection(target, picture)) != Status::Ok)
         return own;
     const HwSurface& moved = *copy_->MainPlane();
     return Move(moved, picture, shown, siting) == Status::Ok ? moved : own;
@@ -39,9 +38,10 @@ Status MovedChroma::Place(VideoSurface& picture, const TextureSize& shown, const
 Status MovedChroma::Move(const HwSurface& target, VideoSurface& picture, const TextureSize& shown,
                          const ChromaSiting& siting) {
     const HwSurface& own = *FindPlane(picture, 1);
-    return device_.Get<ShaderLibrary>().HasProgram(passes::kScaleRgb.shader)
-               ? Draw(target, own, ChromaSize(own, shown), siting)
-               : scaler_.MoveChroma(target, picture, shown, siting);
+    if (device_.Get<ShaderLibrary>().HasProgram(passes::kScaleRgb.shader))
+        return Draw(target, own, ChromaSize(own, shown), siting);
+    const SurfaceRect all{0, 0, static_cast<float>(shown.width), static_cast<float>(shown.height)};
+    return scaler_.ScaleChroma(target, picture, all, all, siting);
 }
 
 Status MovedChroma::Draw(const HwSurface& moved, const HwSurface& chroma, const TextureSize& size,

@@ -178,7 +178,8 @@ struct RgbConversion {
     const HwSurface& MovedPairs() const;
     /// In parts of the picture: how far from luma chroma is read.
     std::array<float, 2> ChromaShift(const TextureSize& size) const {
-        const bool isPacked = IsPacked(source.GetFormat());  // programs know where these have it
+        // Programs know where packed pictures have it.
+        const bool isPacked = IsPacked(source.GetFormat()) || options.colors;
         const ChromaSiting siting = isPacked ? ChromaSiting::Middle : source.GetChromaSiting();
         const float moved =
             options.rotation == 0 ? options.colorsRight * (from.right - from.left) / (to.right - to.left) : 0;
@@ -216,7 +217,9 @@ Status RgbConversion::RunKernel() const {
     if (IsRgb(source.GetFormat())) return RunKernelOnPixels();
     const HwSurface& luma = *FindPlane(source, 0);
     const bool isPacked = source.GetFormat() == SurfaceFormat::YUY2;
-    const HwSurface* const chroma = isPacked ? &MovedPairs() : FindPlane(source, 1);
+    const HwSurface* const chroma = options.colors ? options.colors
+                                    : isPacked     ? &MovedPairs()
+                                                   : FindPlane(source, 1);
     if (!chroma || (!isPacked && !IsTwoPlane420(source.GetFormat())) || options.rotation != 0)
         return Status::Failed;
     const ConverterPlace place(to, from, isPacked ? luma.GetWidthInFormat(HwFormat::R8G8) : luma.width,
@@ -325,8 +328,9 @@ Status RgbConversion::Draw() const {
             work.sizes = SizesOf(work.images, from);
             break;
         default:
-            work.images = {first, second};
+            work.images = {first, options.colors ? options.colors : second};
             work.sizes = SizesOf(work.images, from);
+            if (options.colors) work.sizes[1] = work.sizes[0];
             work.step = {{ChromaShift(work.sizes[0])[0], ChromaShift(work.sizes[0])[1]}};
             if (options.isSmooth && !to.HasSizeOf(from)) pass = passes::kNv12ToRgbByTaps;
             break;
@@ -477,7 +481,7 @@ Status ChangeDepth(GpuDevice& device, const PlaneCopy& copy) {
                       .sizes = {size, size},
                       .constants = constants};
         if (isScaled) MoveToWholeElements(work);
-        const Reading reading = options.isSmooth && isScaled ? Reading::Taps : Reading::LinearIfScaled;
+        const Reading reading = options.isSmooth && isScaled ? Reading::Taps : Reading::Linear;
         return RunPass(device, passes::ChangeDepth(reading), work);
     }
     if (options.rotation != 0 || source.role != PlaneRole::Frame || target.role != PlaneRole::Frame)

@@ -21,6 +21,7 @@ struct BlitOptions {
     const CscMatrix* matrix = nullptr;      ///< null: what suits the surfaces
     float gamma = 0;                        ///< of RGB; 0 for the display's
     float colorsRight = 0;  ///< AYUV takes its colours so many of its pixels further right, if it can
+    const HwSurface* colors = nullptr;  ///< of each pixel, in place of the chroma that some share
 };
 
 // What follows draws or runs a kernel, whichever the GPU has; `Failed` if it has neither. All of it knows

@@ -115,6 +115,20 @@ FilterShape ShapeFor(float ratio, uint32_t taps, uint32_t phases, ScalerStep ste
             shrinks ? FilterWindow::ResponseIfNeeded : FilterWindow::Wide};
 }
 
+/// Eight bits are the upper ones of sixteen, but the largest number counts as 1 in both. What is filtered
+/// across and down into the other depth gets half of the difference each time.
+float GainBetween(const VideoSurface& destination, const VideoSurface& source) {
+    constexpr float kWhite = 65280.0f / 65535;
+    const bool isDeep = destination.GetFormat() == SurfaceFormat::P010,
+               wasDeep = source.GetFormat() == SurfaceFormat::P010;
+    return isDeep == wasDeep ? 1 : std::sqrt(isDeep ? kWhite : 1 / kWhite);
+}
+
+std::vector<float> Raised(std::vector<float> weights, float gain) {
+    for (float& weight : weights) weight *= gain;
+    return weights;
+}
+
 constexpr uint32_t CountGroups(float pixels, uint32_t perGroup) {
     return DivideUp(static_cast<uint32_t>(std::max(pixels, 0.0f)), perGroup);
 }
@@ -260,7 +274,11 @@ ConstantList PolyphaseScaler::Request::GetConstants(const WorkSizes& work, uint3
 
 Status PolyphaseScaler::Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                               const SurfaceRect& from, ScalerFilter filter, ScalerStep step) {
+    // The sampler that does its chroma knows nothing of depth.
+    const bool changesDepth = GainBetween(destination, source) != 1;
+    if (changesDepth && filter == ScalerFilter::Adaptive) filter = ScalerFilter::Taps88;
     Request request{destination, source, to, from, FindShader(device_, filter, false)};
+    if (changesDepth && request.shader && request.shader->tables == 0) return Status::NotSupported;
     request.step = step;
     return Run(request, nullptr);
 }
@@ -297,13 +315,15 @@ Status PolyphaseScaler::UpdateTables(const Request& request, const CscMatrix* ma
     const ScalerShader& shader = *request.shader;
     const uint32_t phases = shader.across == 4 ? 128 : 32;
     const uint8_t taps[] = {shader.across, shader.down};
+    const float gain = matrix ? 1 : GainBetween(request.destination, request.source);
     Status status = Status::Ok;
     for (size_t i = 0; i < std::min<size_t>(shader.tables, luma_.size()) && status == Status::Ok; ++i) {
         FilterShape shape = ShapeFor(request.ratio[i], taps[i], phases, request.step);
         shape.shift = request.shift[i];
-        status = Update(luma_[i], shape, [&] { return ScalerTaps(shape); });
+        status = Update(luma_[i], std::pair(shape, gain), [&] { return Raised(ScalerTaps(shape), gain); });
     }
-    if (shader.tables == 3 && status == Status::Ok) status = Update(chroma_, true, ChromaTaps);
+    if (shader.tables == 3 && status == Status::Ok)
+        status = Update(chroma_, gain, [&] { return Raised(ChromaTaps(), gain); });
     if (matrix && status == Status::Ok)
         status = Update(colors_, matrix->Rows(), [&] {
             std::vector<float> values;
@@ -378,6 +398,7 @@ bool PolyphaseScaler::IsHalving(const Request& request) const {
     };
     const auto& [to, from] = std::tie(request.to, request.from);
     return request.shader->mode == static_cast<uint32_t>(ScalerFilter::Taps44) &&
+           GainBetween(request.destination, request.source) == 1 &&
            isDouble(from.right - from.left, request.size[0]) &&
            isDouble(from.bottom - from.top, request.size[1]) && to.left == 0 && to.top == 0 &&
            from.left == 0 && from.top == 0 && TweaksOf(device_).GetBool("ScalerHalvesExactly", false) &&
@@ -453,10 +474,18 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
     const uint32_t line = static_cast<uint32_t>(read) + taps + kAcross;
     const uint32_t sharedBytes = kDown * line * 4 + kColumnsEach / 4 * kAcross * 16;
     const compute::ChannelOrder order = isLuma ? compute::ChannelOrder::R : compute::ChannelOrder::RG;
+    std::array<std::array<float, size_t{kAcross} * kPhases>, 2> weights;
+    const float gain = request.repeats ? 1 : GainBetween(request.destination, request.source);
+    const auto raisedFor = [&](size_t direction) {
+        const std::span<const float> taken = tapsFor(direction);
+        std::ranges::transform(taken, weights[direction].begin(),
+                               [&](float weight) { return weight * gain; });
+        return std::span(weights[direction]).first(taken.size());
+    };
     KernelLaunch launch(device_, isLuma ? KernelName::ScaleLuma : KernelName::ScaleChroma);
     launch.Image(request.Source(plane), order)
-        .Data(tapsFor(0))
-        .Data(tapsFor(1))
+        .Data(raisedFor(0))
+        .Data(raisedFor(1))
         .Set(corners(request.pixels), corners(request.to), request.ratio, taps, pixels, rows)
         .Local(sharedBytes)
         .Image(target, isLuma ? order : compute::FindUsualOrder(target.format).value_or(order));
@@ -478,10 +507,9 @@ Status PolyphaseScaler::DoubleLuma(VideoSurface& destination, VideoSurface& sour
     return RunKernel(request, 0, *FindPlane(destination, 0), {}, {});
 }
 
-Status PolyphaseScaler::MoveChroma(const HwSurface& target, VideoSurface& source, const TextureSize& shown,
-                                   const ChromaSiting& siting) {
-    const SurfaceRect all{0, 0, static_cast<float>(shown.width), static_cast<float>(shown.height)};
-    return RunKernel({source, source, all, all, nullptr}, 1, target, siting, ChromaSiting::Middle);
+Status PolyphaseScaler::ScaleChroma(const HwSurface& target, VideoSurface& source, const SurfaceRect& to,
+                                    const SurfaceRect& from, const ChromaSiting& siting) {
+    return RunKernel({source, source, to, from, nullptr}, 1, target, siting, ChromaSiting::Middle);
 }
 
 }  // namespace mmd

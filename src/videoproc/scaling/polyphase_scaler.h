@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <optional>
+#include <utility>
 
 #include "gpu/blit_module.h"
 #include "gpu/video_surface.h"
@@ -37,7 +38,7 @@ class PolyphaseScaler {
 public:
     explicit PolyphaseScaler(GpuDevice& device) : device_(device) {}
 
-    /// To a picture of the same kind and depth.
+    /// To a picture of the same kind, of either depth.
     Status Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                  const SurfaceRect& from, ScalerFilter filter, ScalerStep step = ScalerStep::None);
     Status ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
@@ -53,10 +54,10 @@ public:
                       const SurfaceRect& from, ScalerStep step);
     /// Luma alone, each pixel four times, by a kernel.
     Status DoubleLuma(VideoSurface& destination, VideoSurface& source);
-    /// Chroma alone, up to the end of what is shown of luma, to a plane of its own. What lies at `siting`
-    /// comes to the middle.
-    Status MoveChroma(const HwSurface& target, VideoSurface& source, const TextureSize& shown,
-                      const ChromaSiting& siting);
+    /// Chroma alone, to a plane of its own. What lies at `siting` comes to the middle. Rectangles count
+    /// pixels of which four share their chroma.
+    Status ScaleChroma(const HwSurface& target, VideoSurface& source, const SurfaceRect& to,
+                       const SurfaceRect& from, const ChromaSiting& siting);
 
 private:
     /// What a program reads, and what it was made from.
@@ -79,8 +80,8 @@ private:
     Status Halve(const Request& request);
 
     GpuDevice& device_;
-    std::array<Table<FilterShape>, 2> luma_;  ///< weights across and down
-    Table<bool> chroma_;
+    std::array<Table<std::pair<FilterShape, float>>, 2> luma_;  ///< weights across and down
+    Table<float> chroma_;
     Table<std::array<CscMatrix::Row, 3>> colors_;
     std::array<std::array<LastTaps, 2>, 2> kernelTaps_;  ///< of each plane, across and down
 };

@@ -28,14 +28,6 @@ std::array<float, 2> RatiosOf(const SurfaceRect& to, const SurfaceRect& from) {
     return {(from.right - from.left) / (to.right - to.left), (from.bottom - from.top) / (to.bottom - to.top)};
 }
 
-/// Filters keep samples as they are, which count otherwise there.
-bool HasOtherDepth(const VideoSurface& destination, const VideoSurface& source) {
-    const auto isDeep = [](const VideoSurface& surface) {
-        return surface.GetFormat() == SurfaceFormat::P010;
-    };
-    return isDeep(destination) != isDeep(source);
-}
-
 bool FitsManyTaps(ScalerFilter filter, const std::array<float, 2>& ratios) {
     constexpr float kMost = 10;
     return filter != ScalerFilter::None && ratios[0] <= kMost && ratios[1] <= kMost;
@@ -63,10 +55,6 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
     if (!IsTwoPlane420(destination.GetFormat()) || !IsTwoPlane420(source.GetFormat()) || IsEmpty(to) ||
         IsEmpty(from))
         return Status::Failed;
-    if (HasOtherDepth(destination, source)) {
-        const Status status = CopyToDepthOf(destination, source);
-        return status == Status::Ok ? Scale(destination, *inDepth_, to, from, filter, step) : status;
-    }
     const auto ratios = RatiosOf(to, from);
     const bool areNv12 =
         destination.GetFormat() == SurfaceFormat::NV12 && source.GetFormat() == SurfaceFormat::NV12;
@@ -91,10 +79,6 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
 Status ScalingBlit::MoveChroma(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                const SurfaceRect& from) {
     if (!MovesChroma(destination, source, to, from)) return Status::NotSupported;
-    if (HasOtherDepth(destination, source)) {
-        const Status copied = CopyToDepthOf(destination, source);
-        return copied == Status::Ok ? MoveChroma(destination, *inDepth_, to, from) : copied;
-    }
     const Status status = ScalePart(*FindPlane(destination, 0), *FindPlane(source, 0), to, from);
     if (status != Status::Ok || polyphase_.ScaleByKernel(destination, source, to, from, 1) == Status::Ok)
         return status;
@@ -105,8 +89,9 @@ Status ScalingBlit::MoveChroma(VideoSurface& destination, VideoSurface& source, 
     const ChromaSiting had = source.GetChromaSiting(), wanted = destination.GetChromaSiting();
     const float x = (wanted.right - had.right + from.left - to.left) / 2,
                 y = (wanted.below - had.below + from.top - to.top) / 2;
-    return MovePixels(target, chroma, place,
-                      {place.left + x, place.top + y, place.right + x, place.bottom + y});
+    const SurfaceRect part{place.left + x, place.top + y, place.right + x, place.bottom + y};
+    return target.format == chroma.format ? MovePixels(target, chroma, place, part)
+                                          : ScalePlane(target, chroma, place, part);
 }
 
 Status ScalingBlit::ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
@@ -138,16 +123,6 @@ Status ScalingBlit::ScaleRgb(VideoSurface& destination, VideoSurface& source, co
         return Status::Failed;
     return ScalePlanes(*destination.GetPlane(PlaneRole::Frame), *source.GetPlane(PlaneRole::Frame), to, from,
                        {.isSmooth = !to.HasSizeOf(from), .weights = FindWeights(to, from)});
-}
-
-Status ScalingBlit::CopyToDepthOf(const VideoSurface& destination, VideoSurface& source) {
-    const SurfaceFormat format =
-        destination.GetFormat() == SurfaceFormat::P010 ? SurfaceFormat::P010 : SurfaceFormat::NV12;
-    const Status status = KeepRoom(device_, inDepth_, source.GetWidth(), source.GetHeight(), format,
-                                   NeedsProtection(destination, source));
-    if (status != Status::Ok) return status;
-    inDepth_->SetChromaSiting(source.GetChromaSiting());
-    return BlitSurface(*inDepth_, source);
 }
 
 bool ScalingBlit::IsDirectional(const VideoSurface& source, const SurfaceRect& to,

@@ -44,7 +44,6 @@ private:
         bool operator==(const Weights&) const = default;
     };
 
-    Status CopyToDepthOf(const VideoSurface& destination, VideoSurface& source);
     bool IsDirectional(const VideoSurface& source, const SurfaceRect& to, const SurfaceRect& from) const;
     /// Null without memory for them.
     const VideoSurface* FindWeights(const SurfaceRect& to, const SurfaceRect& from);
@@ -54,7 +53,6 @@ private:
     DirectionalScaler directional_;
     OwnedSurface weights_;
     std::optional<Weights> written_;
-    OwnedSurface inDepth_;
 };
 
 }  // namespace mmd

@@ -115,20 +115,20 @@ private:
                BeginsInside(source_, from_) && (isDrawn || (IsCopy() && BeginsBetween(destination_, to_)));
     }
     Status RunWithPart() const {
-        VideoSurface* picture = &source_;
-        SurfaceRect from = from_;
-        const bool isDoubled = GetsMuchSmaller() && Parts().halved.Shrink(picture, from, to_, Use());
-        const Status status = picture == &source_ && SeesTooMuch()
-                                  ? CutOut(picture, from, Parts().part, Use().isProtected)
+        ReadPicture read{&source_, from_};
+        if (GetsMuchSmaller()) read = Parts().halved.Read(source_, from_, to_, Use());
+        const Status status = read.surface == &source_ && SeesTooMuch()
+                                  ? CutOut(read.surface, read.part, Parts().part, Use().isProtected)
                                   : Status::Ok;
         if (status != Status::Ok) return status;
-        if (IsRgbToPlanes()) return ConvertToPlanes(*picture, from);
+        if (IsRgbToPlanes()) return ConvertToPlanes(*read.surface, read.part);
         // Sizes tell how colours are meant.
         const CscMatrix matrix = options_.matrix ? *options_.matrix : CscMatrix(source_);
         BlitOptions options = IsYuvToRgb() ? ToRgbOptions() : options_;
         if (IsYuvToRgb()) options.matrix = &matrix;
-        if (isDoubled) options.isSmooth = false;
-        return SurfaceBlit(destination_, *picture, to_, from, options).RunWhole();
+        if (read.HasPixels()) options.isSmooth = false;
+        options.colors = read.colors;
+        return SurfaceBlit(destination_, *read.surface, to_, read.part, options).RunWhole();
     }
     bool IsYuvToRgb() const { return IsPlainRgb(wanted_) && (IsTwoPlane420(had_) || IsPackedOrPlanar(had_)); }
     bool CanTurn() const {
@@ -317,7 +317,8 @@ Status BlitSurface(VideoSurface& destination, VideoSurface& source, const Surfac
     const Status status = SurfaceBlit(destination, source, shown, part, options).Run();
     if (status == Status::Ok || options.rotation != 0) return status;
     // The host would read the wrong bytes.
-    if (source.HasPlaneDescriptors() || destination.HasPlaneDescriptors()) return Status::Failed;
+    if (options.colors || source.HasPlaneDescriptors() || destination.HasPlaneDescriptors())
+        return Status::Failed;
     // Nor does it know where a surface ends.
     shown = to;
     part = from;
