@@ -363,7 +363,9 @@ TEST(SessionCommands, KeepPicturesOfASlowEngineWhenTheyBeginAnew) {
     ASSERT_EQ(recorder.SetParameters(VideoEncoder::kPictures, encode_test::PictureSettings(0, 2)), 0u);
     application.bed.gpu.StandStill();
     for (uint32_t i = 0; i < kPictures; ++i) ASSERT_EQ(recorder.Encode(application.surface), 0u);
+    const uint32_t before = platform::UptimeMs();
     ASSERT_EQ(recorder.Command(kReInitialize, &in, &application.out), 0u);
+    EXPECT_LT(platform::UptimeMs() - before, 3000u) << "it is waited for once";
     const std::vector<VideoEncoder::Output> lost = recorder.Take();
     EXPECT_EQ(lost.size(), kPictures);
     for (const VideoEncoder::Output& output : lost) EXPECT_EQ(output.status, EncodeH264Output::kLost);

@@ -694,8 +694,8 @@ Status RingEngine::Retire(uint32_t frameId) {
 void RingEngine::Flush(bool waits) {
     while (head_ != submitted_) TaskAt(--head_).Reset();
     const auto isIdle = [&] { return config_.submitsNothing || Completed() >= submitted_ || FindLost(); };
-    if (!platform::WaitUntil(isIdle, waits ? kLongestWait : platform::ms{0}))
-        TracePoint(TraceCategory::Encoding);
+    hasHung_ = !platform::WaitUntil(isIdle, waits && !hasHung_ ? kLongestWait : platform::ms{0});
+    if (hasHung_) TracePoint(TraceCategory::Encoding);
     const uint64_t completed = std::min(Completed(), submitted_);
     bool isStalled = stalled_.has_value();
     for (uint64_t position = retired_; position < completed; ++position) isStalled |= IsPending(position);

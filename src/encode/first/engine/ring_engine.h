@@ -181,6 +181,7 @@ private:
     uint32_t picturesSubmitted_ = 0;
     uint32_t lastFence_ = 0;
     bool alternates_ = false;
+    bool hasHung_ = false;  ///< when it was last waited for
     bool hasLoss_ = false;
     bool knowsStream_ = false;
     bool missesStream_ = false;     ///< the engine hasn't got its start
