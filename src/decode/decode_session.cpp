@@ -256,7 +256,7 @@ Status DecodeSession::FinishPicture() {
     if (!decoder_->Writes(output->GetFormat())) return Status::Failed;
     if (NeedsOutputConversion() != decoder_->NeedsIntermediateOutput(target)) return Status::Failed;
     const bool mayReset = !settings.IsOn(Setting::HWWim_DisableMemSizeChange);
-    const bool resets = resetPending_ || (mayReset && decoder_->NeedsReset());
+    const bool resets = resetPending_ || decoder_->NeedsOtherMemory() || (mayReset && decoder_->NeedsReset());
     if (resets && decoder_->FitsInto(*output)) {
         if (const Status status = ResetStream(); status != Status::Ok) return status;
     }

@@ -47,8 +47,10 @@ public:
 
     /// The stream must be closed and opened anew, with `Reconfigure` in between, before the picture ends.
     bool NeedsReset() const {
-        return resetRequested_ || picture_.stream != kept_.stream || WritesProtected() != isProtected_;
+        return resetRequested_ || picture_.stream != kept_.stream || NeedsOtherMemory();
     }
+    /// The same, whatever settings say: the engine must not keep protected pictures in plain memory.
+    bool NeedsOtherMemory() const { return WritesProtected() != isProtected_; }
     /// Whether the engine can write pictures of this format.
     virtual bool Writes(SurfaceFormat format) const { return IsTwoPlane420(format); }
     /// Whether the picture fits into the memory of its target. No stream is reset for one that doesn't.

@@ -93,12 +93,15 @@ TEST(Films, GoOnAfterSleep) {
 
 /// The engine complains if what it keeps of them lies in other memory.
 TEST(Films, AreDecodedForProtectedTargets) {
-    for (const char* const name : {"h264_main.h264", "hevc_main.hevc", "mpeg2_main.m2v"}) {
-        SCOPED_TRACE(name);
+    for (const auto& [name, keepsMemory] : {std::pair("h264_main.h264", "0"),
+                                            {"hevc_main.hevc", "0"},
+                                            {"mpeg2_main.m2v", "0"},
+                                            {"hevc_main.hevc", "1"}}) {
+        SCOPED_TRACE(testing::Message() << name << ", keeps its memory: " << keepsMemory);
         const sim::Clip& clip = Film::Get(name).clip;
         std::vector<std::vector<std::byte>> pictures[2];
         for (const bool isProtected : {false, true}) {
-            Testbed bed({.chip = sim::kChip143});
+            Testbed bed({.chip = sim::kChip143, .settings = {{"HWWim_DisableMemSizeChange", keepsMemory}}});
             sim::Dx11Device& device = bed.OpenDx11();
             const sim::Clip::Picture& first = clip.pictures[0];
             sim::VideoDecoder decoder(device, clip.stream, first.shownWidth, first.shownHeight);
