@@ -5,13 +5,8 @@
 #include <optional>
 
 #include "simulator/gpu/programs/byte_rows.h"
-#include "simulator/gpu/programs/crossed_lines.h"
-#include "simulator/gpu/programs/followed_pixels.h"
 #include "simulator/gpu/programs/joined_fields.h"
-#include "simulator/gpu/programs/moved_parts.h"
-#include "simulator/gpu/programs/moving_parts.h"
 #include "simulator/gpu/programs/program_lists.h"
-#include "simulator/gpu/programs/same_moment.h"
 #include "simulator/gpu/shading/draw.h"
 
 // Frames from fields: the lines that a field lacks come from its own or from its neighbours in time.
@@ -20,120 +15,74 @@ namespace sim {
 namespace fields {
 namespace {
 
-/// `Edges` is `LumaMotion` for work items of four bytes.
-enum class Method : uint8_t { Mean, Previous, Motion, LumaMotion, Edges, MapOnly };
+enum class Method : uint8_t { Mean, Previous, Motion, Edges, MapOnly };
 constexpr bool NeedsPrevious(Method method) { return method != Method::Mean; }
 constexpr bool NeedsMotion(Method method) { return method > Method::Previous; }
-constexpr bool JoinsByMotion(Method method) { return NeedsMotion(method) && method != Method::MapOnly; }
-constexpr bool JoinsLuma(Method method) { return JoinsByMotion(method) && method != Method::Motion; }
 
 /// What lies around one missing line, as bytes.
 struct MissingLine {
     const uint8_t* above = nullptr;  // of the present field
     const uint8_t* below = nullptr;
-    const uint8_t* farAbove = nullptr;
-    const uint8_t* farBelow = nullptr;
     const uint8_t* previous = nullptr;  // the same line in the neighbouring fields
     const uint8_t* next = nullptr;
-    NeighbourLine nearPrevious{};
-    JoinedFields::Around aroundPrevious{}, aroundNext{};
-    FieldPartners::Partner partner = FieldPartners::Partner::None;
-    Neighbours neighbours = Neighbours::OnBothSides;
-    std::array<const uint8_t*, 2> maps{};  // of the motion in the two fields before
+    const uint8_t* previousAbove = nullptr;  // of the previous field, around that line
+    const uint8_t* previousBelow = nullptr;
+    std::array<const uint8_t*, 4> maps{};  // of what moved in the two fields before
     uint8_t* newMap = nullptr;
     uint8_t* line = nullptr;
     uint32_t width = 0;
 };
 
-/// The one above line `y` of the present field if that is odd, else the one below. Some have no next field.
+/// The line of an odd field that lies above its missing line `y` has the number before that.
+int64_t LineAbove(int64_t y, bool isOdd) { return isOdd ? y - 1 : y; }
+
+/// Some have no next field.
 MissingLine FindMissing(const ByteRows& present, const ByteRows& previous, const ByteRows& next, int64_t y,
                         bool isOdd) {
-    const int64_t above = isOdd ? y - 1 : y;
+    const int64_t above = LineAbove(y, isOdd);
     return {.above = present[above],
             .below = present[above + 1],
-            .farAbove = present[above - 1],
-            .farBelow = present[above + 2],
             .previous = previous[y],
             .next = next.Height() != 0 ? next[y] : nullptr,
-            .nearPrevious = {previous[y], previous[y - 1], previous[y + 1]},
-            .aroundPrevious = JoinedFields::FindAround(y, [&](int64_t line) { return previous[line]; }),
-            .aroundNext = next.Height() != 0
-                              ? JoinedFields::FindAround(y, [&](int64_t line) { return next[line]; })
-                              : JoinedFields::Around{},
+            .previousAbove = previous[y - 1],
+            .previousBelow = previous[y + 1],
             .width = present.Width()};
 }
 
-uint8_t Mean(int a, int b) { return uint8_t((a + b + 1) / 2); }
-
-constexpr int kStrength = 8;
-/// How far the neighbouring fields differ.
-int Motion(const MissingLine& m, size_t x) { return kStrength * std::abs(m.previous[x] - m.next[x]); }
-
-std::optional<PartnersLine> FindPartnersLine(const MissingLine& m, uint32_t first, uint32_t last) {
-    const auto near = [](const JoinedFields::Around& around) {
-        PartnersLine::Near lines;
-        std::copy_n(around.begin() + JoinedFields::kAroundDown - int(lines.size()) / 2, lines.size(),
-                    lines.begin());
-        return lines;
-    };
-    return PartnersLine::Find(m.partner, near(m.aroundPrevious), near(m.aroundNext),
-                              {m.farAbove, m.above, m.below, m.farBelow}, first, last, m.width);
+/// By the present field alone. Where pixels are much more alike along a diagonal, an edge goes on there.
+template <Method kMethod>
+int Spread(const MissingLine& m, uint32_t x) {
+    constexpr uint32_t kAround = 2;
+    int way = 0;
+    if (kMethod == Method::Edges && x >= kAround && x + kAround < m.width) {
+        const auto difference = [&](int side) {
+            int sum = 0;
+            for (int i = int(x) - 1; i <= int(x) + 1; ++i)
+                sum += std::abs(m.above[i + side] - m.below[i - side]);
+            return sum;
+        };
+        const int left = difference(-1), right = difference(1);
+        if (2 * std::min(left, right) < difference(0)) way = left < right ? -1 : 1;
+    }
+    return Mean(m.above[int(x) + way], m.below[int(x) - way]);
 }
 
 template <Method kMethod>
 void Fill(const MissingLine& m, uint32_t first, uint32_t last) {
-    constexpr int kMoving = MovingParts::kAll;
-    std::optional<MovingParts> parts;
-    std::optional<MovedParts> moved;
-    std::optional<FollowedPixels> followed;
-    if constexpr (kMethod == Method::Previous) {
-        moved.emplace(m.nearPrevious, m.above, m.below, first, last, m.width);
-        followed.emplace(m.nearPrevious, m.above, m.below, first, last, m.width);
-    }
-    std::optional<PartnersLine> partner;
-    if constexpr (JoinsByMotion(kMethod)) partner = FindPartnersLine(m, first, last);
-    if (partner && partner->IsWhole()) {
-        for (uint32_t x = first; x < last; ++x) {
-            m.newMap[x] = uint8_t(std::min(Motion(m, x), 255));
-            m.line[x] = partner->Join(x - first, 0);
-        }
-        return;
-    }
-    if constexpr (kMethod == Method::Motion)
-        parts.emplace(m.nearPrevious, first, last, m.width, [&](size_t x) {
-            return std::max<int>({Motion(m, x), m.maps[0][x], m.maps[1][x]});
-        });
-    std::optional<JoinedFields> joined;
-    if constexpr (JoinsLuma(kMethod)) {
-        const CrossedLines spread({m.farAbove, m.above, m.below, m.farBelow}, first, last, m.width);
-        joined.emplace(
-            JoinedFields::Lines{m.aroundPrevious, m.aroundNext, m.above, m.below}, first, last, m.width,
-            [&](size_t x) { return spread[uint32_t(x) - first]; },
-            [&](size_t x) { return std::max(m.maps[0][x], m.maps[1][x]) / kStrength; }, m.neighbours);
-    }
     for (uint32_t x = first; x < last; ++x) {
         if constexpr (kMethod == Method::Mean) {
-            m.line[x] = Mean(m.above[x], m.below[x]);
+            m.line[x] = uint8_t(Spread<kMethod>(m, x));
         } else if constexpr (kMethod == Method::Previous) {
-            const int moving = (*moved)[x - first];
-            const int near = m.above[x] + m.below[x], far = m.farAbove[x] + m.farBelow[x];
-            const int spread = std::clamp((9 * near - far + 8) >> 4, 0, 255);
-            m.line[x] = followed->Join(
-                x - first,
-                uint8_t((m.previous[x] * (kMoving - moving) + spread * moving + kMoving / 2) / kMoving));
-        } else if constexpr (kMethod == Method::MapOnly) {
-            m.newMap[x] = uint8_t(std::min(Motion(m, x), 255));
+            // As coarse as lines of the present field are, both fields have what stands still.
+            const int spread = Spread<kMethod>(m, x), before = m.previous[x],
+                      coarse = (m.previousAbove[x] + 2 * before + m.previousBelow[x]) / 4;
+            m.line[x] = JoinFields(before, spread, MotionOf(spread - coarse));
         } else {
-            m.newMap[x] = uint8_t(std::min(Motion(m, x), 255));
-            if constexpr (JoinsLuma(kMethod)) {
-                m.line[x] = (*joined)[x - first];
-            } else {
-                const int moving = (*parts)[x - first];
-                const int still = MeanOfFields(m.previous[x], m.next[x], m.above[x], m.below[x]);
-                const int spread = Mean(m.above[x], m.below[x]);
-                m.line[x] = uint8_t((still * (kMoving - moving) + spread * moving + kMoving / 2) / kMoving);
-            }
-            if (partner) m.line[x] = partner->Join(x - first, m.line[x]);
+            int motion = MotionOf(m.previous[x] - m.next[x]);
+            m.newMap[x] = uint8_t(motion);
+            if (kMethod == Method::MapOnly) continue;
+            for (const uint8_t* const map : m.maps) motion = std::max<int>(motion, map[x]);
+            m.line[x] = JoinFields(Mean(m.previous[x], m.next[x]), Spread<kMethod>(m, x), motion);
         }
     }
 }
@@ -164,14 +113,6 @@ public:
         isOdd_ = uint32_t(a["isOddField"]) != 0;
         step_ = a["nextLine"];
         isInterleaved_ = uint32_t(a["interleavedFields"]) != 0;
-        if (!JoinsByMotion(kMethod) || step_ == 0) return;
-        const auto lineOf = [this](const ByteRows& field, bool isOdd) {
-            return [this, &field, isOdd](int64_t line) { return LineOf(field, line, isOdd); };
-        };
-        partners_ =
-            FieldPartners(lineOf(present_, isOdd_), lineOf(previous_, !isOdd_), lineOf(next_, !isOdd_),
-                          std::min({present_.Height(), previous_.Height(), next_.Height()}) / step_,
-                          std::min({present_.Width(), previous_.Width(), next_.Width()}), isOdd_);
     }
 
     void operator()(const Span& span) const {
@@ -180,36 +121,20 @@ public:
         const uint32_t first = left_ + bytes * span.x;
         const uint32_t last = std::min({first + bytes * span.count, left_ + width_, present_.Width()});
         if (first >= last) return;
-        const int64_t y = top_ + span.y;
-        // An odd field has the line below the missing one.
-        const int64_t above = isOdd_ ? y - 1 : y;
-        const auto lineAt = [&](int64_t line) {
-            return LineOf(present_, std::clamp<int64_t>(line, 0, LinesOf(present_) - 1), isOdd_);
-        };
-        MissingLine missing{.above = lineAt(above),
-                            .below = lineAt(above + 1),
-                            .farAbove = lineAt(above - 1),
-                            .farBelow = lineAt(above + 2),
+        const int64_t y = top_ + span.y, above = LineAbove(y, isOdd_);
+        MissingLine missing{.above = LineOf(present_, above, isOdd_),
+                            .below = LineOf(present_, above + 1, isOdd_),
                             .width = present_.Width()};
         if (NeedsPrevious(kMethod)) {
             missing.previous = LineOf(previous_, y, !isOdd_);
-            missing.nearPrevious = {missing.previous, LineOf(previous_, std::max<int64_t>(y - 1, 0), !isOdd_),
-                                    LineOf(previous_, std::min(y + 1, LinesOf(previous_) - 1), !isOdd_)};
+            missing.previousAbove = LineOf(previous_, y - 1, !isOdd_);
+            missing.previousBelow = LineOf(previous_, y + 1, !isOdd_);
         }
         if (NeedsMotion(kMethod)) {
             if (!newMap_.Has(y)) return;
             missing.next = LineOf(next_, y, !isOdd_);
-            const auto around = [&](const ByteRows& field) {
-                return JoinedFields::FindAround(y, [&](int64_t line) {
-                    return LineOf(field, std::clamp<int64_t>(line, 0, LinesOf(field) - 1), !isOdd_);
-                });
-            };
-            missing.aroundPrevious = around(previous_);
-            missing.aroundNext = around(next_);
-            missing.maps = {maps_[0][y], maps_[1][y]};
+            missing.maps = {maps_[0][above], maps_[0][above + 1], maps_[1][above], maps_[1][above + 1]};
             missing.newMap = newMap_[y];
-            missing.partner = partners_.At(y);
-            missing.neighbours = partners_.Place();
         }
         if (kMethod == Method::MapOnly) return Fill<kMethod>(missing, first, last);
 
@@ -223,15 +148,14 @@ public:
     }
 
 private:
-    int64_t LinesOf(const ByteRows& field) const { return std::max(field.Height() / step_, 1u); }
-    /// Images of fields that lie in frames cover the frame.
+    /// The nearest one that there is. Images of fields that lie in frames cover the frame.
     const uint8_t* LineOf(const ByteRows& field, int64_t line, bool isOdd) const {
-        return field[line * step_ + (isInterleaved_ && isOdd ? 1 : 0)];
+        const int64_t last = std::max(field.Height() / step_, 1u) - 1;
+        return field[std::clamp<int64_t>(line, 0, last) * step_ + (isInterleaved_ && isOdd ? 1 : 0)];
     }
 
     ByteRows present_, previous_, next_, newMap_, frame_;
     std::array<ByteRows, 2> maps_{};
-    FieldPartners partners_;
     std::array<float, 2> to_{};
     uint32_t left_ = 0, top_ = 0, width_ = 0, lines_ = 0, step_ = 1;
     bool isOdd_ = false, isInterleaved_ = false;
@@ -242,7 +166,6 @@ template <Method kMethod>
 class DeinterlaceByDrawing {
 public:
     explicit DeinterlaceByDrawing(const DrawArguments& a) {
-        constexpr bool kHasMaps = JoinsByMotion(kMethod);
         if constexpr (kMethod == Method::Previous) {
             previous_ = ByteRows(a.Sampled(0));
             named_ = a.Sampled(1);
@@ -263,10 +186,8 @@ public:
             missing_ = ByteRows(a.Target(0));
             own_ = ByteRows(a.Target(1));
         }
-        static_assert(kHasMaps || kMethod == Method::Previous || kMethod == Method::MapOnly);
         place_ = a.PlaceOf(0);
         isOdd_ = a.Input(0).origin[3] < 0;
-        if (kHasMaps) partners_ = FieldPartners(present_, previous_, next_, isOdd_);
     }
 
     void operator()(const Span& span) const {
@@ -276,11 +197,9 @@ public:
         MissingLine missing = FindMissing(present_, previous_, next_, y, isOdd_);
         if (NeedsMotion(kMethod)) missing.newMap = newMap_[y];
         if (kMethod == Method::MapOnly) return Fill<kMethod>(missing, first, last);
-        if (NeedsMotion(kMethod)) {
-            missing.maps = {maps_[0][y], maps_[1][y]};
-            missing.partner = partners_.At(y);
-            missing.neighbours = partners_.Place();
-        }
+        const int64_t above = LineAbove(y, isOdd_);
+        if (NeedsMotion(kMethod))
+            missing.maps = {maps_[0][above], maps_[0][above + 1], maps_[1][above], maps_[1][above + 1]};
         const int64_t shift = int64_t{kBytes} * span.x - first;
         missing.line = missing_[span.y] + shift;
         Fill<kMethod>(missing, first, last);
@@ -290,7 +209,6 @@ public:
 private:
     ByteRows present_, previous_, next_, newMap_, missing_, own_;
     std::array<ByteRows, 2> maps_{};
-    FieldPartners partners_;
     std::optional<Texture> named_;
     PicturePlace place_;
     bool isOdd_ = false;
@@ -317,7 +235,6 @@ public:
         present_ = ByteRows(*named_);
         place_ = a.PlaceOf(0);
         isOdd_ = a.Constant(kParityRegister)[1] != 0;
-        if (JoinsByMotion(kMethod)) partners_ = FieldPartners(present_, previous_, next_, isOdd_);
     }
 
     void operator()(const Span& span) const {
@@ -335,9 +252,8 @@ public:
             } else {
                 std::memcpy(newMap_[span.y] + first, map_[span.y] + first, last - first);
                 missing.newMap = unused.data() - first;
-                missing.maps = {map_[2 * y], map_[2 * y + 1]};
-                missing.partner = partners_.At(y);
-                missing.neighbours = partners_.Place();
+                const int64_t above = 2 * LineAbove(y, isOdd_);
+                missing.maps = {map_[above], map_[above + 1], map_[above + 2], map_[above + 3]};
             }
         }
         if (kMethod == Method::MapOnly) return;
@@ -351,7 +267,6 @@ public:
 
 private:
     ByteRows present_, previous_, next_, map_, newMap_, frame_;
-    FieldPartners partners_;
     std::optional<Texture> named_;
     PicturePlace place_;
     bool isOdd_ = false;
@@ -363,12 +278,12 @@ constexpr ComputeProgram kDeinterlacingKernels[] = {
     {KernelName::UpdateMotionMap, RunKernel<DeinterlaceByKernel<Method::MapOnly>>},
     {KernelName::DeintEdges, RunKernel<DeinterlaceByKernel<Method::Edges>>},
     {KernelName::DeintPrevious, RunKernel<DeinterlaceByKernel<Method::Previous>>},
-    {KernelName::DeintMotion, RunKernel<DeinterlaceByKernel<Method::LumaMotion>>},
+    {KernelName::DeintMotion, RunKernel<DeinterlaceByKernel<Method::Motion>>},
 };
 
 constexpr DrawnProgram kDeinterlacingDraws[] = {
-    {Shader::DeintMotion, RunPixels<DeinterlaceByDrawing<Method::LumaMotion>>},
-    {Shader::DeintMotionToFrame, RunPixels<DeinterlaceToFrame<Method::LumaMotion, 4>>},
+    {Shader::DeintMotion, RunPixels<DeinterlaceByDrawing<Method::Motion>>},
+    {Shader::DeintMotionToFrame, RunPixels<DeinterlaceToFrame<Method::Motion, 4>>},
     {Shader::DeintMotionChroma, RunPixels<DeinterlaceByDrawing<Method::Motion>>},
     {Shader::DeintMotionChromaToFrame, RunPixels<DeinterlaceToFrame<Method::Motion, 4>>},
     {Shader::DeintEdges, RunPixels<DeinterlaceByDrawing<Method::Edges>>},

@@ -2,15 +2,11 @@
 #include <array>
 #include <cstdlib>
 #include <cstring>
-#include <optional>
 
 #include "programs/shaders/field_records.h"
 #include "simulator/gpu/programs/byte_rows.h"
-#include "simulator/gpu/programs/crossed_lines.h"
 #include "simulator/gpu/programs/joined_fields.h"
-#include "simulator/gpu/programs/moving_parts.h"
 #include "simulator/gpu/programs/program_lists.h"
-#include "simulator/gpu/programs/same_moment.h"
 #include "simulator/gpu/shading/shader_arguments.h"
 
 // Frames from five fields. Work items are words of a field's line; all memory has the pitch of the frame.
@@ -40,15 +36,13 @@ public:
     void operator()(const Span& span) const {
         const Part part(span, field_);
         if (part.IsEmpty(span, field_) || !frame_.Has(2 * int64_t{span.y} + 1)) return;
-        const uint8_t* const line = field_[span.y];
-        const int64_t above = int64_t{span.y} - (isOdd_ ? 1 : 0);
-        const CrossedLines between({field_[above - 1], field_[above], field_[above + 1], field_[above + 2]},
-                                   part.first, part.last, field_.Width());
+        const uint8_t *const line = field_[span.y], *const other =
+                                                        field_[int64_t{span.y} + (isOdd_ ? -1 : 1)];
         for (const ByteRows* const target : {&frame_, &copy_}) {
             uint8_t* const own = (*target)[2 * int64_t{span.y} + (isOdd_ ? 1 : 0)];
             uint8_t* const missing = (*target)[2 * int64_t{span.y} + (isOdd_ ? 0 : 1)];
             std::memcpy(own + part.first, line + part.first, part.last - part.first);
-            for (uint32_t x = part.first; x < part.last; ++x) missing[x] = between[x - part.first];
+            for (uint32_t x = part.first; x < part.last; ++x) missing[x] = uint8_t(Mean(line[x], other[x]));
         }
     }
 
@@ -63,20 +57,6 @@ private:
     const bool isOdd_;
 };
 
-/// The missing line by the neighbour that shows the same moment, if there is one.
-std::optional<PartnersLine> FindPartnersLine(const FieldPartners& partners, const ByteRows& present,
-                                             const ByteRows& before, const ByteRows& after, int64_t y,
-                                             bool isOdd, const Part& part) {
-    const auto near = [y](const ByteRows& field) {
-        return PartnersLine::Near{field[y - 2], field[y - 1], field[y], field[y + 1], field[y + 2]};
-    };
-    const int64_t above = isOdd ? y - 1 : y;
-    return PartnersLine::Find(partners.At(y), near(before), near(after),
-                              {present[above - 1], present[above], present[above + 1], present[above + 2]},
-                              part.first, part.last, present.Width());
-}
-
-/// Where nothing moves, the missing lines are those of the neighbouring fields.
 class JoinLuma {
 public:
     explicit JoinLuma(const ShaderArguments& a) : JoinLuma(a, a.Record<records::JoinFieldLuma>()) {}
@@ -84,39 +64,24 @@ public:
     void operator()(const Span& span) const {
         const auto& [present, previous, beforeLast, next, afterNext] = fields_;
         const Part part(span, present);
-        const int64_t y = span.y, missing = 2 * y + (isOdd_ ? 0 : 1);
+        const int64_t y = span.y, other = isOdd_ ? y - 1 : y + 1;
         if (part.IsEmpty(span, present) || !frame_.Has(2 * y + 1) || !motion_.Has(y)) return;
-        const uint8_t *const before = previous[y], *const after = next[y], *const now = present[y],
-                             *const earlier = beforeLast[y], *const later = afterNext[y],
-                             *const last = last_[y], *const other = present[isOdd_ ? y - 1 : y + 1];
-        const auto changeAt = [&](size_t x) {
-            return std::min(std::abs(now[x] - earlier[x]), std::abs(now[x] - later[x]));
-        };
-        const auto motionAt = [&](size_t x) {
-            return kStrength * std::max(std::abs(before[x] - after[x]), changeAt(x));
-        };
-        const auto lastAt = [&](size_t x) { return hasHistory_ ? int{last[x]} : 0; };
-        const MovingParts parts({before, previous[y - 1], previous[y + 1]}, part.first, part.last,
-                                present.Width(), [&](size_t x) { return std::max(motionAt(x), lastAt(x)); });
-        const JoinedFields joined(
-            {JoinedFields::FindAround(y, [&](int64_t line) { return previous[line]; }),
-             JoinedFields::FindAround(y, [&](int64_t line) { return next[line]; }), now, other},
-            part.first, part.last, present.Width(), [&](size_t x) { return spread_[missing][x]; },
-            [&](size_t x) { return std::max(changeAt(x), lastAt(x) / kStrength); }, partners_.Place());
-        const auto partner = FindPartnersLine(partners_, present, previous, next, y, isOdd_, part);
+        uint8_t* const missing = frame_[2 * y + (isOdd_ ? 0 : 1)];
+        const uint8_t* const spread = spread_[2 * y + (isOdd_ ? 0 : 1)];
         for (uint32_t x = part.first; x < part.last; ++x) {
-            const int counts = parts[x - part.first];
-            const uint8_t pixel = joined[x - part.first];
-            frame_[missing][x] = partner ? partner->Join(x - part.first, pixel) : pixel;
-            next_[y][x] = uint8_t(std::min(motionAt(x), 255));
+            int change = std::abs(previous[y][x] - next[y][x]);
+            for (const int64_t line : {y, other})
+                change = std::max(change, std::min(std::abs(present[line][x] - beforeLast[line][x]),
+                                                   std::abs(present[line][x] - afterNext[line][x])));
+            const int now = MotionOf(change), motion = std::max<int>(now, hasHistory_ ? last_[y][x] : 0);
+            missing[x] = JoinFields(Mean(previous[y][x], next[y][x]), spread[x], motion);
+            next_[y][x] = uint8_t(now);
             uint8_t& shared = motion_[y][x / 4];
-            shared = uint8_t(x % 4 == 0 ? counts : std::max<int>(shared, counts));
+            shared = uint8_t(std::max<int>(x % 4 == 0 ? 0 : shared, motion));
         }
     }
 
 private:
-    static constexpr int kStrength = 8;
-
     JoinLuma(const ShaderArguments& a, const records::JoinFieldLuma& told)
         : fields_{ByteRows(a.Loaded(0)), ByteRows(a.Loaded(1)), ByteRows(a.Loaded(2)), ByteRows(a.Loaded(3)),
                   ByteRows(a.Loaded(4))},
@@ -126,13 +91,11 @@ private:
           last_(a.Memory(15), 4 * told.pitch),
           next_(a.Memory(16), 4 * told.pitch),
           isOdd_((told.mode & 1) != 0),
-          hasHistory_((told.mode & 8) == 0),
-          partners_(fields_[0], fields_[1], fields_[3], isOdd_) {}
+          hasHistory_((told.mode & 8) == 0) {}
 
     const std::array<ByteRows, 5> fields_;
     const ByteRows frame_, spread_, motion_, last_, next_;
     const bool isOdd_, hasHistory_;
-    const FieldPartners partners_;
 };
 
 /// Follows the motion of luma, of which two lines belong to one of chroma, as far as that changes, too:
@@ -142,21 +105,17 @@ public:
     explicit JoinChroma(const ShaderArguments& a) : JoinChroma(a, a.Record<records::JoinFieldChroma>()) {}
 
     void operator()(const Span& span) const {
-        constexpr int kMoving = 128;
         const Part part(span, present_);
         const int64_t y = span.y;
         if (part.IsEmpty(span, present_) || !frame_.Has(2 * y + 1)) return;
         const uint8_t *const line = present_[y], *const other = present_[isOdd_ ? y - 1 : y + 1];
         std::memcpy(frame_[2 * y + (isOdd_ ? 1 : 0)] + part.first, line + part.first, part.last - part.first);
         uint8_t* const missing = frame_[2 * y + (isOdd_ ? 0 : 1)];
-        const auto partner = FindPartnersLine(partners_, present_, previous_, next_, y, isOdd_, part);
         for (uint32_t x = part.first; x < part.last; ++x) {
-            const int moves = std::min<int>(std::max(motion_[2 * y][x / 4], motion_[2 * y + 1][x / 4]),
-                                            8 * std::abs(previous_[y][x] - next_[y][x]));
-            const int still = MeanOfFields(previous_[y][x], next_[y][x], line[x], other[x]),
-                      spread = (line[x] + other[x] + 1) / 2;
-            missing[x] = uint8_t((still * (kMoving - moves) + spread * moves + kMoving / 2) / kMoving);
-            if (partner) missing[x] = partner->Join(x - part.first, missing[x]);
+            const int before = previous_[y][x], after = next_[y][x],
+                      motion = std::min<int>(std::max(motion_[2 * y][x / 4], motion_[2 * y + 1][x / 4]),
+                                             MotionOf(before - after));
+            missing[x] = JoinFields(Mean(before, after), Mean(line[x], other[x]), motion);
         }
     }
 
@@ -167,12 +126,10 @@ private:
           next_(a.Loaded(2)),
           frame_(a.Memory(12), 4 * told.pitch),
           motion_(a.Memory(13), told.lumaPitch),
-          isOdd_(told.isOdd != 0),
-          partners_(present_, previous_, next_, isOdd_) {}
+          isOdd_(told.isOdd != 0) {}
 
     const ByteRows present_, previous_, next_, frame_, motion_;
     const bool isOdd_;
-    const FieldPartners partners_;
 };
 
 /// How many pixels differ by how much from the field after the next one, in steps of eight.

@@ -50,9 +50,9 @@ TEST_P(DeintStageTest, KeepsStillScenesWholeAndMovingOnesFreeOfCombs) {
     };
     for (const bool isOdd : {false, true}) {
         EXPECT_LT(run(still, Bob, isOdd), 30);
-        for (const DeintMode mode : {MA1, MA2, CAF7Y}) {
-            EXPECT_GT(run(still, mode, isOdd), mode == MA1 ? 40 : 98) << int(mode);
-            EXPECT_GT(bed.Likeness(*frame, *still.truth[isOdd], 1), mode == MA1 ? 50 : 98);
+        for (const DeintMode mode : {MA2, CAF7Y}) {
+            EXPECT_GT(run(still, mode, isOdd), 98) << int(mode);
+            EXPECT_GT(bed.Likeness(*frame, *still.truth[isOdd], 1), 98);
         }
         const float woven = bed.Likeness(*moving.pictures[1], *moving.truth[isOdd]);
         const float bob = run(moving, Bob, isOdd);
@@ -135,66 +135,68 @@ OwnedSurface Shoot(FieldBed& bed, uint32_t width, std::array<int, 2> times, cons
     return picture;
 }
 
-/// The second of three pictures, which `film` makes for the times of both their fields.
+/// The second field of the second one of three pictures, which `film` makes for the times of both their
+/// fields.
 template <typename Film>
 OwnedSurface DeinterlaceMiddle(FieldBed& bed, DeintMode mode, const Film& film) {
     const std::array pictures{film({0, 1}), film({2, 3}), film({4, 5})};
     OwnedSurface frame = bed.Make(pictures[0]->GetWidth(), kHeight, SurfaceFormat::NV12);
     DeintStage stage(bed.device);
-    const FieldWindow window =
-        FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, false);
-    EXPECT_EQ(stage.Deinterlace(mode, *frame, window), Status::Ok);
+    for (const bool isOdd : {false, true}) {
+        const FieldWindow window =
+            FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, isOdd);
+        EXPECT_EQ(stage.Deinterlace(mode, *frame, window), Status::Ok);
+    }
     return frame;
 }
 
-/// Bars that lean and move fast, where the other fields don't help.
-TEST(DeintStage, DrawsNoDotsAlongDiagonals) {
-    for (const auto& [chip, mode] : {std::pair{sim::kChip130, MA2},
-                                     {sim::kChip130, CAF7Y},
-                                     {sim::kChip130, FiveFields},
-                                     {sim::kChip143, MA2},
-                                     {sim::kChip143, CAF7Y}}) {
+TEST(DeintStage, TakesStillLinesFromTheFieldBefore) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip143}) {
         FieldBed bed(chip);
         const auto film = [&](std::array<int, 2> times) {
-            return Shoot(bed, kWidth, times, [](float x, float y, int time) {
-                const float side = 3 * std::sin((x + 1.5f * y - 9 * static_cast<float>(time)) / 6);
-                return 120 + 90 * std::clamp(side, -1.0f, 1.0f);
+            return Shoot(bed, kWidth, times, [](float x, float y, int) {
+                return 120 + 25 * std::sin(x / 4) * std::sin(y / 1.5f);
             });
         };
-        const OwnedSurface frame = DeinterlaceMiddle(bed, mode, film);
-        EXPECT_GT(bed.Likeness(*frame, *film({2, 2})), 32) << chip.family << " " << int(mode);
+        const OwnedSurface truth = film({3, 3});
+        EXPECT_GT(bed.Likeness(*DeinterlaceMiddle(bed, MA1, film), *truth),
+                  bed.Likeness(*DeinterlaceMiddle(bed, Bob, film), *truth) + 3);
     }
 }
 
-/// Their stems are as far from each other as they move in two fields, so nothing seems to have changed.
-TEST(DeintStage, KeepsRunningLettersWhole) {
-    constexpr int kStem = 8;  // to the next one
-    const auto letters = [](int x, int y) {
-        const bool isLetter = x / kStem % 3 != 2 && y % 32 >= 8;
-        return isLetter && (x % kStem < 3 || (y % 32 >= 18 && y % 32 < 21)) ? 235 : 40;
-    };
-    for (const auto& [chip, mode] : {std::pair{sim::kChip110, MA1},
-                                     {sim::kChip143, MA1},
-                                     {sim::kChip130, MA2},
-                                     {sim::kChip130, CAF7Y},
-                                     {sim::kChip130, FiveFields},
-                                     {sim::kChip143, MA2},
-                                     {sim::kChip143, CAF7Y}})
-        for (const int speed : {1, kStem / 2, kStem}) {
-            FieldBed bed(chip);
-            const auto film = [&](std::array<int, 2> times) {
-                return Shoot(bed, kWidth, times, [&](float x, float y, int time) {
-                    return letters(static_cast<int>(x) + speed * time, static_cast<int>(y));
-                });
-            };
-            const OwnedSurface frame = DeinterlaceMiddle(bed, mode, film);
-            int torn = 0;
-            for (uint32_t y = 0; y < kHeight; ++y)
-                for (uint32_t x = 16; x < kWidth - 16; ++x)  // at the edges, letters come and go
-                    torn += std::abs(bed.At(*frame, 0, x, y) -
-                                     letters(static_cast<int>(x) + 2 * speed, static_cast<int>(y))) > 60;
-            EXPECT_LT(torn, 50) << chip.family << " " << int(mode) << ": " << speed;
+/// Drops fall before a still scene, which is finer than the lines of a field.
+TEST(DeintStage, LeavesNoDotsWhereItRains) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
+        FieldBed bed(chip);
+        const auto film = [&](std::array<int, 2> times) {
+            return Shoot(bed, kWidth, times, [](float x, float y, int time) {
+                const float drop =
+                    std::fmod(y + 31 * std::floor(x / 3) + 40 * static_cast<float>(time), 200.0f);
+                return drop < 20 && std::fmod(x, 3.0f) == 0 ? 200 : 60 + 60 * FilmNoise(x, y);
+            });
+        };
+        const OwnedSurface truth = film({3, 3});
+        const float spread = bed.Likeness(*DeinterlaceMiddle(bed, Bob, film), *truth);
+        for (const DeintMode mode : {MA2, CAF7Y, FiveFields}) {
+            if (mode == FiveFields && chip.family == 143) continue;
+            EXPECT_GT(bed.Likeness(*DeinterlaceMiddle(bed, mode, film), *truth), spread + 5) << int(mode);
         }
+    }
+}
+
+TEST(DeintStage, FollowsSlantingEdges) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
+        FieldBed bed(chip);
+        const auto film = [&](std::array<int, 2> times) {
+            return Shoot(bed, kWidth, times, [](float x, float y, int time) {
+                const float side = 9 * std::sin((x + y - 9 * static_cast<float>(time)) / 6);
+                return 120 + 90 * std::clamp(side, -1.0f, 1.0f);
+            });
+        };
+        const OwnedSurface truth = film({3, 3});
+        EXPECT_GT(bed.Likeness(*DeinterlaceMiddle(bed, CAF7Y, film), *truth),
+                  bed.Likeness(*DeinterlaceMiddle(bed, MA2, film), *truth) + 3);
+    }
 }
 
 TEST(DeintStage, FiveFieldsKeepStillScenesAndForgetMotion) {
@@ -219,211 +221,6 @@ TEST(DeintStage, FiveFieldsKeepStillScenesAndForgetMotion) {
         EXPECT_EQ(run(still, 9), 99);
     }
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
-}
-
-/// Slow cameras leave each line to the neighbouring fields, which have it on either side, and so do those
-/// that go up or down by two lines or four, as credits do. Where fast ones also go by one line, no other
-/// field has it, and taking it from there would blur what the present one shows.
-TEST(DeintStage, KeepsTheLinesOfPans) {
-    constexpr uint32_t kWide = 320;
-    struct Case {
-        float right, down;  // from field to field
-        double least;       // dB
-    };
-    for (const auto& [right, down, least] :
-         {Case{0.7f, 0, 49}, Case{4.7f, 1.1f, 27.5}, Case{0, 2, 29}, Case{0, 3, 27}, Case{0, 4, 29}}) {
-        FieldBed bed(sim::kChip130);
-        const auto shoot = [&](std::array<int, 2> times) {
-            return Shoot(bed, kWide, times, [&](float x, float y, int field) {
-                const auto time = static_cast<float>(field);
-                return 60 + std::floor(120 * FilmNoise((x + right * time) / 12, (y + down * time) / 1.5f));
-            });
-        };
-        const OwnedSurface truth = shoot({2, 2});
-        for (const DeintMode mode : {MA2, CAF7Y, FiveFields})
-            EXPECT_GT(bed.Likeness(*DeinterlaceMiddle(bed, mode, shoot), *truth), least)
-                << static_cast<int>(mode) << " " << right << " " << down;
-    }
-}
-
-/// Both fields of a film's picture show one moment, whatever has been found out about its rhythm. News that
-/// run over it have a moment for each field.
-TEST(DeintStage, PutsTheFieldsOfFilmsTogether) {
-    constexpr uint32_t kWide = 320;
-    constexpr float kNews = 72;
-    for (const auto& [chip, mode] : {std::pair{sim::kChip110, MA2},
-                                     {sim::kChip130, CAF7Y},
-                                     {sim::kChip130, FiveFields},
-                                     {sim::kChip143, MA2}})
-        for (const bool hasNews : {false, true}) {
-            FieldBed bed(chip);
-            const auto shoot = [&](std::array<int, 2> times) {
-                return Shoot(bed, kWide, times, [&](float x, float y, int time) {
-                    if (hasNews && y >= kNews)
-                        return (static_cast<int>(x) + 2 * time) / 12 % 3 == 0 ? 220.0f : 40.0f;
-                    const auto picture = static_cast<float>(time / 2);
-                    return 60 + 120 * FilmNoise((x + 7 * picture) / 9, y / 2);
-                });
-            };
-            const std::array pictures{shoot({0, 1}), shoot({2, 3}), shoot({4, 5})};
-            const OwnedSurface frame = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
-            for (const bool isOdd : {false, true}) {
-                DeintStage stage(bed.device);
-                const FieldWindow window =
-                    FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, isOdd);
-                ASSERT_EQ(stage.Deinterlace(mode, *frame, window), Status::Ok);
-                const int time = isOdd ? 3 : 2;
-                EXPECT_GT(bed.Likeness(*frame, *shoot({time, time})), 40)
-                    << chip.family << " " << static_cast<int>(mode) << hasNews << isOdd;
-            }
-        }
-}
-
-/// Before the first field of a film there is none, so both of its neighbours come later. As long as light
-/// comes up, they are brighter, too.
-TEST(DeintStage, DrawsNoCombsOnFirstPictures) {
-    constexpr uint32_t kWide = 320;
-    struct Case {
-        float dark, contrast, height, growth;
-        double least;  // dB
-    };
-    for (const Case& scene : {Case{60, 120, 2, 0, 38}, Case{70, 60, 12, 0.02f, 47}}) {
-        FieldBed bed(sim::kChip130);
-        const auto shoot = [&](std::array<int, 2> times) {
-            return Shoot(bed, kWide, times, [&](float x, float y, int field) {
-                const auto time = static_cast<float>(field);
-                const float texture = FilmNoise((x + 1.2f * time) / 6, y / scene.height);
-                return (scene.dark + scene.contrast * texture) * (1 + scene.growth * time);
-            });
-        };
-        const OwnedSurface first = shoot({0, 1}), second = shoot({2, 3}), truth = shoot({0, 0}),
-                           frame = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
-        const FieldWindow window{
-            .fields = {second->GetPlane(PlaneRole::TopField), first->GetPlane(PlaneRole::BottomField),
-                       first->GetPlane(PlaneRole::TopField), second->GetPlane(PlaneRole::BottomField),
-                       nullptr},
-            .isOdd = false};
-        for (const DeintMode mode : {MA2, CAF7Y}) {
-            DeintStage stage(bed.device);
-            ASSERT_EQ(stage.Deinterlace(mode, *frame, window), Status::Ok);
-            EXPECT_GT(bed.Likeness(*frame, *truth), scene.least) << static_cast<int>(mode);
-        }
-    }
-}
-
-/// Then one neighbour is nearer to the present field than the other one is, as with films.
-TEST(DeintStage, DrawsNoLinesWhereLampsFlicker) {
-    constexpr uint32_t kWide = 320;
-    FieldBed bed(sim::kChip130);
-    const auto film = [&](std::array<int, 2> times) {
-        return Shoot(bed, kWide, times, [](float x, float y, int field) {
-            constexpr std::array<float, 3> kLight{6, 18, 0};
-            const float texture =
-                x < 90 ? FilmNoise((x + 1.2f * static_cast<float>(field)) / 6, y / 4) : 0.5f;
-            return 60 + kLight[static_cast<size_t>(field % 3)] + 45 * texture;
-        });
-    };
-    const std::array pictures{film({0, 1}), film({2, 3}), film({4, 5})};
-    const OwnedSurface truth = film({2, 2}), frame = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
-    for (const DeintMode mode : {MA2, CAF7Y, FiveFields}) {
-        DeintStage stage(bed.device);
-        ASSERT_EQ(stage.Deinterlace(
-                      mode, *frame,
-                      FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, false)),
-                  Status::Ok);
-        EXPECT_GT(bed.Likeness(*frame, *truth), 40) << static_cast<int>(mode);
-    }
-}
-
-/// The first fields of a new scene are more like each other than like the last one of the old scene, but a
-/// camera's all the same.
-TEST(DeintStage, DrawsNoCombsAfterCuts) {
-    constexpr uint32_t kWide = 320;
-    FieldBed bed(sim::kChip130);
-    const auto shoot = [&](std::array<int, 2> times) {
-        return Shoot(bed, kWide, times, [&](float x, float y, int time) {
-            return time < 2 ? 30.0f : 90 + 120 * FilmNoise((x + 1.5f * static_cast<float>(time)) / 9, y / 6);
-        });
-    };
-    const OwnedSurface truth = shoot({2, 2}), woven = shoot({2, 3});
-    for (const DeintMode mode : {MA2, CAF7Y, FiveFields})
-        EXPECT_GT(bed.Likeness(*DeinterlaceMiddle(bed, mode, shoot), *truth),
-                  1 + bed.Likeness(*woven, *truth))
-            << static_cast<int>(mode);
-}
-
-/// Arms that swing are where no other field has them, before things that stand still.
-TEST(DeintStage, DrawsNoCombsOnDancers) {
-    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
-        FieldBed bed(chip);
-        const auto shoot = [&](std::array<int, 2> times) {
-            return Shoot(bed, kWidth, times, [](float x, float y, int time) {
-                const float curtain = 70 + 45 * std::sin(x / 3.5f),
-                            arm = 20 + 9 * static_cast<float>(time) + 0.6f * x,
-                            part = std::clamp(4.5f - std::abs(y - arm), 0.0f, 1.0f);
-                return std::lerp(curtain, 200.0f, part);
-            });
-        };
-        const std::array pictures{shoot({0, 1}), shoot({2, 3}), shoot({4, 5})};
-        const OwnedSurface truth = shoot({3, 3}), frame = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
-        for (const DeintMode mode : {MA2, CAF7Y}) {
-            DeintStage stage(bed.device);
-            for (const bool isOdd : {false, true})
-                ASSERT_EQ(
-                    stage.Deinterlace(
-                        mode, *frame,
-                        FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, isOdd)),
-                    Status::Ok);
-            EXPECT_GT(bed.Likeness(*frame, *truth), 25) << chip.family << " " << static_cast<int>(mode);
-        }
-    }
-}
-
-/// A ball that leaves the picture makes the next field look like the present one, but for the ball.
-TEST(DeintStage, DrawsNoCombsOnBalls) {
-    FieldBed bed(sim::kChip130);
-    const auto shoot = [&](std::array<int, 2> times) {
-        OwnedSurface picture = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
-        for (uint32_t y = 0; y < kHeight; ++y)
-            for (uint32_t x = 0; x < kWidth; ++x) {
-                const auto right = static_cast<float>(x), down = static_cast<float>(y),
-                           ball = 60 * static_cast<float>(times[y % 2]) - 95,
-                           part = std::clamp(14.5f - std::hypot(right - ball, down - 50), 0.0f, 1.0f);
-                bed.Row(*picture, 0, y)[x] =
-                    std::byte(std::lround(std::lerp(90 + 30 * std::sin(right / 9 + down / 3), 230.0f, part)));
-            }
-        return picture;
-    };
-    const std::array pictures{shoot({0, 1}), shoot({2, 3}), shoot({4, 5})};
-    const OwnedSurface truth = shoot({3, 3}), frame = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
-    for (const DeintMode mode : {MA2, CAF7Y, FiveFields}) {
-        DeintStage stage(bed.device);
-        for (const bool isOdd : {false, true})
-            ASSERT_EQ(stage.Deinterlace(
-                          mode, *frame,
-                          FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, isOdd)),
-                      Status::Ok);
-        EXPECT_GT(bed.Likeness(*frame, *truth), 30) << static_cast<int>(mode);
-    }
-}
-
-/// Coding makes smooth things a step brighter or darker from picture to picture.
-TEST(DeintStage, DrawsNoLinesWhereLightHardlyChanges) {
-    FieldBed bed(sim::kChip130);
-    const auto fill = [&](int light) {
-        OwnedSurface picture = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
-        for (uint32_t y = 0; y < kHeight; ++y) std::ranges::fill(bed.Row(*picture, 0, y), std::byte(light));
-        return picture;
-    };
-    const OwnedSurface dark = fill(100), bright = fill(101), frame = fill(0);
-    for (const bool isOdd : {false, true})
-        for (const auto& [own, other] : {std::pair{dark.get(), bright.get()}, {bright.get(), dark.get()}})
-            for (const DeintMode mode : {MA2, CAF7Y, FiveFields}) {
-                DeintStage stage(bed.device);
-                const FieldWindow window = FieldBed::Around({other, own, other}, isOdd);
-                ASSERT_EQ(stage.Deinterlace(mode, *frame, window), Status::Ok);
-                EXPECT_EQ(bed.Likeness(*frame, *own), 99) << isOdd << (own == dark.get()) << int(mode);
-            }
 }
 
 TEST(DeintStage, DoesWhatFormatAndFieldsAllow) {
