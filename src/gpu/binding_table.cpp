@@ -37,6 +37,12 @@ void BindingTable::Reset() {
          {&samplers_, &vertexStageBuffers_, &buffers_, &vertexBuffers_, &computeBuffers_})
         group->Reset();
     exportFormats_ = {};
+    isRefused_ = false;
+}
+
+void BindingTable::Refuse() {
+    TracePoint(TraceCategory::Bindings);
+    isRefused_ = true;
 }
 
 void BindingTable::SetResource(HostHandle allocation, const ImageDescriptor& words, uint32_t index) {

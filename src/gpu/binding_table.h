@@ -32,6 +32,10 @@ public:
 
     void Reset();
 
+    /// What should be bound is larger than the GPU can be told, so that nothing may run with this table.
+    void Refuse();
+    bool IsRefused() const { return isRefused_; }
+
     // An index that the table doesn't have is traced, and the entry left out.
     void SetResource(HostHandle allocation, const ImageDescriptor& words, uint32_t index);
     void SetWritableResource(HostHandle allocation, const ImageDescriptor& words, uint32_t index);
@@ -100,6 +104,7 @@ private:
     Buffers vertexBuffers_;
     Buffers computeBuffers_;
     std::array<uint32_t, kEntries> exportFormats_{};
+    bool isRefused_ = false;
 };
 
 }  // namespace mmd

@@ -56,12 +56,14 @@ void HwSurface::BindImage(uint32_t slot, const ImageBinding& image) const {
         shape.width = std::min(shape.width, 2u);
         shape.height = std::min(shape.height, 2u);
     }
-    const ImageDescriptor words = DescribeImage(rules_.descriptors, shape);
+    const std::optional<ImageDescriptor> words = DescribeImage(rules_.descriptors, shape);
     BindingTable& table = device_.GetBindingTable();
-    if (image.access == ImageAccess::Read)
-        table.SetResource(allocation, words, slot);
+    if (!words)
+        table.Refuse();
+    else if (image.access == ImageAccess::Read)
+        table.SetResource(allocation, *words, slot);
     else
-        table.SetWritableResource(allocation, words, slot);
+        table.SetWritableResource(allocation, *words, slot);
 }
 
 void HwSurface::BindWritableBuffer(uint32_t slot, uint32_t elementSize, uint32_t elements, uint64_t start,

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <initializer_list>
@@ -64,10 +65,15 @@ private:
 
 constexpr uint32_t kMaskAddress = 55;
 
+constexpr uint32_t kMostElements = 1 << 14;  ///< across and down
+
+/// Hosts may count the rows of all planes, which are more than any target has.
+uint32_t RowsOf(const HwSurface& plane) { return std::clamp(plane.paddedHeight, 1u, kMostElements); }
+
 void WriteTarget110(const TargetWriter& target, const HwSurface& plane, uint32_t pitch, uint32_t info) {
     const auto base = static_cast<uint32_t>(plane.GetGpuAddress() >> 8);
     // Rounded up: the last row may end within a tile.
-    const auto tiles = static_cast<uint32_t>(DivideUp(pitch * plane.paddedHeight, 64));
+    const auto tiles = static_cast<uint32_t>(DivideUp(pitch * RowsOf(plane), 64));
     constexpr uint32_t kWholeView = 0;
     target.Name({.allocation = plane.allocation, .lowValue = base, .lowKind = field::kWrittenImage.low});
     target.SetRange(kBase, {base, pitch / 8 - 1, tiles - 1, kWholeView, info, plane.tileMode & 31});
@@ -75,13 +81,11 @@ void WriteTarget110(const TargetWriter& target, const HwSurface& plane, uint32_t
     target.SetRange(kColorMask, {0, 0, 0, 0, 0, 0});  // no masks, and black where it is cleared
 }
 
-uint32_t SizeWord(const HwSurface& plane, uint32_t pitch) {
-    return ((plane.paddedHeight - 1) & 0x3FFF) | ((pitch - 1) & 0x3FFF) << 14;
-}
+uint32_t SizeWord(const HwSurface& plane, uint32_t pitch) { return (RowsOf(plane) - 1) | (pitch - 1) << 14; }
 
 void WriteTarget141(const TargetWriter& target, const HwSurface& plane, uint32_t pitch, uint32_t info) {
     target.SetBase(plane, kBaseHigh141);
-    target.Set(kPitch141, (pitch - 1) & 0xFFFF);
+    target.Set(kPitch141, pitch - 1);
     target.Set(kSize141, SizeWord(plane, pitch));
     target.Set(kView, 0);
     target.Set(kInfo, info);
@@ -142,6 +146,7 @@ void HwSurface::BindRenderTarget(uint32_t target, HwFormat targetFormat, NumberK
     if (!writer.EnsureRoom(kMostDwords)) return;
 
     const uint32_t targetPitch = GetPitchInFormat(targetFormat);
+    if (targetPitch - 1 >= kMostElements) return device_.GetBindingTable().Refuse();
     const uint32_t info = DescribeTarget(targetFormat, number, order);
     switch (rules_.descriptors) {
         case DescriptorSet::From110:

@@ -84,22 +84,25 @@ bool IsNormalized(NumberKind number) {
 
 }  // namespace
 
-ImageDescriptor DescribeImage(DescriptorSet set, const ImageShape& shape) {
+std::optional<ImageDescriptor> DescribeImage(DescriptorSet set, const ImageShape& shape) {
     constexpr uint32_t kTwoDimensional = 9u << 28;
-    const uint32_t right = shape.width - 1, bottom = shape.height - 1;
+    const uint32_t right = shape.width - 1, bottom = shape.height - 1, rowEnd = shape.pitch - 1;
+    const bool isNewest = set == DescriptorSet::From143;
+    const uint32_t most = isNewest ? 0xFFFF : 0x3FFF;
+    if (right > most || bottom > most) return {};
+    if (!isNewest && rowEnd > (set == DescriptorSet::From110 ? 0x3FFFu : 0xFFFFu)) return {};
     const uint32_t highAddress = static_cast<uint32_t>(shape.address >> 40) & 0xFF;
 
     ImageDescriptor words{};
     words[0] = static_cast<uint32_t>(shape.address >> 8);
     words[3] = SelectWord(shape.selects) | (shape.tiling & 31) << 20 | kTwoDimensional;
-    if (set == DescriptorSet::From143) {
+    if (isNewest) {
         words[1] = highAddress | UnifiedCode(shape.format, shape.number) << 20 | right << 30;
-        words[2] = (right >> 2 & 0x3FFF) | (bottom & 0xFFFF) << 14 | 1u << 31;
+        words[2] = right >> 2 | bottom << 14 | 1u << 31;
     } else {
-        const uint32_t pitchMask = set == DescriptorSet::From110 ? 0x3FFF : 0xFFFF;
         words[1] = highAddress | uint32_t{CodesOf(shape.format).code} << 20 | NumberCode(shape.number) << 26;
-        words[2] = (right & 0x3FFF) | (bottom & 0x3FFF) << 14;
-        words[4] = ((shape.pitch - 1) & pitchMask) << 13;
+        words[2] = right | bottom << 14;
+        words[4] = rowEnd << 13;
     }
     return words;
 }

@@ -54,7 +54,8 @@ struct ImageShape {
     NumberKind number = NumberKind::UnsignedNormalized;
     ComponentSelects selects = kAllComponents;
 };
-ImageDescriptor DescribeImage(DescriptorSet set, const ImageShape& shape);
+/// Empty for an image that is larger than such a descriptor can say.
+std::optional<ImageDescriptor> DescribeImage(DescriptorSet set, const ImageShape& shape);
 
 /// A stride of 0 makes one that the threads of a program share out among each other.
 BufferDescriptor DescribeBuffer(uint64_t address, uint32_t stride, uint32_t records, uint32_t lastWord);

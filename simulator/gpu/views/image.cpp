@@ -60,6 +60,11 @@ std::optional<Image> Check(const Work& work, const Shape& shape) {
     Image image{
         .address = shape.address, .width = shape.width, .height = shape.height, .format = *shape.format};
     image.pitch = shape.pitch ? shape.pitch * bytes : FindPitch(work, shape.address, shape.width * bytes);
+    if (uint64_t{image.width} * bytes > image.pitch) {
+        work.Report(FaultKind::OutOfBounds, shape.address, "an image of ", image.width,
+                    " elements in rows of ", image.pitch / bytes);
+        return std::nullopt;
+    }
     // The place of an element depends on its size and on where the rows of tiles begin.
     const bool isSeen = !isInTiles || (shape.tiling != 0 && bytes == plane->tiledElement &&
                                        shape.address == plane->offset && image.pitch == plane->pitch);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "gpu/binding_table.h"
 #include "gpu/packet_names.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_lock.h"
@@ -48,7 +49,9 @@ Status WriteComputeState(GpuDevice& device, const ComputeState& state) {
 
     const uint64_t place = state.address >> 8;
     const std::array<uint32_t, 2> address{static_cast<uint32_t>(place), static_cast<uint32_t>(place >> 32)};
-    if (!writer.EnsureRoom(kPacketHead + address.size()) || !KnowsStream(writer)) return Status::Failed;
+    if (!writer.EnsureRoom(kPacketHead + address.size()) || !KnowsStream(writer) ||
+        device.GetBindingTable().IsRefused())
+        return Status::Failed;
     writer.WriteRelocation({.allocation = state.allocation,
                             .lowValue = address[0],
                             .lowKind = field::kComputeProgram,

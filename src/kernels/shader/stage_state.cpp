@@ -37,7 +37,8 @@ public:
         constexpr uint32_t kMostDwords = 1200;
         const ColorExports& exports = state_.program.exports;
         const size_t patch = exports.places.size() * (exports.length + 4);
-        if (!writer_.EnsureRoom(kMostDwords + patch + state_.drawDwords) || !KnowsStream(writer_))
+        if (!writer_.EnsureRoom(kMostDwords + patch + state_.drawDwords) || !KnowsStream(writer_) ||
+            device_.GetBindingTable().IsRefused())
             return Status::Failed;
         writer_.SetContextReg(0xA2A8, 0);
         writer_.SetContextReg(0xA2A9, 0);
