@@ -4,6 +4,7 @@
 #include <array>
 #include <utility>
 
+#include "gpu/surface_layout_policy.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -109,10 +110,14 @@ void LimitTime(int64_t& time) {
     time = std::clamp(time, -kLatest, kLatest);
 }
 
-/// Each field needs a line of chroma.
-bool IsTooLowForFields(const BlitSample& sample) {
-    constexpr uint32_t kLeast = 4;
-    return sample.format.fields != Overlay && sample.surface && sample.surface->GetHeight() < kLeast;
+/// Each field needs a line of chroma. Its lines lie twice as far apart as those of the frame, which GPUs only
+/// know how to count in the samples of NV12.
+bool CanHaveFields(const BlitSample& sample) {
+    constexpr uint32_t kLeast = 4, kWidest = SurfaceLayoutPolicy::kLargestSide / 2;
+    const VideoSurface* const picture = sample.surface;
+    if (sample.format.fields == Overlay || !picture) return true;
+    return picture->GetHeight() >= kLeast &&
+           (picture->GetWidth() <= kWidest || picture->GetFormat() == SurfaceFormat::NV12);
 }
 
 /// Which field is due at this time. The second one stays until another picture comes.
@@ -189,7 +194,7 @@ void AddSamples(BlitParams& params, const std::vector<BlitSample>& samples,
     for (BlitSample sample : samples) {
         LimitTime(sample.start);
         LimitTime(sample.end);
-        if (sample.format.IsInterlaced() && IsTooLowForFields(sample)) sample.format.fields = Progressive;
+        if (sample.format.IsInterlaced() && !CanHaveFields(sample)) sample.format.fields = Progressive;
         const HostSampleFormat fields = sample.format.fields;
         if (fields == Overlay)
             params.overlays.push_back(sample);

@@ -38,9 +38,13 @@ Status KeepRoom(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32
         return wanted <= most ? most
                               : std::max(wanted, std::min((wanted + wanted / 2 + 15) / 16 * 16, kLargest));
     };
-    const Status status = KeepSurface(device, surface, grown(width, surface->MostWidth()),
-                                      grown(height, surface->MostHeight()), format, request, place);
-    if (status == Status::Ok && surface->FitPicture(width, height)) return status;
+    const uint32_t across = grown(width, surface->MostWidth()), down = grown(height, surface->MostHeight());
+    // After a very wide picture and a very tall one, there would be room for one that is both.
+    constexpr uint64_t kMostSpare = 1 << 24;
+    if (uint64_t{across} * down - uint64_t{width} * height <= kMostSpare) {
+        const Status status = KeepSurface(device, surface, across, down, format, request, place);
+        if (status == Status::Ok && surface->FitPicture(width, height)) return status;
+    }
     return KeepSurface(device, surface, width, height, format, request, place);
 }
 

@@ -37,7 +37,8 @@ struct HalvingSteps {
         if (first != 0) {
             const float halves = std::ceil(std::log2(size / (first * wanted)) - kRounding);
             const float fitting = std::exp2(halves) * wanted;
-            if (halves <= 0 || std::fabs(fitting - size) >= 1) next = fitting;
+            const bool hasRoom = fitting <= SurfaceLayoutPolicy::kLargestSide;
+            if (hasRoom && (halves <= 0 || std::fabs(fitting - size) >= 1)) next = fitting;
         }
         return std::max(std::ceil(next / sharing - kRounding) * sharing, sharing);
     }
@@ -142,7 +143,7 @@ ReadPicture HalvedPictures::Read(VideoSurface& picture, const SurfaceRect& part,
         return read;
     }
     if (status == Status::Ok && byLines)
-        status = ShrinkLines(made.picture, made.shown, wanted, kind);
+        status = ShrinkRgb(made, wanted, kind);
     else if (status == Status::Ok)
         status = Shrink(made, wanted, steps, Planes::All, kind, use.siting);
     if (status == Status::Ok && byLines && had != kind.format)
@@ -323,6 +324,15 @@ Status HalvedPictures::Lengthen(Part& luma, const Size& wanted, Kind& kind) {
         status = Halve(longer, *luma.picture, all, luma.shown, Planes::Luma, ScalerStep::None);
     luma = {longer.picture.get(), all};
     return status;
+}
+
+Status HalvedPictures::ShrinkRgb(Part& part, const Size& wanted, Kind& kind) {
+    const Part whole = part;
+    if (ShrinkLines(part.picture, part.shown, wanted, kind) == Status::Ok) return Status::Ok;
+    // Parts of pixels are more columns than a GPU may know.
+    part = whole;
+    const bool hasFourTaps = !UsesKernels(device_) && kind.format != SurfaceFormat::R16G16B16A16F;
+    return Shrink(part, wanted, hasFourTaps ? kFourTaps : kTwoTaps, Planes::All, kind);
 }
 
 Status HalvedPictures::ShrinkLines(VideoSurface*& picture, SurfaceRect& part, const Size& wanted,

@@ -97,6 +97,8 @@ private:
     Status Double(Half& doubled, VideoSurface& luma, const SurfaceRect& twice, SurfaceFormat format) const;
     /// To the wanted size, where one side gets longer while the other one gets shorter.
     Status Lengthen(Part& luma, const Size& wanted, Kind& kind);
+    /// Line by line, or else by plain filters.
+    Status ShrinkRgb(Part& part, const Size& wanted, Kind& kind);
     /// RGB, whose programs have few taps, or only two. The one for luma has eight, and takes it for luma with
     /// four times as many columns. So it changes nothing but the number of lines, of the picture and of the
     /// turned one.
