@@ -53,6 +53,7 @@ Status ClockRequests::Request(GpuDevice& device, const std::optional<EngineClock
         Force(clocks.memory, settings.GetValue(Setting::Cm_ForceClockMemory));
     }
     if (!adapter_.GetSystemInfo().HasCapabilityModel()) return Status::Failed;
+    // The floor counts while films hold clocks. One that outlived them would keep the GPU up for nobody.
     if (hasPowerFloor_) {
         const uint32_t lowest = settings.GetValue(Setting::Cm_SclkFloor);
         return held_.Hold(device, EngineKind::Graphics, {.engine = lowest * kClockUnitsPerMHz});
