@@ -157,6 +157,10 @@ constexpr Material kMaterials[] = {{"still", Motion::Still},
                                    {"zoom", Motion::Zoom},
                                    {"layers", Motion::Layers},
                                    {"cuts", Motion::Cuts},
+                                   {"waves", Motion::Waves},
+                                   {"wind", Motion::Wind},
+                                   {"rain", Motion::Rain},
+                                   {"snow", Motion::Snow},
                                    {"hand-held", Motion::HandHeld, true},
                                    {"sway", Motion::Sway, true},
                                    {"pan with pauses", Motion::Pauses, true}};
@@ -476,8 +480,10 @@ Options ReadOptions(int count, char** arguments) {
     if (options.showsCard) return options;
     if (!options.photographsFolder.empty())
         options.photographs = LoadPhotographs(options.photographsFolder);
-    else
+    else {
+        options.photographs.push_back(DrawGravel());
         for (uint32_t kind = 0; kind < 3; ++kind) options.photographs.push_back(DrawTexture(kind));
+    }
     if (options.showsDefaults) {
         options.photographs.push_back(DrawTexture(3));
         options.photographs.push_back(DrawWriting());

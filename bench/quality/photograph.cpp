@@ -146,6 +146,20 @@ Photograph DrawWriting() {
     return page;
 }
 
+Photograph DrawGravel() {
+    Photograph picture{.name = "gravel", .width = Photograph::kWidth};
+    picture.height = picture.width * 3 / 4;
+    for (uint32_t y = 0; y < picture.height; ++y)
+        for (uint32_t x = 0; x < picture.width; ++x) {
+            const auto u = static_cast<float>(x), v = static_cast<float>(y);
+            picture.planes[0].push_back(30 + 90 * Noise(u / 9, v / 7, 0) + 80 * Noise(u / 2.6f, v / 2.6f, 1) +
+                                        20 * Noise(u / 90, v / 70, 2));
+            picture.planes[1].push_back(120 + 12 * Noise(u / 9, v / 7, 3));
+            picture.planes[2].push_back(124 + 12 * Noise(u / 9, v / 7, 4));
+        }
+    return picture;
+}
+
 Photograph DrawTexture(uint32_t kind) {
     Photograph picture{.name = "texture " + std::to_string(kind + 1), .width = Photograph::kWidth};
     picture.height = picture.width * 3 / 4;

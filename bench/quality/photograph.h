@@ -27,6 +27,8 @@ std::vector<Photograph> LoadPhotographs(const std::filesystem::path& folder);
 float Noise(float x, float y, uint32_t kind);
 /// Black on paper, in letters of several sizes.
 Photograph DrawWriting();
+/// Without any smooth place.
+Photograph DrawGravel();
 /// Fine grain in all directions, with edges and smooth places.
 Photograph DrawTexture(uint32_t kind);
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <utility>
 #include <vector>
 
 #include "demo/words.h"
@@ -71,6 +72,93 @@ std::vector<float> Take(const Photograph& from, size_t plane, const Part& part, 
     return out;
 }
 
+struct Place {
+    double x = 0, y = 0;
+};
+
+/// How far a part of the scene is from its place, in the film's pixels.
+Place Bend(Motion motion, double x, double y, double time) {
+    if (motion == Motion::Waves)
+        return {2.2 * std::sin(0.21 * x + 0.13 * y + 1.1 * time) + std::sin(0.37 * y - 0.09 * x - 1.7 * time),
+                1.8 * std::sin(0.17 * y - 0.11 * x + 1.4 * time)};
+    return {3 * std::sin(0.02 * x + 0.9 * time) + 1.2 * std::sin(0.15 * x + 0.11 * y + 2.1 * time),
+            0.6 * std::sin(0.09 * x + 1.3 * time)};
+}
+
+/// The same as `Take` where each pixel has a place of its own.
+std::vector<float> TakeBent(const Photograph& from, size_t plane, const Part& part, uint32_t width,
+                            uint32_t height, Motion motion, double time) {
+    constexpr int32_t kFiner = 16, kLobes = 3;
+    const double step = part.width / width;
+    const auto reach = static_cast<int32_t>(std::ceil(kLobes * std::max(step, 1.0)));
+    std::vector<Taps> taps;  // for each part of a pixel
+    for (int32_t i = 0; i < kFiner; ++i)
+        taps.push_back(FindTaps(reach + (i + 0.5) / kFiner - step / 2, step, 1).front());
+    std::vector<float> out;
+    for (uint32_t y = 0; y < height; ++y)
+        for (uint32_t x = 0; x < width; ++x) {
+            const double scale = 1.0 * Scene::kWidth / width;
+            const Place bent = Bend(motion, scale * x, scale * y, time);
+            const double left = part.left + (x + 0.5) * step + bent.x * step / scale,
+                         top = part.top + (y + 0.5) * step + bent.y * step / scale;
+            const auto tapsAt = [&](double place) -> const Taps& {
+                return taps[static_cast<size_t>((place - std::floor(place)) * kFiner)];
+            };
+            const Taps &across = tapsAt(left), &down = tapsAt(top);
+            const auto firstOf = [&](double place, const Taps& used) {
+                return static_cast<int32_t>(std::floor(place)) - reach + used.first;
+            };
+            float sum = 0;
+            int32_t row = firstOf(top, down);
+            for (const float weight : down.weights) {
+                const float* const pixels =
+                    &from.planes[plane]
+                                [size_t{from.width} * static_cast<size_t>(std::clamp(
+                                                          row++, 0, static_cast<int32_t>(from.height) - 1))];
+                int32_t column = firstOf(left, across);
+                for (const float share : across.weights)
+                    sum += weight * share *
+                           pixels[std::clamp(column++, 0, static_cast<int32_t>(from.width) - 1)];
+            }
+            out.push_back(sum);
+        }
+    return out;
+}
+
+/// How much of each pixel drops or flakes cover.
+std::vector<float> DrawFalling(Motion motion, double time, uint32_t width, uint32_t height) {
+    const bool isRain = motion == Motion::Rain;
+    const double scale = 1.0 * width / Scene::kWidth;
+    std::vector<float> cover(size_t{width} * height);
+    for (uint32_t i = 0; i < 400; ++i) {
+        const auto chance = [i](uint32_t kind) { return double{Noise(static_cast<float>(i), 0, kind)}; };
+        constexpr double kAbove = 30;  // where they begin
+        const double speed = isRain ? 26 + 10 * chance(1) : 2.5 + 4 * chance(1),
+                     length = isRain ? speed / 2 : 0, thickness = isRain ? 0.6 : 0.8 + 1.6 * chance(2),
+                     wind = isRain ? 0.12 * length : 0, sway = isRain ? 0 : 3 * std::sin(0.3 * time + i);
+        const double top = std::fmod(chance(3) * 1000 + speed * time, Scene::kHeight + kAbove) - kAbove,
+                     left = chance(4) * Scene::kWidth + sway;
+        const auto rangeOf = [scale](double from, double to, uint32_t end) {
+            const auto cut = [=](double place) {
+                return static_cast<uint32_t>(std::clamp(place * scale, 0.0, 1.0 * end));
+            };
+            return std::pair{cut(from - 3), cut(to + 4)};
+        };
+        const auto [firstY, endY] = rangeOf(top, top + length, height);
+        const auto [firstX, endX] = rangeOf(left, left + wind, width);
+        for (uint32_t y = firstY; y < endY; ++y)
+            for (uint32_t x = firstX; x < endX; ++x) {
+                const double u = (x + 0.5) / scale - left, v = (y + 0.5) / scale - top,
+                             along = std::clamp(v, 0.0, length),
+                             away = std::hypot(u - (isRain ? 0.12 * along : 0), v - along);
+                float& value = cover[size_t{width} * y + x];
+                value = std::max(value, static_cast<float>(std::clamp((thickness - away) * scale + 0.5, 0.0,
+                                                                      isRain ? 0.5 : 0.9)));
+            }
+    }
+    return cover;
+}
+
 /// Where a text covers the film's pixels.
 Photograph DrawText() {
     Photograph text{.width = Scene::kWidth, .height = Scene::kHeight};
@@ -99,9 +187,6 @@ Part See(const Photograph& photograph, double time, double speedX, double speedY
             seen.height};
 }
 
-struct Place {
-    double x = 0, y = 0;
-};
 /// Where a hand holds the camera, in the photograph's pixels.
 Place HoldByHand(double time) {
     return {40 + 6 * std::sin(time * 0.31) + 2.4 * std::sin(time * 1.13) + std::sin(time * 2.3),
@@ -140,6 +225,10 @@ sim::Frame Scene::At(double time, uint32_t width, uint32_t height) const {
     Part part{};
     switch (motion_) {
         case Motion::Still:
+        case Motion::Waves:
+        case Motion::Wind:
+        case Motion::Rain:
+        case Motion::Snow:
             part = See(main, 0, 0, 0);
             break;
         case Motion::SlowPan:
@@ -183,7 +272,14 @@ sim::Frame Scene::At(double time, uint32_t width, uint32_t height) const {
     sim::Frame frame{.width = width, .height = height, .planes = {}};
     for (size_t plane = 0; plane < 3; ++plane) {
         const uint32_t columns = plane == 0 ? width : width / 2, rows = plane == 0 ? height : height / 2;
-        std::vector<float> values = Take(main, plane, part, columns, rows);
+        std::vector<float> values = motion_ == Motion::Waves || motion_ == Motion::Wind
+                                        ? TakeBent(main, plane, part, columns, rows, motion_, time)
+                                        : Take(main, plane, part, columns, rows);
+        if (motion_ == Motion::Rain || motion_ == Motion::Snow) {
+            const std::vector<float> cover = DrawFalling(motion_, time, columns, rows);
+            for (size_t i = 0; i < values.size(); ++i)
+                values[i] = std::lerp(values[i], plane == 0 ? 210.0f : 128.0f, cover[i]);
+        }
         if (motion_ == Motion::Layers) {
             // A disc with another photograph goes the other way, and a text stands still.
             const double scale = double{kWidth} / columns, discX = 120 + Swing(4.6 * time, 400), discY = 150;

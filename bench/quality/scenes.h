@@ -27,7 +27,11 @@ enum class Motion : uint8_t {
     HandHeld,
     Steadied,  ///< the same by a filter that knows the hand's way until two pictures later
     Sway,
-    Pauses
+    Pauses,
+    Waves,  ///< flow over it
+    Wind,   ///< bends each part another way
+    Rain,
+    Snow
 };
 
 /// A film whose truth is known at any time and in any size.
