@@ -3,6 +3,7 @@
 #include <cmath>
 #include <limits>
 #include <numeric>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -378,16 +379,16 @@ public:
             std::min({4 * told_.right, uint32_t(source_.Width() / sizeof(Sample)), a_.EndOfColumns()});
         if (left >= right || top >= bottom) return;
         const Bytes now(source_), last(last_);
-        LineFilter filter;
+        std::optional<NoiseFilter> filter;
         if ((told_.modes & records::kCleansDelayed) != 0)
-            filter = FilterNoise(now.rows, last.rows, {told_.noise[0], told_.noise[1], told_.noise[2]});
+            filter.emplace(now.rows, last.rows, std::array{told_.noise[0], told_.noise[1], told_.noise[2]});
         ForEachBand(bottom - top, right, [&](uint32_t begin, uint32_t end) {
             std::vector<uint8_t> clean(right);
             for (uint32_t y = top + begin; y < top + end; ++y) {
                 if (!target_.Has(y) || !kept_.Has(y)) continue;
                 const uint8_t* const noisy = now.rows[y];
                 if (filter)
-                    filter(y, left, right, clean.data());
+                    filter->Run(y, left, right, clean.data());
                 else
                     std::copy(noisy + left, noisy + right, clean.begin() + left);
                 for (uint32_t x = left; x < right; ++x) {

@@ -3,7 +3,6 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
-#include <optional>
 #include <vector>
 
 #include "module/adapter_info.h"
@@ -29,8 +28,7 @@ public:
     void SetPowerFloor(bool isUsed) { hasPowerFloor_ = isUsed; }
     bool HasPowerFloor() const { return hasPowerFloor_; }
 
-    /// Nothing: any clocks will do.
-    Status Request(GpuDevice& device, const std::optional<EngineClocks>& needed);
+    Status Request(GpuDevice& device, EngineClocks clocks);
     /// What was asked for until now doesn't keep the clocks up.
     void ForgetHistory() { history_ = {}; }
     /// The last clocks that the driver gave.

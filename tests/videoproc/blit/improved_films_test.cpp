@@ -85,7 +85,7 @@ struct FilmsBed : PictureBed {
                     const auto x = static_cast<float>(&value - Row(*picture, plane, y).data());
                     const auto moved = x + static_cast<float>(3 * time + static_cast<int>(y % 2));
                     noise = noise * 1664525 + 1013904223;
-                    value = std::byte(60 + 30 * film + static_cast<int>(noise >> 29) +
+                    value = std::byte(60 + 30 * film + static_cast<int>(noise >> 28) +
                                       static_cast<int>(90 * FilmNoise(moved / 9, static_cast<float>(y) / 7)));
                 }
         return picture;

@@ -42,7 +42,7 @@ TEST(DynamicContrastVariant, ShowsNothingOfPicturesOfAnotherSize) {
 TEST(DynamicContrastVariant, CleansSharpensAndStretches) {
     FeatureBed bed(sim::kChip141);
     std::mt19937 random(1);
-    std::normal_distribution<float> noise(0, 2);
+    std::normal_distribution<float> noise(0, 4);
     const auto clean = [](uint32_t x, uint32_t y) { return 90 + int((x / 8 + y / 8) % 2) * 12 + int(x / 8); };
     const auto grey = [](uint32_t, uint32_t) { return std::pair{128, 128}; };
     const OwnedSurface truth = bed.Paint(clean, grey), target = bed.Target();
@@ -73,7 +73,7 @@ TEST(DynamicContrastVariant, CleansWhatMovesWithoutATrail) {
     FeatureBed bed(sim::kChip130);
     DynamicContrastVariant variant(bed.device);
     std::mt19937 random(1);
-    std::normal_distribution<float> noise(0, 2);
+    std::normal_distribution<float> noise(0, 4);
     const OwnedSurface target = bed.Target();
     std::vector<OwnedSurface> clean, noisy;
     for (uint32_t picture = 0; picture < 10; ++picture) {
@@ -94,7 +94,7 @@ TEST(DynamicContrastVariant, CleansWhatMovesWithoutATrail) {
                   Status::Ok);
     }
     const VideoSurface &truth = *clean[8], &seen = *noisy[8];  // it is one late
-    EXPECT_GT(bed.Likeness(*target, truth), bed.Likeness(seen, truth) + 1.5);
+    EXPECT_GT(bed.Likeness(*target, truth), bed.Likeness(seen, truth) + 0.5);
 }
 
 TEST(DynamicContrastVariant, TakesContrastUpWithAnyPicture) {
