@@ -37,10 +37,12 @@ public:
     void AddAllocation(const Relocation&) override {}
     void AddMarker(uint32_t) override {}
     void FlushEngineValues() override {}
-    uint32_t SetWorkload(const EngineStream&, uint32_t) override { return 0; }
-    uint32_t ClearWorkload(const EngineStream&) override { return 0; }
-    Status QueryEngineWords(uint32_t&, uint32_t&) override { return Status::Ok; }
-    uint32_t SendEscape(uint32_t, std::span<const std::byte>, std::span<std::byte>) override { return 0; }
+    uint32_t SetWorkload(const EngineStream&, uint32_t) const override { return 0; }
+    uint32_t ClearWorkload(const EngineStream&) const override { return 0; }
+    Status QueryEngineWords(uint32_t&, uint32_t&) const override { return Status::Ok; }
+    uint32_t SendEscape(uint32_t, std::span<const std::byte>, std::span<std::byte>) const override {
+        return 0;
+    }
 
 private:
     std::vector<uint32_t> memory_ = std::vector<uint32_t>(kCapacity);

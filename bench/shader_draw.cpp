@@ -16,21 +16,21 @@ void ShaderDraw(benchmark::State& state, const sim::Chip& chip) {
     sim::Testbed bed({.chip = chip});
     GpuDevice& device = *bed.OpenDx9().Library();
     auto& shaders = device.Get<ShaderLibrary>();
-    PacketWriter& writer = *device.MainWriter();
+    const auto writer = device.MainWriter();
     OwnedSurface target;
     CreateSurface(device, target, 640, 480, SurfaceFormat::ARGB8888, PictureRequest(false));
     const ConstantRegister color{};
     const auto corners = QuadVertices({.position = {0, 0, 640, 480}});
     size_t dwords = 0;
     for (auto _ : state) {
-        writer.BeginCommands(5000, true);
+        writer->BeginCommands(5000, true);
         shaders.BindShader(Shader::Fill);
         shaders.SetShaderConstants({&color, 1}, corners);
         target->MainPlane()->BindRenderTarget(0, HwFormat::R8G8B8A8);
         shaders.DrawQuad();
         target->MainPlane()->SyncCaches();
-        dwords = writer.Context().Written();
-        writer.AbortCommands();
+        dwords = writer->Context().Written();
+        writer->AbortCommands();
     }
     state.counters["dwords"] = static_cast<double>(dwords);
 }

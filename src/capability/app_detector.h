@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "module/device_parts.h"
 #include "platform/sync.h"
 
 namespace mmd {
@@ -24,7 +25,7 @@ using VideoProfile = std::vector<ProfileValue>;
 
 /// Finds out for which application the library works, and fetches the video settings that the kernel-mode
 /// driver keeps for it. Each device has one.
-class AppDetector {
+class AppDetector : public ForAnyThread {
 public:
     /// A process that plays a browser's media, and the profile of the page that it belongs to.
     struct ProcessProfile {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "module/device_parts.h"
 #include "platform/clock.h"
 #include "platform/sync.h"
 #include "platform/timer.h"
@@ -9,7 +10,7 @@ namespace mmd {
 class GpuDevice;
 
 /// Notices when a device's films pause or end, so that it gives its clocks back. A part of the device.
-class PictureWatch {
+class PictureWatch : public ForAnyThread {
 public:
     explicit PictureWatch(GpuDevice& device);
 

@@ -4,6 +4,7 @@
 
 #include "compute/info_query.h"
 #include "compute/object.h"
+#include "module/device_parts.h"
 
 namespace mmd {
 class GpuDevice;
@@ -28,7 +29,7 @@ private:
 class EventWatch;
 
 /// The GPU that applications of a host's device get.
-class HostGpu {
+class HostGpu : public ForAnyThread {
 public:
     explicit HostGpu(GpuDevice& device);
     HostGpu(const HostGpu&) = delete;

@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "compute/event.h"
+#include "module/device_parts.h"
 #include "platform/sync.h"
 #include "services/thread.h"
 
@@ -11,7 +12,7 @@ namespace mmd::compute {
 
 /// Follows the events of a device whose applications wait to be called back, since these may look at nothing
 /// else. Its thread starts with the first of them.
-class EventWatch {
+class EventWatch : public ForAnyThread {
 public:
     EventWatch() = default;
     EventWatch(const EventWatch&) = delete;

@@ -21,7 +21,7 @@ HwSurface* PlaneOf(VideoSurface& surface, PlaneRole lines, size_t index) {
 Status Pack(VideoSurface& destination, VideoSurface& source, PlaneRole lines) {
     return lines == PlaneRole::Frame
                ? BlitSurface(destination, source)
-               : destination.Device().Get<PackedFields>().Pack(destination, source, lines);
+               : destination.Device().Get<PackedFields>()->Pack(destination, source, lines);
 }
 
 /// Planes of a field have its lines alone.

@@ -101,8 +101,11 @@ Status DecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPictur
     }
 
     VideoSurface* const own = submission[isPicture ? DecodeBuffer::Feedback : DecodeBuffer::Message];
-    const Status status = RunJob(WriteJob(submission, isPicture), pass_tag::kDecode, targets.All(), own);
-    if (status != Status::Ok) return status;
+    {
+        const auto writer = Writer();
+        const Status status = RunJob(WriteJob(submission, isPicture), pass_tag::kDecode, targets.All(), own);
+        if (status != Status::Ok) return status;
+    }
     for (VideoSurface* target : targets.All()) {
         // The first lock makes up for a copy that fails. The application must not send the picture again,
         // which the engine has already.
@@ -116,20 +119,20 @@ bool DecodeSubmitter::WriteJob(const DecodeSubmission& submission, bool isPictur
     constexpr uint32_t kBudget = 256;  // for every buffer at once
     const DecodeCaps& caps = environment_.caps;
     const bool hasPrefix = InfoOf(environment_.device).Hardware().hasSharedCores;
-    PacketWriter& writer = Writer();
-    writer.BeginCommands(kBudget, true);
-    if (!writer.EnsureRoom(kBudget)) return false;
+    const auto writer = Writer();
+    writer->BeginCommands(kBudget, true);
+    if (!writer->EnsureRoom(kBudget)) return false;
 
     if (hasPrefix && caps.Has(DecodeFeature::BufferTable)) {
-        writer.WriteFenceMarker(StreamHandle());
+        writer->WriteFenceMarker(StreamHandle());
         return WriteBufferTable(submission);
     }
-    if (hasPrefix && caps.Has(DecodeFeature::ShortPrefix)) BeginJob(writer);
-    if (hasPrefix && !caps.Has(DecodeFeature::ShortPrefix)) writer.WriteDwords({24, 1, 0, 0, 0, 2, 0, 2});
-    writer.WriteFenceMarker(StreamHandle());
+    if (hasPrefix && caps.Has(DecodeFeature::ShortPrefix)) BeginJob(*writer);
+    if (hasPrefix && !caps.Has(DecodeFeature::ShortPrefix)) writer->WriteDwords({24, 1, 0, 0, 0, 2, 0, 2});
+    writer->WriteFenceMarker(StreamHandle());
     if (!WriteBufferCommands(submission)) return false;
-    if (isPicture) writer.WriteEngineControl();
-    if (caps.Has(DecodeFeature::EndsJobs)) writer.WriteEngineCommand(engine::EndOfJob);
+    if (isPicture) writer->WriteEngineControl();
+    if (caps.Has(DecodeFeature::EndsJobs)) writer->WriteEngineCommand(engine::EndOfJob);
     PadCommands();
     return true;
 }
@@ -154,8 +157,8 @@ bool DecodeSubmitter::WriteBufferTable(const DecodeSubmission& submission) const
     std::array<uint32_t, 2 + 1 + 2 * kTablePlaces> packet{kTablePacket, 1};
     constexpr uint32_t kPresent = 2, kFirstPlace = 3;
 
-    PacketWriter& writer = Writer();
-    BeginJob(writer, 16 + kTablePacket);
+    const auto writer = Writer();
+    BeginJob(*writer, 16 + kTablePacket);
     NameInternalTargets(submission);
     for (const auto& [role, use] : kBufferRoles) {
         VideoSurface* const buffer = submission[role];
@@ -169,15 +172,15 @@ bool DecodeSubmitter::WriteBufferTable(const DecodeSubmission& submission) const
         packet[kPresent] |= place->bit;
         packet[high] = static_cast<uint32_t>(address >> 32);
         packet[low] = static_cast<uint32_t>(address);
-        writer.WriteRelocation({.allocation = plane->allocation,
-                                .lowValue = packet[low],
-                                .lowKind = field::kEngine.low,
-                                .lowDword = low,
-                                .highValue = packet[high],
-                                .highKind = field::kEngine.high,
-                                .highDword = high});
+        writer->WriteRelocation({.allocation = plane->allocation,
+                                 .lowValue = packet[low],
+                                 .lowKind = field::kEngine.low,
+                                 .lowDword = low,
+                                 .highValue = packet[high],
+                                 .highKind = field::kEngine.high,
+                                 .highDword = high});
     }
-    writer.WriteDwords(packet);
+    writer->WriteDwords(packet);
     return true;
 }
 
@@ -187,16 +190,16 @@ void DecodeSubmitter::NameInternalTargets(const DecodeSubmission& submission) co
     for (VideoSurface* surface : submission.internalTargets) {
         const HwSurface* const plane = surface ? EnginePlane(*surface) : nullptr;
         if (!plane) break;
-        Writer().WriteRelocation({.allocation = plane->allocation, .lowKind = field::kPresence});
+        Writer()->WriteRelocation({.allocation = plane->allocation, .lowKind = field::kPresence});
     }
 }
 
 void DecodeSubmitter::PadCommands() const {
     const size_t step = environment_.caps.GetCommandAlignment();
     if (step == 0) return;
-    const size_t excess = Context().Written() % step;
+    const size_t excess = Writer()->Context().Written() % step;
     const size_t missing = excess == 0 ? 0 : step - excess;
-    for (size_t i = 0; i < missing / 2; ++i) Writer().WriteEngineClear();
+    for (size_t i = 0; i < missing / 2; ++i) Writer()->WriteEngineClear();
 }
 
 Status DecodeSubmitter::SetExternalTarget(bool external) {

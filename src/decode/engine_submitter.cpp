@@ -31,15 +31,17 @@ EngineSubmitter::~EngineSubmitter() {
     if (initialized_) TracePoint(TraceCategory::Decoding);  // the engine keeps the stream
 }
 
-PacketWriter& EngineSubmitter::Writer() const { return *environment_.device.GetEngineWriter(engine_); }
-
-GpuJobContext& EngineSubmitter::Context() const { return Writer().Context(); }
+platform::Locked<PacketWriter> EngineSubmitter::Writer() const {
+    return environment_.device.GetEngineWriter(engine_);
+}
 
 Status EngineSubmitter::Init(uint32_t& streamHandle) {
     if (initialized_) return Status::Ok;
     constexpr EngineRequest kRequest{.commandSize = 32'768, .allocationCount = 128};
     const bool isJpeg = engine_ == EngineKind::Jpeg || engine_ == EngineKind::NewJpeg;
-    const Status status = isJpeg ? Context().Reopen(kRequest, stream_) : Context().Open(kRequest, stream_);
+    const auto writer = Writer();
+    GpuJobContext& context = writer->Context();
+    const Status status = isJpeg ? context.Reopen(kRequest, stream_) : context.Open(kRequest, stream_);
     initialized_ = status == Status::Ok;
     if (initialized_) streamHandle = stream_.handle;
     return status;
@@ -49,7 +51,7 @@ void EngineSubmitter::Release() {
     if (!initialized_) return;
     initialized_ = false;
     ReleaseIntermediateSurfaces();
-    Context().Close(stream_);
+    Writer()->Context().Close(stream_);
 }
 
 Status EngineSubmitter::SetExternalTarget(bool external) {
@@ -70,40 +72,40 @@ bool EngineSubmitter::IsInHand(const VideoSurface* target) {
 }
 
 Status EngineSubmitter::SendHeldBack() {
-    PacketWriter& writer = Writer();
-    if (writer.IsHeldBack()) writer.SubmitAndTime();
-    return writer.IsHeldBack() ? Status::Failed : Status::Ok;
+    const auto writer = Writer();
+    if (writer->IsHeldBack()) writer->SubmitAndTime();
+    return writer->IsHeldBack() ? Status::Failed : Status::Ok;
 }
 
 Status EngineSubmitter::RunJob(bool isWritten, uint32_t tag, std::span<VideoSurface* const> targets,
                                VideoSurface* own) {
     isHeldBack_ = false;
-    PacketWriter& writer = Writer();
+    const auto writer = Writer();
     if (!isWritten || environment_.config.Tosses(DecodeConfig::kSendCommands)) {
-        writer.AbortCommands();
+        writer->AbortCommands();
         return isWritten ? Status::Ok : Status::Failed;
     }
-    writer.TagPass(tag);
+    writer->TagPass(tag);
     return SendCommands(targets, own);
 }
 
 Status EngineSubmitter::SendCommands(std::span<VideoSurface* const> targets, VideoSurface* own) {
-    PacketWriter& writer = Writer();
-    GpuJobContext& graphics = environment_.device.MainWriter()->Context();
+    const auto writer = Writer();
+    const GpuJobContext& graphics = *environment_.device.GetContext(EngineKind::Graphics);
     const bool waitsForGraphics = SettingsOf(environment_.device).IsOn(Setting::HWWim_Serialize);
-    const SequenceWatch watch(writer);
-    writer.EndCommands();
+    const SequenceWatch watch(*writer);
+    writer->EndCommands();
     const bool isCommitted = watch.Judge(Status::Ok) == Status::Ok;
     if (waitsForGraphics)
         for (VideoSurface* const target : targets) graphics.EndTurn(TurnOf::Graphics, *target);
     {
-        const SurfaceTurn turn(Context(), TurnOf::VideoEngines, targets);
-        writer.SubmitAndTime();
+        const SurfaceTurn turn(writer->Context(), TurnOf::VideoEngines, targets);
+        writer->SubmitAndTime();
         // Direct3D 9 hosts can hold a job back without a word, until the next picture's.
         const bool isAnswered = InfoOf(environment_.device).GetFrontEnd() == FrontEnd::Direct3d11;
-        if (isCommitted && !isAnswered && own && !IsInUse(*own)) writer.SubmitAndTime();
+        if (isCommitted && !isAnswered && own && !IsInUse(*own)) writer->SubmitAndTime();
     }
-    isHeldBack_ = isCommitted && writer.IsHeldBack();
+    isHeldBack_ = isCommitted && writer->IsHeldBack();
     if (waitsForGraphics)
         for (VideoSurface* const target : targets) graphics.BeginTurn(TurnOf::Graphics, *target);
     return watch.Judge(Status::Ok);

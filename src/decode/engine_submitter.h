@@ -5,6 +5,7 @@
 #include "decode/decode_environment.h"
 #include "decode/submitter.h"
 #include "module/gpu_job_context.h"
+#include "platform/sync.h"
 
 namespace mmd {
 
@@ -31,8 +32,7 @@ public:
 protected:
     EngineSubmitter(const DecodeEnvironment& environment, EngineKind engine);
 
-    PacketWriter& Writer() const;
-    GpuJobContext& Context() const;
+    platform::Locked<PacketWriter> Writer() const;
     bool IsInitialized() const { return initialized_; }
     bool HasExternalTarget() const { return externalTarget_; }
     uint32_t StreamHandle() const { return stream_.handle; }
@@ -41,9 +41,9 @@ protected:
     static const HwSurface* EnginePlane(VideoSurface& surface);
     /// The CPU has the surface or its copy.
     static bool IsInHand(const VideoSurface* target);
-    /// Lets the engine run the job in the writer's sequence, once other engines are done with the targets.
-    /// Fails when it wasn't written whole, and when the engine doesn't get it. `tag` tells tools what kind of
-    /// job it is. `own`: a buffer that no earlier job uses.
+    /// Lets the engine run the job in the writer's sequence, which its owner keeps until then, once other
+    /// engines are done with the targets. Fails when it wasn't written whole, and when the engine doesn't get
+    /// it. `tag` tells tools what kind of job it is. `own`: a buffer that no earlier job uses.
     Status RunJob(bool isWritten, uint32_t tag, std::span<VideoSurface* const> targets, VideoSurface* own);
     /// Notes in a target that a picture went there.
     void MarkTarget(VideoSurface& target) const;

@@ -216,11 +216,10 @@ Status IntermediateTargets::Picture::CopyTo(VideoSurface& surface) const {
         options.isSmooth = isFiltered;
     }
 
-    PacketWriter& graphics = *tools_.environment.device.MainWriter();
-    const SequenceWatch watch(tools_.environment.device);
-    const std::scoped_lock turn(tools_.environment.device.GraphicsLock());
+    const auto graphics = tools_.environment.device.MainWriter();
+    const SequenceWatch watch(*graphics);
     tools_.EngineContext().EndTurn(TurnOf::VideoEngines, surface);
-    graphics.SubmitAndTime();
+    graphics->SubmitAndTime();
     const bool packsFields = hasFields_ && surface.GetFormat() == SurfaceFormat::YUY2 &&
                              target_.GetPlane(PlaneRole::TopField) && width == surface.GetWidth() &&
                              height == surface.GetHeight();
@@ -228,10 +227,10 @@ Status IntermediateTargets::Picture::CopyTo(VideoSurface& surface) const {
     const ChromaSiting siting = target_.GetChromaSiting();
     for (VideoSurface* const picture : {&target_, &surface}) picture->SetChromaSiting(ChromaSiting::Left);
     const Status status =
-        packsFields ? tools_.environment.device.Get<PackedFields>().Pack(surface, target_)
+        packsFields ? tools_.environment.device.Get<PackedFields>()->Pack(surface, target_)
                     : BlitSurface(surface, target_, WholeRect(surface), RectOf(width, height), options);
     target_.SetChromaSiting(siting);
-    graphics.SubmitAndTime();
+    graphics->SubmitAndTime();
     return watch.Judge(status);
 }
 
@@ -382,8 +381,8 @@ Status IntermediateTargets::Copy(VideoSurface& target) {
     return picture ? picture->Copy() : Status::Failed;
 }
 
-GpuJobContext& IntermediateTargets::Tools::EngineContext() const {
-    return environment.device.GetEngineWriter(engine)->Context();
+const GpuJobContext& IntermediateTargets::Tools::EngineContext() const {
+    return *environment.device.GetContext(engine);
 }
 
 bool IntermediateTargets::Tools::KeepsOrder() const {

@@ -44,7 +44,7 @@ private:
         DecodeEnvironment environment;
         EngineKind engine;
 
-        GpuJobContext& EngineContext() const;
+        const GpuJobContext& EngineContext() const;
         /// The engine and the copies wait for each other.
         bool KeepsOrder() const;
     };

@@ -188,12 +188,12 @@ uint32_t HostGpuContext::SendWorkload(const EngineStream& stream, uint32_t first
                      NameStream(stream.syncObject));
 }
 
-uint32_t HostGpuContext::ClearWorkload(const EngineStream& stream) {
+uint32_t HostGpuContext::ClearWorkload(const EngineStream& stream) const {
     return SendWords(device_, {.words = {stream.handle}, .operation = EngineWordsRequest::kSetFirst},
                      NameStream(stream.syncObject));
 }
 
-Status HostGpuContext::QueryEngineWords(uint32_t& first, uint32_t& second) {
+Status HostGpuContext::QueryEngineWords(uint32_t& first, uint32_t& second) const {
     const EngineWordsRequest request{.engine = HostEngine(), .operation = EngineWordsRequest::kRead};
     const auto answer = Ask<EngineWordsAnswer>(device_, driver_escape::kEngineWords, request, NameEngine());
     if (!answer) return Status::Failed;
@@ -203,7 +203,7 @@ Status HostGpuContext::QueryEngineWords(uint32_t& first, uint32_t& second) {
 }
 
 uint32_t HostGpuContext::SendEscape(uint32_t code, std::span<const std::byte> input,
-                                    std::span<std::byte> output) {
+                                    std::span<std::byte> output) const {
     return device_.Escape(code, input, output, NameEngine());
 }
 

@@ -15,9 +15,10 @@ public:
 
     void FlushEngineValues() final;
 
-    uint32_t ClearWorkload(const EngineStream& stream) final;
-    Status QueryEngineWords(uint32_t& first, uint32_t& second) final;
-    uint32_t SendEscape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output) final;
+    uint32_t ClearWorkload(const EngineStream& stream) const final;
+    Status QueryEngineWords(uint32_t& first, uint32_t& second) const final;
+    uint32_t SendEscape(uint32_t code, std::span<const std::byte> input,
+                        std::span<std::byte> output) const final;
 
 protected:
     /// What a host's contexts for a kind of engine are like.

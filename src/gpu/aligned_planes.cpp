@@ -51,9 +51,9 @@ const HwSurface* AlignedPlanes::TakeWithPitch(const HwSurface& plane, uint32_t p
 const HwSurface* AlignedPlanes::CopyOf(const HwSurface& plane, uint32_t pitch, ImageAccess access) {
     auto copy = std::ranges::find(copies_, &plane, &Copy::original);
     if (copy == copies_.end()) {
-        Memory& memory = device_.Get<Memory>();
-        if (!memory.Prepare(plane, pitch)) return nullptr;
-        copies_.splice(copies_.end(), memory.spare, memory.spare.begin());
+        const auto memory = device_.Get<Memory>();
+        if (!memory->Prepare(plane, pitch)) return nullptr;
+        copies_.splice(copies_.end(), memory->spare, memory->spare.begin());
         copy = std::prev(copies_.end());
         copy->original = &plane;
         copy->isWritten = false;
@@ -83,8 +83,8 @@ void AlignedPlanes::GiveBack() {
 
 void AlignedPlanes::Release() {
     if (copies_.empty()) return;
-    auto& spare = device_.Get<Memory>().spare;
-    spare.splice(spare.end(), copies_);
+    const auto memory = device_.Get<Memory>();
+    memory->spare.splice(memory->spare.end(), copies_);
 }
 
 void AlignedPlanes::Move(const HwSurface& from, const HwSurface& to, bool byLine) const {
@@ -98,15 +98,15 @@ void AlignedPlanes::Move(const HwSurface& from, const HwSurface& to, bool byLine
     const uint32_t bytes = isWhole ? (from.height - 1) * pitchOf(from) + line : line;
     for (uint32_t first = 0; first < pieces; first += kMostPieces) {
         const CommandScope scope(device_);
-        PacketWriter& writer = *device_.MainWriter();
-        writer.WriteIdleSync();
+        const auto writer = device_.MainWriter();
+        writer->WriteIdleSync();
         for (uint64_t i = first; i < std::min(first + kMostPieces, pieces); ++i)
-            writer.WriteCpDma({.destination = to.allocation,
-                               .destinationAddress = to.GetGpuAddress() + i * pitchOf(to),
-                               .source = from.allocation,
-                               .sourceAddress = from.GetGpuAddress() + i * pitchOf(from),
-                               .bytes = bytes});
-        writer.WriteFullCacheSync();
+            writer->WriteCpDma({.destination = to.allocation,
+                                .destinationAddress = to.GetGpuAddress() + i * pitchOf(to),
+                                .source = from.allocation,
+                                .sourceAddress = from.GetGpuAddress() + i * pitchOf(from),
+                                .bytes = bytes});
+        writer->WriteFullCacheSync();
     }
 }
 

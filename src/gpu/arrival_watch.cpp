@@ -24,16 +24,13 @@ std::atomic<uint32_t> lastNumber = 0x4D61726B;
 
 /// Of all watches. The GPU writes the watch's number into each.
 struct ArrivalWatch::Marks {
-    explicit Marks(GpuDevice&) {}
-
     WorkMarks list;
     uint32_t number = 0;
 };
 
 ArrivalWatch::ArrivalWatch(GpuDevice& device)
-    : turn_(device.GraphicsLock()),
-      marks_(InfoOf(device).GetFrontEnd() == FrontEnd::Direct3d11 ? nullptr : &device.Get<Marks>()) {
-    if (marks_) marks_->number = ++lastNumber;
+    : marks_(device.Get<Marks>()), isNeeded_(InfoOf(device).GetFrontEnd() != FrontEnd::Direct3d11) {
+    if (isNeeded_) marks_->number = ++lastNumber;
     arrivalWatch = this;
 }
 
@@ -41,7 +38,7 @@ ArrivalWatch::~ArrivalWatch() { arrivalWatch = nullptr; }
 
 void ArrivalWatch::MarkScope(PacketWriter& writer) {
     ArrivalWatch* const watch = arrivalWatch;
-    if (!watch || !watch->marks_ || !writer.IsStreamOpen()) return;
+    if (!watch || !watch->isNeeded_ || !writer.IsStreamOpen()) return;
     const WorkMarks::Mark* const mark = watch->marks_->list.Take(writer.Device(), watch->count_);
     watch->isWhole_ = watch->isWhole_ && mark;
     if (!mark) return;
@@ -55,7 +52,7 @@ void ArrivalWatch::MarkScope(PacketWriter& writer) {
 }
 
 bool ArrivalWatch::HasAllArrived() const {
-    if (!marks_) return true;
+    if (!isNeeded_) return true;
     const auto hasArrived = [this](const WorkMarks::Mark& mark) {
         const SurfaceLock lock(*mark.surface, WorkMarks::kAsks);
         return lock.Result() != Status::Ok || At<uint32_t>(lock.Bytes(), 0) == marks_->number;

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstddef>
-#include <mutex>
 
 #include "platform/sync.h"
 
@@ -29,8 +28,8 @@ public:
 private:
     struct Marks;
 
-    const std::scoped_lock<platform::Mutex> turn_;
-    Marks* const marks_;   ///< null on Direct3D 11, which tells
+    const platform::Locked<Marks> marks_;
+    const bool isNeeded_;  ///< not on Direct3D 11, which tells
     size_t count_ = 0;     ///< of its own marks, the last ones
     bool isWhole_ = true;  ///< there was memory for all
 };

@@ -1,7 +1,6 @@
 #include "gpu/blit_module.h"
 
 #include <algorithm>
-#include <mutex>
 
 #include "gpu/packet_writer.h"
 #include "gpu/video_surface.h"
@@ -28,8 +27,9 @@ Status FillSurface(VideoSurface& surface, uint32_t color) {
 
 Status FillSurfaceRect(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) {
     GpuDevice& device = surface.Device();
-    const std::scoped_lock turn(device.GraphicsLock());
-    device.MainWriter()->SubmitAndTime();
+    const auto writer = device.MainWriter();
+    writer->FollowThread();
+    writer->SubmitAndTime();
     surface.MarkWritten();
     BlitModule& module = device.GetBlitModule();
     // Hosts write beyond the surface, too.

@@ -17,9 +17,8 @@ thread_local bool makesSurfacesOnly = false;
 }  // namespace
 
 CommandScope::CommandScope(GpuDevice& device)
-    : turn_(device.GraphicsLock()),
+    : writer_(device.MainWriter()),
       monitor_(device.GetPerfMonitor()),
-      writer_(device.MainWriter()),
       exceptions_(std::uncaught_exceptions()) {
     constexpr uint32_t kBudget = 5000;
     if (writer_) {
@@ -54,11 +53,10 @@ CommandScope::~CommandScope() {
 
 void SubmitRest(GpuDevice& device) {
     if (makesSurfacesOnly) return;
-    const std::scoped_lock turn(device.GraphicsLock());
-    PacketWriter* const writer = device.MainWriter();
+    const auto writer = device.MainWriter();
     if (writer && writer->Context().Written() != 0) writer->SubmitAndTime();
     for (uint32_t kind = 1; kind < kEngineKindCount; ++kind) {
-        PacketWriter* const other = device.GetEngineWriter(EngineKind{kind});
+        const auto other = device.GetEngineWriter(EngineKind{kind});
         if (other && other->IsHeldBack()) other->SubmitAndTime();
     }
 }
@@ -67,13 +65,13 @@ MakesSurfacesOnly::MakesSurfacesOnly() { makesSurfacesOnly = true; }
 
 MakesSurfacesOnly::~MakesSurfacesOnly() { makesSurfacesOnly = false; }
 
-SequenceWatch::SequenceWatch(const CommandWriter& writer)
-    : writer_(writer), lost_(writer.CountLostSequences()) {}
+SequenceWatch::SequenceWatch(const CommandWriter& writer) : lost_(writer.LostSequences()), before_(lost_) {}
 
-SequenceWatch::SequenceWatch(GpuDevice& device) : SequenceWatch(*device.MainWriter()) {}
+SequenceWatch::SequenceWatch(GpuDevice& device)
+    : lost_(device.MainWriter()->LostSequences()), before_(lost_) {}
 
 Status SequenceWatch::Judge(Status status) const {
-    return status == Status::Ok && writer_.CountLostSequences() != lost_ ? Status::Failed : status;
+    return status == Status::Ok && lost_ != before_ ? Status::Failed : status;
 }
 
 }  // namespace mmd

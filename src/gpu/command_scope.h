@@ -1,7 +1,7 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
-#include <mutex>
 
 #include "platform/sync.h"
 #include "services/status.h"
@@ -28,9 +28,8 @@ private:
     /// False without memory for what comes last.
     bool IsWhole();
 
-    const std::scoped_lock<platform::Mutex> turn_;
+    const platform::Locked<PacketWriter> writer_;
     PerfMonitor& monitor_;
-    PacketWriter* const writer_;
     const int exceptions_;  ///< on their way when it began
 };
 
@@ -59,8 +58,8 @@ public:
     Status Judge(Status status) const;
 
 private:
-    const CommandWriter& writer_;
-    const uint32_t lost_;
+    const std::atomic<uint32_t>& lost_;
+    const uint32_t before_;
 };
 
 }  // namespace mmd

@@ -1,6 +1,5 @@
 #include "gpu/command_writer.h"
 
-#include <mutex>
 #include <utility>
 
 #include "gpu/gpu_block_list.h"
@@ -12,16 +11,6 @@
 #include "services/trace.h"
 
 namespace mmd {
-namespace {
-
-/// Applications give surfaces back on several threads, which sends graphics commands.
-std::unique_lock<platform::Mutex> TakeTurn(const CommandWriter& writer) {
-    std::unique_lock turn(writer.Device().GraphicsLock(), std::defer_lock);
-    if (writer.Kind() == EngineKind::Graphics) turn.lock();
-    return turn;
-}
-
-}  // namespace
 
 CommandWriter::CommandWriter(GpuDevice& device, std::unique_ptr<GpuJobContext> context)
     : device_(device), context_(std::move(context)) {}
@@ -30,9 +19,24 @@ CommandWriter::~CommandWriter() {
     if (constantBlocks_) TracePoint(TraceCategory::Commands);  // its surfaces are lost to the device
 }
 
+bool& CommandWriter::ThreadWorksOnProtected() {
+    static constinit thread_local bool works = false;
+    return works;
+}
+
+void CommandWriter::FollowThread() {
+    const bool isWanted = ThreadWorksOnProtected(), isNow = context_->WorksOnProtected();
+    if (Kind() != EngineKind::Graphics || isWanted == isNow) return;
+    ThreadWorksOnProtected() = isNow;  // what the instruments add belongs to the work before
+    SubmitAndTime();
+    ThreadWorksOnProtected() = isWanted;
+    context_->SetWorksOnProtected(isWanted);
+}
+
 void CommandWriter::BeginCommands(uint32_t budget, bool wantPreamble) {
     if (budget_ != 0) TracePoint(TraceCategory::Commands);
     if (streamOpen_) TracePoint(TraceCategory::Commands);
+    FollowThread();
     if (constantBlocks_) constantBlocks_->BeginSequence(budget);
     ++sequence_;
     budget_ = budget;
@@ -68,7 +72,6 @@ void CommandWriter::WriteDwords(std::span<const uint32_t> dwords) {
 }
 
 void CommandWriter::TagPass(uint32_t bit) {
-    const auto turn = TakeTurn(*this);
     if (bit < passTags_.size()) passTags_.set(bit);
 }
 
@@ -108,7 +111,6 @@ void CommandWriter::EndSequence() {
 }
 
 void CommandWriter::SubmitAndTime() {
-    const auto turn = TakeTurn(*this);
     if (streamOpen_) return;
     PerfMonitor* const monitor =
         Kind() == EngineKind::Graphics && !HasSequence() ? &device_.GetPerfMonitor() : nullptr;

@@ -28,6 +28,12 @@ public:
     EngineKind Kind() const { return context_->Kind(); }
     GpuDevice& Device() const { return device_; }
 
+    /// Whether this thread works on protected surfaces. `ProtectedWork` decides.
+    static bool& ThreadWorksOnProtected();
+    /// Graphics goes on as this thread works. Sequences begin with it; who lets the host work in the stream
+    /// calls it before.
+    void FollowThread();
+
     void BeginCommands(uint32_t budget, bool wantPreamble);
     /// Whether a sequence has begun and not ended.
     bool HasSequence() const { return budget_ != 0; }
@@ -37,8 +43,8 @@ public:
     /// Drops what the sequence wrote.
     void AbortCommands();
     /// Sequences of which something didn't get to the GPU: the host gave no room for it, refused memory that
-    /// it names, or didn't let it run.
-    uint32_t CountLostSequences() const { return lostSequences_; }
+    /// it names, or didn't let it run. Any thread may look.
+    const std::atomic<uint32_t>& LostSequences() const { return lostSequences_; }
     /// Whether the host has refused to run what was committed, which may name surfaces that go now. Any
     /// thread may ask.
     bool IsHeldBack() const { return isHeldBack_; }

@@ -11,7 +11,7 @@ namespace {
 
 /// Knows whether a device's GPU still stands where somebody has waited for it in vain. Several threads may
 /// show films.
-class GpuPatience {
+class GpuPatience : public ForAnyThread {
 public:
     explicit GpuPatience(GpuDevice& device) : device_(device) {}
 

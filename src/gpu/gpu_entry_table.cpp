@@ -17,7 +17,7 @@ Status GpuEntryTable::Allocate() {
 Status GpuEntryTable::BindTable() {
     isBound_ = false;
     if (const Status status = Allocate(); status != Status::Ok) return status;
-    PacketWriter& writer = *device_.MainWriter();
+    const auto writer = device_.MainWriter();
     const HwSurface& plane = *table_->MainPlane();
     const uint64_t address = plane.GetGpuAddress() >> 8;
     const std::array halves{static_cast<uint32_t>(address), static_cast<uint32_t>(address >> 32)};
@@ -29,8 +29,8 @@ Status GpuEntryTable::BindTable() {
         relocation.highKind = field::kBuffer.high;
         relocation.highDword = 3;
     }
-    writer.WriteRelocation(relocation);
-    writer.SetContextRegRange(reg::kBorderColors, std::span(halves).first(hasHighHalf ? 2 : 1));
+    writer->WriteRelocation(relocation);
+    writer->SetContextRegRange(reg::kBorderColors, std::span(halves).first(hasHighHalf ? 2 : 1));
     isBound_ = true;
     return Status::Ok;
 }
@@ -41,12 +41,12 @@ Status GpuEntryTable::WriteEntry(uint32_t index, const Entry& entry) {
         return Status::Failed;
     }
     if (const Status status = Allocate(); status != Status::Ok) return status;
-    PacketWriter& writer = *device_.MainWriter();
+    const auto writer = device_.MainWriter();
     const HwSurface& plane = *table_->MainPlane();
-    writer.WriteIdleSync();  // draws before may still read the entry
+    writer->WriteIdleSync();  // draws before may still read the entry
     // There was no memory for it when the stream began.
     if (!isBound_) BindTable();
-    writer.WriteWriteData(plane.allocation, plane.GetGpuAddress() + index * sizeof(Entry), entry);
+    writer->WriteWriteData(plane.allocation, plane.GetGpuAddress() + index * sizeof(Entry), entry);
     return Status::Ok;
 }
 

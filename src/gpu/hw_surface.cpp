@@ -84,22 +84,22 @@ bool HwSurface::IsRectDwordAligned(const SurfaceRect& rect) const {
 
 void HwSurface::SyncCaches() const {
     constexpr uint32_t kUnit = 256;
-    PacketWriter& writer = *device_.MainWriter();
+    const auto writer = device_.MainWriter();
     const uint64_t address = GetGpuAddress();
     const auto base = static_cast<uint32_t>(address / kUnit);
     const uint32_t size = (static_cast<uint32_t>(address % kUnit) + GetAllocSizeBytes() + kUnit - 1) / kUnit;
-    writer.WriteRelocation({.allocation = allocation,
-                            .lowValue = base,
-                            .lowKind = field::kCacheSync,
-                            .lowDword = rules_.syncDword});
-    writer.WriteSurfaceSync(size, base, rules_.syncControl);
+    writer->WriteRelocation({.allocation = allocation,
+                             .lowValue = base,
+                             .lowKind = field::kCacheSync,
+                             .lowDword = rules_.syncDword});
+    writer->WriteSurfaceSync(size, base, rules_.syncControl);
 }
 
 void HwSurface::EmitSync(uint32_t value, uint32_t kind, uint32_t lastValue) const {
-    PacketWriter& writer = *device_.MainWriter();
-    writer.WriteRelocation(
+    const auto writer = device_.MainWriter();
+    writer->WriteRelocation(
         {.allocation = allocation, .lowValue = value, .lowKind = kind, .lastValue = lastValue});
-    writer.WriteNop();
+    writer->WriteNop();
 }
 
 }  // namespace mmd

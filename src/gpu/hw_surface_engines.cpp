@@ -304,34 +304,33 @@ JpegPicture JpegPicture::FromMessage(std::span<const std::byte> message) {
 
 void HwSurface::SendDecodeCommand(uint32_t command, uint32_t start) const {
     constexpr size_t kDwords = 6;
-    PacketWriter& writer =
-        *device_.GetEngineWriter(rules_.newEngines ? EngineKind::NewDecode : EngineKind::Decode);
-    if (!writer.EnsureRoom(kDwords)) return;
+    const auto writer =
+        device_.GetEngineWriter(rules_.newEngines ? EngineKind::NewDecode : EngineKind::Decode);
+    if (!writer->EnsureRoom(kDwords)) return;
     const EngineMemory memory(allocation, GetGpuAddress() + start);
-    memory.Announce(writer, 1, 3);
-    writer.WriteEngineData0(memory.low);
-    writer.WriteEngineData1(memory.high);
-    writer.WriteEngineCommand(command);
+    memory.Announce(*writer, 1, 3);
+    writer->WriteEngineData0(memory.low);
+    writer->WriteEngineData1(memory.high);
+    writer->WriteEngineCommand(command);
 }
 
 void HwSurface::ProgramJpegEngine(JpegUse use, uint32_t start, const JpegPicture& picture) const {
     constexpr size_t kMostDwords = 100;
     if (rules_.jpeg == JpegSet::None) return;
-    PacketWriter& writer =
-        *device_.GetEngineWriter(rules_.newEngines ? EngineKind::NewJpeg : EngineKind::Jpeg);
-    if (!writer.EnsureRoom(kMostDwords)) return;
+    const auto writer = device_.GetEngineWriter(rules_.newEngines ? EngineKind::NewJpeg : EngineKind::Jpeg);
+    if (!writer->EnsureRoom(kMostDwords)) return;
     const EngineMemory memory(allocation, GetGpuAddress() + start);
     switch (rules_.jpeg) {
         case JpegSet::None:
             break;
         case JpegSet::From130:
         case JpegSet::From130c:
-            return Program(PacketJpegEngine(writer, rules_.jpeg == JpegSet::From130c), use, memory, picture);
+            return Program(PacketJpegEngine(*writer, rules_.jpeg == JpegSet::From130c), use, memory, picture);
         case JpegSet::From141:
         case JpegSet::From142a:
-            return Program(BlockJpegEngine(writer, rules_.jpeg == JpegSet::From142a), use, memory, picture);
+            return Program(BlockJpegEngine(*writer, rules_.jpeg == JpegSet::From142a), use, memory, picture);
         case JpegSet::From142b:
-            return Program(OwnJpegEngine(writer), use, memory, picture);
+            return Program(OwnJpegEngine(*writer), use, memory, picture);
     }
 }
 

@@ -133,8 +133,8 @@ void HwSurface::BindRenderTarget(uint32_t target, HwFormat targetFormat, NumberK
         number = isFloat ? NumberKind::Float : NumberKind::UnsignedNormalized;
     }
 
-    PacketWriter& writer = *device_.MainWriter();
-    if (writer.IsComputeStream()) {
+    const auto writer = device_.MainWriter();
+    if (writer->IsComputeStream()) {
         using enum ComponentSelect;
         constexpr std::array<ComponentSelects, 3> kSelects{{kAllComponents, {Z, Y, X, W}, {Zero, X, X, X}}};
         return BindImage(target, {.format = targetFormat,
@@ -143,20 +143,20 @@ void HwSurface::BindRenderTarget(uint32_t target, HwFormat targetFormat, NumberK
                                   .access = ImageAccess::Write});
     }
     if (number == NumberKind::UnsignedScaled || number == NumberKind::SignedScaled) return;
-    if (!writer.EnsureRoom(kMostDwords)) return;
+    if (!writer->EnsureRoom(kMostDwords)) return;
 
     const uint32_t targetPitch = GetPitchInFormat(targetFormat);
     if (targetPitch - 1 >= kMostElements) return device_.GetBindingTable().Refuse();
     const uint32_t info = DescribeTarget(targetFormat, number, order);
     switch (rules_.descriptors) {
         case DescriptorSet::From110:
-            WriteTarget110({writer, target}, *this, targetPitch, info);
+            WriteTarget110({*writer, target}, *this, targetPitch, info);
             break;
         case DescriptorSet::From141:
-            WriteTarget141({writer, target}, *this, targetPitch, info);
+            WriteTarget141({*writer, target}, *this, targetPitch, info);
             break;
         case DescriptorSet::From143:
-            WriteTarget143(writer, target, *this, targetPitch, info);
+            WriteTarget143(*writer, target, *this, targetPitch, info);
             break;
     }
     const auto exportFormat = ExportFormat(targetFormat, number, order);

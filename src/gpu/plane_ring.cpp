@@ -272,19 +272,19 @@ void PlaneRing::WriteAddress(uint64_t address) {
 void PlaneRing::QueueFlip(uint64_t address) {
     constexpr uint32_t kBudget = 32, kFlip = 1;
     const uint32_t flips = count_ > 3 ? 2 : 1;
-    PacketWriter& writer = *device_.MainWriter();
+    const auto writer = device_.MainWriter();
     const auto write = [&](uint32_t number, uint32_t value) {
-        writer.WriteRegisterPair(static_cast<uint16_t>(number), value);
+        writer->WriteRegisterPair(static_cast<uint16_t>(number), value);
     };
-    writer.BeginCommands(kBudget, true);
+    writer->BeginCommands(kBudget, true);
     ForEachPipe([&](uint32_t pipe) {
         write(registers_.flipControl + pipe, flips << 4);
         if (registers_.addressHigh != 0)
             write(registers_.addressHigh + pipe, static_cast<uint32_t>(address >> 32));
         write(registers_.address + pipe, static_cast<uint32_t>(address) | kFlip);
     });
-    writer.EndCommands();
-    writer.SubmitAndTime();
+    writer->EndCommands();
+    writer->SubmitAndTime();
     Advance();
 }
 

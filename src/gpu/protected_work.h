@@ -1,31 +1,30 @@
 #pragma once
 
+#include <utility>
+
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
-#include "module/gpu_job_context.h"
 
 namespace mmd {
 
-/// While it lives, the host lets graphics read protected surfaces, and write to nothing else.
+/// While it lives, graphics reads protected surfaces for this thread, and writes to nothing else. The work of
+/// others beside it is done as theirs.
 class ProtectedWork {
 public:
-    ProtectedWork(GpuDevice& device, bool isProtected)
-        : writer_(*device.MainWriter()), before_(writer_.Context().WorksOnProtected()) {
-        Change(isProtected);
-    }
+    ProtectedWork(GpuDevice& device, bool isProtected) : device_(device), before_(Change(isProtected)) {}
     ProtectedWork(const ProtectedWork&) = delete;
     ProtectedWork& operator=(const ProtectedWork&) = delete;
     ~ProtectedWork() { Change(before_); }
 
 private:
-    void Change(bool isProtected) {
-        GpuJobContext& context = writer_.Context();
-        if (context.WorksOnProtected() == isProtected) return;
-        writer_.SubmitAndTime();
-        context.SetWorksOnProtected(isProtected);
+    /// At once, since the host may work in the same stream next.
+    bool Change(bool isProtected) {
+        const bool before = std::exchange(CommandWriter::ThreadWorksOnProtected(), isProtected);
+        device_.MainWriter()->FollowThread();
+        return before;
     }
 
-    PacketWriter& writer_;
+    GpuDevice& device_;
     const bool before_;
 };
 

@@ -5,6 +5,7 @@
 
 #include "addressing/surface_addressing_holder.h"
 #include "gpu/surface_format.h"
+#include "module/device_parts.h"
 #include "services/status.h"
 
 namespace mmd {
@@ -32,7 +33,7 @@ struct TargetLayout {
 };
 
 /// Lays out decode targets in the decode engine's own ways, which the host doesn't know.
-class SurfaceLayoutPolicy {
+class SurfaceLayoutPolicy : public ForAnyThread {
 public:
     /// What the host calls the GPU's usual layout.
     static constexpr uint32_t kDefaultSwizzle = 25186;

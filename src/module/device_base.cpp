@@ -92,6 +92,11 @@ void GpuDevice::Teardown() {
     }
 }
 
+const GpuJobContext* GpuDevice::GetContext(EngineKind kind) const {
+    const auto& writer = writers_[static_cast<size_t>(kind)];
+    return writer ? &writer->Context() : nullptr;
+}
+
 void GpuDevice::SetDecodeConfig(const DecodeConfig& config) { *decodeConfig_ = config; }
 
 bool GpuDevice::UsesClockTable() {

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <type_traits>
 
 #include "mmd/host_handle.h"
 #include "module/device_parts.h"
@@ -55,12 +56,16 @@ public:
     /// Counts the devices of the process.
     uint32_t SerialNumber() const { return serialNumber_; }
 
-    /// Null only while the device is made or torn down.
-    PacketWriter* GetEngineWriter(EngineKind kind) const { return writers_[static_cast<size_t>(kind)].get(); }
-    PacketWriter* MainWriter() const { return GetEngineWriter(EngineKind::Graphics); }
-    /// Held by whoever records or sends graphics commands, or uses what all of them share, since applications
-    /// compute on several threads. Nobody waits for the GPU with it.
-    platform::Mutex& GraphicsLock() { return graphicsLock_; }
+    /// Whoever records or sends commands has the device's lock, since applications work on several threads:
+    /// keep the pointer until the sequence is complete. Null only while the device is made or torn down.
+    platform::Locked<PacketWriter> GetEngineWriter(EngineKind kind) {
+        return {sharedLock_, writers_[static_cast<size_t>(kind)].get()};
+    }
+    platform::Locked<PacketWriter> MainWriter() { return GetEngineWriter(EngineKind::Graphics); }
+    /// What any thread may ask of an engine at any time. Only who has the writer changes it.
+    const GpuJobContext* GetContext(EngineKind kind) const;
+    /// The same lock, for work that takes several steps. Nobody waits for the GPU with it.
+    platform::Mutex& GraphicsLock() { return sharedLock_; }
 
     /// What the device's next draw or dispatch reads and writes; made on first use.
     BindingTable& GetBindingTable();
@@ -70,11 +75,15 @@ public:
     ResourceModule& GetResourceModule() { return *modules_.resources; }
     BlitModule& GetBlitModule() { return *modules_.blits; }
 
-    /// The device's one `Part`, an object that several fields share. First use makes it and may find no
-    /// memory, so ask once, in a constructor.
+    /// The device's one `Part`, an object that several fields share, with the lock unless it is
+    /// `ForAnyThread`. First use makes it and may find no memory.
     template <typename Part>
-    Part& Get() {
-        return parts_.Get<Part>();
+    decltype(auto) Get() {
+        if constexpr (std::is_base_of_v<ForAnyThread, Part>) {
+            return parts_.Get<Part>();
+        } else {
+            return platform::Locked<Part>(sharedLock_, &parts_.Get<Part>());
+        }
     }
 
     /// How the device's decoders work.
@@ -139,7 +148,7 @@ private:
     const std::unique_ptr<DecodeConfig> decodeConfig_;
     BlitTestSettings blitTestSettings_;
     std::unique_ptr<BindingTable> bindingTable_;
-    platform::Mutex graphicsLock_;
+    platform::Mutex sharedLock_;
     std::array<std::unique_ptr<PacketWriter>, kEngineKindCount> writers_;
     DeviceParts parts_{*this};
     std::unique_ptr<GpuEntryTable> entryTable_;

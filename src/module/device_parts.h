@@ -10,6 +10,10 @@ namespace mmd {
 
 class GpuDevice;
 
+/// A device's part that any thread may use at any time, as it has locks of its own or never changes. All
+/// others come with the lock of what the device shares.
+struct ForAnyThread {};
+
 /// The objects of which a device has one each, shared by several fields. Only those who use a part need to
 /// know its type. A part is made on first use, which may come on any thread.
 class DeviceParts {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -57,7 +58,7 @@ static_assert(sizeof(SubmissionTag) == 72);
 enum class TurnOf : uint8_t { Graphics, VideoEngines };
 
 /// A context on one of the GPU's engines, as the host gives it: command buffers, the allocations that they
-/// name, and fences. One command writer uses it at a time.
+/// name, and fences. Who has the engine's writer uses it; any thread may ask what is `const`.
 class GpuJobContext {
 public:
     /// What an engine is told about the work that it gets; the first value is not used.
@@ -123,8 +124,8 @@ public:
     virtual void AddMarker(uint32_t value) = 0;
 
     /// The commands of a side's turn at a surface are sent between the two. `SurfaceTurn` sees to both.
-    virtual void BeginTurn(TurnOf /*side*/, VideoSurface&) {}
-    virtual void EndTurn(TurnOf /*side*/, VideoSurface&) {}
+    virtual void BeginTurn(TurnOf /*side*/, VideoSurface&) const {}
+    virtual void EndTurn(TurnOf /*side*/, VideoSurface&) const {}
 
     /// Has the host keep surfaces in GPU memory until `Evict`, because this engine works with them. It only
     /// reads `read`.
@@ -134,8 +135,8 @@ public:
     }
     virtual void Evict() {}
     /// Tells the host whether the context works on protected surfaces.
-    virtual void SetWorksOnProtected(bool) {}
-    virtual bool WorksOnProtected() const { return false; }
+    virtual void SetWorksOnProtected(bool works) { worksOnProtected_ = works; }
+    bool WorksOnProtected() const { return worksOnProtected_; }
 
     /// Keeps the values that are or were not 0 until the next flush sends them to the host.
     void SetEngineValues(const EngineValues& values);
@@ -144,17 +145,17 @@ public:
 
     /// Tells the kernel-mode driver how much an open stream has to do, and that there is nothing more. 0 is
     /// success.
-    virtual uint32_t SetWorkload(const EngineStream& stream, uint32_t load) = 0;
-    virtual uint32_t ClearWorkload(const EngineStream& stream) = 0;
+    virtual uint32_t SetWorkload(const EngineStream& stream, uint32_t load) const = 0;
+    virtual uint32_t ClearWorkload(const EngineStream& stream) const = 0;
     /// Both words that the driver keeps for the engine.
-    virtual Status QueryEngineWords(uint32_t& first, uint32_t& second) = 0;
+    virtual Status QueryEngineWords(uint32_t& first, uint32_t& second) const = 0;
     /// An escape on behalf of this engine; 0 is success.
     virtual uint32_t SendEscape(uint32_t code, std::span<const std::byte> input,
-                                std::span<std::byte> output) = 0;
+                                std::span<std::byte> output) const = 0;
 
     /// Fences of the host; 6 where it has none.
     virtual Status SignalSyncObject() { return Status::NotSupported; }
-    virtual Status WaitSyncObject(uint32_t /*value*/) { return Status::NotSupported; }
+    virtual Status WaitSyncObject(uint32_t /*value*/) const { return Status::NotSupported; }
     virtual Status GetFenceValue(uint32_t& /*value*/) { return Status::NotSupported; }
 
     /// Tags of the next submission, for tools that tell jobs apart.
@@ -166,8 +167,9 @@ protected:
 
     GpuDevice& device_;
     const EngineKind kind_;
-    HostHandle context_ = 0;
+    std::atomic<HostHandle> context_ = 0;  ///< any thread may ask
     uint32_t useCount_ = 0;
+    bool worksOnProtected_ = false;
 
     uint32_t* buffer_ = nullptr;
     uint32_t pending_ = 0;

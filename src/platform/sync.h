@@ -29,6 +29,23 @@ private:
     uint32_t depth_ = 0;
 };
 
+/// A pointer to something that several threads share: whoever has it has the lock.
+template <typename T>
+class Locked {
+public:
+    Locked(Mutex& lock, T* object) : lock_(lock), object_(object) {}
+
+    explicit operator bool() const { return object_ != nullptr; }
+    T* operator->() const { return object_; }
+    T& operator*() const& { return *object_; }
+    /// What it stands for would outlive the lock.
+    T& operator*() const&& = delete;
+
+private:
+    const std::scoped_lock<Mutex> lock_;
+    T* const object_;
+};
+
 /// Manual-reset event. Nobody destroys one that others wait for.
 class Signal {
 public:

@@ -36,9 +36,9 @@ template <typename Clocks, typename Answer>
 bool Send(GpuDevice& device, EngineKind engine, EngineClockRequest<Clocks> message, Answer& answer) {
     message.engine = EngineCodeOf(engine, device);
     const auto request = RequestWith(driver_request::kEngineClocks, message);
-    const PacketWriter* const writer = device.GetEngineWriter(engine);
-    if (writer && writer->Context().SendEscape(DriverEscapes::kDriverRequest, request.Bytes(),
-                                               WritableBytes(answer)) == 0) {
+    const GpuJobContext* const context = device.GetContext(engine);
+    if (context &&
+        context->SendEscape(DriverEscapes::kDriverRequest, request.Bytes(), WritableBytes(answer)) == 0) {
         return true;
     }
     TracePoint(TraceCategory::Commands);

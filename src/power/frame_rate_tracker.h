@@ -5,12 +5,13 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "module/device_parts.h"
 #include "platform/clock.h"
 
 namespace mmd {
 
 /// Follows how many pictures a second a device decodes, for those who set its clocks.
-class FrameRateTracker {
+class FrameRateTracker : public ForAnyThread {
 public:
     /// Up to 45 frames per second are slow. A change counts once enough frames in a row agree.
     enum class Rate : uint32_t { Fast = 0, SlowMaybeFast = 1, Slow = 2, FastMaybeSlow = 3 };

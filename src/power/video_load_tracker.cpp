@@ -85,8 +85,7 @@ std::optional<std::vector<Level>> QueryLevels(GpuDevice& device) {
 
 Status VideoLoadTracker::Open(GpuDevice& device, EngineKind engine, uint32_t demand, const LoadPolicy& policy,
                               EngineStream& stream) {
-    const PacketWriter* const writer = device.GetEngineWriter(engine);
-    if (!writer || demand > kHighestDemand) return Status::Failed;
+    if (!device.GetContext(engine) || demand > kHighestDemand) return Status::Failed;
     const std::scoped_lock lock(lock_);
     if (streams_.size() == kMaxStreams) return Status::Failed;
     if (!levels_ && policy.isManaged) {
@@ -105,10 +104,10 @@ Status VideoLoadTracker::Open(GpuDevice& device, EngineKind engine, uint32_t dem
         // end first.
         constexpr uint32_t kCommandSize = 4096, kAllocations = 5;
         const uint32_t level = group ? handles_[*group] : 0;
-        status = writer->Context().Open({kCommandSize, kAllocations, level}, stream);
+        status = device.GetEngineWriter(engine)->Context().Open({kCommandSize, kAllocations, level}, stream);
         if (status == Status::Ok && asks && policy.perEngine) {
             status = ApplyHighestLevel(device, *group);
-            if (status != Status::Ok) writer->Context().Close(stream);
+            if (status != Status::Ok) device.GetEngineWriter(engine)->Context().Close(stream);
         }
     }
     if (status != Status::Ok) {
@@ -138,7 +137,7 @@ void VideoLoadTracker::Close(GpuDevice& device, EngineKind engine, const EngineS
             TracePoint(TraceCategory::Commands);
         }
     }
-    if (const PacketWriter* const writer = device.GetEngineWriter(engine)) writer->Context().Close(stream);
+    if (const auto writer = device.GetEngineWriter(engine)) writer->Context().Close(stream);
 }
 
 Status VideoLoadTracker::SetDemand(GpuDevice& device, const EngineStream& stream, uint32_t demand) {
@@ -251,9 +250,9 @@ Status VideoLoadTracker::RequestLevel(GpuDevice& device, const Stream& stream, c
     const auto request = RequestWith(driver_request::kEngineClocks, message);
     EngineClockAnswer answer;
     // Whichever device asks, only the stream's own has the engine's context.
-    const PacketWriter* const writer = stream.device->GetEngineWriter(stream.engine);
-    const bool isSent = writer && writer->Context().SendEscape(DriverEscapes::kDriverRequest, request.Bytes(),
-                                                               WritableBytes(answer)) == 0;
+    const GpuJobContext* const context = stream.device->GetContext(stream.engine);
+    const bool isSent = context && context->SendEscape(DriverEscapes::kDriverRequest, request.Bytes(),
+                                                       WritableBytes(answer)) == 0;
     return isSent && answer.result == answer.kDone ? Status::Ok : Status::Failed;
 }
 

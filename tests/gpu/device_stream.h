@@ -29,7 +29,8 @@ struct DeviceStream : SurfaceBed {
     std::vector<uint32_t> RegistersFrom(uint32_t first) const;
     std::span<const uint32_t> WordsAt(uint64_t address, size_t count);
 
-    PacketWriter& writer = *device.MainWriter();
+    const platform::Locked<PacketWriter> lockedWriter = device.MainWriter();
+    PacketWriter& writer = *lockedWriter;
 };
 
 }  // namespace mmd

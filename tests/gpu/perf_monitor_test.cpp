@@ -52,15 +52,15 @@ TEST(GpuTimestamps, ForgetTheOldest) {
     SurfaceBed bed;
     const auto ring = GpuTimestamps::Create(bed.device);
     ASSERT_TRUE(ring);
-    PacketWriter& writer = *bed.device.MainWriter();
+    const auto writer = bed.device.MainWriter();
     const auto run = [&](uint32_t batches, bool withBeginning) {
-        writer.BeginCommands(20 * batches, false);
+        writer->BeginCommands(20 * batches, false);
         for (uint32_t i = 0; i < batches; ++i) {
             if (withBeginning) ring->Begin();
             ring->End();
         }
-        writer.EndCommands();
-        writer.SubmitAndTime();
+        writer->EndCommands();
+        writer->SubmitAndTime();
     };
     for (int i = 0; i < 128; ++i) run(GpuTimestamps::kCapacity / 128, true);
     EXPECT_TRUE(ring->IsDone(1)) << "its entry serves the next batch";

@@ -7,11 +7,11 @@
 namespace mmd {
 
 void PlaneBed::Run(const std::function<void(PacketWriter&)>& write, EngineKind kind, bool wantPreamble) {
-    PacketWriter& writer = *device.GetEngineWriter(kind);
+    const auto writer = device.GetEngineWriter(kind);
     EngineStream stream;
-    EXPECT_EQ(writer.Context().Open({}, stream), Status::Ok);
-    RunCommands(writer, write, wantPreamble);
-    writer.Context().Close(stream);
+    EXPECT_EQ(writer->Context().Open({}, stream), Status::Ok);
+    RunCommands(*writer, write, wantPreamble);
+    writer->Context().Close(stream);
 }
 
 ProgramView::ProgramView(PlaneBed& planes)

@@ -44,10 +44,12 @@ public:
     void AddAllocation(const Relocation& relocation) override;
     void AddMarker(uint32_t value) override { markers.push_back(value); }
     void FlushEngineValues() override {}
-    uint32_t SetWorkload(const EngineStream&, uint32_t) override { return 0; }
-    uint32_t ClearWorkload(const EngineStream&) override { return 0; }
-    Status QueryEngineWords(uint32_t&, uint32_t&) override { return Status::Ok; }
-    uint32_t SendEscape(uint32_t, std::span<const std::byte>, std::span<std::byte>) override { return 0; }
+    uint32_t SetWorkload(const EngineStream&, uint32_t) const override { return 0; }
+    uint32_t ClearWorkload(const EngineStream&) const override { return 0; }
+    Status QueryEngineWords(uint32_t&, uint32_t&) const override { return Status::Ok; }
+    uint32_t SendEscape(uint32_t, std::span<const std::byte>, std::span<std::byte>) const override {
+        return 0;
+    }
     void SendPassTags(uint64_t tag) override {
         if (!discards) registerTags.push_back(tag);
     }

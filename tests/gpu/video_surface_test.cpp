@@ -169,11 +169,11 @@ TEST(VideoSurface, GoesOnlyAfterCommandsThatNameIt) {
         SCOPED_TRACE(sim::NameOf(refused));
         SurfaceBed bed({.chip = sim::kChip143});
         OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::ARGB8888);
-        PacketWriter& writer = *bed.device.MainWriter();
+        const auto writer = bed.device.MainWriter();
         const auto write = [&](const VideoSurface& target) {
             const CommandScope scope(bed.device);
             const HwSurface& plane = *target.MainPlane();
-            writer.WriteWriteData(plane.allocation, plane.GetGpuAddress(), std::array{1u});
+            writer->WriteWriteData(plane.allocation, plane.GetGpuAddress(), std::array{1u});
         };
         write(*surface);
         const OwnedSurface other = bed.Make(64, 32, SurfaceFormat::ARGB8888);
@@ -181,7 +181,7 @@ TEST(VideoSurface, GoesOnlyAfterCommandsThatNameIt) {
         bed.bed.faults.Fail(refused);
         write(*other);
         surface.reset();
-        writer.SubmitAndTime();
+        writer->SubmitAndTime();
         EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
     }
 }

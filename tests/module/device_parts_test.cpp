@@ -9,18 +9,18 @@
 namespace mmd::device_parts_test {
 namespace {
 
-struct Diary {
+struct Diary : ForAnyThread {
     std::string text;
 };
 
-struct Older {
+struct Older : ForAnyThread {
     explicit Older(GpuDevice& device) : diary(device.Get<Diary>()) { diary.text += "older "; }
     ~Older() { lastWords->append(diary.text + "older goes"); }
     Diary& diary;
     inline static std::string* lastWords = nullptr;
 };
 
-struct Newer {
+struct Newer : ForAnyThread {
     explicit Newer(GpuDevice& device) : older(device.Get<Older>()) { older.diary.text += "newer "; }
     ~Newer() { older.diary.text += "newer goes "; }
     Older& older;

@@ -24,15 +24,15 @@ Status UseEngine(GpuDevice& device) {
 }
 
 Status Draw(GpuDevice& device) {
-    PacketWriter& writer = *device.MainWriter();
+    const auto writer = device.MainWriter();
     Status status = Status::Failed;
     {
         const CommandScope scope(device);
         const std::array<ConstantRegister, 1> constants{};
-        status = writer.ReserveConstants();
-        if (status == Status::Ok) status = writer.WriteConstantData(constants, constants);
+        status = writer->ReserveConstants();
+        if (status == Status::Ok) status = writer->WriteConstantData(constants, constants);
     }
-    writer.SubmitAndTime();
+    writer->SubmitAndTime();
     return status;
 }
 

@@ -40,6 +40,7 @@ Status JpegDecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPi
 
     const uint32_t job = environment_.caps.Has(DecodeFeature::NewerJobTags) ? pass_tag::kDecodeJpegNewer
                                                                             : pass_tag::kDecodeJpeg;
+    const auto writer = Writer();
     const Status status =
         RunJob(WriteJob(submission, picture), job, {&target, 1}, submission[DecodeBuffer::Bitstream]);
     if (status == Status::Ok) MarkTarget(*target);
@@ -48,13 +49,13 @@ Status JpegDecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPi
 
 bool JpegDecodeSubmitter::WriteJob(const DecodeSubmission& submission, const JpegPicture& picture) const {
     constexpr uint32_t kBudget = 200;
-    PacketWriter& writer = Writer();
-    writer.BeginCommands(kBudget, true);
+    const auto writer = Writer();
+    writer->BeginCommands(kBudget, true);
     VideoSurface* const bitstream = submission[DecodeBuffer::Bitstream];
     VideoSurface& target = *submission[DecodeBuffer::Target];
     const HwSurface* const source = bitstream ? EnginePlane(*bitstream) : nullptr;
     const HwSurface* const destination = EnginePlane(target);
-    if (!source || !destination || !writer.EnsureRoom(kBudget)) return false;
+    if (!source || !destination || !writer->EnsureRoom(kBudget)) return false;
     source->ProgramJpegEngine(JpegUse::Bitstream, submission.bitstreamOffset, picture);
     destination->ProgramJpegEngine(JpegUse::Picture, 0, picture);
     return true;

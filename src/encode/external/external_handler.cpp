@@ -138,8 +138,7 @@ ExternalStatus ExternalHandler::QueryEngine(ClientRecord command) const {
         return ExternalStatus::InvalidArgument;
     }
     std::array<uint32_t, 2> values{};
-    const Status status =
-        device_.GetEngineWriter(EngineKind::NewEncode)->Context().QueryEngineWords(values[0], values[1]);
+    const Status status = device_.GetContext(EngineKind::NewEncode)->QueryEngineWords(values[0], values[1]);
     if (status == Status::Ok) words.Put(0, values);
     return AnswerOf(status);
 }

@@ -9,7 +9,7 @@ SessionBase::~SessionBase() {
 Status SessionBase::OpenStream(EngineKind engine, uint32_t demand) {
     stream_.emplace(device_, engine);
     if (!config_.submitsNothing) return stream_->Open(demand, config_.power);
-    return device_.GetEngineWriter(engine) ? Status::Ok : Status::Failed;
+    return device_.GetContext(engine) ? Status::Ok : Status::Failed;
 }
 
 }  // namespace mmd::first

@@ -11,7 +11,7 @@
 
 namespace mmd {
 
-GpuJobContext& EncodeStream::Context() const { return device_.GetEngineWriter(engine_)->Context(); }
+const GpuJobContext& EncodeStream::Context() const { return *device_.GetContext(engine_); }
 
 VideoLoadTracker& EncodeStream::Loads() const { return LoadsOf(device_); }
 
@@ -25,7 +25,7 @@ Status EncodeStream::Open() {
 
 Status EncodeStream::Open(const EngineRequest& request) {
     if (isOpen_) return Status::Ok;
-    const Status status = Context().Open(request, stream_);
+    const Status status = device_.GetEngineWriter(engine_)->Context().Open(request, stream_);
     if (status != Status::Ok) return status;
     isOpen_ = true;
     if (stream_.handle == 0) TracePoint(TraceCategory::Encoders);
@@ -49,7 +49,7 @@ void EncodeStream::Close() {
     if (std::exchange(hasDemand_, false)) {
         Loads().Close(device_, engine_, stream_);
     } else {
-        Context().Close(stream_);
+        device_.GetEngineWriter(engine_)->Context().Close(stream_);
     }
 }
 
@@ -63,12 +63,13 @@ Status EncodeStream::ClearWorkload() {
     return Context().ClearWorkload(stream_) == 0 ? Status::Ok : Status::Failed;
 }
 
-void EncodeStream::SetBusy(bool busy) { Context().SetBusyHint(busy); }
+void EncodeStream::SetBusy(bool busy) { device_.GetEngineWriter(engine_)->Context().SetBusyHint(busy); }
 
 Status EncodeStream::SignalFence(uint32_t& value) {
+    const auto writer = device_.GetEngineWriter(engine_);
     uint32_t next = 0;
-    Status status = Context().GetFenceValue(next);
-    if (status == Status::Ok) status = Context().SignalSyncObject();
+    Status status = writer->Context().GetFenceValue(next);
+    if (status == Status::Ok) status = writer->Context().SignalSyncObject();
     if (status == Status::Ok) value = next;
     return status;
 }

@@ -43,7 +43,7 @@ public:
     Status WaitForFence(uint32_t value);
 
 private:
-    GpuJobContext& Context() const;
+    const GpuJobContext& Context() const;
     VideoLoadTracker& Loads() const;
 
     GpuDevice& device_;

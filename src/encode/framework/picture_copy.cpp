@@ -20,13 +20,13 @@ namespace {
 class CopyWork {
 public:
     CopyWork(GpuDevice& device, bool isProtected)
-        : context_(device.MainWriter()->Context()), protection_(device, isProtected) {}
+        : writer_(device.MainWriter()), protection_(device, isProtected) {}
     CopyWork(const CopyWork&) = delete;
     CopyWork& operator=(const CopyWork&) = delete;
-    ~CopyWork() { context_.Evict(); }
+    ~CopyWork() { writer_->Context().Evict(); }
 
 private:
-    GpuJobContext& context_;
+    const platform::Locked<PacketWriter> writer_;
     const ProtectedWork protection_;
 };
 
@@ -44,17 +44,18 @@ Status Convert(VideoSurface& copy, VideoSurface& picture, const SurfaceRect& par
 
 Status CopyPicture(GpuDevice& device, VideoSurface& copy, VideoSurface& picture, uint32_t width,
                    uint32_t height, const StreamColors* colors) {
-    GpuJobContext& context = device.MainWriter()->Context();
+    const auto writer = device.MainWriter();
     const std::array used{&copy, &picture};
-    if (const Status status = context.MakeResident(used, &picture); status != Status::Ok) return status;
+    if (const Status status = writer->Context().MakeResident(used, &picture); status != Status::Ok)
+        return status;
     const SurfaceRect part{0, 0, static_cast<float>(width), static_cast<float>(height)};
     const CopyWork work(device, picture.IsProtected() || copy.IsProtected());
     const SequenceWatch watch(device);
     const ArrivalWatch arrivals(device);
     const Status status = colors ? Convert(copy, picture, part, *colors)
                                  : device.GetBlitModule().Blit(copy, picture, part, part);
-    device.MainWriter()->SubmitAndTime();  // before the encoder reads it
-    SubmitRest(device);                    // should the host have held it back
+    writer->SubmitAndTime();  // before the encoder reads it
+    SubmitRest(device);       // should the host have held it back
     return arrivals.HasAllArrived() ? watch.Judge(status) : Status::Failed;
 }
 

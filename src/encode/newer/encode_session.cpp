@@ -106,7 +106,7 @@ EncodeSession::~EncodeSession() { StopEngine(); }
 
 Status EncodeSession::Open(std::function<void()> onPicture) {
     onPicture_ = std::move(onPicture);
-    if (!device_.GetEngineWriter(place_.engine)) return Status::Failed;
+    if (!device_.GetContext(place_.engine)) return Status::Failed;
     return stream_.Open();
 }
 

@@ -53,7 +53,7 @@ SimpleEncoder::~SimpleEncoder() {
 
 Status SimpleEncoder::Open() {
     constexpr EngineRequest kRequest{.commandSize = 32768, .allocationCount = 128};
-    return device_.GetEngineWriter(EngineKind::SimpleEncode) ? stream_.Open(kRequest) : Status::Failed;
+    return device_.GetContext(EngineKind::SimpleEncode) ? stream_.Open(kRequest) : Status::Failed;
 }
 
 std::span<uint32_t> SimpleEncoder::Append(PacketType type) { return packets_.Add(type, kPayloadWords); }

@@ -227,7 +227,7 @@ Status DxxGpuContext::SignalSyncObject() {
     return Status::Ok;
 }
 
-Status DxxGpuContext::WaitSyncObject(uint32_t value) {
+Status DxxGpuContext::WaitSyncObject(uint32_t value) const {
     const auto wait = Device().Callbacks().WaitSyncObject;
     if (!wait || syncObject_ == 0) return Status::Failed;
     const DxxSyncWait record{.handle = syncObject_, .value = value};
@@ -256,7 +256,7 @@ void DxxGpuContext::Evict() {
 }
 
 void DxxGpuContext::SetWorksOnProtected(bool works) {
-    worksOnProtected_ = works;
+    GpuJobContext::SetWorksOnProtected(works);
     TellProtection();
 }
 

@@ -26,18 +26,17 @@ public:
     void AddMarker(uint32_t value) override;
     bool IsContextHealthy() override;
 
-    uint32_t SetWorkload(const EngineStream& stream, uint32_t load) override {
+    uint32_t SetWorkload(const EngineStream& stream, uint32_t load) const override {
         return SendWorkload(stream, stream.handle, load);
     }
 
     Status SignalSyncObject() override;
-    Status WaitSyncObject(uint32_t value) override;
+    Status WaitSyncObject(uint32_t value) const override;
     Status GetFenceValue(uint32_t& value) override;
 
     Status MakeResident(std::span<VideoSurface* const> surfaces, const VideoSurface* read) override;
     void Evict() override;
     void SetWorksOnProtected(bool works) override;
-    bool WorksOnProtected() const override { return worksOnProtected_; }
 
 private:
     const DxxDevice& Device() const;
@@ -62,8 +61,7 @@ private:
     uint32_t syncObject_ = 0;  ///< 0: none
     uint32_t fenceValue_ = 1;  ///< comes next; the host's objects begin with 0, which is always reached
     std::vector<ResidentSurface> resident_;
-    bool worksOnProtected_ = false;
-    bool isProtected_ = false;  ///< as the host knows it
+    bool isProtected_ = false;               ///< as the host knows it
     MarkerWords::Word* endOfJob_ = nullptr;  ///< null before the first job that is marked
     bool earlierJobsEnded_ = false;          ///< when the latest was marked
 };

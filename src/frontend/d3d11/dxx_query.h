@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "gpu/video_surface.h"
+#include "module/device_parts.h"
 #include "module/hosted_object.h"
 #include "platform/sync.h"
 #include "services/status.h"
@@ -17,7 +18,7 @@ namespace mmd {
 inline constexpr TraceCategory kQueryTraces = TraceCategory::JpegDecoding;
 
 /// A word in GPU memory for each query of a device. The first query makes the memory.
-class QuerySlots {
+class QuerySlots : public ForAnyThread {
 public:
     static constexpr size_t kSlots = 1024;
 

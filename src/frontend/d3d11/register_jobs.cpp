@@ -114,17 +114,17 @@ Status RunProgram(DxxDevice& device, const Numbers& numbers, Surfaces surfaces) 
     const bool hasRegisters = InfoOf(device).Hardware().hasSwizzleModes;
     if (!hasRegisters || !std::ranges::all_of(surfaces, hasPlane)) return Status::Failed;
 
-    PacketWriter& writer = *device.GetEngineWriter(EngineKind::Register);
-    const SequenceWatch watch(writer);
-    writer.BeginCommands(kBudget, true);
-    if (!writer.EnsureRoom(kBudget)) {
-        writer.AbortCommands();
+    const auto writer = device.GetEngineWriter(EngineKind::Register);
+    const SequenceWatch watch(*writer);
+    writer->BeginCommands(kBudget, true);
+    if (!writer->EnsureRoom(kBudget)) {
+        writer->AbortCommands();
         return Status::Failed;
     }
-    Program(writer).Write(numbers, surfaces);
-    writer.TagPass(pass_tag::kRegisterJob);
-    writer.EndCommands();
-    writer.SubmitAndTime();
+    Program(*writer).Write(numbers, surfaces);
+    writer->TagPass(pass_tag::kRegisterJob);
+    writer->EndCommands();
+    writer->SubmitAndTime();
     if (const Status status = watch.Judge(Status::Ok); status != Status::Ok) return status;
     // The host lets nobody at them before the engine is done. Where it can't lock them, the work is done all
     // the same, and whoever reads the results waits for them.
@@ -139,7 +139,7 @@ RegisterJobHandler::RegisterJobHandler(DxxDevice& device)
 
 JobStatus RegisterJobHandler::Open(ClientRecord, std::unique_ptr<EncodeStream>& stream) {
     constexpr EngineRequest kRequest{.commandSize = 32768, .allocationCount = 128};
-    if (!device_.GetEngineWriter(EngineKind::Register)) return JobStatus::Failed;
+    if (!device_.GetContext(EngineKind::Register)) return JobStatus::Failed;
     stream = std::make_unique<EncodeStream>(device_, EngineKind::Register);
     return JobStatusOf(stream->Open(kRequest));
 }

@@ -263,20 +263,20 @@ DisplayPlane::Answer DisplayPlane::QueueFlip(size_t buffer) {
     ++state_.flip;
     const uint32_t changes = state_.changes;
     const SequenceWatch watch(device_);
-    PacketWriter& writer = *device_.MainWriter();
-    writer.BeginCommands(kBudget, false);
+    const auto writer = device_.MainWriter();
+    writer->BeginCommands(kBudget, false);
     if (FlipsByStream()) {
         WriteFlipData(*surface->MainPlane());
     } else {
         WriteFlipMarker(*surface->MainPlane());
     }
-    writer.EndCommands();
-    writer.SubmitAndTime();
+    writer->EndCommands();
+    writer->SubmitAndTime();
     if (const VideoSurface* const second = GetBuffer(buffer, true)) {
-        writer.BeginCommands(kBudget, false);
+        writer->BeginCommands(kBudget, false);
         second->MainPlane()->EmitSync(state_.flip, field::kFlip, 1);
-        writer.EndCommands();
-        writer.SubmitAndTime();
+        writer->EndCommands();
+        writer->SubmitAndTime();
     }
     if (watch.Judge(Status::Ok) != Status::Ok) {
         state_.changes |= changes;
@@ -287,14 +287,14 @@ DisplayPlane::Answer DisplayPlane::QueueFlip(size_t buffer) {
 }
 
 void DisplayPlane::WriteFlipData(const HwSurface& plane) {
-    PacketWriter& writer = *device_.MainWriter();
+    const auto writer = device_.MainWriter();
     if (abilities_ & OverlayAbilitiesRecord::kTakesRecords) {
         plane.EmitSync(1, field::kFlipRecord, 0);
         plane.EmitSync(0, field::kFlipRecord, 0);
-        writer.WriteNopData(0, DwordsOf(OverlayFlipRecord{.state = state_}));
+        writer->WriteNopData(0, DwordsOf(OverlayFlipRecord{.state = state_}));
     } else {
         plane.EmitSync(12, field::kFlipState, 0);
-        writer.WriteNopData(0, DwordsOf(state_));  // 40 dwords; the place on the display is among the last
+        writer->WriteNopData(0, DwordsOf(state_));  // 40 dwords; the place on the display is among the last
     }
     state_.changes = 0;
 }

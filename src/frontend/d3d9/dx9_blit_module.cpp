@@ -33,13 +33,13 @@ bool HoldsNumbers(const VideoSurface& surface) {
 template <typename Work>
 Status RunInTurn(GpuDevice& device, std::span<VideoSurface* const> surfaces, Work work) {
     const std::scoped_lock graphics(device.GraphicsLock());
-    PacketWriter& writer = *device.MainWriter();
-    const SurfaceTurn turn(writer.Context(), TurnOf::Graphics, surfaces);
+    const auto writer = device.MainWriter();
+    const SurfaceTurn turn(writer->Context(), TurnOf::Graphics, surfaces);
     const bool isDone = work();
     const bool isShared = std::ranges::any_of(surfaces, [](VideoSurface* surface) {
         return static_cast<Dx9VideoSurface*>(surface)->Turns() != nullptr;
     });
-    if (isShared) writer.SubmitAndTime();
+    if (isShared) writer->SubmitAndTime();
     return isDone ? Status::Ok : Status::Failed;
 }
 

@@ -108,7 +108,7 @@ bool Dx9Decoder::LockBuffers(const HostDecodeBuffers& request) {
 uint32_t Dx9Decoder::EndFrame(const HostDecodeFrame&) {
     if (!decoder_) return kUnexpected;
     DecodeSession& session = decoder_->Session();
-    GpuJobContext& engine = device_.GetEngineWriter(session.GetEngine())->Context();
+    const GpuJobContext& engine = *device_.GetContext(session.GetEngine());
     const Ref<VideoSurface> output = session.GetOutputSurface();
     QualityOf(device_).FlushPowerRequests(device_);
     const uint32_t failure = session.HasFrame() ? kStillDrawing : kInvalidCall;

@@ -251,7 +251,7 @@ void Dx9GpuContext::AddMarker(uint32_t value) {
     AddAllocation({.lowValue = value, .lowKind = field::kMarker, .highKind = field::kPresence});
 }
 
-std::shared_ptr<TurnObjects> Dx9GpuContext::Share(HostHandle allocation) {
+std::shared_ptr<TurnObjects> Dx9GpuContext::Share(HostHandle allocation) const {
     const std::scoped_lock lock(sharedLock_);
     std::erase_if(shared_, [](const auto& entry) { return entry.second.expired(); });
     std::weak_ptr<TurnObjects>& known = shared_[allocation];
@@ -279,12 +279,12 @@ Status Dx9GpuContext::MakeResident(std::span<VideoSurface* const> surfaces, cons
     return std::ranges::all_of(surfaces, isReady) ? Status::Ok : Status::OutOfMemory;
 }
 
-void Dx9GpuContext::BeginTurn(TurnOf side, VideoSurface& surface) {
+void Dx9GpuContext::BeginTurn(TurnOf side, VideoSurface& surface) const {
     const auto turns = static_cast<Dx9VideoSurface&>(surface).Turns();
     if (turns) turns->Begin(side, context_);
 }
 
-void Dx9GpuContext::EndTurn(TurnOf side, VideoSurface& surface) {
+void Dx9GpuContext::EndTurn(TurnOf side, VideoSurface& surface) const {
     const auto turns = static_cast<Dx9VideoSurface&>(surface).Turns();
     if (turns) turns->End(side, context_);
 }

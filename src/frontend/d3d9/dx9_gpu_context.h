@@ -25,17 +25,17 @@ public:
     void AddAllocation(const Relocation& relocation) override;
     void AddMarker(uint32_t value) override;
 
-    uint32_t SetWorkload(const EngineStream& stream, uint32_t load) override {
+    uint32_t SetWorkload(const EngineStream& stream, uint32_t load) const override {
         return SendWorkload(stream, load, stream.handle);
     }
 
     /// Prepares the turns of a video engine, which would otherwise get ahead of graphics.
     Status MakeResident(std::span<VideoSurface* const> surfaces, const VideoSurface* read) override;
-    void BeginTurn(TurnOf side, VideoSurface& surface) override;
-    void EndTurn(TurnOf side, VideoSurface& surface) override;
+    void BeginTurn(TurnOf side, VideoSurface& surface) const override;
+    void EndTurn(TurnOf side, VideoSurface& surface) const override;
     /// Graphics takes turns at this memory from now on, whenever its commands name it. What it has done so
     /// far counts as the first. All surfaces in the memory get the same objects; null where there are none.
-    std::shared_ptr<TurnObjects> Share(HostHandle allocation);
+    std::shared_ptr<TurnObjects> Share(HostHandle allocation) const;
 
     void SendPassTags(uint64_t tags) override;
     void SendSubmissionTag(SubmissionTag& tag) override;
@@ -64,8 +64,8 @@ private:
     bool hasCommitted_ = false;                         ///< since the last release
     std::vector<HostHandle> named_;                     ///< allocations, by commands that don't run yet
     std::vector<std::shared_ptr<TurnObjects>> inTurn_;  ///< while the host runs them
-    platform::Mutex sharedLock_;                        ///< guards the next
-    std::unordered_map<HostHandle, std::weak_ptr<TurnObjects>> shared_;
+    mutable platform::Mutex sharedLock_;                ///< guards the next
+    mutable std::unordered_map<HostHandle, std::weak_ptr<TurnObjects>> shared_;
 };
 
 }  // namespace mmd

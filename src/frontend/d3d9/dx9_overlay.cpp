@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <mutex>
 
 #include "capability/queue_pause.h"
 #include "frontend/d3d9/display_plane.h"
@@ -47,28 +46,29 @@ std::optional<HostColorKey> KeyIf(bool isOn, const HostColorKey& key) {
 
 }  // namespace
 
-Dx9Overlay::Dx9Overlay(Dx9GpuDevice& device)
-    : device_(device),
-      plane_(device.Get<DisplayPlane>()),
-      frames_(device),
-      mirror_(device.Get<OverlayMirror>()) {}
+Dx9Overlay::Dx9Overlay(Dx9GpuDevice& device) : device_(device), frames_(device) {}
+
+platform::Locked<DisplayPlane> Dx9Overlay::Plane() const { return device_.Get<DisplayPlane>(); }
+
+platform::Locked<OverlayMirror> Dx9Overlay::Mirror() const { return device_.Get<OverlayMirror>(); }
 
 Dx9Overlay::~Dx9Overlay() {
-    if (!Hide()) plane_.GiveUp();
+    if (!Hide()) Plane()->GiveUp();
 }
 
 bool Dx9Overlay::IsPlaneFree(GpuDevice& device) {
-    const Ref<Dx9Overlay>& left = device.Get<LeftOverlay>().overlay;
+    const auto plane = device.Get<DisplayPlane>();
+    const Ref<Dx9Overlay> left = device.Get<LeftOverlay>()->overlay;
     if (left && left->Hide()) HostedObjects::Take<Dx9Overlay>(left.GetTicket());
-    return device.Get<DisplayPlane>().IsFree();
+    return plane->IsFree();
 }
 
-void Dx9Overlay::Leave() { device_.Get<LeftOverlay>().overlay = this; }
+void Dx9Overlay::Leave() { device_.Get<LeftOverlay>()->overlay = this; }
 
 Status Dx9Overlay::Show(uint32_t displaySource, const HostOverlayPicture& picture) {
     displaySource_ = displaySource;
     picture_ = picture;
-    if (!plane_.IsFree()) return Status::Failed;
+    if (!Plane()->IsFree()) return Status::Failed;
     const Status status = Begin();
     if (status != Status::Ok) Hide();
     return status;
@@ -78,16 +78,17 @@ Status Dx9Overlay::Begin() {
     Dx9VideoSurface* const surface =
         Dx9VideoSurface::ResolveHostSurface(device_, picture_.resource, picture_.subresource);
     if (!surface) return Status::Failed;
-    mirror_.Begin(*surface);
-    if (const Status status = plane_.CreateForHost(surface->GetFormat()); status != Status::Ok) return status;
+    Mirror()->Begin(*surface);
+    if (const Status status = Plane()->CreateForHost(surface->GetFormat()); status != Status::Ok)
+        return status;
     usesPlane_ = true;
     SetPlace(picture_);
-    plane_.AcquireNext(backBuffer_);
-    plane_.SetSourceId(displaySource_);
+    Plane()->AcquireNext(backBuffer_);
+    Plane()->SetSourceId(displaySource_);
     SetColorKeys(picture_);
     const Status status = Present(backBuffer_, true, picture_.resource, picture_.subresource);
     if (status != Status::Ok) return status;
-    return plane_.Show(backBuffer_) == Answer::Done ? Status::Ok : Status::Failed;
+    return Plane()->Show(backBuffer_) == Answer::Done ? Status::Ok : Status::Failed;
 }
 
 Status Dx9Overlay::Update(const HostOverlayPicture& picture) {
@@ -108,29 +109,30 @@ Status Dx9Overlay::Flip(HostHandle resource, uint32_t subresource, uint32_t fiel
     picture_.subresource = subresource;
     if (!usesPlane_) return Show(displaySource_, picture_);
     size_t next = backBuffer_;
-    const bool isNext = plane_.AcquireNext(next);
+    const bool isNext = Plane()->AcquireNext(next);
     // No buffer holds anything at a new place. If none is free, the last picture gives way there, unless the
     // plane only moves with the next one.
-    if (isNext || (isMoved_ && !plane_.FlipsByStream())) {
+    if (isNext || (isMoved_ && !Plane()->FlipsByStream())) {
         const Status status = Present(next, isNext, resource, subresource, fields);
         if (status != Status::Ok) return status;
         backBuffer_ = next;
         isMoved_ = false;
     }
-    return plane_.Flip(backBuffer_) == Answer::Done ? Status::Ok : Status::Failed;
+    return Plane()->Flip(backBuffer_) == Answer::Done ? Status::Ok : Status::Failed;
 }
 
 bool Dx9Overlay::Hide() {
+    const auto plane = Plane();
     if (!usesPlane_) return true;
-    mirror_.Hide();
-    if (plane_.Hide() != Answer::Done) return false;
+    Mirror()->Hide();
+    if (plane->Hide() != Answer::Done) return false;
     usesPlane_ = false;
-    plane_.Release();
+    plane->Release();
     return true;
 }
 
 bool Dx9Overlay::IsBeyondPlane(const HostOverlayPicture& picture) const {
-    const VideoSurface* const plane = plane_.GetBuffer(0);
+    const VideoSurface* const plane = Plane()->GetBuffer(0);
     const DisplaySize display = InfoOf(device_).GetMaxTargetSize();
     const auto isBeyond = [](int32_t end, uint32_t size, uint32_t now) {
         return size < now && end > static_cast<int32_t>(size);
@@ -140,31 +142,33 @@ bool Dx9Overlay::IsBeyondPlane(const HostOverlayPicture& picture) const {
 }
 
 void Dx9Overlay::SetPlace(const HostOverlayPicture& picture) {
+    const auto plane = Plane();
     destination_ = ToSurfaceRect(picture.destination);
     source_ = ToSurfaceRect(picture.source);
-    if (const VideoSurface* const display = plane_.GetBuffer(0)) {
+    if (const VideoSurface* const display = plane->GetBuffer(0)) {
         Clip(destination_.left, destination_.right, source_.left, source_.right, 0,
              static_cast<float>(display->GetWidth()));
         Clip(destination_.top, destination_.bottom, source_.top, source_.bottom, 0,
              static_cast<float>(display->GetHeight()));
     }
-    plane_.SetRects(destination_);
+    plane->SetRects(destination_);
 }
 
 void Dx9Overlay::SetColorKeys(const HostOverlayPicture& picture) {
-    plane_.SetSourceColorKey(KeyIf(picture.flags & picture.kSourceKey, picture.sourceKey));
-    plane_.SetDestColorKey(KeyIf(picture.flags & picture.kDestinationKey, picture.destinationKey));
+    const auto plane = Plane();
+    plane->SetSourceColorKey(KeyIf(picture.flags & picture.kSourceKey, picture.sourceKey));
+    plane->SetDestColorKey(KeyIf(picture.flags & picture.kDestinationKey, picture.destinationKey));
 }
 
 Status Dx9Overlay::Present(size_t buffer, bool isNext, HostHandle resource, uint32_t subresource,
                            uint32_t fields) {
     using Request = HostFlipOverlayRequest;
-    Dx9VideoSurface* const source = Dx9VideoSurface::ResolveHostSurface(device_, resource, subresource);
-    VideoSurface* const target = plane_.GetBuffer(buffer);
-    if (!source || !target) return Status::Failed;
     const BlitPause pause(device_);
+    const auto plane = Plane();
+    Dx9VideoSurface* const source = Dx9VideoSurface::ResolveHostSurface(device_, resource, subresource);
+    VideoSurface* const target = plane->GetBuffer(buffer);
+    if (!source || !target) return Status::Failed;
     const SequenceWatch watch(device_);
-    const std::scoped_lock graphics(device_.GraphicsLock());
     VideoSurface* picture = source;
     // Only video has fields.
     const bool isField =
@@ -176,8 +180,8 @@ Status Dx9Overlay::Present(size_t buffer, bool isNext, HostHandle resource, uint
         status = frames_.Smooth(picture);
     if (status == Status::Ok && !IsEmpty(destination_)) status = Copy(*target, *picture);
     status = watch.Judge(status);
-    if (status == Status::Ok) mirror_.Show(*picture);
-    if (status == Status::Ok && isNext && plane_.QueueFlip(buffer) != Answer::Done) status = Status::Failed;
+    if (status == Status::Ok) Mirror()->Show(*picture);
+    if (status == Status::Ok && isNext && plane->QueueFlip(buffer) != Answer::Done) status = Status::Failed;
     if (!isNext) device_.MainWriter()->SubmitAndTime();
     if (status != Status::Ok) frames_.Restart();  // they may lack this picture
     DispatcherOf(device_).DeliverQueued();

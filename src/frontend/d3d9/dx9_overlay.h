@@ -6,6 +6,7 @@
 #include "gpu/blit_module.h"
 #include "mmd/overlay_records.h"
 #include "module/hosted_object.h"
+#include "platform/sync.h"
 #include "services/status.h"
 
 namespace mmd {
@@ -51,10 +52,11 @@ private:
                    uint32_t fields = 0);
     Status Copy(VideoSurface& target, VideoSurface& source) const;
 
+    platform::Locked<DisplayPlane> Plane() const;
+    platform::Locked<OverlayMirror> Mirror() const;
+
     Dx9GpuDevice& device_;
-    DisplayPlane& plane_;
     OverlayFrames frames_;
-    OverlayMirror& mirror_;
     bool usesPlane_ = false;  ///< not while a display that changed has no room for the film
     uint32_t displaySource_ = 0;
     HostOverlayPicture picture_;  ///< the last one

@@ -115,7 +115,7 @@ Ticket Dx9VideoSurface::Create(GpuDevice* device, const HostCreateArguments* arg
 /// The plane then has its ring before the application wants to show the surface.
 bool Dx9VideoSurface::UseOverlayPlane() {
     Dx9Overlay::IsPlaneFree(device_);  // one that was left there may hold surfaces of another format
-    usesOverlayPlane_ = device_.Get<DisplayPlane>().CreateForHost(format_) == Status::Ok;
+    usesOverlayPlane_ = device_.Get<DisplayPlane>()->CreateForHost(format_) == Status::Ok;
     return usesOverlayPlane_;
 }
 
@@ -209,7 +209,7 @@ Dx9VideoSurface::Dx9VideoSurface(GpuDevice& device, const HostCreateArguments& a
 }
 
 Dx9VideoSurface::~Dx9VideoSurface() {
-    if (usesOverlayPlane_) device_.Get<DisplayPlane>().Release();
+    if (usesOverlayPlane_) device_.Get<DisplayPlane>()->Release();
     if (locked_) Dx9VideoSurface::Unlock();  // an application ends it while kernels' memory is mapped
     ReleaseAllocation();
 }
@@ -331,7 +331,7 @@ Status Dx9VideoSurface::PrepareTurns() try {
     if (turns_) return Status::Ok;
     const HostHandle allocation = AskForAllocation();
     if (allocation == 0) return Status::Failed;
-    turns_ = static_cast<Dx9GpuContext&>(device_.MainWriter()->Context()).Share(allocation);
+    turns_ = static_cast<const Dx9GpuContext&>(*device_.GetContext(EngineKind::Graphics)).Share(allocation);
     return turns_ ? Status::Ok : Status::Failed;
 } catch (const std::bad_alloc&) {
     return Status::OutOfMemory;

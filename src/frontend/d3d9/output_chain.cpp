@@ -31,9 +31,11 @@ CompositionResult ResultOf(Answer answer) {
 
 }  // namespace
 
-OutputChain::OutputChain(Dx9GpuDevice& device) : device_(device), plane_(device.Get<DisplayPlane>()) {}
+OutputChain::OutputChain(Dx9GpuDevice& device) : device_(device) {}
 
 OutputChain::~OutputChain() { Close(); }
+
+platform::Locked<DisplayPlane> OutputChain::Plane() const { return device_.Get<DisplayPlane>(); }
 
 CompositionResult OutputChain::Open(const OutputChainRequest& request) {
     request_ = request;
@@ -47,9 +49,10 @@ void OutputChain::FollowDisplay() {
     const bool isSame = display && display->width == display_.width && display->height == display_.height &&
                         display->rotation == display_.rotation;
     if (!isOpen_ || (isSame && length_ != 0)) return;
+    const auto plane = Plane();
     if (length_ != 0) {
-        if (plane_.Hide() != Answer::Done) return;
-        plane_.Release();
+        if (plane->Hide() != Answer::Done) return;
+        plane->Release();
         length_ = 0;
         leftOut_ += std::exchange(queued_, 0);
     }
@@ -57,19 +60,20 @@ void OutputChain::FollowDisplay() {
 }
 
 CompositionResult OutputChain::Begin() {
-    if (!plane_.IsFree()) return OutOfMemory;  // there is one
+    const auto plane = Plane();
+    if (!plane->IsFree()) return OutOfMemory;  // there is one
     const PlaneRequest ring{.format = request_.isDeep ? SurfaceFormat::AYUV8888 : SurfaceFormat::XRGB8888,
                             .fewestSurfaces = 3,
                             .mode = request_.hasPairs ? PlaneMode::FieldPairs : PlaneMode::Immediate,
                             .tenBits = request_.isDeep};
-    if (plane_.CreateForSource(request_.display, ring) != Status::Ok) return OutOfMemory;
+    if (plane->CreateForSource(request_.display, ring) != Status::Ok) return OutOfMemory;
     display_ = InfoOf(device_).GetDisplayTarget(request_.display).value_or(DisplayTarget{});
-    length_ = static_cast<uint32_t>(plane_.GetBufferCount());
+    length_ = static_cast<uint32_t>(plane->GetBufferCount());
     write_ = read_ = queued_ = 0;
     shownPlace_.reset();
-    plane_.SetSourceId(request_.display);
-    plane_.SetDestColorKey(HostColorKey{request_.desktopKey, request_.desktopKey});
-    plane_.SetSourceColorKey({});
+    plane->SetSourceId(request_.display);
+    plane->SetDestColorKey(HostColorKey{request_.desktopKey, request_.desktopKey});
+    plane->SetSourceColorKey({});
     return Ok;
 }
 
@@ -77,14 +81,14 @@ void OutputChain::Close() {
     isOpen_ = false;
     leftOut_ = 0;
     if (std::exchange(length_, 0) == 0) return;
-    plane_.GiveUp();
+    Plane()->GiveUp();
     queued_ = 0;
 }
 
 uint32_t OutputChain::MostQueued() const { return length_ > kReserve ? length_ - kReserve : 0; }
 
 VideoSurface* OutputChain::NextSurface(bool second) const {
-    return queued_ < MostQueued() ? plane_.GetBuffer(write_, second) : nullptr;
+    return queued_ < MostQueued() ? Plane()->GetBuffer(write_, second) : nullptr;
 }
 
 void OutputChain::SetPicture(const SurfaceRect& place, const OverlayPresentation& presentation) {
@@ -92,7 +96,7 @@ void OutputChain::SetPicture(const SurfaceRect& place, const OverlayPresentation
 }
 
 CompositionResult OutputChain::Queue() {
-    if (plane_.QueueFlip(write_) != Answer::Done) return Refused;
+    if (Plane()->QueueFlip(write_) != Answer::Done) return Refused;
     write_ = (write_ + 1) % length_;
     ++queued_;
     return Ok;
@@ -109,7 +113,7 @@ CompositionResult OutputChain::Present(CompositionPresentation& presentation) {
         result = Ok;
     }
     presentation = {.queuedFrames = queued_};
-    if (result == Ok && request_.tellsFlips) presentation.flip = plane_.GetFlipValue();
+    if (result == Ok && request_.tellsFlips) presentation.flip = Plane()->GetFlipValue();
     return result;
 }
 
@@ -127,13 +131,13 @@ CompositionResult OutputChain::WaitIdle() {
 CompositionResult OutputChain::ShowNext(uint32_t mostTries) {
     constexpr platform::ms kPoll{1};
     const Frame& frame = frames_[read_];
-    if (shownPlace_ != frame.place) plane_.SetRects(frame.place);
+    if (shownPlace_ != frame.place) Plane()->SetRects(frame.place);
     shownPlace_ = frame.place;
-    if (!plane_.IsShown() && plane_.Show(read_) != Answer::Done) return Refused;
+    if (!Plane()->IsShown() && Plane()->Show(read_) != Answer::Done) return Refused;
     CompositionResult result = Busy;
     for (uint32_t i = 0; i < mostTries; ++i) {
         if (i != 0) platform::Sleep(kPoll);
-        result = ResultOf(plane_.Flip(read_, frame.presentation));
+        result = ResultOf(Plane()->Flip(read_, frame.presentation));
         if (result != Busy && result != Waiting) break;
     }
     if (result != Ok) return result;

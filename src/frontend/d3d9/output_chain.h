@@ -7,6 +7,7 @@
 #include "frontend/d3d9/display_plane.h"
 #include "mmd/composition_records.h"
 #include "module/adapter_info.h"
+#include "platform/sync.h"
 
 namespace mmd {
 
@@ -62,8 +63,9 @@ private:
     CompositionResult Begin();
     CompositionResult ShowNext(uint32_t mostTries);
 
+    platform::Locked<DisplayPlane> Plane() const;
+
     GpuDevice& device_;
-    DisplayPlane& plane_;
     OutputChainRequest request_;
     DisplayTarget display_{};  ///< when it began
     bool isOpen_ = false;

@@ -34,13 +34,13 @@ std::unique_ptr<GpuTimestamps> GpuTimestamps::Create(GpuDevice& device) {
 
 bool GpuTimestamps::WriteStamp(uint64_t Entry::*word) {
     constexpr size_t kPacket = 8;  // dwords of its longest form
-    PacketWriter& writer = *device_.MainWriter();
-    if (!writer.EnsureRoom(kPacket)) return false;
+    const auto writer = device_.MainWriter();
+    if (!writer->EnsureRoom(kPacket)) return false;
     Entry& entry = EntryOf(newest_ + 1);
     Clear(entry.*word);
     const auto index = static_cast<uint32_t>(&(entry.*word) - &entries_.front().begin);
-    writer.WriteTimestamp(*surface_, index);
-    return writer.Context().HasRoomFor(0);
+    writer->WriteTimestamp(*surface_, index);
+    return writer->Context().HasRoomFor(0);
 }
 
 void GpuTimestamps::Begin() { hasBegun_ = WriteStamp(&Entry::begin) || hasBegun_; }

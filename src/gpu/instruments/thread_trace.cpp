@@ -48,18 +48,18 @@ const ThreadTrace::Registers& ThreadTrace::RegistersOf(uint32_t family) {
 /// Takes part in the open sequence, or else makes one.
 class ThreadTrace::Sequence {
 public:
-    explicit Sequence(PacketWriter& writer) : writer_(writer), isOwn_(!writer.HasSequence()) {
+    explicit Sequence(GpuDevice& device) : writer_(device.MainWriter()), isOwn_(!writer_->HasSequence()) {
         constexpr uint32_t kBudget = 900;  // a start with all engines and counters
-        if (isOwn_) writer_.BeginCommands(kBudget, false);
+        if (isOwn_) writer_->BeginCommands(kBudget, false);
     }
     Sequence(const Sequence&) = delete;
     Sequence& operator=(const Sequence&) = delete;
     ~Sequence() {
-        if (isOwn_) writer_.EndCommands();
+        if (isOwn_) writer_->EndCommands();
     }
 
 private:
-    PacketWriter& writer_;
+    const platform::Locked<PacketWriter> writer_;
     const bool isOwn_;
 };
 
@@ -100,7 +100,7 @@ bool ThreadTrace::Start(std::span<const HwSurface* const> buffers, uint32_t byte
     if (state_ != State::Idle || !result_ || buffers.size() != GetEngineCount() ||
         !std::ranges::all_of(buffers, isUsable))
         return false;
-    const Sequence sequence(*device_.MainWriter());
+    const Sequence sequence(device_);
     ProgramBuffers(buffers, bytes);
     EmitStart();
     state_ = State::Running;
@@ -113,7 +113,7 @@ bool ThreadTrace::Resume() { return Change(State::Paused, State::Running, kResum
 
 bool ThreadTrace::Change(State from, State to, uint32_t event) {
     if (state_ != from || !HasSelection()) return false;
-    const Sequence sequence(*device_.MainWriter());
+    const Sequence sequence(device_);
     device_.MainWriter()->WriteEventWrite(event);
     state_ = to;
     return true;
@@ -121,7 +121,7 @@ bool ThreadTrace::Change(State from, State to, uint32_t event) {
 
 bool ThreadTrace::Stop() {
     if (state_ == State::Idle) return false;
-    const Sequence sequence(*device_.MainWriter());
+    const Sequence sequence(device_);
     EmitStop();
     state_ = State::Idle;
     return true;
@@ -129,7 +129,7 @@ bool ThreadTrace::Stop() {
 
 bool ThreadTrace::WriteMarker(uint32_t value) {
     if (state_ != State::Running) return false;
-    const Sequence sequence(*device_.MainWriter());
+    const Sequence sequence(device_);
     WriteRegister(registers_.marker, value);
     return true;
 }
@@ -143,11 +143,11 @@ uint32_t ThreadTrace::GetEngineDataSize(uint32_t engine) {
 }
 
 void ThreadTrace::WriteRegister(uint32_t number, uint32_t value) {
-    PacketWriter& writer = *device_.MainWriter();
+    const auto writer = device_.MainWriter();
     if (InfoOf(device_).GetFamilyId() == 110) {
-        writer.SetConfigReg(number, value);
+        writer->SetConfigReg(number, value);
     } else {
-        writer.WriteCopyData(CopyEnd::Immediate(value), CopyEnd::ToRegister(number));
+        writer->WriteCopyData(CopyEnd::Immediate(value), CopyEnd::ToRegister(number));
     }
 }
 
@@ -167,12 +167,12 @@ uint32_t ThreadTrace::TraceMode() const {
 
 void ThreadTrace::ProgramBuffers(std::span<const HwSurface* const> buffers, uint32_t bytes) {
     constexpr uint32_t kPageBits = 12, kBaseReference = 140, kReset = 0x80000000;
-    PacketWriter& writer = *device_.MainWriter();
-    writer.WriteFullCacheSync();
+    const auto writer = device_.MainWriter();
+    writer->WriteFullCacheSync();
     for (uint32_t engine = 0; engine < buffers.size(); ++engine) {
         SelectEngine(engine);
         const HwSurface& buffer = *buffers[engine];
-        writer.WriteRelocation({.allocation = buffer.allocation, .lowKind = kBaseReference, .lowDword = 2});
+        writer->WriteRelocation({.allocation = buffer.allocation, .lowKind = kBaseReference, .lowDword = 2});
         WriteRegister(kBufferBase, static_cast<uint32_t>(buffer.GetGpuAddress() >> kPageBits));
         WriteRegister(kBufferSize, bytes >> kPageBits);
         WriteRegister(kBufferControl, kReset);
@@ -199,34 +199,34 @@ void ThreadTrace::SelectCounters() {
 
 void ThreadTrace::EmitStart() {
     constexpr uint32_t kEnable = 0x200000, kEnd = 0x400000;
-    PacketWriter& writer = *device_.MainWriter();
+    const auto writer = device_.MainWriter();
     WriteExtraControl(0x3000000);
-    writer.WriteFullCacheSync();
+    writer->WriteFullCacheSync();
     WriteRegister(kTraceMode, (TraceMode() & ~kEnd) | kEnable);
-    if (HasSelection()) writer.WriteEventWrite(kResume);
+    if (HasSelection()) writer->WriteEventWrite(kResume);
     if (!HasCounters()) return;
     WriteRegister(registers_.counterControl, 0);
-    writer.WriteEventWrite(kStartCounters);
+    writer->WriteEventWrite(kStartCounters);
     WriteRegister(registers_.counterControl, 1);
 }
 
 void ThreadTrace::EmitStop() {
     constexpr uint32_t kEnableOrEnd = 0x600000, kBusy = 0x40000000;
-    PacketWriter& writer = *device_.MainWriter();
-    writer.WriteFullCacheSync();
+    const auto writer = device_.MainWriter();
+    writer->WriteFullCacheSync();
     if (HasCounters()) {
-        writer.WriteEventWrite(kStopCounters);
+        writer->WriteEventWrite(kStopCounters);
         WriteRegister(registers_.counterControl, 0);
     }
-    if (HasSelection()) writer.WriteEventWrite(kPause);
+    if (HasSelection()) writer->WriteEventWrite(kPause);
     WriteRegister(kTraceMode, TraceMode() & ~kEnableOrEnd);
-    writer.WriteWaitRegMem(MemorySpace::Register, Comparison::Equal, nullptr, kStatus2, 0, kBusy);
+    writer->WriteWaitRegMem(MemorySpace::Register, Comparison::Equal, nullptr, kStatus2, 0, kBusy);
     for (uint32_t engine = 0; engine < GetEngineCount(); ++engine) {
         SelectEngine(engine);
         uint32_t offset = engine * sizeof(EngineResult);
         for (const uint32_t status : {kStatus1, kStatus2, kStatus3}) {
-            writer.WriteCopyData(CopyEnd::FromRegister(status),
-                                 CopyEnd::Memory(*result_->MainPlane(), offset));
+            writer->WriteCopyData(CopyEnd::FromRegister(status),
+                                  CopyEnd::Memory(*result_->MainPlane(), offset));
             offset += sizeof(uint32_t);
         }
     }

@@ -9,6 +9,7 @@
 #include "compute/kernel.h"
 #include "compute/queue.h"
 #include "kernels/library/kernel_set.h"
+#include "module/device_parts.h"
 
 namespace mmd {
 
@@ -25,7 +26,7 @@ struct ComputeObjects {
 
 /// The kernels of a device's GPU, by the name that each has on all GPUs. Context, queue, programs and kernels
 /// are made on first use. Who uses them holds the graphics lock. Anybody may ask which there are.
-class KernelLibrary {
+class KernelLibrary : public ForAnyThread {
 public:
     explicit KernelLibrary(GpuDevice& device);
     KernelLibrary(const KernelLibrary&) = delete;

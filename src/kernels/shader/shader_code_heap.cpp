@@ -80,29 +80,29 @@ Status ShaderCodeHeap::Write(std::span<const std::span<const uint32_t>> pieces) 
 
 Status ShaderCodeHeap::Copy(Block& block) {
     constexpr size_t kMostDwords = 32;
-    PacketWriter& writer = *device_.MainWriter();
+    const auto writer = device_.MainWriter();
     block.arrived = block.ArrivedWord().load(std::memory_order_acquire);
-    if (std::exchange(block.sequence, writer.SequenceNumber()) != writer.SequenceNumber()) {
+    if (std::exchange(block.sequence, writer->SequenceNumber()) != writer->SequenceNumber()) {
         // What earlier draws run may lie there already.
         const bool isAgain = block.copied > block.arrived;
         block.copied = block.arrived;
-        if (isAgain && writer.EnsureRoom(kMostDwords)) writer.WriteIdleSync();
+        if (isAgain && writer->EnsureRoom(kMostDwords)) writer->WriteIdleSync();
     }
     if (block.copied == block.used) return Status::Ok;
-    if (!writer.EnsureRoom(kMostDwords)) return Status::Failed;
+    if (!writer->EnsureRoom(kMostDwords)) return Status::Failed;
     const HwSurface &from = *block.source->MainPlane(), &to = *block.code->MainPlane();
-    writer.WriteCpDma({.destination = to.allocation,
-                       .destinationAddress = to.GetGpuAddress() + block.copied,
-                       .source = from.allocation,
-                       .sourceAddress = from.GetGpuAddress() + block.copied,
-                       .bytes = block.used - block.copied});
-    writer.WriteEventWriteEop({.event = kTimestampEvent,
-                               .select = EndOfPipeData::Word,
-                               .data = block.used,
-                               .allocation = from.allocation,
-                               .address = from.GetGpuAddress() + kBlockBytes});
+    writer->WriteCpDma({.destination = to.allocation,
+                        .destinationAddress = to.GetGpuAddress() + block.copied,
+                        .source = from.allocation,
+                        .sourceAddress = from.GetGpuAddress() + block.copied,
+                        .bytes = block.used - block.copied});
+    writer->WriteEventWriteEop({.event = kTimestampEvent,
+                                .select = EndOfPipeData::Word,
+                                .data = block.used,
+                                .allocation = from.allocation,
+                                .address = from.GetGpuAddress() + kBlockBytes});
     block.copied = block.used;
-    return writer.EnsureStreamOpen() ? Status::Ok : Status::Failed;
+    return writer->EnsureStreamOpen() ? Status::Ok : Status::Failed;
 }
 
 }  // namespace mmd

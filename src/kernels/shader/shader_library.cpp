@@ -84,14 +84,14 @@ Status ShaderLibrary::SetLocalMemorySize(Shader shader, uint32_t bytes) {
 }
 
 Status ShaderLibrary::BindShader(Shader shader, std::span<const VertexElement> layout) {
-    PacketWriter& writer = *device_.MainWriter();
-    if (const Status status = writer.ReserveConstants(); status != Status::Ok) return status;
+    const auto writer = device_.MainWriter();
+    if (const Status status = writer->ReserveConstants(); status != Status::Ok) return status;
     const ShaderProgram* const program = Find(shader);
     if (!program) {
         TracePoint(TraceCategory::Bindings);
         return Status::Failed;
     }
-    writer.SetComputeStream(program->isCompute);
+    writer->SetComputeStream(program->isCompute);
     Status status = Upload(*program, layout);
     if (status == Status::Ok) status = codeHeap_.Bring();
     if (status != Status::Ok) {
@@ -100,7 +100,7 @@ Status ShaderLibrary::BindShader(Shader shader, std::span<const VertexElement> l
     }
     device_.GetBindingTable().Reset();
     current_ = program;
-    MarkUsed(device_, writer.Tag(), shader);
+    MarkUsed(device_, writer->Tag(), shader);
     device_.GetPerfMonitor().OnJob(NumberOf(shader));
     return Status::Ok;
 }
@@ -172,9 +172,9 @@ Status ShaderLibrary::BeginDraw(const VertexSource& vertices, size_t drawDwords)
                                           .pixel = use.main,
                                           .drawDwords = drawDwords});
     if (status != Status::Ok) return status;
-    PacketWriter& writer = *device_.MainWriter();
-    writer.SetPrimitiveType(kRectangles);
-    writer.WriteIndexType();
+    const auto writer = device_.MainWriter();
+    writer->SetPrimitiveType(kRectangles);
+    writer->WriteIndexType();
     return Status::Ok;
 }
 
@@ -207,10 +207,10 @@ Status ShaderLibrary::Dispatch(const std::array<uint32_t, 3>& groups,
                                                       .scratchDwords = current_->scratchDwords});
     if (status != Status::Ok) return status;
     constexpr uint32_t kPoints = 1;
-    PacketWriter& writer = *device_.MainWriter();
-    writer.SetComputeThreadCounts(threads[0], threads[1], 1);
-    writer.SetPrimitiveType(kPoints);
-    writer.WriteDispatchDirect(groups[0], groups[1], groups[2]);
+    const auto writer = device_.MainWriter();
+    writer->SetComputeThreadCounts(threads[0], threads[1], 1);
+    writer->SetPrimitiveType(kPoints);
+    writer->WriteDispatchDirect(groups[0], groups[1], groups[2]);
     return Status::Ok;
 }
 

@@ -8,6 +8,7 @@
 
 #include "gpu/video_surface.h"
 #include "kernels/shader/shader_code_heap.h"
+#include "module/device_parts.h"
 #include "programs/shaders/names.h"
 #include "services/status.h"
 
@@ -33,7 +34,7 @@ struct VertexSource {
 ///
 /// Inside one `CommandScope`, a pass binds its program, then what the program reads and writes, then its
 /// constants; then it draws or dispatches.
-class ShaderLibrary final {
+class ShaderLibrary final : public ForAnyThread {
 public:
     explicit ShaderLibrary(GpuDevice& device);
     ShaderLibrary(const ShaderLibrary&) = delete;

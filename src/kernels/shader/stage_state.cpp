@@ -29,8 +29,8 @@ std::array<uint32_t, 2> Halves(uint64_t value) {
 /// Writes the state of one draw.
 class DrawStateWriter {
 public:
-    DrawStateWriter(GpuDevice& device, const ShaderRules& rules, const DrawState& state)
-        : device_(device), writer_(*device.MainWriter()), rules_(rules), state_(state) {}
+    DrawStateWriter(PacketWriter& writer, const ShaderRules& rules, const DrawState& state)
+        : device_(writer.Device()), writer_(writer), rules_(rules), state_(state) {}
 
     Status Write() {
         // What is bound takes up to half of this.
@@ -203,7 +203,8 @@ private:
 }  // namespace
 
 Status WriteDrawState(GpuDevice& device, const ShaderRules& rules, const DrawState& state) {
-    return DrawStateWriter(device, rules, state).Write();
+    const auto writer = device.MainWriter();
+    return DrawStateWriter(*writer, rules, state).Write();
 }
 
 }  // namespace mmd

@@ -5,13 +5,14 @@
 #include <memory>
 
 #include "module/device_base.h"
+#include "module/device_parts.h"
 #include "videoproc/blit/demo_logo.h"
 #include "videoproc/blit/host_video_process.h"
 
 namespace mmd {
 
 /// What the video processors of a device share for it: players make new ones for each film, or more often.
-struct DemoParts {
+struct DemoParts : ForAnyThread {
     static constexpr int64_t kNever = -1;
 
     explicit DemoParts(GpuDevice& device) : logo(device) {}

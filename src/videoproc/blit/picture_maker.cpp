@@ -11,7 +11,6 @@
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_launch.h"
-#include "videoproc/scaling/packed_fields.h"
 #include "videoproc/scaling/picture_part.h"
 #include "videoproc/scaling/surface_blit.h"
 
@@ -43,7 +42,7 @@ Status PictureMaker::Make(ShownPart& picture, VideoSurface& target, const BlitPa
     if (status == Status::Ok && !isImproved)
         status = rates_.Convert(picture.surface, ShownPicture(params), rates, params.isJump);
     if (status == Status::Ok && MixesFields(*picture.surface, target, params))
-        status = device_.Get<PackedFields>().Copy(picture.surface);
+        status = fields_.Copy(picture.surface);
     if (status == Status::Ok) status = LeaveOthersOut(picture, target, params);
     return status == Status::Ok && !isImproved ? Enlarge(picture, target, params, scaler) : status;
 }

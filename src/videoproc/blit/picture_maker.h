@@ -8,6 +8,7 @@
 #include "videoproc/features/enhance/fields/frame_maker.h"
 #include "videoproc/features/enhance/super_resolution.h"
 #include "videoproc/features/frc/frame_rate_converter.h"
+#include "videoproc/scaling/packed_fields.h"
 
 namespace mmd {
 
@@ -16,7 +17,12 @@ namespace mmd {
 class PictureMaker {
 public:
     explicit PictureMaker(GpuDevice& device)
-        : device_(device), frames_(device), enhancements_(device), rates_(device), superResolution_(device) {}
+        : device_(device),
+          frames_(device),
+          enhancements_(device),
+          rates_(device),
+          fields_(device),
+          superResolution_(device) {}
 
     Status Make(ShownPart& picture, VideoSurface& target, const BlitParams& params, ScalingBlit& scaler);
 
@@ -30,6 +36,7 @@ private:
     FrameMaker frames_;
     EnhancementPipeline enhancements_;
     FrameRateConverter rates_;
+    PackedFields fields_;
     SuperResolution superResolution_;
     OwnedSurface part_;      ///< of a picture that is scaled, without what lies beside it
     OwnedSurface enlarged_;  ///< the picture in the size in which it is shown

@@ -39,15 +39,15 @@ Status ClearOnGpu(VideoSurface& surface, uint32_t word) {
     const SequenceWatch watch(device);
     {
         const CommandScope scope(device);
-        PacketWriter& writer = *device.MainWriter();
-        writer.WriteIdleSync();
+        const auto writer = device.MainWriter();
+        writer->WriteIdleSync();
         // Tiles spread rows over all of it, and only programs know how they are swizzled.
-        writer.WriteCpDma({.destination = plane.allocation,
-                           .destinationAddress = plane.gpuBase + plane.offset,
-                           .sourceSelect = DmaCopy::kData,
-                           .data = word,
-                           .bytes = plane.GetAllocSizeBytes()});
-        writer.WriteFullCacheSync();
+        writer->WriteCpDma({.destination = plane.allocation,
+                            .destinationAddress = plane.gpuBase + plane.offset,
+                            .sourceSelect = DmaCopy::kData,
+                            .data = word,
+                            .bytes = plane.GetAllocSizeBytes()});
+        writer->WriteFullCacheSync();
     }
     return watch.Judge(Status::Ok);
 }

@@ -62,10 +62,10 @@ RowPlanes::RowPlanes(GpuDevice& device)
 RowPlanes::~RowPlanes() {
     constexpr size_t kMost = 16;
     if (copies_.empty()) return;
-    Memory& memory = device_.Get<Memory>();
-    memory.spareParts.splice(memory.spareParts.end(), parts_);
-    memory.spare.splice(memory.spare.end(), copies_);
-    while (memory.spare.size() > kMost) memory.spare.pop_front();
+    const auto memory = device_.Get<Memory>();
+    memory->spareParts.splice(memory->spareParts.end(), parts_);
+    memory->spare.splice(memory->spare.end(), copies_);
+    while (memory->spare.size() > kMost) memory->spare.pop_front();
 }
 
 /// As wide as the rows of tiles: most hosts then give it their pitch.
@@ -76,7 +76,7 @@ RowPlanes::Copy* RowPlanes::CopyOf(VideoSurface& surface) {
     const SurfaceFormat format = FormatInRows(surface);
     const bool isProtected = surface.IsProtected();
     const uint32_t width = plane.pitch * plane.columnsOfPixels;
-    std::list<Copy>& spare = device_.Get<Memory>().spare;
+    std::list<Copy>& spare = device_.Get<Memory>()->spare;
     const auto kept = std::ranges::find_if(spare, [&](const Copy& other) {
         return other.rows->GetFormat() == format && other.rows->IsProtected() == isProtected &&
                other.rows->MostWidth() == width &&
@@ -118,7 +118,7 @@ const HwSurface* RowPlanes::Take(const HwSurface& plane, HwFormat format, ImageA
     SurfaceView* const view = copy->rows->GetPlane(plane.role);
     const HwSurface* const found = view ? view->GetPlaneResource(index) : nullptr;
     if (!found || (found->width == plane.width && found->height == plane.height)) return found;
-    auto& spareParts = device_.Get<Memory>().spareParts;
+    auto& spareParts = device_.Get<Memory>()->spareParts;
     if (spareParts.empty()) spareParts.emplace_back();
     parts_.splice(parts_.end(), spareParts, spareParts.begin());
     HwSurface& part = parts_.back().emplace(*found);

@@ -102,9 +102,9 @@ public:
         const bool usesTaps =
             std::ranges::find(pass_.images, Reading::Taps, &PassImage::reading) != pass_.images.end();
         if (!usesTaps || right == left || bottom == top) return;
-        device.Get<SamplerTaps>().Load(*device.MainWriter(),
-                                       {(work_.to.right - work_.to.left) / (right - left),
-                                        (work_.to.bottom - work_.to.top) / (bottom - top)});
+        const auto writer = device.MainWriter();
+        device.Get<SamplerTaps>()->Load(*writer, {(work_.to.right - work_.to.left) / (right - left),
+                                                  (work_.to.bottom - work_.to.top) / (bottom - top)});
     }
     void BindImages() const {
         for (uint32_t i = 0; i < work_.images.size(); ++i)

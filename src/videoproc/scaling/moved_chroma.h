@@ -1,13 +1,14 @@
 #pragma once
 
 #include "gpu/video_surface.h"
+#include "module/device_parts.h"
 #include "videoproc/scaling/polyphase_scaler.h"
 
 namespace mmd {
 
 /// Programs that read chroma where they read luma take it to lie in the middle of its pixels. Where it lies
 /// elsewhere, they get a copy. One for a device.
-class MovedChroma {
+class MovedChroma : public ForAnyThread {
 public:
     explicit MovedChroma(GpuDevice& device) : device_(device), scaler_(device) {}
 

@@ -1,8 +1,5 @@
 #include "videoproc/scaling/packed_fields.h"
 
-#include <mutex>
-
-#include "module/device_base.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -13,7 +10,6 @@ Status PackedFields::Pack(VideoSurface& packed, VideoSurface& planes, PlaneRole 
     SurfaceView *const from = planes.GetPlane(field), *const to = packed.GetPlane(field);
     const HwSurface* const lines = to ? to->GetPlaneResource(0) : nullptr;
     if (!from || !lines) return Status::Failed;
-    const std::scoped_lock turn(device_.GraphicsLock());  // other threads may copy pictures for the CPU
     const uint32_t width = packed.GetWidth(), height = packed.GetHeight() / 2;
     const bool isProtected = NeedsProtection(packed, planes);
     Status status = KeepSurface(device_, planes_, width, height, SurfaceFormat::NV12, isProtected);

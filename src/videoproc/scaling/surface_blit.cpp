@@ -326,7 +326,9 @@ Status BlitSurface(VideoSurface& destination, VideoSurface& source, const Surfac
     ClipTogether(part, shown, WholeRect(source));
     if (IsEmpty(shown) || IsEmpty(part)) return Status::Ok;
     GpuDevice& device = source.Device();
-    device.MainWriter()->SubmitAndTime();
+    const auto writer = device.MainWriter();
+    writer->FollowThread();
+    writer->SubmitAndTime();
     if (!IsYuv(source.GetFormat()) || IsYuv(destination.GetFormat()))
         return device.GetBlitModule().HostBlt(destination, source, shown, part);
     const HostColorConversion colors = (options.matrix ? *options.matrix : CscMatrix(source)).ForHost();

@@ -7,6 +7,7 @@
 
 #include "gpu/blit_module.h"
 #include "gpu/video_surface.h"
+#include "module/device_parts.h"
 #include "services/status.h"
 #include "videoproc/compose/compose_plan.h"
 #include "videoproc/scaling/format_converter.h"
@@ -34,7 +35,7 @@ Status FillByDrawing(VideoSurface& surface, const SurfaceRect& rect, uint32_t co
 
 /// What blits of a device keep for the next ones, on any thread: who uses it holds the graphics lock, as
 /// others may copy pictures for the CPU.
-class BlitParts {
+class BlitParts : public ForAnyThread {
 public:
     explicit BlitParts(GpuDevice& device);
 

@@ -130,15 +130,15 @@ TEST(DxxContext, LeavesStreamsOfABusyEngineToTheEndOfTheirContext) {
     for (const bool isBusy : {false, true}) {
         Testbed bed({.chip = sim::kChip146});
         adapter_b::kEngineFlags.Put(bed.recordB, adapter_b::kMarksJobs);
-        PacketWriter& writer = *bed.OpenDx11().Library()->GetEngineWriter(EngineKind::NewDecode);
+        const auto writer = bed.OpenDx11().Library()->GetEngineWriter(EngineKind::NewDecode);
         EngineStream stream;
-        ASSERT_EQ(writer.Context().Open({}, stream), Status::Ok);
+        ASSERT_EQ(writer->Context().Open({}, stream), Status::Ok);
         if (isBusy) bed.gpu.Hold();
-        writer.BeginCommands(100, false);
-        writer.WriteEngineData0(0);
-        writer.EndCommands();
-        writer.SubmitAndTime();
-        writer.Context().Close(stream);
+        writer->BeginCommands(100, false);
+        writer->WriteEngineData0(0);
+        writer->EndCommands();
+        writer->SubmitAndTime();
+        writer->Context().Close(stream);
         EXPECT_EQ(bed.journal.Last(kCloseFence) != nullptr, !isBusy);
         if (isBusy) bed.gpu.Release();
     }

@@ -214,12 +214,12 @@ TEST(DxxDevice, FollowsABufferThatALockHasMoved) {
     OwnedSurface buffer;
     ASSERT_EQ(CreateSurface(device, buffer, 256, 1, SurfaceFormat::X8, kWrittenByCpu), Status::Ok);
     const auto write = [&](uint32_t value) {
-        PacketWriter& writer = *device.MainWriter();
+        const auto writer = device.MainWriter();
         const HwSurface& plane = *buffer->MainPlane();
-        writer.BeginCommands(500, false);
-        writer.WriteWriteData(plane.allocation, plane.GetGpuAddress(), std::array{value});
-        writer.EndCommands();
-        writer.SubmitAndTime();
+        writer->BeginCommands(500, false);
+        writer->WriteWriteData(plane.allocation, plane.GetGpuAddress(), std::array{value});
+        writer->EndCommands();
+        writer->SubmitAndTime();
     };
     bed.gpu.Hold();
     write(1);
@@ -278,10 +278,10 @@ TEST(DxxDevice, LeavesCommandsToTheHostsThreadWhereDecodersFindNoMemory) {
     for (const int missing : {1, 2}) {  // the second has the first given back
         Testbed bed;
         sim::Dx11Device& device = bed.OpenDx11();
-        PacketWriter& writer = *device.Library()->MainWriter();
-        writer.BeginCommands(500, false);
-        writer.WriteNop();
-        writer.EndCommands();
+        const auto writer = device.Library()->MainWriter();
+        writer->BeginCommands(500, false);
+        writer->WriteNop();
+        writer->EndCommands();
         bed.faults.FailAllocation(missing);
         const DxxDecoderArguments arguments{
             .description = {.profile = MainFilm().stream.profile, .width = 64, .height = 64}, .config = {}};

@@ -51,13 +51,13 @@ TEST(DxxSurfaces, PutLargeMemoryTogetherFromPieces) {
         EXPECT_EQ(taken(), row.allocations);
 
         // The GPU reaches its last bytes.
-        PacketWriter& writer = *device.MainWriter();
+        const auto writer = device.MainWriter();
         const HwSurface& plane = *surface->MainPlane();
-        writer.BeginCommands(500, false);
+        writer->BeginCommands(500, false);
         const uint64_t last = plane.GetGpuAddress() + uint64_t{row.width} * row.height - 4;
-        writer.WriteWriteData(plane.allocation, last, std::array{7u});
-        writer.EndCommands();
-        writer.SubmitAndTime();
+        writer->WriteWriteData(plane.allocation, last, std::array{7u});
+        writer->EndCommands();
+        writer->SubmitAndTime();
         if (row.allocations != 0) {
             EXPECT_EQ(surface->Lock(0), Status::Failed) << "the CPU doesn't see it";
         }
@@ -249,17 +249,17 @@ TEST(DxxSurfaces, AreGoneOnlyAfterWorkThatTheHostHeldBack) {
     sim::Dx11Device& device = bed.OpenDx11();
     const sim::SurfaceHandle kept = device.CreateSurface({.width = 64, .height = 32}),
                              gone = device.CreateSurface({.width = 64, .height = 32});
-    PacketWriter& writer = *device.Library()->MainWriter();
+    const auto writer = device.Library()->MainWriter();
     const auto fill = [&](sim::SurfaceHandle handle) {
         VideoSurface& surface = *FindAt<DxxVideoSurface>(device.PlaceOf(handle.resource));
         EXPECT_EQ(FillByDrawing(surface, {0, 0, 64, 32}, 0x108080), Status::Ok);
     };
     fill(gone);
     bed.faults.Fail(Callback::DxxReleaseCommandBuffer, kBothTries);
-    writer.SubmitAndTime();
+    writer->SubmitAndTime();
     device.DestroySurface(gone);
     fill(kept);
-    writer.SubmitAndTime();
+    writer->SubmitAndTime();
 }
 
 /// The same goes for targets of pictures that were told as failed.

@@ -72,8 +72,8 @@ struct Application {
         EXPECT_EQ(Run(Blt, CompositionRequest{}), Ok);
     }
     uint32_t PixelAt(uint32_t x, uint32_t y, bool second = false, uint32_t buffer = 0) {
-        const auto* const surface =
-            static_cast<const Dx9VideoSurface*>(dx9.Library()->Get<DisplayPlane>().GetBuffer(buffer, second));
+        const auto* const surface = static_cast<const Dx9VideoSurface*>(
+            dx9.Library()->Get<DisplayPlane>()->GetBuffer(buffer, second));
         uint32_t pixel = 0;
         std::memcpy(&pixel, &dx9.View({surface->Resource(), surface->Subresource()}).Row(0, y)[4 * x], 4);
         return pixel;
@@ -360,9 +360,8 @@ TEST(ComposedDisplay, StaysWithTheWindowThatHasItNow) {
 TEST(ComposedDisplay, ShowsThroughTheColorOfItsWindow) {
     constexpr uint32_t kKey = 0x102030;
     Application app;
-    auto& plane = app.dx9.Library()->Get<DisplayPlane>();
-    plane.SetSourceColorKey(HostColorKey{1, 2});
-    plane.SetDestColorKey(HostColorKey{3, 4});
+    app.dx9.Library()->Get<DisplayPlane>()->SetSourceColorKey(HostColorKey{1, 2});
+    app.dx9.Library()->Get<DisplayPlane>()->SetDestColorKey(HostColorKey{3, 4});
     struct {
         Opening opening{.flags = Opening::kDrawsToOverlay, .desktopKey = kKey};
         CompositionOpened opened{};
@@ -381,19 +380,19 @@ TEST(ComposedDisplay, ShowsThroughTheColorOfItsWindow) {
 TEST(ComposedDisplay, KeepsItsSurfacesUntilItIsHidden) {
     constexpr uint32_t kHide = 0x06000E03;
     Application app({.displays = kSmall});
-    const auto& plane = app.dx9.Library()->Get<DisplayPlane>();
+    const auto countBuffers = [&] { return app.dx9.Library()->Get<DisplayPlane>()->GetBufferCount(); };
     ASSERT_EQ(app.Open(), Ok);
     app.Compose({.target = {0, 0, 80, 50}});
     ASSERT_EQ(app.Run(Present, CompositionPresentation{}), Ok);
     app.bed.faults.FailEscape(kHide);
     app.Close();
-    EXPECT_NE(plane.GetBufferCount(), 0u);
+    EXPECT_NE(countBuffers(), 0u);
 
     app.Begin();
     EXPECT_EQ(app.Open(), Ok) << "the plane gives way to the next frames";
     EXPECT_EQ(std::ranges::count(app.bed.journal.escapes, kHide, &sim::EscapeCall::code), 2);
     app.Close();
-    EXPECT_EQ(plane.GetBufferCount(), 0u);
+    EXPECT_EQ(countBuffers(), 0u);
 }
 
 TEST(ComposedDisplay, IsTheWindows) {

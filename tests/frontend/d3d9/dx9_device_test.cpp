@@ -221,20 +221,20 @@ TEST(Dx9Device, TellsWhatEncodersAsk) {
 
     constexpr uint32_t kEngineInfo = 0x03004F03;
     Testbed bed;
-    first::EngineReport& policy = bed.OpenDx9().Library()->Get<first::EngineReport>();
+    const auto policy = bed.OpenDx9().Library()->Get<first::EngineReport>();
     bed.faults.Reply(kEngineInfo, [](auto, std::span<std::byte> answer) {
         for (size_t i = 8; i < 60; ++i) answer[i] = std::byte(i % 4 == 0 ? i : 0);
         answer[56] = std::byte{1};
         return 0u;
     });
-    policy.Refresh();
-    EXPECT_EQ(policy.EngineValues(), (std::array{8u, 12u, 16u, 20u, 24u}));
-    EXPECT_EQ(policy.StateFlags(), (std::array{true, false, false}));
-    EXPECT_EQ(policy.GetValue7(), 36u);
+    policy->Refresh();
+    EXPECT_EQ(policy->EngineValues(), (std::array{8u, 12u, 16u, 20u, 24u}));
+    EXPECT_EQ(policy->StateFlags(), (std::array{true, false, false}));
+    EXPECT_EQ(policy->GetValue7(), 36u);
     bed.faults.FailEscape(kEngineInfo, 1, 2);
-    policy.Refresh();
-    EXPECT_EQ(policy.EngineValues(), (std::array{0u, 1u, 0u, 0u, 0u})) << "one engine, when nobody knows";
-    EXPECT_EQ(policy.GetValue7(), 0u);
+    policy->Refresh();
+    EXPECT_EQ(policy->EngineValues(), (std::array{0u, 1u, 0u, 0u, 0u})) << "one engine, when nobody knows";
+    EXPECT_EQ(policy->GetValue7(), 0u);
 }
 
 }  // namespace

@@ -133,12 +133,12 @@ TEST(Dx9GpuContext, AsksForTheClocksOfItsEngine) {
 
 TEST(Dx9GpuContext, LosesOnlyTheCommandsThatFoundNoBuffer) {
     Testbed bed;
-    PacketWriter& writer = *bed.OpenDx9().Library()->MainWriter();
+    const auto writer = bed.OpenDx9().Library()->MainWriter();
     const auto send = [&] {
-        writer.BeginCommands(100, false);
-        writer.WriteNop();
-        writer.EndCommands();
-        writer.SubmitAndTime();
+        writer->BeginCommands(100, false);
+        writer->WriteNop();
+        writer->EndCommands();
+        writer->SubmitAndTime();
         return bed.journal.submissions.size();
     };
     bed.faults.Fail(Callback::AcquireCommandBuffer);

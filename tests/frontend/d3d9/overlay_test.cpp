@@ -265,15 +265,15 @@ TEST(Overlay, MovesWithItsPictureAlsoWhileAllBuffersWait) {
             return 0u;
         });
         ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
-        const auto& plane = player.bed.device.Get<DisplayPlane>();
-        ASSERT_EQ(plane.FlipsByStream(), flipsByStream);
+        const auto plane = player.bed.device.Get<DisplayPlane>();
+        ASSERT_EQ(plane->FlipsByStream(), flipsByStream);
         for (uint32_t picture = 2; picture < 8; ++picture) ASSERT_EQ(player.Flip(picture), kOk);
         player.bed.bed.faults.Reply(0x06001303, [](auto, auto) { return 0u; });
         EXPECT_EQ(player.Move(8, At(100, 50)), kOk);
         if (!flipsByStream) player.ExpectPicture(8, 100, 50);
         size_t drawn = 0;
-        for (size_t i = 0; i < plane.GetBufferCount(); ++i) {
-            const auto& buffer = static_cast<const Dx9VideoSurface&>(*plane.GetBuffer(i));
+        for (size_t i = 0; i < plane->GetBufferCount(); ++i) {
+            const auto& buffer = static_cast<const Dx9VideoSurface&>(*plane->GetBuffer(i));
             const sim::SurfaceView view = player.bed.dx9.View({buffer.Resource(), buffer.Subresource()});
             drawn += view.Row(0, 50)[4 * 100 + 2] == std::byte{8};
         }

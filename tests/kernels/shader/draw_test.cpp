@@ -262,7 +262,7 @@ TEST(Dispatch, GivesThreadsTheirOwnMemory) {
     EXPECT_GT(place.end()[0] & 0xFFF, 0u);
 
     for (const uint32_t tooMuch : {0x8000u, 0x4000000u})
-        EXPECT_EQ(bed.device.Get<ComputeScratch>().Bind(tooMuch), Status::NotSupported);
+        EXPECT_EQ(bed.device.Get<ComputeScratch>()->Bind(tooMuch), Status::NotSupported);
 }
 
 TEST(Draw, RefusesWhatItHasNoProgramFor) {

@@ -15,7 +15,6 @@ namespace {
 TEST(PackedFields, ServeSeveralThreads) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         SurfaceBed bed({.chip = chip});
-        auto& fields = bed.device.Get<PackedFields>();
         struct Film {
             OwnedSurface planes, packed, alone;
         };
@@ -25,12 +24,13 @@ TEST(PackedFields, ServeSeveralThreads) {
                       bed.Make(width, height, SurfaceFormat::YUY2)};
             std::ranges::generate(bed.Look(*film.planes).bytes,
                                   [next = 0u]() mutable { return std::byte(next++ / 7 * 5); });
-            EXPECT_EQ(fields.Pack(*film.alone, *film.planes), Status::Ok);
+            EXPECT_EQ(bed.device.Get<PackedFields>()->Pack(*film.alone, *film.planes), Status::Ok);
             return film;
         };
         const std::array films{makeFilm(64, 32), makeFilm(32, 64)};
         const auto pack = [&](const Film& film) {
-            for (int i = 0; i < 40; ++i) EXPECT_EQ(fields.Pack(*film.packed, *film.planes), Status::Ok);
+            for (int i = 0; i < 40; ++i)
+                EXPECT_EQ(bed.device.Get<PackedFields>()->Pack(*film.packed, *film.planes), Status::Ok);
         };
         std::thread other([&] { pack(films[0]); });
         pack(films[1]);

@@ -209,9 +209,8 @@ ClientStatus H264Handler::Query(ClientRecord in, ClientRecord out) const {
             return ClientStatus::Ok;
         case Asked::kEngineWords: {
             std::array<uint32_t, 2> words{};
-            const Status status = device_.GetEngineWriter(EngineKind::FirstEncode)
-                                      ->Context()
-                                      .QueryEngineWords(words[0], words[1]);
+            const Status status =
+                device_.GetContext(EngineKind::FirstEncode)->QueryEngineWords(words[0], words[1]);
             answer.Put(kFirstField, words);
             return ClientStatusOf(status);
         }

@@ -12,8 +12,8 @@ namespace mmd::first {
 namespace {
 
 std::optional<EngineKind> IfReachable(GpuDevice& device, EngineKind engine) {
-    const PacketWriter* const writer = device.GetEngineWriter(engine);
-    if (!writer || !writer->Context().IsReachable()) return {};
+    const GpuJobContext* const context = device.GetContext(engine);
+    if (!context || !context->IsReachable()) return {};
     return engine;
 }
 

@@ -7,6 +7,7 @@
 
 #include "decode/decode_config.h"
 #include "encode/first/settings/encoder_caps.h"
+#include "module/device_parts.h"
 #include "module/gpu_job_context.h"
 #include "power/video_load_tracker.h"
 
@@ -18,7 +19,7 @@ class Settings;
 namespace mmd::first {
 
 /// How a device's first encode engine is used: what the GPU offers, as the settings change it.
-class Config {
+class Config : public ForAnyThread {
 public:
     /// Cuts of the pipeline, for tests: such tasks never reach the engine.
     enum TossPoint : uint32_t {

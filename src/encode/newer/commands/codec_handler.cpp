@@ -155,9 +155,8 @@ ClientStatus CodecHandler::QueryEngine(ClientRecord command) const {
     const EngineKind engine =
         config.HasEngine() || interface_.codesHevc ? *config.EngineOf(0) : EngineKind::FirstEncode;
     std::array<uint32_t, 2> words{};
-    if (PacketWriter* const writer = device_.GetEngineWriter(engine)) {
-        writer->Context().QueryEngineWords(words[0], words[1]);
-    }
+    if (const GpuJobContext* const context = device_.GetContext(engine))
+        context->QueryEngineWords(words[0], words[1]);
     out.Put(0, words);
     return ClientStatus::Ok;
 }

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "module/device_parts.h"
 #include "module/gpu_job_context.h"
 
 namespace mmd {
@@ -10,7 +11,7 @@ namespace mmd {
 class GpuDevice;
 
 /// How a device's second-generation encode engines are used: what the GPU offers, as the settings change it.
-struct EncodeConfig {
+struct EncodeConfig : ForAnyThread {
     explicit EncodeConfig(GpuDevice& device);
 
     /// The engine that serves an instance. Empty when the GPU can't have it.

@@ -2,12 +2,14 @@
 
 #include <cstdint>
 
+#include "module/device_parts.h"
+
 namespace mmd {
 
 class GpuDevice;
 
 /// How a device's decode engine is used to encode HEVC.
-struct Hevc106Config {
+struct Hevc106Config : ForAnyThread {
     explicit Hevc106Config(GpuDevice& device);
 
     bool isEnabled = false;

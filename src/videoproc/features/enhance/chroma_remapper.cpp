@@ -135,9 +135,9 @@ Status ChromaRemapper::Run(const EnhancementStep& step) {
     const PerfScope section(device_, perf_section::kRemapChroma);
     const Status status = LoadTable();
     if (status != Status::Ok) return status;
-    PacketWriter& writer = *device_.MainWriter();
-    if (settings_.program != Shader::TouchWhites) writer.TagPass(pass_tag::kColorTable);
-    if (settings_.program != Shader::RemapChroma) writer.TagPass(pass_tag::kBlueWhites);
+    const auto writer = device_.MainWriter();
+    if (settings_.program != Shader::TouchWhites) writer->TagPass(pass_tag::kColorTable);
+    if (settings_.program != Shader::RemapChroma) writer->TagPass(pass_tag::kBlueWhites);
     const HwSurface &target = *FindPlane(step.to, 1), &source = *FindPlane(step.from, 1);
     return RemapChroma(device_, settings_.program,
                        {target, source, *table_->MainPlane(), *FindPlane(step.from, 0)},

@@ -105,8 +105,8 @@ struct ContrastRecord {
 }  // namespace
 
 HistogramContrast::HistogramContrast(GpuDevice& device) : device_(device), pyramid_(device) {
-    const std::scoped_lock turn(device.GraphicsLock());  // another film may end
-    const auto& [curve, size] = device.Get<ContrastRecord>();
+    const auto record = device.Get<ContrastRecord>();
+    const auto& [curve, size] = *record;
     if (!curve) return;
     curve_ = *curve;
     size_ = size;
@@ -114,8 +114,8 @@ HistogramContrast::HistogramContrast(GpuDevice& device) : device_(device), pyram
 }
 
 HistogramContrast::~HistogramContrast() {
-    const std::scoped_lock turn(device_.GraphicsLock());
-    if (size_[0] != 0) device_.Get<ContrastRecord>() = {curve_, size_};
+    const auto record = device_.Get<ContrastRecord>();
+    if (size_[0] != 0) *record = {curve_, size_};
 }
 
 HistogramContrastSettings ReadHistogramContrastSettings(const FeatureSettings& features, bool adjustsContrast,
@@ -240,10 +240,9 @@ Status HistogramContrast::WriteDither(bool isOn) {
     SurfaceLock lock(*dither_, VideoSurface::kDiscard);
     if (lock.Result() != Status::Ok) return lock.Result();
     if (isOn) {
-        const std::scoped_lock turn(device_.GraphicsLock());  // all films have the same noise
-        std::ranges::copy(
-            std::as_bytes(device_.Get<DitherNoise>().For(pictures_, lock.Bytes().size() / sizeof(float))),
-            lock.Bytes().begin());
+        const auto noise = device_.Get<DitherNoise>();
+        std::ranges::copy(std::as_bytes(noise->For(pictures_, lock.Bytes().size() / sizeof(float))),
+                          lock.Bytes().begin());
     } else {
         std::ranges::fill(lock.Bytes(), std::byte{});
     }
