@@ -102,13 +102,15 @@ TEST(CommandWriter, TagsASubmissionWithItsPasses) {
 }
 
 /// Another thread gives a surface back meanwhile.
-TEST(CommandWriter, TagsNoPassWhileWorkIsSubmitted) {
+TEST(CommandWriter, IsOneThreadsAtATime) {
     StreamDevice gpu(sim::kChip130);
-    std::unique_lock submits(gpu.device.GraphicsLock());
-    const auto tagged = std::async(std::launch::async, [&] { gpu.writer.TagPass(0); });
-    EXPECT_EQ(tagged.wait_for(platform::ms(5)), std::future_status::timeout);
-    submits.unlock();
-    EXPECT_EQ(tagged.wait_for(platform::ms(60'000)), std::future_status::ready);
+    std::future<void> other;
+    {
+        const auto writer = gpu.device.MainWriter();
+        other = std::async(std::launch::async, [&] { gpu.device.GetEngineWriter(EngineKind::Decode); });
+        EXPECT_EQ(other.wait_for(platform::ms(5)), std::future_status::timeout);
+    }
+    EXPECT_EQ(other.wait_for(platform::ms(60'000)), std::future_status::ready);
 }
 
 TEST(CommandWriter, MarksJobsOfEnginesWhoseFencesItTracks) {
