@@ -84,17 +84,18 @@ bool Family141Addressing::LayOutMipChain(const SwizzledSurface& surface, Swizzle
             .z = surface.kind == ResourceKind::Volume ? MipSize(surface.slices, i) : 1};
         if (layout.firstTailLevel == surface.mipLevels && tail.Holds(unpadded)) layout.firstTailLevel = i;
 
+        const uint32_t slices = surface.kind == ResourceKind::Volume ? std::max(surface.slices >> i, 1u) : 1;
         SwizzledMipLevel& level = layout.levels[i];
         if (i < layout.firstTailLevel) {
             level = {.pitch = size.x << block.x, .height = size.y << block.y};
-            level.depth = thick ? size.z << block.z : unpadded.z;
+            level.depth = thick ? size.z << block.z : slices;
         } else {
             const uint32_t tailLevel = i - layout.firstTailLevel;
             const uint32_t place = tailLevel + kTailOffsetsLog2 - blockLog2;
             if (place >= std::size(kTailOffsets)) return false;
             const BlockBits padded = tail.LevelSize(tailLevel);
             level = {.pitch = padded.Width(), .height = padded.Height()};
-            level.depth = thick ? padded.Depth() : unpadded.z;
+            level.depth = thick ? padded.Depth() : slices;
             level.tailOffset = kTailOffsets[place] * 256;
         }
         level.levelOffset = levelOffset;

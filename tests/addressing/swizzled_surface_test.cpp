@@ -151,6 +151,21 @@ TEST(SwizzledLayout141, MipLevelsLieSideBySide) {
     EXPECT_EQ(layout.surfaceSize, 65536u);
 }
 
+TEST(SwizzledLayout141, LevelsOfVolumesHaveHalfTheSlices) {
+    const auto library = CreateSwizzled({.family = 141});
+    SwizzledLayout layout;
+    const SwizzledSurface volume{.swizzleMode = 10,
+                                 .kind = ResourceKind::Volume,
+                                 .bitsPerElement = 32,
+                                 .width = 300,
+                                 .height = 300,
+                                 .slices = 71,
+                                 .mipLevels = 8};
+    ASSERT_EQ(library->ComputeSurfaceInfo(volume, layout), Status::Success);
+    constexpr uint32_t kSlices[] = {71, 35, 17, 8, 4, 2, 1, 1};
+    for (uint32_t i = 0; i < volume.mipLevels; ++i) EXPECT_EQ(layout.levels[i].depth, kSlices[i]) << i;
+}
+
 TEST(SwizzledLayout141, HonoursARequestedPitch) {
     const auto library = CreateSwizzled({.family = 141});
     SwizzledLayout layout;

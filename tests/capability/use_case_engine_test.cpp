@@ -161,6 +161,16 @@ TEST(UseCaseEngine, LowersClocksOnceTenRequestsWereLower) {
     EXPECT_EQ(computer.SentClocks(), Clocks{}) << "any clock does";
 }
 
+TEST(UseCaseEngine, ForcesClocksOnlyWhereFilmsNeedSome) {
+    EngineComputer computer({.chip = kPlainChip, .settings = {{"Cm_ForceClockEngine", "777"}}});
+    Show(computer, Picture(320, 240));
+    EXPECT_EQ(computer.SentClocks(), Clocks{});
+    Show(computer, Picture(1280, 720));
+    const Clocks forced = computer.SentClocks();
+    ASSERT_EQ(forced.size(), 1u);
+    EXPECT_EQ(forced[0][0], 77'700u);
+}
+
 /// A driver that was busy gives a film its clocks with the next picture.
 TEST(UseCaseEngine, AsksAgainForClocksThatTheDriverMissed) {
     constexpr uint32_t kEngineMessage = 0x00400160;

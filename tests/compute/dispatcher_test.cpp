@@ -105,7 +105,9 @@ TEST(Dispatcher, RunsAnApplicationsKernels) {
     Application app;
     uint64_t platform = 0;
     uint32_t count = 0;
-    EXPECT_EQ(app.Call(0x10000, uint32_t{1}, &platform, &count), kSuccess);
+    EXPECT_EQ(app.Call(0x10000, uint32_t{0}, kNone, &count), kSuccess);
+    EXPECT_EQ(count, 1u);
+    EXPECT_EQ(app.Call(0x10000, count, &platform, kNone), kSuccess);
     EXPECT_EQ(platform, 1u);
     std::array<char, 26> version{};
     EXPECT_EQ(app.Call(0x10001, platform, uint32_t{0x901}, uint64_t{26}, version.data(), kNone), kSuccess);

@@ -129,6 +129,7 @@ TEST(ScopedMachine, StandsInFrontOfTheRealOne) {
     description.environment["HOME"] = "/nowhere";
     description.libraries["helper.dll"]["Answer"] = &answer;
     const ProcessInfo real = CurrentProcess();
+    EXPECT_EQ(FileNameOf(real.imagePath), "test_platform");
     EXPECT_FALSE(real.parentImagePath.empty());
     {
         ScopedMachine machine(std::move(description));

@@ -44,11 +44,16 @@ EngineClocks ClockRequests::Granted() const {
     return {highest.engine / kClockUnitsPerMHz, highest.memory / kClockUnitsPerMHz};
 }
 
-Status ClockRequests::Request(GpuDevice& device, EngineClocks clocks) {
+Status ClockRequests::Request(GpuDevice& device, const std::optional<EngineClocks>& needed) {
     const Settings& settings = adapter_.GetSettings();
-    Force(clocks.engine, settings.GetValue(Setting::Cm_ForceClockEngine));
-    Force(clocks.memory, settings.GetValue(Setting::Cm_ForceClockMemory));
+    EngineClocks clocks;
+    if (needed) {
+        clocks = *needed;
+        Force(clocks.engine, settings.GetValue(Setting::Cm_ForceClockEngine));
+        Force(clocks.memory, settings.GetValue(Setting::Cm_ForceClockMemory));
+    }
     if (!adapter_.GetSystemInfo().HasCapabilityModel()) return Status::Failed;
+    // The floor counts while films hold clocks. One that outlived them would keep the GPU up for nobody.
     if (hasPowerFloor_) {
         const uint32_t lowest = settings.GetValue(Setting::Cm_SclkFloor);
         return held_.Hold(device, EngineKind::Graphics, {.engine = lowest * kClockUnitsPerMHz});

@@ -3,6 +3,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "module/adapter_info.h"
@@ -28,7 +29,8 @@ public:
     void SetPowerFloor(bool isUsed) { hasPowerFloor_ = isUsed; }
     bool HasPowerFloor() const { return hasPowerFloor_; }
 
-    Status Request(GpuDevice& device, EngineClocks clocks);
+    /// Nothing: any clocks will do.
+    Status Request(GpuDevice& device, const std::optional<EngineClocks>& needed);
     /// What was asked for until now doesn't keep the clocks up.
     void ForgetHistory() { history_ = {}; }
     /// The last clocks that the driver gave.

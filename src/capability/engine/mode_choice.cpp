@@ -267,6 +267,9 @@ std::optional<FeatureModes> ModeSelector::Collect(const Collector& collect) cons
     return all;
 }
 
+// Those who ask for all paths list what the user may choose, and what he has chosen already takes nothing off
+// that list: there, records count that don't go with his wishes, too.
+
 FeatureModes ModeSelector::GetSupportedModes(Paths paths, const FeatureModes& wanted,
                                              const GpuFacts& gpu) const {
     const DisplayLoad load(gpu);

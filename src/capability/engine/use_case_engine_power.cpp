@@ -90,7 +90,8 @@ bool UseCaseEngine::RequestClocks(GpuDevice& device) {
     constexpr uint64_t kSmallPicture = 105648;
     if (!asksForClocks_) return false;
     const EngineClocks before = clocks_.Granted();
-    clocks_.Request(device, AreaOf(shown_.inputs.main) <= kSmallPicture ? EngineClocks{} : needed_);
+    const bool isSmall = AreaOf(shown_.inputs.main) <= kSmallPicture;
+    clocks_.Request(device, isSmall ? std::nullopt : std::optional(needed_));
     const EngineClocks now = clocks_.Granted();
     return now.engine != before.engine || now.memory != before.memory;
 }

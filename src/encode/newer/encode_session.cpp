@@ -277,7 +277,7 @@ void EncodeSession::StopEngine() {
     if (place_.packets == PacketEngine::Interface106) {
         SendUntracked(Packet::EndSession);
     } else {
-        run_->queue.Reset(LongestWait());
+        run_->isHung |= !run_->queue.Reset(LongestWait());
         if (std::unique_ptr<EncodeTask> task = run_->pool.Take(EncodeTask::Kind::End)) {
             WriteRings(task->Packets());
             task->Packets().Write(Packet::EndSession);

@@ -71,7 +71,7 @@ H264SetRecord H264Session::Sets() const {
             .log2OrderRangeMinus4 = std::max(OrderRangeFor(reordered), numberBits - 4),
             .frameNumberBits = numberBits,
             .referenceFrames = ReferenceFrames(),
-            .temporalLayers = values.Value(kTemporalLayerCount),
+            .mayLackFrames = values.Value(kTemporalLayerCount) > 1 || values.Value(kLongTermCount) != 0,
             .width = size.width,
             .height = size.height,
             .cropRight = size.addedColumns / 2,
@@ -304,7 +304,7 @@ void H264Session::WriteHeaders(EncodeTask& task) {
     if (picture_.wholeAfter) {
         packets.WriteHeaderUnit(HeaderUnit::Other, WriteH264RecoveryPoint(*picture_.wholeAfter).Bytes());
     }
-    if (state_.sets.temporalLayers > 1 && state_.sets.framesOnly) {
+    if (Properties().Value(kTemporalLayerCount) > 1 && state_.sets.framesOnly) {
         const NalUnit prefix = WriteH264Prefix(slice.isIdr, slice.isReference, picture_.temporalLayer);
         packets.WriteHeaderUnit(HeaderUnit::Prefix, prefix.Bytes());
     }

@@ -80,6 +80,7 @@ int64_t ProcessorEnumerator::FrameTime() const {
 
 DxxRateConversion ProcessorEnumerator::GetRateConversion(uint32_t index) const {
     constexpr uint32_t kNewFrames = 32;
+    // Only with two pictures from before it is known what moves, also behind a jump.
     if (index == 1) return {.pastFrames = 2, .futureFrames = 3, .processor = kNewFrames, .customRates = 1};
     if (index == 2) return {.pastFrames = 2, .futureFrames = 2, .processor = kNewFrames, .customRates = 1};
     if (content_.frameFormat == 0) return {.processor = kNewFrames};

@@ -142,7 +142,7 @@ Status BlitDrawing::DrawOverCanvas(const ShownPart& picture) {
     if (IsTwoPlane420(wanted) || picture.surface)
         canvas.SetChromaSiting((IsTwoPlane420(wanted) ? target_ : *picture.surface).GetChromaSiting());
     status = Fill(canvas, picture, {part.left - shown.left, part.top - shown.top});
-    return status == Status::Ok ? Copy(target_, {&canvas, part}, shown) : status;
+    return status == Status::Ok ? CopyWithin(target_, {&canvas, part}, shown, shown) : status;
 }
 
 /// `offset`: from the target's pixels to those of the surface.
@@ -154,7 +154,8 @@ Status BlitDrawing::Fill(VideoSurface& surface, const ShownPart& picture,
     };
     const SurfaceRect to = picture.surface ? moved(params_.Current().destination) : SurfaceRect{};
     Status status = FillAround(surface, moved(params_.target), to);
-    if (status == Status::Ok && picture.surface) status = Copy(surface, picture, to);
+    if (status == Status::Ok && picture.surface)
+        status = CopyWithin(surface, picture, to, moved(params_.target));
     stages_.sheets.Clear();
     for (BlitSample overlay : stages_.overlays) {
         if (status != Status::Ok) return status;
@@ -262,6 +263,28 @@ uint32_t BlitDrawing::BackgroundFor(const VideoSurface& surface) const {
         .ConvertPacked(params_.background);
 }
 
+Status BlitDrawing::CopyWithin(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to,
+                               const SurfaceRect& area) {
+    drawnTo_ = &target;
+    const SurfaceRect shown = Clipped(to, area);
+    if (shown == to) return Copy(target, picture, to);
+    // Pixels that share their colour there do so here, too.
+    const float left = to.left - 2 * std::floor(to.left / 2), top = to.top - 2 * std::floor(to.top / 2);
+    const SurfaceRect all{left, top, left + to.right - to.left, top + to.bottom - to.top};
+    Status status = KeepRoom(device_, stages_.wider, static_cast<uint32_t>(std::ceil(all.right / 2)) * 2,
+                             static_cast<uint32_t>(std::ceil(all.bottom / 2)) * 2, target.GetFormat(),
+                             NeedsProtection(target, *picture.surface));
+    if (status != Status::Ok) return status;
+    VideoSurface& wider = *stages_.wider;
+    wider.SetChromaSiting(target.GetChromaSiting());
+    status = Copy(wider, picture, all);
+    const float x = left - to.left, y = top - to.top;
+    return status == Status::Ok
+               ? BlitSurface(target, wider, shown,
+                             {shown.left + x, shown.top + y, shown.right + x, shown.bottom + y})
+               : status;
+}
+
 Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceRect& to) {
     const SurfaceFormat had = picture.surface->GetFormat(), wanted = target.GetFormat();
     HdrBlit& light = stages_.light;
@@ -307,7 +330,7 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
 Status BlitDrawing::CopyShrunk(VideoSurface& target, const ReadPicture& read, const SurfaceRect& to,
                                ScalerStep step) {
     ShownPart picture{read.surface, read.part};
-    if (&target == &target_ && plan_.last != ColorControls{}) {
+    if (drawnTo_ == &target_ && plan_.last != ColorControls{}) {
         if (to.HasSizeOf(picture.source) && picture.surface->GetFormat() == target.GetFormat() &&
             picture.surface->GetChromaSiting() == target.GetChromaSiting() &&
             HasWholeWords(target, to, picture.source))
@@ -316,9 +339,9 @@ Status BlitDrawing::CopyShrunk(VideoSurface& target, const ReadPicture& read, co
         if (status != Status::Ok) return status;
     }
     if (!read.HasPixels() && ScaleWell(target, picture, to, step) == Status::Ok) return Status::Ok;
-    if (&target != stages_.colors.get()) {
+    if (drawnTo_ != stages_.colors.get()) {
         // RGB that is YUV for a while gets its own colours back.
-        const bool comesBack = &target != &target_ && IsRgb(picture.surface->GetFormat());
+        const bool comesBack = drawnTo_ != &target_ && IsRgb(picture.surface->GetFormat());
         const CscMatrix matrix = comesBack ? CscMatrix(InverseOf(plan_.matrix.Conversion())) : plan_.matrix;
         return BlitSurface(target, *picture.surface, to, picture.source,
                            {.matrix = &matrix, .gamma = params_.gamma, .colors = read.colors});
@@ -366,8 +389,8 @@ Status BlitDrawing::ScaleWell(VideoSurface& target, const ShownPart& picture, co
     if (IsTwoPlane420(had) && IsPlainRgb(wanted) &&
         (isScaled || (plan_.scaling.isForced && plan_.scaling.filter != ScalerFilter::None)))
         return scaler.ScaleToRgb(target, *picture.surface, to, picture.source,
-                                 &target == stages_.colors.get() ? RgbColors(keepsYuv_, 1)
-                                                                 : RgbColors(plan_.matrix, params_.gamma),
+                                 drawnTo_ == stages_.colors.get() ? RgbColors(keepsYuv_, 1)
+                                                                  : RgbColors(plan_.matrix, params_.gamma),
                                  plan_.scaling.filter, step);
     if (!isScaled) return scaler.MoveChroma(target, *picture.surface, to, picture.source);
     if (IsTwoPlane420(had) && IsTwoPlane420(wanted))

@@ -42,6 +42,7 @@ public:
         OwnedSurface sheet;                ///< overlays that are drawn at once, and nothing around them
         OwnedSurface planes;               ///< of a picture in its new size, which then becomes a packed one
         OwnedSurface adjusted;             ///< the picture in other colours, where it isn't scaled yet
+        OwnedSurface wider;                ///< what is shown of the picture, and what filters see around it
         OwnedSurface sited;                ///< the same with its chroma where the target has it
         OwnedSurface grey;                 ///< what lies over RGB to limit its range
     };
@@ -66,6 +67,9 @@ private:
     Status LayOnSheet(VideoSurface& surface, std::span<const BlitSample> overlays, const PixelRect& area);
     Status FillAround(VideoSurface& surface, const SurfaceRect& outer, const SurfaceRect& inner);
     uint32_t BackgroundFor(const VideoSurface& surface) const;
+    /// Filters also see what lies beyond the area, so some of it is drawn elsewhere if the picture has more.
+    Status CopyWithin(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to,
+                      const SurfaceRect& area);
     Status Copy(VideoSurface& target, ShownPart picture, const SurfaceRect& to);
     /// `step` is the last one's.
     Status CopyShrunk(VideoSurface& target, const ReadPicture& read, const SurfaceRect& to, ScalerStep step);
@@ -80,6 +84,7 @@ private:
     VideoSurface& target_;
     const BlitParams& params_;
     const BlitPlan& plan_;
+    const VideoSurface* drawnTo_ = nullptr;  ///< the target at hand, also while a part is drawn elsewhere
     const CscMatrix keepsYuv_ = CscMatrix::KeepingYuv();
 };
 

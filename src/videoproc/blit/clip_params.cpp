@@ -14,7 +14,47 @@ void Round(SurfaceRect& rect) {
     rect = {std::round(rect.left), std::round(rect.top), std::round(rect.right), std::round(rect.bottom)};
 }
 
+/// Where a picture begins and ends in one direction, and what it shows there.
+struct Extent {
+    float &first, &last, &otherFirst, &otherLast;
+
+    void ClipAround(double begin, double end) const {
+        if (!(last > first) || !(otherLast > otherFirst)) return;
+        const double start = first, otherStart = otherFirst,
+                     step = (double{otherLast} - otherFirst) / (double{last} - first);
+        // Eight taps reach over four pixels of the film, or as many of a smaller one.
+        constexpr double kReach = 5, kMost = 256;
+        const double margin = std::min(std::ceil(kReach * std::max(1 / step, 1.0)) + 3, kMost);
+        // Outwards, to where pixels begin that share their chroma on both sides.
+        const auto findCut = [&](double from, double outwards) {
+            constexpr int kPlaces = 64;
+            double place = start + 2 * (outwards < 0 ? std::floor((from - start) / 2)
+                                                     : std::ceil((from - start) / 2)),
+                   best = place, least = 1;
+            for (int i = 0; i < kPlaces; ++i, place += outwards) {
+                if (place <= start || place >= last) return place;
+                const double pairs = (otherStart + (place - start) * step) / 2,
+                             off = std::fabs(pairs - std::round(pairs));
+                if (off < least - 1e-4) best = place, least = off;
+            }
+            return best;
+        };
+        const double cutFirst = findCut(begin - margin, -2), cutLast = findCut(end + margin, 2);
+        const auto cut = [&](double place, float& edge, float& other) {
+            edge = static_cast<float>(place);
+            other = static_cast<float>(otherStart + (place - start) * step);
+        };
+        if (cutLast < last) cut(cutLast, last, otherLast);
+        if (cutFirst > first) cut(cutFirst, first, otherFirst);
+    }
+};
+
 }  // namespace
+
+void ClipAround(SurfaceRect& rect, SurfaceRect& other, const SurfaceRect& area) {
+    Extent{rect.left, rect.right, other.left, other.right}.ClipAround(area.left, area.right);
+    Extent{rect.top, rect.bottom, other.top, other.bottom}.ClipAround(area.top, area.bottom);
+}
 
 void ClipToSurfaces(BlitParams& params, const VideoSurface& target) {
     const SurfaceRect all = WholeRect(target);
@@ -25,7 +65,11 @@ void ClipToSurfaces(BlitParams& params, const VideoSurface& target) {
         for (BlitSample& sample : *samples) {
             ClipTogether(sample.source, sample.destination, WholeRect(*sample.surface));
             Round(sample.destination);
-            ClipTogether(sample.destination, sample.source, shown);
+            const bool isSeen = !IsEmpty(Clipped(sample.destination, shown));
+            if (samples == &params.pictures && isSeen)
+                ClipAround(sample.destination, sample.source, shown);
+            else
+                ClipTogether(sample.destination, sample.source, shown);
         }
 }
 

@@ -10,6 +10,7 @@
 #include "gpu/surface_marks.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
+#include "videoproc/blit/clip_params.h"
 #include "videoproc/features/enhance/fields/frame_maker.h"
 #include "videoproc/features/enhance/super_resolution.h"
 #include "videoproc/features/feature_settings.h"
@@ -36,6 +37,16 @@ constexpr PictureColors kCodes{PictureColors::Matrix::Bt2020, true};
 
 /// Four pixels share their colour on planes.
 uint32_t OnPairs(uint32_t size) { return size + size % 2; }
+
+/// What is to be drawn of a picture, and where: some more than shows, as filters see it.
+PicturePlace FindDrawn(const FrameStream& stream, const FrameStream::View& shown,
+                       const ComposedFrame& frame) {
+    const PicturePlace place = FindPlace(stream, shown, frame);
+    if (IsEmpty(place.source) || stream.rotation != 0) return place;
+    PicturePlace drawn{shown.source, ToSurfaceRect(ToPixels(stream.destination))};
+    ClipAround(drawn.destination, drawn.source, place.destination);
+    return drawn;
+}
 
 }  // namespace
 
@@ -115,10 +126,10 @@ bool StreamProcess::IsImproved(const FrameStream& stream, const VideoSurface& pi
 Status StreamProcess::DrawInPlace(FrameStream& stream, size_t view, const ComposedFrame& frame,
                                   BlitParams params) {
     FrameStream::View& shown = stream.views[view];
-    const PicturePlace place = FindPlace(stream, shown, frame);
+    const PicturePlace place = FindPlace(stream, shown, frame), drawn = FindDrawn(stream, shown, frame);
     params.target = place.destination;
     const Status status =
-        Run(*frame.outputs[view], stream, view, std::move(params), place.source, place.destination);
+        Run(*frame.outputs[view], stream, view, std::move(params), drawn.source, drawn.destination);
     shown.surface = frame.outputs[view];
     shown.source = shown.processed->destination = place.destination;
     return status;
@@ -128,7 +139,7 @@ Status StreamProcess::Draw(FrameStream& stream, size_t view, const ComposedFrame
                            const FrameFacts& facts, SurfaceFormat format, BlitParams params,
                            OwnedSurface& kept) {
     FrameStream::View& shown = stream.views[view];
-    const PicturePlace place = FindPlace(stream, shown, frame);
+    const PicturePlace place = FindDrawn(stream, shown, frame);
     const SurfaceRect from = IsEmpty(place.source) ? WholeRect(*shown.surface) : place.source;
     const SurfaceRect& size = IsEmpty(place.source) ? from : place.destination;
     SurfaceRect to{0, 0, size.right - size.left, size.bottom - size.top};

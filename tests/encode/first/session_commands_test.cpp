@@ -397,6 +397,35 @@ TEST(SessionCommands, NoteWhatTheyRefuse) {
     }
 }
 
+/// Records have grown with the versions that applications speak. What older ones send behind their end counts
+/// for nothing, whatever their flags say.
+TEST(SessionCommands, KeepToWhatApplicationsKnow) {
+    struct Case {
+        uint32_t version, pictures, rate, search;  ///< flags
+    };
+    constexpr Case kCases[] = {{2, 0, 0, 0},        {3, 0x7F, 3, 0},      {4, 0xD7, 0x1FF, 0},
+                               {5, 0xD7, 0x1FF, 0}, {6, 0x3D7, 0x3FF, 1}, {7, 0x3D7, 0xFFF, 1}};
+    constexpr uint32_t kGetSearch = 10, kGetSecondSearch = 11, kFlags = 4, kAll = UINT32_MAX;
+    constexpr uint32_t kFullness = 52, kHighestQp = 60, kSecondWord = 92;
+    for (const auto& [version, pictures, rate, search] : kCases) {
+        SCOPED_TRACE(version);
+        Application application;
+        ASSERT_EQ(application.Speak(version), 0u);
+        EXPECT_EQ(application.Read(kGetPictures, kFlags), pictures);
+        EXPECT_EQ(application.Read(kGetRate, kFlags), rate);
+        EXPECT_EQ(application.Read(kGetSearch, kFlags), search);
+        EXPECT_EQ(application.Read(kGetSecondSearch, kFlags), search);
+
+        const ApplicationRecord all =
+            RateSettings(1'000'000, {{kFlags, kAll}, {kFullness, 7}, {kHighestQp, 7}, {kSecondWord, 7}});
+        ASSERT_EQ(application.encoder.SetParameters(VideoEncoder::kRate, all), 0u);
+        ASSERT_EQ(application.Speak(7), 0u);
+        EXPECT_EQ(application.Read(kGetRate, kFullness) == 7, version >= 3);
+        EXPECT_EQ(application.Read(kGetRate, kHighestQp) == 7, version >= 4);
+        EXPECT_EQ(application.Read(kGetRate, kSecondWord) == 7, version >= 7);
+    }
+}
+
 /// The engine serves all sessions: none may leave it behind stopped.
 TEST(SessionCommands, EndSessionsOfAnEngineThatStopped) {
     Application application;

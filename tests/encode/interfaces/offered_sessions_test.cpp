@@ -404,7 +404,7 @@ TEST(OfferedSessions, CodeNoOtherPictureWhereTheHostDropsOneOfManyCopies) {
         int pictures, dropped, failedAllocation;
     };
     for (const auto& [pictures, dropped, failedAllocation] :
-         {Case{12, 7, 0}, {50, 45, 0}, {16, 14, 1}, {16, 14, 2}, {16, 14, 3}, {16, 14, 4}}) {
+         {Case{12, 7, 0}, {19, 18, 0}, {16, 14, 1}, {16, 14, 2}, {16, 14, 3}, {16, 14, 4}}) {
         for (const PropertyFilm::Codec& codec : std::span(kCodecs).first(2)) {
             SCOPED_TRACE(testing::Message() << static_cast<uint32_t>(codec.interface) << ", " << dropped
                                             << " of " << pictures << ", " << failedAllocation);
@@ -602,6 +602,27 @@ TEST(OfferedSessions, KeepPicturesWhileTheComputerSleeps) {
         encode(std::chrono::minutes(-1));
         const auto slept = 4 * std::chrono::hours(8) / std::chrono::seconds(1) * platform::kTicksPerSecond;
         EXPECT_LT(platform::Ticks() - start - slept, 5 * platform::kTicksPerSecond);
+    }
+}
+
+/// Somebody may be waiting for the application to close.
+TEST(OfferedSessions, WaitOnceForAGpuThatHangs) {
+    for (const PropertyFilm::Codec& codec : kCodecs) {
+        SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
+        platform::ManualClock clock;
+        Application app(codec, false);
+        ASSERT_EQ(app.Start(), 0u);
+        ASSERT_EQ(app.film.Add(), 0u);
+        app.bed.gpu.StandStill();
+        for (int i = 0; i < 3; ++i) ASSERT_EQ(app.film.encoder.Encode(), 0u);
+        const int64_t start = platform::Ticks();
+        const uint32_t destroy = codec.interface == encode_test::Interface::H264
+                                     ? static_cast<uint32_t>(PropertyEncoderCommand::Destroy)
+                                     : static_cast<uint32_t>(HevcEncoderCommand::Destroy);
+        EXPECT_EQ(app.film.encoder.Command(destroy), 0u);
+        const int seconds = codec.interface == encode_test::Interface::DecodeEngineHevc ? 2 : 1;
+        EXPECT_LT(platform::Ticks() - start, platform::kTicksPerSecond * (2 * seconds + 1) / 2);
+        app.bed.gpu.Release();
     }
 }
 

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <gtest/gtest.h>
@@ -15,6 +16,8 @@
 #include "simulator/player/plain_decode.h"
 #include "simulator/player/property_encoder.h"
 #include "simulator/player/video_encoder.h"
+#include "support/strict_h264.h"
+#include "support/strict_hevc.h"
 
 // Streams over links that lose pictures, many in a row. What has arrived was kept, and the stream goes on
 // from there without a key picture.
@@ -54,7 +57,10 @@ public:
     NewerEncoder(sim::Dx9Device& device, const Stream& stream) : encoder_(device, kInterface) {
         Set(Property::kWidth, kWidth);
         Set(Property::kHeight, kHeight);
-        if constexpr (requires { Property::kNumRefFrames; }) Set(Property::kNumRefFrames, 16);
+        if constexpr (requires { Property::kNumRefFrames; }) {
+            constexpr std::array<uint32_t, 5> kOfLayers{0, 1, 1, 2, 4};
+            Set(Property::kNumRefFrames, kOfLayers[stream.layers] + stream.keptPictures);
+        }
         if constexpr (requires { Property::kPocType; })
             Set(Property::kPocType, stream.layers % 3 == 0 ? 2 : 0);
         Set(Property::kTemporalLayerCount, stream.layers);
@@ -126,6 +132,21 @@ private:
     VideoEncoder encoder_;
 };
 
+/// How a codec's streams are shown, also without their upper layers.
+struct Player {
+    std::vector<sim::Frame> (*decode)(sim::ByteView stream);
+    std::vector<uint32_t> (*tellLayers)(sim::ByteView stream);  ///< of its pictures
+    sim::ByteList (*dropLayers)(sim::ByteView stream, uint32_t highest);
+};
+template <auto kRead>
+std::vector<uint32_t> TellLayers(sim::ByteView stream) {
+    std::vector<uint32_t> layers;
+    for (const auto& picture : kRead(stream).pictures) layers.push_back(picture.layer);
+    return layers;
+}
+constexpr Player kH264Player{sim::DecodeH264, TellLayers<strict::h264::Read>, strict::h264::DropLayers};
+constexpr Player kHevcPlayer{sim::DecodeHevc, TellLayers<strict::hevc::Read>, strict::hevc::DropLayers};
+
 /// An application whose viewer reports what he has seen, some pictures later.
 class Voyage : encode_test::Dice {
 public:
@@ -136,22 +157,28 @@ public:
           surface_(device.CreateSurface({.width = kWidth, .height = kHeight})),
           delay_(1 + Up(12)),
           alwaysRefersToSeen_(Chance(50)),
+          loss_(Chance(50) ? 0 : Up(20)),
           kept_(keptPictures) {}
     ~Voyage() { device_.DestroySurface(surface_); }
 
-    void Run(uint32_t outages, auto decode) {
+    void Run(uint32_t outages) {
         for (uint32_t i = 0; i < outages; ++i) {
             Send(2 * delay_ + Up(20), true);
             Send(Chance(50) ? 1 + Up(30) : 1 + Up(999), false);
         }
         Send(2 * delay_ + 20, true);
-        if (testing::Test::HasFatalFailure()) return;
-        const std::vector<sim::Frame> shown = decode(stream_);
+    }
+    /// Who leaves out the layers above `highest` has to see all others that are good.
+    void Show(const Player& player, uint32_t highest) const {
+        const std::vector<uint32_t> layers = player.tellLayers(stream_);
+        ASSERT_EQ(layers.size(), arrived_.size());
+        const std::vector<sim::Frame> shown = player.decode(player.dropLayers(stream_, highest));
         auto next = shown.begin();
-        for (const auto& [number, frame] : good_) {
-            next = std::find(next, shown.end(), frame);
+        for (size_t i = 0; i < layers.size(); ++i) {
+            if (layers[i] > highest || !pictures_[arrived_[i].first].isGood) continue;
+            next = std::find(next, shown.end(), arrived_[i].second);
             ASSERT_NE(next, shown.end())
-                << "picture " << number << " of " << pictures_.size() << " isn't shown";
+                << "picture " << arrived_[i].first << " of " << pictures_.size() << " isn't shown";
             ++next;
         }
     }
@@ -162,7 +189,8 @@ private:
     };
 
     void Send(uint32_t pictures, bool arrive) {
-        for (uint32_t i = 0; i < pictures && !testing::Test::HasFatalFailure(); ++i) SendOne(arrive);
+        for (uint32_t i = 0; i < pictures && !testing::Test::HasFatalFailure(); ++i)
+            SendOne(pictures_.empty() || (arrive && !Chance(loss_)));
     }
     void SendOne(bool arrives) {
         const auto number = static_cast<uint32_t>(pictures_.size());
@@ -188,7 +216,7 @@ private:
         pictures_.push_back({arrives, viewerHasAll_});
         if (!arrives) return;
         stream_.insert(stream_.end(), coded->data.begin(), coded->data.end());
-        if (viewerHasAll_) good_.emplace_back(number, frame);
+        arrived_.emplace_back(number, frame);
     }
     /// The latest kept picture of which the application knows that the viewer has it.
     std::optional<uint32_t> LatestSeen() const {
@@ -214,19 +242,20 @@ private:
     const sim::SurfaceHandle surface_;
     const uint32_t delay_;                       ///< of reports, in pictures
     const bool alwaysRefersToSeen_;              ///< or only once something was lost
+    const uint32_t loss_;                        ///< percent of the pictures, besides outages
     std::vector<std::optional<uint32_t>> kept_;  ///< the picture under each number
     std::vector<Picture> pictures_;
     std::optional<uint32_t> heard_;  ///< the latest picture of which the viewer has reported
     uint32_t lastCure_ = 0;
     bool viewerHasAll_ = true;  ///< that the next picture needs
     sim::ByteList stream_;
-    std::vector<std::pair<uint32_t, sim::Frame>> good_;
+    std::vector<std::pair<uint32_t, sim::Frame>> arrived_;
 };
 
 /// However many pictures are lost, players are right again from the first one that refers to what they have,
-/// and show each from there on.
+/// and show each from there on. So it is for those who leave out layers.
 template <class T>
-void Survive(const sim::Chip& chip, std::vector<sim::Frame> (*decode)(sim::ByteView stream)) {
+void Survive(const sim::Chip& chip, const Player& player) {
     constexpr uint32_t kOutages = 2, kLayers = 4;
     const auto [first, end] = encode_test::RandomSeeds(kLayers);
     sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});
@@ -235,7 +264,12 @@ void Survive(const sim::Chip& chip, std::vector<sim::Frame> (*decode)(sim::ByteV
         SCOPED_TRACE(seed);
         const Stream stream{.layers = 1 + seed % kLayers, .keptPictures = 2 + seed / kLayers % 3};
         T encoder(dx9, stream);
-        Voyage(dx9, encoder, stream.keptPictures, seed).Run(kOutages, decode);
+        Voyage voyage(dx9, encoder, stream.keptPictures, seed);
+        voyage.Run(kOutages);
+        for (uint32_t highest = 0; highest < stream.layers && !testing::Test::HasFailure(); ++highest) {
+            SCOPED_TRACE(testing::Message() << highest + 1 << " of " << stream.layers << " layers");
+            voyage.Show(player, highest);
+        }
     }
 }
 
@@ -244,12 +278,10 @@ using H264 = NewerEncoder<H264Property, Interface::H264>;
 using Hevc = NewerEncoder<Hevc102Property, Interface::Hevc>;
 using DecodeEngineHevc = NewerEncoder<Hevc106Property, Interface::DecodeEngineHevc>;
 
-TEST(Outages, OfH264End) { Survive<H264>(sim::kChip146, sim::DecodeH264); }
-TEST(Outages, OfHevcEnd) { Survive<Hevc>(sim::kChip146, sim::DecodeHevc); }
-TEST(Outages, OfTheDecodeEnginesOwnInterfaceEnd) {
-    Survive<DecodeEngineHevc>(sim::kChip141, sim::DecodeHevc);
-}
-TEST(Outages, OfTheFirstEncoderEnd) { Survive<FirstEncoder>(sim::kChip130, sim::DecodeH264); }
+TEST(Outages, OfH264End) { Survive<H264>(sim::kChip146, kH264Player); }
+TEST(Outages, OfHevcEnd) { Survive<Hevc>(sim::kChip146, kHevcPlayer); }
+TEST(Outages, OfTheDecodeEnginesOwnInterfaceEnd) { Survive<DecodeEngineHevc>(sim::kChip141, kHevcPlayer); }
+TEST(Outages, OfTheFirstEncoderEnd) { Survive<FirstEncoder>(sim::kChip130, kH264Player); }
 
 /// Pictures of upper layers leave their marks to the next one of the lowest layer.
 template <class T>

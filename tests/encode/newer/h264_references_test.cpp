@@ -27,22 +27,26 @@ public:
         const auto found = takesLatest ? Latest(slice) : std::ranges::find_if(kept_, isWanted);
         return found == kept_.end() ? std::nullopt : std::optional(found->picture);
     }
-    /// False when the picture needs room that there isn't.
+    /// False when the picture needs room that there isn't, or a long-term index that the stream doesn't
+    /// allow.
     bool Take(uint32_t picture, const H264SliceRecord& slice) {
         if (slice.isIdr) kept_.clear();
+        if (slice.isIdr) nextNumber_ = 0;
+        // What got lost takes a place, too.
+        for (; nextNumber_ < slice.frameNumber; ++nextNumber_) Keep({picture, nextNumber_, {}});
         if (!slice.isReference) return true;
-        if (!slice.isIdr && slice.longTermIndex) {
-            std::erase_if(kept_, [&](const Kept& kept) {
-                if (kept.longTerm) return kept.longTerm == slice.longTermIndex;
-                return slice.forgotten && AgeOf(kept, slice) == *slice.forgotten + 1;
-            });
-        } else if (kept_.size() == frames_) {
-            const auto oldest = std::ranges::max_element(
-                kept_, {}, [&](const Kept& kept) { return kept.longTerm ? 0 : AgeOf(kept, slice); });
-            kept_.erase(oldest);
+        ++nextNumber_;
+        if (slice.isIdr || !slice.longTermIndex) {
+            longTermLimit_ = slice.isIdr ? 1 : longTermLimit_;
+            return Keep({picture, slice.frameNumber, slice.longTermIndex});
         }
+        longTermLimit_ = slice.longTermLimit;
+        std::erase_if(kept_, [&](const Kept& kept) {
+            if (kept.longTerm) return kept.longTerm == slice.longTermIndex;
+            return slice.forgotten && AgeOf(kept, slice) == *slice.forgotten + 1;
+        });
         kept_.push_back({picture, slice.frameNumber, slice.longTermIndex});
-        return kept_.size() <= frames_;
+        return kept_.size() <= frames_ && *slice.longTermIndex < longTermLimit_;
     }
 
 private:
@@ -51,6 +55,16 @@ private:
         std::optional<uint32_t> longTerm;
     };
 
+    /// In place of the oldest one, if it needs that.
+    bool Keep(const Kept& picture) {
+        if (kept_.size() == frames_) {
+            const auto oldest = std::ranges::find_if(kept_, [](const Kept& kept) { return !kept.longTerm; });
+            if (oldest == kept_.end()) return false;
+            kept_.erase(oldest);
+        }
+        kept_.push_back(picture);
+        return true;
+    }
     /// Slices have only the lowest bits of their numbers.
     uint32_t AgeOf(const Kept& kept, const H264SliceRecord& slice) const {
         return (slice.frameNumber - kept.number) % numbers_;
@@ -66,6 +80,7 @@ private:
 
     const size_t frames_;
     const uint32_t numbers_;
+    uint32_t nextNumber_ = 0, longTermLimit_ = 0;
     std::vector<Kept> kept_;
 };
 
@@ -102,6 +117,25 @@ TEST(H264References, AreWhatDecodersKeep) {
             }
             ASSERT_TRUE(decoder.Take(picture, next->slice)) << picture << " of session " << seed;
             places[next->place] = picture;
+        }
+    }
+}
+
+/// Strict ones give up where a long-term picture is one too many, since they never got its forerunner.
+TEST(H264References, HaveRoomInDecodersThatLostSome) {
+    constexpr std::array<uint32_t, 5> kOfLayers{0, 1, 1, 2, 4};
+    for (const uint32_t layers : {1u, 2u, 3u, 4u}) {
+        SCOPED_TRACE(layers);
+        const H264ReferenceSettings settings{
+            .referenceFrames = kOfLayers[layers] + 2, .temporalLayers = layers, .longTermCount = 2};
+        H264Frames frames(settings, layers);
+        Decoder decoder(settings);
+        for (uint32_t picture = 0; picture < 60; ++picture) {
+            const auto next =
+                frames.Next({.activeLayers = layers, .marksLongTerm = picture % 16 == 0, .longTermIndex = 1});
+            ASSERT_TRUE(next);
+            const bool isLost = next->longTermIndex == 1 && picture < 16;
+            EXPECT_TRUE(isLost || decoder.Take(picture, next->slice)) << picture;
         }
     }
 }

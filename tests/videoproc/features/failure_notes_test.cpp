@@ -36,7 +36,8 @@ struct NotedBed : FeatureBed {
     std::set<uint32_t> files;
 };
 
-/// The log leads to the feature that had no memory, not only to whoever asked it for a picture.
+/// The log leads to the feature that had no memory, not only to whoever asked it for a picture. Whatever it
+/// lacks, it says so.
 TEST(FeatureFailures, AreNotedWhereTheyHappen) {
     struct Case {
         const char* file;
@@ -61,15 +62,23 @@ TEST(FeatureFailures, AreNotedWhereTheyHappen) {
              return MotionEstimator(bed.device, MotionEstimator::kWithModel, 5).PushFrame(picture);
          }},
     };
-    for (const auto& [file, work] : kCases)
-        for (const bool fails : {false, true}) {
-            SCOPED_TRACE(file);
-            NotedBed bed;
-            const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
-            if (fails) bed.bed.faults.FailAllocation(1);
-            EXPECT_EQ(work(bed, *target, *picture) != Status::Ok, fails);
-            EXPECT_EQ(bed.HasNoted(file), fails);
+    for (const auto& [file, work] : kCases) {
+        NotedBed bed;
+        const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
+        EXPECT_EQ(work(bed, *target, *picture), Status::Ok);
+        bool fails = true;
+        for (int nth = 1; fails; ++nth) {
+            SCOPED_TRACE(testing::Message() << file << ", memory " << nth);
+            bed.files.clear();
+            bed.bed.faults.FailAllocation(nth);
+            const Status status = work(bed, *target, *picture);
+            // Unless that is still to come, the feature has asked for all that it needs.
+            for (int left = 0; left < nth; ++left) fails = fails && !bed.bed.faults.TakeAllocationFailure();
+            EXPECT_EQ(status != Status::Ok, fails);
+            EXPECT_TRUE(bed.HasNoted(file) || nth != 1);
+            EXPECT_EQ(bed.files.empty(), !fails);
         }
+    }
 }
 
 /// The newest GPUs have no program for that.

@@ -140,8 +140,9 @@ public:
         return Status::OutOfMemory;
     }
 
-    /// Forgets all tasks. A busy engine is waited for, but no longer than that for one of them.
-    void Reset(platform::ms longestWait = platform::ms{1000}) {
+    /// Forgets all tasks. A busy engine is waited for, but no longer than that for one of them. False: in
+    /// vain.
+    bool Reset(platform::ms longestWait = platform::ms{1000}) {
         for (std::unique_ptr<Task>& task : pending_) pool_.Recycle(std::move(task));
         pending_.clear();
         bool waits = true;
@@ -150,6 +151,7 @@ public:
         }
         for (std::unique_ptr<Task>& task : inFlight_) pool_.Recycle(std::move(task));
         inFlight_.clear();
+        return waits;
     }
 
     /// Visits all tasks, the oldest first.

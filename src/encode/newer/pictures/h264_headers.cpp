@@ -82,10 +82,8 @@ void WriteMarking(HeaderBits& out, const H264SliceRecord& slice) {
         out.Unsigned(*slice.forgotten);
     }
     if (slice.longTermIndex) {
-        if (slice.longTermLimit != 0) {
-            out.Unsigned(kSetLimit);
-            out.Unsigned(slice.longTermLimit);
-        }
+        out.Unsigned(kSetLimit);
+        out.Unsigned(slice.longTermLimit);
         out.Unsigned(kKeepAs);
         out.Unsigned(*slice.longTermIndex);
     }
@@ -110,7 +108,7 @@ NalUnit WriteH264SequenceSet(const H264SetRecord& sets) {
     out.Unsigned(sets.orderType);
     if (sets.orderType == 0) out.Unsigned(sets.log2OrderRangeMinus4);
     out.Unsigned(sets.referenceFrames);
-    out.Flag(sets.temporalLayers > 1);  // numbers of left out layers are missing
+    out.Flag(sets.mayLackFrames);
     out.Unsigned(sets.width / 16 - 1);
     out.Unsigned(sets.height / 16 - 1);
     out.Flag(sets.framesOnly);

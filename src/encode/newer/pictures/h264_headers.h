@@ -16,7 +16,7 @@ struct H264SetRecord {
     uint32_t log2OrderRangeMinus4 = 0;
     uint32_t frameNumberBits = 4;
     uint32_t referenceFrames = 1;
-    uint32_t temporalLayers = 1;
+    bool mayLackFrames = false;              ///< which were left out, or got lost on the way
     uint32_t width = 0, height = 0;          ///< whole macroblocks
     uint32_t cropRight = 0, cropBottom = 0;  ///< in units of two samples
     bool framesOnly = true;
@@ -41,7 +41,7 @@ struct H264SliceRecord {
     uint32_t shortTermReference = 0;
     /// A frame that decoders forget: how many numbers back minus 1.
     std::optional<uint32_t> forgotten{};
-    /// The picture's own long-term index, and the limit that it sets; 0: none.
+    /// The picture's own long-term index, and the limit of all.
     std::optional<uint32_t> longTermIndex{};
     uint32_t longTermLimit = 0;
     uint32_t arithmeticTable = 0;

@@ -200,22 +200,17 @@ void H264Frames::Mark(H264Picture& picture) {
 
     H264SliceRecord& slice = picture.slice;
     slice.longTermIndex = index;
-    // Decoders make no room by themselves for a long-term picture without a forerunner. Nobody refers to the
-    // short-term ones any more.
-    const bool isNew = longTermFilled_ < settings_.longTermCount;
-    const bool hasUpperLayers = layers_ > 2 && slice.frameNumber >= PlacesFor(settings_) - 1;
-    ForgetShortTerm(slice, isNew && (hasUpperLayers || DecodersAreFull()));
-    if (!isNew) return;
-    slice.longTermLimit = index + 1;
-    ++longTermFilled_;
+    // Each time: decoders may have lost the picture that said so.
+    slice.longTermLimit = settings_.longTermCount;
+    ForgetShortTerm(slice);
+    if (longTermFilled_ < settings_.longTermCount) ++longTermFilled_;
 }
 
-void H264Frames::ForgetShortTerm(H264SliceRecord& slice, bool needsRoom) {
+void H264Frames::ForgetShortTerm(H264SliceRecord& slice) {
     if (shortTermCount_ == 0) return;
     // One that stayed until its number came again would be taken for the latest.
     constexpr uint32_t kMostAge = 100;
     const bool isOld = slice.frameNumber - shortTerm_[0] >= kMostAge;
-    if (!isOld && !needsRoom) return;
     --shortTermCount_;
     const uint32_t number = shortTerm_[isOld ? 0 : shortTermCount_];
     if (isOld) std::shift_left(shortTerm_.begin(), shortTerm_.begin() + shortTermCount_ + 1, 1);

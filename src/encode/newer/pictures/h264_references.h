@@ -100,8 +100,9 @@ private:
     void FindReference(H264Picture& picture);
     void Mark(H264Picture& picture);
     bool DecodersAreFull() const { return shortTermCount_ + longTermFilled_ >= settings_.referenceFrames; }
-    /// Tells decoders to make room, or that a picture has become too old.
-    void ForgetShortTerm(H264SliceRecord& slice, bool needsRoom);
+    /// Tells decoders to make room for a long-term picture, which they don't by themselves. They may have
+    /// lost the one that it takes the place of. Nobody refers to the short-term ones any more.
+    void ForgetShortTerm(H264SliceRecord& slice);
     void Advance(const H264Picture& picture);
 
     H264ReferenceSettings settings_;

@@ -63,6 +63,7 @@ void CadenceDetector::Detect(const FieldWindow& window) {
                             ? *known == window.At(1)
                             : !newest_ || newest_->surface == KnownField(*window.At(1)).surface;
     const std::array size{present->width, present->height};
+    // Fields of two sizes can't be compared, so the film's place in the cycle is lost with the first one.
     if (!goesOn || window.isFirst || size_ != size) Restart();
     newest_ = KnownField(*window.At(2));
     size_ = size;

@@ -1,0 +1,217 @@
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdint>
+#include <cstdlib>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "mmd/extension_records.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/stream_composer.h"
+
+// Films that reach over the edges of their windows show there what they show of themselves within.
+
+namespace mmd::sliding_films_test {
+namespace {
+
+constexpr int kRoom = 48;  ///< around a film that is seen as a whole
+
+struct Look {
+    const char* name;
+    uint32_t film, window;
+    std::array<int, 2> size, shown;  ///< of the film
+    std::optional<std::array<uint32_t, 2>> spaces{};
+};
+
+constexpr Look kLooks[] = {
+    {"enlarged", sim::kNv12, sim::kXrgb8888, {96, 64}, {144, 96}},
+    {"much enlarged", sim::kNv12, sim::kXrgb8888, {64, 48}, {150, 110}},
+    {"smaller", sim::kNv12, sim::kXrgb8888, {192, 144}, {136, 100}},
+    {"much smaller", sim::kNv12, sim::kXrgb8888, {480, 360}, {120, 90}},
+    {"in its own size", sim::kNv12, sim::kXrgb8888, {144, 96}, {144, 96}},
+    {"enlarged on NV12", sim::kNv12, sim::kNv12, {96, 64}, {144, 96}},
+    {"packed, enlarged", sim::kYuy2, sim::kXrgb8888, {96, 64}, {144, 96}},
+};
+constexpr std::array<uint32_t, 2> kBright{13, 12}, kBrightToPlain{13, 0};
+constexpr Look kBrightLooks[] = {
+    {"HDR, enlarged", sim::kP010, sim::kRgb2101010, {96, 64}, {144, 96}, kBright},
+    {"HDR, smaller", sim::kP010, sim::kRgb2101010, {192, 144}, {136, 100}, kBright},
+    {"HDR on a plain display, enlarged", sim::kP010, sim::kArgb8888, {96, 64}, {144, 96}, kBrightToPlain},
+};
+
+bool HasPlanes(uint32_t format) { return format == sim::kNv12 || format == sim::kP010; }
+
+/// Waves of light and colour that all sizes can hold, and an edge.
+template <typename Device>
+sim::SurfaceHandle Paint(Device& device, const Look& look) {
+    const auto [width, height] = look.size;
+    const sim::SurfaceHandle picture =
+        device.CreateSurface({.width = uint32_t(width), .height = uint32_t(height), .format = look.film});
+    const auto view = device.View(picture);
+    const float wave = 45.0f / float(look.shown[0]);  // a pixel of the film in one of the window
+    const auto at = [&](float x, float y, float phase) {
+        const float across = x * float(look.shown[0]) / float(width),
+                    down = y * float(look.shown[1]) / float(height);
+        return 120 + 40 * std::sin(0.9f * across + phase) + 30 * std::cos(0.7f * down + 2 * phase) +
+               (across + down > 2 / wave ? 20 : -20);
+    };
+    const size_t bytes = look.film == sim::kP010 ? 2 : 1;
+    for (int y = 0; y < height; ++y) {
+        const auto row = view.Row(0, uint32_t(y));
+        for (int x = 0; x < width; ++x) {
+            const auto luma = std::byte(int(at(float(x), float(y), 0)));
+            if (look.film == sim::kYuy2) {
+                row[2 * size_t(x)] = luma;
+                row[2 * size_t(x) + 1] =
+                    std::byte(int(at(float(x & ~1), float(y), x % 2 ? 2.f : 1.f) / 2 + 64));
+            } else {
+                row[bytes * size_t(x) + bytes - 1] = luma;
+            }
+        }
+        if (!HasPlanes(look.film) || y % 2 != 0) continue;
+        const auto chroma = view.Row(1, uint32_t(y) / 2);
+        for (int x = 0; x < width; ++x)
+            chroma[bytes * size_t(x) + bytes - 1] =
+                std::byte(int(at(float(x & ~1), float(y), x % 2 ? 2.f : 1.f) / 2 + 64));
+    }
+    return picture;
+}
+
+class Player9 {
+public:
+    explicit Player9(const sim::Chip& chip) : bed_({.chip = chip}) {}
+
+    auto Show(const Look& look, sim::SurfaceHandle picture, const sim::SurfaceDescription& size,
+              const HostRect& place) {
+        const sim::SurfaceHandle window = device_.CreateSurface(size);
+        HostExtensionRequest request{
+            .guid = &processor::kProgressive,
+            .video = {.width = uint32_t(look.size[0]), .height = uint32_t(look.size[1]), .format = look.film},
+            .targetFormat = look.window};
+        EXPECT_EQ(device_.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
+        HostExtensionTarget target{request.extension, window.resource, window.subresource};
+        device_.Call<DeviceEntry::ExtensionSetRenderTarget>(target);
+        const HostVideoSample sample{
+            .endTime = 400,
+            .format = static_cast<uint32_t>(HostSampleFormat::Progressive) | 2 << 12 | 1 << 15,
+            .resource = picture.resource,
+            .source = {0, 0, look.size[0], look.size[1]},
+            .destination = place};
+        HostExtensionBlit blit{.extension = request.extension,
+                               .target = {0, 0, int32_t(size.width), int32_t(size.height)},
+                               .background = {0x8000, 0x8000, 0x1000, 0xFFFF},
+                               .samples = &sample,
+                               .sampleCount = 1};
+        EXPECT_EQ(device_.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
+        device_.Call<DeviceEntry::DestroyExtensionDevice>(request.extension);
+        return window;
+    }
+    sim::Dx9Device& Device() { return device_; }
+
+private:
+    sim::Testbed bed_;
+    sim::Dx9Device& device_ = bed_.OpenDx9();
+};
+
+class Player11 {
+public:
+    explicit Player11(const sim::Chip& chip) : bed_({.chip = chip}) {}
+
+    auto Show(const Look& look, sim::SurfaceHandle picture, const sim::SurfaceDescription& size,
+              const HostRect& place) {
+        using Table = DxxFunctionTable;
+        constexpr uint32_t kRgb = 0, kBt709 = 8;
+        const HostRect source{0, 0, look.size[0], look.size[1]};
+        composer_.Set(&Table::SetOutputColorSpace, look.spaces              ? (*look.spaces)[1]
+                                                   : HasPlanes(look.window) ? kBt709
+                                                                            : kRgb);
+        composer_.Set(&Table::SetColorSpace, 0u, look.spaces ? (*look.spaces)[0] : kBt709);
+        composer_.Set(&Table::SetSourceRect, 0u, 1, &source);
+        composer_.Set(&Table::SetDestinationRect, 0u, 1, &place);
+        const sim::SurfaceHandle window = device_.CreateSurface(size);
+        const std::vector pictures{composer_.Input(picture)};
+        EXPECT_EQ(composer_.Blit(composer_.Output(window), pictures), 0u);
+        return window;
+    }
+    sim::Dx11Device& Device() { return device_; }
+
+private:
+    sim::Testbed bed_;
+    sim::Dx11Device& device_ = bed_.OpenDx11();
+    sim::StreamComposer composer_{device_, {.inputWidth = 1920, .inputHeight = 1080}};
+};
+
+/// The parts of a pixel, from 0 to 255, or the luma of planes.
+std::array<float, 3> At(std::span<const std::byte> row, uint32_t format, int x) {
+    if (format == sim::kNv12) return {float(row[size_t(x)])};
+    uint32_t word = 0;
+    std::memcpy(&word, &row[4 * size_t(x)], sizeof(word));
+    const bool isDeep = format == sim::kRgb2101010;
+    std::array<float, 3> parts{};
+    for (size_t i = 0; i < 3; ++i)
+        parts[i] = isDeep ? float(word >> 10 * i & 1023) / 1023 * 255 : float(word >> 8 * i & 255);
+    return parts;
+}
+
+/// The greatest difference from the film as a whole.
+template <typename Player>
+float Slide(Player& player, const Look& look, sim::SurfaceHandle picture, sim::SurfaceHandle whole, int left,
+            int top) {
+    constexpr uint32_t kWidth = 128, kHeight = 80;
+    const auto [width, height] = look.shown;
+    const sim::SurfaceHandle window =
+        player.Show(look, picture, {.width = kWidth, .height = kHeight, .format = look.window},
+                    {left, top, left + width, top + height});
+    const auto seen = player.Device().View(window), wanted = player.Device().View(whole);
+    float furthest = 0;
+    for (int y = std::max(top, 0); y < std::min(top + height, int(kHeight)); ++y)
+        for (int x = std::max(left, 0); x < std::min(left + width, int(kWidth)); ++x) {
+            const auto is = At(seen.Row(0, uint32_t(y)), look.window, x),
+                       was = At(wanted.Row(0, uint32_t(y - top + kRoom)), look.window, x - left + kRoom);
+            for (size_t i = 0; i < is.size(); ++i) furthest = std::max(furthest, std::fabs(is[i] - was[i]));
+        }
+    player.Device().DestroySurface(window);
+    return furthest;
+}
+
+template <typename Player>
+void SlideAll(const sim::Chip& chip, std::span<const Look> looks, int places) {
+    Player player(chip);
+    for (const Look& look : looks) {
+        const sim::SurfaceHandle picture = Paint(player.Device(), look);
+        const auto [width, height] = look.shown;
+        const sim::SurfaceHandle whole = player.Show(look, picture,
+                                                     {.width = uint32_t(width + 2 * kRoom),
+                                                      .height = uint32_t(height + 2 * kRoom),
+                                                      .format = look.window},
+                                                     {kRoom, kRoom, kRoom + width, kRoom + height});
+        const int step = look.window == sim::kNv12 ? 2 : 1;  // whose pixels share their colours
+        for (int i = 0; i < places; ++i) {
+            constexpr float kMost = 3;
+            const int way = step * (1 + i);
+            const std::pair<int, int> corners[] = {{-way, -2 * step}, {128 - width + way, 80 - height + way}};
+            for (const auto& [left, top] : corners)
+                EXPECT_LE(Slide(player, look, picture, whole, left, top), kMost)
+                    << look.name << " at " << left << ',' << top;
+        }
+    }
+}
+
+/// `MMD_SLIDING_FILMS` tells how many pixels.
+TEST(SlidingFilms, LookTheSameAtTheEdgesOfTheirWindows) {
+    const char* const wanted = std::getenv("MMD_SLIDING_FILMS");
+    const int places = wanted ? std::atoi(wanted) : 2;
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+        SCOPED_TRACE("GPU " + std::to_string(chip.family));
+        SlideAll<Player9>(chip, kLooks, places);
+        SlideAll<Player11>(chip, kLooks, places);
+        SlideAll<Player11>(chip, kBrightLooks, places);
+    }
+}
+
+}  // namespace
+}  // namespace mmd::sliding_films_test
