@@ -160,6 +160,8 @@ bool LayerOrder::Take(PictureRequest request, const Snapshot& before) {
     // The pattern says which pictures are needed.
     const PictureType type = chosen == PictureType::Disposable && isReference ? PictureType::P : chosen;
     if (!SetLongTermRequest(request, chosen)) return false;
+    // With three layers or more others are references, too. They need a place beside those that are kept.
+    if (layer == 0 && !request.longTermIndex && config_.layers > 2 && FreeReferenceCount() == 0) return false;
     if (state_.recounts && !LookAhead(given, before)) return false;
 
     PictureRecord record{.request = request, .type = type};
@@ -293,6 +295,7 @@ bool LayerOrder::LookAhead(const PictureRequest& first, const Snapshot& before) 
         while (!counter.IsFull(layer)) {
             if (!ahead.AddPicture(request)) return false;
             request = {};
+            if (session_.longTermCount != 0 && ahead.state_.position == 0) request.longTermIndex = 0;
         }
         state_.remaining[layer] = counter.counts[layer];
         ExtendCounts(state_.remaining[layer], counter.PlayedOf(layer), config_.countingPeriods[layer]);

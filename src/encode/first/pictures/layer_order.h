@@ -34,7 +34,9 @@ public:
     /// The only places where the number of layers may change.
     bool IsBetweenUnits() const { return state_.unitPosition == 0; }
     /// How many layers the references are enough for.
-    uint32_t GetMostLayers() const { return FreeReferenceCount() != 0 ? kMostLayers : 2; }
+    uint32_t GetMostLayers() const {
+        return session_.longTermCount != 0 || FreeReferenceCount() != 0 ? kMostLayers : 2;
+    }
 
 private:
     struct State {

@@ -169,7 +169,7 @@ bool LimitsFinder::FindLayers() {
         if (WantsB()) return false;
         uint32_t most = limits.references.most + 1;
         if (const uint32_t count = query_.longTermCount.value_or(0); count != 0) {
-            most = limits.references.most <= count + 1 ? 2 : 4;
+            most = limits.references.most == count ? 2 : 4;
         }
         limits.layers.most = std::min(caps_.highestLayer + 1, most);
     }
