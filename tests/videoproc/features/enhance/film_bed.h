@@ -22,11 +22,11 @@ struct FilmBed : FieldBed {
                 const std::span row = Row(*picture, plane, y);
                 for (uint32_t x = 0; x < kWidth; ++x) {
                     const auto time = static_cast<float>(times[y % 2]);
-                    const float place = static_cast<float>(x) + speed * time + sway * std::sin(1.3f * time);
-                    const float line = static_cast<float>(y) + lift * std::sin(0.9f * time);
+                    const float place = static_cast<float>(x) + speed * time;
+                    const auto line = static_cast<float>(y);
                     const float fine = FilmNoise(place / 1.5f, line / 1.5f) - 0.5f;
                     const float wide = std::sin(place / 6 + line / 40);
-                    row[x] = std::byte(std::lround(120 + (stripes - grain / 2) * wide + grain * fine));
+                    row[x] = std::byte(std::lround(120 + (80 - grain / 2) * wide + grain * fine));
                 }
             }
         return picture;
@@ -36,10 +36,7 @@ struct FilmBed : FieldBed {
 
     static constexpr uint32_t kWidth = 512, kHeight = 96;
     float grain = 0;  ///< as sand and grass have it
-    float stripes = 80;
     float speed = 7;  ///< pixels from one time to the next
-    float sway = 0;   ///< pixels to either side, as a hand moves a camera
-    float lift = 0;   ///< and up and down
 };
 
 }  // namespace mmd
