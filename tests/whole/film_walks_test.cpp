@@ -341,7 +341,7 @@ void Walk(const sim::Chip& chip, const Film& film, Settings settings, uint32_t s
     const auto look = [&](const char* how) {
         constexpr std::array kLate{0.0, -0.04, 0.4};  // parts of a frame
         const Picture shown = player.Show(frame, kLate[static_cast<size_t>(pick(3))]);
-        EXPECT_LT(Difference(shown, wanted[static_cast<size_t>(frame)]), 0.01)
+        EXPECT_LT(Difference(shown, wanted[static_cast<size_t>(frame)]), 0.02)
             << how << " to frame " << frame;
     };
     for (int round = 0; round < kRounds; ++round) {

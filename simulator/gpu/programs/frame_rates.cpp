@@ -7,7 +7,6 @@
 #include <string_view>
 #include <vector>
 
-#include "simulator/gpu/programs/finer_motions.h"
 #include "simulator/gpu/programs/histograms.h"
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/programs/vectors.h"
@@ -205,7 +204,7 @@ void BlendPictures(const Dispatch& dispatch) {
             for (int32_t x = 0; x < int32_t(plane.out.Width()); ++x) plane.out[y][x] = plane.Mixed(x, y);
 }
 
-/// Follows the motion to both pictures.
+/// Follows the motion to both pictures, by whole pixels.
 class Interpolator {
 public:
     explicit Interpolator(const Arguments& a)
@@ -225,363 +224,100 @@ public:
         chroma_.out = chroma;
     }
 
-    void Run(int32_t left, int32_t top, int32_t right, int32_t bottom) {
+    void Run(int32_t left, int32_t top, int32_t right, int32_t bottom) const {
         if (right <= left || bottom <= top) return;
-        const int32_t columns = (right - left + kSide - 1) / kSide, rows = (bottom - top + kSide - 1) / kSide;
-        std::vector<Found> found(size_t(columns) * size_t(rows));
-        const auto forBlocks = [&](int32_t step, const auto& run) {
-            ForEachBand(uint32_t(rows) * 4, uint32_t(right - left) * 64, [&](uint32_t begin, uint32_t end) {
-                for (int32_t row = int32_t(begin + 3) / 4; row < int32_t(end + 3) / 4 && row < rows; ++row)
-                    for (int32_t column = 0; column < columns && row % step == 0; ++column) {
-                        const int32_t x = left + column * kSide, y = top + row * kSide;
-                        run(Area{x, y, std::min(x + kSide, right), std::min(y + kSide, bottom)},
-                            found[size_t(row) * size_t(columns) + size_t(column)]);
-                    }
-            });
-        };
-        const auto write = [&](const Area& area, const Found& block) { WriteBlock(area, block); };
-        if (!isHopeless_) {
-            forBlocks(1, [&](const Area& area, Found& block) { block = Find(area); });
-            for (const Found& block : found) motions_.Add(block.motion, block.slopes);
-            motions_.Learn();
-        }
-        constexpr int32_t kSome = 6;
-        forBlocks(kSome, write);
-        weights_ = WeightsFor(FindKept({left, top, right, bottom}, kSome * kSide));
-        forBlocks(1, write);
+        const auto rows = uint32_t(bottom - top + kSide - 1) / kSide;
+        ForEachBand(rows, uint32_t(right - left) * 64, [&](uint32_t begin, uint32_t end) {
+            for (int32_t y = top + int32_t(begin) * kSide; y < std::min(top + int32_t(end) * kSide, bottom);
+                 y += kSide)
+                for (int32_t x = left; x < right; x += kSide)
+                    WriteBlock({x, y, std::min(x + kSide, right), std::min(y + kSide, bottom)});
+        });
     }
 
 private:
     static constexpr int32_t kSide = 4;  ///< of a block
     static constexpr int32_t kAround = 2, kWindow = kSide + 2 * kAround;
-    static constexpr uint32_t kPixels = kWindow * kWindow;
 
+    /// From a pixel to where it was and will be.
     struct Move {
-        Vector older, newer;  ///< from a pixel to where it was and will be, in 1/128 pixel
+        Vector older, newer;
     };
-
-    /// Leads from the older picture to the newer one.
+    /// `motion` leads from the older picture to the newer one.
     Move MoveOf(const Vector& motion) const {
-        const auto part = [](int16_t whole, float share) {
-            return int16_t(std::lround(float(whole) * share));
-        };
-        return {{part(motion.x, -share_), part(motion.y, -share_)},
-                {part(motion.x, 1 - share_), part(motion.y, 1 - share_)}};
+        const auto older = [&](int16_t part) { return int16_t(std::lround(-share_ * float(part) / kUnit)); };
+        const auto whole = [](int16_t part) { return int16_t(std::lround(float(part) / kUnit)); };
+        const Vector from{older(motion.x), older(motion.y)};
+        return {from, {int16_t(from.x + whole(motion.x)), int16_t(from.y + whole(motion.y))}};
     }
 
     struct Area {
         int32_t left, top, right, bottom;
     };
 
-    /// A move along one axis, to half a pixel, and the pixels of a window that both pictures show.
-    struct Shift {
-        int32_t older, newer, half;
-        int32_t begin, end;
-    };
-    static Shift ShiftOf(int32_t place, int32_t toOlder, int32_t toNewer, uint32_t size) {
-        const int32_t older = (toOlder + kUnit / 2) >> 7;
-        const int32_t halves = 2 * older + ((toNewer - toOlder + kUnit / 4) >> 6);
-        const int32_t newer = halves >> 1, half = halves & 1;
-        return {older, newer, half, std::max(place - kAround, -std::min(older, newer)),
-                std::min(place - kAround + kWindow, int32_t(size) - std::max(older, newer + half))};
-    }
-
     /// How different the two pictures are where a block and its surroundings were and will be.
-    uint32_t Judge(int32_t x, int32_t y, const Move& move, uint32_t limit) const {
-        constexpr uint32_t kUnknown = 4;  // for each pixel of what leaves the picture, or enters it
-        const auto& [older, newer, out, share] = luma_;
-        const Shift across = ShiftOf(x, move.older.x, move.newer.x, std::min(older.Width(), newer.Width())),
-                    down = ShiftOf(y, move.older.y, move.newer.y, std::min(older.Height(), newer.Height()));
-        const int32_t width = across.end - across.begin, height = down.end - down.begin;
-        if (width <= 0 || height <= 0) return kUnknown * kPixels;
-        uint32_t sum = 0;
-        for (int32_t v = down.begin; v < down.end && sum < limit; ++v) {
-            const uint8_t* const a = older[v + down.older] + across.begin + across.older;
-            const uint8_t* const b = newer[v + down.newer] + across.begin + across.newer;
-            const uint8_t* const below = newer[v + down.newer + down.half] + across.begin + across.newer;
-            for (int32_t u = 0, right = across.half; u < width; ++u, ++right)
-                sum += uint32_t(std::abs(a[u] - (b[u] + b[right] + below[u] + below[right] + 2) / 4));
-        }
-        return sum * kPixels / uint32_t(width * height);
+    uint32_t Judge(const Area& block, const Move& move, uint32_t limit) const {
+        return DifferenceOf(
+            luma_.older, luma_.newer, block.left - kAround + move.older.x, block.top - kAround + move.older.y,
+            kWindow, {int16_t(move.newer.x - move.older.x), int16_t(move.newer.y - move.older.y)}, limit);
     }
 
-    bool SeemsStill(int32_t x, int32_t y) const {
+    bool SeemsStill(const Area& block) const {
         const auto scale = int32_t(luma_.newer.Width() / std::max(still_.Width(), 1u));
-        return usesStill_ && scale > 0 && still_.At(x / scale, y / scale) != 0;
+        return usesStill_ && scale > 0 && still_.At(block.left / scale, block.top / scale) != 0;
     }
 
-    /// Ways that a block may have gone. The first one is the best.
-    struct Ways {
-        std::array<Vector, 19> motions{};
-        size_t count = 1;
-        uint32_t least = 0;  ///< difference
-    };
-    Ways FindWays(int32_t left, int32_t top) const {
-        constexpr uint32_t kNothing = 16;
-        // Standing still has to fit best like any other way: slow and smooth things look much like it.
-        Ways ways;
-        ways.least = Judge(left, top, {}, UINT32_MAX);
-        if (ways.least <= kNothing && SeemsStill(left, top)) return ways;
-        // Whatever the caller says of the blocks, they are those of the field.
-        const auto place = [](float part, int32_t size) {
-            return int32_t(std::fmin(std::fmax(part * float(size), 0), float(size)));
-        };
-        const int32_t column = place(float(left) / float(luma_.newer.Width()) * blocks_[0], forward_.Width());
-        const int32_t row = place(float(top) / float(luma_.newer.Height()) * blocks_[1], forward_.Height());
-        auto& [motions, count, least] = ways;
-        for (int32_t v = -1; v <= 1; ++v)
-            for (int32_t u = -1; u <= 1; ++u)
-                for (const bool isForward : {true, false}) {
-                    const Vector vector = (isForward ? forward_ : backward_)(column + u, row + v);
-                    const Vector motion = isForward ? vector * -1 : vector;
-                    const auto end = motions.begin() + count;
-                    if (std::find(motions.begin(), end, motion) != end) continue;
-                    motions[count++] = motion;
-                    const uint32_t difference = Judge(left, top, MoveOf(motion), least);
-                    if (difference >= least) continue;
-                    least = difference;
-                    std::swap(motions[0], motions[count - 1]);
-                }
-        return ways;
-    }
-
-    struct Found {
-        Vector motion{};
-        uint32_t least = 0;
-        Slopes slopes{};
-    };
-
-    Found Find(const Area& area) const {
-        const Ways ways = FindWays(area.left, area.top);
-        return {ways.motions[0], ways.least, MeasureSlopes(area.left, area.top, MoveOf(ways.motions[0]))};
-    }
-
-    Slopes MeasureSlopes(int32_t x, int32_t y, const Move& move) const {
-        const auto& [older, newer, out, share] = luma_;
-        const Shift across = ShiftOf(x, move.older.x, move.newer.x, std::min(older.Width(), newer.Width())),
-                    down = ShiftOf(y, move.older.y, move.newer.y, std::min(older.Height(), newer.Height()));
-        Slopes slopes;
-        for (int32_t v = down.begin + 1; v < down.end - 1; ++v)
-            for (int32_t u = across.begin + 1; u < across.end - 1; ++u) {
-                const auto was = [&](int32_t right, int32_t below) {
-                    return 4 * older[v + down.older + below][u + across.older + right];
-                };
-                const auto is = [&](int32_t right, int32_t below) {
-                    const uint8_t *const a = newer[v + down.newer + below] + u + across.newer + right,
-                                         *const b = newer[v + down.newer + down.half + below] + u +
-                                                    across.newer + right;
-                    return a[0] + a[across.half] + b[0] + b[across.half];
-                };
-                const auto right = float(was(1, 0) - was(-1, 0) + is(1, 0) - is(-1, 0)) / 16,
-                           below = float(was(0, 1) - was(0, -1) + is(0, 1) - is(0, -1)) / 16,
-                           difference = float(was(0, 0) - is(0, 0)) / 4;
-                slopes.Add(
-                    {right * right, right * below, below * below, right * difference, below * difference});
-            }
-        return slopes;
-    }
-
-    void WriteBlock(const Area& area, const Found& block) const {
-        constexpr uint32_t kSome = 10, kMuch = 20;
-        const auto [left, top, right, bottom] = area;
-        if (isHopeless_) return Write(area, {}, std::round(share_));
-        const Move best = MoveOf(motions_.Refine(block.motion, block.slopes));
-        const uint32_t least = block.least;
-        // What only one picture shows comes from it, or from the nearer one.
-        const bool isInOlder = IsInside(left, top, best.older), isInNewer = IsInside(left, top, best.newer);
-        if (isInOlder != isInNewer) {
-            Write(area, best, isInNewer ? 1 : 0);
-        } else if (least > kPixels * kSome && IsInside(left, top, best, kAround)) {
-            const Ways ways = FindWays(left, top);
-            WritePixels(area, std::span(ways.motions).first(ways.count));
-        } else {
-            Write(area, best, least > kPixels * kMuch ? std::round(share_) : share_);
-        }
-    }
-
-    /// Where no motion suits a whole block, each pixel follows one that suits it. The first is the block's.
-    void WritePixels(const Area& area, std::span<const Vector> motions) const {
-        constexpr uint32_t kClearly = 90;  // other motions have to be better by ten for each pixel
-        std::array<uint32_t, kSide * kSide> least, ways{};
-        least.fill(UINT32_MAX);
-        for (uint32_t way = 0; way < motions.size(); ++way) {
-            const Move move = MoveOf(motions[way]);
-            if (!IsInside(area.left, area.top, move, kAround)) continue;
-            const Window differences = Compare(area.left, area.top, move);
-            for (uint32_t i = 0; i < kSide * kSide; ++i) {
-                uint32_t sum = way == 0 ? 0 : kClearly;
-                for (uint32_t v = 0; v < 3; ++v)
-                    for (uint32_t u = 0; u < 3; ++u)
-                        sum += differences[(i / kSide + v + 1) * kWindow + i % kSide + u + 1];
-                if (sum >= least[i]) continue;
-                least[i] = sum;
-                ways[i] = way;
-            }
-        }
-        for (uint32_t way = 0; way < motions.size(); ++way) {
-            uint32_t pixels = 0;
-            for (uint32_t i = 0; i < kSide * kSide; ++i) pixels |= uint32_t(ways[i] == way) << i;
-            if (pixels != 0) Write(area, MoveOf(motions[way]), share_, pixels);
-        }
-    }
-
-    using Window = std::array<uint8_t, kPixels>;
-    /// The differences that `Judge` adds up.
-    Window Compare(int32_t x, int32_t y, const Move& move) const {
-        const auto& [older, newer, out, share] = luma_;
-        const Shift across = ShiftOf(x, move.older.x, move.newer.x, 0),
-                    down = ShiftOf(y, move.older.y, move.newer.y, 0);
-        Window differences;
-        for (int32_t i = 0; i < int32_t(kPixels); ++i) {
-            const int32_t u = x - kAround + i % kWindow, v = y - kAround + i / kWindow;
-            const auto at = [&](int32_t right, int32_t below) {
-                return newer.At(u + across.newer + right, v + down.newer + below);
+    void WriteBlock(const Area& block) const {
+        constexpr uint32_t kPixels = kWindow * kWindow, kMuch = 8;
+        if (isHopeless_) return Write(block, {}, std::round(share_));
+        Move best;
+        uint32_t least = Judge(block, best, UINT32_MAX);
+        if (!SeemsStill(block)) {
+            // Whatever the caller says of the blocks, they are those of the field.
+            const auto place = [](float part, int32_t size) {
+                return int32_t(std::fmin(std::fmax(part * float(size), 0), float(size)));
             };
-            const int value =
-                (at(0, 0) + at(across.half, 0) + at(0, down.half) + at(across.half, down.half) + 2) / 4;
-            differences[size_t(i)] = uint8_t(std::abs(older.At(u + across.older, v + down.older) - value));
+            const int32_t column =
+                place(float(block.left) / float(luma_.newer.Width()) * blocks_[0], forward_.Width());
+            const int32_t row =
+                place(float(block.top) / float(luma_.newer.Height()) * blocks_[1], forward_.Height());
+            for (int32_t v = -1; v <= 1; ++v)
+                for (int32_t u = -1; u <= 1; ++u)
+                    for (const Vector& motion :
+                         {forward_(column + u, row + v) * -1, backward_(column + u, row + v)}) {
+                        const Move move = MoveOf(motion);
+                        const uint32_t difference = Judge(block, move, least);
+                        if (difference >= least) continue;
+                        least = difference;
+                        best = move;
+                    }
         }
-        return differences;
+        // What only one picture shows comes from it, or from the nearer one.
+        const bool isInOlder = IsInside(block, best.older), isInNewer = IsInside(block, best.newer);
+        Write(block, best,
+              isInOlder != isInNewer    ? float(isInNewer)
+              : least > kPixels * kMuch ? std::round(share_)
+                                        : share_);
+    }
+    bool IsInside(const Area& block, const Vector& by) const {
+        return block.left + by.x >= 0 && block.right + by.x <= int32_t(luma_.newer.Width()) &&
+               block.top + by.y >= 0 && block.bottom + by.y <= int32_t(luma_.newer.Height());
     }
 
-    /// Whether a block from `by` away, and so much around it, is part of the picture, but for half a pixel.
-    bool IsInside(int32_t left, int32_t top, const Vector& by, int32_t around = 0) const {
-        const auto isWithin = [around](int32_t begin, uint32_t size) {
-            return begin - around * kUnit >= -kUnit / 2 &&
-                   begin + (kSide + around) * kUnit <= int32_t(size) * kUnit + kUnit / 2;
-        };
-        return isWithin(left * kUnit + by.x, luma_.newer.Width()) &&
-               isWithin(top * kUnit + by.y, luma_.newer.Height());
+    void Write(const Area& block, const Move& move, float share) const {
+        WritePlane(luma_, block, move, share);
+        // Both parts of a colour belong to two pixels.
+        const auto half = [](const Vector& by) { return Vector{int16_t(by.x / 2 * 2), int16_t(by.y / 2)}; };
+        WritePlane(chroma_, {block.left, block.top / 2, block.right, (block.bottom + 1) / 2},
+                   {half(move.older), half(move.newer)}, share);
     }
-
-    bool IsInside(int32_t left, int32_t top, const Move& move, int32_t around) const {
-        return IsInside(left, top, move.older, around) && IsInside(left, top, move.newer, around);
-    }
-
-    void Write(const Area& area, const Move& move, float share, uint32_t pixels = UINT32_MAX) const {
-        WritePlane(luma_, area, 1, move, share, pixels);
-        WritePlane(chroma_, {area.left, area.top / 2, area.right, (area.bottom + 1) / 2}, 2, move, share,
-                   pixels);
-    }
-
-    /// `pixels` has a bit for each one of the luma block.
-    void WritePlane(const PlaneMix& plane, const Area& area, int32_t parts, const Move& move, float share,
-                    uint32_t pixels) const {
-        const int32_t left = area.left, top = area.top;
-        const int32_t right = std::min(area.right, int32_t(plane.out.Width())),
-                      bottom = std::min(area.bottom, int32_t(plane.out.Height()));
-        Samples older, newer;
-        const auto moved = [&](const Vector& vector) { return parts == 1 ? vector : vector / 2; };
-        const int32_t rows = bottom - top;
-        if (share != 1) Take(older, plane.older, left, top, rows, parts, moved(move.older));
-        if (share != 0) Take(newer, plane.newer, left, top, rows, parts, moved(move.newer));
-        for (int32_t y = top; y < bottom; ++y)
-            for (int32_t x = left; x < right; ++x) {
-                const auto place = size_t((y - top) * kSide + x - left);
-                const uint32_t pixel =
-                    parts == 1 ? uint32_t(place) : uint32_t((y - top) * 2 * kSide + ((x - left) & 2));
-                if ((pixels >> pixel & 1) == 0) continue;
-                const float value = share == 1   ? newer[place]
-                                    : share == 0 ? older[place]
-                                                 : std::lerp(older[place], newer[place], share);
-                plane.out[y][x] = uint8_t(std::clamp(value + 0.5f, 0.0f, 255.0f));
+    static void WritePlane(const PlaneMix& plane, const Area& area, const Move& move, float share) {
+        for (int32_t y = area.top; y < std::min(area.bottom, int32_t(plane.out.Height())); ++y)
+            for (int32_t x = area.left; x < std::min(area.right, int32_t(plane.out.Width())); ++x) {
+                const auto older = float(plane.older.At(x + move.older.x, y + move.older.y)),
+                           newer = float(plane.newer.At(x + move.newer.x, y + move.newer.y));
+                plane.out[y][x] = uint8_t(std::lerp(older, newer, share) + 0.5f);
             }
-    }
-
-    using Samples = std::array<float, kSide * kSide>;
-
-    /// A block's pixels from `by` away. Chroma has two parts in turn.
-    void Take(Samples& samples, const ByteRows& from, int32_t left, int32_t top, int32_t rows, int32_t parts,
-              const Vector& by) const {
-        constexpr int32_t kBefore = kTaps / 2 - 1, kMostParts = 2;
-        const int32_t right = by.x & (kUnit - 1), below = by.y & (kUnit - 1);
-        const int32_t x0 = left + (by.x >> 7) * parts - kBefore * parts, y0 = top + (by.y >> 7) - kBefore,
-                      width = kSide + (kTaps - 1) * parts, last = int32_t(from.Width()) - parts;
-        const auto mix = [](const Weights& weights, float* to, const auto* source, int32_t step) {
-            std::array<float, kSide> sums{};
-            for (int32_t i = 0; i < kTaps; ++i)
-                for (int32_t x = 0; x < kSide; ++x)
-                    sums[size_t(x)] += weights[size_t(i)] * float(source[x + i * step]);
-            std::ranges::copy(sums, to);
-        };
-        // Where a place lies in a line, the others around it aren't needed.
-        const int32_t begin = below == 0 ? kBefore : 0, end = rows + (below == 0 ? kBefore : kTaps - 1);
-        std::array<float, (kSide + kTaps - 1) * kSide> lines;
-        for (int32_t y = begin; y < end; ++y) {
-            const uint8_t* row = from[y0 + y];
-            std::array<uint8_t, kSide + (kTaps - 1) * kMostParts> edge;
-            if (x0 >= 0 && x0 + width <= int32_t(from.Width())) {
-                row += x0;
-            } else {
-                // Beyond an edge its last pixel goes on, with both parts of its colour.
-                for (int32_t i = 0; i < width; ++i) {
-                    const int32_t x = x0 + i, part = x & (parts - 1);
-                    edge[size_t(i)] = row[x < 0 ? part : x > last ? last + part : x];
-                }
-                row = edge.data();
-            }
-            float* const line = &lines[size_t(y * kSide)];
-            if (right == 0)
-                std::copy_n(row + kBefore * parts, kSide, line);
-            else
-                mix(weights_[size_t(right)], line, row, parts);
-        }
-        for (int32_t y = 0; y < rows; ++y) {
-            float* const to = &samples[size_t(y * kSide)];
-            if (below == 0)
-                std::copy_n(&lines[size_t((y + kBefore) * kSide)], kSide, to);
-            else
-                mix(weights_[size_t(below)], to, &lines[size_t(y * kSide)], kSide);
-        }
-    }
-
-    static constexpr int32_t kTaps = 8;
-    using Weights = std::array<float, kTaps>;
-
-    using Table = std::array<Weights, kUnit>;  ///< for the places between two pixels
-
-    /// Of a sinc with four lobes. Its window takes fine detail: all of it, or as little as its power says.
-    static Table MakeWeights(float power) {
-        constexpr float kPi = 3.14159265f, kLobes = 4;
-        Table made{};
-        made[0][kTaps / 2 - 1] = 1;
-        for (size_t i = 1; i < kUnit; ++i) {
-            float sum = 0;
-            for (size_t tap = 0; tap < kTaps; ++tap) {
-                const float t = kPi * (float(tap) + 1 - kLobes - float(i) / kUnit);
-                made[i][tap] = std::sin(t) / t * std::pow(std::sin(t / kLobes) / (t / kLobes), power);
-                sum += made[i][tap];
-            }
-            for (float& weight : made[i]) weight /= sum;
-        }
-        return made;
-    }
-
-    /// Pictures that lose more than others need less of a window.
-    static Table WeightsFor(float kept) {
-        // How much detail is there without a window, and how that falls with its power.
-        constexpr float kMost = 1.125f, kFall = 0.337f, kRise = 0.174f;
-        const float wanted = std::clamp(1 / kept, 0.97f, 1.07f);
-        return MakeWeights((kFall - std::sqrt(kFall * kFall - 4 * kRise * (kMost - wanted))) / (2 * kRise));
-    }
-
-    /// How much of both pictures' fine detail is kept between them, by some rows of blocks. It would come and
-    /// go with every other picture.
-    float FindKept(const Area& area, int32_t step) const {
-        const auto width = int32_t(std::min({luma_.older.Width(), luma_.newer.Width(), luma_.out.Width()}));
-        const auto detailOf = [&](const ByteRows& picture) {
-            int64_t sum = 0;
-            for (int32_t row = area.top; row + kSide <= area.bottom; row += step)
-                for (int32_t y = row + 1; y < row + kSide - 1; ++y) {
-                    const uint8_t *const above = picture[y - 1], *const own = picture[y],
-                                         *const below = picture[y + 1];
-                    for (int32_t x = area.left + 1; x < std::min(area.right, width) - 1; ++x)
-                        sum += std::abs(4 * own[x] - own[x - 1] - own[x + 1] - above[x] - below[x]);
-                }
-            return float(sum);
-        };
-        const float both = std::lerp(detailOf(luma_.older), detailOf(luma_.newer), share_);
-        return both > 0 ? detailOf(luma_.out) / both : 1;
     }
 
     const BlockField<Vector> forward_, backward_;
@@ -591,8 +327,6 @@ private:
     const std::array<float, 2> blocks_;
     PlaneMix luma_, chroma_;
     bool isHopeless_ = false;
-    FinerMotions motions_{kUnit};
-    Table weights_ = MakeWeights(0.5f);
 };
 
 void InterpolateOlder(const Dispatch& dispatch) {
