@@ -1,0 +1,98 @@
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+#include <gtest/gtest.h>
+#include <iterator>
+#include <random>
+#include <vector>
+
+#include "module/device_base.h"
+#include "module/device_services.h"
+#include "services/thread_pool.h"
+#include "simulator/host/testbed.h"
+#include "support/families.h"
+#include "support/small_applications.h"
+#include "videoproc/features/film_noise.h"
+
+// Noise goes where users want that. Films without any stay as they are, whatever moves in them.
+
+namespace mmd::clean_films_test {
+namespace {
+
+constexpr uint32_t kWidth = 320, kHeight = 192;
+constexpr int kPictures = 5;
+
+using Scene = int (*)(float x, float y, float time);
+
+int Gravel(float x, float y) {
+    return int(40 + 90 * FilmNoise(x / 5, y / 4) + 80 * FilmNoise(x / 1.5f, y / 1.5f));
+}
+int GravelUnderWaves(float x, float y, float time) {
+    return Gravel(x + 2 * std::sin(0.2f * x + 0.1f * y + 1.1f * time) + 30,
+                  y + 2 * std::sin(0.2f * y - 0.1f * x + 1.4f * time) + 30);
+}
+int SeenFromTrain(float x, float y, float time) { return Gravel(x + 1.35f * time, y + 0.4f * time); }
+int Rain(float x, float y, float time) {
+    const bool isDrop = FilmNoise(std::floor(x), std::floor((y - 31 * time) / 12)) > 0.97f;
+    return isDrop ? 210 : Gravel(x, y) / 2;
+}
+int Still(float x, float y, float) { return int(60 + 90 * FilmNoise(x / 40, y / 30)); }
+
+/// The last frame of a film, as a player shows it.
+template <typename Device>
+std::vector<std::byte> Play(sim::Testbed& bed, Device& device, Scene scene, float noise) {
+    const VideoWindow window(device, {.width = kWidth, .height = kHeight, .format = sim::kArgb8888});
+    std::mt19937 random(1);
+    std::normal_distribution<float> grain(0, std::max(noise, 1.0f));
+    for (int time = 0; time < kPictures; ++time) {
+        const sim::SurfaceHandle picture = device.CreateSurface({.width = kWidth, .height = kHeight});
+        const sim::SurfaceView view = device.View(picture);
+        for (uint32_t y = 0; y < kHeight; ++y) {
+            for (uint32_t x = 0; x < kWidth; ++x)
+                view.Row(0, y)[x] =
+                    std::byte(scene(float(x), float(y), float(time)) + (noise > 0 ? int(grain(random)) : 0));
+            std::ranges::fill(view.Row(1, y / 2), std::byte{128});
+        }
+        EXPECT_EQ(window.Show(picture), 0u);
+        PoolOf(*device.Library())->Flush(WorkerKind::CapabilityRequests, device.Library());
+    }
+    EXPECT_TRUE(bed.gpu.TakeFaults().empty());
+    const auto shown = device.View(window.Surface());
+    std::vector<std::byte> frame;
+    for (uint32_t y = 0; y < kHeight; ++y) std::ranges::copy(shown.Row(0, y), std::back_inserter(frame));
+    return frame;
+}
+
+std::vector<std::byte> Play(const sim::Chip& chip, bool isNewer, const char* mode, Scene scene,
+                            float noise = 0) {
+    sim::Testbed bed({.chip = chip,
+                      .settings = {{"QMXNextVideoSettings_NA", "1"},
+                                   {"OverridePowerAllFeatures_DEF", "1"},
+                                   {"CmMode_Denoise", mode}}});
+    return isNewer ? Play(bed, bed.OpenDx11(), scene, noise) : Play(bed, bed.OpenDx9(), scene, noise);
+}
+
+/// In dB.
+double Likeness(const std::vector<std::byte>& one, const std::vector<std::byte>& other) {
+    double sum = 1e-9;
+    for (size_t i = 0; i < one.size(); ++i)
+        sum += std::pow(std::to_integer<int>(one[i]) - std::to_integer<int>(other[i]), 2);
+    return 10 * std::log10(255.0 * 255 * double(one.size()) / sum);
+}
+
+TEST(CleanFilms, StayAsTheyAreWhileNoiseGoes) {
+    constexpr float kNoise = 5;
+    for (const sim::Chip& chip : FamiliesForFilms()) {
+        SCOPED_TRACE(chip.family);
+        EXPECT_LT(Likeness(Play(chip, false, "1", Still, kNoise), Play(chip, false, "0", Still, kNoise)), 45);
+        for (const bool isNewer : {false, true})
+            for (const Scene scene : {GravelUnderWaves, SeenFromTrain, Rain}) {
+                const std::vector<std::byte> film = Play(chip, isNewer, "0", scene);
+                for (const char* const mode : {"1", "2"})
+                    EXPECT_GT(Likeness(Play(chip, isNewer, mode, scene), film), 50) << mode << isNewer;
+            }
+    }
+}
+
+}  // namespace
+}  // namespace mmd::clean_films_test
