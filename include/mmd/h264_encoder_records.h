@@ -324,7 +324,10 @@ struct EncodeH264Picture {
     uint32_t ends = 0;
     uint32_t endsToo = 0;
     uint32_t limitsReferences = 0;
-    uint32_t allowedLongTerm = 0;  ///< a bit for each kept picture that this one may refer to
+    /// With `limitsReferences` the picture refers to none but these kept ones, a bit for each. So
+    /// applications go on from what their viewers have reported, however many pictures were lost since. Where
+    /// `EncodeH264PictureSettings::idrPeriod` isn't 0, IDR pictures come that end all that is kept.
+    uint32_t allowedLongTerm = 0;
     /// With layers only pictures of the lowest one can be kept: each second, fourth or eighth.
     uint32_t isKept = 0;
     uint32_t keptAs = 0;
