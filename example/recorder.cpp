@@ -52,7 +52,12 @@ public:
         uint32_t number = 0;
         PropertyEncode encode{.command = {.number = Number(PropertyEncoderCommand::Encode)},
                               .number = &number};
-        Run(encode, "Encode");
+        const ClientStatus status = Send(encode, "Encode");
+        if (status == ClientStatus::Busy) {  // the GPU lags behind, and this picture is left out
+            ++lost_;
+        } else {
+            Check(static_cast<uint32_t>(status), "Encode");
+        }
         TakeCoded();
     }
 

@@ -209,7 +209,13 @@ private:
         sim::DrawFrame(device_.View(free->surface), frame);
         encoder_.SetSurface(ids_.input, free->surface);
         uint32_t number = 0;
-        ASSERT_EQ(encoder_.Encode(&number), 0u) << "picture " << index;
+        uint32_t status = encoder_.Encode(&number);
+        if (status == PropertyEncoder::kBusy) {
+            bed_.gpu.Release();
+            Collect();
+            status = encoder_.Encode(&number);
+        }
+        ASSERT_EQ(status, 0u) << "picture " << index;
         ASSERT_TRUE(expected_.empty() || number > expected_.back().number);
         free->isFree = false;
         expected_.push_back({number, static_cast<size_t>(free - pictures_.begin()), frame});
