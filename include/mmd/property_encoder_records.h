@@ -13,7 +13,7 @@
 //    session begins with 30 pictures a second and a fixed quantiser: bit rates need a rate control, too,
 // 2. lets it run (`PropertyStateChange`), which fixes most properties,
 // 3. for each picture sets the input surface and encodes it (`PropertyEncode`), after which it may draw the
-//    next picture there. `Busy`: so many wait for the GPU, or to be polled, that it has to leave this one out,
+//    next picture there. `Busy`: many wait for the GPU, or to be polled, and this one has to be left out,
 // 4. polls until there is `NothingYet`. After each `Ok` it reads the output's properties. Each `Failed`
 //    stands for a picture that the engine has lost; the session goes on,
 // 5. sets the session idle. Pictures that were accepted still come out: it polls once more, also when it has
@@ -26,12 +26,15 @@
 // Which colours NV12 and P010 have only the application knows: players guess if it doesn't tell.
 //
 // Where pictures get lost on their way, the stream can go on from one that has arrived, without a key
-// picture. The application lets the session keep some pictures (`kLongTermCount`) and
+// picture. The application lets the session keep some pictures (`kLongTermCount`, and 1 for `kLongTermMode`),
 //
 // 1. now and then has one kept (`kMarkLongTerm`), never under the number of the last one that its viewer has
 //    reported. `OutputProperty::LongTermIndex` tells which pictures were kept,
 // 2. sets `kUseLongTermOnly`, and the bit of the last reported one in `kLongTermMask`: for one picture after
 //    each loss; or for all of them, which grow by that, but can be shown whatever else was lost.
+//
+// `DecodeEngineHevc` has no `kLongTermMode`, and forgets pictures whose bit is missing: after a loss the
+// application has others kept once more.
 
 namespace mmd {
 
@@ -454,7 +457,7 @@ struct EncodeH264Property {
         kWrittenBuffer = 129,
         kWritesBuffer = 130,
         kReadPicture = 131,
-        /// 0: a kept picture whose bit was missing in `kLongTermMask` once is never referred to again.
+        /// 0: kept pictures whose bit is missing in `kLongTermMask` are forgotten; 1: it may come back later.
         kLongTermMode = 132,
     };
 };

@@ -40,15 +40,18 @@ struct CodedPicture {
     bool isAsWished = true;  ///< as far as the encoder tells
 };
 
+struct Stream {
+    uint32_t layers, keptPictures;
+    uint32_t mode = 1;  ///< `kLongTermMode`, where there is one
+};
+
 class Encoder {
 public:
     virtual ~Encoder() = default;
     /// Nothing where the wish can't be met.
     virtual std::optional<CodedPicture> Encode(sim::SurfaceHandle picture, const Wish& wish) = 0;
-};
 
-struct Stream {
-    uint32_t layers, keptPictures;
+    bool forgets = false;  ///< kept pictures to which one may not refer
 };
 
 template <class Property, PropertyEncoder::Interface kInterface>
@@ -66,6 +69,12 @@ public:
         Set(Property::kTemporalLayerCount, stream.layers);
         Set(Property::kActiveTemporalLayers, stream.layers);
         Set(Property::kLongTermCount, stream.keptPictures);
+        if constexpr (requires { Property::kLongTermMode; }) {
+            Set(Property::kLongTermMode, stream.mode);
+            forgets = stream.mode == 0;
+        } else {
+            forgets = true;
+        }
         EXPECT_EQ(encoder_.SetState(PropertyEncoder::kRunning), 0u);
     }
 
@@ -156,7 +165,7 @@ public:
           encoder_(encoder),
           surface_(device.CreateSurface({.width = kWidth, .height = kHeight})),
           delay_(1 + Up(12)),
-          alwaysRefersToSeen_(Chance(50)),
+          alwaysRefersToSeen_(Chance(50) && !encoder.forgets),
           loss_(Chance(50) ? 0 : Up(20)),
           kept_(keptPictures) {}
     ~Voyage() { device_.DestroySurface(surface_); }
@@ -210,6 +219,8 @@ private:
             coded = encoder_.Encode(surface_, wish);
         }
         ASSERT_TRUE(coded && coded->isAsWished) << number;
+        for (uint32_t i = 0; i < kept_.size() && wish.referTo && encoder_.forgets; ++i)
+            if (i != wish.referTo) kept_[i].reset();
         if (coded->keptAs) kept_.at(*coded->keptAs) = number;
 
         viewerHasAll_ = arrives && (viewerHasAll_ || wish.referTo);
@@ -298,6 +309,25 @@ TEST(Outages, LeaveWhatOthersReferTo) {
     CountOnKeptPicture<H264>(sim::kChip146);
     CountOnKeptPicture<Hevc>(sim::kChip146);
     CountOnKeptPicture<DecodeEngineHevc>(sim::kChip141);
+}
+
+/// Unless the application wants that, a picture that got lost doesn't come back where it no longer names it.
+template <class T>
+void ForgetPictures(const sim::Chip& chip) {
+    sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    const sim::SurfaceHandle picture = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+    for (const uint32_t mode : {0u, 1u}) {
+        T encoder(dx9, {.layers = 1, .keptPictures = 2, .mode = mode});
+        for (const Wish& wish : {Wish{.keepAs = 0}, {.keepAs = 1}, {.referTo = 0}})
+            EXPECT_TRUE(encoder.Encode(picture, wish)->isAsWished);
+        EXPECT_EQ(encoder.Encode(picture, {.referTo = 1})->isAsWished, !encoder.forgets);
+    }
+}
+TEST(Outages, LeaveOutWhatIsForgotten) {
+    ForgetPictures<H264>(sim::kChip146);
+    ForgetPictures<Hevc>(sim::kChip146);
+    ForgetPictures<DecodeEngineHevc>(sim::kChip141);
 }
 
 }  // namespace

@@ -141,8 +141,10 @@ std::optional<H264Picture> H264Frames::Next(const H264PictureRequest& request) {
 }
 
 void H264Frames::DropReferences(const H264PictureRequest& request) {
-    const uint32_t left = settings_.keepsLongTerm ? UINT32_MAX : usableLongTerm_;
-    usableLongTerm_ = left & request.longTermMask;
+    usableLongTerm_ = request.longTermMask;
+    for (uint32_t i = 0; i < settings_.longTermCount && !settings_.keepsLongTerm; ++i) {
+        if ((usableLongTerm_ >> i & 1) == 0) Release(longTerm_[i]);
+    }
     // The application counts on what is kept there, not on what an earlier mark would put in its place.
     const bool isCountedOn = longTermTarget_ && !request.marksLongTerm &&
                              longTerm_[*longTermTarget_] != kNone &&

@@ -14,8 +14,8 @@ struct H264ReferenceSettings {
     uint32_t referenceFrames = 1;  ///< that decoders keep
     uint32_t temporalLayers = 1;
     uint32_t longTermCount = 0;
-    bool keepsLongTerm = true;  ///< what one picture may not refer to, later ones may again
-    uint16_t firstIdrId = 0;    ///< goes on behind an earlier recording, which this one may follow
+    bool keepsLongTerm = false;  ///< what one picture may not refer to, later ones may again
+    uint16_t firstIdrId = 0;     ///< goes on behind an earlier recording, which this one may follow
     RefreshSchedule::Settings refresh{};
 };
 

@@ -24,6 +24,12 @@ void HevcReferences::ReleasePattern() {
     for (int8_t& slot : state_.pattern) Release(slot);
 }
 
+void HevcReferences::ReleaseLongTerm(uint32_t keptMask) {
+    for (uint32_t i = 0; i < kMostLongTerm; ++i) {
+        if ((keptMask >> i & 1) == 0) Release(state_.longTerm[i]);
+    }
+}
+
 uint32_t HevcReferences::KindFor(uint32_t request) const {
     switch (request) {
         case Request::kIdr:
@@ -55,8 +61,8 @@ Status HevcReferences::Decide(const Request& request, Picture& picture) {
     if (request.type == Request::kIdr) state_.schedule.Request();
     picture.kind = KindFor(request.type);
     if (request.longTermMask) {
-        const uint32_t left = settings_.keepsLongTerm ? UINT32_MAX : state_.usableLongTerm;
-        state_.usableLongTerm = left & *request.longTermMask;
+        state_.usableLongTerm = *request.longTermMask;
+        if (!settings_.keepsLongTerm) ReleaseLongTerm(state_.usableLongTerm);
         // The application counts on what is kept there, not on what an earlier mark would put in its place.
         const bool isCountedOn = state_.keepAs && !request.keepAs && state_.longTerm[*state_.keepAs] >= 0 &&
                                  (*request.longTermMask >> *state_.keepAs & 1) != 0;
@@ -111,7 +117,7 @@ Status HevcReferences::Decide(const Request& request, Picture& picture) {
 
 /// The picture becomes the anchor of a new pattern, and nothing before it is needed any more.
 void HevcReferences::BeginPattern(bool isIdr) {
-    for (int8_t& slot : state_.longTerm) Release(slot);
+    ReleaseLongTerm(0);
     ReleasePattern();
     const auto patternLength = static_cast<uint32_t>(HevcLayers::Of(settings_.layers).positions.size());
     if (isIdr) {

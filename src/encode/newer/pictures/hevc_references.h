@@ -23,8 +23,8 @@ public:
         bool isInterface106 = false;
         uint32_t layers = 1, activeLayers = 1;
         uint32_t longTermSlots = 0;
-        bool keepsLongTerm = true;  ///< what one picture may not refer to, later ones may again
-        uint32_t idrInterval = 1;   ///< in intra pictures; 0: only on request
+        bool keepsLongTerm = false;  ///< what one picture may not refer to, later ones may again
+        uint32_t idrInterval = 1;    ///< in intra pictures; 0: only on request
         RefreshSchedule::Settings refresh{};
 
         /// Pictures that decoders keep besides the current one.
@@ -109,6 +109,7 @@ private:
     uint32_t KindFor(uint32_t request) const;
     void Release(int8_t& slot);
     void ReleasePattern();
+    void ReleaseLongTerm(uint32_t keptMask);
     void BeginPattern(bool isIdr);
     void ChooseReference(const Request& request, Picture& picture);
     void ReleaseUnneeded(const Picture& picture);

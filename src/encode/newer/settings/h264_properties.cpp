@@ -122,7 +122,7 @@ constexpr auto kH264Properties = [] {
         HandleOf(kWrittenBuffer),
         Choice(kWritesBuffer, kAlways, 0, {0, 1}),
         HandleOf(kReadPicture),
-        Choice(kLongTermMode, kIdle, 1, {0, 1}),
+        Choice(kLongTermMode, kIdle, 0, {0, 1}),
     };
 }();
 
