@@ -5,8 +5,6 @@
 #include <cstdlib>
 #include <vector>
 
-#include "simulator/gpu/programs/surroundings.h"
-
 namespace sim {
 namespace {
 
@@ -45,12 +43,7 @@ float FindCodingNoise(const ByteRows& luma) {
     for (uint32_t x = 0; x < width; ++x) across[x % kCodedSide] += columns[x];
     constexpr float kClean = 0.08f, kCoded = 0.4f;
     const float edges = std::max(FindBlockEdges(across), FindBlockEdges(down));
-    if (edges >= kCoded) return 1;
-    // Blocks of films that were scaled up are larger, but those films are soft.
-    constexpr float kSharp = 0.3f, kSoft = 0.45f;
-    const float softness = LookAt(luma).softness;
-    return std::clamp(std::max((edges - kClean) / (kCoded - kClean), (softness - kSharp) / (kSoft - kSharp)),
-                      0.0f, 1.0f);
+    return std::clamp((edges - kClean) / (kCoded - kClean), 0.0f, 1.0f);
 }
 
 }  // namespace sim

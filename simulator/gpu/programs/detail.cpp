@@ -3,13 +3,11 @@
 #include <bit>
 #include <cmath>
 #include <cstring>
-#include <utility>
 #include <vector>
 
 #include "programs/code_words.h"
 #include "simulator/gpu/programs/byte_rows.h"
 #include "simulator/gpu/programs/program_lists.h"
-#include "simulator/gpu/programs/surroundings.h"
 #include "simulator/gpu/shading/draw.h"
 #include "simulator/gpu/shading/shader_arguments.h"
 
@@ -20,79 +18,56 @@ namespace detail {
 namespace {
 
 constexpr uint32_t kPixels = 4;
+constexpr uint32_t kMost = kPixels * kSpan;  ///< in a row at once
 
-/// The softer a picture, the more it takes to bring back what it lost, and the more its rounding stands out,
-/// as dots along blurred edges. So little ones of these differences fade.
-float FadeRounding(float lost, float softness) {
-    constexpr float kRounding = 14;
-    if (softness == 0) return 0;
-    return lost * std::min(std::fabs(lost) / (kRounding * softness), 1.0f);
-}
+/// What lies around some pixels of a row, up to two each way.
+struct Surroundings {
+    Surroundings(const ByteRows& picture, uint32_t x, uint32_t y, uint32_t count) {
+        const int64_t last = int64_t{picture.Width()} - 1;
+        std::array<std::array<uint8_t, kMost + 2>, 3> rows;
+        for (uint32_t i = 0; i < 3; ++i) {
+            const uint8_t* const row = picture[int64_t{y} + i - 1];
+            std::copy_n(row + x, count, rows[i].begin() + 1);
+            rows[i][0] = row[std::max(x, 1u) - 1];
+            rows[i][count + 1] = row[std::min<int64_t>(int64_t{x} + count, last)];
+        }
+        for (uint32_t i = 0; i < count; ++i) {
+            int sum = 0, low = 255, high = 0;
+            for (const auto& row : rows)
+                for (uint32_t k = i; k < i + 3; ++k) {
+                    sum += row[k];
+                    low = std::min<int>(low, row[k]);
+                    high = std::max<int>(high, row[k]);
+                }
+            least[i] = uint8_t(low);
+            most[i] = uint8_t(high);
+            difference[i] = float(sum) / 9 - float(rows[1][i + 1]);
+        }
+    }
 
-/// How much more of its detail a picture gets.
-struct Amount {
-    float lost;  ///< of what it lost
-    float own;   ///< of how pixels stand out as it is
+    std::array<uint8_t, kMost> least, most;
+    std::array<float, kMost> difference;  ///< of the mean to each pixel
 };
-/// A gain of 1 brings all back that was lost. Who wants more gets it, whether anything was lost or not.
-Amount AmountFor(float gain) {
-    constexpr float kBeyond = 0.25f, kOwn = 2;
-    const float beyond = std::max(gain - 1, 0.0f);
-    return {.lost = std::min(gain, 1.0f) + kBeyond * beyond, .own = kOwn * beyond};
-}
 
-/// The limits of what is added, in steps of 255.
+/// In steps of 255.
 struct Limits {
-    float zeroCrossing;
-    float edge;
-    float overshoot;
-    Amount amount;
+    float zeroCrossing, edge, overshoot, gain;
 };
 
-/// What a pixel needs more.
-struct Difference {
-    float lost = 0;
-    float own = 0;  ///< to its surroundings
-};
-
-/// The range of brightness next to a pixel.
-struct Range {
-    float least, most;
-};
-/// Where noise alone makes the range, nothing is to be seen.
-Range WithoutNoise(uint8_t pixel, uint8_t least, uint8_t most, float noise) {
-    const float part = 3 * noise;
-    return {std::min(float(pixel), float(least) + part), std::max(float(pixel), float(most) - part)};
-}
-
-/// Small differences add less and less, as they may be noise, and so do those where hardly anything is to be
-/// seen.
-uint8_t Enhance(uint8_t pixel, const Difference& difference, const Range& around, const Limits& limits) {
-    constexpr float kClear = 1.0f / 12, kFarOut = 8;
-    const float range = around.most - around.least, widened = limits.overshoot * range;
-    const float lost = limits.amount.lost * difference.lost;
-    const float certainty = std::min(8 * std::fabs(lost) / std::max(limits.zeroCrossing, 0.01f), 1.0f);
-    // What stands out far needs hardly more.
-    const float own = limits.amount.own * difference.own / (1 + std::fabs(difference.own) / kFarOut);
-    constexpr float kMostPerEdge = 2;  // soft edges lack more than fine detail does
-    const float mostAdded = kMostPerEdge * limits.edge;
-    const float added =
-        std::clamp((certainty * lost + own) * std::min(range * kClear, 1.0f), -mostAdded, mostAdded);
-    const float value = std::clamp(float(pixel) + added, around.least - widened, around.most + widened);
+/// Small differences add less and less, as they may be noise, and so do those at edges.
+uint8_t Enhance(uint8_t pixel, float difference, uint8_t least, uint8_t most, const Limits& limits) {
+    const auto range = float(most - least);
+    const float wanted = -limits.gain * difference,
+                isClear = std::min(std::fabs(wanted) / std::max(limits.zeroCrossing, 1.0f), 1.0f),
+                isNoEdge = std::min(limits.edge / std::max(range, 1.0f), 1.0f);
+    const float value =
+        std::clamp(float(pixel) + isClear * isNoEdge * wanted, float(least) - limits.overshoot * range,
+                   float(most) + limits.overshoot * range);
     return uint8_t(std::clamp(value, 0.0f, 255.0f) + 0.5f);
 }
 
-/// How a pixel differs from all of its surroundings, in place of what it lost.
-constexpr LostWeights kOwn{.nearest = 2, .further = -1};
-
 /// Maps of differences have a sign and half steps.
 constexpr float kStepsInMap = 2;
-
-/// What the library asks for unless the user wants more. Small pictures get less.
-float UsualGain(const ByteRows& picture) {
-    constexpr uint32_t kSmall = 768 * 576;
-    return picture.Width() * picture.Height() <= kSmall ? 1.93f : 2.97f;
-}
 
 template <bool kIsLarge>
 class FindDetail {
@@ -101,10 +76,12 @@ public:
         : source_(a[kIsLarge ? "Input" : "dataSrc"]),
           map_(a[kIsLarge ? "Output" : "dataMap"]),
           most_(a[kIsLarge ? "Maxput" : "dataMax"]),
-          least_(a[kIsLarge ? "Minput" : "dataMin"]),
-          look_(LookAt(source_)),
-          weights_(RestoringWeights(look_.softness)) {
-        if constexpr (kIsLarge) ReadFilter(a["Filter"]);
+          least_(a[kIsLarge ? "Minput" : "dataMin"]) {
+        if constexpr (kIsLarge) {
+            const Buffer filter = a["Filter"];
+            std::memcpy(filter_.data(), filter.memory.data(),
+                        std::min(filter.memory.size(), sizeof(filter_)));
+        }
     }
 
     void operator()(const Span& span) const {
@@ -112,69 +89,34 @@ public:
         const uint32_t first = kPixels * span.x;
         const uint32_t last = std::min({kPixels * (span.x + span.count), source_.Width(), map_.Width()});
         if (first >= last) return;
-        const uint32_t count = last - first;
-        const uint8_t* const own = source_[span.y] + first;
-        Surroundings around(source_, first, span.y, count, weights_);
-        if constexpr (kIsLarge) AddFilter(first, span.y, count, around.lost.data());
-        for (uint32_t i = 0; i < count; ++i) {
-            const Range range = WithoutNoise(own[i], around.least[i], around.most[i], look_.noise);
-            most_[span.y][first + i] = uint8_t(std::lround(range.most));
-            least_[span.y][first + i] = uint8_t(std::lround(range.least));
-            const float steps = kStepsInMap * FadeRounding(around.lost[i], look_.softness);
-            map_[span.y][first + i] = uint8_t(int8_t(std::lround(std::clamp(steps, -127.0f, 127.0f))));
+        Surroundings around(source_, first, span.y, last - first);
+        if constexpr (kIsLarge) around.difference = Filter(first, span.y, last - first);
+        std::copy_n(around.most.begin(), last - first, most_[span.y] + first);
+        std::copy_n(around.least.begin(), last - first, least_[span.y] + first);
+        for (uint32_t x = first; x < last; ++x) {
+            const float steps = kStepsInMap * around.difference[x - first];
+            map_[span.y][x] = uint8_t(int8_t(std::lround(std::clamp(steps, -127.0f, 127.0f))));
         }
     }
 
 private:
     static constexpr int kReach = 5, kSize = 2 * kReach + 1;
-    struct Tap {
-        int x, y;
-        float weight;
-    };
 
-    /// The filter stands in for the nearest pixels, so it treats the finest waves as those do.
-    void ReadFilter(const Buffer& buffer) {
-        std::array<float, kSize * kSize> filter{};
-        std::memcpy(filter.data(), buffer.memory.data(), std::min(buffer.memory.size(), sizeof(filter)));
-        // The weight that all have in common takes away the mean of all. That of the nearest pixels tells
-        // more.
-        const float common = filter[0];
-        float all = 0, finest = 0;
-        for (float& weight : filter) {
-            weight = common - weight;
-            constexpr float kNothing = 0.001f;
-            if (std::fabs(weight) < kNothing) weight = 0;
-            all += weight;
-        }
-        for (int i = 0; i < 9; ++i) {
-            const int x = i % 3 - 1, y = i / 3 - 1;
-            filter[size_t((y + kReach) * kSize + x + kReach)] -=
-                all * float((2 - std::abs(x)) * (2 - std::abs(y))) / 16;
-        }
-        for (size_t i = 0; i < filter.size(); ++i) finest += i % 2 == 0 ? filter[i] : -filter[i];
-        if (!(finest > 0)) return;
-        const float scale = std::exchange(weights_.nearest, 0) / finest;
-        for (int i = 0; i < kSize * kSize; ++i)
-            if (const float weight = filter[size_t(i)]; weight != 0)
-                taps_.push_back({i % kSize - kReach, i / kSize - kReach, scale * weight});
-    }
-    void AddFilter(uint32_t first, uint32_t y, uint32_t count, float* sums) const {
-        const int64_t last = int64_t{source_.Width()} - 1;
-        for (const Tap& tap : taps_) {
-            const uint8_t* const row = source_[int64_t{y} + tap.y];
-            const int64_t left = int64_t{first} + tap.x;
-            if (left >= 0 && left + count <= last + 1)
-                for (uint32_t i = 0; i < count; ++i) sums[i] += tap.weight * float(row[left + i]);
-            else
+    std::array<float, kMost> Filter(uint32_t first, uint32_t y, uint32_t count) const {
+        std::array<float, kMost> sums{};
+        for (int line = 0; line < kSize; ++line) {
+            std::array<float, kMost + kSize> row;
+            for (uint32_t i = 0; i < count + kSize - 1; ++i)
+                row[i] = float(source_.At(int64_t{first} + i - kReach, int64_t{y} + line - kReach));
+            for (int column = 0; column < kSize; ++column)
                 for (uint32_t i = 0; i < count; ++i)
-                    sums[i] += tap.weight * float(row[std::clamp<int64_t>(left + i, 0, last)]);
+                    sums[i] += filter_[size_t(line * kSize + column)] * row[i + size_t(column)];
         }
+        return sums;
     }
 
     const ByteRows source_, map_, most_, least_;
-    const Look look_;
-    LostWeights weights_;
-    std::vector<Tap> taps_;
+    std::array<float, kSize * kSize> filter_{};
 };
 
 class AddDetail {
@@ -186,23 +128,15 @@ public:
           least_(a["dataMin"]),
           target_(a["dataDst"]) {
         const std::array<float, 4> settings = a["filterSetting"];
-        limits_ = {settings[0] * 255, settings[1] * 255, settings[2],
-                   AmountFor(settings[3] / UsualGain(source_))};
+        limits_ = {settings[0] * 255, settings[1] * 255, settings[2], settings[3]};
     }
 
     void operator()(const Span& span) const {
         if (!source_.Has(span.y) || !target_.Has(span.y)) return;
-        const uint32_t first = kPixels * span.x;
         const uint32_t last = std::min({kPixels * (span.x + span.count), source_.Width(), target_.Width()});
-        if (first >= last) return;
-        std::array<float, Surroundings::kMost> own{};
-        if (limits_.amount.own > 0) own = Surroundings(source_, first, span.y, last - first, kOwn).lost;
-        const uint8_t *const source = source_[span.y], *const map = map_[span.y],
-                             *const least = least_[span.y], *const most = most_[span.y];
-        uint8_t* const target = target_[span.y];
-        for (uint32_t x = first; x < last; ++x)
-            target[x] = Enhance(source[x], {float(int8_t(map[x])) / kStepsInMap, own[x - first]},
-                                {float(least[x]), float(most[x])}, limits_);
+        for (uint32_t x = kPixels * span.x; x < last; ++x)
+            target_[span.y][x] = Enhance(source_[span.y][x], float(int8_t(map_[span.y][x])) / kStepsInMap,
+                                         least_[span.y][x], most_[span.y][x], limits_);
     }
 
 private:
@@ -210,7 +144,7 @@ private:
     Limits limits_;
 };
 
-/// Both steps in one, with limits that don't change.
+/// Both steps in one, with limits that don't change. The gain is that of all nine differences together.
 class DrawDetail {
 public:
     explicit DrawDetail(const DrawArguments& a)
@@ -218,35 +152,22 @@ public:
           source_(named_),
           target_(a.Target(0)),
           place_(a.PlaceOf(0)),
-          look_(LookAt(source_)),
-          limits_{a.Constant(0)[0] * 255, a.Constant(2)[0] * 255, 0.5f, AmountFor(GainOf(a.Constant(1)[0]))} {
-    }
+          limits_{a.Constant(0)[0] * 255, a.Constant(2)[0] * 255, 0.5f, 9 * a.Constant(1)[0]} {}
 
     void operator()(const Span& span) const {
         const auto [first, last, y] = FindBytes(place_, named_, span, source_.Width());
         if (first >= last) return;
         uint8_t* const out = target_[span.y] + kPixels * size_t{span.x};
-        const uint32_t count = last - first;
-        const uint8_t* const pixels = source_[y] + first;
-        const Surroundings around(source_, first, y, count, RestoringWeights(look_.softness));
-        std::array<float, Surroundings::kMost> own{};
-        if (limits_.amount.own > 0) own = Surroundings(source_, first, y, count, kOwn).lost;
-        for (uint32_t i = 0; i < count; ++i)
-            out[i] = Enhance(pixels[i], {FadeRounding(around.lost[i], look_.softness), own[i]},
-                             WithoutNoise(pixels[i], around.least[i], around.most[i], look_.noise), limits_);
+        const Surroundings around(source_, first, y, last - first);
+        for (uint32_t i = 0; i < last - first; ++i)
+            out[i] = Enhance(source_[y][first + i], around.difference[i], around.least[i], around.most[i],
+                             limits_);
     }
 
 private:
-    /// The user's strength, of which a little is usual.
-    static float GainOf(float strength) {
-        constexpr float kUsual = 0.09f, kRange = 1.2f;
-        return strength < kUsual ? strength / kUsual : 1 + kRange * (strength - kUsual);
-    }
-
     const Texture named_;
     const ByteRows source_, target_;
     const PicturePlace place_;
-    const Look look_;
     const Limits limits_;
 };
 
@@ -287,8 +208,7 @@ void AddBand(const Dispatch& dispatch) {
     const ByteRows luma(a.Memory(kLumaSlot), 4 * band.pitch);
     if (!a.AreValid() || luma.Height() == 0) return;
     const auto [strength, factor, threshold] = band.values;
-    constexpr float kRounding = 2, kLikeNoise = 6;
-    const float little = kRounding + kLikeNoise * LookAt(luma).noise;
+    constexpr float kRounding = 2;
     const float perThreshold = 1 / std::max(threshold, 0.01f);
     const size_t stride = size_t{kPixels} * band.groups;
     const int64_t width = std::min(band.width, luma.Width());
@@ -317,8 +237,8 @@ void AddBand(const Dispatch& dispatch) {
                 const float last = kReach == 1 ? pixel : ReadFloat(sums, place);
                 // It fades towards edges: one limit for all would leave dots along them.
                 const float part = difference * perThreshold;
-                // Smooth areas differ by noise and by what whole numbers leave out, which would become grain.
-                const float seen = std::min(std::fabs(difference) / little, 1.0f);
+                // Smooth areas differ by what whole numbers leave out, which would become grain.
+                const float seen = std::min(std::fabs(difference) / kRounding, 1.0f);
                 const float added = std::max(1 - part * part, 0.0f) * seen * difference * factor * strength;
                 WriteFloat(sums, place, last + added);
             }

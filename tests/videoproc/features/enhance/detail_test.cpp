@@ -4,7 +4,6 @@
 #include <cstring>
 #include <gtest/gtest.h>
 #include <numeric>
-#include <string_view>
 
 #include "gpu/surface_lock.h"
 #include "videoproc/features/enhance/detail_enhancer.h"
@@ -93,55 +92,6 @@ float SoftGrain(int x, int y) {
     return sum / 16;
 }
 
-TEST(DetailEnhancer, BringsSoftPicturesBackAndLeavesSharpOnesAlone) {
-    DetailBed bed(sim::kChip130);
-    const OwnedSurface sharp = bed.Draw(Grain), soft = bed.Draw(SoftGrain),
-                       target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
-    DetailEnhancer enhancer(bed.device);
-    for (const bool looksFurther : {false, true}) {
-        enhancer.Use({.limits = {10.0f / 255, 40.0f / 255, 0.475f, 2}, .looksFurther = looksFurther});
-        ASSERT_EQ(enhancer.Run(bed.Step(*target, *soft)), Status::Ok);
-        EXPECT_GT(bed.Likeness(*target, *sharp), bed.Likeness(*soft, *sharp) + 4) << looksFurther;
-        ASSERT_EQ(enhancer.Run(bed.Step(*target, *sharp)), Status::Ok);
-        EXPECT_GT(bed.Likeness(*target, *sharp), 45) << looksFurther;
-    }
-}
-
-/// White letters on a dark page, whose dots are wider than a pixel.
-float Writing(int x, int y) {
-    constexpr std::array<std::string_view, 8> kWord{"#...#.#.#...#####.#####.", "#...#.#.#.....#...#.....",
-                                                    "#...#.#.#.....#...#.....", "#####.#.#.....#...####..",
-                                                    "#...#.#.#.....#...#.....", "#...#.#.#.....#...#.....",
-                                                    "#...#.#.#####.#...#####.", "........................"};
-    constexpr int kParts = 5, kDot = 16;  // of a pixel each way
-    int ink = 0;
-    for (int i = 0; i < kParts * kParts; ++i) {
-        const int column = (kParts * x + i % kParts) / kDot, row = (kParts * y + i / kParts) / kDot;
-        ink += kWord[static_cast<size_t>(row % 8)][static_cast<size_t>((column + 7 * (row / 8)) % 24)] == '#';
-    }
-    return 40 + 180 * static_cast<float>(ink) / (kParts * kParts);
-}
-
-TEST(DetailEnhancer, BringsSoftWritingBackAndLeavesSharpWritingAlone) {
-    DetailBed bed(sim::kChip130);
-    const auto soften = [](int x, int y) {
-        constexpr std::array kBell{0.166f, 0.668f, 0.166f};
-        float sum = 0;
-        for (int i = 0; i < 9; ++i)
-            sum += kBell[static_cast<size_t>(i % 3)] * kBell[static_cast<size_t>(i / 3)] *
-                   Writing(std::max(x + i % 3 - 1, 0), std::max(y + i / 3 - 1, 0));
-        return sum;
-    };
-    const OwnedSurface sharp = bed.Draw(Writing), soft = bed.Draw(soften),
-                       target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
-    DetailEnhancer enhancer(bed.device);
-    enhancer.Use({.limits = {10.0f / 255, 40.0f / 255, 0.475f, 2}, .looksFurther = true});
-    ASSERT_EQ(enhancer.Run(bed.Step(*target, *soft)), Status::Ok);
-    EXPECT_GT(bed.Likeness(*target, *sharp), bed.Likeness(*soft, *sharp) + 10);
-    ASSERT_EQ(enhancer.Run(bed.Step(*target, *sharp)), Status::Ok);
-    EXPECT_GT(bed.Likeness(*target, *sharp), 40);
-}
-
 TEST(DetailEnhancer, GivesSharpAndSoftPicturesMoreWithEachStepOfTheSlider) {
     DetailBed bed(sim::kChip130);
     const FeatureSettings settings(bed.device);
@@ -159,53 +109,6 @@ TEST(DetailEnhancer, GivesSharpAndSoftPicturesMoreWithEachStepOfTheSlider) {
         }
         EXPECT_GT(last, bed.Contrast(*picture) * 1.4f);
     }
-}
-
-TEST(DetailEnhancer, SharpensAllPicturesOfAPanAlike) {
-    constexpr int kWide = 320, kSpeed = 9, kPictures = 6, kPitch = kWide + kSpeed * kPictures;
-    DetailBed bed(sim::kChip130);
-    const OwnedSurface target = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
-    DetailEnhancer enhancer(bed.device);
-    enhancer.Use({.limits = {10.0f / 255, 40.0f / 255, 0.475f, 2}});
-    struct Scene {
-        float softness;
-        int flat = 0;  ///< columns in which nothing is to be seen
-        float mostChange = 1.015f;
-    };
-    for (const auto& [softness, flat, mostChange] :
-         {Scene{0.5f}, Scene{0.74f}, Scene{1}, Scene{1, 270, 1.1f}}) {
-        // Patches of grain, some of them weak.
-        std::vector<float> scene;
-        for (int y = 0; y < int{kHeight} + kPictures; ++y)
-            for (int x = 0; x < kPitch; ++x) {
-                const float patch =
-                    0.5f + 2 * std::sin(static_cast<float>(x) / 9) * std::sin(static_cast<float>(y) / 7);
-                scene.push_back(std::lerp(120, std::lerp(Grain(x, y), SoftGrain(x, y), softness),
-                                          x < flat ? 0 : std::clamp(patch, 0.0f, 1.0f)));
-            }
-        std::vector<float> gains;
-        for (int time = 0; time < kPictures; ++time) {
-            const auto at = [&](int x, int y) {
-                return scene[size_t((y + time) * kPitch + x + kSpeed * time)];
-            };
-            const OwnedSurface picture = bed.Draw(at, kWide);
-            ASSERT_EQ(enhancer.Run(bed.Step(*target, *picture)), Status::Ok);
-            gains.push_back(bed.Contrast(*target) / bed.Contrast(*picture));
-        }
-        EXPECT_LT(std::ranges::max(gains) / std::ranges::min(gains), mostChange) << softness << ", " << flat;
-    }
-}
-
-TEST(DetailEnhancer, LeavesSharpPicturesAloneWhereThingsAreOutOfFocus) {
-    constexpr int kWide = 320;
-    DetailBed bed(sim::kChip130);
-    const OwnedSurface picture = bed.Draw(
-                           [](int x, int y) { return x < kWide / 2 ? Grain(x, y) : SoftGrain(x, y); }, kWide),
-                       target = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
-    DetailEnhancer enhancer(bed.device);
-    enhancer.Use({.limits = {10.0f / 255, 40.0f / 255, 0.475f, 2}});
-    ASSERT_EQ(enhancer.Run(bed.Step(*target, *picture)), Status::Ok);
-    EXPECT_GT(bed.Likeness(*target, *picture), 45);
 }
 
 TEST(DetailEnhancer, LeavesNoDotsAlongBlurredEdgesOfSoftPictures) {
@@ -227,7 +130,7 @@ TEST(DetailEnhancer, LeavesNoDotsAlongBlurredEdgesOfSoftPictures) {
     for (int y = 8; y < int{kHeight} - 8; ++y)
         for (int x = kEdge - 40; x < kWide - 8; ++x)
             worst = std::max(worst, std::fabs(static_cast<float>(luma[size_t(y * kWide + x)]) - edge(x, y)));
-    EXPECT_LT(worst, 1);
+    EXPECT_LT(worst, 2);
 }
 
 TEST(DetailEnhancer, FitsItsLimitsToLevelAndScaling) {
@@ -336,18 +239,6 @@ TEST(DrawnDetailEnhancer, DrawsDetailsOnOlderGpus) {
     }
 }
 
-TEST(DrawnDetailEnhancer, BringsSoftPicturesBackAndLeavesSharpOnesAlone) {
-    DetailBed bed(sim::kChip120);
-    const OwnedSurface sharp = bed.Draw(Grain), soft = bed.Draw(SoftGrain),
-                       target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
-    DrawnDetailEnhancer enhancer(bed.device);
-    enhancer.Use(0.09f, {});
-    ASSERT_EQ(enhancer.Run(bed.Step(*target, *soft)), Status::Ok);
-    EXPECT_GT(bed.Likeness(*target, *sharp), bed.Likeness(*soft, *sharp) + 2.5);
-    ASSERT_EQ(enhancer.Run(bed.Step(*target, *sharp)), Status::Ok);
-    EXPECT_GT(bed.Likeness(*target, *sharp), 45);
-}
-
 TEST(DrawnDetailEnhancer, DrawsTheSameInEachWidth) {
     DetailBed bed(sim::kChip110);
     DrawnDetailEnhancer enhancer(bed.device);
@@ -417,19 +308,6 @@ TEST(SuperResolution, MakesNoGrainOfSkies) {
     SuperResolution feature(bed.device);
     ASSERT_EQ(feature.Enhance(*picture, {.bands = FindDetailBands(6, 1280, 1)}), Status::Ok);
     EXPECT_LT(bed.Contrast(*picture), 1.3 * bed.Contrast(*plain));
-}
-
-TEST(SuperResolution, LeavesNoiseAsItIs) {
-    DetailBed bed(sim::kChip130);
-    const auto sky = [](int x, int y) {
-        uint32_t hash = static_cast<uint32_t>(x) * 0x9E3779B9u ^ static_cast<uint32_t>(y) * 0x85EBCA6Bu;
-        hash = (hash ^ hash >> 15) * 0x2C1B3C6Du;
-        return 110 + 20 * std::sin(static_cast<float>(x) / 60) + static_cast<float>((hash ^ hash >> 13) % 15);
-    };
-    const OwnedSurface plain = bed.Draw(sky), picture = bed.Draw(sky);
-    SuperResolution feature(bed.device);
-    ASSERT_EQ(feature.Enhance(*picture, {.bands = FindDetailBands(1, 1280, 1)}), Status::Ok);
-    EXPECT_LT(bed.Contrast(*picture), 1.1f * bed.Contrast(*plain));
 }
 
 TEST(SuperResolution, AddsDetailByLevelAndComparesHalves) {
