@@ -15,9 +15,9 @@ struct DxgiFormat {
     uint32_t dxgi;
 };
 constexpr DxgiFormat kDxgiFormats[] = {
-    {kNv12, 103},    {kNv12, 106},    {kP010, 104},    {kYuy2, 107},      {kAyuv, 100},
-    {kArgb8888, 87}, {kXrgb8888, 88}, {kAbgr8888, 28}, {kRgb2101010, 24}, {kBiased2101010, 89},
-    {kBytes, 61},    {116, 2},        {113, 10},       {115, 17}};
+    {kNv12, 103},    {kNv12, 106},     {kP010, 104},    {kYuy2, 107},      {kAyuv, 100},
+    {kArgb8888, 87}, {kXrgb8888, 88},  {kAbgr8888, 28}, {kRgb2101010, 24}, {kBiased2101010, 89},
+    {kBytes, 61},    {kBytePairs, 49}, {116, 2},        {113, 10},         {115, 17}};
 
 /// An application's decoder buffers, from the first kind on.
 constexpr uint32_t kDecoderBuffers[] = {150, 151, 152, 153, 154, 155, 156};

@@ -27,6 +27,7 @@ constexpr FormatShape kShapes[] = {
     {kYuy2, {{{4, 2, 1}}}},
     {kUyvy, {{{4, 2, 1}}}},
     {kBytes, {{{1, 1, 1}}}},
+    {kBytePairs, {{{2, 1, 1}}}},
     {kRgb565, {{{2, 1, 1}}}},
     {kXrgb1555, {{{2, 1, 1}}}},
     {kArgb1555, {{{2, 1, 1}}}},

@@ -24,6 +24,7 @@ inline constexpr uint32_t kAbgr8888 = 32;
 inline constexpr uint32_t kRgb2101010 = 35;
 inline constexpr uint32_t kBiased2101010 = Fourcc("XR10");  ///< with room beyond black and white
 inline constexpr uint32_t kBytes = 50;
+inline constexpr uint32_t kBytePairs = 51;
 inline constexpr uint32_t kBitstream = 156;
 inline constexpr uint32_t kNv12 = Fourcc("NV12");
 inline constexpr uint32_t kYv12 = Fourcc("YV12");

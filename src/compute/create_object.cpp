@@ -58,9 +58,13 @@ void DescribePlanes(MemObject& image, const ImageFormat& format, uint64_t width,
 }
 
 /// Whether the GPU can be told how large the plane is. Views in smaller elements have more of them.
-bool HasKnownSize(const MemObject& object, const ImagePlane& plane) {
-    const bool isNewer = VariantOf(object.GetContext().HostDevice()) >= GpuVariant::Gpu143a;
-    return std::max(plane.desc.width, plane.desc.height) <= (isNewer ? 0x10000u : 0x4000u);
+bool HasKnownSize(const ImagePlane& plane) {
+    const std::optional<ElementView> view = FindElementView(plane.format);
+    return plane.plane
+        ->DescribeImage({.format = view ? view->format : plane.plane->format,
+                         .width = static_cast<uint32_t>(plane.desc.width),
+                         .height = static_cast<uint32_t>(plane.desc.height)})
+        .has_value();
 }
 
 CallStatus CheckView(const Context* context, const MemObject* object) {
@@ -94,8 +98,7 @@ Result<MemObject> CreateImage(Context* context, const MemRequest& wanted, const 
     auto image = Ref<MemObject>::Adopt(new MemObject(*context, std::move(surface)));
     if (const CallStatus status = image->AttachSurfacePlanes(); status != CallStatus::Success) return status;
     DescribePlanes(*image, *format, desc->width, height);
-    if (!std::ranges::all_of(image->Planes(), [&](const auto& plane) { return HasKnownSize(*image, plane); }))
-        return CallStatus::InvalidImageSize;
+    if (!std::ranges::all_of(image->Planes(), HasKnownSize)) return CallStatus::InvalidImageSize;
     image->desc.type = desc->type;
     image->flags = request.flags;
     if (request.flags & MemObject::kCopyHostPointer) {
@@ -153,7 +156,7 @@ Result<MemObject> CreateFormatView(const Context* context, MemObject* object, co
     auto view = Ref<MemObject>::Adopt(new MemObject(*object));
     ImagePlane plane = object->Planes().front();
     RescalePlaneWidth(plane, *format);
-    if (!HasKnownSize(*object, plane)) return CallStatus::InvalidImageSize;
+    if (!HasKnownSize(plane)) return CallStatus::InvalidImageSize;
     view->SetPlane(plane);
     return view;
 }
@@ -170,7 +173,7 @@ CallStatus ChangeFormat(MemObject* object, const ImageFormat* format) {
     if (!format || !object->CanReinterpretFormat(*format)) return CallStatus::InvalidOperation;
     ImagePlane plane = object->Planes().front();
     RescalePlaneWidth(plane, *format);
-    if (!HasKnownSize(*object, plane)) return CallStatus::InvalidImageSize;
+    if (!HasKnownSize(plane)) return CallStatus::InvalidImageSize;
     object->Planes().front() = plane;
     object->desc = plane.desc;
     object->format = plane.format;

@@ -97,6 +97,7 @@ constexpr Type kInt8[] = {Type::UnormInt8, Type::SnormInt8, Type::UnsignedInt8, 
 constexpr Type kInt16[] = {Type::UnormInt16, Type::SnormInt16, Type::UnsignedInt16, Type::SignedInt16};
 constexpr Type kInt32[] = {Type::UnsignedInt32, Type::SignedInt32};
 constexpr Type kFloat[] = {Type::Float};
+constexpr Type kAny32[] = {Type::UnsignedInt32, Type::SignedInt32, Type::Float};
 constexpr Type kHalf[] = {Type::HalfFloat};
 constexpr Type k101010[] = {Type::UnormInt101010};
 
@@ -123,7 +124,7 @@ constexpr ElementRow kElements[] = {
     {HwFormat::R16F, kR, kHalf},
     {HwFormat::R16G16, kPair, kInt16},
     {HwFormat::R16G16F, kRG, kHalf},
-    {HwFormat::R32G32, kPair, kInt32},
+    {HwFormat::R32G32, kPair, kAny32},
 };
 
 NumberKind NumberOf(Type type) {

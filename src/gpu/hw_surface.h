@@ -128,6 +128,8 @@ public:
     // For the device's next draw or dispatch. Slots are those of the program that will run.
     void BindTexture(uint32_t slot, const TextureBinding& texture) const;
     void BindImage(uint32_t slot, const ImageBinding& image) const;
+    /// Empty if the image is larger than the GPU can be told, or its rows are longer.
+    std::optional<ImageDescriptor> DescribeImage(const ImageBinding& image) const;
     /// Elements to read and write, from `start` on. That is the address itself if `absolute`, and the buffer
     /// then has no end.
     void BindWritableBuffer(uint32_t slot, uint32_t elementSize, uint32_t elements, uint64_t start,

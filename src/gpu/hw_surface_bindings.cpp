@@ -43,7 +43,7 @@ void HwSurface::BindTexture(uint32_t slot, const TextureBinding& texture) const 
                                                 .borderColor = texture.borderColor});
 }
 
-void HwSurface::BindImage(uint32_t slot, const ImageBinding& image) const {
+std::optional<ImageDescriptor> HwSurface::DescribeImage(const ImageBinding& image) const {
     ImageShape shape{.address = GetGpuAddress(),
                      .width = image.width != 0 ? image.width : GetWidthInFormat(image.format),
                      .height = image.height != 0 ? image.height : height,
@@ -56,7 +56,11 @@ void HwSurface::BindImage(uint32_t slot, const ImageBinding& image) const {
         shape.width = std::min(shape.width, 2u);
         shape.height = std::min(shape.height, 2u);
     }
-    const std::optional<ImageDescriptor> words = DescribeImage(rules_.descriptors, shape);
+    return mmd::DescribeImage(rules_.descriptors, shape);
+}
+
+void HwSurface::BindImage(uint32_t slot, const ImageBinding& image) const {
+    const std::optional<ImageDescriptor> words = DescribeImage(image);
     BindingTable& table = device_.GetBindingTable();
     if (!words)
         table.Refuse();

@@ -4,6 +4,7 @@
 #include "compute/create_object.h"
 #include "compute/host_access.h"
 #include "compute/sharing.h"
+#include "frontend/d3d11/dxx_device.h"
 
 namespace mmd::compute::copy_fill_test {
 namespace {
@@ -253,6 +254,47 @@ TEST(CopyImage, MovesPackedPixelsToTheHostsSurfaces) {
         CallStatus::Success);
     EXPECT_EQ(bed.queue.Finish(), CallStatus::Success);
     EXPECT_EQ(ComputeBed::Read(*surface), ComputeBed::Read(own->Surface()));
+}
+
+/// Of all formats and sizes in which an application may make images.
+TEST(Images, AreAllForKernels) {
+    const auto blackenCorner = [](KernelLibrary& library, const SupportedFormat& format, uint32_t width) {
+        const ImageDesc shape{.width = width, .height = 4};
+        const auto image = CreateImage(library.GetContext(), {}, &format.format, &shape).object;
+        ASSERT_TRUE(image);
+        ComputeBed::FillWithNoise(image->Surface());
+        for (uint32_t i = 0; i < image->Planes().size(); ++i) {
+            const auto plane = CreatePlaneImage(nullptr, image.Get(), i).object;
+            const uint64_t columns = plane->desc.width, rows = plane->desc.height;
+            std::vector<std::byte> expected = ComputeBed::Read(image->Surface(), i);
+            const std::array<uint64_t, 3> origin{columns - 5, 1, 0}, region{5, rows - 1, 1};
+            constexpr std::array<uint32_t, 4> kBlack{};
+            ASSERT_EQ(EnqueueFillImage(*plane, library.GetCommandQueue(), kBlack.data(), origin.data(),
+                                       region.data(), {}),
+                      CallStatus::Success);
+            EXPECT_EQ(library.GetCommandQueue()->Finish(), CallStatus::Success);
+            const size_t element = expected.size() / (columns * rows);
+            // Three channels of ten bits leave two bits alone.
+            const bool hasRest = format.format.type == ChannelType::UnormInt101010;
+            for (size_t y = 2; y <= rows; ++y)
+                for (size_t at = (y * columns - 5) * element; at < y * columns * element; ++at)
+                    expected[at] &= std::byte(hasRest && at % 4 == 3 ? 0xC0 : 0);
+            EXPECT_EQ(ComputeBed::Read(image->Surface(), i), expected) << "plane " << i;
+        }
+    };
+    for (size_t chip = 0; chip < kChipsWithBuiltIns; ++chip) {
+        sim::Testbed bed({.chip = sim::kChipOfEachFamily[chip]});
+        for (KernelLibrary* const library : {&bed.OpenDx9().Library()->Get<KernelLibrary>(),
+                                             &bed.OpenDx11().Library()->Get<KernelLibrary>()})
+            for (const SupportedFormat& format : SupportedFormats())
+                for (const uint32_t width : {64u, 8256u, 16384u}) {
+                    SCOPED_TRACE(testing::Message()
+                                 << "GPU " << chip << std::hex << ", order " << uint32_t(format.format.order)
+                                 << ", type " << uint32_t(format.format.type) << std::dec << ", " << width
+                                 << " wide");
+                    blackenCorner(*library, format, width);
+                }
+    }
 }
 
 /// Older GPUs know fewer elements in a row.
