@@ -67,17 +67,14 @@ uint32_t VideoProcessCommand::SetRenderTarget(const HostExtensionTarget& target)
     return kOk;
 }
 
-void VideoProcessCommand::FindProgress(BlitParams& params, const VideoSurface& target) {
+void VideoProcessCommand::FindProgress(BlitParams& params) {
     fields_.ChooseField(params);
     const BlitSample& sample = params.Current();
-    const Shown shown{params.time, sample.surface, static_cast<uint32_t>(target.GetFormat())};
-    params.isRepeated = shown == last_;
     const bool isSmoothed = PanelOf(Device()).GetUserChoices().frameRateConv;
     const RateConversion rates = rates_.FindRates(params.time, sample.start, sample.end);
     if (isSmoothed && !sample.format.IsInterlaced()) params.rates = rates;
-    params.isJump =
-        shown.time < last_.time || 2 * (shown.time - last_.time) > 3 * (sample.end - sample.start);
-    last_ = shown;
+    const int64_t step = params.time - std::exchange(lastTime_, params.time);
+    params.isJump = step < 0 || 2 * step > 3 * (sample.end - sample.start);
 }
 
 uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blit) {
@@ -119,7 +116,7 @@ uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blit) {
                         .wantedDeinterlacer = deinterlacer_};
     AddSamples(params, samples);
     if (params.pictures.empty()) return kFailed;  // texts alone aren't video
-    FindProgress(params, *target);
+    FindProgress(params);
     AdapterCore& adapter = Device().Adapter();
     adapter.Quality().SetStreamInfoDX9(Device(), DescribeStreams(params, *target));
     adapter.Quality().TellProvider(Device().SerialNumber(), number_);

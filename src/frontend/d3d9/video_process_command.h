@@ -21,23 +21,14 @@ public:
     uint32_t Execute(const HostExtensionBlit& blit) override;
 
 private:
-    /// What the last blit showed.
-    struct Shown {
-        int64_t time = 0;
-        Ref<VideoSurface> picture;
-        uint32_t format = 0;
-
-        bool operator==(const Shown&) const = default;
-    };
-
     /// Finds out how the blit goes on from the last one.
-    void FindProgress(BlitParams& params, const VideoSurface& target);
+    void FindProgress(BlitParams& params);
 
     DemoSplit processor_;
     const uint32_t number_;     ///< counts the processors of the process
     DeintMode deinterlacer_{};  ///< that the application has chosen
     Ref<VideoSurface> target_;
-    Shown last_;
+    int64_t lastTime_ = 0;
     FieldWatch fields_;
     RateWatch rates_;
     // Of the last blit, for the memory of their lists.

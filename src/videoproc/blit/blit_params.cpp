@@ -139,12 +139,6 @@ PictureFormat::PictureFormat(uint32_t formatWord) : fields(static_cast<HostSampl
     if (matrixCode == 1 || matrixCode == 2) matrix = static_cast<TransferMatrix>(matrixCode);
 }
 
-ShownPicture::ShownPicture(const BlitParams& params)
-    : surface(params.Current().surface ? params.Current().surface->Original() : Ref<VideoSurface>()),
-      version(surface ? surface->Version() : 0),
-      start(params.Current().start),
-      isOddField(params.ShowsField() && params.showsOddField) {}
-
 bool DelayWatch::StaysOnLastField(Ticket picture, int64_t start, bool isLate) {
     const bool isSame = picture == picture_ && start == start_;
     staysOnLast_ = isSame && (staysOnLast_ || (isLate && !wasLate_));
@@ -174,18 +168,6 @@ void FieldWatch::ChooseField(BlitParams& params) {
     const bool isEarly = params.time - sample.start < duration / 2;
     if (sample.format.IsInterlaced() && isNext_ && isEarly && params.time == time_)
         params.showsOddField = !sample.format.StartsEven();
-}
-
-bool RepetitionWatch::IsRepeated(const BlitParams& params) {
-    // A film begins at 0, but without a clock all its pictures do, and may lie in the same surface.
-    constexpr uint32_t kMostAtZero = 2;
-    const BlitSample& sample = params.Current();
-    const ShownPicture present(params), last = std::exchange(last_, present);
-    // Films at another rate show a picture for several frames, which have times of their own.
-    if (params.rates.IsWanted() && params.isRepeated) return last.surface == present.surface;
-    repetitions_ = last == present && sample.surface ? repetitions_ + 1 : 0;
-    if (sample.start != 0) return repetitions_ != 0;
-    return repetitions_ != 0 && repetitions_ <= kMostAtZero && sample.end != 0;
 }
 
 void AddSamples(BlitParams& params, const std::vector<BlitSample>& samples,

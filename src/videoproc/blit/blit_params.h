@@ -54,6 +54,16 @@ struct PicturePlace {
     SurfaceRect destination{};
 };
 
+/// How a film came to a picture from the last one on which features have worked.
+struct FilmStep {
+    int64_t time = 0;          ///< from the start of that one
+    bool isRepeated = false;   ///< it is the same one: on another target, or because the film stands still
+    bool isElsewhere = false;  ///< the film went back, or on by more than a second
+    bool keepsPace = false;    ///< by as much as the step before: it is played backwards, or in time-lapse
+    /// Nothing from before may be shown in its place: it stays, or comes after one that did.
+    bool isAlone = false;
+};
+
 /// Everything that a video processor is told about one picture of its output.
 struct BlitParams {
     SurfaceRect target{};
@@ -78,8 +88,9 @@ struct BlitParams {
 
     // Compared with the last blit.
 
-    bool isRepeated = false;  ///< the same picture for the same time
-    bool isJump = false;      ///< time went back, or pictures were left out
+    bool isJump = false;   ///< time went back, or pictures were left out
+    bool isAhead = false;  ///< the picture isn't due yet: frames between two of them come late
+    FilmStep film{};
 
     const BlitSample& Current() const { return pictures[current]; }
     /// Of the shown picture's YUV.
@@ -91,50 +102,6 @@ struct BlitParams {
     PicturePlace ShownPlace() const { return {Current().source, Current().destination}; }
     /// If not, the whole picture is shown, whatever it holds.
     bool ShowsField() const { return deinterlacer != DeintMode::None; }
-};
-
-/// Tells where a stream begins anew: its time goes back, or leaps by more than a second.
-class StreamClock {
-public:
-    bool GoesOn(int64_t start) {
-        constexpr int64_t kLongestGap = 10'000'000;
-        const int64_t step = start - std::exchange(last_, start);
-        if (step == 0) return true;  // displays show most pictures several times
-        const int64_t lastStep = std::exchange(step_, step);
-        // Cinema films on television show pictures for two fields and for three.
-        keepsPace_ = std::abs(step - lastStep) <= std::max(std::abs(step), std::abs(lastStep)) / 2;
-        return step > 0 && step <= kLongestGap;
-    }
-    /// Whether the last step was like the one before it, be it a long one or backwards.
-    bool KeepsPace() const { return keepsPace_; }
-
-private:
-    int64_t last_ = 0, step_ = 0;  ///< to another picture
-    bool keepsPace_ = false;
-};
-
-/// What a blit shows of a stream: a picture, or one of its fields.
-struct ShownPicture {
-    ShownPicture() = default;
-    explicit ShownPicture(const BlitParams& params);
-    bool operator==(const ShownPicture&) const = default;
-
-    Ref<VideoSurface> surface;
-    uint32_t version = 0;  ///< of what it holds: paused players may seek without a new time or surface
-    int64_t start = 0;
-    bool isOddField = false;
-};
-
-/// Tells whether a picture was shown by the last blit already: on another target, or because the film stands
-/// still.
-class RepetitionWatch {
-public:
-    bool IsRepeated(const BlitParams& params);
-    void Forget() { last_ = {}; }
-
-private:
-    ShownPicture last_;
-    uint32_t repetitions_ = 0;
 };
 
 /// Where only pictures are at hand that are there already, films come one picture late as soon as the next

@@ -47,17 +47,17 @@ Status CopyPlane(const EnhancementStep& step, size_t index) {
 
 Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& source, const BlitParams& blit,
                                 VideoSurface& target) {
-    if (stages_.empty() || picture->GetFormat() != SurfaceFormat::NV12 ||
-        ComesFromBlit(*blit.Current().surface))
-        return Status::Ok;
-    if (!clock_.GoesOn(blit.Current().start))
-        for (const auto& stage : stages_) clock_.KeepsPace() ? stage->Step() : stage->Jump();
+    if (stages_.empty() || ComesFromBlit(*blit.Current().surface)) return Status::Ok;
+    const bool isRepeated = blit.film.isRepeated;
+    if (!isRepeated) known_.clear();
+    if (blit.film.isElsewhere)
+        for (const auto& stage : stages_) blit.film.keepsPace ? stage->Step() : stage->Jump();
+    if (picture->GetFormat() != SurfaceFormat::NV12) return Status::Ok;
     const FeatureSettings settings(device_);
     const EnhancementChoice choice = ChooseEnhancements(settings, *picture, target);
-    const bool isRepeated = repetitions_.IsRepeated(blit);
     KeptList<EnhancementStage*> active, known;
     for (const auto& stage : stages_) {
-        const bool isKnown = isRepeated && std::ranges::find(known_, stage.get()) != known_.end();
+        const bool isKnown = std::ranges::find(known_, stage.get()) != known_.end();
         const bool isActive = stage->Prepare({settings, choice, blit, isKnown});
         if (isActive) active.push_back(stage.get());
         if (isActive || isKnown) known.push_back(stage.get());

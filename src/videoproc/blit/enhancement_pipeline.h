@@ -86,8 +86,6 @@ private:
     const EnhancementStages stages_;
     std::vector<EnhancementStage*> known_;  ///< those that have worked on the last picture
     std::array<OwnedSurface, 2> work_;      ///< take turns
-    StreamClock clock_;
-    RepetitionWatch repetitions_;
 };
 
 }  // namespace mmd

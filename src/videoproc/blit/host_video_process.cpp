@@ -12,6 +12,8 @@
 #include "videoproc/blit/blit_record.h"
 #include "videoproc/blit/blit_texts.h"
 #include "videoproc/blit/clip_params.h"
+#include "videoproc/features/enhance/fields/frame_maker.h"
+#include "videoproc/features/feature_settings.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/rect_bands.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -56,6 +58,8 @@ Status HostVideoProcess::Blit(VideoSurface& target, const BlitParams& params) {
     Status status = CopyTarget(*stages, target, readable);
     if (status == Status::Ok && !params.pictures.empty())
         status = stages->samples.Replace(readable, WantsPlanes(target, params));
+    if (status == Status::Ok && !params.pictures.empty() && MayImprove(readable))
+        readable.film = stages->film.Follow(readable);
     if (status == Status::Ok) status = Show(*stages, target, readable);
     ShowBlit(target, params);
     device_.MainWriter()->SubmitAndTime();
@@ -98,6 +102,15 @@ Status HostVideoProcess::CopyTarget(Stages& stages, VideoSurface& target, BlitPa
             sample.surface = stages.beneath.get();
         }
     return Status::Ok;
+}
+
+bool HostVideoProcess::MayImprove(const BlitParams& params) const {
+    // Packed frames stay as they are. On some targets the same film has planes, and goes on there. Targets of
+    // earlier blits have been through all this, and may be shown while the film goes on.
+    VideoSurface& picture = *params.Current().surface;
+    const bool hasPlanes = IsNv12Layout(picture.GetFormat()) || picture.GetFormat() == P010;
+    return params.ShowsField() ||
+           (!ComesFromBlit(picture) && (hasPlanes || LooksForFilm(FeatureSettings(device_), device_)));
 }
 
 bool HostVideoProcess::WantsPlanes(const VideoSurface& target, const BlitParams& params) const {

@@ -5,6 +5,7 @@
 #include "gpu/video_surface.h"
 #include "services/status.h"
 #include "videoproc/blit/blit_params.h"
+#include "videoproc/blit/film_watch.h"
 #include "videoproc/blit/picture_maker.h"
 #include "videoproc/blit/sample_copies.h"
 
@@ -26,6 +27,7 @@ private:
         explicit Stages(GpuDevice& device) : samples(device), pictures(device), drawing(device) {}
 
         SampleCopies samples;
+        FilmWatch film;
         OwnedSurface beneath;  ///< what the target held, where that is shown
         PictureMaker pictures;
         BlitDrawing::Stages drawing;
@@ -35,6 +37,8 @@ private:
     static Status Show(Stages& stages, VideoSurface& target, const BlitParams& params);
     /// Shows a copy where the target itself is among the pictures, which would be read while it is written.
     Status CopyTarget(Stages& stages, VideoSurface& target, BlitParams& params) const;
+    /// Whether features may work on the picture.
+    bool MayImprove(const BlitParams& params) const;
     /// Whether packed pictures must lie in planes for this blit.
     bool WantsPlanes(const VideoSurface& target, const BlitParams& params) const;
 

@@ -39,8 +39,7 @@ Status PictureMaker::Make(ShownPart& picture, VideoSurface& target, const BlitPa
     const SurfaceRect part =
         rates.IsWanted() || rates.mayBegin ? WholeRect(*picture.surface) : picture.source;
     if (status == Status::Ok) status = enhancements_.Run(picture.surface, part, params, target);
-    if (status == Status::Ok && !isImproved)
-        status = rates_.Convert(picture.surface, ShownPicture(params), rates, params.isJump);
+    if (status == Status::Ok && !isImproved) status = rates_.Convert(picture.surface, params, rates);
     if (status == Status::Ok && MixesFields(*picture.surface, target, params))
         status = fields_.Copy(picture.surface);
     if (status == Status::Ok) status = LeaveOthersOut(picture, target, params);

@@ -349,8 +349,6 @@ Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_
     params.pictures = std::move(pictures_);
     AddSamples(params, samples_, static_cast<uint32_t>(shown.future.size()));
     params.showsOddField = stream.showsOddField;
-    params.isRepeated =
-        stream.rates.IsWanted() && !VideoFilter::IsNewInputPhase(stream.rates.cadence, stream.rates.phase);
     const bool isAhead = stream.rates.IsWanted() &&
                          (!shown.future.empty() || ahead_.picture != KnownPicture()) &&
                          FrameRateConverter::MayConvert(device_, *shown.surface);
@@ -393,7 +391,7 @@ Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, 
     const auto handOn = [&](size_t picture, int frame) {
         params.current = picture;
         params.rates.phase = phaseOf(frame);
-        params.isRepeated = !hasNewPicture(frame);
+        params.isAhead = true;
         params.time = start - (framesLate - frame) * duration;
         params.pictures[picture].start = params.time;
         params.pictures[picture].end = params.time + duration;

@@ -6,6 +6,7 @@
 #include "frontend/d3d9/processor_player.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
+#include "platform/clock.h"
 #include "services/thread_pool.h"
 
 namespace mmd::smooth_films_test {
@@ -16,38 +17,50 @@ using namespace processor_player;
 constexpr uint32_t kLarge = 160, kHigh = 96;
 constexpr int64_t kPicture = 400'000;
 
+struct SmoothPlayer : Player {
+    SmoothPlayer(const sim::Chip& chip, bool isSmoothed)
+        : Player(chip, processor::kProgressive, kXrgb,
+                 {{"FrameRateConv_ENABLE_DEF", isSmoothed ? "1" : "0"}}) {
+        for (sim::SurfaceHandle& film : films) {
+            film = dx9.CreateSurface({.width = kLarge, .height = kHigh});
+            for (uint32_t y = 0; y < kHigh / 2; ++y)
+                std::ranges::fill(dx9.View(film).Row(1, y), std::byte{128});
+        }
+    }
+    /// Returns a row of the window. `time`: since the picture's start.
+    std::vector<std::byte> ShowAt(uint32_t picture, int64_t time) {
+        const sim::SurfaceHandle film = films[picture % films.size()];
+        for (uint32_t y = 0; y < kHigh; ++y)
+            for (uint32_t x = 0; x < kLarge; ++x) {
+                const double moved = x + 4.0 * picture;
+                dx9.View(film).Row(0, y)[x] =
+                    std::byte(126 + 90 * std::sin(moved / 9) * std::cos((moved + y) / 31));
+            }
+        samples.clear();
+        Add(film, {0, 0, 128, 96});
+        samples[0].source = {0, 0, kLarge, kHigh};
+        samples[0].startTime = (picture + 1) * kPicture;
+        samples[0].endTime = (picture + 2) * kPicture;
+        blit.targetTime = samples[0].startTime + time;
+        EXPECT_EQ(Show(), 0u);
+        PoolOf(*dx9.Library())->Flush(WorkerKind::CapabilityRequests, dx9.Library());
+        const auto row = dx9.View(window).Row(0, 40);
+        return {row.begin(), row.end()};
+    }
+
+    std::array<sim::SurfaceHandle, 4> films;
+};
+
 /// How many of the last frames show nothing new.
 int CountRepetitions(const sim::Chip& chip, bool isSmoothed, uint32_t frames, uint32_t pictures) {
-    Player player(chip, processor::kProgressive, kXrgb,
-                  {{"FrameRateConv_ENABLE_DEF", isSmoothed ? "1" : "0"}});
-    std::vector<sim::SurfaceHandle> films(4);
-    for (sim::SurfaceHandle& film : films) {
-        film = player.dx9.CreateSurface({.width = kLarge, .height = kHigh});
-        for (uint32_t y = 0; y < kHigh / 2; ++y)
-            std::ranges::fill(player.dx9.View(film).Row(1, y), std::byte{128});
-    }
+    SmoothPlayer player(chip, isSmoothed);
     constexpr uint32_t kAll = 20, kMeasured = 10;
     std::vector<std::byte> last;
     int repetitions = 0;
     for (uint32_t frame = 0; frame < kAll; ++frame) {
         const uint32_t picture = frame * pictures / frames;
-        const sim::SurfaceHandle film = films[picture % films.size()];
-        for (uint32_t y = 0; y < kHigh; ++y)
-            for (uint32_t x = 0; x < kLarge; ++x) {
-                const double moved = x + 4.0 * picture;
-                player.dx9.View(film).Row(0, y)[x] =
-                    std::byte(126 + 90 * std::sin(moved / 9) * std::cos((moved + y) / 31));
-            }
-        player.samples.clear();
-        player.Add(film, {0, 0, 128, 96});
-        player.samples[0].source = {0, 0, kLarge, kHigh};
-        player.samples[0].startTime = (picture + 1) * kPicture;
-        player.samples[0].endTime = (picture + 2) * kPicture;
-        player.blit.targetTime = kPicture + frame * kPicture * pictures / frames;
-        EXPECT_EQ(player.Show(), 0u);
-        PoolOf(*player.dx9.Library())->Flush(WorkerKind::CapabilityRequests, player.dx9.Library());
-        const auto row = player.dx9.View(player.window).Row(0, 40);
-        std::vector<std::byte> shown(row.begin(), row.end());
+        std::vector<std::byte> shown =
+            player.ShowAt(picture, frame * kPicture * pictures / frames - picture * kPicture);
         if (frame >= kAll - kMeasured) repetitions += shown == last;
         last = std::move(shown);
     }
@@ -62,6 +75,26 @@ TEST(SmoothFilms, HaveNewFramesBetweenTheirPicturesIfTheUserWantsThem) {
     }
     EXPECT_EQ(CountRepetitions(sim::kChip130, false, 2, 1), 5);
     EXPECT_EQ(CountRepetitions(sim::kChip130, false, 5, 2), 6);
+}
+
+/// While they play, their frames come late.
+TEST(SmoothFilms, ShowThePictureAtWhichTheyArePausedAndTheNextOnes) {
+    constexpr uint32_t kPause = 12;
+    constexpr platform::ms kFrame{20}, kWait{300};
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip141}) {
+        SCOPED_TRACE(chip.family);
+        platform::ManualClock clock;
+        SmoothPlayer smooth(chip, true), plain(chip, false);
+        for (uint32_t frame = 0; frame <= 2 * kPause; ++frame) {
+            clock.Advance(kFrame);
+            smooth.ShowAt(frame / 2, frame % 2 * kPicture / 2);
+        }
+        EXPECT_NE(smooth.ShowAt(kPause, 0), plain.ShowAt(kPause, 0));
+        for (const uint32_t picture : {kPause, kPause, kPause + 1, kPause + 2, kPause + 1}) {
+            clock.Advance(kWait);
+            EXPECT_EQ(smooth.ShowAt(picture, 0), plain.ShowAt(picture, 0)) << picture;
+        }
+    }
 }
 
 }  // namespace

@@ -488,8 +488,10 @@ TEST(VideoProcessor, ShowsTheNewPlaceAtOnceWhereAPausedFilmJumpsByLessThanASecon
     for (const auto& [chip, contrast] :
          {std::pair(sim::kChip110, "1"), {sim::kChip130, "2"}, {sim::kChip130, "4"}, {sim::kChip141, "4"}}) {
         const auto seek = [&](int darkestBefore) {
+            platform::ManualClock clock;
             Player player(chip, processor::kProgressive, kXrgb, {{"CmMode_DynamicContrast", contrast}});
             const auto show = [&](int picture, int darkest) {
+                clock.Advance(platform::ms(40));
                 player.samples.clear();
                 player.Add(player.MakeVideo([&](uint32_t line) { return darkest + 2 * int(line); }),
                            {0, 0, 128, 96});
@@ -498,6 +500,7 @@ TEST(VideoProcessor, ShowsTheNewPlaceAtOnceWhereAPausedFilmJumpsByLessThanASecon
                 EXPECT_EQ(player.Show(), 0u);
             };
             for (int picture = 1; picture <= kPause; ++picture) show(picture, darkestBefore);
+            clock.Advance(platform::ms(400));
             show(kPause + kStep, 90);
             return std::array{player.At(64, 8), player.At(64, 88)};
         };

@@ -120,45 +120,5 @@ TEST(StreamDescription, MeasuresEndlessPartsByTheirPictures) {
     EXPECT_EQ(main.height, 32u);
 }
 
-TEST(RepetitionWatch, KnowsPicturesAgain) {
-    PictureBed bed(sim::kChip130);
-    const OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::NV12),
-                       other = bed.Make(64, 32, SurfaceFormat::NV12);
-    struct Blit {
-        VideoSurface& picture;
-        int64_t start, end;
-        bool isRepeated;
-        bool showsOddField = false;
-        bool isFrameOfSlowFilm = false;
-        bool showsField = true;
-    };
-    const Blit blits[] = {{*surface, 0, 400, false},
-                          {*surface, 0, 400, true},
-                          {*surface, 0, 400, true},
-                          {*surface, 0, 400, false},  // there is no clock
-                          {*surface, 400, 800, false},
-                          {*surface, 400, 800, true},
-                          {*surface, 400, 800, false, true},
-                          {*surface, 400, 800, true, true},
-                          {*other, 400, 800, false},
-                          {*other, 800, 1200, false},
-                          {*other, 1200, 1600, true, false, true},
-                          {*surface, 1600, 2000, false, false, true},
-                          {*surface, 0, 0, false},
-                          {*surface, 0, 0, false},
-                          {*surface, 400, 800, false, false, false, false},
-                          {*surface, 400, 800, true, true, false, false}};
-    RepetitionWatch watch;
-    for (const Blit& blit : blits) {
-        BlitParams params{.pictures = {{.start = blit.start, .end = blit.end, .surface = &blit.picture}},
-                          .deinterlacer = blit.showsField ? DeintMode::Bob : DeintMode::None,
-                          .showsOddField = blit.showsOddField,
-                          .isRepeated = blit.isFrameOfSlowFilm};
-        params.pictures[0].format.fields = EvenFieldFirst;
-        if (blit.isFrameOfSlowFilm) params.rates = {.cadence = Cadence::FiveForTwo, .phase = 2};
-        EXPECT_EQ(watch.IsRepeated(params), blit.isRepeated) << "blit " << &blit - blits;
-    }
-}
-
 }  // namespace
 }  // namespace mmd::blit_params_test

@@ -4,7 +4,7 @@
 
 #include "gpu/blit_module.h"
 #include "videoproc/blit/blit_record.h"
-#include "videoproc/blit/seek_watch.h"
+#include "videoproc/blit/film_watch.h"
 #include "videoproc/scaling/picture_bed.h"
 
 namespace mmd::enhancement_pipeline_test {
@@ -49,6 +49,12 @@ struct PipelineBed : PictureBed {
     explicit PipelineBed(const sim::Chip& chip) : PictureBed(chip) {
         blit.pictures = {{.surface = picture.get(), .source = WholeRect(*picture)}};
     }
+    /// As `HostVideoProcess` does.
+    Status Show(EnhancementPipeline& shown) {
+        VideoSurface* from = picture.get();
+        blit.film = film.Follow(blit);
+        return shown.Run(from, WholeRect(*from), blit, *target);
+    }
     Status Run(EnhancementStages stages) {
         pipeline.emplace(device, std::move(stages));
         return pipeline->Run(result, {5, 8, 40, 20}, blit, *target);
@@ -58,6 +64,7 @@ struct PipelineBed : PictureBed {
     OwnedSurface target = Make(64, 48, XRGB8888);
     VideoSurface* result = picture.get();
     BlitParams blit;
+    FilmWatch film;
     std::optional<EnhancementPipeline> pipeline;
 };
 
@@ -92,8 +99,7 @@ TEST(EnhancementPipeline, TellsItsStagesWhereAFilmBeginsAnew) {
     EnhancementPipeline pipeline(bed.device, std::move(stages));
     for (const int64_t start : {int64_t{0}, kSecond / 2, kSecond, 3 * kSecond, 3 * kSecond, kSecond}) {
         bed.blit.pictures[0].start = start;
-        VideoSurface* picture = bed.picture.get();
-        EXPECT_EQ(pipeline.Run(picture, WholeRect(*picture), bed.blit, *bed.target), Status::Ok);
+        EXPECT_EQ(bed.Show(pipeline), Status::Ok);
     }
     EXPECT_EQ(log, "aAaAaA|aAaA|aA");
 }
@@ -109,14 +115,14 @@ TEST(EnhancementPipeline, LetsIdleStagesForgetTheFilmOnlyWhileItGoesOn) {
     const auto show = [&](int64_t start, bool isIdle) {
         bed.blit.pictures[0].start = start;
         stage.isIdle = isIdle;
-        VideoSurface* picture = bed.picture.get();
-        EXPECT_EQ(pipeline.Run(picture, WholeRect(*picture), bed.blit, *bed.target), Status::Ok);
+        EXPECT_EQ(bed.Show(pipeline), Status::Ok);
         return stage.isKnown;
     };
+    EXPECT_FALSE(show(0, false));
     EXPECT_FALSE(show(1, false));
     for (const bool isIdle : {true, true, false}) EXPECT_TRUE(show(1, isIdle));
     for (const bool isIdle : {true, true, false}) EXPECT_FALSE(show(2, isIdle));
-    EXPECT_EQ(log, "aAaA|aA");
+    EXPECT_EQ(log, "aAaAaA|aA");
 }
 
 /// Decoders write into the same surface again, and some paused players don't tell that they are elsewhere.
@@ -127,15 +133,12 @@ TEST(EnhancementPipeline, KnowsNoPictureThatIsWrittenAnew) {
     stages.push_back(std::make_unique<FillStage>(log, 'a', EnhancedPlanes::All, 20));
     const auto& stage = static_cast<FillStage&>(*stages.back());
     EnhancementPipeline pipeline(bed.device, std::move(stages));
-    SeekWatch seeks;
     bed.blit.pictures[0].start = 4000;
     bed.blit.pictures[0].end = 4400;
     for (const bool isNew : {true, false, true, false}) {
         if (isNew) bed.picture->AnnounceUse(VideoSurface::kWriteUse);
-        VideoSurface* picture = bed.picture.get();
-        EXPECT_EQ(pipeline.Run(picture, WholeRect(*picture), bed.blit, *bed.target), Status::Ok);
+        EXPECT_EQ(bed.Show(pipeline), Status::Ok);
         EXPECT_EQ(stage.isKnown, !isNew);
-        EXPECT_EQ(seeks.HasJumped(bed.blit), isNew);
     }
 }
 

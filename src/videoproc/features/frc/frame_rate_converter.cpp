@@ -23,8 +23,8 @@ bool FrameRateConverter::MayConvert(GpuDevice& device, const VideoSurface& pictu
     return IsNv12Layout(picture.GetFormat()) && ChooseMethod(FeatureSettings(device)) != Method::None;
 }
 
-Status FrameRateConverter::Convert(VideoSurface*& picture, const ShownPicture& shown,
-                                   RateConversion conversion, bool isJump) {
+Status FrameRateConverter::Convert(VideoSurface*& picture, const BlitParams& params,
+                                   RateConversion conversion) {
     constexpr uint32_t kMostFrames = 5;
     // On some targets the same film has planes, and goes on there.
     if (picture->GetFormat() != SurfaceFormat::NV12) return Status::Ok;
@@ -42,13 +42,13 @@ Status FrameRateConverter::Convert(VideoSurface*& picture, const ShownPicture& s
     }
     if (!filter_) return Status::Ok;
     // On another target, or while the film stands still, the same is due.
-    if (frame_ && conversion == last_ && shown == shown_ && shown.start != 0) {
+    const bool isNew = params.film.isAlone || params.isJump;
+    if (frame_ && conversion == last_ && params.film.isRepeated && !isNew) {
         picture = frame_;
         return Status::Ok;
     }
     last_ = conversion;
-    shown_ = shown;
-    if (!clock_.GoesOn(shown.start) || isJump) Restart();
+    if (isNew) Restart();
     if (settings.Tuned("FrcCountsPhases", false))
         conversion.phase = countedPhase_ = countedPhase_ % kMostFrames + 1;
     if (!conversion.IsWanted() || (conversion.isRepeated && !settings.Tuned("FrcKeepsRepeated", true)))

@@ -15,7 +15,7 @@ public:
     /// Whether such pictures get frames between them at the moment, if an application wants that.
     static bool MayConvert(GpuDevice& device, const VideoSurface& picture);
     /// Replaces the picture by what is due. The new one lasts until the next call.
-    Status Convert(VideoSurface*& picture, const ShownPicture& shown, RateConversion conversion, bool isJump);
+    Status Convert(VideoSurface*& picture, const BlitParams& params, RateConversion conversion);
 
 private:
     enum class Method : uint8_t { None, Plain, WithModel };
@@ -30,10 +30,8 @@ private:
     Method method_ = Method::None;
     std::unique_ptr<VideoFilter> filter_;
     FrameHistory history_;
-    StreamClock clock_;
     OwnedSurface output_;
     VideoSurface* frame_ = nullptr;  ///< what came out last, for the next two
-    ShownPicture shown_;
     RateConversion last_;
     uint32_t countedPhase_ = 0;  ///< where developers have frames counted
 };

@@ -201,11 +201,12 @@ Status StabilizationOverlay::DrawPart(VideoSurface& target, const SurfaceRect& p
 
 Status StabilizationOverlay::Draw(VideoSurface& target, VideoSurface& source,
                                   const StabilizationFrameRecord& record, const SteadySettings& settings,
-                                  bool isRepeated, const std::optional<SurfaceRect>& part) {
+                                  uint32_t taken, const std::optional<SurfaceRect>& part) {
     const PerfScope section(device_, perf_section::kStabilizationOverlay);
     Status status = Status::Ok;
     if (!weights_) status = WriteWeights(device_, weights_, {1, 1}, 1);
-    if (status == Status::Ok && (!isRepeated || ring_.Count() == 0)) status = Keep(source);
+    if (ring_.Count() == 0) taken = std::max(taken, 1u);
+    for (; status == Status::Ok && taken > 0; --taken) status = Keep(source);
     if (status != Status::Ok) return status;
     const Frames frames = ChooseFrames(record, settings.usesLag ? record.lag : 0);
     if (!part) return DrawFrames(target, frames, record, settings);

@@ -38,10 +38,10 @@ class StabilizationOverlay {
 public:
     explicit StabilizationOverlay(GpuDevice& device) : device_(device) {}
 
-    /// Both surfaces have the same size and format. `isRepeated`: the film didn't go on. `part`: what is
-    /// shown, if not all.
+    /// Both surfaces have the same size and format. `taken`: how often the source is the film's next
+    /// picture; 0 where the film didn't go on. `part`: what is shown, if not all.
     Status Draw(VideoSurface& target, VideoSurface& source, const StabilizationFrameRecord& record,
-                const SteadySettings& settings, bool isRepeated = false,
+                const SteadySettings& settings, uint32_t taken = 1,
                 const std::optional<SurfaceRect>& part = {});
     void Restart() { isUsable_ = {}; }
 

@@ -29,7 +29,6 @@ bool StabilizationStage::Prepare(const EnhancementRequest& request) {
                  request.settings.HasShaders({Shader::BlendLogo}) &&
                  !request.settings.Tuned("ShakeHidesLogo",
                                          request.settings.IsOn(VqFeature::CameraShake, ShakeModes::kOlder));
-    restarts_ = seeks_.HasJumped(request.blit) || restarts_;
     if (steadies_ && !hasSteadied) {
         // The camera's path may be known from the time when the film was only watched.
         const bool isForced = SettingsOf(device_).GetValue(Setting::VForceFRC) == 1;
@@ -37,17 +36,25 @@ bool StabilizationStage::Prepare(const EnhancementRequest& request) {
         overlay_.Restart();
     }
     isRepeated_ = request.isRepeated && !restarts_;
+    isAlone_ = request.blit.film.isAlone && !restarts_;
     return true;
 }
 
 Status StabilizationStage::Analyze(VideoSurface& picture, const SurfaceRect& /*area*/) {
-    if (isRepeated_) return Status::Ok;
-    // A film that can't be steadied is shown as it is.
-    if (stabilizer_.Process(picture, *features_, settings_, record_, restarts_) != Status::Ok) {
-        TracePoint(TraceCategory::Motion);
-        record_.isValid = false;
-    }
-    restarts_ = !record_.isValid && settings_.findsPath;
+    taken_ = 0;
+    const auto take = [&] {
+        // A film that can't be steadied is shown as it is.
+        if (stabilizer_.Process(picture, *features_, settings_, record_, restarts_) != Status::Ok) {
+            TracePoint(TraceCategory::Motion);
+            record_.isValid = false;
+        }
+        restarts_ = !record_.isValid && settings_.findsPath;
+        ++taken_;
+    };
+    if (!isRepeated_) take();
+    // Steady pictures come late. Who wants to see this one gets it as if the camera had stayed there.
+    if (isAlone_ && record_.isValid)
+        for (uint32_t late = record_.lag + record_.delay; late > 0; --late) take();
     return Status::Ok;
 }
 
@@ -57,7 +64,7 @@ Status StabilizationStage::Run(const EnhancementStep& step) {
         overlay_.Restart();
         return BlitSurface(step.to, step.from);
     }
-    Status status = overlay_.Draw(step.to, step.from, record_, drawing_, isRepeated_, step.shown);
+    Status status = overlay_.Draw(step.to, step.from, record_, drawing_, taken_, step.shown);
     if (status == Status::Ok && showsLogo_) status = logo_.Draw(step.to, record_.isShaking);
     return status == Status::Ok ? DrawPathMeter(step.to, record_.corrections[0], *features_) : status;
 }

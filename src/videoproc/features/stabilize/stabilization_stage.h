@@ -1,7 +1,6 @@
 #pragma once
 
 #include "videoproc/blit/enhancement_pipeline.h"
-#include "videoproc/blit/seek_watch.h"
 #include "videoproc/features/stabilize/logo_overlay.h"
 #include "videoproc/features/stabilize/stabilization_feature.h"
 #include "videoproc/features/stabilize/stabilization_overlay.h"
@@ -34,10 +33,11 @@ private:
     StabilizerSettings settings_;
     SteadySettings drawing_;
     StabilizationFrameRecord record_;
-    SeekWatch seeks_;
     bool steadies_ = false;  ///< or only watches whether the film shakes
     bool restarts_ = true;
     bool isRepeated_ = false;
+    bool isAlone_ = false;
+    uint32_t taken_ = 0;  ///< how often the picture was taken for the film's next one
     bool showsLogo_ = false;
 };
 

@@ -89,11 +89,12 @@ TEST(FrameMaker, ShowsTheSameOnASecondTarget) {
                                      .finds24 = true,
                                      .denoise = {.isOn = true, .level = 0.5f}};
         for (int field = 2; field < 115; ++field) {
-            const BlitParams params = bed.Around(field / 2, field % 2 != 0);
+            BlitParams params = bed.Around(field / 2, field % 2 != 0);
             VideoSurface* wanted = params.Current().surface;
             ASSERT_EQ(once.Process(wanted, params, settings), Status::Ok);
             for (int target = 0; target < 2; ++target) {
                 VideoSurface* picture = params.Current().surface;
+                params.film.isRepeated = target > 0;
                 ASSERT_EQ(twice.Process(picture, params, settings), Status::Ok);
                 ASSERT_EQ(bed.Likeness(*picture, *wanted), 99) << field << " on " << target;
             }
@@ -109,6 +110,7 @@ TEST(FrameMaker, ShowsTheSameOnASecondTarget) {
             EXPECT_EQ(wanted != frame.get(), i > 0);
             for (int target = 0; target < 3; ++target) {
                 VideoSurface* picture = frame.get();
+                params.film.isRepeated = target > 0;
                 ASSERT_EQ(twice.Process(picture, params, settings), Status::Ok);
                 ASSERT_EQ(bed.Likeness(*picture, *wanted), 99) << i << " on " << target;
             }
@@ -132,6 +134,7 @@ TEST(FrameMaker, StaysOnePictureLateOnASecondTarget) {
         ASSERT_EQ(once.Process(wanted, params, settings), Status::Ok);
         for (int target = 0; target < 3; ++target) {
             VideoSurface* picture = frame.get();
+            params.film.isRepeated = target > 0;
             ASSERT_EQ(twice.Process(picture, params, settings), Status::Ok);
             EXPECT_EQ(bed.Likeness(*picture, *wanted), 99) << i << " on " << target;
         }

@@ -353,9 +353,13 @@ TEST(SteadyPlayer, ShowsTheNewSceneAtOnceWhereAPausedFilmJumps) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130})
         for (const auto& [frame, knowsNext] :
              {std::pair(kPause, false), {kPause, true}, {kPause / 2, false}, {kPause + 8, false}}) {
+            platform::ManualClock clock;
             Dx11Player player(chip);
-            for (int before = 0; before <= kPause; ++before)
+            for (int before = 0; before <= kPause; ++before) {
+                clock.Advance(kFrameTime);
                 EXPECT_EQ(player.Show(film, before, knowsNext), 0u);
+            }
+            clock.Advance(10 * kFrameTime);
             player.pictures.clear();
             for (int repetition = 0; repetition < 3; ++repetition) {
                 EXPECT_EQ(player.Show(other, frame, knowsNext), 0u);
@@ -364,11 +368,6 @@ TEST(SteadyPlayer, ShowsTheNewSceneAtOnceWhereAPausedFilmJumps) {
                     << repetition;
             }
         }
-    Dx9Player player(sim::kChip130);
-    for (int before = 0; before <= kPause; ++before) EXPECT_EQ(player.Show(film, before), 0u);
-    player.pictures.clear();
-    EXPECT_EQ(player.Show(other, kPause + 8), 0u);
-    EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), other.At(kPause + 8))), 12);
 }
 
 /// Steps as of late players, but at other times.
@@ -490,26 +489,6 @@ TEST(SteadyPlayer, ShowsTheNewSceneWhereAPausedFilmWithoutTimesMoves) {
     }
 }
 
-/// A player that is too slow for a film shows each second picture. That is no reason to go on by some when
-/// it is paused.
-TEST(SteadyPlayer, StaysWhereALateFilmIsPaused) {
-    constexpr int kPause = 28;
-    const ShakyFilm film;
-    platform::ManualClock clock;
-    Dx9Player player(sim::kChip130);
-    player.duration = kUsualDuration;
-    for (int frame = 0; frame <= kPause; frame += 2) {
-        clock.Advance(2 * kFrameTime);
-        EXPECT_EQ(player.Show(film, frame), 0u);
-    }
-    const ShakyFilm::Place near = film.At(kPause - 4), playing = FindShown(player.Window(), near);
-    clock.Advance(10 * kFrameTime);
-    EXPECT_EQ(player.Show(film, kPause), 0u);
-    const ShakyFilm::Place paused = FindShown(player.Window(), near);
-    EXPECT_NEAR(paused.x, playing.x, 0.5);
-    EXPECT_NEAR(paused.y, playing.y, 0.5);
-}
-
 /// Displays show more frames a second than films have pictures, and applications count those.
 TEST(SteadyPlayer, GoesOnAfterAPauseWhateverTheDisplaysRate) {
     constexpr int kFirst = 26, kPause = 32;
@@ -528,8 +507,8 @@ TEST(SteadyPlayer, GoesOnAfterAPauseWhateverTheDisplaysRate) {
     }
 }
 
-/// After a pause, films go on as they did before. Whatever lies only a picture further was looked for.
-TEST(SteadyPlayer, TellsEachKindOfPlayerThatSeeksFromOneThatGoesOn) {
+/// However the player counts, and whether it draws its window again.
+TEST(SteadyPlayer, ShowsEachPictureToWhichAPausedFilmIsMoved) {
     constexpr int64_t kOwnUnit = 400;
     struct Kind {
         const char* name;
@@ -550,33 +529,36 @@ TEST(SteadyPlayer, TellsEachKindOfPlayerThatSeeksFromOneThatGoesOn) {
         {"frames of a display", 1, kFrameTime, 0, 2.5f},
     };
     const ShakyFilm film, other{.cut = 0};
-    for (const Kind& kind : kKinds)
-        for (const bool seeks : {false, true}) {
-            SCOPED_TRACE(testing::Message() << kind.name << (seeks ? ", seeks" : ", goes on"));
-            platform::ManualClock clock;
-            const auto play = [&](auto& player) {
-                int frame = 0;
-                for (; frame < 14 * kind.step; frame += kind.step) {
-                    clock.Advance(kind.wait);
-                    ASSERT_EQ(player.Show(film, frame), 0u);
-                }
-                clock.Advance(25 * kFrameTime);
-                player.pictures.clear();
-                ASSERT_EQ(player.Show(other, frame + seeks), 0u);
-                const ShakyFilm::Place shown = FindShown(player.Window(), other.At(frame + seeks));
-                EXPECT_EQ(Difference(player.Window(), shown) < 12, seeks);
-            };
-            if (kind.duration != 0) {
-                Dx9Player player(sim::kChip130);
-                player.duration = kind.duration;
-                player.tellsEnds = kind.tellsEnds;
-                play(player);
-            } else {
-                Dx11Player player(sim::kChip130, 1, static_cast<uint32_t>(25 * kind.pace));
-                player.pace = kind.pace;
-                play(player);
+    for (const Kind& kind : kKinds) {
+        SCOPED_TRACE(kind.name);
+        platform::ManualClock clock;
+        const auto play = [&](auto& player) {
+            int frame = 0;
+            for (; frame < 14 * kind.step; frame += kind.step) {
+                clock.Advance(kind.wait);
+                ASSERT_EQ(player.Show(film, frame), 0u);
             }
+            for (const int step : {0, 1, 1, 3, 5, -1}) {
+                const ShakyFilm& scene = step % 2 == 0 ? film : other;
+                frame += step;
+                player.pictures.clear();
+                clock.Advance(25 * kFrameTime);
+                ASSERT_EQ(player.Show(scene, frame), 0u);
+                EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), scene.At(frame))), 12)
+                    << step;
+            }
+        };
+        if (kind.duration != 0) {
+            Dx9Player player(sim::kChip130);
+            player.duration = kind.duration;
+            player.tellsEnds = kind.tellsEnds;
+            play(player);
+        } else {
+            Dx11Player player(sim::kChip130, 1, static_cast<uint32_t>(25 * kind.pace));
+            player.pace = kind.pace;
+            play(player);
         }
+    }
 }
 
 /// Then the last picture comes once more, as a copy.

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "videoproc/blit/enhancement_pipeline.h"
-#include "videoproc/blit/seek_watch.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/features/enhance/contrast/dynamic_contrast.h"
 #include "videoproc/features/enhance/contrast/histogram_contrast.h"
@@ -40,7 +39,6 @@ private:
     HistogramContrastSettings drawnSettings_;
     float gamma_ = 1;
     CscMatrix toRgb_;
-    SeekWatch seeks_;
     bool isRepeated_ = false;
 };
 

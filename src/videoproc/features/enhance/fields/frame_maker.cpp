@@ -74,20 +74,18 @@ FrameSettings ReadFrameSettings(const FeatureSettings& settings, GpuDevice& devi
                                 : DynamicContrastVariantSettings{}};
 }
 
-void FrameMaker::FollowTime(const BlitParams& params) {
-    if (seeks_.HasJumped(params)) contrast_.Jump();
+void FrameMaker::Follow(const BlitParams& params) {
+    const FilmStep& film = params.film;
+    if (film.isAlone) contrast_.Jump();
     const BlitSample& sample = params.Current();
-    const int64_t step = sample.start - std::exchange(start_, sample.start);
-    hasGap_ = step > 3 * (sample.end - sample.start);  // then they aren't neighbours either
-    if (clock_.GoesOn(sample.start)) return;
+    hasGap_ = film.time > 3 * (sample.end - sample.start);  // then they aren't neighbours either
+    if (!film.isElsewhere) return;
     deinterlacer_.Restart();
     detector_.Restart();
     frameCadence_.Restart();
-    if (!clock_.KeepsPace()) denoiser_.Restart();
-    contrast_.Jump();
+    if (!film.keepsPace) denoiser_.Restart();
     isFilm_ = false;
     isNew_ = true;
-    repetitions_.Forget();
 }
 
 Status FrameMaker::Process(VideoSurface*& picture, const BlitParams& params, const FrameSettings& settings) {
@@ -101,8 +99,8 @@ Status FrameMaker::Process(VideoSurface*& picture, const BlitParams& params, con
         film_.reset();
         return Status::Ok;
     }
-    FollowTime(params);
-    const bool isRepeated = repetitions_.IsRepeated(params);
+    Follow(params);
+    const bool isRepeated = params.film.isRepeated;
     if (!isRepeated) film_.reset();
     if (!hasFields) detector_.Restart();
     Status status = Status::Ok;
@@ -126,10 +124,7 @@ Status FrameMaker::Process(VideoSurface*& picture, const BlitParams& params, con
             status = Status::Ok;
         }
     }
-    if (status != Status::Ok) {
-        repetitions_.Forget();
-        return status;
-    }
+    if (status != Status::Ok) return status;
     if (film_ && !(film_->kind == FilmCadence::Kind::Film24 ? settings.finds24 : settings.finds30))
         film_.reset();
     // Only pictures of its own may carry a text.

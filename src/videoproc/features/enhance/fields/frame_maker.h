@@ -3,7 +3,6 @@
 #include <optional>
 
 #include "videoproc/blit/blit_params.h"
-#include "videoproc/blit/seek_watch.h"
 #include "videoproc/features/enhance/contrast/dynamic_contrast_variant.h"
 #include "videoproc/features/enhance/denoiser.h"
 #include "videoproc/features/enhance/fields/cadence_detector.h"
@@ -50,7 +49,7 @@ public:
     const std::optional<FilmCadence>& Film() const { return film_; }
 
 private:
-    void FollowTime(const BlitParams& params);
+    void Follow(const BlitParams& params);
     Status MakeFrame(VideoSurface*& picture, const BlitParams& params, const FrameSettings& settings,
                      bool isRepeated);
     Status JoinFields(FieldWindow& window, DeintMode mode, const FrameSettings& settings);
@@ -68,10 +67,6 @@ private:
     OwnedSurface frame_;
     OwnedSurface adjusted_;
     std::optional<FilmCadence> film_;
-    StreamClock clock_;
-    SeekWatch seeks_;
-    RepetitionWatch repetitions_;
-    int64_t start_ = 0;    ///< of the last picture
     bool hasGap_ = false;  ///< pictures were left out before this one
     bool isFilm_ = false;  ///< the fields were film for long enough
     bool isNew_ = true;    ///< nothing is known yet of what moves

@@ -1,0 +1,79 @@
+#include "videoproc/blit/film_watch.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
+#include "platform/clock.h"
+#include "videoproc/features/frc/video_filter.h"
+
+namespace mmd {
+namespace {
+
+constexpr int64_t kLongestGap = platform::kTicksPerSecond, kShortestPause = platform::kTicksPerSecond / 4;
+
+}  // namespace
+
+FilmWatch::Picture::Picture(const BlitParams& params)
+    : surface(params.Current().surface ? params.Current().surface->Original() : Ref<VideoSurface>()),
+      version(surface ? surface->Version() : 0),
+      start(params.Current().start),
+      isOddField(params.ShowsField() && params.showsOddField) {}
+
+FilmStep FilmWatch::Follow(const BlitParams& params) {
+    const Picture last = std::exchange(shown_, Picture(params));
+    const bool isFirst = !last.surface;
+    FilmStep film{.time = isFirst ? 0 : shown_.start - last.start};
+    hasClock_ = hasClock_ || film.time != 0;
+    film.isRepeated = IsRepeated(params, last);
+    const int64_t now = platform::Ticks(), waited = now - came_;
+    const bool isSame = shown_.surface == last.surface && shown_.version == last.version,
+               stays = isSame && waited >= kShortestPause, stayed = std::exchange(stays_, stays);
+    if (stays) waits_.fill(1);  // whoever records a film has no use for the same picture after a while
+    if (film.isRepeated) {
+        film.isAlone = stays && !stayed;
+    } else {
+        came_ = now;
+        if (film.time != 0) {
+            const int64_t before = std::exchange(step_, film.time);
+            film.isElsewhere = film.time < 0 || film.time > kLongestGap;
+            // Cinema films on television show pictures for two fields and for three.
+            film.keepsPace = std::abs(step_ - before) <= std::max(std::abs(step_), std::abs(before)) / 2;
+        }
+        const int64_t duration = params.Current().end - shown_.start,
+                      lastDuration = std::exchange(duration_, duration);
+        // Some applications tell of all pictures that they are long.
+        const bool isStill = duration >= kShortestPause &&
+                             (waited >= kShortestPause || duration > 2 * lastDuration),
+                   wasPaused = !isFirst && WasPaused(waited);
+        film.isAlone = film.isElsewhere || stayed || wasPaused || isStill;
+    }
+    // Whoever hands pictures on before they are due knows where a film begins anew.
+    if (params.isAhead) film.isAlone = params.isJump;
+    return film;
+}
+
+bool FilmWatch::IsRepeated(const BlitParams& params, const Picture& last) {
+    // Without a clock, all pictures may lie in the same surface, too.
+    constexpr uint32_t kMostWithoutClock = 2;
+    // Films at another rate show a picture for several frames, which have times of their own.
+    if (params.rates.IsWanted() && !VideoFilter::IsNewInputPhase(params.rates.cadence, params.rates.phase))
+        return shown_.surface == last.surface && shown_.version == last.version;
+    repetitions_ = shown_ == last && shown_.surface ? repetitions_ + 1 : 0;
+    if (hasClock_) return repetitions_ != 0;
+    const BlitSample& sample = params.Current();
+    return repetitions_ != 0 && repetitions_ <= kMostWithoutClock && sample.end != sample.start;
+}
+
+bool FilmWatch::WasPaused(int64_t waited) {
+    const int64_t shortest = std::ranges::min(waits_);
+    // Recordings may take any time for each picture, one after another.
+    const bool wasPaused = waited >= std::max(kShortestPause, 4 * shortest);
+    if (shortest == 0) waits_.fill(waited);
+    std::shift_right(waits_.begin(), waits_.end(), 1);
+    // However often the user looks for a place, the film plays as fast as before.
+    waits_[0] = std::max(wasPaused && shortest != 0 ? 2 * shortest : waited, int64_t{1});
+    return wasPaused;
+}
+
+}  // namespace mmd

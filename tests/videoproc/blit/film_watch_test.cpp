@@ -1,0 +1,61 @@
+#include "videoproc/blit/film_watch.h"
+
+#include "platform/clock.h"
+#include "videoproc/scaling/picture_bed.h"
+
+namespace mmd::film_watch_test {
+namespace {
+
+TEST(FilmWatch, KnowsPicturesAgainAndThoseThatStay) {
+    PictureBed bed(sim::kChip130);
+    const OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::NV12),
+                       other = bed.Make(64, 32, SurfaceFormat::NV12);
+    struct Blit {
+        VideoSurface& picture;
+        int64_t start, end;
+        bool isRepeated;
+        bool isAlone = false;
+        int wait = 40;  ///< before it
+        bool showsOddField = false;
+        bool isFrameOfSlowFilm = false;
+        bool showsField = true;
+    };
+    const Blit blits[] = {{*surface, 0, 400, false},
+                          {*surface, 0, 400, true},
+                          {*surface, 0, 400, true},
+                          {*surface, 0, 400, false},  // there is no clock
+                          {*surface, 400, 800, false},
+                          {*surface, 400, 800, true},
+                          {*surface, 400, 800, false, false, 40, true},
+                          {*surface, 400, 800, true, false, 40, true},
+                          {*other, 400, 800, false},
+                          {*other, 800, 1200, false},
+                          {*other, 1200, 1600, true, false, 40, false, true},
+                          {*surface, 1600, 2000, false, false, 40, false, true},
+                          {*surface, 2000, 2400, false, false, 40, false, false, false},
+                          {*surface, 2000, 2400, true, false, 40, true, false, false},
+                          {*surface, 2000, 2400, true, true, 400},  // it is paused
+                          {*surface, 2000, 2400, true, false, 400},
+                          {*other, 2400, 2800, false, true, 1},
+                          {*surface, 2800, 3200, false},
+                          {*other, 3200, 3600, false, true, 400},
+                          {*other, 3600, 4000, false},
+                          {*other, 4000, 40'000'000, false, true},  // a still
+                          {*surface, 0, 400, false, true}};         // a loop
+    platform::ManualClock clock;
+    FilmWatch watch;
+    for (const Blit& blit : blits) {
+        clock.Advance(platform::ms(blit.wait));
+        BlitParams params{.pictures = {{.start = blit.start, .end = blit.end, .surface = &blit.picture}},
+                          .deinterlacer = blit.showsField ? DeintMode::Bob : DeintMode::None,
+                          .showsOddField = blit.showsOddField};
+        params.pictures[0].format.fields = HostSampleFormat::EvenFieldFirst;
+        if (blit.isFrameOfSlowFilm) params.rates = {.cadence = Cadence::FiveForTwo, .phase = 2};
+        const FilmStep film = watch.Follow(params);
+        EXPECT_EQ(film.isRepeated, blit.isRepeated) << "blit " << &blit - blits;
+        EXPECT_EQ(film.isAlone, blit.isAlone) << "blit " << &blit - blits;
+    }
+}
+
+}  // namespace
+}  // namespace mmd::film_watch_test
