@@ -81,12 +81,20 @@ Status OverlayFrames::Remember(VideoSurface& picture, bool isOdd, size_t count) 
 
 Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     constexpr uint32_t kMostPictures = 3;
+    constexpr int64_t kLongestGap = platform::kTicksPerSecond / 8;
     VideoSurface& shown = *picture;
     const DeintMode deinterlacer = ChooseDeinterlacer(shown);
     if (deinterlacer == DeintMode::None) return Status::Ok;
     // The better ones look at one more each.
     const uint32_t count = std::min(static_cast<uint32_t>(deinterlacer), kMostPictures);
+    // Slides, and films that are paused, have no next picture soon.
+    const int64_t now = platform::Ticks(), waited = now - came_;
+    if (waited > kLongestGap) ForgetFields();
     const bool isSecond = IsSecondField(shown, isOdd);
+    if (!isSecond) {
+        came_ = now;
+        waited_ = waited;
+    }
     Status status = Status::Ok;
     if (count > 1 && !isSecond) status = Remember(shown, isOdd, count);
     last_ = isSecond ? Ticket::None : shown.GetTicket();
@@ -109,6 +117,10 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     AddSamples(params, samples);
     params.showsOddField = isOdd;
     delay_.ChooseField(params);
+    // Nobody tells times, but features want to know how the film goes on.
+    BlitSample& present = params.pictures[params.current];
+    present.start = came_;
+    present.end = came_ + waited_;
 
     Announce(params);
     if (!process_) process_ = std::make_unique<HostVideoProcess>(device_);

@@ -63,6 +63,8 @@ private:
     std::vector<Fields> history_;  ///< the newest one last
     size_t remembered_ = 0;
     Ticket last_ = Ticket::None;  ///< of the last picture, as long as its second field is to come
+    int64_t came_ = 0;            ///< the last picture, in ticks
+    int64_t waited_ = 0;          ///< until then, from the one before
     DelayWatch delay_;
 };
 

@@ -146,9 +146,11 @@ bool VideoFrames::WaitsForNext() const {
         (kept_[0].HasFields() && FindDeinterlacing(FeatureSettings(device_)) >= DeintMode::MA2);
     if (!looksAtNext || !GoesOn(0) || !GoesOn(1)) return false;
     // Menus stand still after their last picture, and users step from one picture to the next. Films that are
-    // shown at half their speed keep their pace.
+    // shown at half their speed keep their pace. Slides and stills have no next picture soon.
+    constexpr int64_t kLongest = platform::kTicksPerSecond / 8;
     const int64_t duration = kept_[0].end - kept_[0].start;
-    return interval_ < (delay_.IsLate() ? 4 : 2) * duration && platform::Ticks() - lastCame_ < 2 * duration;
+    return duration <= kLongest && interval_ < (delay_.IsLate() ? 4 : 2) * duration &&
+           platform::Ticks() - lastCame_ < 2 * duration;
 }
 
 }  // namespace mmd

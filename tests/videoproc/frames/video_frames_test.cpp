@@ -49,7 +49,7 @@ TEST(VideoFrames, KeepTheirTenBits) {
 /// They come one picture later once their neighbours help, and stay so where whole frames follow. None is
 /// lost, and nothing comes back.
 TEST(VideoFrames, KeepTheirOrderWhereFieldsAndFramesTakeTurns) {
-    constexpr int64_t kTime = 5'000'000;  // long enough for slow computers
+    constexpr int64_t kTime = 400'000;
     struct Film {
         std::vector<bool> haveFields;
         std::vector<int> shown;
@@ -66,8 +66,10 @@ TEST(VideoFrames, KeepTheirOrderWhereFieldsAndFramesTakeTurns) {
         InterlacedBed bed;
         const OwnedSurface video = bed.Make(64, 48, SurfaceFormat::NV12);
         VideoFrames frames(bed.device);
+        platform::ManualClock clock;
         std::vector<int> shown;
         for (size_t i = 0; i < film.haveFields.size(); ++i) {
+            clock.Advance(platform::ms(40));
             const bool isSeek = film.endsWithSeek && i + 1 == film.haveFields.size();
             const int luma = 20 + 20 * int(i);
             for (uint32_t y = 0; y < 48; ++y) std::ranges::fill(bed.Row(*video, 0, y), std::byte(luma));
