@@ -1,0 +1,426 @@
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <cstring>
+#include <deque>
+#include <gtest/gtest.h>
+#include <memory>
+#include <random>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "frontend/d3d9/composition_command.h"
+#include "frontend/d3d9/dx9_device.h"
+#include "mmd/extension_records.h"
+#include "mmd/overlay_records.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "platform/clock.h"
+#include "services/thread_pool.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/stream_composer.h"
+
+// Films, slides, stills, loops and pauses in any order. Each picture has a pattern of its own. Features may
+// show it late, but not for long, and never one that is past already.
+
+namespace mmd::shows_test {
+namespace {
+
+using platform::ms;
+using Settings = std::vector<std::pair<std::string, std::string>>;
+
+constexpr uint32_t kBlock = 48, kAcross = 3, kDown = 2, kWidth = kAcross * kBlock, kHeight = kDown * kBlock;
+constexpr int kPatterns = (1 << (kAcross * kDown)) - 2;  ///< without those of a single colour
+constexpr HostRect kWhole{0, 0, kWidth, kHeight};
+constexpr int64_t kTicksPerMs = platform::kTicksPerSecond / 1000;
+
+/// What is due, and when by the application's own time.
+struct Picture {
+    int pattern = 0;
+    bool hasFields = false;
+    ms start{}, end{};
+    ms lasts{};  ///< by the clock
+
+    ms Duration() const { return end - start; }
+    bool IsSecondField(ms at) const { return hasFields && 2 * at >= Duration(); }
+};
+
+/// Each pattern lies on the same wall, so that no picture looks like another one that has moved.
+template <typename Device>
+void Paint(Device& device, sim::SurfaceHandle surface, int pattern) {
+    const auto view = device.View(surface);
+    const auto isWall = [](uint32_t place) {
+        return place % kBlock < kBlock / 4 || place % kBlock >= kBlock * 3 / 4;
+    };
+    for (uint32_t y = 0; y < kHeight; ++y)
+        for (uint32_t x = 0; x < kWidth; ++x) {
+            const uint32_t bit = y / kBlock * kAcross + x / kBlock,
+                           stone = (x / 6 * 0x9E3779B1 ^ y / 6 * 0x85EBCA77) * 0xC2B2AE3D >> 26;
+            view.Row(0, y)[x] = std::byte(isWall(x) || isWall(y)     ? 90 + stone
+                                          : (pattern + 1) >> bit & 1 ? 180
+                                                                     : 60);
+        }
+    for (uint32_t y = 0; y < kHeight / 2; ++y) std::ranges::fill(view.Row(1, y), std::byte{128});
+}
+
+/// What is seen of a pattern. Frames between two pictures may have something of both.
+struct Sight {
+    bool IsOf(const Picture& picture) const { return (((picture.pattern + 1) ^ bits) & sure) == 0; }
+
+    int bits = 0, sure = 0;
+};
+
+Sight SightOf(const sim::SurfaceView& screen) {
+    std::array<int, kAcross * kDown> lights{};
+    for (uint32_t i = 0; i < lights.size(); ++i) {
+        const uint32_t x = i % kAcross * kBlock + kBlock / 2, y = i / kAcross * kBlock + kBlock / 2;
+        lights[i] = std::to_integer<int>(screen.Row(0, y)[4 * x + 1]);
+    }
+    const auto [darkest, lightest] = std::ranges::minmax(lights);
+    Sight sight;
+    for (uint32_t i = 0; i < lights.size(); ++i) {
+        const int light = 2 * lights[i] - darkest - lightest;
+        sight.bits |= (light > 0) << i;
+        sight.sure |= (4 * std::abs(light) > lightest - darkest) << i;
+    }
+    return sight;
+}
+
+/// How an application hands its pictures over.
+struct Habits {
+    bool tellsTimes = true;
+    bool hasOneSurface = false;  ///< for all pictures
+};
+
+/// A way to show pictures, one by one or field by field.
+class Screen {
+public:
+    virtual ~Screen() = default;
+    /// `at`: since the picture's start.
+    virtual Sight Show(const Picture& picture, ms at) = 0;
+};
+
+class Screen9 : public Screen {
+protected:
+    Screen9(const sim::Chip& chip, const Settings& settings, const Habits& habits, sim::Use use = {})
+        : habits_(habits),
+          bed_({.chip = chip, .displays = {{kWidth, kHeight, 32, 60, false}}, .settings = settings}) {
+        for (sim::SurfaceHandle& surface : surfaces_)
+            surface =
+                dx9_.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kNv12, .use = use});
+        screen_ = dx9_.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kXrgb8888});
+    }
+    sim::SurfaceHandle Take(const Picture& picture) {
+        const bool isNew =
+            std::exchange(last_, picture.start) != picture.start || pattern_ != picture.pattern;
+        if (isNew && !habits_.hasOneSurface) std::ranges::rotate(surfaces_, surfaces_.end() - 1);
+        if (isNew) Paint(dx9_, surfaces_[0], pattern_ = picture.pattern);
+        return surfaces_[0];
+    }
+    void Settle() { dx9_.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, dx9_.Library()); }
+
+    const Habits habits_;
+    sim::Testbed bed_;
+    sim::Dx9Device& dx9_ = bed_.OpenDx9();
+    std::array<sim::SurfaceHandle, 5> surfaces_;  ///< the present one first
+    sim::SurfaceHandle screen_;
+    ms last_{-1};
+    int pattern_ = -1;
+};
+
+/// In a window.
+class Window9 final : public Screen9 {
+public:
+    Window9(const sim::Chip& chip, const Settings& settings, const Habits& habits)
+        : Screen9(chip, settings, habits) {
+        HostExtensionRequest request{.guid = &processor::kProgressive};
+        EXPECT_EQ(dx9_.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
+        HostExtensionTarget target{request.extension, screen_.resource, screen_.subresource};
+        EXPECT_EQ(dx9_.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
+        blit_.extension = request.extension;
+        blit_.target = kWhole;
+    }
+    Sight Show(const Picture& picture, ms at) override {
+        const sim::SurfaceHandle surface = Take(picture);
+        // Without a clock, some tell 0 and others the same time for all.
+        const ms only{habits_.hasOneSurface ? 7000 : 0},
+            from = habits_.tellsTimes ? picture.start : only,
+            to = habits_.tellsTimes ? picture.end : only + only / 175;
+        const HostSampleFormat fields =
+            picture.hasFields ? HostSampleFormat::EvenFieldFirst : HostSampleFormat::Progressive;
+        const HostVideoSample sample{.startTime = from.count() * kTicksPerMs,
+                                     .endTime = to.count() * kTicksPerMs,
+                                     .format = uint32_t(fields),
+                                     .resource = surface.resource,
+                                     .subresource = surface.subresource,
+                                     .source = kWhole,
+                                     .destination = kWhole};
+        blit_.targetTime = (from + (habits_.tellsTimes ? at : ms(0))).count() * kTicksPerMs;
+        blit_.samples = &sample;
+        blit_.sampleCount = 1;
+        EXPECT_EQ(dx9_.Call<DeviceEntry::ExtensionExecute>(blit_), 0u);
+        Settle();
+        return SightOf(dx9_.View(screen_));
+    }
+
+private:
+    HostExtensionBlit blit_;
+};
+
+/// As a layer of a composed frame.
+class Composed9 final : public Screen9 {
+public:
+    Composed9(const sim::Chip& chip, const Settings& settings, const Habits& habits)
+        : Screen9(chip, settings, habits) {
+        HostExtensionRequest request{.guid = &CompositionCommand::kGuid};
+        EXPECT_EQ(dx9_.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
+        extension_ = request.extension;
+        const struct {
+            CompositionOpening opening{.flags = CompositionOpening::kDrawsToHostSurfaces};
+            CompositionOpened opened{};
+        } open;
+        Run(CompositionFunction::Open, open);
+    }
+    Sight Show(const Picture& picture, ms at) override {
+        constexpr CompositionRect kAll{0, 0, kWidth, kHeight};
+        const sim::SurfaceHandle surface = Take(picture);
+        Run(CompositionFunction::SetOutput, CompositionOutput{.target = kAll, .surface = 1}, &screen_);
+        CompositionStreams streams;
+        streams.count = 1;
+        CompositionStream& video = streams.views[0][0];
+        video = {.field = picture.hasFields ? 1u + picture.IsSecondField(at) : 0,
+                 .surface = 1,
+                 .source = kAll,
+                 .destination = kAll};
+        if (habits_.tellsTimes) {
+            video.flags = CompositionStream::kHasTimes;
+            video.startTime = uint64_t(picture.start.count() * kTicksPerMs);
+            video.endTime = uint64_t(picture.end.count() * kTicksPerMs);
+        }
+        Run(CompositionFunction::SetStreams, streams, &surface);
+        Run(CompositionFunction::Blt, CompositionRequest{});
+        Settle();
+        return SightOf(dx9_.View(screen_));
+    }
+
+private:
+    template <typename Record>
+    void Run(CompositionFunction function, const Record& record, const sim::SurfaceHandle* surface = {}) {
+        CompositionCall call{.function = function};
+        std::memcpy(call.record.data(), &record, sizeof(record));
+        HostVideoSample sample;
+        if (surface) sample = {.resource = surface->resource, .subresource = surface->subresource};
+        HostExtensionBlit blit{.extension = extension_, .data = &call};
+        blit.samples = &sample;
+        blit.sampleCount = surface ? 1 : 0;
+        EXPECT_EQ(dx9_.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
+        EXPECT_EQ(call.result, CompositionResult::Ok);
+    }
+
+    HostHandle extension_ = 0;
+};
+
+/// On the display's own plane, where nobody tells times.
+class Overlay9 final : public Screen9 {
+public:
+    Overlay9(const sim::Chip& chip, const Settings& settings, const Habits& habits)
+        : Screen9(chip, settings, habits, sim::Use::Overlay) {}
+
+    Sight Show(const Picture& picture, ms at) override {
+        const sim::SurfaceHandle surface = Take(picture);
+        if (overlay_ == Ticket::None) {
+            HostCreateOverlayRequest request{.picture = {.resource = surface.resource,
+                                                         .subresource = surface.subresource,
+                                                         .destination = kWhole,
+                                                         .source = kWhole}};
+            EXPECT_EQ(dx9_.Call<DeviceEntry::CreateOverlay>(request), 0u);
+            overlay_ = request.overlay;
+        }
+        using Request = HostFlipOverlayRequest;
+        Request request{.overlay = overlay_,
+                        .resource = surface.resource,
+                        .subresource = surface.subresource,
+                        .flags = !picture.hasFields          ? 0u
+                                 : picture.IsSecondField(at) ? Request::kOddField
+                                                             : Request::kEvenField};
+        EXPECT_EQ(dx9_.Call<DeviceEntry::FlipOverlay>(request), 0u);
+        Settle();
+        const auto plane = bed_.displays.Get(dx9_.GraphicsStream());
+        const auto view = bed_.allocations.ViewAllocation(plane.allocation);
+        return view ? SightOf(*view) : Sight();
+    }
+
+private:
+    Ticket overlay_ = Ticket::None;
+};
+
+class Window11 final : public Screen {
+public:
+    using Table = DxxFunctionTable;
+
+    Window11(const sim::Chip& chip, const Settings& settings, const Habits& habits)
+        : habits_(habits),
+          bed_({.chip = chip, .settings = settings}),
+          composer_(device_,
+                    {.frameFormat = 1, .inputWidth = kWidth, .inputHeight = kHeight, .outputRate = {50, 1}}) {
+        composer_.Set(&Table::SetAutoProcessing, 0u, 1);
+        for (auto& [surface, view] : pictures_) {
+            surface = device_.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kNv12});
+            view = composer_.Input(surface);
+        }
+        screen_ = device_.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kArgb8888});
+        output_ = composer_.Output(screen_);
+    }
+    Sight Show(const Picture& picture, ms at) override {
+        const bool isNew =
+            std::exchange(last_, picture.start) != picture.start || pattern_ != picture.pattern;
+        if (isNew && !habits_.hasOneSurface) std::ranges::rotate(pictures_, pictures_.end() - 1);
+        if (isNew) Paint(device_, pictures_[0].first, pattern_ = picture.pattern);
+        composer_.Set(&Table::SetFrameFormat, 0u, uint32_t{picture.hasFields});
+        const DxxProcessorStream stream{
+            .isEnabled = 1, .outputIndex = picture.IsSecondField(at), .input = pictures_[0].second};
+        EXPECT_EQ(composer_.Blit(output_, std::span(&stream, 1), habits_.tellsTimes ? frame_++ : 0), 0u);
+        device_.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, device_.Library());
+        return SightOf(device_.View(screen_));
+    }
+
+private:
+    const Habits habits_;
+    sim::Testbed bed_;
+    sim::Dx11Device& device_ = bed_.OpenDx11();
+    sim::StreamComposer composer_;
+    std::array<std::pair<sim::SurfaceHandle, const Ticket*>, 5> pictures_;  ///< the present one first
+    sim::SurfaceHandle screen_;
+    const Ticket* output_ = nullptr;
+    uint32_t frame_ = 0;
+    ms last_{-1};
+    int pattern_ = -1;
+};
+
+struct Wishes {
+    const char* name;
+    Settings settings;
+};
+const std::array<Wishes, 4> kWishes{
+    {{"the defaults", {}},
+     {"steady films", {{"CmMode_CameraShake", "2"}}},
+     {"smoother motion", {{"FrameRateConv_ENABLE_DEF", "1"}, {"QMXNextVideoSettings_NA", "1"}}},
+     {"contrast", {{"CmMode_DynamicContrast", "4"}}}}};
+
+/// A random evening before a screen.
+class Show {
+public:
+    explicit Show(uint32_t seed) : random_(seed) {
+        constexpr ms kPicture{40};
+        const int parts = 4 + Pick(3);
+        for (int part = 0; part < parts; ++part) {
+            const bool hasFields = Pick(2) == 0;
+            switch (Pick(4)) {
+                case 0:  // a film, which may be paused at its end
+                    for (int i = 3 + Pick(12); i > 0; --i) Add(kPicture, hasFields);
+                    if (Pick(2) == 0) program_.back().lasts += ms(400 + Pick(800));
+                    break;
+                case 1:  // slides
+                    for (int i = 1 + Pick(4); i > 0; --i) Add(ms(400 + 100 * Pick(30)), false);
+                    break;
+                case 2: {  // a loop
+                    const size_t first = program_.size();
+                    for (int i = 3 + Pick(6); i > 0; --i) Add(kPicture, hasFields);
+                    const std::vector<Picture> loop(program_.begin() + ptrdiff_t(first), program_.end());
+                    for (int i = Pick(3); i > 0; --i)
+                        program_.insert(program_.end(), loop.begin(), loop.end());
+                    break;
+                }
+                default:  // a still with fields
+                    Add(ms(400 + 100 * Pick(30)), true);
+            }
+        }
+    }
+    int Pick(int count) { return int(random_() % uint32_t(count)); }
+
+    /// A player draws frame by frame, or each picture or field when it is due. Then `drawsOnce` tells that it
+    /// doesn't draw slides again.
+    void Run(Screen& screen, bool drawsFrames, bool drawsOnce) {
+        constexpr ms kFrame{20}, kLongestDelay{420}, kRedrawn{300};
+        platform::ManualClock clock;
+        ms now{};
+        std::vector<ms> ends;  // of the pictures that were shown
+        size_t last = 0;
+        for (size_t i = 0; i < program_.size(); ++i) {
+            const Picture& picture = program_[i];
+            const ms duration = picture.Duration();
+            for (ms shown{}, at{}; shown < picture.lasts;) {
+                const Sight seen = screen.Show(picture, at);
+                ms next = picture.lasts;
+                if (!drawsOnce || picture.lasts != duration) next = std::min(next, shown + kRedrawn);
+                if (picture.hasFields && !picture.IsSecondField(at)) next = std::min(next, duration / 2);
+                if (drawsFrames) next = shown + kFrame;
+                clock.Advance(next - shown);
+                now += next - shown;
+                shown = next;
+                if (shown < duration) at = shown;
+                // On the screen until now.
+                size_t found = i;
+                while (found > 0 && !seen.IsOf(program_[found])) --found;
+                const bool isInTime =
+                    found == i || (seen.IsOf(program_[found]) && now - ends[found] <= kLongestDelay);
+                EXPECT_TRUE(isInTime && found >= last)
+                    << "picture " << i << " until " << now.count() << " of " << picture.lasts.count()
+                    << (picture.hasFields ? " with fields" : "") << ": shown is " << found << " after "
+                    << last;
+                if (!isInTime || found < last) return;
+                while (!seen.IsOf(program_[last])) ++last;
+            }
+            ends.push_back(now);
+        }
+    }
+
+private:
+    void Add(ms lasts, bool hasFields) {
+        const ms start = program_.empty() ? ms(0) : program_.back().end;
+        program_.push_back({int(count_++ % kPatterns), hasFields, start, start + lasts, lasts});
+    }
+
+    std::mt19937 random_;
+    uint32_t count_ = 0;
+    std::vector<Picture> program_;
+};
+
+template <typename Kind>
+std::unique_ptr<Screen> Make(const sim::Chip& chip, const Settings& settings, const Habits& habits) {
+    return std::make_unique<Kind>(chip, settings, habits);
+}
+
+/// As many as MMD_SHOWS says.
+TEST(Shows, HaveEachPictureInItsTime) {
+    constexpr std::array kChips{sim::kChip130, sim::kChip120, sim::kChip141, sim::kChip146, sim::kChip125};
+    constexpr std::array<std::pair<const char*, decltype(&Make<Window9>)>, 4> kScreens{
+        {{"a window (Direct3D 9)", &Make<Window9>},
+         {"a composed frame", &Make<Composed9>},
+         {"an overlay", &Make<Overlay9>},
+         {"a window (Direct3D 11)", &Make<Window11>}}};
+    const char* const wanted = std::getenv("MMD_SHOWS");
+    const uint32_t count = wanted ? uint32_t(std::strtoul(wanted, nullptr, 10)) : 20;
+    for (uint32_t seed = 0; seed < count; ++seed) {
+        Show show(seed);
+        const auto& [name, make] = kScreens[size_t(show.Pick(kScreens.size()))];
+        const sim::Chip& chip = kChips[size_t(show.Pick(kChips.size()))];
+        const Wishes& wishes = kWishes[size_t(show.Pick(kWishes.size()))];
+        const Habits habits{.tellsTimes = show.Pick(3) != 0, .hasOneSurface = show.Pick(3) == 0};
+        // Nobody knows how long a picture without times stays.
+        const bool tellsEnds = habits.tellsTimes && (make == &Make<Window9> || make == &Make<Composed9>),
+                   drawsFrames = show.Pick(3) == 0, drawsOnce = show.Pick(2) == 0 && tellsEnds;
+        SCOPED_TRACE(testing::Message()
+                     << "seed " << seed << ": " << name << " on " << chip.family << " with " << wishes.name
+                     << (habits.tellsTimes ? "" : ", without times")
+                     << (habits.hasOneSurface ? ", in one surface" : "")
+                     << (drawsFrames ? ", frame by frame"
+                         : drawsOnce ? ", drawn once"
+                                     : ""));
+        show.Run(*make(chip, wishes.settings, habits), drawsFrames, drawsOnce);
+    }
+}
+
+}  // namespace
+}  // namespace mmd::shows_test
