@@ -383,10 +383,17 @@ Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, 
     const int64_t duration = params.pictures[due].end - params.pictures[due].start, now = params.time;
     const Ahead last = std::exchange(ahead_, {});
     // Not all applications count the frames of their output.
-    const bool isNear = now == last.shown || now == last.shown + duration;
-    const bool isRepeated = isNear && last.phase == phaseOf(0) && last.picture == known(due);
-    const bool goesOn = isNear && last.phase == phaseOf(-1) &&
-                        (last.picture == known(due) || (due != 0 && last.picture == known(due - 1)));
+    const int64_t passed = duration > 0 ? (now - last.shown) / duration : 0;
+    const bool isNear = now == last.shown + passed * duration && passed >= 0 && passed < framesBefore;
+    const bool isRepeated = isNear && passed <= 1 && last.phase == phaseOf(0) && last.picture == known(due);
+    // Players may miss some frames, which the converter gets now.
+    const int missed = std::max(static_cast<int>(isNear ? passed : 0) - 1, 0);
+    const bool goesOn = isNear && last.phase == phaseOf(-1 - missed) && [&] {
+        size_t before = due;
+        for (int frame = framesLate; frame >= framesLate - missed && last.picture != known(before); --frame)
+            if (before != 0 && hasNewPicture(frame)) --before;
+        return last.picture == known(before);
+    }();
     const int64_t start = isRepeated ? last.start : params.pictures[due].start;
     const auto handOn = [&](size_t picture, int frame) {
         params.current = picture;
@@ -398,11 +405,12 @@ Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, 
         return process_.Blit(target, params, stream.isMain);
     };
     Status status = Status::Ok;
-    for (int frame = framesLate - framesBefore; !isRepeated && !goesOn && frame < framesLate; ++frame) {
+    const int first = framesLate - (isRepeated ? 0 : goesOn ? missed : framesBefore);
+    for (int frame = first; frame < framesLate; ++frame) {
         size_t picture = due;
         for (int after = frame + 1; after <= framesLate; ++after)
             if (picture != 0 && hasNewPicture(after)) --picture;
-        params.isJump = frame == framesLate - framesBefore;
+        params.isJump = !goesOn && frame == first;
         status = handOn(picture, frame);
         if (status != Status::Ok) return status;
     }

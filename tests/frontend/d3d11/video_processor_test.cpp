@@ -652,7 +652,7 @@ TEST(VideoProcessor, ShowsFilmsAtTwiceTheirRate) {
 }
 
 /// Players that hand over as many of the next pictures as the library asks for see each frame when it is due,
-/// also after a seek.
+/// also after a seek, and after a frame that they have missed, which costs the next one little.
 TEST(VideoProcessor, ShowsFilmsAtOtherRatesInTime) {
     constexpr uint32_t kLarge = 320, kHigh = 64, kStep = 8;
     for (const auto& [conversion, frames, pictures] : {std::array{1u, 5u, 2u}, {2u, 2u, 1u}}) {
@@ -675,9 +675,16 @@ TEST(VideoProcessor, ShowsFilmsAtOtherRatesInTime) {
                     app.device.View(video).Row(0, y)[x] = std::byte(WaveAt(x + picture * kStep + y / 3.0));
             film.push_back(app.Input(video));
         }
-        uint32_t frame = 0;
+        uint32_t frame = 0, programs = 0, usual = 0;
+        app.bed.gpu.Watch([&](const sim::ProgramStart&) { ++programs; });
         for (const uint32_t first : {0u, 10u, 3u})
             for (uint32_t i = 0; i < 14; ++i) {
+                constexpr uint32_t kMissed = 9;
+                if (i == kMissed) {
+                    ++frame;
+                    continue;
+                }
+                programs = 0;
                 const uint32_t moved = i * pictures * kStep / frames, present = first + i * pictures / frames;
                 const DxxProcessorStream stream{.isEnabled = 1,
                                                 .outputIndex = i,
@@ -687,6 +694,8 @@ TEST(VideoProcessor, ShowsFilmsAtOtherRatesInTime) {
                 ASSERT_EQ(app.Blit(output, std::span(&stream, 1), frame++), 0u);
                 app.device.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests,
                                                               app.device.Library());
+                if (i == kMissed - 1 || i == kMissed - 2) usual = std::max(usual, programs);
+                EXPECT_TRUE(i != kMissed + 1 || programs <= 2 * usual) << programs;
                 std::array<int, 160> errors{};
                 const auto line = app.device.View(screen).Row(0, 30);
                 for (uint32_t shift = 0; shift < errors.size(); ++shift)
