@@ -48,7 +48,8 @@ SurfaceFormat FormatOfImproved(const StreamFacts& stream, const FrameFacts& fram
     if (isRgb && !(IsPacked(stream.format) && stream.isImproved)) return XRGB8888;
     const bool staysPacked = IsPacked(stream.format) && stream.format == frame.format;
     // Between the steps of a film that grows, or whose colours move to their place, such frames have others.
-    const bool isDeep = frame.format == RGB2101010 || frame.format == R16G16B16A16F;
+    const bool isDeep =
+        frame.format == RGB2101010 || frame.format == R16G16B16A16F || frame.format == P010;
     const bool isFiltered = stream.isScaled || stream.hasShiftedChroma;
     if (isDeep && isFiltered && stream.format == NV12 && !stream.hasKey) return P010;
     // So have colours that only move to their place, for a frame that is composed later.

@@ -40,7 +40,7 @@ TEST(FramePlan, SaysHowAStreamIsMade) {
          {.format = P010, .colors = kPlain, .hasKey = true, .isScaled = true},
          {ARGB8888},
          {.format = P010}},
-        {"on planes", {.format = NV12, .colors = kPlain, .isScaled = true}, {P010, kPlain}, {.format = NV12}},
+        {"on planes", {.format = NV12, .colors = kPlain, .isScaled = true}, {P010, kPlain}, {.format = P010}},
         {"larger, with steps between its own",
          {.format = NV12, .colors = kPlain, .isScaled = true},
          {RGB2101010, kPlain},
