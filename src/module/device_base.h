@@ -86,6 +86,11 @@ public:
         }
     }
 
+    template <typename Part>
+    void End() {
+        parts_.End<Part>();
+    }
+
     /// How the device's decoders work.
     const DecodeConfig& GetDecodeConfig() const { return *decodeConfig_; }
     BlitTestSettings& GetBlitTestSettings() { return blitTestSettings_; }

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <algorithm>
 #include <memory>
+#include <mutex>
 #include <type_traits>
 #include <vector>
 
@@ -33,6 +35,17 @@ public:
         Entry entry{&kTypeOf<Part>, {Make<Part>(), [](void* part) { delete static_cast<Part*>(part); }}};
         entries_.push_back(std::move(entry));
         return *static_cast<Part*>(entries_.back().object.get());
+    }
+
+    /// Ends a part that nobody uses. The next use makes another one.
+    template <typename Part>
+    void End() {
+        std::unique_lock lock(lock_);
+        const auto found = std::ranges::find(entries_, &kTypeOf<Part>, &Entry::type);
+        if (found == entries_.end()) return;
+        const Entry ended = std::move(*found);
+        entries_.erase(found);
+        lock.unlock();
     }
 
     /// The newest first, since parts may use older ones to their end.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <mutex>
 
 #include "capability/queue_pause.h"
 #include "frontend/d3d9/display_plane.h"
@@ -196,6 +197,7 @@ Status Dx9Overlay::Copy(VideoSurface& target, VideoSurface& source) const {
     if (isSmooth && source.GetFormat() == SurfaceFormat::NV12 &&
         target.GetFormat() == SurfaceFormat::XRGB8888 &&
         !HalvedPictures::IsNeeded(source, source_, destination_, {})) {
+        const std::scoped_lock turn(device_.GraphicsLock());
         auto& parts = device_.Get<BlitParts>();
         VideoSurface* picture = &source;
         SurfaceRect from = source_;

@@ -1,6 +1,7 @@
 #include "videoproc/blit/host_video_process.h"
 
 #include <algorithm>
+#include <mutex>
 #include <utility>
 
 #include "capability/quality_manager.h"
@@ -15,6 +16,7 @@
 #include "videoproc/features/enhance/fields/frame_maker.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/kept_surface.h"
+#include "videoproc/scaling/moved_chroma.h"
 #include "videoproc/scaling/rect_bands.h"
 #include "videoproc/scaling/surface_blit.h"
 
@@ -29,6 +31,13 @@ constexpr uint32_t kVideoBlits = 1;  ///< a toss point: developers measure what 
 
 HostVideoProcess::HostVideoProcess(GpuDevice& device) : device_(device) {
     PanelOf(device).FollowApplication(device);
+}
+
+/// What blits share is made anew for those that are left, in the sizes that these need.
+HostVideoProcess::~HostVideoProcess() {
+    const std::scoped_lock turn(device_.GraphicsLock());
+    device_.End<BlitParts>();
+    device_.End<MovedChroma>();
 }
 
 Status HostVideoProcess::Blit(VideoSurface& target, const BlitParams& params) {

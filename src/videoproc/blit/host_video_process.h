@@ -16,6 +16,9 @@ namespace mmd {
 class HostVideoProcess {
 public:
     explicit HostVideoProcess(GpuDevice& device);
+    HostVideoProcess(const HostVideoProcess&) = delete;
+    HostVideoProcess& operator=(const HostVideoProcess&) = delete;
+    ~HostVideoProcess();
 
     Status Blit(VideoSurface& target, const BlitParams& params);
     /// What is kept of the film is of no use: pictures will be missing.

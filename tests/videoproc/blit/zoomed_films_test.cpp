@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <deque>
 #include <span>
 #include <utility>
 #include <vector>
@@ -62,6 +63,7 @@ TEST(ZoomedFilms, NeedNoNewMemoryForEachFrame) {
                                                 << GetSurfaceFormatName(format) << " on " << chip.family);
                 const OwnedSurface target = bed.Make(200, 120, format);
                 HostVideoProcess process(bed.device);
+                std::deque<HostVideoProcess> others;  // whose end would take memory with it
                 const auto& calls = bed.bed.journal.calls;
                 std::ptrdiff_t made = 0;
                 for (int frame = 0; frame < 50; ++frame) {
@@ -71,8 +73,8 @@ TEST(ZoomedFilms, NeedNoNewMemoryForEachFrame) {
                                                &sim::HostCall::callback);
                     if (frame % 12 != 11) continue;
                     OwnedSurface kept = std::move(bed.device.Get<BlitParts>().part);
-                    HostVideoProcess fresh(bed.device);
-                    EXPECT_TRUE(bed.Show(fresh, *target, *picture, frame, colors) == shown)
+                    EXPECT_TRUE(bed.Show(others.emplace_back(bed.device), *target, *picture, frame, colors) ==
+                                shown)
                         << "frame " << frame;
                     bed.device.Get<BlitParts>().part = std::move(kept);
                 }

@@ -6,6 +6,8 @@
 #include <cstring>
 #include <gtest/gtest.h>
 #include <optional>
+#include <random>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -13,9 +15,10 @@
 #include "simulator/host/testbed.h"
 #include "simulator/player/stream_composer.h"
 
-// Films that reach over the edges of their windows show there what they show of themselves within.
+// Films that reach over the edges of their windows show there what they show of themselves within, and
+// nothing of them stays once their players have ended.
 
-namespace mmd::sliding_films_test {
+namespace mmd::films_in_windows_test {
 namespace {
 
 constexpr int kRoom = 48;  ///< around a film that is seen as a whole
@@ -83,7 +86,7 @@ sim::SurfaceHandle Paint(Device& device, const Look& look) {
 
 class Player9 {
 public:
-    explicit Player9(const sim::Chip& chip) : bed_({.chip = chip}) {}
+    explicit Player9(sim::Testbed& bed) : device_(bed.OpenDx9()) {}
 
     auto Show(const Look& look, sim::SurfaceHandle picture, const sim::SurfaceDescription& size,
               const HostRect& place) {
@@ -111,38 +114,40 @@ public:
         return window;
     }
     sim::Dx9Device& Device() { return device_; }
+    void End() {}  ///< each film has a processor of its own
 
 private:
-    sim::Testbed bed_;
-    sim::Dx9Device& device_ = bed_.OpenDx9();
+    sim::Dx9Device& device_;
 };
 
 class Player11 {
 public:
-    explicit Player11(const sim::Chip& chip) : bed_({.chip = chip}) {}
+    explicit Player11(sim::Testbed& bed) : device_(bed.OpenDx11()) {}
 
     auto Show(const Look& look, sim::SurfaceHandle picture, const sim::SurfaceDescription& size,
               const HostRect& place) {
         using Table = DxxFunctionTable;
         constexpr uint32_t kRgb = 0, kBt709 = 8;
         const HostRect source{0, 0, look.size[0], look.size[1]};
-        composer_.Set(&Table::SetOutputColorSpace, look.spaces              ? (*look.spaces)[1]
-                                                   : HasPlanes(look.window) ? kBt709
-                                                                            : kRgb);
-        composer_.Set(&Table::SetColorSpace, 0u, look.spaces ? (*look.spaces)[0] : kBt709);
-        composer_.Set(&Table::SetSourceRect, 0u, 1, &source);
-        composer_.Set(&Table::SetDestinationRect, 0u, 1, &place);
+        if (!composer_)
+            composer_.emplace(device_, mmd::DxxProcessorContent{.inputWidth = 1920, .inputHeight = 1080});
+        composer_->Set(&Table::SetOutputColorSpace, look.spaces              ? (*look.spaces)[1]
+                                                    : HasPlanes(look.window) ? kBt709
+                                                                             : kRgb);
+        composer_->Set(&Table::SetColorSpace, 0u, look.spaces ? (*look.spaces)[0] : kBt709);
+        composer_->Set(&Table::SetSourceRect, 0u, 1, &source);
+        composer_->Set(&Table::SetDestinationRect, 0u, 1, &place);
         const sim::SurfaceHandle window = device_.CreateSurface(size);
-        const std::vector pictures{composer_.Input(picture)};
-        EXPECT_EQ(composer_.Blit(composer_.Output(window), pictures), 0u);
+        const std::vector pictures{composer_->Input(picture)};
+        EXPECT_EQ(composer_->Blit(composer_->Output(window), pictures), 0u);
         return window;
     }
     sim::Dx11Device& Device() { return device_; }
+    void End() { composer_.reset(); }
 
 private:
-    sim::Testbed bed_;
-    sim::Dx11Device& device_ = bed_.OpenDx11();
-    sim::StreamComposer composer_{device_, {.inputWidth = 1920, .inputHeight = 1080}};
+    sim::Dx11Device& device_;
+    std::optional<sim::StreamComposer> composer_{};
 };
 
 /// The parts of a pixel, from 0 to 255, or the luma of planes.
@@ -180,7 +185,8 @@ float Slide(Player& player, const Look& look, sim::SurfaceHandle picture, sim::S
 
 template <typename Player>
 void SlideAll(const sim::Chip& chip, std::span<const Look> looks, int places) {
-    Player player(chip);
+    sim::Testbed bed({.chip = chip});
+    Player player(bed);
     for (const Look& look : looks) {
         const sim::SurfaceHandle picture = Paint(player.Device(), look);
         const auto [width, height] = look.shown;
@@ -213,5 +219,47 @@ TEST(SlidingFilms, LookTheSameAtTheEdgesOfTheirWindows) {
     }
 }
 
+/// Films of many sizes and formats, each in a player of its own.
+template <typename Player>
+void EndMany(const sim::Chip& chip) {
+    constexpr int kPlayers = 50;
+    sim::Testbed bed(
+        {.chip = chip, .settings = {{"QMXNextVideoSettings_NA", "1"}, {"CameraShake_ENABLE_DEF", "1"}}});
+    Player player(bed);
+    const auto held = [&] {
+        uint64_t bytes = 0;
+        for (const sim::Memory::Pin& block : bed.gpu.GetMemory().All()) bytes += block->bytes.size();
+        return bytes;
+    };
+    std::mt19937 random(chip.family);
+    const auto pick = [&](int least, int most) {
+        return (least + static_cast<int>(random() % static_cast<uint32_t>(most - least))) / 2 * 2;
+    };
+    uint64_t afterOne = 0;
+    for (int i = 0; i < kPlayers; ++i) {
+        Look look = kLooks[random() % std::size(kLooks)];
+        look.size = {pick(16, 900), pick(16, 900)};
+        look.shown = {pick(16, 500), pick(16, 500)};
+        const sim::SurfaceHandle picture = Paint(player.Device(), look);
+        const sim::SurfaceHandle window =
+            player.Show(look, picture, {.width = 300, .height = 300, .format = look.window},
+                        {20, 20, 20 + look.shown[0], 20 + look.shown[1]});
+        player.End();
+        player.Device().DestroySurface(window);
+        player.Device().DestroySurface(picture);
+        if (i == 0) afterOne = held();
+    }
+    constexpr uint64_t kTables = 1 << 20;
+    EXPECT_LE(held(), afterOne + kTables);
+}
+
+TEST(EndedPlayers, LeaveNoMoreMemoryThanTheFirstOne) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
+        SCOPED_TRACE("GPU " + std::to_string(chip.family));
+        EndMany<Player9>(chip);
+        EndMany<Player11>(chip);
+    }
+}
+
 }  // namespace
-}  // namespace mmd::sliding_films_test
+}  // namespace mmd::films_in_windows_test
