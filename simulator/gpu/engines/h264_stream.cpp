@@ -242,11 +242,16 @@ private:
     std::array<CabacContext, 4> coefficients_, chroma_;
 };
 
-/// Writes a picture, if need be with more and more of a difference, until `write` has found room for all.
+/// Writes a picture with the least difference that leaves `write` room for all.
 template <typename Write>
 void FindRoom(const Write& write) {
-    constexpr int kMost = 64;
-    for (int mayDiffer = 0; !write(mayDiffer) && mayDiffer < kMost;) mayDiffer = std::max(2, 2 * mayDiffer);
+    if (write(0)) return;
+    int tooLittle = 0, enough = UINT8_MAX;
+    while (enough - tooLittle > 1) {
+        const int middle = (tooLittle + enough) / 2;
+        (write(middle) ? enough : tooLittle) = middle;
+    }
+    write(enough);
 }
 
 }  // namespace
@@ -302,7 +307,7 @@ bool H264Macroblocks::WriteSlice(BitWriter& out, uint32_t first, uint32_t end, s
         }
         return prediction;
     };
-    constexpr size_t kStoredBytes = sizeof(Samples) + 8, kContinuedBytes = 2;
+    constexpr size_t kStoredBytes = sizeof(Samples) + 4, kContinuedBytes = 2;
     size_t escapes = 0;
     const auto isFull = [&](uint32_t number, const Samples& block) {
         const size_t left = columns * rows - number;                        // also in later slices

@@ -278,6 +278,30 @@ TEST(StreamHeaders, OfNoisyPicturesLeaveRoomForAll) {
     }
 }
 
+/// Only blocks that have hardly changed do without their samples, wherever they lie.
+TEST(StreamHeaders, OfDetailedPicturesKeepWhatChanges) {
+    constexpr uint32_t kWidth = 320, kHeight = 192, kBlock = 16, kCalmRow = 9, kLittle = 34, kMuch = 60;
+    std::mt19937 random(1);
+    Picture before(kWidth, kHeight), now(kWidth, kHeight), coded(kWidth, kHeight);
+    for (size_t i = 0; i < now.luma.size(); ++i) {
+        const uint32_t last = 1 + random() % 180, change = i / kWidth / kBlock == kCalmRow ? kLittle : kMuch;
+        before.luma[i] = std::byte(last);
+        now.luma[i] = std::byte(last + random() % change);
+    }
+    for (Picture* const picture : {&before, &now}) std::ranges::fill(picture->chroma, std::byte{128});
+    sim::BitWriter slice;
+    const sim::H264Macroblocks blocks{.type = sim::H264Macroblocks::Type::P,
+                                      .width = kWidth,
+                                      .height = kHeight,
+                                      .input = now.Memory(),
+                                      .coded = coded.Memory(),
+                                      .references = {before.Memory()},
+                                      .mostBytes = kWidth * kHeight * 3 / 2};
+    blocks.Write(slice);
+    EXPECT_LE(slice.Bytes().size(), blocks.mostBytes);
+    EXPECT_TRUE(coded.IsLike(now, kLittle));
+}
+
 /// Such a field sees the other one's chroma between the rows, so that its edges can't just stay.
 TEST(StreamHeaders, FieldsOfOtherParityKeepTheirChroma) {
     constexpr uint32_t kWidth = 320, kHeight = 192;
