@@ -357,8 +357,9 @@ Status Session::Control(uint32_t request) {
     return config_.submitsNothing ? Status::Ok : stream_->SetWorkload(static_cast<uint32_t>(load));
 }
 
+/// An IDR picture begins a pattern, wherever the last one has ended.
 bool Session::DefersLayers(const EncodeParams& params) const {
-    return layerOrder_ && !layerOrder_->IsBetweenUnits() &&
+    return layerOrder_ && !needsIdr_ && !layerOrder_->IsBetweenUnits() &&
            params.layers.highestLayer + 1 != layerOrder_->GetLayerCount();
 }
 

@@ -38,7 +38,7 @@ ApplicationRecord RateSettings(uint32_t method, uint32_t period, uint32_t pictur
 
 /// What can go wrong around a session. An application may also be slow to take what is ready.
 struct Trouble {
-    bool refusals, lag, stops, isSlow;
+    bool refusals, drops, lag, stops, isSlow;
 };
 
 /// Most streams have few B pictures in a row, some have more than the engine can report at once.
@@ -98,6 +98,7 @@ void Play(sim::Testbed& bed, Device& device, Dice& dice, const Trouble& trouble,
     StreamFilm film(device, stream);
     ASSERT_TRUE(film.encoder);
     film.endsSurfaces = dice.Chance(30);
+    film.mayLose = trouble.drops;
     const sim::SurfaceHandle reconstructed = device.CreateSurface({.width = kWidth, .height = kHeight});
     const std::vector<std::byte> map(kWidth / 16 * kHeight / 16, std::byte{30});
     uint32_t accepted = 0;
@@ -107,6 +108,10 @@ void Play(sim::Testbed& bed, Device& device, Dice& dice, const Trouble& trouble,
         if (trouble.refusals && dice.Chance(15)) {
             const uint32_t which = dice.Up(kOld.size() - 1);
             bed.faults.Fail(isNewer ? kNewer[which] : kOld[which], 1, static_cast<int>(dice.Up(12)));
+        }
+        if (!isNewer && trouble.drops && dice.Chance(10)) {
+            const auto times = static_cast<int>(1 + dice.Up(2)), after = static_cast<int>(dice.Up(6));
+            bed.faults.Fail(CommitCommandBuffer, times, after);
         }
         if (trouble.stops && dice.Chance(5)) engine.StopAfter(dice.Up(3));
         if (dice.Chance(15)) ChangeSettings(film, stream, dice);
@@ -134,15 +139,19 @@ void Play(sim::Testbed& bed, Device& device, Dice& dice, const Trouble& trouble,
     }
     EXPECT_GT(accepted, 20u);
     EXPECT_TRUE(film.HasAll());
+    if (trouble.drops) bed.gpu.TakeFaults();  // pictures behind lost ones need these
 }
 
-/// Settings change at any time, while the host refuses calls and the engine lags or stops.
+/// Settings change at any time, while the host refuses calls or drops commands, and the engine lags or stops.
 TEST(RoughSessions, GiveWhatTheyAccept) {
     const auto [first, end] = encode_test::RandomSeeds(12);
     for (uint32_t seed = first; seed < end && !HasFailure(); ++seed) {
         SCOPED_TRACE(seed);
         Dice dice(seed);
-        const Trouble trouble{.refusals = dice.Chance(50),
+        // One that refuses locks, too, may hide that it has dropped something.
+        const bool refuses = dice.Chance(50);
+        const Trouble trouble{.refusals = refuses,
+                              .drops = !refuses && dice.Chance(60),
                               .lag = dice.Chance(50),
                               .stops = dice.Chance(30),
                               .isSlow = dice.Chance(30)};
@@ -275,6 +284,27 @@ TEST(RoughSessions, BeginAnewBehindLostPictures) {
         bed.faults.Fail(sim::Callback::CommitCommandBuffer);
         EXPECT_EQ(encode().status, 2u);
         EXPECT_EQ(sim::DecodeH264(encode().data).size(), 1u) << "after " << before;
+    }
+}
+
+/// Pictures of upper layers would refer to the lost one.
+TEST(RoughSessions, BeginPatternsOfLayersAnewBehindLostPictures) {
+    for (const uint32_t layers : {2u, 3u, 4u}) {
+        SCOPED_TRACE(layers);
+        sim::Testbed bed;
+        sim::Dx9Device& dx9 = bed.OpenDx9();
+        VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight, .layers = layers});
+        ASSERT_EQ(encoder.SetParameters(VideoEncoder::kLayers, ApplicationRecord(60, {{12, layers - 1}})),
+                  0u);
+        const sim::SurfaceHandle surface = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+        const uint32_t pattern = 1u << (layers - 1);
+        for (uint32_t i = 0; i < pattern + 2; ++i) {
+            if (i == pattern) bed.faults.Fail(sim::Callback::CommitCommandBuffer);
+            EXPECT_EQ(encoder.Encode(surface), 0u);
+            const VideoEncoder::Output output = encoder.Take().at(0);
+            EXPECT_EQ(output.status, i == pattern ? 2u : 1u) << i;
+            EXPECT_EQ(output.type == 0, i == 0 || i >= pattern) << i;
+        }
     }
 }
 

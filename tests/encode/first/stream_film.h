@@ -54,6 +54,7 @@ public:
     }
     void Collect() {
         for (sim::VideoEncoder::Output& output : encoder.Take()) {
+            if (output.status == 2 && mayLose) given_.erase(output.frameId);
             // It comes again when the library never heard that it was taken.
             if (output.status != 1 || std::ranges::find(coded_, output.frameId) != coded_.end()) continue;
             if (output.type == 0 || streams_.empty()) streams_.emplace_back();  // decoders begin anew
@@ -133,6 +134,7 @@ public:
     sim::VideoEncoder encoder;
     std::vector<uint32_t> types;   // in coding order: 0 IDR, 1 I, 2 P, 3 B
     bool collects = true;          // what is ready, with each picture
+    bool mayLose = false;          // what the application is told of as lost
     bool endsSurfaces = false;     // once their pictures were accepted
     bool marksSurfaces = false;    // those that are made from now on
     size_t failingAllocation = 0;  // of the library, in each picture until one has failed

@@ -106,6 +106,7 @@ bool LayerOrder::AddPicture(const PictureRequest& request) {
 
 PictureType LayerOrder::ChooseType(PictureRequest& request) {
     PictureType type = PictureType::P;
+    if (request.beginsAnew) state_.position = state_.unitPosition = 0;  // others would need what is lost
     if (request.type == PictureType::Idr) {
         state_.wantsIdr = true;  // at the pattern's next start
     } else if (request.type != PictureType::Automatic) {
