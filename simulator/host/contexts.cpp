@@ -58,9 +58,7 @@ uint32_t* Contexts::AcquirePrepared(HostHandle handle, uint32_t dwords) {
         const std::scoped_lock lock(lock_);
         Context* context = FindContext(handle);
         const uint32_t prepared = context ? std::exchange(context->preparedDwords, 0) : 0;
-        if (prepared == 0) return nullptr;
-        if (dwords > prepared)
-            journal_.Misuse("more commands than " + Describe(handle) + " was prepared for");
+        if (prepared == 0 || dwords > prepared) return nullptr;
         references = context->preparedReferences;
     }
     return Acquire(handle, dwords, references);
