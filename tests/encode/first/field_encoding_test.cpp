@@ -259,5 +259,24 @@ TEST(FieldEncoding, RefreshesEachColumnOnce) {
     EXPECT_EQ(refreshing, kWidth / 16 / kColumnsOfField);
 }
 
+/// The second field of an IDR frame refers to the first one.
+TEST(FieldEncoding, TellsOfBothFieldsWhereAnIdrFrameIsLost) {
+    sim::Testbed bed;
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});
+    const sim::SurfaceHandle surface = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+    std::vector<std::pair<uint32_t, uint32_t>> outputs;
+    for (int i = 0; i < 8; ++i) {
+        if (i == 4) bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1, 2);  // behind its copy
+        using enum VideoEncoder::Part;
+        const auto type = i == 4 ? VideoEncoder::Type::Idr : VideoEncoder::Type::Automatic;
+        EXPECT_EQ(encoder.Encode(surface, {.type = type, .part = i % 2 == 0 ? TopField : BottomField}), 0u);
+        for (const VideoEncoder::Output& output : encoder.Take())
+            outputs.push_back({output.status, output.type});
+    }
+    constexpr std::pair kIdr{1u, 0u}, kP{1u, 2u}, kLost{2u, 0u};
+    EXPECT_EQ(outputs, (std::vector{kIdr, kP, kP, kP, kLost, kLost, kIdr, kP}));
+}
+
 }  // namespace
 }  // namespace mmd::first::field_encoding_test

@@ -367,7 +367,8 @@ Status RingEngine::Commit() {
         status = task.direct[0] ? Status::Busy : task.input.Detach();
     }
     if (status == Status::Ok) {
-        LoseWithOthers(head_ - 1);
+        // An IDR picture that was lost at once is no way back.
+        if (!TaskAt(head_ - 1).output) LoseWithOthers(head_ - 1);
     } else if (submitted_ < head_) {
         --head_;
     }
