@@ -4,6 +4,7 @@
 #include <array>
 
 #include "encode/framework/h264_levels.h"
+#include "encode/newer/pictures/h264_references.h"
 #include "services/bytes.h"
 
 namespace mmd {
@@ -148,7 +149,6 @@ bool FitsLevel(const SessionProperties& session, uint32_t level) {
 
 /// Temporal layers and long-term pictures need references, and a chosen level says how many there can be.
 bool BoundReferences(const SessionProperties& session, int64_t& minimum, int64_t& maximum) {
-    constexpr std::array<uint32_t, 5> kOfLayers{0, 1, 1, 2, 4};
     constexpr uint32_t kHighest = 52;
     const bool isChosen = session.IsChosen(H264Property::kLevel);
     const LevelLimits level = LimitsOfLevel(isChosen ? session.Value(H264Property::kLevel) : kHighest);
@@ -157,7 +157,8 @@ bool BoundReferences(const SessionProperties& session, int64_t& minimum, int64_t
     const uint32_t layers = session.Value(H264Property::kTemporalLayerCount);
     const uint32_t longTerm = session.Value(H264Property::kLongTermCount);
     if (layers > 1 || longTerm != 0) {
-        minimum = std::max(minimum, std::min<int64_t>(kOfLayers[layers] + longTerm, most));
+        const H264ReferenceSettings settings{.temporalLayers = layers, .longTermCount = longTerm};
+        minimum = std::max(minimum, std::min<int64_t>(H264Frames::PlacesFor(settings) - 1, most));
     } else if (session.Value(H264Property::kBPictureCount) != 0) {
         minimum = 2;
     }
