@@ -127,6 +127,11 @@ TEST(SessionCommands, ShareAStreamsPicturesAmongItsLayers) {
         const ApplicationRecord pattern(60, {{12, layers - 1}});
         ASSERT_EQ(application.encoder.SetParameters(VideoEncoder::kLayers, pattern), 0u);
         EXPECT_DOUBLE_EQ(add(layers), all) << layers;
+        const ApplicationRecord ofStream(
+            100,
+            {{8, 4}, {12, 1'000'000}, {16, 1'000'000}, {20, static_cast<uint32_t>(all)}, {24, 1}, {44, 1}});
+        ASSERT_EQ(application.encoder.SetParameters(VideoEncoder::kRate, ofStream), 0u);
+        EXPECT_DOUBLE_EQ(add(layers), all) << layers;
     }
 }
 

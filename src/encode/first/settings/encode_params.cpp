@@ -206,6 +206,7 @@ void EncodeParams::Merge(const EncodeParams& given, const ParamContext& context)
     }
     for (uint32_t block = 0; block < kRateBlocks; ++block) {
         if (!take(RateGroupOf(block), rates[block], given.rates[block])) continue;
+        if (context.mode == EncodeMode::Layers && block % 2 == 0) SharePictures(context, block / 2);
         ComputeTargets(block);
         if (block == 0) changed |= DeriveFromRate(before, context);
     }

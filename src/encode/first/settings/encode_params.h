@@ -143,8 +143,8 @@ private:
     void SetStreamDefaults(const ParamContext& context);
     void SetDisplayDefaults(const ParamContext& context);
     void SetRateDefaults(const ParamContext& context, uint32_t layer);
-    /// Gives a layer its part of the stream's pictures, unless the application has said how many it has.
-    /// Whether anything changed.
+    /// Gives a layer its part of the stream's pictures, unless the application has said how many it has, and
+    /// not just how many the stream has. Whether anything changed.
     bool SharePictures(const ParamContext& context, uint32_t layer);
     void SetSearchDefaults(const ParamContext& context);
     bool ValidatePicture(const ParamContext& context);
