@@ -100,8 +100,8 @@ struct EncodeH264RateSettings {
     uint32_t bitrate = 0;      ///< bits per second
     uint32_t peakBitrate = 0;  ///< never below `bitrate`; the same where the method is constant
     /// Pictures in `rateDenominator` seconds; of a layer, those that it adds to the layers below. Where the
-    /// lowest one is given all pictures of the session, it gets its part of them. The stream tells a new rate,
-    /// for which the next picture with headers becomes an IDR picture, also where a wave would begin.
+    /// lowest one is given all pictures of the session, it gets its part of them. The stream tells a new
+    /// rate, for which the next picture with headers becomes an IDR picture, also where a wave would begin.
     uint32_t rateNumerator = 30;
     uint32_t rateDenominator = 1;
     uint32_t period = 0;  ///< pictures; 0: the usual one
