@@ -159,7 +159,8 @@ TEST(H264Encoding, HasLayersThatCanBeLeftOut) {
         for (int i = 0; i < 33; ++i) {
             // The pattern alone says which pictures are needed.
             VideoEncoder::Request request{.type = i % 3 == 1 ? Type::Disposable : Type::Automatic};
-            if (longTerm != 0 && i % 24 == 8) request = {.keepAs = longTerm - 1};
+            if (i % 24 == 8)
+                request = {.keepAs = longTerm != 0 ? longTerm - 1 : i};  // which may mean nothing
             ASSERT_EQ(film.Add(request), 0u) << i;
             // Decoders without that layer would go on with another picture under this number.
             if (layers == 4 && longTerm != 0 && i == 3) {

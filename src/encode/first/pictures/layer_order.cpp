@@ -153,11 +153,14 @@ bool LayerOrder::Take(PictureRequest request, const Snapshot& before) {
     const PictureType chosen = ChooseType(request);
     const uint32_t layer = kPatterns[config_.layers - 1][state_.position].layer;
     const bool isReference = config_.layers == 1 || layer != config_.layers - 1;
+    if (session_.longTermCount == 0) {
+        request.longTermIndex.reset();  // means nothing there
+    } else if (request.longTermMask) {
+        *request.longTermMask &= static_cast<uint16_t>((1u << session_.longTermCount) - 1);
+    }
     // Who leaves out other layers would miss it, or have an earlier one under its number.
     if (request.longTermIndex && (layer != 0 || *request.longTermIndex >= session_.longTermCount))
         return false;
-    if (request.longTermMask)
-        *request.longTermMask &= static_cast<uint16_t>((1u << session_.longTermCount) - 1);
     // The pattern says which pictures are needed.
     const PictureType type = chosen == PictureType::Disposable && isReference ? PictureType::P : chosen;
     if (!SetLongTermRequest(request, chosen)) return false;
