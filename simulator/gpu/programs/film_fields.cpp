@@ -14,7 +14,8 @@ namespace film_fields {
 namespace {
 
 /// Counts places of a field that are combed with both neighbours, those where these differ, and those that
-/// are combed with the next one. Its lines lie between those of the neighbours, which have the named parity.
+/// are combed with the next one alone: fine lines look combed with both. Its lines lie between those of the
+/// neighbours, which have the named parity.
 void CompareFields(const Dispatch& dispatch) {
     const Arguments a(dispatch);
     const ByteRows previous(a["prev_"]), current(a["curr_"]), next(a["next_"]);
@@ -47,7 +48,7 @@ void CompareFields(const Dispatch& dispatch) {
                 }
                 sums[0] += isWithPrevious && isWithNext && differ;
                 sums[1] += differ;
-                sums[2] += isWithNext;
+                sums[2] += isWithNext && !isWithPrevious;
             }
         }
         for (size_t i = 0; i < sums.size(); ++i) found[i] += sums[i];

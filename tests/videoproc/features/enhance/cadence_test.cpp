@@ -52,9 +52,9 @@ TEST(CadencePatterns, GoOnFromKnownWindowsAlone) {
 
 TEST(CadenceDetector, WeavesFilmToTheBit) {
     for (const auto& [chip, grain] : {std::pair{sim::kChip110, 0.0f},
-                                      {sim::kChip130, 20.0f},
+                                      {sim::kChip130, 120.0f},
                                       {sim::kChip141, 0.0f},
-                                      {sim::kChip143, 20.0f}}) {
+                                      {sim::kChip143, 120.0f}}) {
         FilmBed bed(chip);
         bed.grain = grain;
         CadenceDetector detector(bed.device);
