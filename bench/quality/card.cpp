@@ -18,7 +18,6 @@
 
 #include "application.h"
 #include "damage.h"
-#include "demo/words.h"
 #include "known_filters.h"
 #include "likeness.h"
 #include "scenes.h"
@@ -29,20 +28,15 @@
 // shown several times, each with other noise. Their lines have the means, and by how much chance may still
 // move these at the end.
 //
+// Only what the library itself decides has a line: what it sends where, with which weights, and when. How
+// well the simulated GPU's programs do their part has none.
+//
 // Some lines were better when others were worse, and are left so:
-// - Still stones with noise of 4 pulsate by 0.18 % on 120, and by 0.11 where they have 0.9 dB less.
-// - Panned forests with noise of 2 pulsate by 0.3 % in detailed panels on 120, and by 0.2 where they have
-//   0.2 dB less.
-// - Noisy films have up to 0.06 dB less on 143, which leaves them their noise, than when their colours lay
-//   half a pixel further right: RGB cuts off other pixels.
-// - Credits that roll by one line a field have 0.1 dB less, and those that roll by two or four 6 to 14 more.
 // - At half of their size, photographs were means of four pixels. By light, that is the truth itself: 47 dB.
 //   By waves, they were 6.4 dB behind, and fine lines flickered by 9 %.
 // - By waves, small photographs are up to 2.6 dB behind a longer filter: eight taps are softer. By light,
 //   they are ahead. Weights that let a tenth more through would gain 0.5 dB at half their size, but lines
 //   that come every 2.5 pixels would flicker by 8 % there in place of 5.
-// - Still stones with noise of 11 would have 0.2 dB more on 120 if smooth parts were softened more, and still
-//   writing a little, but still pebbles and clouds 0.2 less.
 
 namespace quality {
 namespace {
@@ -89,16 +83,6 @@ double FlickerOf(std::span<const Seen> frames, std::span<const Seen>) {
             }
     return most;
 }
-double PulseOf(std::span<const Seen> frames, std::span<const Seen>) {
-    Pulse pulse;
-    for (const auto& [shown, truth] : frames) pulse.Add(shown, *truth);
-    return pulse.Most();
-}
-double BlocksOf(std::span<const Seen> frames, std::span<const Seen>) {
-    double sum = 0;
-    for (const auto& [shown, truth] : frames) sum += Blockiness(shown) - Blockiness(*truth);
-    return std::max(sum / static_cast<double>(frames.size()), 0.0);
-}
 double UnrestOf(std::span<const Seen> frames, std::span<const Seen>) {
     std::vector<sim::Frame> film;
     for (const Seen& seen : frames) film.push_back(seen.shown);
@@ -109,8 +93,8 @@ struct Unit {
     const char* name;
     Mark mark;
 };
-constexpr Unit kDecibels{"dB", LikenessOf}, kPulses{"% pulse", PulseOf}, kBlocks{"blocks", BlocksOf},
-    kUnrest{"pixels", UnrestOf}, kDistance{"behind", DistanceOf}, kFlicker{"% light", FlickerOf};
+constexpr Unit kDecibels{"dB", LikenessOf}, kUnrest{"pixels", UnrestOf}, kDistance{"behind", DistanceOf},
+    kFlicker{"% light", FlickerOf};
 
 /// How a film comes to the screen.
 struct Way {
@@ -213,13 +197,6 @@ std::string Measured(const Screened& show) {
 
 sim::Frame AsItCame(const PlayedFilm& film, size_t shown) { return film.pictures[shown]; }
 
-struct Moving {
-    const char* name;
-    Motion motion;
-};
-constexpr Moving kStill{"still", Motion::Still}, kPan{"pan", Motion::SlowPan}, kZoom{"zoom", Motion::Zoom},
-    kFastPan{"fast pan", Motion::FastPan};
-
 constexpr size_t kRated = 8;  // pictures
 
 using Spoil = std::function<sim::Frame(sim::Frame frame, uint32_t picture)>;
@@ -237,29 +214,42 @@ PlayedFilm Shoot(const Scene& scene, const Spoil& spoil, size_t count = 8 + kRat
     return film;
 }
 
-/// What players show without any wish of the user, against the film itself.
-void AddNoisy(std::vector<Screened>& shows, std::span<const Photograph> photographs) {
-    for (size_t i = 0; i < photographs.size(); ++i)
-        for (const Moving& moving : {kStill, kPan, kZoom})
-            for (const int noise : {0, 2, 4, 11}) {
-                const Scene scene(photographs, i, moving.motion);
-                shows.push_back({.name = photographs[i].name + ", " + moving.name +
-                                         (noise == 0 ? "" : ", noise " + std::to_string(noise)),
-                                 .units = {kDecibels, kPulses},
-                                 .make = [=] { return Shoot(scene, LeaveAsItIs); },
-                                 .filter = AsItCame,
-                                 .noise = noise});
-            }
+/// Grain of film, as wide as fine texture is.
+sim::Frame AddSoftGrain(sim::Frame frame, uint32_t picture) {
+    constexpr float kStrength = 11.4f, kWidth = 0.8f;  // which leaves 4
+    constexpr uint16_t kGrey = 128;
+    sim::Frame grain = frame;
+    std::ranges::fill(grain.planes[0], kGrey);
+    grain = Soften(AddNoise(std::move(grain), kStrength, picture), kWidth);
+    for (size_t i = 0; i < frame.planes[0].size(); ++i)
+        frame.planes[0][i] =
+            static_cast<uint16_t>(std::clamp(frame.planes[0][i] + grain.planes[0][i] - kGrey, 0, 255));
+    return frame;
 }
 
-void AddCoded(std::vector<Screened>& shows, std::span<const Photograph> photographs) {
-    for (size_t i = 0; i < photographs.size(); ++i) {
-        const Scene scene(photographs, i, Motion::SlowPan);
-        const auto spoil = [](sim::Frame frame, uint32_t) { return CodeCoarsely(std::move(frame), 4); };
-        shows.push_back({.name = photographs[i].name + ", pan, strongly compressed",
-                         .units = {kDecibels, kBlocks},
+/// What players show without any wish of the user, against the film itself.
+void AddProgressive(std::vector<Screened>& shows, std::span<const Photograph> photographs,
+                    std::span<const Photograph> gravel) {
+    const auto add = [&](const std::string& name, const Scene& scene, const Spoil& spoil, int noise) {
+        shows.push_back({.name = name,
+                         .units = {kDecibels},
                          .make = [=] { return Shoot(scene, spoil); },
-                         .filter = AsItCame});
+                         .filter = AsItCame,
+                         .noise = noise});
+    };
+    constexpr int kNoise = 4;
+    add("gravel, pan", {gravel, 0, Motion::SlowPan}, LeaveAsItIs, 0);
+    add("gravel under waves", {gravel, 0, Motion::Waves}, LeaveAsItIs, 0);
+    add("water over pebbles", {photographs, 1, Motion::Waves}, LeaveAsItIs, 0);
+    add("grass in the wind", {photographs, 0, Motion::Wind}, LeaveAsItIs, 0);
+    add("rain", {photographs, 0, Motion::Rain}, LeaveAsItIs, 0);
+    add("snow", {photographs, 0, Motion::Snow}, LeaveAsItIs, 0);
+    add("forest, pan, soft grain", {photographs, 0, Motion::SlowPan}, AddSoftGrain, 0);
+    for (size_t i = 0; i < photographs.size(); ++i) {
+        const std::string& name = photographs[i].name;
+        add(name + ", pan", {photographs, i, Motion::SlowPan}, LeaveAsItIs, 0);
+        add(name + ", pan, noise", {photographs, i, Motion::SlowPan}, LeaveAsItIs, kNoise);
+        add(name + ", still, noise", {photographs, i, Motion::Still}, LeaveAsItIs, kNoise);
     }
 }
 
@@ -275,9 +265,9 @@ sim::Frame FillInWell(const PlayedFilm& film, size_t field) {
 }
 
 /// `at` tells what is to be seen at a time, in pictures.
-PlayedFilm ShootFields(const std::function<sim::Frame(double)>& at) {
+PlayedFilm ShootFields(const std::function<sim::Frame(double)>& at, size_t first) {
     PlayedFilm film{.hasFields = true};
-    for (size_t picture = 0; picture < 8 + kRated / 2; ++picture) {
+    for (size_t picture = 0; picture < first + kRated / 2; ++picture) {
         const auto time = static_cast<double>(picture);
         film.truths.push_back(at(time));
         film.truths.push_back(at(time + 0.5));
@@ -286,56 +276,29 @@ PlayedFilm ShootFields(const std::function<sim::Frame(double)>& at) {
     return film;
 }
 
-/// White letters that run to the left or up, in pixels for each field.
-sim::Frame DrawRunningText(double left, double up, double time) {
-    constexpr std::string_view kText =
-        "MILLIONS FILL THE HALL IN HULL: MINIMUM LIMIT IS LIFTED, UNTIL 11:11 ";
-    constexpr int32_t kFiner = 4, kLine = 40;
-    sim::Frame frame{.width = Scene::kWidth, .height = Scene::kHeight, .planes = {}};
-    const auto wayOf = [time](double speed) {
-        return static_cast<int32_t>(std::lround(2 * kFiner * speed * time));
-    };
-    for (int32_t y = 0; y < static_cast<int32_t>(frame.height); ++y)
-        for (int32_t x = 0; x < static_cast<int32_t>(frame.width); ++x) {
-            int ink = 0;
-            for (int32_t part = 0; part < kFiner; ++part) {
-                const int32_t across = kFiner * x + wayOf(left) + (up == 0 ? part : 0),
-                              down = kFiner * y + wayOf(up) + (up == 0 ? 0 : part),
-                              line = down / (kFiner * kLine), dot = kFiner * (2 + line % 2), letter = 6 * dot;
-                ink += IsInk(kText.substr(static_cast<size_t>(across / letter) % kText.size(), 1), dot,
-                             across % letter, down % (kFiner * kLine) - kFiner * 8)
-                           ? 1
-                           : 0;
-            }
-            frame.planes[0].push_back(static_cast<uint16_t>(40 + 195 * ink / kFiner));
-        }
-    for (size_t plane = 1; plane < 3; ++plane) frame.planes[plane].assign(frame.planes[0].size() / 4, 128);
-    return frame;
-}
-
 void AddInterlaced(std::vector<Screened>& shows, std::span<const Photograph> photographs) {
-    const auto add = [&](const std::string& name, const std::function<sim::Frame(double)>& at) {
+    const auto add = [&](const std::string& name, size_t photograph, Motion motion, double (*timeOf)(double),
+                         size_t first) {
+        const auto at = [timeOf, scene = Scene(photographs, photograph, motion)](double time) {
+            return scene.At(timeOf(time));
+        };
         shows.push_back({.name = "fields: " + name,
                          .units = {kDecibels},
-                         .make = [at] { return ShootFields(at); },
-                         .filter = FillInWell});
+                         .make = [=] { return ShootFields(at, first); },
+                         .filter = FillInWell,
+                         .first = first});
     };
-    for (const double speed : {1.0, 2.0, 2.5, 3.0, 4.0, 5.0, 6.0, 7.0, 8.0}) {
-        std::array<char, 30> name{};
-        std::snprintf(name.data(), name.size(), "ticker at %.1f pixels", speed);
-        add(name.data(), [speed](double time) { return DrawRunningText(speed, 0, time); });
-    }
-    for (const int speed : {1, 2, 3, 4})
-        add("credits at " + std::to_string(speed) + " lines",
-            [speed](double time) { return DrawRunningText(0, speed, time); });
+    const auto asItIs = [](double time) { return time; };
+    const auto asCinemaFilm = [](double time) {
+        return AsCinemaFilm(static_cast<int>(std::lround(2 * time)));
+    };
+    constexpr size_t kAtOnce = 8, kOnceKnown = 70;  // pictures
     for (size_t i = 0; i < photographs.size(); ++i) {
-        for (const Moving& moving : {kStill, kPan, kFastPan, kZoom}) {
-            const Scene scene(photographs, i, moving.motion);
-            add(photographs[i].name + ", " + moving.name, [scene](double time) { return scene.At(time); });
-        }
-        const Scene scene(photographs, i, Motion::SlowPan);
-        add(photographs[i].name + ", pan, cinema film",
-            [scene](double time) { return scene.At(AsCinemaFilm(static_cast<int>(std::lround(2 * time)))); });
+        const std::string& name = photographs[i].name;
+        add(name + ", still", i, Motion::Still, asItIs, kAtOnce);
+        add(name + ", rain", i, Motion::Rain, asItIs, kAtOnce);
+        add(name + ", snow", i, Motion::Snow, asItIs, kAtOnce);
+        add(name + ", pan, cinema film", i, Motion::SlowPan, asCinemaFilm, kOnceKnown);
     }
 }
 
@@ -356,13 +319,6 @@ void AddWished(std::vector<Screened>& shows, std::span<const Photograph> photogr
              .filter = [](const PlayedFilm& film, size_t i) { return MaskUnsharp(film.pictures[i]); },
              .settings = {{"Detail_ENABLE_DEF", "1"}}});
     }
-    for (const int noise : {0, 2, 4})
-        shows.push_back({.name = "detailed panel: pan, noise " + std::to_string(noise),
-                         .units = {kDecibels, kPulses},
-                         .make = [=] { return Shoot(scene, LeaveAsItIs); },
-                         .filter = AsItCame,
-                         .settings = {{"QMXNextVideoSettings_NA", "1"}},
-                         .noise = noise});
     constexpr size_t kLearning = 64, kSways = 40;
     shows.push_back({.name = "steadied: hand-held",
                      .units = {kUnrest},
@@ -586,10 +542,9 @@ void PrintChanges(const Card& last, const Card& card, bool isBetter) {
 }  // namespace
 
 void MeasureCard(const std::filesystem::path& folder, std::span<const std::string> words, bool keeps) {
-    const std::vector<Photograph> photographs = LoadAll(folder);
+    const std::vector<Photograph> photographs = LoadAll(folder), gravel{DrawGravel()};
     std::vector<Screened> all, named;
-    AddNoisy(all, photographs);
-    AddCoded(all, photographs);
+    AddProgressive(all, photographs, gravel);
     AddInterlaced(all, photographs);
     AddWished(all, photographs);
     AddEnlarged(all, photographs);
