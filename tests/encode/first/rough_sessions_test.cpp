@@ -244,6 +244,32 @@ TEST(RoughSessions, GoOnWithAnEngineThatHasForgottenThem) {
     EXPECT_EQ(encode().status, kDone);
 }
 
+/// Others wait for the next pattern, but this engine has to hear of some at once.
+TEST(RoughSessions, TellAnEngineThatHasForgottenThemOfTheirLayers) {
+    sim::Testbed bed;
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight, .layers = 4});
+    const sim::SurfaceHandle surface = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+    const auto encode = [&] {
+        EXPECT_EQ(encoder.Encode(surface), 0u);
+        return encoder.Take().at(0);
+    };
+    const auto setLayers = [&](uint32_t count) {
+        const ApplicationRecord pattern(60, {{12, count - 1}});
+        EXPECT_EQ(encoder.SetParameters(VideoEncoder::kLayers, pattern), 0u);
+    };
+    setLayers(3);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(encode().status, 1u);
+    encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(encode().status, 2u);
+    bed.gpu.TakeFaults();  // pictures of a stream that it doesn't know
+    setLayers(4);
+    const auto [pictures, faults] = strict::h264::Read(encode().data);
+    EXPECT_EQ(faults, strict::Faults{});
+    ASSERT_EQ(pictures.size(), 1u);
+    EXPECT_TRUE(pictures[0].sequence.allowsGaps);
+}
+
 /// An application that hears of a loss may well ask for fewer bits before it goes on.
 TEST(RoughSessions, KeepSettingsThatChangeBehindALostStart) {
     sim::Testbed bed;
