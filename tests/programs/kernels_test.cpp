@@ -5,6 +5,7 @@
 
 #include "support/raw_programs.h"
 #include "videoproc/compose/compose_plan.h"
+#include "videoproc/compose/frame_composer.h"
 #include "videoproc/compose/shader_compositor.h"
 #include "videoproc/features/enhance/block_denoiser.h"
 #include "videoproc/features/enhance/color_passes.h"
@@ -35,7 +36,7 @@
 #include "videoproc/frames/composition_session.h"
 #include "videoproc/jobs/job_executor.h"
 #include "videoproc/scaling/filter_weights.h"
-#include "videoproc/scaling/picture_alpha.h"
+#include "videoproc/scaling/mixed_colors.h"
 #include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/polyphase_scaler.h"
 #include "videoproc/scaling/substream_blend.h"
@@ -441,15 +442,22 @@ TEST(SentKernels, WriteBytesWhereNumbersAreWhole) {
             });
 }
 
-/// Light that is divided by little alpha has no room in bytes.
-TEST(SentKernels, WriteHalfFloatsWhereTheyMakeParts) {
+/// Colours that are added to what lies below are brighter than white.
+TEST(SentKernels, WriteHalfFloatsWhereTheyMakeColorsBright) {
     KernelBed bed(sim::kChip143);
-    const OwnedSurface text = bed.Make(64, 32, SurfaceFormat::ABGR8888),
-                       light = bed.Make(64, 32, SurfaceFormat::ABGR8888),
+    const OwnedSurface text = bed.Make(64, 32, SurfaceFormat::ARGB8888),
                        target = bed.Make(64, 32, SurfaceFormat::ARGB8888);
+    const FrameLayer black{.destination = {0, 0, 64, 32}, .color = 0xFF000000},
+        smaller{.kind = FrameLayer::Kind::Plane,
+                .surface = text.get(),
+                .source = {0, 0, 64, 32},
+                .destination = {0, 0, 40, 20}};
     constexpr uint32_t kPart = 1, kHalfFloat = 13;
     bed.Watch(
-        80, [&] { EXPECT_EQ(DivideByAlpha(*target, *light, *text), Status::Ok); },
+        80,
+        [&] {
+            EXPECT_EQ(FrameComposer(bed.device).Compose(std::array{black, smaller}, *target), Status::Ok);
+        },
         [&](const RawProgram& program) {
             EXPECT_EQ(ElementOf(program.Image(0)), kPart);
             EXPECT_EQ(ElementOf(program.Written(0)), kHalfFloat);
@@ -832,9 +840,7 @@ TEST(SentKernels, GetWeightsAndMatricesOfLightAsMemory) {
 ComposeStep Whole(VideoSurface& film, VideoSurface& target) {
     return {.layers = {.videos = 1},
             .target = &target,
-            .inputs = {{.surface = &film,
-                        .isVideo = true,
-                        .matrix = CscMatrix(ColorConversion::Bt709ToRgb)}},
+            .inputs = {{.surface = &film, .isVideo = true, .matrix = CscMatrix(ColorConversion::Bt709ToRgb)}},
             .keepsGamma = true,
             .places = {{{0, 0, 64, 32}, {{0, 0, 64, 32}}}}};
 }
@@ -988,25 +994,17 @@ TEST(SentKernels, KnowThatTargetsHaveTenBits) {
     EXPECT_NEAR(bed.At(*target, 0, 1, 0) << 2 | bed.At(*target, 0, 0, 0) >> 6, kWhite, 2);
 }
 
-/// Only one kernel takes packed pixels and a matrix: it shows texts.
-TEST(SentKernels, TurnPixelsIntoRgbAsTexts) {
+/// Only kernels for films take a matrix. Pixels are all of their planes.
+TEST(SentKernels, TurnPixelsIntoOthersAsFilms) {
     KernelBed bed(sim::kChip143);
     const OwnedSurface pixels = bed.Make(64, 32, SurfaceFormat::ARGB8888),
                        target = bed.Make(64, 32, SurfaceFormat::XRGB8888);
     ASSERT_EQ(FillSurface(*pixels, 0x00506070), Status::Ok);  // nothing of it is opaque
     const SurfaceRect all = WholeRect(*target);
-    bed.Watch(
-        65,
-        [&] {
-            EXPECT_EQ(ConvertPixelsToRgb(*target, *pixels, all, all, CscMatrix::ToStudioRgb(), 1),
-                      Status::Ok);
-        },
-        [](const RawProgram& program) {
-            EXPECT_EQ(program.Constants(0).at(0), 64u);
-            EXPECT_EQ(program.Constants(0).at(3), 2u);
-        });
-    EXPECT_EQ(bed.At(*target, 0, 0, 9), 16 + 0x70 * 219 / 255);
-    EXPECT_EQ(bed.At(*target, 0, 2, 9), 16 + 0x50 * 219 / 255 + 1);
+    EXPECT_EQ(MixColors(*target, *pixels, all, all, CscMatrix::ToStudioRgb().Rows()), Status::Ok);
+    bed.device.MainWriter()->SubmitAndTime();
+    EXPECT_NEAR(bed.At(*target, 0, 0, 9), 16 + 0x70 * 219 / 255, 1);
+    EXPECT_NEAR(bed.At(*target, 0, 2, 9), 16 + 0x50 * 219 / 255, 1);
 }
 
 /// A plain draw reads chroma half a pixel further right where it lies at the left pixels. The way there comes

@@ -11,7 +11,6 @@
 #include "services/tweak_parameters.h"
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/features/hdr/hdr_combined_filter.h"
-#include "videoproc/scaling/substream_blend.h"
 
 namespace mmd {
 namespace {
@@ -31,15 +30,6 @@ public:
     ColorControls Adjusting(ColorControls colors) const {
         constexpr float kBlack = 16;
         if (isIt_) colors.brightness += kBlack * (colors.contrast - 1);
-        return colors;
-    }
-    /// Brings it into the usual range, too, which is the one that becomes RGB.
-    ColorControls Narrowing(ColorControls colors) const {
-        constexpr float kLuma = 219.0f / 255, kChroma = 224.0f / 255;
-        if (!isIt_) return colors;
-        colors.brightness += 16 * kLuma * colors.contrast;
-        colors.contrast *= kLuma;
-        colors.saturation *= kChroma / kLuma;
         return colors;
     }
 
@@ -62,42 +52,21 @@ CscMatrix FindMatrix(const VideoSurface& target, const BlitParams& params) {
 
 /// Programs raise RGB to the display's gamma after they convert it, which only suits the full range.
 bool IsLimitedLast(const VideoSurface& target, const BlitParams& params, ColorConversion conversion) {
-    // Under overlays, pictures of RGB are YUV for a while.
-    const bool isYuv =
-        params.pictures.empty() || !params.overlays.empty() || IsYuv(params.Current().surface->GetFormat());
+    const bool isYuv = params.pictures.empty() || IsYuv(params.Current().surface->GetFormat());
     return !params.light.source && ToFullRgb(conversion) != conversion && isYuv &&
            IsPlainRgb(target.GetFormat()) && GetOutputGamma(target.Device()) != 1;
 }
 
-void PlanColors(BlitPlan& plan, const VideoSurface& target, const BlitParams& params,
-                const VideoSurface* picture, bool changesLight) {
+void PlanColors(BlitPlan& plan, const VideoSurface& target, const BlitParams& params, bool isShown) {
     const FullYuv full(params);
     plan.isLimitedLast = IsLimitedLast(target, params, plan.matrix.Conversion());
     if (plan.isLimitedLast)
         plan.matrix = full.MatrixFor(
             CscMatrix(target.Device(), ToFullRgb(plan.matrix.Conversion()), AdjustmentOf(params)));
-    if (!picture) {
-        plan.matrix = plan.PlainMatrix();
-        return;
-    }
+    if (!isShown) plan.matrix = plan.PlainMatrix();
     constexpr ColorControls kNotGiven{.contrast = 0, .saturation = 0};
     // The user's own colours are for displays, and nobody knows how control panels would ask for them here.
-    const ColorControls ofYuv = params.colors == kNotGiven ? ColorControls{} : full.Adjusting(params.colors);
-    const bool toRgb = ShowsRgb(target);
-    if (params.overlays.empty() || changesLight) {
-        if (!toRgb) plan.last = ofYuv;
-        return;
-    }
-    // Texts share the matrix of the picture, but neither its range nor what adjusts it.
-    ColorControls colors = ofYuv;
-    if (toRgb) {
-        colors = ColorsOf(target.Device(), AdjustmentOf(params));
-        colors.brightness *= colors.contrast;  // which comes last there
-        colors = full.Narrowing(colors);
-        plan.matrix = plan.PlainMatrix();
-    }
-    const SurfaceFormat format = picture->GetFormat();
-    if (IsTwoPlane420(format) || IsPacked(format)) plan.first = colors;
+    if (isShown && !ShowsRgb(target) && params.colors != kNotGiven) plan.last = full.Adjusting(params.colors);
 }
 
 constexpr uint32_t kSmoothFilter = 1;  ///< whichever the GPU has
@@ -146,20 +115,9 @@ FilterChoice ChooseFilter(const GpuDevice& device, const BlitParams& params) {
     return {wanted == kSmoothFilter || isForced ? ScalerFilter::Taps44 : ScalerFilter::Taps22, isForced};
 }
 
-BlitPlan PlanBlit(const VideoSurface& target, const BlitParams& params, const VideoSurface* picture,
-                  bool changesLight) {
-    const AdapterCore& adapter = target.Device().Adapter();
+BlitPlan PlanBlit(const VideoSurface& target, const BlitParams& params, bool isShown) {
     BlitPlan plan{.matrix = FindMatrix(target, params), .scaling = ChooseFilter(target.Device(), params)};
-    PlanColors(plan, target, params, picture, changesLight);
-    if (params.overlays.empty()) return plan;
-
-    const SurfaceFormat wanted = target.GetFormat(), had = picture ? picture->GetFormat() : wanted;
-    plan.meetsTextsInYuv = IsPlainRgb(wanted) && !changesLight;
-    // Elsewhere pixels might share colours that are apart on the target.
-    const bool isRgbToPacked = IsRgb(had) && IsPacked(wanted);  // for which there is no program
-    const bool meetsOnTarget =
-        TakesSubstreams(adapter, wanted) && plan.last == ColorControls{} && !isRgbToPacked;
-    if (!meetsOnTarget) plan.canvas = TakesSubstreams(adapter, had) ? had : NV12;
+    PlanColors(plan, target, params, isShown);
     return plan;
 }
 

@@ -15,19 +15,12 @@ struct FilterChoice {
 };
 FilterChoice ChooseFilter(const GpuDevice& device, const BlitParams& params);
 
-/// How a picture and the texts over it get their colours, and where they meet. All of it is decided before
-/// anything is drawn.
+/// How a picture gets its colours. All of it is decided before anything is drawn.
 struct BlitPlan {
-    CscMatrix matrix;  ///< makes RGB of the picture
-    /// What adjusts YUV: before texts lie over the picture, or else on its way to the target.
-    ColorControls first{}, last{};
+    CscMatrix matrix;            ///< makes RGB of the picture
+    ColorControls last{};        ///< what adjusts YUV on its way to the target
     bool isLimitedLast = false;  ///< RGB gets its range from 16 to 235 once all is drawn
     FilterChoice scaling{};
-
-    /// Texts meet the picture while its pixels are still YUV, where the GPU has a program for that.
-    bool meetsTextsInYuv = false;
-    /// Else on a surface of this format, which then goes to the target. `Invalid`: on the target itself.
-    SurfaceFormat canvas = SurfaceFormat::Invalid;
 
     /// For what lies over and around the picture, which nothing adjusts.
     CscMatrix PlainMatrix() const { return CscMatrix(matrix.Conversion()); }
@@ -36,9 +29,7 @@ struct BlitPlan {
 /// The order of its colours makes no difference to what a target shows.
 bool ShowsRgb(const VideoSurface& target);
 
-/// `picture` is what is made of the current one; null where only texts are shown. `changesLight`: the GPU
-/// fits its light to the target.
-BlitPlan PlanBlit(const VideoSurface& target, const BlitParams& params, const VideoSurface* picture,
-                  bool changesLight);
+/// `isShown`: there is a picture, not just texts.
+BlitPlan PlanBlit(const VideoSurface& target, const BlitParams& params, bool isShown);
 
 }  // namespace mmd

@@ -65,8 +65,8 @@ void ClipToSurfaces(BlitParams& params, const VideoSurface& target) {
         for (BlitSample& sample : *samples) {
             ClipTogether(sample.source, sample.destination, WholeRect(*sample.surface));
             Round(sample.destination);
-            const bool isSeen = !IsEmpty(Clipped(sample.destination, shown));
-            if (samples == &params.pictures && isSeen)
+            if (samples == &params.overlays) continue;  // whoever lays them over a picture clips them
+            if (!IsEmpty(Clipped(sample.destination, shown)))
                 ClipAround(sample.destination, sample.source, shown);
             else
                 ClipTogether(sample.destination, sample.source, shown);

@@ -89,9 +89,7 @@ Status HostVideoProcess::Show(Stages& stages, VideoSurface& target, const BlitPa
         const Status status = stages.pictures.Make(picture, target, params, stages.drawing.scaler);
         if (status != Status::Ok) return status;
     }
-    const bool changesLight =
-        isShown && stages.drawing.light.IsNeeded(target, *picture.surface, params.light);
-    const BlitPlan plan = PlanBlit(target, params, picture.surface, changesLight);
+    const BlitPlan plan = PlanBlit(target, params, isShown);
     return BlitDrawing(stages.drawing, target, params, plan).Draw(picture);
 }
 
@@ -124,8 +122,7 @@ bool HostVideoProcess::MayImprove(const BlitParams& params) const {
 
 bool HostVideoProcess::WantsPlanes(const VideoSurface& target, const BlitParams& params) const {
     const bool isPackedTarget = IsPacked(target.GetFormat());
-    return !isPackedTarget && ((!params.overlays.empty() && !IsPlainRgb(target.GetFormat())) ||
-                               IsTwoPlane420(target.GetFormat()) || params.light.ChangesLight() ||
+    return !isPackedTarget && (IsTwoPlane420(target.GetFormat()) || params.light.ChangesLight() ||
                                QualityOf(device_).IsOn(VqFeature::YUY2ToNV12));
 }
 

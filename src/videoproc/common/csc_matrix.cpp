@@ -29,7 +29,7 @@ constexpr float kBlack = 16, kWhite = 235;
 // The offsets of YUV count steps of 255.
 constexpr float kTenBits = 255.0f / 1023;
 
-constexpr std::array<Conversion, 23> kConversions{{
+constexpr std::array<Conversion, 25> kConversions{{
     {{-16, -128, -128},
      {{{1.1643835f, 0, 1.5960271f}, {1.1643835f, -0.3917616f, -0.812968f}, {1.1643835f, 2.017231f, 0}}}},
     {{0, -128, -128},
@@ -79,6 +79,8 @@ constexpr std::array<Conversion, 23> kConversions{{
      {{{0.084068f, 0.582192f, -0.053384f},
        {0.832767f, -0.448786f, -0.528808f},
        {0.247548f, -0.133406f, 0.582192f}}}},
+    {{0, 0, 0}, {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}}},
+    {{0, 0, 0}, {{{0, 0, 1}, {0, 1, 0}, {1, 0, 0}}}},
 }};
 
 constexpr bool IsFullRange(ColorConversion conversion) {
@@ -135,11 +137,12 @@ RgbRange RangeFor(const GpuDevice& device, RgbRange wanted) {
 }
 
 bool IsToRgb(ColorConversion conversion) {
-    return conversion < RgbToBt709 || conversion == FullBt709ToRgb || conversion == FullBt709ToStudioRgb;
+    return conversion < RgbToBt709 || conversion == FullBt709ToRgb || conversion == FullBt709ToStudioRgb ||
+           conversion == YuvAsRgb;
 }
 
 ColorConversion InverseOf(ColorConversion conversion) {
-    constexpr std::array<std::array<ColorConversion, 2>, 10> kPairs{{
+    constexpr std::array<std::array<ColorConversion, 2>, 11> kPairs{{
         {Bt601ToRgb, RgbToBt601},
         {Bt601ToStudioRgb, StudioRgbToBt601},
         {Bt709ToRgb, RgbToBt709},
@@ -150,6 +153,7 @@ ColorConversion InverseOf(ColorConversion conversion) {
         {FullBt601ToStudioRgb, StudioRgbToFullBt601},
         {FullBt709ToRgb, RgbToFullBt709},
         {FullBt709ToStudioRgb, StudioRgbToFullBt709},
+        {YuvAsRgb, RgbAsYuv},
     }};
     for (const auto& [toRgb, fromRgb] : kPairs) {
         if (conversion == toRgb) return fromRgb;

@@ -38,6 +38,8 @@ enum class ColorConversion : uint8_t {
     FullBt709ToRgb,
     FullBt709ToStudioRgb,
     StudioRgbToFullBt709,
+    YuvAsRgb,  ///< Y, U and V keep their values in the places of red, green and blue
+    RgbAsYuv,
 };
 
 bool IsToRgb(ColorConversion conversion);

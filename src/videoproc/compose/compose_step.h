@@ -62,7 +62,8 @@ struct ComposeStep {
     FixedList<ComposeInput, kMostComposed> inputs{};  ///< the lowest first
     uint32_t color = 0;                               ///< below them, if the layers have one
     bool keepsGamma = false;                          ///< it has the display's, or light without any
-    bool isCopy = false;  ///< its only picture keeps its codes, also those beyond black and white
+    bool isCopy = false;    ///< its only picture keeps its codes, also those beyond black and white
+    bool isChroma = false;  ///< luma stays as it is
     std::vector<ComposePlace> places{};
 
     /// With which it draws videos.

@@ -19,6 +19,7 @@
 #include "videoproc/frames/frame_facts.h"
 #include "videoproc/scaling/picture_alpha.h"
 #include "videoproc/scaling/picture_part.h"
+#include "videoproc/scaling/rect_bands.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -31,6 +32,11 @@ bool HasPlanes(VideoSurface& surface) {
 
 bool HasAlphaOfEightBits(SurfaceFormat format) {
     return IsRgbOfEightBits(format) && format != SurfaceFormat::XRGB8888;
+}
+/// With enough steps for soft edges.
+bool HasAlpha(SurfaceFormat format) {
+    return HasAlphaOfEightBits(format) || format == SurfaceFormat::AYUV8888 ||
+           format == SurfaceFormat::R16G16B16A16F;
 }
 
 /// Some GPUs want another pass behind the kernels, which changes nothing. Frames are whole without it.
@@ -178,8 +184,7 @@ FrameComposer::FrameComposer(GpuDevice& device, bool usesKernels)
     : device_(device),
       usesKernels_(usesKernels),
       compositor_(MakeCompositor(device, usesKernels)),
-      texts_(device),
-      spread_(device) {}
+      texts_(device) {}
 
 Status FrameComposer::ComposeFrame(const ComposedFrame& frame) {
     return ComposeFrame(frame, FactsOf(frame, device_));
@@ -342,8 +347,13 @@ Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurfa
     const std::scoped_lock turn(device_.GraphicsLock());
     const PicturesUse use(layers);
     composed_.assign(layers.begin(), layers.end());
-    Status status = MakePictures(composed_, target);
+    Status status = MakePictures(target, colors);
     if (status != Status::Ok) return status;
+    // Colours beside their texts are better than no frame.
+    const PixelRect texts = FindTexts(composed_, target);
+    const bool hasBeside =
+        !texts.IsEmpty() && KeepSurface(device_, beside_, target, SurfaceFormat::R16G16B16A16F) == Status::Ok;
+    if (hasBeside) LayOnSheets(texts, target.IsProtected());
     const bool areAllThere = HasPlanes(target) && std::ranges::all_of(composed_, [](const FrameLayer& layer) {
                                  return !layer.surface || HasPlanes(*layer.surface);
                              });
@@ -358,12 +368,10 @@ Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurfa
         picture->AnnounceUse(VideoSurface::kReadUse);
         picture->BeginGraphicsUse();
     }
-    // First, since the target may hold a film that both show. Colours beside their texts are better than no
-    // frame.
-    const PixelRect texts = FindTexts(layers, target);
-    const bool hasBeside = !texts.IsEmpty() && MakeBeside(layers, target, texts, colors) == Status::Ok;
+    // First, since the target may hold a film that both show.
+    const bool isMade = hasBeside && MakeBeside(target, texts, colors) == Status::Ok;
     status = Draw(composed_, {target, nullptr, colors});
-    if (status == Status::Ok && hasBeside) status = MixChroma(target, texts);
+    if (status == Status::Ok && isMade) status = MixChroma(target, texts, colors);
     SurfaceView* const frame = target.GetPlane(PlaneRole::Frame);
     constexpr SurfaceRect kCorner{0, 0, 2, 2};
     if (usesKernels_ && frame && NeedsLastPass(device_.Adapter()))
@@ -391,50 +399,106 @@ void FrameComposer::AddBeside(const FrameLayer& text, const PixelRect& frame, in
     add(moved, frame);
 }
 
-Status FrameComposer::MakeBeside(std::span<const FrameLayer> given, VideoSurface& target,
-                                 const PixelRect& area, const TargetColors& colors) {
+void FrameComposer::LayOnSheets(const PixelRect& area, bool isProtected) {
+    const SurfaceRect all{0, 0, static_cast<float>(area.right - area.left),
+                          static_cast<float>(area.bottom - area.top)};
+    given_.clear();
+    size_t sheets = 0, firstSheet = 0, firstText = 0;  // of those that may come together
+    for (size_t i = 0; i < composed_.size(); ++i) {
+        const FrameLayer& layer = composed_[i];
+        const bool isText =
+            i != 0 && IsText(layer) && !layer.replaces && layer.rotation == 0 &&
+            (layer.surface->GetFormat() == SurfaceFormat::X8 || HasAlpha(layer.surface->GetFormat()));
+        const auto before = std::span(composed_).subspan(firstText, i - firstText);
+        const auto liesOver = [&](const FrameLayer& other) {
+            return !Intersect(other.destination, layer.destination).IsEmpty();
+        };
+        if (!isText || (!layer.isAdded && std::ranges::any_of(before, liesOver))) {
+            firstText = isText ? i : i + 1;
+            firstSheet = given_.size() + !isText;
+        }
+        if (!isText) {
+            given_.push_back(layer);
+            continue;
+        }
+        auto sheet = std::find_if(given_.begin() + static_cast<ptrdiff_t>(firstSheet), given_.end(),
+                                  [&](const FrameLayer& other) {
+                                      return other.surface->GetFormat() == layer.surface->GetFormat() &&
+                                             other.isAdded == layer.isAdded && other.alpha == layer.alpha &&
+                                             other.light == layer.light;
+                                  });
+        if (sheet == given_.end()) {
+            if (sheets_.size() == sheets) sheets_.emplace_back();
+            OwnedSurface& surface = sheets_[sheets++];
+            if (KeepRoom(device_, surface, static_cast<uint32_t>(all.right),
+                         static_cast<uint32_t>(all.bottom), layer.surface->GetFormat(),
+                         isProtected || layer.surface->IsProtected()) != Status::Ok ||
+                ClearOnGpu(*surface) != Status::Ok)
+                return;
+            FrameLayer together = layer;
+            together.surface = surface.get();
+            together.source = together.wholeSource = all;
+            together.destination = area;
+            sheet = given_.insert(given_.end(), together);
+        }
+        const auto& [left, top, right, bottom] = layer.destination;
+        layer.surface->AnnounceUse(VideoSurface::kReadUse);
+        if (ScaleText(*sheet->surface->MainPlane(), *layer.surface->MainPlane(),
+                      ToSurfaceRect({left - area.left, top - area.top, right - area.left, bottom - area.top}),
+                      layer.source, layer.wholeSource) != Status::Ok)
+            return;
+    }
+    composed_.swap(given_);
+}
+
+Status FrameComposer::MakeBeside(VideoSurface& target, const PixelRect& area, const TargetColors& colors) {
     const ChromaSiting siting = target.GetChromaSiting();
     const auto right = static_cast<int32_t>(std::lround(-2 * siting.right)),
                down = static_cast<int32_t>(std::lround(-2 * siting.below));
-    const SurfaceRect part = ToSurfaceRect(area);
-    Status status = KeepSurface(device_, beside_, target, target.GetFormat());
-    if (status == Status::Ok)
-        status = KeepRoom(device_, mixed_, static_cast<uint32_t>(AlignUp(area.right - area.left, 2)),
-                          2 * static_cast<uint32_t>(AlignUp(area.bottom - area.top, 2)), target.GetFormat(),
-                          target.IsProtected());
-    const bool showsTarget =
-        !composed_[0].destination.Contains(area) || std::ranges::find(read_, &target) != read_.end();
-    if (status == Status::Ok && showsTarget) status = BlitSurface(*beside_, target, part, part);
-    if (status != Status::Ok) return status;
-    besideLayers_.clear();
+    const ComposeOutput pixels{*beside_, nullptr, colors};
     const PixelRect &lowest = composed_[0].destination, all = WholeOf(target);
-    for (size_t i = 0; i < composed_.size(); ++i) {
-        FrameLayer layer = composed_[i];
-        if (layer.surface == &target) layer.surface = beside_.get();
+    if (!lowest.Contains(area)) {
+        FrameLayer held{.kind = FrameLayer::Kind::Video,
+                        .surface = &target,
+                        .source = ToSurfaceRect(all),
+                        .destination = all,
+                        .matrix = CscMatrix(InverseOf(colors.toYuv)),
+                        .light = colors.light,
+                        .replaces = true};
+        held.ClipTo(area);
+        const Status status = Draw({&held, 1}, pixels);
+        if (status != Status::Ok) return status;
+    }
+    besideLayers_.clear();
+    for (FrameLayer layer : composed_) {
+        const bool isSheet = layer.destination == area && IsText(layer) && !layer.replaces;
+        if (isSheet) {
+            const auto x = static_cast<float>(right), y = static_cast<float>(down);
+            const auto& [left, top, end, bottom] = layer.source;
+            layer.source = {left - x, top - y, end - x, bottom - y};
+        }
         // Without a background, texts may also lie beside the film.
-        if (IsText(given[i]) && !layer.destination.IsEmpty())
+        if (!isSheet && IsText(layer) && !layer.destination.IsEmpty())
             AddBeside(layer, lowest.Contains(layer.destination) ? lowest : all, right, down);
         else
             besideLayers_.push_back(layer);
     }
     std::erase_if(besideLayers_, [&](FrameLayer& layer) { return !layer.ClipTo(area); });
-    return Draw(besideLayers_, {*beside_, nullptr, colors});
+    return Draw(besideLayers_, pixels);
 }
 
-Status FrameComposer::MixChroma(VideoSurface& target, const PixelRect& area) {
-    const HwSurface &chroma = *FindPlane(target, 1), &both = *FindPlane(*mixed_, 1);
-    const auto [left, top, right, bottom] = chroma.ScaleRectToSurface(ToSurfaceRect(area));
-    const SurfaceRect part{left, top, std::ceil(right), std::ceil(bottom)},
-        lines{0, 0, part.right - left, part.bottom - top};
-    // Line by line, so that a filter sees the mean of both.
-    const auto add = [&](PlaneRole field, const HwSurface& from) {
-        SurfaceView* const to = mixed_->GetPlane(field);
-        return to ? ScalePlane(*to->GetPlaneResource(1), from, lines, part) : Status::Failed;
-    };
-    Status status = add(PlaneRole::TopField, chroma);
-    if (status == Status::Ok) status = add(PlaneRole::BottomField, *FindPlane(*beside_, 1));
-    return status == Status::Ok ? ScalePlane(chroma, both, part, {0, 0, lines.right, 2 * lines.bottom})
-                                : status;
+Status FrameComposer::MixChroma(VideoSurface& target, const PixelRect& area, const TargetColors& colors) {
+    constexpr float kHalf = 0.5f;
+    const SurfaceRect part = ToSurfaceRect(area);
+    mixing_.target = &target;
+    mixing_.colors = colors;
+    mixing_.inputs = {{.surface = &target,
+                       .isVideo = true,
+                       .matrix = CscMatrix(InverseOf(colors.toYuv)),
+                       .light = colors.light},
+                      {.surface = beside_.get(), .alpha = kHalf, .light = colors.light}};
+    mixing_.places.assign(1, {area, {part, part}});
+    return compositor_->Draw({&mixing_, 1});
 }
 
 Compositor& FrameComposer::CompositorFor(std::span<const FrameLayer> layers, const PictureLight& light) {
@@ -467,7 +531,8 @@ Status FrameComposer::Draw(std::span<const FrameLayer> layers, ComposeOutput out
     };
     const bool needsRgb = ComposedTargetOf(output.target.GetFormat()) == programs::ComposedTarget::Nv12 &&
                           (usesKernels_ || &compositor != compositor_.get() || colorsOthers || changesVideo ||
-                           blendsWrongly() || std::ranges::any_of(layers, [&](const FrameLayer& layer) {
+                           std::ranges::any_of(layers, IsText) || blendsWrongly() ||
+                           std::ranges::any_of(layers, [&](const FrameLayer& layer) {
                                return &layer != layers.data() && layer.IsOpaque() &&
                                       !HasOwnChroma(output.target, layer.destination);
                            }));
@@ -493,28 +558,12 @@ Status FrameComposer::Draw(std::span<const FrameLayer> layers, ComposeOutput out
     return status;
 }
 
-Status FrameComposer::MakePictures(std::span<FrameLayer> layers, const VideoSurface& target) {
+Status FrameComposer::MakePictures(const VideoSurface& target, const TargetColors& colors) {
     const bool areProtected = target.IsProtected();
+    std::vector<FrameLayer>& layers = composed_;
     pictures_.resize(std::max(pictures_.size(), layers.size()));
     parts_.resize(pictures_.size());
-    // Nobody looks through the lowest one.
-    const auto isSeenThrough = [&](const FrameLayer& layer) {
-        return &layer != layers.data() && layer.kind == FrameLayer::Kind::Plane && !layer.replaces;
-    };
-    const auto isText = [&](const FrameLayer& layer) {
-        return isSeenThrough(layer) && (HasAlphaOfEightBits(layer.surface->GetFormat()) ||
-                                        layer.surface->GetFormat() == SurfaceFormat::R16G16B16A16F);
-    };
-    texts_.Begin();
-    for (FrameLayer& layer : layers) {
-        if (!isText(layer) ||
-            !texts_.Add(layer.surface, layer.source, ToSurfaceRect(layer.destination), layer.rotation))
-            continue;
-        layer.surface->AnnounceUse(VideoSurface::kReadUse);
-        layer.wholeSource = {};
-    }
-    texts_.Shrink(areProtected);
-    given_.assign(layers.begin(), layers.end());
+    given_ = layers;
     for (size_t i = 0; i < layers.size(); ++i) {
         FrameLayer& layer = layers[i];
         OwnedSurface& picture = pictures_[i];
@@ -543,20 +592,47 @@ Status FrameComposer::MakePictures(std::span<FrameLayer> layers, const VideoSurf
             layer.kind = FrameLayer::Kind::Plane;
             layer.source = {0, 0, kSide, kSide};
             layer.surface = picture.get();
+            layer.isSited = true;
         }
         if (status == Status::Ok && layer.surface) status = CutOutPart(layer, parts_[i], areProtected);
         if (status != Status::Ok) return status;
     }
-    spread_.Begin();
-    for (size_t i = 0; i < layers.size(); ++i) {
-        FrameLayer& layer = layers[i];
-        if (!isText(layer)) Shrink(layer, i, target);
-        if (isText(layer) && layer.IsScaled()) {
-            layer.surface->AnnounceUse(VideoSurface::kReadUse);
-            spread_.Add(layer.surface, layer.source, &layer.wholeSource);
-        }
+    return ScaleTexts(target, colors);
+}
+
+Status FrameComposer::ScaleTexts(const VideoSurface& target, const TargetColors& colors) {
+    // Nobody looks through the lowest one.
+    const auto isScaledText = [&](const FrameLayer& layer) {
+        return &layer != composed_.data() && layer.kind == FrameLayer::Kind::Plane && !layer.replaces &&
+               HasAlpha(layer.surface->GetFormat()) && layer.IsScaled() &&
+               Clipped(layer.source, WholeRect(*layer.surface)).HasSizeOf(layer.source);
+    };
+    texts_.Begin();
+    for (size_t i = 0; i < composed_.size(); ++i) {
+        FrameLayer& layer = composed_[i];
+        if (isScaledText(layer))
+            texts_.Add(layer);
+        else
+            Shrink(layer, i, target);
     }
-    return spread_.Spread(areProtected);
+    const Status status = texts_.Make(
+        [&](const FrameLayer& text) -> Compositor& {
+            return CompositorFor({&text, 1}, colors.light);
+        },
+        colors, target.IsProtected());
+    if (status != Status::Ok) return status;
+    given_.clear();
+    size_t next = 0;
+    for (const FrameLayer& layer : composed_) {
+        if (!isScaledText(layer)) {
+            given_.push_back(layer);
+            continue;
+        }
+        const PremultipliedTexts::Layers made = texts_.LayersOf(next++);
+        given_.insert(given_.end(), made.begin(), made.end());
+    }
+    composed_.swap(given_);
+    return Status::Ok;
 }
 
 void FrameComposer::Shrink(FrameLayer& layer, size_t index, const VideoSurface& target) {

@@ -6,10 +6,9 @@
 
 #include "gpu/video_surface.h"
 #include "videoproc/compose/compose_plan.h"
+#include "videoproc/compose/premultiplied_texts.h"
 #include "videoproc/frames/composed_frame.h"
 #include "videoproc/scaling/halved_pictures.h"
-#include "videoproc/scaling/shrunk_texts.h"
-#include "videoproc/scaling/spread_colors.h"
 
 namespace mmd {
 
@@ -45,16 +44,19 @@ private:
     /// Programs take the colours of texts for chroma in the middle of the pixels that share it. Where the
     /// target has its own at their edge, it gets the mean of this frame and of one whose texts lie a pixel
     /// further off, which this makes.
-    Status MakeBeside(std::span<const FrameLayer> given, VideoSurface& target, const PixelRect& area,
-                      const TargetColors& colors);
+    Status MakeBeside(VideoSurface& target, const PixelRect& area, const TargetColors& colors);
     void AddBeside(const FrameLayer& text, const PixelRect& frame, int32_t right, int32_t down);
-    Status MixChroma(VideoSurface& target, const PixelRect& area);
+    Status MixChroma(VideoSurface& target, const PixelRect& area, const TargetColors& colors);
+    /// Each text would be drawn twice for that. Those that lie apart come together first, where there is
+    /// memory for it.
+    void LayOnSheets(const PixelRect& area, bool isProtected);
     /// For targets whose black and white lie inside of their range.
     Status ComposeWithBias(std::span<const FrameLayer> layers, VideoSurface& target,
                            const TargetColors& colors);
     /// Layers that no program reads as they are become pictures: decode targets whose fields lie apart,
     /// colours that blend with what lies below, and scaled parts of which programs can't be told the edges.
-    Status MakePictures(std::span<FrameLayer> layers, const VideoSurface& target);
+    Status MakePictures(const VideoSurface& target, const TargetColors& colors);
+    Status ScaleTexts(const VideoSurface& target, const TargetColors& colors);
     Status CutOutPart(FrameLayer& layer, OwnedSurface& part, bool isProtected) const;
     /// Programs that compose have only plain filters. `index`: of all the frame's layers.
     void Shrink(FrameLayer& layer, size_t index, const VideoSurface& target);
@@ -73,11 +75,11 @@ private:
     std::vector<VideoSurface*> read_;
     OwnedSurface intermediate_;
     OwnedSurface unbiased_;
-    OwnedSurface beside_;  ///< the frame with its texts a pixel further off
-    OwnedSurface mixed_;   ///< chroma of both
-    OwnedSurface mask_;    ///< white where a key leaves the film
-    ShrunkTexts texts_;
-    SpreadTexts spread_;  ///< those that are scaled otherwise
+    OwnedSurface beside_;               ///< the frame with its texts a pixel further off
+    std::vector<OwnedSurface> sheets_;  ///< of texts that lie as they do in the frame
+    ComposeStep mixing_{.layers = {.videos = 1, .planesAbove = 1}, .keepsGamma = true, .isChroma = true};
+    OwnedSurface mask_;         ///< white where a key leaves the film
+    PremultipliedTexts texts_;  ///< those that are scaled
     // By layer.
     std::vector<OwnedSurface> pictures_;
     std::vector<OwnedSurface> parts_;

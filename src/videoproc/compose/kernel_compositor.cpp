@@ -60,7 +60,9 @@ compute::ChannelOrder OrderOf(const ComposeStep& step, const VideoSurface& pictu
 void AddPicture(KernelLaunch& launch, const ComposeStep& step, const ComposeInput& input, bool hasLight) {
     const SurfaceView& view = *input.surface->GetPlane(input.view);
     const HwSurface& first = *view.GetPlaneResource(0);
-    if (!input.isVideo) {
+    if (input.surface->GetFormat() == SurfaceFormat::X8) {  // a text's alpha
+        launch.Image(first, compute::ChannelOrder::A, input.SizeOf(first));
+    } else if (!input.isVideo) {
         const bool hasAlpha = input.surface->GetFormat() != SurfaceFormat::XRGB8888;
         launch.Image(first, hasAlpha ? OrderOf(step, *input.surface, hasLight) : compute::ChannelOrder::RGBx,
                      input.SizeOf(first));
@@ -301,6 +303,7 @@ Status KernelCompositor::Draw(std::span<const ComposeStep> steps) {
 }
 
 Status KernelCompositor::DrawPlace(const ComposeStep& step, const ComposePlace& place) {
+    if (step.isChroma) return MixChroma(step, place);
     if (ComposedTargetOf(step.target->GetFormat()) == ComposedTarget::Nv12) return DrawToNv12(step, place);
     const bool isAnyTurned =
         std::ranges::any_of(step.inputs, [](const ComposeInput& input) { return input.rotation != 0; });
@@ -428,6 +431,38 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
     if (hasLight) launch.Set(int32_t{makesDeep && changesDepth});
     return launch.Run(static_cast<uint64_t>(place.area.right - place.area.left),
                       static_cast<uint64_t>(place.area.bottom - place.area.top));
+}
+
+Status KernelCompositor::MixChroma(const ComposeStep& step, const ComposePlace& place) {
+    const VideoSurface& target = *step.target;
+    held_ = nullptr;
+    Status status = KeepRoom(device_, inDepth_, target.GetWidth(), target.GetHeight(), target.GetFormat(),
+                             target.IsProtected());
+    if (status != Status::Ok) return status;
+    const ComposeInput& above = step.inputs[1];
+    changed_.layers = {.planesBelow = 1};
+    changed_.target = inDepth_.get();
+    changed_.colors = step.colors;
+    changed_.inputs = {above};
+    changed_.inputs[0].alpha = 1;
+    status = DrawToNv12(changed_, {place.area, {place.sources[1]}});
+    if (status != Status::Ok) return status;
+    const HwSurface &chroma = *FindPlane(*step.target, 1), &other = *FindPlane(*inDepth_, 1);
+    const auto [left, top, right, bottom] = chroma.ScaleRectToSurface(ToSurfaceRect(place.area));
+    const std::array first{std::floor(left), std::floor(top)};
+    KernelLaunch launch(device_, KernelName::ComposeRgb2);
+    for (const HwSurface* const plane : {&chroma, &other, &chroma})
+        launch.Image(*plane, compute::ChannelOrder::RG);
+    launch.Set(1.0f, above.alpha, static_cast<int32_t>(first[0]), static_cast<int32_t>(first[1]));
+    for (const HwSurface* const plane : {&chroma, &other})
+        launch.Set((first[0] + 0.5f) / static_cast<float>(plane->width),
+                   (first[1] + 0.5f) / static_cast<float>(plane->height));
+    for (const HwSurface* const plane : {&chroma, &other})
+        launch.Set(1 / static_cast<float>(plane->width), 1 / static_cast<float>(plane->height));
+    constexpr int32_t kSine = 0, kCosine = 1;
+    return launch.Set(kSine, kCosine)
+        .Run(static_cast<uint64_t>(std::ceil(right) - first[0]),
+             static_cast<uint64_t>(std::ceil(bottom) - first[1]));
 }
 
 Status KernelCompositor::DrawInDepth(const ComposeStep& step, const ComposePlace& place) {

@@ -23,6 +23,8 @@ private:
     /// Some GPUs know the light of videos only where these are alone and have two planes.
     Status DrawLightFirst(const ComposeStep& step, const ComposePlace& place);
     Status DrawToNv12(const ComposeStep& step, const ComposePlace& place);
+    /// A picture of pixels over a video in the target, whose luma stays.
+    Status MixChroma(const ComposeStep& step, const ComposePlace& place);
     /// A video whose colours stay, with as many bits as the target before its kernel sees it.
     Status DrawInDepth(const ComposeStep& step, const ComposePlace& place);
     /// Makes a picture the one in `inDepth_`, once for all places in which steps show it.

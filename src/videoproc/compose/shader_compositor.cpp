@@ -82,7 +82,7 @@ std::array<float, 2> FirstChroma(const ComposeInput& input, const VideoSurface& 
             kFirstMiddle - had.below + wanted.below * input.scale[1]};
 }
 
-constexpr uint32_t kWholeElements = 0xFFFFFFFF;
+constexpr uint32_t kWholeElements = 0xFFFFFFFF, kChromaElements = 0xF00;
 
 /// The first two targets hold two pixels of the upper and of the lower line; of these four, the last one that
 /// the picture has decides on their chroma, so that neighbouring places leave none out.
@@ -144,6 +144,8 @@ void AddInput(const ComposeStep& step, const ComposeInput& input, Textures& text
     if (!input.isVideo) {
         const ComponentSelect alpha = format == SurfaceFormat::XRGB8888 ? One : W;
         const ComponentSelects blueFirst{X, Y, Z, alpha}, redFirst{Z, Y, X, alpha};
+        if (format == SurfaceFormat::X8)  // a text's alpha
+            return add(first, {.selects = {Zero, Zero, Zero, X}, .format = first.format});
         const bool isTarget = input.surface == step.target;  // which may hold more than its format tells
         return add(first, {.selects = IsRedFirst(step, format) ? redFirst : blueFirst,
                            .format = isTarget ? FormOf(step).format : first.format});
@@ -320,7 +322,8 @@ void ShaderCompositor::Lists::CutIntoPieces(const ComposeStep& step) {
             for (const Stretch& columns : StretchesOf(left, right, pixels))
                 pieces.push_back({&place,
                                   {columns.first, lines.first, columns.last, lines.last},
-                                  isNv12 ? MaskOf(*step.target, columns, lines) : kWholeElements});
+                                  (isNv12 ? MaskOf(*step.target, columns, lines) : kWholeElements) &
+                                      (step.isChroma ? kChromaElements : kWholeElements)});
     }
     std::ranges::sort(pieces, std::greater(), &Piece::mask);
 }

@@ -23,10 +23,12 @@ ComposeInput DescribePicture(const FrameLayer& layer) {
     };
     const SurfaceRect& whole = layer.wholeSource;
     const auto [columns, rows] = SharingPixels(*layer.surface);
+    // Added colours are that bright, and so is their alpha.
+    const float brightness = layer.isAdded ? FrameLayer::kAddedFactor * FrameLayer::kAddedFactor : 1;
     return {.surface = layer.surface,
             .view = layer.view,
             .isVideo = layer.kind == FrameLayer::Kind::Video,
-            .alpha = static_cast<float>(layer.alpha) / 255,
+            .alpha = static_cast<float>(layer.alpha) / (255 * brightness),
             .key = layer.key,
             .matrix = layer.matrix,
             .light = layer.light,

@@ -18,10 +18,9 @@
 #include "videoproc/features/frc/video_filter.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/frames/frame_facts.h"
-#include "videoproc/scaling/biased_rgb.h"
+#include "videoproc/scaling/mixed_colors.h"
 #include "videoproc/scaling/moved_chroma.h"
 #include "videoproc/scaling/rect_bands.h"
-#include "videoproc/scaling/spread_colors.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -85,11 +84,7 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
         const Status status = ChangeRange(stream, view, frame, plan.range);
         if (status != Status::Ok || plan.light == Stays) return status;
     }
-    if (plan.light == IsRecoded) {
-        const bool hasAlpha = stream.alpha && shown.surface->GetFormat() != SurfaceFormat::XRGB8888;
-        const Status status = known.isScaled && hasAlpha ? ScaleWithAlpha(stream, view, frame) : Status::Ok;
-        return status == Status::Ok ? Recode(stream, view, frame, facts, plan.format) : status;
-    }
+    if (plan.light == IsRecoded) return Recode(stream, view, frame, facts, plan.format);
     if (plan.light == IsFittedBehindKey) return FitKeyed(stream, view, frame, facts, plan.format, controls);
 
     BlitParams params;
@@ -194,7 +189,12 @@ Status StreamProcess::TakeOffBias(FrameStream& stream, size_t view, const Compos
     VideoSurface& picture = *shown.surface;
     Status status = KeepRoom(device_, unbiased_, picture.GetWidth(), picture.GetHeight(),
                              SurfaceFormat::RGB2101010, WorksOnProtected(picture, frame));
-    if (status == Status::Ok) status = ConvertBiasedRgb(*unbiased_, picture);
+    constexpr float kSteps = 1023, kBlack = 384, kWhite = 894;
+    constexpr float kFactor = kSteps / (kWhite - kBlack), kAdded = -kBlack / (kWhite - kBlack);
+    const SurfaceRect all = WholeRect(picture);
+    if (status == Status::Ok)
+        status = MixColors(*unbiased_, picture, all, all,
+                           {{{kFactor, 0, 0, kAdded}, {0, kFactor, 0, kAdded}, {0, 0, kFactor, kAdded}}});
     if (stream.alpha) shown.shape = &picture;
     shown.surface = unbiased_.get();
     return status;
@@ -218,31 +218,11 @@ Status StreamProcess::ChangeRange(FrameStream& stream, size_t view, const Compos
     const CscMatrix matrix =
         range == StreamPlan::Range::Widened ? CscMatrix::FromStudioRgb() : CscMatrix::ToStudioRgb();
     const SurfaceRect all = WholeRect(picture);
-    status = ConvertPixelsToRgb(*ranged_, *pixels, all, all, matrix, 1);
+    status = MixColors(*ranged_, *pixels, all, all, matrix.Rows());
     const bool hasAlpha = stream.alpha && picture.GetFormat() != SurfaceFormat::XRGB8888;
     if (hasAlpha && !shown.shape) shown.shape = &picture;
     shown.surface = ranged_.get();
     return status;
-}
-
-Status StreamProcess::ScaleWithAlpha(FrameStream& stream, size_t view, const ComposedFrame& frame) {
-    FrameStream::View& shown = stream.views[view];
-    VideoSurface& picture = *shown.surface;
-    const PicturePlace place = FindPlace(stream, shown, frame);
-    SurfaceRect to{0, 0, place.destination.right - place.destination.left,
-                   place.destination.bottom - place.destination.top};
-    if (stream.rotation % 180 != 0) std::swap(to.right, to.bottom);
-    const Status status =
-        KeepRoom(device_, scaled_, static_cast<uint32_t>(to.right), static_cast<uint32_t>(to.bottom),
-                 picture.GetFormat(), WorksOnProtected(picture, frame));
-    if (status != Status::Ok) return status;
-    VideoSurface* text = &picture;
-    const Status spread = SpreadColors(text, place.source, spread_, WorksOnProtected(picture, frame));
-    if (spread != Status::Ok) return spread;
-    shown.surface = scaled_.get();
-    shown.source = to;
-    shown.processed->destination = place.destination;
-    return ScaleText(*scaled_->MainPlane(), *text->MainPlane(), to, place.source);
 }
 
 Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFrame& frame,

@@ -41,9 +41,6 @@ private:
     Status TakeOffBias(FrameStream& stream, size_t view, const ComposedFrame& frame);
     /// Gives RGB the range of its frame.
     Status ChangeRange(FrameStream& stream, size_t view, const ComposedFrame& frame, StreamPlan::Range range);
-    /// Gives RGB the size that it has in its frame. Once its colours are parted from its alpha, filters would
-    /// mix those that nobody sees into its edges.
-    Status ScaleWithAlpha(FrameStream& stream, size_t view, const ComposedFrame& frame);
     /// Gives RGB the light of its frame.
     Status Recode(FrameStream& stream, size_t view, const ComposedFrame& frame, const FrameFacts& facts,
                   SurfaceFormat format);
@@ -84,8 +81,6 @@ private:
     OwnedSurface picture_;
     OwnedSurface unbiased_;
     OwnedSurface deep_;    ///< RGB on its way to planes
-    OwnedSurface scaled_;  ///< RGB with alpha
-    OwnedSurface spread_;  ///< the same before that, with colours where nobody sees any
     OwnedSurface ranged_;  ///< RGB in another range
     OwnedSurface planes_;  ///< on the way to the picture
     OwnedSurface keyed_;   ///< in its own light, for which programs want planes, too

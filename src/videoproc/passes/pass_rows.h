@@ -155,13 +155,6 @@ constexpr ShaderPass ChangeDepth(Reading reading) {
             {In(None, reading, kLumaOnly), In(None, reading, kPair)},
             {kOwnOut}};
 }
-/// Of words that hold V, U and luma.
-inline constexpr ShaderPass kAyuvToRgb{
-    Shader::VideoToRgb,
-    0,
-    Centre,
-    {In(R8G8B8A8, Linear, {Z, One, Zero, Zero}), In(R8G8B8A8, Linear, {Y, X, Zero, Zero})},
-    {kRgbOut}};
 /// Of other RGB, whose colours stay in their places.
 inline constexpr ShaderPass kRgbToRgb{Shader::VideoToRgb,
                                       0,

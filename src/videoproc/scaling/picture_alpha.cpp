@@ -60,60 +60,6 @@ Status JoinByKernels(VideoSurface& target, VideoSurface& colors, VideoSurface& a
                                 : status;
 }
 
-/// Programs for films divide by a curve of -1. Their luma is the last byte of each pixel.
-Status InvertAlpha(VideoSurface& target, VideoSurface& picture, const SurfaceRect& all) {
-    constexpr float kInverse = -1;
-    const std::array<float, 4> row{1, 0, 0, 0};
-    GpuDevice& device = target.Device();
-    const HwSurface& plane = *picture.MainPlane();
-    ShaderPass pass = passes::kRgbToRgb;
-    if (device.Get<ShaderLibrary>().HasProgram(pass.shader)) {
-        pass.images[0].selects = {ComponentSelect::W, ComponentSelect::One, ComponentSelect::Zero,
-                                  ComponentSelect::Zero};
-        return RunPass(device, pass,
-                       {.targets = {target.MainPlane()},
-                        .images = {&plane, &plane},
-                        .to = all,
-                        .from = all,
-                        .constants = FloatConstants({row, row, row, {kInverse}})});
-    }
-    constexpr float kMiddle = 0.5f;  // of a pixel, where a filter finds the last byte
-    const std::array step{1 / static_cast<float>(plane.width), 1 / static_cast<float>(plane.height)};
-    const std::array start{kMiddle * step[0], kMiddle * step[1]};
-    return KernelLaunch(device, KernelName::Nv12ToRgbWithGamma)
-        .Image(plane, compute::ChannelOrder::R)
-        .Image(plane, compute::ChannelOrder::R)
-        .Image(*target.MainPlane(), compute::ChannelOrder::RGBA)
-        .Set(1.0f, kInverse, row, row, row, 0, 0, start[0], start[1], start[0], start[1], step[0], step[1])
-        .Run(plane.width, plane.height);
-}
-
-/// Only pictures of half floats have room for the result.
-Status Brighten(VideoSurface& target, VideoSurface& picture, const SurfaceRect& all, float factor) {
-    GpuDevice& device = target.Device();
-    const HwSurface &out = *target.MainPlane(), &plane = *picture.MainPlane();
-    if (device.Get<ShaderLibrary>().HasProgram(passes::kAdjustLuma.shader))
-        return RunPass(device, passes::kAdjustLuma,
-                       {.targets = {&out},
-                        .images = {&plane},
-                        .to = all,
-                        .from = all,
-                        .constants = FloatConstants({{factor, factor, factor, factor}, {}, {}})});
-    // Kernels that adjust films write bytes. To one that shows them, each component is luma.
-    constexpr float kOpaque = 1, kPlainCurve = 1, kNoSlope = 0, kMiddle = 0.5f;
-    constexpr int32_t kCorner = 0, kSine = 0, kCosine = 1;
-    const std::array<float, 4> row{factor};
-    const uint32_t columns = 4 * plane.width;
-    const std::array step{1 / static_cast<float>(columns), 1 / static_cast<float>(plane.height)};
-    return KernelLaunch(device, KernelName::ComposeNv12Plain)
-        .Image(plane, compute::ChannelOrder::R)
-        .Image(plane, compute::ChannelOrder::RG)
-        .Image(out, compute::ChannelOrder::R)
-        .Set(kOpaque, kPlainCurve, kNoSlope, row, row, row, kCorner, kCorner)
-        .Set(kMiddle * step[0], kMiddle * step[1], step[0], step[1], kSine, kCosine)
-        .Run(columns, plane.height);
-}
-
 }  // namespace
 
 Status JoinAlpha(VideoSurface& target, VideoSurface& colors, VideoSurface& alpha, const PixelRect& area,
@@ -123,34 +69,6 @@ Status JoinAlpha(VideoSurface& target, VideoSurface& colors, VideoSurface& alpha
         return JoinByKernels(target, colors, alpha, area, from);
     const Status status = &target == &colors ? Status::Ok : DrawArea(passes::Copy(), target, colors, area);
     return status == Status::Ok ? DrawArea(pass, target, alpha, area) : status;
-}
-
-Status DrawOverBlack(VideoSurface& target, VideoSurface& picture, const SurfaceRect& to,
-                     const SurfaceRect& from, float part) {
-    BlitParts& parts = target.Device().Get<BlitParts>();
-    ComposeStep& step = parts.overBlack;
-    step.target = &target;
-    step.inputs = {{.surface = &picture, .alpha = part}};
-    step.places.assign(1, {ToPixels(to), {from}});
-    return parts.compositor->Draw({&step, 1});
-}
-
-Status DivideByAlpha(VideoSurface& target, VideoSurface& light, VideoSurface& picture) {
-    constexpr float kMost = 56;  // by which anything gets brighter: less alpha is hardly seen
-    BlitParts& parts = target.Device().Get<BlitParts>();
-    const PixelRect area = WholeOf(target);
-    const SurfaceRect all = ToSurfaceRect(area);
-    Status status = Status::Ok;
-    for (OwnedSurface* const surface : {&parts.inverse, &parts.bright})
-        if (status == Status::Ok)
-            status = KeepRoom(target.Device(), *surface, target.GetWidth(), target.GetHeight(),
-                              SurfaceFormat::R16G16B16A16F, target.IsProtected());
-    if (status == Status::Ok) status = InvertAlpha(*parts.inverse, picture, all);
-    if (status == Status::Ok) status = Brighten(*parts.bright, light, all, kMost);
-    if (status == Status::Ok)
-        status = JoinAlpha(*parts.bright, *parts.bright, *parts.inverse, area, AlphaSource::Grey);
-    if (status == Status::Ok) status = DrawOverBlack(target, *parts.bright, all, all, 1 / kMost);
-    return status == Status::Ok ? JoinAlpha(target, target, picture, area) : status;
 }
 
 }  // namespace mmd

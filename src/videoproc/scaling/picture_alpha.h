@@ -14,11 +14,4 @@ enum class AlphaSource : bool { Alpha, Grey };
 Status JoinAlpha(VideoSurface& target, VideoSurface& colors, VideoSurface& alpha, const PixelRect& area,
                  AlphaSource from = AlphaSource::Alpha);
 
-/// The light that a picture adds to a black one, in the same size. `part`: of all its alpha.
-Status DrawOverBlack(VideoSurface& target, VideoSurface& picture, const SurfaceRect& to,
-                     const SurfaceRect& from, float part = 1);
-/// Gives the target the colours that add this light with the picture's alpha, and that alpha. All of them
-/// have one size.
-Status DivideByAlpha(VideoSurface& target, VideoSurface& light, VideoSurface& picture);
-
 }  // namespace mmd

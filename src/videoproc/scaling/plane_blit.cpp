@@ -22,6 +22,7 @@
 #include "videoproc/launchers/row_planes.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/moved_chroma.h"
+#include "videoproc/scaling/rect_bands.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -172,7 +173,6 @@ struct RgbConversion {
     }
     KernelName ChooseKernel() const;
     Status RunKernel() const;
-    Status RunKernelOnPixels() const;
     Status Draw() const;
     std::optional<Status> DrawByWeights() const;
     const HwSurface& MovedPairs() const;
@@ -214,7 +214,6 @@ const HwSurface& RgbConversion::MovedPairs() const {
 }
 
 Status RgbConversion::RunKernel() const {
-    if (IsRgb(source.GetFormat())) return RunKernelOnPixels();
     const HwSurface& luma = *FindPlane(source, 0);
     const bool isPacked = source.GetFormat() == SurfaceFormat::YUY2;
     const HwSurface* const chroma = options.colors ? options.colors
@@ -238,32 +237,6 @@ Status RgbConversion::RunKernel() const {
         launch.Set(place.chroma[0] + x, place.chroma[1] + y);
     }
     return launch.Set(place.step[0], place.step[1]).Run(place.size[0], place.size[1]);
-}
-
-/// As an overlay that hides all of the video below it, whatever their alpha.
-Status RgbConversion::RunKernelOnPixels() const {
-    const HwSurface& plane = *source.MainPlane();
-    const auto sized = [](const SurfaceRect& rect) {
-        return std::array{static_cast<int32_t>(rect.left), static_cast<int32_t>(rect.top),
-                          static_cast<int32_t>(rect.right - rect.left),
-                          static_cast<int32_t>(rect.bottom - rect.top)};
-    };
-    const auto [left, top, width, height] = sized(to);
-    KernelLaunch launch(source.Device(), KernelName::SubstreamOnNv12ToRgb);
-    launch.Image(plane, compute::ChannelOrder::R)
-        .Image(plane, compute::ChannelOrder::RG)
-        .Codes(*destination.MainPlane(), compute::ChannelOrder::RGBA)
-        .Image(plane, compute::ChannelOrder::RGBx)
-        .Set(gamma);
-    for (const CscMatrix::Row& row : rows) launch.Set(row[0], row[1], row[2], row[3]);
-    for (const SurfaceRect* const rect : {&from, &to, &from, &to}) {
-        const auto values = sized(*rect);
-        launch.Set(values[0], values[1], values[2], values[3]);
-    }
-    return launch.Set(left, top, 0.0f, 0.0f, 0.0f)
-        .Set(plane.width, plane.height, plane.width, plane.height, plane.width, plane.height)
-        .Set(width, height)
-        .Run(static_cast<uint64_t>(width), static_cast<uint64_t>(height));
 }
 
 std::optional<Status> RgbConversion::DrawByWeights() const {
@@ -316,11 +289,6 @@ Status RgbConversion::Draw() const {
             work.from = PartToRead(*destination.MainPlane(), to, *first, from);
             work.sizes = {SizeUpTo(*first, work.from), SizeUpTo(*first, work.from)};
             work.step = {{ChromaShift({2 * work.sizes[0].width, work.sizes[0].height})[0]}};  // of pairs
-            break;
-        case SurfaceFormat::ARGB8888:
-            pass = passes::kAyuvToRgb;
-            work.images = {first, first};
-            work.sizes = {SizeUpTo(*first, from), SizeUpTo(*first, from)};
             break;
         case SurfaceFormat::YV12:
             pass = passes::kPlanesToRgb;
@@ -537,9 +505,9 @@ Status ScalePlane(const HwSurface& target, const HwSurface& source, const Surfac
 }
 
 Status ScaleText(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
-                 const SurfaceRect& from) {
+                 const SurfaceRect& from, const SurfaceRect& whole) {
     return CopyByKernel(target.owner->Surface().Device(),
-                        {target, source, to, from, {}, SizeUpTo(source, from)});
+                        {target, source, to, from, {}, SizeUpTo(source, IsEmpty(whole) ? from : whole)});
 }
 
 Status MovePixels(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
@@ -640,20 +608,6 @@ Status ConvertToRgb(VideoSurface& destination, VideoSurface& source, const Surfa
                          options,
                          matrix.For(source).Rows(),
                          options.gamma != 0 ? options.gamma : GetOutputGamma(source.Device())}
-        .Run();
-}
-
-Status ConvertPixelsToRgb(VideoSurface& destination, VideoSurface& pixels, const SurfaceRect& to,
-                          const SurfaceRect& from, const CscMatrix& matrix, float gamma) {
-    if (!destination.MainPlane() || pixels.GetFormat() != SurfaceFormat::ARGB8888 || !pixels.MainPlane())
-        return Status::Failed;
-    return RgbConversion{destination,
-                         pixels,
-                         to,
-                         from,
-                         {},
-                         matrix.For(pixels).Rows(),
-                         gamma != 0 ? gamma : GetOutputGamma(pixels.Device())}
         .Run();
 }
 

@@ -57,7 +57,7 @@ Status ScalePlane(const HwSurface& target, const HwSurface& source, const Surfac
                   const SurfaceRect& from, const BlitOptions& options = {});
 /// The same for pictures with alpha, which need colours also where nobody sees any.
 Status ScaleText(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
-                 const SurfaceRect& from);
+                 const SurfaceRect& from, const SurfaceRect& whole = {});
 /// The same for pictures that keep their size but move by parts of a pixel.
 Status MovePixels(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                   const SurfaceRect& from);
@@ -75,11 +75,6 @@ Status FillPlane(const HwSurface& plane, const SurfaceRect& rect, uint32_t color
 /// From any YUV format to 32-bit RGB.
 Status ConvertToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                     const SurfaceRect& from, const BlitOptions& options = {});
-
-/// From 32-bit RGB surfaces whose pixels hold Y, U and V in place of red, green and blue. A gamma of 0 stands
-/// for the display's.
-Status ConvertPixelsToRgb(VideoSurface& destination, VideoSurface& pixels, const SurfaceRect& to,
-                          const SurfaceRect& from, const CscMatrix& matrix, float gamma = 0);
 
 /// The same colours as one element for each pixel.
 Status ConvertToAyuv(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,

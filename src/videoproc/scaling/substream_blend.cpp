@@ -20,9 +20,7 @@
 #include "videoproc/scaling/picture_part.h"
 #include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/rect_bands.h"
-#include "videoproc/scaling/spread_colors.h"
 #include "videoproc/scaling/surface_blit.h"
-#include "videoproc/scaling/text_colors.h"
 
 namespace mmd {
 namespace {
@@ -139,60 +137,56 @@ bool ScalesSubstreams(const VideoSurface& video) {
     return video.GetFormat() == SurfaceFormat::UYVY || !UsesKernels(video.Device());
 }
 
-Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const SurfaceRect& from,
-                      const SurfaceRect& to) {
-    const PixelRect place = ToPixels(to);
-    return BlendSubstreams(video, substream, from, to, {&place, 1});
+namespace {
+
+/// Kernels know chroma of bytes only, which have to do where texts lie.
+Status ComputeChroma(VideoSurface& video, const HwSurface& over, const SurfaceRect& from,
+                     const SurfaceRect& to) {
+    const HwSurface& chroma = *FindPlane(video, 1);
+    const auto [left, top, right, bottom] = chroma.ScaleRectToSurface(to);
+    const SurfaceRect area{std::trunc(left), std::trunc(top), std::trunc(right), std::trunc(bottom)};
+    if (IsEmpty(area)) return Status::Ok;
+    const auto blend = [&](const HwSurface& plane) {
+        return BlendLaunch(KernelName::SubstreamOnChroma, plane, compute::ChannelOrder::RG, over, from)
+            .Set(Whole(area.left), Whole(area.top), Whole(from.left), Whole(from.top))
+            .Run(static_cast<uint64_t>(area.right - area.left),
+                 static_cast<uint64_t>(area.bottom - area.top));
+    };
+    if (video.GetFormat() != SurfaceFormat::P010) return blend(chroma);
+    OwnedSurface& bytes = video.Device().Get<BlitParts>().bytes;
+    Status status = KeepRoom(video.Device(), bytes, video.GetWidth(), video.GetHeight(), SurfaceFormat::NV12,
+                             video.IsProtected());
+    const HwSurface* const shallow = status == Status::Ok ? FindPlane(*bytes, 1) : nullptr;
+    if (shallow) status = ScalePlane(*shallow, chroma, area, area);
+    if (status == Status::Ok) status = blend(*shallow);
+    return status == Status::Ok ? ScalePlane(chroma, *shallow, area, area) : status;
 }
 
-Status BlendSubstreams(VideoSurface& video, VideoSurface& sheet, const SurfaceRect& from,
-                       const SurfaceRect& to, std::span<const PixelRect> seen) {
+}  // namespace
+
+Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const SurfaceRect& from,
+                      const SurfaceRect& to) {
     const PerfScope section(video.Device(), perf_section::kSubstream);
     const std::scoped_lock turn(video.Device().GraphicsLock());
     // Whoever hears of success takes the text for shown.
     if (!TakesSubstreams(video.Device().Adapter(), video.GetFormat()) || !FindPlane(video, 0) ||
-        !sheet.MainPlane())
+        !substream.MainPlane())
         return Status::Failed;
-    VideoSurface* text = &sheet;
-    SurfaceRect part = from;
     if (ScalesSubstreams(video)) {
-        BlitParts& parts = video.Device().Get<BlitParts>();
+        VideoSurface* text = &substream;
+        SurfaceRect part = from;
         // Of pixels that share their colour and begin before the text, programs also read the first one.
         const bool readsMore = BeginsBetween(video, to) && (from.left >= 1 || from.top >= 1);
-        Status status =
-            readsMore ? CutOut(text, part, parts.text, NeedsProtection(video, sheet)) : Status::Ok;
-        // On two planes, only texts that are scaled mix with what nobody sees.
-        if (status == Status::Ok && (!IsTwoPlane420(video.GetFormat()) || !to.HasSizeOf(part)))
-            status = SpreadColors(text, part, parts.spread, video.IsProtected());
-        if (status != Status::Ok) return status;
+        const Status status = readsMore ? CutOut(text, part, video.Device().Get<BlitParts>().text,
+                                                 NeedsProtection(video, substream))
+                                        : Status::Ok;
+        return status == Status::Ok ? DrawSubstream(video, *text->MainPlane(), part, to) : status;
     }
-    const HwSurface &over = *text->MainPlane(), &first = *FindPlane(video, 0);
-    if (!IsTwoPlane420(video.GetFormat()))
-        return ScalesSubstreams(video) ? DrawSubstream(video, over, part, to)
-                                       : BlendPairs(video, over, part, to);
-    const Status status = ScalesSubstreams(video) ? DrawOver(first, passes::OverlayOnLuma(), over, part, to)
-                          : video.GetFormat() == SurfaceFormat::P010 ? BlendDeepLuma(first, over, part, to)
-                                                                     : BlendLuma(first, over, part, to);
-    return status == Status::Ok ? BlendColors(video, over, part, to, seen) : status;
-}
-
-Status BlendOnPixels(VideoSurface& pixels, VideoSurface& substream, const SurfaceRect& from,
-                     const SurfaceRect& to) {
-    const PerfScope section(pixels.Device(), perf_section::kSubstream);
-    const PixelRect area{Whole(to.left), Whole(to.top), Whole(to.right), Whole(to.bottom)};
-    if (!pixels.MainPlane() || !substream.MainPlane() || IsEmpty(from)) return Status::Failed;
-    if (area.IsEmpty()) return Status::Ok;
-    const auto endOf = [](float edge) { return static_cast<uint32_t>(std::ceil(edge)); };
-    BlitParts& parts = pixels.Device().Get<BlitParts>();
-    ComposeStep& step = parts.overPixels;
-    step.target = &pixels;
-    step.inputs = {{.surface = &pixels},
-                   {.surface = &substream,
-                    .scale = {(from.right - from.left) / (to.right - to.left),
-                              (from.bottom - from.top) / (to.bottom - to.top)},
-                    .end = {endOf(from.right), endOf(from.bottom)}}};
-    step.places.assign(1, {area, {ToSurfaceRect(area), from}});
-    return parts.compositor->Draw({&step, 1});
+    const HwSurface &over = *substream.MainPlane(), &first = *FindPlane(video, 0);
+    if (!IsTwoPlane420(video.GetFormat())) return BlendPairs(video, over, from, to);
+    const Status status = video.GetFormat() == SurfaceFormat::P010 ? BlendDeepLuma(first, over, from, to)
+                                                                   : BlendLuma(first, over, from, to);
+    return status == Status::Ok ? ComputeChroma(video, over, from, to) : status;
 }
 
 Status AyuvOverlayStage::Run(VideoSurface& target) const {

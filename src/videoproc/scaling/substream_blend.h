@@ -1,13 +1,11 @@
 #pragma once
 
 #include <cstdint>
-#include <span>
 
 #include "gpu/blit_module.h"
 #include "gpu/video_surface.h"
 #include "programs/shaders/names.h"
 #include "services/status.h"
-#include "videoproc/compose/layer.h"
 
 namespace mmd {
 
@@ -22,12 +20,6 @@ bool ScalesSubstreams(const VideoSurface& video);
 /// Puts a part of an AYUV picture over a video, in place. Where it isn't scaled it keeps its size.
 Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const SurfaceRect& from,
                       const SurfaceRect& to);
-/// The same for several that lie on a transparent one. `seen`: their places on the video.
-Status BlendSubstreams(VideoSurface& video, VideoSurface& sheet, const SurfaceRect& from,
-                       const SurfaceRect& to, std::span<const PixelRect> seen);
-/// Puts it over a video in 32-bit RGB pixels that hold Y, U and V in place of red, green and blue.
-Status BlendOnPixels(VideoSurface& pixels, VideoSurface& substream, const SurfaceRect& from,
-                     const SurfaceRect& to);
 /// `BlendSubstream` on GPUs that draw, with this program for pictures of two planes.
 Status DrawSubstream(VideoSurface& video, const HwSurface& over, const SurfaceRect& from,
                      const SurfaceRect& to, programs::Shader shader = programs::Shader::OverlayOnPlane);

@@ -299,7 +299,6 @@ BlitParts::BlitParts(GpuDevice& device)
       converter(device),
       phaseScaler(device),
       halved(device),
-      texts(device),
       compositor(MakeCompositor(device, UsesKernels(device))) {}
 
 Status BlitSurface(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,

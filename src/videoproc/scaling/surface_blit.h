@@ -14,7 +14,6 @@
 #include "videoproc/scaling/halved_pictures.h"
 #include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/scaling_blit.h"
-#include "videoproc/scaling/shrunk_texts.h"
 #include "videoproc/scaling/vp_scale_pass.h"
 
 namespace mmd {
@@ -43,36 +42,22 @@ public:
     FormatConverter converter;
     VpScalePass phaseScaler;
     HalvedPictures halved;
-    ShrunkTexts texts;
     const std::unique_ptr<Compositor> compositor;
     ComposePlan plan;
-    /// One picture over another. The next one takes its memory.
-    ComposeStep overPixels{.layers = {.planesBelow = 1, .planesAbove = 1}};
-    ComposeStep overBlack{
-        .layers = {.hasColor = true, .planesAbove = 1}, .color = 0xFF000000, .keepsGamma = true};
     ComposeStep turning{.layers = {.planesBelow = 1}, .keepsGamma = true};
-    std::vector<ComposeStep> looks;  ///< a text over itself
     /// A UYVY picture and its target, as YUY2.
     std::array<OwnedSurface, 2> exchanged;
     /// A video with other colours, which stays YUV.
     ComposeStep adjusting{
         .layers = {.videos = 1}, .colors = {.toYuv = ColorConversion::RgbToBt2020}, .keepsGamma = true};
-    OwnedSurface shallow;    ///< an NV12 copy of a deep picture
-    OwnedSurface bytes;      ///< the same for kernels that change it
-    OwnedSurface beside;     ///< a video under texts that lie further off
-    OwnedSurface words;      ///< chroma of each pixel, for texts over it
-    OwnedSurface deepWords;  ///< and the same of sixteen bits
-    OwnedSurface part;       ///< of a picture, where filters would see more
-    OwnedSurface pixels;     ///< of a packed picture, one by one
-    OwnedSurface pairs;      ///< with their colours elsewhere
-    OwnedSurface text;       ///< a part of one
-    OwnedSurface frame;      ///< of fields that lie apart
-    OwnedSurface spread;     ///< a text with colours also where nobody sees any
-    OwnedSurface seen;       ///< where that is opaque, in eight bits
-    OwnedSurface inverse;    ///< of a picture's alpha
-    OwnedSurface bright;     ///< a picture with room for brighter colours
+    OwnedSurface shallow;  ///< an NV12 copy of a deep picture
+    OwnedSurface bytes;    ///< the same for kernels that change it
+    OwnedSurface part;     ///< of a picture, where filters would see more
+    OwnedSurface pixels;   ///< of a packed picture, one by one
+    OwnedSurface pairs;    ///< with their colours elsewhere
+    OwnedSurface text;     ///< a part of one
+    OwnedSurface frame;    ///< of fields that lie apart
     // Texts of several formats take turns.
-    std::map<SurfaceFormat, OwnedSurface> solid;  ///< what texts with colours everywhere are made of
     std::map<SurfaceFormat, OwnedSurface> alpha;  ///< of another picture, for one that gets it
     std::map<SurfaceFormat, OwnedSurface> mixed;  ///< colours and alpha, on their way into one picture
 };

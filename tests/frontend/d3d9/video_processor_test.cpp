@@ -213,12 +213,11 @@ TEST(VideoProcessor, LimitsTheRangeOfRgbAlsoWithTheUsersGamma) {
             ExpectNear(player.At(64, 48), {141, 141, 141});
             ExpectNear(player.At(64, 60), {235, 235, 235});
             if (!hasText) continue;
-            // Under a text, pictures of RGB are YUV for a while.
+            // Pictures of RGB have their own range, also under a text.
             player.samples[0].resource =
                 player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = kXrgb}).resource;
             ASSERT_EQ(player.Show(), 0u);
-            ExpectNear(player.At(0, 0), {16, 16, 16});
-            ExpectNear(player.At(64, 48), {16, 16, 16});
+            ExpectNear(player.At(64, 48), {0, 0, 0});
         }
 }
 

@@ -85,10 +85,9 @@ double MeanDistance(const std::vector<std::byte>& a, const std::vector<std::byte
     return sum / static_cast<double>(a.size());
 }
 
-int CountChanges(const std::vector<std::byte>& a, const std::vector<std::byte>& b, int allowed) {
+int CountChanges(const std::vector<std::byte>& a, const std::vector<std::byte>& b) {
     int count = 0;
-    for (size_t i = 0; i < std::min(a.size(), b.size()); ++i)
-        count += std::abs(std::to_integer<int>(a[i]) - std::to_integer<int>(b[i])) > allowed ? 1 : 0;
+    for (size_t i = 0; i < std::min(a.size(), b.size()); ++i) count += a[i] != b[i];
     return count;
 }
 
@@ -112,15 +111,10 @@ TEST(FilmBlits, KeepTheirColorsAroundATextOnEachGpu) {
                              << chip.family << ' ' << film.name << " to " << GetSurfaceFormatName(format));
                 Blit withText = film;
                 withText.hasText = true;
-                // Y, U and V are rounded before they become RGB.
-                const int allowed = format != XRGB8888 ? 1 : film.isAdjusted ? 3 : 2;
-                const int changes =
-                    CountChanges(Show(bed, format, film), Show(bed, format, withText), allowed);
+                const int changes = CountChanges(Show(bed, format, film), Show(bed, format, withText));
                 EXPECT_GT(changes, kText / 2);
-                // The brightest of adjusted films leave the range that they have under a text.
-                const int clipped = film.isAdjusted && format == XRGB8888 ? kWidth * kHeight / 20 : 0;
                 const int bytesOfTwo = format == XRGB8888 ? 6 : format == YUY2 ? 4 : 3;
-                EXPECT_LE(changes, clipped + kText / 2 * bytesOfTwo);
+                EXPECT_LE(changes, kText / 2 * bytesOfTwo);
             }
     }
 }

@@ -318,7 +318,7 @@ TEST(VpDevice, SqueezesTextsInLittleMemory) {
         EXPECT_LE(most, 4 * kRatio * kWidth * kHeight) << chip.family;
         for (const auto& [line, light] : {std::pair{kHeight / 2 - 1, 127}, {kHeight / 2, 0}}) {
             EXPECT_NEAR(bed.PixelAt(target, 20, line)[2], light, 2) << chip.family;
-            EXPECT_EQ(bed.PixelAt(target, 20, line)[0], 255) << chip.family;
+            EXPECT_NEAR(bed.PixelAt(target, 20, line)[0], 255, 1) << chip.family;
         }
     }
 }

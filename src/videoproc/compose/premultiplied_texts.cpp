@@ -1,0 +1,267 @@
+#include "videoproc/compose/premultiplied_texts.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "kernels/shader/shader_library.h"
+#include "module/device_base.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/passes/pass_rows.h"
+#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/scaling/rect_bands.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+namespace {
+
+constexpr SurfaceFormat kAlpha = SurfaceFormat::X8, kColors = SurfaceFormat::R16G16B16A16F;
+
+/// With the pixels beside those that are shown. Where a picture ends, its last ones go on.
+PixelRect SeenOf(const SurfaceRect& part) {
+    return Widened(
+        {static_cast<int32_t>(std::floor(part.left)), static_cast<int32_t>(std::floor(part.top)),
+         static_cast<int32_t>(std::ceil(part.right)), static_cast<int32_t>(std::ceil(part.bottom))},
+        1);
+}
+
+SurfaceRect RectAt(const std::array<int32_t, 2>& place, const std::array<uint32_t, 2>& size) {
+    const auto left = static_cast<float>(place[0]), top = static_cast<float>(place[1]);
+    return {left, top, left + static_cast<float>(size[0]), top + static_cast<float>(size[1])};
+}
+
+/// Gives places to pictures side by side, and returns the size of the sheet.
+class Places {
+public:
+    std::array<int32_t, 2> Next(uint32_t width, uint32_t height) {
+        constexpr uint32_t kSide = 4096;
+        if (left_ != 0 && left_ + width > kSide) {
+            left_ = 0;
+            top_ = size_[1];
+        }
+        const std::array place{static_cast<int32_t>(left_), static_cast<int32_t>(top_)};
+        left_ += width;
+        size_ = {std::max(size_[0], left_), std::max(size_[1], top_ + height)};
+        return place;
+    }
+    const std::array<uint32_t, 2>& Size() const { return size_; }
+
+private:
+    uint32_t left_ = 0, top_ = 0;
+    std::array<uint32_t, 2> size_{};
+};
+
+Status TakeAlpha(const HwSurface& target, const HwSurface& text, const SurfaceRect& to,
+                 const SurfaceRect& from) {
+    GpuDevice& device = target.owner->Surface().Device();
+    using enum ComponentSelect;
+    const ShaderPass pass = passes::Copy({W, W, W, W});
+    if (device.Get<ShaderLibrary>().HasProgram(pass.shader))
+        return RunPass(device, pass, {.targets = {&target}, .images = {&text}, .to = to, .from = from});
+    // The kernel for films takes the fourth component of each pixel for luma.
+    constexpr float kMiddle = 0.5f, kPlain = 1;
+    constexpr std::array<float, 4> kLuma{1, 0, 0, 0};
+    const std::array step{1 / static_cast<float>(text.width), 1 / static_cast<float>(text.height)};
+    const std::array start{(from.left + kMiddle) * step[0], (from.top + kMiddle) * step[1]};
+    return KernelLaunch(device, KernelName::Nv12ToRgb)
+        .Image(text, compute::ChannelOrder::R)
+        .Image(text, compute::ChannelOrder::R)
+        .Image(target, compute::ChannelOrder::R)
+        .Set(kPlain, kPlain, kLuma, kLuma, kLuma, 0, 0, start[0], start[1], start[0], start[1], step[0],
+             step[1])
+        .Run(static_cast<uint64_t>(to.right), static_cast<uint64_t>(to.bottom));
+}
+
+Status Brighten(const HwSurface& target, const HwSurface& picture, const SurfaceRect& all, float factor) {
+    GpuDevice& device = target.owner->Surface().Device();
+    if (device.Get<ShaderLibrary>().HasProgram(passes::kAdjustLuma.shader))
+        return RunPass(device, passes::kAdjustLuma,
+                       {.targets = {&target},
+                        .images = {&picture},
+                        .to = all,
+                        .from = all,
+                        .constants = FloatConstants({{factor, factor, factor, factor}, {}, {}})});
+    // Kernels that adjust films write bytes. To one that shows them, each component is luma.
+    constexpr float kOpaque = 1, kPlainCurve = 1, kNoSlope = 0, kMiddle = 0.5f;
+    constexpr int32_t kCorner = 0, kSine = 0, kCosine = 1;
+    const std::array<float, 4> row{factor};
+    const uint32_t columns = 4 * picture.width;
+    const std::array step{1 / static_cast<float>(columns), 1 / static_cast<float>(picture.height)};
+    return KernelLaunch(device, KernelName::ComposeNv12Plain)
+        .Image(picture, compute::ChannelOrder::R)
+        .Image(picture, compute::ChannelOrder::RG)
+        .Image(target, compute::ChannelOrder::R)
+        .Set(kOpaque, kPlainCurve, kNoSlope, row, row, row, kCorner, kCorner)
+        .Set(kMiddle * step[0], kMiddle * step[1], step[0], step[1], kSine, kCosine)
+        .Run(columns, picture.height);
+}
+
+/// How often a side is halved until it has twice the wanted length or less. A first step makes room for that.
+uint32_t CountHalvings(float ratio) {
+    constexpr float kMostAtOnce = 2.02f, kFirst = 1.02f, kRounding = 1.0f / 64;
+    return ratio <= kMostAtOnce ? 0 : static_cast<uint32_t>(std::ceil(std::log2(ratio / kFirst) - kRounding));
+}
+
+}  // namespace
+
+bool PremultipliedTexts::AreAlike(const Text& first, const Text& second) {
+    return first.shown.surface->GetFormat() == second.shown.surface->GetFormat() &&
+           first.shown.light == second.shown.light && first.halvings == second.halvings;
+}
+
+void PremultipliedTexts::Add(const FrameLayer& text) {
+    texts_.push_back({.shown = text, .destination = text.destination});
+    if (IsEmpty(text.wholeSource)) return;
+    // Filters see more of a text that the frame cuts.
+    FrameLayer& shown = texts_.back().shown;
+    for (int32_t PixelRect::*const edge :
+         {&PixelRect::left, &PixelRect::top, &PixelRect::right, &PixelRect::bottom}) {
+        PixelRect wider = shown.destination;
+        wider.*edge += edge == &PixelRect::left || edge == &PixelRect::top ? -1 : 1;
+        const SurfaceRect source = shown.SourceOf(wider);
+        if (!Clipped(source, text.wholeSource).HasSizeOf(source)) continue;
+        shown.destination = wider;
+        shown.source = source;
+    }
+}
+
+Status PremultipliedTexts::Make(const FindCompositor& findCompositor, const TargetColors& colors,
+                                bool isProtected) {
+    for (Text& text : texts_) {
+        const auto [across, down] = text.shown.Scale();
+        text.halvings = {CountHalvings(across), CountHalvings(down)};
+        isProtected = isProtected || text.shown.surface->IsProtected();
+    }
+    sheets_.resize(std::max(sheets_.size(), texts_.size()));
+    auto sheet = sheets_.begin();
+    for (const Text& first : texts_) {
+        if (first.parts) continue;
+        alike_.clear();
+        for (Text& text : texts_)
+            if (!text.parts && AreAlike(first, text)) alike_.push_back(&text);
+        Status status = Premultiply(*sheet, findCompositor(first.shown), colors, isProtected);
+        if (status == Status::Ok) status = Halve(*sheet++, isProtected);
+        if (status != Status::Ok) return status;
+    }
+    return Status::Ok;
+}
+
+Status PremultipliedTexts::Premultiply(Sheet& sheet, Compositor& compositor, const TargetColors& colors,
+                                       bool isProtected) {
+    const bool isAlone = alike_.size() == 1;
+    const FrameLayer first = alike_[0]->shown;
+    Places places;
+    for (Text* const text : alike_) {
+        text->seen = SeenOf(text->shown.source);
+        if (isAlone) text->seen = Intersect(text->seen, WholeOf(*first.surface));
+        text->place = places.Next(static_cast<uint32_t>(text->seen.right - text->seen.left),
+                                  static_cast<uint32_t>(text->seen.bottom - text->seen.top));
+        text->shown.surface->AnnounceUse(VideoSurface::kReadUse);
+    }
+    const Size& size = places.Size();
+    const SurfaceRect all = RectAt({}, size);
+    const bool isDeep = first.surface->GetFormat() == kColors || !first.light.IsLike(colors.light);
+    const SurfaceFormat plain = isDeep ? kColors : SurfaceFormat::ABGR8888;  // in the same order
+    Status status = Keep(sheet.whole, size, isProtected);
+    if (status == Status::Ok) status = KeepRoom(device_, sheet.colors, size[0], size[1], plain, isProtected);
+    VideoSurface* picture = first.surface;
+    SurfaceRect from = ToSurfaceRect(alike_[0]->seen);
+    if (!isAlone && status == Status::Ok) {
+        status = KeepRoom(device_, sheet.pictures, size[0], size[1], picture->GetFormat(), isProtected);
+        picture = sheet.pictures.get();
+        from = all;
+    }
+    for (Text* const text : alike_) {
+        const auto [left, top] = text->place;
+        const PixelRect &seen = text->seen,
+                        place{left, top, left + seen.right - seen.left, top + seen.bottom - seen.top};
+        if (!isAlone && status == Status::Ok)
+            status = ScalePlane(*picture->MainPlane(), *text->shown.surface->MainPlane(),
+                                ToSurfaceRect(place), ToSurfaceRect(seen));
+        const auto move = [&, right = static_cast<float>(left - seen.left),
+                           down = static_cast<float>(top - seen.top)](SurfaceRect& part) {
+            part = {part.left + right, part.top + down, part.right + right, part.bottom + down};
+        };
+        move(text->shown.source);
+        if (!IsEmpty(text->shown.wholeSource)) move(text->shown.wholeSource);
+        text->shown.light = colors.light;
+        text->parts = &sheet.whole;
+    }
+    if (status == Status::Ok)
+        status = TakeAlpha(*sheet.whole[0]->MainPlane(), *picture->MainPlane(), all, from);
+    overBlack_.target = sheet.colors.get();
+    overBlack_.colors = colors;
+    overBlack_.inputs = {{.surface = picture, .light = first.light}};
+    overBlack_.places.assign(1, {ToPixels(all), {from}});
+    if (status == Status::Ok) status = compositor.Draw({&overBlack_, 1});
+    return status == Status::Ok ? Brighten(*sheet.whole[1]->MainPlane(), *sheet.colors->MainPlane(), all,
+                                           FrameLayer::kAddedFactor)
+                                : status;
+}
+
+Status PremultipliedTexts::Halve(Sheet& sheet, bool isProtected) {
+    const Size halvings = alike_[0]->halvings;
+    const uint32_t steps = std::max(halvings[0], halvings[1]);
+    if (steps == 0) return Status::Ok;
+    // Sides that aren't halved keep their pixels, others begin with as many as give exact halves.
+    Places places;
+    for (Text* const text : alike_) {
+        const SurfaceRect& part = text->shown.source;
+        const std::array had{part.right - part.left, part.bottom - part.top};
+        for (size_t i = 0; i < had.size(); ++i)
+            text->size[i] = static_cast<uint32_t>(
+                halvings[i] == 0 ? std::ceil(had[i]) : std::round(had[i] / text->shown.Scale()[i]));
+        text->place = places.Next(text->size[0], text->size[1]);
+    }
+    const auto at = [&](uint32_t value, size_t axis, uint32_t level) {
+        return value << std::min(halvings[axis], level);
+    };
+    // The last halves are made as the texts are shown.
+    sheet.smaller.resize(std::max<size_t>(sheet.smaller.size(), steps));
+    for (uint32_t level = steps; level != 0; --level) {
+        Parts& next = sheet.smaller[steps - level];
+        const Size size{at(places.Size()[0], 0, level), at(places.Size()[1], 1, level)};
+        Status status = Keep(next, size, isProtected);
+        const auto scale = [&](const Parts& from, const SurfaceRect& to, const SurfaceRect& part) {
+            for (size_t i = 0; i < next.size() && status == Status::Ok; ++i)
+                status = ScaleText(*next[i]->MainPlane(), *from[i]->MainPlane(), to, part);
+        };
+        if (level != steps)
+            scale(sheet.smaller[steps - level - 1], RectAt({}, size),
+                  RectAt({}, {at(places.Size()[0], 0, level + 1), at(places.Size()[1], 1, level + 1)}));
+        for (Text* const each : alike_) {
+            const auto& [place, shown] = std::tie(each->place, each->size);
+            FrameLayer& text = each->shown;
+            const SurfaceRect to =
+                RectAt({static_cast<int32_t>(at(static_cast<uint32_t>(place[0]), 0, level)),
+                        static_cast<int32_t>(at(static_cast<uint32_t>(place[1]), 1, level))},
+                       {at(shown[0], 0, level), at(shown[1], 1, level)});
+            if (level == steps) scale(sheet.whole, to, text.source);
+            text.source = to;
+            text.wholeSource = {};
+            each->parts = &next;
+        }
+        if (status != Status::Ok) return status;
+    }
+    return Status::Ok;
+}
+
+Status PremultipliedTexts::Keep(Parts& parts, const Size& size, bool isProtected) const {
+    const Status status = KeepRoom(device_, parts[0], size[0], size[1], kAlpha, isProtected);
+    return status == Status::Ok ? KeepRoom(device_, parts[1], size[0], size[1], kColors, isProtected)
+                                : status;
+}
+
+PremultipliedTexts::Layers PremultipliedTexts::LayersOf(size_t index) const {
+    const Text& text = texts_[index];
+    Layers layers{text.shown, text.shown};
+    for (size_t i = 0; i < layers.size(); ++i) {
+        layers[i].surface = (*text.parts)[i].get();
+        layers[i].ClipTo(text.destination);
+    }
+    layers[1].isAdded = true;
+    return layers;
+}
+
+}  // namespace mmd
