@@ -59,7 +59,7 @@ bool HostWindow::Close(const ObjectPart* written) {
     if (!wasDirect && !copy_.surface) return true;
     if (wasDirect && !object_.IsUsable()) return false;
     if (wasDirect) {
-        if (isWritten) object_.Surface().MarkWritten();
+        if (isWritten) object_.NoteWritten();
         object_.Surface().LetGo();
         return true;
     }

@@ -9,6 +9,7 @@
 #include "gpu/blit_module.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
+#include "gpu/surface_marks.h"
 #include "module/device_base.h"
 
 namespace mmd::compute {
@@ -190,6 +191,13 @@ bool MemObject::IsCopyOf(const VideoSurface& surface) const {
 Status MemObject::CopyFromSharedSurface() const {
     const MemObject& root = root_;
     return root.shared_ && !root.isCopyAhead_ ? CopySurface(*surface_, *root.shared_) : Status::Ok;
+}
+
+void MemObject::NoteWritten() const {
+    const std::scoped_lock graphics(context_.HostDevice().GraphicsLock());
+    surface_->MarkWritten();
+    root_.isCopyAhead_ = root_.shared_ != nullptr;
+    if (IsShared()) PictureRecordOf(SharedSurface())[kReadyByte] = std::byte{1};
 }
 
 Status MemObject::CopyToSharedSurface() const {

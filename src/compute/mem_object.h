@@ -114,8 +114,8 @@ public:
     bool IsCopyOf(const VideoSurface& surface) const;
     /// Before anybody reads the object, or writes a part of it.
     Status CopyFromSharedSurface() const;
-    /// The copy is ahead of the surface from now on.
-    void NoteWritten() const { root_.isCopyAhead_ = root_.shared_ != nullptr; }
+    /// Copies that others have of the contents are outdated. Video processors show the picture as it is.
+    void NoteWritten() const;
     Status CopyToSharedSurface() const;
 
     /// Whether the elements may be taken for others: in tiled planes only for some of the same size.

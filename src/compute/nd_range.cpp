@@ -304,7 +304,7 @@ private:
     }
 
     bool TakeShared() const;
-    void MarkWritten() const;
+    void NoteWritten() const;
 
     Kernel& kernel_;
     Groups groups_;
@@ -323,19 +323,15 @@ bool NDRangeCommand::Execute() {
         return false;
     }
     NoteBatch(kernel_.GetContext().HostDevice());
-    MarkWritten();
+    NoteWritten();
     return true;
 }
 
-/// Copies that the CPU or other devices have of what the kernel writes are outdated.
-void NDRangeCommand::MarkWritten() const {
-    ForEachShared([](const MemObject& object, uint32_t uses) {
-        if (uses & VideoSurface::kWriteUse) object.NoteWritten();
-    });
+void NDRangeCommand::NoteWritten() const {
     for (const Bindings::Image& image : GetBindings().images)
-        if (image.object && image.binding.access == ImageAccess::Write) image.object->Surface().MarkWritten();
+        if (image.object && image.binding.access != ImageAccess::Read) image.object->NoteWritten();
     for (const Bindings::Buffer& buffer : GetBindings().buffers)
-        if (buffer.object) buffer.object->Surface().MarkWritten();
+        if (buffer.object) buffer.object->NoteWritten();
 }
 
 bool NDRangeCommand::TakeShared() const {

@@ -5,7 +5,6 @@
 #include <new>
 #include <utility>
 
-#include "gpu/surface_marks.h"
 #include "module/device_base.h"
 #include "module/process_state.h"
 
@@ -90,7 +89,6 @@ Result<MemObject> ShareSurface(Context& context, VideoSurface& surface) {
     Result<MemObject> image = NeedsCopy(surface) ? ShowCopy(context, surface) : ShowSurface(context, surface);
     if (!image.object) return image;
     image.object->desc = image.object->Planes().front().desc;
-    MarkSurfacePrivateFlag(&surface);
     return image;
 }
 
@@ -123,12 +121,6 @@ Result<MemObject> CreateMemFromDx9Surface(Context* context, VideoSurface* surfac
     return image;
 } catch (const std::bad_alloc&) {
     return CallStatus::OutOfResources;
-}
-
-void MarkSurfacePrivateFlag(VideoSurface* surface) {
-    if (!surface) return;
-    const std::scoped_lock graphics(surface->Device().GraphicsLock());
-    PictureRecordOf(*surface)[kReadyByte] = std::byte{1};
 }
 
 }  // namespace mmd::compute

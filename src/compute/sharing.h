@@ -11,7 +11,4 @@ Result<MemObject> CreateMemFromD3D11Resource(Context* context, VideoSurface* sur
 Result<MemObject> CreateMemFromDx9Surface(Context* context, VideoSurface* surface, uint64_t resource,
                                           uint64_t flags, uint32_t plane);
 
-/// Notes with the surface that kernels may use it. Null is ignored.
-void MarkSurfacePrivateFlag(VideoSurface* surface);
-
 }  // namespace mmd::compute

@@ -7,6 +7,7 @@
 #include "compute/create_object.h"
 #include "compute/host_access.h"
 #include "frontend/d3d11/dxx_device.h"
+#include "gpu/surface_marks.h"
 #include "module/process_state.h"
 
 namespace mmd::compute::sharing_test {
@@ -44,9 +45,54 @@ TEST(Sharing, ShowsSurfacesOfTheHostsApplications) {
     const std::vector<std::byte> pixels = bed.Read(*screen);
     EXPECT_EQ(pixels[0], std::byte{0}) << "blue comes first";
     EXPECT_EQ(pixels[2], std::byte{255});
-    EXPECT_EQ(screen->Blobs().Blob(0)[1], std::byte{1});
     const OwnedSurface other = bed.Make(64, 32, SurfaceFormat::UYVY);
     EXPECT_EQ(share(other.get()).status, CallStatus::OutOfResources);
+}
+
+/// Video processors leave those as they are.
+TEST(Sharing, TellsWhichPicturesTheApplicationHasWritten) {
+    constexpr std::array<uint64_t, 3> kOrigin{}, kAll{64, 32, 1};
+    const std::byte one{};
+    std::vector<std::byte> seen(size_t{64} * 32);
+    enum class Step { Share, Copy, Read, Map, CopyOver, Write, MapToWrite };
+    for (const Step step :
+         {Step::Share, Step::Copy, Step::Read, Step::Map, Step::CopyOver, Step::Write, Step::MapToWrite}) {
+        ComputeBed bed;
+        const OwnedSurface film = bed.Make(64, 32, SurfaceFormat::NV12),
+                           other = bed.Make(64, 32, SurfaceFormat::X8);
+        const auto image =
+                       CreateMemFromDx9Surface(&bed.context, film.get(), 1, MemObject::kReadWrite, 0).object,
+                   rest = CreateMemFromD3D11Resource(&bed.context, other.get(), 2).object;
+        ASSERT_TRUE(image && rest);
+        const auto copy = [&](MemObject& from, MemObject& to) {
+            return EnqueueCopyImage(&bed.queue, &from, &to, kOrigin.data(), kOrigin.data(), kAll.data(), {});
+        };
+        const auto transfer = [&](HostMemory host, const std::array<uint64_t, 3>& region) {
+            return EnqueueImageTransfer(&bed.queue, image.Get(),
+                                        {.host = host, .origin = kOrigin.data(), .region = region.data()},
+                                        true, {});
+        };
+        const auto map = [&](uint64_t flags) {
+            uint64_t pitch = 0;
+            void* const address =
+                EnqueueMapImage(
+                    &bed.queue, *image,
+                    {.flags = flags, .origin = kOrigin.data(), .region = kAll.data(), .rowPitchOut = &pitch},
+                    true, {})
+                    .address;
+            return EnqueueUnmap(&bed.queue, image.Get(), address, {});
+        };
+        CallStatus status = CallStatus::Success;
+        if (step == Step::Copy) status = copy(*image, *rest);
+        if (step == Step::Read) status = transfer({.destination = seen.data()}, kAll);
+        if (step == Step::Map) status = map(kMapRead);
+        if (step == Step::CopyOver) status = copy(*rest, *image);
+        if (step == Step::Write) status = transfer({.source = &one}, {1, 1, 1});
+        if (step == Step::MapToWrite) status = map(kMapWrite);
+        EXPECT_EQ(status, CallStatus::Success);
+        EXPECT_EQ(bed.queue.Finish(), CallStatus::Success);
+        EXPECT_EQ(SurfaceMarks(*film).isReady, step >= Step::CopyOver) << int(step);
+    }
 }
 
 /// Applications end their surfaces when they want to.
