@@ -26,9 +26,11 @@ public:
                 IsYuv(params.Current().surface->GetFormat())) {}
 
     CscMatrix MatrixFor(const CscMatrix& usual) const { return isIt_ ? usual.FromFullYuv() : usual; }
-    /// Programs adjust YUV around the black of the usual range.
+    /// Programs for YUV change contrast around the black of the usual range, and raise the picture after
+    /// that. Matrices raise it first.
     ColorControls Adjusting(ColorControls colors) const {
         constexpr float kBlack = 16;
+        colors.brightness *= colors.contrast;
         if (isIt_) colors.brightness += kBlack * (colors.contrast - 1);
         return colors;
     }

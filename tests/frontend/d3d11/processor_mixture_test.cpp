@@ -561,7 +561,7 @@ TEST(ProcessorMixtures, AreShownWhereverTheyAreOffered) {
     EXPECT_GT(shown, 100u);
 }
 
-/// Contrast turns around black; hue and saturation leave luma alone.
+/// Contrast turns around black, also that of a picture that is raised; hue and saturation leave luma alone.
 TEST(ProcessorMixtures, ChangeAsFarAsFiltersGo) {
     constexpr std::array kFilm{110.0, 112.0, 146.0};
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
@@ -574,16 +574,20 @@ TEST(ProcessorMixtures, ChangeAsFarAsFiltersGo) {
                 SCOPED_TRACE(testing::Message() << chip.family << ": filter " << filter << " at " << level);
                 std::array controls{0.0, 1.0, 0.0, 1.0};  // brightness, contrast, hue, saturation
                 controls[filter] = double(level) * range.step;
+                DxxFilterRange raised;
+                app.device.Call(&Table::GetFilterRange, &app.enumerator, 0u, &raised);
+                if (filter == 1) controls[0] = double(raised.most / 4) * raised.step;
                 const auto [brightness, contrast, hue, saturation] = controls;
                 const double angle = hue * std::numbers::pi / 180, u = kFilm[1] - 128, v = kFilm[2] - 128;
                 const std::array wanted{
-                    (kFilm[0] - 16) * contrast + brightness + 16,
+                    (kFilm[0] - 16 + brightness) * contrast + 16,
                     (u * std::cos(angle) + v * std::sin(angle)) * contrast * saturation + 128,
                     (v * std::cos(angle) - u * std::sin(angle)) * contrast * saturation + 128};
                 Stream film{.format = sim::kNv12, .space = kBt709};
                 film.codes.assign(kColumns * kRows, {int(kFilm[0]), int(kFilm[1]), int(kFilm[2])});
                 app.Set(&Table::SetColorSpace, 0u, kBt709.number);
                 app.Set(&Table::SetOutputColorSpace, kBt709.number);
+                if (filter == 1) app.Set(&Table::SetFilter, 0u, 0u, 1, raised.most / 4);
                 app.Set(&Table::SetFilter, 0u, filter, 1, level);
                 const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
                 ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(Paint(app, film))}), 0u);

@@ -25,7 +25,7 @@ constexpr Controls kUsual{0, 1, 0, 1};
 Yuv Adjusted(const Yuv& film, const Controls& controls) {
     const auto& [brightness, contrast, hue, saturation] = controls;
     const double angle = hue * M_PI / 180, u = film[1] - 128, v = film[2] - 128, much = contrast * saturation;
-    return {(film[0] - 16) * contrast + brightness + 16,
+    return {(film[0] - 16 + brightness) * contrast + 16,
             (u * std::cos(angle) + v * std::sin(angle)) * much + 128,
             (v * std::cos(angle) - u * std::sin(angle)) * much + 128};
 }
@@ -99,6 +99,7 @@ TEST(OfferedProcessors, ShowEachFormatOnEachTargetWithAllControls) {
                     tried.back()[control] = (range.least + part * (range.most - range.least)) / kFixed;
                 }
             }
+            tried.push_back({40, 0.5, 0, 1});
             for (uint32_t i = 0; i < count; ++i) {
                 Player player(chip, processor::kProgressive, targets[i]);
                 player.Add(Paint(player, input), {0, 0, 128, 96});

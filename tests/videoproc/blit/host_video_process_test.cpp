@@ -24,7 +24,7 @@ int ByteOf(float value) { return static_cast<int>(std::lround(std::clamp(value, 
 Color Adjust(const Color& yuv, const ColorControls& by) {
     const float angle = by.hue * std::numbers::pi_v<float> / 180, strength = by.contrast * by.saturation;
     const float u = static_cast<float>(yuv[1]) - 128, v = static_cast<float>(yuv[2]) - 128;
-    return {ByteOf((static_cast<float>(yuv[0]) - 16) * by.contrast + 16 + by.brightness),
+    return {ByteOf((static_cast<float>(yuv[0]) - 16 + by.brightness) * by.contrast + 16),
             ByteOf((std::cos(angle) * u + std::sin(angle) * v) * strength + 128),
             ByteOf((std::cos(angle) * v - std::sin(angle) * u) * strength + 128)};
 }
