@@ -208,7 +208,11 @@ struct DxxFunctionTable {
     void (*SetStereoFormat)(DxxDevice* device, const Ticket* processor, uint32_t stream, int32_t enable,
                             uint32_t format, int32_t leftIsFirst, int32_t baseIsFirst, uint32_t flip,
                             int32_t offset){};
-    /// 1: the library may improve the stream as the user has chosen. It doesn't until this is said.
+    /// 1: the library may improve the stream as the user has chosen. It doesn't until this is said. What
+    /// looks at pictures to come shows the film late: by two pictures where it is steadied, by one where
+    /// contrast adapts itself, and by one more where it is interlaced and comes without its next picture. No
+    /// entry tells. Beside each other, films may have different features: those that must keep step do
+    /// without.
     void (*SetAutoProcessing)(DxxDevice* device, const Ticket* processor, uint32_t stream, int32_t enable){};
     void (*SetFilter)(DxxDevice* device, const Ticket* processor, uint32_t stream, uint32_t filter,
                       int32_t enable, int32_t level){};
@@ -250,6 +254,10 @@ struct DxxFunctionTable {
     uint32_t (*DecoderNotImplemented)(){};
     void (*Ignored904)(){};
     void (*SetOutputColorSpace)(DxxDevice* device, const Ticket* processor, uint32_t space){};
+    /// On HDR targets, GPU programs take the light of films from the curve of cameras, and that of pictures
+    /// in RGB from the curve of displays: the same dark grey is brighter in a film. What lies over each other
+    /// is mixed in the target's codes, so that white which is half transparent is darker there than
+    /// elsewhere.
     void (*SetColorSpace)(DxxDevice* device, const Ticket* processor, uint32_t stream, uint32_t space){};
     void (*Ignored928)(){};
     uint32_t (*GetBehaviourHints)(DxxDevice* device, const Ticket* processor, uint32_t width, uint32_t height,

@@ -147,7 +147,9 @@ struct HostExtensionBlit {
     uint32_t reserved88 = 0;
     Packed<uint64_t> repeat{};  ///< address of a count
     std::array<uint32_t, 7> reserved100{};
-    const HostVideoSample* samples = nullptr;  ///< of videos, the oldest first; times tell which one is due
+    /// Of videos, the oldest first; times tell which one is due. If the user wants films to be steadied, it
+    /// is shown two pictures late (`SetAutoProcessing` in dxx_interface.h).
+    const HostVideoSample* samples = nullptr;
     uint32_t sampleCount = 0;
     uint32_t reserved140 = 0;
 };

@@ -392,14 +392,15 @@ std::unique_ptr<Screen> Make(const sim::Chip& chip, const Settings& settings, co
     return std::make_unique<Kind>(chip, settings, habits);
 }
 
+constexpr std::array kChips{sim::kChip130, sim::kChip120, sim::kChip141, sim::kChip146, sim::kChip125};
+constexpr std::array<std::pair<const char*, decltype(&Make<Window9>)>, 4> kScreens{
+    {{"a window (Direct3D 9)", &Make<Window9>},
+     {"a composed frame", &Make<Composed9>},
+     {"an overlay", &Make<Overlay9>},
+     {"a window (Direct3D 11)", &Make<Window11>}}};
+
 /// As many as MMD_SHOWS says.
 TEST(Shows, HaveEachPictureInItsTime) {
-    constexpr std::array kChips{sim::kChip130, sim::kChip120, sim::kChip141, sim::kChip146, sim::kChip125};
-    constexpr std::array<std::pair<const char*, decltype(&Make<Window9>)>, 4> kScreens{
-        {{"a window (Direct3D 9)", &Make<Window9>},
-         {"a composed frame", &Make<Composed9>},
-         {"an overlay", &Make<Overlay9>},
-         {"a window (Direct3D 11)", &Make<Window11>}}};
     const char* const wanted = std::getenv("MMD_SHOWS");
     const uint32_t count = wanted ? uint32_t(std::strtoul(wanted, nullptr, 10)) : 20;
     for (uint32_t seed = 0; seed < count; ++seed) {
@@ -420,6 +421,30 @@ TEST(Shows, HaveEachPictureInItsTime) {
                                      : ""));
         show.Run(*make(chip, wishes.settings, habits), drawsFrames, drawsOnce);
     }
+}
+
+/// Also the last ones, though features may show them when the first ones are due again.
+TEST(Shows, LeaveNoPictureOfALoopOut) {
+    constexpr int kPictures = 8, kRounds = 4;
+    constexpr ms kDuration{40};
+    for (const sim::Chip& chip : kChips)
+        for (const auto& [name, make] : kScreens)
+            for (const Wishes& wishes : kWishes) {
+                platform::ManualClock clock;
+                const std::unique_ptr<Screen> screen = make(chip, wishes.settings, {});
+                std::array<int, kPictures> shown{};
+                for (int i = 0; i < kPictures * kRounds; ++i) {
+                    const int at = i % kPictures;
+                    clock.Advance(kDuration);
+                    const Sight seen = screen->Show(
+                        {.pattern = 3 * at, .start = at * kDuration, .end = (at + 1) * kDuration}, ms(0));
+                    for (int other = 0; other < kPictures; ++other)
+                        shown[size_t(other)] += seen.IsOf({.pattern = 3 * other});
+                }
+                for (int i = 0; i < kPictures; ++i)
+                    EXPECT_GE(shown[size_t(i)], kRounds - 1) << "picture " << i << ": " << name << " on "
+                                                             << chip.family << " with " << wishes.name;
+            }
 }
 
 }  // namespace

@@ -46,7 +46,7 @@ FilmStep FilmWatch::Follow(const BlitParams& params) {
         const bool isStill = duration >= kShortestPause &&
                              (waited >= kShortestPause || duration > 2 * lastDuration),
                    wasPaused = !isFirst && WasPaused(waited);
-        film.isAlone = film.isElsewhere || stayed || wasPaused || isStill;
+        film.isAlone = stayed || wasPaused || isStill;
     }
     // Whoever hands pictures on before they are due knows where a film begins anew.
     if (params.isAhead) film.isAlone = params.isJump;

@@ -709,9 +709,10 @@ TEST(VideoProcessor, ShowsFilmsAtOtherRatesInTime) {
     }
 }
 
-/// What is kept of a film for its next frames is of no use at another place of it.
+/// What is kept of a film for frames between its pictures is of no use at another place of it. Steadied films
+/// show their last pictures before they go on there.
 TEST(VideoProcessor, ShowsNothingOfBeforeWhenAFilmJumps) {
-    constexpr uint32_t kTwice = 2, kWide = 96, kHigh = 80, kFrames = 8;
+    constexpr uint32_t kTwice = 2, kWide = 96, kHigh = 80, kFrames = 8, kLate = 2;
     for (const uint32_t rate : {0u, kTwice}) {
         SCOPED_TRACE(rate);
         Application app(sim::kChip130, {.inputWidth = kWide, .inputHeight = kHigh, .outputRate = {25, 1}},
@@ -731,7 +732,9 @@ TEST(VideoProcessor, ShowsNothingOfBeforeWhenAFilmJumps) {
             for (uint32_t frame = 0; frame < kFrames; ++frame) {
                 const DxxProcessorStream stream{.isEnabled = 1, .outputIndex = frame, .input = picture};
                 ASSERT_EQ(app.Blit(output, std::span(&stream, 1), frame), 0u);
-                EXPECT_EQ(app.PixelAt(screen, kWide / 2, kHigh / 2)[1] > 128, picture == bright) << frame;
+                EXPECT_EQ(app.PixelAt(screen, kWide / 2, kHigh / 2)[1] > 128,
+                          picture == bright && (rate != 0 || frame >= kLate))
+                    << frame;
                 app.device.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests,
                                                               app.device.Library());
             }

@@ -41,7 +41,7 @@ TEST(FilmWatch, KnowsPicturesAgainAndThoseThatStay) {
                           {*other, 3200, 3600, false, true, 400},
                           {*other, 3600, 4000, false},
                           {*other, 4000, 40'000'000, false, true},  // a still
-                          {*surface, 0, 400, false, true}};         // a loop
+                          {*surface, 0, 400, false}};               // a loop
     platform::ManualClock clock;
     FilmWatch watch;
     for (const Blit& blit : blits) {
