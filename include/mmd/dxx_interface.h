@@ -209,10 +209,10 @@ struct DxxFunctionTable {
                             uint32_t format, int32_t leftIsFirst, int32_t baseIsFirst, uint32_t flip,
                             int32_t offset){};
     /// 1: the library may improve the stream as the user has chosen. It doesn't until this is said. What
-    /// looks at pictures to come shows the film late: by two pictures where it is steadied, by one where
-    /// contrast adapts itself, and by one more where it is interlaced and comes without its next picture. No
-    /// entry tells. Beside each other, films may have different features: those that must keep step do
-    /// without.
+    /// looks at pictures to come shows the film late: by two pictures where it is steadied, by one where a
+    /// single program cleans, sharpens and adjusts it, and by one more where it is interlaced and comes
+    /// without its next picture. No entry tells. Beside each other, films may have different features: those
+    /// that must keep step do without.
     void (*SetAutoProcessing)(DxxDevice* device, const Ticket* processor, uint32_t stream, int32_t enable){};
     void (*SetFilter)(DxxDevice* device, const Ticket* processor, uint32_t stream, uint32_t filter,
                       int32_t enable, int32_t level){};

@@ -53,13 +53,14 @@ void Paint(Device& device, sim::SurfaceHandle surface, int pattern) {
     const auto isWall = [](uint32_t place) {
         return place % kBlock < kBlock / 4 || place % kBlock >= kBlock * 3 / 4;
     };
+    const size_t bytes = view.Row(0, 0).size() / kWidth;  // with ten bits, the upper ones come last
     for (uint32_t y = 0; y < kHeight; ++y)
         for (uint32_t x = 0; x < kWidth; ++x) {
             const uint32_t bit = y / kBlock * kAcross + x / kBlock,
                            stone = (x / 6 * 0x9E3779B1 ^ y / 6 * 0x85EBCA77) * 0xC2B2AE3D >> 26;
-            view.Row(0, y)[x] = std::byte(isWall(x) || isWall(y)     ? 90 + stone
-                                          : (pattern + 1) >> bit & 1 ? 180
-                                                                     : 60);
+            view.Row(0, y)[bytes * x + bytes - 1] = std::byte(isWall(x) || isWall(y)     ? 90 + stone
+                                                              : (pattern + 1) >> bit & 1 ? 180
+                                                                                         : 60);
         }
     for (uint32_t y = 0; y < kHeight / 2; ++y) std::ranges::fill(view.Row(1, y), std::byte{128});
 }
@@ -91,6 +92,7 @@ Sight SightOf(const sim::SurfaceView& screen) {
 struct Habits {
     bool tellsTimes = true;
     bool hasOneSurface = false;  ///< for all pictures
+    uint32_t format = sim::kNv12;
 };
 
 /// A way to show pictures, one by one or field by field.
@@ -108,7 +110,7 @@ protected:
           bed_({.chip = chip, .displays = {{kWidth, kHeight, 32, 60, false}}, .settings = settings}) {
         for (sim::SurfaceHandle& surface : surfaces_)
             surface =
-                dx9_.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kNv12, .use = use});
+                dx9_.CreateSurface({.width = kWidth, .height = kHeight, .format = habits.format, .use = use});
         screen_ = dx9_.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kXrgb8888});
     }
     sim::SurfaceHandle Take(const Picture& picture) {
@@ -266,7 +268,7 @@ public:
                     {.frameFormat = 1, .inputWidth = kWidth, .inputHeight = kHeight, .outputRate = {50, 1}}) {
         composer_.Set(&Table::SetAutoProcessing, 0u, 1);
         for (auto& [surface, view] : pictures_) {
-            surface = device_.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kNv12});
+            surface = device_.CreateSurface({.width = kWidth, .height = kHeight, .format = habits.format});
             view = composer_.Input(surface);
         }
         screen_ = device_.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kArgb8888});
@@ -408,14 +410,17 @@ TEST(Shows, HaveEachPictureInItsTime) {
         const auto& [name, make] = kScreens[size_t(show.Pick(kScreens.size()))];
         const sim::Chip& chip = kChips[size_t(show.Pick(kChips.size()))];
         const Wishes& wishes = kWishes[size_t(show.Pick(kWishes.size()))];
-        const Habits habits{.tellsTimes = show.Pick(3) != 0, .hasOneSurface = show.Pick(3) == 0};
+        const bool isDeep = show.Pick(4) == 0 && make != &Make<Overlay9>;
+        const Habits habits{.tellsTimes = show.Pick(3) != 0,
+                            .hasOneSurface = show.Pick(3) == 0,
+                            .format = isDeep ? sim::kP010 : sim::kNv12};
         // Nobody knows how long a picture without times stays.
         const bool tellsEnds = habits.tellsTimes && (make == &Make<Window9> || make == &Make<Composed9>),
                    drawsFrames = show.Pick(3) == 0, drawsOnce = show.Pick(2) == 0 && tellsEnds;
         SCOPED_TRACE(testing::Message()
                      << "seed " << seed << ": " << name << " on " << chip.family << " with " << wishes.name
                      << (habits.tellsTimes ? "" : ", without times")
-                     << (habits.hasOneSurface ? ", in one surface" : "")
+                     << (habits.hasOneSurface ? ", in one surface" : "") << (isDeep ? ", ten bits" : "")
                      << (drawsFrames ? ", frame by frame"
                          : drawsOnce ? ", drawn once"
                                      : ""));
