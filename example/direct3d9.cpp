@@ -85,7 +85,8 @@ Picture Show(sim::OutsideHost& host, const Picture& picture) {
     Check(host.Call(DeviceEntry::CreateExtensionDevice, &request), "CreateExtensionDevice");
     HostExtensionTarget target{.extension = request.extension, .resource = window.surface};
     Check(host.Call(DeviceEntry::ExtensionSetRenderTarget, &target), "ExtensionSetRenderTarget");
-    constexpr uint32_t kPhotoColors = 1 << 12 | 2 << 15;  // all codes from 0 to 255, and BT.601
+    // Chroma between its pixels, all codes from 0 to 255, and BT.601.
+    constexpr uint32_t kPhotoColors = 1 << 8 | 1 << 12 | 2 << 15;
     const HostVideoSample sample{
         .endTime = 1,
         .format = static_cast<uint32_t>(HostSampleFormat::Progressive) | kPhotoColors,

@@ -11,18 +11,20 @@
 // from the first on (those of encoders begin with the second): the output's, or one for each stream. A stream
 // without a surface has a sample without a resource. Videos are YUV and planes RGB: `CompositionCaps` lists
 // the formats.
+//
+// Overlays are for the first six displays. A device has one at a time, whoever opened it.
 
 namespace mmd {
 
 enum class CompositionResult : uint32_t {
     Ok = 0,
     Refused = 0x80000000,  ///< not now, or not in this way
-    OutOfMemory = 0x80000001,
+    NoRoom = 0x80000001,   ///< there is no memory; or no such display, or its plane is in use
     Invalid = 0x80000002,
     NoSuchStereoMode = 0x80000003,
-    QueueIsFull = 0x80000004,
-    Busy = 0x80000005,     ///< the overlay still shows earlier pictures
-    Waiting = 0x80000006,  ///< the GPU still works on this one
+    NoFreeSurface = 0x80000004,  ///< the overlay has to present first, or its display is unplugged
+    Busy = 0x80000005,           ///< the overlay still shows earlier pictures
+    Waiting = 0x80000006,        ///< the GPU still works on this one
     NotSupported = 0x80000007,
 };
 
@@ -157,7 +159,7 @@ struct CompositionStream {
     enum Flags : uint32_t {
         kHasAlpha = 0x1,
         kHasKey = 0x2,
-        kIsColor = 0x4,  ///< and has no surface
+        kIsColor = 0x4,  ///< and has no surface. Of the lowest stream, it fills the whole target
         kHasParts = 0x8,
         kIsChanged = 0x10,  ///< of a picture in memory: it is to be read again
         kHasRate = 0x20,
@@ -185,10 +187,12 @@ struct CompositionStream {
     CompositionRect changed{};  ///< of a picture in memory
     uint8_t keyLow = 0;         ///< where the second video has a luma from here to `keyHigh`, it isn't there
     uint8_t keyHigh = 0;
-    uint32_t color = 0;  ///< alpha, red, green, blue
+    /// Red, green and blue in the lower bytes. With 0xFF in the highest one it hides all below, whatever
+    /// `alpha` says but 0: a fade to black wants 0x00000000.
+    uint32_t color = 0;
     uint32_t partCount = 0;
     std::array<CompositionPart, 32> parts{};
-    uint32_t matrix = 0;     ///< 1: BT.601, 2: BT.709
+    uint32_t matrix = 0;     ///< with `kHasColors`, as the range. 1: BT.601, 2: BT.709
     uint32_t range = 0;      ///< 0: luma from 16 to 235 becomes all of RGB, 1: it keeps its codes there
     uint64_t startTime = 0;  ///< in units of 100 ns
     uint64_t endTime = 0;

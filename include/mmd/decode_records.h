@@ -14,6 +14,9 @@
 // Between execution and the next picture the buffers are free again. Targets have room for pictures as the
 // stream codes them, which may be larger than what is shown of them. What the parameters call the current
 // picture's index is the target's name for the pictures to come.
+//
+// A GPU of family 110 keeps what its decoders refer to in the memory that the CPU sees. Where that is 256 MB,
+// three decoders for H.264 of 1920 x 1080 fill it: the first picture of another one is refused.
 
 namespace mmd {
 

@@ -37,8 +37,8 @@ struct EncodeDisplayRequest {
     uint32_t flags = 0;
     uint32_t reserved8 = 0;
     uint32_t packetFlavour = 0;  ///< 0 to 2: which displays the packets are for
-    uint32_t width = 0;
-    uint32_t height = 0;
+    uint32_t width = 0;          ///< 640 to 1920
+    uint32_t height = 0;         ///< 480 to 1088
     uint32_t profile = 77;
     uint32_t level = 40;
     uint32_t rateNumerator = 30;  ///< 23 to 60 pictures in a second

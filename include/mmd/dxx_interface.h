@@ -18,7 +18,9 @@
 // Resources. For each one the host calls `CreateResource`, and for each of its slices `OpenSlice`, gives it
 // memory and tells where it lies (`SetSliceLayout`), also when that changes later.
 //
-// Decoding. What decode_records.h says of targets, their sizes and their names holds here as well.
+// Decoding. What decode_records.h says of targets, their sizes and their names holds here as well. When a
+// picture ends that lacks something, such as a photo without its header, the target becomes black, and the
+// answer is 0 all the same.
 
 namespace mmd {
 
@@ -246,7 +248,8 @@ struct DxxFunctionTable {
     uint32_t (*SubmitDecoderBuffers56)(DxxDevice* device, const Ticket* decoder, uint32_t count,
                                        const DxxCompressedBuffer56* buffers){};
     void (*GetDecoderCaps)(DxxDevice* device, uint32_t kind, uint32_t size, void* record){};
-    /// Where it says no, films are shown all the same, but perhaps in another light: HDR looks grey then.
+    /// Where it says no, films are shown all the same, but perhaps in another light: HDR looks grey then. It
+    /// also says no to films of eight bits on outputs of ten, which GPUs that know HDR show as they should.
     void (*CheckColorConversion)(DxxDevice* device, const Ticket* enumerator,
                                  DxxColorConversion* conversion){};
     uint32_t (*SetDecoderOutputFormat)(DxxDevice* device, const Ticket* decoder, const void* ignored,

@@ -30,7 +30,9 @@ struct HostEvent {
     };
 };
 
-/// The computer goes on battery or back, or the driver's power management wants something else of video.
+/// The computer goes on battery or back, or the driver's power management wants something else of video. GPUs
+/// from family 136 on, and some of 130 and 135, ask for their clocks anew, and otherwise go by the video
+/// quality of the system's power scheme: what is said here takes no feature from their films.
 struct HostPowerEvent {
     enum Told : uint32_t {
         kSaving = 1 << 0,   ///< `saving` holds
@@ -51,7 +53,9 @@ static_assert(sizeof(HostPowerEvent) == 532);
 static_assert(offsetof(HostPowerEvent, isQualityTold) == 288);
 
 /// The user has chosen something in the control panel. The library asks the kernel-mode driver for the rows
-/// that the panel shows, with their sliders. What is said here counts where the panel has no row for it.
+/// that the panel shows, with their sliders. What is said here counts where the panel has no row for it, and
+/// only with the setting `QMXNextVideoSettings_NA = 1`: without it, the event just says that rows have
+/// changed.
 struct HostVideoSettings {
     enum Enabled : uint32_t {
         kDenoise = 1 << 0,
@@ -140,7 +144,8 @@ struct HostProtectionEvent {
 };
 static_assert(sizeof(HostProtectionEvent) == 64);
 
-/// The GPU was slowed down because of its heat. Films then run fewer features.
+/// The GPU was slowed down because of its heat. Films then run fewer features, but on GPUs that go by the
+/// power scheme (`HostPowerEvent`).
 struct HostHeatEvent {
     static constexpr uint32_t kSlower = 64;
 

@@ -27,11 +27,13 @@ inline constexpr Guid kWithNeighbours3 = "a491560e-ffe4-4202-9b1d-2dcd004eb9e3"_
 }  // namespace processor
 
 /// The order of a picture's fields, in the lowest byte of a format word. `EvenField` and `OddField` are
-/// pictures that have no lines but those of one. Bits 12 to 14 tell the range of its values (1: from 0 to
-/// 255, 2: luma from 16 to 235), bits 15 to 17 its matrix (1: BT.709, 2: BT.601). Only RGB targets have
-/// colours of their own: YUV ones keep the film's. Texts (`Overlay`) have the film's matrix, and luma from 16
-/// to 235, in a format that `HostCapsQuery::ProcessorOverlays` lists. Nothing here tells of HDR, whose films
-/// look grey and flat: Direct3D 11 shows them (`DxxFunctionTable::SetColorSpace`).
+/// pictures that have no lines but those of one. Bits 8 to 11 tell where chroma lies (1: between the pixels
+/// that share it, as in photos; 5: at the left ones, as in most films and where nothing is told; 7: at the
+/// upper left one), bits 12 to 14 the range of its values (1: from 0 to 255, 2: luma from 16 to 235), bits 15
+/// to 17 its matrix (1: BT.709, 2: BT.601). Only RGB targets have colours of their own: YUV ones keep the
+/// film's. Texts (`Overlay`) have the film's matrix, and luma from 16 to 235, in a format that
+/// `HostCapsQuery::ProcessorOverlays` lists. Nothing here tells of HDR, whose films look grey and flat:
+/// Direct3D 11 shows them (`DxxFunctionTable::SetColorSpace`).
 enum class HostSampleFormat : uint8_t {
     Unknown = 0,
     Progressive = 2,

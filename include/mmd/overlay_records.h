@@ -30,6 +30,8 @@ struct HostOverlayPicture {
 };
 static_assert(sizeof(HostOverlayPicture) == 64 && offsetof(HostOverlayPicture, flags) == 60);
 
+/// A device has one overlay at a time, that of composed frames included. Until it is destroyed, a request for
+/// another one fails, and applications get no new surfaces for overlays of another format.
 struct HostCreateOverlayRequest {
     uint32_t displaySource = 0;
     HostOverlayPicture picture{};
@@ -58,6 +60,7 @@ struct HostDestroyOverlayRequest {
 };
 
 /// Brightness from 0 to 10,000, contrast and saturation to 20,000, hue from -180 to 180, gamma from 1 to 500.
+/// The entries that read and set them answer `kInvalidArgument`, also when all was done.
 struct HostOverlayColors {
     enum Flags : uint32_t {
         kBrightness = 0x1,

@@ -61,12 +61,12 @@ void OutputChain::FollowDisplay() {
 
 CompositionResult OutputChain::Begin() {
     const auto plane = Plane();
-    if (!plane->IsFree()) return OutOfMemory;  // there is one
+    if (!plane->IsFree()) return NoRoom;  // there is one
     const PlaneRequest ring{.format = request_.isDeep ? SurfaceFormat::AYUV8888 : SurfaceFormat::XRGB8888,
                             .fewestSurfaces = 3,
                             .mode = request_.hasPairs ? PlaneMode::FieldPairs : PlaneMode::Immediate,
                             .tenBits = request_.isDeep};
-    if (plane->CreateForSource(request_.display, ring) != Status::Ok) return OutOfMemory;
+    if (plane->CreateForSource(request_.display, ring) != Status::Ok) return NoRoom;
     display_ = InfoOf(device_).GetDisplayTarget(request_.display).value_or(DisplayTarget{});
     length_ = static_cast<uint32_t>(plane->GetBufferCount());
     write_ = read_ = queued_ = 0;

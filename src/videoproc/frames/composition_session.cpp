@@ -172,7 +172,7 @@ CompositionResult CompositionSession::SetOutput(const CompositionOutput& output,
     if ((output.flags & CompositionOutput::kInterlaced) != 0) return Result::NotSupported;
     constexpr uint32_t kViews = CompositionOutput::kFirstView | CompositionOutput::kSecondView;
     if (IsStereo() && (output.flags & kViews) == 0) return Result::Invalid;
-    if (display.isFull) return Result::QueueIsFull;
+    if (display.isFull) return Result::NoFreeSurface;
     if (!target) return Result::Invalid;
     const SurfaceFormat composed = ComposedFormatFor(*target, display.isDeep);
     if (composed == SurfaceFormat::Invalid) return Result::NotSupported;
@@ -224,7 +224,7 @@ CompositionResult CompositionSession::ComposeFrame() {
     const SurfaceFormat format = ComposedFormatFor(*output, isDeep_);
     const bool isCopied = format != output->GetFormat();
     if (isCopied && KeepSurface(device_, composed_, *output, format) != Status::Ok)
-        return Result::OutOfMemory;
+        return Result::NoRoom;
     VideoSurface& target = isCopied ? *composed_ : *output;
     const CompositionResult result = IsStereo() ? ComposeStereo(target) : ComposeView(0, target);
     if (result != Result::Ok || !isCopied) return result;
@@ -354,7 +354,7 @@ CompositionResult CompositionSession::CombineViews(VideoSurface& target, const s
     if (ComposedTargetOf(target.GetFormat()) != programs::ComposedTarget::Rgb) return Result::NotSupported;
     for (size_t eye = 0; eye < views.size(); ++eye) {
         if (KeepSurface(device_, pictures_[eye], target, SurfaceFormat::XRGB8888) != Status::Ok)
-            return Result::OutOfMemory;
+            return Result::NoRoom;
         const CompositionResult result = ComposeView(views[eye], *pictures_[eye]);
         if (result != Result::Ok) return result;
     }
@@ -365,7 +365,7 @@ CompositionResult CompositionSession::CombineViews(VideoSurface& target, const s
     const bool isLikeViews = IsPlainRgb(target.GetFormat());
     OwnedSurface& combined = pictures_.back();
     if (!isLikeViews && KeepSurface(device_, combined, target, SurfaceFormat::XRGB8888) != Status::Ok)
-        return Result::OutOfMemory;
+        return Result::NoRoom;
     const StereoPicture picture{
         isLikeViews ? target : *combined, *pictures_[0], *pictures_[1], to, start, start};
     Status status = opening_.stereoMode == kAnaglyph

@@ -314,13 +314,13 @@ CompositionResult StreamIntake::Reduce(Stream& stream, VideoSurface*& surface) {
     mayReduce_ = false;
     if (KeepSurface(device_, reduced_, kWidth, kHeight, surface->GetFormat(), surface->IsProtected()) !=
         Status::Ok)
-        return OutOfMemory;
+        return NoRoom;
     {
         const std::scoped_lock graphics(device_.GraphicsLock());
         const SequenceWatch watch(device_);
         const Status status = BlitSurface(*reduced_, *surface);
         device_.MainWriter()->SubmitAndTime();
-        if (watch.Judge(status) != Status::Ok) return OutOfMemory;
+        if (watch.Judge(status) != Status::Ok) return NoRoom;
     }
     const auto scale = [](int32_t value, uint32_t to, uint32_t from) {
         return static_cast<int32_t>(std::clamp<int64_t>(int64_t{value} * to / from, INT32_MIN, INT32_MAX));

@@ -348,7 +348,7 @@ TEST(CompositionCommand, ShowsFramesOnTheDisplay) {
             EXPECT_EQ(app.Run(SetStreams, streams, {plane}), CompositionResult::Ok);
             EXPECT_EQ(app.Run(Blt, CompositionRequest{}), CompositionResult::Ok);
         }
-        EXPECT_EQ(app.Run(SetOutput, output), CompositionResult::QueueIsFull);
+        EXPECT_EQ(app.Run(SetOutput, output), CompositionResult::NoFreeSurface);
         EXPECT_EQ(app.Run(Present, CompositionPresentation{}), CompositionResult::Ok);
         EXPECT_EQ(queuedFrames(), open.opened.queuedFrames - 1);
         EXPECT_EQ(app.Run(WaitIdle, CompositionRequest{}), CompositionResult::Ok);

@@ -244,7 +244,7 @@ TEST(ComposedDisplay, IsFilledByTheNextPictureWhateverChanges) {
                 known.reset();
                 continue;
             }
-            if (result == QueueIsFull) {
+            if (result == NoFreeSurface) {
                 EXPECT_FALSE(isNew);
                 EXPECT_GT(waiting, 0u);
             } else {
