@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "capability/queue_pause.h"
+#include "frontend/d3d9/chroma_place.h"
 #include "frontend/d3d9/display_plane.h"
 #include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/dx9_surface.h"
@@ -169,6 +170,7 @@ Status Dx9Overlay::Present(size_t buffer, bool isNext, HostHandle resource, uint
     Dx9VideoSurface* const source = Dx9VideoSurface::ResolveHostSurface(device_, resource, subresource);
     VideoSurface* const target = plane->GetBuffer(buffer);
     if (!source || !target) return Status::Failed;
+    PlaceChroma(*source);
     const SequenceWatch watch(device_);
     VideoSurface* picture = source;
     // Only video has fields.

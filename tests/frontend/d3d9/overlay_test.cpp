@@ -478,6 +478,32 @@ TEST(Overlay, ConvertsVideo) {
     }
 }
 
+/// Films have the colour of two pixels at the left one.
+TEST(Overlay, HasTheColorsOfFilmsInTheirPlace) {
+    constexpr int kBlue = 60, kStep = 6, kScale = 2;  // of each two columns
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+        Player player(chip);
+        player.bed.dx9.DestroySurface(player.surface);
+        player.surface = player.bed.dx9.CreateSurface(
+            {.width = kWidth, .height = kHeight, .format = sim::kNv12, .use = sim::Use::Overlay});
+        const sim::SurfaceView film = player.bed.dx9.View(player.surface);
+        sim::Fill(film, kWhole, 0x6E'80'80);
+        for (uint32_t y = 0; y < kHeight / 2; ++y)
+            for (uint32_t x = 0; x < kWidth / 2; ++x)
+                film.Row(1, y)[2 * x] = std::byte(uint32_t(kBlue + kStep * int(x)));
+        HostCreateOverlayRequest request{.picture =
+                                             player.Picture({0, 0, kScale * kWidth, kScale * kHeight})};
+        ASSERT_EQ(player.bed.dx9.Call<DeviceEntry::CreateOverlay>(request), kOk) << chip.family;
+        double beside = 0;
+        constexpr int kFrom = 10, kTo = 70;
+        for (int x = kFrom; x < kTo; ++x) {
+            const double column = (x + 0.5) / kScale - 0.5, blue = kBlue + kStep * column / 2;
+            beside += (player.ScreenAt(x, kHeight) & 0xFF) - (1.164 * (110 - 16) + 2.017 * (blue - 128));
+        }
+        EXPECT_NEAR(beside / (kTo - kFrom), 0, 1) << chip.family;
+    }
+}
+
 /// Their plane has no alpha channel.
 TEST(Overlay, ShowsPicturesOfFewColors) {
     constexpr uint16_t kRed = 0x7C00;
