@@ -896,7 +896,7 @@ TEST(SentKernels, KnowThatFilmsHaveTenBits) {
                 const std::vector<uint32_t> arguments = program.Constants(1);
                 ASSERT_GT(arguments.size(), 104u);
                 for (const size_t row : {36u, 40u, 44u})
-                    EXPECT_NEAR(AsFloat(arguments[row + 3]), left, left == 0 ? 0 : 1e-6f);
+                    EXPECT_NEAR(AsFloat(arguments[row + 3]), left, left == 0 ? 0 : 1e-5f);
                 EXPECT_EQ(arguments[104], 1u);
                 // Blue comes first, which is made of no red chroma; then the same for light.
                 EXPECT_EQ(arguments[36 + 2], 0u);

@@ -26,6 +26,10 @@ struct Conversion {
 /// Of RGB that doesn't have the full range.
 constexpr float kBlack = 16, kWhite = 235;
 
+/// More than filters and rows round, and far less than a code. Grey between two codes goes up in all three
+/// colours, and stays grey.
+constexpr double kUpwards = 5e-6;
+
 // The offsets of YUV count steps of 255.
 constexpr float kTenBits = 255.0f / 1023;
 
@@ -83,11 +87,6 @@ constexpr std::array<Conversion, 25> kConversions{{
     {{0, 0, 0}, {{{0, 0, 1}, {0, 1, 0}, {1, 0, 0}}}},
 }};
 
-constexpr bool IsFullRange(ColorConversion conversion) {
-    return conversion == FullBt2020ToRgb || conversion == RgbToFullBt2020 || conversion == FullBt601ToRgb ||
-           conversion == RgbToFullBt601 || conversion == FullBt709ToRgb || conversion == RgbToFullBt709;
-}
-
 /// Whether RGB has its black at 16.
 constexpr bool HasStudioRgb(ColorConversion conversion) {
     constexpr std::array kAll{Bt601ToStudioRgb,     Bt709ToStudioRgb,     OtherToStudioRgb,
@@ -134,6 +133,11 @@ std::optional<RgbRange> UsersRange(const GpuDevice& device) {
 
 RgbRange RangeFor(const GpuDevice& device, RgbRange wanted) {
     return UsersRange(device).value_or(wanted == RgbRange::Unspecified ? RgbRange::Full : wanted);
+}
+
+bool IsFullRange(ColorConversion conversion) {
+    return conversion == FullBt2020ToRgb || conversion == RgbToFullBt2020 || conversion == FullBt601ToRgb ||
+           conversion == RgbToFullBt601 || conversion == FullBt709ToRgb || conversion == RgbToFullBt709;
 }
 
 bool IsToRgb(ColorConversion conversion) {
@@ -206,7 +210,7 @@ CscMatrix::CscMatrix(ColorConversion conversion, const ColorControls& colors) : 
         if (IsToRgb(conversion)) {
             const auto& [y, u, v] = adjusted[row];
             const double sum = double{u} * offsets_[1] + double{y} * offsets_[0] + double{v} * offsets_[2];
-            rows_[row] = {y, u, v, static_cast<float>((sum + kept) / 255)};
+            rows_[row] = {y, u, v, static_cast<float>((sum + kept) / 255 + kUpwards)};
         } else {
             const float grey = factors[0][0] + factors[1][0] + factors[2][0];
             const float raised = row == 0 ? (colors.brightness + kept * grey) / 255 : 0;

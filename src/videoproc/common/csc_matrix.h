@@ -43,6 +43,8 @@ enum class ColorConversion : uint8_t {
 };
 
 bool IsToRgb(ColorConversion conversion);
+/// Whether YUV has its white at the last code, whose number isn't four times as large among ten bits.
+bool IsFullRange(ColorConversion conversion);
 
 /// The way back; conversions without one are their own.
 ColorConversion InverseOf(ColorConversion conversion);

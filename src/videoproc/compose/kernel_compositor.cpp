@@ -90,7 +90,7 @@ using Rows = std::array<CscMatrix::Row, 3>;
 Rows RowsFor(const CscMatrix& matrix, const VideoSurface& planes, bool countsFromOrigins) {
     Rows rows = matrix.For(planes).Rows();
     if (!countsFromOrigins) return rows;
-    constexpr float kNothing = 2e-6f;  // what roundings leave
+    constexpr float kNothing = 8e-6f;  // what roundings leave, and what is added because of them
     const auto& origins = programs::kOriginsInTenBits;
     for (size_t i = 0; i < 3; ++i) {
         auto& [first, second, third, added] = rows[i];
@@ -395,7 +395,8 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
     const bool isPacked = input.isVideo && input.surface->GetFormat() == SurfaceFormat::YUY2;
     const bool isDeep = IsDeep(*input.surface), makesDeep = IsDeep(*step.target);
     const OutputCurve curve = step.GetCurve();
-    const bool keepsColors = !isPacked && step.KeepsColors(curve);
+    const bool keepsCodes = isDeep == makesDeep || !IsFullRange(step.colors.toYuv);
+    const bool keepsColors = !isPacked && keepsCodes && step.KeepsColors(curve);
     if (keepsColors && isDeep != makesDeep &&
         !device_.Get<KernelLibrary>().Has(programs::kNv12ToNv12.withLight))
         return DrawInDepth(step, place);

@@ -252,6 +252,24 @@ TEST(ProcessorFrames, KeepBlackAndWhiteInEachRangeOfRgb) {
 }
 
 /// What the user wishes changes films once, whatever else improves them or lies over them.
+/// There white of ten bits isn't four times that of eight.
+TEST(ProcessorFrames, KeepWhiteOfTheFullRangeInAnyDepth) {
+    constexpr uint32_t kFullBt709 = 9;
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const auto& [had, wanted] : {std::pair{sim::kNv12, sim::kP010}, {sim::kP010, sim::kNv12}}) {
+            Application app(chip);
+            app.Set(&Table::SetColorSpace, 0u, kFullBt709);
+            app.Set(&Table::SetOutputColorSpace, kFullBt709);
+            const sim::SurfaceHandle target = app.Surface(wanted, 0);
+            ASSERT_EQ(app.Blit(app.Output(target), {app.Input(app.Surface(had, 255))}), 0u);
+            const auto row = app.device.View(target).Row(0, 20);
+            EXPECT_EQ(row[21], std::byte{255}) << chip.family;
+            if (wanted == sim::kP010) {
+                EXPECT_GE(row[20], std::byte{0xC0}) << chip.family;
+            }
+        }
+}
+
 TEST(ProcessorFrames, HaveTheUsersColorsUnderOtherPictures) {
     struct Wish {
         std::vector<std::pair<std::string, std::string>> settings;

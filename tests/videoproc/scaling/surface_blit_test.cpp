@@ -119,6 +119,35 @@ TEST(SurfaceBlit, KeepsColorsOfAnyDepth) {
         }
 }
 
+/// Half a code may go either way, but for all three colours.
+TEST(SurfaceBlit, GreyStaysGreyInAllSizes) {
+    const auto countColored = [](BlitBed& bed, const VideoSurface& rgb) {
+        uint32_t colored = 0;
+        for (uint32_t y = 0; y < rgb.GetHeight(); ++y)
+            for (uint32_t x = 0; x < rgb.GetWidth(); ++x) {
+                const auto at = [&](uint32_t part) { return bed.At(rgb, 0, 4 * x + part, y); };
+                colored += at(0) != at(1) || at(1) != at(2);
+            }
+        return colored;
+    };
+    using enum ColorConversion;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
+        BlitBed bed(chip);
+        const OwnedSurface video = bed.MakePlain(NV12, {0, 128, 128});
+        for (uint32_t y = 0; y < kHeight; ++y)
+            for (uint32_t x = 0; x < kWidth; ++x)
+                bed.Row(*video, 0, y)[x] = std::byte(30 + (x * 37 + y * 59) % 190);
+        for (const ColorConversion conversion : {FullBt601ToRgb, Bt601ToRgb, FullBt709ToRgb, Bt709ToRgb})
+            for (const uint32_t width : {3 * kWidth / 2, 2 * kWidth}) {
+                const OwnedSurface rgb = bed.Make(width, 2 * kHeight, XRGB8888);
+                const CscMatrix matrix(conversion);
+                ASSERT_EQ(BlitSurface(*rgb, *video, {.matrix = &matrix}), Status::Ok);
+                EXPECT_LE(countColored(bed, *rgb), 2 * width * kHeight / 1000)
+                    << chip.family << ", " << static_cast<int>(conversion) << ", " << width;
+            }
+    }
+}
+
 /// The last column and the last line of an odd size share their chroma with nothing. Pictures may be as small
 /// as a pixel.
 TEST(SurfaceBlit, FindsChromaWhereItLies) {
