@@ -124,56 +124,6 @@ std::optional<std::array<float, 2>> FindCamera(std::span<const BlockPredictor> b
     return std::array{sum[0] / count, sum[1] / count};
 }
 
-/// The last picture in the light of the new one, as old films and lamps flicker: blocks would look like
-/// brighter or darker places beside their own.
-class InSameLight {
-public:
-    InSameLight(const ByteRows& now, const ByteRows& before) : rows_(before) {
-        constexpr float kSame = 0.01f;
-        const float gain = FindGain(now, before);
-        if (std::abs(gain - 1) < kSame) return;
-        std::array<uint8_t, 256> lumas;
-        for (size_t i = 0; i < lumas.size(); ++i)
-            lumas[i] = uint8_t(std::clamp(kBlack + (float(i) - kBlack) * gain, 0.0f, 255.0f) + 0.5f);
-        pixels_.resize(size_t{before.Width()} * before.Height());
-        for (uint32_t y = 0; y < before.Height(); ++y)
-            std::transform(before[y], before[y] + before.Width(), &pixels_[size_t{y} * before.Width()],
-                           [&](uint8_t luma) { return lumas[luma]; });
-        rows_ = ByteRows(Buffer{std::as_writable_bytes(std::span(pixels_))}, before.Width());
-    }
-    InSameLight(const InSameLight&) = delete;
-    InSameLight& operator=(const InSameLight&) = delete;
-
-    const ByteRows& Rows() const { return rows_; }
-
-private:
-    static constexpr float kBlack = 16;
-
-    /// Of the middle one of many places, as things that come and go change others.
-    static float FindGain(const ByteRows& now, const ByteRows& before) {
-        constexpr uint32_t kSide = 8;
-        constexpr float kDark = 8;
-        std::vector<float> gains;
-        for (uint32_t top = 0; top + kSide <= std::min(now.Height(), before.Height()); top += kSide)
-            for (uint32_t left = 0; left + kSide <= std::min(now.Width(), before.Width()); left += kSide) {
-                float here = 0, there = 0;
-                for (uint32_t y = top; y < top + kSide; ++y)
-                    for (uint32_t x = left; x < left + kSide; ++x) {
-                        here += float(now[y][x]) - kBlack;
-                        there += float(before[y][x]) - kBlack;
-                    }
-                if (there > kDark * kSide * kSide) gains.push_back(std::max(here, 0.0f) / there);
-            }
-        if (gains.empty()) return 1;
-        const auto middle = gains.begin() + std::ssize(gains) / 2;
-        std::ranges::nth_element(gains, middle);
-        return *middle;
-    }
-
-    std::vector<uint8_t> pixels_;
-    ByteRows rows_;
-};
-
 /// Compares a block with all places around the one where it is expected.
 template <bool kFollowsCamera>
 BlockVector Find(const ByteRows& now, const ByteRows& before, const BlockPredictor& from, int32_t size,
@@ -232,12 +182,11 @@ void Search(const Dispatch& dispatch) {
     if (count == 0) return;
     std::optional<std::array<float, 2>> camera;
     if (kFollowsCamera) camera = FindCamera(from.first(count));
-    const InSameLight compared(now, before);
     // Blocks of a search take long; each one counts as some rows.
     constexpr uint32_t kRows = 16;
     ForEachBand(uint32_t(count) * kRows, 4096, [&](uint32_t first, uint32_t last) {
         for (uint32_t i = (first + kRows - 1) / kRows; i * kRows < last; ++i)
-            to[i] = Find<kFollowsCamera>(now, compared.Rows(), from[i], size, i, camera);
+            to[i] = Find<kFollowsCamera>(now, before, from[i], size, i, camera);
     });
     // Where most blocks go another way, the smaller picture was wrong.
     const std::span found = to.first(count);

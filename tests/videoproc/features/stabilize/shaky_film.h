@@ -21,7 +21,6 @@ struct ShakyFilm {
     float walk = 0;   ///< of somebody before the wall, for each frame
     uint32_t bars = 0;
     int cut = 100000;
-    float flicker = 0;  ///< by how much every second picture is brighter
 
     static constexpr int kCycle = 7;
     /// Whether the same pictures come again and again.
@@ -41,7 +40,6 @@ struct ShakyFilm {
 
     OwnedSurface Draw(FeatureBed& bed, int frame, uint32_t width, uint32_t height) const {
         const Place place = At(frame);
-        const float light = frame % 2 == 0 ? 1 : 1 + flicker;
         return bed.Paint(
             [&](uint32_t x, uint32_t y) {
                 if (y < bars || y >= height - bars) return 16;
@@ -49,8 +47,8 @@ struct ShakyFilm {
                 const float body = static_cast<float>(x) - 60 - walk * static_cast<float>(frame);
                 if (walk != 0 && y > height / 3 && body >= 0 && body < kBody)
                     return static_cast<int>(Wall(body, static_cast<float>(y) + 2000));
-                const float wall = Wall(static_cast<float>(x) + place.x, static_cast<float>(y) + place.y);
-                return static_cast<int>(16 + (wall - 16) * light);
+                return static_cast<int>(
+                    Wall(static_cast<float>(x) + place.x, static_cast<float>(y) + place.y));
             },
             [&](uint32_t x, uint32_t y) {
                 if (2 * y < bars || 2 * y >= height - bars) return std::pair{128, 128};

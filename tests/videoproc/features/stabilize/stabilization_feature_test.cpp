@@ -137,15 +137,13 @@ TEST(StabilizationFeature, FollowsPans) {
     }
 }
 
-/// A calm hand moves the camera by parts of a pixel, whoever walks through the picture, and old films
-/// flicker.
+/// A calm hand moves the camera by parts of a pixel, whoever walks through the picture.
 TEST(StabilizationFeature, SeesPartsOfPixels) {
-    for (const auto& [walk, flicker] : {std::pair{0.0f, 0.0f}, {6.0f, 0.0f}, {0.0f, 0.15f}})
+    for (const float walk : {0.0f, 6.0f})
         for (const float way : {0.15f, -0.3f, 0.6f, 1.3f}) {
-            SCOPED_TRACE(walk + flicker);
+            SCOPED_TRACE(walk);
             Cinema cinema(sim::kChip130);
-            cinema.Play({.shake = 0, .panX = way, .walk = walk, .flicker = flicker},
-                        SettingsFor(Method::Newer), 6, 6);
+            cinema.Play({.shake = 0, .panX = way, .walk = walk}, SettingsFor(Method::Newer), 6, 6);
             const auto& corrections = cinema.record.corrections;
             EXPECT_NEAR((corrections[1].x - corrections[0].x) * Cinema::kWidth, way, 0.1f);
         }
