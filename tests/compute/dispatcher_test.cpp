@@ -9,6 +9,7 @@
 #include "compute/info_query.h"
 #include "compute/queue.h"
 #include "frontend/d3d11/dxx_device.h"
+#include "mmd/compute_records.h"
 #include "support/compute_call.h"
 #include "support/failing_heap.h"
 
@@ -105,29 +106,36 @@ TEST(Dispatcher, RunsAnApplicationsKernels) {
     Application app;
     uint64_t platform = 0;
     uint32_t count = 0;
-    EXPECT_EQ(app.Call(0x10000, uint32_t{0}, kNone, &count), kSuccess);
+    EXPECT_EQ(app.Call(ComputePlatforms::kCommand, uint32_t{0}, kNone, &count), kSuccess);
     EXPECT_EQ(count, 1u);
-    EXPECT_EQ(app.Call(0x10000, count, &platform, kNone), kSuccess);
+    EXPECT_EQ(app.Call(ComputePlatforms::kCommand, count, &platform, kNone), kSuccess);
     EXPECT_EQ(platform, 1u);
     std::array<char, 26> version{};
-    EXPECT_EQ(app.Call(0x10001, platform, uint32_t{0x901}, uint64_t{26}, version.data(), kNone), kSuccess);
+    EXPECT_EQ(app.Call(ComputePlatformInfo::kCommand, platform, uint32_t{0x901}, uint64_t{26}, version.data(),
+                       kNone),
+              kSuccess);
     EXPECT_STREQ(version.data(), "OpenCL 1.2 Vyr-Zup(1.6.0)");
-    EXPECT_EQ(app.Call(0x10001, uint64_t{2}, uint32_t{0x901}, uint64_t{26}, version.data(), kNone), -32);
+    EXPECT_EQ(app.Call(ComputePlatformInfo::kCommand, uint64_t{2}, uint32_t{0x901}, uint64_t{26},
+                       version.data(), kNone),
+              -32);
 
     const auto owner = Ref<Device>::Adopt(new Device(app.device));
     Device* const gpu = owner.Get();
     uint64_t threads = 0;
-    EXPECT_EQ(app.Call(0x20001, gpu, uint32_t{0x1004}, uint64_t{8}, &threads, kNone), kSuccess);
+    EXPECT_EQ(app.Call(ComputeDeviceInfo::kCommand, gpu, uint32_t{0x1004}, uint64_t{8}, &threads, kNone),
+              kSuccess);
     EXPECT_EQ(threads, 256u);
-    EXPECT_EQ(app.Call(0x20001, gpu, uint32_t{0x1006}, uint64_t{8}, &threads, kNone), kBadValue);
+    EXPECT_EQ(app.Call(ComputeDeviceInfo::kCommand, gpu, uint32_t{0x1006}, uint64_t{8}, &threads, kNone),
+              kBadValue);
 
-    void* const context = app.Make(0x40000, kNone, uint32_t{1}, &gpu, kNone, kNone);
+    void* const context = app.Make(ComputeCreateContext::kCommand, kNone, uint32_t{1}, &gpu, kNone, kNone);
     ASSERT_TRUE(context);
-    void* const queue = app.Make(0x50000, context, gpu, uint64_t{0});
+    void* const queue = app.Make(ComputeCreateQueue::kCommand, context, gpu, uint64_t{0});
     std::vector<uint32_t> data(1000);
     for (size_t i = 0; i < data.size(); ++i) data[i] = uint32_t(i * i);
-    void* const source = app.Make(0x60000, context, uint64_t{0x21}, uint64_t{4000}, data.data());
-    void* const target = app.Make(0x60000, context, uint64_t{0}, uint64_t{4000}, kNone);
+    void* const source =
+        app.Make(ComputeCreateBuffer::kCommand, context, uint64_t{0x21}, uint64_t{4000}, data.data());
+    void* const target = app.Make(ComputeCreateBuffer::kCommand, context, uint64_t{0}, uint64_t{4000}, kNone);
     ASSERT_TRUE(queue && source && target);
 
     TestContainer container(2);
@@ -139,48 +147,56 @@ TEST(Dispatcher, RunsAnApplicationsKernels) {
     const std::vector<std::byte> bytes = container.Pack();
     const std::byte* const binary = bytes.data();
     const uint64_t length = bytes.size();
-    void* const program = app.Make(0x80001, context, uint32_t{1}, &gpu, &length, &binary, kNone);
-    ASSERT_EQ(app.Call(0x80005, program), kSuccess);
-    void* const kernel = app.Make(0x90000, program, "kernel");
+    void* const program =
+        app.Make(ComputeCreateProgram::kCommand, context, uint32_t{1}, &gpu, &length, &binary, kNone);
+    ASSERT_EQ(app.Call(ComputeBuildProgram::kCommand, program), kSuccess);
+    void* const kernel = app.Make(ComputeCreateKernel::kCommand, program, "kernel");
     ASSERT_TRUE(kernel);
     uint32_t qualifier = 0;
-    EXPECT_EQ(app.Call(0x90006, kernel, uint32_t{0}, uint32_t{0x1196}, uint64_t{4}, &qualifier, kNone),
+    EXPECT_EQ(app.Call(ComputeArgumentInfo::kCommand, kernel, uint32_t{0}, uint32_t{0x1196}, uint64_t{4},
+                       &qualifier, kNone),
               kSuccess);
     EXPECT_EQ(qualifier, 0x119Bu) << "global";
 
-    EXPECT_EQ(app.Call(0x90004, kernel, uint32_t{0}, uint64_t{8}, &source), kSuccess);
-    EXPECT_EQ(app.Call(0x90004, kernel, uint32_t{1}, uint64_t{8}, &target), kSuccess);
+    EXPECT_EQ(app.Call(ComputeSetArgument::kCommand, kernel, uint32_t{0}, uint64_t{8}, &source), kSuccess);
+    EXPECT_EQ(app.Call(ComputeSetArgument::kCommand, kernel, uint32_t{1}, uint64_t{8}, &target), kSuccess);
     const std::array<uint32_t, 3> numbers{0, 0, 1000};
     for (uint32_t i = 0; i < 3; ++i)
-        EXPECT_EQ(app.Call(0x90004, kernel, 2 + i, uint64_t{4}, &numbers[i]), kSuccess);
-    const auto setCount = [&] { app.Call(0x90004, kernel, uint32_t{4}, uint64_t{4}, &numbers[2]); };
+        EXPECT_EQ(app.Call(ComputeSetArgument::kCommand, kernel, 2 + i, uint64_t{4}, &numbers[i]), kSuccess);
+    const auto setCount = [&] {
+        app.Call(ComputeSetArgument::kCommand, kernel, uint32_t{4}, uint64_t{4}, &numbers[2]);
+    };
     EXPECT_EQ(AllocationsOnceSteady(setCount), 0u);
-    EXPECT_EQ(app.Call(0x60004, source), kSuccess) << "the kernel has it";
+    EXPECT_EQ(app.Call(ComputeUse::kReleaseMemory, source), kSuccess) << "the kernel has it";
     const uint64_t items = 1000;
     void* event = nullptr;
-    ASSERT_EQ(app.Call(0xE0000, queue, kernel, uint32_t{1}, kNone, &items, kNone, uint32_t{0}, kNone, &event),
+    ASSERT_EQ(app.Call(ComputeRunKernel::kCommand, queue, kernel, uint32_t{1}, kNone, &items, kNone,
+                       uint32_t{0}, kNone, &event),
               kSuccess);
     ASSERT_TRUE(event);
-    EXPECT_EQ(app.Call(0xA0000, uint32_t{1}, &event), kSuccess);
+    EXPECT_EQ(app.Call(ComputeWaitForEvents::kCommand, uint32_t{1}, &event), kSuccess);
     int32_t execution = -1;
-    EXPECT_EQ(app.Call(0xA0001, event, uint32_t{0x11D3}, uint64_t{4}, &execution, kNone), kSuccess);
+    EXPECT_EQ(app.Call(ComputeEventInfo::kCommand, event, uint32_t{0x11D3}, uint64_t{4}, &execution, kNone),
+              kSuccess);
     EXPECT_EQ(execution, 0);
     uint64_t start = 0, end = 0;
-    EXPECT_EQ(app.Call(0xB0000, event, uint32_t{0x1282}, uint64_t{8}, &start, kNone), kSuccess);
-    EXPECT_EQ(app.Call(0xB0000, event, uint32_t{0x1283}, uint64_t{8}, &end, kNone), kSuccess);
+    EXPECT_EQ(app.Call(ComputeEventTimes::kCommand, event, uint32_t{0x1282}, uint64_t{8}, &start, kNone),
+              kSuccess);
+    EXPECT_EQ(app.Call(ComputeEventTimes::kCommand, event, uint32_t{0x1283}, uint64_t{8}, &end, kNone),
+              kSuccess);
     EXPECT_LT(start, end);
 
     std::vector<uint32_t> result(1000);
-    EXPECT_EQ(app.Call(0xD0000, queue, target, uint32_t{1}, uint64_t{0}, uint64_t{4000}, result.data(),
-                       uint32_t{0}, kNone, kNone),
+    EXPECT_EQ(app.Call(ComputeReadBuffer::kCommand, queue, target, uint32_t{1}, uint64_t{0}, uint64_t{4000},
+                       result.data(), uint32_t{0}, kNone, kNone),
               kSuccess);
     EXPECT_EQ(result, data);
-    for (const auto& [command, object] : {std::pair{0xA0004u, event},
-                                          {0x90003u, kernel},
-                                          {0x80004u, program},
-                                          {0x60004u, target},
-                                          {0x50002u, queue},
-                                          {0x40003u, context},
+    for (const auto& [command, object] : {std::pair<uint32_t, void*>{ComputeUse::kReleaseEvent, event},
+                                          {ComputeUse::kReleaseKernel, kernel},
+                                          {ComputeUse::kReleaseProgram, program},
+                                          {ComputeUse::kReleaseMemory, target},
+                                          {ComputeUse::kReleaseQueue, queue},
+                                          {ComputeUse::kReleaseContext, context},
                                           {0x30002u, static_cast<void*>(gpu)}})
         EXPECT_EQ(app.Call(command, object), kSuccess);
 }
@@ -204,32 +220,36 @@ TEST(Dispatcher, MakesImagesThatCanBe) {
           CreateCase{0, {Order::RGB, Type::UnormInt8}, 0x10F1, -10},
           CreateCase{0, kRgba, 0x10F4, kSuccess}}) {
         const ImageDesc desc{.type = c.type, .width = 64, .height = 32};
-        void* const image = app.Make(0x60002, &app.context, c.flags, &c.format, &desc, kNone);
+        void* const image =
+            app.Make(ComputeCreateImage::kCommand, &app.context, c.flags, &c.format, &desc, kNone);
         EXPECT_EQ(app.status, c.status) << c.flags << ' ' << c.type;
         ASSERT_EQ(image != nullptr, c.status == kSuccess);
         if (!image) continue;
         uint64_t height = 0;
-        EXPECT_EQ(app.Call(0x60007, image, uint32_t{0x1115}, uint64_t{8}, &height, kNone), kSuccess);
+        EXPECT_EQ(app.Call(ComputeImageInfo::kCommand, image, uint32_t{0x1115}, uint64_t{8}, &height, kNone),
+                  kSuccess);
         EXPECT_EQ(height, c.type == 0x10F1 ? 32u : 1u);
-        EXPECT_EQ(app.Call(0x60004, image), kSuccess);
+        EXPECT_EQ(app.Call(ComputeUse::kReleaseMemory, image), kSuccess);
     }
     for (const auto& [size, made] : {std::pair{uint64_t{1}, true},
                                      {3'000'000, true},
                                      {0, false},
                                      {uint64_t{1} << 32, false},
                                      {~uint64_t{0}, false}}) {
-        void* const buffer = app.Make(0x60000, &app.context, uint64_t{0}, size, kNone);
+        void* const buffer = app.Make(ComputeCreateBuffer::kCommand, &app.context, uint64_t{0}, size, kNone);
         EXPECT_EQ(buffer != nullptr, made) << size;
         EXPECT_EQ(app.status, made ? kSuccess : -5);
         if (!buffer) continue;
         uint64_t bytes = 0;
-        EXPECT_EQ(app.Call(0x60006, buffer, uint32_t{0x1102}, uint64_t{8}, &bytes, kNone), kSuccess);
+        EXPECT_EQ(app.Call(ComputeMemoryInfo::kCommand, buffer, uint32_t{0x1102}, uint64_t{8}, &bytes, kNone),
+                  kSuccess);
         EXPECT_EQ(bytes, size);
-        EXPECT_EQ(app.Call(0x60004, buffer), kSuccess);
+        EXPECT_EQ(app.Call(ComputeUse::kReleaseMemory, buffer), kSuccess);
     }
     std::array<ImageFormat, 10> formats{};
     uint32_t count = 0;
-    EXPECT_EQ(app.Call(0x60005, &app.context, uint64_t{0}, uint32_t{0}, uint32_t{10}, formats.data(), &count),
+    EXPECT_EQ(app.Call(ComputeImageFormats::kCommand, &app.context, uint64_t{0}, uint32_t{0}, uint32_t{10},
+                       formats.data(), &count),
               kSuccess);
     EXPECT_EQ(count, 104u);
     EXPECT_EQ(formats[9].order, Order::R);
@@ -250,17 +270,18 @@ TEST(Dispatcher, MovesPicturesOfEachVideoFormat) {
         std::vector<uint8_t> picture(f.bytes), copy(f.bytes);
         for (size_t i = 0; i < f.bytes; ++i) picture[i] = uint8_t(i * 7 + i / 64);
         const ImageDesc desc{.width = 64, .height = 32};
-        void* const image = app.Make(0x60002, &app.context, uint64_t{0x21}, &f.format, &desc, picture.data());
+        void* const image = app.Make(ComputeCreateImage::kCommand, &app.context, uint64_t{0x21}, &f.format,
+                                     &desc, picture.data());
         ASSERT_TRUE(image);
         const Size origin{}, region{f.width, 32, 1}, outside{f.width, 33, 1};
         const auto read = [&](const Size& size) {
-            return app.Call(0xD0007, &app.queue, image, uint32_t{1}, &origin, &size, uint64_t{0}, uint64_t{0},
-                            copy.data(), uint32_t{0}, kNone, kNone);
+            return app.Call(ComputeReadImage::kCommand, &app.queue, image, uint32_t{1}, &origin, &size,
+                            uint64_t{0}, uint64_t{0}, copy.data(), uint32_t{0}, kNone, kNone);
         };
         EXPECT_EQ(read(region), kSuccess);
         EXPECT_EQ(copy, picture);
         EXPECT_EQ(read(outside), kBadValue);
-        EXPECT_EQ(app.Call(0x60004, image), kSuccess);
+        EXPECT_EQ(app.Call(ComputeUse::kReleaseMemory, image), kSuccess);
     }
 }
 
@@ -268,15 +289,18 @@ TEST(Dispatcher, MapsMemory) {
     Application app;
     const ImageFormat format{ChannelOrder::RGBA, ChannelType::UnormInt8};
     const ImageDesc desc{.width = 64, .height = 32};
-    void* const image = app.Make(0x60002, &app.context, uint64_t{0}, &format, &desc, kNone);
+    void* const image =
+        app.Make(ComputeCreateImage::kCommand, &app.context, uint64_t{0}, &format, &desc, kNone);
     const Size origin{3, 2, 0}, region{4, 4, 1}, all{64, 32, 1}, start{};
     const std::array<uint32_t, 4> color{0x3F800000, 0, 0, 0x3F800000};
-    EXPECT_EQ(app.Call(0xD0009, &app.queue, image, &color, &start, &all, uint32_t{0}, kNone, kNone),
+    EXPECT_EQ(app.Call(ComputeFillImage::kCommand, &app.queue, image, &color, &start, &all, uint32_t{0},
+                       kNone, kNone),
               kSuccess);
     uint64_t pitch = 0, slice = 1;
     const auto map = [&](uint64_t flags) {
-        return static_cast<uint32_t*>(app.Make(0xD000E, &app.queue, image, uint32_t{1}, flags, &origin,
-                                               &region, &pitch, &slice, uint32_t{0}, kNone, kNone));
+        return static_cast<uint32_t*>(app.Make(ComputeMapImage::kCommand, &app.queue, image, uint32_t{1},
+                                               flags, &origin, &region, &pitch, &slice, uint32_t{0}, kNone,
+                                               kNone));
     };
     EXPECT_EQ(map(3), nullptr);
     EXPECT_EQ(app.status, kBadOperation);
@@ -287,23 +311,26 @@ TEST(Dispatcher, MapsMemory) {
     EXPECT_EQ(slice, 0u);
     first[pitch / 4] = 0x12345678;
     for (int i = 0; i < 2; ++i)
-        EXPECT_EQ(app.Call(0xD000F, &app.queue, image, first, uint32_t{0}, kNone, kNone), kSuccess);
-    EXPECT_EQ(app.Call(0xD000F, &app.queue, image, first, uint32_t{0}, kNone, kNone), kBadValue);
+        EXPECT_EQ(app.Call(ComputeUnmap::kCommand, &app.queue, image, first, uint32_t{0}, kNone, kNone),
+                  kSuccess);
+    EXPECT_EQ(app.Call(ComputeUnmap::kCommand, &app.queue, image, first, uint32_t{0}, kNone, kNone),
+              kBadValue);
     uint32_t pixel = 0;
     const Size below{3, 3, 0}, one{1, 1, 1};
-    EXPECT_EQ(app.Call(0xD0007, &app.queue, image, uint32_t{1}, &below, &one, uint64_t{0}, uint64_t{0},
-                       &pixel, uint32_t{0}, kNone, kNone),
+    EXPECT_EQ(app.Call(ComputeReadImage::kCommand, &app.queue, image, uint32_t{1}, &below, &one, uint64_t{0},
+                       uint64_t{0}, &pixel, uint32_t{0}, kNone, kNone),
               kSuccess);
     EXPECT_EQ(pixel, 0x12345678u);
 
-    void* const view = app.Make(0x13880003, &app.context, image,
+    void* const view = app.Make(ComputeCreateFormatView::kCommand, &app.context, image,
                                 std::array{ImageFormat{ChannelOrder::R, ChannelType::UnormInt8}}.data());
     ASSERT_EQ(app.status, kSuccess);
     uint64_t width = 0;
-    EXPECT_EQ(app.Call(0x60007, view, uint32_t{0x1114}, uint64_t{8}, &width, kNone), kSuccess);
+    EXPECT_EQ(app.Call(ComputeImageInfo::kCommand, view, uint32_t{0x1114}, uint64_t{8}, &width, kNone),
+              kSuccess);
     EXPECT_EQ(width, 256u);
-    EXPECT_EQ(app.Call(0x60004, image), kSuccess);
-    EXPECT_EQ(app.Call(0x60004, view), kSuccess);
+    EXPECT_EQ(app.Call(ComputeUse::kReleaseMemory, image), kSuccess);
+    EXPECT_EQ(app.Call(ComputeUse::kReleaseMemory, view), kSuccess);
 }
 
 /// Bytes go through two buffers, a part of a third one and two images.
@@ -313,12 +340,13 @@ TEST(Dispatcher, CopiesBetweenObjects) {
     Application app;
     std::vector<void*> objects;
     for (int i = 0; i < 3; ++i)
-        objects.push_back(app.Make(0x60000, &app.context, uint64_t{0}, 2 * kBytes, kNone));
+        objects.push_back(
+            app.Make(ComputeCreateBuffer::kCommand, &app.context, uint64_t{0}, 2 * kBytes, kNone));
     const ImageFormat format{ChannelOrder::RGBA, ChannelType::UnormInt8};
     const ImageDesc desc{.width = kWidth, .height = kHeight};
     for (int i = 0; i < 2; ++i)
-        objects.push_back(
-            app.Make(0x13880006, &app.context, uint64_t{0}, &format, &desc, uint32_t{0}, kNone));
+        objects.push_back(app.Make(ComputeCreateLaidOutImage::kCommand, &app.context, uint64_t{0}, &format,
+                                   &desc, uint32_t{0}, kNone));
     for (void* const object : objects) ASSERT_TRUE(object);
     std::vector<uint8_t> data(kBytes);
     for (size_t i = 0; i < kBytes; ++i) data[i] = uint8_t(i * 7 + i / 64);
@@ -327,24 +355,25 @@ TEST(Dispatcher, CopiesBetweenObjects) {
         EXPECT_EQ(app.Call(command, &app.queue, parameters..., uint32_t{0}, kNone, kNone), kSuccess)
             << std::hex << command;
     };
-    send(0xD0002, objects[0], uint32_t{1}, uint64_t{64}, kBytes, data.data());
-    send(0xD0005, objects[0], objects[1], uint64_t{64}, 2 * kRow, kBytes);
-    send(0xD0006, objects[1], objects[2], &kThirdRow, &kStart, &kRows, kRow, kNone, kRow, kNone);
-    send(0xD000C, objects[2], objects[3], uint64_t{0}, &kStart, &kAll);
-    send(0xD000A, objects[3], objects[4], &kStart, &kStart, &kAll);
-    send(0xD000B, objects[4], objects[0], &kStart, &kAll, uint64_t{kBytes});
-    void* const mapped = app.Make(0xD000D, &app.queue, objects[0], uint32_t{1}, uint64_t{1}, kBytes, kBytes,
-                                  uint32_t{0}, kNone, kNone);
+    send(ComputeWriteBuffer::kCommand, objects[0], uint32_t{1}, uint64_t{64}, kBytes, data.data());
+    send(ComputeCopyBuffer::kCommand, objects[0], objects[1], uint64_t{64}, 2 * kRow, kBytes);
+    send(ComputeCopyRect::kCommand, objects[1], objects[2], &kThirdRow, &kStart, &kRows, kRow, kNone, kRow,
+         kNone);
+    send(ComputeCopyToImage::kCommand, objects[2], objects[3], uint64_t{0}, &kStart, &kAll);
+    send(ComputeCopyImage::kCommand, objects[3], objects[4], &kStart, &kStart, &kAll);
+    send(ComputeCopyToBuffer::kCommand, objects[4], objects[0], &kStart, &kAll, uint64_t{kBytes});
+    void* const mapped = app.Make(ComputeMapBuffer::kCommand, &app.queue, objects[0], uint32_t{1},
+                                  uint64_t{1}, kBytes, kBytes, uint32_t{0}, kNone, kNone);
     ASSERT_TRUE(mapped);
     EXPECT_EQ(std::memcmp(mapped, data.data(), kBytes), 0);
-    send(0xD000F, objects[0], mapped);
+    send(ComputeUnmap::kCommand, objects[0], mapped);
 
     std::ranges::reverse(data);
     std::vector<uint8_t> read(kBytes);
-    send(0xD0008, objects[3], uint32_t{1}, &kStart, &kAll, kNone, kNone, data.data());
-    send(0xD0007, objects[3], uint32_t{1}, &kStart, &kAll, kNone, kNone, read.data());
+    send(ComputeWriteImage::kCommand, objects[3], uint32_t{1}, &kStart, &kAll, kNone, kNone, data.data());
+    send(ComputeReadImage::kCommand, objects[3], uint32_t{1}, &kStart, &kAll, kNone, kNone, read.data());
     EXPECT_EQ(read, data);
-    for (void* const object : objects) EXPECT_EQ(app.Call(0x60004, object), kSuccess);
+    for (void* const object : objects) EXPECT_EQ(app.Call(ComputeUse::kReleaseMemory, object), kSuccess);
 }
 
 TEST(Dispatcher, TellsWhatObjectsAre) {
@@ -355,54 +384,60 @@ TEST(Dispatcher, TellsWhatObjectsAre) {
         EXPECT_EQ(app.Call(command, object, question, size, &answer, kNone), kSuccess) << std::hex << command;
         return answer;
     };
-    void* const sampler = app.Make(0x70000, &app.context, uint32_t{1}, uint32_t{0x1131}, uint32_t{0x1141});
-    EXPECT_EQ(ask(0x70003, sampler, 0x1154, 4), 0x1141u);
+    void* const sampler = app.Make(ComputeCreateSampler::kCommand, &app.context, uint32_t{1},
+                                   uint32_t{0x1131}, uint32_t{0x1141});
+    EXPECT_EQ(ask(ComputeSamplerInfo::kCommand, sampler, 0x1154, 4), 0x1141u);
 
     const ImageFormat format{ChannelOrder::Nv12, ChannelType::UnormInt8},
         bytes{ChannelOrder::R, ChannelType::UnsignedInt8};
     const ImageDesc desc{.width = 64, .height = 32};
-    void* const image = app.Make(0x60002, &app.context, uint64_t{0}, &format, &desc, kNone);
-    void* const chroma = app.Make(0x13880002, &app.context, image, uint32_t{1});
-    EXPECT_EQ(ask(0x60007, chroma, 0x1114, 8), 32u);
-    EXPECT_EQ(app.Call(0x13880005, chroma, &bytes), kSuccess);
-    EXPECT_EQ(ask(0x60007, chroma, 0x1114, 8), 64u);
-    void* const buffer = app.Make(0x13880004, &app.context, image);
-    EXPECT_GE(ask(0x60006, buffer, 0x1102, 8), 64u * 48);
+    void* const image =
+        app.Make(ComputeCreateImage::kCommand, &app.context, uint64_t{0}, &format, &desc, kNone);
+    void* const chroma = app.Make(ComputeCreatePlane::kCommand, &app.context, image, uint32_t{1});
+    EXPECT_EQ(ask(ComputeImageInfo::kCommand, chroma, 0x1114, 8), 32u);
+    EXPECT_EQ(app.Call(ComputeChangeFormat::kCommand, chroma, &bytes), kSuccess);
+    EXPECT_EQ(ask(ComputeImageInfo::kCommand, chroma, 0x1114, 8), 64u);
+    void* const buffer = app.Make(ComputeCreateBufferView::kCommand, &app.context, image);
+    EXPECT_GE(ask(ComputeMemoryInfo::kCommand, buffer, 0x1102, 8), 64u * 48);
 
     const char* const text = "kernel";
     void* const source = app.Make(0x80000, &app.context, uint32_t{1}, &text, kNone);
-    EXPECT_EQ(app.Call(0x80005, source), -15) << "texts aren't compiled";
+    EXPECT_EQ(app.Call(ComputeBuildProgram::kCommand, source), -15) << "texts aren't compiled";
     const std::vector<std::byte> container = TestContainer(2).Pack();
     const std::byte* const binary = container.data();
     const uint64_t length = container.size();
-    void* const program = app.Make(0x80001, &app.context, uint32_t{1}, kNone, &length, &binary, kNone);
-    EXPECT_EQ(app.Call(0x80005, program), kSuccess);
-    EXPECT_EQ(ask(0x80009, program, 0x1167, 8), 1u);
+    void* const program =
+        app.Make(ComputeCreateProgram::kCommand, &app.context, uint32_t{1}, kNone, &length, &binary, kNone);
+    EXPECT_EQ(app.Call(ComputeBuildProgram::kCommand, program), kSuccess);
+    EXPECT_EQ(ask(ComputeProgramInfo::kCommand, program, 0x1167, 8), 1u);
     void* kernel = nullptr;
-    EXPECT_EQ(app.Call(0x90001, program, uint32_t{1}, &kernel, kNone), kSuccess);
-    EXPECT_EQ(ask(0x90005, kernel, 0x1191, 4), 0u);
-    EXPECT_EQ(app.Call(0x90007, kernel, kNone, uint32_t{0x11B0}, uint64_t{8}, &answer, kNone), kSuccess);
+    EXPECT_EQ(app.Call(ComputeCreateKernels::kCommand, program, uint32_t{1}, &kernel, kNone), kSuccess);
+    EXPECT_EQ(ask(ComputeKernelInfo::kCommand, kernel, 0x1191, 4), 0u);
+    EXPECT_EQ(
+        app.Call(ComputeGroupInfo::kCommand, kernel, kNone, uint32_t{0x11B0}, uint64_t{8}, &answer, kNone),
+        kSuccess);
     EXPECT_EQ(answer, 256u);
 
-    void* const event = app.Make(0xA0002, &app.context);
+    void* const event = app.Make(ComputeCreateEvent::kCommand, &app.context);
     const auto notify = [](void*, int32_t status, void* data) { *static_cast<uint64_t*>(data) = 7 + status; };
-    EXPECT_EQ(app.Call(0xA0006, event, int32_t{0}, static_cast<void (*)(void*, int32_t, void*)>(notify),
-                       &answer, kNone),
+    EXPECT_EQ(app.Call(ComputeSetNotice::kCommand, event, int32_t{0},
+                       static_cast<void (*)(void*, int32_t, void*)>(notify), &answer, kNone),
               kSuccess);
-    EXPECT_EQ(app.Call(0xA0005, event, int32_t{0}), kSuccess);
+    EXPECT_EQ(app.Call(ComputeSetEvent::kCommand, event, int32_t{0}), kSuccess);
     EXPECT_EQ(answer, 7u);
 
-    EXPECT_EQ(app.Call(0x90004, kernel, uint32_t{0}, uint64_t{8}, &sampler), -49);
-    EXPECT_EQ(app.Call(0x60006, sampler, uint32_t{0x1102}, uint64_t{8}, &answer, kNone), -38)
+    EXPECT_EQ(app.Call(ComputeSetArgument::kCommand, kernel, uint32_t{0}, uint64_t{8}, &sampler), -49);
+    EXPECT_EQ(app.Call(ComputeMemoryInfo::kCommand, sampler, uint32_t{0x1102}, uint64_t{8}, &answer, kNone),
+              -38)
         << "of another kind";
-    for (const auto& [command, object] : {std::pair{0x70002u, sampler},
-                                          {0x60004u, image},
-                                          {0x60004u, chroma},
-                                          {0x60004u, buffer},
-                                          {0x80004u, source},
-                                          {0x80004u, program},
-                                          {0x90003u, kernel},
-                                          {0xA0004u, event}})
+    for (const auto& [command, object] : {std::pair<uint32_t, void*>{ComputeUse::kReleaseSampler, sampler},
+                                          {ComputeUse::kReleaseMemory, image},
+                                          {ComputeUse::kReleaseMemory, chroma},
+                                          {ComputeUse::kReleaseMemory, buffer},
+                                          {ComputeUse::kReleaseProgram, source},
+                                          {ComputeUse::kReleaseProgram, program},
+                                          {ComputeUse::kReleaseKernel, kernel},
+                                          {ComputeUse::kReleaseEvent, event}})
         EXPECT_EQ(app.Call(command, object), kSuccess);
 }
 
@@ -415,10 +450,11 @@ TEST(Dispatcher, RefusesObjectsOfAnotherDevice) {
     Context* const context = library.GetContext();
     const ImageFormat format{ChannelOrder::R, ChannelType::UnormInt8};
     const ImageDesc desc{.width = 16, .height = 16};
-    void* const own = app.Make(0x60000, &app.context, uint64_t{0}, uint64_t{64}, kNone);
-    void* const strangers[] = {app.Make(0x60000, context, uint64_t{0}, uint64_t{64}, kNone),
-                               app.Make(0x60002, context, uint64_t{0}, &format, &desc, kNone),
-                               app.Make(0x70000, context, uint32_t{1}, uint32_t{0x1131}, uint32_t{0x1141})};
+    void* const own = app.Make(ComputeCreateBuffer::kCommand, &app.context, uint64_t{0}, uint64_t{64}, kNone);
+    void* const strangers[] = {
+        app.Make(ComputeCreateBuffer::kCommand, context, uint64_t{0}, uint64_t{64}, kNone),
+        app.Make(ComputeCreateImage::kCommand, context, uint64_t{0}, &format, &desc, kNone),
+        app.Make(ComputeCreateSampler::kCommand, context, uint32_t{1}, uint32_t{0x1131}, uint32_t{0x1141})};
 
     TestContainer container;
     container.arguments = {{.name = "buffer", .memory = kGlobal},
@@ -428,38 +464,43 @@ TEST(Dispatcher, RefusesObjectsOfAnotherDevice) {
     ASSERT_EQ(program->Build(), CallStatus::Success);
     const auto kernel = program->CreateKernel(container.name).object;
     for (uint32_t i = 0; i < std::size(strangers); ++i)
-        EXPECT_EQ(app.Call(0x90004, kernel.Get(), i, uint64_t{8}, &strangers[i]), kBadContext) << i;
+        EXPECT_EQ(app.Call(ComputeSetArgument::kCommand, kernel.Get(), i, uint64_t{8}, &strangers[i]),
+                  kBadContext)
+            << i;
     const uint64_t items = 64;
-    EXPECT_EQ(app.Call(0xE0000, library.GetCommandQueue(), kernel.Get(), uint32_t{1}, kNone, &items, kNone,
-                       uint32_t{0}, kNone, kNone),
+    EXPECT_EQ(app.Call(ComputeRunKernel::kCommand, library.GetCommandQueue(), kernel.Get(), uint32_t{1},
+                       kNone, &items, kNone, uint32_t{0}, kNone, kNone),
               kBadContext);
 
     uint32_t word = 0;
-    EXPECT_EQ(app.Call(0xD0000, &app.queue, strangers[0], uint32_t{1}, kNone, uint64_t{4}, &word, uint32_t{0},
-                       kNone, kNone),
+    EXPECT_EQ(app.Call(ComputeReadBuffer::kCommand, &app.queue, strangers[0], uint32_t{1}, kNone, uint64_t{4},
+                       &word, uint32_t{0}, kNone, kNone),
               kBadContext);
-    EXPECT_EQ(app.Call(0xD0005, &app.queue, own, strangers[0], kNone, kNone, uint64_t{4}, uint32_t{0}, kNone,
-                       kNone),
-              kBadContext);
-    EXPECT_EQ(app.Make(0xD000D, &app.queue, strangers[0], uint32_t{1}, uint64_t{1}, kNone, uint64_t{4},
+    EXPECT_EQ(app.Call(ComputeCopyBuffer::kCommand, &app.queue, own, strangers[0], kNone, kNone, uint64_t{4},
                        uint32_t{0}, kNone, kNone),
+              kBadContext);
+    EXPECT_EQ(app.Make(ComputeMapBuffer::kCommand, &app.queue, strangers[0], uint32_t{1}, uint64_t{1}, kNone,
+                       uint64_t{4}, uint32_t{0}, kNone, kNone),
               nullptr);
     EXPECT_EQ(app.status, kBadContext);
 
     const auto gpu = Ref<Device>::Adopt(new Device(app.device));
-    void* const trace = app.Make(0x13880008, gpu.Get());
+    void* const trace = app.Make(ComputeCreateTrace::kCommand, gpu.Get());
     ASSERT_TRUE(trace);
     uint32_t engines = 0;
-    EXPECT_EQ(app.Call(0x1388000C, trace, uint32_t{0}, uint64_t{4}, &engines, kNone), kSuccess);
+    EXPECT_EQ(app.Call(ComputeTraceInfo::kCommand, trace, uint32_t{0}, uint64_t{4}, &engines, kNone),
+              kSuccess);
     const std::vector<void*> buffers(engines, strangers[0]);
-    EXPECT_EQ(app.Call(0x1388000D, trace, engines, buffers.data(), uint32_t{64}), kBadContext);
-    EXPECT_EQ(app.Call(0x1388000E, library.GetCommandQueue(), trace, uint32_t{0}, uint32_t{0}, kNone, kNone),
+    EXPECT_EQ(app.Call(ComputeSetTraceBuffers::kCommand, trace, engines, buffers.data(), uint32_t{64}),
+              kBadContext);
+    EXPECT_EQ(app.Call(ComputeTraceAction::kCommand, library.GetCommandQueue(), trace, uint32_t{0},
+                       uint32_t{0}, kNone, kNone),
               kBadContext);
 
-    EXPECT_EQ(app.Call(0x1388000A, trace), kSuccess);
+    EXPECT_EQ(app.Call(ComputeUse::kReleaseTrace, trace), kSuccess);
     for (void* const memory : {own, strangers[0], strangers[1]})
-        EXPECT_EQ(app.Call(0x60004, memory), kSuccess);
-    EXPECT_EQ(app.Call(0x70002, strangers[2]), kSuccess);
+        EXPECT_EQ(app.Call(ComputeUse::kReleaseMemory, memory), kSuccess);
+    EXPECT_EQ(app.Call(ComputeUse::kReleaseSampler, strangers[2]), kSuccess);
 }
 
 /// Whichever piece of memory is missing: some calls fail, nothing stays behind, and all goes on.
@@ -475,24 +516,28 @@ TEST(Dispatcher, GoesOnAfterMissingMemory) {
         uint64_t pitch = 0;
         std::array<uint32_t, 256> pixels{};
         void *event = nullptr, *other = nullptr;
-        void* const context = app.Make(0x40000, kNone, uint32_t{1}, &gpu, kNone, kNone);
-        void* const queue = app.Make(0x50000, context, gpu, properties);
-        void* const image = app.Make(0x60002, context, uint64_t{0}, &format, &desc, kNone);
-        void* const buffer = app.Make(0x60000, context, uint64_t{0}, uint64_t{1024}, kNone);
-        app.Call(0xD0009, queue, image, &color, &start, &all, uint32_t{0}, kNone, &event);
+        void* const context =
+            app.Make(ComputeCreateContext::kCommand, kNone, uint32_t{1}, &gpu, kNone, kNone);
+        void* const queue = app.Make(ComputeCreateQueue::kCommand, context, gpu, properties);
+        void* const image =
+            app.Make(ComputeCreateImage::kCommand, context, uint64_t{0}, &format, &desc, kNone);
+        void* const buffer =
+            app.Make(ComputeCreateBuffer::kCommand, context, uint64_t{0}, uint64_t{1024}, kNone);
+        app.Call(ComputeFillImage::kCommand, queue, image, &color, &start, &all, uint32_t{0}, kNone, &event);
         if (event)
-            app.Call(0xD000B, queue, image, buffer, &start, &all, uint64_t{0}, uint32_t{1}, &event, &other);
-        const void* const mapped = app.Make(0xD000E, queue, image, uint32_t{0}, uint64_t{1}, &start, &all,
-                                            &pitch, kNone, uint32_t{0}, kNone, kNone);
-        if (mapped) app.Call(0xD000F, queue, image, mapped, uint32_t{0}, kNone, kNone);
-        app.Call(0xD0000, queue, buffer, uint32_t{1}, uint64_t{0}, uint64_t{1024}, pixels.data(), uint32_t{0},
-                 kNone, kNone);
-        for (const auto& [command, object] : {std::pair{0xA0004u, event},
-                                              {0xA0004u, other},
-                                              {0x60004u, buffer},
-                                              {0x60004u, image},
-                                              {0x50002u, queue},
-                                              {0x40003u, context}})
+            app.Call(ComputeCopyToBuffer::kCommand, queue, image, buffer, &start, &all, uint64_t{0},
+                     uint32_t{1}, &event, &other);
+        const void* const mapped = app.Make(ComputeMapImage::kCommand, queue, image, uint32_t{0}, uint64_t{1},
+                                            &start, &all, &pitch, kNone, uint32_t{0}, kNone, kNone);
+        if (mapped) app.Call(ComputeUnmap::kCommand, queue, image, mapped, uint32_t{0}, kNone, kNone);
+        app.Call(ComputeReadBuffer::kCommand, queue, buffer, uint32_t{1}, uint64_t{0}, uint64_t{1024},
+                 pixels.data(), uint32_t{0}, kNone, kNone);
+        for (const auto& [command, object] : {std::pair<uint32_t, void*>{ComputeUse::kReleaseEvent, event},
+                                              {ComputeUse::kReleaseEvent, other},
+                                              {ComputeUse::kReleaseMemory, buffer},
+                                              {ComputeUse::kReleaseMemory, image},
+                                              {ComputeUse::kReleaseQueue, queue},
+                                              {ComputeUse::kReleaseContext, context}})
             if (object) app.Call(command, object);
         return mapped && std::ranges::count(pixels, 7u) == 256;
     };
@@ -514,17 +559,17 @@ TEST(Dispatcher, GoesOnAfterMissingMemory) {
 TEST(Dispatcher, LeavesNothingThatGoesWithoutMemory) {
     Application app;
     Device* const gpu = &app.device.Get<HostGpu>().Gpu();
-    void* const context = app.Make(0x40000, kNone, uint32_t{1}, &gpu, kNone, kNone);
-    void* const queue = app.Make(0x50000, context, gpu, uint64_t{0});
-    void* const buffer = app.Make(0x60000, context, uint64_t{0}, uint64_t{1024}, kNone);
-    void* const signal = app.Make(0xA0002, context);
+    void* const context = app.Make(ComputeCreateContext::kCommand, kNone, uint32_t{1}, &gpu, kNone, kNone);
+    void* const queue = app.Make(ComputeCreateQueue::kCommand, context, gpu, uint64_t{0});
+    void* const buffer = app.Make(ComputeCreateBuffer::kCommand, context, uint64_t{0}, uint64_t{1024}, kNone);
+    void* const signal = app.Make(ComputeCreateEvent::kCommand, context);
     const uint32_t value = 7;
-    ASSERT_EQ(app.Call(0xD0004, queue, buffer, &value, uint64_t{4}, uint64_t{0}, uint64_t{1024}, uint32_t{1},
-                       &signal, kNone),
+    ASSERT_EQ(app.Call(ComputeFillBuffer::kCommand, queue, buffer, &value, uint64_t{4}, uint64_t{0},
+                       uint64_t{1024}, uint32_t{1}, &signal, kNone),
               kSuccess);
     {
         const FailingHeap heap(1);
-        EXPECT_EQ(app.Call(0x50002, queue), kSuccess);
+        EXPECT_EQ(app.Call(ComputeUse::kReleaseQueue, queue), kSuccess);
     }
     const FailingHeap heap(1);
     app.dx9.CloseLibrary();
@@ -537,33 +582,35 @@ TEST(Dispatcher, LetsAnApplicationGoOn) {
                        hidden = app.MakeHidden(8, 1, SurfaceFormat::X8);
     for (VideoSurface* const surface : {visible.get(), hidden.get()}) {
         const auto buffer = CreateImageFromSurfacePlane(app.context, *surface, 0);
-        void* const queue = app.Make(0x50000, &app.context, kNone, uint64_t{0});
-        void* const signal = app.Make(0xA0002, &app.context);
+        void* const queue = app.Make(ComputeCreateQueue::kCommand, &app.context, kNone, uint64_t{0});
+        void* const signal = app.Make(ComputeCreateEvent::kCommand, &app.context);
         void *filled = nullptr, *fetched = nullptr;
         const std::array<uint32_t, 2> values{7, 8};
         const auto fill = [&](uint64_t place, uint32_t count, auto events, auto event) {
-            EXPECT_EQ(app.Call(0xD0004, queue, buffer.Get(), &values[place], uint64_t{4}, 4 * place,
-                               uint64_t{4}, count, events, event),
+            EXPECT_EQ(app.Call(ComputeFillBuffer::kCommand, queue, buffer.Get(), &values[place], uint64_t{4},
+                               4 * place, uint64_t{4}, count, events, event),
                       kSuccess);
         };
         fill(0, 0, kNone, &filled);
         fill(1, 1, &signal, kNone);
         const void* mapped = nullptr;
         auto before = std::async(std::launch::async, [&] {
-            EXPECT_EQ(app.Call(0xC0000, queue), kSuccess);
-            EXPECT_EQ(app.Call(0xA0000, uint32_t{1}, &filled), kSuccess);
-            mapped = app.Make(0xD000D, queue, buffer.Get(), uint32_t{0}, uint64_t{1}, uint64_t{0},
-                              uint64_t{8}, uint32_t{0}, kNone, &fetched);
+            EXPECT_EQ(app.Call(ComputeFlush::kCommand, queue), kSuccess);
+            EXPECT_EQ(app.Call(ComputeWaitForEvents::kCommand, uint32_t{1}, &filled), kSuccess);
+            mapped = app.Make(ComputeMapBuffer::kCommand, queue, buffer.Get(), uint32_t{0}, uint64_t{1},
+                              uint64_t{0}, uint64_t{8}, uint32_t{0}, kNone, &fetched);
         });
         EXPECT_EQ(before.wait_for(std::chrono::seconds(10)), std::future_status::ready);
-        EXPECT_EQ(app.Call(0xA0005, signal, int32_t{0}), kSuccess);
+        EXPECT_EQ(app.Call(ComputeSetEvent::kCommand, signal, int32_t{0}), kSuccess);
         before.wait();
         ASSERT_TRUE(mapped);
-        EXPECT_EQ(app.Call(0xA0000, uint32_t{1}, &fetched), kSuccess);
+        EXPECT_EQ(app.Call(ComputeWaitForEvents::kCommand, uint32_t{1}, &fetched), kSuccess);
         EXPECT_EQ(std::memcmp(mapped, values.data(), sizeof(values)), 0);
-        EXPECT_EQ(app.Call(0xD000F, queue, buffer.Get(), mapped, uint32_t{0}, kNone, kNone), kSuccess);
-        for (void* const event : {signal, filled, fetched}) EXPECT_EQ(app.Call(0xA0004, event), kSuccess);
-        EXPECT_EQ(app.Call(0x50002, queue), kSuccess);
+        EXPECT_EQ(app.Call(ComputeUnmap::kCommand, queue, buffer.Get(), mapped, uint32_t{0}, kNone, kNone),
+                  kSuccess);
+        for (void* const event : {signal, filled, fetched})
+            EXPECT_EQ(app.Call(ComputeUse::kReleaseEvent, event), kSuccess);
+        EXPECT_EQ(app.Call(ComputeUse::kReleaseQueue, queue), kSuccess);
     }
 }
 
@@ -571,28 +618,28 @@ TEST(Dispatcher, LetsAnApplicationGoOn) {
 TEST(Dispatcher, ServesSeveralThreads) {
     constexpr uint32_t kThreads = 4, kRounds = 200;
     Application app;
-    void* const buffer =
-        app.Make(0x60000, &app.context, uint64_t{0}, uint64_t{4 * kThreads * kRounds}, kNone);
+    void* const buffer = app.Make(ComputeCreateBuffer::kCommand, &app.context, uint64_t{0},
+                                  uint64_t{4 * kThreads * kRounds}, kNone);
     const auto work = [&](uint32_t thread) {
         const auto queue =
             CommandQueue::Create(app.context, thread % 2 ? 0 : CommandQueue::kImmediate).object;
         for (uint32_t i = 0; i < kRounds; ++i) {
             const uint32_t value = thread * kRounds + i;
-            EXPECT_EQ(app.Call(0xD0004, queue.Get(), buffer, &value, uint64_t{4}, uint64_t{4} * value,
-                               uint64_t{4}, uint32_t{0}, kNone, kNone),
+            EXPECT_EQ(app.Call(ComputeFillBuffer::kCommand, queue.Get(), buffer, &value, uint64_t{4},
+                               uint64_t{4} * value, uint64_t{4}, uint32_t{0}, kNone, kNone),
                       kSuccess);
         }
-        EXPECT_EQ(app.Call(0xC0001, queue.Get()), kSuccess);
+        EXPECT_EQ(app.Call(ComputeFinish::kCommand, queue.Get()), kSuccess);
     };
     std::vector<std::thread> threads;
     for (uint32_t i = 0; i < kThreads; ++i) threads.emplace_back(work, i);
     for (std::thread& thread : threads) thread.join();
     std::vector<uint32_t> result(kThreads * kRounds);
-    EXPECT_EQ(app.Call(0xD0000, &app.queue, buffer, uint32_t{1}, uint64_t{0}, uint64_t{4 * result.size()},
-                       result.data(), uint32_t{0}, kNone, kNone),
+    EXPECT_EQ(app.Call(ComputeReadBuffer::kCommand, &app.queue, buffer, uint32_t{1}, uint64_t{0},
+                       uint64_t{4 * result.size()}, result.data(), uint32_t{0}, kNone, kNone),
               kSuccess);
     for (uint32_t i = 0; i < result.size(); ++i) ASSERT_EQ(result[i], i);
-    EXPECT_EQ(app.Call(0x60004, buffer), kSuccess);
+    EXPECT_EQ(app.Call(ComputeUse::kReleaseMemory, buffer), kSuccess);
 }
 
 }  // namespace
