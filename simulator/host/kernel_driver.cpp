@@ -228,18 +228,39 @@ bool TellsRoom(uint32_t command, In answer) {
     }
 }
 
+/// A word that is the same whoever asks, by its place in the block. Other drivers may go by it.
+struct FixedWord {
+    static constexpr size_t kNone = ~size_t{0};
+
+    size_t place = kNone;
+    uint32_t value = 0;
+};
+using FixedWords = std::array<FixedWord, 3>;
+constexpr FixedWords Fixed(size_t first, uint32_t value, size_t second = FixedWord::kNone,
+                           uint32_t secondValue = 0, size_t third = FixedWord::kNone,
+                           uint32_t thirdValue = 0) {
+    return {{{first, value}, {second, secondValue}, {third, thirdValue}}};
+}
+
 /// One kind of escape or request: the blocks that it takes, and what the driver does with them.
 struct Request {
     uint32_t code;
     size_t inputSize;
     size_t outputSize;
     uint32_t (*answer)(DriverState& driver, In in, Out out);
+    FixedWords words{};
     size_t itemSize = 0;        ///< of a list behind the input
     size_t outputItemSize = 0;  ///< and behind the output
 
     bool Takes(size_t size) const { return Fits(size, inputSize, itemSize); }
     bool Gives(size_t size) const {
         return outputSize == kNoAnswer || Fits(size, outputSize, outputItemSize);
+    }
+
+    bool HasWords(In block) const {
+        return std::ranges::all_of(words, [&](const FixedWord& word) {
+            return word.place == FixedWord::kNone || Read(block, word.place) == word.value;
+        });
     }
 
     static bool Fits(size_t size, size_t least, size_t item) {
@@ -450,63 +471,70 @@ uint32_t MarkStereoModes(DriverState&, In in, Out out) {
 }
 
 constexpr Request kEscapes[] = {
-    {escape::kUsage, sizeof(mmd::UsageRequest), sizeof(mmd::UsageAnswer), Nothing<mmd::UsageAnswer>},
+    {escape::kUsage, sizeof(mmd::UsageRequest), sizeof(mmd::UsageAnswer), Nothing<mmd::UsageAnswer>,
+     Fixed(0, 5)},
     {escape::kDecodeLevel, 8, kNoAnswer, Accept},
-    {escape::kDisplay, sizeof(mmd::DisplayRequest), sizeof(mmd::DisplayAnswer), DescribeDisplay},
-    {escape::kSurfaceLayout, sizeof(mmd::SurfaceLayoutNotice), kNoAnswer, Accept},
+    {escape::kDisplay, sizeof(mmd::DisplayRequest), sizeof(mmd::DisplayAnswer), DescribeDisplay,
+     Fixed(0, 32)},
+    {escape::kSurfaceLayout, sizeof(mmd::SurfaceLayoutNotice), kNoAnswer, Accept, Fixed(0, 128, 4, 2)},
     {mmd::DisplayRateEscape::kCode, sizeof(mmd::DisplayRateEscape), sizeof(mmd::DisplayRateAnswer), HoldRate},
     {mmd::encode_buffer::kEscape, 20, sizeof(mmd::EncodeBufferAnswer), TellEncodeBufferSize},
     {mmd::encode_buffer::kEscape, 56, 4, ShareEncodeBuffer},
     {mmd::encode_buffer::kEscape, 36, 4, EndEncodeBuffer},
-    {escape::kRegister, sizeof(mmd::RegisterQuestion), sizeof(mmd::RegisterAnswer), ReadRegister},
+    {escape::kRegister, sizeof(mmd::RegisterQuestion), sizeof(mmd::RegisterAnswer), ReadRegister,
+     Fixed(0, 8)},
     {mmd::VideoProfileQuestion::kCode, sizeof(mmd::VideoProfileQuestion), sizeof(mmd::VideoProfileAnswer),
-     FindProfile},
+     FindProfile, Fixed(0, 1152, 4, 1152, 1080, 9)},
     {mmd::VideoProfileRequest::kCode, sizeof(mmd::VideoProfileRequest), sizeof(mmd::VideoProfileAnswer),
-     ReadProfile},
+     ReadProfile, Fixed(0, 64, 4, 64)},
     {mmd::StereoModesEscape::kCode, sizeof(mmd::StereoModesEscape), sizeof(mmd::StereoModesAnswer),
-     MarkStereoModes},
+     MarkStereoModes, Fixed(0, 64, 4, 64)},
     {escape::kSwitchableGraphics, sizeof(mmd::SwitchableGraphics), sizeof(mmd::SwitchableGraphics),
-     Nothing<mmd::SwitchableGraphics>},
+     Nothing<mmd::SwitchableGraphics>, Fixed(0, 68, 4, 64)},
     {escape::kOpenFence, 0, sizeof(mmd::FenceRecord), OpenFence},
-    {escape::kCloseFence, sizeof(mmd::FenceRecord), kNoAnswer, Accept},
+    {escape::kCloseFence, sizeof(mmd::FenceRecord), kNoAnswer, Accept, Fixed(0, 64)},
     {escape::kEngineReport, sizeof(mmd::EngineReportRecord), sizeof(mmd::EngineReportRecord),
-     DescribeDecodeEngines},
-    {escape::kSendJobValues, sizeof(mmd::JobValuesNotice), sizeof(mmd::JobValueRecord), Accept},
+     DescribeDecodeEngines, Fixed(0, 64, 4, 64)},
+    {escape::kSendJobValues, sizeof(mmd::JobValuesNotice), sizeof(mmd::JobValueRecord), Accept, Fixed(0, 32)},
     {escape::kAskForJobValue, sizeof(mmd::JobValueRecord), sizeof(mmd::JobValueRecord),
-     Nothing<mmd::JobValueRecord>},
-    {escape::kEngineWords, sizeof(mmd::EngineWordsRequest), sizeof(mmd::EngineWordsAnswer), KeepEngineWords},
+     Nothing<mmd::JobValueRecord>, Fixed(0, 32)},
+    {escape::kEngineWords, sizeof(mmd::EngineWordsRequest), sizeof(mmd::EngineWordsAnswer), KeepEngineWords,
+     Fixed(0, 64)},
     {escape::kJobTag, 67, kNoAnswer, Accept},
     {escape::kJobTag, 99, kNoAnswer, Accept},
-    {mmd::OverlayNotice::kCode, sizeof(mmd::OverlayNotice), 32, TakeOverlayNotice},
-    {mmd::OverlayShowEscape::kCode, sizeof(mmd::OverlayShowEscape), sizeof(mmd::OverlayFlipAnswer), Accept},
-    {escape::kHideOverlay, 32, sizeof(mmd::OverlayFlipAnswer), Accept},
-    {mmd::OverlayMoveEscape::kCode, sizeof(mmd::OverlayMoveEscape), sizeof(mmd::OverlayFlipAnswer), Accept},
+    {mmd::OverlayNotice::kCode, sizeof(mmd::OverlayNotice), 32, TakeOverlayNotice, Fixed(0, 32)},
+    {mmd::OverlayShowEscape::kCode, sizeof(mmd::OverlayShowEscape), sizeof(mmd::OverlayFlipAnswer), Accept,
+     Fixed(0, 124)},
+    {escape::kHideOverlay, 32, sizeof(mmd::OverlayFlipAnswer), Accept, Fixed(0, 32)},
+    {mmd::OverlayMoveEscape::kCode, sizeof(mmd::OverlayMoveEscape), sizeof(mmd::OverlayFlipAnswer), Accept,
+     Fixed(0, 124)},
     {escape::kOverlayAbilities, sizeof(mmd::OverlayAbilitiesRecord), sizeof(mmd::OverlayAbilitiesRecord),
-     Nothing<mmd::OverlayAbilitiesRecord>},
-    {escape::kFullScreen, sizeof(mmd::FullScreenNotice), kNoAnswer, Accept},
-    {escape::kFlipsDone, sizeof(mmd::OverlayFlipsQuestion), sizeof(mmd::OverlayFlipsAnswer), CountFlips},
+     Nothing<mmd::OverlayAbilitiesRecord>, Fixed(0, 32, 4, 12)},
+    {escape::kFullScreen, sizeof(mmd::FullScreenNotice), kNoAnswer, Accept, Fixed(0, 16, 4, 0)},
+    {escape::kFlipsDone, sizeof(mmd::OverlayFlipsQuestion), sizeof(mmd::OverlayFlipsAnswer), CountFlips,
+     Fixed(0, 32)},
     {mmd::OverlayFlipEscape::kCode, sizeof(mmd::OverlayFlipEscape), sizeof(mmd::OverlayFlipAnswer),
-     Nothing<mmd::OverlayFlipAnswer>},
+     Nothing<mmd::OverlayFlipAnswer>, Fixed(0, 148)},
     {mmd::DisplayStreamEscape::kCode, sizeof(mmd::DisplayStreamEscape), sizeof(mmd::DisplayStreamAnswer),
-     SwitchPairs},
-    {mmd::VqEscapes::kCapabilities, 64, 32, Accept},
-    {mmd::VqEscapes::kNames, 68, 68, Accept, sizeof(mmd::VqName)},
-    {mmd::VqEscapes::kEntries, 68, 68, KeepFeatures, sizeof(mmd::FeatureEntry)},
-    {mmd::VqEscapes::kSetState, 132, 68, SetChoice},
-    {mmd::VqEscapes::kStates, 68, 68, TellChoices, 0, sizeof(mmd::FeatureState)},
+     SwitchPairs, Fixed(0, 64, 4, 64, 16, 1)},
+    {mmd::VqEscapes::kCapabilities, 64, 32, Accept, Fixed(0, 64)},
+    {mmd::VqEscapes::kNames, 68, 68, Accept, {}, sizeof(mmd::VqName)},
+    {mmd::VqEscapes::kEntries, 68, 68, KeepFeatures, {}, sizeof(mmd::FeatureEntry)},
+    {mmd::VqEscapes::kSetState, 132, 68, SetChoice, Fixed(0, 128, 4, 128, 8, 1)},
+    {mmd::VqEscapes::kStates, 68, 68, TellChoices, Fixed(0, 64), 0, sizeof(mmd::FeatureState)},
     {escape::kDisplayValues, sizeof(mmd::DisplayValuesRequest), sizeof(mmd::DisplayValuesAnswer),
      Nothing<mmd::DisplayValuesAnswer>},
 };
 
 constexpr Request kRequests[] = {
     {mmd::ApplicationNameNotice::kCommand, request::kParameters + sizeof(mmd::ApplicationNameNotice),
-     sizeof(mmd::ApplicationNameAnswer), Accept},
+     sizeof(mmd::ApplicationNameAnswer), Accept, Fixed(200, 64)},
     {request::kPowerManaged, 20, sizeof(mmd::PowerManagedAnswer), Nothing<mmd::PowerManagedAnswer>},
     {request::kDisplayScaling, 20, sizeof(mmd::DisplayScalingAnswer), Nothing<mmd::DisplayScalingAnswer>},
     {request::kReadValue, request::kParameters + sizeof(mmd::RegistryValueRequest),
-     sizeof(mmd::RegistryValueAnswer), ReadValue},
+     sizeof(mmd::RegistryValueAnswer), ReadValue, Fixed(60, 0x80000002)},
     {request::kWriteValue, request::kParameters + sizeof(mmd::RegistryValueRequest),
-     sizeof(mmd::RegistryValueAnswer), WriteValue},
+     sizeof(mmd::RegistryValueAnswer), WriteValue, Fixed(60, 0x80000002)},
     {request::kFirmwareAndMemory, 20, sizeof(mmd::FirmwareAndMemoryAnswer), DescribeFirmwareAndMemory},
     {request::kReportedClocks, 20, sizeof(mmd::ReportedClocksAnswer), ReportClocks},
     {request::kDecodePermission, 20, sizeof(mmd::DecodePermissionAnswer),
@@ -516,16 +544,17 @@ constexpr Request kRequests[] = {
          return Give(out, Answer{.isValid = isForbidden, .forbidden = isForbidden ? Answer::kForbidden : 0});
      }},
     {request::kEngineClocks, request::kParameters + sizeof(mmd::EngineClockRequest<mmd::ClockRequest>),
-     sizeof(mmd::EngineClockAnswer), Nothing<mmd::EngineClockAnswer>},
+     sizeof(mmd::EngineClockAnswer), Nothing<mmd::EngineClockAnswer>, Fixed(24, 92)},
     {request::kReadColors, 52, 2340, DescribeColors},
-    {request::kWriteColors, 52, kNoAnswer, SetColors, 32},
-    {request::kWriteOverlayColors, 52, kNoAnswer, SetColors, 32},
+    {request::kWriteColors, 52, kNoAnswer, SetColors, {}, 32},
+    {request::kWriteOverlayColors, 52, kNoAnswer, SetColors, {}, 32},
     {request::kPowerSupport, request::kParameters + sizeof(mmd::PowerCapability),
      mmd::PowerSupportAnswer::SizeFor(mmd::PowerCapability::Displays), DescribePowerManagement},
     {request::kPowerSupport, request::kParameters + sizeof(mmd::PowerCapability),
      mmd::PowerSupportAnswer::SizeFor(mmd::PowerCapability::ContextRequests), DescribePowerManagement},
     {request::kClocks, 20, sizeof(mmd::ClocksAnswer), PresentClocks<mmd::ClocksAnswer>},
-    {request::kNominalClocks, 32, sizeof(mmd::NominalClocksAnswer), PresentClocks<mmd::NominalClocksAnswer>},
+    {request::kNominalClocks, 32, sizeof(mmd::NominalClocksAnswer), PresentClocks<mmd::NominalClocksAnswer>,
+     Fixed(24, 1)},
     {request::kLevelClocks, 36, sizeof(mmd::LevelClocksAnswer), DescribePowerLevel},
     {request::kPowerState, request::kParameters + sizeof(mmd::PowerStateRequest),
      sizeof(mmd::PowerStateAnswer), RequestPowerState},
@@ -536,64 +565,6 @@ constexpr Request kRequests[] = {
     {request::kSustainableClocks, 20, sizeof(mmd::SustainableClocksAnswer), DescribeSustainableClocks},
     {request::kSensors, 20, sizeof(mmd::SensorsAnswer), PresentClocks<mmd::SensorsAnswer, 1>},
 };
-
-/// Words that are the same whoever asks, by their place in the block. Other drivers may go by them.
-struct FixedWord {
-    uint32_t codeOrCommand;
-    size_t place;
-    uint32_t value;
-};
-constexpr FixedWord kFixedWords[] = {
-    {escape::kUsage, 0, 5},
-    {escape::kDisplay, 0, 32},
-    {escape::kSurfaceLayout, 0, 128},
-    {escape::kSurfaceLayout, 4, 2},
-    {escape::kRegister, 0, 8},
-    {escape::kSwitchableGraphics, 0, 68},
-    {escape::kSwitchableGraphics, 4, 64},
-    {escape::kCloseFence, 0, 64},
-    {escape::kEngineReport, 0, 64},
-    {escape::kEngineReport, 4, 64},
-    {escape::kSendJobValues, 0, 32},
-    {escape::kAskForJobValue, 0, 32},
-    {escape::kEngineWords, 0, 64},
-    {escape::kHideOverlay, 0, 32},
-    {escape::kOverlayAbilities, 0, 32},
-    {escape::kOverlayAbilities, 4, 12},
-    {escape::kFullScreen, 0, 16},
-    {escape::kFullScreen, 4, 0},
-    {escape::kFlipsDone, 0, 32},
-    {mmd::OverlayNotice::kCode, 0, 32},
-    {mmd::OverlayShowEscape::kCode, 0, 124},
-    {mmd::OverlayMoveEscape::kCode, 0, 124},
-    {mmd::OverlayFlipEscape::kCode, 0, 148},
-    {mmd::DisplayStreamEscape::kCode, 0, 64},
-    {mmd::DisplayStreamEscape::kCode, 4, 64},
-    {mmd::DisplayStreamEscape::kCode, 16, 1},
-    {mmd::StereoModesEscape::kCode, 0, 64},
-    {mmd::StereoModesEscape::kCode, 4, 64},
-    {mmd::VideoProfileQuestion::kCode, 0, 1152},
-    {mmd::VideoProfileQuestion::kCode, 4, 1152},
-    {mmd::VideoProfileQuestion::kCode, 1080, 9},
-    {mmd::VideoProfileRequest::kCode, 0, 64},
-    {mmd::VideoProfileRequest::kCode, 4, 64},
-    {mmd::VqEscapes::kCapabilities, 0, 64},
-    {mmd::VqEscapes::kSetState, 0, 128},
-    {mmd::VqEscapes::kSetState, 4, 128},
-    {mmd::VqEscapes::kSetState, 8, 1},
-    {mmd::VqEscapes::kStates, 0, 64},
-    {mmd::ApplicationNameNotice::kCommand, 200, 64},
-    {request::kReadValue, 60, 0x80000002},
-    {request::kWriteValue, 60, 0x80000002},
-    {request::kNominalClocks, 24, 1},
-    {request::kEngineClocks, 24, 92},
-};
-
-bool HasFixedWords(uint32_t codeOrCommand, In block) {
-    return std::ranges::all_of(kFixedWords, [&](const FixedWord& word) {
-        return word.codeOrCommand != codeOrCommand || Read(block, word.place) == word.value;
-    });
-}
 
 /// What is done to an overlay comes with a flag, questions come without.
 bool HasFlagOf(uint32_t code, uint32_t flags) {
@@ -694,7 +665,7 @@ uint32_t KernelDriver::Respond(uint32_t code, uint32_t command, HostHandle strea
     const auto row = std::ranges::find_if(rows, [&](const Request& candidate) {
         return candidate.code == key && candidate.Takes(input.size()) && candidate.Gives(output.size());
     });
-    const bool isWhole = row != rows.end() && HasFixedWords(key, input) &&
+    const bool isWhole = row != rows.end() && row->HasWords(input) &&
                          (!isRequest || (HasRequestFrame(input, row->inputSize) &&
                                          (row->outputSize == kNoAnswer || TellsRoom(command, output))));
     if (!isWhole) {
