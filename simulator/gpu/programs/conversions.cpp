@@ -166,8 +166,7 @@ private:
     const std::array<float, 2> next_;
 };
 
-/// Reads a picture by four taps each way. Their weights lie in the rows of a surface, by phase. Enlarged
-/// pictures get two more.
+/// Reads a picture by four taps each way. Their weights lie in the rows of a surface, by phase.
 class CubicReader {
 public:
     /// The caller takes only so many channels.
@@ -186,30 +185,13 @@ public:
             FindPhase(x, taps_.x[i], phases_.x[i]);
             FindPhase(y, taps_.y[i], phases_.y[i]);
         }
-        std::array<Weights, 2> weights;
-        std::array<uint32_t, 2> first{1, 1};
-        for (uint32_t axis = 0; axis < 2; ++axis) {
-            ReadWeights(axis, span.count, weights[axis]);
-            const float size = axis == 0 ? width : height;
-            if (std::fabs(Step(axis)) * size > 0.99f) continue;
-            first[axis] = 0;
-            const Lane& phases = axis == 0 ? phases_.x : phases_.y;
-            for (uint32_t i = 0; i < span.count; ++i) {
-                auto& taps = weights[axis];
-                const LongerTaps longer = LengthenTaps({taps[1][i], taps[2][i], taps[3][i], taps[4][i]},
-                                                       phases[i] / float(weights_.Width()));
-                for (size_t tap = 0; tap < longer.size(); ++tap) taps[tap][i] = longer[tap];
-            }
-        }
-        for (uint32_t y = first[1]; y < kLongerTaps - first[1]; ++y)
-            for (uint32_t x = first[0]; x < kLongerTaps - first[0]; ++x)
-                AddTap(x, y, weights, span.count, out);
+        std::array<Texels, 2> weights;
+        for (uint32_t axis = 0; axis < 2; ++axis) ReadWeights(axis, span.count, weights[axis]);
+        for (uint32_t tap = 0; tap < 16; ++tap) AddTap(tap % 4, tap / 4, weights, span.count, out);
     }
 
 private:
     static constexpr Lane Texels::*kLanes[] = {&Texels::x, &Texels::y, &Texels::z, &Texels::w};
-
-    using Weights = std::array<Lane, kLongerTaps>;
 
     float Step(size_t axis) const { return place_.right[axis] + place_.down[axis]; }
     float PlaceOf(const Span& span, uint32_t i, size_t axis) const {
@@ -222,28 +204,26 @@ private:
         texel = std::floor(nearest / phases);
         phase = nearest - texel * phases;
     }
-    void ReadWeights(uint32_t axis, uint32_t count, Weights& weights) const {
+    void ReadWeights(uint32_t axis, uint32_t count, Texels& weights) const {
         Coordinates at;
         const Lane& phases = axis == 0 ? phases_.x : phases_.y;
         for (uint32_t i = 0; i < count; ++i) {
             at.x[i] = phases[i] + 0.5f;
             at.y[i] = float(axis) + 0.5f;
         }
-        Texels read;
-        weights_.SampleTexels(at, count, read);
-        weights = {Lane{}, read.x, read.y, read.z, read.w, Lane{}};
+        weights_.SampleTexels(at, count, weights);
     }
-    void AddTap(uint32_t x, uint32_t y, const std::array<Weights, 2>& weights, uint32_t count,
+    void AddTap(uint32_t x, uint32_t y, const std::array<Texels, 2>& weights, uint32_t count,
                 Texels& out) const {
         Coordinates at;
         Texels texels;
         for (uint32_t i = 0; i < count; ++i) {
-            at.x[i] = taps_.x[i] + float(x) - 1.5f;
-            at.y[i] = taps_.y[i] + float(y) - 1.5f;
+            at.x[i] = taps_.x[i] + float(x) - 0.5f;
+            at.y[i] = taps_.y[i] + float(y) - 0.5f;
         }
         picture_.SampleTexels(at, count, texels);
-        const float* const across = weights[0][x].data();
-        const float* const down = weights[1][y].data();
+        const float* const across = (weights[0].*kLanes[x]).data();
+        const float* const down = (weights[1].*kLanes[y]).data();
         for (const auto lane : std::span(kLanes).first(channels_)) {
             const float* const texel = (texels.*lane).data();
             float* const sum = (out.*lane).data();

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 #include <utility>
 
 #include "simulator/gpu/shading/dispatch.h"
@@ -58,39 +57,6 @@ float FilterTexels(std::span<const float> row, const Taps& taps, uint32_t count)
 }
 
 }  // namespace
-
-LongerTaps LengthenTaps(const std::array<float, 4>& four, float place) {
-    constexpr uint32_t kPlaces = 128;
-    struct Waves {
-        LongerTaps shorter{}, longer{};
-    };
-    static const auto kWaves = [] {
-        const auto wave = [](uint32_t i, float end) {
-            LongerTaps taps{};
-            float sum = 0;
-            for (uint32_t tap = 0; tap < kLongerTaps; ++tap) {
-                const float way = float(tap) - 2 - float(i) / kPlaces,
-                            angle = std::numbers::pi_v<float> * way;
-                if (std::fabs(way) < end)
-                    taps[tap] =
-                        way == 0 ? 1 : std::sin(angle) / angle * std::sin(angle / end) / (angle / end);
-                sum += taps[tap];
-            }
-            for (float& tap : taps) tap /= sum;
-            return taps;
-        };
-        std::array<Waves, kPlaces> all{};
-        for (uint32_t i = 0; i < kPlaces; ++i) all[i] = {wave(i, 2), wave(i, 3)};
-        return all;
-    }();
-    constexpr float kMore = 1.25f;  // films have lost a little before
-    const auto& [shorter, longer] = kWaves[uint32_t(place * kPlaces + 0.5f) % kPlaces];
-    const float most = longer[1] + longer[4], range = shorter[1] + shorter[4] - most;
-    const float part = range > 0 ? kMore * std::clamp((four[0] + four[3] - most) / range, 0.0f, 1.0f) : 0;
-    LongerTaps taps{0, four[0], four[1], four[2], four[3], 0};
-    for (uint32_t i = 0; i < kLongerTaps; ++i) taps[i] += part * (longer[i] - shorter[i]);
-    return taps;
-}
 
 PixelRect ClipToReach(const Dispatch& dispatch, PixelRect to, uint32_t across, uint32_t down) {
     const auto& size = dispatch.block.globalSize;

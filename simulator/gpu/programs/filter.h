@@ -32,12 +32,6 @@ struct FilterTable {
 };
 FilterTable ReadFilterTable(const Buffer& buffer, uint32_t taps, uint32_t phases);
 
-constexpr uint32_t kLongerTaps = 6;
-using LongerTaps = std::array<float, kLongerTaps>;
-/// Four taps with another one on each side, where a picture is enlarged: so few leave it soft. Those that
-/// sharpen by themselves get less. `place` is that between two texels, from 0 to 1.
-LongerTaps LengthenTaps(const std::array<float, 4>& four, float place);
-
 /// Where a row or column of pixels lies in its source.
 struct FilterAxis {
     float start = 0;  ///< the edge of the first pixel, in texels

@@ -60,20 +60,8 @@ public:
     const PixelRect& To() const { return to_; }
 
     FilteredPlane ScaleLuma() const {
-        std::array<std::vector<float>, 2> longer;
-        std::array<FilterTable, 2> tables{tables_[0], tables_[1]};
-        for (size_t i = 0; i < tables.size(); ++i) {
-            if (tables[i].taps != 4 || tables[i].weights.empty() || step_[i] >= 1) continue;
-            for (uint32_t phase = 0; phase < tables[i].Phases(); ++phase) {
-                const float* const four = &tables[i].weights[size_t{4} * phase];
-                const LongerTaps taps = LengthenTaps({four[0], four[1], four[2], four[3]},
-                                                     float(phase) / float(tables[i].Phases()));
-                longer[i].insert(longer[i].end(), taps.begin(), taps.end());
-            }
-            tables[i] = {longer[i], kLongerTaps};
-        }
-        return FilterPlane(luma_, 1, {float(from_.left), step_[0], uint32_t(to_.width)}, tables[0],
-                           {float(from_.top), step_[1], uint32_t(to_.height)}, tables[1]);
+        return FilterPlane(luma_, 1, {float(from_.left), step_[0], uint32_t(to_.width)}, tables_[0],
+                           {float(from_.top), step_[1], uint32_t(to_.height)}, tables_[1]);
     }
     /// `step` of 1 makes a plane of half the size, 0.5 one for all pixels.
     FilteredPlane ScaleChroma(float step, uint32_t width, uint32_t height) const {

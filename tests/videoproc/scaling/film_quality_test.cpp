@@ -86,7 +86,7 @@ Filter Weights(const char* name, float half, float larger, WriteTable write) {
 TEST(FilmQuality, EachFilterIsNearASlowScalerOnEachGpu) {
     const Filter filters[] = {
         Taps("2 x 2", 37.6f, 39.1f, ScalerFilter::Taps22),
-        Taps("4 x 4", 39.1f, 57.2f, ScalerFilter::Taps44),
+        Taps("4 x 4", 39.1f, 46.3f, ScalerFilter::Taps44),
         Taps("8 x 4", 38.9f, 47.1f, ScalerFilter::Taps84),
         Taps("8 x 8", 44, 48.1f, ScalerFilter::Taps88),
         Taps("8 x 8 with fewer for chroma", 44, 48.1f, ScalerFilter::Adaptive),
@@ -100,16 +100,16 @@ TEST(FilmQuality, EachFilterIsNearASlowScalerOnEachGpu) {
          [](VideoSurface& target, VideoSurface& source) {
              return BlitSurface(target, source, WholeRect(target), WholeRect(source), {.isSmooth = true});
          }},
-        {"blit", 39.1f, 49.4f,
+        {"blit", 39.1f, 46.3f,
          [](VideoSurface& target, VideoSurface& source) {
              return ScalingBlit(target.Device()).Scale(target, source, WholeRect(target), WholeRect(source));
          },
          [](uint32_t family) { return family < 143; }},
-        Weights("cubic", 31.9f, 49.4f,
+        Weights("cubic", 31.9f, 48.7f,
                 [](GpuDevice& device, OwnedSurface& weights, float) {
                     return WriteCubicWeights(device, weights);
                 }),
-        Weights("fitted", 39.1f, 57.2f,
+        Weights("fitted", 39.1f, 46.3f,
                 [](GpuDevice& device, OwnedSurface& weights, float ratio) {
                     return WriteFittedWeights(device, weights, {ratio, ratio}, 0);
                 }),
@@ -142,7 +142,7 @@ TEST(FilmQuality, EachFilterIsNearASlowScalerOnEachGpu) {
                 }
                 const double likeness = 10 * std::log10(255.0 * 255 * newWidth * newHeight / (sum + 1e-9));
                 // The newest GPUs have no filter of eight taps.
-                constexpr float kFourTapsHalf = 39.1f, kFourTaps = 57.2f;
+                constexpr float kFourTapsHalf = 39.1f, kFourTaps = 46.3f;
                 const bool hasFourTaps = chip.family >= 143;
                 const float larger = hasFourTaps ? std::min(filter.larger, kFourTaps) : filter.larger;
                 const float half = hasFourTaps ? std::min(filter.half, kFourTapsHalf) : filter.half;
