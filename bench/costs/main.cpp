@@ -88,6 +88,7 @@ std::vector<Frame> UsualFrames() {
                       .warmUp = 2,
                       .measured = 1});
     frames.push_back({.name = "photo_nv12", .size = photo, .window = reduced, .warmUp = 2, .measured = 1});
+    frames.push_back({.name = "quarters", .films = 4});
     frames.push_back({.name = "recording", .format = sim::kXrgb8888, .isRecorded = true, .warmUp = 3});
     return frames;
 }
@@ -155,7 +156,9 @@ void AddLines(Card& card, std::istream& text) {
 
 void PrintFrames(const sim::Chip& chip, bool isDx11, const std::set<std::string>& wanted) {
     for (const Frame& frame : UsualFrames()) {
-        if ((!wanted.empty() && !wanted.contains(frame.name)) || (!isDx11 && frame.lightSpaces)) continue;
+        if ((!wanted.empty() && !wanted.contains(frame.name)) ||
+            (!isDx11 && (frame.lightSpaces || frame.films > 1)))
+            continue;
         std::printf("%u %-2s %-*s", chip.family, isDx11 ? "11" : "9", static_cast<int>(kNameLength) - 7,
                     frame.name.c_str());
         try {

@@ -32,11 +32,12 @@
 // well the simulated GPU's programs do their part has none.
 //
 // Some lines were better when others were worse, and are left so:
-// - At half of their size, photographs were means of four pixels. By light, that is the truth itself: 47 dB.
-//   By waves, they were 6.4 dB behind, and fine lines flickered by 9 %.
-// - By waves, small photographs are up to 2.6 dB behind a longer filter: eight taps are softer. By light,
-//   they are ahead. Weights that let a tenth more through would gain 0.5 dB at half their size, but lines
-//   that come every 2.5 pixels would flicker by 8 % there in place of 5.
+// - RGB has filters of two or four taps. Eight would be 0.6 to 1.2 dB better by waves (1.7 to 3.5 worse by
+//   light), and fine lines would flicker by 2 % in place of 4 to 13, but a photograph would take seven
+//   programs in place of two, and twice the memory.
+// - By waves, small films of photographs are up to 2.6 dB behind a longer filter: eight taps are softer. By
+//   light, they are ahead. Weights that let a tenth more through would gain 0.5 dB at half their size, but
+//   lines that come every 2.5 pixels would flicker by 8 % there in place of 5.
 
 namespace quality {
 namespace {
@@ -456,7 +457,7 @@ std::vector<Photograph> LoadAll(const std::filesystem::path& folder) {
     return photographs;
 }
 
-/// Each film has a process of its own, as many at once as there are cores.
+/// Each film has a process of its own, as many at once as there are cores. Lines are printed as they come.
 std::vector<std::string> MeasureEach(std::span<const Screened> shows) {
     struct Running {
         size_t show;
@@ -464,7 +465,7 @@ std::vector<std::string> MeasureEach(std::span<const Screened> shows) {
     };
     std::vector<std::string> lines(shows.size());
     std::map<pid_t, Running> all;
-    size_t next = 0;
+    size_t next = 0, printed = 0;
     while (next < shows.size() || !all.empty()) {
         if (next < shows.size() && all.size() < std::thread::hardware_concurrency()) {
             std::array<int, 2> ends{};
@@ -494,6 +495,9 @@ std::vector<std::string> MeasureEach(std::span<const Screened> shows) {
         all.erase(ended);
         if (status != 0 || size <= 0) throw std::runtime_error(shows[show].name + " can't be measured");
         lines[show].assign(text.data(), static_cast<size_t>(size));
+        for (; printed < lines.size() && !lines[printed].empty(); ++printed)
+            std::printf("%s", lines[printed].c_str());
+        std::fflush(stdout);
     }
     return lines;
 }
@@ -558,8 +562,8 @@ void MeasureCard(const std::filesystem::path& folder, std::span<const std::strin
     AddLines(last, file);
     const std::string head = std::string(kNameLength, ' ') + "  known    110    120    130    143  error\n";
     std::printf("%s", head.c_str());
+    std::fflush(stdout);
     for (const std::string& lines : MeasureEach(named)) {
-        std::printf("%s", lines.c_str());
         std::istringstream text(lines);
         AddLines(card, text);
     }

@@ -264,7 +264,7 @@ Status BlitDrawing::ScaleWell(VideoSurface& target, const ShownPart& picture, co
         return scaler.Scale(target, *picture.surface, to, picture.source, plan_.scaling.filter, step);
     if (IsTwoPlane420(had) && wanted == YUY2) return ScaleBeforePacking(target, picture, to, step);
     if (IsPlainRgb(had) && IsPlainRgb(wanted))
-        return scaler.ScaleRgb(target, *picture.surface, to, picture.source);
+        return scaler.Scale(target, *picture.surface, to, picture.source);
     return Status::NotSupported;
 }
 

@@ -162,14 +162,6 @@ Status WriteFittedWeights(GpuDevice& device, OwnedSurface& surface, const std::a
     return WriteRows(device, surface, {weigh(ratios[0]), weigh(ratios[1])});
 }
 
-Status WriteHalvingWeights(GpuDevice& device, OwnedSurface& surface, const std::array<bool, 2>& halves) {
-    const auto weigh = [](bool isHalved) {
-        return ScalerTaps(
-            {.response = isHalved ? 0.5f : 1, .phases = kSurfacePhases, .window = FilterWindow::Response});
-    };
-    return WriteRows(device, surface, {weigh(halves[0]), weigh(halves[1])});
-}
-
 std::vector<float> ScalerTaps(const FilterShape& shape) {
     const auto taps = static_cast<float>(shape.taps);
     float window = taps * shape.response * 0.5f;

@@ -28,10 +28,6 @@ inline Status WriteCubicWeights(GpuDevice& device, OwnedSurface& surface) {
 Status WriteFittedWeights(GpuDevice& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
                           float sharpness);
 
-/// The same for pictures that are halved across, down or both, perhaps again and again: nothing finer than
-/// their new pixels is left.
-Status WriteHalvingWeights(GpuDevice& device, OwnedSurface& surface, const std::array<bool, 2>& halves);
-
 /// What the sinc of a filter is multiplied with: another one that grows with the taps, spans all of them or
 /// two more, or is as wide as the response says. `ResponseIfNeeded` leaves it out where pictures shrink so
 /// much that all taps lie in the sinc's middle.

@@ -25,63 +25,36 @@ constexpr float kRounding = 1.0f / 64;  ///< of edges
 
 /// How pictures of a kind get smaller, old size by new size.
 struct HalvingSteps {
-    float most;   ///< that is left to the caller
-    float until;  ///< the same once there are any steps
-    float first;  ///< at most, where a first step makes room for exact halves; 0 if any step does
+    float most;       ///< that is left to the caller
+    float until;      ///< the same once there are any steps
+    float first = 1;  ///< the most for a first step that makes room for exact halves
 
     /// One side of the next picture, in whole pixels, and in pairs where these share their chroma.
     float Next(float size, float wanted, float sharing) const {
         if (size <= until * wanted) return std::ceil(size - kRounding);
         if (until == 1 && size <= kMostForEightTaps * wanted) return wanted;
-        float next = size / 2;
-        if (first != 0) {
-            const float halves = std::ceil(std::log2(size / (first * wanted)) - kRounding);
-            const float fitting = std::exp2(halves) * wanted;
-            const bool hasRoom = fitting <= SurfaceLayoutPolicy::kLargestSide;
-            if (hasRoom && (halves <= 0 || std::fabs(fitting - size) >= 1)) next = fitting;
-        }
+        const float halves = std::exp2(std::floor(std::log2(size / wanted))) * wanted;
+        const float next = size <= first * halves && size >= halves + 1 ? halves : size / 2;
         return std::max(std::ceil(next / sharing - kRounding) * sharing, sharing);
     }
 };
 
 namespace {
 
-/// Eight taps do any step well, also the last one. Four leave some of what is too fine unless the last steps
-/// are exact, and two nearly all of it. Packed pictures lose half of their lines of chroma on the way, which
-/// is seen far less than luma that two taps have blurred. Before light changes, four taps are good enough for
-/// pictures that get only a little smaller.
-constexpr HalvingSteps kEightTaps{kMostForEightTaps, kMostForEightTaps, 0},
-    kColorsToTheEnd{kMostForEightTaps, 1, 0}, kBeforeLight{1.4f, 1, 0}, kToTheEnd{1.05f, 1, 0},
-    kPackedToTheEnd{1.05f, 1, 0}, kLines{2.02f, 1, 0}, kLinesToTheEnd{1.3f, 1, 0}, kFourTaps{2.02f, 2.02f, 2},
-    kTwoTaps{2.02f, 2.02f, 1.3f};
-
-/// All that lies in pixels of which some is shown.
-SurfaceRect WholePixels(const SurfaceRect& part) {
-    return {std::floor(part.left + kRounding), std::floor(part.top + kRounding),
-            std::ceil(part.right - kRounding), std::ceil(part.bottom - kRounding)};
-}
+/// Eight taps do any step well, also the last one. Fewer do exact halves best, and before these at most a
+/// small step. Packed pictures lose half of their lines of chroma on the way, which is seen far less than
+/// luma that two taps have blurred. Before light changes, four taps are good enough for pictures that get
+/// only a little smaller.
+constexpr HalvingSteps kEightTaps{kMostForEightTaps, kMostForEightTaps},
+    kColorsToTheEnd{kMostForEightTaps, 1}, kBeforeLight{1.4f, 1}, kToTheEnd{1.05f, 1},
+    kFewTaps{2.02f, 2.02f, 1.3f};
 
 const HalvingSteps& StepsFor(const VideoSurface& picture, const HalvedPictures::Use& use) {
     const SurfaceFormat format = picture.GetFormat();
-    if (IsPacked(format)) return use.isLast ? kPackedToTheEnd : kEightTaps;
+    if (IsPacked(format)) return use.isLast ? kToTheEnd : kEightTaps;
     if (IsTwoPlane420(format) && use.changesLight) return kBeforeLight;
     if (IsTwoPlane420(format)) return use.isLast ? kToTheEnd : use.hasPixels ? kColorsToTheEnd : kEightTaps;
-    // Light has no upper end. Better filters also subtract, and would put black rings around lamps.
-    if (format == SurfaceFormat::R16G16B16A16F) return kTwoTaps;
-    const bool usesKernels = UsesKernels(picture.Device());
-    // Kernels that turn a picture make it opaque. To bring its alpha along takes six more passes, and
-    // photographs would come to 44 dB of a slow filter in place of 39. But no processor offers this, and
-    // texts go another way.
-    const bool keepsAlpha = !use.isOpaque && format != SurfaceFormat::XRGB8888;
-    if (!(usesKernels && keepsAlpha) && picture.Device().Get<KernelLibrary>().Has(KernelName::ScaleLuma))
-        return use.isLast ? kLinesToTheEnd : kLines;
-    return usesKernels ? kTwoTaps : kFourTaps;
-}
-
-/// What programs can read a picture as. Those that shrink lines want each component in bytes of its own.
-SurfaceFormat ReadableAs(SurfaceFormat format, const HalvingSteps& steps) {
-    if (IsPacked(format)) return SurfaceFormat::NV12;
-    return format == SurfaceFormat::RGB2101010 && steps.until == 1 ? SurfaceFormat::R16G16B16A16F : format;
+    return kFewTaps;
 }
 
 bool IsLarger(const SurfaceRect& part, float ratio, const std::array<float, 2>& wanted) {
@@ -128,13 +101,14 @@ ReadPicture HalvedPictures::Read(VideoSurface& picture, const SurfaceRect& part,
         use.hasPixels && steps.until == 1 && hasRoom && (IsPacked(had) || IsTwoPlane420(had));
     // Half of all means of two samples lie between the steps of eight bits. Rounded up there, they would tint
     // the whole film.
-    Kind& kind =
-        KindOf(isApart && IsPacked(had) ? SurfaceFormat::P010 : ReadableAs(had, steps), use.isProtected);
+    Kind& kind = KindOf(!IsPacked(had) ? had
+                        : isApart      ? SurfaceFormat::P010
+                                       : SurfaceFormat::NV12,
+                        use.isProtected);
     Part made{&picture, part};
     Status status = MakeReadable(made.picture, made.shown, kind);
     const Size sharing = isApart && !use.isOneSurface ? Size{1, 1} : SharingPixels(*made.picture);
     for (size_t i = 0; i < wanted.size(); ++i) wanted[i] = std::max(wanted[i], sharing[i]);
-    const bool byLines = IsWindowRgb(had) && steps.until == 1;
     ReadPicture read = given;
     if (status == Status::Ok && isApart) {
         status = ReadApart(read, made, wanted, steps, use, kind);
@@ -142,12 +116,7 @@ ReadPicture HalvedPictures::Read(VideoSurface& picture, const SurfaceRect& part,
         read.surface->SetCountsTo255(had != SurfaceFormat::P010);
         return read;
     }
-    if (status == Status::Ok && byLines)
-        status = ShrinkRgb(made, wanted, kind);
-    else if (status == Status::Ok)
-        status = Shrink(made, wanted, steps, Planes::All, kind, use.siting);
-    if (status == Status::Ok && byLines && had != kind.format)
-        status = Convert(made.picture, made.shown, KindOf(had, use.isProtected));
+    if (status == Status::Ok) status = Shrink(made, wanted, steps, Planes::All, kind, use.siting);
     return status == Status::Ok ? ReadPicture{made.picture, made.shown} : given;
 }
 
@@ -194,7 +163,6 @@ HalvedPictures::Kind& HalvedPictures::KindOf(SurfaceFormat format, bool isProtec
 
 Status HalvedPictures::MakeReadable(VideoSurface*& picture, SurfaceRect& part, Kind& kind) const {
     if (IsPacked(picture->GetFormat())) return Unpack(picture, part, kind);
-    if (picture->GetFormat() != kind.format) return Convert(picture, part, kind);
     return BeginsInside(*picture, part) ? CutOut(picture, part, kind.whole, kind.isProtected) : Status::Ok;
 }
 
@@ -217,18 +185,6 @@ Status HalvedPictures::Unpack(VideoSurface*& picture, SurfaceRect& part, Kind& k
     return status;
 }
 
-Status HalvedPictures::Convert(VideoSurface*& picture, SurfaceRect& part, Kind& kind) const {
-    const SurfaceRect shown = WholePixels(part),
-                      all{0, 0, shown.right - shown.left, shown.bottom - shown.top};
-    Status status = KeepRoom(device_, kind.whole, static_cast<uint32_t>(all.right),
-                             static_cast<uint32_t>(all.bottom), kind.format, kind.isProtected);
-    if (status != Status::Ok) return status;
-    status = ScaleText(*kind.whole->MainPlane(), *picture->MainPlane(), all, shown);
-    picture = kind.whole.get();
-    part = {part.left - shown.left, part.top - shown.top, part.right - shown.left, part.bottom - shown.top};
-    return status;
-}
-
 Status HalvedPictures::Keep(Kind& kind, size_t index, const SurfaceRect& all) {
     if (index == kind.halves.size()) kind.halves.push_back(std::make_unique<Half>(device_));
     return KeepRoom(device_, kind.halves[index]->picture, static_cast<uint32_t>(all.right),
@@ -239,30 +195,18 @@ Status HalvedPictures::Halve(Half& half, VideoSurface& picture, const SurfaceRec
                              const SurfaceRect& from, Planes planes, ScalerStep step) {
     VideoSurface& target = *half.picture;
     if (planes == Planes::Chroma) return ScaleChroma(half, *FindPlane(target, 1), picture, to, from);
-    if (IsTwoPlane420(picture.GetFormat())) {
-        // Eight taps are there as kernels or as programs that do both planes at once.
-        Status status = UsesKernels(device_) || planes == Planes::Luma ? Status::Ok : Status::NotSupported;
-        if (status == Status::Ok) status = half.scaler.ScaleByKernel(target, picture, to, from, 0, step);
-        if (status == Status::Ok && planes == Planes::All)
-            status = half.scaler.ScaleByKernel(target, picture, to, from, 1);
-        if (status != Status::Ok)
-            status = half.scaler.Scale(target, picture, to, from, ScalerFilter::Taps88, step);
-        if (status == Status::Ok) return status;
-    }
-    const std::array halves{to.right < from.right - from.left, to.bottom < from.bottom - from.top};
-    OwnedSurface& weights = weights_[halves[0] + 2 * size_t{halves[1]}];
-    if (!weights) {
-        const Status status = WriteHalvingWeights(device_, weights, halves);
-        if (status != Status::Ok) return status;
-    }
-    return ScalePlanes(*target.GetPlane(PlaneRole::Frame), *picture.GetPlane(PlaneRole::Frame), to, from,
-                       {.isSmooth = true, .weights = weights.get()});
+    // Other programs with as many taps do both planes at once.
+    if (planes == Planes::Luma &&
+        half.scaler.ByTaps().ScaleByKernel(target, picture, to, from, 0, step) == Status::Ok)
+        return Status::Ok;
+    return half.scaler.Scale(target, picture, to, from, ScalerFilter::Taps88, step);
 }
 
 Status HalvedPictures::ScaleChroma(Half& half, const HwSurface& target, VideoSurface& picture,
                                    const SurfaceRect& to, const SurfaceRect& from) {
     const ChromaSiting siting = picture.GetChromaSiting();
-    if (UsesKernels(picture.Device())) return half.scaler.ScaleChroma(target, picture, to, from, siting);
+    if (UsesKernels(picture.Device()))
+        return half.scaler.ByTaps().ScaleChroma(target, picture, to, from, siting);
     const HwSurface& plane = *FindPlane(picture, 1);
     const SurfaceRect all = WholeRect(target);
     const float x = (from.right - from.left) / (to.right - to.left),
@@ -293,7 +237,7 @@ Status HalvedPictures::ReadApart(ReadPicture& read, const Part& part, const Size
                             static_cast<uint32_t>(all.bottom), kind.isProtected);
     if (status != Status::Ok) return status;
     const HwSurface& colors = use.isOneSurface ? *FindPlane(*doubled.picture, 1) : *kind.colors->MainPlane();
-    status = Shrink(chroma, {twice.right, twice.bottom}, kFourTaps, Planes::Chroma, kind);
+    status = Shrink(chroma, {twice.right, twice.bottom}, kFewTaps, Planes::Chroma, kind);
     if (status == Status::Ok) status = ScaleChroma(doubled, colors, *chroma.picture, twice, chroma.shown);
     read = use.isOneSurface ? ReadPicture{.surface = doubled.picture.get(), .part = twice, .isDoubled = true}
                             : ReadPicture{.surface = luma.picture, .part = all, .colors = &colors};
@@ -305,7 +249,7 @@ Status HalvedPictures::Double(Half& doubled, VideoSurface& luma, const SurfaceRe
     const Status status = KeepRoom(device_, doubled.picture, static_cast<uint32_t>(twice.right),
                                    static_cast<uint32_t>(twice.bottom), format, luma.IsProtected());
     if (status != Status::Ok) return status;
-    if (UsesKernels(device_)) return doubled.scaler.DoubleLuma(*doubled.picture, luma);
+    if (UsesKernels(device_)) return doubled.scaler.ByTaps().DoubleLuma(*doubled.picture, luma);
     return RunPass(device_, passes::kRepeat,
                    {.targets = {FindPlane(*doubled.picture, 0)},
                     .images = {FindPlane(luma, 0)},
@@ -324,69 +268,6 @@ Status HalvedPictures::Lengthen(Part& luma, const Size& wanted, Kind& kind) {
         status = Halve(longer, *luma.picture, all, luma.shown, Planes::Luma, ScalerStep::None);
     luma = {longer.picture.get(), all};
     return status;
-}
-
-Status HalvedPictures::ShrinkRgb(Part& part, const Size& wanted, Kind& kind) {
-    const Part whole = part;
-    if (ShrinkLines(part.picture, part.shown, wanted, kind) == Status::Ok) return Status::Ok;
-    // Parts of pixels are more columns than a GPU may know.
-    part = whole;
-    const bool hasFourTaps = !UsesKernels(device_) && kind.format != SurfaceFormat::R16G16B16A16F;
-    return Shrink(part, wanted, hasFourTaps ? kFourTaps : kTwoTaps, Planes::All, kind);
-}
-
-Status HalvedPictures::ShrinkLines(VideoSurface*& picture, SurfaceRect& part, const Size& wanted,
-                                   Kind& kind) {
-    size_t next = 0;
-    Status status = Status::Ok;
-    const auto shrinkLines = [&](float lines) {
-        ScalerStep step = ScalerStep::First;
-        while (status == Status::Ok && part.bottom - part.top > lines + kRounding) {
-            const auto [left, top, right, bottom] = WholePixels(part);
-            const SurfaceRect all{0, 0, right - left, kLines.Next(part.bottom - part.top, lines, 1)};
-            status = Keep(kind, next, all);
-            if (status != Status::Ok) return;
-            Half& half = *kind.halves[next++];
-            status = half.scaler.ScaleLines(*half.picture, *picture, all,
-                                            {left, part.top, right, part.bottom}, step);
-            step = ScalerStep::Later;
-            picture = half.picture.get();
-            part = {part.left - left, 0, part.right - left, all.bottom};
-        }
-    };
-    const auto turn = [&](uint32_t rotation) {
-        const SurfaceRect shown = WholePixels(part);
-        const float width = shown.right - shown.left, height = shown.bottom - shown.top;
-        const SurfaceRect all{0, 0, height, width};
-        if (status == Status::Ok) status = Keep(kind, next, all);
-        if (status != Status::Ok) return;
-        VideoSurface& target = *kind.halves[next++]->picture;
-        status = Turn(target, *picture, shown, rotation);
-        picture = &target;
-        part = {part.left - shown.left, part.top - shown.top, part.right - shown.left,
-                part.bottom - shown.top};
-        part = rotation == 90 ? SurfaceRect{height - part.bottom, part.left, height - part.top, part.right}
-                              : SurfaceRect{part.top, width - part.right, part.bottom, width - part.left};
-    };
-    shrinkLines(wanted[1]);
-    if (part.right - part.left <= wanted[0] + kRounding) return status;
-    turn(90);
-    shrinkLines(wanted[0]);
-    turn(270);
-    return status;
-}
-
-Status HalvedPictures::Turn(VideoSurface& target, VideoSurface& picture, const SurfaceRect& part,
-                            uint32_t rotation) const {
-    const SurfaceRect all = WholeRect(target);
-    if (!UsesKernels(device_))
-        return ScalePlane(*target.MainPlane(), *picture.MainPlane(), all, part, {.rotation = rotation});
-    BlitParts& parts = device_.Get<BlitParts>();
-    ComposeStep& step = parts.turning;
-    step.target = &target;
-    step.inputs = {{.surface = &picture, .rotation = rotation}};
-    step.places.assign(1, {ToPixels(all), {part}});
-    return parts.compositor->Draw({&step, 1});
 }
 
 }  // namespace mmd

@@ -7,7 +7,7 @@
 
 #include "gpu/video_surface.h"
 #include "services/status.h"
-#include "videoproc/scaling/polyphase_scaler.h"
+#include "videoproc/scaling/scaling_blit.h"
 
 namespace mmd {
 
@@ -56,7 +56,7 @@ private:
     struct Half {
         explicit Half(GpuDevice& device) : scaler(device) {}
 
-        PolyphaseScaler scaler;  ///< whose weights then stay the same
+        ScalingBlit scaler;  ///< whose weights then stay the same
         OwnedSurface picture;
     };
     struct Kind {
@@ -78,8 +78,6 @@ private:
     Kind& KindOf(SurfaceFormat format, bool isProtected);
     Status MakeReadable(VideoSurface*& picture, SurfaceRect& part, Kind& kind) const;
     Status Unpack(VideoSurface*& picture, SurfaceRect& part, Kind& kind) const;
-    /// Between RGB of ten bits and half floats.
-    Status Convert(VideoSurface*& picture, SurfaceRect& part, Kind& kind) const;
     /// The next picture of a kind.
     Status Keep(Kind& kind, size_t index, const SurfaceRect& all);
     /// As often as the steps say. Only these planes then hold something.
@@ -97,18 +95,9 @@ private:
     Status Double(Half& doubled, VideoSurface& luma, const SurfaceRect& twice, SurfaceFormat format) const;
     /// To the wanted size, where one side gets longer while the other one gets shorter.
     Status Lengthen(Part& luma, const Size& wanted, Kind& kind);
-    /// Line by line, or else by plain filters.
-    Status ShrinkRgb(Part& part, const Size& wanted, Kind& kind);
-    /// RGB, whose programs have few taps, or only two. The one for luma has eight, and takes it for luma with
-    /// four times as many columns. So it changes nothing but the number of lines, of the picture and of the
-    /// turned one.
-    Status ShrinkLines(VideoSurface*& picture, SurfaceRect& part, const Size& wanted, Kind& kind);
-    Status Turn(VideoSurface& target, VideoSurface& picture, const SurfaceRect& part,
-                uint32_t rotation) const;
 
     GpuDevice& device_;
     std::vector<std::unique_ptr<Kind>> kinds_;
-    std::array<OwnedSurface, 4> weights_;  ///< by the sides that get shorter: 1 across, 2 down
 };
 
 }  // namespace mmd

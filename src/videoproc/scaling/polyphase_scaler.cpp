@@ -431,19 +431,6 @@ Status PolyphaseScaler::ScaleByKernel(VideoSurface& destination, VideoSurface& s
     return status;
 }
 
-Status PolyphaseScaler::ScaleLines(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                                   const SurfaceRect& from, ScalerStep step) {
-    // The parts of a pixel lie beside each other, as luma does.
-    const auto inBytes = [](const SurfaceRect& rect) {
-        constexpr float kBytes = 4;
-        return SurfaceRect{kBytes * rect.left, rect.top, kBytes * rect.right, rect.bottom};
-    };
-    const SurfaceRect target = inBytes(to), part = inBytes(from);
-    Request request{destination, source, target, part, nullptr};
-    request.step = step;
-    return RunKernel(request, 0, *destination.MainPlane(), {}, {});
-}
-
 Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const HwSurface& target,
                                   const ChromaSiting& had, const ChromaSiting& wanted) {
     constexpr uint32_t kPhases = 32, kAcross = 8, kDown = 16, kColumnsEach = 8;

@@ -49,9 +49,6 @@ public:
     /// count pixels of the picture.
     Status ScaleByKernel(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                          const SurfaceRect& from, size_t plane, ScalerStep step = ScalerStep::None);
-    /// The same for RGB, but only its lines get more or fewer.
-    Status ScaleLines(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                      const SurfaceRect& from, ScalerStep step);
     /// Luma alone, each pixel four times, by a kernel.
     Status DoubleLuma(VideoSurface& destination, VideoSurface& source);
     /// Chroma alone, to a plane of its own. What lies at `siting` comes to the middle. Rectangles count

@@ -52,20 +52,19 @@ bool MovesChroma(const VideoSurface& destination, const VideoSurface& source, co
 
 Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                           const SurfaceRect& from, ScalerFilter filter, ScalerStep step) {
-    if (!IsTwoPlane420(destination.GetFormat()) || !IsTwoPlane420(source.GetFormat()) || IsEmpty(to) ||
-        IsEmpty(from))
-        return Status::Failed;
+    if (IsEmpty(to) || IsEmpty(from)) return Status::Failed;
+    const bool havePlanes = IsTwoPlane420(destination.GetFormat()) && IsTwoPlane420(source.GetFormat());
     const auto ratios = RatiosOf(to, from);
     const bool areNv12 =
         destination.GetFormat() == SurfaceFormat::NV12 && source.GetFormat() == SurfaceFormat::NV12;
     // Whoever asks for fewer taps gets these, too: newer GPUs have no other program with eight, and pictures
     // that shrink need them all.
     const bool byKernel = UsesKernels(device_) || (areNv12 && IsCallingApplication(InfoOf(device_)));
-    if (byKernel && ratios[0] >= 1 && ratios[1] >= 1) {
+    if (havePlanes && byKernel && ratios[0] >= 1 && ratios[1] >= 1) {
         if (polyphase_.ScaleByKernel(destination, source, to, from, 0, step) == Status::Ok &&
             polyphase_.ScaleByKernel(destination, source, to, from, 1) == Status::Ok)
             return Status::Ok;
-    } else if (FitsManyTaps(filter, ratios)) {
+    } else if (havePlanes && FitsManyTaps(filter, ratios)) {
         if (polyphase_.Scale(destination, source, to, from, filter, step) == Status::Ok) return Status::Ok;
     }
 
@@ -73,7 +72,8 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
     SurfaceView *const target = destination.GetPlane(PlaneRole::Frame), *const picture =
                                                                             source.GetPlane(PlaneRole::Frame);
     if (!target || !picture) return Status::Failed;
-    return ScalePlanes(*target, *picture, to, from, {.isSmooth = true, .weights = FindWeights(to, from)});
+    return ScalePlanes(*target, *picture, to, from,
+                       {.isSmooth = havePlanes || !to.HasSizeOf(from), .weights = FindWeights(to, from)});
 }
 
 Status ScalingBlit::MoveChroma(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
@@ -113,16 +113,6 @@ Status ScalingBlit::ScaleToRgb(VideoSurface& destination, VideoSurface& source, 
                          .weights = FindWeights(to, from),
                          .matrix = &colors.matrix,
                          .gamma = colors.gamma});
-}
-
-Status ScalingBlit::ScaleRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                             const SurfaceRect& from) {
-    const PerfScope section(device_, perf_section::kScalingBlit);
-    if (!IsPlainRgb(source.GetFormat()) || !IsPlainRgb(destination.GetFormat()) || IsEmpty(to) ||
-        IsEmpty(from))
-        return Status::Failed;
-    return ScalePlanes(*destination.GetPlane(PlaneRole::Frame), *source.GetPlane(PlaneRole::Frame), to, from,
-                       {.isSmooth = !to.HasSizeOf(from), .weights = FindWeights(to, from)});
 }
 
 bool ScalingBlit::IsDirectional(const VideoSurface& source, const SurfaceRect& to,

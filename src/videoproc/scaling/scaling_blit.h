@@ -21,7 +21,7 @@ class ScalingBlit {
 public:
     explicit ScalingBlit(GpuDevice& device) : device_(device), polyphase_(device), directional_(device) {}
 
-    /// Between pictures with luma and chroma in two planes.
+    /// Between pictures with luma and chroma in two planes, of any depth, or between others of one kind.
     Status Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                  const SurfaceRect& from, ScalerFilter filter = ScalerFilter::None,
                  ScalerStep step = ScalerStep::None);
@@ -31,9 +31,7 @@ public:
     Status ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                       const SurfaceRect& from, const RgbColors& colors,
                       ScalerFilter filter = ScalerFilter::None, ScalerStep step = ScalerStep::None);
-    /// With alpha or without.
-    Status ScaleRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                    const SurfaceRect& from);
+    PolyphaseScaler& ByTaps() { return polyphase_; }
 
 private:
     /// What the weights were made for.

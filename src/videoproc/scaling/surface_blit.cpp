@@ -182,7 +182,7 @@ private:
         if (!options_.isSmooth || to_.HasSizeOf(from_)) return CopyFrames(plain);
         const bool arePlain = IsPlainRgb(had_) && IsPlainRgb(wanted_);
         if (options_.weights || options_.rotation != 0 || !arePlain) return CopyFrames(options_);
-        return Parts().scaler.ScaleRgb(destination_, source_, to_, from_);
+        return Parts().scaler.Scale(destination_, source_, to_, from_);
     }
     ColorConversion FromRgb() const {
         constexpr uint64_t kStandardPixels = 768 * 576;

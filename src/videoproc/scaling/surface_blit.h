@@ -44,7 +44,6 @@ public:
     HalvedPictures halved;
     const std::unique_ptr<Compositor> compositor;
     ComposePlan plan;
-    ComposeStep turning{.layers = {.planesBelow = 1}, .keepsGamma = true};
     /// A UYVY picture and its target, as YUY2.
     std::array<OwnedSurface, 2> exchanged;
     /// A video with other colours, which stays YUV.

@@ -108,19 +108,19 @@ TEST(SmallFilms, KeepTheLightOfFinePatterns) {
         SurfaceFormat had, wanted;
         float most = 3;  ///< in percent of the way from black to white
     };
-    constexpr float kByAdding = 11;  // the same for filters that never subtract
+    constexpr float kFewTaps = 14;  // the same for programs that have two or four
     const Way ways[] = {{NV12, NV12},
                         {NV12, XRGB8888},
                         {P010, P010},
                         {YUY2, XRGB8888},
                         {YUY2, YUY2},
                         {UYVY, UYVY},
-                        {XRGB8888, XRGB8888},
-                        {ARGB8888, XRGB8888},
-                        {XRGB8888, ARGB8888},
-                        {ABGR8888, ABGR8888},
-                        {RGB2101010, RGB2101010},
-                        {R16G16B16A16F, R16G16B16A16F, kByAdding}};
+                        {XRGB8888, XRGB8888, kFewTaps},
+                        {ARGB8888, XRGB8888, kFewTaps},
+                        {XRGB8888, ARGB8888, kFewTaps},
+                        {ABGR8888, ABGR8888, kFewTaps},
+                        {RGB2101010, RGB2101010, kFewTaps},
+                        {R16G16B16A16F, R16G16B16A16F, kFewTaps}};
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const Way& way : ways) {
             SmallFilmBed bed(chip);
@@ -261,11 +261,12 @@ TEST(SmallFilms, AreAsSharpWhereTheyBeginBetweenTwoPixels) {
                         const auto shown = std::to_integer<int>(bed.Row(*target, 0, y)[LumaByte(wanted, x)]);
                         furthest = std::max(furthest, std::fabs(static_cast<float>(shown) - light));
                     }
-                EXPECT_LE(furthest, 8);
+                EXPECT_LE(furthest, IsWindowRgb(had) ? 23 : 8);
             }
 }
 
-/// Softer filters would take a quarter of these waves, which small pictures can still hold.
+/// Softer filters would take a quarter of these waves, which small pictures can still hold. Programs for RGB
+/// have only few taps.
 TEST(SmallFilms, KeepTheFinestDetailThatTheyCanHold) {
     constexpr float kPixels = 2.8f, kSwing = 60;
     const std::pair<SurfaceFormat, SurfaceFormat> ways[] = {
@@ -291,7 +292,7 @@ TEST(SmallFilms, KeepTheFinestDetailThatTheyCanHold) {
                     if (toRgb) shown = shown * 219 / 255 + 16;
                     furthest = std::max(furthest, std::fabs(shown - lightAt(static_cast<float>(x))));
                 }
-                EXPECT_LE(furthest, 0.215f * kSwing)
+                EXPECT_LE(furthest, (IsWindowRgb(had) ? 0.31f : 0.215f) * kSwing)
                     << GetSurfaceFormatName(had) << " to " << GetSurfaceFormatName(wanted) << " on "
                     << chip.family << ", 1/" << ratio;
             }

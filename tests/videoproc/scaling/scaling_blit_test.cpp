@@ -259,9 +259,9 @@ TEST(ScalingBlit, MakesRgbOnEachGpu) {
         const OwnedSurface rgb = bed.Make(96, 64, SurfaceFormat::XRGB8888),
                            small = bed.Make(48, 32, SurfaceFormat::XRGB8888);
         for (uint32_t y = 0; y < 64; ++y) std::ranges::fill(bed.Row(*rgb, 0, y), std::byte{99});
-        EXPECT_EQ(scaler.ScaleRgb(*small, *rgb, WholeRect(*small), WholeRect(*rgb)), Status::Ok);
+        EXPECT_EQ(scaler.Scale(*small, *rgb, WholeRect(*small), WholeRect(*rgb)), Status::Ok);
         EXPECT_EQ(bed.At(*small, 0, 101, 20), 99);
-        EXPECT_EQ(scaler.ScaleRgb(*source, *rgb, WholeRect(*small), WholeRect(*rgb)), Status::Failed);
+        EXPECT_EQ(scaler.Scale(*source, *rgb, WholeRect(*small), WholeRect(*rgb)), Status::Failed);
     }
 }
 

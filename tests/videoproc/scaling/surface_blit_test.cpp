@@ -352,7 +352,7 @@ TEST(SurfaceBlit, TheSamplersOwnTapsScaleWhereThereIsNoMemoryForOthers) {
         // RGB with alpha fades out at its edges.
         EXPECT_EQ(ConvertToRgb(*rgb, *video, all, all, {.matrix = &grey, .gamma = 1}), Status::Ok);
         bed.bed.faults.Fail(sim::Callback::CreateResource);
-        EXPECT_EQ(ScalingBlit(bed.device).ScaleRgb(*large, *rgb, to, all), Status::Ok);
+        EXPECT_EQ(ScalingBlit(bed.device).Scale(*large, *rgb, to, all), Status::Ok);
         EXPECT_LT(errorOf(*large), 2);
         EXPECT_EQ(bed.At(*large, 0, 4 * 90 + 3, 60), 255);
         EXPECT_LT(bed.At(*large, 0, 3, 60), 240);
