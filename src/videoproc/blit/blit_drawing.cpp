@@ -169,10 +169,8 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
         read = device_.Get<BlitParts>().halved.Read(
             *picture.surface, picture.source, to,
             {.isProtected = NeedsProtection(target, given),
-             .isOpaque = wanted != ARGB8888,
              .isLast = !changesLight && !(IsTwoPlane420(had) && (IsTwoPlane420(wanted) || wanted == YUY2)) &&
                        (UsesKernels(device_) || !IsTwoPlane420(had)),
-             .changesLight = changesLight,
              .hasPixels = changesLight ? IsRgb(wanted) : IsPlainRgb(wanted),
              .isOneSurface = changesLight,
              .siting = target.GetChromaSiting()});
@@ -184,8 +182,7 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
         const ColorControls colors =
             ShowsRgb(target) ? ColorsOf(device_, {.application = &params_.colors, .usesUserColors = true})
                              : params_.colors;
-        const Status status =
-            light.Run(target, *read.surface, to, read.part, params_.light, colors, read.isDoubled);
+        const Status status = light.Run(target, *read.surface, to, read.part, params_.light, colors);
         // Where the GPU has no program for it, wrong light is better than no picture.
         if (status != Status::NotSupported) return status;
     }
@@ -195,7 +192,7 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
                                                      : ScalerStep::First;
     const Status status = CopyShrunk(target, read, to, step);
     // The last step may lack memory for its program.
-    return status == Status::Ok || !read.HasPixels()
+    return status == Status::Ok || !read.colors
                ? status
                : CopyShrunk(target, {picture.surface, picture.source}, to, ScalerStep::None);
 }
@@ -212,7 +209,7 @@ Status BlitDrawing::CopyShrunk(VideoSurface& target, const ReadPicture& read, co
         const Status status = Adjust(picture, plan_.last);
         if (status != Status::Ok) return status;
     }
-    if (!read.HasPixels() && ScaleWell(target, picture, to, step) == Status::Ok) return Status::Ok;
+    if (!read.colors && ScaleWell(target, picture, to, step) == Status::Ok) return Status::Ok;
     return BlitSurface(target, *picture.surface, to, picture.source,
                        {.matrix = &plan_.matrix, .gamma = params_.gamma, .colors = read.colors});
 }

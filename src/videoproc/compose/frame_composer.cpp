@@ -638,7 +638,6 @@ Status FrameComposer::ScaleTexts(const VideoSurface& target, const TargetColors&
 void FrameComposer::Shrink(FrameLayer& layer, size_t index, const VideoSurface& target) {
     if (!layer.surface || layer.view != PlaneRole::Frame) return;
     const HalvedPictures::Use use{.isProtected = NeedsProtection(target, *layer.surface),
-                                  .isOpaque = layer.replaces,
                                   .isLast = true,
                                   .hasPixels = !IsTwoPlane420(target.GetFormat()),
                                   .isOneSurface = true,

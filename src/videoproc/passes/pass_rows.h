@@ -47,8 +47,6 @@ constexpr ShaderPass Copy(const ComponentSelects& selects = kAllComponents) {
     return {Shader::Copy, 0, Centre, {In(None, LinearIfScaled, selects)}, {kOwnOut}};
 }
 inline constexpr ShaderPass kCopyWords{Shader::Copy, 0, Corner, {kWord}, {kWordOut}};  // whatever they hold
-/// Larger, with each element several times.
-inline constexpr ShaderPass kRepeat{Shader::Copy, 0, Corner, {kOwn}, {kOwnOut}};
 /// By parts of a pixel, too.
 inline constexpr ShaderPass kMove{Shader::Copy, 0, Centre, {In(None, Linear)}, {kOwnOut}};
 /// Scaled by the sampler. Pictures with a border fade out at their edges.

@@ -4,10 +4,7 @@
 #include <array>
 #include <cmath>
 
-#include "gpu/surface_layout_policy.h"
-#include "kernels/library/kernel_library.h"
 #include "module/device_base.h"
-#include "programs/kernels/kernel_name.h"
 #include "videoproc/compose/layer.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_use.h"
@@ -43,18 +40,17 @@ namespace {
 
 /// Eight taps do any step well, also the last one. Fewer do exact halves best, and before these at most a
 /// small step. Packed pictures lose half of their lines of chroma on the way, which is seen far less than
-/// luma that two taps have blurred. Before light changes, four taps are good enough for pictures that get
-/// only a little smaller.
+/// luma that two taps have blurred.
 constexpr HalvingSteps kEightTaps{kMostForEightTaps, kMostForEightTaps},
-    kColorsToTheEnd{kMostForEightTaps, 1}, kBeforeLight{1.4f, 1}, kToTheEnd{1.05f, 1},
+    kColorsToTheEnd{kMostForEightTaps, 1}, kToTwice{2.02f, 1}, kToTheEnd{1.05f, 1},
     kFewTaps{2.02f, 2.02f, 1.3f};
 
 const HalvingSteps& StepsFor(const VideoSurface& picture, const HalvedPictures::Use& use) {
     const SurfaceFormat format = picture.GetFormat();
+    if (!IsPacked(format) && !IsTwoPlane420(format)) return kFewTaps;
+    if (use.hasPixels && use.isOneSurface) return kToTwice;
     if (IsPacked(format)) return use.isLast ? kToTheEnd : kEightTaps;
-    if (IsTwoPlane420(format) && use.changesLight) return kBeforeLight;
-    if (IsTwoPlane420(format)) return use.isLast ? kToTheEnd : use.hasPixels ? kColorsToTheEnd : kEightTaps;
-    return kFewTaps;
+    return use.isLast ? kToTheEnd : use.hasPixels ? kColorsToTheEnd : kEightTaps;
 }
 
 bool IsLarger(const SurfaceRect& part, float ratio, const std::array<float, 2>& wanted) {
@@ -95,10 +91,10 @@ ReadPicture HalvedPictures::Read(VideoSurface& picture, const SurfaceRect& part,
     Size wanted = SizeOf(to, use.rotation);
     const HalvingSteps& steps = StepsFor(picture, use);
     const SurfaceFormat had = picture.GetFormat();
-    const bool hasRoom =
-        !use.isOneSurface || 2 * std::ranges::max(wanted) <= SurfaceLayoutPolicy::kLargestSide;
-    const bool isApart =
-        use.hasPixels && steps.until == 1 && hasRoom && (IsPacked(had) || IsTwoPlane420(had));
+    // Twice the size has chroma for each pixel.
+    if (&steps == &kToTwice)
+        for (float& side : wanted) side *= 2;
+    const bool isApart = use.hasPixels && !use.isOneSurface && steps.until == 1;
     // Half of all means of two samples lie between the steps of eight bits. Rounded up there, they would tint
     // the whole film.
     Kind& kind = KindOf(!IsPacked(had) ? had
@@ -107,11 +103,11 @@ ReadPicture HalvedPictures::Read(VideoSurface& picture, const SurfaceRect& part,
                         use.isProtected);
     Part made{&picture, part};
     Status status = MakeReadable(made.picture, made.shown, kind);
-    const Size sharing = isApart && !use.isOneSurface ? Size{1, 1} : SharingPixels(*made.picture);
+    const Size sharing = isApart ? Size{1, 1} : SharingPixels(*made.picture);
     for (size_t i = 0; i < wanted.size(); ++i) wanted[i] = std::max(wanted[i], sharing[i]);
     ReadPicture read = given;
     if (status == Status::Ok && isApart) {
-        status = ReadApart(read, made, wanted, steps, use, kind);
+        status = ReadApart(read, made, wanted, steps, kind);
         if (status != Status::Ok) return given;
         read.surface->SetCountsTo255(had != SurfaceFormat::P010);
         return read;
@@ -223,38 +219,21 @@ Status HalvedPictures::ScaleChroma(Half& half, const HwSurface& target, VideoSur
 }
 
 Status HalvedPictures::ReadApart(ReadPicture& read, const Part& part, const Size& wanted,
-                                 const HalvingSteps& steps, const Use& use, Kind& kind) {
+                                 const HalvingSteps& steps, Kind& kind) {
     const SurfaceRect all{0, 0, wanted[0], wanted[1]}, twice{0, 0, 2 * wanted[0], 2 * wanted[1]};
     Part luma = part, chroma = part;
     Status status = Shrink(luma, wanted, steps, Planes::Luma, kind);
     if (status == Status::Ok) status = Lengthen(luma, wanted, kind);
-    if (!kind.doubled) kind.doubled = std::make_unique<Half>(device_);
-    Half& doubled = *kind.doubled;
-    if (status == Status::Ok && use.isOneSurface)
-        status = Double(doubled, *luma.picture, twice, use.changesLight ? kind.format : SurfaceFormat::P010);
-    else if (status == Status::Ok)
+    if (!kind.last) kind.last = std::make_unique<Half>(device_);
+    if (status == Status::Ok)
         status = KeepChroma(device_, kind.colors, static_cast<uint32_t>(all.right),
                             static_cast<uint32_t>(all.bottom), kind.isProtected);
-    if (status != Status::Ok) return status;
-    const HwSurface& colors = use.isOneSurface ? *FindPlane(*doubled.picture, 1) : *kind.colors->MainPlane();
-    status = Shrink(chroma, {twice.right, twice.bottom}, kFewTaps, Planes::Chroma, kind);
-    if (status == Status::Ok) status = ScaleChroma(doubled, colors, *chroma.picture, twice, chroma.shown);
-    read = use.isOneSurface ? ReadPicture{.surface = doubled.picture.get(), .part = twice, .isDoubled = true}
-                            : ReadPicture{.surface = luma.picture, .part = all, .colors = &colors};
+    if (status == Status::Ok)
+        status = Shrink(chroma, {twice.right, twice.bottom}, kFewTaps, Planes::Chroma, kind);
+    const HwSurface* const colors = kind.colors ? kind.colors->MainPlane() : nullptr;
+    if (status == Status::Ok) status = ScaleChroma(*kind.last, *colors, *chroma.picture, twice, chroma.shown);
+    read = {luma.picture, all, colors};
     return status;
-}
-
-Status HalvedPictures::Double(Half& doubled, VideoSurface& luma, const SurfaceRect& twice,
-                              SurfaceFormat format) const {
-    const Status status = KeepRoom(device_, doubled.picture, static_cast<uint32_t>(twice.right),
-                                   static_cast<uint32_t>(twice.bottom), format, luma.IsProtected());
-    if (status != Status::Ok) return status;
-    if (UsesKernels(device_)) return doubled.scaler.ByTaps().DoubleLuma(*doubled.picture, luma);
-    return RunPass(device_, passes::kRepeat,
-                   {.targets = {FindPlane(*doubled.picture, 0)},
-                    .images = {FindPlane(luma, 0)},
-                    .to = twice,
-                    .from = WholeRect(luma)});
 }
 
 Status HalvedPictures::Lengthen(Part& luma, const Size& wanted, Kind& kind) {

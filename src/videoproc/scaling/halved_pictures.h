@@ -18,12 +18,6 @@ struct ReadPicture {
     VideoSurface* surface;
     SurfaceRect part;
     const HwSurface* colors = nullptr;  ///< of each pixel, in place of the surface's chroma
-    /// The surface has twice the wanted size, and each pixel of luma four times, and so chroma for each of
-    /// them. Plain filters show exactly that, others would blur it.
-    bool isDoubled = false;
-
-    /// Each pixel is ready, and only plain filters may follow.
-    bool HasPixels() const { return colors || isDoubled; }
 };
 
 /// Filters see a few pixels around each place. Of pictures that get much smaller they would miss the others,
@@ -36,9 +30,7 @@ public:
     /// What else matters of a picture.
     struct Use {
         bool isProtected = false;
-        bool isOpaque = false;      ///< nobody asks for its alpha
         bool isLast = false;        ///< only plain filters follow, which had better do nothing
-        bool changesLight = false;  ///< programs follow that do, and have four taps
         bool hasPixels = false;     ///< each pixel of the target has a colour of its own
         bool isOneSurface = false;  ///< programs follow that take chroma for that of four pixels
         uint32_t rotation = 0;      ///< that is still to come
@@ -65,7 +57,7 @@ private:
         OwnedSurface whole{};  ///< as filters can read it
         std::vector<std::unique_ptr<Half>> halves{};
         std::unique_ptr<Half> longer{};
-        std::unique_ptr<Half> doubled{};
+        std::unique_ptr<Half> last{};  ///< of chroma
         OwnedSurface colors{};
     };
     struct Part {
@@ -88,11 +80,9 @@ private:
     /// To a plane of a picture of which `to` is a part.
     static Status ScaleChroma(Half& half, const HwSurface& target, VideoSurface& picture,
                               const SurfaceRect& to, const SurfaceRect& from);
-    /// Luma and chroma of the part go different ways.
+    /// Luma and chroma go different ways to the wanted size.
     Status ReadApart(ReadPicture& read, const Part& part, const Size& wanted, const HalvingSteps& steps,
-                     const Use& use, Kind& kind);
-    /// Each pixel of luma four times.
-    Status Double(Half& doubled, VideoSurface& luma, const SurfaceRect& twice, SurfaceFormat format) const;
+                     Kind& kind);
     /// To the wanted size, where one side gets longer while the other one gets shorter.
     Status Lengthen(Part& luma, const Size& wanted, Kind& kind);
 

@@ -80,18 +80,6 @@ std::span<const float> MovingTaps() {
     return kAll;
 }
 
-/// The nearest of eight samples alone.
-std::span<const float> RepeatingTaps() {
-    constexpr uint32_t kTaps = 8, kPhases = 32;
-    static const auto kAll = [] {
-        std::array<float, size_t{kTaps} * kPhases> all{};
-        for (uint32_t phase = 0; phase < kPhases; ++phase)
-            all[kTaps * phase + (phase < kPhases / 2 ? kTaps / 2 - 1 : kTaps / 2)] = 1;
-        return all;
-    }();
-    return kAll;
-}
-
 /// Keeps just what the new pixels can hold. Where a later step takes less than half away, the softness of
 /// those before reaches into what stays, so it lets a little more through.
 FilterShape ShapeForStep(float ratio, uint32_t taps, uint32_t phases, bool isFirst) {
@@ -176,8 +164,7 @@ struct PolyphaseScaler::Request {
     const ScalerShader* shader;
     std::array<float, 2> size{to.right - to.left, to.bottom - to.top};
     std::array<float, 2> ratio{(from.right - from.left) / size[0], (from.bottom - from.top) / size[1]};
-    float gamma = 1;       ///< of RGB
-    bool repeats = false;  ///< pixels stay what they are, whatever the ratio
+    float gamma = 1;  ///< of RGB
     ScalerStep step = ScalerStep::None;
     /// Programs count the source's pixels in integers. Where the part begins between two of them, the weights
     /// know it.
@@ -449,7 +436,6 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
         const float ratio = request.ratio[direction];
         LastTaps& last = kernelTaps_[plane][direction];
         if (!isLuma && ratio == 1) return MovingTaps();
-        if (request.repeats) return RepeatingTaps();
         FilterShape shape = ShapeFor(ratio, taps, kPhases, request.step);
         if (isLuma) shape.shift = request.shift[direction];
         return last.For(shape);
@@ -462,7 +448,7 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
     const uint32_t sharedBytes = kDown * line * 4 + kColumnsEach / 4 * kAcross * 16;
     const compute::ChannelOrder order = isLuma ? compute::ChannelOrder::R : compute::ChannelOrder::RG;
     std::array<std::array<float, size_t{kAcross} * kPhases>, 2> weights;
-    const float gain = request.repeats ? 1 : GainBetween(request.destination, request.source);
+    const float gain = GainBetween(request.destination, request.source);
     const auto raisedFor = [&](size_t direction) {
         const std::span<const float> taken = tapsFor(direction);
         std::ranges::transform(taken, weights[direction].begin(),
@@ -485,13 +471,6 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
     const auto columns = static_cast<uint64_t>(request.size[0]);
     const auto items = DivideUp(static_cast<uint64_t>(request.size[1]), pixels);
     return launch.Run({AlignUp(columns, kAcross), AlignUp(items, kDown)}, {kAcross, kDown});
-}
-
-Status PolyphaseScaler::DoubleLuma(VideoSurface& destination, VideoSurface& source) {
-    const SurfaceRect to = WholeRect(destination), from = WholeRect(source);
-    Request request{destination, source, to, from, nullptr};
-    request.repeats = true;
-    return RunKernel(request, 0, *FindPlane(destination, 0), {}, {});
 }
 
 Status PolyphaseScaler::ScaleChroma(const HwSurface& target, VideoSurface& source, const SurfaceRect& to,

@@ -49,8 +49,6 @@ public:
     /// count pixels of the picture.
     Status ScaleByKernel(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                          const SurfaceRect& from, size_t plane, ScalerStep step = ScalerStep::None);
-    /// Luma alone, each pixel four times, by a kernel.
-    Status DoubleLuma(VideoSurface& destination, VideoSurface& source);
     /// Chroma alone, to a plane of its own. What lies at `siting` comes to the middle. Rectangles count
     /// pixels of which four share their chroma.
     Status ScaleChroma(const HwSurface& target, VideoSurface& source, const SurfaceRect& to,

@@ -94,7 +94,6 @@ private:
     bool IsScaledUyvy() const { return had_ == UYVY && wanted_ == UYVY && MovesPixels(); }
     HalvedPictures::Use Use() const {
         return {.isProtected = NeedsProtection(destination_, source_),
-                .isOpaque = wanted_ == XRGB8888 || IsYuv(wanted_),
                 .isLast = options_.isSmooth && !(IsTwoPlane420(had_) && IsTwoPlane420(wanted_)) &&
                           (UsesKernels(source_.Device()) || IsPacked(had_) || IsPacked(wanted_)),
                 .hasPixels = IsYuvToRgb(),
@@ -126,7 +125,7 @@ private:
         const CscMatrix matrix = options_.matrix ? *options_.matrix : CscMatrix(source_);
         BlitOptions options = IsYuvToRgb() ? ToRgbOptions() : options_;
         if (IsYuvToRgb()) options.matrix = &matrix;
-        if (read.HasPixels()) options.isSmooth = false;
+        if (read.colors) options.isSmooth = false;
         options.colors = read.colors;
         return SurfaceBlit(destination_, *read.surface, to_, read.part, options).RunWhole();
     }

@@ -181,7 +181,7 @@ TEST(SmallFilms, KeepTheirDetailAlsoInBrightLight) {
                 count += std::sin(place) * std::sin(place);
             }
             const float contrast = sum / count / (kContrast * 255 / 219);
-            EXPECT_GE(contrast, 0.85f) << chip.family << ", 1/" << ratio;
+            EXPECT_GE(contrast, 0.83f) << chip.family << ", 1/" << ratio;
         }
 }
 

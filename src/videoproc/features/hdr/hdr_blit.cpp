@@ -98,7 +98,7 @@ bool HdrBlit::IsNeeded(const VideoSurface& target, const VideoSurface& source,
 
 Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
                     const SurfaceRect& from, const HdrDescriptions& descriptions,
-                    const ColorControls& controls, bool isDoubled) {
+                    const ColorControls& controls) {
     const Settings& settings = SettingsOf(device_);
     const bool toPlanes = IsTwoPlane420(target.GetFormat());
     const MetadataCheck check = CheckOf(device_);
@@ -115,8 +115,7 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
                              .stream = ChooseStreamMetadata(settings, addressOf(descriptions.stream),
                                                             source.GetFormat(), descriptions.source),
                              .display = ChooseDisplayMetadata(settings, addressOf(descriptions.display),
-                                                              target.GetFormat(), descriptions.target),
-                             .joinsPixels = isDoubled};
+                                                              target.GetFormat(), descriptions.target)};
     if (!toPlanes && check == MetadataCheck::AssumesPq) conversion.sourceColors = kWidePq;
 
     const bool isComplete = descriptions.stream && descriptions.display;

@@ -19,10 +19,8 @@ public:
     /// Whether the picture needs more than its colours converted, and the GPU can do it.
     bool IsNeeded(const VideoSurface& target, const VideoSurface& source,
                   const HdrDescriptions& descriptions) const;
-    /// `isDoubled`: the source has twice the wanted size, and each pixel of luma four times.
     Status Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& to, const SurfaceRect& from,
-               const HdrDescriptions& descriptions, const ColorControls& controls = {},
-               bool isDoubled = false);
+               const HdrDescriptions& descriptions, const ColorControls& controls = {});
     /// Brings what a computer has drawn to another surface. All keeps its light and colour, as far as the
     /// target has codes for them. `scale`: 0.5 writes each pixel four times, 2 joins the four again.
     Status Recode(VideoSurface& target, VideoSurface& source, const PictureColors& had,

@@ -340,7 +340,7 @@ Status HdrCombinedFilter::Run(const HdrConversion& conversion, float factor) {
         status = conversion.isDesktop ? UpdateTones(kAll, kAll)
                                       : UpdateTones(SourceRange(conversion), conversion.display.range);
     if (status != Status::Ok) return status;
-    UpdateWeights(conversion.isDesktop || conversion.joinsPixels ? 0 : launch.ratio[0]);
+    UpdateWeights(conversion.isDesktop ? 0 : launch.ratio[0]);
     return launch.Run(device_);
 }
 
@@ -370,7 +370,7 @@ void HdrCombinedFilter::UpdateWeights(float ratio) {
     if (ratio == ratio_ && !weights_.empty()) return;
     ratio_ = ratio;
     if (ratio != 0) {
-        weights_ = ScalerTaps({.response = SelectScalerResponse(1 / ratio, 0),
+        weights_ = ScalerTaps({.response = SelectFourTapResponse(1 / ratio),
                                .taps = kTaps,
                                .phases = kPhases,
                                .window = FilterWindow::Growing});

@@ -39,7 +39,6 @@ struct HdrConversion {
     bool fitsColors = false;   ///< to those that the display has
     bool keepsTones = true;    ///< 80 nits are white then
     bool isDesktop = false;    ///< then tones stay, too, and the usual curve isn't that of videos
-    bool joinsPixels = false;  ///< the source has each pixel as often as it gets smaller
 };
 
 /// Scales a picture, brings its light to the range of a display and its colours to the display's, and encodes
