@@ -240,8 +240,11 @@ void Allocations::EndUse(std::span<const HostHandle> allocations, uint64_t numbe
             Surface* surface = surfaces_.Find(allocation);
             if (!surface) continue;
             --surface->submitting;
-            std::erase_if(surface->uses, [this](uint64_t use) { return gpu_.IsDone(use); });
-            if (!gpu_.IsDone(number)) surface->uses.push_back(number);
+            // Later uses are seldom done before the first one, and there may be thousands.
+            std::vector<uint64_t>& uses = surface->uses;
+            uses.erase(uses.begin(),
+                       std::ranges::find_if(uses, [this](uint64_t use) { return !gpu_.IsDone(use); }));
+            if (!gpu_.IsDone(number)) uses.push_back(number);
         }
     }
     submitted_.notify_all();

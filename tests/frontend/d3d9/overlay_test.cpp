@@ -382,7 +382,7 @@ TEST(Overlay, FillsDisplaysThatGrowAndTurn) {
 /// Displays change and go away while a player shows its film, lets it stand still, or begins again.
 TEST(Overlay, FillsWhateverDisplayIsThereWithTheNextPicture) {
     constexpr std::array<std::pair<uint32_t, uint32_t>, 4> kSizes{
-        {{800, 600}, {300, 200}, {640, 360}, {500, 500}}};
+        {{200, 150}, {76, 50}, {160, 90}, {126, 126}}};
     const std::array<std::byte, 1024> data{};
     std::mt19937 random(11);
     const auto pick = [&](size_t count) { return random() % count; };
