@@ -120,6 +120,11 @@ protected:
         if (isNew) Paint(dx9_, surfaces_[0], pattern_ = picture.pattern);
         return surfaces_[0];
     }
+    /// Without a clock, some tell 0 and others the same time for all.
+    std::pair<ms, ms> TimesOf(const Picture& picture) const {
+        if (habits_.tellsTimes) return {picture.start, picture.end};
+        return habits_.hasOneSurface ? std::pair(ms(7000), ms(7040)) : std::pair(ms(0), ms(0));
+    }
     void Settle() { dx9_.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, dx9_.Library()); }
 
     const Habits habits_;
@@ -145,10 +150,7 @@ public:
     }
     Sight Show(const Picture& picture, ms at) override {
         const sim::SurfaceHandle surface = Take(picture);
-        // Without a clock, some tell 0 and others the same time for all.
-        const ms only{habits_.hasOneSurface ? 7000 : 0},
-            from = habits_.tellsTimes ? picture.start : only,
-            to = habits_.tellsTimes ? picture.end : only + only / 175;
+        const auto [from, to] = TimesOf(picture);
         const HostSampleFormat fields =
             picture.hasFields ? HostSampleFormat::EvenFieldFirst : HostSampleFormat::Progressive;
         const HostVideoSample sample{.startTime = from.count() * kTicksPerMs,
@@ -195,10 +197,11 @@ public:
                  .surface = 1,
                  .source = kAll,
                  .destination = kAll};
-        if (habits_.tellsTimes) {
+        if (habits_.tellsTimes || habits_.hasOneSurface) {
+            const auto [from, to] = TimesOf(picture);
             video.flags = CompositionStream::kHasTimes;
-            video.startTime = uint64_t(picture.start.count() * kTicksPerMs);
-            video.endTime = uint64_t(picture.end.count() * kTicksPerMs);
+            video.startTime = uint64_t(from.count() * kTicksPerMs);
+            video.endTime = uint64_t(to.count() * kTicksPerMs);
         }
         Run(CompositionFunction::SetStreams, streams, &surface);
         Run(CompositionFunction::Blt, CompositionRequest{});

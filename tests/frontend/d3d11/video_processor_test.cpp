@@ -13,6 +13,7 @@
 #include "frontend/d3d11/processor_application.h"
 #include "mmd/capability_provider.h"
 #include "module/adapter_core.h"
+#include "platform/clock.h"
 #include "services/driver_escapes.h"
 #include "services/escape_block.h"
 #include "services/thread_pool.h"
@@ -614,6 +615,7 @@ int WaveAt(double x) { return static_cast<int>(120 + 45 * std::sin(x / 7) + 45 *
 
 /// Between two pictures comes one on which everything is half way.
 TEST(VideoProcessor, ShowsFilmsAtTwiceTheirRate) {
+    platform::ManualClock clock;  // players don't wait where the computer is busy
     constexpr uint32_t kTwice = 2, kLarge = 320, kHigh = 192, kStep = 8;
     Application app(sim::kChip130, Application::kContent, kTwice,
                     {{"QMXNextVideoSettings_NA", "1"}, {"FrameRateConv_ENABLE_DEF", "1"}});
@@ -654,6 +656,7 @@ TEST(VideoProcessor, ShowsFilmsAtTwiceTheirRate) {
 /// Players that hand over as many of the next pictures as the library asks for see each frame when it is due,
 /// also after a seek, and after a frame that they have missed, which costs the next one little.
 TEST(VideoProcessor, ShowsFilmsAtOtherRatesInTime) {
+    platform::ManualClock clock;  // players don't wait where the computer is busy
     constexpr uint32_t kLarge = 320, kHigh = 64, kStep = 8;
     for (const auto& [conversion, frames, pictures] : {std::array{1u, 5u, 2u}, {2u, 2u, 1u}}) {
         Application app(sim::kChip130, {.inputWidth = kLarge, .inputHeight = kHigh, .outputRate = {60, 1}},
@@ -712,6 +715,7 @@ TEST(VideoProcessor, ShowsFilmsAtOtherRatesInTime) {
 /// What is kept of a film for frames between its pictures is of no use at another place of it. Steadied films
 /// show their last pictures before they go on there.
 TEST(VideoProcessor, ShowsNothingOfBeforeWhenAFilmJumps) {
+    platform::ManualClock clock;  // players don't wait where the computer is busy
     constexpr uint32_t kTwice = 2, kWide = 96, kHigh = 80, kFrames = 8, kLate = 2;
     for (const uint32_t rate : {0u, kTwice}) {
         SCOPED_TRACE(rate);
@@ -743,6 +747,7 @@ TEST(VideoProcessor, ShowsNothingOfBeforeWhenAFilmJumps) {
 
 /// Players have few surfaces, and some count on over a jump.
 TEST(VideoProcessor, ShowsNothingOfBeforeWhenSurfacesGoOnInTurn) {
+    platform::ManualClock clock;  // players don't wait where the computer is busy
     constexpr uint32_t kTwice = 2, kWide = 96, kHigh = 80;
     constexpr int kJump = 8;
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130}) {
@@ -913,6 +918,7 @@ TEST(VideoProcessor, TellsHowItMakesFramesOfFields) {
 }
 
 TEST(VideoProcessor, OffersOtherRatesJustWhereItHasThem) {
+    platform::ManualClock clock;  // players don't wait where the computer is busy
     constexpr uint32_t kNewPictures = 2;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const char* const isWanted : {"0", "1"}) {

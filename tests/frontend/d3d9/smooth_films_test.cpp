@@ -53,6 +53,7 @@ struct SmoothPlayer : Player {
 
 /// How many of the last frames show nothing new.
 int CountRepetitions(const sim::Chip& chip, bool isSmoothed, uint32_t frames, uint32_t pictures) {
+    platform::ManualClock clock;  // players don't wait where the computer is busy
     SmoothPlayer player(chip, isSmoothed);
     constexpr uint32_t kAll = 20, kMeasured = 10;
     std::vector<std::byte> last;

@@ -740,6 +740,7 @@ TEST(CompositionSession, KeepsBlackAndWhiteOfFullFilmsWithTheUsersGamma) {
 
 /// A host that asks for two frames of each picture gets one from between two pictures.
 TEST(CompositionSession, ShowsFilmsAtTwiceTheirRate) {
+    platform::ManualClock clock;  // players don't wait where the computer is busy
     constexpr uint32_t kLarge = 320, kHigh = 192, kFirst = 17;
     for (const bool isTwice : {false, true}) {
         SessionBed bed(sim::HostDescription{.settings = {{"CmMode_FrameRateConv", "2"}}});
@@ -775,6 +776,7 @@ TEST(CompositionSession, ShowsFilmsAtTwiceTheirRate) {
 
 /// Whoever hears that five frames of two pictures can be had gets new ones.
 TEST(CompositionSession, TellsWhetherFilmsGetOtherRates) {
+    platform::ManualClock clock;  // players don't wait where the computer is busy
     constexpr uint32_t kLarge = 160, kHigh = 96, kFrames = 20, kMeasured = 10;
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip125, sim::kChip130, sim::kChip143})
         for (const char* const isWanted : {"0", "1"}) {
@@ -809,6 +811,7 @@ TEST(CompositionSession, TellsWhetherFilmsGetOtherRates) {
 
 /// Pictures from before the end don't show through the film that follows.
 TEST(CompositionSession, BeginsAnewAfterTheEndOfAFilm) {
+    platform::ManualClock clock;  // players don't wait where the computer is busy
     constexpr uint32_t kLarge = 320, kHigh = 192, kFirst = 17;
     const auto play = [](bool hasFilmBefore) {
         SessionBed bed(sim::HostDescription{.settings = {{"CmMode_FrameRateConv", "2"}}});
