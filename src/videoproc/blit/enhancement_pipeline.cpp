@@ -50,8 +50,7 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
     if (stages_.empty() || ComesFromBlit(*blit.Current().surface)) return Status::Ok;
     const bool isRepeated = blit.film.isRepeated;
     if (!isRepeated) known_.clear();
-    if (blit.film.isElsewhere)
-        for (const auto& stage : stages_) blit.film.keepsPace ? stage->Step() : stage->Jump();
+    for (const auto& stage : stages_) stage->Follow(blit.film);
     if (picture->GetFormat() != SurfaceFormat::NV12) return Status::Ok;
     const FeatureSettings settings(device_);
     const EnhancementChoice choice = ChooseEnhancements(settings, *picture, target);

@@ -51,11 +51,8 @@ public:
     virtual Status Run(const EnhancementStep& step) = 0;
     /// The next picture has nothing to do with the last ones.
     virtual void Restart() {}
-    /// The film goes on elsewhere, or is shown in steps. Stages that know scenes by what is in them needn't
-    /// mind.
-    virtual void Jump() { Restart(); }
-    /// The same, but at the pace of the last pictures: backwards, or in time-lapse.
-    virtual void Step() { Jump(); }
+    /// Before each picture. Stages that know scenes by what is in them needn't mind where the film goes on.
+    virtual void Follow(const FilmStep& /*film*/) {}
     /// The planes that `Run` writes; the others are copied.
     virtual EnhancedPlanes Writes() const { return EnhancedPlanes::All; }
 };

@@ -32,6 +32,9 @@ public:
         return FillPlane(*FindPlane(step.to, planes_ == EnhancedPlanes::Chroma ? 1 : 0), step.area, value_);
     }
     void Restart() override { log_ += '|'; }
+    void Follow(const FilmStep& film) override {
+        if (film.isElsewhere) Restart();
+    }
     EnhancedPlanes Writes() const override { return planes_; }
 
     SurfaceRect area{};

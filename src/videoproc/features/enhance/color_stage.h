@@ -24,6 +24,9 @@ public:
         return enhancer_.Process(step.to, step.from, step.area, settings_, isRepeated_);
     }
     void Restart() override { enhancer_.Restart(); }
+    void Follow(const FilmStep& film) override {
+        if (film.isElsewhere) Restart();
+    }
 
 private:
     ColorEnhancer enhancer_;

@@ -19,7 +19,9 @@ public:
         restarts_ = true;
         noise_.Restart();
     }
-    void Step() override {}
+    void Follow(const FilmStep& film) override {
+        if (film.isElsewhere && !film.keepsPace) Restart();
+    }
 
 private:
     BlockWeights Weights() const;

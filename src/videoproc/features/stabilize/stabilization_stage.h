@@ -22,7 +22,6 @@ public:
     Status Analyze(VideoSurface& picture, const SurfaceRect& area) override;
     Status Run(const EnhancementStep& step) override;
     void Restart() override { restarts_ = true; }
-    void Jump() override {}
     EnhancedPlanes Writes() const override { return steadies_ ? EnhancedPlanes::All : EnhancedPlanes::None; }
 
 private:

@@ -12,9 +12,7 @@ bool ContrastStage::Prepare(const EnhancementRequest& request) {
     settings_ = {};
     drawnSettings_ = {};
     gamma_ = 1;
-    const bool isAlone = request.blit.film.isAlone;
-    if (isAlone) Jump();
-    isRepeated_ = request.isRepeated && !isAlone;
+    isRepeated_ = request.isRepeated && !request.blit.film.isAlone;
     const bool adjustsContrast = choice.adjustsContrast && !isForSteadyFilms_;
     const bool adjustsGamma = choice.adjustsGamma && choice.steadies == isForSteadyFilms_;
     const float gamma = adjustsGamma ? GetOutputGamma(device_) : 1;

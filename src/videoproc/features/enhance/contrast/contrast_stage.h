@@ -21,7 +21,8 @@ public:
         contrast_.Restart();
         drawn_.Restart();
     }
-    void Jump() override {
+    void Follow(const FilmStep& film) override {
+        if (!film.isAlone && !film.isElsewhere) return;
         contrast_.Jump();
         drawn_.Jump();
     }

@@ -30,7 +30,6 @@ public:
         return blocks_.Run(step.to, step.from, step.area, mode_);
     }
     void Restart() override { blocks_.Restart(); }
-    void Jump() override {}
 
 private:
     GpuDevice& device_;
@@ -58,7 +57,6 @@ public:
     }
     EnhancedPlanes Writes() const override { return EnhancedPlanes::Luma; }
     void Restart() override { noise_.Restart(); }
-    void Jump() override {}
 
 private:
     GpuDevice& device_;
@@ -82,7 +80,6 @@ public:
     }
     EnhancedPlanes Writes() const override { return EnhancedPlanes::Luma; }
     void Restart() override { contours_.Restart(); }
-    void Jump() override {}
 
 private:
     GpuDevice& device_;
