@@ -9,7 +9,7 @@
 #include "mmd/host_interface.h"
 
 // How a Direct3D 11 host and the library work together. What host_interface.h says of threads and lifetimes
-// holds here as well; each device has an adapter of its own.
+// holds here as well, for protected films beside others, too; each device has an adapter of its own.
 //
 // Objects. For a decoder, a processor or a view the host reserves as many bytes as the entry for its size
 // tells, and passes their address: the library puts its ticket there (`Ticket*`). The address is the object's

@@ -16,11 +16,13 @@
 // for each GPU, makes a device for each of its own and has the table for applications' calls filled in. For
 // each surface of theirs it calls `CreateSurface`, gives it memory as wanted, and calls `SetSurfaceSize`.
 //
-// Threads. Calls for one device and for what was made on it come one after the other, on any thread. Only
-// commands of the compute runtime and calls for surfaces may come several at once and beside others, each
-// object's own in turn; none waits for another's GPU work. Devices work side by side, and any threads open,
-// ask and close adapters. The library calls back on its callers' threads and on its own: callbacks serve
-// several at a time. Within a callback the host calls no entry, but for `CreateSurface`, `SetSurfaceSize` and
+// Threads. What was made on a device works side by side: decoders, video processors, compositions, encoders,
+// surfaces and compute commands, each on any thread. None waits for another's GPU work or notices what the
+// host refuses it. Calls for one and the same object come one after the other, and nothing else is called for
+// a device while it ends. The display has one plane: whoever gets it first, an overlay or a composition,
+// keeps the others from it until he ends. Devices work side by side as well, and any threads open, ask and
+// close adapters. The library calls back on its callers' threads and on its own: callbacks serve several at a
+// time. Within a callback the host calls no entry, but for `CreateSurface`, `SetSurfaceSize` and
 // `DestroySurface` where the library makes or ends a resource.
 //
 // Lifetimes. All records belong to the caller and needn't outlive the call, the callback record and the

@@ -39,7 +39,10 @@ uint32_t* Contexts::Acquire(HostHandle handle, uint32_t dwords, size_t reference
     FinishStretch(*context);
     context->capacity = dwords;
     context->current = TakeStretch(context->capacity);
-    if (context->current) context->current->mostReferences = references;
+    if (context->current) {
+        context->current->mostReferences = references;
+        context->current->writer = std::this_thread::get_id();
+    }
     return context->current ? reinterpret_cast<uint32_t*>(context->current->memory.bytes.data()) : nullptr;
 }
 
@@ -91,6 +94,7 @@ bool Contexts::Note(HostHandle handle, const AddressNote& note) {
         journal_.Misuse("a reference outside of the command buffer of " + Describe(handle));
         return false;
     }
+    if (!IsOwn(handle, *context->current)) return false;
     const auto position = static_cast<uint32_t>(offset / sizeof(uint32_t));
     relocation.low.dword += position;
     if (relocation.high.kind != 0) relocation.high.dword += position;
@@ -121,12 +125,20 @@ bool Contexts::Commit(HostHandle handle, uint32_t dwords) {
         return false;
     }
     Stretch& stretch = *context->current;
+    if (!IsOwn(handle, stretch)) return false;
     if (stretch.committed != 0 && stretch.isProtected != context->isProtected)
         journal_.Misuse("the buffer of " + Describe(handle) + " is protected in part");
     stretch.isProtected = context->isProtected;
+    stretch.isOfProtector = context->protector == stretch.writer;
     stretch.committed += dwords;
     stretch.committedReferences = stretch.references.size();
     return true;
+}
+
+bool Contexts::IsOwn(HostHandle handle, const Stretch& stretch) {
+    if (stretch.writer == std::this_thread::get_id()) return true;
+    journal_.Misuse("commands of one thread in the sequence of another, in " + Describe(handle));
+    return false;
 }
 
 bool Contexts::Release(HostHandle handle) {
@@ -184,6 +196,15 @@ void Contexts::Submit(HostHandle context, Engine engine, Stretch& stretch, std::
         sent.dwords.assign(dwords, dwords + stretch.committed);
         sent.references = stretch.references;
     }
+    // Several threads may work on protected surfaces, and only the first one says so.
+    const auto isProtected = [this](HostHandle allocation) {
+        const auto facts =
+            allocation == 0 ? std::nullopt : allocations_.Find(allocations_.SurfaceOf(allocation));
+        return facts && facts->isProtected;
+    };
+    if (stretch.isProtected && !stretch.isOfProtector &&
+        std::ranges::none_of(stretch.allocations, isProtected))
+        journal_.Misuse("work of one thread in the protected work of another, in " + Describe(context));
     allocations_.BeginUse(stretch.allocations);
     auto done = ThenSetEndsOfJobs(stretch.references,
                                   displays_.OnDone(context, stretch.references, stretch.allocations));
@@ -218,6 +239,7 @@ bool Contexts::SetProtection(HostHandle handle, bool isProtected) {
     Context* context = FindContext(handle);
     if (!context) return false;
     context->isProtected = isProtected;
+    context->protector = std::this_thread::get_id();
     return true;
 }
 

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "simulator/gpu/gpu.h"
@@ -97,8 +98,10 @@ private:
         size_t mostReferences = 0;
         std::vector<Relocation> references{};
         std::vector<HostHandle> allocations{};  ///< one for each reference
+        std::thread::id writer{};               ///< whose sequence it is
         uint64_t number = 0;                    ///< of the submission that used it last
         bool isProtected = false;
+        bool isOfProtector = false;  ///< its writer has said that it is protected
     };
     struct Context {
         Engine engine{};
@@ -109,6 +112,7 @@ private:
         size_t preparedReferences = 0;
         bool expectsSecondHalf = false;
         bool isProtected = false;
+        std::thread::id protector{};  ///< who has said so
         EngineValues values{};
         uint64_t lastWork = 0;          ///< the number of what was sent last
         std::vector<uint64_t> after{};  ///< what the next work has to wait for
@@ -134,6 +138,8 @@ private:
     // With lock_ held.
     Context* FindContext(HostHandle context);
     void FinishStretch(Context& context);
+    /// Whether the sequence is this thread's; else that is noted.
+    bool IsOwn(HostHandle handle, const Stretch& stretch);
     std::optional<Stretch> TakeStretch(uint32_t dwords);
     std::vector<uint64_t> TakeEarlierWork(Context& context);
     void NoteWork(Context& context, uint64_t number);

@@ -59,6 +59,12 @@ FaultPlan& FaultPlan::Fail(Callback which, int times, int after) {
     return *this;
 }
 
+FaultPlan& FaultPlan::FailHere(Callback which, int times, int after) {
+    const std::scoped_lock lock(planLock);
+    plan_.failures[which] = {times, after, std::this_thread::get_id()};
+    return *this;
+}
+
 FaultPlan& FaultPlan::RefuseEverywhere(bool refuses) {
     const std::scoped_lock lock(planLock);
     plan_.refusesEverywhere = refuses;
@@ -110,7 +116,10 @@ bool FaultPlan::TakeFailure(Callback which) {
     if (plan_.refusesEverywhere && MayRefuse(which))
         return plan_.refusedPlaces.insert(FindPlace(which)).second;
     const auto failure = plan_.failures.find(which);
-    if (failure == plan_.failures.end() || failure->second.after-- > 0) return false;
+    if (failure == plan_.failures.end() ||
+        failure->second.thread.value_or(std::this_thread::get_id()) != std::this_thread::get_id() ||
+        failure->second.after-- > 0)
+        return false;
     if (--failure->second.times <= 0) plan_.failures.erase(failure);
     return true;
 }

@@ -7,6 +7,7 @@
 #include <optional>
 #include <set>
 #include <span>
+#include <thread>
 
 #include "simulator/gpu/submission.h"
 #include "simulator/host/callback.h"
@@ -35,6 +36,8 @@ public:
     FaultPlan& Without(Callback which);
     /// The callback refuses the next calls, or those that follow `after` others.
     FaultPlan& Fail(Callback which, int times = 1, int after = 0);
+    /// The same for calls on this thread only.
+    FaultPlan& FailHere(Callback which, int times = 1, int after = 0);
     /// From now on, or no longer, each callback that may refuse does so once wherever the library calls it.
     FaultPlan& RefuseEverywhere(bool refuses = true);
     /// How often it has done so.
@@ -74,6 +77,7 @@ private:
     struct Failure {
         int times = 0;
         int after = 0;
+        std::optional<std::thread::id> thread{};  ///< none: on all
     };
     struct EscapeFailure {
         uint32_t status = 1;

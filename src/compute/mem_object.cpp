@@ -175,7 +175,7 @@ Status MemObject::CopyFromHost(VideoSurface& copy) const {
 Status MemObject::CopySurface(VideoSurface& to, VideoSurface& from) const {
     const SurfaceRect all{0, 0, static_cast<float>(from.GetWidth()), static_cast<float>(from.GetHeight())};
     GpuDevice& device = surface_->Device();
-    const SequenceWatch watch(device);
+    const SequenceWatch watch;
     if (IsShared()) SharedSurface().BeginGraphicsUse();
     const Status status = device.GetBlitModule().Blit(to, from, all, all);
     device.MainWriter()->SubmitAndTime();

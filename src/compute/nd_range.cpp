@@ -316,7 +316,7 @@ bool NDRangeCommand::Execute() {
     const std::scoped_lock recording(kernel_.GetContext().HostDevice().GraphicsLock());
     Dispatch dispatch(kernel_, GetBindings(), groups_);
     if (IsLost() || !dispatch.Prepare() || !TakeShared()) return false;
-    const SequenceWatch watch(kernel_.GetContext().HostDevice());
+    const SequenceWatch watch;
     ForEachShared([](const MemObject& object, uint32_t) { object.SharedSurface().BeginGraphicsUse(); });
     if (watch.Judge(dispatch.Write()) != Status::Ok) {
         Complete();
@@ -385,7 +385,7 @@ CallStatus RunAtOnce(Kernel& kernel, const NDRange& range) try {
     const std::scoped_lock recording(context.HostDevice().GraphicsLock());
     Dispatch dispatch(kernel, kernel.GetBindings(), groups);
     if (!dispatch.Prepare()) return CallStatus::OutOfResources;
-    const SequenceWatch watch(context.HostDevice());
+    const SequenceWatch watch;
     return watch.Judge(dispatch.Write()) == Status::Ok ? CallStatus::Success : CallStatus::OutOfResources;
 } catch (const std::bad_alloc&) {
     return CallStatus::OutOfHostMemory;

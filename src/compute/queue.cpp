@@ -21,7 +21,7 @@ namespace {
 CallStatus SubmitToGpu(const CommandQueue& queue) {
     const std::scoped_lock recording(queue.GetContext().HostDevice().GraphicsLock());
     GpuDevice& device = queue.GetContext().HostDevice();
-    const SequenceWatch watch(device);
+    const SequenceWatch watch;
     device.MainWriter()->SubmitAndTime();
     return watch.Judge(Status::Ok) == Status::Ok ? CallStatus::Success : CallStatus::InvalidOperation;
 }

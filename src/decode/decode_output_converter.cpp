@@ -87,7 +87,7 @@ VideoSurface* DecodeOutputConverter::TakeSurface(const VideoSurface& target, Sur
 
 Status DecodeOutputConverter::Convert(OutputConversion conversion, PlaneRole lines, VideoSurface& picture,
                                       VideoSurface& target) {
-    const SequenceWatch watch(environment_.device);
+    const SequenceWatch watch;
     Status status = Status::Failed;
     switch (conversion) {
         case OutputConversion::None:

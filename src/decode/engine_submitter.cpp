@@ -91,9 +91,9 @@ Status EngineSubmitter::RunJob(bool isWritten, uint32_t tag, std::span<VideoSurf
 
 Status EngineSubmitter::SendCommands(std::span<VideoSurface* const> targets, VideoSurface* own) {
     const auto writer = Writer();
-    const GpuJobContext& graphics = *environment_.device.GetContext(EngineKind::Graphics);
+    GpuJobContext& graphics = environment_.device.MainWriter()->Context();
     const bool waitsForGraphics = SettingsOf(environment_.device).IsOn(Setting::HWWim_Serialize);
-    const SequenceWatch watch(*writer);
+    const SequenceWatch watch(writer->Kind());
     writer->EndCommands();
     const bool isCommitted = watch.Judge(Status::Ok) == Status::Ok;
     if (waitsForGraphics)

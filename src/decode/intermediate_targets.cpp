@@ -1,6 +1,7 @@
 #include "decode/intermediate_targets.h"
 
 #include <algorithm>
+#include <atomic>
 #include <mutex>
 #include <utility>
 #include <vector>
@@ -92,6 +93,19 @@ struct IntermediateTargets::Pool {
     std::vector<Place> places;
     size_t next = 0;
     size_t roundRobin = 0;
+    platform::Mutex lock;  ///< guards what changes here, and what owners know of their copies
+};
+
+/// Applications read pictures on one thread while another one decodes. Pictures may have no pool.
+class IntermediateTargets::PoolTurn {
+public:
+    explicit PoolTurn(std::shared_ptr<Pool> pool) : pool_(std::move(pool)) {
+        if (pool_) turn_ = std::unique_lock(pool_->lock);
+    }
+
+private:
+    const std::shared_ptr<Pool> pool_;  ///< has the lock, and goes after it
+    std::unique_lock<platform::Mutex> turn_;
 };
 
 /// The copy of one target's picture. The target owns it.
@@ -128,7 +142,7 @@ private:
     const Tools tools_;
     Request request_;
     bool hasFields_ = false;
-    bool isCopied_ = false;
+    std::atomic<bool> isCopied_ = false;
     bool isLocked_ = false;
 
     OwnedSurface own_;
@@ -147,6 +161,7 @@ VideoSurface* IntermediateTargets::Picture::Surface() const {
 void IntermediateTargets::Picture::Renew(const Request& request, const std::shared_ptr<Pool>& pool,
                                          bool hasFields) {
     Drop();
+    const PoolTurn turn(pool);
     hasFields_ = hasFields;
     request_ = request;
     pool_ = pool;
@@ -154,10 +169,12 @@ void IntermediateTargets::Picture::Renew(const Request& request, const std::shar
     place_ = pool->next;
     // The engine must not get ahead of the copies.
     VideoSurface* const surface = pool->places[place_].surface.get();
-    if (surface && tools_.KeepsOrder()) tools_.EngineContext().BeginTurn(TurnOf::VideoEngines, *surface);
+    if (surface && tools_.KeepsOrder())
+        tools_.EngineWriter()->Context().BeginTurn(TurnOf::VideoEngines, *surface);
 }
 
 void IntermediateTargets::Picture::Drop() {
+    const PoolTurn turn(pool_.lock());
     isCopied_ = false;
     saved_ = {};
     if (GetMode() != Mode::Kept) own_.reset();
@@ -169,6 +186,7 @@ void IntermediateTargets::Picture::Drop() {
 }
 
 Status IntermediateTargets::Picture::Copy() {
+    const PoolTurn turn(pool_.lock());
     if (GetMode() != Mode::Shared) return CopyToOwnSurface();
     const std::shared_ptr<Pool> pool = pool_.lock();
     Pool::Place* const place = FindPlace(pool);
@@ -217,8 +235,8 @@ Status IntermediateTargets::Picture::CopyTo(VideoSurface& surface) const {
     }
 
     const auto graphics = tools_.environment.device.MainWriter();
-    const SequenceWatch watch(*graphics);
-    tools_.EngineContext().EndTurn(TurnOf::VideoEngines, surface);
+    const SequenceWatch watch;
+    tools_.EngineWriter()->Context().EndTurn(TurnOf::VideoEngines, surface);
     graphics->SubmitAndTime();
     const bool packsFields = hasFields_ && surface.GetFormat() == SurfaceFormat::YUY2 &&
                              target_.GetPlane(PlaneRole::TopField) && width == surface.GetWidth() &&
@@ -252,10 +270,10 @@ Status IntermediateTargets::Picture::Leave(Pool::Place& place) {
 
 Status IntermediateTargets::Picture::Lock(uint32_t flags, std::byte*& data, uint32_t& pitch) {
     if (isLocked_) return Status::Failed;
-    if (!isCopied_) {
-        WaitUntilIdle(target_);  // the engine may still be at work
+    if (!isCopied_) WaitUntilIdle(target_);  // the engine may still be at work
+    const PoolTurn turn(pool_.lock());
+    if (!isCopied_)
         if (const Status status = Copy(); status != Status::Ok) return status;
-    }
     const Status status = LockCopied(flags, data, pitch);
     isLocked_ = status == Status::Ok;
     return status;
@@ -283,6 +301,7 @@ Status IntermediateTargets::Picture::LockCopied(uint32_t flags, std::byte*& data
 }
 
 Status IntermediateTargets::Picture::Unlock() {
+    const PoolTurn turn(pool_.lock());
     if (!std::exchange(isLocked_, false)) {
         Drop();
         return Status::Failed;
@@ -333,6 +352,7 @@ Status IntermediateTargets::CreatePool() {
 
 Status IntermediateTargets::Resize(uint32_t width, uint32_t height) {
     if (!isActive_ || request_.fixedSize != 0 || !pool_) return Status::Ok;
+    const PoolTurn turn(pool_);
     Status status = Status::Ok;
     for (Pool::Place& place : pool_->places) {
         if (place.owner && status == Status::Ok) status = place.owner->Leave(place);
@@ -352,6 +372,7 @@ void IntermediateTargets::Release() {
 
 void IntermediateTargets::ReleasePool() {
     if (!pool_) return;
+    const PoolTurn turn(pool_);
     for (Pool::Place& place : pool_->places) {
         if (place.owner && place.surface->IsLocked()) place.owner->Leave(place);
     }
@@ -381,8 +402,8 @@ Status IntermediateTargets::Copy(VideoSurface& target) {
     return picture ? picture->Copy() : Status::Failed;
 }
 
-const GpuJobContext& IntermediateTargets::Tools::EngineContext() const {
-    return *environment.device.GetContext(engine);
+platform::Locked<PacketWriter> IntermediateTargets::Tools::EngineWriter() const {
+    return environment.device.GetEngineWriter(engine);
 }
 
 bool IntermediateTargets::Tools::KeepsOrder() const {

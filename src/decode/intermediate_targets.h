@@ -9,6 +9,7 @@
 
 namespace mmd {
 
+class PacketWriter;
 class VideoSurface;
 
 /// Copies of decoded pictures that the CPU can read fast, in a size and a format of the application's choice.
@@ -44,11 +45,12 @@ private:
         DecodeEnvironment environment;
         EngineKind engine;
 
-        const GpuJobContext& EngineContext() const;
+        platform::Locked<PacketWriter> EngineWriter() const;
         /// The engine and the copies wait for each other.
         bool KeepsOrder() const;
     };
     struct Pool;
+    class PoolTurn;
     class Picture;
 
     bool IsShared() const;

@@ -23,7 +23,7 @@ class GpuDevice;
 /// Who has one holds the graphics lock.
 class AlignedPlanes {
 public:
-    explicit AlignedPlanes(GpuDevice& device) : device_(device), watch_(device) {}
+    explicit AlignedPlanes(GpuDevice& device) : device_(device) {}
     AlignedPlanes(AlignedPlanes&&) = default;
     ~AlignedPlanes() { Release(); }
 

@@ -65,13 +65,11 @@ MakesSurfacesOnly::MakesSurfacesOnly() { makesSurfacesOnly = true; }
 
 MakesSurfacesOnly::~MakesSurfacesOnly() { makesSurfacesOnly = false; }
 
-SequenceWatch::SequenceWatch(const CommandWriter& writer) : lost_(writer.LostSequences()), before_(lost_) {}
-
-SequenceWatch::SequenceWatch(GpuDevice& device)
-    : lost_(device.MainWriter()->LostSequences()), before_(lost_) {}
+SequenceWatch::SequenceWatch(EngineKind engine)
+    : engine_(engine), before_(CommandWriter::LostSequences(engine)) {}
 
 Status SequenceWatch::Judge(Status status) const {
-    return status == Status::Ok && lost_ != before_ ? Status::Failed : status;
+    return status == Status::Ok && CommandWriter::LostSequences(engine_) != before_ ? Status::Failed : status;
 }
 
 }  // namespace mmd

@@ -1,14 +1,13 @@
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 
+#include "module/engine_kinds.h"
 #include "platform/sync.h"
 #include "services/status.h"
 
 namespace mmd {
 
-class CommandWriter;
 class GpuDevice;
 class PacketWriter;
 class PerfMonitor;
@@ -47,18 +46,16 @@ public:
     ~MakesSurfacesOnly();
 };
 
-/// Watches the sequences of a piece of work, which goes to one engine: graphics when only the device is
-/// given.
+/// Watches this thread's sequences for an engine during a piece of work.
 class SequenceWatch {
 public:
-    explicit SequenceWatch(const CommandWriter& writer);
-    explicit SequenceWatch(GpuDevice& device);
+    explicit SequenceWatch(EngineKind engine = EngineKind::Graphics);
 
     /// `Failed` also for work that went well but didn't get to the GPU as a whole.
     Status Judge(Status status) const;
 
 private:
-    const std::atomic<uint32_t>& lost_;
+    const EngineKind engine_;
     const uint32_t before_;
 };
 

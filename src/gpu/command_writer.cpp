@@ -1,5 +1,6 @@
 #include "gpu/command_writer.h"
 
+#include <array>
 #include <utility>
 
 #include "gpu/gpu_block_list.h"
@@ -22,6 +23,11 @@ CommandWriter::~CommandWriter() {
 bool& CommandWriter::ThreadWorksOnProtected() {
     static constinit thread_local bool works = false;
     return works;
+}
+
+uint32_t& CommandWriter::LostSequences(EngineKind engine) {
+    static constinit thread_local std::array<uint32_t, kEngineKindCount> lost{};
+    return lost[static_cast<size_t>(engine)];
 }
 
 void CommandWriter::FollowThread() {
@@ -104,7 +110,7 @@ void CommandWriter::AbortCommands() {
 
 void CommandWriter::EndSequence() {
     if (constantBlocks_) constantBlocks_->EndSequence();
-    if (std::exchange(isCut_, false)) ++lostSequences_;
+    if (std::exchange(isCut_, false)) ++LostSequences(Kind());
     budget_ = 0;
     streamOpen_ = false;
     wantPreamble_ = true;
@@ -120,7 +126,7 @@ void CommandWriter::SubmitAndTime() {
     context_->SendSubmissionTag(tag_);
     isHeldBack_ = !context_->ReleaseBuffer();
     if (isHeldBack_) {
-        ++lostSequences_;
+        ++LostSequences(Kind());
         TracePoint(TraceCategory::Commands);
     }
     passTags_.reset();

@@ -42,9 +42,9 @@ public:
     void EndCommands();
     /// Drops what the sequence wrote.
     void AbortCommands();
-    /// Sequences of which something didn't get to the GPU: the host gave no room for it, refused memory that
-    /// it names, or didn't let it run. Any thread may look.
-    const std::atomic<uint32_t>& LostSequences() const { return lostSequences_; }
+    /// This thread's sequences for an engine of which something didn't get to the GPU: the host gave no room
+    /// for it, refused memory that it names, or didn't let it run.
+    static uint32_t& LostSequences(EngineKind engine);
     /// Whether the host has refused to run what was committed, which may name surfaces that go now. Any
     /// thread may ask.
     bool IsHeldBack() const { return isHeldBack_; }
@@ -118,7 +118,6 @@ private:
     bool wantPreamble_ = true;
     bool computeStream_ = false;
     bool isCut_ = false;  // something of the sequence is missing
-    std::atomic<uint32_t> lostSequences_ = 0;
     std::atomic<bool> isHeldBack_ = false;
     std::bitset<kPassTags> passTags_;
     SubmissionTag tag_;

@@ -37,7 +37,7 @@ Status SendBytes(VideoSurface& surface, std::span<const std::byte> bytes) {
     std::vector<uint32_t> words(DivideUp(bytes.size(), sizeof(uint32_t)));
     std::ranges::copy(bytes, std::as_writable_bytes(std::span(words)).begin());
     GpuDevice& device = surface.Device();
-    const SequenceWatch watch(device);
+    const SequenceWatch watch;
     for (size_t i = 0; i < words.size(); i += kPiece) {
         const CommandScope scope(device);
         device.MainWriter()->WriteWriteData(plane.allocation, plane.GetGpuAddress() + i * sizeof(uint32_t),

@@ -9,7 +9,7 @@ namespace mmd {
 /// One side's turn at surfaces, as `TurnOf` explains: its work is sent while this lives. The list must stay.
 class SurfaceTurn {
 public:
-    SurfaceTurn(const GpuJobContext& context, TurnOf side, std::span<VideoSurface* const> surfaces)
+    SurfaceTurn(GpuJobContext& context, TurnOf side, std::span<VideoSurface* const> surfaces)
         : context_(context), side_(side), surfaces_(surfaces) {
         for (VideoSurface* const surface : surfaces_) context_.BeginTurn(side_, *surface);
     }
@@ -20,7 +20,7 @@ public:
     }
 
 private:
-    const GpuJobContext& context_;
+    GpuJobContext& context_;
     const TurnOf side_;
     const std::span<VideoSurface* const> surfaces_;
 };

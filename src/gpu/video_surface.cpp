@@ -24,7 +24,7 @@ SurfaceRect WholeOf(const VideoSurface& surface) {
 
 Status CopyWhole(VideoSurface& destination, VideoSurface& source) {
     GpuDevice& device = source.Device();
-    const SequenceWatch watch(device);
+    const SequenceWatch watch;
     return watch.Judge(
         device.GetBlitModule().Blit(destination, source, WholeOf(destination), WholeOf(source)));
 }
@@ -107,7 +107,7 @@ Status VideoSurface::LockAllocation(uint32_t flags, std::byte*& data, uint32_t& 
         SetupAllocation();
     }
     if (backingUses_ == 0) {
-        const SequenceWatch watch(device_);
+        const SequenceWatch watch;
         const bool wasFresh = isBackingFresh_;
         if (!wasFresh) {
             const std::scoped_lock graphics(device_.GraphicsLock());
@@ -146,7 +146,7 @@ Status VideoSurface::UnlockAllocation() {
 Status VideoSurface::CopyBack() {
     isBackingAhead_ = false;
     const std::scoped_lock graphics(device_.GraphicsLock());
-    const SequenceWatch watch(device_);
+    const SequenceWatch watch;
     const Status copied = CopyWhole(*this, *backing_);
     device_.MainWriter()->SubmitAndTime();
     const Status status = watch.Judge(copied);

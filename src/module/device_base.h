@@ -82,7 +82,7 @@ public:
         if constexpr (std::is_base_of_v<ForAnyThread, Part>) {
             return parts_.Get<Part>();
         } else {
-            return platform::Locked<Part>(sharedLock_, &parts_.Get<Part>());
+            return platform::Locked<Part>(sharedLock_, [this] { return &parts_.Get<Part>(); });
         }
     }
 
@@ -155,7 +155,7 @@ private:
     std::unique_ptr<BindingTable> bindingTable_;
     platform::Mutex sharedLock_;
     std::array<std::unique_ptr<PacketWriter>, kEngineKindCount> writers_;
-    DeviceParts parts_{*this};
+    DeviceParts parts_{*this, sharedLock_};
     std::unique_ptr<GpuEntryTable> entryTable_;
     const std::unique_ptr<PerfMonitor> perfMonitor_;
     std::array<platform::Signal, kEvents> events_;

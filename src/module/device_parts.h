@@ -20,17 +20,17 @@ struct ForAnyThread {};
 /// know its type. A part is made on first use, which may come on any thread.
 class DeviceParts {
 public:
-    explicit DeviceParts(GpuDevice& device) : device_(device) {}
+    /// Some parts draw while they are made, so `sharedLock`, that of the device, comes first.
+    DeviceParts(GpuDevice& device, platform::Mutex& sharedLock) : device_(device), sharedLock_(sharedLock) {}
     DeviceParts(const DeviceParts&) = delete;
     DeviceParts& operator=(const DeviceParts&) = delete;
     ~DeviceParts() { EndAll(); }
 
     template <typename Part>
     Part& Get() {
-        const std::scoped_lock lock(lock_);
-        for (const Entry& entry : entries_) {
-            if (entry.type == &kTypeOf<Part>) return *static_cast<Part*>(entry.object.get());
-        }
+        if (Part* const part = Find<Part>()) return *part;
+        const std::scoped_lock locks(sharedLock_, lock_);
+        if (Part* const part = Find<Part>()) return *part;
         // A part may ask for others while it is made. Those then stand before it.
         Entry entry{&kTypeOf<Part>, {Make<Part>(), [](void* part) { delete static_cast<Part*>(part); }}};
         entries_.push_back(std::move(entry));
@@ -61,6 +61,13 @@ private:
     inline static char kTypeOf{};
 
     template <typename Part>
+    Part* Find() {
+        const std::scoped_lock lock(lock_);
+        const auto found = std::ranges::find(entries_, &kTypeOf<Part>, &Entry::type);
+        return found == entries_.end() ? nullptr : static_cast<Part*>(found->object.get());
+    }
+
+    template <typename Part>
     Part* Make() {
         if constexpr (std::is_constructible_v<Part, GpuDevice&>)
             return new Part(device_);
@@ -69,6 +76,7 @@ private:
     }
 
     GpuDevice& device_;
+    platform::Mutex& sharedLock_;
     platform::Mutex lock_;
     std::vector<Entry> entries_;
 };

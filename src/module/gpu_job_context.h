@@ -124,8 +124,8 @@ public:
     virtual void AddMarker(uint32_t value) = 0;
 
     /// The commands of a side's turn at a surface are sent between the two. `SurfaceTurn` sees to both.
-    virtual void BeginTurn(TurnOf /*side*/, VideoSurface&) const {}
-    virtual void EndTurn(TurnOf /*side*/, VideoSurface&) const {}
+    virtual void BeginTurn(TurnOf /*side*/, VideoSurface&) {}
+    virtual void EndTurn(TurnOf /*side*/, VideoSurface&) {}
 
     /// Has the host keep surfaces in GPU memory until `Evict`, because this engine works with them. It only
     /// reads `read`.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <concepts>
 #include <condition_variable>
 #include <cstdint>
 #include <mutex>
@@ -34,6 +35,9 @@ template <typename T>
 class Locked {
 public:
     Locked(Mutex& lock, T* object) : lock_(lock), object_(object) {}
+    /// For objects that others may end: `find` runs with the lock.
+    template <std::invocable Find>
+    Locked(Mutex& lock, Find find) : lock_(lock), object_(find()) {}
 
     explicit operator bool() const { return object_ != nullptr; }
     T* operator->() const { return object_; }

@@ -1,5 +1,6 @@
 #include "power/frame_rate_tracker.h"
 
+#include <mutex>
 #include <numeric>
 #include <utility>
 
@@ -8,6 +9,7 @@ namespace mmd {
 FrameRateTracker::FrameRateTracker() { intervals_.fill(1.0f / 60); }
 
 void FrameRateTracker::CountFrame() {
+    const std::scoped_lock lock(lock_);
     const int64_t now = platform::Ticks();
     const float interval = static_cast<float>(now - lastFrame_) / platform::kTicksPerSecond;
     lastFrame_ = now;
@@ -31,6 +33,7 @@ bool FrameRateTracker::IsSteady(float interval) {
 }
 
 float FrameRateTracker::FramesPerSecond() const {
+    const std::scoped_lock lock(lock_);
     return kIntervals / std::accumulate(intervals_.begin(), intervals_.end(), 0.0f);
 }
 

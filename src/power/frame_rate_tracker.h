@@ -7,6 +7,7 @@
 
 #include "module/device_parts.h"
 #include "platform/clock.h"
+#include "platform/sync.h"
 
 namespace mmd {
 
@@ -32,6 +33,7 @@ private:
 
     static constexpr size_t kIntervals = 30;
 
+    mutable platform::Mutex lock_;             ///< guards the rest, as several films may play
     std::array<float, kIntervals> intervals_;  ///< in seconds
     size_t next_ = 0;
     uint32_t steadyFrames_ = 0;

@@ -1,8 +1,10 @@
 #include "decode/intermediate_targets.h"
 
 #include <array>
+#include <atomic>
 #include <gtest/gtest.h>
 #include <random>
+#include <thread>
 #include <vector>
 
 #include "decode/decode_submitter.h"
@@ -92,6 +94,31 @@ TEST(IntermediateTargets, GiveTheCpuEachPicture) {
             }
         }
     }
+}
+
+/// One thread decodes while another looks at what it has decoded before.
+TEST(IntermediateTargets, GiveAnotherThreadEachPicture) {
+    constexpr uint32_t kPictures = 150, kTargets = 6, kAhead = 3;
+    Application application(
+        {.intermediateMode = Mode::Shared, .intermediateSurfaces = 2, .copiesAtOnce = false});
+    ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces({}, application.pitch), Status::Ok);
+    for (uint32_t i = 0; i < kTargets; ++i) application.MakeTarget();
+    std::atomic<uint32_t> decoded = 0, seen = 0;
+    uint32_t wrong = 0;
+    std::thread reader([&] {
+        for (uint32_t i = 0; i < kPictures; ++i) {
+            while (decoded <= i) std::this_thread::yield();
+            wrong += application.ReadOnce(*application.targets[i % kTargets]) != 1 + i % 200;
+            ++seen;
+        }
+    });
+    for (uint32_t i = 0; i < kPictures; ++i) {
+        while (seen + kAhead < i) std::this_thread::yield();
+        EXPECT_EQ(application.Decode(*application.targets[i % kTargets], 1 + i % 200), Status::Ok);
+        ++decoded;
+    }
+    reader.join();
+    EXPECT_EQ(wrong, 0u);
 }
 
 TEST(IntermediateTargets, HaveTheSizeThatIsAskedFor) {

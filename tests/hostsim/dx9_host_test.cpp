@@ -171,6 +171,17 @@ TEST_F(Dx9HostTest, CatchesWhatNoHostKnows) {
                             HasSubstr("is locked a second time")));
 }
 
+TEST_F(Dx9HostTest, CatchesWorkInThatOfAnotherThread) {
+    const auto elsewhere = [](auto work) { std::thread(work).join(); };
+    Write(1);
+    elsewhere([&] { library_.HostCommitCommandBuffer(handle_, 0, 1); });
+    elsewhere([&] { host_.contexts.SetProtection(device_->GraphicsStream(), true); });
+    Write(1);
+    library_.HostReleaseCommandBuffer(handle_, 0);
+    EXPECT_THAT(host_.journal.misuses,
+                ElementsAre(HasSubstr("in the sequence of another"), HasSubstr("protected work of another")));
+}
+
 TEST_F(Dx9HostTest, KeepsBusySurfacesFromTheCpu) {
     constexpr uint32_t kDiscard = 1, kDoNotWait = 2;
     const SurfaceHandle surface = device_->CreateSurface({.width = 64, .height = 64});

@@ -20,7 +20,7 @@ Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const Packet
     WorkMarks::Mark* const mark = marks_.Take(device_);
     if (!mark) return Status::OutOfMemory;
     const auto writer = device_.GetEngineWriter(engine_);
-    const SequenceWatch watch(*writer);
+    const SequenceWatch watch(writer->Kind());
     GpuJobContext& context = writer->Context();
     if (const Status status = context.MakeResident(surfaces); status != Status::Ok) return status;
     writer->BeginCommands(static_cast<uint32_t>(packets.size()), false);

@@ -37,7 +37,7 @@ Status Convert(VideoSurface& copy, VideoSurface& picture, const SurfaceRect& par
     const Status status = BlitSurface(copy, picture, part, part, {.matrix = &matrix});
     if (status != Status::Ok) return status;
     const TextureSize shown{static_cast<uint32_t>(part.right), static_cast<uint32_t>(part.bottom)};
-    return copy.Device().Get<MovedChroma>().Place(copy, shown, colors.siting);
+    return copy.Device().Get<MovedChroma>()->Place(copy, shown, colors.siting);
 }
 
 }  // namespace
@@ -50,7 +50,7 @@ Status CopyPicture(GpuDevice& device, VideoSurface& copy, VideoSurface& picture,
         return status;
     const SurfaceRect part{0, 0, static_cast<float>(width), static_cast<float>(height)};
     const CopyWork work(device, picture.IsProtected() || copy.IsProtected());
-    const SequenceWatch watch(device);
+    const SequenceWatch watch;
     const ArrivalWatch arrivals(device);
     const Status status = colors ? Convert(copy, picture, part, *colors)
                                  : device.GetBlitModule().Blit(copy, picture, part, part);

@@ -207,7 +207,7 @@ uint32_t DxxDecoder::EndFrame() {
     if (status == DecoderBase::kPictureIncomplete) {
         // The application shows the target all the same.
         constexpr uint32_t kBlack = 0x8080;
-        const SequenceWatch watch(device_);
+        const SequenceWatch watch;
         VideoSurface* const target = session.GetRenderTarget();
         const ResidentUse fill(Host().Residency(), EngineKind::Graphics, target);
         const ProtectedWork work(device_, target && target->IsProtected());

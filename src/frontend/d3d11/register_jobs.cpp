@@ -115,7 +115,7 @@ Status RunProgram(DxxDevice& device, const Numbers& numbers, Surfaces surfaces) 
     if (!hasRegisters || !std::ranges::all_of(surfaces, hasPlane)) return Status::Failed;
 
     const auto writer = device.GetEngineWriter(EngineKind::Register);
-    const SequenceWatch watch(*writer);
+    const SequenceWatch watch(writer->Kind());
     writer->BeginCommands(kBudget, true);
     if (!writer->EnsureRoom(kBudget)) {
         writer->AbortCommands();

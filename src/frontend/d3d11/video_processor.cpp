@@ -210,7 +210,7 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
     if (isDirect) interim_.Drop();
     for (VideoSurface* const each : outputs)
         if (each) PlaceChroma(*each, colors);
-    const SequenceWatch watch(device_);
+    const SequenceWatch watch;
     const Status status = mode != 0  ? CopyFirst(*outputs[0], shown, mode)
                           : isDirect ? Show(outputs, shown, WholeRect(*outputs[0]), {1, 1})
                                      : ShowIndirectly(outputs, shown);

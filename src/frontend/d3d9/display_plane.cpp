@@ -262,7 +262,7 @@ DisplayPlane::Answer DisplayPlane::QueueFlip(size_t buffer) {
     if (!surface) return Answer::Failed;
     ++state_.flip;
     const uint32_t changes = state_.changes;
-    const SequenceWatch watch(device_);
+    const SequenceWatch watch;
     const auto writer = device_.MainWriter();
     writer->BeginCommands(kBudget, false);
     if (FlipsByStream()) {

@@ -108,16 +108,16 @@ bool Dx9Decoder::LockBuffers(const HostDecodeBuffers& request) {
 uint32_t Dx9Decoder::EndFrame(const HostDecodeFrame&) {
     if (!decoder_) return kUnexpected;
     DecodeSession& session = decoder_->Session();
-    const GpuJobContext& engine = *device_.GetContext(session.GetEngine());
     const Ref<VideoSurface> output = session.GetOutputSurface();
     QualityOf(device_).FlushPowerRequests(device_);
+    const EngineKind engine = session.GetEngine();
     const uint32_t failure = session.HasFrame() ? kStillDrawing : kInvalidCall;
 
     // The engine's work counts as either side's turn, so that whoever comes next waits for it.
-    if (output) engine.BeginTurn(TurnOf::Graphics, *output.Get());
+    if (output) device_.GetEngineWriter(engine)->Context().BeginTurn(TurnOf::Graphics, *output.Get());
     const Status status = decoder_->EndFrame();
     // A session that gave up has none of its own surfaces any more.
-    if (output) engine.EndTurn(TurnOf::Graphics, *output.Get());
+    if (output) device_.GetEngineWriter(engine)->Context().EndTurn(TurnOf::Graphics, *output.Get());
     session.CompleteFrame();
     if (status == Status::Ok && session.GetLastResult() == Status::Ok && session.NeedsOutputConversion()) {
         return ConvertOutput(session);

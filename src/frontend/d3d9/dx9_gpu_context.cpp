@@ -279,12 +279,12 @@ Status Dx9GpuContext::MakeResident(std::span<VideoSurface* const> surfaces, cons
     return std::ranges::all_of(surfaces, isReady) ? Status::Ok : Status::OutOfMemory;
 }
 
-void Dx9GpuContext::BeginTurn(TurnOf side, VideoSurface& surface) const {
+void Dx9GpuContext::BeginTurn(TurnOf side, VideoSurface& surface) {
     const auto turns = static_cast<Dx9VideoSurface&>(surface).Turns();
     if (turns) turns->Begin(side, context_);
 }
 
-void Dx9GpuContext::EndTurn(TurnOf side, VideoSurface& surface) const {
+void Dx9GpuContext::EndTurn(TurnOf side, VideoSurface& surface) {
     const auto turns = static_cast<Dx9VideoSurface&>(surface).Turns();
     if (turns) turns->End(side, context_);
 }

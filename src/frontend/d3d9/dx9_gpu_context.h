@@ -31,8 +31,8 @@ public:
 
     /// Prepares the turns of a video engine, which would otherwise get ahead of graphics.
     Status MakeResident(std::span<VideoSurface* const> surfaces, const VideoSurface* read) override;
-    void BeginTurn(TurnOf side, VideoSurface& surface) const override;
-    void EndTurn(TurnOf side, VideoSurface& surface) const override;
+    void BeginTurn(TurnOf side, VideoSurface& surface) override;
+    void EndTurn(TurnOf side, VideoSurface& surface) override;
     /// Graphics takes turns at this memory from now on, whenever its commands name it. What it has done so
     /// far counts as the first. All surfaces in the memory get the same objects; null where there are none.
     std::shared_ptr<TurnObjects> Share(HostHandle allocation) const;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <mutex>
 
 #include "capability/queue_pause.h"
 #include "frontend/d3d9/chroma_place.h"
@@ -171,7 +170,7 @@ Status Dx9Overlay::Present(size_t buffer, bool isNext, HostHandle resource, uint
     VideoSurface* const target = plane->GetBuffer(buffer);
     if (!source || !target) return Status::Failed;
     PlaceChroma(*source);
-    const SequenceWatch watch(device_);
+    const SequenceWatch watch;
     VideoSurface* picture = source;
     // Only video has fields.
     const bool isField =
@@ -199,16 +198,15 @@ Status Dx9Overlay::Copy(VideoSurface& target, VideoSurface& source) const {
     if (isSmooth && source.GetFormat() == SurfaceFormat::NV12 &&
         target.GetFormat() == SurfaceFormat::XRGB8888 &&
         !HalvedPictures::IsNeeded(source, source_, destination_, {})) {
-        const std::scoped_lock turn(device_.GraphicsLock());
-        auto& parts = device_.Get<BlitParts>();
+        const auto parts = device_.Get<BlitParts>();
         VideoSurface* picture = &source;
         SurfaceRect from = source_;
         Status status = Status::Ok;
         // The scaler is told where the part ends in whole pairs, but not where it begins.
         if (BeginsBehindOthers(from) || EndsBetween(source, from))
-            status = CutOut(picture, from, parts.part, NeedsProtection(target, source));
+            status = CutOut(picture, from, parts->part, NeedsProtection(target, source));
         if (status == Status::Ok)
-            status = parts.scaler.ScaleToRgb(target, *picture, destination_, from, CscMatrix(source));
+            status = parts->scaler.ScaleToRgb(target, *picture, destination_, from, CscMatrix(source));
         if (status == Status::Ok) return status;
     }
     return BlitSurface(target, source, destination_, source_, {.isSmooth = isSmooth});

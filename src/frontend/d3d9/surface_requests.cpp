@@ -46,7 +46,7 @@ bool AreReady(Dx9VideoSurface& destination, Dx9VideoSurface& source) {
 bool ScaleRgb(Dx9VideoSurface& destination, Dx9VideoSurface& source, const SurfaceRect& to,
               const SurfaceRect& from) {
     GpuDevice& device = source.Device();
-    const SequenceWatch watch(device);
+    const SequenceWatch watch;
     DispatcherOf(device).HandleQueued(device);
     if (!QualityOf(device).IsOn(VqFeature::Scaling, ScalingModes::kSmooth) || !AreReady(destination, source))
         return false;
@@ -63,7 +63,7 @@ bool ConvertToVideo(Dx9VideoSurface& destination, Dx9VideoSurface& source, const
                                 ColorConversion::RgbToFullBt2020};  // from 1 on
     const bool isNamed = wanted != 0 && wanted < kUnknown;
     const CscMatrix matrix(kNamed[isNamed ? wanted - 1 : 0]);
-    const SequenceWatch watch(source.Device());
+    const SequenceWatch watch;
     if (!IsPlainRgb(source.GetFormat()) || !IsNv12Layout(destination.GetFormat()) || wanted == kUnknown ||
         !AreReady(destination, source))
         return false;
@@ -83,7 +83,7 @@ uint32_t MmdColorFillSurface(GpuDevice* device, const HostFillRequest* request,
     NoteWrite(*surface);
     if (!surface->HasPlaneDescriptors()) return kLeftToHost;
     surface->AnnounceUse(VideoSurface::kWriteUse);
-    const SequenceWatch watch(surface->Device());
+    const SequenceWatch watch;
     const Status status = FillSurfaceRect(*surface, ToSurfaceRect(*request->rect), request->color);
     surface->Device().MainWriter()->SubmitAndTime();
     result->result = host_result::From(watch.Judge(status), host_result::kFailed);
@@ -106,7 +106,7 @@ uint32_t MmdBltSurface(GpuDevice*, const HostBltRequest* request, HostRequestRes
     const bool arePictures = HasPixels(request->destinationRect) && HasPixels(request->sourceRect);
     // The host can't read what the library has laid out.
     if (source.HasPlaneDescriptors() || destination.HasPlaneDescriptors()) {
-        const SequenceWatch watch(device);
+        const SequenceWatch watch;
         Status status = Status::Failed;
         if (arePictures && AreReady(destination, source))
             status = device.GetBlitModule().Blit(destination, source, toRect, fromRect);

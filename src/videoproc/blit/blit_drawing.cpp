@@ -166,7 +166,7 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
     const VideoSurface& given = *picture.surface;
     ReadPicture read{picture.surface, picture.source};
     if (!isUyvy)
-        read = device_.Get<BlitParts>().halved.Read(
+        read = device_.Get<BlitParts>()->halved.Read(
             *picture.surface, picture.source, to,
             {.isProtected = NeedsProtection(target, given),
              .isLast = !changesLight && !(IsTwoPlane420(had) && (IsTwoPlane420(wanted) || wanted == YUY2)) &&

@@ -63,7 +63,7 @@ Status HostVideoProcess::Blit(VideoSurface& target, const BlitParams& params) {
     if (std::exchange(isProtected_, target.IsProtected()) != target.IsProtected()) Forget();
     // Later blits rely on what this one is to keep for them, so nothing is left unless all went well.
     std::unique_ptr<Stages> stages = stages_ ? std::move(stages_) : std::make_unique<Stages>(device_);
-    const SequenceWatch watch(device_);
+    const SequenceWatch watch;
     Status status = CopyTarget(*stages, target, readable);
     if (status == Status::Ok && !params.pictures.empty())
         status = stages->samples.Replace(readable, WantsPlanes(target, params));

@@ -343,7 +343,7 @@ Status FrameComposer::ComposeWithBias(std::span<const FrameLayer> layers, VideoS
 
 Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurface& target,
                                   const TargetColors& colors) {
-    const SequenceWatch watch(device_);
+    const SequenceWatch watch;
     const std::scoped_lock turn(device_.GraphicsLock());
     const PicturesUse use(layers);
     composed_.assign(layers.begin(), layers.end());

@@ -36,7 +36,7 @@ Status KeepSharedMemory(GpuDevice& device, OwnedSurface& memory, size_t bytes, c
 Status ClearOnGpu(VideoSurface& surface, uint32_t word) {
     GpuDevice& device = surface.Device();
     const HwSurface& plane = *surface.MainPlane();
-    const SequenceWatch watch(device);
+    const SequenceWatch watch;
     {
         const CommandScope scope(device);
         const auto writer = device.MainWriter();

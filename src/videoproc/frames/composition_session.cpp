@@ -223,12 +223,11 @@ CompositionResult CompositionSession::ComposeFrame() {
     if (!output || output->FindAgain() != Status::Ok) return Result::Refused;
     const SurfaceFormat format = ComposedFormatFor(*output, isDeep_);
     const bool isCopied = format != output->GetFormat();
-    if (isCopied && KeepSurface(device_, composed_, *output, format) != Status::Ok)
-        return Result::NoRoom;
+    if (isCopied && KeepSurface(device_, composed_, *output, format) != Status::Ok) return Result::NoRoom;
     VideoSurface& target = isCopied ? *composed_ : *output;
     const CompositionResult result = IsStereo() ? ComposeStereo(target) : ComposeView(0, target);
     if (result != Result::Ok || !isCopied) return result;
-    const SequenceWatch watch(device_);
+    const SequenceWatch watch;
     const SurfaceRect place = ToSurfaceRect(place_);
     const Status status = BlitSurface(*output, target, place, place);
     device_.MainWriter()->SubmitAndTime();
@@ -358,7 +357,7 @@ CompositionResult CompositionSession::CombineViews(VideoSurface& target, const s
         const CompositionResult result = ComposeView(views[eye], *pictures_[eye]);
         if (result != Result::Ok) return result;
     }
-    const SequenceWatch watch(device_);
+    const SequenceWatch watch;
     const SurfaceRect to = ToSurfaceRect(place_);
     const SurfacePoint start{to.left, to.top};
     // Programs that combine views copy their pixels as they are.

@@ -317,7 +317,7 @@ CompositionResult StreamIntake::Reduce(Stream& stream, VideoSurface*& surface) {
         return NoRoom;
     {
         const std::scoped_lock graphics(device_.GraphicsLock());
-        const SequenceWatch watch(device_);
+        const SequenceWatch watch;
         const Status status = BlitSurface(*reduced_, *surface);
         device_.MainWriter()->SubmitAndTime();
         if (watch.Judge(status) != Status::Ok) return NoRoom;

@@ -255,8 +255,8 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
         status = light_->Recode(*picture_, *planes_, colors, toHlg ? kCodes : facts.colors,
                                 static_cast<float>(scale));
     if (status == Status::Ok && siting != wanted) {
-        status = device_.Get<MovedChroma>().Place(*picture_, {picture_->GetWidth(), picture_->GetHeight()},
-                                                  wanted);
+        status = device_.Get<MovedChroma>()->Place(*picture_, {picture_->GetWidth(), picture_->GetHeight()},
+                                                   wanted);
         picture_->SetChromaSiting(wanted);
     }
     if (status != Status::Ok) {

@@ -76,7 +76,7 @@ Status RunRow(const JobRow& row, const Job& job) {
         TracePoint(TraceCategory::Jobs);
         return Status::Failed;
     }
-    const SequenceWatch watch(job.device);
+    const SequenceWatch watch;
     const Status status = row.run({job.device, job.id, *surfaces, job.words});
     // Also what came before a failure, since it names surfaces that may go. Who wants the result locks it,
     // and waits then.

@@ -56,8 +56,7 @@ bool RowPlanes::IsSeen(const HwSurface& plane, HwFormat format) {
            GetFormatBytesPerElement(format) == plane.bytesPerElement;
 }
 
-RowPlanes::RowPlanes(GpuDevice& device)
-    : device_(device), turn_(device.GraphicsLock()), watch_(device), pitched_(device) {}
+RowPlanes::RowPlanes(GpuDevice& device) : device_(device), turn_(device.GraphicsLock()), pitched_(device) {}
 
 RowPlanes::~RowPlanes() {
     constexpr size_t kMost = 16;

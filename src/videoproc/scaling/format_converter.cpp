@@ -34,6 +34,7 @@ struct FormatConverter::Conversion {
     const SurfaceRect& from;
     uint32_t rotation;
     float colorsRight;
+    platform::Locked<MovedChroma> chromas = source.Device().Get<MovedChroma>();
 
     /// How far the source's chroma lies from where programs take it to be for this target.
     ChromaSiting Siting() const {
@@ -48,8 +49,7 @@ struct FormatConverter::Conversion {
                 had.below - wanted.below * (from.bottom - from.top) / height};
     }
     const HwSurface& SitedChroma() const {
-        return source.Device().Get<MovedChroma>().Of(source, ShownSize(Source(0), from), Siting(),
-                                                     destination);
+        return chromas->Of(source, ShownSize(Source(0), from), Siting(), destination);
     }
     const HwSurface& Source(size_t plane) const { return *FindPlane(source, plane); }
     const HwSurface& Target(size_t plane) const { return *FindPlane(destination, plane); }

@@ -1,7 +1,6 @@
 #include "videoproc/scaling/moved_chroma.h"
 
 #include <cmath>
-#include <mutex>
 
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
@@ -26,7 +25,6 @@ const HwSurface& MovedChroma::Of(VideoSurface& picture, const TextureSize& shown
 
 Status MovedChroma::Place(VideoSurface& picture, const TextureSize& shown, const ChromaSiting& siting) {
     if (siting == ChromaSiting::Middle) return Status::Ok;
-    const std::scoped_lock turn(device_.GraphicsLock());
     const HwSurface& own = *FindPlane(picture, 1);
     Status status = KeepRoom(device_, middle_, picture.GetWidth(), picture.GetHeight(), picture.GetFormat(),
                              picture.IsProtected());

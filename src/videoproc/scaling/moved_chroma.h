@@ -1,20 +1,18 @@
 #pragma once
 
 #include "gpu/video_surface.h"
-#include "module/device_parts.h"
 #include "videoproc/scaling/polyphase_scaler.h"
 
 namespace mmd {
 
 /// Programs that read chroma where they read luma take it to lie in the middle of its pixels. Where it lies
 /// elsewhere, they get a copy. One for a device.
-class MovedChroma : public ForAnyThread {
+class MovedChroma {
 public:
     explicit MovedChroma(GpuDevice& device) : device_(device), scaler_(device) {}
 
     /// The second plane of a picture of two, or a copy in which chroma that lies at `siting` is in the
-    /// middle. The copy ends with what is shown of luma and holds until the next call, on any thread: who
-    /// asks keeps the graphics lock.
+    /// middle. The copy ends with what is shown of luma and holds until the next call.
     const HwSurface& Of(VideoSurface& picture, const TextureSize& shown, const ChromaSiting& siting,
                         const VideoSurface& target);
 

@@ -38,13 +38,13 @@ Status TakeTurns(VideoSurface& target, VideoSurface& first, VideoSurface& second
 /// No kernel takes single components, but the last of four is the second one of the second pair.
 Status JoinByKernels(VideoSurface& target, VideoSurface& colors, VideoSurface& alpha, const PixelRect& area,
                      AlphaSource from) {
-    BlitParts& parts = target.Device().Get<BlitParts>();
+    const auto parts = target.Device().Get<BlitParts>();
     const auto keep = [&](OwnedSurface& surface) {
         return KeepRoom(target.Device(), surface, target.GetWidth(), target.GetHeight(), target.GetFormat(),
                         target.IsProtected());
     };
     VideoSurface* told = &alpha;
-    OwnedSurface &mixed = parts.mixed[target.GetFormat()], &converted = parts.alpha[target.GetFormat()];
+    OwnedSurface &mixed = parts->mixed[target.GetFormat()], &converted = parts->alpha[target.GetFormat()];
     Status status = keep(mixed);
     if (status == Status::Ok && alpha.MainPlane()->format != target.MainPlane()->format) {
         status = keep(converted);

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <mutex>
 #include <optional>
 #include <vector>
 
@@ -175,7 +174,7 @@ struct RgbConversion {
     Status RunKernel() const;
     Status Draw() const;
     std::optional<Status> DrawByWeights() const;
-    const HwSurface& MovedPairs() const;
+    const HwSurface& MovedPairs(OwnedSurface& kept) const;
     /// In parts of the picture: how far from luma chroma is read.
     std::array<float, 2> ChromaShift(const TextureSize& size) const {
         // Programs know where packed pictures have it.
@@ -199,9 +198,8 @@ KernelName RgbConversion::ChooseKernel() const {
 
 /// No argument tells kernels where the colours of packed pictures are to be read. Beside their place is
 /// better than no picture.
-const HwSurface& RgbConversion::MovedPairs() const {
+const HwSurface& RgbConversion::MovedPairs(OwnedSurface& kept) const {
     const HwSurface& pairs = *source.MainPlane();
-    OwnedSurface& kept = source.Device().Get<BlitParts>().pairs;
     if (options.colorsRight == 0 ||
         KeepRoom(source.Device(), kept, source.GetWidth(), source.GetHeight(), source.GetFormat(),
                  NeedsProtection(destination, source)) != Status::Ok)
@@ -216,8 +214,9 @@ const HwSurface& RgbConversion::MovedPairs() const {
 Status RgbConversion::RunKernel() const {
     const HwSurface& luma = *FindPlane(source, 0);
     const bool isPacked = source.GetFormat() == SurfaceFormat::YUY2;
+    const auto parts = source.Device().Get<BlitParts>();
     const HwSurface* const chroma = options.colors ? options.colors
-                                    : isPacked     ? &MovedPairs()
+                                    : isPacked     ? &MovedPairs(parts->pairs)
                                                    : FindPlane(source, 1);
     if (!chroma || (!isPacked && !IsTwoPlane420(source.GetFormat())) || options.rotation != 0)
         return Status::Failed;
@@ -246,11 +245,10 @@ std::optional<Status> RgbConversion::DrawByWeights() const {
         !device.Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgbCubic.shader))
         return {};
     const TextureSize size = ShownSize(*luma, from);
-    const std::scoped_lock turn(device.GraphicsLock());
+    const auto chromas = device.Get<MovedChroma>();
     const auto [width, height] = size;
     const float texelX = 1 / static_cast<float>(width), texelY = 1 / static_cast<float>(height);
-    const HwSurface& centred =
-        device.Get<MovedChroma>().Of(source, size, source.GetChromaSiting(), destination);
+    const HwSurface& centred = chromas->Of(source, size, source.GetChromaSiting(), destination);
     return RunPass(device, passes::kNv12ToRgbCubic,
                    {.targets = {destination.MainPlane()},
                     .images = {luma, options.weights->MainPlane(), &centred},

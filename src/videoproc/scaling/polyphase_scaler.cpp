@@ -348,11 +348,11 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
         colors = ChromaSize(request.Source(1), shown);
     const ChromaSiting had = request.source.GetChromaSiting(),
                        wanted = matrix ? ChromaSiting::Middle : request.destination.GetChromaSiting();
-    const HwSurface& pairs =
-        device_.Get<MovedChroma>().Of(request.source, shown,
-                                      {had.right - wanted.right * request.ratio[0] - request.shift[0],
-                                       had.below - wanted.below * request.ratio[1] - request.shift[1]},
-                                      request.destination);
+    const auto chromas = device_.Get<MovedChroma>();
+    const HwSurface& pairs = chromas->Of(request.source, shown,
+                                         {had.right - wanted.right * request.ratio[0] - request.shift[0],
+                                          had.below - wanted.below * request.ratio[1] - request.shift[1]},
+                                         request.destination);
     ComputePass pass(device_, shader.shader, pass_tag::kPhases);
     pass.Constants(request.GetConstants(work, sharpness));
     const PassImage luma{.reading = shader.across == 2 ? Reading::Linear : Reading::Nearest};

@@ -153,7 +153,7 @@ Status ComputeChroma(VideoSurface& video, const HwSurface& over, const SurfaceRe
                  static_cast<uint64_t>(area.bottom - area.top));
     };
     if (video.GetFormat() != SurfaceFormat::P010) return blend(chroma);
-    OwnedSurface& bytes = video.Device().Get<BlitParts>().bytes;
+    OwnedSurface& bytes = video.Device().Get<BlitParts>()->bytes;
     Status status = KeepRoom(video.Device(), bytes, video.GetWidth(), video.GetHeight(), SurfaceFormat::NV12,
                              video.IsProtected());
     const HwSurface* const shallow = status == Status::Ok ? FindPlane(*bytes, 1) : nullptr;
@@ -177,7 +177,7 @@ Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const Surfac
         SurfaceRect part = from;
         // Of pixels that share their colour and begin before the text, programs also read the first one.
         const bool readsMore = BeginsBetween(video, to) && (from.left >= 1 || from.top >= 1);
-        const Status status = readsMore ? CutOut(text, part, video.Device().Get<BlitParts>().text,
+        const Status status = readsMore ? CutOut(text, part, video.Device().Get<BlitParts>()->text,
                                                  NeedsProtection(video, substream))
                                         : Status::Ok;
         return status == Status::Ok ? DrawSubstream(video, *text->MainPlane(), part, to) : status;
@@ -208,8 +208,8 @@ Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLa
     if (!luma || !chroma || !out || !above || IsEmpty(video.to) || IsEmpty(over.to) || IsEmpty(region))
         return Status::Failed;
     const TextureSize shown = ShownSize(*luma, video.from), colors = ChromaSize(*chroma, shown);
-    const std::scoped_lock turn(device.GraphicsLock());
-    chroma = &device.Get<MovedChroma>().Of(video.surface, shown, video.surface.GetChromaSiting(), target);
+    const auto chromas = device.Get<MovedChroma>();
+    chroma = &chromas->Of(video.surface, shown, video.surface.GetChromaSiting(), target);
     const SurfaceRect videoPart = SourceOf(region, video), overPart = SourceOf(region, over);
     if (gamma == 0) gamma = GetOutputGamma(device);
     const std::array<CscMatrix::Row, 3> rows = matrix.For(video.surface).Rows();

@@ -55,7 +55,7 @@ private:
     /// Filters may see all of the source.
     Status RunWhole() const {
         if (ShrinksByPhases())
-            return Parts().phaseScaler.Run(destination_, source_, to_, from_, options_.rotation);
+            return Parts()->phaseScaler.Run(destination_, source_, to_, from_, options_.rotation);
         if (IsYuvToRgb()) return ConvertToRgb(destination_, source_, to_, from_, ToRgbOptions());
         if (IsRepacking()) return Convert();
         if (IsRepackingDeep()) return ConvertDeep();
@@ -64,7 +64,7 @@ private:
         if (!IsCopy()) return Status::NotSupported;
         return IsAnyRgb(had_) ? CopyRgb() : CopyPicture();
     }
-    BlitParts& Parts() const { return source_.Device().Get<BlitParts>(); }
+    platform::Locked<BlitParts> Parts() const { return source_.Device().Get<BlitParts>(); }
     bool Shrinks() const {
         float width = to_.right - to_.left, height = to_.bottom - to_.top;
         if (options_.rotation % 180 != 0) std::swap(width, height);
@@ -115,9 +115,9 @@ private:
     }
     Status RunWithPart() const {
         ReadPicture read{&source_, from_};
-        if (GetsMuchSmaller()) read = Parts().halved.Read(source_, from_, to_, Use());
+        if (GetsMuchSmaller()) read = Parts()->halved.Read(source_, from_, to_, Use());
         const Status status = read.surface == &source_ && SeesTooMuch()
-                                  ? CutOut(read.surface, read.part, Parts().part, Use().isProtected)
+                                  ? CutOut(read.surface, read.part, Parts()->part, Use().isProtected)
                                   : Status::Ok;
         if (status != Status::Ok) return status;
         if (IsRgbToPlanes()) return ConvertToPlanes(*read.surface, read.part);
@@ -151,12 +151,12 @@ private:
         return options;
     }
     Status Convert() const {
-        return Parts().converter.Convert(destination_, source_, to_, from_, options_.rotation,
-                                         options_.colorsRight);
+        return Parts()->converter.Convert(destination_, source_, to_, from_, options_.rotation,
+                                          options_.colorsRight);
     }
     /// Loses the depth first. The whole picture is copied, as filters see what surrounds the part.
     Status ConvertDeep() const {
-        OwnedSurface& shallow = Parts().shallow;
+        OwnedSurface& shallow = Parts()->shallow;
         Status status = KeepSurface(source_.Device(), shallow, source_.GetWidth(), source_.GetHeight(), NV12,
                                     NeedsProtection(destination_, source_));
         if (status != Status::Ok) return status;
@@ -181,7 +181,7 @@ private:
         if (!options_.isSmooth || to_.HasSizeOf(from_)) return CopyFrames(plain);
         const bool arePlain = IsPlainRgb(had_) && IsPlainRgb(wanted_);
         if (options_.weights || options_.rotation != 0 || !arePlain) return CopyFrames(options_);
-        return Parts().scaler.Scale(destination_, source_, to_, from_);
+        return Parts()->scaler.Scale(destination_, source_, to_, from_);
     }
     ColorConversion FromRgb() const {
         constexpr uint64_t kStandardPixels = 768 * 576;
@@ -201,18 +201,18 @@ private:
                             static_cast<int32_t>(to_.right), static_cast<int32_t>(to_.bottom)},
             .rotation = options_.rotation,
             .replaces = true};
-        Compositor& compositor = *Parts().compositor;
+        Compositor& compositor = *Parts()->compositor;
         const TargetColors colors{.tenBitsBeginWithRed = source_.BeginsWithRed(), .toYuv = FromRgb()};
         return compositor.Draw(
-            Parts().plan.Make({&picture, 1}, {.target = destination_, .colors = colors}, compositor));
+            Parts()->plan.Make({&picture, 1}, {.target = destination_, .colors = colors}, compositor));
     }
     Status CopyPicture() const {
         if (!options_.isSmooth || options_.weights) return CopyFrames(options_);
-        return Parts().scaler.Scale(destination_, source_, to_, from_);
+        return Parts()->scaler.Scale(destination_, source_, to_, from_);
     }
     /// As pixels with colours of their own, which then lie over all that was there.
     Status ScalePacked() const {
-        OwnedSurface& pixels = Parts().pixels;
+        OwnedSurface& pixels = Parts()->pixels;
         const SurfaceRect all{0, 0, std::ceil(to_.right - to_.left), std::ceil(to_.bottom - to_.top)};
         Status status =
             KeepRoom(source_.Device(), pixels, static_cast<uint32_t>(all.right),
@@ -241,7 +241,7 @@ private:
         };
         const SurfaceRect from = pairsOf(from_), to = pairsOf(to_);
         const SurfaceRect all = moved(from, from), shown = moved(to, to);
-        OwnedSurface &picture = Parts().exchanged[0], &target = Parts().exchanged[1];
+        OwnedSurface &picture = Parts()->exchanged[0], &target = Parts()->exchanged[1];
         Status status = keep(picture, from, source_);
         if (status == Status::Ok) status = keep(target, to, destination_);
         if (status == Status::Ok)
@@ -259,7 +259,7 @@ private:
     }
     /// Fields that lie apart are joined before anything else happens to them.
     Status RunWithFrame() const {
-        OwnedSurface& frame = Parts().frame;
+        OwnedSurface& frame = Parts()->frame;
         Status status = KeepSurface(source_.Device(), frame, source_.GetWidth(), source_.GetHeight(), NV12,
                                     NeedsProtection(destination_, source_));
         if (status != Status::Ok) return status;

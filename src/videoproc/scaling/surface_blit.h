@@ -32,9 +32,8 @@ SurfaceRect WholeRect(const HwSurface& plane);
 /// Fills each plane by drawing, in any layout. The colour is packed as for `FillSurface`.
 Status FillByDrawing(VideoSurface& surface, const SurfaceRect& rect, uint32_t color);
 
-/// What blits of a device keep for the next ones, on any thread: who uses it holds the graphics lock, as
-/// others may copy pictures for the CPU.
-class BlitParts : public ForAnyThread {
+/// What blits of a device keep for the next ones.
+class BlitParts {
 public:
     explicit BlitParts(GpuDevice& device);
 

@@ -72,11 +72,11 @@ TEST(ZoomedFilms, NeedNoNewMemoryForEachFrame) {
                     made += std::ranges::count(std::span(calls).subspan(begin), sim::Callback::CreateResource,
                                                &sim::HostCall::callback);
                     if (frame % 12 != 11) continue;
-                    OwnedSurface kept = std::move(bed.device.Get<BlitParts>().part);
+                    OwnedSurface kept = std::move(bed.device.Get<BlitParts>()->part);
                     EXPECT_TRUE(bed.Show(others.emplace_back(bed.device), *target, *picture, frame, colors) ==
                                 shown)
                         << "frame " << frame;
-                    bed.device.Get<BlitParts>().part = std::move(kept);
+                    bed.device.Get<BlitParts>()->part = std::move(kept);
                 }
                 EXPECT_LE(made, kFew);
             }

@@ -113,7 +113,7 @@ Status ColorEnhancer::MakeSurfaces(bool isProtected) {
 Status ColorEnhancer::UpdateTables(const ColorSectors& sectors) {
     if (last_ && AreEqual(*last_, sectors)) return Status::Ok;
     last_.reset();  // until all of them are new
-    const SequenceWatch watch(device_);
+    const SequenceWatch watch;
     Status status = WriteBytes(*sectors_, std::as_bytes(std::span(&sectors, 1)));
     if (status == Status::Ok)
         status = MakeSectorTables(*colors_->MainPlane(), *weights_->MainPlane(), *sectors_->MainPlane());

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <mutex>
 #include <numbers>
 
 #include "gpu/instruments/perf_scope.h"
@@ -87,9 +86,8 @@ Status AdjustDeepByKernels(VideoSurface& target, VideoSurface& source, const Sur
     ColorControls adjusting = colors;
     adjusting.contrast = std::max(colors.contrast, kLeastContrast);
     adjusting.brightness /= adjusting.contrast;
-    const std::scoped_lock turn(source.Device().GraphicsLock());
-    BlitParts& parts = source.Device().Get<BlitParts>();
-    ComposeStep& step = parts.adjusting;
+    const auto parts = source.Device().Get<BlitParts>();
+    ComposeStep& step = parts->adjusting;
     step.target = &target;
     step.inputs = {
         {.surface = &source, .isVideo = true, .matrix = CscMatrix(InverseOf(step.colors.toYuv), adjusting)}};
@@ -97,7 +95,7 @@ Status AdjustDeepByKernels(VideoSurface& target, VideoSurface& source, const Sur
     // Chroma stays where it is among its pixels.
     const ChromaSiting siting = target.GetChromaSiting();
     target.SetChromaSiting(ChromaSiting::Middle);
-    const Status status = parts.compositor->Draw({&step, 1});
+    const Status status = parts->compositor->Draw({&step, 1});
     target.SetChromaSiting(siting);
     return status;
 }

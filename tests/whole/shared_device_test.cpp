@@ -1,0 +1,412 @@
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <cstdint>
+#include <cstdlib>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <initializer_list>
+#include <map>
+#include <random>
+#include <set>
+#include <string>
+#include <thread>
+#include <tuple>
+#include <type_traits>
+#include <utility>
+#include <vector>
+
+#include "frontend/d3d9/display_plane.h"
+#include "frontend/d3d9/dx9_surface.h"
+#include "mmd/composition_records.h"
+#include "mmd/overlay_records.h"
+#include "module/device_base.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/clip_player.h"
+#include "simulator/player/stream_composer.h"
+#include "simulator/player/video_encoder.h"
+#include "support/compute_application.h"
+#include "support/families.h"
+#include "support/main_film.h"
+#include "support/small_applications.h"
+
+// Films, frames, recordings and computing of one device, each on a thread of its own. Everyone gets what he
+// gets alone.
+
+namespace mmd::shared_device_test {
+namespace {
+
+/// What an application got to see: a number for all pixels of each picture.
+using Seen = std::vector<uint64_t>;
+
+constexpr int kPictures = 6;
+
+/// A film of its own for each seed: the size, the colours, and a bar that moves.
+struct Scene {
+    explicit Scene(uint32_t seed)
+        : width(48 + 16 * (seed % 4)), height(32 + 16 * (seed / 4 % 3)), color(0x300000 + 0x171319 * seed) {}
+
+    HostRect All() const { return {0, 0, static_cast<int32_t>(width), static_cast<int32_t>(height)}; }
+    template <typename Device>
+    sim::SurfaceHandle Make(Device& device, int picture, uint32_t format = sim::kNv12,
+                            bool isProtected = false) const {
+        const sim::SurfaceHandle surface = device.CreateSurface(
+            {.width = width, .height = height, .format = format, .isProtected = isProtected});
+        const sim::SurfaceView view = device.View(surface);
+        sim::Fill(view, All(), color & 0xFFFFFF);
+        sim::Fill(view, {4 * picture, 4, 4 * picture + 12, 28}, 0xC04080 ^ (color & 0xFFFF));
+        // Fields that differ show who has taken those of another.
+        for (uint32_t y = 1; y < height; y += 2)
+            std::ranges::fill(view.Row(0, y).first(8), std::byte(color >> 3));
+        return surface;
+    }
+
+    uint32_t width, height, color;
+};
+
+template <typename Device>
+Seen PlayFilm(Device& device, uint32_t seed) {
+    return WatchFilm(device, seed % 2 == 0 ? MainFilm() : Photographs());
+}
+
+// A film of which both fields are seen at once.
+
+Seen PlayFields(sim::Dx9Device& device, uint32_t seed) {
+    const Scene scene(seed);
+    const sim::SurfaceHandle window =
+        device.CreateSurface({.width = scene.width, .height = scene.height, .format = sim::kXrgb8888});
+    HostExtensionRequest request{.guid = &processor::kProgressive};
+    EXPECT_EQ(device.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
+    device.Call<DeviceEntry::ExtensionSetRenderTarget>(
+        HostExtensionTarget{request.extension, window.resource, window.subresource});
+    Seen seen;
+    for (int i = 0; i < kPictures; ++i) {
+        const sim::SurfaceHandle picture = scene.Make(device, i);
+        const HostVideoSample sample{.startTime = 400 * i,
+                                     .endTime = 400 * (i + 1),
+                                     .format = static_cast<uint32_t>(HostSampleFormat::EvenFieldFirst),
+                                     .resource = picture.resource,
+                                     .source = scene.All(),
+                                     .destination = scene.All()};
+        EXPECT_EQ(device.Call<DeviceEntry::ExtensionExecute>(HostExtensionBlit{.targetTime = 400 * i,
+                                                                               .extension = request.extension,
+                                                                               .target = scene.All(),
+                                                                               .samples = &sample,
+                                                                               .sampleCount = 1}),
+                  0u);
+        seen.push_back(NumberOf(device.View(window)));
+        device.DestroySurface(picture);
+    }
+    device.Call<DeviceEntry::DestroyExtensionDevice>(request.extension);
+    device.DestroySurface(window);
+    return seen;
+}
+
+Seen ShowStream(sim::Dx11Device& device, uint32_t seed, uint32_t fields, bool isProtected) {
+    const Scene scene(seed);
+    const sim::SurfaceHandle window = device.CreateSurface(
+        {.width = scene.width, .height = scene.height, .format = sim::kArgb8888, .isProtected = isProtected});
+    Seen seen;
+    std::vector<sim::SurfaceHandle> pictures;
+    {
+        sim::StreamComposer composer(device, {.inputWidth = scene.width, .inputHeight = scene.height});
+        composer.Set(&DxxFunctionTable::SetFrameFormat, 0u, fields);
+        const Ticket* const output = composer.Output(window);
+        for (int i = 0; i < kPictures; ++i) {
+            pictures.push_back(scene.Make(device, i, sim::kNv12, isProtected));
+            EXPECT_EQ(composer.Blit(output, {composer.Input(pictures.back())}), 0u);
+            seen.push_back(NumberOf(device.View(window)));
+        }
+    }
+    for (const sim::SurfaceHandle picture : pictures) device.DestroySurface(picture);
+    device.DestroySurface(window);
+    return seen;
+}
+Seen PlayFields(sim::Dx11Device& device, uint32_t seed) { return ShowStream(device, seed, 1, false); }
+Seen PlayProtected(sim::Dx11Device& device, uint32_t seed) { return ShowStream(device, seed, 0, true); }
+
+/// A text over a film, in a window or on the display's own plane.
+class Frames {
+public:
+    Frames(sim::Dx9Device& device, bool isOnPlane) : device_(device), isOnPlane_(isOnPlane) {
+        using enum CompositionFunction;
+        EXPECT_EQ(device.Call<DeviceEntry::CreateExtensionDevice>(request_), 0u);
+        const uint32_t flags =
+            isOnPlane ? CompositionOpening::kDrawsToOverlay : CompositionOpening::kDrawsToHostSurfaces;
+        // Somebody else's overlay may have the plane. Some GPUs have none.
+        const int tries = isOnPlane ? 500 : 1;
+        for (int i = 0; i < tries && !isOpen_; ++i) {
+            if (i != 0) std::this_thread::sleep_for(std::chrono::microseconds(100));
+            isOpen_ = Run(Open, std::pair(CompositionOpening{.flags = flags}, CompositionOpened{}), {}) ==
+                      CompositionResult::Ok;
+        }
+    }
+    Frames(const Frames&) = delete;
+    Frames& operator=(const Frames&) = delete;
+    ~Frames() { device_.Call<DeviceEntry::DestroyExtensionDevice>(request_.extension); }
+
+    explicit operator bool() const { return isOpen_; }
+    void Show(const Scene& scene, sim::SurfaceHandle picture, sim::SurfaceHandle text,
+              sim::SurfaceHandle window) {
+        using enum CompositionFunction;
+        const CompositionRect all{0, 0, static_cast<int32_t>(scene.width),
+                                  static_cast<int32_t>(scene.height)};
+        CompositionStreams streams{.count = 2};
+        auto& [film, title] = *reinterpret_cast<std::array<CompositionStream, 2>*>(streams.views[0].data());
+        film.surface = title.surface = 1;
+        film.source = film.destination = title.source = all;
+        title.destination = {8, 8, 40, 24};
+        title.kind = CompositionStream::kPlane;
+        title.flags = CompositionStream::kHasAlpha;
+        const auto works = [&](CompositionFunction function, const auto& record,
+                               std::initializer_list<sim::SurfaceHandle> surfaces) {
+            EXPECT_EQ(Run(function, record, surfaces), CompositionResult::Ok)
+                << static_cast<uint32_t>(function);
+        };
+        works(SetOutput, CompositionOutput{.target = all, .surface = isOnPlane_ ? 0u : 1u}, {window});
+        works(SetStreams, streams, {picture, text});
+        works(Blt, CompositionRequest{}, {});
+        if (isOnPlane_) works(Present, CompositionPresentation{}, {});
+    }
+
+private:
+    template <typename Record>
+    CompositionResult Run(CompositionFunction function, const Record& record,
+                          std::initializer_list<sim::SurfaceHandle> surfaces) {
+        CompositionCall call{.function = function};
+        std::memcpy(call.record.data(), static_cast<const void*>(&record), sizeof(record));
+        std::vector<HostVideoSample> samples;
+        for (const sim::SurfaceHandle surface : surfaces) samples.push_back({.resource = surface.resource});
+        HostExtensionBlit blit{.extension = request_.extension,
+                               .data = &call,
+                               .samples = samples.data(),
+                               .sampleCount = static_cast<uint32_t>(samples.size())};
+        EXPECT_EQ(device_.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
+        return call.result;
+    }
+
+    sim::Dx9Device& device_;
+    const bool isOnPlane_;
+    bool isOpen_ = false;
+    HostExtensionRequest request_{.guid = &private_device::kComposition};
+};
+
+uint64_t NumberOfPlane(sim::Dx9Device& device, size_t picture) {
+    sim::SurfaceHandle buffer;
+    {
+        const auto plane = device.Library()->Get<DisplayPlane>();
+        const auto* const surface =
+            static_cast<const Dx9VideoSurface*>(plane->GetBuffer(picture % plane->GetBufferCount()));
+        buffer = {surface->Resource(), surface->Subresource()};
+    }
+    return NumberOf(device.View(buffer));
+}
+
+Seen Compose(sim::Dx9Device& device, uint32_t seed, bool isOnPlane) {
+    const Scene scene(seed);
+    const sim::SurfaceHandle text = scene.Make(device, 1, sim::kArgb8888),
+                             window = device.CreateSurface(
+                                 {.width = scene.width, .height = scene.height, .format = sim::kXrgb8888});
+    Seen seen;
+    {
+        Frames frames(device, isOnPlane);
+        for (int i = 0; i < kPictures && frames; ++i) {
+            const sim::SurfaceHandle picture = scene.Make(device, i);
+            frames.Show(scene, picture, text, window);
+            seen.push_back(isOnPlane ? NumberOfPlane(device, i) : NumberOf(device.View(window)));
+            device.DestroySurface(picture);
+        }
+    }
+    device.DestroySurface(text);
+    device.DestroySurface(window);
+    return seen;
+}
+Seen Compose(sim::Dx9Device& device, uint32_t seed) { return Compose(device, seed, false); }
+Seen ComposeOnPlane(sim::Dx9Device& device, uint32_t seed) { return Compose(device, seed, true); }
+
+Seen Compose(sim::Dx11Device& device, uint32_t seed) {
+    const Scene scene(seed);
+    const sim::SurfaceHandle window = device.CreateSurface(
+                                 {.width = scene.width, .height = scene.height, .format = sim::kArgb8888}),
+                             text = scene.Make(device, 1, sim::kArgb8888);
+    const HostRect corner{8, 8, 40, 24};
+    Seen seen;
+    std::vector<sim::SurfaceHandle> pictures;
+    {
+        sim::StreamComposer composer(device, {.inputWidth = scene.width, .inputHeight = scene.height});
+        composer.Set(&DxxFunctionTable::SetDestinationRect, 1u, 1, &corner);
+        const Ticket *const output = composer.Output(window), *const above = composer.Input(text);
+        for (int i = 0; i < kPictures; ++i) {
+            pictures.push_back(scene.Make(device, i));
+            EXPECT_EQ(composer.Blit(output, {composer.Input(pictures.back()), above}), 0u);
+            seen.push_back(NumberOf(device.View(window)));
+        }
+    }
+    for (const sim::SurfaceHandle picture : pictures) device.DestroySurface(picture);
+    device.DestroySurface(text);
+    device.DestroySurface(window);
+    return seen;
+}
+
+template <typename Device>
+Seen Record(Device& device, uint32_t seed) {
+    constexpr uint32_t kWidth = 320, kHeight = 192;
+    const sim::SurfaceHandle picture = device.CreateSurface({.width = kWidth, .height = kHeight});
+    Seen seen;
+    {
+        sim::VideoEncoder encoder(device, {.width = kWidth, .height = kHeight});
+        if (!encoder) return {};
+        const auto take = [&] {
+            for (const sim::VideoEncoder::Output& output : encoder.Take()) {
+                uint64_t number = 0;
+                for (const auto byte : output.data) number = number * 31 + static_cast<uint64_t>(byte);
+                seen.push_back(number);
+            }
+        };
+        for (uint32_t i = 0; i < kPictures; ++i) {
+            sim::Fill(device.View(picture), {0, 0, kWidth, kHeight}, 0x408080 + 0x10000 * (i + seed % 64));
+            EXPECT_EQ(encoder.Encode(picture), 0u);
+            while (seen.size() <= i) take();
+        }
+    }
+    device.DestroySurface(picture);
+    return seen;
+}
+
+/// Fills a buffer and copies it, over and over, and reads what has come of it.
+template <typename Device>
+Seen Compute(Device& device, uint32_t seed) {
+    constexpr uint64_t kBytes = 4096, kNone = 0;
+    constexpr uint32_t kReleaseMemory = 0x60004, kReleaseQueue = 0x50002, kReleaseContext = 0x40003;
+    ComputeApplication app(device);
+    void* const context = app.MakeContext();
+    void* const queue = app.Make(0x50000, context, kNone, kNone);
+    std::array<void*, 2> buffers{};
+    for (void*& buffer : buffers) buffer = app.Make(0x60000, context, kNone, kBytes, kNone);
+    Seen seen;
+    std::vector<uint32_t> words(kBytes / 4);
+    const auto run = [&](uint32_t command, auto... arguments) {
+        return app.Call(command, queue, arguments..., uint32_t{0}, kNone, kNone);
+    };
+    for (uint32_t i = 0; i < 4 * kPictures; ++i) {
+        const uint32_t value = seed * 1000 + i;
+        void* filled = buffers[1];
+        if (run(ComputeFillBuffer::kCommand, buffers[0], &value, uint64_t{4}, kNone, kBytes) == 0) {
+            EXPECT_EQ(run(ComputeCopyBuffer::kCommand, buffers[0], filled, kNone, kNone, kBytes), 0);
+        } else {  // some GPUs have no kernels for that
+            std::ranges::fill(words, value);
+            EXPECT_EQ(run(ComputeWriteBuffer::kCommand, filled, 1u, kNone, kBytes, words.data()), 0);
+        }
+        std::ranges::fill(words, 0);
+        EXPECT_EQ(run(ComputeReadBuffer::kCommand, filled, 1u, kNone, kBytes, words.data()), 0);
+        seen.push_back(static_cast<uint64_t>(std::ranges::count(words, value)));
+    }
+    for (void* const buffer : buffers) app.Call(kReleaseMemory, buffer);
+    app.Call(kReleaseQueue, queue);
+    app.Call(kReleaseContext, context);
+    return seen;
+}
+
+/// Surfaces come and go, also such as overlays show. There may be no room for these.
+Seen MakeSurfaces(sim::Dx9Device& device, uint32_t seed) {
+    const Scene scene(seed);
+    for (int i = 0; i < 5 * kPictures; ++i) {
+        const sim::SurfaceHandle overlay = device.CreateSurface({.width = scene.width,
+                                                                 .height = scene.height,
+                                                                 .format = sim::kXrgb8888,
+                                                                 .use = sim::Use::Overlay});
+        device.DestroySurface(scene.Make(device, 0));
+        if (overlay) device.DestroySurface(overlay);
+    }
+    return {};
+}
+
+/// Films, windows and computing whose calls the host refuses, one of each kind after the other. What becomes
+/// of them is other tests' business.
+template <typename Device>
+Seen MeetRefusals(Device& device, uint32_t seed) {
+    constexpr uint16_t kFirst = std::is_same_v<Device, sim::Dx11Device> ? sim::kDxxCallbacks : 0;
+    constexpr uint32_t kCallbacks = kFirst == 0 ? sizeof(MmdllHostRecord) / 8 : 43;
+    sim::FaultPlan& faults = device.GetHost().faults;
+    std::minstd_rand random(seed + 1);
+    const auto refuse = [&] {
+        const auto refused = static_cast<sim::Callback>(kFirst + 8 * (random() / 7 % kCallbacks));
+        const int times = 1 + static_cast<int>(random() / 7 % 3), after = static_cast<int>(random() / 7 % 9);
+        if (sim::MayRefuse(refused) || refused == sim::Callback::DxxReleaseCommandBuffer)
+            faults.FailHere(refused, times, after);
+    };
+    const sim::SurfaceHandle picture = device.CreateSurface({.width = 64, .height = 48});
+    for (int i = 0; i < kPictures; ++i) {
+        refuse();
+        WatchFilm(device, MainFilm(), 2);
+        refuse();
+        VideoWindow(device).Show(picture);
+        refuse();
+        ComputeBuffer(device).Fill();
+    }
+    faults = {};  // a later thread may get this one's number
+    return {};
+}
+
+template <typename Device>
+struct Application {
+    const char* name;
+    Seen (*use)(Device&, uint32_t seed);
+    bool needsPlane = false;  ///< of which the display has one
+};
+constexpr Application<sim::Dx9Device> kOnDx9[] = {
+    {"film", PlayFilm},         {"fields", PlayFields},
+    {"frames", Compose},        {"plane", ComposeOnPlane, true},
+    {"recording", Record},      {"computing", Compute},
+    {"surfaces", MakeSurfaces}, {"refusals", MeetRefusals},
+};
+constexpr Application<sim::Dx11Device> kOnDx11[] = {
+    {"film", PlayFilm},         {"fields", PlayFields},
+    {"frames", Compose},        {"protected film", PlayProtected},
+    {"recording", Record},      {"computing", Compute},
+    {"refusals", MeetRefusals},
+};
+
+sim::Dx9Device& Open(sim::Testbed& bed, const Application<sim::Dx9Device>&) { return bed.OpenDx9(); }
+sim::Dx11Device& Open(sim::Testbed& bed, const Application<sim::Dx11Device>&) { return bed.OpenDx11(); }
+
+/// Five applications at a time, by random.
+template <typename Device, size_t kCount>
+void UseTogether(const Application<Device> (&all)[kCount], const sim::Chip& chip, uint32_t seed) {
+    constexpr size_t kThreads = 5;
+    std::minstd_rand random(seed + 1);
+    std::vector<std::pair<const Application<Device>*, uint32_t>> chosen;
+    std::string names;
+    while (chosen.size() < kThreads) {
+        const Application<Device>& next = all[random() / 7 % kCount];
+        const auto needsPlane = [](const auto& other) { return other.first->needsPlane; };
+        if (next.needsPlane && std::ranges::any_of(chosen, needsPlane)) continue;
+        chosen.emplace_back(&next, static_cast<uint32_t>(random() / 7 % 60));
+        names += std::string(next.name) + ' ' + std::to_string(chosen.back().second) + ", ";
+    }
+    SCOPED_TRACE(testing::Message() << names << "on " << chip.family << ", seed " << seed);
+    std::vector<Seen> alone(kThreads), together(kThreads);
+    sim::Testbed bed({.chip = chip, .displays = {{160, 100, 32, 60, false}}});
+    Device& device = Open(bed, all[0]);
+    const auto start = [&](size_t i, std::vector<Seen>& seen) {
+        return std::jthread([&, i] { seen[i] = chosen[i].first->use(device, chosen[i].second); });
+    };
+    for (size_t i = 0; i < kThreads; ++i) start(i, alone);
+    {
+        std::vector<std::jthread> threads;
+        for (size_t i = 0; i < kThreads; ++i) threads.push_back(start(i, together));
+    }
+    for (size_t i = 0; i < kThreads; ++i) EXPECT_EQ(together[i], alone[i]) << chosen[i].first->name;
+}
+
+TEST(SharedDevice, GivesEachThreadWhatItGetsAlone) {
+    const char* const runs = std::getenv("MMD_SHARING_RUNS");
+    for (uint32_t seed = 0; seed < (runs ? static_cast<uint32_t>(std::atoi(runs)) : 2); ++seed)
+        for (const sim::Chip& chip : FamiliesForFilms()) {
+            UseTogether(kOnDx9, chip, seed);
+            UseTogether(kOnDx11, chip, seed);
+        }
+}
+
+}  // namespace
+}  // namespace mmd::shared_device_test
