@@ -271,9 +271,9 @@ Status BlitDrawing::ScaleBeforePacking(VideoSurface& target, const ShownPart& pi
     const float left = std::fmod(std::floor(to.left), 2.0f), width = std::ceil(to.right - to.left),
                 height = std::ceil(to.bottom - to.top);
     const SurfaceRect part{left, 0, left + width, height};
-    const Status status = KeepRoom(
-        device_, stages_.planes, static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(part.right), 2)),
-        static_cast<uint32_t>(height), NV12, NeedsProtection(target, *picture.surface));
+    const Status status =
+        KeepRoom(device_, stages_.planes, static_cast<uint32_t>(part.right), static_cast<uint32_t>(height),
+                 NV12, NeedsProtection(target, *picture.surface));
     if (status != Status::Ok) return status;
     VideoSurface& planes = *stages_.planes;
     planes.SetChromaSiting(target.GetChromaSiting());

@@ -107,6 +107,30 @@ TEST(HostVideoProcess, ShowsWholeColorsInThePartOfAPackedTarget) {
         }
 }
 
+/// The last pixel of an odd width has its chroma for itself.
+TEST(HostVideoProcess, ColorsEnlargedFilmsUpToTheLastPixelOfPackedTargets) {
+    constexpr uint32_t kWidth = 45, kHeight = 32;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
+        for (const uint32_t left : {0u, 7u}) {
+            FilmBed bed(chip);
+            const OwnedSurface film = bed.Paint(32, 24, NV12, kFilm),
+                               target = bed.Make(kWidth, kHeight, YUY2);
+            const SurfaceRect to{static_cast<float>(left), 0, kWidth, kHeight};
+            BlitParams params{.target = to};
+            std::vector<BlitSample> samples{
+                {.surface = film.get(), .source = WholeRect(*film), .destination = to}};
+            samples[0].format.fields = HostSampleFormat::Progressive;
+            AddSamples(params, samples);
+            ASSERT_EQ(HostVideoProcess(bed.device).Blit(*target, params), Status::Ok);
+            bed.device.MainWriter()->SubmitAndTime();
+            for (uint32_t i = 2 * left + 2; i < 2 * kWidth + 2; ++i) {
+                if (i == 2 * kWidth) continue;  // nobody's luma
+                ASSERT_NEAR(bed.At(*target, 0, i, 9), ValueIn(YUY2, 0, i, kFilm), 2)
+                    << chip.family << ", byte " << i << " of a film from column " << left;
+            }
+        }
+}
+
 /// Pixels share their chroma with others there than in the film.
 TEST(HostVideoProcess, KeepsTheColorsOfAdjustedFilmsInPlace) {
     constexpr uint32_t kWidth = 96, kHeight = 64;
