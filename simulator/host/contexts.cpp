@@ -226,7 +226,7 @@ std::optional<Contexts::Stream> Contexts::Find(HostHandle handle) {
     const std::scoped_lock lock(lock_);
     const Context* context = FindContext(handle);
     if (!context) return {};
-    Stream stream{.hangs = faults_.Hangs(context->engine)};
+    Stream stream{.hangs = faults_.Hangs(context->engine), .isProtected = context->isProtected};
     if (context->current) {
         stream.start = reinterpret_cast<uint64_t>(context->current->memory.bytes.data());
         stream.address = context->current->memory.address;

@@ -56,6 +56,7 @@ public:
         uint64_t start = 0;    ///< CPU address of the memory acquired last
         uint64_t address = 0;  ///< the GPU's address of it
         bool hangs = false;
+        bool isProtected = false;  ///< what is written now will work on protected memory
     };
     std::optional<Stream> Find(HostHandle context);
 

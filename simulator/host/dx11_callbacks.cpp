@@ -201,6 +201,15 @@ bool IsNamedAlike(Dx11Device& device, SurfaceHandle surface, mmd::Ticket ticket)
     return false;
 }
 
+/// The host copies and fills in the library's stream for graphics, which writes to surfaces of its mode.
+void CheckMode(Dx11Device& device, SurfaceHandle target) {
+    Host& host = device.GetHost();
+    const auto facts = host.allocations.Find(target);
+    const auto stream = host.contexts.Find(device.GraphicsContext());
+    if (facts && stream && facts->isProtected != stream->isProtected)
+        host.journal.Misuse("a copy or fill whose protection isn't its target's");
+}
+
 uint32_t Blt(Dx11Device& device, const mmd::DxxBltRecord* blit, mmd::Ticket destinationTicket,
              mmd::Ticket sourceTicket) {
     if (!IsWhole(device, blit)) return kFailure;
@@ -215,6 +224,7 @@ uint32_t Blt(Dx11Device& device, const mmd::DxxBltRecord* blit, mmd::Ticket dest
     const mmd::HostRect to = RectOf(*blit->destination.box), from = RectOf(*blit->source.box);
     if (!LiesOn(source->layout, from) || !LiesOn(destination->layout, to))
         device.GetHost().journal.Misuse("a copy beyond a surface");
+    CheckMode(device, Resolve(device, blit->destination.allocation, blit->destination.slice));
     return Answer(Copy(*destination, to, *source, from));
 }
 
@@ -226,6 +236,7 @@ uint32_t ColorFill(Dx11Device& device, const mmd::DxxFillRecord* fill, mmd::Tick
     if (!surface) return kFailure;
     if (!LiesOn(surface->layout, RectOf(*fill->box)))
         device.GetHost().journal.Misuse("a fill beyond the surface");
+    CheckMode(device, Resolve(device, fill->allocation, fill->slice));
     const auto part = [&](size_t index) { return static_cast<uint32_t>(fill->color[index] * 255 + 0.5f); };
     Fill(*surface, RectOf(*fill->box), part(3) << 24 | part(0) << 16 | part(1) << 8 | part(2));
     return kSuccess;

@@ -257,7 +257,7 @@ void DxxGpuContext::Evict() {
 
 void DxxGpuContext::SetWorksOnProtected(bool works) {
     GpuJobContext::SetWorksOnProtected(works);
-    TellProtection();
+    TellProtection() || TellProtection();  // the host itself may work there next
 }
 
 bool DxxGpuContext::TellProtection() {
