@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <array>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <deque>
@@ -321,6 +322,8 @@ public:
         const int parts = 4 + Pick(3);
         for (int part = 0; part < parts; ++part) {
             const bool hasFields = Pick(2) == 0;
+            // The user looks for another place, or another film begins.
+            if (Pick(3) == 0) next_ = ms(200 * Pick(500));
             switch (Pick(4)) {
                 case 0:  // a film, which may be paused at its end
                     for (int i = 3 + Pick(12); i > 0; --i) Add(kPicture, hasFields);
@@ -383,12 +386,13 @@ public:
 
 private:
     void Add(ms lasts, bool hasFields) {
-        const ms start = program_.empty() ? ms(0) : program_.back().end;
-        program_.push_back({int(count_++ % kPatterns), hasFields, start, start + lasts, lasts});
+        program_.push_back({int(count_++ % kPatterns), hasFields, next_, next_ + lasts, lasts});
+        next_ += lasts;
     }
 
     std::mt19937 random_;
     uint32_t count_ = 0;
+    ms next_{};
     std::vector<Picture> program_;
 };
 
@@ -404,11 +408,12 @@ constexpr std::array<std::pair<const char*, decltype(&Make<Window9>)>, 4> kScree
      {"an overlay", &Make<Overlay9>},
      {"a window (Direct3D 11)", &Make<Window11>}}};
 
-/// As many as MMD_SHOWS says.
+/// As many as MMD_SHOWS says, or those from one seed to another: 100-200.
 TEST(Shows, HaveEachPictureInItsTime) {
     const char* const wanted = std::getenv("MMD_SHOWS");
-    const uint32_t count = wanted ? uint32_t(std::strtoul(wanted, nullptr, 10)) : 20;
-    for (uint32_t seed = 0; seed < count; ++seed) {
+    uint32_t seed = 0, end = 20;
+    if (wanted && std::sscanf(wanted, "%u-%u", &seed, &end) != 2) end = std::exchange(seed, 0);
+    for (; seed < end; ++seed) {
         Show show(seed);
         const auto& [name, make] = kScreens[size_t(show.Pick(kScreens.size()))];
         const sim::Chip& chip = kChips[size_t(show.Pick(kChips.size()))];

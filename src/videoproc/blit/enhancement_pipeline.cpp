@@ -51,7 +51,13 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
     const bool isRepeated = blit.film.isRepeated;
     if (!isRepeated) known_.clear();
     for (const auto& stage : stages_) stage->Follow(blit.film);
-    if (picture->GetFormat() != SurfaceFormat::NV12) return Status::Ok;
+    const SurfaceFormat format = picture->GetFormat();
+    if (format != SurfaceFormat::NV12) {
+        // Packed films may go on in planes on another target. Others go on without the stages.
+        if (!isRepeated && IsTwoPlane420(format))
+            for (const auto& stage : stages_) stage->Restart();
+        return Status::Ok;
+    }
     const FeatureSettings settings(device_);
     const EnhancementChoice choice = ChooseEnhancements(settings, *picture, target);
     KeptList<EnhancementStage*> active, known;
