@@ -1,11 +1,8 @@
 #pragma once
 
-#include <algorithm>
 #include <array>
 #include <cstdint>
-#include <cstdlib>
 #include <optional>
-#include <utility>
 #include <vector>
 
 #include "capability/control_panel.h"

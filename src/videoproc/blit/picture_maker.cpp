@@ -1,7 +1,6 @@
 #include "videoproc/blit/picture_maker.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "module/device_base.h"
 #include "services/bytes.h"

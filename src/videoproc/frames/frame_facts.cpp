@@ -1,7 +1,6 @@
 #include "videoproc/frames/frame_facts.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "module/device_base.h"
 #include "module/device_services.h"

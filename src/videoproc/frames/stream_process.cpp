@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <utility>
-#include <vector>
 
 #include "capability/quality_manager.h"
 #include "gpu/packet_writer.h"

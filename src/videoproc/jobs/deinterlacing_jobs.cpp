@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <array>
-#include <utility>
 
 #include "videoproc/features/enhance/fields/deint_pass.h"
 #include "videoproc/jobs/job_lists.h"

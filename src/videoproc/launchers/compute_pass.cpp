@@ -1,7 +1,6 @@
 #include "videoproc/launchers/compute_pass.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"

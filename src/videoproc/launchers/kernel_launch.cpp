@@ -1,7 +1,6 @@
 #include "videoproc/launchers/kernel_launch.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "compute/kernel.h"
 #include "compute/nd_range.h"

@@ -1,7 +1,6 @@
 #include "videoproc/launchers/row_planes.h"
 
 #include <algorithm>
-#include <iterator>
 #include <utility>
 
 #include "module/device_base.h"

@@ -1,7 +1,6 @@
 #include "videoproc/features/enhance/block_denoiser.h"
 
 #include <algorithm>
-#include <bit>
 #include <utility>
 
 #include "gpu/instruments/perf_scope.h"

@@ -1,7 +1,5 @@
 #include "videoproc/features/frc/newer_rate_converter.h"
 
-#include <algorithm>
-
 #include "gpu/instruments/perf_scope.h"
 #include "programs/kernels/kernel_name.h"
 #include "services/bytes.h"

@@ -2,7 +2,6 @@
 
 #include <bit>
 #include <cmath>
-#include <vector>
 
 #include "kernels/library/kernel_library.h"
 #include "kernels/shader/shader_library.h"

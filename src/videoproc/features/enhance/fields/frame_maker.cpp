@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <string>
-#include <utility>
 
 #include "capability/quality_manager.h"
 #include "module/device_services.h"
