@@ -159,11 +159,10 @@ Color ToRgb(const Scene& scene, Color yuv) {
     return {Clip(r + black), Clip(g + black), Clip(b + black)};
 }
 
-Color AdjustYuv(const Scene& scene, Color yuv, bool isForRgb) {
-    const double brightness = scene.brightness * (isForRgb ? scene.contrast : 1);
+Color AdjustYuv(const Scene& scene, Color yuv) {
     const double angle = scene.hue * std::numbers::pi / 180, color = scene.contrast * scene.saturation;
     const double u0 = yuv[1] - 128, v0 = yuv[2] - 128;
-    return {Clip((yuv[0] - 16) * scene.contrast + 16 + brightness),
+    return {Clip((yuv[0] - 16 + scene.brightness) * scene.contrast + 16),
             Clip((std::cos(angle) * u0 + std::sin(angle) * v0) * color + 128),
             Clip((std::cos(angle) * v0 - std::sin(angle) * u0) * color + 128)};
 }
@@ -206,7 +205,7 @@ public:
             pixel.part |= 1 << i;
             Color over = ColorOf(scene_, i, x + 0.5, y + 0.5);
             if (i == 0 && scene_.showsOdd) over[0] += scene_.layers[0].lineStep;
-            if (i == 0 && !IsAdjustedAsRgb()) over = AdjustYuv(scene_, over, isRgbWindow_);
+            if (i == 0 && !IsAdjustedAsRgb()) over = AdjustYuv(scene_, over);
             const double alpha = scene_.layers[i].alpha;
             for (size_t c = 0; c < 3; ++c) color[c] = color[c] * (1 - alpha) + over[c] * alpha;
         }
