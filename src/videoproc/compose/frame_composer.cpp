@@ -406,8 +406,11 @@ void FrameComposer::LayOnSheets(const PixelRect& area, bool isProtected) {
     size_t sheets = 0, firstSheet = 0, firstText = 0;  // of those that may come together
     for (size_t i = 0; i < composed_.size(); ++i) {
         const FrameLayer& layer = composed_[i];
+        // Copies don't see what lies before their part.
+        const bool isCut = layer.IsScaled() && (layer.source.left > layer.wholeSource.left ||
+                                                layer.source.top > layer.wholeSource.top);
         const bool isText =
-            i != 0 && IsText(layer) && !layer.replaces && layer.rotation == 0 &&
+            i != 0 && IsText(layer) && !layer.replaces && layer.rotation == 0 && !isCut &&
             (layer.surface->GetFormat() == SurfaceFormat::X8 || HasAlpha(layer.surface->GetFormat()));
         const auto before = std::span(composed_).subspan(firstText, i - firstText);
         const auto liesOver = [&](const FrameLayer& other) {
@@ -471,7 +474,8 @@ Status FrameComposer::MakeBeside(VideoSurface& target, const PixelRect& area, co
     }
     besideLayers_.clear();
     for (FrameLayer layer : composed_) {
-        const bool isSheet = layer.destination == area && IsText(layer) && !layer.replaces;
+        const bool isSheet =
+            layer.destination == area && IsText(layer) && !layer.replaces && !layer.IsScaled();
         if (isSheet) {
             const auto x = static_cast<float>(right), y = static_cast<float>(down);
             const auto& [left, top, end, bottom] = layer.source;
@@ -511,41 +515,21 @@ Compositor& FrameComposer::CompositorFor(std::span<const FrameLayer> layers, con
 
 Status FrameComposer::Draw(std::span<const FrameLayer> layers, ComposeOutput output) {
     Compositor& compositor = CompositorFor(layers, output.colors.light);
-    const bool changesColors = ChangesBlendedColors(output.target, output.colors.light);
-    // Turned pictures come one after the other, and would leave their colour to the pixels beside them.
-    const bool isAnyTurned =
-        std::ranges::any_of(layers, [](const FrameLayer& layer) { return layer.rotation != 0; });
-    const bool colorsOthers =
-        isAnyTurned && layers.size() > 1 && std::ranges::any_of(layers, [&](const FrameLayer& layer) {
-            return !HasOwnChroma(output.target, layer.destination);
-        });
-    const bool changesVideo = changesColors && std::ranges::any_of(layers, [](const FrameLayer& layer) {
-                                  return layer.kind == FrameLayer::Kind::Video;
-                              });
-    std::span<const ComposeStep> steps;
-    const auto blendsWrongly = [&] {
-        steps = plan_.Make(layers, output, compositor);
-        return std::ranges::any_of(steps, [&](const ComposeStep& step) {
-            return step.BlendsSharedChroma() || (changesColors && step.IsOverTarget());
-        });
+    const auto isMixed = [&](const FrameLayer& layer) {
+        return !layer.IsOpaque() || !HasOwnChroma(output.target, layer.destination);
     };
-    const bool needsRgb = ComposedTargetOf(output.target.GetFormat()) == programs::ComposedTarget::Nv12 &&
-                          (usesKernels_ || &compositor != compositor_.get() || colorsOthers || changesVideo ||
-                           std::ranges::any_of(layers, IsText) || blendsWrongly() ||
-                           std::ranges::any_of(layers, [&](const FrameLayer& layer) {
-                               return &layer != layers.data() && layer.IsOpaque() &&
-                                      !HasOwnChroma(output.target, layer.destination);
-                           }));
-    if (needsRgb) {
+    if (IsTwoPlane420(output.target.GetFormat()) && !layers.empty() &&
+        (usesKernels_ || &compositor != compositor_.get() ||
+         ChangesBlendedColors(output.target, output.colors.light) ||
+         std::ranges::any_of(layers.subspan(1), isMixed))) {
         // Films have codes beyond black and white. They stay what they are under pictures that show nothing.
         const Status status =
             KeepSurface(device_, intermediate_, output.target, SurfaceFormat::R16G16B16A16F);
         if (status != Status::Ok) return status;
         intermediate_->SetChromaSiting(output.target.GetChromaSiting());
         output.intermediate = intermediate_.get();
-        steps = {};
     }
-    if (steps.empty()) steps = plan_.Make(layers, output, compositor);
+    const std::span<const ComposeStep> steps = plan_.Make(layers, output, compositor);
     if (steps.empty() && !layers.empty()) return Status::NotSupported;
     Status status = Status::Ok;
     for (auto next = steps.begin(); next != steps.end() && status == Status::Ok;) {

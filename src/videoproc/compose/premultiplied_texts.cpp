@@ -97,10 +97,15 @@ Status Brighten(const HwSurface& target, const HwSurface& picture, const Surface
         .Run(columns, picture.height);
 }
 
-/// How often a side is halved until it has twice the wanted length or less. A first step makes room for that.
-uint32_t CountHalvings(float ratio) {
-    constexpr float kMostAtOnce = 2.02f, kFirst = 1.02f, kRounding = 1.0f / 64;
-    return ratio <= kMostAtOnce ? 0 : static_cast<uint32_t>(std::ceil(std::log2(ratio / kFirst) - kRounding));
+/// How often sides are halved until two taps see most of both. A first step makes room for that.
+std::array<uint32_t, 2> CountHalvings(const std::array<float, 2>& ratios) {
+    constexpr float kMostAtOnce = 2.34f, kFirst = 1.3f, kRounding = 1.0f / 64;
+    if (std::max(ratios[0], ratios[1]) <= kMostAtOnce) return {};
+    const auto count = [](float ratio) {
+        return ratio <= 2 * kFirst ? 0
+                                   : static_cast<uint32_t>(std::ceil(std::log2(ratio / kFirst) - kRounding));
+    };
+    return {count(ratios[0]), count(ratios[1])};
 }
 
 }  // namespace
@@ -129,8 +134,7 @@ void PremultipliedTexts::Add(const FrameLayer& text) {
 Status PremultipliedTexts::Make(const FindCompositor& findCompositor, const TargetColors& colors,
                                 bool isProtected) {
     for (Text& text : texts_) {
-        const auto [across, down] = text.shown.Scale();
-        text.halvings = {CountHalvings(across), CountHalvings(down)};
+        text.halvings = CountHalvings(text.shown.Scale());
         isProtected = isProtected || text.shown.surface->IsProtected();
     }
     sheets_.resize(std::max(sheets_.size(), texts_.size()));
@@ -238,8 +242,7 @@ Status PremultipliedTexts::Halve(Sheet& sheet, bool isProtected) {
                         static_cast<int32_t>(at(static_cast<uint32_t>(place[1]), 1, level))},
                        {at(shown[0], 0, level), at(shown[1], 1, level)});
             if (level == steps) scale(sheet.whole, to, text.source);
-            text.source = to;
-            text.wholeSource = {};
+            text.source = text.wholeSource = to;
             each->parts = &next;
         }
         if (status != Status::Ok) return status;

@@ -323,6 +323,36 @@ TEST(VpDevice, SqueezesTextsInLittleMemory) {
     }
 }
 
+/// Filters that took their colours and their alpha apart would make a dark seam of it.
+TEST(VpDevice, MixesLettersWithTheirShadowsAsMuchAsBothAreSeen) {
+    constexpr uint32_t kRatio = 4, kLetter = kWidth / kRatio / 2;
+    constexpr float kShadow = 128, kBelow = 128, kWhole = 255;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
+        FrameBed bed(chip);
+        VideoSurface& target = bed.Target();
+        const OwnedSurface text = bed.Make(kWidth / kRatio, kHeight / kRatio, ARGB8888);
+        for (uint32_t y = 0; y < kHeight / kRatio; ++y)
+            for (uint32_t x = 0; x < kWidth; ++x)
+                bed.Row(*text, 0, y)[x] = std::byte(x / 4 < kLetter ? 255 : x % 4 == 3 ? 128 : 0);
+        FrameStream shown = Show(*text, kAll);
+        shown.views[0].source = WholeRect(*text);
+        shown.alpha = 1;
+        ASSERT_EQ(FrameComposer(bed.device)
+                      .ComposeFrame({.outputs = {&target},
+                                     .target = kAll,
+                                     .background = {{.color = {0.502f, 0.502f, 0.502f}}},
+                                     .streams = {&shown, 1}}),
+                  Status::Ok);
+        for (uint32_t x = 0; x < kWidth; ++x) {
+            const float shadow =
+                std::clamp((float(x) + 0.5f) / kRatio - 0.5f - float(kLetter - 1), 0.0f, 1.0f);
+            const float seen = 1 - shadow + shadow * kShadow / kWhole;
+            EXPECT_NEAR(bed.PixelAt(target, x, 9)[1], kWhole * (1 - shadow) + kBelow * (1 - seen), 2)
+                << chip.family << ' ' << x;
+        }
+    }
+}
+
 /// What lies beside the part that is shown doesn't mix with its edges.
 TEST(VpDevice, ShowsNothingBesideThePartOfAPicture) {
     struct Case {
