@@ -71,7 +71,7 @@ Status BlitDrawing::LayTexts() {
         layers.push_back(text);
     }
     if (layers.size() == 1) return Status::Ok;
-    if (IsTwoPlane420(target_.GetFormat())) return Compose(target_);
+    if (IsTwoPlane420(target_.GetFormat())) return Compose(target_, ToPixels(params_.target));
 
     const bool isPacked = IsPacked(target_.GetFormat());
     if (isPacked) area = Intersect(OnPairs(area), WholeOf(target_));
@@ -90,19 +90,18 @@ Status BlitDrawing::LayTexts() {
         PixelRect& to = layer.destination;
         to = {to.left - area.left, to.top - area.top, to.right - area.left, to.bottom - area.top};
     }
-    if (status == Status::Ok) status = Compose(canvas);
+    if (status == Status::Ok) status = Compose(canvas, WholeOf(canvas));
     if (status != Status::Ok) return status;
     return isPacked ? BlendSubstream(target_, canvas, all, place)
                     : MixColors(target_, canvas, place, all, rows);
 }
 
 /// The layers over what the surface holds.
-Status BlitDrawing::Compose(VideoSurface& surface) {
-    const PixelRect all = WholeOf(surface);
+Status BlitDrawing::Compose(VideoSurface& surface, const PixelRect& area) {
     stages_.layers[0] = {.kind = FrameLayer::KindOf(surface),
                          .surface = &surface,
-                         .source = ToSurfaceRect(all),
-                         .destination = all,
+                         .source = ToSurfaceRect(area),
+                         .destination = area,
                          .matrix = CscMatrix(ColorConversion::YuvAsRgb),
                          .light = kAsItIs,
                          .replaces = true};
@@ -115,7 +114,7 @@ Status BlitDrawing::LimitRange() {
     FrameLayer grey = FrameLayer{.destination = ToPixels(params_.target)}.LimitRangeFromAbove();
     grey.light = kAsItIs;
     stages_.layers.assign({{}, grey});
-    return Compose(target_);
+    return Compose(target_, ToPixels(params_.target));
 }
 
 Status BlitDrawing::FillAround(VideoSurface& surface, const SurfaceRect& outer, const SurfaceRect& inner) {

@@ -123,8 +123,16 @@ bool IsText(const FrameLayer& layer) { return layer.kind == FrameLayer::Kind::Pl
 
 constexpr int32_t kFrame = 2;  ///< pixels of the target that share their colour
 
+PixelRect FindFrame(std::span<const FrameLayer> layers) {
+    PixelRect frame;
+    for (const FrameLayer& layer : layers)
+        if (!layer.destination.IsEmpty())
+            frame = frame.IsEmpty() ? layer.destination : Join(frame, layer.destination);
+    return frame;
+}
+
 /// Where the target has colours of texts that belong elsewhere.
-PixelRect FindTexts(std::span<const FrameLayer> layers, const VideoSurface& target) {
+PixelRect FindTexts(std::span<const FrameLayer> layers, const PixelRect& frame, const VideoSurface& target) {
     PixelRect area;
     if (!IsTwoPlane420(target.GetFormat()) || target.GetChromaSiting() == ChromaSiting::Middle) return area;
     for (const FrameLayer& layer : layers) {
@@ -132,7 +140,7 @@ PixelRect FindTexts(std::span<const FrameLayer> layers, const VideoSurface& targ
         const PixelRect beside = Widened(layer.destination, kFrame);
         area = area.IsEmpty() ? beside : Join(area, beside);
     }
-    return Intersect(OnPairs(area), WholeOf(target));
+    return Intersect(OnPairs(Intersect(area, frame)), WholeOf(target));
 }
 
 Status CopyPictures(std::span<const ComposeStep> steps) {
@@ -350,7 +358,7 @@ Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurfa
     Status status = MakePictures(target, colors);
     if (status != Status::Ok) return status;
     // Colours beside their texts are better than no frame.
-    const PixelRect texts = FindTexts(composed_, target);
+    const PixelRect frame = FindFrame(composed_), texts = FindTexts(composed_, frame, target);
     const bool hasBeside =
         !texts.IsEmpty() && KeepSurface(device_, beside_, target, SurfaceFormat::R16G16B16A16F) == Status::Ok;
     if (hasBeside) LayOnSheets(texts, target.IsProtected());
@@ -370,12 +378,13 @@ Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurfa
     }
     // First, since the target may hold a film that both show.
     const bool isMade = hasBeside && MakeBeside(target, texts, colors) == Status::Ok;
+    for (FrameLayer& layer : composed_) layer.ClipTo(frame);  // sheets end on pairs of pixels
     status = Draw(composed_, {target, nullptr, colors});
     if (status == Status::Ok && isMade) status = MixChroma(target, texts, colors);
-    SurfaceView* const frame = target.GetPlane(PlaneRole::Frame);
+    SurfaceView* const plane = target.GetPlane(PlaneRole::Frame);
     constexpr SurfaceRect kCorner{0, 0, 2, 2};
-    if (usesKernels_ && frame && NeedsLastPass(device_.Adapter()))
-        ScalePlanes(*frame, *frame, kCorner, kCorner);
+    if (usesKernels_ && plane && NeedsLastPass(device_.Adapter()))
+        ScalePlanes(*plane, *plane, kCorner, kCorner);
     device_.MainWriter()->SubmitAndTime();
     for (VideoSurface* const picture : read_) picture->EndGraphicsUse();
     return watch.Judge(status);
