@@ -21,6 +21,11 @@ constexpr uint64_t kStandardDefinition = 768 * 576;
 }  // namespace
 
 HostDecoder::HostDecoder(GpuDevice& device, std::span<const NoticeRule> notices)
+    : device_(device), listener_(device, notices) {}
+
+HostDecoder::~HostDecoder() { ReleaseDecoder(); }
+
+HostDecoder::Listener::Listener(GpuDevice& device, std::span<const NoticeRule> notices)
     : device_(device), notices_(notices) {
     ObjectRegistry* const registry = ObjectRegistry::Get();
     for (const NoticeRule& notice : notices_) {
@@ -28,20 +33,19 @@ HostDecoder::HostDecoder(GpuDevice& device, std::span<const NoticeRule> notices)
     }
 }
 
-HostDecoder::~HostDecoder() {
-    ReleaseDecoder();
+HostDecoder::Listener::~Listener() {
     ObjectRegistry* const registry = ObjectRegistry::Get();
     for (const NoticeRule& notice : notices_) {
         if (registry && HearsOf(notice)) registry->Unregister(this, &device_, notice.kind);
     }
 }
 
-bool HostDecoder::HearsOf(const NoticeRule& notice) const {
+bool HostDecoder::Listener::HearsOf(const NoticeRule& notice) const {
     const Settings& settings = SettingsOf(device_);
     return settings.IsOn(Setting::EnableEventDispatcher) && settings.IsOn(notice.setting);
 }
 
-void HostDecoder::OnRegistryNotification(RegistryNotice& notice) {
+void HostDecoder::Listener::OnRegistryNotification(RegistryNotice& notice) {
     const bool isDecoding = notice.kind == NoticeKind::DecodeDevice || notice.kind == NoticeKind::Decoding;
     if (isDecoding && notice.device) notice.device->SetEventState(notice);
 }

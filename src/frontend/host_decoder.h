@@ -21,7 +21,7 @@ enum class Setting : uint32_t;
 struct DecodeStreamInfo;
 
 /// An application's decoder with its stream: what both hosts' decoders share.
-class HostDecoder : public TrackedObject, public HostedObject {
+class HostDecoder : public HostedObject {
 public:
     /// A kind of notice that a decoder hears of while a setting wants it.
     struct NoticeRule {
@@ -41,8 +41,6 @@ public:
     const Guid& GetGuid() const { return profile_; }
     CodecFlag GetId() const { return codec_; }
     uint32_t GetFrameCount() const;
-
-    void OnRegistryNotification(RegistryNotice& notice) override;
 
 protected:
     /// The list stays where it is.
@@ -67,9 +65,22 @@ protected:
     CompressedBuffers buffers_;
 
 private:
-    bool HearsOf(const NoticeRule& notice) const;
+    /// Hears of other decoders, on their threads, so it is complete while it listens.
+    class Listener final : public TrackedObject {
+    public:
+        Listener(GpuDevice& device, std::span<const NoticeRule> notices);
+        ~Listener() override;
 
-    const std::span<const NoticeRule> notices_;
+        void OnRegistryNotification(RegistryNotice& notice) override;
+
+    private:
+        bool HearsOf(const NoticeRule& notice) const;
+
+        GpuDevice& device_;
+        const std::span<const NoticeRule> notices_;
+    };
+
+    const Listener listener_;
 };
 
 }  // namespace mmd
