@@ -16,7 +16,7 @@
 #include "videoproc/features/enhance/holistic/contour_smoother.h"
 #include "videoproc/features/enhance/holistic/edge_noise_remover.h"
 #include "videoproc/features/enhance/proc_amp.h"
-#include "videoproc/launchers/plane_part.h"
+#include "videoproc/passes/plane_part.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace {

@@ -5,6 +5,7 @@
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
 #include "simulator/host/testbed.h"
+#include "videoproc/common/kept_surface.h"
 #include "videoproc/features/enhance/block_denoiser.h"
 #include "videoproc/features/enhance/denoiser.h"
 #include "videoproc/features/enhance/detail_enhancer.h"
@@ -14,7 +15,6 @@
 #include "videoproc/features/enhance/mosquito_noise_reducer.h"
 #include "videoproc/features/enhance/super_resolution.h"
 #include "videoproc/features/enhance/temporal_blend.h"
-#include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <string_view>
 
-#include "videoproc/common/debug_font.h"
+#include "videoproc/scaling/debug_font.h"
 
 /// Whether a letter of the line covers this place. A letter is six dots wide and eight dots high.
 inline bool IsInk(std::string_view line, int32_t dot, int32_t x, int32_t y) {

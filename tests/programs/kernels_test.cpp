@@ -4,9 +4,11 @@
 #include <vector>
 
 #include "support/raw_programs.h"
-#include "videoproc/compose/compose_plan.h"
+#include "videoproc/common/filter_weights.h"
+#include "videoproc/common/kept_surface.h"
 #include "videoproc/compose/frame_composer.h"
-#include "videoproc/compose/shader_compositor.h"
+#include "videoproc/compositor/compose_plan.h"
+#include "videoproc/compositor/shader_compositor.h"
 #include "videoproc/features/enhance/block_denoiser.h"
 #include "videoproc/features/enhance/color_passes.h"
 #include "videoproc/features/enhance/contrast/contrast_passes.h"
@@ -28,17 +30,16 @@
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/hdr/hdr_combined_filter.h"
 #include "videoproc/features/hdr/hdr_steps.h"
-#include "videoproc/features/kept_surface.h"
 #include "videoproc/features/stabilize/border_detector.h"
 #include "videoproc/features/stabilize/motion_refinement.h"
 #include "videoproc/features/stabilize/stabilization_feature.h"
 #include "videoproc/features/stabilize/stabilization_overlay.h"
 #include "videoproc/frames/composition_session.h"
 #include "videoproc/jobs/job_executor.h"
-#include "videoproc/scaling/filter_weights.h"
+#include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/mixed_colors.h"
-#include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/polyphase_scaler.h"
+#include "videoproc/scaling/rgb_conversion.h"
 #include "videoproc/scaling/substream_blend.h"
 
 // Kernels on real GPUs know these numbers, so they stand here as numbers.

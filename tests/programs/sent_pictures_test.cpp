@@ -3,16 +3,17 @@
 
 #include "support/raw_programs.h"
 #include "support/tweak_tool.h"
-#include "videoproc/compose/compose_plan.h"
-#include "videoproc/compose/shader_compositor.h"
+#include "videoproc/compositor/compose_plan.h"
+#include "videoproc/compositor/shader_compositor.h"
 #include "videoproc/features/enhance/feature_bed.h"
 #include "videoproc/features/enhance/fields/deint_pass.h"
 #include "videoproc/features/enhance/fields/frame_maker.h"
 #include "videoproc/features/enhance/proc_amp.h"
 #include "videoproc/features/hdr/hdr_combined_filter.h"
+#include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/format_converter.h"
-#include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/polyphase_scaler.h"
+#include "videoproc/scaling/rgb_conversion.h"
 #include "videoproc/scaling/stereo_output.h"
 
 // In which order programs on real GPUs take pictures, and what they are told of their colours.

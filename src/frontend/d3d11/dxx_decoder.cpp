@@ -25,7 +25,7 @@
 #include "module/device_services.h"
 #include "services/settings.h"
 #include "services/trace.h"
-#include "videoproc/common/debug_text.h"
+#include "videoproc/scaling/debug_text.h"
 
 namespace mmd {
 namespace {

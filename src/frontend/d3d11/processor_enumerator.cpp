@@ -10,9 +10,9 @@
 #include "frontend/d3d11/video_processor.h"
 #include "module/adapter_core.h"
 #include "services/settings.h"
+#include "videoproc/compose/frame_facts.h"
 #include "videoproc/features/enhance/fields/cadence_detector.h"
 #include "videoproc/frames/caps/processor_caps.h"
-#include "videoproc/frames/frame_facts.h"
 
 namespace mmd {
 namespace {

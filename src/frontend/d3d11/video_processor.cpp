@@ -25,11 +25,11 @@
 #include "services/fixed_list.h"
 #include "services/settings.h"
 #include "services/trace.h"
+#include "videoproc/common/kept_surface.h"
 #include "videoproc/common/output_gamma.h"
-#include "videoproc/features/kept_surface.h"
+#include "videoproc/common/rect_bands.h"
+#include "videoproc/compose/frame_facts.h"
 #include "videoproc/frames/caps/processor_caps.h"
-#include "videoproc/frames/frame_facts.h"
-#include "videoproc/scaling/rect_bands.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {

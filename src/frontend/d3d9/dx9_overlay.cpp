@@ -16,8 +16,8 @@
 #include "module/device_services.h"
 #include "power/event_dispatcher.h"
 #include "videoproc/common/csc_matrix.h"
-#include "videoproc/features/kept_surface.h"
-#include "videoproc/scaling/picture_part.h"
+#include "videoproc/common/kept_surface.h"
+#include "videoproc/passes/picture_part.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {

@@ -10,8 +10,8 @@
 #include "module/process_state.h"
 #include "platform/clock.h"
 #include "videoproc/blit/stream_description.h"
+#include "videoproc/common/kept_surface.h"
 #include "videoproc/features/feature_settings.h"
-#include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {

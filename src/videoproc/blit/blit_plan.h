@@ -1,8 +1,8 @@
 #pragma once
 
 #include "gpu/video_surface.h"
-#include "videoproc/blit/blit_params.h"
 #include "videoproc/common/csc_matrix.h"
+#include "videoproc/features/blit_params.h"
 #include "videoproc/scaling/polyphase_scaler.h"
 
 namespace mmd {

@@ -13,7 +13,7 @@
 #include "power/frame_rate_tracker.h"
 #include "services/settings.h"
 #include "services/tweak_parameters.h"
-#include "videoproc/common/debug_text.h"
+#include "videoproc/scaling/debug_text.h"
 
 namespace mmd {
 namespace {

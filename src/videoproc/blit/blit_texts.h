@@ -1,7 +1,7 @@
 #pragma once
 
 #include "gpu/video_surface.h"
-#include "videoproc/blit/blit_params.h"
+#include "videoproc/features/blit_params.h"
 
 namespace mmd {
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "videoproc/blit/blit_params.h"
-#include "videoproc/scaling/rect_bands.h"
+#include "videoproc/common/rect_bands.h"
+#include "videoproc/features/blit_params.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {

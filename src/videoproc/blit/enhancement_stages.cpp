@@ -1,5 +1,4 @@
 
-#include "videoproc/blit/enhancement_pipeline.h"
 #include "videoproc/features/enhance/chroma_corrector.h"
 #include "videoproc/features/enhance/chroma_remapper.h"
 #include "videoproc/features/enhance/color_stage.h"
@@ -8,6 +7,7 @@
 #include "videoproc/features/enhance/drawn_detail_enhancer.h"
 #include "videoproc/features/enhance/holistic/adaptation_stage.h"
 #include "videoproc/features/enhance/mosquito_noise_reducer.h"
+#include "videoproc/features/enhancement_pipeline.h"
 #include "videoproc/features/stabilize/motion_denoise_stage.h"
 #include "videoproc/features/stabilize/stabilization_stage.h"
 

@@ -3,7 +3,7 @@
 #include <array>
 #include <cstdint>
 
-#include "videoproc/blit/blit_params.h"
+#include "videoproc/features/blit_params.h"
 
 namespace mmd {
 

@@ -10,14 +10,14 @@
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
-#include "videoproc/blit/blit_record.h"
 #include "videoproc/blit/blit_texts.h"
 #include "videoproc/blit/clip_params.h"
+#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/rect_bands.h"
+#include "videoproc/features/blit_record.h"
 #include "videoproc/features/enhance/fields/frame_maker.h"
 #include "videoproc/features/feature_settings.h"
-#include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/moved_chroma.h"
-#include "videoproc/scaling/rect_bands.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {

@@ -4,10 +4,10 @@
 
 #include "gpu/video_surface.h"
 #include "services/status.h"
-#include "videoproc/blit/blit_params.h"
 #include "videoproc/blit/film_watch.h"
 #include "videoproc/blit/picture_maker.h"
 #include "videoproc/blit/sample_copies.h"
+#include "videoproc/features/blit_params.h"
 
 namespace mmd {
 

@@ -5,12 +5,12 @@
 #include "module/device_base.h"
 #include "services/bytes.h"
 #include "videoproc/blit/blit_plan.h"
-#include "videoproc/blit/blit_record.h"
+#include "videoproc/common/kept_surface.h"
+#include "videoproc/features/blit_record.h"
 #include "videoproc/features/enhance/whole_words.h"
 #include "videoproc/features/feature_settings.h"
-#include "videoproc/features/kept_surface.h"
-#include "videoproc/launchers/kernel_launch.h"
-#include "videoproc/scaling/picture_part.h"
+#include "videoproc/passes/kernel_launch.h"
+#include "videoproc/passes/picture_part.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {

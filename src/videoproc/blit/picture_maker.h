@@ -3,10 +3,10 @@
 #include "gpu/video_surface.h"
 #include "services/status.h"
 #include "videoproc/blit/blit_drawing.h"
-#include "videoproc/blit/blit_params.h"
-#include "videoproc/blit/enhancement_pipeline.h"
+#include "videoproc/features/blit_params.h"
 #include "videoproc/features/enhance/fields/frame_maker.h"
 #include "videoproc/features/enhance/super_resolution.h"
+#include "videoproc/features/enhancement_pipeline.h"
 #include "videoproc/features/frc/frame_rate_converter.h"
 #include "videoproc/scaling/packed_fields.h"
 

@@ -5,7 +5,7 @@
 
 #include "gpu/video_surface.h"
 #include "services/status.h"
-#include "videoproc/blit/blit_params.h"
+#include "videoproc/features/blit_params.h"
 
 namespace mmd {
 

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "videoproc/blit/blit_params.h"
+#include "videoproc/features/blit_params.h"
 
 namespace mmd {
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "capability/engine/stream_descriptions.h"
-#include "videoproc/blit/blit_params.h"
+#include "videoproc/features/blit_params.h"
 
 namespace mmd {
 

@@ -5,9 +5,9 @@
 #include <vector>
 
 #include "gpu/video_surface.h"
-#include "videoproc/compose/compose_plan.h"
+#include "videoproc/compose/composed_frame.h"
 #include "videoproc/compose/premultiplied_texts.h"
-#include "videoproc/frames/composed_frame.h"
+#include "videoproc/compositor/compose_plan.h"
 #include "videoproc/scaling/halved_pictures.h"
 
 namespace mmd {

@@ -6,11 +6,11 @@
 
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
-#include "videoproc/features/kept_surface.h"
-#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/rect_bands.h"
+#include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
-#include "videoproc/scaling/plane_blit.h"
-#include "videoproc/scaling/rect_bands.h"
+#include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {

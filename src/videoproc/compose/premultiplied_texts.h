@@ -8,7 +8,7 @@
 
 #include "gpu/video_surface.h"
 #include "services/status.h"
-#include "videoproc/compose/compose_step.h"
+#include "videoproc/compositor/compose_step.h"
 
 namespace mmd {
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "videoproc/features/kept_surface.h"
+#include "videoproc/common/kept_surface.h"
 
 namespace mmd {
 

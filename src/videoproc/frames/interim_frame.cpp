@@ -4,9 +4,9 @@
 
 #include "gpu/surface_layout_policy.h"
 #include "services/fixed_list.h"
-#include "videoproc/compose/compose_step.h"
-#include "videoproc/features/kept_surface.h"
-#include "videoproc/scaling/rect_bands.h"
+#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/rect_bands.h"
+#include "videoproc/compositor/compose_step.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
-#include "videoproc/compose/region_splitter.h"
+#include "videoproc/compositor/region_splitter.h"
 
 namespace mmd {
 

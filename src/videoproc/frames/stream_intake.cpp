@@ -13,8 +13,8 @@
 #include "module/device_services.h"
 #include "services/setting_overrides.h"
 #include "services/settings.h"
+#include "videoproc/common/kept_surface.h"
 #include "videoproc/compose/frame_composer.h"
-#include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {

@@ -8,7 +8,7 @@
 
 #include "gpu/video_surface.h"
 #include "mmd/composition_records.h"
-#include "videoproc/compose/layer.h"
+#include "videoproc/compositor/layer.h"
 #include "videoproc/frames/video_frames.h"
 
 namespace mmd {

@@ -5,8 +5,8 @@
 
 #include "videoproc/blit/demo_split.h"
 #include "videoproc/compose/frame_composer.h"
+#include "videoproc/compose/frame_plan.h"
 #include "videoproc/features/hdr/hdr_blit.h"
-#include "videoproc/frames/frame_plan.h"
 
 namespace mmd {
 

@@ -4,10 +4,10 @@
 #include <utility>
 
 #include "platform/clock.h"
+#include "videoproc/common/kept_surface.h"
+#include "videoproc/compose/frame_facts.h"
 #include "videoproc/features/enhance/fields/frame_maker.h"
 #include "videoproc/features/feature_settings.h"
-#include "videoproc/features/kept_surface.h"
-#include "videoproc/frames/frame_facts.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {

@@ -2,7 +2,7 @@
 #include "videoproc/features/enhance/proc_amp.h"
 #include "videoproc/jobs/job_lists.h"
 #include "videoproc/jobs/job_room.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/surface_blit.h"
 
 // Adjusted colours.

@@ -5,15 +5,15 @@
 
 #include "services/bytes.h"
 #include "videoproc/common/csc_matrix.h"
+#include "videoproc/common/kept_surface.h"
 #include "videoproc/features/enhance/contrast/contrast_passes.h"
 #include "videoproc/features/enhance/contrast/histogram_contrast.h"
 #include "videoproc/features/enhance/luma_pyramid.h"
-#include "videoproc/features/kept_surface.h"
 #include "videoproc/jobs/job_lists.h"
 #include "videoproc/jobs/job_room.h"
-#include "videoproc/launchers/plane_part.h"
 #include "videoproc/passes/pass_rows.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/passes/plane_blit.h"
+#include "videoproc/passes/plane_part.h"
 
 // The steps of features that measure and change contrast.
 

@@ -3,8 +3,8 @@
 
 #include "videoproc/features/enhance/fields/deint_pass.h"
 #include "videoproc/jobs/job_lists.h"
-#include "videoproc/launchers/kernel_use.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/passes/kernel_use.h"
+#include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {

@@ -11,8 +11,8 @@
 #include "module/device_base.h"
 #include "services/trace.h"
 #include "videoproc/jobs/job_lists.h"
-#include "videoproc/launchers/kernel_use.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/passes/kernel_use.h"
+#include "videoproc/passes/plane_blit.h"
 
 namespace mmd {
 namespace {

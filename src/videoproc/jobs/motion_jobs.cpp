@@ -3,7 +3,7 @@
 #include "gpu/surface_lock.h"
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
-#include "videoproc/features/readback.h"
+#include "videoproc/common/readback.h"
 #include "videoproc/features/stabilize/block_search.h"
 #include "videoproc/features/stabilize/border_detector.h"
 #include "videoproc/features/stabilize/motion_refinement.h"
@@ -11,7 +11,7 @@
 #include "videoproc/jobs/job_lists.h"
 #include "videoproc/jobs/job_room.h"
 #include "videoproc/passes/kernel_blit.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/passes/plane_blit.h"
 
 namespace mmd {
 namespace {

@@ -12,7 +12,7 @@
 #include "videoproc/features/enhance/noise_estimator.h"
 #include "videoproc/jobs/job_lists.h"
 #include "videoproc/jobs/job_room.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/passes/plane_blit.h"
 
 // The steps of features that make pictures better. Surfaces and words come in the order of each program.
 

@@ -11,8 +11,8 @@
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
 #include "services/traced.h"
-#include "videoproc/launchers/row_planes.h"
-#include "videoproc/scaling/filter_weights.h"
+#include "videoproc/common/filter_weights.h"
+#include "videoproc/passes/row_planes.h"
 
 namespace mmd {
 namespace {

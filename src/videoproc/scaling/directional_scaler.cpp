@@ -9,11 +9,11 @@
 #include "module/device_services.h"
 #include "services/tweak_parameters.h"
 #include "videoproc/common/csc_matrix.h"
-#include "videoproc/common/debug_text.h"
+#include "videoproc/common/kept_surface.h"
 #include "videoproc/common/output_gamma.h"
-#include "videoproc/features/kept_surface.h"
-#include "videoproc/launchers/kernel_launch.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/passes/kernel_launch.h"
+#include "videoproc/passes/plane_blit.h"
+#include "videoproc/scaling/debug_text.h"
 
 namespace mmd {
 namespace {

@@ -7,11 +7,12 @@
 #include "gpu/instruments/perf_scope.h"
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
-#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/common/filter_weights.h"
+#include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
-#include "videoproc/scaling/filter_weights.h"
+#include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/moved_chroma.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/scaling/rgb_conversion.h"
 
 namespace mmd {
 

@@ -5,14 +5,14 @@
 #include <cmath>
 
 #include "module/device_base.h"
-#include "videoproc/compose/layer.h"
-#include "videoproc/features/kept_surface.h"
-#include "videoproc/launchers/kernel_use.h"
+#include "videoproc/common/filter_weights.h"
+#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/rect_bands.h"
+#include "videoproc/compositor/layer.h"
+#include "videoproc/passes/kernel_use.h"
 #include "videoproc/passes/pass_rows.h"
-#include "videoproc/scaling/filter_weights.h"
-#include "videoproc/scaling/picture_part.h"
-#include "videoproc/scaling/plane_blit.h"
-#include "videoproc/scaling/rect_bands.h"
+#include "videoproc/passes/picture_part.h"
+#include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {

@@ -4,7 +4,7 @@
 
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
-#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
 
 namespace mmd {

@@ -4,10 +4,10 @@
 
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
-#include "videoproc/features/kept_surface.h"
+#include "videoproc/common/filter_weights.h"
+#include "videoproc/common/kept_surface.h"
 #include "videoproc/passes/pass_rows.h"
-#include "videoproc/scaling/filter_weights.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/passes/plane_blit.h"
 
 namespace mmd {
 

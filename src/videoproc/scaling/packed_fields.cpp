@@ -1,7 +1,7 @@
 #include "videoproc/scaling/packed_fields.h"
 
-#include "videoproc/features/kept_surface.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/common/kept_surface.h"
+#include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {

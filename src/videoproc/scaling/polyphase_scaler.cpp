@@ -17,12 +17,12 @@
 #include "programs/scalers.h"
 #include "services/bytes.h"
 #include "services/tweak_parameters.h"
-#include "videoproc/common/debug_text.h"
 #include "videoproc/common/output_gamma.h"
-#include "videoproc/launchers/compute_pass.h"
-#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/passes/compute_pass.h"
+#include "videoproc/passes/kernel_launch.h"
+#include "videoproc/passes/plane_blit.h"
+#include "videoproc/scaling/debug_text.h"
 #include "videoproc/scaling/moved_chroma.h"
-#include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {

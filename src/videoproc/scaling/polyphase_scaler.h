@@ -9,8 +9,8 @@
 #include "gpu/video_surface.h"
 #include "services/status.h"
 #include "videoproc/common/csc_matrix.h"
+#include "videoproc/common/filter_weights.h"
 #include "videoproc/common/output_gamma.h"
-#include "videoproc/scaling/filter_weights.h"
 
 namespace mmd {
 

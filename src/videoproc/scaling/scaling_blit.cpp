@@ -13,11 +13,13 @@
 #include "module/device_services.h"
 #include "services/settings.h"
 #include "services/tweak_parameters.h"
-#include "videoproc/features/kept_surface.h"
-#include "videoproc/launchers/kernel_use.h"
-#include "videoproc/scaling/filter_weights.h"
-#include "videoproc/scaling/plane_blit.h"
-#include "videoproc/scaling/rect_bands.h"
+#include "videoproc/common/filter_weights.h"
+#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/rect_bands.h"
+#include "videoproc/passes/kernel_use.h"
+#include "videoproc/passes/plane_blit.h"
+#include "videoproc/scaling/debug_text.h"
+#include "videoproc/scaling/rgb_conversion.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -72,8 +74,13 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
     SurfaceView *const target = destination.GetPlane(PlaneRole::Frame), *const picture =
                                                                             source.GetPlane(PlaneRole::Frame);
     if (!target || !picture) return Status::Failed;
-    return ScalePlanes(*target, *picture, to, from,
-                       {.isSmooth = havePlanes || !to.HasSizeOf(from), .weights = FindWeights(to, from)});
+    const Status status =
+        ScalePlanes(*target, *picture, to, from,
+                    {.isSmooth = havePlanes || !to.HasSizeOf(from), .weights = FindWeights(to, from)});
+    if (!UsesKernels(device_))
+        DrawDebugText(destination, havePlanes ? "NV12toNV12 Bicubic" : "RGBtoRGB Bicubic",
+                      {.x = 10, .y = 10});
+    return status;
 }
 
 Status ScalingBlit::MoveChroma(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "gpu/instruments/perf_scope.h"
-#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
 
 namespace mmd {

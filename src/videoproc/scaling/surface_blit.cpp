@@ -8,11 +8,12 @@
 #include "gpu/surface_marks.h"
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
-#include "videoproc/features/kept_surface.h"
-#include "videoproc/launchers/kernel_use.h"
+#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/rect_bands.h"
+#include "videoproc/passes/kernel_use.h"
 #include "videoproc/passes/pass_rows.h"
-#include "videoproc/scaling/picture_part.h"
-#include "videoproc/scaling/rect_bands.h"
+#include "videoproc/passes/picture_part.h"
+#include "videoproc/scaling/rgb_conversion.h"
 #include "videoproc/scaling/substream_blend.h"
 
 namespace mmd {
@@ -338,14 +339,6 @@ Status BlitSurface(VideoSurface& destination, VideoSurface& source, const Surfac
 
 Status BlitSurface(VideoSurface& destination, VideoSurface& source, const BlitOptions& options) {
     return BlitSurface(destination, source, WholeRect(destination), WholeRect(source), options);
-}
-
-SurfaceRect WholeRect(const VideoSurface& surface) {
-    return {0, 0, static_cast<float>(surface.GetWidth()), static_cast<float>(surface.GetHeight())};
-}
-
-SurfaceRect WholeRect(const HwSurface& plane) {
-    return {0, 0, static_cast<float>(plane.width), static_cast<float>(plane.height)};
 }
 
 Status FillByDrawing(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) {

@@ -9,10 +9,10 @@
 #include "gpu/video_surface.h"
 #include "module/device_parts.h"
 #include "services/status.h"
-#include "videoproc/compose/compose_plan.h"
+#include "videoproc/compositor/compose_plan.h"
+#include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/format_converter.h"
 #include "videoproc/scaling/halved_pictures.h"
-#include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/scaling_blit.h"
 #include "videoproc/scaling/vp_scale_pass.h"
 
@@ -24,10 +24,6 @@ Status BlitSurface(VideoSurface& destination, VideoSurface& source, const Surfac
                    const SurfaceRect& from, const BlitOptions& options = {});
 /// Whole surfaces.
 Status BlitSurface(VideoSurface& destination, VideoSurface& source, const BlitOptions& options = {});
-
-SurfaceRect WholeRect(const VideoSurface& surface);
-/// In elements.
-SurfaceRect WholeRect(const HwSurface& plane);
 
 /// Fills each plane by drawing, in any layout. The colour is packed as for `FillSurface`.
 Status FillByDrawing(VideoSurface& surface, const SurfaceRect& rect, uint32_t color);

@@ -10,9 +10,9 @@
 #include "module/device_services.h"
 #include "services/bytes.h"
 #include "services/tweak_parameters.h"
-#include "videoproc/features/kept_surface.h"
+#include "videoproc/common/kept_surface.h"
 #include "videoproc/passes/pass_rows.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {

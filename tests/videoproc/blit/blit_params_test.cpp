@@ -1,4 +1,4 @@
-#include "videoproc/blit/blit_params.h"
+#include "videoproc/features/blit_params.h"
 
 #include <vector>
 

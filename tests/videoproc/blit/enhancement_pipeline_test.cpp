@@ -1,10 +1,10 @@
-#include "videoproc/blit/enhancement_pipeline.h"
+#include "videoproc/features/enhancement_pipeline.h"
 
 #include <string>
 
 #include "gpu/blit_module.h"
-#include "videoproc/blit/blit_record.h"
 #include "videoproc/blit/film_watch.h"
+#include "videoproc/features/blit_record.h"
 #include "videoproc/scaling/picture_bed.h"
 
 namespace mmd::enhancement_pipeline_test {

@@ -5,9 +5,9 @@
 
 #include "capability/quality_manager.h"
 #include "module/device_services.h"
-#include "videoproc/blit/blit_record.h"
 #include "videoproc/blit/host_video_process.h"
-#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/features/blit_record.h"
+#include "videoproc/passes/kernel_launch.h"
 #include "videoproc/scaling/film_picture.h"
 
 namespace mmd::film_blits_test {

@@ -7,7 +7,7 @@
 #include "gpu/surface_marks.h"
 #include "support/raw_programs.h"
 #include "support/tweak_tool.h"
-#include "videoproc/blit/blit_record.h"
+#include "videoproc/features/blit_record.h"
 #include "videoproc/scaling/picture_bed.h"
 
 namespace mmd::host_video_process_test {

@@ -1,7 +1,7 @@
 #include <array>
 
-#include "videoproc/blit/blit_record.h"
 #include "videoproc/blit/host_video_process.h"
+#include "videoproc/features/blit_record.h"
 #include "videoproc/scaling/picture_bed.h"
 
 namespace mmd::odd_films_test {

@@ -1,4 +1,4 @@
-#include "videoproc/common/debug_text.h"
+#include "videoproc/scaling/debug_text.h"
 
 #include <cstring>
 #include <gtest/gtest.h>

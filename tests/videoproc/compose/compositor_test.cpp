@@ -4,9 +4,9 @@
 #include <gtest/gtest.h>
 #include <string>
 
-#include "videoproc/compose/compose_plan.h"
-#include "videoproc/compose/kernel_compositor.h"
-#include "videoproc/compose/shader_compositor.h"
+#include "videoproc/compositor/compose_plan.h"
+#include "videoproc/compositor/kernel_compositor.h"
+#include "videoproc/compositor/shader_compositor.h"
 #include "videoproc/scaling/picture_bed.h"
 
 namespace mmd::compositor_test {

@@ -8,7 +8,7 @@
 #include "programs/kernels/kernel_name.h"
 #include "support/failing_heap.h"
 #include "videoproc/compose/frame_bed.h"
-#include "videoproc/compose/kernel_compositor.h"
+#include "videoproc/compositor/kernel_compositor.h"
 #include "videoproc/frames/stream_process.h"
 
 namespace mmd::frame_composer_test {

@@ -5,9 +5,9 @@
 #include <vector>
 
 #include "support/failing_heap.h"
-#include "videoproc/compose/compose_plan.h"
 #include "videoproc/compose/frame_bed.h"
 #include "videoproc/compose/frame_composer.h"
+#include "videoproc/compositor/compose_plan.h"
 
 namespace mmd::layer_stack_test {
 namespace {

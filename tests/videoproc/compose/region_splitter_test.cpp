@@ -1,4 +1,4 @@
-#include "videoproc/compose/region_splitter.h"
+#include "videoproc/compositor/region_splitter.h"
 
 #include <gtest/gtest.h>
 #include <ostream>

@@ -5,8 +5,8 @@
 
 #include "module/device_services.h"
 #include "support/light_formulas.h"
-#include "videoproc/common/debug_text.h"
 #include "videoproc/features/hdr/hdr_blit.h"
+#include "videoproc/scaling/debug_text.h"
 #include "videoproc/scaling/picture_bed.h"
 
 namespace mmd::hdr_test {

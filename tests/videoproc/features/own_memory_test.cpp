@@ -5,10 +5,10 @@
 #include <string>
 #include <vector>
 
+#include "videoproc/common/kept_surface.h"
 #include "videoproc/features/enhance/block_denoiser.h"
 #include "videoproc/features/enhance/denoiser.h"
 #include "videoproc/features/enhance/scene_change_detector.h"
-#include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/picture_bed.h"
 
 namespace mmd::own_memory_test {

@@ -1,11 +1,11 @@
-#include "videoproc/features/readback.h"
+#include "videoproc/common/readback.h"
 
 #include <gtest/gtest.h>
 
 #include "gpu/packet_writer.h"
 #include "gpu/surface_bed.h"
 #include "gpu/surface_lock.h"
-#include "videoproc/launchers/compute_pass.h"
+#include "videoproc/passes/compute_pass.h"
 
 namespace mmd::readback_test {
 namespace {

@@ -20,7 +20,7 @@
 #include "support/failing_heap.h"
 #include "videoproc/compose/frame_bed.h"
 #include "videoproc/frames/caps/composition_caps.h"
-#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/passes/kernel_launch.h"
 
 namespace mmd::composition_session_test {
 namespace {

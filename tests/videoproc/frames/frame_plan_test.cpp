@@ -1,4 +1,4 @@
-#include "videoproc/frames/frame_plan.h"
+#include "videoproc/compose/frame_plan.h"
 
 #include <gtest/gtest.h>
 

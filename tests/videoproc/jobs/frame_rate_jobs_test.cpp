@@ -3,8 +3,8 @@
 #include <cstring>
 #include <vector>
 
+#include "videoproc/common/kept_surface.h"
 #include "videoproc/features/enhance/feature_bed.h"
-#include "videoproc/features/kept_surface.h"
 #include "videoproc/jobs/job_executor.h"
 
 namespace mmd::frame_rate_jobs_test {

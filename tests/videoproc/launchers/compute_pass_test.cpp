@@ -1,4 +1,4 @@
-#include "videoproc/launchers/compute_pass.h"
+#include "videoproc/passes/compute_pass.h"
 
 #include <algorithm>
 #include <gtest/gtest.h>

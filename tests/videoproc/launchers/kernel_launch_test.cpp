@@ -1,4 +1,4 @@
-#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/passes/kernel_launch.h"
 
 #include <array>
 #include <chrono>

@@ -1,4 +1,4 @@
-#include "videoproc/launchers/row_planes.h"
+#include "videoproc/passes/row_planes.h"
 
 #include <algorithm>
 #include <array>
@@ -7,8 +7,8 @@
 
 #include "gpu/packet_writer.h"
 #include "gpu/surface_bed.h"
-#include "videoproc/launchers/compute_pass.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/passes/compute_pass.h"
+#include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd::row_planes_test {

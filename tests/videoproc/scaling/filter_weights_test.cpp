@@ -1,4 +1,4 @@
-#include "videoproc/scaling/filter_weights.h"
+#include "videoproc/common/filter_weights.h"
 
 #include <cmath>
 #include <gtest/gtest.h>

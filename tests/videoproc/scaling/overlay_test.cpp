@@ -4,6 +4,7 @@
 
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/scaling/picture_bed.h"
+#include "videoproc/scaling/rgb_conversion.h"
 #include "videoproc/scaling/stereo_output.h"
 #include "videoproc/scaling/substream_blend.h"
 

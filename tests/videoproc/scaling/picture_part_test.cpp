@@ -2,8 +2,9 @@
 #include <array>
 #include <gtest/gtest.h>
 
+#include "videoproc/common/filter_weights.h"
 #include "videoproc/scaling/blit_bed.h"
-#include "videoproc/scaling/filter_weights.h"
+#include "videoproc/scaling/rgb_conversion.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd::picture_part_test {

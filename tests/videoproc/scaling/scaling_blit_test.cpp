@@ -5,6 +5,7 @@
 
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/scaling/picture_bed.h"
+#include "videoproc/scaling/rgb_conversion.h"
 
 namespace mmd::scaling_blit_test {
 namespace {

@@ -8,9 +8,10 @@
 #include <tuple>
 
 #include "frontend/d3d11/dxx_device.h"
+#include "videoproc/common/filter_weights.h"
+#include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/blit_bed.h"
-#include "videoproc/scaling/filter_weights.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/scaling/rgb_conversion.h"
 
 namespace mmd::surface_blit_test {
 namespace {

@@ -8,11 +8,11 @@
 #include "programs/shaders/noise_records.h"
 #include "services/bytes.h"
 #include "services/traced.h"
+#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/readback.h"
 #include "videoproc/features/enhance/denoiser.h"
-#include "videoproc/features/kept_surface.h"
-#include "videoproc/features/readback.h"
-#include "videoproc/launchers/compute_pass.h"
-#include "videoproc/launchers/plane_part.h"
+#include "videoproc/passes/compute_pass.h"
+#include "videoproc/passes/plane_part.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {

@@ -2,8 +2,8 @@
 
 #include "gpu/instruments/perf_scope.h"
 #include "videoproc/features/enhance/color_passes.h"
-#include "videoproc/launchers/plane_part.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/passes/plane_blit.h"
+#include "videoproc/passes/plane_part.h"
 
 namespace mmd {
 

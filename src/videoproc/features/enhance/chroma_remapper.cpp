@@ -8,7 +8,7 @@
 #include "gpu/surface_lock.h"
 #include "module/device_base.h"
 #include "videoproc/passes/pass_rows.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/passes/plane_blit.h"
 
 namespace mmd {
 namespace {

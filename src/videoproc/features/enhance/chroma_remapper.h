@@ -8,8 +8,8 @@
 #include "gpu/video_surface.h"
 #include "platform/thread.h"
 #include "services/status.h"
-#include "videoproc/blit/enhancement_pipeline.h"
 #include "videoproc/features/enhance/chroma_table.h"
+#include "videoproc/features/enhancement_pipeline.h"
 
 namespace mmd {
 

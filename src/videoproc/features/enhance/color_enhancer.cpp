@@ -5,11 +5,11 @@
 #include "gpu/command_scope.h"
 #include "gpu/instruments/perf_scope.h"
 #include "gpu/surface_lock.h"
+#include "videoproc/common/kept_surface.h"
 #include "videoproc/features/enhance/color_passes.h"
 #include "videoproc/features/feature_settings.h"
-#include "videoproc/features/kept_surface.h"
-#include "videoproc/launchers/plane_part.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/passes/plane_blit.h"
+#include "videoproc/passes/plane_part.h"
 
 namespace mmd {
 namespace {

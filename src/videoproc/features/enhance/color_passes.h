@@ -6,7 +6,7 @@
 #include "gpu/hw_surface.h"
 #include "programs/color_model.h"
 #include "services/status.h"
-#include "videoproc/launchers/plane_part.h"
+#include "videoproc/passes/plane_part.h"
 
 // The compute shaders that change colours. Tables have a row for each V and in it an entry for each U.
 

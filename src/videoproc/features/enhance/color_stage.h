@@ -1,7 +1,7 @@
 #pragma once
 
-#include "videoproc/blit/enhancement_pipeline.h"
 #include "videoproc/features/enhance/color_enhancer.h"
+#include "videoproc/features/enhancement_pipeline.h"
 
 namespace mmd {
 

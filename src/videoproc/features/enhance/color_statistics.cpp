@@ -6,10 +6,10 @@
 
 #include "gpu/counts_lock.h"
 #include "services/bytes.h"
+#include "videoproc/common/readback.h"
 #include "videoproc/features/enhance/color_passes.h"
-#include "videoproc/features/readback.h"
-#include "videoproc/launchers/plane_part.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/passes/plane_blit.h"
+#include "videoproc/passes/plane_part.h"
 
 namespace mmd {
 namespace {

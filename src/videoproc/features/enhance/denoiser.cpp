@@ -4,10 +4,10 @@
 #include <utility>
 
 #include "gpu/instruments/perf_scope.h"
+#include "videoproc/common/kept_surface.h"
 #include "videoproc/features/enhance/whole_words.h"
 #include "videoproc/features/feature_settings.h"
-#include "videoproc/features/kept_surface.h"
-#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/surface_blit.h"
 

@@ -8,11 +8,11 @@
 #include "gpu/instruments/perf_scope.h"
 #include "services/bytes.h"
 #include "services/trace.h"
-#include "videoproc/common/debug_text.h"
+#include "videoproc/common/kept_surface.h"
 #include "videoproc/features/enhance/whole_words.h"
-#include "videoproc/features/kept_surface.h"
-#include "videoproc/launchers/kernel_launch.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/passes/kernel_launch.h"
+#include "videoproc/passes/plane_blit.h"
+#include "videoproc/scaling/debug_text.h"
 
 namespace mmd {
 namespace {

@@ -2,8 +2,8 @@
 
 #include <array>
 
-#include "videoproc/blit/enhancement_pipeline.h"
 #include "videoproc/features/enhance/log_filter.h"
+#include "videoproc/features/enhancement_pipeline.h"
 
 namespace mmd {
 

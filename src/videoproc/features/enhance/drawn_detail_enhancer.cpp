@@ -9,11 +9,11 @@
 #include "gpu/pass_tags.h"
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
-#include "videoproc/common/debug_text.h"
+#include "videoproc/common/kept_surface.h"
 #include "videoproc/features/enhance/whole_words.h"
-#include "videoproc/features/kept_surface.h"
 #include "videoproc/passes/pass_rows.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/passes/plane_blit.h"
+#include "videoproc/scaling/debug_text.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {

@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "videoproc/blit/enhancement_pipeline.h"
+#include "videoproc/features/enhancement_pipeline.h"
 
 namespace mmd {
 

@@ -5,8 +5,8 @@
 
 #include "module/device_base.h"
 #include "videoproc/common/csc_matrix.h"
-#include "videoproc/launchers/kernel_launch.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/passes/kernel_launch.h"
+#include "videoproc/passes/plane_blit.h"
 
 namespace mmd {
 namespace {

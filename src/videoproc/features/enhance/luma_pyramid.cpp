@@ -9,7 +9,7 @@
 
 #include "gpu/counts_lock.h"
 #include "services/bytes.h"
-#include "videoproc/features/kept_surface.h"
+#include "videoproc/common/kept_surface.h"
 #include "videoproc/passes/pass_rows.h"
 
 namespace mmd {

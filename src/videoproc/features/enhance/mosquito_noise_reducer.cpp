@@ -5,10 +5,10 @@
 
 #include "gpu/instruments/perf_scope.h"
 #include "services/bytes.h"
+#include "videoproc/common/kept_surface.h"
 #include "videoproc/features/enhance/dither_table.h"
-#include "videoproc/features/kept_surface.h"
-#include "videoproc/launchers/kernel_launch.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/passes/kernel_launch.h"
+#include "videoproc/passes/plane_blit.h"
 
 namespace mmd {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "videoproc/blit/enhancement_pipeline.h"
+#include "videoproc/features/enhancement_pipeline.h"
 
 namespace mmd {
 

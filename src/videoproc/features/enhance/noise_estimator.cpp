@@ -6,9 +6,9 @@
 #include "gpu/pass_tags.h"
 #include "programs/shaders/noise_records.h"
 #include "services/bytes.h"
-#include "videoproc/features/kept_surface.h"
-#include "videoproc/launchers/compute_pass.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/common/kept_surface.h"
+#include "videoproc/passes/compute_pass.h"
+#include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {

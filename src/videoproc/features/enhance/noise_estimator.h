@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "videoproc/features/readback.h"
+#include "videoproc/common/readback.h"
 
 namespace mmd {
 

@@ -3,8 +3,8 @@
 #include "gpu/instruments/perf_scope.h"
 #include "gpu/pass_tags.h"
 #include "services/bytes.h"
-#include "videoproc/features/kept_surface.h"
-#include "videoproc/launchers/compute_pass.h"
+#include "videoproc/common/kept_surface.h"
+#include "videoproc/passes/compute_pass.h"
 
 namespace mmd {
 

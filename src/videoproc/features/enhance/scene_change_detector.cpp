@@ -10,11 +10,11 @@
 #include "module/device_services.h"
 #include "services/bytes.h"
 #include "services/tweak_parameters.h"
-#include "videoproc/common/debug_text.h"
-#include "videoproc/features/kept_surface.h"
-#include "videoproc/features/readback.h"
-#include "videoproc/launchers/compute_pass.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/readback.h"
+#include "videoproc/passes/compute_pass.h"
+#include "videoproc/passes/plane_blit.h"
+#include "videoproc/scaling/debug_text.h"
 
 namespace mmd {
 namespace {

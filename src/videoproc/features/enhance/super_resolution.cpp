@@ -9,10 +9,10 @@
 #include "gpu/instruments/perf_scope.h"
 #include "gpu/pass_tags.h"
 #include "services/bytes.h"
+#include "videoproc/common/kept_surface.h"
 #include "videoproc/features/feature_settings.h"
-#include "videoproc/features/kept_surface.h"
-#include "videoproc/launchers/compute_pass.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/passes/compute_pass.h"
+#include "videoproc/passes/plane_blit.h"
 
 namespace mmd {
 namespace {

@@ -1,8 +1,8 @@
 #include "videoproc/features/enhance/temporal_blend.h"
 
 #include "gpu/instruments/perf_scope.h"
+#include "videoproc/common/kept_surface.h"
 #include "videoproc/features/feature_settings.h"
-#include "videoproc/features/kept_surface.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/surface_blit.h"
 

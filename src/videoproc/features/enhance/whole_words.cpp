@@ -3,9 +3,9 @@
 #include <utility>
 
 #include "services/bytes.h"
-#include "videoproc/features/kept_surface.h"
-#include "videoproc/scaling/plane_blit.h"
-#include "videoproc/scaling/rect_bands.h"
+#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/rect_bands.h"
+#include "videoproc/passes/plane_blit.h"
 
 namespace mmd {
 namespace {

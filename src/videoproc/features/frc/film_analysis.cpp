@@ -2,7 +2,7 @@
 
 #include "gpu/video_surface.h"
 #include "services/bytes.h"
-#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/passes/kernel_launch.h"
 
 namespace mmd {
 

@@ -1,8 +1,8 @@
 #include "videoproc/features/frc/frame_rate_converter.h"
 
+#include "videoproc/common/kept_surface.h"
 #include "videoproc/features/frc/newer_rate_converter.h"
 #include "videoproc/features/frc/older_rate_converter.h"
-#include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {

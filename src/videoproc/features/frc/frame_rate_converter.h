@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "videoproc/blit/blit_params.h"
+#include "videoproc/features/blit_params.h"
 #include "videoproc/features/frc/video_filter.h"
 
 namespace mmd {

@@ -3,10 +3,10 @@
 #include "gpu/instruments/perf_scope.h"
 #include "programs/kernels/kernel_name.h"
 #include "services/bytes.h"
+#include "videoproc/common/kept_surface.h"
 #include "videoproc/features/frc/film_analysis.h"
 #include "videoproc/features/frc/newer_rate_converter_steps.h"
-#include "videoproc/features/kept_surface.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/passes/plane_blit.h"
 
 namespace mmd {
 namespace {

@@ -1,8 +1,8 @@
 #include "videoproc/features/frc/newer_rate_converter_steps.h"
 
 #include "services/bytes.h"
-#include "videoproc/launchers/kernel_launch.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/passes/kernel_launch.h"
+#include "videoproc/passes/plane_blit.h"
 
 namespace mmd::newer_rate {
 namespace {

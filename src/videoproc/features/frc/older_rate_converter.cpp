@@ -8,10 +8,10 @@
 #include "services/bytes.h"
 #include "services/settings.h"
 #include "services/trace.h"
-#include "videoproc/common/debug_text.h"
+#include "videoproc/common/kept_surface.h"
 #include "videoproc/features/frc/film_analysis.h"
 #include "videoproc/features/frc/older_rate_converter_steps.h"
-#include "videoproc/features/kept_surface.h"
+#include "videoproc/scaling/debug_text.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {

@@ -5,8 +5,8 @@
 #include <span>
 
 #include "services/bytes.h"
-#include "videoproc/launchers/kernel_launch.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/passes/kernel_launch.h"
+#include "videoproc/passes/plane_blit.h"
 
 namespace mmd::older_rate {
 namespace {

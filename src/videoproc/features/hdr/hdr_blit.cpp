@@ -9,9 +9,9 @@
 #include "module/device_services.h"
 #include "services/setting_overrides.h"
 #include "services/settings.h"
-#include "videoproc/common/debug_text.h"
-#include "videoproc/features/kept_surface.h"
-#include "videoproc/scaling/rect_bands.h"
+#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/rect_bands.h"
+#include "videoproc/scaling/debug_text.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {

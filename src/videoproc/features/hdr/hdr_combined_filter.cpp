@@ -10,12 +10,12 @@
 #include "module/device_base.h"
 #include "programs/kernels/hdr.h"
 #include "services/bytes.h"
+#include "videoproc/common/filter_weights.h"
+#include "videoproc/common/kept_surface.h"
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/features/hdr/hdr_matrices.h"
-#include "videoproc/features/kept_surface.h"
-#include "videoproc/launchers/kernel_launch.h"
-#include "videoproc/scaling/filter_weights.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/passes/kernel_launch.h"
+#include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {

@@ -10,13 +10,13 @@
 #include "module/device_services.h"
 #include "services/bytes.h"
 #include "services/settings.h"
-#include "videoproc/common/debug_text.h"
+#include "videoproc/common/filter_weights.h"
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/features/hdr/hdr_combined_filter.h"
 #include "videoproc/features/hdr/hdr_matrices.h"
-#include "videoproc/launchers/kernel_launch.h"
-#include "videoproc/scaling/filter_weights.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/passes/kernel_launch.h"
+#include "videoproc/passes/plane_blit.h"
+#include "videoproc/scaling/debug_text.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {

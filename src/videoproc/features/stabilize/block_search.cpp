@@ -4,8 +4,8 @@
 
 #include "gpu/pass_tags.h"
 #include "services/bytes.h"
-#include "videoproc/features/readback.h"
-#include "videoproc/launchers/compute_pass.h"
+#include "videoproc/common/readback.h"
+#include "videoproc/passes/compute_pass.h"
 
 namespace mmd {
 namespace {

@@ -9,9 +9,9 @@
 #include "programs/shaders/border_records.h"
 #include "services/bytes.h"
 #include "services/kept_memory.h"
+#include "videoproc/common/kept_surface.h"
 #include "videoproc/features/feature_settings.h"
-#include "videoproc/features/kept_surface.h"
-#include "videoproc/launchers/compute_pass.h"
+#include "videoproc/passes/compute_pass.h"
 
 namespace mmd {
 namespace {

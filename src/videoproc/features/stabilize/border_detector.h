@@ -7,7 +7,7 @@
 
 #include "gpu/video_surface.h"
 #include "services/status.h"
-#include "videoproc/features/readback.h"
+#include "videoproc/common/readback.h"
 
 namespace mmd {
 

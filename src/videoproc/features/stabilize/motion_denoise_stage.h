@@ -1,8 +1,8 @@
 #pragma once
 
-#include "videoproc/blit/enhancement_pipeline.h"
 #include "videoproc/features/enhance/block_denoiser.h"
 #include "videoproc/features/enhance/noise_estimator.h"
+#include "videoproc/features/enhancement_pipeline.h"
 #include "videoproc/features/stabilize/stabilization_feature.h"
 
 namespace mmd {

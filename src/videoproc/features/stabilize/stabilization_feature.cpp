@@ -7,11 +7,11 @@
 #include "gpu/counts_lock.h"
 #include "gpu/instruments/perf_scope.h"
 #include "module/device_services.h"
+#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/readback.h"
 #include "videoproc/features/feature_settings.h"
-#include "videoproc/features/kept_surface.h"
-#include "videoproc/features/readback.h"
 #include "videoproc/features/stabilize/block_search.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {

@@ -7,11 +7,11 @@
 #include <utility>
 
 #include "gpu/instruments/perf_scope.h"
+#include "videoproc/common/filter_weights.h"
+#include "videoproc/common/kept_surface.h"
 #include "videoproc/features/feature_settings.h"
-#include "videoproc/features/kept_surface.h"
-#include "videoproc/scaling/filter_weights.h"
-#include "videoproc/scaling/picture_part.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/passes/picture_part.h"
+#include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {

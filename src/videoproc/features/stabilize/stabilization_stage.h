@@ -1,6 +1,6 @@
 #pragma once
 
-#include "videoproc/blit/enhancement_pipeline.h"
+#include "videoproc/features/enhancement_pipeline.h"
 #include "videoproc/features/stabilize/logo_overlay.h"
 #include "videoproc/features/stabilize/stabilization_feature.h"
 #include "videoproc/features/stabilize/stabilization_overlay.h"

@@ -5,7 +5,7 @@
 
 #include "videoproc/features/enhance/color_passes.h"
 #include "videoproc/features/enhance/feature_bed.h"
-#include "videoproc/launchers/plane_part.h"
+#include "videoproc/passes/plane_part.h"
 
 namespace mmd::color_enhancer_test {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "videoproc/blit/blit_params.h"
+#include "videoproc/features/blit_params.h"
 #include "videoproc/features/enhance/field_bed.h"
 #include "videoproc/features/enhance/fields/deint_pass.h"
 #include "videoproc/features/film_noise.h"

@@ -9,12 +9,12 @@
 
 #include "gpu/surface_lock.h"
 #include "programs/block_search.h"
+#include "videoproc/common/kept_surface.h"
 #include "videoproc/features/enhance/block_denoiser.h"
 #include "videoproc/features/enhance/field_bed.h"
 #include "videoproc/features/enhance/fields/deint_stage.h"
 #include "videoproc/features/enhance/temporal_blend.h"
 #include "videoproc/features/film_noise.h"
-#include "videoproc/features/kept_surface.h"
 
 namespace mmd::denoiser_test {
 namespace {

@@ -1,5 +1,5 @@
-#include "videoproc/blit/enhancement_pipeline.h"
 #include "videoproc/features/enhance/feature_bed.h"
+#include "videoproc/features/enhancement_pipeline.h"
 
 namespace mmd::missing_programs_test {
 namespace {

@@ -1,5 +1,6 @@
 #include <functional>
 
+#include "videoproc/common/kept_surface.h"
 #include "videoproc/features/enhance/block_denoiser.h"
 #include "videoproc/features/enhance/contrast/dynamic_contrast_variant.h"
 #include "videoproc/features/enhance/denoiser.h"
@@ -7,7 +8,6 @@
 #include "videoproc/features/enhance/drawn_detail_enhancer.h"
 #include "videoproc/features/enhance/feature_bed.h"
 #include "videoproc/features/enhance/mosquito_noise_reducer.h"
-#include "videoproc/features/kept_surface.h"
 
 namespace mmd::own_pictures_test {
 namespace {

@@ -3,8 +3,8 @@
 #include "gpu/pass_tags.h"
 #include "gpu/video_surface.h"
 #include "programs/shaders/contrast_records.h"
-#include "videoproc/launchers/compute_pass.h"
-#include "videoproc/launchers/plane_part.h"
+#include "videoproc/passes/compute_pass.h"
+#include "videoproc/passes/plane_part.h"
 
 namespace mmd {
 namespace {

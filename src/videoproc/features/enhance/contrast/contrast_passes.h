@@ -6,7 +6,7 @@
 #include "gpu/hw_surface.h"
 #include "programs/shaders/names.h"
 #include "services/status.h"
-#include "videoproc/launchers/plane_part.h"
+#include "videoproc/passes/plane_part.h"
 
 // The compute shaders that change contrast. Counts and tables have a number for each luma.
 

@@ -2,7 +2,7 @@
 
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/features/enhance/gamma_corrector.h"
-#include "videoproc/launchers/kernel_use.h"
+#include "videoproc/passes/kernel_use.h"
 
 namespace mmd {
 

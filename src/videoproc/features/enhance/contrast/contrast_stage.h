@@ -1,9 +1,9 @@
 #pragma once
 
-#include "videoproc/blit/enhancement_pipeline.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/features/enhance/contrast/dynamic_contrast.h"
 #include "videoproc/features/enhance/contrast/histogram_contrast.h"
+#include "videoproc/features/enhancement_pipeline.h"
 
 namespace mmd {
 

@@ -4,10 +4,10 @@
 #include <cmath>
 
 #include "gpu/counts_lock.h"
+#include "videoproc/common/readback.h"
 #include "videoproc/features/enhance/contrast/contrast_passes.h"
 #include "videoproc/features/feature_settings.h"
-#include "videoproc/features/readback.h"
-#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/passes/kernel_launch.h"
 
 namespace mmd {
 

@@ -4,12 +4,12 @@
 #include <utility>
 
 #include "gpu/instruments/perf_scope.h"
+#include "videoproc/common/readback.h"
 #include "videoproc/features/enhance/contrast/contrast_graph.h"
 #include "videoproc/features/enhance/contrast/contrast_passes.h"
 #include "videoproc/features/feature_settings.h"
-#include "videoproc/features/readback.h"
-#include "videoproc/launchers/plane_part.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/passes/plane_blit.h"
+#include "videoproc/passes/plane_part.h"
 
 namespace mmd {
 namespace {

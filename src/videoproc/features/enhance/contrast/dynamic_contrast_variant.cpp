@@ -4,14 +4,14 @@
 #include <string>
 
 #include "programs/shaders/contrast_records.h"
-#include "videoproc/common/debug_text.h"
+#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/readback.h"
 #include "videoproc/features/enhance/contrast/contrast_graph.h"
 #include "videoproc/features/enhance/contrast/contrast_passes.h"
 #include "videoproc/features/feature_settings.h"
-#include "videoproc/features/kept_surface.h"
-#include "videoproc/features/readback.h"
-#include "videoproc/launchers/plane_part.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/passes/plane_blit.h"
+#include "videoproc/passes/plane_part.h"
+#include "videoproc/scaling/debug_text.h"
 
 namespace mmd {
 namespace {

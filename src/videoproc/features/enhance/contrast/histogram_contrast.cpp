@@ -13,7 +13,7 @@
 #include "videoproc/features/enhance/contrast/contrast_graph.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/passes/pass_rows.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/passes/plane_blit.h"
 
 namespace mmd {
 namespace {

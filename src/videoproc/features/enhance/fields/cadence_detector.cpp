@@ -9,7 +9,7 @@
 #include "kernels/library/kernel_library.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
-#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/passes/kernel_launch.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {

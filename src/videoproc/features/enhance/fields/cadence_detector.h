@@ -4,10 +4,10 @@
 #include <cstdint>
 #include <optional>
 
+#include "videoproc/common/readback.h"
 #include "videoproc/features/enhance/fields/cadence_classifier.h"
 #include "videoproc/features/enhance/fields/deint_stage.h"
 #include "videoproc/features/enhance/fields/field_window.h"
-#include "videoproc/features/readback.h"
 
 namespace mmd {
 

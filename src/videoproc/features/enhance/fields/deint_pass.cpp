@@ -8,7 +8,7 @@
 #include "module/device_base.h"
 #include "module/device_services.h"
 #include "services/bytes.h"
-#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
 
 namespace mmd {

@@ -1,6 +1,6 @@
 #include "videoproc/features/enhance/fields/field_window.h"
 
-#include "videoproc/blit/blit_params.h"
+#include "videoproc/features/blit_params.h"
 
 namespace mmd {
 namespace {

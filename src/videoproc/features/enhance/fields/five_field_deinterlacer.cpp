@@ -9,11 +9,11 @@
 #include "module/device_base.h"
 #include "programs/shaders/field_records.h"
 #include "services/bytes.h"
-#include "videoproc/features/kept_surface.h"
-#include "videoproc/features/readback.h"
-#include "videoproc/launchers/compute_pass.h"
-#include "videoproc/launchers/plane_part.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/readback.h"
+#include "videoproc/passes/compute_pass.h"
+#include "videoproc/passes/plane_blit.h"
+#include "videoproc/passes/plane_part.h"
 
 namespace mmd {
 namespace {

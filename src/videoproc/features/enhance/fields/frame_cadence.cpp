@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "videoproc/common/kept_surface.h"
 #include "videoproc/features/enhance/surface_rect_copy.h"
-#include "videoproc/features/kept_surface.h"
 
 namespace mmd {
 

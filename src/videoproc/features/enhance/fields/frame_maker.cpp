@@ -7,11 +7,11 @@
 #include "module/device_services.h"
 #include "programs/shaders/contrast_records.h"
 #include "services/trace.h"
-#include "videoproc/blit/blit_record.h"
-#include "videoproc/common/debug_text.h"
+#include "videoproc/common/kept_surface.h"
+#include "videoproc/features/blit_record.h"
 #include "videoproc/features/feature_settings.h"
-#include "videoproc/features/kept_surface.h"
-#include "videoproc/launchers/kernel_use.h"
+#include "videoproc/passes/kernel_use.h"
+#include "videoproc/scaling/debug_text.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {

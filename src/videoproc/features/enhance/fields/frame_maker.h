@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "videoproc/blit/blit_params.h"
+#include "videoproc/features/blit_params.h"
 #include "videoproc/features/enhance/contrast/dynamic_contrast_variant.h"
 #include "videoproc/features/enhance/denoiser.h"
 #include "videoproc/features/enhance/fields/cadence_detector.h"

@@ -11,9 +11,9 @@
 #include "gpu/surface_lock.h"
 #include "programs/shaders/adaptation_records.h"
 #include "services/bytes.h"
-#include "videoproc/launchers/compute_pass.h"
-#include "videoproc/launchers/plane_part.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/passes/compute_pass.h"
+#include "videoproc/passes/plane_blit.h"
+#include "videoproc/passes/plane_part.h"
 
 namespace mmd {
 namespace {

@@ -6,7 +6,7 @@
 #include "gpu/hw_surface.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
-#include "videoproc/launchers/plane_part.h"
+#include "videoproc/passes/plane_part.h"
 
 // The shaders that find and remove what compression does to pictures.
 

@@ -3,10 +3,10 @@
 #include <optional>
 
 #include "gpu/instruments/perf_scope.h"
-#include "videoproc/blit/enhancement_pipeline.h"
 #include "videoproc/features/enhance/holistic/block_smoother.h"
 #include "videoproc/features/enhance/holistic/contour_smoother.h"
 #include "videoproc/features/enhance/holistic/edge_noise_remover.h"
+#include "videoproc/features/enhancement_pipeline.h"
 
 namespace mmd {
 

@@ -6,10 +6,10 @@
 
 #include "gpu/instruments/perf_scope.h"
 #include "services/traced.h"
-#include "videoproc/common/debug_text.h"
-#include "videoproc/features/kept_surface.h"
-#include "videoproc/launchers/plane_part.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/common/kept_surface.h"
+#include "videoproc/passes/plane_blit.h"
+#include "videoproc/passes/plane_part.h"
+#include "videoproc/scaling/debug_text.h"
 
 namespace mmd {
 namespace {

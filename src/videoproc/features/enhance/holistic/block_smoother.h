@@ -7,8 +7,8 @@
 #include "gpu/blit_module.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
+#include "videoproc/common/readback.h"
 #include "videoproc/features/enhance/holistic/adaptation_passes.h"
-#include "videoproc/features/readback.h"
 
 namespace mmd {
 

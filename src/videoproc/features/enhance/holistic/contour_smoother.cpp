@@ -7,13 +7,13 @@
 #include "gpu/counts_lock.h"
 #include "gpu/instruments/perf_scope.h"
 #include "programs/histogram_spikes.h"
+#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/readback.h"
 #include "videoproc/features/enhance/contrast/contrast_passes.h"
 #include "videoproc/features/enhance/contrast/contrast_table.h"
 #include "videoproc/features/enhance/dither_table.h"
 #include "videoproc/features/enhance/holistic/adaptation_passes.h"
-#include "videoproc/features/kept_surface.h"
-#include "videoproc/features/readback.h"
-#include "videoproc/launchers/plane_part.h"
+#include "videoproc/passes/plane_part.h"
 
 namespace mmd {
 Status ContourSmoother::StartFor(const VideoSurface& source) {

@@ -6,11 +6,11 @@
 
 #include "gpu/instruments/perf_scope.h"
 #include "gpu/surface_lock.h"
-#include "videoproc/common/debug_text.h"
+#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/readback.h"
 #include "videoproc/features/enhance/holistic/adaptation_passes.h"
-#include "videoproc/features/kept_surface.h"
-#include "videoproc/features/readback.h"
-#include "videoproc/launchers/plane_part.h"
+#include "videoproc/passes/plane_part.h"
+#include "videoproc/scaling/debug_text.h"
 
 namespace mmd {
 namespace {

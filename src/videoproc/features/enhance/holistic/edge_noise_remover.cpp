@@ -6,11 +6,11 @@
 
 #include "gpu/instruments/perf_scope.h"
 #include "services/traced.h"
+#include "videoproc/common/kept_surface.h"
 #include "videoproc/features/enhance/holistic/adaptation_passes.h"
-#include "videoproc/features/kept_surface.h"
-#include "videoproc/launchers/plane_part.h"
 #include "videoproc/passes/pass_rows.h"
-#include "videoproc/scaling/plane_blit.h"
+#include "videoproc/passes/plane_blit.h"
+#include "videoproc/passes/plane_part.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {

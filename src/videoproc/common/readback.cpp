@@ -1,0 +1,100 @@
+#include "videoproc/common/readback.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "gpu/command_scope.h"
+#include "gpu/counts_lock.h"
+#include "gpu/packet_writer.h"
+#include "module/device_base.h"
+#include "services/bytes.h"
+#include "services/traced.h"
+
+namespace mmd {
+namespace {
+
+Status Clear(VideoSurface& memory) {
+    if (memory.IsProtected()) return ClearOnGpu(memory);
+    SurfaceLock lock(memory, VideoSurface::kWriteOnly);
+    std::ranges::fill(lock.Bytes(), std::byte{});
+    return lock.Result() == Status::Ok ? lock.Unlock() : lock.Result();
+}
+
+}  // namespace
+
+Status KeepSharedMemory(GpuDevice& device, OwnedSurface& memory, size_t bytes, const SurfaceRequest& request,
+                        const std::source_location& place) {
+    const auto words = static_cast<uint32_t>(DivideUp(bytes, sizeof(uint32_t)));
+    if (memory && memory->GetWidth() == words) return Status::Ok;
+    memory.reset();
+    Status status = CreateSurface(device, memory, words, 1, SurfaceFormat::XRGB8888, request);
+    if (status == Status::Ok) status = Clear(*memory);
+    if (status != Status::Ok) memory.reset();
+    return Traced(TraceCategory::VideoProcessing, status, place);
+}
+
+Status ClearOnGpu(VideoSurface& surface, uint32_t word) {
+    GpuDevice& device = surface.Device();
+    const HwSurface& plane = *surface.MainPlane();
+    const SequenceWatch watch;
+    {
+        const CommandScope scope(device);
+        const auto writer = device.MainWriter();
+        writer->WriteIdleSync();
+        // Tiles spread rows over all of it, and only programs know how they are swizzled.
+        writer->WriteCpDma({.destination = plane.allocation,
+                            .destinationAddress = plane.gpuBase + plane.offset,
+                            .sourceSelect = DmaCopy::kData,
+                            .data = word,
+                            .bytes = plane.GetAllocSizeBytes()});
+        writer->WriteFullCacheSync();
+    }
+    return watch.Judge(Status::Ok);
+}
+
+HwSurface* ReadbackMemory::Target(bool isProtected) {
+    Area& area = areas_[present_];
+    if (std::exchange(area.isOld, false) && area.memory && ClearOnGpu(*area.memory) != Status::Ok)
+        area.memory.reset();
+    if (!area.memory || area.memory->IsProtected() != isProtected) {
+        area.memory.reset();
+        const Status status = CreateSurface(device_, area.memory, bytes_, 1, SurfaceFormat::X8,
+                                            CountsRequest(isProtected, heapType_));
+        if (status != Status::Ok || Clear(*area.memory) != Status::Ok) {
+            area.memory.reset();
+            return nullptr;
+        }
+    }
+    area.isCounted = true;
+    return area.memory->MainPlane();
+}
+
+Status ReadbackMemory::Next(std::span<std::byte> numbers) {
+    present_ = 1 - present_;
+    Area& area = areas_[present_];
+    if (!area.isCounted) return Status::Failed;
+    area.isCounted = false;
+    if (area.memory->IsProtected()) {
+        if (ClearOnGpu(*area.memory) != Status::Ok) area.memory.reset();
+        return Status::NotSupported;
+    }
+    {
+        const CountsLock lock(*area.memory, 0);
+        const std::span<std::byte> bytes = lock.Bytes();
+        if (bytes.size() >= numbers.size()) {
+            const std::span<std::byte> read = bytes.first(numbers.size());
+            std::ranges::copy(read, numbers.begin());
+            std::ranges::fill(read, std::byte{});
+            return Status::Ok;
+        }
+    }
+    area.memory.reset();  // Old numbers must not meet new ones.
+    return Status::Failed;
+}
+
+const HwSurface* ReadbackMemory::Last() const {
+    const Area& area = areas_[1 - present_];
+    return area.isCounted ? area.memory->MainPlane() : nullptr;
+}
+
+}  // namespace mmd

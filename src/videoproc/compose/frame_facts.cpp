@@ -1,0 +1,164 @@
+#include "videoproc/compose/frame_facts.h"
+
+#include <algorithm>
+
+#include "module/device_base.h"
+#include "module/device_services.h"
+#include "services/settings.h"
+#include "videoproc/common/output_gamma.h"
+#include "videoproc/common/rect_bands.h"
+#include "videoproc/compose/frame_composer.h"
+#include "videoproc/compositor/kernel_compositor.h"
+#include "videoproc/features/hdr/hdr_combined_filter.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+namespace {
+
+using programs::LightCurve;
+
+LightPrograms ProgramsOf(GpuDevice& device) {
+    if (HdrCombinedFilter::IsThere(device)) return LightPrograms::First;
+    return KernelCompositor::KnowsLight(device) ? LightPrograms::Composing : LightPrograms::None;
+}
+
+/// Turned pictures come one after the other, each over all of what the target holds.
+bool TakesFilmsFirst(const ComposedFrame& frame, const GpuDevice& device) {
+    if (SettingsOf(device).GetValue(Setting::VForcePCOMMultipass) == 1) return false;
+    return std::ranges::none_of(frame.streams, [&](const FrameStream& stream) {
+        return stream.rotation != 0 || std::ranges::any_of(stream.views, [&](const FrameStream::View& view) {
+                   return view.surface &&
+                          std::ranges::find(frame.outputs, view.surface) != frame.outputs.end();
+               });
+    });
+}
+
+/// Where nobody tells the colours of planes, they are those of the lowest film, unless its light is bright.
+PictureColors UsualColors(const ComposedFrame& frame, LightPrograms programs) {
+    const VideoSurface* const output = frame.outputs[0];
+    if (!output || !IsYuv(output->GetFormat())) {
+        const bool isLight = output && output->GetFormat() == SurfaceFormat::R16G16B16A16F;
+        return {.matrix = PictureColors::Matrix::Bt709,
+                .curve = isLight ? LightCurve::Linear : LightCurve::Usual};
+    }
+    const auto film = std::ranges::find_if(frame.streams, &FrameStream::IsVideo);
+    if (film == frame.streams.end()) return PictureColors::UsualFor(*output);
+    PictureColors colors = ColorsOf(*film, *film->views[0].surface);
+    if (programs == LightPrograms::None) colors.curve = LightCurve::Usual;
+    const bool isPlain = programs == LightPrograms::None || colors.Light() == PictureColors{}.Light();
+    return isPlain ? colors : PictureColors::UsualFor(*output);
+}
+
+/// Kernels leave chroma where it is, as if the frame had its own in the same place. Some GPUs have them only
+/// for frames in which light changes.
+std::optional<ChromaSiting> FindSiting(const ComposedFrame& frame, const FrameFacts& facts,
+                                       const AdapterCore& adapter) {
+    const auto changesLight = [&](const FrameStream& stream) {
+        const VideoSurface* const picture = stream.views[0].surface;
+        return picture && !ColorsOf(stream, *picture).Light().IsLike(facts.colors.Light());
+    };
+    // On bright frames they are needed as soon as a text comes. Films have their chroma in place before.
+    const bool isBright = !facts.colors.Light().IsLike(PictureColors{}.Light());
+    const bool hasKernels =
+        ComposesByKernels(adapter) || (facts.programs == LightPrograms::Composing &&
+                                       (isBright || std::ranges::any_of(frame.streams, changesLight)));
+    if (!hasKernels) return {};
+    return IsYuv(facts.format) ? frame.outputs[0]->GetChromaSiting() : ChromaSiting::Middle;
+}
+
+}  // namespace
+
+bool HoldsAll(const VideoSurface& picture, const SurfaceRect& part) {
+    const SurfaceRect all = WholeRect(picture);
+    return !IsEmpty(part) && part.left >= 0 && part.top >= 0 && part.right <= all.right &&
+           part.bottom <= all.bottom;
+}
+
+PictureColors ColorsOf(const FrameStream& stream, const VideoSurface& picture) {
+    if (stream.colors) return *stream.colors;
+    if (FrameLayer::KindOf(picture) == FrameLayer::Kind::Video) return PictureColors::UsualFor(picture);
+    const bool isLight = picture.GetFormat() == SurfaceFormat::R16G16B16A16F;
+    return {.curve = isLight ? LightCurve::Linear : LightCurve::Usual};
+}
+
+FrameFacts FactsOf(const ComposedFrame& frame, GpuDevice& device) {
+    const LightPrograms programs = ProgramsOf(device);
+    const SurfaceFormat format = frame.outputs[0] ? frame.outputs[0]->GetFormat() : SurfaceFormat::Invalid;
+    const PictureColors colors = frame.colors.value_or(UsualColors(frame, programs));
+    FrameFacts facts{
+        .format = format,
+        .colors = IsYuv(format) ? colors.InFullRgb() : colors,  // whose range says nothing of planes
+        .programs = programs,
+        .gamma = GetOutputCurve(device).exponent,
+        .takesFilmsFirst = TakesFilmsFirst(frame, device),
+        .usersRange = UsersRange(device),
+        .isProtected = frame.IsProtected()};
+    facts.siting = FindSiting(frame, facts, device.Adapter());
+    return facts;
+}
+
+HdrDescriptions LightOf(const FrameStream& stream, const VideoSurface& picture, const ComposedFrame& frame,
+                        const FrameFacts& facts) {
+    HdrDescriptions light{.source = ColorsOf(stream, picture), .target = facts.colors};
+    // Planes may never go to a display. Unless somebody describes one, they keep all light.
+    const bool hasDisplay = frame.display || !IsTwoPlane420(facts.format);
+    if (!light.ChangesLight() && !hasDisplay) return light;
+    const auto addressOf = [](const std::optional<HdrMetadata>& told) { return told ? &*told : nullptr; };
+    const Settings& settings = SettingsOf(picture.Device());
+    light.stream = ChooseStreamMetadata(settings, addressOf(stream.light), picture.GetFormat(), light.source);
+    light.display = ChooseDisplayMetadata(settings, addressOf(frame.display), facts.format, light.target);
+    return light;
+}
+
+PicturePlace FindPlace(const FrameStream& stream, const FrameStream::View& shown,
+                       const ComposedFrame& frame) {
+    if (!frame.outputs[0] || !HoldsAll(*shown.surface, shown.source)) return {};
+    PicturePlace place{shown.source, ToSurfaceRect(ToPixels(stream.destination))};
+    const PixelRect area = Intersect(ToPixels(frame.target), ToPixels(WholeRect(*frame.outputs[0])));
+    if (area.IsEmpty() || IsEmpty(place.destination)) return {};
+    if (stream.rotation == 0) {
+        ClipTogether(place.destination, place.source, ToSurfaceRect(area));
+    } else {
+        FrameLayer turned{
+            .source = place.source, .destination = ToPixels(place.destination), .rotation = stream.rotation};
+        if (!turned.ClipTo(area)) return {};
+        place = {turned.source, ToSurfaceRect(turned.destination)};
+    }
+    return IsEmpty(place.destination) || IsEmpty(place.source) ? PicturePlace{} : place;
+}
+
+StreamFacts FactsOf(const FrameStream& stream, const FrameStream::View& shown, const ComposedFrame& frame,
+                    const FrameFacts& facts, bool isImproved) {
+    StreamFacts known{.format = shown.surface->GetFormat(),
+                      .colors = ColorsOf(stream, *shown.surface),
+                      .isVideo = FrameLayer::KindOf(*shown.surface) == FrameLayer::Kind::Video,
+                      .hasKey = stream.key.has_value(),
+                      .isImproved = isImproved,
+                      .isAdjusted = stream.controls != ColorControls{}};
+    if (facts.format != SurfaceFormat::Invalid && facts.programs != LightPrograms::None) {
+        known.hasOtherLight = !known.colors.Light().IsLike(facts.colors.Light());
+        // Programs that work on a whole picture also fit it to its display.
+        if (known.isVideo && facts.programs == LightPrograms::First)
+            known.hasOtherLight = LightOf(stream, *shown.surface, frame, facts).ChangesLight();
+    }
+    if (known.isVideo && facts.siting) {
+        // All programs know where packed pixels have theirs.
+        const ChromaSiting had =
+            IsPacked(known.format) ? ChromaSiting::Middle : shown.surface->GetChromaSiting();
+        known.hasShiftedChroma = had != facts.siting->TurnedBack(stream.rotation);
+    }
+    const PicturePlace place = FindPlace(stream, shown, frame);
+    const FrameLayer layer{
+        .source = place.source, .destination = ToPixels(place.destination), .rotation = stream.rotation};
+    known.isScaled = !IsEmpty(place.source) && layer.IsScaled();
+    if (IsEmpty(place.source) || stream.alpha || stream.key) return known;
+    const VideoSurface& output = *frame.outputs[0];
+    const bool hasSameChroma =
+        !IsYuv(output.GetFormat()) || shown.surface->GetChromaSiting() == output.GetChromaSiting();
+    // What isn't protected has work of its own, which may not write to protected frames.
+    known.hasOwnPlace = hasSameChroma && HasOwnChroma(output, layer.destination) &&
+                        shown.surface->IsProtected() == facts.isProtected;
+    return known;
+}
+
+}  // namespace mmd

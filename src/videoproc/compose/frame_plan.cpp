@@ -1,0 +1,117 @@
+#include "videoproc/compose/frame_plan.h"
+
+#include "videoproc/compositor/compose_step.h"
+#include "videoproc/features/hdr/hdr_combined_filter.h"
+
+namespace mmd {
+namespace {
+
+using programs::LightCurve;
+using SurfaceFormat::NV12, SurfaceFormat::P010, SurfaceFormat::R16G16B16A16F, SurfaceFormat::RGB2101010,
+    SurfaceFormat::RGB2101010_XR_BIAS, SurfaceFormat::UYVY, SurfaceFormat::XRGB8888, SurfaceFormat::YUY2;
+
+bool IsWide(const PictureColors& colors) { return colors.matrix == PictureColors::Matrix::Bt2020; }
+bool IsRgbFrame(const FrameFacts& frame) {
+    return ComposedTargetOf(frame.format) == programs::ComposedTarget::Rgb;
+}
+bool IsBright(const FrameFacts& frame) { return frame.colors.curve != LightCurve::Usual; }
+
+/// The only RGB that programs write in the light of a bright frame. They know HLG on planes only.
+SurfaceFormat RgbOfBright(const FrameFacts& frame) {
+    return frame.colors.curve == LightCurve::Linear ? R16G16B16A16F : RGB2101010;
+}
+
+/// For films whose light becomes that of the frame. Planes have no room for light beyond white.
+SurfaceFormat FormatOfFitted(const StreamFacts& stream, const FrameFacts& frame) {
+    const bool isDeep = frame.format == RGB2101010 || frame.format == R16G16B16A16F;
+    if (IsBright(frame)) return isDeep && frame.colors.curve != LightCurve::Hlg ? RgbOfBright(frame) : P010;
+    // Programs that change light don't know the user's gamma.
+    if (frame.gamma != 1 || stream.hasKey || !IsRgbFrame(frame))
+        return isDeep || frame.format == P010 ? P010 : NV12;
+    if (frame.format == RGB2101010_XR_BIAS) return P010;
+    return isDeep || stream.hasOwnPlace ? frame.format : XRGB8888;
+}
+
+/// RGB stays what it is wherever programs can write such a surface.
+SurfaceFormat FormatOfRecoded(const FrameFacts& frame) {
+    if (IsRgbFrame(frame) && IsBright(frame)) return RgbOfBright(frame);
+    if (IsRgbOfEightBits(frame.format) || frame.format == RGB2101010 || frame.format == R16G16B16A16F)
+        return frame.format;
+    return IsBright(frame) || frame.format == P010 ? P010 : NV12;
+}
+
+/// For films that keep their light. The best filters make RGB of eight bits at once, from all of the chroma.
+SurfaceFormat FormatOfImproved(const StreamFacts& stream, const FrameFacts& frame) {
+    const bool isRgb = !stream.hasKey && !stream.hasOtherLight &&
+                       (IsRgbOfEightBits(frame.format) || frame.format == RGB2101010_XR_BIAS);
+    // Features and fields of packed films want planes.
+    if (isRgb && !(IsPacked(stream.format) && stream.isImproved)) return XRGB8888;
+    const bool staysPacked = IsPacked(stream.format) && stream.format == frame.format;
+    // Between the steps of a film that grows, or whose colours move to their place, such frames have others.
+    const bool isDeep = frame.format == RGB2101010 || frame.format == R16G16B16A16F || frame.format == P010;
+    const bool isFiltered = stream.isScaled || stream.hasShiftedChroma;
+    if (isDeep && isFiltered && stream.format == NV12 && !stream.hasKey) return P010;
+    // So have colours that only move to their place, for a frame that is composed later.
+    const bool onlyMoves =
+        frame.format == SurfaceFormat::Invalid && stream.hasShiftedChroma && !stream.isScaled;
+    if (onlyMoves && stream.format == NV12 && !stream.hasKey) return P010;
+    return stream.format == P010 || staysPacked ? stream.format : NV12;
+}
+
+/// Whether nothing is left to do with what the plan makes.
+bool IsFinal(const StreamPlan& plan, const StreamFacts& stream, const FrameFacts& frame) {
+    using enum StreamPlan::Light;
+    if (!frame.takesFilmsFirst || !stream.hasOwnPlace || plan.range == StreamPlan::Range::Last) return false;
+    if (IsRgbFrame(frame))
+        return plan.format == frame.format || (IsPlainRgb(plan.format) && IsPlainRgb(frame.format));
+    const bool hasCodes =
+        plan.light == IsFitted || (stream.colors.Light().IsLike(frame.colors.Light()) &&
+                                   stream.colors.InFullRgb().ToRgb() == frame.colors.ToRgb());
+    const bool isAdjusted = plan.light == IsFitted || !stream.isAdjusted || IsPacked(frame.format);
+    return plan.format == frame.format && hasCodes && isAdjusted && frame.gamma == 1;
+}
+
+}  // namespace
+
+StreamPlan::Range PlanRange(const StreamFacts& stream, const FrameFacts& frame) {
+    using enum StreamPlan::Range;
+    if (!stream.isVideo) {
+        const bool isWanted = IsRgbFrame(frame) && !IsBright(frame) && !IsWide(frame.colors) &&
+                              frame.colors.isStudio && frame.usersRange != RgbRange::Full;
+        const bool isThere = stream.colors.isStudio && !IsWide(stream.colors);
+        return isWanted == isThere ? Full : isWanted ? ByMatrix : Widened;
+    }
+    if (!IsRgbFrame(frame)) return Full;
+    // Of BT.2020, the colours tell another range.
+    const auto isStudio = [](const PictureColors& colors) { return colors.isStudio && !IsWide(colors); };
+    const RgbRange wanted =
+        isStudio(stream.colors) || isStudio(frame.colors) ? RgbRange::Studio : RgbRange::Full;
+    if (frame.usersRange.value_or(wanted) != RgbRange::Studio) return Full;
+    if (IsBright(frame)) return IsWide(stream.colors) ? Full : ByMatrix;
+    // Programs that convert films raise RGB to the user's gamma afterwards, and know no such RGB of BT.2020.
+    // Those that change light make RGB of the full range only, but for planes behind a key.
+    if (stream.hasOtherLight && stream.hasKey && frame.programs == LightPrograms::First) return ByMatrix;
+    return IsWide(stream.colors) || stream.hasOtherLight || frame.gamma != 1 ? Last : ByMatrix;
+}
+
+StreamPlan PlanStream(const StreamFacts& stream, const FrameFacts& frame) {
+    using enum StreamPlan::Light;
+    StreamPlan plan{.range = PlanRange(stream, frame), .format = stream.format};
+    const bool changesLight = stream.hasOtherLight && frame.programs == LightPrograms::First;
+    // Packed pictures are only copied to packed frames.
+    const bool isAdjustedFirst = stream.isAdjusted && IsPacked(frame.format);
+    if (changesLight) {
+        plan.light = !stream.isVideo ? IsRecoded : stream.hasKey ? IsFittedBehindKey : IsFitted;
+        plan.format = stream.isVideo ? FormatOfFitted(stream, frame) : FormatOfRecoded(frame);
+    } else if (stream.isVideo &&
+               (stream.isScaled || stream.isImproved || isAdjustedFirst || stream.hasShiftedChroma)) {
+        plan.format = FormatOfImproved(stream, frame);
+    } else {
+        plan.isReady = stream.isVideo || plan.range == StreamPlan::Range::Full;
+    }
+    plan.isFinal =
+        !plan.isReady && (plan.light == Stays || plan.light == IsFitted) && IsFinal(plan, stream, frame);
+    return plan;
+}
+
+}  // namespace mmd

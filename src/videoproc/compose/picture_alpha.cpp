@@ -1,0 +1,74 @@
+#include "videoproc/compose/picture_alpha.h"
+
+#include <array>
+
+#include "kernels/shader/shader_library.h"
+#include "module/device_base.h"
+#include "videoproc/common/kept_surface.h"
+#include "videoproc/passes/kernel_launch.h"
+#include "videoproc/passes/pass_rows.h"
+#include "videoproc/passes/plane_blit.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+namespace {
+
+Status DrawArea(const ShaderPass& pass, VideoSurface& target, VideoSurface& source, const PixelRect& area) {
+    const SurfaceRect all = ToSurfaceRect(area);
+    return RunPass(source.Device(), pass,
+                   {.targets = {target.MainPlane()}, .images = {source.MainPlane()}, .to = all, .from = all});
+}
+
+/// Elements of a part of each pixel, taken in turns from both. `shift`: of those from the second one.
+Status TakeTurns(VideoSurface& target, VideoSurface& first, VideoSurface& second,
+                 compute::ChannelOrder element, int32_t perPixel, const PixelRect& area, int32_t shift = 0) {
+    constexpr uint32_t kEven = 0, kAny = 2, kNone = 2;
+    const auto type = target.GetFormat() == SurfaceFormat::R16G16B16A16F ? compute::ChannelType::UnsignedInt16
+                                                                         : compute::ChannelType::UnsignedInt8;
+    KernelLaunch launch(target.Device(), KernelName::InterleaveViews);
+    for (VideoSurface* const picture : {&first, &second, &target})
+        launch.Image(*picture->MainPlane(), element, type);
+    const int32_t left = perPixel * area.left, top = area.top;
+    return launch.Set(kNone, kEven, kNone, kAny)
+        .Set(left, top, left + shift, top, left, top)
+        .Run(static_cast<uint64_t>(perPixel * (area.right - area.left)),
+             static_cast<uint64_t>(area.bottom - area.top));
+}
+
+/// No kernel takes single components, but the last of four is the second one of the second pair.
+Status JoinByKernels(VideoSurface& target, VideoSurface& colors, VideoSurface& alpha, const PixelRect& area,
+                     AlphaSource from) {
+    const auto parts = target.Device().Get<BlitParts>();
+    const auto keep = [&](OwnedSurface& surface) {
+        return KeepRoom(target.Device(), surface, target.GetWidth(), target.GetHeight(), target.GetFormat(),
+                        target.IsProtected());
+    };
+    VideoSurface* told = &alpha;
+    OwnedSurface &mixed = parts->mixed[target.GetFormat()], &converted = parts->alpha[target.GetFormat()];
+    Status status = keep(mixed);
+    if (status == Status::Ok && alpha.MainPlane()->format != target.MainPlane()->format) {
+        status = keep(converted);
+        const SurfaceRect all = ToSurfaceRect(area);
+        if (status == Status::Ok) status = ScaleText(*converted->MainPlane(), *alpha.MainPlane(), all, all);
+        told = converted.get();
+    }
+    // The component before the last one is a colour.
+    const int32_t shift = from == AlphaSource::Grey ? -1 : 0;
+    if (status == Status::Ok)
+        status = TakeTurns(*mixed, colors, *told, compute::ChannelOrder::R, 4, area, shift);
+    return status == Status::Ok ? TakeTurns(target, colors, *mixed, compute::ChannelOrder::RG, 2, area)
+                                : status;
+}
+
+}  // namespace
+
+Status JoinAlpha(VideoSurface& target, VideoSurface& colors, VideoSurface& alpha, const PixelRect& area,
+                 AlphaSource from) {
+    const ShaderPass pass = passes::CopyAlpha(from == AlphaSource::Grey);
+    if (!target.Device().Get<ShaderLibrary>().HasProgram(pass.shader))
+        return JoinByKernels(target, colors, alpha, area, from);
+    const Status status = &target == &colors ? Status::Ok : DrawArea(passes::Copy(), target, colors, area);
+    return status == Status::Ok ? DrawArea(pass, target, alpha, area) : status;
+}
+
+}  // namespace mmd

@@ -1,0 +1,108 @@
+#include "videoproc/compositor/compose_step.h"
+
+#include <algorithm>
+
+#include "gpu/video_surface.h"
+#include "services/bytes.h"
+#include "videoproc/compositor/kernel_compositor.h"
+#include "videoproc/compositor/shader_compositor.h"
+
+namespace mmd {
+
+using programs::ComposedTarget;
+
+bool HasOwnChroma(const VideoSurface& target, const PixelRect& area) {
+    const auto isWhole = [](int32_t edge, uint32_t size) {
+        return edge % 2 == 0 || static_cast<uint32_t>(edge) == size;
+    };
+    const uint32_t width = target.GetWidth(), height = target.GetHeight();
+    return ComposedTargetOf(target.GetFormat()) != ComposedTarget::Nv12 ||
+           (isWhole(area.left, width) && isWhole(area.right, width) && isWhole(area.top, height) &&
+            isWhole(area.bottom, height));
+}
+
+OutputCurve ComposeStep::GetCurve() const {
+    return keepsGamma ? OutputCurve{} : GetOutputCurve(target->Device());
+}
+
+std::array<float, 2> ComposeInput::KeyLimits() const {
+    if (!key) return {};
+    const auto [low, high] = *key;
+    if (surface->GetFormat() != SurfaceFormat::P010)
+        return {static_cast<float>(low) / 255, static_cast<float>(high) / 255};
+    // White of eight bits is a little less than 1 among sixteen, and filters round. What lies between two
+    // steps of a picture that has eight bits itself counts as the nearer one.
+    const bool hasEightBits = surface->CountsTo255();
+    const float step = hasEightBits ? 1.0f / 255 : 256.0f / 65535, rounded = hasEightBits ? 0.5f : 0.1f;
+    return {(static_cast<float>(low) - rounded) * step, (static_cast<float>(high) + rounded) * step};
+}
+
+TextureSize ComposeInput::SizeOf(const HwSurface& plane) const {
+    const auto part = [](uint32_t pixels, uint32_t covered, uint32_t all) {
+        return pixels == 0 ? 0 : std::min(static_cast<uint32_t>(DivideUp(pixels, covered)), all);
+    };
+    return {part(end[0], plane.columnsOfPixels, plane.width), part(end[1], plane.rowsOfPixels, plane.height)};
+}
+
+std::array<float, 2> ComposeInput::ExtentOf(const HwSurface& plane) const {
+    const auto [width, height] = SizeOf(plane);
+    return {static_cast<float>((width != 0 ? width : plane.width) * plane.columnsOfPixels),
+            static_cast<float>((height != 0 ? height : plane.height) * plane.rowsOfPixels)};
+}
+
+bool ComposeStep::KeepsColors(const OutputCurve& curve) const {
+    return inputs.size() == 1 && layers.videos == 1 && !layers.hasColor && inputs[0].alpha == 1 &&
+           inputs[0].light.IsLike(colors.light) && curve.exponent == 1 &&
+           inputs[0].matrix == CscMatrix(InverseOf(colors.toYuv));
+}
+
+bool ComposeStep::BlendsSharedChroma() const {
+    return IsOverTarget() && !std::ranges::all_of(places, [this](const ComposePlace& place) {
+               return HasOwnChroma(*target, place.area);
+           });
+}
+
+ComposedTarget ComposedTargetOf(SurfaceFormat format) {
+    switch (format) {
+        case SurfaceFormat::XRGB8888:
+        case SurfaceFormat::ARGB8888:
+        case SurfaceFormat::RGB2101010:
+        case SurfaceFormat::ARGB8888_SRGB:
+        case SurfaceFormat::ABGR8888:
+        case SurfaceFormat::ABGR8888_SRGB:
+        case SurfaceFormat::RGB2101010_XR_BIAS:
+        case SurfaceFormat::R16G16B16A16F:
+            return ComposedTarget::Rgb;
+        case SurfaceFormat::NV12:
+        case SurfaceFormat::P010:
+            return ComposedTarget::Nv12;
+        default:
+            return ComposedTarget::Other;
+    }
+}
+
+bool IsRedFirst(const ComposeStep& step, SurfaceFormat format) {
+    switch (format) {
+        case SurfaceFormat::ABGR8888:
+        case SurfaceFormat::ABGR8888_SRGB:
+        case SurfaceFormat::R16G16B16A16F:
+            return true;
+        case SurfaceFormat::RGB2101010:
+        case SurfaceFormat::RGB2101010_XR_BIAS:
+            return step.colors.tenBitsBeginWithRed;
+        default:
+            return false;
+    }
+}
+
+std::unique_ptr<Compositor> MakeCompositor(GpuDevice& device, bool usesKernels) {
+    if (usesKernels) return std::make_unique<KernelCompositor>(device);
+    return std::make_unique<ShaderCompositor>(device);
+}
+
+bool ChangesBlendedColors(const VideoSurface& target, const PictureLight& light) {
+    return ComposedTargetOf(target.GetFormat()) == ComposedTarget::Nv12 &&
+           light.curve == programs::LightCurve::Usual && GetOutputCurve(target.Device()).exponent != 1;
+}
+
+}  // namespace mmd

@@ -1,0 +1,162 @@
+#include "videoproc/compositor/layer.h"
+
+#include <algorithm>
+#include <cmath>
+#include <tuple>
+
+#include "gpu/video_surface.h"
+#include "videoproc/common/output_gamma.h"
+#include "videoproc/common/rect_bands.h"
+#include "videoproc/passes/plane_blit.h"
+
+namespace mmd {
+
+namespace {
+
+/// What some of RGB from 16 to 235 is made of, while the rest is the picture.
+constexpr uint32_t kGrey = 0x717171;
+
+bool ShowsSome(const VideoSurface& picture, const SurfaceRect& part) {
+    const auto [left, top, right, bottom] = WholeRect(picture);
+    return !IsEmpty(part) && part.left < right && part.top < bottom && part.right > left && part.bottom > top;
+}
+
+}  // namespace
+
+PixelRect Intersect(const PixelRect& first, const PixelRect& second) {
+    return {std::max(first.left, second.left), std::max(first.top, second.top),
+            std::min(first.right, second.right), std::min(first.bottom, second.bottom)};
+}
+
+PixelRect Join(const PixelRect& first, const PixelRect& second) {
+    return {std::min(first.left, second.left), std::min(first.top, second.top),
+            std::max(first.right, second.right), std::max(first.bottom, second.bottom)};
+}
+
+PixelRect WholeOf(const VideoSurface& surface) {
+    return {0, 0, static_cast<int32_t>(surface.GetWidth()), static_cast<int32_t>(surface.GetHeight())};
+}
+
+PixelRect Widened(const PixelRect& area, int32_t pixels) {
+    return {area.left - pixels, area.top - pixels, area.right + pixels, area.bottom + pixels};
+}
+
+PixelRect OnPairs(const PixelRect& area) {
+    return {area.left & ~1, area.top & ~1, area.right + (area.right & 1), area.bottom + (area.bottom & 1)};
+}
+
+SurfaceRect ToSurfaceRect(const PixelRect& rect) {
+    return {static_cast<float>(rect.left), static_cast<float>(rect.top), static_cast<float>(rect.right),
+            static_cast<float>(rect.bottom)};
+}
+
+PixelRect ToPixels(const SurfaceRect& rect) {
+    // Far beyond any surface, and safe to subtract.
+    const auto whole = [](float value) {
+        return value == value ? static_cast<int32_t>(std::clamp(value, -1e6f, 1e6f)) : 0;
+    };
+    return {whole(rect.left), whole(rect.top), whole(rect.right), whole(rect.bottom)};
+}
+
+FrameLayer::Kind FrameLayer::KindOf(const VideoSurface& picture) {
+    const SurfaceFormat format = picture.GetFormat();
+    return IsTwoPlane420(format) || format == SurfaceFormat::YUY2 ? Kind::Video : Kind::Plane;
+}
+
+bool FrameLayer::IsOpaque() const {
+    if (replaces) return true;
+    switch (kind) {
+        case Kind::Video:
+            return alpha == 255 && !key;
+        case Kind::Plane:
+            return false;  // its pixels may have an alpha
+        case Kind::Color:
+            return alpha == 255 || color >> 24 == 0xFF;
+    }
+    return false;
+}
+
+SurfaceRect FrameLayer::SourceOf(const PixelRect& area) const {
+    using Part = std::array<float, 2>;
+    const float width = source.right - source.left, height = source.bottom - source.top;
+    const bool isTurned = rotation % 180 == 90;
+    // Pixels that aren't scaled stay whole.
+    const auto partOf = [](int32_t begin, int32_t end, int32_t first, int32_t last, float length) {
+        const auto size = static_cast<float>(last - first);
+        const float scale = IsSame(length, size) ? 1 : length / size;
+        return Part{static_cast<float>(begin - first) * scale, static_cast<float>(end - first) * scale};
+    };
+    const PixelRect& to = destination;
+    Part across = partOf(area.left, area.right, to.left, to.right, isTurned ? height : width);
+    Part down = partOf(area.top, area.bottom, to.top, to.bottom, isTurned ? width : height);
+    const auto reverse = [](const Part& part, float length) {
+        return Part{length - part[1], length - part[0]};
+    };
+    if (rotation == 90) std::tie(across, down) = std::pair(down, reverse(across, height));
+    if (rotation == 180) std::tie(across, down) = std::pair(reverse(across, width), reverse(down, height));
+    if (rotation == 270) std::tie(across, down) = std::pair(reverse(down, width), across);
+    return {source.left + across[0], source.top + down[0], source.left + across[1], source.top + down[1]};
+}
+
+bool FrameLayer::IsScaled() const {
+    const PixelRect& to = destination;
+    const auto across = static_cast<float>(to.right - to.left), down = static_cast<float>(to.bottom - to.top);
+    const bool isTurned = rotation % 180 == 90;
+    return !IsSame(source.right - source.left, isTurned ? down : across) ||
+           !IsSame(source.bottom - source.top, isTurned ? across : down);
+}
+
+std::array<float, 2> FrameLayer::Scale() const {
+    const auto across = static_cast<float>(destination.right - destination.left),
+               down = static_cast<float>(destination.bottom - destination.top);
+    const bool isTurned = rotation % 180 == 90;
+    return {(source.right - source.left) / (isTurned ? down : across),
+            (source.bottom - source.top) / (isTurned ? across : down)};
+}
+
+bool FrameLayer::ClipTo(const PixelRect& area) {
+    const PixelRect kept = Intersect(destination, area);
+    if (destination.IsEmpty() || kept.IsEmpty() || (surface && !ShowsSome(*surface, source))) return false;
+    if (kept == destination) return true;
+    source = SourceOf(kept);
+    destination = kept;
+    return true;
+}
+
+void FrameLayer::Widen(const PixelRect& area, const PixelRect& wider) {
+    PixelRect to = destination;
+    for (int32_t PixelRect::*const edge :
+         {&PixelRect::left, &PixelRect::top, &PixelRect::right, &PixelRect::bottom})
+        if (to.*edge == area.*edge) to.*edge = wider.*edge;
+    if (to == destination) return;
+    source = SourceOf(to);
+    destination = to;
+}
+
+FrameLayer FrameLayer::LimitRange() {
+    constexpr uint32_t kOpaque = 0xFF000000;
+    constexpr float kWhole = 255, kPart = (235 - 16) / kWhole;
+    const float film = kPart * static_cast<float>(alpha) / kWhole;
+    // Together they let through what the film did.
+    const float grey = 1 - (1 - static_cast<float>(alpha) / kWhole) / (1 - film);
+    const bool isOpaque = alpha == 255;
+    alpha = static_cast<uint8_t>(std::lround(film * kWhole));
+    replaces = false;
+    FrameLayer below{.destination = destination,
+                     .alpha = static_cast<uint8_t>(std::lround(grey * kWhole)),
+                     .color = isOpaque ? kOpaque | kGrey : kGrey};
+    if (!key) return below;
+    // Only the film itself has the shape that its key leaves.
+    FrameLayer shaped = *this;
+    shaped.alpha = below.alpha;
+    shaped.light = {};
+    shaped.matrix =
+        CscMatrix::ToGrey(std::pow((kGrey & 0xFF) / kWhole, 1 / GetOutputCurve(surface->Device()).exponent));
+    return shaped;
+}
+
+FrameLayer FrameLayer::LimitRangeFromAbove() const {
+    return {.destination = destination, .alpha = 255 - (235 - 16), .color = kGrey};
+}
+
+}  // namespace mmd

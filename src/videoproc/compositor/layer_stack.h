@@ -1,0 +1,56 @@
+#pragma once
+
+#include <cstddef>
+#include <span>
+#include <vector>
+
+#include "services/fixed_list.h"
+#include "videoproc/compositor/layer.h"
+#include "videoproc/compositor/step_maker.h"
+
+namespace mmd {
+
+/// Finds the parts of a layer that others don't hide. If there is a maker for them, small ones are left as
+/// they are, unless it finds the layer above on its target.
+void FindVisible(std::vector<PixelRect>& parts, std::span<const FrameLayer> layers, size_t index,
+                 const StepMaker* maker = nullptr);
+
+/// Lays the layers of a frame over each other one by one, each as a whole: what others hide of it is left out
+/// only where that is much. Layers above that hide nothing are drawn at once with all that lies below them,
+/// if they cover it.
+class LayerStack {
+public:
+    /// False where this isn't possible, or would look different from layers that are blended at once.
+    bool Draw(std::span<const FrameLayer> layers, StepMaker& maker);
+
+private:
+    using Parts = std::vector<PixelRect>;
+    /// The layers that a step draws.
+    using Seen = FixedList<const FrameLayer*, kMostComposed + 1>;
+    /// Where something has been drawn. Null for what the target held before.
+    struct Drawn {
+        PixelRect area{};
+        size_t step = 0;
+        bool isCovered = false;  ///< by some of a later step
+    };
+    static constexpr size_t kBefore = ~size_t{0};
+
+    bool Add(const Seen& seen, const Parts& areas, StepMaker& maker);
+    /// Draws the layer in its parts that can be seen.
+    bool AddOver(const FrameLayer& layer, StepMaker& maker);
+    /// Has the steps below the layer draw it, too. False if they can't.
+    bool Join(const FrameLayer& layer, StepMaker& maker);
+    /// Between layers that lie apart it is black.
+    bool FillGaps(std::span<const FrameLayer> layers, StepMaker& maker);
+
+    // They keep their memory for the next frame.
+    std::vector<Drawn> drawn_;
+    std::vector<Seen> seen_;   ///< by step
+    std::vector<bool> joins_;  ///< by step: whether it is to draw a layer, too
+    Parts filled_;             ///< all that has been drawn, by whole parts of layers
+    size_t firstStep_ = 0;     ///< among those of the maker
+    Parts parts_, free_, covered_;
+    std::vector<int32_t> lines_;
+};
+
+}  // namespace mmd

@@ -1,0 +1,446 @@
+#include "videoproc/compositor/shader_compositor.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstring>
+#include <functional>
+#include <vector>
+
+#include "gpu/command_scope.h"
+#include "gpu/gpu_block_list.h"
+#include "gpu/packet_writer.h"
+#include "gpu/pass_tags.h"
+#include "kernels/shader/shader_library.h"
+#include "kernels/shader/vertex_layout.h"
+#include "module/device_base.h"
+#include "services/bytes.h"
+#include "videoproc/passes/row_planes.h"
+#include "videoproc/passes/shader_pass.h"
+
+namespace mmd {
+namespace {
+
+using enum ComponentSelect;
+using programs::ComposedTarget;
+constexpr size_t kTextures = 7;  ///< of a vertex
+
+constexpr uint32_t kCorners = 4;
+
+constexpr std::array<VertexElement, 1 + kTextures> kLayout = [] {
+    std::array<VertexElement, 1 + kTextures> layout{{{.type = VertexType::Short2}}};
+    for (uint32_t i = 1; i < layout.size(); ++i)
+        layout[i] = {.type = VertexType::Float2, .offset = 8 * i - 4};
+    return layout;
+}();
+
+/// The program with a curve; others go by the same number in their constants.
+Shader ProgramOf(const ComposeStep& step, ComposedTarget target, const OutputCurve& curve) {
+    using enum Shader;
+    const Shader program = CompositionOf(step.layers, target);
+    if (step.IsOverTarget() && program == ComposeVideoOverPlaneToOther) return ComposeVideoOverTarget;
+    if (step.IsOverTarget() && program == ComposePlaneUnder1ToOther) return ComposePlaneOverTarget;
+    // A video alone turns into the target's own colours, unless it has them. Only BT.709 is known without
+    // being told.
+    if (program != ComposeVideoToOther && program != ComposeVideoToNv12) return program;
+    const auto isDeep = [](const VideoSurface& surface) {
+        return surface.GetFormat() == SurfaceFormat::P010;
+    };
+    if (step.colors.toYuv == ColorConversion::RgbToBt709 && step.KeepsColors(curve) &&
+        isDeep(*step.inputs[0].surface) == isDeep(*step.target))
+        return program;
+    return program == ComposeVideoToOther ? ConvertVideoToOther : ConvertVideoToNv12;
+}
+
+/// What runs for it.
+Shader CodeOf(const ComposeStep& step, Shader program, float gamma) {
+    // Packed videos at the bottom have programs with a curve only.
+    const bool canBeUnbent =
+        program <= programs::kLastBentMode && (program >= Shader::ComposeVideoOverPlane ||
+                                               step.inputs[0].surface->GetFormat() != SurfaceFormat::YUY2);
+    return canBeUnbent && gamma == 1 ? UnbentComposition(program) : program;
+}
+
+/// The texture corners that a turned picture shows from the target's top left corner clockwise.
+std::array<std::array<float, 2>, kCorners> CornersOf(const SurfaceRect& source, uint32_t rotation) {
+    std::array<std::array<float, 2>, kCorners> corners{{{source.left, source.top},
+                                                        {source.right, source.top},
+                                                        {source.right, source.bottom},
+                                                        {source.left, source.bottom}}};
+    std::ranges::rotate(corners, corners.end() - rotation / 90 % kCorners);
+    return corners;
+}
+
+constexpr float kFirstMiddle = 0.5f;  ///< of the first texel
+
+/// Where chroma begins, in pixels of the source's luma. Programs look for it in the middle of four pixels, on
+/// both sides.
+std::array<float, 2> FirstChroma(const ComposeInput& input, const VideoSurface& target) {
+    const ChromaSiting had = input.surface->GetChromaSiting(),
+                       wanted = target.GetChromaSiting().TurnedBack(input.rotation);
+    return {kFirstMiddle - had.right + wanted.right * input.scale[0],
+            kFirstMiddle - had.below + wanted.below * input.scale[1]};
+}
+
+constexpr uint32_t kWholeElements = 0xFFFFFFFF, kChromaElements = 0xF00;
+
+/// The first two targets hold two pixels of the upper and of the lower line; of these four, the last one that
+/// the picture has decides on their chroma, so that neighbouring places leave none out.
+uint32_t MaskOf(const VideoSurface& target, const Stretch& columns, const Stretch& lines) {
+    constexpr uint32_t kBoth = 3;
+    if (columns.pixels == kBoth && lines.pixels == kBoth) return kWholeElements;
+    const auto hasLast = [](const Stretch& pairs, uint32_t size) {
+        return (pairs.pixels & 2) != 0 || 2 * static_cast<uint32_t>(pairs.last) > size;
+    };
+    const bool hasChroma = hasLast(columns, target.GetWidth()) && hasLast(lines, target.GetHeight());
+    const uint32_t upper = lines.pixels & 1 ? columns.pixels : 0,
+                   lower = lines.pixels & 2 ? columns.pixels : 0;
+    return upper | lower << 4 | (hasChroma ? kBoth << 8 : 0);
+}
+
+struct TargetForm {
+    HwFormat format = HwFormat::R10G10B10A2;
+    ChannelOrder order = ChannelOrder::Rgba;
+};
+
+/// The programs return blue first.
+TargetForm FormOf(const ComposeStep& step) {
+    const SurfaceFormat format = step.target->GetFormat();
+    const ChannelOrder order = IsRedFirst(step, format) ? ChannelOrder::Bgra : ChannelOrder::Rgba;
+    switch (format) {
+        case SurfaceFormat::XRGB8888:
+        case SurfaceFormat::ARGB8888:
+        case SurfaceFormat::ARGB8888_SRGB:
+        case SurfaceFormat::ABGR8888:
+        case SurfaceFormat::ABGR8888_SRGB:
+            return {HwFormat::R8G8B8A8, order};
+        case SurfaceFormat::R16G16B16A16F:
+            return {HwFormat::R16G16B16A16F, order};
+        default:
+            return {HwFormat::R10G10B10A2, order};
+    }
+}
+
+/// A plane that a program reads, and how.
+struct Texture {
+    const HwSurface* plane = nullptr;
+    TextureBinding binding{};
+};
+using Textures = FixedList<Texture, kTextures>;
+
+/// Adds those of one input.
+void AddInput(const ComposeStep& step, const ComposeInput& input, Textures& textures) {
+    constexpr uint32_t kLinear = 1;
+    const SurfaceView& view = *input.surface->GetPlane(input.view);
+    const HwSurface& first = *view.GetPlaneResource(0);
+    const SurfaceFormat format = input.surface->GetFormat();
+    const auto add = [&](const HwSurface& plane, TextureBinding texture) {
+        const auto [width, height] = input.SizeOf(plane);
+        texture.width = width;
+        texture.height = height;
+        texture.filter = kLinear;
+        textures.push_back({&plane, texture});
+    };
+    if (!input.isVideo) {
+        const ComponentSelect alpha = format == SurfaceFormat::XRGB8888 ? One : W;
+        const ComponentSelects blueFirst{X, Y, Z, alpha}, redFirst{Z, Y, X, alpha};
+        if (format == SurfaceFormat::X8)  // a text's alpha
+            return add(first, {.selects = {Zero, Zero, Zero, X}, .format = first.format});
+        const bool isTarget = input.surface == step.target;  // which may hold more than its format tells
+        return add(first, {.selects = IsRedFirst(step, format) ? redFirst : blueFirst,
+                           .format = isTarget ? FormOf(step).format : first.format});
+    }
+    const bool isPacked = format == SurfaceFormat::YUY2;
+    const HwSurface& chroma = isPacked ? first : *view.GetPlaneResource(1);
+    add(first, {.selects = {X, Zero, Zero, Zero}, .format = isPacked ? HwFormat::R8G8 : first.format});
+    const ComponentSelects redThenBlue =
+        isPacked ? ComponentSelects{W, Y, Zero, Zero} : ComponentSelects{Y, X, Zero, Zero};
+    add(chroma, {.selects = redThenBlue, .format = isPacked ? HwFormat::R8G8B8A8 : chroma.format});
+}
+
+/// How far each input moves from one pixel of the target to the next: {u across, v down, v across, u down}.
+std::array<float, 4> StepOf(const ComposeInput& input) {
+    const auto [width, height] = input.ExtentOf(*input.surface->GetPlane(input.view)->GetPlaneResource(0));
+    const float x = input.scale[0] / width, y = input.scale[1] / height;
+    switch (input.rotation) {
+        case 90:
+            return {0, 0, -y, x};
+        case 180:
+            return {-x, -y, 0, 0};
+        case 270:
+            return {0, 0, y, -x};
+        default:
+            return {x, y, 0, 0};
+    }
+}
+
+class Constants {
+public:
+    void Set(uint32_t index, const std::array<float, 4>& value) {
+        registers_.push_back({index, std::bit_cast<std::array<uint32_t, 4>>(value)});
+    }
+    void Set(uint32_t first, const CscMatrix& matrix) {
+        for (const CscMatrix::Row& row : matrix.Rows()) Set(first++, row);
+    }
+    std::span<const ConstantRegister> Registers() const { return registers_; }
+
+private:
+    FixedList<ConstantRegister, 16> registers_;
+};
+
+Constants ConstantsOf(const ComposeStep& step, ComposedTarget target, Shader program,
+                      const OutputCurve& curve) {
+    Constants constants;
+    std::array<float, 4> alphas{};
+    size_t nextAlpha = 0, video = 0;
+    for (const ComposeInput& input : step.inputs) {
+        if (input.isVideo)
+            constants.Set(static_cast<uint32_t>(3 + 3 * video++), input.matrix.For(*input.surface));
+        if (input.isVideo && video == step.layers.videos && step.layers.HasKeyedVideo()) {
+            const auto [low, high] = input.KeyLimits();
+            constants.Set(2, {1, low, high, input.alpha});
+        } else {
+            alphas[nextAlpha++ % alphas.size()] = input.alpha;
+        }
+    }
+    constants.Set(0, alphas);
+    const auto part = [&](uint32_t shift) { return static_cast<float>(step.color >> shift & 0xFF) / 255; };
+    if (step.layers.hasColor) constants.Set(1, {part(0), part(8), part(16), part(24)});
+    const bool hasCurve = step.layers.videos != 0 || program == Shader::ComposePlaneOverTarget;
+    const uint32_t number = NumberOf(program) - NumberOf(programs::kFirstMode) + 1;
+    constants.Set(9,
+                  {static_cast<float>(number), hasCurve ? curve.exponent : 0, hasCurve ? curve.slope : 0, 0});
+    // Others know the way to YUV by themselves.
+    if (target == ComposedTarget::Nv12 || program == Shader::ConvertVideoToOther)
+        constants.Set(10, CscMatrix(step.colors.toYuv).For(*step.target));
+    if (target != ComposedTarget::Nv12) return constants;
+    for (uint32_t i = 0; i < std::min<size_t>(step.inputs.size(), 2); ++i)
+        constants.Set(13 + i, StepOf(step.inputs[i]));
+    return constants;
+}
+
+/// A plane that a step draws to.
+struct TargetPlane {
+    const HwSurface* plane = nullptr;
+    uint32_t height = 0;
+    TargetForm form{};
+};
+using TargetPlanes = FixedList<TargetPlane, 3>;
+
+/// NV12 gets two neighbouring pixels of the even lines, of the odd lines, and their chroma.
+TargetPlanes TargetPlanesOf(const ComposeStep& step) {
+    VideoSurface& target = *step.target;
+    if (ComposedTargetOf(target.GetFormat()) != ComposedTarget::Nv12)
+        return {{target.MainPlane(), target.MainPlane()->height, FormOf(step)}};
+    const TargetForm pairs{target.GetFormat() == SurfaceFormat::P010 ? HwFormat::R16G16 : HwFormat::R8G8};
+    const HwSurface *const upper = target.GetPlane(PlaneRole::TopField)->GetPlaneResource(0),
+                           *const lower = target.GetPlane(PlaneRole::BottomField)->GetPlaneResource(0),
+                           *const chroma = target.GetPlane(PlaneRole::Frame)->GetPlaneResource(1);
+    // The last of an odd number of lines belongs to neither field, but has to be drawn.
+    return {{upper, static_cast<uint32_t>(DivideUp(target.GetHeight(), 2)), pairs},
+            {lower, lower->height, pairs},
+            {chroma, chroma->height, pairs}};
+}
+
+/// Tells tools what kind of pass it is.
+void Tag(PacketWriter& writer, const ComposeStep& step, ComposedTarget target, bool hasCurve) {
+    const Shader program = CompositionOf(step.layers, target);
+    if (program == Shader::ComposeVideo) writer.TagPass(pass_tag::kComposeVideo);
+    const bool isPacked =
+        program == Shader::ComposeVideoToNv12 && step.inputs[0].surface->GetFormat() == SurfaceFormat::YUY2;
+    if (program == Shader::ComposeVideoToOther || isPacked) writer.TagPass(pass_tag::kComposeOther);
+    if (hasCurve) writer.TagPass(pass_tag::kGamma);
+}
+
+}  // namespace
+
+bool ShaderCompositor::Knows(const ComposeStep& step) const {
+    const ComposedTarget target = ComposedTargetOf(step.target->GetFormat());
+    // Programs that read such a target as what it is lay one picture over it.
+    if (target == ComposedTarget::Other && step.IsOverTarget() && step.inputs.size() > 2) return false;
+    return device_.Get<ShaderLibrary>().HasProgram(CompositionOf(step.layers, target));
+}
+
+/// Pieces of a step that change the same components.
+struct ShaderCompositor::Part {
+    const ComposeStep* step;
+    uint32_t mask;
+    size_t first;  ///< of its pieces
+    size_t count;
+};
+
+struct ShaderCompositor::Lists {
+    /// A rectangle of a place that one draw can show.
+    struct Piece {
+        const ComposePlace* place = nullptr;
+        PixelRect elements{};
+        uint32_t mask = kWholeElements;  ///< the components that it changes, four bits for each target
+    };
+    /// A corner of a piece, and what each texture shows there. Videos have two.
+    struct Vertex {
+        std::array<int16_t, 2> position{};
+        std::array<std::array<float, 2>, kTextures> textures{};
+    };
+    static_assert(sizeof(Vertex) == 60);
+
+    void Clear() {
+        parts.clear();
+        vertices.clear();
+        corners.clear();
+    }
+    void Add(const ComposeStep& step);
+    void CutIntoPieces(const ComposeStep& step);
+    void AddVertices(const ComposeStep& step, const Piece& piece);
+
+    std::vector<Piece> pieces;  ///< of one step
+    std::vector<Part> parts;
+    std::vector<Vertex> vertices;
+    std::vector<uint32_t> corners;  ///< the first vertex of each piece
+};
+
+void ShaderCompositor::Lists::Add(const ComposeStep& step) {
+    CutIntoPieces(step);
+    const size_t first = parts.size();
+    for (const Piece& piece : pieces) {
+        if (parts.size() == first || parts.back().mask != piece.mask ||
+            parts.back().count == ShaderLibrary::kMostRectangles)
+            parts.push_back({&step, piece.mask, corners.size(), 0});
+        ++parts.back().count;
+        corners.push_back(static_cast<uint32_t>(vertices.size()));
+        AddVertices(step, piece);
+    }
+}
+
+void ShaderCompositor::Lists::CutIntoPieces(const ComposeStep& step) {
+    const bool isNv12 = ComposedTargetOf(step.target->GetFormat()) == ComposedTarget::Nv12;
+    pieces.clear();
+    for (const ComposePlace& place : step.places) {
+        const auto& [left, top, right, bottom] = place.area;
+        const int32_t pixels = isNv12 ? 2 : 1;
+        if (place.area.IsEmpty()) continue;
+        for (const Stretch& lines : StretchesOf(top, bottom, pixels))
+            for (const Stretch& columns : StretchesOf(left, right, pixels))
+                pieces.push_back({&place,
+                                  {columns.first, lines.first, columns.last, lines.last},
+                                  (isNv12 ? MaskOf(*step.target, columns, lines) : kWholeElements) &
+                                      (step.isChroma ? kChromaElements : kWholeElements)});
+    }
+    std::ranges::sort(pieces, std::greater(), &Piece::mask);
+}
+
+void ShaderCompositor::Lists::AddVertices(const ComposeStep& step, const Piece& piece) {
+    const auto& [left, top, right, bottom] = piece.elements;
+    const std::array<std::array<int32_t, 2>, kCorners> positions{
+        {{left, top}, {right, top}, {right, bottom}, {left, bottom}}};
+    // Where in the place the corners lie.
+    const PixelRect& area = piece.place->area;
+    const int32_t size = ComposedTargetOf(step.target->GetFormat()) == ComposedTarget::Nv12 ? 2 : 1;
+    const auto partOf = [size](int32_t element, int32_t begin, int32_t end) {
+        return static_cast<float>(element * size - begin) / static_cast<float>(end - begin);
+    };
+    vertices.resize(vertices.size() + kCorners);
+    const std::span<Vertex> added = std::span(vertices).last(kCorners);
+    std::array<std::array<float, 2>, kCorners> places;
+    for (size_t i = 0; i < kCorners; ++i) {
+        const auto [x, y] = positions[i];
+        added[i].position = {static_cast<int16_t>(x), static_cast<int16_t>(y)};
+        places[i] = {partOf(x, area.left, area.right), partOf(y, area.top, area.bottom)};
+    }
+    size_t next = 0;
+    for (size_t layer = 0; layer < step.inputs.size(); ++layer) {
+        const ComposeInput& input = step.inputs[layer];
+        const SurfaceView& view = *input.surface->GetPlane(input.view);
+        const auto cornersOf = CornersOf(piece.place->sources[layer], input.rotation);
+        const auto at = [&](size_t vertex, size_t axis) {
+            const auto [x, y] = places[vertex];
+            return std::lerp(std::lerp(cornersOf[0][axis], cornersOf[1][axis], x),
+                             std::lerp(cornersOf[3][axis], cornersOf[2][axis], x), y);
+        };
+        const auto add = [&](const std::array<float, 2>& first, size_t plane) {
+            if (next == kTextures) return;
+            const auto [width, height] = input.ExtentOf(*view.GetPlaneResource(plane));
+            for (size_t i = 0; i < kCorners; ++i)
+                added[i].textures[next] = {(at(i, 0) + first[0]) / width, (at(i, 1) + first[1]) / height};
+            ++next;
+        };
+        add({kFirstMiddle, kFirstMiddle}, 0);
+        if (!input.isVideo) continue;
+        const bool isPacked = input.surface->GetFormat() == SurfaceFormat::YUY2;
+        add(FirstChroma(input, *step.target), isPacked ? 0 : 1);
+    }
+}
+
+ShaderCompositor::ShaderCompositor(GpuDevice& device) : device_(device), lists_(std::make_unique<Lists>()) {}
+
+ShaderCompositor::~ShaderCompositor() = default;
+
+Status ShaderCompositor::Draw(std::span<const ComposeStep> steps) {
+    lists_->Clear();
+    for (const ComposeStep& step : steps) lists_->Add(step);
+    if (lists_->parts.empty()) return Status::Ok;
+    Status result = WriteVertices();
+    if (result != Status::Ok) return result;
+    RowPlanes rows(device_);
+    for (const Part& part : lists_->parts) {
+        const Status status = DrawPart(part, rows);
+        if (result == Status::Ok) result = status;
+    }
+    const Status given = rows.GiveBack();
+    return result == Status::Ok ? given : result;
+}
+
+Status ShaderCompositor::WriteVertices() {
+    const auto vertices = std::as_bytes(std::span(lists_->vertices));
+    if (!vertices_ || vertices_->MainPlane()->GetSizeBytes() < vertices.size()) {
+        constexpr uint32_t kRow = 2048;
+        const auto rows = static_cast<uint32_t>(DivideUp(vertices.size(), kRow));
+        const Status status = CreateSurface(device_, vertices_, kRow, std::bit_ceil(rows), SurfaceFormat::X8,
+                                            {.heapType = HeapType::Staging, .cpuUse = CpuUse::Writes});
+        if (status != Status::Ok) return status;
+    }
+    if (const Status status = vertices_->Lock(VideoSurface::kDiscard); status != Status::Ok) return status;
+    std::memcpy(vertices_->MainPlane()->cpuAddress, vertices.data(), vertices.size());
+    return vertices_->Unlock();
+}
+
+Status ShaderCompositor::DrawPart(const Part& part, RowPlanes& rows) {
+    const ComposeStep& step = *part.step;
+    Textures textures;
+    for (const ComposeInput& input : step.inputs) AddInput(step, input, textures);
+    TargetPlanes targets = TargetPlanesOf(step);
+    const auto find = [&rows](const HwSurface*& plane, HwFormat format, ImageAccess access) {
+        plane = rows.Take(*plane, format, access);
+        return plane != nullptr;
+    };
+    for (Texture& texture : textures)
+        if (!find(texture.plane, texture.binding.format, ImageAccess::Read)) return Status::OutOfMemory;
+    for (TargetPlane& target : targets)
+        if (!find(target.plane, target.form.format, ImageAccess::Write)) return Status::OutOfMemory;
+    const ComposedTarget target = ComposedTargetOf(step.target->GetFormat());
+    const OutputCurve curve = step.GetCurve();
+    ShaderLibrary& shaders = device_.Get<ShaderLibrary>();
+    const CommandScope scope(device_);
+    const Shader program = ProgramOf(step, target, curve);
+    Status status = shaders.BindShader(CodeOf(step, program, curve.exponent), kLayout);
+    if (status != Status::Ok) return status;
+    const auto writer = device_.MainWriter();
+    Tag(*writer, step, target, curve.slope > 0);
+    uint32_t unit = 0;
+    for (const auto& [plane, binding] : textures) plane->BindTexture(unit++, binding);
+    status = shaders.SetShaderConstants(ConstantsOf(step, target, program, curve).Registers());
+    if (status != Status::Ok) return status;
+    uint32_t next = 0;
+    for (const auto& [plane, height, form] : targets) {
+        HwSurface drawn = *plane;
+        drawn.height = height;
+        drawn.BindRenderTarget(next++, form.format, NumberKind::Unset, form.order);
+    }
+    if (part.mask != kWholeElements) writer->LimitTargets(part.mask);
+    const VertexSource source{*vertices_->MainPlane(), static_cast<uint32_t>(lists_->vertices.size()),
+                              sizeof(Lists::Vertex) / 4};
+    status = shaders.DrawRectangles(source, std::span(lists_->corners).subspan(part.first, part.count));
+    for (const TargetPlane& drawn : targets) drawn.plane->SyncCaches();
+    return status;
+}
+
+}  // namespace mmd

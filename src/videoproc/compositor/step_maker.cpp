@@ -1,0 +1,155 @@
+#include "videoproc/compositor/step_maker.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "gpu/video_surface.h"
+#include "videoproc/passes/picture_part.h"
+
+namespace mmd {
+namespace {
+
+using programs::ComposedLayers;
+using programs::ComposedTarget;
+
+bool IsColor(const FrameLayer* layer) { return layer && layer->kind == FrameLayer::Kind::Color; }
+
+ComposeInput DescribePicture(const FrameLayer& layer) {
+    const auto endOf = [](float first, float last, float sharing) {
+        constexpr float kMost = 1 << 20;
+        const float end = std::fmin(std::fmax(first, last), kMost);
+        return end > 0 ? static_cast<uint32_t>(std::ceil(end / sharing) * sharing) : 0;
+    };
+    const SurfaceRect& whole = layer.wholeSource;
+    const auto [columns, rows] = SharingPixels(*layer.surface);
+    // Added colours are that bright, and so is their alpha.
+    const float brightness = layer.isAdded ? FrameLayer::kAddedFactor * FrameLayer::kAddedFactor : 1;
+    return {.surface = layer.surface,
+            .view = layer.view,
+            .isVideo = layer.kind == FrameLayer::Kind::Video,
+            .alpha = static_cast<float>(layer.alpha) / (255 * brightness),
+            .key = layer.key,
+            .matrix = layer.matrix,
+            .light = layer.light,
+            .rotation = layer.rotation,
+            .scale = layer.Scale(),
+            .end = {endOf(whole.left, whole.right, columns), endOf(whole.top, whole.bottom, rows)}};
+}
+
+FixedList<SurfaceRect, kMostComposed> SourcesOf(StepLayers layers, const PixelRect& area) {
+    FixedList<SurfaceRect, kMostComposed> sources;
+    for (const FrameLayer* const layer : layers)
+        if (!IsColor(layer)) sources.push_back(layer ? layer->SourceOf(area) : ToSurfaceRect(area));
+    return sources;
+}
+
+}  // namespace
+
+bool IsVideo(const FrameLayer* layer, const VideoSurface& target) {
+    if (!layer) return ComposedTargetOf(target.GetFormat()) == ComposedTarget::Nv12;
+    return layer->kind == FrameLayer::Kind::Video;
+}
+
+ComposeStep& ComposeSteps::Add(ComposeStep step) {
+    if (count_ == steps_.size()) steps_.emplace_back();
+    ComposeStep& added = steps_[count_++];
+    step.places.swap(added.places);
+    step.places.clear();
+    added = std::move(step);
+    return added;
+}
+
+std::optional<ComposeStep> StepMaker::Describe(StepLayers layers, VideoSurface& target) const {
+    const TargetColors& colors = output_.colors;
+    std::optional<ComposeStep> step{
+        {.target = &target,
+         .colors = colors,
+         .keepsGamma = colors.light.curve != programs::LightCurve::Usual ||
+                       (layers.size() == 1 && layers[0] && layers[0]->surface == &output_.target)}};
+    ComposedLayers& known = step->layers;
+    size_t next = 0;
+    if (layers.empty() || IsColor(layers[0])) {
+        known.hasColor = true;
+        next = layers.empty() ? 0 : 1;
+    } else if (!IsVideo(layers[0], target)) {
+        known.planesBelow = 1;
+        next = 1;
+    }
+    for (; next < layers.size() && IsVideo(layers[next], target); ++next) ++known.videos;
+    for (; next < layers.size() && !IsVideo(layers[next], target) && !IsColor(layers[next]); ++next)
+        ++known.planesAbove;
+    if (next != layers.size() || known.videos + known.Planes() > kMostComposed) return {};
+    for (const FrameLayer* const layer : layers) {
+        if (IsColor(layer))
+            step->color = layer->color;
+        else
+            step->inputs.push_back(layer ? DescribePicture(*layer) : DescribeTarget(target));
+    }
+    if (!compositor_.Knows(*step)) return {};
+    return step;
+}
+
+ComposeInput StepMaker::DescribeTarget(VideoSurface& target) const {
+    return {.surface = &target,
+            .isVideo = IsVideo(nullptr, target),
+            .matrix = CscMatrix(InverseOf(output_.colors.toYuv)),
+            .light = output_.colors.light};
+}
+
+void StepMaker::Add(ComposeStep step, StepLayers layers, std::span<const PixelRect> areas) {
+    ComposeStep& added = steps_.Add(std::move(step));
+    for (const PixelRect& area : areas) added.places.push_back({area, SourcesOf(layers, area)});
+}
+
+void StepMaker::Change(size_t step, StepLayers layers) {
+    ComposeStep& changed = steps_.All()[step];
+    std::vector<ComposePlace> places = std::move(changed.places);
+    for (ComposePlace& place : places) place.sources = SourcesOf(layers, place.area);
+    changed = Describe(layers).value();
+    changed.places = std::move(places);
+}
+
+bool StepMaker::AddCopy(const FrameLayer& layer, std::span<const PixelRect> areas) {
+    if (!IsThere(layer) && !IsCopy(layer, areas)) return false;
+    const FrameLayer* const copied = &layer;
+    Add({.target = &output_.target, .inputs = {DescribePicture(layer)}, .isCopy = true}, {&copied, 1}, areas);
+    return true;
+}
+
+bool StepMaker::AddAlone(const FrameLayer& layer, std::span<const PixelRect> areas) {
+    if (AddCopy(layer, areas)) return true;
+    const FrameLayer* const alone = &layer;
+    const auto step = Describe({&alone, 1});
+    if (step) Add(*step, {&alone, 1}, areas);
+    return step.has_value();
+}
+
+bool StepMaker::IsThere(const FrameLayer& layer) const {
+    return layer.surface == &output_.target && layer.IsOpaque() && layer.rotation == 0 &&
+           layer.source.LiesAt(ToSurfaceRect(layer.destination)) &&
+           layer.light.IsLike(output_.colors.light) &&
+           (layer.kind == FrameLayer::Kind::Plane || IsCopy(layer, {&layer.destination, 1}));
+}
+
+bool StepMaker::IsCopy(const FrameLayer& layer, std::span<const PixelRect> areas) const {
+    if (layer.kind != FrameLayer::Kind::Video || layer.view != PlaneRole::Frame) return false;
+    const auto& [target, intermediate, colors] = output_;
+    const VideoSurface& picture = *layer.surface;
+    const bool isAlike =
+        picture.GetFormat() == target.GetFormat() && picture.GetChromaSiting() == target.GetChromaSiting() &&
+        layer.light.IsLike(colors.light) && layer.matrix == CscMatrix(InverseOf(colors.toYuv));
+    const bool hasCurve =
+        colors.light.curve == programs::LightCurve::Usual && GetOutputCurve(target.Device()).exponent != 1;
+    if (!isAlike || hasCurve || !layer.IsOpaque() || layer.rotation != 0 || layer.IsScaled()) return false;
+    return std::ranges::all_of(areas, [&](const PixelRect& area) {
+        const SurfaceRect from = layer.SourceOf(area);
+        const auto isOnPairs = [](float first, int32_t last) {
+            return std::fmod(first - static_cast<float>(last), 2.0f) == 0;
+        };
+        return HasOwnChroma(output_.target, area) && isOnPairs(from.left, area.left) &&
+               isOnPairs(from.top, area.top);
+    });
+}
+
+}  // namespace mmd

@@ -1,0 +1,70 @@
+#pragma once
+
+#include <cstddef>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "videoproc/compositor/compose_step.h"
+
+namespace mmd {
+
+/// What layers are drawn onto. If they can't blend with what the target holds, or it has no codes or no
+/// chroma for what is only there between two steps, they meet on an `intermediate` surface of its size.
+struct ComposeOutput {
+    VideoSurface& target;
+    VideoSurface* intermediate = nullptr;
+    TargetColors colors{};
+};
+
+/// Layers that are drawn at once, the lowest first. Null stands for what the target holds.
+using StepLayers = std::span<const FrameLayer* const>;
+
+/// The steps of a frame. Those of the next frame take their memory.
+class ComposeSteps {
+public:
+    void Clear() { count_ = 0; }
+    ComposeStep& Add(ComposeStep step);
+    std::span<ComposeStep> All() { return std::span(steps_).first(count_); }
+
+private:
+    std::vector<ComposeStep> steps_;
+    size_t count_ = 0;
+};
+
+/// Tells programs how to draw layers.
+class StepMaker {
+public:
+    StepMaker(const ComposeOutput& output, const Compositor& compositor, ComposeSteps& steps)
+        : output_(output), compositor_(compositor), steps_(steps) {}
+
+    const ComposeOutput& Output() const { return output_; }
+    size_t StepCount() const { return steps_.All().size(); }
+    /// How to draw them at once, wherever it will be. Empty when no program does.
+    std::optional<ComposeStep> Describe(StepLayers layers, VideoSurface& target) const;
+    /// The same for what the frame shows.
+    std::optional<ComposeStep> Describe(StepLayers layers) const { return Describe(layers, output_.target); }
+    void Add(ComposeStep step, StepLayers layers, std::span<const PixelRect> areas);
+    /// Has a step draw these layers instead, in the same places. They must be known.
+    void Change(size_t step, StepLayers layers);
+    /// Copies a picture whose codes mean the same on the target, and lie in the same places there. False if
+    /// they don't.
+    bool AddCopy(const FrameLayer& layer, std::span<const PixelRect> areas);
+    /// Draws a single layer with nothing below. False if no program does.
+    bool AddAlone(const FrameLayer& layer, std::span<const PixelRect> areas);
+    /// Whether the target holds it already.
+    bool IsThere(const FrameLayer& layer) const;
+
+private:
+    ComposeInput DescribeTarget(VideoSurface& target) const;
+    bool IsCopy(const FrameLayer& layer, std::span<const PixelRect> areas) const;
+
+    const ComposeOutput& output_;
+    const Compositor& compositor_;
+    ComposeSteps& steps_;
+};
+
+/// What the target holds counts as a video if it is YUV.
+bool IsVideo(const FrameLayer* layer, const VideoSurface& target);
+
+}  // namespace mmd

@@ -1,0 +1,195 @@
+#include "videoproc/features/blit_params.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "gpu/surface_layout_policy.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+using enum HostSampleFormat;
+
+/// Pictures that a deinterlacer needs.
+enum Needs : uint32_t { kPrevious = 1, kPresent = 2, kNext = 4 };
+
+/// By `DeintMode`.
+constexpr std::array<uint32_t, 6> kNeeds{
+    0,
+    kPresent,
+    kPrevious | kPresent,
+    kPrevious | kPresent | kNext,
+    kPrevious | kPresent | kNext,
+    kPrevious | kPresent | kNext,
+};
+
+/// Whether the picture gets so small that taking its fields apart would be lost on it.
+bool IsConstricted(const BlitParams& params, const BlitSample& sample) {
+    const auto& [width, height] = params.constriction;
+    return width != 0 && height != 0 && sample.surface && width < sample.surface->GetWidth() &&
+           height < sample.surface->GetHeight() &&
+           sample.destination.right - sample.destination.left > static_cast<float>(width) &&
+           sample.destination.bottom - sample.destination.top > static_cast<float>(height);
+}
+
+bool AreAlike(const VideoSurface& first, const VideoSurface& second) {
+    return first.GetFormat() == second.GetFormat() && first.GetWidth() == second.GetWidth() &&
+           first.GetHeight() == second.GetHeight();
+}
+
+bool AreAlike(const BlitSample& first, const BlitSample& second) {
+    return first.surface && second.surface && AreAlike(*first.surface, *second.surface);
+}
+
+bool IsNeighbour(const BlitParams& params, const BlitSample& present, const BlitSample& sample) {
+    return sample.format.IsInterlaced() && !IsConstricted(params, sample) && AreAlike(present, sample) &&
+           sample.surface->GetFormat() != SurfaceFormat::NV12Tiled;
+}
+
+/// The last three pictures follow each other closely, so the newest one may serve as the next one. It is
+/// enough if one of them has fields: films that mix both keep their pace.
+bool IsSteady(const BlitParams& params) {
+    const auto& pictures = params.pictures;
+    if (pictures.size() < 3) return false;
+    const BlitSample &last = pictures.back(), &middle = *(pictures.end() - 2), &first = *(pictures.end() - 3);
+    const int64_t duration = last.end - last.start;
+    const bool follows = last.start == 0 || (last.start - middle.start <= 3 * duration &&
+                                             middle.start - first.start <= 3 * duration);
+    const bool hasFields =
+        last.format.IsInterlaced() || middle.format.IsInterlaced() || first.format.IsInterlaced();
+    return follows && hasFields && AreAlike(last, middle) && AreAlike(last, first) &&
+           params.time - first.start <= 4 * duration && !IsConstricted(params, last) &&
+           !IsConstricted(params, middle) && !IsConstricted(params, first);
+}
+
+/// Displays tell times that aren't exact.
+int64_t ToleranceOf(const BlitSample& sample) { return (sample.end - sample.start) / 2 / 10; }
+
+/// The picture that is due by its time. Empty where pictures have none of their own, or a later one.
+std::optional<size_t> FindDue(const BlitParams& params) {
+    const auto& pictures = params.pictures;
+    const auto isLater = [](const BlitSample& first, const BlitSample& next) {
+        return first.start >= next.start;
+    };
+    if (std::ranges::adjacent_find(pictures, isLater) != pictures.end()) return {};
+    for (size_t i = pictures.size(); i > 0; --i)
+        if (pictures[i - 1].start <= params.time + ToleranceOf(pictures[i - 1])) return i - 1;
+    return {};
+}
+
+/// Of players that don't tell how many pictures follow the present one.
+size_t FindPresent(const BlitParams& params) {
+    const size_t last = params.pictures.size() - 1;
+    const bool isLate = params.wantedDeinterlacer >= DeintMode::MA2 && IsSteady(params);
+    return FindDue(params).value_or(isLate ? last - 1 : last);
+}
+
+DeintMode ChooseDeinterlacer(const BlitParams& params) {
+    const auto& pictures = params.pictures;
+    const size_t current = params.current, last = pictures.size() - 1;
+    const BlitSample& present = pictures[current];
+    const int64_t longest = 3 * (present.end - present.start);
+    uint32_t there = 0;
+    if (current > 0 && IsNeighbour(params, present, pictures[current - 1]) &&
+        present.start - pictures[current - 1].start <= longest)
+        there |= kPrevious;
+    if (present.format.IsInterlaced() && !IsConstricted(params, present)) there |= kPresent;
+    if (current < last && IsNeighbour(params, present, pictures[current + 1]) &&
+        pictures[current + 1].start - present.start <= longest)
+        there |= current == 0 ? kNext | kPrevious : kNext;  // which can stand for one that nobody has
+    auto mode = static_cast<size_t>(params.wantedDeinterlacer);
+    while ((kNeeds[mode] & ~there) != 0) --mode;
+    return static_cast<DeintMode>(mode);
+}
+
+/// Applications may name any time, and count from 1601, say. Sums of these don't overflow.
+void LimitTime(int64_t& time) {
+    constexpr int64_t kLatest = int64_t{1} << 59;
+    time = std::clamp(time, -kLatest, kLatest);
+}
+
+/// Each field needs a line of chroma. Its lines lie twice as far apart as those of the frame, which GPUs only
+/// know how to count in the samples of NV12.
+bool CanHaveFields(const BlitSample& sample) {
+    constexpr uint32_t kLeast = 4, kWidest = SurfaceLayoutPolicy::kLargestSide / 2;
+    const VideoSurface* const picture = sample.surface;
+    if (sample.format.fields == Overlay || !picture) return true;
+    return picture->GetHeight() >= kLeast &&
+           (picture->GetWidth() <= kWidest || picture->GetFormat() == SurfaceFormat::NV12);
+}
+
+/// Which field is due at this time. The second one stays until another picture comes.
+bool IsOddFieldDue(const BlitParams& params) {
+    const BlitSample& sample = params.Current();
+    if (!sample.format.IsInterlaced()) return false;
+    const bool startsOdd = !sample.format.StartsEven();
+    const int64_t half = (sample.end - sample.start) / 2;
+    if (half <= 0) return startsOdd;
+    const bool isSecond = ToleranceOf(sample) + params.time - sample.start >= half;
+    return isSecond != startsOdd;
+}
+
+}  // namespace
+
+PictureFormat::PictureFormat(uint32_t formatWord) : fields(static_cast<HostSampleFormat>(formatWord & 0xFF)) {
+    const uint32_t rangeCode = formatWord >> 12 & 7, matrixCode = formatWord >> 15 & 7;
+    if (rangeCode <= 2) range = static_cast<RgbRange>(rangeCode);
+    if (matrixCode == 1 || matrixCode == 2) matrix = static_cast<TransferMatrix>(matrixCode);
+}
+
+bool DelayWatch::StaysOnLastField(Ticket picture, int64_t start, bool isLate) {
+    const bool isSame = picture == picture_ && start == start_;
+    staysOnLast_ = isSame && (staysOnLast_ || (isLate && !wasLate_));
+    picture_ = picture;
+    start_ = start;
+    wasLate_ = isLate;
+    return staysOnLast_;
+}
+
+void DelayWatch::ChooseField(BlitParams& params) {
+    const BlitSample& sample = params.Current();
+    const Ticket picture = sample.surface ? sample.surface->GetTicket() : Ticket::None;
+    const bool isLate = params.current + 1 < params.pictures.size();
+    if (StaysOnLastField(picture, sample.start, isLate) && sample.format.IsInterlaced())
+        params.showsOddField = sample.format.StartsEven();
+}
+
+void FieldWatch::ChooseField(BlitParams& params) {
+    const BlitSample& sample = params.Current();
+    const int64_t duration = sample.end - sample.start, step = sample.start - start_,
+                  sinceLast = params.time - std::exchange(last_, params.time);
+    if (step != 0 || params.time < time_) {
+        start_ = sample.start;
+        time_ = params.time;
+        isNext_ = step > 0 && 2 * step < 3 * duration && 4 * sinceLast < 3 * duration;
+    }
+    const bool isEarly = params.time - sample.start < duration / 2;
+    if (sample.format.IsInterlaced() && isNext_ && isEarly && params.time == time_)
+        params.showsOddField = !sample.format.StartsEven();
+}
+
+void AddSamples(BlitParams& params, const std::vector<BlitSample>& samples,
+                std::optional<uint32_t> futureSamples) {
+    LimitTime(params.time);
+    for (BlitSample sample : samples) {
+        LimitTime(sample.start);
+        LimitTime(sample.end);
+        if (sample.format.IsInterlaced() && !CanHaveFields(sample)) sample.format.fields = Progressive;
+        const HostSampleFormat fields = sample.format.fields;
+        if (fields == Overlay)
+            params.overlays.push_back(sample);
+        else if (fields == Unknown || (fields >= Progressive && fields < Overlay))
+            params.pictures.push_back(sample);
+        else
+            TracePoint(TraceCategory::VideoProcessing);
+    }
+    if (params.pictures.empty()) return;
+    const size_t last = params.pictures.size() - 1;
+    params.current = futureSamples ? last - std::min<size_t>(*futureSamples, last) : FindPresent(params);
+    params.deinterlacer = ChooseDeinterlacer(params);
+    params.showsOddField = IsOddFieldDue(params);
+}
+
+}  // namespace mmd

@@ -1,0 +1,38 @@
+#include "videoproc/features/blit_record.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+
+#include "gpu/surface_marks.h"
+
+namespace mmd {
+namespace {
+
+using Bytes = std::array<std::byte, sizeof(BlitRecord)>;
+
+}  // namespace
+
+BlitRecord ReadBlitRecord(VideoSurface& surface) {
+    const auto blob = surface.Blobs().Blob(kPictureBlob);
+    Bytes bytes{};
+    std::ranges::copy(blob.first(std::min(blob.size(), bytes.size())), bytes.begin());
+    return std::bit_cast<BlitRecord>(bytes);
+}
+
+void CopyBlitRecord(VideoSurface& target, VideoSurface& source) {
+    target.Blobs().SetBlob(kPictureBlob, std::bit_cast<Bytes>(ReadBlitRecord(source)));
+}
+
+void RecordBlit(VideoSurface& target, const BlitParams& params) {
+    constexpr uint32_t kMost = 10;
+    BlitRecord record = ReadBlitRecord(target);
+    record.isDecoded = 1;
+    record.blits = std::min(record.blits + 1, kMost);
+    record.range = static_cast<uint32_t>(params.format.range);
+    record.hadFields = params.wantedDeinterlacer != DeintMode::None && !params.pictures.empty() &&
+                       params.Current().format.IsInterlaced();
+    target.Blobs().SetBlob(kPictureBlob, std::bit_cast<Bytes>(record));
+}
+
+}  // namespace mmd

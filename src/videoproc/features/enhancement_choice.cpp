@@ -1,0 +1,91 @@
+#include "videoproc/features/enhancement_choice.h"
+
+#include "gpu/surface_marks.h"
+#include "videoproc/features/feature_settings.h"
+
+namespace mmd {
+namespace {
+
+/// Between the sizes of usual and of large films this isn't worth its time.
+bool IsChromaWorthIt(const VideoSurface& picture) {
+    constexpr uint32_t kSmall = 768 * 576, kLarge = 1920 * 1088;
+    const uint32_t pixels = picture.GetWidth() * picture.GetHeight();
+    return pixels <= kSmall || pixels > kLarge;
+}
+
+/// Whether what the target shows gets its gamma here and not from the host, the display or a composed frame.
+bool TakesGamma(VideoSurface& target) {
+    constexpr size_t kHostRecord = 7;
+    return !IsRgb(target.GetFormat()) && !IsComposed(target) && target.Blobs().Blob(kHostRecord).empty();
+}
+
+void ChooseCleaning(const FeatureSettings& settings, EnhancementChoice& choice) {
+    using enum VqFeature;
+    const bool deblocks = settings.IsOn(DeBlock),
+               hasMosquitoNoise = settings.IsOn(MosquitoNR, ArtefactModes::kByContent);
+    if (!settings.Tuned("AdaptsToContent", settings.HasNewPrograms())) {
+        choice.removesBlocksFirst = deblocks;
+        choice.removesMosquitoNoiseFirst = hasMosquitoNoise;
+        return;
+    }
+    choice.removesBlocksFirst = settings.Tuned("RemovesBlocksFirst", false);
+    choice.removesMosquitoNoiseFirst = settings.Tuned("RemovesMosquitoNoiseFirst", false);
+    const bool findsArtefacts =
+        settings.IsOn(ComprArtifRemov) || settings.Tuned("RemovesCompressionArtefacts", false);
+    choice.adaptation.removesBlocks = settings.Tuned("RemovesBlocks", deblocks) && !choice.removesBlocksFirst;
+    choice.adaptation.removesMosquitoNoise =
+        (settings.Tuned("RemovesMosquitoNoise", hasMosquitoNoise) || findsArtefacts) &&
+        !choice.removesMosquitoNoiseFirst;
+}
+
+void ChooseColors(const FeatureSettings& settings, EnhancementChoice& choice) {
+    using enum VqFeature;
+    const bool isVivid = settings.Tuned("ColorVibrance", settings.IsOn(ColorVibrance)) ||
+                         settings.Tuned("Fleshtone", settings.IsOn(FleshtoneEnhance)) ||
+                         settings.Tuned("BlueStretch", settings.IsOn(BlueStretch));
+    const bool isStretched = settings.Tuned("ColorStretch", settings.IsOn(ColorStretch));
+    const bool isByHue = settings.Tuned("ColoursByHue", settings.HasNewPrograms());
+    choice.remapsChroma = isVivid && !isByHue;
+    choice.enhancesColor = (isVivid || isStretched) && isByHue;
+}
+
+}  // namespace
+
+EnhancementChoice ChooseEnhancements(const FeatureSettings& settings, VideoSurface& picture,
+                                     VideoSurface& target) {
+    using enum VqFeature;
+    const uint32_t detail = settings.DetailModes();
+
+    EnhancementChoice choice;
+    choice.denoisesOverTime =
+        settings.Tuned("DenoiseBypass", settings.IsOn(Denoise, DenoiseModes::kAlongMotion));
+    choice.reducesMosquitoNoise =
+        settings.Tuned("MosquitoNoise", settings.IsOn(FalseContour, ArtefactModes::kByKernels) ||
+                                            settings.IsOn(MosquitoNR, ArtefactModes::kByKernels));
+    choice.correctsChroma =
+        settings.Tuned("ChromaCorrection", settings.Strengths().correctsChroma && IsChromaWorthIt(picture));
+    choice.enhancesDetailByKernels =
+        settings.Tuned("DetailByKernels", (detail & (DetailModes::kByKernels | DetailModes::kFurther)) != 0);
+    choice.adjustsContrast =
+        settings.Tuned("DynamicContrast", settings.Modes(VqFeature::DynamicContrast) != 0);
+    choice.adjustsGamma = settings.Tuned("StaticGamma", settings.IsOn(StaticGamma) && TakesGamma(target));
+    // The CPU finds the camera's path, and hears nothing of protected pictures.
+    choice.steadies =
+        settings.Tuned("CameraShake", settings.Modes(CameraShake) != 0) && !picture.IsProtected();
+    choice.adaptation.removesFalseContours =
+        settings.Tuned("RemovesFalseContours", settings.IsOn(FalseContour, ArtefactModes::kByContent));
+    ChooseCleaning(settings, choice);
+    ChooseColors(settings, choice);
+
+    bool sharpens = settings.Tuned("DetailEnhance", detail != 0);
+    if (settings.Tuned("UsesLargePrograms", settings.UsesLargePrograms())) {
+        // They do this work while they make a frame of the fields.
+        sharpens = choice.removesBlocksFirst = choice.removesMosquitoNoiseFirst = false;
+        choice.denoisesOverTime = choice.enhancesDetailByKernels = choice.adjustsContrast = false;
+    }
+    choice.enhancesDetail = sharpens || choice.removesBlocksFirst || choice.removesMosquitoNoiseFirst ||
+                            choice.denoisesOverTime || choice.enhancesDetailByKernels;
+    return choice;
+}
+
+}  // namespace mmd

@@ -1,0 +1,108 @@
+#include "videoproc/features/enhancement_pipeline.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "services/kept_memory.h"
+#include "services/trace.h"
+#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/rect_bands.h"
+#include "videoproc/features/blit_record.h"
+#include "videoproc/passes/plane_blit.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+namespace {
+
+/// The part of the picture that is shown, and as much around it as filters of scalers read.
+SurfaceRect FindArea(const SurfaceRect& source, const VideoSurface& picture) {
+    constexpr float kStep = 4, kAround = 4;
+    const auto first = [](float edge) {
+        return std::max(0.0f, std::floor((edge - kAround) / kStep) * kStep);
+    };
+    const auto last = [](float edge, uint32_t size) {
+        return std::min(static_cast<float>(size), std::ceil((edge + kAround) / kStep) * kStep);
+    };
+    return {first(source.left), first(source.top), last(source.right, picture.GetWidth()),
+            last(source.bottom, picture.GetHeight())};
+}
+
+/// In whole pixels; none if that is the whole picture.
+std::optional<SurfaceRect> FindPart(const SurfaceRect& shown, const VideoSurface& picture) {
+    const SurfaceRect all = WholeRect(picture);
+    const SurfaceRect part{
+        std::max(all.left, std::floor(shown.left)), std::max(all.top, std::floor(shown.top)),
+        std::min(all.right, std::ceil(shown.right)), std::min(all.bottom, std::ceil(shown.bottom))};
+    return part == all || IsEmpty(part) ? std::nullopt : std::optional(part);
+}
+
+Status CopyPlane(const EnhancementStep& step, size_t index) {
+    const HwSurface *const to = FindPlane(step.to, index), *const from = FindPlane(step.from, index);
+    if (!to || !from) return Status::Failed;
+    const SurfaceRect area = from->ScaleRectToSurface(step.area);
+    return ScalePlane(*to, *from, area, area);
+}
+
+}  // namespace
+
+Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& source, const BlitParams& blit,
+                                VideoSurface& target) {
+    if (stages_.empty() || ComesFromBlit(*blit.Current().surface)) return Status::Ok;
+    const bool isRepeated = blit.film.isRepeated;
+    if (!isRepeated) known_.clear();
+    for (const auto& stage : stages_) stage->Follow(blit.film);
+    const SurfaceFormat format = picture->GetFormat();
+    if (format != SurfaceFormat::NV12) {
+        // Packed films may go on in planes on another target. Others go on without the stages.
+        if (!isRepeated && IsTwoPlane420(format))
+            for (const auto& stage : stages_) stage->Restart();
+        return Status::Ok;
+    }
+    const FeatureSettings settings(device_);
+    const EnhancementChoice choice = ChooseEnhancements(settings, *picture, target);
+    KeptList<EnhancementStage*> active, known;
+    for (const auto& stage : stages_) {
+        const bool isKnown = std::ranges::find(known_, stage.get()) != known_.end();
+        const bool isActive = stage->Prepare({settings, choice, blit, isKnown});
+        if (isActive) active.push_back(stage.get());
+        if (isActive || isKnown) known.push_back(stage.get());
+        if (!isActive && !isRepeated)
+            stage->Restart();  // when it is wanted again, the film will have gone on
+    }
+    known_.clear();  // until all went well
+
+    // Steady films are made of their last pictures, too, of which other parts may have been shown.
+    const SurfaceRect all = WholeRect(*picture), area = choice.steadies ? all : FindArea(source, *picture);
+    const std::optional<SurfaceRect> part = choice.steadies ? std::nullopt : FindPart(source, *picture),
+                                     shown = FindPart(blit.Current().source, *picture);
+    for (EnhancementStage* const stage : active) {
+        const Status status = stage->Analyze(*picture, area);
+        if (status != Status::Ok) return status;
+    }
+    VideoSurface* from = picture;
+    for (EnhancementStage* const stage : active) {
+        if (stage->Writes() == EnhancedPlanes::None) continue;
+        OwnedSurface& to = work_[from == work_[0].get() ? 1 : 0];
+        Status status = KeepSurface(device_, to, *from, SurfaceFormat::NV12);
+        if (status == Status::Ok) status = RunStage(*stage, {*to, *from, area, part, shown});
+        if (status != Status::Ok) {
+            TracePoint(TraceCategory::VideoProcessing);
+            return status;
+        }
+        from = to.get();
+    }
+    picture = from;
+    known_.assign(known.begin(), known.end());
+    return Status::Ok;
+}
+
+Status EnhancementPipeline::RunStage(EnhancementStage& stage, const EnhancementStep& step) {
+    constexpr size_t kLuma = 0, kChroma = 1;
+    const EnhancedPlanes written = stage.Writes();
+    Status status = Status::Ok;
+    if (written != EnhancedPlanes::All)
+        status = CopyPlane(step, written == EnhancedPlanes::Luma ? kChroma : kLuma);
+    return status == Status::Ok ? stage.Run(step) : status;
+}
+
+}  // namespace mmd

@@ -1,0 +1,180 @@
+#include "videoproc/passes/compute_pass.h"
+
+#include <algorithm>
+
+#include "gpu/command_scope.h"
+#include "gpu/packet_writer.h"
+#include "kernels/shader/shader_library.h"
+#include "module/device_base.h"
+#include "services/traced.h"
+#include "videoproc/passes/row_planes.h"
+
+namespace mmd {
+
+ComputePass& ComputePass::Constants(std::initializer_list<ConstantRegister> registers) {
+    return Constants(ConstantList(registers));
+}
+
+ComputePass& ComputePass::Constants(const ConstantList& registers) {
+    Block& block = constants_.emplace_back();
+    WriteConstantRegisters(block.bytes, registers);
+    block.size = CountConstantRegisters(registers) * kRegister;
+    return *this;
+}
+
+ComputePass& ComputePass::AddBlock(std::span<const std::byte> bytes) {
+    Block& block = constants_.emplace_back();
+    std::ranges::copy(bytes, block.bytes.begin());
+    block.size = bytes.size();
+    return *this;
+}
+
+ComputePass& ComputePass::Image(const HwSurface& plane, const PassImage& image, const TextureSize& size) {
+    images_.push_back({&plane, image, size});
+    return *this;
+}
+
+ComputePass& ComputePass::Reads(const HwSurface& plane, uint32_t elementBytes, uint32_t elements) {
+    const uint32_t all = plane.GetSizeBytes() / elementBytes;
+    buffers_.push_back({&plane, elementBytes, elements != 0 ? std::min(elements, all) : all, false});
+    return *this;
+}
+
+ComputePass& ComputePass::Writes(const HwSurface& plane, uint32_t elementBytes) {
+    buffers_.push_back({&plane, elementBytes, plane.GetSizeBytes() / elementBytes, true});
+    return *this;
+}
+
+ComputePass& ComputePass::Target(const HwSurface& plane, ChannelOrder order, HwFormat format) {
+    targets_.push_back({&plane, order, format == HwFormat::None ? plane.format : format});
+    return *this;
+}
+
+ComputePass& ComputePass::Tells(const std::array<uint32_t, 2>& size) {
+    toldSize_ = size;
+    return *this;
+}
+
+ComputePass& ComputePass::TellsGroups(const std::array<uint32_t, 2>& threads) {
+    toldThreads_ = threads;
+    return *this;
+}
+
+ComputePass& ComputePass::InLine() {
+    isInLine_ = true;
+    return *this;
+}
+
+ComputePass& ComputePass::TellsSizesOnly() {
+    hasNumbers_ = false;
+    return *this;
+}
+
+ComputePass& ComputePass::SharedBytes(uint32_t bytes) {
+    sharedBytes_ = bytes;
+    return *this;
+}
+
+Status ComputePass::Run(const std::array<uint32_t, 2>& groups, const std::array<uint16_t, 2>& threads,
+                        uint32_t layers, const std::source_location& place) {
+    return Traced(TraceCategory::VideoProcessing, Dispatch({groups[0], groups[1], layers}, threads), place);
+}
+
+template <typename Pass, typename Find>
+bool ComputePass::FindAll(Pass& pass, Find find) {
+    for (auto& [plane, image, size] : pass.images_)
+        if (!find(plane, image.format == HwFormat::None ? plane->format : image.format, ImageAccess::Read))
+            return false;
+    for (auto& buffer : pass.buffers_)
+        if (!find(buffer.plane, HwFormat::None, buffer.isWritten ? ImageAccess::Write : ImageAccess::Read))
+            return false;
+    for (auto& target : pass.targets_)
+        if (!find(target.plane, target.format, ImageAccess::Write)) return false;
+    return true;
+}
+
+Status ComputePass::Dispatch(const std::array<uint32_t, 3>& groups,
+                             const std::array<uint16_t, 2>& threads) const {
+    const bool isSeen = FindAll(*this, [](const HwSurface* plane, HwFormat format, ImageAccess) {
+        return RowPlanes::IsSeen(*plane, format);
+    });
+    if (isSeen) return Write(groups, threads);
+    RowPlanes rows(device_);
+    ComputePass found = *this;
+    const bool isFound =
+        FindAll(found, [&rows](const HwSurface*& plane, HwFormat format, ImageAccess access) {
+            plane = format == HwFormat::None ? rows.TakeMemory(*plane, access)
+                                             : rows.Take(*plane, format, access);
+            return plane != nullptr;
+        });
+    const Status status = isFound ? found.Write(groups, threads) : Status::OutOfMemory;
+    return status == Status::Ok ? rows.GiveBack() : status;
+}
+
+Status ComputePass::Write(const std::array<uint32_t, 3>& groups,
+                          const std::array<uint16_t, 2>& threads) const {
+    auto& shaders = device_.Get<ShaderLibrary>();
+    const CommandScope scope(device_);
+    Status status = shaders.BindShader(shader_);
+    if (status != Status::Ok) return status;
+    if (tag_ != 0) device_.MainWriter()->TagPass(tag_);
+    if (sharedBytes_ != 0) shaders.SetLocalMemorySize(shader_, sharedBytes_);
+
+    status = WriteConstants(Describe(groups, threads));
+    if (status != Status::Ok) return status;
+    BindPlanes(shaders);
+    status = shaders.Dispatch(groups, threads);
+    SyncWritten();
+    return status;
+}
+
+/// A program may know a plane by two slots.
+void ComputePass::SyncWritten() const {
+    for (const Buffer* buffer = buffers_.begin(); buffer != buffers_.end(); ++buffer) {
+        const bool isDone = std::any_of(buffers_.begin(), buffer, [&](const Buffer& other) {
+            return other.isWritten && other.plane == buffer->plane;
+        });
+        if (buffer->isWritten && !isDone) buffer->plane->SyncCaches();
+    }
+    for (const TargetPlane& target : targets_) target.plane->SyncCaches();
+}
+
+/// The first constants of every compute program.
+programs::DispatchBlock ComputePass::Describe(const std::array<uint32_t, 3>& groups,
+                                              const std::array<uint16_t, 2>& threads) const {
+    const auto [across, down] = toldThreads_.value_or(std::array<uint32_t, 2>{threads[0], threads[1]});
+    const auto [width, height] = toldSize_.value_or(std::array{groups[0] * across, groups[1] * down});
+    programs::DispatchBlock block{.globalSize = {width, height, groups[2]},
+                                  .dimensions = isInLine_        ? 1u
+                                                : groups[2] == 1 ? 2u
+                                                                 : 3u,
+                                  .localSize = {across, down, 1},
+                                  .groups = {width / across, height / down, groups[2]}};
+    if (!hasNumbers_) block.numbers = {};
+    return block;
+}
+
+Status ComputePass::WriteConstants(const programs::DispatchBlock& dispatch) const {
+    GpuBlockList& blocks = *device_.MainWriter()->ConstantBlocks();
+    Status status = blocks.Write(0, std::as_bytes(std::span(&dispatch, 1)));
+    uint32_t slot = 1;
+    for (const auto& [bytes, size] : constants_)
+        if (status == Status::Ok) status = blocks.Write(slot++, std::span(bytes).first(size));
+    return status;
+}
+
+void ComputePass::BindPlanes(const ShaderLibrary& shaders) const {
+    for (uint32_t i = 0; i < images_.size(); ++i) {
+        const auto& [plane, image, size] = images_[i];
+        BindPassImage(*plane, i, image, size);
+    }
+    for (size_t i = 0; i < buffers_.size(); ++i) {
+        const Buffer& buffer = buffers_[i];
+        buffer.plane->BindWritableBuffer(shaders.GetBindingSlot(shader_, i), buffer.elementBytes,
+                                         buffer.elements, 0);
+    }
+    for (uint32_t i = 0; i < targets_.size(); ++i)
+        targets_[i].plane->BindRenderTarget(i, targets_[i].format, NumberKind::Unset, targets_[i].order);
+}
+
+}  // namespace mmd

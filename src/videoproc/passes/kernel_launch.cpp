@@ -1,0 +1,175 @@
+#include "videoproc/passes/kernel_launch.h"
+
+#include <algorithm>
+
+#include "compute/kernel.h"
+#include "compute/nd_range.h"
+#include "module/device_base.h"
+#include "module/device_services.h"
+#include "services/bytes.h"
+#include "services/settings.h"
+#include "services/traced.h"
+
+namespace mmd {
+namespace {
+
+/// The same plane of the frame, or of a field. Null when the surface shows none.
+HwSurface* FindPlaneOf(PlaneRole role, const HwSurface& plane) {
+    uint32_t index = 0;
+    while (index < SurfaceView::kPlanes && plane.owner->GetPlaneResource(index) != &plane) ++index;
+    const SurfaceView* const view = plane.owner->Surface().GetPlane(role);
+    return view ? view->GetPlaneResource(index) : nullptr;
+}
+
+/// Two pixels of a packed picture may count as one element, so the surface's format tells the depth, but for
+/// chroma that has a surface of its own.
+bool HasSixteenBits(const HwSurface& plane) {
+    return plane.format == HwFormat::R16G16 || plane.owner->Surface().GetFormat() == SurfaceFormat::P010;
+}
+
+}  // namespace
+
+bool UsesKernels(const GpuDevice& device) {
+    return SettingsOf(device).GetValue(Setting::EnableOCLShaders) == 1 ||
+           VariantOf(device) >= GpuVariant::Gpu143a;
+}
+
+KernelLaunch::KernelLaunch(GpuDevice& device, KernelName kernel)
+    : device_(device),
+      turn_(device.GraphicsLock()),
+      objects_(device.Get<KernelLibrary>().GetComputeObjects(kernel)),
+      isThere_(objects_ || device.Get<KernelLibrary>().Has(kernel)),
+      isGood_(objects_) {}
+
+KernelLaunch& KernelLaunch::Image(const HwSurface& plane, compute::ChannelOrder order,
+                                  compute::ChannelType type, const TextureSize& size) {
+    // Pictures of one pixel have no chroma, and no image has a size of 0.
+    isGood_ = isGood_ && plane.width != 0 && plane.height != 0;
+    if (!isGood_) return *this;
+    const std::optional<compute::ElementView> view = compute::FindElementView({order, type});
+    HwSurface* const bound = FindPlaneOf(seesFields_ ? plane.role : PlaneRole::Frame, plane);
+    if (!bound || !view || bound->GetPitchInFormat(view->format) == 0) {
+        TracePoint(TraceCategory::Compute);
+        isGood_ = false;
+        return *this;
+    }
+    const HwSurface* const seen = Find(*bound, view->format);
+    compute::ImagePlane image{.plane = seen ? FindPlaneOf(seen->role, *seen) : nullptr,
+                              .format = {order, type}};
+    image.desc.width = bound->GetWidthInFormat(view->format);
+    image.desc.height = size.height != 0 ? size.height : bound->height;
+    if (size.width != 0) image.desc.width = image.desc.width * size.width / plane.width;
+    Note(objects_.kernel->SetArgPlaneImage(next_++, image));
+    return *this;
+}
+
+KernelLaunch& KernelLaunch::Image(const HwSurface& plane, compute::ChannelOrder order,
+                                  const TextureSize& size) {
+    const SurfaceFormat format = plane.owner->Surface().GetFormat();
+    if (format == SurfaceFormat::R16G16B16A16F)
+        return Image(plane, order, compute::ChannelType::HalfFloat, size);
+    if (format == SurfaceFormat::RGB2101010 || format == SurfaceFormat::RGB2101010_XR_BIAS)
+        return Image(plane, order, compute::ChannelType::UnormInt101010, size);
+    return Image(plane, order,
+                 HasSixteenBits(plane) ? compute::ChannelType::UnormInt16 : compute::ChannelType::UnormInt8,
+                 size);
+}
+
+KernelLaunch& KernelLaunch::Image(const HwSurface& plane) {
+    return Image(plane, compute::FindUsualOrder(plane.format).value_or(compute::ChannelOrder::R));
+}
+
+KernelLaunch& KernelLaunch::Codes(const HwSurface& plane, compute::ChannelOrder order,
+                                  const TextureSize& size) {
+    return Image(
+        plane, order,
+        HasSixteenBits(plane) ? compute::ChannelType::UnsignedInt16 : compute::ChannelType::UnsignedInt8,
+        size);
+}
+
+KernelLaunch& KernelLaunch::Buffer(const HwSurface& plane) {
+    const HwSurface* frame = isGood_ ? FindPlaneOf(PlaneRole::Frame, plane) : nullptr;
+    if (frame) frame = Find(*frame, HwFormat::None);
+    isGood_ = frame != nullptr;
+    if (isGood_) Note(objects_.kernel->SetArgPlaneBuffer(next_++, *frame));
+    return *this;
+}
+
+KernelLaunch& KernelLaunch::Data(std::span<const float> values) {
+    if (isGood_) Note(objects_.kernel->SetArgData(next_++, std::as_bytes(values)));
+    return *this;
+}
+
+KernelLaunch& KernelLaunch::Local(uint32_t bytes) {
+    if (isGood_) Note(objects_.kernel->SetArg(next_++, bytes, nullptr));
+    return *this;
+}
+
+std::string_view KernelLaunch::Next() const {
+    if (!objects_ || next_ >= objects_.kernel->Info().arguments.size()) return {};
+    return objects_.kernel->Info().arguments[next_].name;
+}
+
+const HwSurface* KernelLaunch::Find(const HwSurface& plane, HwFormat format) {
+    constexpr uint32_t kReads = 2;
+    if (!rows_ && RowPlanes::IsSeen(plane, format)) return &plane;
+    if (!rows_) rows_.emplace(device_);
+    const auto& arguments = objects_.kernel->Info().arguments;
+    const bool isRead = next_ < arguments.size() && arguments[next_].access == kReads;
+    const ImageAccess access = isRead ? ImageAccess::Read : ImageAccess::Write;
+    return format == HwFormat::None ? rows_->TakeMemory(plane, access) : rows_->Take(plane, format, access);
+}
+
+void KernelLaunch::SetValue(const void* value, size_t bytes) {
+    if (isGood_) Note(objects_.kernel->SetArg(next_++, bytes, value));
+}
+
+void KernelLaunch::Note(compute::CallStatus status) {
+    if (status == compute::CallStatus::Success) return;
+    TracePoint(TraceCategory::Motion);
+    isGood_ = false;
+}
+
+Status KernelLaunch::Run(uint64_t width, uint64_t height, uint32_t group, uint32_t dimensions,
+                         const std::source_location& place) {
+    if (group == 0) return Enqueue(2, {width, height, 1}, nullptr, {}, place);
+    const auto whole = [group](uint64_t items) { return AlignUp(items, group); };
+    const Size groups{group, group, 1};
+    return Enqueue(dimensions, {whole(width), whole(height), 1}, &groups, {}, place);
+}
+
+Status KernelLaunch::Run(const Size& size, const Size& group, const Size& offset,
+                         const std::source_location& place) {
+    return Enqueue(size[2] == 0 ? 2 : 3, size, &group, offset, place);
+}
+
+Status KernelLaunch::Enqueue(uint32_t dimensions, const Size& size, const Size* group, const Size& offset,
+                             const std::source_location& place) {
+    if (!isThere_) return Status::NotSupported;
+    if (!isGood_) return Traced(TraceCategory::VideoProcessing, Status::Failed, place);
+    const compute::NDRange range{.dimensions = dimensions,
+                                 .offset = offset.data(),
+                                 .globalSize = size.data(),
+                                 .localSize = group ? group->data() : nullptr};
+    const compute::CallStatus result = compute::RunAtOnce(*objects_.kernel, range);
+    Status status = result == compute::CallStatus::Success ? Status::Ok : Status::Failed;
+    if (rows_ && status == Status::Ok) status = rows_->GiveBack();
+    return Traced(TraceCategory::VideoProcessing, status, place);
+}
+
+ConverterPlace::ConverterPlace(const SurfaceRect& target, const SurfaceRect& source, uint32_t width,
+                               uint32_t height) {
+    const std::array plane{static_cast<float>(width), static_cast<float>(height)};
+    const std::array begin{target.left, target.top}, end{target.right, target.bottom};
+    const std::array first{source.left, source.top}, last{source.right, source.bottom};
+    for (size_t i = 0; i < 2; ++i) {
+        const float pixels = end[i] - begin[i];
+        to[i] = static_cast<int32_t>(begin[i]);
+        start[i] = (first[i] + 0.5f) / plane[i];
+        chroma[i] = (first[i] + 1) / plane[i];
+        step[i] = (last[i] - first[i]) / pixels / plane[i];
+        size[i] = static_cast<uint64_t>(std::max(pixels, 0.0f));
+    }
+}
+
+}  // namespace mmd

@@ -1,0 +1,130 @@
+#include "videoproc/passes/picture_part.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "videoproc/common/kept_surface.h"
+#include "videoproc/passes/plane_blit.h"
+
+namespace mmd {
+namespace {
+
+/// Of the first pixels in the part that belong together, and of those behind it.
+float FirstOf(float edge, float step) { return std::floor(edge / step) * step; }
+float EndOf(float edge, float step, uint32_t size) {
+    return std::fmin(std::ceil(edge / step) * step, static_cast<float>(size));
+}
+
+bool HasUsualLayout(SurfaceFormat format) {
+    using enum SurfaceFormat;
+    constexpr SurfaceFormat kFormats[] = {NV12,     P010,       YUY2,          UYVY,     YV12,
+                                          XRGB8888, ARGB8888,   ARGB8888_SRGB, ABGR8888, ABGR8888_SRGB,
+                                          AYUV8888, RGB2101010, R16G16B16A16F};
+    return std::ranges::find(kFormats, format) != std::end(kFormats);
+}
+
+/// Pixels in a row, and the first of those that they show.
+struct PixelRun {
+    float begin, end, shown;
+};
+/// Of all that is cut out, in the whole picture. Beside the part that is at most one pixel at each end.
+std::array<PixelRun, 3> SplitSide(float begin, float end, float partBegin, float partEnd) {
+    const float first = std::floor(partBegin), last = std::fmin(std::ceil(partEnd), end);
+    return {{{begin, first, first}, {first, last, first}, {last, end, last - 1}}};
+}
+
+}  // namespace
+
+std::array<float, 2> SharingPixels(const VideoSurface& picture) {
+    using enum SurfaceFormat;
+    const SurfaceFormat format = picture.GetFormat();
+    const bool isPacked = IsPacked(format), hasPlanes = IsTwoPlane420(format) || format == YV12;
+    return {isPacked || hasPlanes ? 2.0f : 1.0f, hasPlanes ? 2.0f : 1.0f};
+}
+
+bool BeginsInside(const VideoSurface& picture, const SurfaceRect& part) {
+    const auto [across, down] = SharingPixels(picture);
+    return part.left >= across || part.top >= down;
+}
+
+bool BeginsBehindOthers(const SurfaceRect& part) { return part.left >= 1 || part.top >= 1; }
+
+bool EndsBetween(const VideoSurface& picture, const SurfaceRect& part) {
+    const auto [across, rows] = SharingPixels(picture);
+    const float down = IsPacked(picture.GetFormat()) ? 2 : rows;  // they may become planes on their way
+    return EndOf(part.right, across, picture.GetWidth()) > std::ceil(part.right) ||
+           EndOf(part.bottom, down, picture.GetHeight()) > std::ceil(part.bottom);
+}
+
+bool BeginsBetween(const VideoSurface& picture, const SurfaceRect& part) {
+    const auto [across, down] = SharingPixels(picture);
+    return FirstOf(part.left, across) != part.left || FirstOf(part.top, down) != part.top;
+}
+
+bool HasWholeWords(const VideoSurface& target, const SurfaceRect& to, const SurfaceRect& from) {
+    const auto [across, down] = SharingPixels(target);
+    return !BeginsBetween(target, to) && !BeginsBetween(target, from) &&
+           EndOf(to.right, across, target.GetWidth()) == to.right &&
+           EndOf(to.bottom, down, target.GetHeight()) == to.bottom;
+}
+
+bool EndsInside(const VideoSurface& picture, const SurfaceRect& part) {
+    const uint32_t width = picture.GetWidth(), height = picture.GetHeight();
+    const auto [across, down] = SharingPixels(picture);
+    return EndOf(part.right, across, width) < static_cast<float>(width) ||
+           EndOf(part.bottom, down, height) < static_cast<float>(height);
+}
+
+bool MixesPixels(const VideoSurface& target, const SurfaceRect& to, const VideoSurface& picture,
+                 const SurfaceRect& from, uint32_t rotation) {
+    const SurfaceRect turned{from.top, from.left, from.bottom, from.right};
+    const auto had = SharingPixels(picture), wanted = SharingPixels(target);
+    return !to.HasSizeOf(rotation % 180 != 0 ? turned : from) || had[0] > wanted[0] || had[1] > wanted[1];
+}
+
+Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, bool isProtected) {
+    VideoSurface& whole = *picture;
+    const auto [across, down] = SharingPixels(whole);
+    const float left = FirstOf(part.left, across), top = FirstOf(part.top, down);
+    const SurfaceRect from{left, top, EndOf(part.right, across, whole.GetWidth()),
+                           EndOf(part.bottom, down, whole.GetHeight())};
+    const SurfaceRect all{0, 0, from.right - left, from.bottom - top};
+    if (!HasUsualLayout(whole.GetFormat()) || !FindPlane(whole, 0) ||
+        !(left >= 0 && top >= 0 && all.right >= 1 && all.bottom >= 1))
+        return Status::Ok;
+    Status status = KeepRoom(whole.Device(), kept, static_cast<uint32_t>(all.right),
+                             static_cast<uint32_t>(all.bottom), whole.GetFormat(), isProtected);
+    if (status != Status::Ok) return status;
+    kept->SetChromaSiting(whole.GetChromaSiting());
+    for (size_t i = 0; const HwSurface* const plane = FindPlane(whole, i); ++i) {
+        const HwSurface& target = *FindPlane(*kept, i);
+        // Pixels beside the part are there for their colour alone, and have the light of the next one in it.
+        const SurfaceRect& own = i == 0 && down > 1 ? part : from;
+        for (const PixelRun& rows : SplitSide(from.top, from.bottom, own.top, own.bottom))
+            for (const PixelRun& columns : SplitSide(from.left, from.right, own.left, own.right)) {
+                const float width = columns.end - columns.begin, height = rows.end - rows.begin;
+                if (width <= 0 || height <= 0) continue;
+                const float x = columns.begin - left, y = rows.begin - top;
+                status = ScalePlane(target, *plane, target.ScaleRectToSurface({x, y, x + width, y + height}),
+                                    plane->ScaleRectToSurface({columns.shown, rows.shown,
+                                                               columns.shown + width, rows.shown + height}));
+                if (status != Status::Ok) return status;
+            }
+    }
+    if (IsPacked(whole.GetFormat())) {
+        const auto repeat = [&](float pair, PairedPixel luma) {
+            return RepeatLuma(*kept->MainPlane(), *whole.MainPlane(),
+                              {pair - left, 0, pair - left + 2, all.bottom},
+                              {pair, top, pair + 2, from.bottom}, luma);
+        };
+        if (std::floor(part.left) != left) status = repeat(left, PairedPixel::Second);
+        if (status == Status::Ok && std::ceil(part.right) < from.right)
+            status = repeat(from.right - 2, PairedPixel::First);
+        if (status != Status::Ok) return status;
+    }
+    picture = kept.get();
+    part = {part.left - left, part.top - top, part.right - left, part.bottom - top};
+    return Status::Ok;
+}
+
+}  // namespace mmd

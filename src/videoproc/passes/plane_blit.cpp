@@ -1,0 +1,531 @@
+#include "videoproc/passes/plane_blit.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <optional>
+#include <vector>
+
+#include "gpu/packet_writer.h"
+#include "gpu/pass_tags.h"
+#include "kernels/shader/shader_library.h"
+#include "module/device_base.h"
+#include "programs/shaders/color_records.h"
+#include "services/bytes.h"
+#include "videoproc/common/rect_bands.h"
+#include "videoproc/passes/compute_pass.h"
+#include "videoproc/passes/kernel_launch.h"
+#include "videoproc/passes/pass_rows.h"
+#include "videoproc/passes/row_planes.h"
+
+namespace mmd {
+namespace {
+
+/// The same element without regard to its depth.
+HwFormat PlainFormat(HwFormat format) {
+    if (format == HwFormat::R16) return HwFormat::R8;
+    return format == HwFormat::R16G16 ? HwFormat::R8G8 : format;
+}
+
+bool IsDeep(HwFormat format) { return PlainFormat(format) != format; }
+
+/// One copy between two planes.
+struct PlaneCopy {
+    const HwSurface& target;
+    const HwSurface& source;
+    const SurfaceRect& to;
+    const SurfaceRect& from;
+    const BlitOptions& options;
+    TextureSize size;  ///< of what is shown of the source
+
+    bool IsPlain() const { return !options.isSmooth && options.rotation == 0; }
+    /// From pixels whose fourth byte means nothing to others whose does.
+    bool BecomesOpaque() const {
+        const auto formatOf = [](const HwSurface& plane) { return plane.owner->Surface().GetFormat(); };
+        return formatOf(source) == SurfaceFormat::XRGB8888 && formatOf(target) == SurfaceFormat::ARGB8888;
+    }
+    /// Of luma or chroma.
+    bool ChangesDepth() const {
+        return IsDeep(source.format) != IsDeep(target.format) && source.format != HwFormat::R8G8B8A8 &&
+               target.format != HwFormat::R8G8B8A8;
+    }
+    /// Rows can be copied as dwords, whatever they hold.
+    bool CopiesWords() const {
+        const SurfaceRect words = target.ScaleRectToFormatWidth(to, HwFormat::R8G8B8A8);
+        return IsPlain() && !ChangesDepth() && !BecomesOpaque() && source.IsRectDwordAligned(from) &&
+               target.IsRectDwordAligned(to) &&
+               words.HasSizeOf(source.ScaleRectToFormatWidth(from, HwFormat::R8G8B8A8));
+    }
+    /// Planes in the decode engine's own tiling can only be copied.
+    bool IsPossible() const {
+        const HwFormat had = PlainFormat(source.format), wanted = PlainFormat(target.format);
+        const bool isLuma = had == HwFormat::R8 || had == HwFormat::TiledLuma;
+        const bool isChroma = had == HwFormat::R8G8 || had == HwFormat::TiledChroma;
+        if (!isLuma && !isChroma) return had == wanted || CopiesWords();
+        if (wanted == (isLuma ? HwFormat::R8 : HwFormat::R8G8)) return true;
+        const bool isTiled = wanted == (isLuma ? HwFormat::TiledLuma : HwFormat::TiledChroma);
+        const bool isWhole = had == wanted || source.IsRectDwordAligned(from);
+        return (isTiled && isWhole && IsPlain() && to.HasSizeOf(from)) || (had != wanted && CopiesWords());
+    }
+    /// Chroma that begins between two elements would move by one if it were copied as words.
+    bool MovesAsWords() const {
+        const auto beginsBetween = [](const SurfaceRect& rect) {
+            return rect.left != std::floor(rect.left) || rect.top != std::floor(rect.top);
+        };
+        return PlainFormat(source.format) == HwFormat::R8G8 && PlainFormat(target.format) == HwFormat::R8G8 &&
+               (beginsBetween(to) || beginsBetween(from));
+    }
+};
+
+/// Draws with the weights of the options, if the GPU can.
+std::optional<Status> ScaleByWeights(GpuDevice& device, const PlaneCopy& copy) {
+    const HwFormat format = PlainFormat(copy.source.format);
+    const bool isRgb = format == HwFormat::R8G8B8A8;
+    ShaderPass pass = isRgb ? passes::kScaleRgb : passes::kScalePlane;
+    if (copy.BecomesOpaque()) pass.images[0].selects = passes::kOpaque;
+    const bool fits = isRgb || format == HwFormat::R8 || format == HwFormat::TiledLuma;
+    if (!copy.options.isSmooth || !copy.options.weights || copy.options.rotation != 0 || !fits ||
+        !device.Get<ShaderLibrary>().HasProgram(pass.shader))
+        return {};
+    return DrawByWeights(device, pass,
+                         {.targets = {&copy.target},
+                          .images = {&copy.source, copy.options.weights->MainPlane()},
+                          .to = copy.to,
+                          .from = copy.from,
+                          .sizes = {copy.size}});
+}
+
+/// Draws begin and end with whole elements. Chroma that is scaled would move if its source didn't.
+void MoveToWholeElements(PassWork& work) {
+    const SurfaceRect to = work.to, from = work.from;
+    const float x = (from.right - from.left) / (to.right - to.left);
+    const float y = (from.bottom - from.top) / (to.bottom - to.top);
+    work.to = {std::trunc(to.left), std::trunc(to.top), std::trunc(to.right), std::trunc(to.bottom)};
+    work.from = {from.left + (work.to.left - to.left) * x, from.top + (work.to.top - to.top) * y,
+                 from.right + (work.to.right - to.right) * x, from.bottom + (work.to.bottom - to.bottom) * y};
+}
+
+/// One side of a copy for the kernel, which counts whole elements. Chroma may begin or end between two: the
+/// source then begins where the first element does, unless it is copied as it is.
+struct KernelSide {
+    KernelSide(float to, float toEnd, float from, float fromEnd, uint32_t shown, bool isScaled)
+        : first(static_cast<int32_t>(to)), count(static_cast<int32_t>(std::trunc(toEnd) - std::trunc(to))) {
+        const float step = (fromEnd - from) / (toEnd - to);
+        const float begin = isScaled ? from + (std::trunc(to) - to) * step : std::trunc(from);
+        texels = std::max(static_cast<int32_t>(static_cast<float>(shown) - std::floor(begin)), 1);
+        scale = step / static_cast<float>(texels);
+        start = begin + 0.5f;
+    }
+
+    int32_t first, count;
+    int32_t texels;
+    float scale;  ///< from one element to the next, where all texels count as 1
+    float start;  ///< the middle of the first texel
+};
+
+Status CopyByKernel(GpuDevice& device, const PlaneCopy& copy, bool movesByParts = false) {
+    const bool isScaled = movesByParts || !copy.to.HasSizeOf(copy.from);
+    const KernelSide across(copy.to.left, copy.to.right, copy.from.left, copy.from.right, copy.size.width,
+                            isScaled),
+        down(copy.to.top, copy.to.bottom, copy.from.top, copy.from.bottom, copy.size.height, isScaled);
+    const bool isEmpty = !(copy.to.right > copy.to.left && copy.to.bottom > copy.to.top);
+    if (isEmpty || copy.options.rotation != 0) return Status::Failed;
+    if (across.count == 0 || down.count == 0) return Status::Ok;  // chroma of a single column or row
+
+    // Kernels see the whole frame and count the lines of a field themselves.
+    const uint32_t lines = copy.source.height * (copy.source.role == PlaneRole::Frame ? 1 : 2);
+    const bool isTiled = copy.target.owner->Surface().GetFormat() == SurfaceFormat::NV12Tiled;
+    KernelLaunch launch(device, KernelName::CopyRect);
+    if (copy.BecomesOpaque())
+        launch.Image(copy.source, compute::ChannelOrder::RGBx);
+    else
+        launch.Image(copy.source);
+    return launch.Image(copy.target)
+        .Set(across.first, down.first, across.scale, down.scale, across.texels, down.texels,
+             across.start / static_cast<float>(copy.source.width), down.start / static_cast<float>(lines),
+             copy.source.width, lines, copy.source.role, isTiled ? copy.source.role : copy.target.role)
+        .Run(static_cast<uint64_t>(across.count), static_cast<uint64_t>(down.count));
+}
+
+Status ConvertYuy2ByKernel(GpuDevice& device, const HwSurface& luma, const HwSurface& chroma,
+                           const HwSurface& source, const SurfaceRect& to, const SurfaceRect& from,
+                           FrameLines lines) {
+    constexpr std::array kKernels{KernelName::Yuy2ToNv12, KernelName::Yuy2ToNv12EvenLines,
+                                  KernelName::Yuy2ToNv12OddLines};
+    const uint32_t width = source.GetWidthInFormat(HwFormat::R8G8);
+    // Kernels see the whole frame, of which they take every second line for a field.
+    const uint32_t step = source.role == PlaneRole::Frame ? 1 : 2;
+    const auto inFrame = [scale = static_cast<float>(step)](const SurfaceRect& rect) {
+        return SurfaceRect{rect.left, rect.top * scale, rect.right, rect.bottom * scale};
+    };
+    const ConverterPlace place(inFrame(to), inFrame(from), width,
+                               source.owner->Surface().MainPlane()->height);
+    return KernelLaunch(device, kKernels[static_cast<size_t>(lines)])
+        .Image(source, compute::ChannelOrder::RG)
+        .Image(source, compute::ChannelOrder::RGBA)
+        .Image(luma, compute::ChannelOrder::R)
+        .Image(chroma, compute::ChannelOrder::RG)
+        .Set(place.to[0], place.to[1], place.start[0], place.start[1], place.chroma[0], place.step[0],
+             place.step[1])
+        .Run(place.size[0], place.size[1]);
+}
+
+/// Whether a program can write all of a picture as one piece of memory: luma, and chroma right behind it.
+bool IsInOnePiece(const HwSurface& luma, const HwSurface& chroma, const HwSurface& source) {
+    return source.IsInRows() && luma.width % 4 == 0 && luma.height % 2 == 0 &&
+           luma.width == source.GetWidthInFormat(HwFormat::R8G8) && luma.height == source.height &&
+           chroma.GetGpuAddress() == luma.GetGpuAddress() + luma.GetSizeBytes();
+}
+
+Status ConvertYuy2AtOnce(GpuDevice& device, const HwSurface& first, const HwSurface& second,
+                         const HwSurface& source) {
+    constexpr uint32_t kGroup = 32;  // pixels and lines
+    RowPlanes rows(device);          // where the picture lies in tiles
+    const HwSurface* const lumaRows = rows.Take(first, HwFormat::None, ImageAccess::Write);
+    const HwSurface* const chroma = rows.Take(second, HwFormat::None, ImageAccess::Write);
+    if (!lumaRows || !chroma) return Status::OutOfMemory;
+    const HwSurface& luma = *lumaRows;
+    const uint32_t pitch = luma.GetPitchInFormat(HwFormat::R8G8B8A8);
+    const auto chromaStart = static_cast<uint32_t>((chroma->GetGpuAddress() - luma.GetGpuAddress()) / 4);
+    HwSurface planes = luma;
+    planes.height = chromaStart / pitch + luma.height / 2;
+    planes.paddedHeight = std::max(luma.paddedHeight, planes.height);  // which tells caches how much is new
+    const Status status =
+        ComputePass(device, Shader::Yuy2ToNv12)
+            .Constants(records::Yuy2ToNv12{.sourcePitch = source.GetPitchInFormat(HwFormat::R8) / 16,
+                                           .pitch = pitch,
+                                           .chromaStart = chromaStart,
+                                           .width = luma.width,
+                                           .height = luma.height})
+            .Reads(source, 16)
+            .Writes(planes)
+            .Run({static_cast<uint32_t>(DivideUp(luma.width, kGroup)),
+                  static_cast<uint32_t>(DivideUp(luma.height, kGroup))},
+                 {4, 16});
+    return status == Status::Ok ? rows.GiveBack() : status;
+}
+
+}  // namespace
+
+SurfaceRect PartToRead(const HwSurface& target, const SurfaceRect& to, const HwSurface& source,
+                       const SurfaceRect& from) {
+    const SurfaceRect drawn = target.ScaleRectToSurface(to);
+    const SurfacePoint end = target.ScalePointToSurface({to.right, to.bottom}),
+                       first = source.ScalePointToSurface({from.left, from.top}),
+                       last = source.ScalePointToSurface({from.right, from.bottom});
+    const auto edge = [](float begin, float shown, float drawnEnd, float start, float stop) {
+        if (drawnEnd == shown) return stop;
+        return stop + (drawnEnd - shown) * (stop - start) / (shown - begin);
+    };
+    return {first.x, first.y, edge(drawn.left, end.x, drawn.right, first.x, last.x),
+            edge(drawn.top, end.y, drawn.bottom, first.y, last.y)};
+}
+
+TextureSize SizeUpTo(const HwSurface& plane, const SurfaceRect& from) {
+    const auto clip = [](float edge, float other, uint32_t size) {
+        const float end = std::ceil(std::fmax(edge, other));
+        return static_cast<uint32_t>(std::fmax(std::fmin(end, static_cast<float>(size)), 1.0f));
+    };
+    return {clip(from.left, from.right, plane.width), clip(from.top, from.bottom, plane.height)};
+}
+
+TextureSize ShownSize(const HwSurface& luma, const SurfaceRect& from) {
+    const auto [width, height] = SizeUpTo(luma, from);
+    return {std::min(width + width % 2, luma.width), std::min(height + height % 2, luma.height)};
+}
+TextureSize ChromaSize(const HwSurface& chroma, const TextureSize& luma) {
+    return {std::min((luma.width + 1) / 2, chroma.width), std::min((luma.height + 1) / 2, chroma.height)};
+}
+
+PassList<TextureSize> SizesOf(const PassList<const HwSurface*>& planes, const SurfaceRect& from) {
+    const HwSurface& luma = *planes[0];
+    const TextureSize shown = ShownSize(luma, from), colors = ChromaSize(*planes[1], shown);
+    return planes.size() == 2 ? PassList<TextureSize>{shown, colors}
+                              : PassList<TextureSize>{shown, colors, colors};
+}
+
+SurfaceRect WholeRect(const VideoSurface& surface) {
+    return {0, 0, static_cast<float>(surface.GetWidth()), static_cast<float>(surface.GetHeight())};
+}
+
+SurfaceRect WholeRect(const HwSurface& plane) {
+    return {0, 0, static_cast<float>(plane.width), static_cast<float>(plane.height)};
+}
+
+HwSurface* FindPlane(VideoSurface& surface, size_t index) {
+    SurfaceView* const frame = surface.GetPlane(PlaneRole::Frame);
+    return frame ? frame->GetPlaneResource(index) : nullptr;
+}
+
+Status DrawByWeights(GpuDevice& device, const ShaderPass& pass, PassWork work) {
+    const HwSurface& picture = *work.images[0];
+    const bool hasChroma = work.images.size() > 2;
+    const TextureSize size = !work.sizes.empty() ? work.sizes[0]
+                             : hasChroma         ? ShownSize(picture, work.from)
+                                                 : SizeUpTo(picture, work.from);
+    work.sizes = {size, {}, hasChroma ? ChromaSize(*work.images[2], size) : TextureSize{}};
+    const auto width = static_cast<float>(size.width), height = static_cast<float>(size.height);
+    const auto constants = FloatConstants({{width, height}, {1 / width, 1 / height}});
+    work.constants = constants;
+    if (hasChroma) work.step = {{1 / width, 1 / height}};
+    return RunPass(device, pass, work);
+}
+
+namespace {
+
+/// Eight bits are the upper ones of sixteen, but the largest number counts as 1 in both, so that plain copies
+/// would change white. Programs that convert colours take a factor.
+Status ChangeDepth(GpuDevice& device, const PlaneCopy& copy) {
+    using Row = std::array<float, 4>;
+    constexpr float kWhite = 65280.0f / 65535;
+    const auto& [target, source, to, from, options, size] = copy;
+    const bool isDeep = IsDeep(source.format), isLuma = PlainFormat(source.format) != HwFormat::R8G8;
+    const float factor = isDeep ? 1 / kWhite : kWhite;
+    const Row first{factor, 0, 0, 0}, second{0, 0, factor, 0}, none{};
+    const bool isScaled = options.rotation == 0 && !to.HasSizeOf(from);
+    if (device.Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgb.shader)) {
+        const ConstantList constants = FloatConstants({first, second, none, {1}});
+        PassWork work{.targets = {&target},
+                      .images = {&source, &source},
+                      .to = to,
+                      .from = from,
+                      .rotation = options.rotation,
+                      .sizes = {size, size},
+                      .constants = constants};
+        if (isScaled) MoveToWholeElements(work);
+        const Reading reading = options.isSmooth && isScaled ? Reading::Taps : Reading::Linear;
+        return RunPass(device, passes::ChangeDepth(reading), work);
+    }
+    if (options.rotation != 0 || source.role != PlaneRole::Frame || target.role != PlaneRole::Frame)
+        return Status::Failed;
+    PassWork work{.to = to, .from = from};
+    MoveToWholeElements(work);
+    const ConverterPlace place(work.to, work.from, source.width, source.height);
+    if (place.size[0] == 0 || place.size[1] == 0) return Status::Ok;  // chroma of a single column or row
+    const auto order = isLuma ? compute::ChannelOrder::R : compute::ChannelOrder::RG;
+    KernelLaunch launch(device, isDeep ? KernelName::P010ToRgb : KernelName::Nv12ToRgb);
+    if (isDeep)
+        launch.Codes(source, order).Codes(source, order);
+    else
+        launch.Image(source, order).Image(source, order);
+    return launch
+        .Image(target, order)
+        // The last row is that of blue, which such kernels write first.
+        .Set(1.0f, 1.0f, none, second, first, place.to[0], place.to[1], place.start[0], place.start[1],
+             place.chroma[0], place.chroma[1], place.step[0], place.step[1])
+        .Run(place.size[0], place.size[1]);
+}
+
+Status Draw(const PlaneCopy& copy) {
+    const auto& [target, source, to, from, options, size] = copy;
+    GpuDevice& device = target.owner->Surface().Device();
+    if (!copy.IsPossible()) return Status::Failed;
+    if (copy.ChangesDepth()) return ChangeDepth(device, copy);
+    if (const auto status = ScaleByWeights(device, copy)) return *status;
+    if (UsesKernels(device)) return CopyByKernel(device, copy);
+    // The sampler's four taps also subtract, which light of lamps can't take.
+    const bool isLight = source.format == HwFormat::R16G16B16A16F;
+    const bool byTaps = options.isSmooth && !isLight && options.rotation == 0 && !to.HasSizeOf(from);
+    const bool hasAlpha = source.owner->Surface().GetFormat() == SurfaceFormat::ARGB8888;
+    ShaderPass pass = copy.CopiesWords() && !copy.MovesAsWords() ? passes::kCopyWords
+                      : byTaps                                   ? passes::ScaleByTaps(hasAlpha)
+                                                                 : passes::Copy();
+    if (copy.BecomesOpaque()) pass.images[0].selects = passes::kOpaque;
+    PassWork work{.targets = {&target},
+                  .images = {&source},
+                  .to = to,
+                  .from = from,
+                  .rotation = options.rotation,
+                  .sizes = {size}};
+    if (options.rotation == 0 && !to.HasSizeOf(from)) MoveToWholeElements(work);
+    return RunPass(device, pass, work);
+}
+
+}  // namespace
+
+Status ScalePlane(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
+                  const SurfaceRect& from, const BlitOptions& options) {
+    return Draw({target, source, to, from, options, SizeUpTo(source, from)});
+}
+
+Status ScaleText(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
+                 const SurfaceRect& from, const SurfaceRect& whole) {
+    return CopyByKernel(target.owner->Surface().Device(),
+                        {target, source, to, from, {}, SizeUpTo(source, IsEmpty(whole) ? from : whole)});
+}
+
+Status MovePixels(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
+                  const SurfaceRect& from) {
+    GpuDevice& device = target.owner->Surface().Device();
+    const TextureSize size = SizeUpTo(source, from);
+    if (UsesKernels(device)) return CopyByKernel(device, {target, source, to, from, {}, size}, true);
+    return RunPass(device, passes::kMove,
+                   {.targets = {&target}, .images = {&source}, .to = to, .from = from, .sizes = {size}});
+}
+
+Status ScalePart(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
+                 const SurfaceRect& from, const BlitOptions& options) {
+    return Draw({target, source, target.ScaleRectToSurface(to), PartToRead(target, to, source, from), options,
+                 SizeUpTo(source, source.ScaleRectToSurface(from))});
+}
+
+Status ScalePlanes(SurfaceView& target, SurfaceView& source, const SurfaceRect& to, const SurfaceRect& from,
+                   const BlitOptions& options) {
+    const SurfaceFormat had = source.Surface().GetFormat(), wanted = target.Surface().GetFormat();
+    if (had != wanted && !(IsTwoPlane420(had) && IsTwoPlane420(wanted)) &&
+        !(IsPlainRgb(had) && IsPlainRgb(wanted)))
+        return Status::Failed;
+    // Chroma that doesn't lie in the middle of its pixels is elsewhere among more or fewer of them.
+    SurfacePoint shift{};
+    if (options.rotation == 0 && !to.HasSizeOf(from)) {
+        const ChromaSiting has = source.Surface().GetChromaSiting(),
+                           gets = target.Surface().GetChromaSiting();
+        shift.x = (gets.right * (from.right - from.left) / (to.right - to.left) - has.right) / 2;
+        shift.y = (gets.below * (from.bottom - from.top) / (to.bottom - to.top) - has.below) / 2;
+    }
+    Status status = Status::Failed;
+    for (size_t i = 0; i < SurfaceView::kSecondChroma; ++i) {
+        const HwSurface *const plane = source.GetPlaneResource(i), *const out = target.GetPlaneResource(i);
+        if (!plane || !out) break;
+        SurfaceRect part = PartToRead(*out, to, *plane, from);
+        if (i != 0)
+            part = {part.left + shift.x, part.top + shift.y, part.right + shift.x, part.bottom + shift.y};
+        status = Draw({*out, *plane, out->ScaleRectToSurface(to), part, options,
+                       SizeUpTo(*plane, plane->ScaleRectToSurface(from))});
+        if (status != Status::Ok) break;
+    }
+    return status;
+}
+
+Status WeaveFields(SurfaceView& target, SurfaceView& top, SurfaceView& bottom, const SurfaceRect& to,
+                   const SurfaceRect& from) {
+    // Whole words are copied, which mean something else in other formats.
+    const SurfaceFormat wanted = target.Surface().GetFormat();
+    const auto fits = [&](const SurfaceView& field) {
+        const SurfaceFormat had = field.Surface().GetFormat();
+        return had == wanted || (IsNv12Layout(had) && IsNv12Layout(wanted));
+    };
+    if (!to.HasSizeOf(from) || !fits(top) || !fits(bottom)) return Status::Failed;
+    const SurfaceRect lines{from.left, from.top / 2, from.right, from.bottom / 2};  // of each field
+    Status status = Status::Failed;
+    for (size_t i = 0; i < SurfaceView::kSecondChroma; ++i) {
+        const HwSurface *const first = top.GetPlaneResource(i), *const second = bottom.GetPlaneResource(i);
+        const HwSurface* const out = target.GetPlaneResource(i);
+        if (!first || !second || !out) break;
+        status = RunPass(target.Surface().Device(), passes::kWeave,
+                         {.targets = {out},
+                          .images = {first, second},
+                          .to = out->ScaleRectToSurface(to),
+                          .from = first->ScaleRectToSurface(lines)});
+        if (status != Status::Ok) break;
+    }
+    return status;
+}
+
+Status FillPlane(const HwSurface& plane, const SurfaceRect& rect, uint32_t color) {
+    // Nothing draws single bytes in the decode engine's own tiling.
+    const bool hasWords = plane.format == HwFormat::TiledLuma || plane.format == HwFormat::TiledChroma;
+    if (plane.format == HwFormat::TiledLuma) color = (color & 0xFF) * 0x01010101;
+    if (plane.format == HwFormat::TiledChroma) color = (color & 0xFFFF) * 0x00010001;
+    const auto byte = [color](uint32_t shift) { return static_cast<float>(color >> shift & 0xFF) / 255; };
+    ShaderPass pass = hasWords ? passes::kFillWords : passes::kFill;
+    const SurfaceFormat format = plane.owner->Surface().GetFormat();
+    if (format == SurfaceFormat::YUY2) pass.pixels = passes::kYuy2Pixels;
+    if (format == SurfaceFormat::UYVY) pass.pixels = passes::kUyvyPixels;
+    return RunPass(plane.owner->Surface().Device(), pass,
+                   {.targets = {&plane},
+                    .to = rect,
+                    .constants = FloatConstants({{byte(0), byte(8), byte(16), byte(24)}})});
+}
+
+namespace {
+
+/// Copies packed pixels by their bytes, as two views by turns: the even bytes of each line from the first
+/// column on, the odd ones from the second.
+Status WeaveBytes(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
+                  const std::array<int32_t, 2>& columns, float top) {
+    constexpr uint32_t kEven = 0, kAny = 2, kNone = 2;
+    constexpr int32_t kBytes = 2;
+    KernelLaunch launch(target.owner->Surface().Device(), KernelName::InterleaveViews);
+    for (const HwSurface* const plane : {&source, &source, &target})
+        launch.Image(*plane, compute::ChannelOrder::R, compute::ChannelType::UnsignedInt8);
+    const auto line = static_cast<int32_t>(top);
+    return launch.Set(kNone, kEven, kNone, kAny)
+        .Set(columns[0], line, columns[1], line, kBytes * static_cast<int32_t>(to.left),
+             static_cast<int32_t>(to.top))
+        .Run(static_cast<uint64_t>(kBytes * (to.right - to.left)), static_cast<uint64_t>(to.bottom - to.top));
+}
+
+}  // namespace
+
+Status ExchangeBytes(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
+                     const SurfaceRect& from) {
+    GpuDevice& device = target.owner->Surface().Device();
+    if (!UsesKernels(device))
+        return RunPass(device, passes::kExchangeBytes,
+                       {.targets = {&target},
+                        .images = {&source},
+                        .to = target.ScaleRectToSurface(to),
+                        .from = source.ScaleRectToSurface(from)});
+    const int32_t left = 2 * static_cast<int32_t>(from.left);
+    return WeaveBytes(target, source, to, {left + 1, left - 1}, from.top);
+}
+
+Status RepeatLuma(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
+                  const SurfaceRect& from, PairedPixel luma) {
+    GpuDevice& device = target.owner->Surface().Device();
+    const bool isFirst = luma == PairedPixel::First,
+               isUyvy = source.owner->Surface().GetFormat() == SurfaceFormat::UYVY;
+    if (!UsesKernels(device)) {
+        const ShaderPass& ofYuy2 = isFirst ? passes::kFirstOfYuy2 : passes::kSecondOfYuy2;
+        const ShaderPass& ofUyvy = isFirst ? passes::kFirstOfUyvy : passes::kSecondOfUyvy;
+        return RunPass(device, isUyvy ? ofUyvy : ofYuy2,
+                       {.targets = {&target},
+                        .images = {&source},
+                        .to = target.ScaleRectToSurface(to),
+                        .from = source.ScaleRectToSurface(from)});
+    }
+    // The other pixel alone: its chroma is its own.
+    SurfaceRect other = to;
+    (isFirst ? other.left : other.right) = to.left + 1;
+    const int32_t first = 2 * static_cast<int32_t>(from.left), second = first + 2;
+    std::array columns{isFirst ? first : second, isFirst ? second : first};
+    if (isUyvy) std::swap(columns[0], columns[1]);
+    return WeaveBytes(target, source, other, columns, from.top);
+}
+
+Status ConvertPackedToNv12(const HwSurface& luma, const HwSurface& chroma, const HwSurface& source,
+                           const SurfaceRect& to, const SurfaceRect& from, FrameLines lines,
+                           uint32_t rotation) {
+    GpuDevice& device = luma.owner->Surface().Device();
+    const bool isUyvy = source.owner->Surface().GetFormat() == SurfaceFormat::UYVY;
+    if (!device.Get<ShaderLibrary>().HasProgram(passes::kYuy2ToLuma.shader))
+        return isUyvy ? Status::NotSupported
+                      : ConvertYuy2ByKernel(device, luma, chroma, source, to, from, lines);
+    const bool isWhole = lines == FrameLines::All && rotation == 0 && to == from && to == WholeRect(luma);
+    if (isWhole && !isUyvy && !IsDeep(luma.format) &&
+        device.Get<ShaderLibrary>().HasProgram(Shader::Yuy2ToNv12) && IsInOnePiece(luma, chroma, source))
+        return ConvertYuy2AtOnce(device, luma, chroma, source);
+    const TextureSize size = SizeUpTo(source, source.ScaleRectToSurface(from));
+    PassWork work{.images = {&source}, .rotation = rotation, .sizes = {size}};
+    const auto aim = [&](const HwSurface& target) {
+        work.targets = {&target};
+        work.to = target.ScaleRectToSurface(to);
+        work.from = PartToRead(target, to, source, from);
+    };
+    const auto draw = [&](ShaderPass pass) {
+        if (IsDeep(luma.format)) pass.targets = {passes::kOwnOut};
+        return RunPass(device, pass, work);
+    };
+    aim(luma);
+    const Status status = draw(isUyvy ? passes::kUyvyToLuma : passes::kYuy2ToLuma);
+    if (status != Status::Ok) return status;
+    aim(chroma);
+    // Of each two lines, that of a field lies nearer to the one that is further from the other field.
+    const float shift = lines == FrameLines::Even ? -0.25f : lines == FrameLines::Odd ? 0.25f : 0;
+    work.from.top += shift;
+    work.from.bottom += shift;
+    return draw(isUyvy ? passes::kUyvyToChroma : passes::kYuy2ToChroma);
+}
+
+}  // namespace mmd

@@ -1,0 +1,203 @@
+#include "videoproc/scaling/rgb_conversion.h"
+
+#include <array>
+#include <mutex>
+#include <optional>
+
+#include "gpu/packet_writer.h"
+#include "gpu/pass_tags.h"
+#include "kernels/shader/shader_library.h"
+#include "module/device_base.h"
+#include "videoproc/common/csc_matrix.h"
+#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/output_gamma.h"
+#include "videoproc/passes/kernel_launch.h"
+#include "videoproc/passes/pass_rows.h"
+#include "videoproc/scaling/debug_text.h"
+#include "videoproc/scaling/moved_chroma.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+namespace {
+
+/// A conversion to RGB with everything that was left open.
+struct RgbConversion {
+    VideoSurface& destination;
+    VideoSurface& source;
+    const SurfaceRect& to;
+    const SurfaceRect& from;
+    const BlitOptions& options;
+    const std::array<CscMatrix::Row, 3> rows;
+    const float gamma;
+
+    Status Run() const {
+        const bool canDraw = source.Device().Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgb.shader);
+        return canDraw ? Draw() : RunKernel();
+    }
+    KernelName ChooseKernel() const;
+    Status RunKernel() const;
+    Status Draw() const;
+    std::optional<Status> DrawByWeights() const;
+    const HwSurface& MovedPairs(OwnedSurface& kept) const;
+    /// In parts of the picture: how far from luma chroma is read.
+    std::array<float, 2> ChromaShift(const TextureSize& size) const {
+        // Programs know where packed pictures have it.
+        const bool isPacked = IsPacked(source.GetFormat()) || options.colors;
+        const ChromaSiting siting = isPacked ? ChromaSiting::Middle : source.GetChromaSiting();
+        const float moved =
+            options.rotation == 0 ? options.colorsRight * (from.right - from.left) / (to.right - to.left) : 0;
+        return {(moved - siting.right) / static_cast<float>(size.width),
+                (0 - siting.below) / static_cast<float>(size.height)};
+    }
+    ConstantList Constants() const { return FloatConstants({rows[0], rows[1], rows[2], {gamma}}); }
+};
+
+KernelName RgbConversion::ChooseKernel() const {
+    using enum KernelName;
+    const bool isRaised = gamma != 1;
+    if (source.GetFormat() == SurfaceFormat::P010) return isRaised ? P010ToRgbWithGamma : P010ToRgb;
+    if (source.GetFormat() == SurfaceFormat::YUY2) return isRaised ? Yuy2ToRgbWithGamma : Yuy2ToRgb;
+    return isRaised ? Nv12ToRgbWithGamma : Nv12ToRgb;
+}
+
+/// No argument tells kernels where the colours of packed pictures are to be read. Beside their place is
+/// better than no picture.
+const HwSurface& RgbConversion::MovedPairs(OwnedSurface& kept) const {
+    const HwSurface& pairs = *source.MainPlane();
+    if (options.colorsRight == 0 ||
+        KeepRoom(source.Device(), kept, source.GetWidth(), source.GetHeight(), source.GetFormat(),
+                 NeedsProtection(destination, source)) != Status::Ok)
+        return pairs;
+    const SurfaceRect all = WholeRect(pairs);
+    const float right = ChromaShift({2, 1})[0];
+    const HwSurface& moved = *kept->MainPlane();
+    return MovePixels(moved, pairs, all, {right, 0, all.right + right, all.bottom}) == Status::Ok ? moved
+                                                                                                  : pairs;
+}
+
+Status RgbConversion::RunKernel() const {
+    const HwSurface& luma = *FindPlane(source, 0);
+    const bool isPacked = source.GetFormat() == SurfaceFormat::YUY2;
+    const auto parts = source.Device().Get<BlitParts>();
+    const HwSurface* const chroma = options.colors ? options.colors
+                                    : isPacked     ? &MovedPairs(parts->pairs)
+                                                   : FindPlane(source, 1);
+    if (!chroma || (!isPacked && !IsTwoPlane420(source.GetFormat())) || options.rotation != 0)
+        return Status::Failed;
+    const ConverterPlace place(to, from, isPacked ? luma.GetWidthInFormat(HwFormat::R8G8) : luma.width,
+                               luma.height);
+    KernelLaunch launch(source.Device(), ChooseKernel());
+    if (source.GetFormat() == SurfaceFormat::P010)
+        launch.Codes(luma, compute::ChannelOrder::R).Codes(*chroma, compute::ChannelOrder::RG);
+    else
+        launch.Image(luma, isPacked ? compute::ChannelOrder::RG : compute::ChannelOrder::R)
+            .Image(*chroma, isPacked ? compute::ChannelOrder::RGBA : compute::ChannelOrder::RG);
+    launch.Image(*destination.MainPlane(), compute::ChannelOrder::RGBA)
+        .Set(1.0f, gamma, rows[0], rows[1], rows[2], place.to[0], place.to[1], place.start[0],
+             place.start[1]);
+    if (!isPacked) {
+        const auto [x, y] = ChromaShift({luma.width, luma.height});
+        launch.Set(place.chroma[0] + x, place.chroma[1] + y);
+    }
+    return launch.Set(place.step[0], place.step[1]).Run(place.size[0], place.size[1]);
+}
+
+std::optional<Status> RgbConversion::DrawByWeights() const {
+    GpuDevice& device = source.Device();
+    const HwSurface *const luma = FindPlane(source, 0), *const chroma = FindPlane(source, 1);
+    if (!options.isSmooth || !options.weights || !IsTwoPlane420(source.GetFormat()) || !chroma ||
+        !device.Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgbCubic.shader))
+        return {};
+    const TextureSize size = ShownSize(*luma, from);
+    const auto chromas = device.Get<MovedChroma>();
+    const auto [width, height] = size;
+    const float texelX = 1 / static_cast<float>(width), texelY = 1 / static_cast<float>(height);
+    const HwSurface& centred = chromas->Of(source, size, source.GetChromaSiting(), destination);
+    return RunPass(device, passes::kNv12ToRgbCubic,
+                   {.targets = {destination.MainPlane()},
+                    .images = {luma, options.weights->MainPlane(), &centred},
+                    .to = to,
+                    .from = from,
+                    .rotation = options.rotation,
+                    .sizes = {size, {}, ChromaSize(*chroma, size)},
+                    .constants = FloatConstants({rows[0],
+                                                 rows[1],
+                                                 rows[2],
+                                                 {static_cast<float>(width), static_cast<float>(height)},
+                                                 {texelX, texelY},
+                                                 {gamma}}),
+                    .step = {{texelX, texelY}}});
+}
+
+Status RgbConversion::Draw() const {
+    if (gamma != 1) source.Device().MainWriter()->TagPass(pass_tag::kGamma);
+    if (const auto status = DrawByWeights()) {
+        DrawDebugText(destination, "NV12toRGB Bicubic", {.x = 10, .y = 10, .background = 0xFF0000});
+        return *status;
+    }
+    ShaderPass pass = passes::kNv12ToRgb;
+    HwSurface *const first = FindPlane(source, 0), *const second = FindPlane(source, 1);
+    const ConstantList constants = Constants();
+    PassWork work{.targets = {destination.MainPlane()},
+                  .to = to,
+                  .from = from,
+                  .rotation = options.rotation,
+                  .constants = constants};
+    switch (source.GetFormat()) {
+        case SurfaceFormat::YUY2:
+        case SurfaceFormat::UYVY:
+            pass = source.GetFormat() == SurfaceFormat::YUY2 ? passes::kYuy2ToRgb : passes::kUyvyToRgb;
+            work.images = {first, first};
+            work.from = PartToRead(*destination.MainPlane(), to, *first, from);
+            work.sizes = {SizeUpTo(*first, work.from), SizeUpTo(*first, work.from)};
+            work.step = {{ChromaShift({2 * work.sizes[0].width, work.sizes[0].height})[0]}};  // of pairs
+            break;
+        case SurfaceFormat::YV12:
+            pass = passes::kPlanesToRgb;
+            work.images = {first, second, FindPlane(source, 2)};
+            work.sizes = SizesOf(work.images, from);
+            break;
+        default:
+            work.images = {first, options.colors ? options.colors : second};
+            work.sizes = SizesOf(work.images, from);
+            if (options.colors) work.sizes[1] = work.sizes[0];
+            work.step = {{ChromaShift(work.sizes[0])[0], ChromaShift(work.sizes[0])[1]}};
+            if (options.isSmooth && !to.HasSizeOf(from)) pass = passes::kNv12ToRgbByTaps;
+            break;
+    }
+    return RunPass(source.Device(), pass, work);
+}
+
+bool IsYuvPicture(SurfaceFormat format) {
+    return IsTwoPlane420(format) || format == SurfaceFormat::YV12 || format == SurfaceFormat::YUY2 ||
+           format == SurfaceFormat::UYVY;
+}
+
+}  // namespace
+
+Status ConvertToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                    const SurfaceRect& from, const BlitOptions& options) {
+    const SurfaceFormat wanted = destination.GetFormat();
+    if (!IsPlainRgb(wanted) || !destination.MainPlane() || !IsYuvPicture(source.GetFormat()) ||
+        !FindPlane(source, 0))
+        return Status::Failed;
+    const CscMatrix matrix = options.matrix ? *options.matrix : CscMatrix(source);
+    return RgbConversion{destination,
+                         source,
+                         to,
+                         from,
+                         options,
+                         matrix.For(source).Rows(),
+                         options.gamma != 0 ? options.gamma : GetOutputGamma(source.Device())}
+        .Run();
+}
+
+Status ConvertToAyuv(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                     const SurfaceRect& from, const BlitOptions& options) {
+    if (destination.GetFormat() != SurfaceFormat::AYUV8888 || !destination.MainPlane() ||
+        !IsYuvPicture(source.GetFormat()) || !FindPlane(source, 0))
+        return Status::Failed;
+    return RgbConversion{destination, source, to, from, options, CscMatrix::KeepingYuv().Rows(), 1}.Run();
+}
+
+}  // namespace mmd
