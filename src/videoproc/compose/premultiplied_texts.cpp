@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "gpu/surface_layout_policy.h"
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
 #include "videoproc/common/kept_surface.h"
@@ -31,12 +32,16 @@ SurfaceRect RectAt(const std::array<int32_t, 2>& place, const std::array<uint32_
     return {left, top, left + static_cast<float>(size[0]), top + static_cast<float>(size[1])};
 }
 
+/// Of sheets with several texts.
+constexpr uint32_t kMostSide = 4096;
+
 /// Gives places to pictures side by side, and returns the size of the sheet.
 class Places {
 public:
+    explicit Places(uint32_t most = kMostSide) : most_(most) {}
+
     std::array<int32_t, 2> Next(uint32_t width, uint32_t height) {
-        constexpr uint32_t kSide = 4096;
-        if (left_ != 0 && left_ + width > kSide) {
+        if (left_ != 0 && left_ + width > most_) {
             left_ = 0;
             top_ = size_[1];
         }
@@ -48,7 +53,7 @@ public:
     const std::array<uint32_t, 2>& Size() const { return size_; }
 
 private:
-    uint32_t left_ = 0, top_ = 0;
+    uint32_t most_, left_ = 0, top_ = 0;
     std::array<uint32_t, 2> size_{};
 };
 
@@ -131,10 +136,36 @@ void PremultipliedTexts::Add(const FrameLayer& text) {
     }
 }
 
+/// Sides that aren't halved keep their pixels, others begin with as many as give exact halves, if surfaces
+/// can have so many.
+void PremultipliedTexts::FindSteps(Text& text) {
+    const SurfaceRect& part = text.shown.source;
+    const std::array had{part.right - part.left, part.bottom - part.top}, scale = text.shown.Scale();
+    text.halvings = CountHalvings(scale);
+    for (size_t i = 0; i < had.size(); ++i) {
+        uint32_t& halvings = text.halvings[i];
+        text.size[i] =
+            static_cast<uint32_t>(halvings == 0 ? std::ceil(had[i]) : std::round(had[i] / scale[i]));
+        while (halvings != 0 && text.size[i] << halvings > SurfaceLayoutPolicy::kLargestSide) --halvings;
+    }
+}
+
+/// Also with the pixels that they begin with.
+bool PremultipliedTexts::FitOnSheet() const {
+    Places whole, first;
+    for (const Text* const text : alike_) {
+        const PixelRect seen = SeenOf(text->shown.source);
+        whole.Next(static_cast<uint32_t>(seen.right - seen.left),
+                   static_cast<uint32_t>(seen.bottom - seen.top));
+        first.Next(text->size[0] << text->halvings[0], text->size[1] << text->halvings[1]);
+    }
+    return std::max(whole.Size()[1], first.Size()[1]) <= kMostSide;
+}
+
 Status PremultipliedTexts::Make(const FindCompositor& findCompositor, const TargetColors& colors,
                                 bool isProtected) {
     for (Text& text : texts_) {
-        text.halvings = CountHalvings(text.shown.Scale());
+        FindSteps(text);
         isProtected = isProtected || text.shown.surface->IsProtected();
     }
     sheets_.resize(std::max(sheets_.size(), texts_.size()));
@@ -144,6 +175,7 @@ Status PremultipliedTexts::Make(const FindCompositor& findCompositor, const Targ
         alike_.clear();
         for (Text& text : texts_)
             if (!text.parts && AreAlike(first, text)) alike_.push_back(&text);
+        while (alike_.size() > 1 && !FitOnSheet()) alike_.resize(alike_.size() / 2);
         Status status = Premultiply(*sheet, findCompositor(first.shown), colors, isProtected);
         if (status == Status::Ok) status = Halve(*sheet++, isProtected);
         if (status != Status::Ok) return status;
@@ -208,16 +240,8 @@ Status PremultipliedTexts::Halve(Sheet& sheet, bool isProtected) {
     const Size halvings = alike_[0]->halvings;
     const uint32_t steps = std::max(halvings[0], halvings[1]);
     if (steps == 0) return Status::Ok;
-    // Sides that aren't halved keep their pixels, others begin with as many as give exact halves.
-    Places places;
-    for (Text* const text : alike_) {
-        const SurfaceRect& part = text->shown.source;
-        const std::array had{part.right - part.left, part.bottom - part.top};
-        for (size_t i = 0; i < had.size(); ++i)
-            text->size[i] = static_cast<uint32_t>(
-                halvings[i] == 0 ? std::ceil(had[i]) : std::round(had[i] / text->shown.Scale()[i]));
-        text->place = places.Next(text->size[0], text->size[1]);
-    }
+    Places places(kMostSide >> halvings[0]);
+    for (Text* const text : alike_) text->place = places.Next(text->size[0], text->size[1]);
     const auto at = [&](uint32_t value, size_t axis, uint32_t level) {
         return value << std::min(halvings[axis], level);
     };

@@ -52,6 +52,8 @@ private:
     };
 
     static bool AreAlike(const Text& first, const Text& second);
+    static void FindSteps(Text& text);
+    bool FitOnSheet() const;
     Status Premultiply(Sheet& sheet, Compositor& compositor, const TargetColors& colors, bool isProtected);
     /// Until two taps see all of a text.
     Status Halve(Sheet& sheet, bool isProtected);

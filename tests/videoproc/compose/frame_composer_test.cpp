@@ -132,6 +132,32 @@ TEST(VpDevice, KeysFilmsThatGetSmaller) {
         }
 }
 
+/// All together they are wider than any surface.
+TEST(VpDevice, ShrinksManyWideTexts) {
+    constexpr uint32_t kTexts = 6, kTextWidth = 4000, kTextHeight = 4, kShownWidth = 660;
+    for (const sim::Chip& chip : kBothWays) {
+        FrameBed bed(chip);
+        VideoSurface& target = bed.Keep(bed.Make(kShownWidth, kTexts + 1, ARGB8888));
+        std::vector streams{Show(bed.Video(16), WholeRect(target))};
+        for (uint32_t i = 0; i < kTexts; ++i) {
+            VideoSurface& text = bed.Keep(bed.Make(kTextWidth, kTextHeight, ARGB8888));
+            for (uint32_t y = 0; y < kTextHeight; ++y)
+                std::ranges::fill(bed.Row(text, 0, y), std::byte(100 + 20 * i));
+            const auto top = static_cast<float>(i);
+            streams.push_back(Show(text, {0, top, kShownWidth, top + 1}));
+            streams.back().alpha = 1;
+        }
+        FrameComposer device(bed.device);
+        EXPECT_EQ(
+            device.ComposeFrame({.outputs = {&target}, .target = WholeRect(target), .streams = streams}),
+            Status::Ok);
+        for (uint32_t i = 0; i < kTexts; ++i) {
+            const int alpha = static_cast<int>(100 + 20 * i);
+            EXPECT_NEAR(bed.PixelAt(target, 330, i)[0], alpha * alpha / 255, 2) << chip.family;
+        }
+    }
+}
+
 /// Each pixel counts as much as it is seen, whatever colour those have that nobody sees.
 TEST(VpDevice, ShrinksTextsWithTheirColorsAndAlpha) {
     struct Pixel {
