@@ -34,6 +34,7 @@ using Settings = std::vector<std::pair<std::string, std::string>>;
 constexpr uint32_t kBlock = 48, kAcross = 3, kDown = 2, kWidth = kAcross * kBlock, kHeight = kDown * kBlock;
 constexpr int kPatterns = (1 << (kAcross * kDown)) - 2;  ///< without those of a single colour
 constexpr HostRect kWhole{0, 0, kWidth, kHeight};
+constexpr ms kFrame{20};  ///< of displays
 constexpr int64_t kTicksPerMs = platform::kTicksPerSecond / 1000;
 
 /// What is due, and when by the application's own time.
@@ -286,7 +287,9 @@ public:
         composer_.Set(&Table::SetFrameFormat, 0u, uint32_t{picture.hasFields});
         const DxxProcessorStream stream{
             .isEnabled = 1, .outputIndex = picture.IsSecondField(at), .input = pictures_[0].second};
-        EXPECT_EQ(composer_.Blit(output_, std::span(&stream, 1), habits_.tellsTimes ? frame_++ : 0), 0u);
+        // Some count what they show.
+        const uint32_t frame = habits_.hasOneSurface ? frame_++ : uint32_t((picture.start + at) / kFrame);
+        EXPECT_EQ(composer_.Blit(output_, std::span(&stream, 1), habits_.tellsTimes ? frame : 0), 0u);
         device_.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, device_.Library());
         return SightOf(device_.View(screen_));
     }
@@ -350,7 +353,7 @@ public:
     /// A player draws frame by frame, or each picture or field when it is due. Then `drawsOnce` tells that it
     /// doesn't draw slides again.
     void Run(Screen& screen, bool drawsFrames, bool drawsOnce) {
-        constexpr ms kFrame{20}, kLongestDelay{420}, kRedrawn{300};
+        constexpr ms kLongestDelay{420}, kRedrawn{300};
         platform::ManualClock clock;
         ms now{};
         std::vector<ms> ends;  // of the pictures that were shown
