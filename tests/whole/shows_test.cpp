@@ -94,6 +94,7 @@ Sight SightOf(const sim::SurfaceView& screen) {
 struct Habits {
     bool tellsTimes = true;
     bool hasOneSurface = false;  ///< for all pictures
+    bool handsNext = false;      ///< beside the picture that is due, if it is there already
     uint32_t format = sim::kNv12;
 };
 
@@ -101,8 +102,8 @@ struct Habits {
 class Screen {
 public:
     virtual ~Screen() = default;
-    /// `at`: since the picture's start.
-    virtual Sight Show(const Picture& picture, ms at) = 0;
+    /// `at`: since the picture's start. `next` follows it.
+    virtual Sight Show(const Picture& picture, ms at, const Picture* next = nullptr) = 0;
 };
 
 class Screen9 : public Screen {
@@ -150,21 +151,29 @@ public:
         blit_.extension = request.extension;
         blit_.target = kWhole;
     }
-    Sight Show(const Picture& picture, ms at) override {
+    Sight Show(const Picture& picture, ms at, const Picture* next) override {
         const sim::SurfaceHandle surface = Take(picture);
-        const auto [from, to] = TimesOf(picture);
-        const HostSampleFormat fields =
-            picture.hasFields ? HostSampleFormat::EvenFieldFirst : HostSampleFormat::Progressive;
-        const HostVideoSample sample{.startTime = from.count() * kTicksPerMs,
-                                     .endTime = to.count() * kTicksPerMs,
-                                     .format = uint32_t(fields),
-                                     .resource = surface.resource,
-                                     .subresource = surface.subresource,
-                                     .source = kWhole,
-                                     .destination = kWhole};
-        blit_.targetTime = (from + (habits_.tellsTimes ? at : ms(0))).count() * kTicksPerMs;
-        blit_.samples = &sample;
-        blit_.sampleCount = 1;
+        std::vector<HostVideoSample> samples;
+        const auto add = [&](const Picture& added, const sim::SurfaceHandle& in) {
+            const auto [from, to] = TimesOf(added);
+            const HostSampleFormat fields =
+                added.hasFields ? HostSampleFormat::EvenFieldFirst : HostSampleFormat::Progressive;
+            samples.push_back({.startTime = from.count() * kTicksPerMs,
+                               .endTime = to.count() * kTicksPerMs,
+                               .format = uint32_t(fields),
+                               .resource = in.resource,
+                               .subresource = in.subresource,
+                               .source = kWhole,
+                               .destination = kWhole});
+        };
+        add(picture, surface);
+        blit_.targetTime = samples[0].startTime + (habits_.tellsTimes ? at.count() * kTicksPerMs : 0);
+        if (next && habits_.handsNext && habits_.tellsTimes && !habits_.hasOneSurface) {
+            Paint(dx9_, surfaces_.back(), next->pattern);
+            add(*next, surfaces_.back());
+        }
+        blit_.samples = samples.data();
+        blit_.sampleCount = uint32_t(samples.size());
         EXPECT_EQ(dx9_.Call<DeviceEntry::ExtensionExecute>(blit_), 0u);
         Settle();
         return SightOf(dx9_.View(screen_));
@@ -188,7 +197,7 @@ public:
         } open;
         Run(CompositionFunction::Open, open);
     }
-    Sight Show(const Picture& picture, ms at) override {
+    Sight Show(const Picture& picture, ms at, const Picture* /*next*/) override {
         constexpr CompositionRect kAll{0, 0, kWidth, kHeight};
         const sim::SurfaceHandle surface = Take(picture);
         Run(CompositionFunction::SetOutput, CompositionOutput{.target = kAll, .surface = 1}, &screen_);
@@ -234,7 +243,7 @@ public:
     Overlay9(const sim::Chip& chip, const Settings& settings, const Habits& habits)
         : Screen9(chip, settings, habits, sim::Use::Overlay) {}
 
-    Sight Show(const Picture& picture, ms at) override {
+    Sight Show(const Picture& picture, ms at, const Picture* /*next*/) override {
         const sim::SurfaceHandle surface = Take(picture);
         if (overlay_ == Ticket::None) {
             HostCreateOverlayRequest request{.picture = {.resource = surface.resource,
@@ -279,14 +288,19 @@ public:
         screen_ = device_.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kArgb8888});
         output_ = composer_.Output(screen_);
     }
-    Sight Show(const Picture& picture, ms at) override {
+    Sight Show(const Picture& picture, ms at, const Picture* next) override {
         const bool isNew =
             std::exchange(last_, picture.start) != picture.start || pattern_ != picture.pattern;
         if (isNew && !habits_.hasOneSurface) std::ranges::rotate(pictures_, pictures_.end() - 1);
         if (isNew) Paint(device_, pictures_[0].first, pattern_ = picture.pattern);
         composer_.Set(&Table::SetFrameFormat, 0u, uint32_t{picture.hasFields});
-        const DxxProcessorStream stream{
+        DxxProcessorStream stream{
             .isEnabled = 1, .outputIndex = picture.IsSecondField(at), .input = pictures_[0].second};
+        if (next && habits_.handsNext && !habits_.hasOneSurface) {
+            Paint(device_, pictures_.back().first, next->pattern);
+            stream.futureFrames = 1;
+            stream.future = &pictures_.back().second;
+        }
         // Some count what they show.
         const uint32_t frame = habits_.hasOneSurface ? frame_++ : uint32_t((picture.start + at) / kFrame);
         EXPECT_EQ(composer_.Blit(output_, std::span(&stream, 1), habits_.tellsTimes ? frame : 0), 0u);
@@ -362,7 +376,8 @@ public:
             const Picture& picture = program_[i];
             const ms duration = picture.Duration();
             for (ms shown{}, at{}; shown < picture.lasts;) {
-                const Sight seen = screen.Show(picture, at);
+                const bool goesOn = i + 1 < program_.size() && program_[i + 1].start == picture.end;
+                const Sight seen = screen.Show(picture, at, goesOn ? &program_[i + 1] : nullptr);
                 ms next = picture.lasts;
                 if (!drawsOnce || picture.lasts != duration) next = std::min(next, shown + kRedrawn);
                 if (picture.hasFields && !picture.IsSecondField(at)) next = std::min(next, duration / 2);
@@ -424,6 +439,7 @@ TEST(Shows, HaveEachPictureInItsTime) {
         const bool isDeep = show.Pick(4) == 0 && make != &Make<Overlay9>;
         const Habits habits{.tellsTimes = show.Pick(3) != 0,
                             .hasOneSurface = show.Pick(3) == 0,
+                            .handsNext = show.Pick(2) == 0,
                             .format = isDeep ? sim::kP010 : sim::kNv12};
         // Nobody knows how long a picture without times stays.
         const bool tellsEnds = habits.tellsTimes && (make == &Make<Window9> || make == &Make<Composed9>),
@@ -431,7 +447,8 @@ TEST(Shows, HaveEachPictureInItsTime) {
         SCOPED_TRACE(testing::Message()
                      << "seed " << seed << ": " << name << " on " << chip.family << " with " << wishes.name
                      << (habits.tellsTimes ? "" : ", without times")
-                     << (habits.hasOneSurface ? ", in one surface" : "") << (isDeep ? ", ten bits" : "")
+                     << (habits.hasOneSurface ? ", in one surface" : "")
+                     << (habits.handsNext ? ", with the next one" : "") << (isDeep ? ", ten bits" : "")
                      << (drawsFrames ? ", frame by frame"
                          : drawsOnce ? ", drawn once"
                                      : ""));

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "gpu/surface_layout_policy.h"
+#include "platform/clock.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -64,8 +65,11 @@ bool IsSteady(const BlitParams& params) {
            !IsConstricted(params, middle) && !IsConstricted(params, first);
 }
 
-/// Displays tell times that aren't exact.
-int64_t ToleranceOf(const BlitSample& sample) { return (sample.end - sample.start) / 2 / 10; }
+/// Displays tell times that aren't exact. Slides mustn't come early for that.
+int64_t ToleranceOf(const BlitSample& sample) {
+    constexpr int64_t kMost = platform::kTicksPerSecond / 250;
+    return std::min((sample.end - sample.start) / 2 / 10, kMost);
+}
 
 /// The picture that is due by its time. Empty where pictures have none of their own, or a later one.
 std::optional<size_t> FindDue(const BlitParams& params) {
