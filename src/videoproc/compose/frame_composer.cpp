@@ -20,6 +20,7 @@
 #include "videoproc/compositor/kernel_compositor.h"
 #include "videoproc/features/hdr/hdr_combined_filter.h"
 #include "videoproc/passes/picture_part.h"
+#include "videoproc/scaling/moved_chroma.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -607,6 +608,7 @@ Status FrameComposer::ScaleTexts(const VideoSurface& target, const TargetColors&
             texts_.Add(layer);
         else
             Shrink(layer, i, target);
+        PlaceColors(layer, i, target);
     }
     const Status status = texts_.Make(
         [&](const FrameLayer& text) -> Compositor& {
@@ -626,6 +628,18 @@ Status FrameComposer::ScaleTexts(const VideoSurface& target, const TargetColors&
     }
     composed_.swap(given_);
     return Status::Ok;
+}
+
+/// Kernels look for them in the middle of their pixels.
+void FrameComposer::PlaceColors(FrameLayer& layer, size_t index, const VideoSurface& target) {
+    if (!usesKernels_ || IsYuv(target.GetFormat()) || !layer.surface || layer.view != PlaneRole::Frame ||
+        !IsTwoPlane420(layer.surface->GetFormat()) || !FindPlane(*layer.surface, 1))
+        return;
+    VideoSurface& video = *layer.surface;
+    if (colors_.size() <= index) colors_.resize(index + 1);
+    if (!colors_[index]) colors_[index] = std::make_unique<MovedChroma>(device_);
+    layer.colors =
+        &colors_[index]->Of(video, {video.GetWidth(), video.GetHeight()}, video.GetChromaSiting(), target);
 }
 
 void FrameComposer::Shrink(FrameLayer& layer, size_t index, const VideoSurface& target) {

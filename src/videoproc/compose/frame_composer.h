@@ -9,6 +9,7 @@
 #include "videoproc/compose/premultiplied_texts.h"
 #include "videoproc/compositor/compose_plan.h"
 #include "videoproc/scaling/halved_pictures.h"
+#include "videoproc/scaling/moved_chroma.h"
 
 namespace mmd {
 
@@ -59,6 +60,7 @@ private:
     Status ScaleTexts(const VideoSurface& target, const TargetColors& colors);
     Status CutOutPart(FrameLayer& layer, OwnedSurface& part, bool isProtected) const;
     /// Programs that compose have only plain filters. `index`: of all the frame's layers.
+    void PlaceColors(FrameLayer& layer, size_t index, const VideoSurface& target);
     void Shrink(FrameLayer& layer, size_t index, const VideoSurface& target);
 
     GpuDevice& device_;
@@ -85,6 +87,7 @@ private:
     std::vector<OwnedSurface> parts_;
     std::vector<OwnedSurface> shapes_;
     std::vector<std::unique_ptr<HalvedPictures>> halved_;
+    std::vector<std::unique_ptr<MovedChroma>> colors_;  ///< of films
 };
 
 }  // namespace mmd

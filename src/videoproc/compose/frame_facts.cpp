@@ -145,7 +145,9 @@ StreamFacts FactsOf(const FrameStream& stream, const FrameStream::View& shown, c
         // All programs know where packed pixels have theirs.
         const ChromaSiting had =
             IsPacked(known.format) ? ChromaSiting::Middle : shown.surface->GetChromaSiting();
-        known.hasShiftedChroma = had != facts.siting->TurnedBack(stream.rotation);
+        const bool isMovedLater =
+            ComposesByKernels(shown.surface->Device().Adapter()) && !IsYuv(facts.format);
+        known.hasShiftedChroma = !isMovedLater && had != facts.siting->TurnedBack(stream.rotation);
     }
     const PicturePlace place = FindPlace(stream, shown, frame);
     const FrameLayer layer{

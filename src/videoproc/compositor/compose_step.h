@@ -18,6 +18,7 @@ namespace mmd {
 /// One picture that a step draws.
 struct ComposeInput {
     VideoSurface* surface = nullptr;
+    const HwSurface* colors = nullptr;  ///< in place of its chroma
     PlaneRole view = PlaneRole::Frame;
     bool isVideo = false;
     float alpha = 1;

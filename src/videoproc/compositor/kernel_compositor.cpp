@@ -69,7 +69,7 @@ void AddPicture(KernelLaunch& launch, const ComposeStep& step, const ComposeInpu
         launch.Image(first, compute::ChannelOrder::RG, input.SizeOf(first))
             .Image(first, compute::ChannelOrder::RGBA, input.SizeOf(first));
     } else {
-        const HwSurface& chroma = *view.GetPlaneResource(1);
+        const HwSurface& chroma = input.colors ? *input.colors : *view.GetPlaneResource(1);
         launch.Image(first, compute::ChannelOrder::R, input.SizeOf(first))
             .Image(chroma, compute::ChannelOrder::RG, input.SizeOf(chroma));
     }

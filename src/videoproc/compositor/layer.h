@@ -44,6 +44,7 @@ struct FrameLayer {
 
     Kind kind = Kind::Color;
     VideoSurface* surface = nullptr;
+    const HwSurface* colors = nullptr;  ///< of a video, in place of its chroma
     PlaneRole view = PlaneRole::Frame;  ///< of a video, which may show one field
     SurfaceRect source{};               ///< pixels of the view
     PixelRect destination{};

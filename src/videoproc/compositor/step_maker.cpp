@@ -26,6 +26,7 @@ ComposeInput DescribePicture(const FrameLayer& layer) {
     // Added colours are that bright, and so is their alpha.
     const float brightness = layer.isAdded ? FrameLayer::kAddedFactor * FrameLayer::kAddedFactor : 1;
     return {.surface = layer.surface,
+            .colors = layer.colors,
             .view = layer.view,
             .isVideo = layer.kind == FrameLayer::Kind::Video,
             .alpha = static_cast<float>(layer.alpha) / (255 * brightness),
