@@ -39,6 +39,11 @@ constexpr Look kLooks[] = {
     {"enlarged on NV12", sim::kNv12, sim::kNv12, {96, 64}, {144, 96}},
     {"packed, enlarged", sim::kYuy2, sim::kXrgb8888, {96, 64}, {144, 96}},
 };
+/// The last column shares its colour with one beside the film.
+constexpr Look kPackedLooks[] = {
+    {"on packed windows", sim::kNv12, sim::kYuy2, {96, 64}, {61, 95}},
+    {"packed, on packed windows", sim::kYuy2, sim::kYuy2, {48, 64}, {61, 95}},
+};
 constexpr std::array<uint32_t, 2> kBright{13, 12}, kBrightToPlain{13, 0};
 constexpr Look kBrightLooks[] = {
     {"HDR, enlarged", sim::kP010, sim::kRgb2101010, {96, 64}, {144, 96}, kBright},
@@ -150,9 +155,13 @@ private:
     std::optional<sim::StreamComposer> composer_{};
 };
 
-/// The parts of a pixel, from 0 to 255, or the luma of planes.
+/// The parts of a pixel, from 0 to 255, but only the luma of planes.
 std::array<float, 3> At(std::span<const std::byte> row, uint32_t format, int x) {
     if (format == sim::kNv12) return {float(row[size_t(x)])};
+    if (format == sim::kYuy2) {
+        const size_t pair = 4 * size_t(x / 2);
+        return {float(row[2 * size_t(x)]), float(row[pair + 1]), float(row[pair + 3])};
+    }
     uint32_t word = 0;
     std::memcpy(&word, &row[4 * size_t(x)], sizeof(word));
     const bool isDeep = format == sim::kRgb2101010;
@@ -195,11 +204,13 @@ void SlideAll(const sim::Chip& chip, std::span<const Look> looks, int places) {
                                                       .height = uint32_t(height + 2 * kRoom),
                                                       .format = look.window},
                                                      {kRoom, kRoom, kRoom + width, kRoom + height});
-        const int step = look.window == sim::kNv12 ? 2 : 1;  // whose pixels share their colours
+        // These pixels share their colours.
+        const int step = look.window == sim::kNv12 || look.window == sim::kYuy2 ? 2 : 1;
         for (int i = 0; i < places; ++i) {
             constexpr float kMost = 3;
             const int way = step * (1 + i);
-            const std::pair<int, int> corners[] = {{-way, -2 * step}, {128 - width + way, 80 - height + way}};
+            const std::pair<int, int> corners[] = {{-way, -2 * step},
+                                                   {(128 - width + way) / step * step, 80 - height + way}};
             for (const auto& [left, top] : corners)
                 EXPECT_LE(Slide(player, look, picture, whole, left, top), kMost)
                     << look.name << " at " << left << ',' << top;
@@ -214,6 +225,7 @@ TEST(SlidingFilms, LookTheSameAtTheEdgesOfTheirWindows) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE("GPU " + std::to_string(chip.family));
         SlideAll<Player9>(chip, kLooks, places);
+        SlideAll<Player9>(chip, kPackedLooks, places);
         SlideAll<Player11>(chip, kLooks, places);
         SlideAll<Player11>(chip, kBrightLooks, places);
     }

@@ -12,6 +12,7 @@
 #include "videoproc/common/readback.h"
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/compositor/compose_step.h"
+#include "videoproc/compositor/layer.h"
 #include "videoproc/features/enhance/proc_amp.h"
 #include "videoproc/features/enhance/whole_words.h"
 #include "videoproc/passes/kernel_use.h"
@@ -139,7 +140,7 @@ uint32_t BlitDrawing::BackgroundFor(const VideoSurface& surface) const {
 
 Status BlitDrawing::CopyWithin(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to,
                                const SurfaceRect& area) {
-    const SurfaceRect shown = Clipped(to, area);
+    SurfaceRect shown = Clipped(to, area);
     if (shown == to) return Copy(target, picture, to);
     // Pixels that share their colour there do so here, too.
     const float left = to.left - 2 * std::floor(to.left / 2), top = to.top - 2 * std::floor(to.top / 2);
@@ -150,7 +151,9 @@ Status BlitDrawing::CopyWithin(VideoSurface& target, const ShownPart& picture, c
     if (status != Status::Ok) return status;
     VideoSurface& wider = *stages_.wider;
     wider.SetChromaSiting(target.GetChromaSiting());
-    status = Copy(wider, picture, all);
+    status = FillAround(wider, WholeRect(wider), all);
+    if (status == Status::Ok) status = Copy(wider, picture, all);
+    if (IsYuv(target.GetFormat())) shown = Clipped(ToSurfaceRect(OnPairs(ToPixels(shown))), area);
     const float x = left - to.left, y = top - to.top;
     return status == Status::Ok
                ? BlitSurface(target, wider, shown,
