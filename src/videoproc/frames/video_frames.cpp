@@ -1,6 +1,7 @@
 #include "videoproc/frames/video_frames.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <utility>
 
 #include "platform/clock.h"
@@ -8,6 +9,7 @@
 #include "videoproc/compose/frame_facts.h"
 #include "videoproc/features/enhance/fields/frame_maker.h"
 #include "videoproc/features/feature_settings.h"
+#include "videoproc/features/frc/video_filter.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -55,7 +57,7 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
                                                            : HostSampleFormat::EvenFieldFirst,
                        .showsOddField = part == Part::OddField,
                        .deinterlacer = DeintMode::FiveFields,  // if its neighbours are there
-                       .rates = shown.rates};
+                       .rates = Plays(shown) ? shown.rates : RateConversion{}};
     if (video.key) stream.key = {(*video.key)[0] / 255.0f, (*video.key)[1] / 255.0f};
     FrameStream::View& view = stream.views[0];
     view = {.surface = picture, .source = WholeRect(*picture), .start = shown.start, .end = shown.end};
@@ -108,6 +110,25 @@ Status VideoFrames::Keep(VideoSurface& picture, const VideoTime& shown) {
                          interval_ < 2 * (shown.end - shown.start);
     if (hadBoth && kept_[1].part == shown.part && GoesOn(0)) first_ = shown.part;
     return status;
+}
+
+bool VideoFrames::Plays(const VideoTime& shown) {
+    const auto [cadence, phase] = std::pair(shown.rates.cadence, shown.rates.phase);
+    const int64_t duration = shown.end - shown.start, now = platform::Ticks(), longest = 4 * duration;
+    if (!shown.rates.IsWanted() || duration <= 0) return true;
+    if (const Frame frame{shown.start, phase}; frame != frame_) {
+        const Frame last = std::exchange(frame_, frame);
+        const uint32_t phases = cadence == Cadence::FiveForTwo ? 5 : 2;
+        const int64_t step = frame.start - last.start,
+                      usual = VideoFilter::IsNewInputPhase(cadence, phase) ? duration : 0;
+        const bool follows = phase == last.phase % phases + 1 && 2 * std::abs(step - usual) < duration;
+        // Late players leave a frame out now and then.
+        const bool followed = std::exchange(follows_, follows), isNext = last < frame && step <= 2 * duration;
+        plays_ = (follows || (followed && isNext)) && now - frameCame_ < longest;
+        frameCame_ = now;
+    }
+    plays_ = plays_ && now - frameCame_ < longest;
+    return plays_;
 }
 
 bool VideoFrames::GoesOn(size_t index) const {

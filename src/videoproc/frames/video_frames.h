@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <compare>
 #include <cstdint>
 
 #include "gpu/video_surface.h"
@@ -40,7 +41,17 @@ private:
         bool HasFields() const { return surface && part != VideoTime::Part::Frame; }
         FrameStream::Picture Picture() const { return {surface.get(), start, end}; }
     };
+    struct Frame {
+        int64_t start = 0;  ///< of its picture
+        uint32_t phase = 0;
+
+        auto operator<=>(const Frame&) const = default;
+    };
+
     Status Keep(VideoSurface& picture, const VideoTime& shown);
+    /// Whether a film at another rate plays. Its frames come later than their pictures, but who steps through
+    /// it wants to see these, and so does who goes back or has stopped.
+    bool Plays(const VideoTime& shown);
     /// Whether two pictures follow each other, the one of this index and that before.
     bool GoesOn(size_t index) const;
     /// Whether the picture before the last one is due.
@@ -54,6 +65,10 @@ private:
     VideoTime::Part last_{};    ///< what was due of the last picture
     VideoTime::Part first_{};   ///< the field with which pictures begin, once the film has played
     DelayWatch delay_;
+    Frame frame_;            ///< the last one of a film at another rate
+    int64_t frameCame_ = 0;  ///< in ticks
+    bool follows_ = false;   ///< it came after the one before
+    bool plays_ = false;
 };
 
 }  // namespace mmd

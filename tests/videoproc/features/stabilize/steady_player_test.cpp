@@ -1,4 +1,5 @@
-// A shaking film as applications show it.
+// A shaking film as applications show it. Clocks are set by hand, as a busy computer looks like a paused
+// player.
 
 #include <gtest/gtest.h>
 #include <map>
@@ -172,6 +173,7 @@ Places Play(Player& player, const ShakyFilm& film, int frames, int first) {
 }
 
 TEST(SteadyPlayer, CalmsShakingFilmsThroughBothHosts) {
+    platform::ManualClock clock;
     const ShakyFilm film;
     Dx9Player dx9(sim::kChip130);
     EXPECT_LT(ShakyFilm::Unrest(Play(dx9, film, 36, 26)), 2.5f);
@@ -181,6 +183,7 @@ TEST(SteadyPlayer, CalmsShakingFilmsThroughBothHosts) {
 
 /// Some applications always say that there is one.
 TEST(SteadyPlayer, CalmsFilmsOfFewPicturesASecond) {
+    platform::ManualClock clock;
     Dx11Player player(sim::kChip130, 1, 1);
     EXPECT_LT(ShakyFilm::Unrest(Play(player, ShakyFilm(), 36, 26)), 2.5f);
 }
@@ -208,6 +211,7 @@ TEST(SteadyPlayer, CalmsFilmsOfWhichLatePlayersLeavePicturesOut) {
 
 /// The film's pictures before still tell what is noise.
 TEST(SteadyPlayer, ShowsNoNoiseWhereLatePlayersLeavePicturesOut) {
+    platform::ManualClock clock;
     constexpr int kLeftOut = 10;
     constexpr float kNoise = 5;
     Dx9Player player(
@@ -238,6 +242,7 @@ TEST(SteadyPlayer, ShowsNoNoiseWhereLatePlayersLeavePicturesOut) {
 
 /// Hands that hold a camera calmly still move it by parts of a pixel.
 TEST(SteadyPlayer, CalmsFilmsThatHardlyTremble) {
+    platform::ManualClock clock;
     const ShakyFilm film{.shake = 1};
     Dx9Player player(sim::kChip120);
     EXPECT_LT(ShakyFilm::Unrest(Play(player, film, 46, 26)), 0.3f);
@@ -245,6 +250,7 @@ TEST(SteadyPlayer, CalmsFilmsThatHardlyTremble) {
 
 /// Beside it may be another eye's view, or what the user has cut off.
 TEST(SteadyPlayer, CalmsThePartThatIsShownAlone) {
+    platform::ManualClock clock;
     constexpr uint32_t kPart = 280;
     const ShakyFilm film;
     Dx9Player player(sim::kChip120);
@@ -278,6 +284,7 @@ TEST(SteadyPlayer, CalmsThePartThatIsShownAlone) {
 
 /// Applications that want two frames for each picture get it twice.
 TEST(SteadyPlayer, ShowsEachSteadyPictureTwice) {
+    platform::ManualClock clock;
     const ShakyFilm film;
     Dx11Player player(sim::kChip130, 2);
     Places places;
@@ -296,6 +303,7 @@ TEST(SteadyPlayer, ShowsEachSteadyPictureTwice) {
 }
 
 TEST(SteadyPlayer, CalmsThemWhenTheGpuLags) {
+    platform::ManualClock clock;
     const ShakyFilm film;
     Dx9Player player(sim::kChip130);
     Places places;
@@ -310,6 +318,7 @@ TEST(SteadyPlayer, CalmsThemWhenTheGpuLags) {
 
 /// The control panel has a switch for this, and none for other demonstrations.
 TEST(SteadyPlayer, ShowsTheOriginalBesideTheSteadyFilm) {
+    platform::ManualClock clock;
     const ShakyFilm film;
     const auto show = [&](const char* isBeside) {
         sim::HostDescription computer = Computer(sim::kChip130);
@@ -330,6 +339,7 @@ TEST(SteadyPlayer, ShowsTheOriginalBesideTheSteadyFilm) {
 
 /// The first picture of another scene is shown alone.
 TEST(SteadyPlayer, KeepsScenesApart) {
+    platform::ManualClock clock;
     Dx9Player player(sim::kChip130);
     constexpr int kCut = 21;
     const ShakyFilm film, other{.cut = 0};
@@ -456,6 +466,7 @@ void ExpectEachPlaceOfAPausedFilm() {
 }
 
 TEST(SteadyPlayer, ShowsTheNewSceneWhereAPausedFilmMovesAgainAndAgain) {
+    platform::ManualClock clock;
     ExpectEachPlaceOfAPausedFilm<Dx9Player>();
     ExpectEachPlaceOfAPausedFilm<Dx11Player>();
 }
@@ -563,6 +574,7 @@ TEST(SteadyPlayer, ShowsEachPictureToWhichAPausedFilmIsMoved) {
 
 /// Then the last picture comes once more, as a copy.
 TEST(SteadyPlayer, GoesOnWhereAFilmBeginsToComeLate) {
+    platform::ManualClock clock;
     constexpr int kFirst = 26, kCopied = 30;
     const ShakyFilm film;
     Dx11Player player(sim::kChip130);
@@ -584,6 +596,7 @@ TEST(SteadyPlayer, GoesOnWhereAFilmBeginsToComeLate) {
 
 /// After a frame that the host refuses nothing is kept of the film before.
 TEST(SteadyPlayer, GoesOnAfterAFrameThatFails) {
+    platform::ManualClock clock;
     constexpr int kFailing = 7;  // the last one that needs memory
     const ShakyFilm film;
     Dx9Player failing(sim::kChip130), beginning(sim::kChip130);
@@ -628,6 +641,7 @@ void ExpectUntouched(Dx9Player& player, int frame) {
 
 /// Developers may want to see the search alone. The path that is found later begins there.
 TEST(SteadyPlayer, SteadiesNothingWithoutACameraPath) {
+    platform::ManualClock clock;
     TweakTool tool;
     tool.Set(0, "ShakePath", 0);
     Dx9Player player({.chip = sim::kChip130, .settings = {{"CmMode_CameraShake", "2"}, {"TPActive", "1"}}});
@@ -646,6 +660,7 @@ TEST(SteadyPlayer, SteadiesNothingWithoutACameraPath) {
 
 /// Users who have their films steadied only when they shake learn that one does. Nothing is changed before.
 TEST(SteadyPlayer, WatchesFilmsThatItMustNotSteady) {
+    platform::ManualClock clock;
     TweakTool tool;
     tool.Set(0, "ShakeWatches", 1);
     for (const float shake : {9.0f, 0.0f}) {
@@ -663,6 +678,7 @@ TEST(SteadyPlayer, WatchesFilmsThatItMustNotSteady) {
 
 /// Applications may search for motion and scale pictures themselves.
 TEST(SteadyPlayer, TakesSingleSteps) {
+    platform::ManualClock clock;
     sim::Testbed bed(Computer(sim::kChip130));
     sim::Dx9Device& dx9 = bed.OpenDx9();
     HostExtensionRequest request{.guid = &StabilizationCommand::kGuid};
