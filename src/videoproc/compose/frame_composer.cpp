@@ -361,7 +361,9 @@ Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurfa
     // Colours beside their texts are better than no frame.
     const PixelRect frame = FindFrame(composed_), texts = FindTexts(composed_, frame, target);
     const bool hasBeside =
-        !texts.IsEmpty() && KeepSurface(device_, beside_, target, SurfaceFormat::R16G16B16A16F) == Status::Ok;
+        !texts.IsEmpty() && KeepRoom(device_, beside_, static_cast<uint32_t>(texts.right - texts.left),
+                                     static_cast<uint32_t>(texts.bottom - texts.top),
+                                     SurfaceFormat::R16G16B16A16F, target.IsProtected()) == Status::Ok;
     if (hasBeside) LayOnSheets(texts, target.IsProtected());
     const bool areAllThere = HasPlanes(target) && std::ranges::all_of(composed_, [](const FrameLayer& layer) {
                                  return !layer.surface || HasPlanes(*layer.surface);
@@ -469,6 +471,14 @@ Status FrameComposer::MakeBeside(VideoSurface& target, const PixelRect& area, co
     const auto right = static_cast<int32_t>(std::lround(-2 * siting.right)),
                down = static_cast<int32_t>(std::lround(-2 * siting.below));
     const ComposeOutput pixels{*beside_, nullptr, colors};
+    beside_->SetChromaSiting(siting);
+    // It holds the area alone.
+    const auto clip = [&](FrameLayer& layer) {
+        if (!layer.ClipTo(area)) return false;
+        PixelRect& to = layer.destination;
+        to = {to.left - area.left, to.top - area.top, to.right - area.left, to.bottom - area.top};
+        return true;
+    };
     const PixelRect &lowest = composed_[0].destination, all = WholeOf(target);
     if (!lowest.Contains(area)) {
         FrameLayer held{.kind = FrameLayer::Kind::Video,
@@ -478,7 +488,7 @@ Status FrameComposer::MakeBeside(VideoSurface& target, const PixelRect& area, co
                         .matrix = CscMatrix(InverseOf(colors.toYuv)),
                         .light = colors.light,
                         .replaces = true};
-        held.ClipTo(area);
+        clip(held);
         const Status status = Draw({&held, 1}, pixels);
         if (status != Status::Ok) return status;
     }
@@ -497,7 +507,7 @@ Status FrameComposer::MakeBeside(VideoSurface& target, const PixelRect& area, co
         else
             besideLayers_.push_back(layer);
     }
-    std::erase_if(besideLayers_, [&](FrameLayer& layer) { return !layer.ClipTo(area); });
+    std::erase_if(besideLayers_, [&](FrameLayer& layer) { return !clip(layer); });
     return Draw(besideLayers_, pixels);
 }
 
@@ -511,7 +521,7 @@ Status FrameComposer::MixChroma(VideoSurface& target, const PixelRect& area, con
                        .matrix = CscMatrix(InverseOf(colors.toYuv)),
                        .light = colors.light},
                       {.surface = beside_.get(), .alpha = kHalf, .light = colors.light}};
-    mixing_.places.assign(1, {area, {part, part}});
+    mixing_.places.assign(1, {area, {part, {0, 0, part.right - part.left, part.bottom - part.top}}});
     return compositor_->Draw({&mixing_, 1});
 }
 

@@ -154,13 +154,6 @@ void FindSharedPixels(std::vector<PixelRect>& parts, const VideoSurface& target,
     for (PixelRect& part : parts) part = Intersect(part, WholeOf(target));
 }
 
-/// Keeps their order otherwise. `std::stable_partition` would take memory.
-void MoveToFront(std::span<ComposeStep> steps, bool (*isFirst)(const ComposeStep&)) {
-    auto end = steps.begin();
-    for (auto step = steps.begin(); step != steps.end(); ++step)
-        if (isFirst(*step)) std::rotate(end++, step, step + 1);
-}
-
 }  // namespace
 
 bool ComposePlan::MeetOnPixels(std::span<const FrameLayer> layers, StepMaker& maker,
@@ -242,10 +235,6 @@ std::span<const ComposeStep> ComposePlan::Make(std::span<const FrameLayer> layer
         return steps_.All();
     }
     AddRegions(layers, steps, &memory_);
-    // Blending sees chroma that lies beside its place, so that of this frame has to be there. An intermediate
-    // surface holds one place after the other.
-    if (!output.intermediate)
-        MoveToFront(steps_.All(), [](const ComposeStep& step) { return !step.IsOverTarget(); });
     return steps_.All();
 }
 

@@ -56,12 +56,6 @@ bool ComposeStep::KeepsColors(const OutputCurve& curve) const {
            inputs[0].matrix == CscMatrix(InverseOf(colors.toYuv));
 }
 
-bool ComposeStep::BlendsSharedChroma() const {
-    return IsOverTarget() && !std::ranges::all_of(places, [this](const ComposePlace& place) {
-               return HasOwnChroma(*target, place.area);
-           });
-}
-
 ComposedTarget ComposedTargetOf(SurfaceFormat format) {
     switch (format) {
         case SurfaceFormat::XRGB8888:

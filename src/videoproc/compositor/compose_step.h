@@ -73,8 +73,6 @@ struct ComposeStep {
     bool IsOverTarget() const { return !inputs.empty() && inputs[0].surface == target; }
     /// Whether it is a video alone that has its colours on the target already.
     bool KeepsColors(const OutputCurve& curve) const;
-    /// Whether it blends with colours that the target has for pixels beside its places, too.
-    bool BlendsSharedChroma() const;
 };
 
 programs::ComposedTarget ComposedTargetOf(SurfaceFormat format);
