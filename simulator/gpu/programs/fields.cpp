@@ -28,6 +28,7 @@ struct MissingLine {
     const uint8_t* previousAbove = nullptr;  // of the previous field, around that line
     const uint8_t* previousBelow = nullptr;
     std::array<const uint8_t*, 4> maps{};  // of what moved in the two fields before
+    const uint8_t* oldMap = nullptr;       // the line's own of these, if known
     uint8_t* newMap = nullptr;
     uint8_t* line = nullptr;
     uint32_t width = 0;
@@ -79,7 +80,8 @@ void Fill(const MissingLine& m, uint32_t first, uint32_t last) {
             m.line[x] = JoinFields(before, spread, MotionOf(spread - coarse));
         } else {
             int motion = MotionOf(m.previous[x] - m.next[x]);
-            m.newMap[x] = uint8_t(motion);
+            // Drops may fall where others were before, and look like still lines.
+            m.newMap[x] = uint8_t(std::max(motion, m.oldMap ? m.oldMap[x] / 2 : 0));
             if (kMethod == Method::MapOnly) continue;
             for (const uint8_t* const map : m.maps) motion = std::max<int>(motion, map[x]);
             m.line[x] = JoinFields(Mean(m.previous[x], m.next[x]), Spread<kMethod>(m, x), motion);
@@ -134,6 +136,7 @@ public:
             if (!newMap_.Has(y)) return;
             missing.next = LineOf(next_, y, !isOdd_);
             missing.maps = {maps_[0][above], maps_[0][above + 1], maps_[1][above], maps_[1][above + 1]};
+            missing.oldMap = maps_[0][y];
             missing.newMap = newMap_[y];
         }
         if (kMethod == Method::MapOnly) return Fill<kMethod>(missing, first, last);
@@ -198,8 +201,10 @@ public:
         if (NeedsMotion(kMethod)) missing.newMap = newMap_[y];
         if (kMethod == Method::MapOnly) return Fill<kMethod>(missing, first, last);
         const int64_t above = LineAbove(y, isOdd_);
-        if (NeedsMotion(kMethod))
+        if (NeedsMotion(kMethod)) {
             missing.maps = {maps_[0][above], maps_[0][above + 1], maps_[1][above], maps_[1][above + 1]};
+            missing.oldMap = maps_[0][y];
+        }
         const int64_t shift = int64_t{kBytes} * span.x - first;
         missing.line = missing_[span.y] + shift;
         Fill<kMethod>(missing, first, last);
@@ -248,6 +253,7 @@ public:
         if (NeedsMotion(kMethod)) {
             if (isOwn) {
                 missing.newMap = newMap_[span.y];
+                missing.oldMap = map_[span.y];
                 Fill<Method::MapOnly>(missing, first, last);
             } else {
                 std::memcpy(newMap_[span.y] + first, map_[span.y] + first, last - first);

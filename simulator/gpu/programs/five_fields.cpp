@@ -66,13 +66,15 @@ public:
         const Part part(span, present);
         const int64_t y = span.y, other = isOdd_ ? y - 1 : y + 1;
         if (part.IsEmpty(span, present) || !frame_.Has(2 * y + 1) || !motion_.Has(y)) return;
+        // At the ends of a film, its last field comes twice.
+        const bool hasBefore = beforeLast[0] != previous[0], hasAfter = afterNext[0] != next[0];
         uint8_t* const missing = frame_[2 * y + (isOdd_ ? 0 : 1)];
         const uint8_t* const spread = spread_[2 * y + (isOdd_ ? 0 : 1)];
         for (uint32_t x = part.first; x < part.last; ++x) {
             int change = std::abs(previous[y][x] - next[y][x]);
             for (const int64_t line : {y, other})
-                change = std::max(change, std::min(std::abs(present[line][x] - beforeLast[line][x]),
-                                                   std::abs(present[line][x] - afterNext[line][x])));
+                change = std::max({change, hasBefore ? std::abs(present[line][x] - beforeLast[line][x]) : 0,
+                                   hasAfter ? std::abs(present[line][x] - afterNext[line][x]) : 0});
             const int now = MotionOf(change), motion = std::max<int>(now, hasHistory_ ? last_[y][x] : 0);
             missing[x] = JoinFields(Mean(previous[y][x], next[y][x]), spread[x], motion);
             next_[y][x] = uint8_t(now);

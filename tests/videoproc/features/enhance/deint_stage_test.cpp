@@ -184,6 +184,34 @@ TEST(DeintStage, LeavesNoDotsWhereItRains) {
     }
 }
 
+/// Which then looks like still lines.
+TEST(DeintStage, KeepsDropsWholeThatFallWhereOthersWere) {
+    constexpr uint32_t kColumn = 21;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
+        for (const DeintMode mode : {MA2, CAF7Y, FiveFields}) {
+            if (mode == FiveFields && chip.family == 143) continue;
+            FieldBed bed(chip);
+            std::vector<OwnedSurface> pictures;
+            for (int time = 0; time < 8; time += 2)
+                pictures.push_back(Shoot(bed, kWidth, {time, time + 1}, [](float x, float y, int shown) {
+                    const bool isDrop = (shown == 3 || shown == 5) && x == kColumn && y > 10 && y < 40;
+                    return isDrop ? 200.0f : 60.0f;
+                }));
+            const OwnedSurface frame = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+            DeintStage stage(bed.device);
+            for (size_t field = 2; field < 6; ++field) {
+                const size_t i = field / 2;
+                const FieldWindow window = FieldBed::Around(
+                    {pictures[i - 1].get(), pictures[i].get(), pictures[i + 1].get()}, field % 2 != 0);
+                ASSERT_EQ(stage.Deinterlace(mode, *frame, window), Status::Ok);
+            }
+            const std::vector<std::byte> luma = bed.Bytes(*frame, 0);
+            for (const uint32_t y : {20u, 21u, 30u})
+                EXPECT_NEAR(std::to_integer<int>(luma[size_t{y} * kWidth + kColumn]), 200, 4)
+                    << chip.family << " " << int(mode) << " " << y;
+        }
+}
+
 TEST(DeintStage, FollowsSlantingEdges) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         FieldBed bed(chip);
