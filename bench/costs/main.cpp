@@ -24,6 +24,7 @@
 
 #include "module/device_base.h"
 #include "module/device_services.h"
+#include "platform/clock.h"
 #include "players.h"
 #include "services/thread_pool.h"
 #include "simulator/gpu/shading/dispatch.h"
@@ -232,6 +233,7 @@ int main(int argc, char** argv) {
             wanted.insert(word);
     }
     if (families.empty()) families = {130, 146};
+    const mmd::platform::ManualClock clock;  // or watched players would count as paused
     sim::useManyCores = false;  // programs count alike on each computer
     sim::Testbed::reportProblem = [](const std::string& problem) {
         std::fprintf(stderr, "%s\n", problem.c_str());
