@@ -104,7 +104,7 @@ Status Brighten(const HwSurface& target, const HwSurface& picture, const Surface
 
 /// How often sides are halved until two taps see most of both. A first step makes room for that.
 std::array<uint32_t, 2> CountHalvings(const std::array<float, 2>& ratios) {
-    constexpr float kMostAtOnce = 2.34f, kFirst = 1.3f, kRounding = 1.0f / 64;
+    constexpr float kMostAtOnce = 2.34f, kFirst = 1.4f, kRounding = 1.0f / 64;
     if (std::max(ratios[0], ratios[1]) <= kMostAtOnce) return {};
     const auto count = [](float ratio) {
         return ratio <= 2 * kFirst ? 0
