@@ -9,8 +9,9 @@ namespace mmd {
 /// Without the lock, since a part may have to wait for a thread that asks for others.
 void DeviceParts::EndAll() {
     for (std::optional<Entry> newest;; newest.reset()) {
-        const std::scoped_lock lock(lock_);
+        const std::scoped_lock lock(sharedLock_);
         if (entries_.empty()) return;
+        made_[entries_.back().type] = nullptr;
         newest.emplace(std::move(entries_.back()));
         entries_.pop_back();
     }

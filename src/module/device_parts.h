@@ -1,6 +1,8 @@
 #pragma once
 
 #include <algorithm>
+#include <atomic>
+#include <cstddef>
 #include <memory>
 #include <mutex>
 #include <type_traits>
@@ -28,24 +30,26 @@ public:
 
     template <typename Part>
     Part& Get() {
-        if (Part* const part = Find<Part>()) return *part;
-        const std::scoped_lock locks(sharedLock_, lock_);
-        if (Part* const part = Find<Part>()) return *part;
+        std::atomic<void*>& made = made_[kTypeOf<Part>];
+        if (void* const part = made) return *static_cast<Part*>(part);
+        const std::scoped_lock lock(sharedLock_);
+        if (void* const part = made) return *static_cast<Part*>(part);
         // A part may ask for others while it is made. Those then stand before it.
-        Entry entry{&kTypeOf<Part>, {Make<Part>(), [](void* part) { delete static_cast<Part*>(part); }}};
+        Entry entry{kTypeOf<Part>, {Make<Part>(), [](void* part) { delete static_cast<Part*>(part); }}};
         entries_.push_back(std::move(entry));
+        made = entries_.back().object.get();
         return *static_cast<Part*>(entries_.back().object.get());
     }
 
     /// Ends a part that nobody uses. The next use makes another one.
     template <typename Part>
     void End() {
-        std::unique_lock lock(lock_);
-        const auto found = std::ranges::find(entries_, &kTypeOf<Part>, &Entry::type);
+        const std::scoped_lock lock(sharedLock_);
+        const auto found = std::ranges::find(entries_, kTypeOf<Part>, &Entry::type);
         if (found == entries_.end()) return;
+        made_[found->type] = nullptr;
         const Entry ended = std::move(*found);
         entries_.erase(found);
-        lock.unlock();
     }
 
     /// The newest first, since parts may use older ones to their end.
@@ -53,19 +57,14 @@ public:
 
 private:
     struct Entry {
-        const void* type;
+        size_t type;
         std::unique_ptr<void, void (*)(void*)> object;
     };
 
+    inline static size_t typeCount = 0;
+    /// The types are counted before any device is made.
     template <typename Part>
-    inline static char kTypeOf{};
-
-    template <typename Part>
-    Part* Find() {
-        const std::scoped_lock lock(lock_);
-        const auto found = std::ranges::find(entries_, &kTypeOf<Part>, &Entry::type);
-        return found == entries_.end() ? nullptr : static_cast<Part*>(found->object.get());
-    }
+    inline static const size_t kTypeOf = typeCount++;
 
     template <typename Part>
     Part* Make() {
@@ -77,8 +76,8 @@ private:
 
     GpuDevice& device_;
     platform::Mutex& sharedLock_;
-    platform::Mutex lock_;
     std::vector<Entry> entries_;
+    std::vector<std::atomic<void*>> made_{typeCount};  ///< by type; anybody may look
 };
 
 }  // namespace mmd

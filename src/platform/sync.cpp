@@ -2,37 +2,23 @@
 
 namespace mmd::platform {
 
-namespace {
-
-// Its address tells a thread from all others that run.
-constinit thread_local char threadMark = 0;
-
-}  // namespace
-
 static_assert(std::is_trivially_destructible_v<Mutex>);
 
-void Mutex::lock() {
-    const void* const self = &threadMark;
-    if (owner_.load(std::memory_order_relaxed) != self) {
-        mutex_.lock();
-        owner_.store(self, std::memory_order_relaxed);
-    }
-    ++depth_;
+void Mutex::Take() {
+    mutex_.lock();
+    owner_.store(&threadMark_, std::memory_order_relaxed);
 }
 
 bool Mutex::try_lock() {
-    const void* const self = &threadMark;
-    if (owner_.load(std::memory_order_relaxed) != self) {
+    if (!IsOwn()) {
         if (!mutex_.try_lock()) return false;
-        owner_.store(self, std::memory_order_relaxed);
+        owner_.store(&threadMark_, std::memory_order_relaxed);
     }
     ++depth_;
     return true;
 }
 
-void Mutex::unlock() {
-    if (owner_.load(std::memory_order_relaxed) != &threadMark) return;
-    if (--depth_ > 0) return;
+void Mutex::GiveBack() {
     owner_.store(nullptr, std::memory_order_relaxed);
     mutex_.unlock();
 }

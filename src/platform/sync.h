@@ -19,14 +19,26 @@ public:
     Mutex(const Mutex&) = delete;
     Mutex& operator=(const Mutex&) = delete;
 
-    void lock();
+    void lock() {
+        if (!IsOwn()) Take();
+        ++depth_;
+    }
     bool try_lock();
     /// No effect on a thread that doesn't hold the lock.
-    void unlock();
+    void unlock() {
+        if (IsOwn() && --depth_ == 0) GiveBack();
+    }
 
 private:
+    bool IsOwn() const { return owner_.load(std::memory_order_relaxed) == &threadMark_; }
+    void Take();
+    void GiveBack();
+
+    /// Its address tells a thread from all others that run.
+    static inline constinit thread_local char threadMark_ = 0;
+
     std::mutex mutex_;
-    std::atomic<const void*> owner_ = nullptr;  ///< something that only the owner's thread has
+    std::atomic<const void*> owner_ = nullptr;
     uint32_t depth_ = 0;
 };
 
