@@ -640,16 +640,22 @@ Status FrameComposer::ScaleTexts(const VideoSurface& target, const TargetColors&
     return Status::Ok;
 }
 
-/// Kernels look for them in the middle of their pixels.
+/// Kernels look for them in the middle of their pixels, also of the target's.
 void FrameComposer::PlaceColors(FrameLayer& layer, size_t index, const VideoSurface& target) {
-    if (!usesKernels_ || IsYuv(target.GetFormat()) || !layer.surface || layer.view != PlaneRole::Frame ||
+    if (!usesKernels_ || !layer.surface || layer.view != PlaneRole::Frame ||
         !IsTwoPlane420(layer.surface->GetFormat()) || !FindPlane(*layer.surface, 1))
         return;
     VideoSurface& video = *layer.surface;
+    ChromaSiting siting = video.GetChromaSiting();
+    if (IsTwoPlane420(target.GetFormat())) {
+        const ChromaSiting wanted = target.GetChromaSiting().TurnedBack(layer.rotation);
+        const std::array<float, 2> scale = layer.Scale();
+        siting.right -= wanted.right * scale[0];
+        siting.below -= wanted.below * scale[1];
+    }
     if (colors_.size() <= index) colors_.resize(index + 1);
     if (!colors_[index]) colors_[index] = std::make_unique<MovedChroma>(device_);
-    layer.colors =
-        &colors_[index]->Of(video, {video.GetWidth(), video.GetHeight()}, video.GetChromaSiting(), target);
+    layer.colors = &colors_[index]->Of(video, {video.GetWidth(), video.GetHeight()}, siting, target);
 }
 
 void FrameComposer::Shrink(FrameLayer& layer, size_t index, const VideoSurface& target) {

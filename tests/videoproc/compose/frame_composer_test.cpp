@@ -132,6 +132,32 @@ TEST(VpDevice, KeysFilmsThatGetSmaller) {
         }
 }
 
+/// Chroma of both lies on the left of its pixels, which are larger in the film.
+TEST(VpDevice, KeepsTheColorsOfEnlargedFilmsInPlaceOnPlanes) {
+    constexpr uint32_t kRatio = 4, kSize = 32 * kRatio;
+    constexpr double kFirst = 40, kStep = 12;
+    for (const sim::Chip& chip : kBothWays)
+        for (const SurfaceFormat format : {NV12, P010}) {
+            FrameBed bed(chip);
+            VideoSurface &film = bed.Video(100), &target = bed.Keep(bed.Make(kSize, kSize, format));
+            for (VideoSurface* const each : {&film, &target}) each->SetChromaSiting(ChromaSiting::Left);
+            for (uint32_t y = 0; y < 16; ++y)
+                for (uint32_t x = 0; x < 16; ++x)
+                    bed.Row(film, 1, y)[2 * x] = std::byte(static_cast<int>(kFirst + kStep * x));
+            FrameComposer device(bed.device);
+            const std::vector streams{Show(film, WholeRect(target))};
+            EXPECT_EQ(
+                device.ComposeFrame({.outputs = {&target}, .target = WholeRect(target), .streams = streams}),
+                Status::Ok);
+            const uint32_t bytes = format == P010 ? 2 : 1;
+            for (uint32_t x = 16; x < 48; ++x) {
+                const double column = ((2 * x + 0.5) / kRatio - 0.5) / 2;
+                EXPECT_NEAR(bed.At(target, 1, 2 * bytes * x + bytes - 1, 20), kFirst + kStep * column, 1.5)
+                    << chip.family << ' ' << GetSurfaceFormatName(format) << ' ' << x;
+            }
+        }
+}
+
 /// All together they are wider than any surface.
 TEST(VpDevice, ShrinksManyWideTexts) {
     constexpr uint32_t kTexts = 6, kTextWidth = 4000, kTextHeight = 4, kShownWidth = 660;
