@@ -55,10 +55,10 @@ SurfaceRect HwSurface::ScaleRectToSurface(const SurfaceRect& rect) const {
 SurfaceRect HwSurface::ScaleRectToFormatWidth(const SurfaceRect& rect, HwFormat target,
                                               HwFormat source) const {
     const uint32_t elements = source == HwFormat::None ? width : GetWidthInFormat(source);
-    const auto had = static_cast<float>(std::max(elements, 1u));
-    const auto wanted = static_cast<float>(GetWidthInFormat(target));
-    // In this order, so that the plane's own width becomes a whole number.
-    return {rect.left * wanted / had, rect.top, rect.right * wanted / had, rect.bottom};
+    const double had = std::max(elements, 1u), wanted = GetWidthInFormat(target);
+    // In this order, and so exact, that whole words stay whole.
+    const auto scaled = [&](double edge) { return static_cast<float>(edge * wanted / had); };
+    return {scaled(rect.left), rect.top, scaled(rect.right), rect.bottom};
 }
 
 bool HwSurface::IsRectDwordAligned(const SurfaceRect& rect) const {

@@ -316,7 +316,7 @@ TEST(HwSurface, RectanglesShrinkWithThePlane) {
     EXPECT_THAT(fields(luma.ScaleRectToFormatWidth(rect, HwFormat::R8, HwFormat::R8G8)),
                 ElementsAre(16, 4, 48, 20));
     HwSurface any = chroma;
-    for (any.width = 1; any.width < 4096; ++any.width) {
+    for (any.width = 1; any.width <= 16384; ++any.width) {
         const SurfaceRect all{0, 0, static_cast<float>(any.width), 1};
         EXPECT_EQ(any.ScaleRectToFormatWidth(all, HwFormat::R8G8B8A8).right, (any.width + 1) / 2);
     }
