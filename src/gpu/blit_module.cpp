@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "gpu/packet_writer.h"
+#include "gpu/protected_work.h"
 #include "gpu/video_surface.h"
 #include "mmd/host_records.h"
 #include "module/device_base.h"
@@ -28,7 +29,8 @@ Status FillSurface(VideoSurface& surface, uint32_t color) {
 Status FillSurfaceRect(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) {
     GpuDevice& device = surface.Device();
     const auto writer = device.MainWriter();
-    writer->FollowThread();
+    // Whoever makes a surface may not work on protected ones himself.
+    const ProtectedWork work(device, surface.IsProtected());
     writer->SubmitAndTime();
     surface.MarkWritten();
     BlitModule& module = device.GetBlitModule();
