@@ -175,7 +175,7 @@ Status Dx9Overlay::Present(size_t buffer, bool isNext, HostHandle resource, uint
     // Only video has fields.
     const bool isField =
         (fields & (Request::kEvenField | Request::kOddField)) != 0 && !IsRgb(source->GetFormat());
-    if (!isField) frames_.ForgetFields();
+    if (!isField) frames_.EndFields();
     Status status = isField ? frames_.MakeFrame(picture, (fields & Request::kOddField) != 0) : Status::Ok;
     if (status == Status::Ok &&
         (IsRgb(picture->GetFormat()) || (isField && IsNv12Layout(picture->GetFormat()))))

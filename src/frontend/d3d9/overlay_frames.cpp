@@ -46,8 +46,13 @@ void OverlayFrames::ForgetFields() {
     delay_ = {};
 }
 
-void OverlayFrames::Restart() {
+void OverlayFrames::EndFields() {
     ForgetFields();
+    if (process_) process_->Forget();
+}
+
+void OverlayFrames::Restart() {
+    EndFields();
     pace_.Restart();
     blend_.Restart();
 }

@@ -33,7 +33,7 @@ public:
     /// Forgets the last pictures.
     void Restart();
     /// Those with fields. They come late, and none of them is due once a whole frame was shown.
-    void ForgetFields();
+    void EndFields();
     /// Makes a frame of one field of the picture and those before it. `picture` is then the frame, unless no
     /// deinterlacer may run.
     Status MakeFrame(VideoSurface*& picture, bool isOdd);
@@ -46,6 +46,7 @@ private:
         bool startsOdd = false;
     };
 
+    void ForgetFields();
     /// The best one for such pictures, as its place in the list that applications choose from.
     DeintMode ChooseDeinterlacer(const VideoSurface& picture) const;
     /// Whether the application shows the second field of the last picture.
