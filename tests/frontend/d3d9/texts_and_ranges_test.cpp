@@ -271,6 +271,20 @@ TEST(TextsOverFilms, LeaveColorsAsSharp) {
     }
 }
 
+TEST(TextsOverFilms, LeaveWindowsWithAlphaAsOpaqueAsTheyAre) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+        Player player(chip, processor::kProgressive, sim::kArgb8888);
+        player.blit.background[3] = 0;
+        player.Add(player.MakeVideo([](uint32_t) { return 100; }), {0, 16, 128, 80});
+        player.Add(MakeBox(player, 200, 128), {30, 5, 46, 21}, HostSampleFormat::Overlay);
+        player.samples.back().source = {0, 0, 16, 16};
+        ASSERT_EQ(player.Show(), 0u);
+        for (const uint32_t x : {20u, 40u})  // beside the text and under it
+            for (const uint32_t y : {8u, 20u})
+                EXPECT_EQ(ByteAt(player, 0, 4 * x + 3, y), 255) << chip.family << ": " << x << ", " << y;
+    }
+}
+
 /// A text then may have its colours a little beside its letters, or the application hears of it.
 TEST(TextsOverFilms, AreThereAgainAfterMemoryRanOut) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
