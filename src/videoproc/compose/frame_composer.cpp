@@ -665,16 +665,22 @@ void FrameComposer::Shrink(FrameLayer& layer, size_t index, const VideoSurface& 
                                   .hasPixels = !IsTwoPlane420(target.GetFormat()),
                                   .isOneSurface = true,
                                   .rotation = layer.rotation};
-    const SurfaceRect to = ToSurfaceRect(layer.destination);
-    if (!HalvedPictures::IsNeeded(*layer.surface, layer.source, to, use)) return;
+    if (!HalvedPictures::IsNeeded(*layer.surface, layer.source, ToSurfaceRect(layer.destination), use))
+        return;
+    const std::array<float, 2> scale = layer.Scale();
+    FrameLayer shown =
+        layer.WithSurroundings(static_cast<int32_t>(std::ceil(1 / std::min({scale[0], scale[1], 1.0f}))));
     layer.surface->AnnounceUse(VideoSurface::kReadUse);
     if (halved_.size() <= index) halved_.resize(index + 1);
     if (!halved_[index]) halved_[index] = std::make_unique<HalvedPictures>(device_);
-    const ReadPicture read = halved_[index]->Read(*layer.surface, layer.source, to, use);
+    const ReadPicture read =
+        halved_[index]->Read(*layer.surface, shown.source, ToSurfaceRect(shown.destination), use);
     if (read.surface == layer.surface) return;
-    layer.surface = read.surface;
-    layer.source = read.part;
-    layer.wholeSource = {};
+    shown.surface = read.surface;
+    shown.source = read.part;
+    shown.wholeSource = {};
+    shown.ClipTo(layer.destination);
+    layer = shown;
 }
 
 Status FrameComposer::CutOutPart(FrameLayer& layer, OwnedSurface& part, bool isProtected) const {

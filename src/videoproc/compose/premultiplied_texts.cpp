@@ -121,19 +121,7 @@ bool PremultipliedTexts::AreAlike(const Text& first, const Text& second) {
 }
 
 void PremultipliedTexts::Add(const FrameLayer& text) {
-    texts_.push_back({.shown = text, .destination = text.destination});
-    if (IsEmpty(text.wholeSource)) return;
-    // Filters see more of a text that the frame cuts.
-    FrameLayer& shown = texts_.back().shown;
-    for (int32_t PixelRect::*const edge :
-         {&PixelRect::left, &PixelRect::top, &PixelRect::right, &PixelRect::bottom}) {
-        PixelRect wider = shown.destination;
-        wider.*edge += edge == &PixelRect::left || edge == &PixelRect::top ? -1 : 1;
-        const SurfaceRect source = shown.SourceOf(wider);
-        if (!Clipped(source, text.wholeSource).HasSizeOf(source)) continue;
-        shown.destination = wider;
-        shown.source = source;
-    }
+    texts_.push_back({.shown = text.WithSurroundings(1), .destination = text.destination});
 }
 
 /// Sides that aren't halved keep their pixels, others begin with as many as give exact halves, if surfaces

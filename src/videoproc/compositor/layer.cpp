@@ -123,6 +123,21 @@ bool FrameLayer::ClipTo(const PixelRect& area) {
     return true;
 }
 
+FrameLayer FrameLayer::WithSurroundings(int32_t pixels) const {
+    FrameLayer shown = *this;
+    if (IsEmpty(wholeSource)) return shown;
+    for (int32_t PixelRect::*const edge :
+         {&PixelRect::left, &PixelRect::top, &PixelRect::right, &PixelRect::bottom}) {
+        PixelRect wider = shown.destination;
+        wider.*edge += edge == &PixelRect::left || edge == &PixelRect::top ? -pixels : pixels;
+        const SurfaceRect part = shown.SourceOf(wider);
+        if (!Clipped(part, wholeSource).HasSizeOf(part)) continue;
+        shown.destination = wider;
+        shown.source = part;
+    }
+    return shown;
+}
+
 void FrameLayer::Widen(const PixelRect& area, const PixelRect& wider) {
     PixelRect to = destination;
     for (int32_t PixelRect::*const edge :

@@ -71,6 +71,9 @@ struct FrameLayer {
     bool IsOpaque() const;
     /// The part of the source that falls on an area inside the destination.
     SurfaceRect SourceOf(const PixelRect& area) const;
+    /// With so many pixels of the destination more at each edge where the frame cuts the picture, for
+    /// filters.
+    FrameLayer WithSurroundings(int32_t pixels) const;
     bool IsScaled() const;
     /// Columns and rows of the source for one of the destination.
     std::array<float, 2> Scale() const;

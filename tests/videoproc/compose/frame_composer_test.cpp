@@ -158,6 +158,25 @@ TEST(VpDevice, KeepsTheColorsOfEnlargedFilmsInPlaceOnPlanes) {
         }
 }
 
+/// They get taller and much narrower, and the last line that is shown lies between two of the film.
+TEST(VpDevice, ShowsNarrowFilmsToTheEdgeOfTheFrame) {
+    constexpr uint32_t kRatio = 8, kShown = 20 * kRatio;
+    for (const sim::Chip& chip : kBothWays) {
+        FrameBed bed(chip);
+        VideoSurface &film = bed.Video(16), &target = bed.Keep(bed.Make(12, kShown, ARGB8888));
+        for (uint32_t y = 0; y < 32; ++y)
+            std::ranges::fill(bed.Row(film, 0, y).first(32), std::byte(16 + 6 * y));
+        FrameComposer device(bed.device);
+        const std::vector streams{Show(film, {0, 0, 12, 32 * kRatio})};
+        EXPECT_EQ(
+            device.ComposeFrame({.outputs = {&target}, .target = WholeRect(target), .streams = streams}),
+            Status::Ok);
+        for (const uint32_t y : {kShown / 2, kShown - 1})
+            EXPECT_NEAR(bed.PixelAt(target, 6, y)[0], 6 * ((y + 0.5) / kRatio - 0.5) * 255 / 219, 1.5)
+                << chip.family << ' ' << y;
+    }
+}
+
 /// All together they are wider than any surface.
 TEST(VpDevice, ShrinksManyWideTexts) {
     constexpr uint32_t kTexts = 6, kTextWidth = 4000, kTextHeight = 4, kShownWidth = 660;
