@@ -96,10 +96,10 @@ ReadPicture HalvedPictures::Read(VideoSurface& picture, const SurfaceRect& part,
         for (float& side : wanted) side *= 2;
     const bool isApart = use.hasPixels && !use.isOneSurface && steps.until == 1;
     // Half of all means of two samples lie between the steps of eight bits. Rounded up there, they would tint
-    // the whole film.
-    Kind& kind = KindOf(!IsPacked(had) ? had
-                        : isApart      ? SurfaceFormat::P010
-                                       : SurfaceFormat::NV12,
+    // the whole film. Programs that change light take more bits for brighter films.
+    Kind& kind = KindOf(!IsPacked(had)                             ? had
+                        : isApart || (use.hasPixels && use.isLast) ? SurfaceFormat::P010
+                                                                   : SurfaceFormat::NV12,
                         use.isProtected);
     Part made{&picture, part};
     Status status = MakeReadable(made.picture, made.shown, kind);
@@ -113,6 +113,7 @@ ReadPicture HalvedPictures::Read(VideoSurface& picture, const SurfaceRect& part,
         return read;
     }
     if (status == Status::Ok) status = Shrink(made, wanted, steps, Planes::All, kind, use.siting);
+    made.picture->SetCountsTo255(picture.CountsTo255());
     return status == Status::Ok ? ReadPicture{made.picture, made.shown} : given;
 }
 
