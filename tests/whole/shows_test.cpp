@@ -480,5 +480,34 @@ TEST(Shows, LeaveNoPictureOfALoopOut) {
             }
 }
 
+TEST(Shows, NeverGoBackWhereFieldsAndWholeFramesTakeTurns) {
+    constexpr int kPictures = 20, kFirstWhole = 8, kLastWhole = 10;
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130})
+        for (const auto& [name, make] : kScreens)
+            for (const Wishes& wishes : kWishes)
+                for (const uint32_t format : {sim::kNv12, sim::kP010}) {
+                    if (format != sim::kNv12 && make == &Make<Overlay9>) continue;
+                    SCOPED_TRACE(testing::Message() << name << " on " << chip.family << " with "
+                                                    << wishes.name << ' ' << format);
+                    platform::ManualClock clock;
+                    const std::unique_ptr<Screen> screen = make(chip, wishes.settings, {.format = format});
+                    int last = 0;
+                    for (int field = 0; field < 2 * kPictures; ++field) {
+                        const int picture = field / 2;
+                        clock.Advance(kFrame);
+                        const Sight seen =
+                            screen->Show({.pattern = picture,
+                                          .hasFields = picture < kFirstWhole || picture > kLastWhole,
+                                          .start = 2 * picture * kFrame,
+                                          .end = 2 * (picture + 1) * kFrame},
+                                         field % 2 * kFrame);
+                        int shown = picture;
+                        while (shown > 0 && !seen.IsOf({.pattern = shown})) --shown;
+                        EXPECT_GE(shown, last) << "field " << field;
+                        last = shown;
+                    }
+                }
+}
+
 }  // namespace
 }  // namespace mmd::shows_test

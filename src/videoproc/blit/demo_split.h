@@ -30,6 +30,8 @@ public:
 
     /// Only the main one of several videos demonstrates something.
     Status Blit(VideoSurface& target, const BlitParams& params, bool isMain = true);
+    /// Pictures will be missing.
+    void Forget() { usual_.Forget(); }
 
 private:
     enum class Mode : uint8_t { Off, Plain, Split };

@@ -20,6 +20,8 @@ public:
     /// the GPU write to protected surfaces only. Films beside such pictures have work of their own.
     static bool WorksOnProtected(const VideoSurface& picture, const ComposedFrame& frame);
 
+    /// The film goes on without it for a while.
+    void Forget() { process_.Forget(); }
     /// Leaves a picture in the view that only has to be composed. It lasts until the next one.
     Status Prepare(FrameStream& stream, size_t view, const ComposedFrame& frame, const FrameFacts& facts);
     Status Prepare(FrameStream& stream, size_t view, const ComposedFrame& frame);

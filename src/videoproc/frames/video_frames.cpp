@@ -50,6 +50,7 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
     // Features work with eight bits; whole frames keep the ten that they have.
     if (!output && part == Part::Frame && picture->GetFormat() == SurfaceFormat::P010 && hasChromaInPlace) {
         if (due == 1) video.surface = kept_[due].surface.get();
+        process_.Forget();
         return Status::Ok;
     }
     FrameStream stream{.fields = part == Part::Frame       ? HostSampleFormat::Progressive
