@@ -59,8 +59,9 @@ private:
     Status MakePictures(const VideoSurface& target, const TargetColors& colors);
     Status ScaleTexts(const VideoSurface& target, const TargetColors& colors);
     Status CutOutPart(FrameLayer& layer, OwnedSurface& part, bool isProtected) const;
-    /// Programs that compose have only plain filters. `index`: of all the frame's layers.
+    // `index`: of all the frame's layers.
     void PlaceColors(FrameLayer& layer, size_t index, const VideoSurface& target);
+    /// Programs that compose have only plain filters.
     void Shrink(FrameLayer& layer, size_t index, const VideoSurface& target);
 
     GpuDevice& device_;
