@@ -96,28 +96,25 @@ TEST(IntermediateTargets, GiveTheCpuEachPicture) {
     }
 }
 
-/// One thread decodes while another looks at what it has decoded before.
-TEST(IntermediateTargets, GiveAnotherThreadEachPicture) {
-    constexpr uint32_t kPictures = 150, kTargets = 6, kAhead = 3;
+/// They have fewer surfaces than there are pictures.
+TEST(IntermediateTargets, GiveSeveralThreadsTheirPictures) {
+    constexpr uint32_t kRounds = 40, kTargets = 6, kReaders = 3;
     Application application(
         {.intermediateMode = Mode::Shared, .intermediateSurfaces = 2, .copiesAtOnce = false});
     ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces({}, application.pitch), Status::Ok);
     for (uint32_t i = 0; i < kTargets; ++i) application.MakeTarget();
-    std::atomic<uint32_t> decoded = 0, seen = 0;
-    uint32_t wrong = 0;
-    std::thread reader([&] {
-        for (uint32_t i = 0; i < kPictures; ++i) {
-            while (decoded <= i) std::this_thread::yield();
-            wrong += application.ReadOnce(*application.targets[i % kTargets]) != 1 + i % 200;
-            ++seen;
-        }
-    });
-    for (uint32_t i = 0; i < kPictures; ++i) {
-        while (seen + kAhead < i) std::this_thread::yield();
-        EXPECT_EQ(application.Decode(*application.targets[i % kTargets], 1 + i % 200), Status::Ok);
-        ++decoded;
+    std::atomic<uint32_t> wrong = 0;
+    for (uint32_t round = 0; round < kRounds; ++round) {
+        const uint32_t first = 1 + round * 3;
+        for (uint32_t i = 0; i < kTargets; ++i)
+            ASSERT_EQ(application.Decode(*application.targets[i], first + i), Status::Ok);
+        std::vector<std::jthread> readers;
+        for (uint32_t reader = 0; reader < kReaders; ++reader)
+            readers.emplace_back([&, reader] {
+                for (uint32_t i = reader; i < kTargets; i += kReaders)
+                    wrong += application.ReadOnce(*application.targets[i]) != first + i;
+            });
     }
-    reader.join();
     EXPECT_EQ(wrong, 0u);
 }
 
