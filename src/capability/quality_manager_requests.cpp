@@ -3,6 +3,7 @@
 #include <memory_resource>
 #include <new>
 
+#include "capability/app_detector.h"
 #include "capability/engine/activity_list.h"
 #include "capability/engine/stream_descriptions.h"
 #include "capability/picture_watch.h"
@@ -12,6 +13,7 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "power/frame_rate_tracker.h"
 #include "services/debug_print.h"
 #include "services/settings.h"
 #include "services/thread_pool.h"
@@ -102,7 +104,10 @@ void QualityManager::TellMissed(GpuDevice& device) {
 }
 
 void QualityManager::OnDeviceCreated(GpuDevice& device) {
-    device.Get<PictureWatch>();  // pictures find it made
+    // Making one takes the device's lock, with which pictures ask the engine.
+    device.Get<PictureWatch>();
+    device.Get<AppDetector>();
+    device.Get<FrameRateTracker>();
     RegisterForUnderlay(*this, device);
 }
 

@@ -93,14 +93,14 @@ struct IntermediateTargets::Pool {
     std::vector<Place> places;
     size_t next = 0;
     size_t roundRobin = 0;
-    platform::Mutex lock;  ///< guards what changes here, and what owners know of their copies
 };
 
-/// Applications read pictures on one thread while another one decodes. Pictures may have no pool.
+/// Applications read pictures on one thread while another one decodes, and whoever draws on a target gives
+/// its copy up: all with the device's lock. Pictures may have no pool.
 class IntermediateTargets::PoolTurn {
 public:
     explicit PoolTurn(std::shared_ptr<Pool> pool) : pool_(std::move(pool)) {
-        if (pool_) turn_ = std::unique_lock(pool_->lock);
+        if (pool_) turn_ = std::unique_lock(pool_->environment.device.GraphicsLock());
     }
 
 private:

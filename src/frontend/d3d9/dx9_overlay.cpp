@@ -89,7 +89,13 @@ Status Dx9Overlay::Begin() {
     SetColorKeys(picture_);
     const Status status = Present(backBuffer_, true, picture_.resource, picture_.subresource);
     if (status != Status::Ok) return status;
-    return Plane()->Show(backBuffer_) == Answer::Done ? Status::Ok : Status::Failed;
+    const auto plane = Plane();
+    if (!plane->IsFree()) {  // another thread was faster
+        usesPlane_ = false;
+        plane->Release();
+        return Status::Failed;
+    }
+    return plane->Show(backBuffer_) == Answer::Done ? Status::Ok : Status::Failed;
 }
 
 Status Dx9Overlay::Update(const HostOverlayPicture& picture) {
@@ -133,7 +139,8 @@ bool Dx9Overlay::Hide() {
 }
 
 bool Dx9Overlay::IsBeyondPlane(const HostOverlayPicture& picture) const {
-    const VideoSurface* const plane = Plane()->GetBuffer(0);
+    const auto ring = Plane();
+    const VideoSurface* const plane = ring->GetBuffer(0);
     const DisplaySize display = InfoOf(device_).GetMaxTargetSize();
     const auto isBeyond = [](int32_t end, uint32_t size, uint32_t now) {
         return size < now && end > static_cast<int32_t>(size);

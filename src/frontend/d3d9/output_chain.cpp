@@ -61,7 +61,8 @@ void OutputChain::FollowDisplay() {
 
 CompositionResult OutputChain::Begin() {
     const auto plane = Plane();
-    if (!plane->IsFree()) return NoRoom;  // there is one
+    // There is one. Until somebody shows it, only its buffers tell.
+    if (!plane->IsFree() || plane->GetBufferCount() != 0) return NoRoom;
     const PlaneRequest ring{.format = request_.isDeep ? SurfaceFormat::AYUV8888 : SurfaceFormat::XRGB8888,
                             .fewestSurfaces = 3,
                             .mode = request_.hasPairs ? PlaneMode::FieldPairs : PlaneMode::Immediate,
