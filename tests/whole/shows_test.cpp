@@ -11,6 +11,7 @@
 #include <utility>
 #include <vector>
 
+#include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d9/composition_command.h"
 #include "frontend/d3d9/dx9_device.h"
 #include "mmd/extension_records.h"
