@@ -10,6 +10,7 @@
 #include <random>
 #include <set>
 #include <string>
+#include <string_view>
 #include <thread>
 #include <tuple>
 #include <type_traits>
@@ -80,7 +81,7 @@ Seen PlayFields(sim::Dx9Device& device, uint32_t seed) {
     device.Call<DeviceEntry::ExtensionSetRenderTarget>(
         HostExtensionTarget{request.extension, window.resource, window.subresource});
     Seen seen;
-    for (int i = 0; i < kPictures; ++i) {
+    for (int i = 0; i < 8 * kPictures; ++i) {
         const sim::SurfaceHandle picture = scene.Make(device, i);
         const HostVideoSample sample{.startTime = 400 * i,
                                      .endTime = 400 * (i + 1),
@@ -370,42 +371,63 @@ constexpr Application<sim::Dx11Device> kOnDx11[] = {
 sim::Dx9Device& Open(sim::Testbed& bed, const Application<sim::Dx9Device>&) { return bed.OpenDx9(); }
 sim::Dx11Device& Open(sim::Testbed& bed, const Application<sim::Dx11Device>&) { return bed.OpenDx11(); }
 
+/// Which application, and the seed of its film.
+template <typename Device>
+using Choice = std::pair<const Application<Device>*, uint32_t>;
+
+template <typename Device>
+void UseTogether(const std::vector<Choice<Device>>& chosen, const sim::Chip& chip) {
+    std::string names;
+    for (const auto& [application, film] : chosen)
+        names += std::string(application->name) + ' ' + std::to_string(film) + ", ";
+    SCOPED_TRACE(names + "on " + std::to_string(chip.family));
+    std::vector<Seen> alone(chosen.size()), together(chosen.size());
+    sim::Testbed bed({.chip = chip, .displays = {{160, 100, 32, 60, false}}});
+    Device& device = Open(bed, *chosen[0].first);
+    const auto start = [&](size_t i, std::vector<Seen>& seen) {
+        return std::jthread([&, i] { seen[i] = chosen[i].first->use(device, chosen[i].second); });
+    };
+    for (size_t i = 0; i < chosen.size(); ++i) start(i, alone);
+    {
+        std::vector<std::jthread> threads;
+        for (size_t i = 0; i < chosen.size(); ++i) threads.push_back(start(i, together));
+    }
+    for (size_t i = 0; i < chosen.size(); ++i) EXPECT_EQ(together[i], alone[i]) << chosen[i].first->name;
+}
+
 /// Five applications at a time, by random.
 template <typename Device, size_t kCount>
-void UseTogether(const Application<Device> (&all)[kCount], const sim::Chip& chip, uint32_t seed) {
+void UseAny(const Application<Device> (&all)[kCount], const sim::Chip& chip, uint32_t seed) {
     constexpr size_t kThreads = 5;
     std::minstd_rand random(seed + 1);
-    std::vector<std::pair<const Application<Device>*, uint32_t>> chosen;
-    std::string names;
+    std::vector<Choice<Device>> chosen;
     while (chosen.size() < kThreads) {
         const Application<Device>& next = all[random() / 7 % kCount];
         const auto needsPlane = [](const auto& other) { return other.first->needsPlane; };
         if (next.needsPlane && std::ranges::any_of(chosen, needsPlane)) continue;
         chosen.emplace_back(&next, static_cast<uint32_t>(random() / 7 % 60));
-        names += std::string(next.name) + ' ' + std::to_string(chosen.back().second) + ", ";
     }
-    SCOPED_TRACE(testing::Message() << names << "on " << chip.family << ", seed " << seed);
-    std::vector<Seen> alone(kThreads), together(kThreads);
-    sim::Testbed bed({.chip = chip, .displays = {{160, 100, 32, 60, false}}});
-    Device& device = Open(bed, all[0]);
-    const auto start = [&](size_t i, std::vector<Seen>& seen) {
-        return std::jthread([&, i] { seen[i] = chosen[i].first->use(device, chosen[i].second); });
-    };
-    for (size_t i = 0; i < kThreads; ++i) start(i, alone);
-    {
-        std::vector<std::jthread> threads;
-        for (size_t i = 0; i < kThreads; ++i) threads.push_back(start(i, together));
-    }
-    for (size_t i = 0; i < kThreads; ++i) EXPECT_EQ(together[i], alone[i]) << chosen[i].first->name;
+    UseTogether(chosen, chip);
 }
 
 TEST(SharedDevice, GivesEachThreadWhatItGetsAlone) {
     const char* const runs = std::getenv("MMD_SHARING_RUNS");
     for (uint32_t seed = 0; seed < (runs ? static_cast<uint32_t>(std::atoi(runs)) : 2); ++seed)
         for (const sim::Chip& chip : FamiliesForFilms()) {
-            UseTogether(kOnDx9, chip, seed);
-            UseTogether(kOnDx11, chip, seed);
+            UseAny(kOnDx9, chip, seed);
+            UseAny(kOnDx11, chip, seed);
         }
+}
+
+/// Fields are joined in a copy before they are shown.
+TEST(SharedDevice, LeavesFilmsTheirOwnFields) {
+    const auto fields = std::ranges::find(kOnDx9, std::string_view("fields"), [](const auto& application) {
+        return std::string_view(application.name);
+    });
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
+        for (uint32_t film = 0; film < 30; film += 5)
+            UseTogether<sim::Dx9Device>(
+                {{fields, film}, {fields, film + 1}, {fields, film + 2}, {fields, film + 3}}, chip);
 }
 
 }  // namespace
