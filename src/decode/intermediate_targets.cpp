@@ -16,6 +16,7 @@
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
+#include "platform/clock.h"
 #include "services/settings.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/packed_fields.h"
@@ -104,7 +105,7 @@ public:
     }
 
 private:
-    const std::shared_ptr<Pool> pool_;  ///< has the lock, and goes after it
+    const std::shared_ptr<Pool> pool_;  ///< goes after its turn
     std::unique_lock<platform::Mutex> turn_;
 };
 
@@ -271,11 +272,19 @@ Status IntermediateTargets::Picture::Leave(Pool::Place& place) {
 Status IntermediateTargets::Picture::Lock(uint32_t flags, std::byte*& data, uint32_t& pitch) {
     if (isLocked_) return Status::Failed;
     if (!isCopied_) WaitUntilIdle(target_);  // the engine may still be at work
-    const PoolTurn turn(pool_.lock());
-    if (!isCopied_)
-        if (const Status status = Copy(); status != Status::Ok) return status;
-    const Status status = LockCopied(flags, data, pitch);
-    isLocked_ = status == Status::Ok;
+    constexpr platform::ms kLongestWait{2000};
+    constexpr uint32_t kTry = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
+    Status status = Status::Busy;
+    const auto isAnswered = [&](uint32_t how) {
+        const PoolTurn turn(pool_.lock());
+        status = isCopied_ ? Status::Ok : Copy();
+        if (status == Status::Ok) status = LockCopied(flags | how, data, pitch);
+        isLocked_ = status == Status::Ok;
+        return status != Status::Busy;
+    };
+    if (isAnswered(VideoSurface::kDoNotWait) || (flags & VideoSurface::kDoNotWait) != 0) return status;
+    // Others go on while the GPU makes the copy. A host that has lost it only tells who would wait.
+    if (!platform::WaitUntil([&] { return isAnswered(kTry); }, kLongestWait)) isAnswered(0);
     return status;
 }
 
@@ -288,13 +297,7 @@ Status IntermediateTargets::Picture::LockCopied(uint32_t flags, std::byte*& data
     VideoSurface* const surface = Surface();
     if (!surface) return Status::Failed;
     constexpr uint32_t kWhole = VideoSurface::kDiscard | VideoSurface::kReadOnly | VideoSurface::kWriteOnly;
-    const uint32_t lockFlags = (flags & ~kWhole) | VideoSurface::kDoNotWait;
-    Status status = surface->Lock(lockFlags);
-    if (status == Status::Busy && (flags & VideoSurface::kDoNotWait) == 0) {
-        status = WaitUntilIdle(*surface);
-        if (status == Status::Ok) status = surface->Lock(lockFlags);
-    }
-    if (status != Status::Ok) return status;
+    if (const Status status = surface->Lock(flags & ~kWhole); status != Status::Ok) return status;
     data = surface->MainPlane()->cpuAddress;
     pitch = PitchOf(*surface);
     return Status::Ok;
