@@ -1,6 +1,7 @@
 #include "decode/decoder_base.h"
 
 #include <algorithm>
+#include <atomic>
 
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
@@ -9,6 +10,15 @@
 #include "platform/clock.h"
 
 namespace mmd {
+namespace {
+
+/// Several streams may begin at the same time.
+uint32_t NewStreamHandle() {
+    static std::atomic<uint32_t> next = static_cast<uint32_t>(platform::Ticks());
+    return next++;
+}
+
+}  // namespace
 
 DecoderBase::DecoderBase(const DecodeEnvironment& environment, uint32_t width, uint32_t height)
     : environment_(environment),
@@ -37,7 +47,7 @@ Status DecoderBase::AllocateBuffers() {
     kept_ = {Stream(), targetGranularity_};
 
     message_ = CreateMessage();
-    message_->SetStreamHandle(static_cast<uint32_t>(platform::Ticks()));
+    message_->SetStreamHandle(NewStreamHandle());
 
     const uint32_t messageBytes = message_->BufferBytes();
     const HeapType messageHeap = caps.Heaps().message;

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "mmd/h264_records.h"
+#include "platform/clock.h"
 #include "player/film.h"
 #include "simulator/bitstream/h264_syntax.h"
 #include "simulator/bitstream/nal_units.h"
@@ -340,6 +341,16 @@ TEST(Streams, TakeTurnsOnOneDevice) {
             std::erase_if(screenings, [](Screening& screening) { return !screening.Next(); });
         }
     }
+}
+
+TEST(Streams, MayBeginAtTheSameTime) {
+    const platform::ManualClock clock;
+    const Film& film = Film::Get("jpeg_420.mjpeg");
+    Testbed bed({.chip = sim::kChip141});
+    sim::Dx9Device& device = bed.OpenDx9();
+    Screening first(device, film), second(device, film);
+    EXPECT_TRUE(first.Next());
+    EXPECT_TRUE(second.Next());
 }
 
 TEST(Streams, RunSideBySideOnTheirDevices) {
