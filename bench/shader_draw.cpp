@@ -28,7 +28,7 @@ void ShaderDraw(benchmark::State& state, const sim::Chip& chip) {
         shaders.SetShaderConstants({&color, 1}, corners);
         target->MainPlane()->BindRenderTarget(0, HwFormat::R8G8B8A8);
         shaders.DrawQuad();
-        target->MainPlane()->SyncCaches();
+        target->MainPlane()->SyncCaches(*writer);
         dwords = writer->Context().Written();
         writer->AbortCommands();
     }

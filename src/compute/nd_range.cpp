@@ -114,7 +114,7 @@ private:
     void BindData() const;
     void BindArguments();
     void BindBuffer(const Bindings::Buffer& buffer);
-    void SyncWritten() const;
+    void SyncWritten(PacketWriter& writer) const;
 
     Kernel& kernel_;
     const Bindings& bindings_;
@@ -134,14 +134,14 @@ Status Dispatch::Write() {
     Status status = FindImages(planes);
     if (status == Status::Ok) {
         const CommandScope scope(device);
-        device.MainWriter()->SetComputeStream(true);
+        scope->SetComputeStream(true);
         device.GetPerfMonitor().OnKernel(kernel_.libraryId);
         device.GetBindingTable().Reset();
         BindArguments();
         status = RunComputeProgram(
-            device, *kernel_.Info().code, kernel_.code,
+            *scope, *kernel_.Info().code, kernel_.code,
             {.groups = groups_.count, .threads = groups_.size, .localBytes = bindings_.localBytes});
-        if (status == Status::Ok) SyncWritten();
+        if (status == Status::Ok) SyncWritten(*scope);
     }
     planes.GiveBack();
     return status;
@@ -240,12 +240,12 @@ void Dispatch::BindBuffer(const Bindings::Buffer& buffer) {
     }
 }
 
-void Dispatch::SyncWritten() const {
+void Dispatch::SyncWritten(PacketWriter& writer) const {
     for (size_t i = 0; i < kernel_.images.size(); ++i) {
-        if (bindings_.images[i].binding.access == ImageAccess::Write) kernel_.images[i]->SyncCaches();
+        if (bindings_.images[i].binding.access == ImageAccess::Write) kernel_.images[i]->SyncCaches(writer);
     }
     for (const Bindings::Buffer& buffer : bindings_.buffers) {
-        if (buffer.plane) buffer.plane->SyncCaches();
+        if (buffer.plane) buffer.plane->SyncCaches(writer);
     }
 }
 

@@ -31,7 +31,7 @@ CommandScope::CommandScope(GpuDevice& device)
 
 bool CommandScope::IsWhole() try {
     if (std::uncaught_exceptions() != exceptions_) return false;
-    monitor_.BeforeEndOfCommands();
+    monitor_.BeforeEndOfCommands(*writer_);
     ArrivalWatch::MarkScope(*writer_);
     return true;
 } catch (const std::bad_alloc&) {
@@ -43,7 +43,7 @@ CommandScope::~CommandScope() {
         TracePoint(TraceCategory::CommandScopes);
     } else if (IsWhole()) {
         writer_->EndCommands();
-        monitor_.AfterEndOfCommands();
+        monitor_.AfterEndOfCommands(*writer_);
     } else {
         writer_->AbortCommands();
         monitor_.AfterLostCommands();

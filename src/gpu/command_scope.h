@@ -23,6 +23,9 @@ public:
     CommandScope& operator=(const CommandScope&) = delete;
     ~CommandScope();
 
+    PacketWriter* operator->() const { return writer_.operator->(); }
+    PacketWriter& operator*() const& { return *writer_; }
+
 private:
     /// False without memory for what comes last.
     bool IsWhole();

@@ -14,10 +14,9 @@ Status GpuEntryTable::Allocate() {
     return CreateSurface(device_, table_, kEntries, 1, SurfaceFormat::X32B32G32R32F, PictureRequest(false));
 }
 
-Status GpuEntryTable::BindTable() {
+Status GpuEntryTable::BindTable(PacketWriter& writer) {
     isBound_ = false;
     if (const Status status = Allocate(); status != Status::Ok) return status;
-    const auto writer = device_.MainWriter();
     const HwSurface& plane = *table_->MainPlane();
     const uint64_t address = plane.GetGpuAddress() >> 8;
     const std::array halves{static_cast<uint32_t>(address), static_cast<uint32_t>(address >> 32)};
@@ -29,8 +28,8 @@ Status GpuEntryTable::BindTable() {
         relocation.highKind = field::kBuffer.high;
         relocation.highDword = 3;
     }
-    writer->WriteRelocation(relocation);
-    writer->SetContextRegRange(reg::kBorderColors, std::span(halves).first(hasHighHalf ? 2 : 1));
+    writer.WriteRelocation(relocation);
+    writer.SetContextRegRange(reg::kBorderColors, std::span(halves).first(hasHighHalf ? 2 : 1));
     isBound_ = true;
     return Status::Ok;
 }
@@ -45,7 +44,7 @@ Status GpuEntryTable::WriteEntry(uint32_t index, const Entry& entry) {
     const HwSurface& plane = *table_->MainPlane();
     writer->WriteIdleSync();  // draws before may still read the entry
     // There was no memory for it when the stream began.
-    if (!isBound_) BindTable();
+    if (!isBound_) BindTable(*writer);
     writer->WriteWriteData(plane.allocation, plane.GetGpuAddress() + index * sizeof(Entry), entry);
     return Status::Ok;
 }

@@ -9,6 +9,7 @@
 namespace mmd {
 
 class GpuDevice;
+class PacketWriter;
 
 /// 32 entries of 16 bytes in GPU memory: the border colours of samplers. Every graphics stream tells the GPU
 /// where they lie. The memory is taken on first use. The table must go while surfaces can still be released.
@@ -20,7 +21,7 @@ public:
     explicit GpuEntryTable(GpuDevice& device) : device_(device) {}
 
     /// Writes the table's address into the graphics stream.
-    Status BindTable();
+    Status BindTable(PacketWriter& writer);
     /// Changes an entry for what the graphics stream holds from here on.
     Status WriteEntry(uint32_t index, const Entry& entry);
 

@@ -82,17 +82,16 @@ bool HwSurface::IsRectDwordAligned(const SurfaceRect& rect) const {
     }
 }
 
-void HwSurface::SyncCaches() const {
+void HwSurface::SyncCaches(PacketWriter& writer) const {
     constexpr uint32_t kUnit = 256;
-    const auto writer = device_.MainWriter();
     const uint64_t address = GetGpuAddress();
     const auto base = static_cast<uint32_t>(address / kUnit);
     const uint32_t size = (static_cast<uint32_t>(address % kUnit) + GetAllocSizeBytes() + kUnit - 1) / kUnit;
-    writer->WriteRelocation({.allocation = allocation,
-                             .lowValue = base,
-                             .lowKind = field::kCacheSync,
-                             .lowDword = rules_.syncDword});
-    writer->WriteSurfaceSync(size, base, rules_.syncControl);
+    writer.WriteRelocation({.allocation = allocation,
+                            .lowValue = base,
+                            .lowKind = field::kCacheSync,
+                            .lowDword = rules_.syncDword});
+    writer.WriteSurfaceSync(size, base, rules_.syncControl);
 }
 
 void HwSurface::EmitSync(uint32_t value, uint32_t kind, uint32_t lastValue) const {

@@ -12,6 +12,7 @@
 namespace mmd {
 
 class GpuDevice;
+class PacketWriter;
 class SurfaceView;
 struct PlaneRules;
 struct SurfaceRect;
@@ -145,7 +146,7 @@ public:
                           ChannelOrder order = ChannelOrder::Rgba) const;
 
     /// What programs wrote into the plane is there for whatever runs later.
-    void SyncCaches() const;
+    void SyncCaches(PacketWriter& writer) const;
     /// Names the plane's memory to the graphics stream.
     void EmitSync(uint32_t value, uint32_t kind, uint32_t lastValue) const;
 

@@ -212,7 +212,7 @@ void PacketWriter::WritePreamble() {
     WriteIdleSync();
     if (!IsComputeStream()) WritePacket(*this, Opcode::ClearState, {0});
     WriteInitialState();
-    if (GpuEntryTable* const borderColors = device_.GetEntryTable()) borderColors->BindTable();
+    if (GpuEntryTable* const borderColors = device_.GetEntryTable()) borderColors->BindTable(*this);
     WriteFullCacheSync();
 }
 

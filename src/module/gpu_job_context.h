@@ -71,7 +71,7 @@ public:
 
     EngineKind Kind() const { return kind_; }
     /// The host's context; 0 for graphics, which uses the host's own stream.
-    HostHandle GetContext() const { return context_; }
+    HostHandle GetContext() const { return context_.load(std::memory_order_relaxed); }
 
     /// Each successful opening is one use, until it is closed with the stream that it gave. The first one
     /// makes the host's context, the last closing ends it. Graphics needs neither.

@@ -6,13 +6,13 @@ static_assert(std::is_trivially_destructible_v<Mutex>);
 
 void Mutex::Take() {
     mutex_.lock();
-    owner_.store(&threadMark_, std::memory_order_relaxed);
+    owner_.store(__builtin_thread_pointer(), std::memory_order_relaxed);
 }
 
 bool Mutex::try_lock() {
     if (!IsOwn()) {
         if (!mutex_.try_lock()) return false;
-        owner_.store(&threadMark_, std::memory_order_relaxed);
+        owner_.store(__builtin_thread_pointer(), std::memory_order_relaxed);
     }
     ++depth_;
     return true;

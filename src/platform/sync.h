@@ -30,12 +30,10 @@ public:
     }
 
 private:
-    bool IsOwn() const { return owner_.load(std::memory_order_relaxed) == &threadMark_; }
+    /// A thread's pointer tells it from all others that run, and costs no call.
+    bool IsOwn() const { return owner_.load(std::memory_order_relaxed) == __builtin_thread_pointer(); }
     void Take();
     void GiveBack();
-
-    /// Its address tells a thread from all others that run.
-    static inline constinit thread_local char threadMark_ = 0;
 
     std::mutex mutex_;
     std::atomic<const void*> owner_ = nullptr;

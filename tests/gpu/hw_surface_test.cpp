@@ -294,7 +294,7 @@ TEST(HwSurface, CachesGiveBackTheWholePlane) {
         const OwnedSurface surface = bed.Make(64, 10, XRGB8888);
         HwSurface part = *surface->MainPlane();
         part.offset += 0x40;
-        bed.Run([&](PacketWriter&) { part.SyncCaches(); });
+        bed.Run([&](PacketWriter& writer) { part.SyncCaches(writer); });
         std::vector<uint32_t> expected = c.packet;
         expected.push_back(11);  // blocks of 256 bytes: ten rows that begin within one
         expected.insert(expected.end(), c.between, 0);

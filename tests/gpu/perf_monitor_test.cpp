@@ -56,8 +56,8 @@ TEST(GpuTimestamps, ForgetTheOldest) {
     const auto run = [&](uint32_t batches, bool withBeginning) {
         writer->BeginCommands(20 * batches, false);
         for (uint32_t i = 0; i < batches; ++i) {
-            if (withBeginning) ring->Begin();
-            ring->End();
+            if (withBeginning) ring->Begin(*writer);
+            ring->End(*writer);
         }
         writer->EndCommands();
         writer->SubmitAndTime();

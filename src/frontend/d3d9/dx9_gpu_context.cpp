@@ -215,7 +215,7 @@ bool Dx9GpuContext::NameBothHalves(const Relocation& relocation) const {
         const bool isLowKnown = NameLowHalf(relocation, HostAllocationRef::kFirstHalf);
         return NameLowHalf(high, 0) && isLowKnown;
     }
-    const HostAllocationRef64 reference{.context = context_,
+    const HostAllocationRef64 reference{.context = GetContext(),
                                         .position = NextDword(),
                                         .allocation = relocation.allocation,
                                         .lowValue = relocation.lowValue,
@@ -236,7 +236,7 @@ bool Dx9GpuContext::NameLowHalf(const Relocation& relocation, uint32_t flags) co
                host.HostAddAllocationRef(device, context_, NextDword(), relocation.allocation,
                                          relocation.lowValue, relocation.lowKind, relocation.lastValue,
                                          relocation.lowDword) != 0;
-    const HostAllocationRef reference{.context = context_,
+    const HostAllocationRef reference{.context = GetContext(),
                                       .position = NextDword(),
                                       .allocation = relocation.allocation,
                                       .value = relocation.lowValue,

@@ -23,7 +23,7 @@ double GpuTicksToSeconds(const AdapterInfo& info, uint64_t ticks) {
 std::unique_ptr<GpuTimestamps> GpuTimestamps::Create(GpuDevice& device) {
     constexpr uint32_t kWidth = 4096, kHeight = 33;
     static_assert(kWidth * kHeight >= kCapacity * sizeof(Entry));
-    std::unique_ptr<GpuTimestamps> ring(new GpuTimestamps(device));
+    std::unique_ptr<GpuTimestamps> ring(new GpuTimestamps);
     OwnedSurface& surface = ring->surface_;
     if (CreateSurface(device, surface, kWidth, kHeight, SurfaceFormat::X8, kReadByCpu) != Status::Ok ||
         surface->Lock(0) != Status::Ok)
@@ -32,23 +32,24 @@ std::unique_ptr<GpuTimestamps> GpuTimestamps::Create(GpuDevice& device) {
     return ring;
 }
 
-bool GpuTimestamps::WriteStamp(uint64_t Entry::*word) {
+bool GpuTimestamps::WriteStamp(PacketWriter& writer, uint64_t Entry::*word) {
     constexpr size_t kPacket = 8;  // dwords of its longest form
-    const auto writer = device_.MainWriter();
-    if (!writer->EnsureRoom(kPacket)) return false;
+    if (!writer.EnsureRoom(kPacket)) return false;
     Entry& entry = EntryOf(newest_ + 1);
     Clear(entry.*word);
     const auto index = static_cast<uint32_t>(&(entry.*word) - &entries_.front().begin);
-    writer->WriteTimestamp(*surface_, index);
-    return writer->Context().HasRoomFor(0);
+    writer.WriteTimestamp(*surface_, index);
+    return writer.Context().HasRoomFor(0);
 }
 
-void GpuTimestamps::Begin() { hasBegun_ = WriteStamp(&Entry::begin) || hasBegun_; }
+void GpuTimestamps::Begin(PacketWriter& writer) {
+    hasBegun_ = WriteStamp(writer, &Entry::begin) || hasBegun_;
+}
 
-bool GpuTimestamps::End() {
+bool GpuTimestamps::End(PacketWriter& writer) {
     if (!hasBegun_) Clear(EntryOf(newest_ + 1).begin);
     // Nobody must wait for an end that isn't in the stream.
-    if (!WriteStamp(&Entry::end)) return false;
+    if (!WriteStamp(writer, &Entry::end)) return false;
     hasBegun_ = false;
     newest_.fetch_add(1, std::memory_order_release);
     return true;

@@ -13,6 +13,7 @@ namespace mmd {
 
 class AdapterInfo;
 class GpuDevice;
+class PacketWriter;
 
 /// Seconds that the GPU's clock takes for so many ticks; 0 when the host doesn't tell how fast it runs.
 double GpuTicksToSeconds(const AdapterInfo& info, uint64_t ticks);
@@ -34,9 +35,9 @@ public:
     static std::unique_ptr<GpuTimestamps> Create(GpuDevice& device);
 
     /// The batch begins here. Of several beginnings the last one counts.
-    void Begin();
+    void Begin(PacketWriter& writer);
     /// False when the stream has no room for it; then the batch goes on.
-    bool End();
+    bool End(PacketWriter& writer);
     /// The last batch never got to the GPU, so nobody must wait for it.
     void ForgetNewest() { newest_.fetch_sub(1, std::memory_order_release); }
 
@@ -58,14 +59,11 @@ private:
         uint64_t end;
     };
 
-    explicit GpuTimestamps(GpuDevice& device) : device_(device) {}
-
     bool IsInRing(uint64_t batch) const;
     Entry& EntryOf(uint64_t batch) const { return entries_[batch % kCapacity]; }
     /// The GPU's clock goes into a word of the next batch's entry.
-    bool WriteStamp(uint64_t Entry::*word);
+    bool WriteStamp(PacketWriter& writer, uint64_t Entry::*word);
 
-    GpuDevice& device_;
     OwnedSurface surface_;
     std::span<Entry> entries_;
     std::atomic<uint64_t> newest_ = 0;

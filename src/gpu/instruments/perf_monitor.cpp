@@ -100,23 +100,24 @@ void PerfMonitor::OnKernel(uint32_t kernel) { OnSubmit(PerfEventOfKernel(kernel)
 
 void PerfMonitor::OnSubmit(uint32_t event, uint32_t job) {
     if (timestamps_) {
-        timestamps_->Begin();
+        const auto writer = device_.MainWriter();
+        timestamps_->Begin(*writer);
         if (report_) report_->NoteSubmission(event, timestamps_->Newest() + 1, frames_);
     }
     if (trace_) trace_->BeginSubmission(event, job);
 }
 
-void PerfMonitor::BeforeEndOfCommands() {
-    hasStamp_ = timestamps_ && timestamps_->End();
+void PerfMonitor::BeforeEndOfCommands(PacketWriter& writer) {
+    hasStamp_ = timestamps_ && timestamps_->End(writer);
     if (trace_) trace_->EndSequence();
 }
 
-void PerfMonitor::AfterEndOfCommands() {
-    const bool isLost = !device_.MainWriter()->Context().HasRoomFor(0);
+void PerfMonitor::AfterEndOfCommands(PacketWriter& writer) {
+    const bool isLost = !writer.Context().HasRoomFor(0);
     if (hasStamp_ && isLost) timestamps_->ForgetNewest();
     if (report_ && timestamps_ && isLost) report_->ForgetSubmissions(timestamps_->Newest() + 1);
     if (SettingsOf(device_).GetValue(Setting::SubmitOnDraw) == 1) {
-        device_.MainWriter()->SubmitAndTime();
+        writer.SubmitAndTime();
         if (timestamps_) MeasureLastSubmission();
     }
     if (trace_) trace_->AfterSequence();

@@ -10,6 +10,7 @@ namespace mmd {
 
 class GpuTimestamps;
 class GpuDevice;
+class PacketWriter;
 class PerfReport;
 class SoftwareCounters;
 class TraceRecorder;
@@ -38,8 +39,8 @@ public:
     void OnJob(uint32_t job);
     void OnKernel(uint32_t kernel);
     /// A `CommandScope` calls them around the end of its sequence.
-    void BeforeEndOfCommands();
-    void AfterEndOfCommands();
+    void BeforeEndOfCommands(PacketWriter& writer);
+    void AfterEndOfCommands(PacketWriter& writer);
     /// When the sequence is given up instead.
     void AfterLostCommands();
     /// The graphics writer calls them around a submission.

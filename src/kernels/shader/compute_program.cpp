@@ -42,24 +42,24 @@ Status Upload(GpuDevice& device, std::span<const std::byte> code, OwnedSurface& 
 
 uint32_t MostLocalBytes(const GpuDevice& device) { return kLocalMask * LocalUnit(device); }
 
-Status WriteComputeState(GpuDevice& device, const ComputeState& state) {
+Status WriteComputeState(PacketWriter& writer, const ComputeState& state) {
     constexpr uint32_t kPacketHead = 2;
-    const auto writer = device.MainWriter();
+    GpuDevice& device = writer.Device();
     if (state.localBytes > MostLocalBytes(device)) return Status::NotSupported;
 
     const uint64_t place = state.address >> 8;
     const std::array<uint32_t, 2> address{static_cast<uint32_t>(place), static_cast<uint32_t>(place >> 32)};
-    if (!writer->EnsureRoom(kPacketHead + address.size()) || !KnowsStream(*writer) ||
+    if (!writer.EnsureRoom(kPacketHead + address.size()) || !KnowsStream(writer) ||
         device.GetBindingTable().IsRefused())
         return Status::Failed;
-    writer->WriteRelocation({.allocation = state.allocation,
-                             .lowValue = address[0],
-                             .lowKind = field::kComputeProgram,
-                             .lowDword = kPacketHead});
-    writer->SetShRegRange(kProgramAddress, address);
+    writer.WriteRelocation({.allocation = state.allocation,
+                            .lowValue = address[0],
+                            .lowKind = field::kComputeProgram,
+                            .lowDword = kPacketHead});
+    writer.SetShRegRange(kProgramAddress, address);
 
     if (state.scratchDwords == 0) {
-        writer->SetComputeScratchSize(0, 0);
+        writer.SetComputeScratchSize(0, 0);
     } else if (const Status status = device.Get<ComputeScratch>()->Bind(state.scratchDwords);
                status != Status::Ok) {
         return status;
@@ -69,20 +69,20 @@ Status WriteComputeState(GpuDevice& device, const ComputeState& state) {
         const uint32_t value = entry.number == kLimits
                                    ? (entry.value & ~(kLocalMask << kLocalShift)) | local << kLocalShift
                                    : entry.value;
-        writer->SetShReg(entry.number, value);
+        writer.SetShReg(entry.number, value);
     }
     const bool isNewer = VariantOf(device) >= GpuVariant::Gpu143a;
     if (isNewer &&
         std::ranges::find(state.registers, kUserAccumulator, &RegisterValue::number) == state.registers.end())
-        writer->SetShReg(kUserAccumulator, 0);
+        writer.SetShReg(kUserAccumulator, 0);
     for (const UserDataEntry& entry : state.userData) WriteUserData(device, ProgramStage::Compute, entry);
     return Status::Ok;
 }
 
-Status RunComputeProgram(GpuDevice& device, const ComputeProgramCode& program, OwnedSurface& uploaded,
+Status RunComputeProgram(PacketWriter& writer, const ComputeProgramCode& program, OwnedSurface& uploaded,
                          const DispatchSize& size) {
     if (!uploaded) {
-        const Status status = Upload(device, program.code, uploaded);
+        const Status status = Upload(writer.Device(), program.code, uploaded);
         if (status != Status::Ok) return status;
     }
     constexpr uint32_t kNumbers[] = {kResources, kLimits, reg::kComputeThreads, reg::kComputeThreads + 1,
@@ -90,7 +90,7 @@ Status RunComputeProgram(GpuDevice& device, const ComputeProgramCode& program, O
     std::array<RegisterValue, std::size(kNumbers)> registers;
     for (size_t i = 0; i < registers.size(); ++i) registers[i] = {kNumbers[i], program.registers[i]};
     const HwSurface& plane = *uploaded->MainPlane();
-    const Status status = WriteComputeState(device, {.allocation = plane.allocation,
+    const Status status = WriteComputeState(writer, {.allocation = plane.allocation,
                                                      .address = plane.GetGpuAddress(),
                                                      .registers = registers,
                                                      .userData = program.userData,
@@ -98,12 +98,11 @@ Status RunComputeProgram(GpuDevice& device, const ComputeProgramCode& program, O
                                                      .scratchDwords = program.scratchDwords});
     if (status != Status::Ok) return status;
     const auto& [x, y, z] = size.threads;
-    const auto writer = device.MainWriter();
-    writer->SetComputeThreadCounts(static_cast<uint16_t>(x), static_cast<uint16_t>(y),
-                                   static_cast<uint16_t>(z));
-    writer->SetPrimitiveType(1);
-    writer->WriteDispatchDirect(size.groups[0], size.groups[1], size.groups[2]);
-    return writer->Context().HasRoomFor(0) ? Status::Ok : Status::Failed;
+    writer.SetComputeThreadCounts(static_cast<uint16_t>(x), static_cast<uint16_t>(y),
+                                  static_cast<uint16_t>(z));
+    writer.SetPrimitiveType(1);
+    writer.WriteDispatchDirect(size.groups[0], size.groups[1], size.groups[2]);
+    return writer.Context().HasRoomFor(0) ? Status::Ok : Status::Failed;
 }
 
 }  // namespace mmd

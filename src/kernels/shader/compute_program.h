@@ -13,6 +13,7 @@
 namespace mmd {
 
 class GpuDevice;
+class PacketWriter;
 
 /// A compute program that lies in GPU memory.
 struct ComputeState {
@@ -25,7 +26,7 @@ struct ComputeState {
 };
 
 /// Makes it the program of the next dispatch. What it reads and writes must have been bound.
-Status WriteComputeState(GpuDevice& device, const ComputeState& state);
+Status WriteComputeState(PacketWriter& writer, const ComputeState& state);
 
 /// A compute program as the container of a kernel brings it.
 struct ComputeProgramCode {
@@ -46,7 +47,7 @@ uint32_t MostLocalBytes(const GpuDevice& device);
 
 /// Dispatches the program inside the open sequence of commands. The first time brings the code into GPU
 /// memory, which stays in `uploaded`.
-Status RunComputeProgram(GpuDevice& device, const ComputeProgramCode& program, OwnedSurface& uploaded,
+Status RunComputeProgram(PacketWriter& writer, const ComputeProgramCode& program, OwnedSurface& uploaded,
                          const DispatchSize& size);
 
 }  // namespace mmd

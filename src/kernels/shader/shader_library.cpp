@@ -199,7 +199,8 @@ Status ShaderLibrary::Dispatch(const std::array<uint32_t, 3>& groups,
                                const std::array<uint16_t, 2>& threads) {
     if (!IsReady(true)) return Status::Failed;
     const Use& use = UseOf(*current_);
-    const Status status = WriteComputeState(device_, {.allocation = use.main.allocation,
+    const auto writer = device_.MainWriter();
+    const Status status = WriteComputeState(*writer, {.allocation = use.main.allocation,
                                                       .address = use.main.address,
                                                       .registers = current_->compute.shaderRegisters,
                                                       .userData = current_->compute.userData,
@@ -207,7 +208,6 @@ Status ShaderLibrary::Dispatch(const std::array<uint32_t, 3>& groups,
                                                       .scratchDwords = current_->scratchDwords});
     if (status != Status::Ok) return status;
     constexpr uint32_t kPoints = 1;
-    const auto writer = device_.MainWriter();
     writer->SetComputeThreadCounts(threads[0], threads[1], 1);
     writer->SetPrimitiveType(kPoints);
     writer->WriteDispatchDirect(groups[0], groups[1], groups[2]);

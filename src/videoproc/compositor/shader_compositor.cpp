@@ -423,8 +423,7 @@ Status ShaderCompositor::DrawPart(const Part& part, RowPlanes& rows) {
     const Shader program = ProgramOf(step, target, curve);
     Status status = shaders.BindShader(CodeOf(step, program, curve.exponent), kLayout);
     if (status != Status::Ok) return status;
-    const auto writer = device_.MainWriter();
-    Tag(*writer, step, target, curve.slope > 0);
+    Tag(*scope, step, target, curve.slope > 0);
     uint32_t unit = 0;
     for (const auto& [plane, binding] : textures) plane->BindTexture(unit++, binding);
     status = shaders.SetShaderConstants(ConstantsOf(step, target, program, curve).Registers());
@@ -435,11 +434,11 @@ Status ShaderCompositor::DrawPart(const Part& part, RowPlanes& rows) {
         drawn.height = height;
         drawn.BindRenderTarget(next++, form.format, NumberKind::Unset, form.order);
     }
-    if (part.mask != kWholeElements) writer->LimitTargets(part.mask);
+    if (part.mask != kWholeElements) scope->LimitTargets(part.mask);
     const VertexSource source{*vertices_->MainPlane(), static_cast<uint32_t>(lists_->vertices.size()),
                               sizeof(Lists::Vertex) / 4};
     status = shaders.DrawRectangles(source, std::span(lists_->corners).subspan(part.first, part.count));
-    for (const TargetPlane& drawn : targets) drawn.plane->SyncCaches();
+    for (const TargetPlane& drawn : targets) drawn.plane->SyncCaches(*scope);
     return status;
 }
 

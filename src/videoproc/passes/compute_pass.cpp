@@ -117,26 +117,26 @@ Status ComputePass::Write(const std::array<uint32_t, 3>& groups,
     const CommandScope scope(device_);
     Status status = shaders.BindShader(shader_);
     if (status != Status::Ok) return status;
-    if (tag_ != 0) device_.MainWriter()->TagPass(tag_);
+    if (tag_ != 0) scope->TagPass(tag_);
     if (sharedBytes_ != 0) shaders.SetLocalMemorySize(shader_, sharedBytes_);
 
     status = WriteConstants(Describe(groups, threads));
     if (status != Status::Ok) return status;
     BindPlanes(shaders);
     status = shaders.Dispatch(groups, threads);
-    SyncWritten();
+    SyncWritten(*scope);
     return status;
 }
 
 /// A program may know a plane by two slots.
-void ComputePass::SyncWritten() const {
+void ComputePass::SyncWritten(PacketWriter& writer) const {
     for (const Buffer* buffer = buffers_.begin(); buffer != buffers_.end(); ++buffer) {
         const bool isDone = std::any_of(buffers_.begin(), buffer, [&](const Buffer& other) {
             return other.isWritten && other.plane == buffer->plane;
         });
-        if (buffer->isWritten && !isDone) buffer->plane->SyncCaches();
+        if (buffer->isWritten && !isDone) buffer->plane->SyncCaches(writer);
     }
-    for (const TargetPlane& target : targets_) target.plane->SyncCaches();
+    for (const TargetPlane& target : targets_) target.plane->SyncCaches(writer);
 }
 
 /// The first constants of every compute program.

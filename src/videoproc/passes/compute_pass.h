@@ -16,6 +16,7 @@
 
 namespace mmd {
 
+class PacketWriter;
 class ShaderLibrary;
 
 namespace records = programs::records;
@@ -106,7 +107,7 @@ private:
     template <typename Pass, typename Find>
     static bool FindAll(Pass& pass, Find find);
     void BindPlanes(const ShaderLibrary& shaders) const;
-    void SyncWritten() const;
+    void SyncWritten(PacketWriter& writer) const;
 
     GpuDevice& device_;
     const Shader shader_;

@@ -79,7 +79,7 @@ Status RunOverlayPass(GpuDevice& device, const OverlayWork& work) {
     const CommandScope scope(device);
     Status status = shaders.BindShader(Shader::VideoWithOverlay);
     if (status != Status::Ok) return status;
-    if (work.gamma != 1) device.MainWriter()->TagPass(pass_tag::kGamma);
+    if (work.gamma != 1) scope->TagPass(pass_tag::kGamma);
     BindPictures(work);
     const ConstantRegister constants[] = {ToRegister(0, work.toRgb[0]), ToRegister(1, work.toRgb[1]),
                                           ToRegister(2, work.toRgb[2]), ToRegister(3, {work.gamma})};
@@ -87,7 +87,7 @@ Status RunOverlayPass(GpuDevice& device, const OverlayWork& work) {
     if (status != Status::Ok) return status;
     work.target.BindRenderTarget(0, work.target.format, NumberKind::UnsignedNormalized, ChannelOrder::Bgra);
     status = shaders.DrawQuad();
-    work.target.SyncCaches();
+    work.target.SyncCaches(*scope);
     return status;
 }
 

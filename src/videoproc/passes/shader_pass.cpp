@@ -97,14 +97,13 @@ public:
     PassRun(const ShaderPass& pass, const PassWork& work)
         : pass_(pass), work_(work), isScaled_(!work.to.HasSizeOf(work.from) || work.rotation % 180 != 0) {}
 
-    void LoadFilter(GpuDevice& device) const {
+    void LoadFilter(PacketWriter& writer) const {
         const auto& [left, top, right, bottom] = work_.from;
         const bool usesTaps =
             std::ranges::find(pass_.images, Reading::Taps, &PassImage::reading) != pass_.images.end();
         if (!usesTaps || right == left || bottom == top) return;
-        const auto writer = device.MainWriter();
-        device.Get<SamplerTaps>()->Load(*writer, {(work_.to.right - work_.to.left) / (right - left),
-                                                  (work_.to.bottom - work_.to.top) / (bottom - top)});
+        writer.Device().Get<SamplerTaps>()->Load(writer, {(work_.to.right - work_.to.left) / (right - left),
+                                                          (work_.to.bottom - work_.to.top) / (bottom - top)});
     }
     void BindImages() const {
         for (uint32_t i = 0; i < work_.images.size(); ++i)
@@ -191,17 +190,17 @@ Status DrawPass(GpuDevice& device, const ShaderPass& pass, const PassWork& work,
     const CommandScope scope(device);
     Status status = shaders.BindShader(pass.shader);
     if (status != Status::Ok) return status;
-    if (pass.tag != 0) device.MainWriter()->TagPass(pass.tag);
+    if (pass.tag != 0) scope->TagPass(pass.tag);
 
     const PassRun run(pass, work);
-    run.LoadFilter(device);
+    run.LoadFilter(*scope);
     run.BindImages();
     status = shaders.SetShaderConstants(work.constants, run.Vertices());
     if (status != Status::Ok) return status;
     run.BindTargets();
-    if (mask != kAllTargets) device.MainWriter()->LimitTargets(mask);
+    if (mask != kAllTargets) scope->LimitTargets(mask);
     status = shaders.DrawQuad();
-    for (const HwSurface* const target : work.targets) target->SyncCaches();
+    for (const HwSurface* const target : work.targets) target->SyncCaches(*scope);
     return status;
 }
 

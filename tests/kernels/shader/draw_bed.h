@@ -49,8 +49,9 @@ struct DrawBed : SurfaceBed {
         if (const Status status = shaders.SetShaderConstants({&constant, 1}, corners); status != Status::Ok)
             return status;
         plane.BindRenderTarget(0, format);
+        const auto writer = device.MainWriter();
         const Status status = shaders.DrawQuad();
-        plane.SyncCaches();
+        plane.SyncCaches(*writer);
         return status;
     }
 
@@ -68,8 +69,9 @@ struct DrawBed : SurfaceBed {
         if (const Status status = shaders.SetShaderConstants({}, corners); status != Status::Ok)
             return status;
         to.BindRenderTarget(0, to.format);
+        const auto writer = device.MainWriter();
         const Status status = shaders.DrawQuad();
-        to.SyncCaches();
+        to.SyncCaches(*writer);
         return status;
     }
 
