@@ -68,18 +68,17 @@ Status SmoothBlocksJob(const Job& job) {
 
 /// Picture and map.
 Status FlatChromaJob(const Job& job) {
-    const HwSurface* const chroma = FindPlane(job[0], 1);
-    if (!chroma ||
-        !HoldsMapOf(job.Plane(1), *chroma, FlatMapPitch(chroma->width * chroma->bytesPerElement), 2))
+    const HwSurface& chroma = job.Plane(0, 1);
+    if (!HoldsMapOf(job.Plane(1), chroma, FlatMapPitch(chroma.width * chroma.bytesPerElement), 2))
         return Status::Failed;
-    return FindFlatChroma(job.Plane(1), *chroma);
+    return FindFlatChroma(job.Plane(1), chroma);
 }
 
 /// Picture, map, noise, target. The third word is the map's pitch, the last one the strength.
 Status SmoothChromaJob(const Job& job) {
-    const HwSurface *const chroma = FindPlane(job[0], 1), *const target = FindPlane(job[3], 1);
-    if (!chroma || !target || !HoldsMapOf(job.Plane(1), *chroma, job.words[2], 2)) return Status::Failed;
-    return DrawSmoothChroma(*target, *chroma, job.Plane(1), job.Plane(2), job.words[2], job.words[6]);
+    const HwSurface& chroma = job.Plane(0, 1);
+    if (!HoldsMapOf(job.Plane(1), chroma, job.words[2], 2)) return Status::Failed;
+    return DrawSmoothChroma(job.Plane(3, 1), chroma, job.Plane(1), job.Plane(2), job.words[2], job.words[6]);
 }
 
 Status CopyRowsJob(const Job& job) { return CopyRows(job.Plane(0), job.Plane(1)); }
@@ -217,26 +216,26 @@ Status CountEdgesJob(const Job& job) {
 }
 
 constexpr JobRow kAdaptationRows[] = {
-    {Shader::CopyRows, JobCondition::None, 2, 0, CopyRowsJob},
-    {Shader::FindFlatChroma, JobCondition::None, 2, 0, FlatChromaJob},
-    {Shader::DrawSmoothChroma, JobCondition::None, 4, 7, SmoothChromaJob, {.room = {{{2, kLevels}}}}},
-    {Shader::FindFlatBlocks, JobCondition::None, 3, 6, FlatBlocksJob},
-    {Shader::DrawSmoothAreas, JobCondition::None, 5, 7, SmoothAreasJob, {.room = {{{2, kLevels}}}}},
-    {Shader::SmoothFlatBlocks, JobCondition::None, 2, 4, SmoothBlocksJob},
-    {Shader::MeasureBlockEdges, JobCondition::None, 5, 1, BlockEdgesJob},
-    {Shader::CopyBothPlanes, JobCondition::None, 4, 0, CopyPartJob},
-    {Shader::SmoothLeftEdges, JobCondition::None, 4, 0, SmoothEdgesJob},
-    {Shader::SmoothUpperEdges, JobCondition::None, 4, 0, SmoothEdgesJob},
-    {Shader::FindFiltered, JobCondition::None, 3, 1, CombineJob},
-    {Shader::AddFiltered, JobCondition::None, 3, 1, CombineJob},
-    {Shader::TakeSamples, JobCondition::None, 2, 0, SamplesJob, {.room = {{{0, kSpectra}}}}},
-    {Shader::FindSpectra, JobCondition::None, 2, 0, SpectraJob, {.room = {{{0, kSpectra}, {1, kSpectra}}}}},
-    {Shader::FindMeanPower, JobCondition::None, 2, 0, PowerJob, {.room = {{{0, kLevels}, {1, kSpectra}}}}},
-    {Shader::FindEdges, JobCondition::None, 3, 1, EdgesJob},
-    {Shader::SpreadEdges, JobCondition::None, 2, 4, SpreadJob},
-    {Shader::FindNoisyPixels, JobCondition::None, 5, 4, NoisyPixelsJob},
-    {Shader::AverageNoise, JobCondition::None, 4, 1, AverageJob},
-    {Shader::CountBlockEdges, JobCondition::None, 2, 0, CountEdgesJob},
+    {Shader::CopyRows, 2, 0, CopyRowsJob},
+    {Shader::FindFlatChroma, 2, 0, FlatChromaJob, {.chroma = 0b1}},
+    {Shader::DrawSmoothChroma, 4, 7, SmoothChromaJob, {.chroma = 0b1001, .room = {{{2, kLevels}}}}},
+    {Shader::FindFlatBlocks, 3, 6, FlatBlocksJob},
+    {Shader::DrawSmoothAreas, 5, 7, SmoothAreasJob, {.room = {{{2, kLevels}}}}},
+    {Shader::SmoothFlatBlocks, 2, 4, SmoothBlocksJob},
+    {Shader::MeasureBlockEdges, 5, 1, BlockEdgesJob},
+    {Shader::CopyBothPlanes, 4, 0, CopyPartJob},
+    {Shader::SmoothLeftEdges, 4, 0, SmoothEdgesJob},
+    {Shader::SmoothUpperEdges, 4, 0, SmoothEdgesJob},
+    {Shader::FindFiltered, 3, 1, CombineJob},
+    {Shader::AddFiltered, 3, 1, CombineJob},
+    {Shader::TakeSamples, 2, 0, SamplesJob, {.room = {{{0, kSpectra}}}}},
+    {Shader::FindSpectra, 2, 0, SpectraJob, {.room = {{{0, kSpectra}, {1, kSpectra}}}}},
+    {Shader::FindMeanPower, 2, 0, PowerJob, {.room = {{{0, kLevels}, {1, kSpectra}}}}},
+    {Shader::FindEdges, 3, 1, EdgesJob},
+    {Shader::SpreadEdges, 2, 4, SpreadJob},
+    {Shader::FindNoisyPixels, 5, 4, NoisyPixelsJob},
+    {Shader::AverageNoise, 4, 1, AverageJob},
+    {Shader::CountBlockEdges, 2, 0, CountEdgesJob},
 };
 
 }  // namespace

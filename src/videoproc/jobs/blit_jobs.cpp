@@ -25,8 +25,6 @@
 namespace mmd {
 namespace {
 
-using enum JobCondition;
-
 constexpr size_t kMatrixWords = 12;
 
 /// Tools read there which matrix a job used.
@@ -92,7 +90,6 @@ Status Blend(const Job& job) {
 
 /// The older program for it.
 Status BlendDrawn(const Job& job) {
-    if (!HavePlanes(job, {{0, 1}})) return Status::Failed;
     const SurfaceRect all = WholeRect(job[1]);
     return DrawSubstream(job[0], job.Plane(1), all, all, Shader::OverlayOnPlaneOld);
 }
@@ -186,7 +183,6 @@ Status ScaleByWeights(const Job& job) {
 /// RGB, or NV12 to AYUV, over the whole target.
 Status ScaleWhole(const Job& job) {
     const bool isRgb = job.id == Shader::ScaleRgbByWeights;
-    if (!isRgb && !HavePlanes(job, {{1, 1}})) return Status::Failed;
     OwnedSurface weights;
     const Status status = WriteCubicWeights(job.device, weights);
     if (status != Status::Ok) return status;
@@ -202,7 +198,6 @@ Status ScaleWhole(const Job& job) {
 // V lies before U.
 
 Status Nv12ToAyuv(const Job& job) {
-    if (!HavePlanes(job, {{1, 1}})) return Status::Failed;
     return DrawUnscaled(job, passes::kNv12ToAyuv, job[1],
                         {.targets = {&job.Plane(0)}, .images = {&job.Plane(1), &job.Plane(1, 1)}});
 }
@@ -224,7 +219,7 @@ Status ToYuy2(const Job& job) {
 }
 
 Status FromYuy2(const Job& job) {
-    if (job[1].GetFormat() != SurfaceFormat::YUY2 || !HavePlanes(job, {{0, 1}})) return Status::Failed;
+    if (job[1].GetFormat() != SurfaceFormat::YUY2) return Status::Failed;
     const SurfaceRect all = WholeRect(job[1]);
     return ConvertPackedToNv12(job.Plane(0), job.Plane(0, 1), job.Plane(1), all, all);
 }
@@ -270,7 +265,6 @@ Status BlendHistory(const Job& job) {
 
 Status ScalePhases(const Job& job) {
     const bool isChroma = job.id == Shader::ScaleChromaByPhases;
-    if (isChroma && !HavePlanes(job, {{0, 1}, {1, 1}})) return Status::Failed;
     const HwSurface& source = job.Plane(1, isChroma);
     const auto width = static_cast<float>(source.GetWidthInFormat(HwFormat::R8)),
                height = static_cast<float>(source.height);
@@ -289,7 +283,6 @@ Status Sharpen(const Job& job) {
     if (job.id != Shader::SharpenToYuy2)
         return DrawUnscaled(job, passes::kSharpen, job[0],
                             {.targets = {&target}, .images = {&luma}, .constants = constants});
-    if (!HavePlanes(job, {{1, 1}})) return Status::Failed;
     return DrawUnscaled(job, passes::kSharpenToYuy2, job[1],
                         {.targets = {&target}, .images = {&luma, &job.Plane(1, 1)}, .constants = constants});
 }
@@ -380,63 +373,58 @@ Status Compose(const Job& job) {
     return FrameComposer(job.device, UsesKernels(job.device)).Compose(layers, job[0]);
 }
 
-constexpr JobNeeds kByTaps{.takesMoreIf = None, .places = JobPlaces::WholeNumbers};
+constexpr JobNeeds kByTaps{.more = MoreSurfaces::Ignored, .places = JobPlaces::WholeNumbers};
 constexpr JobRow kRows[] = {
-    {Shader::Copy, WithKernels, 2, 9, Copy, {.places = JobPlaces::Numbers}},
-    {Shader::Copy, None, 2, 11, Copy, {.places = JobPlaces::Numbers}},
-    {Shader::OverlayOnPlaneOld, None, 2, 0, BlendDrawn},
-    {Shader::OverlayOnPlane, None, 2, 0, Blend, {.takesMoreIf = WithKernels}},
-    {Shader::OverlayOnYuy2, None, 2, 0, Blend, {.takesMoreIf = WithKernels}},
-    {Shader::VideoToRgb, None, 2, 18, ToRgb, {.places = JobPlaces::Numbers}, 0, TellMatrix},
-    {Shader::VideoToRgbCubic, None, 3, 20, ToRgbByWeights, {.places = JobPlaces::Numbers}, 0, TellMatrix},
-    {Shader::ScalePlaneByWeights, None, 3, 11, ScaleByWeights, {.places = JobPlaces::Numbers}},
-    {Shader::VideoToAyuv, None, 2, 0, Nv12ToAyuv},
-    {Shader::PlanesToAyuv, None, 2, 0, PlanesToAyuv},
-    {Shader::Weave, None, 3, 0, Weave},
-    {Shader::Fill, None, 1, 1, Fill},
+    {Shader::Copy, 2, 11, Copy, {.kernelWords = 9, .places = JobPlaces::Numbers}},
+    {Shader::OverlayOnPlaneOld, 2, 0, BlendDrawn, {.chroma = 0b1}},
+    {Shader::OverlayOnPlane, 2, 0, Blend, {.more = MoreSurfaces::IgnoredWithKernels}},
+    {Shader::OverlayOnYuy2, 2, 0, Blend, {.more = MoreSurfaces::IgnoredWithKernels}},
+    {Shader::VideoToRgb, 2, 18, ToRgb, {.places = JobPlaces::Numbers}, TellMatrix},
+    {Shader::VideoToRgbCubic, 3, 20, ToRgbByWeights, {.places = JobPlaces::Numbers}, TellMatrix},
+    {Shader::ScalePlaneByWeights, 3, 11, ScaleByWeights, {.places = JobPlaces::Numbers}},
+    {Shader::VideoToAyuv, 2, 0, Nv12ToAyuv, {.chroma = 0b10}},
+    {Shader::PlanesToAyuv, 2, 0, PlanesToAyuv},
+    {Shader::Weave, 3, 0, Weave},
+    {Shader::Fill, 1, 1, Fill},
     {Shader::VideoWithOverlay,
-     None,
      3,
      12,
      BlendWithVideo,
-     {.takesMoreIf = WithKernels},
-     0,
+     {.more = MoreSurfaces::IgnoredWithKernels},
      TellStandardMatrix},
-    {Shader::ScaleRgbByWeights, None, 3, 0, ScaleWhole},
-    {Shader::BlendHistory, None, 3, 1, BlendHistory},
-    {Shader::VideoToAyuvCubic, None, 3, 0, ScaleWhole},
-    {Shader::DivideChroma, None, 2, 0, DivideChroma},
-    {Shader::Nv12ToYuy2, None, 2, 0, ToYuy2},
-    {Shader::PlanesToRgb, None, 2, 12, PlanesToRgb, {}, 0, TellStandardMatrix},
-    {Shader::ScaleLumaByPhases, None, 3, 0, ScalePhases},
-    {Shader::Sharpen, None, 2, 2, Sharpen},
-    {Shader::SharpenToYuy2, None, 2, 2, Sharpen},
-    {Shader::ScaleChromaByPhases, None, 3, 0, ScalePhases},
-    {Shader::InterleaveViews, None, 3, 1, Interleave},
-    {Shader::MakeAnaglyph, None, 3, 0, Anaglyph},
-    {Shader::Yuy2ToNv12, None, 2, 0, FromYuy2},
-    {Shader::ScaleByTaps8822, None, 2, 10, ScaleByTaps, kByTaps},
-    {Shader::ScaleByTaps88, None, 2, 10, ScaleByTaps, kByTaps},
-    {Shader::ScaleByTaps84, None, 2, 10, ScaleByTaps, kByTaps},
-    {Shader::ScaleByTaps44, None, 2, 10, ScaleByTaps, kByTaps},
-    {Shader::ScaleByTaps22, None, 2, 10, ScaleByTaps, kByTaps},
-    {Shader::ScaleToRgbByTaps8822, None, 2, 10, ScaleByTaps, kByTaps},
-    {Shader::ScaleToRgbByTaps88, None, 2, 10, ScaleByTaps, kByTaps},
-    {Shader::ScaleToRgbByTaps84, None, 2, 10, ScaleByTaps, kByTaps},
-    {Shader::ScaleToRgbByTaps44, None, 2, 10, ScaleByTaps, kByTaps},
-    {Shader::ScaleToRgbByTaps22, None, 2, 10, ScaleByTaps, kByTaps},
-    {KernelJob::DoubleLines, None, 2, 0, DoubleLinesOf},
-    {KernelJob::DoubleColumns, None, 3, 0, DoubleColumnsOf},
-    {KernelJob::ReportPrograms, None, 0, 1071, ReportPrograms, {.takesMoreIf = None}},
+    {Shader::ScaleRgbByWeights, 3, 0, ScaleWhole},
+    {Shader::BlendHistory, 3, 1, BlendHistory},
+    {Shader::VideoToAyuvCubic, 3, 0, ScaleWhole, {.chroma = 0b10}},
+    {Shader::DivideChroma, 2, 0, DivideChroma},
+    {Shader::Nv12ToYuy2, 2, 0, ToYuy2},
+    {Shader::PlanesToRgb, 2, 12, PlanesToRgb, {}, TellStandardMatrix},
+    {Shader::ScaleLumaByPhases, 3, 0, ScalePhases},
+    {Shader::Sharpen, 2, 2, Sharpen},
+    {Shader::SharpenToYuy2, 2, 2, Sharpen, {.chroma = 0b10}},
+    {Shader::ScaleChromaByPhases, 3, 0, ScalePhases, {.chroma = 0b11}},
+    {Shader::InterleaveViews, 3, 1, Interleave},
+    {Shader::MakeAnaglyph, 3, 0, Anaglyph},
+    {Shader::Yuy2ToNv12, 2, 0, FromYuy2, {.chroma = 0b1}},
+    {Shader::ScaleByTaps8822, 2, 10, ScaleByTaps, kByTaps},
+    {Shader::ScaleByTaps88, 2, 10, ScaleByTaps, kByTaps},
+    {Shader::ScaleByTaps84, 2, 10, ScaleByTaps, kByTaps},
+    {Shader::ScaleByTaps44, 2, 10, ScaleByTaps, kByTaps},
+    {Shader::ScaleByTaps22, 2, 10, ScaleByTaps, kByTaps},
+    {Shader::ScaleToRgbByTaps8822, 2, 10, ScaleByTaps, kByTaps},
+    {Shader::ScaleToRgbByTaps88, 2, 10, ScaleByTaps, kByTaps},
+    {Shader::ScaleToRgbByTaps84, 2, 10, ScaleByTaps, kByTaps},
+    {Shader::ScaleToRgbByTaps44, 2, 10, ScaleByTaps, kByTaps},
+    {Shader::ScaleToRgbByTaps22, 2, 10, ScaleByTaps, kByTaps},
+    {KernelJob::DoubleLines, 2, 0, DoubleLinesOf},
+    {KernelJob::DoubleColumns, 3, 0, DoubleColumnsOf},
+    {KernelJob::ReportPrograms, 0, 1071, ReportPrograms, {.more = MoreSurfaces::Ignored}},
     {KernelJob::Compose,
-     None,
      JobRow::kCounted,
      2,
      Compose,
-     {},
-     sizeof(CompositionStream) / sizeof(uint32_t)},
-    {KernelJob::ScaleLuma, None, 2, 9, ScalePlaneByKernel, kByTaps},
-    {KernelJob::ScaleChroma, None, 2, 9, ScalePlaneByKernel, kByTaps},
+     {.pictureWords = sizeof(CompositionStream) / sizeof(uint32_t)}},
+    {KernelJob::ScaleLuma, 2, 9, ScalePlaneByKernel, kByTaps},
+    {KernelJob::ScaleChroma, 2, 9, ScalePlaneByKernel, kByTaps},
 };
 
 }  // namespace

@@ -12,9 +12,8 @@ namespace mmd {
 namespace {
 
 Status CountColorJob(const Job& job) {
-    const HwSurface* const chroma = FindPlane(job[1], 1);
-    if (!chroma) return Status::Failed;
-    return CountColors(job.Plane(0), job.Plane(1), *chroma, WholePlanePart(*chroma));
+    const HwSurface& chroma = job.Plane(1, 1);
+    return CountColors(job.Plane(0), job.Plane(1), chroma, WholePlanePart(chroma));
 }
 
 Status PackCountsJob(const Job& job) { return PackColorCounts(job.Plane(0), job.Plane(1), job.words[0]); }
@@ -36,14 +35,13 @@ Status FindSkinJob(const Job& job) {
 
 /// The last surface tells what happens to whites.
 Status ChangeColorJob(const Job& job) {
-    const HwSurface *const to = FindPlane(job[0], 1), *const from = FindPlane(job[1], 1);
-    if (!to || !from) return Status::Failed;
+    const HwSurface &to = job.Plane(0, 1), &from = job.Plane(1, 1);
     ColorChange change{.knowsSkin = true, .usesTables = true, .stretchesWhite = true};
     if (const Status status = ReadBytes(job[6], std::as_writable_bytes(std::span(&change.white, 1)));
         status != Status::Ok)
         return status;
-    return ChangeColors({&job.Plane(0), to}, {&job.Plane(1), from},
-                        {job.Plane(3), job.Plane(2), job.Plane(4), job.Plane(5)}, WholePlanePart(*from, *to),
+    return ChangeColors({&job.Plane(0), &to}, {&job.Plane(1), &from},
+                        {job.Plane(3), job.Plane(2), job.Plane(4), job.Plane(5)}, WholePlanePart(from, to),
                         change);
 }
 
@@ -51,9 +49,8 @@ Status SectorTablesJob(const Job& job) { return MakeSectorTables(job.Plane(0), j
 
 /// From the first surface to the second one.
 Status CorrectChromaJob(const Job& job) {
-    const HwSurface *const from = FindPlane(job[0], 1), *const to = FindPlane(job[1], 1);
-    if (!to || !from) return Status::Failed;
-    return CorrectChroma(*to, job.Plane(0), *from, WholePlanePart(*from, *to), job.words[0]);
+    const HwSurface &from = job.Plane(0, 1), &to = job.Plane(1, 1);
+    return CorrectChroma(to, job.Plane(0), from, WholePlanePart(from, to), job.words[0]);
 }
 
 /// Each plane is a surface of its own: luma, chroma, both matrices, new luma, new chroma.
@@ -78,34 +75,26 @@ Status GammaJob(const Job& job) {
 }
 
 constexpr JobRow kColorEnhancementRows[] = {
-    {Shader::CountColors, JobCondition::None, 2, 0, CountColorJob, {.room = {{{0, 3 * kLevels}}}}},
-    {Shader::PackColorCounts,
-     JobCondition::None,
-     2,
-     1,
-     PackCountsJob,
-     {.room = {{{0, kLevels}, {1, 3 * kLevels}}}}},
+    {Shader::CountColors, 2, 0, CountColorJob, {.chroma = 0b10, .room = {{{0, 3 * kLevels}}}}},
+    {Shader::PackColorCounts, 2, 1, PackCountsJob, {.room = {{{0, kLevels}, {1, 3 * kLevels}}}}},
     {Shader::LearnSkin,
-     JobCondition::None,
      7,
      1,
      LearnSkinJob,
      {.room = {{{0, kLevels}, {1, kLevels}, {2, kLevels}, {3, kLevels}}}}},
-    {Shader::FindSkinColors, JobCondition::None, 5, 1, FindSkinJob, {.room = {{{0, kColors}, {1, kLevels}}}}},
+    {Shader::FindSkinColors, 5, 1, FindSkinJob, {.room = {{{0, kColors}, {1, kLevels}}}}},
     {Shader::ChangeColors,
-     JobCondition::None,
      7,
      0,
      ChangeColorJob,
-     {.room = {{{2, kColors}, {3, kColors}, {4, 2 * kColors}, {5, kSectors}}}}},
+     {.chroma = 0b11, .room = {{{2, kColors}, {3, kColors}, {4, 2 * kColors}, {5, kSectors}}}}},
     {Shader::MakeSectorTables,
-     JobCondition::None,
      3,
      0,
      SectorTablesJob,
      {.room = {{{0, kColors}, {1, 2 * kColors}, {2, kSectors}}}}},
-    {Shader::CorrectChroma, JobCondition::None, 2, 1, CorrectChromaJob},
-    {KernelJob::ChangeGamma, JobCondition::None, 6, 5, GammaJob},
+    {Shader::CorrectChroma, 2, 1, CorrectChromaJob, {.chroma = 0b11}},
+    {KernelJob::ChangeGamma, 6, 5, GammaJob},
 };
 
 }  // namespace

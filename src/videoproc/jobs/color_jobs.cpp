@@ -10,31 +10,28 @@
 namespace mmd {
 namespace {
 
-using enum JobCondition;
-
 template <size_t kPlane, auto kAdjust>
 Status Adjust(const Job& job) {
-    const HwSurface *const target = FindPlane(job[0], kPlane), *const source = FindPlane(job[1], kPlane);
-    if (!target || !source || !HoldsPlane(*target, *source)) return Status::Failed;
+    const HwSurface &target = job.Plane(0, kPlane), &source = job.Plane(1, kPlane);
+    if (!HoldsPlane(target, source)) return Status::Failed;
     const ColorControls colors{job.Number(0), job.Number(1), job.Number(2), job.Number(3)};
-    return kAdjust(*target, *source, WholeRect(*source), WholeRect(*source), colors);
+    return kAdjust(target, source, WholeRect(source), WholeRect(source), colors);
 }
 
 /// The table comes third.
 Status Remap(const Job& job) {
-    const HwSurface *const target = FindPlane(job[0], 1), *const source = FindPlane(job[1], 1);
-    if (!target || !source) return Status::Failed;
-    return RemapChroma(job.device, job.id.AsShader(),
-                       {*target, *source, *job[2].MainPlane(), *FindPlane(job[1], 0)}, WholeRect(*source));
+    const HwSurface &target = job.Plane(0, 1), &source = job.Plane(1, 1);
+    return RemapChroma(job.device, job.id.AsShader(), {target, source, *job[2].MainPlane(), job.Plane(1)},
+                       WholeRect(source));
 }
 
 constexpr JobRow kColorRows[] = {
-    {Shader::RemapChroma, None, 3, 0, Remap},
-    {Shader::AdjustLuma, None, 2, 4, Adjust<0, AdjustLuma>},
-    {Shader::AdjustChroma, None, 2, 4, Adjust<1, AdjustChroma>},
-    {Shader::AdjustYuy2, None, 2, 4, Adjust<0, AdjustPackedPixels>},
-    {Shader::TouchWhites, None, 3, 0, Remap},
-    {Shader::RemapChromaAndWhites, None, 3, 0, Remap},
+    {Shader::RemapChroma, 3, 0, Remap, {.chroma = 0b11}},
+    {Shader::AdjustLuma, 2, 4, Adjust<0, AdjustLuma>},
+    {Shader::AdjustChroma, 2, 4, Adjust<1, AdjustChroma>, {.chroma = 0b11}},
+    {Shader::AdjustYuy2, 2, 4, Adjust<0, AdjustPackedPixels>},
+    {Shader::TouchWhites, 3, 0, Remap, {.chroma = 0b11}},
+    {Shader::RemapChromaAndWhites, 3, 0, Remap, {.chroma = 0b11}},
 };
 
 }  // namespace

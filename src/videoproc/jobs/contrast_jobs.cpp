@@ -143,9 +143,8 @@ Status ApplyCurve(const Job& job) {
 
 /// The gain is 2048 for colours that stay.
 Status ApplyChromaGain(const Job& job) {
-    const HwSurface *const to = FindPlane(job[0], 1), *const from = FindPlane(job[1], 1);
-    if (!to || !from) return Status::Failed;
-    return DrawWithChromaGain(*to, *from, WholeRect(*from), job.Number(0));
+    const HwSurface& chroma = job.Plane(1, 1);
+    return DrawWithChromaGain(job.Plane(0, 1), chroma, WholeRect(chroma), job.Number(0));
 }
 
 CscMatrix CurveMatrix(const Job& job) {
@@ -164,16 +163,15 @@ Status ApplyRgbCurve(const Job& job) {
     const float noise = isLuma ? std::trunc(std::clamp(job.Number(0), 0.0f, kMostNoise)) : 0;
     const CscMatrix matrix = CurveMatrix(job);
     const auto& rows = matrix.Rows();
-    const HwSurface *const chroma = FindPlane(job[1], 1), *const to = FindPlane(job[0], isLuma ? 0 : 1);
-    if (!chroma || !to) return Status::Failed;
     const HwSurface& luma = job.Plane(1);
     const std::array<float, 4> noiseAndSize{static_cast<float>(luma.GetWidthInFormat(HwFormat::R8G8B8A8)),
                                             static_cast<float>(luma.height), noise};
     const auto constants =
         FloatConstants({rows[0], rows[1], rows[2], {1}, noise > 0 ? noiseAndSize : std::array<float, 4>{}});
-    return DrawContrast(
-        job, isLuma ? passes::kApplyRgbCurveToLuma : passes::kApplyRgbCurveToChroma,
-        {.targets = {to}, .images = {&job.Plane(1), chroma, &job.Plane(2)}, .constants = constants});
+    return DrawContrast(job, isLuma ? passes::kApplyRgbCurveToLuma : passes::kApplyRgbCurveToChroma,
+                        {.targets = {&job.Plane(0, isLuma ? 0 : 1)},
+                         .images = {&luma, &job.Plane(1, 1), &job.Plane(2)},
+                         .constants = constants});
 }
 
 Status CountJob(const Job& job) {
@@ -195,16 +193,15 @@ Status TableJob(const Job& job) {
 }
 
 Status ChromaJob(const Job& job) {
-    const HwSurface *const from = FindPlane(job[0], 1), *const to = FindPlane(job[1], 1);
+    const HwSurface &from = job.Plane(0, 1), &to = job.Plane(1, 1);
     OwnedSurface stored;
-    if (!from || !to) return Status::Failed;
     const Status status =
         KeepSurface(job.device, stored, 4, 1, SurfaceFormat::XRGB8888, WorkspaceRequest(false));
     if (status != Status::Ok) return status;
-    const PlanePart part = WholePlanePart(*from, *to);
+    const PlanePart part = WholePlanePart(from, to);
     if (job.id == Shader::ScaleChroma)
-        return ScaleChroma(*to, *from, part, job.Number(0), *stored->MainPlane());
-    return ScaleChromaByLuma(*to, job.Plane(0), *from, part, job.Number(0), *stored->MainPlane(),
+        return ScaleChroma(to, from, part, job.Number(0), *stored->MainPlane());
+    return ScaleChromaByLuma(to, job.Plane(0), from, part, job.Number(0), *stored->MainPlane(),
                              {job.Number(1), job.Number(2), job.Number(3), job.Number(4), job.Number(5),
                               job.Number(6), job.Number(7), job.Number(8)});
 }
@@ -242,42 +239,36 @@ Status DelayedJob(const Job& job) {
 }
 
 constexpr JobRow kContrastRows[] = {
-    {Shader::FindBlockMeans, JobCondition::None, 2, 0, BlockMeansJob},
-    {Shader::FindBlockRanges, JobCondition::None, 2, 0, Reduce},
-    {Shader::FindBlockSteps, JobCondition::None, 2, 0, BlockStepsJob},
-    {Shader::CompareThreeFrames, JobCondition::None, 5, 1, CompareFramesJob, {.bytes = 2}},
-    {Shader::FindBlockLimits, JobCondition::None, 3, 0, Reduce},
-    {Shader::JoinBlockLimits, JobCondition::None, 4, 0, Reduce},
-    {Shader::SumBlockSquares, JobCondition::None, 3, 0, Reduce},
-    {Shader::JoinBlockSquares, JobCondition::None, 4, 0, Reduce},
-    {Shader::CountBlockLumas, JobCondition::None, 3, 0, CountBlocksJob},
-    {Shader::JoinBlockCounts, JobCondition::None, 10, 0, SumCountsJob},
-    {Shader::SumBlockCounts, JobCondition::None, 16, 0, SumCountsJob},
-    {Shader::ApplyLumaCurve, JobCondition::None, JobRow::kCounted, 1, ApplyCurve},
-    {Shader::ApplyChromaGain, JobCondition::None, 2, 1, ApplyChromaGain},
-    {Shader::ApplyRgbCurveToLuma, JobCondition::None, 3, 12, ApplyRgbCurve, {}, 0, TellCurveMatrix},
-    {Shader::ApplyRgbCurveToChroma, JobCondition::None, 3, 12, ApplyRgbCurve, {}, 0, TellCurveMatrix},
-    {Shader::CountLumas, JobCondition::None, 2, 0, CountJob, {.room = {{{0, kLevels}}}}},
-    {Shader::MapLumas, JobCondition::None, 4, 0, MapJob, {.room = {{{1, kLevels}, {3, kLevels}}}}},
-    {Shader::ScaleChroma, JobCondition::None, 2, 1, ChromaJob},
+    {Shader::FindBlockMeans, 2, 0, BlockMeansJob},
+    {Shader::FindBlockRanges, 2, 0, Reduce},
+    {Shader::FindBlockSteps, 2, 0, BlockStepsJob},
+    {Shader::CompareThreeFrames, 5, 1, CompareFramesJob, {.bytes = 2}},
+    {Shader::FindBlockLimits, 3, 0, Reduce},
+    {Shader::JoinBlockLimits, 4, 0, Reduce},
+    {Shader::SumBlockSquares, 3, 0, Reduce},
+    {Shader::JoinBlockSquares, 4, 0, Reduce},
+    {Shader::CountBlockLumas, 3, 0, CountBlocksJob},
+    {Shader::JoinBlockCounts, 10, 0, SumCountsJob},
+    {Shader::SumBlockCounts, 16, 0, SumCountsJob},
+    {Shader::ApplyLumaCurve, JobRow::kCounted, 1, ApplyCurve},
+    {Shader::ApplyChromaGain, 2, 1, ApplyChromaGain, {.chroma = 0b11}},
+    {Shader::ApplyRgbCurveToLuma, 3, 12, ApplyRgbCurve, {.chroma = 0b10}, TellCurveMatrix},
+    {Shader::ApplyRgbCurveToChroma, 3, 12, ApplyRgbCurve, {.chroma = 0b11}, TellCurveMatrix},
+    {Shader::CountLumas, 2, 0, CountJob, {.room = {{{0, kLevels}}}}},
+    {Shader::MapLumas, 4, 0, MapJob, {.room = {{{1, kLevels}, {3, kLevels}}}}},
+    {Shader::ScaleChroma, 2, 1, ChromaJob, {.chroma = 0b11}},
     {Shader::MakeLumaTable,
-     JobCondition::None,
      4,
      4,
      TableJob,
      {.room = {{{0, kLevels}, {1, kLevels}, {3, 4 * kLumaTableHistory}}}}},
-    {Shader::CopyElements, JobCondition::None, 2, 0, CopyJob},
-    {Shader::CopySingles, JobCondition::None, 2, 0, CopyJob},
-    {Shader::CopyPairs, JobCondition::None, 2, 0, CopyJob},
-    {Shader::CopyLuma, JobCondition::None, 2, 0, CopyJob},
-    {Shader::EnhanceDelayedByTable,
-     JobCondition::None,
-     7,
-     3,
-     DelayedJob,
-     {.room = {{{3, kLevels}, {4, kLevels}, {5, kLevels}}}}},
-    {Shader::EnhanceDelayed, JobCondition::None, 7, 3, DelayedJob},
-    {Shader::ScaleChromaByLuma, JobCondition::None, 2, 9, ChromaJob},
+    {Shader::CopyElements, 2, 0, CopyJob},
+    {Shader::CopySingles, 2, 0, CopyJob},
+    {Shader::CopyPairs, 2, 0, CopyJob},
+    {Shader::CopyLuma, 2, 0, CopyJob},
+    {Shader::EnhanceDelayedByTable, 7, 3, DelayedJob, {.room = {{{3, kLevels}, {4, kLevels}, {5, kLevels}}}}},
+    {Shader::EnhanceDelayed, 7, 3, DelayedJob},
+    {Shader::ScaleChromaByLuma, 2, 9, ChromaJob, {.chroma = 0b11}},
 };
 
 }  // namespace

@@ -109,18 +109,17 @@ Status Deinterlace(const Job& job) {
     return status == Status::Ok && hasChroma ? RunPlane(job, program, 1) : status;
 }
 
-using enum JobCondition;
 constexpr JobRow kFieldJobRows[] = {
-    {Shader::DeintMotion, None, 6, 1, Deinterlace, {.bytes = 3}, 0, TellOfKernels},
-    {Shader::DeintMotionChroma, None, 6, 1, Deinterlace, {.bytes = 3}, 0, TellOfKernels},
-    {Shader::Bob, None, 2, 1, Deinterlace, {.bytes = 2}},
-    {Shader::DeintEdges, None, 6, 1, Deinterlace, {.bytes = 3}, 0, TellOfKernels},
-    {Shader::DeintPrevious, None, 3, 1, Deinterlace, {.bytes = 2}},
-    {Shader::UpdateMotionMap, None, 5, 1, Deinterlace, {.bytes = 2}},
-    {KernelJob::Bob, None, 2, 1, Deinterlace, {.bytes = 1}},
-    {KernelJob::DeintMotionChroma, None, 6, 1, Deinterlace, {.bytes = 1}},
-    {KernelJob::UpdateMotionMap, None, 6, 1, Deinterlace, {.bytes = 1}},
-    {KernelJob::DeintEdges, None, 6, 1, Deinterlace, {.bytes = 1}},
+    {Shader::DeintMotion, 6, 1, Deinterlace, {.bytes = 3}, TellOfKernels},
+    {Shader::DeintMotionChroma, 6, 1, Deinterlace, {.bytes = 3}, TellOfKernels},
+    {Shader::Bob, 2, 1, Deinterlace, {.bytes = 2}},
+    {Shader::DeintEdges, 6, 1, Deinterlace, {.bytes = 3}, TellOfKernels},
+    {Shader::DeintPrevious, 3, 1, Deinterlace, {.bytes = 2}},
+    {Shader::UpdateMotionMap, 5, 1, Deinterlace, {.bytes = 2}},
+    {KernelJob::Bob, 2, 1, Deinterlace, {.bytes = 1}},
+    {KernelJob::DeintMotionChroma, 6, 1, Deinterlace, {.bytes = 1}},
+    {KernelJob::UpdateMotionMap, 6, 1, Deinterlace, {.bytes = 1}},
+    {KernelJob::DeintEdges, 6, 1, Deinterlace, {.bytes = 1}},
 };
 
 }  // namespace

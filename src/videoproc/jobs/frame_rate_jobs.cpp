@@ -152,11 +152,6 @@ Status CompareZones(const Job& job) {
 
 VectorPair PairAt(const Job& job, size_t forward) { return PairOf(job[forward], job[forward + 1]); }
 bool IsShare(float number) { return number >= 0 && number <= 1; }
-/// Programs read all three by the size of one.
-bool AreFilm(const Job& job, size_t output) {
-    return AreAlike(job, {0, 1, output}) && FindPlane(job[0], 1) && FindPlane(job[1], 1) &&
-           FindPlane(job[output], 1);
-}
 
 Status ShiftOlderVectors(const Job& job) {
     if (!AreAlike(job, {0, 1, 2, 3}) || !IsShift(job.words[0]) || !(job.Number(1) > 0)) return Status::Failed;
@@ -187,7 +182,7 @@ Status MergeFilmMasks(const Job& job) {
 }
 /// No program reads the seventh surface or the fourth word.
 Status InterpolateByOlder(const Job& job) {
-    if (!AreFilm(job, 8) || job.words[4] == 0 || !IsShare(job.Number(5))) return Status::Failed;
+    if (!AreAlike(job, {0, 1, 8}) || job.words[4] == 0 || !IsShare(job.Number(5))) return Status::Failed;
     return older_rate::Interpolate(job.device,
                                    {.older = job[0],
                                     .newer = job[1],
@@ -268,7 +263,7 @@ Status CorrectNewerVectors(const Job& job) {
                                                    .judgesBlocks = job.words[5] != 0});
 }
 Status InterpolateByNewer(const Job& job) {
-    if (!AreFilm(job, 2) || job.words[0] == 0 || !IsShare(job.Number(4))) return Status::Failed;
+    if (!AreAlike(job, {0, 1, 2}) || job.words[0] == 0 || !IsShare(job.Number(4))) return Status::Failed;
     return newer_rate::Interpolate(job.device,
                                    {.older = job[0],
                                     .newer = job[1],
@@ -286,35 +281,34 @@ Status InterpolateByNewer(const Job& job) {
                                    job.words[3] != 0 ? &job.Plane(9) : nullptr);
 }
 
-using enum JobCondition;
 constexpr JobRow kFrameRateRows[] = {
-    {KernelJob::HalveFilm, None, 2, 0, HalveFilm},
-    {KernelJob::SearchFilm, None, 4, 0, SearchFilm},
-    {KernelJob::SearchFilmWithHistory, None, 9, 1, SearchFilmWithHistory},
-    {KernelJob::FilterField, None, 4, 0, FilterField<KernelName::OlderFilterVectors>},
-    {KernelJob::RefineField, None, 6, 0, RefineField<KernelName::OlderRefineOnce>},
-    {KernelJob::RefineSingleLayer, None, 6, 0, RefineField<KernelName::OlderRefineVectors>},
-    {Shader::CountZones, None, 2, 0, CountFilmLevels},
-    {Shader::CompareZones, None, 5, 0, CompareFilmLevels},
-    {KernelJob::BlurByOlder, None, 2, 0, BlurFilmByOlder},
-    {KernelJob::ShiftOlderVectors, None, 4, 2, ShiftOlderVectors},
-    {KernelJob::FindStillPartsByOlder, None, 4, 0, FindStillPartsByOlder},
-    {KernelJob::MergeMasks, None, 7, 3, MergeFilmMasks},
-    {KernelJob::InterpolateByOlder, None, 10, 6, InterpolateByOlder},
-    {KernelJob::CorrectOlderVectors, None, 12, 7, CorrectOlderVectors},
-    {KernelJob::SearchFilmWithModel, None, 7, 4, SearchFilmWithModel},
-    {KernelJob::FilterFieldWithModel, None, 4, 0, FilterField<KernelName::NewerFilterVectors>},
-    {KernelJob::RefineFieldWithModel, None, 6, 1, RefineField<KernelName::NewerRefineVectors>},
-    {KernelJob::FindMotion, None, 5, 3, FindMotion},
-    {KernelJob::StartMotion, None, 2, 1, StartMotion},
-    {KernelJob::CountMotion, None, 3, 3, CountMotion},
-    {KernelJob::BlurByNewer, None, 2, 0, BlurFilmByNewer},
-    {KernelJob::FindStillPartsByNewer, None, 6, 2, FindStillPartsByNewer},
-    {KernelJob::ShiftNewerVectors, None, 7, 2, ShiftNewerVectors},
-    {KernelJob::CorrectNewerVectors, None, 15, 6, CorrectNewerVectors},
-    {KernelJob::InterpolateByNewer, None, 10, 6, InterpolateByNewer},
-    {KernelJob::CompareFilmZones, None, 5, 3, CompareZones},
-    {KernelJob::CountFilmZones, None, 2, 1, CountZones},
+    {KernelJob::HalveFilm, 2, 0, HalveFilm},
+    {KernelJob::SearchFilm, 4, 0, SearchFilm},
+    {KernelJob::SearchFilmWithHistory, 9, 1, SearchFilmWithHistory},
+    {KernelJob::FilterField, 4, 0, FilterField<KernelName::OlderFilterVectors>},
+    {KernelJob::RefineField, 6, 0, RefineField<KernelName::OlderRefineOnce>},
+    {KernelJob::RefineSingleLayer, 6, 0, RefineField<KernelName::OlderRefineVectors>},
+    {Shader::CountZones, 2, 0, CountFilmLevels},
+    {Shader::CompareZones, 5, 0, CompareFilmLevels},
+    {KernelJob::BlurByOlder, 2, 0, BlurFilmByOlder},
+    {KernelJob::ShiftOlderVectors, 4, 2, ShiftOlderVectors},
+    {KernelJob::FindStillPartsByOlder, 4, 0, FindStillPartsByOlder},
+    {KernelJob::MergeMasks, 7, 3, MergeFilmMasks},
+    {KernelJob::InterpolateByOlder, 10, 6, InterpolateByOlder, {.chroma = 0b100000011}},
+    {KernelJob::CorrectOlderVectors, 12, 7, CorrectOlderVectors},
+    {KernelJob::SearchFilmWithModel, 7, 4, SearchFilmWithModel},
+    {KernelJob::FilterFieldWithModel, 4, 0, FilterField<KernelName::NewerFilterVectors>},
+    {KernelJob::RefineFieldWithModel, 6, 1, RefineField<KernelName::NewerRefineVectors>},
+    {KernelJob::FindMotion, 5, 3, FindMotion},
+    {KernelJob::StartMotion, 2, 1, StartMotion},
+    {KernelJob::CountMotion, 3, 3, CountMotion},
+    {KernelJob::BlurByNewer, 2, 0, BlurFilmByNewer},
+    {KernelJob::FindStillPartsByNewer, 6, 2, FindStillPartsByNewer},
+    {KernelJob::ShiftNewerVectors, 7, 2, ShiftNewerVectors},
+    {KernelJob::CorrectNewerVectors, 15, 6, CorrectNewerVectors},
+    {KernelJob::InterpolateByNewer, 10, 6, InterpolateByNewer, {.chroma = 0b111}},
+    {KernelJob::CompareFilmZones, 5, 3, CompareZones},
+    {KernelJob::CountFilmZones, 2, 1, CountZones},
 };
 
 }  // namespace

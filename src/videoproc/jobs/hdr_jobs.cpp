@@ -95,12 +95,12 @@ Status ToLight(const Job& job) {
 constexpr uint16_t kFilterWords = sizeof(JobLightWords) / sizeof(uint32_t);
 
 constexpr JobRow kHdrRows[] = {
-    {KernelJob::MapTones, JobCondition::None, 2, sizeof(JobToneWords) / sizeof(uint32_t), MapTones},
-    {KernelJob::ToLight, JobCondition::None, 2, 12, ToLight, {.places = JobPlaces::WholeNumbers}},
-    {KernelJob::FilterVideoToRgb, JobCondition::None, 2, kFilterWords, FilterLight},
-    {KernelJob::FilterVideoToYuv, JobCondition::None, 2, kFilterWords, FilterLight},
-    {KernelJob::FilterFloatsToYuv, JobCondition::None, 2, kFilterWords, FilterLight},
-    {KernelJob::FilterTenBitsToYuv, JobCondition::None, 2, kFilterWords, FilterLight},
+    {KernelJob::MapTones, 2, sizeof(JobToneWords) / sizeof(uint32_t), MapTones},
+    {KernelJob::ToLight, 2, 12, ToLight, {.places = JobPlaces::WholeNumbers}},
+    {KernelJob::FilterVideoToRgb, 2, kFilterWords, FilterLight},
+    {KernelJob::FilterVideoToYuv, 2, kFilterWords, FilterLight},
+    {KernelJob::FilterFloatsToYuv, 2, kFilterWords, FilterLight},
+    {KernelJob::FilterTenBitsToYuv, 2, kFilterWords, FilterLight},
 };
 
 }  // namespace

@@ -17,32 +17,36 @@
 namespace mmd {
 namespace {
 
-using enum JobCondition;
-
-bool Holds(JobCondition condition, const Job& job) { return condition == None || UsesKernels(job.device); }
-bool Serves(const JobRow& row, const Job& job) { return row.id == job.id && Holds(row.condition, job); }
-
-const JobRow* FindRow(const Job& job) {
+const JobRow* FindRow(JobId id) {
     for (const std::span<const JobRow>* const list : kJobLists) {
-        const auto row =
-            std::ranges::find_if(*list, [&](const JobRow& candidate) { return Serves(candidate, job); });
+        const auto row = std::ranges::find(*list, id, &JobRow::id);
         if (row != list->end()) return &*row;
     }
     return nullptr;
+}
+size_t WordsFor(const JobRow& row, const Job& job) {
+    return row.needs.kernelWords != 0 && UsesKernels(job.device) ? row.needs.kernelWords : row.words;
 }
 
 /// The surfaces that a job uses, or none where there are too few or too many.
 std::optional<std::span<VideoSurface* const>> UsedSurfaces(const JobRow& row, const Job& job) {
     const size_t given = job.surfaces.size();
     if (row.surfaces == JobRow::kCounted) {
-        const size_t used = row.pictureWords != 0 ? size_t{job.words[1]} + 1 : given;
+        const size_t used = row.needs.pictureWords != 0 ? size_t{job.words[1]} + 1 : given;
         return given != 0 && used <= given ? std::optional(job.surfaces.first(used)) : std::nullopt;
     }
-    const bool isUncounted = row.needs.takesMoreIf && Holds(*row.needs.takesMoreIf, job);
-    if (given < row.surfaces || (given > row.surfaces && !isUncounted)) return std::nullopt;
+    const bool ignoresMore = row.needs.more == MoreSurfaces::IgnoredWithKernels
+                                 ? UsesKernels(job.device)
+                                 : row.needs.more == MoreSurfaces::Ignored;
+    if (given < row.surfaces || (given > row.surfaces && !ignoresMore)) return std::nullopt;
     return job.surfaces.first(row.surfaces);
 }
 
+bool HaveChroma(const JobRow& row, std::span<VideoSurface* const> surfaces) {
+    for (size_t i = 0; i < surfaces.size(); ++i)
+        if ((row.needs.chroma >> i & 1) != 0 && !FindPlane(*surfaces[i], 1)) return false;
+    return true;
+}
 bool HaveRoom(const JobRow& row, const Job& job) {
     return std::ranges::all_of(row.needs.room, [&](const JobNeeds::Room& room) {
         if (room.bytes == 0) return true;
@@ -69,10 +73,11 @@ bool HavePlaces(const JobRow& row, const Job& job) {
 }
 
 Status RunRow(const JobRow& row, const Job& job) {
-    const bool hasWords = job.words.size() >= row.words;
-    const auto surfaces = hasWords ? UsedSurfaces(row, job) : std::nullopt;
-    if (!surfaces || job.words.size() < row.words + (surfaces->size() - 1) * row.pictureWords ||
-        !std::ranges::all_of(*surfaces, IsUsable) || !HaveRoom(row, job) || !HavePlaces(row, job)) {
+    const size_t words = WordsFor(row, job);
+    const auto surfaces = job.words.size() >= words ? UsedSurfaces(row, job) : std::nullopt;
+    if (!surfaces || job.words.size() < words + (surfaces->size() - 1) * row.needs.pictureWords ||
+        !std::ranges::all_of(*surfaces, IsUsable) || !HaveChroma(row, *surfaces) || !HaveRoom(row, job) ||
+        !HavePlaces(row, job)) {
         TracePoint(TraceCategory::Jobs);
         return Status::Failed;
     }
@@ -108,27 +113,22 @@ SurfaceRect Job::WholeNumberRect(size_t word) const {
 }
 
 size_t CountJobWords(JobId id, size_t surfaces, const void* words) {
-    const JobRow* row = nullptr;  // that with the most words: tools needn't know what the GPU makes of them
-    for (const std::span<const JobRow>* const list : kJobLists)
-        for (const JobRow& other : *list)
-            if (other.id == id && (!row || row->words < other.words)) row = &other;
+    const JobRow* const row = FindRow(id);
     if (!row) return 0;
-    if (row->pictureWords == 0 || surfaces == 0) return row->words;
+    const size_t more = row->needs.pictureWords;
+    if (more == 0 || surfaces == 0) return row->words;
     std::array<uint32_t, 2> first;
     std::memcpy(first.data(), words, sizeof(first));
-    return row->words + std::min<size_t>(first[1], surfaces - 1) * row->pictureWords;
+    return row->words + std::min<size_t>(first[1], surfaces - 1) * more;
 }
 
 size_t ShortBlockBytes(JobId id) {
-    for (const std::span<const JobRow>* const list : kJobLists) {
-        const auto row = std::ranges::find(*list, id, &JobRow::id);
-        if (row != list->end()) return row->needs.bytes;
-    }
-    return 0;
+    const JobRow* const row = FindRow(id);
+    return row ? row->needs.bytes : 0;
 }
 
 Status ExecuteJob(const Job& job) {
-    const JobRow* const row = FindRow(job);
+    const JobRow* const row = FindRow(job.id);
     if (!row) return Status::Failed;
     const Status status = RunRow(*row, job);
     if (row->tell && job.words.size() >= row->words) row->tell(job);

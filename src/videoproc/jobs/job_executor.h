@@ -4,7 +4,6 @@
 #include <bit>
 #include <cstddef>
 #include <cstdint>
-#include <optional>
 #include <span>
 
 #include "gpu/blit_module.h"
@@ -35,11 +34,11 @@ struct Job {
     SurfaceRect WholeNumberRect(size_t word) const;
 };
 
-/// When a row of the table serves: always, or only on devices that use kernels.
-enum class JobCondition : uint8_t { None, WithKernels };
-
 /// The numbers that tell the part to read and the place to write, with which some jobs' words begin.
 enum class JobPlaces : uint8_t { None, Numbers, WholeNumbers };
+
+/// What a job makes of surfaces behind those that it uses.
+enum class MoreSurfaces : uint8_t { Refused, Ignored, IgnoredWithKernels };
 
 /// What else a job asks of its caller.
 struct JobNeeds {
@@ -48,8 +47,11 @@ struct JobNeeds {
         uint32_t bytes = 0;
     };
 
-    std::optional<JobCondition> takesMoreIf{};  ///< then it leaves any further surfaces alone
-    uint8_t bytes = 0;                          ///< of its only word that it uses; 0 for all
+    MoreSurfaces more{};
+    uint8_t bytes = 0;          ///< of its only word that it uses; 0 for all
+    uint16_t kernelWords = 0;   ///< where GPUs use kernels and fewer are enough; 0 for as many
+    uint16_t pictureWords = 0;  ///< more for each surface but the first; the second word counts these
+    uint16_t chroma = 0;        ///< a bit for each surface that must have it
     JobPlaces places{};
     std::array<Room, 4> room{};  ///< that its program takes whatever the size of the picture
 };
@@ -61,12 +63,10 @@ struct JobRow {
     static constexpr uint8_t kCounted = 0xFF;
 
     JobId id;
-    JobCondition condition{};
     uint8_t surfaces = 0;  ///< `kCounted`: the words tell
     uint16_t words = 0;    ///< that the job reads or writes
     Status (*run)(const Job&) = nullptr;
     JobNeeds needs{};
-    uint16_t pictureWords = 0;  ///< more of them for each surface but the first; the second word counts these
     void (*tell)(const Job&) = nullptr;  ///< writes what tools want to know, also when the job is refused
 };
 

@@ -6,7 +6,7 @@
 
 namespace mmd {
 
-// Each file of jobs ends with its list. The first row of a job whose condition holds serves.
+// Each file of jobs ends with its list.
 extern const std::span<const JobRow> kBlitJobs;
 extern const std::span<const JobRow> kColorJobs;
 extern const std::span<const JobRow> kHdrJobs;

@@ -198,27 +198,26 @@ Status FusePicture(const Job& job) {
     return FusePlanes(job.device, fusion, true);
 }
 
-using enum JobCondition;
 constexpr JobRow kMotionRows[] = {
-    {Shader::SearchLargeBlocks, None, 3, 2, FindBlocks},
-    {Shader::ShowBlocks, None, 2, 0, ShowBlocks},
-    {Shader::WarpLuma, None, 2, 0, WarpPicture, {.takesMoreIf = None}},
-    {Shader::WarpChroma, None, 2, 0, WarpPicture, {.takesMoreIf = None}},
-    {Shader::FuseLuma, None, 9, 0, FusePicture, {.takesMoreIf = None}},
-    {Shader::FuseChroma, None, 2, 0, WarpPicture, {.takesMoreIf = None}},
-    {Shader::FuseLumaCompared, None, 9, 0, FusePicture, {.takesMoreIf = None}},
-    {Shader::FuseChromaCompared, None, 9, 0, FusePicture, {.takesMoreIf = None}},
-    {Shader::MeasureRows, None, 2, 0, MeasurePictureRows},
-    {Shader::MeasureColumns, None, 2, 0, MeasurePictureColumns},
-    {Shader::FindDarkLines, None, 2, 5, MarkPictureLines},
-    {Shader::SearchSmallBlocks, None, 3, 2, FindBlocks},
-    {Shader::MakeHalfPixels, None, 2, 0, MakeHalves},
-    {Shader::MakeDiagonalPixels, None, 2, 0, MakeDiagonal},
-    {Shader::RefineToHalfPixels, None, 5, 0, MoveVectors},
-    {Shader::StartPredictors, None, 1, 2, PlaceBlocks},
-    {Shader::PassPredictorsOn, None, 2, 4, PassBlocksOn},
-    {Shader::FuseOneLuma, None, 9, 0, FusePicture, {.takesMoreIf = None}},
-    {Shader::FuseOneChroma, None, 9, 0, FusePicture, {.takesMoreIf = None}},
+    {Shader::SearchLargeBlocks, 3, 2, FindBlocks},
+    {Shader::ShowBlocks, 2, 0, ShowBlocks},
+    {Shader::WarpLuma, 2, 0, WarpPicture, {.more = MoreSurfaces::Ignored}},
+    {Shader::WarpChroma, 2, 0, WarpPicture, {.more = MoreSurfaces::Ignored}},
+    {Shader::FuseLuma, 9, 0, FusePicture, {.more = MoreSurfaces::Ignored}},
+    {Shader::FuseChroma, 2, 0, WarpPicture, {.more = MoreSurfaces::Ignored}},
+    {Shader::FuseLumaCompared, 9, 0, FusePicture, {.more = MoreSurfaces::Ignored}},
+    {Shader::FuseChromaCompared, 9, 0, FusePicture, {.more = MoreSurfaces::Ignored}},
+    {Shader::MeasureRows, 2, 0, MeasurePictureRows},
+    {Shader::MeasureColumns, 2, 0, MeasurePictureColumns},
+    {Shader::FindDarkLines, 2, 5, MarkPictureLines},
+    {Shader::SearchSmallBlocks, 3, 2, FindBlocks},
+    {Shader::MakeHalfPixels, 2, 0, MakeHalves},
+    {Shader::MakeDiagonalPixels, 2, 0, MakeDiagonal},
+    {Shader::RefineToHalfPixels, 5, 0, MoveVectors},
+    {Shader::StartPredictors, 1, 2, PlaceBlocks},
+    {Shader::PassPredictorsOn, 2, 4, PassBlocksOn},
+    {Shader::FuseOneLuma, 9, 0, FusePicture, {.more = MoreSurfaces::Ignored}},
+    {Shader::FuseOneChroma, 9, 0, FusePicture, {.more = MoreSurfaces::Ignored}},
 };
 
 }  // namespace

@@ -24,10 +24,6 @@ bool HoldLuma(const Job& job, std::initializer_list<size_t> surfaces, const HwSu
     return std::ranges::all_of(surfaces,
                                [&](size_t surface) { return HoldsPlane(job.Plane(surface), source); });
 }
-bool HaveChroma(const Job& job, std::initializer_list<size_t> surfaces) {
-    return std::ranges::all_of(surfaces,
-                               [&](size_t surface) { return FindPlane(job[surface], 1) != nullptr; });
-}
 
 /// Takes floats out of a surface.
 Status ReadNumbers(VideoSurface& surface, std::span<float> numbers) {
@@ -108,8 +104,7 @@ Status JoinFiveFields(const Job& job) {
         job.words[0], job.id == Shader::JoinLargeFieldLuma);
 }
 Status JoinFieldChroma(const Job& job) {
-    if (!HaveChroma(job, {0, 2, 3, 4})) return Status::Failed;
-    const auto chroma = [&](size_t surface) -> const HwSurface& { return *FindPlane(job[surface], 1); };
+    const auto chroma = [&](size_t surface) -> const HwSurface& { return job.Plane(surface, 1); };
     const HwSurface& motion = job.Plane(1);
     const bool haveRoom =
         HoldsPlane(chroma(3), chroma(2)) && HoldsPlane(chroma(4), chroma(2)) &&
@@ -226,37 +221,36 @@ Status CompareFields(const Job& job) {
     return MeasureFields(job.device, job.Plane(0), job.Plane(1), job.Plane(2), job.Plane(3), IsOdd(job));
 }
 
-using enum JobCondition;
 constexpr JobRow kRestorationRows[] = {
-    {Shader::EnhanceDetail, None, 2, 1, EnhanceDetail},
-    {Shader::DenoiseWithHistory, None, 3, 1, DenoisePicture},
-    {Shader::Denoise, None, 3, 1, DenoisePicture},
-    {Shader::JoinSmallLuma, None, 4, 7, JoinSmall},
-    {Shader::HalveLuma, None, 2, 2, Halve},
-    {Shader::SmoothSmallLuma, None, 2, 2, Halve},
-    {Shader::EnhanceDetailOld, None, 2, 1, EnhanceDetail},
-    {Shader::FindSteps, None, 2, 0, FindSteps},
-    {Shader::LimitSteps, None, 2, 0, LimitSteps},
-    {Shader::SpreadField, None, 3, 1, Spread, {.bytes = 1}},
-    {Shader::SpreadLargeField, None, 3, 1, Spread, {.bytes = 1}},
-    {Shader::JoinFieldLuma, None, 11, 1, JoinFiveFields},
-    {Shader::JoinLargeFieldLuma, None, 11, 1, JoinFiveFields},
-    {Shader::JoinFieldChroma, None, 5, 1, JoinFieldChroma, {.bytes = 1}},
-    {Shader::CountFieldChanges, None, 3, 1, CountChanges, {.bytes = 1}},
-    {Shader::CompareFrames, None, 3, 0, ComparePictures},
-    {Shader::SumNoise, None, 4, 0, SumLines},
-    {Shader::FindNoiseLevel, None, 2, 1, FindLevel},
-    {Shader::DenoiseBlocks, None, 8, 4, FilterBlocks},
-    {Shader::AverageBlocks, None, 4, 1, SumBlocks},
-    {KernelJob::FindDetails, None, 4, 0, FindDetails},
-    {KernelJob::FindFartherDetails, None, 5, 0, FindFartherDetails},
-    {KernelJob::AddDetails, None, 5, 4, AddDetails},
-    {KernelJob::FindFartherDetailsSmall, None, 5, 0, FindFartherDetails},
-    {KernelJob::FindRinging, None, 4, 2, FindRinging},
-    {KernelJob::BlurMaps, None, 6, 4, BlurMaps},
-    {KernelJob::SmoothSmall, None, 3, 3, SmoothSmall},
-    {KernelJob::TakeRingingAway, None, 7, 2, TakeRingingAway},
-    {KernelJob::CompareFields, None, 4, 1, CompareFields, {.bytes = 1}},
+    {Shader::EnhanceDetail, 2, 1, EnhanceDetail},
+    {Shader::DenoiseWithHistory, 3, 1, DenoisePicture},
+    {Shader::Denoise, 3, 1, DenoisePicture},
+    {Shader::JoinSmallLuma, 4, 7, JoinSmall},
+    {Shader::HalveLuma, 2, 2, Halve},
+    {Shader::SmoothSmallLuma, 2, 2, Halve},
+    {Shader::EnhanceDetailOld, 2, 1, EnhanceDetail},
+    {Shader::FindSteps, 2, 0, FindSteps},
+    {Shader::LimitSteps, 2, 0, LimitSteps},
+    {Shader::SpreadField, 3, 1, Spread, {.bytes = 1}},
+    {Shader::SpreadLargeField, 3, 1, Spread, {.bytes = 1}},
+    {Shader::JoinFieldLuma, 11, 1, JoinFiveFields},
+    {Shader::JoinLargeFieldLuma, 11, 1, JoinFiveFields},
+    {Shader::JoinFieldChroma, 5, 1, JoinFieldChroma, {.bytes = 1, .chroma = 0b11101}},
+    {Shader::CountFieldChanges, 3, 1, CountChanges, {.bytes = 1}},
+    {Shader::CompareFrames, 3, 0, ComparePictures},
+    {Shader::SumNoise, 4, 0, SumLines},
+    {Shader::FindNoiseLevel, 2, 1, FindLevel},
+    {Shader::DenoiseBlocks, 8, 4, FilterBlocks},
+    {Shader::AverageBlocks, 4, 1, SumBlocks},
+    {KernelJob::FindDetails, 4, 0, FindDetails},
+    {KernelJob::FindFartherDetails, 5, 0, FindFartherDetails},
+    {KernelJob::AddDetails, 5, 4, AddDetails},
+    {KernelJob::FindFartherDetailsSmall, 5, 0, FindFartherDetails},
+    {KernelJob::FindRinging, 4, 2, FindRinging},
+    {KernelJob::BlurMaps, 6, 4, BlurMaps},
+    {KernelJob::SmoothSmall, 3, 3, SmoothSmall},
+    {KernelJob::TakeRingingAway, 7, 2, TakeRingingAway},
+    {KernelJob::CompareFields, 4, 1, CompareFields, {.bytes = 1}},
 };
 
 }  // namespace

@@ -41,10 +41,9 @@ std::vector<Declared> Read(std::string_view list) {
 }
 
 TEST(DeclaredJobs, TellWhatEachOneTakes) {
-    std::map<uint32_t, JobRow> rows;  // those with more needs where there are two
+    std::map<uint32_t, JobRow> rows;
     for (const std::span<const JobRow>* const list : kJobLists)
-        for (const JobRow& row : *list)
-            if (row.words >= rows[row.id.Number()].words) rows[row.id.Number()] = row;
+        for (const JobRow& row : *list) EXPECT_TRUE(rows.emplace(row.id.Number(), row).second);
     EXPECT_EQ(std::size(kVideoJobs), rows.size());
     for (const VideoJob& job : kVideoJobs) {
         SCOPED_TRACE(job.number);
@@ -56,7 +55,7 @@ TEST(DeclaredJobs, TellWhatEachOneTakes) {
         }
         size_t count = 0, bytes = 0;
         for (const Declared& word : words) (word.isByte ? bytes : count) += word.count;
-        if (row.pictureWords != 0) --count;  // one for each picture
+        if (row.needs.pictureWords != 0) --count;  // one for each picture
         EXPECT_EQ(bytes != 0 ? 1 : count, row.words);
         EXPECT_EQ(bytes, row.needs.bytes);
         for (const JobNeeds::Room& room : row.needs.room) {

@@ -66,8 +66,8 @@ TEST(JobExecutor, RefusesMissingSurfacesAndWords) {
             for (const JobRow& row : *list) {
                 SCOPED_TRACE(testing::Message() << chip.family << ", job " << row.id.Number());
                 std::vector<VideoSurface*> surfaces(row.surfaces, surface.get());
-                const uint32_t pictures = row.pictureWords != 0 ? row.surfaces - 1 : 0;
-                std::vector<uint32_t> words(row.words + size_t{pictures} * row.pictureWords);
+                const uint32_t pictures = row.needs.pictureWords != 0 ? row.surfaces - 1 : 0;
+                std::vector<uint32_t> words(row.words + size_t{pictures} * row.needs.pictureWords);
                 if (pictures != 0) words[1] = pictures;
                 const auto run = [&] { return ExecuteJob({bed.device, row.id, surfaces, words}); };
                 for (VideoSurface*& replaced : surfaces) {
