@@ -1,11 +1,13 @@
 
 #include "videoproc/features/enhance/chroma_corrector.h"
 #include "videoproc/features/enhance/chroma_remapper.h"
-#include "videoproc/features/enhance/color_stage.h"
+#include "videoproc/features/enhance/color_enhancer.h"
 #include "videoproc/features/enhance/contrast/contrast_stage.h"
 #include "videoproc/features/enhance/detail_enhancer.h"
 #include "videoproc/features/enhance/drawn_detail_enhancer.h"
-#include "videoproc/features/enhance/holistic/adaptation_stage.h"
+#include "videoproc/features/enhance/holistic/block_smoother.h"
+#include "videoproc/features/enhance/holistic/contour_smoother.h"
+#include "videoproc/features/enhance/holistic/edge_noise_remover.h"
 #include "videoproc/features/enhance/mosquito_noise_reducer.h"
 #include "videoproc/features/enhancement_pipeline.h"
 #include "videoproc/features/stabilize/motion_denoise_stage.h"
@@ -25,9 +27,9 @@ struct StageList {
 };
 
 using AllStages =
-    StageList<MotionDenoiseStage, ChromaRemapper, ColorStage, AdaptationStageForBlocks,
-              AdaptationStageForNoise, AdaptationStageForContours, MosquitoNoiseReducer, ChromaCorrectorStage,
-              DetailEnhancer, DrawnDetailEnhancer, ContrastStage, StabilizationStage, SteadyGammaStage>;
+    StageList<MotionDenoiseStage, ChromaRemapper, ColorEnhancer, BlockSmoother, EdgeNoiseRemover,
+              ContourSmoother, MosquitoNoiseReducer, ChromaCorrectorStage, DetailEnhancer,
+              DrawnDetailEnhancer, ContrastStage, StabilizationStage, SteadyGammaStage>;
 
 }  // namespace
 

@@ -72,30 +72,35 @@ ColorSectors MakeOwnSectors(const std::array<SectorAdjustment, programs::kColorS
     return sectors;
 }
 
-ColorEnhancerSettings ReadColorEnhancerSettings(const FeatureSettings& features) {
+bool ColorEnhancer::Prepare(const EnhancementRequest& request) {
+    const FeatureSettings& features = request.settings;
+    isRepeated_ = request.isRepeated;
+    wanted_ = {};
     const auto isOn = [&](const char* name, VqFeature feature) {
         return features.Tuned(name, features.IsOn(feature));
     };
-    if (!features.HasShaders({Shader::ChangeColors, Shader::MakeSectorTables})) return {};
+    if (!request.choice.enhancesColor ||
+        !features.HasShaders({Shader::ChangeColors, Shader::MakeSectorTables}))
+        return false;
     const FeatureStrengths& strengths = features.Strengths();
-    ColorEnhancerSettings settings{.learnsOnCpu = !features.Tuned("ColorStatisticsOnGpu", true),
-                                   .stretchesWhite = isOn("BlueStretch", VqFeature::BlueStretch)};
+    wanted_ = {.learnsOnCpu = !features.Tuned("ColorStatisticsOnGpu", true),
+               .stretchesWhite = isOn("BlueStretch", VqFeature::BlueStretch)};
     if (isOn("ColorStretch", VqFeature::ColorStretch)) {
         std::array<SectorAdjustment, programs::kColorSectors> adjustments;
         for (size_t i = 0; i < adjustments.size(); ++i) {
             const auto& [angle, percent] = strengths.colorStretch[i];
             adjustments[i] = {angle, features.Tuned("ColorStretchGain", percent / 100)};
         }
-        settings.sectors = MakeOwnSectors(adjustments);
+        wanted_.sectors = MakeOwnSectors(adjustments);
     } else if (isOn("ColorVibrance", VqFeature::ColorVibrance)) {
         const float level = features.Tuned("ColorVibranceLevel", LevelOf(strengths.colorVibrance));
-        settings.sectors = MakeUniformSectors(1 + 0.25f * level);
+        wanted_.sectors = MakeUniformSectors(1 + 0.25f * level);
     }
     if (isOn("Fleshtone", VqFeature::FleshtoneEnhance) &&
         features.HasShaders(
             {Shader::CountColors, Shader::PackColorCounts, Shader::LearnSkin, Shader::FindSkinColors}))
-        settings.skin = LevelOf(strengths.fleshtone);
-    return settings;
+        wanted_.skin = LevelOf(strengths.fleshtone);
+    return wanted_.IsOn();
 }
 
 Status ColorEnhancer::MakeSurfaces(bool isProtected) {

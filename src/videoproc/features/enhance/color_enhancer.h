@@ -8,10 +8,9 @@
 #include "programs/color_model.h"
 #include "services/status.h"
 #include "videoproc/features/enhance/color_statistics.h"
+#include "videoproc/features/enhancement_pipeline.h"
 
 namespace mmd {
-
-class FeatureSettings;
 
 using ColorSectors = std::array<programs::ColorSector, programs::kColorSectors>;
 
@@ -34,21 +33,32 @@ struct ColorEnhancerSettings {
 
     bool IsOn() const { return sectors || skin > 0 || stretchesWhite; }
 };
-ColorEnhancerSettings ReadColorEnhancerSettings(const FeatureSettings& features);
 
 /// Changes colours by their hue.
-class ColorEnhancer {
+class ColorEnhancer final : public EnhancementStage {
 public:
     explicit ColorEnhancer(GpuDevice& device) : device_(device), statistics_(device) {}
+
+    static bool IsWanted(const FeatureSettings& settings) {
+        return settings.HasAnyOf({VqFeature::ColorVibrance, VqFeature::FleshtoneEnhance, VqFeature::TrueWhite,
+                                  VqFeature::BlueStretch, VqFeature::ColorStretch});
+    }
+    bool Prepare(const EnhancementRequest& request) override;
+    Status Run(const EnhancementStep& step) override {
+        return Process(step.to, step.from, step.area, wanted_, isRepeated_);
+    }
+    /// Another film has other people.
+    void Restart() override {
+        statistics_.Restart();
+        hasLearnt_ = false;
+    }
+    void Follow(const FilmStep& film) override {
+        if (film.isElsewhere) Restart();
+    }
 
     /// Both surfaces are NV12. The area is the same in both. `isRepeated`: the source is the last one again.
     Status Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                    const ColorEnhancerSettings& settings, bool isRepeated = false);
-    /// A new film begins, with other people.
-    void Restart() {
-        statistics_.Restart();
-        hasLearnt_ = false;
-    }
 
 private:
     Status MakeSurfaces(bool isProtected);
@@ -56,6 +66,8 @@ private:
 
     GpuDevice& device_;
     ColorStatistics statistics_;
+    ColorEnhancerSettings wanted_;
+    bool isRepeated_ = false;
     OwnedSurface colors_, skin_, weights_, sectors_;
     std::optional<ColorSectors> last_;  ///< what the tables were made for
     bool hasLearnt_ = false;            ///< from the last picture

@@ -22,6 +22,19 @@ PlanePart FromWholeBlocks(const PlanePart& part) {
 
 }  // namespace
 
+bool BlockSmoother::Prepare(const EnhancementRequest& request) {
+    const FeatureSettings& features = request.settings;
+    isRepeated_ = request.isRepeated;
+    wanted_.reset();
+    const bool adapts =
+        features.Tuned("NoiseEstimator", features.AdaptsItself(FeatureSettings::Adaptive::Deblocking));
+    if (!features.Tuned("MeasuresBlockiness", adapts)) wanted_ = LevelOf(features.Strengths().deblocking);
+    mode_ = features.Tuned("DeblockingMode", 0u);
+    return request.choice.adaptation.removesBlocks &&
+           features.HasShaders({Shader::MeasureBlockEdges, Shader::CompareBlockEdges, Shader::CopyBothPlanes,
+                                Shader::SmoothLeftEdges, Shader::SmoothUpperEdges, Shader::CountBlockEdges});
+}
+
 BlockMaps BlockSmoother::Maps() const {
     const auto plane = [this](size_t i) { return maps_[i]->MainPlane(); };
     return {{plane(0), plane(1)}, {plane(2), plane(3)}, {plane(4), plane(5)}};
@@ -62,7 +75,7 @@ void BlockSmoother::Restart() {
 
 Status BlockSmoother::Analyze(VideoSurface& source, const SurfaceRect& area, std::optional<float> strength,
                               bool isRepeated) {
-    const PerfScope section(device_, perf_section::kSmoothBlocks);
+    const PerfScope sections[]{{device_, perf_section::kAdaptation}, {device_, perf_section::kSmoothBlocks}};
     const HwSurface& luma = *source.MainPlane();
     const PlanePart part = FromWholeBlocks(FindPlanePart(luma, area));
     isMeasured_ = !strength;
@@ -103,7 +116,7 @@ Status BlockSmoother::MakeMaps(const Size& blocks, bool isProtected) {
 
 Status BlockSmoother::Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                           uint32_t mode) const {
-    const PerfScope section(device_, perf_section::kSmoothBlocks);
+    const PerfScope sections[]{{device_, perf_section::kAdaptation}, {device_, perf_section::kSmoothBlocks}};
     const HwSurface *const chroma = FindPlane(source, 1), *const newChroma = FindPlane(target, 1);
     if (!chroma || !newChroma) return Traced(TraceCategory::VideoProcessing, Status::Failed);
     const PicturePlanes from{*source.MainPlane(), *chroma}, to{*target.MainPlane(), *newChroma};

@@ -9,21 +9,31 @@
 #include "services/status.h"
 #include "videoproc/common/readback.h"
 #include "videoproc/features/enhance/holistic/adaptation_passes.h"
+#include "videoproc/features/enhancement_pipeline.h"
 
 namespace mmd {
 
-/// Finds the blocks that strong compression leaves, and smooths their edges.
-class BlockSmoother {
+/// Finds the blocks that strong compression leaves, and smooths their edges. Tools see it and the next two
+/// stages as one section.
+class BlockSmoother final : public EnhancementStage {
 public:
     explicit BlockSmoother(GpuDevice& device) : device_(device), counts_(device, 0) {}
+
+    static bool IsWanted(const FeatureSettings& settings) {
+        return settings.HasAnyOf({VqFeature::DeBlock, VqFeature::ComprArtifRemov});
+    }
+    bool Prepare(const EnhancementRequest& request) override;
+    Status Analyze(VideoSurface& picture, const SurfaceRect& area) override {
+        return Analyze(picture, area, wanted_, isRepeated_);
+    }
+    Status Run(const EnhancementStep& step) override { return Run(step.to, step.from, step.area, mode_); }
 
     /// Before `Run`. Without a strength from 0 to 1 the picture tells how much it needs.
     /// `isRepeated`: the source is the last one again.
     Status Analyze(VideoSurface& source, const SurfaceRect& area, std::optional<float> strength,
                    bool isRepeated = false);
     Status Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& area, uint32_t mode = 0) const;
-    /// A new stream begins.
-    void Restart();
+    void Restart() override;
 
     /// 1 to 100; empty for pictures without blocks.
     std::optional<uint32_t> Strength() const { return strength_; }
@@ -37,6 +47,9 @@ private:
     BlockMaps Maps() const;
 
     GpuDevice& device_;
+    std::optional<float> wanted_;  ///< the user's strength; the pictures tell theirs without one
+    uint32_t mode_ = 0;
+    bool isRepeated_ = false;
     ReadbackMemory counts_;
     std::array<OwnedSurface, 6> maps_;  ///< as in `BlockMaps`
     Size blocks_{};                     ///< across and down, for which these are

@@ -16,6 +16,21 @@
 #include "videoproc/passes/plane_part.h"
 
 namespace mmd {
+bool ContourSmoother::Prepare(const EnhancementRequest& request) {
+    const FeatureSettings& features = request.settings;
+    isRepeated_ = request.isRepeated;
+    const auto usual = static_cast<uint32_t>(features.Strengths().falseContour);
+    wanted_ = {
+        .strength = std::min(
+            features.Tuned("ContourStrength", features.Tuned("NoiseEstimator", false) ? 50u : usual), 100u),
+        .usesCpu = !features.Tuned("FindsDrawingsOnGpu", true),
+        .mode = (features.Tuned("ContourModeHigh", 0u) & 0xFF) << 8 |
+                (features.Tuned("ContourModeLow", 0u) & 0xFF)};
+    return request.choice.adaptation.removesFalseContours && wanted_.strength != 0 &&
+           features.HasShaders({Shader::FindFlatBlocks, Shader::DrawSmoothAreas, Shader::WeakenForDrawings,
+                                Shader::SmoothFlatBlocks, Shader::CountLumas});
+}
+
 Status ContourSmoother::StartFor(const VideoSurface& source) {
     constexpr uint32_t kNoise = 256, kCounts = 1024;  // of which 256 are lumas
     if (source.GetWidth() == width_ && source.GetHeight() == height_) return Status::Ok;
@@ -63,7 +78,9 @@ Status ContourSmoother::FindStrength(const HwSurface& luma, const SurfaceRect& a
 
 Status ContourSmoother::Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                             const Settings& settings, bool isRepeated) {
-    const PerfScope section(device_, perf_section::kSmoothContours);
+    const PerfScope sections[]{{device_, perf_section::kAdaptation},
+                               {device_, perf_section::kFalseContours},
+                               {device_, perf_section::kSmoothContours}};
     const HwSurface &luma = *source.MainPlane(), &newLuma = *target.MainPlane();
     const PlanePart part = FindPlanePart(luma, newLuma, area);
     const bool keepsStrength = isRepeated && settings == settings_;

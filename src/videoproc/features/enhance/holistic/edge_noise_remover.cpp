@@ -99,6 +99,34 @@ void LowDetailDetector::AddSpectrum(const Spectrum& spectrum, uint32_t width, bo
                     meanDip < (hasLowDetail_ ? 1.45f : 1);
 }
 
+bool EdgeNoiseRemover::Prepare(const EnhancementRequest& request) {
+    constexpr float kGoldenPart = 0.618034f;
+    const FeatureSettings& features = request.settings;
+    isRepeated_ = request.isRepeated;
+    const bool isFixed = features.Tuned("MosquitoNoiseFixedStrength",
+                                        features.AdaptsItself(FeatureSettings::Adaptive::MosquitoNoise)) ||
+                         features.Tuned("NoiseEstimator", false);
+    wanted_ = {.removesNoise = features.Tuned(
+                   "RemovesMosquitoNoise", features.IsOn(VqFeature::MosquitoNR, ArtefactModes::kByContent)),
+               .findsLowDetail =
+                   features.Tuned("FindsLowDetail", features.IsOn(VqFeature::ComprArtifRemov)) &&
+                   features.HasShaders({Shader::TakeSamples, Shader::FindSpectra, Shader::FindMeanPower,
+                                        Shader::FindFiltered, Shader::AddFiltered}),
+               .strength = isFixed ? kGoldenPart
+                                   : features.Tuned("MosquitoNoiseStrength",
+                                                    LevelOf(features.Strengths().mosquitoNoise)),
+               .mode = features.Tuned("MosquitoNoiseMode", 0u),
+               .smallWidth = features.Tuned("LowDetailWidth", 720u),
+               .smallHeight = features.Tuned("LowDetailHeight", 480u),
+               .gamma = features.Tuned("LowDetailGamma", 2.2f),
+               .showsLowDetail = features.Tuned("ShowsLowDetail", false)};
+    if (const uint32_t known = features.Tuned("HasLowDetail", 2u); known < 2)
+        wanted_.hasLowDetail = known == 1;
+    return request.choice.adaptation.removesMosquitoNoise &&
+           features.HasShaders({Shader::FindEdges, Shader::SpreadEdges, Shader::FindTexture,
+                                Shader::FindNoisyPixels, Shader::AverageNoise});
+}
+
 Status EdgeNoiseRemover::FollowSpectrum(VideoSurface& source, const SurfaceRect& area) {
     constexpr uint32_t kNumbers = 2 * 128 * 256;
     const SurfaceRequest workspace = WorkspaceRequest(source.IsProtected());
@@ -135,7 +163,8 @@ Status EdgeNoiseRemover::Estimate(VideoSurface& source, const SurfaceRect& area,
                                   const EdgeNoiseSettings& settings, bool isRepeated) {
     constexpr uint32_t kSmallest = 256;
     if (isRepeated && settings == settings_) return Status::Ok;
-    const PerfScope section(device_, perf_section::kRemoveEdgeNoise);
+    const PerfScope sections[]{{device_, perf_section::kAdaptation},
+                               {device_, perf_section::kRemoveEdgeNoise}};
     settings_ = settings;
     const bool isNew = source.GetWidth() != width_ || source.GetHeight() != height_;
     width_ = source.GetWidth();
@@ -158,7 +187,8 @@ Status EdgeNoiseRemover::Estimate(VideoSurface& source, const SurfaceRect& area,
 }
 
 Status EdgeNoiseRemover::Apply(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) {
-    const PerfScope section(device_, perf_section::kRemoveEdgeNoise);
+    const PerfScope sections[]{{device_, perf_section::kAdaptation},
+                               {device_, perf_section::kRemoveEdgeNoise}};
     if (!filters_) return BlitSurface(target, source, area, area);
     const Status status =
         worksSmall_ ? ApplyToSmall(target, source, area) : filter_.Apply(target, source, area);

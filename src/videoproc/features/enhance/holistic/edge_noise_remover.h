@@ -9,6 +9,7 @@
 #include "services/status.h"
 #include "videoproc/common/readback.h"
 #include "videoproc/features/enhance/holistic/edge_noise_filter.h"
+#include "videoproc/features/enhancement_pipeline.h"
 
 namespace mmd {
 
@@ -53,16 +54,25 @@ struct EdgeNoiseSettings {
 };
 
 /// Removes the noise around edges, also from pictures that were scaled up after their compression.
-class EdgeNoiseRemover {
+class EdgeNoiseRemover final : public EnhancementStage {
 public:
     explicit EdgeNoiseRemover(GpuDevice& device) : device_(device), spectrum_(device), filter_(device) {}
+
+    static bool IsWanted(const FeatureSettings& settings) {
+        return settings.HasAnyOf({VqFeature::MosquitoNR, VqFeature::ComprArtifRemov});
+    }
+    bool Prepare(const EnhancementRequest& request) override;
+    Status Analyze(VideoSurface& picture, const SurfaceRect& area) override {
+        return Estimate(picture, area, wanted_, isRepeated_);
+    }
+    Status Run(const EnhancementStep& step) override { return Apply(step.to, step.from, step.area); }
+    EnhancedPlanes Writes() const override { return EnhancedPlanes::Luma; }
+    void Restart() override;
 
     /// `isRepeated`: the source is the last one again.
     Status Estimate(VideoSurface& source, const SurfaceRect& area, const EdgeNoiseSettings& settings,
                     bool isRepeated = false);
     Status Apply(VideoSurface& target, VideoSurface& source, const SurfaceRect& area);
-    /// A new stream begins.
-    void Restart();
 
     bool HasLowDetail() const { return settings_.hasLowDetail.value_or(detector_.HasLowDetail()); }
 
@@ -74,7 +84,8 @@ private:
     GpuDevice& device_;
     Readback<LowDetailDetector::Spectrum> spectrum_;
     LowDetailDetector detector_;
-    EdgeNoiseSettings settings_;
+    EdgeNoiseSettings wanted_, settings_;  ///< the last ones are those of the last picture
+    bool isRepeated_ = false;
     EdgeNoiseFilter filter_;
     OwnedSurface samples_, spectra_, factors_;
     OwnedSurface small_, smallResult_, change_, largeChange_;  ///< of pictures that were scaled up
