@@ -308,7 +308,7 @@ Seen Compute(Device& device, uint32_t seed) {
     return seen;
 }
 
-/// Surfaces come and go, also such as overlays show. There may be no room for these.
+/// Surfaces come and go, also on overlays. There may be no room for these.
 Seen MakeSurfaces(sim::Dx9Device& device, uint32_t seed) {
     const Scene scene(seed);
     for (int i = 0; i < 5 * kPictures; ++i) {
@@ -317,7 +317,12 @@ Seen MakeSurfaces(sim::Dx9Device& device, uint32_t seed) {
                                                                  .format = sim::kXrgb8888,
                                                                  .use = sim::Use::Overlay});
         device.DestroySurface(scene.Make(device, 0));
-        if (overlay) device.DestroySurface(overlay);
+        if (!overlay) continue;
+        HostCreateOverlayRequest shown{
+            .picture = {.resource = overlay.resource, .destination = scene.All(), .source = scene.All()}};
+        if (device.Call<DeviceEntry::CreateOverlay>(shown) == 0)
+            device.Call<DeviceEntry::DestroyOverlay>(HostDestroyOverlayRequest{.overlay = shown.overlay});
+        device.DestroySurface(overlay);
     }
     return {};
 }

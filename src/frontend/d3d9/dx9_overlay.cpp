@@ -69,7 +69,9 @@ void Dx9Overlay::Leave() { device_.Get<LeftOverlay>()->overlay = this; }
 Status Dx9Overlay::Show(uint32_t displaySource, const HostOverlayPicture& picture) {
     displaySource_ = displaySource;
     picture_ = picture;
-    if (!Plane()->IsFree()) return Status::Failed;
+    const BlitPause pause(device_);  // before the plane, which stays ours from here on if it is free
+    const auto plane = Plane();
+    if (!plane->IsFree()) return Status::Failed;
     const Status status = Begin();
     if (status != Status::Ok) Hide();
     return status;
@@ -89,13 +91,7 @@ Status Dx9Overlay::Begin() {
     SetColorKeys(picture_);
     const Status status = Present(backBuffer_, true, picture_.resource, picture_.subresource);
     if (status != Status::Ok) return status;
-    const auto plane = Plane();
-    if (!plane->IsFree()) {  // another thread was faster
-        usesPlane_ = false;
-        plane->Release();
-        return Status::Failed;
-    }
-    return plane->Show(backBuffer_) == Answer::Done ? Status::Ok : Status::Failed;
+    return Plane()->Show(backBuffer_) == Answer::Done ? Status::Ok : Status::Failed;
 }
 
 Status Dx9Overlay::Update(const HostOverlayPicture& picture) {
@@ -115,6 +111,7 @@ Status Dx9Overlay::Flip(HostHandle resource, uint32_t subresource, uint32_t fiel
     picture_.resource = resource;
     picture_.subresource = subresource;
     if (!usesPlane_) return Show(displaySource_, picture_);
+    const BlitPause pause(device_);
     size_t next = backBuffer_;
     const bool isNext = Plane()->AcquireNext(next);
     // No buffer holds anything at a new place. If none is free, the last picture gives way there, unless the
@@ -171,7 +168,6 @@ void Dx9Overlay::SetColorKeys(const HostOverlayPicture& picture) {
 Status Dx9Overlay::Present(size_t buffer, bool isNext, HostHandle resource, uint32_t subresource,
                            uint32_t fields) {
     using Request = HostFlipOverlayRequest;
-    const BlitPause pause(device_);
     const auto plane = Plane();
     Dx9VideoSurface* const source = Dx9VideoSurface::ResolveHostSurface(device_, resource, subresource);
     VideoSurface* const target = plane->GetBuffer(buffer);

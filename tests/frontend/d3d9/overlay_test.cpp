@@ -2,11 +2,13 @@
 #include <array>
 #include <cstring>
 #include <gtest/gtest.h>
+#include <latch>
 #include <limits>
 #include <map>
 #include <random>
 #include <set>
 #include <string>
+#include <thread>
 #include <utility>
 
 #include "capability/engine/stream_descriptions.h"
@@ -240,6 +242,30 @@ TEST(Overlay, IsTheOnlyOneOfItsDevice) {
     HostOverlayColors colors;
     EXPECT_EQ(player.bed.dx9.Call<DeviceEntry::GetOverlayColorControls>(colors), kInvalidArgument);
     EXPECT_EQ(colors.contrast, 10'000) << "done all the same";
+}
+
+TEST(Overlay, IsWhereItsApplicationWantsItWhoeverElseAskedForThePlane) {
+    Player player;
+    for (int round = 0; round < 300; ++round) {
+        std::array<HostCreateOverlayRequest, 2> requests{};
+        std::array<uint32_t, 2> results{};
+        {
+            std::latch start(2);
+            std::array<std::jthread, 2> applications;
+            for (size_t i = 0; i < 2; ++i)
+                applications[i] = std::jthread([&, i] {
+                    requests[i].picture = player.Picture(At(100 * static_cast<int32_t>(i), 0));
+                    start.arrive_and_wait();
+                    results[i] = player.bed.dx9.Call<DeviceEntry::CreateOverlay>(requests[i]);
+                });
+        }
+        const size_t shown = results[0] == kOk ? 0 : 1;
+        ASSERT_EQ(results[shown], kOk);
+        ASSERT_EQ(results[1 - shown], kFailed);
+        ASSERT_EQ(player.Shown().where.left, 100 * static_cast<int32_t>(shown)) << round;
+        player.overlay = requests[shown].overlay;
+        ASSERT_EQ(player.Destroy(), kOk);
+    }
 }
 
 TEST(Overlay, MovesAsSoonAsTheHostAgrees) {
