@@ -2,7 +2,6 @@
 #include <array>
 #include <cmath>
 #include <cstdlib>
-#include <cstring>
 #include <gtest/gtest.h>
 #include <map>
 #include <random>
@@ -10,13 +9,13 @@
 #include <utility>
 #include <vector>
 
-#include "frontend/d3d9/composition_command.h"
 #include "frontend/d3d9/dx9_device.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "platform/clock.h"
 #include "services/thread_pool.h"
 #include "simulator/host/testbed.h"
+#include "support/composing_application.h"
 
 // Films below a text, on Direct3D 9. Players hand over one picture at a time, so such films come late: by one
 // picture if they have fields, by some frames if they are shown at another rate. Who steps, jumps or stops
@@ -93,14 +92,7 @@ public:
                 .settings = {{"FrameRateConv_ENABLE_DEF", film.firstPhase != 0 ? "1" : "0"},
                              {"QMXNextVideoSettings_NA", "1"}},
                 .tilesPictures = isInTiles}) {
-        HostExtensionRequest request{.guid = &CompositionCommand::kGuid};
-        EXPECT_EQ(dx9_.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
-        extension_ = request.extension;
-        const struct {
-            CompositionOpening opening{.flags = CompositionOpening::kDrawsToHostSurfaces};
-            CompositionOpened opened{};
-        } open;
-        Run(CompositionFunction::Open, open);
+        EXPECT_TRUE(app_.Open());
     }
 
     void Wait(double ms) {
@@ -114,7 +106,6 @@ public:
         const sim::SurfaceHandle surface = surfaces_[size_t(picture) % surfaces_.size()];
         Paint(surface, picture);
         const auto timeOf = [&](int which) { return uint64_t(clock_ + std::llround(which * picture_)); };
-        Run(CompositionFunction::SetOutput, CompositionOutput{.target = kWhole, .surface = 1}, {screen_});
         CompositionStreams streams;
         streams.count = 2;
         streams.views[0][0] = {.field = film_.firstField != 0 ? (film_.firstField - 1 + part) % 2 + 1 : 0,
@@ -127,8 +118,7 @@ public:
                                .ratePhase = film_.firstPhase != 0 ? film_.firstPhase + part : 0};
         streams.views[0][1] = {
             .kind = CompositionStream::kPlane, .surface = 1, .source = kText, .destination = kText};
-        Run(CompositionFunction::SetStreams, streams, {surface, text_});
-        Run(CompositionFunction::Blt, CompositionRequest{});
+        EXPECT_TRUE(app_.Show(screen_, kWhole, streams, {surface, text_}));
         dx9_.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, dx9_.Library());
         std::vector<int> green;
         for (uint32_t y = 0; y < kHeight; ++y)
@@ -138,20 +128,6 @@ public:
     }
 
 private:
-    template <typename Record>
-    void Run(CompositionFunction function, const Record& record,
-             const std::vector<sim::SurfaceHandle>& surfaces = {}) {
-        CompositionCall call{.function = function};
-        std::memcpy(call.record.data(), &record, sizeof(record));
-        std::vector<HostVideoSample> samples;
-        for (const sim::SurfaceHandle& surface : surfaces)
-            samples.push_back({.resource = surface.resource, .subresource = surface.subresource});
-        HostExtensionBlit blit{.extension = extension_, .data = &call};
-        blit.samples = samples.data();
-        blit.sampleCount = uint32_t(samples.size());
-        EXPECT_EQ(dx9_.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
-        EXPECT_EQ(call.result, CompositionResult::Ok);
-    }
     void Paint(sim::SurfaceHandle surface, int picture) {
         const auto view = dx9_.View(surface);
         for (int y = 0; y < kHeight; ++y) {
@@ -173,7 +149,7 @@ private:
     double owed_ = 0;
     sim::Testbed bed_;
     sim::Dx9Device& dx9_ = bed_.OpenDx9();
-    HostHandle extension_ = 0;
+    ComposingApplication app_{dx9_};
     const sim::SurfaceHandle screen_ = Make(sim::kXrgb8888), text_ = Make(sim::kArgb8888, 16, 16);
     const std::array<sim::SurfaceHandle, 4> surfaces_{Make(sim::kNv12), Make(sim::kNv12), Make(sim::kNv12),
                                                       Make(sim::kNv12)};

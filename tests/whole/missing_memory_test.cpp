@@ -1,13 +1,10 @@
 #include <algorithm>
 #include <cstdlib>
-#include <cstring>
 #include <gtest/gtest.h>
-#include <initializer_list>
 #include <span>
 #include <stdexcept>
 #include <string>
 #include <type_traits>
-#include <utility>
 #include <vector>
 
 #include "mmd/composition_records.h"
@@ -15,6 +12,7 @@
 #include "simulator/host/testbed.h"
 #include "simulator/player/clip_player.h"
 #include "simulator/player/video_encoder.h"
+#include "support/composing_application.h"
 #include "support/failing_heap.h"
 #include "support/main_film.h"
 #include "support/small_applications.h"
@@ -66,29 +64,14 @@ constexpr HostRect kAll{0, 0, kSize, kSize};
 
 /// A film with a text above it, in one frame.
 std::vector<std::byte> Compose(sim::Dx9Device& device) {
-    using enum CompositionFunction;
     const sim::SurfaceHandle film = device.CreateSurface({.width = kSize, .height = kSize}),
                              text = device.CreateSurface(
                                  {.width = kSize, .height = kSize, .format = sim::kArgb8888}),
                              window = device.CreateSurface(
                                  {.width = kSize, .height = kSize, .format = sim::kXrgb8888});
-    HostExtensionRequest request{.guid = &private_device::kComposition};
-    if (!film || !text || !window || device.Call<DeviceEntry::CreateExtensionDevice>(request) != 0) return {};
+    if (!film || !text || !window) return {};
     sim::Fill(device.View(film), kAll, 0x515AF0);
     sim::Fill(device.View(text), kAll, 0x40'0000FF);
-    const auto run = [&](CompositionFunction function, const auto& record,
-                         std::initializer_list<sim::SurfaceHandle> surfaces) {
-        CompositionCall call{.function = function};
-        std::memcpy(call.record.data(), static_cast<const void*>(&record), sizeof(record));
-        std::vector<HostVideoSample> samples;
-        for (const sim::SurfaceHandle surface : surfaces) samples.push_back({.resource = surface.resource});
-        const uint32_t result = device.Call<DeviceEntry::ExtensionExecute>(
-            HostExtensionBlit{.extension = request.extension,
-                              .data = &call,
-                              .samples = samples.data(),
-                              .sampleCount = static_cast<uint32_t>(samples.size())});
-        return result == 0 && call.result == CompositionResult::Ok;
-    };
     CompositionStreams streams{.count = 2};
     for (CompositionStream& stream : std::span(streams.views[0]).first(2)) {
         stream.surface = 1;
@@ -96,13 +79,8 @@ std::vector<std::byte> Compose(sim::Dx9Device& device) {
     }
     streams.views[0][1].kind = CompositionStream::kPlane;
     streams.views[0][1].flags = CompositionStream::kHasAlpha;
-    const std::pair opening(CompositionOpening{.flags = CompositionOpening::kDrawsToHostSurfaces},
-                            CompositionOpened{});
-    const bool isDone =
-        run(Open, opening, {}) &&
-        run(SetOutput, CompositionOutput{.target = {0, 0, kSize, kSize}, .surface = 1}, {window}) &&
-        run(SetStreams, streams, {film, text}) && run(Blt, CompositionRequest{}, {});
-    device.Call<DeviceEntry::DestroyExtensionDevice>(request.extension);
+    ComposingApplication app(device);
+    const bool isDone = app.Open() && app.Show(window, {0, 0, kSize, kSize}, streams, {film, text});
     return isDone ? BytesOf(device.View(window), kSize) : std::vector<std::byte>();
 }
 

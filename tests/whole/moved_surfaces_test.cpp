@@ -1,19 +1,15 @@
 #include <array>
 #include <cstddef>
-#include <cstring>
 #include <gtest/gtest.h>
-#include <initializer_list>
-#include <span>
 #include <utility>
 #include <vector>
 
 #include "encode/interfaces/subjects.h"
-#include "frontend/d3d9/composition_command.h"
 #include "mmd/composition_records.h"
 #include "mmd/compute_records.h"
-#include "mmd/extension_records.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/property_encoder.h"
+#include "support/composing_application.h"
 #include "support/compute_application.h"
 #include "support/small_applications.h"
 
@@ -65,36 +61,22 @@ TEST(MovedSurfaces, AreComposed) {
     const sim::SurfaceHandle film = computer.MakePicture(100),
                              window = computer.device.CreateSurface(
                                  {.width = kWidth, .height = kHeight, .format = sim::kXrgb8888});
-    HostExtensionRequest request{.guid = &CompositionCommand::kGuid};
-    ASSERT_EQ(computer.device.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
-    const auto run = [&](CompositionFunction function, const auto& record,
-                         std::initializer_list<HostVideoSample> surfaces = {}) {
-        CompositionCall call{.function = function};
-        std::memcpy(call.record.data(), static_cast<const void*>(&record), sizeof(record));
-        HostExtensionBlit blit{.extension = request.extension,
-                               .data = &call,
-                               .samples = std::data(surfaces),
-                               .sampleCount = static_cast<uint32_t>(surfaces.size())};
-        EXPECT_EQ(computer.device.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
-        EXPECT_EQ(call.result, CompositionResult::Ok);
-    };
-    run(CompositionFunction::Open,
-        std::pair(CompositionOpening{.flags = CompositionOpening::kDrawsToHostSurfaces},
-                  CompositionOpened{}));
+    ComposingApplication app(computer.device);
+    EXPECT_TRUE(app.Open());
     computer.bed.gpu.Hold();
     for (const bool isMoved : {false, true}) {
         constexpr CompositionRect kAll{0, 0, kWidth, kHeight};
         CompositionStreams streams{.count = 1};
         streams.views[0][0] = {.surface = 1, .source = kAll, .destination = kAll};
-        run(CompositionFunction::SetOutput, CompositionOutput{.target = kAll, .surface = 1},
-            {{.resource = window.resource}});
-        run(CompositionFunction::SetStreams, streams, {{.resource = film.resource}});
+        EXPECT_TRUE(app.Run(CompositionFunction::SetOutput, CompositionOutput{.target = kAll, .surface = 1},
+                            {window}));
+        EXPECT_TRUE(app.Run(CompositionFunction::SetStreams, streams, {film}));
         if (isMoved) {
             computer.Discard(window);
             computer.Discard(film);
             computer.Paint(film, 235);
         }
-        run(CompositionFunction::Blt, CompositionRequest{});
+        EXPECT_TRUE(app.Run(CompositionFunction::Blt, CompositionRequest{}));
     }
     EXPECT_EQ(computer.device.View(window).Row(0, kHeight - 1)[0], std::byte{255});
 }

@@ -1,20 +1,17 @@
 #include <array>
 #include <cmath>
-#include <cstring>
 #include <gtest/gtest.h>
 #include <random>
 #include <ranges>
 #include <span>
 #include <string>
-#include <utility>
 #include <vector>
 
-#include "frontend/d3d9/composition_command.h"
 #include "mmd/composition_records.h"
-#include "mmd/extension_records.h"
 #include "platform/clock.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/stream_composer.h"
+#include "support/composing_application.h"
 #include "whole/random_film.h"
 
 // Films that change their places while they play: those of a wall of cameras, whose owner drags them about
@@ -41,11 +38,7 @@ public:
                 device.CreateSurface({.width = film.width, .height = film.height, .format = film.format}));
     }
 
-    void Paint(size_t which, const RandomFilm& film) {
-        const auto view = device_.View(surfaces[which]);
-        for (size_t plane = 0; plane < 2; ++plane)
-            for (uint32_t y = 0; y < film.height >> plane; ++y) film.Paint(view.Row(plane, y), plane, y);
-    }
+    void Paint(size_t which, const RandomFilm& film) { film.Paint(device_.View(surfaces[which])); }
     /// Red, green and blue.
     std::array<int, 3> At(int x, int y) const {
         const auto row = device_.View(window).Row(0, uint32_t(y)).subspan(size_t(4 * x));
@@ -62,14 +55,7 @@ public:
     static constexpr const char* kName = "Direct3D 9";
 
     Player9(const sim::Chip& chip, Films films) : bed_({.chip = chip}), pictures(device_, films) {
-        HostExtensionRequest request{.guid = &CompositionCommand::kGuid};
-        EXPECT_EQ(device_.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
-        extension_ = request.extension;
-        const struct {
-            CompositionOpening opening{.flags = CompositionOpening::kDrawsToHostSurfaces};
-            CompositionOpened opened{};
-        } open;
-        Run(CompositionFunction::Open, open, {});
+        EXPECT_TRUE(app_.Open());
     }
     void Show(Films films) {
         const auto toRecord = [](const HostRect& rect) {
@@ -85,30 +71,13 @@ public:
                 .source = toRecord(films[i].place.source),
                 .destination = toRecord(films[i].place.destination),
                 .matrix = 1};
-        Run(CompositionFunction::SetOutput,
-            CompositionOutput{.target = {0, 0, kWidth, kHeight}, .surface = 1}, std::array{pictures.window});
-        Run(CompositionFunction::SetStreams, streams, pictures.surfaces);
-        Run(CompositionFunction::Blt, CompositionRequest{}, {});
+        EXPECT_TRUE(app_.Show(pictures.window, {0, 0, kWidth, kHeight}, streams, pictures.surfaces));
     }
 
 private:
-    template <typename Record>
-    void Run(CompositionFunction function, const Record& record,
-             std::span<const sim::SurfaceHandle> surfaces) {
-        CompositionCall call{.function = function};
-        std::memcpy(call.record.data(), &record, sizeof(record));
-        std::vector<HostVideoSample> samples;
-        for (const sim::SurfaceHandle& surface : surfaces) samples.push_back({.resource = surface.resource});
-        HostExtensionBlit blit{.extension = extension_, .data = &call};
-        blit.samples = samples.data();
-        blit.sampleCount = uint32_t(samples.size());
-        EXPECT_EQ(device_.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
-        EXPECT_EQ(call.result, CompositionResult::Ok);
-    }
-
     sim::Testbed bed_;
     sim::Dx9Device& device_ = bed_.OpenDx9();
-    HostHandle extension_ = 0;
+    ComposingApplication app_{device_};
 
 public:
     Pictures<sim::Dx9Device> pictures;

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <cstdint>
+#include <cstring>
 #include <random>
 #include <span>
 #include <tuple>
@@ -65,6 +66,8 @@ struct FilmPlace {
     }
 };
 
+constexpr uint32_t kHalfFloats = 113;
+
 struct RandomFilm {
     uint32_t format = 0, width = 0, height = 0;
     FilmCodes codes{};
@@ -77,11 +80,30 @@ struct RandomFilm {
             color[i] = colors[i][0] + colors[i][1] * (x / width - 0.5) + colors[i][2] * (y / height - 0.5);
         return color;
     }
-    /// As a surface holds it.
-    void Paint(std::span<std::byte> row, size_t plane, uint32_t y) const;
+    void Paint(const sim::SurfaceView& picture) const {
+        const size_t planes = format == sim::kNv12 || format == sim::kP010 ? 2 : 1;
+        for (size_t plane = 0; plane < planes; ++plane)
+            for (uint32_t y = 0; y < height >> plane; ++y) PaintRow(picture.Row(plane, y), plane, y);
+    }
+    /// On a surface of its own.
+    template <typename Device>
+    auto MakePicture(Device& device) const {
+        const auto picture = device.CreateSurface({.width = width, .height = height, .format = format});
+        Paint(device.View(picture));
+        return picture;
+    }
+
+private:
+    void PaintRow(std::span<std::byte> row, size_t plane, uint32_t y) const;
 };
 
-inline void RandomFilm::Paint(std::span<std::byte> row, size_t plane, uint32_t y) const {
+inline void RandomFilm::PaintRow(std::span<std::byte> row, size_t plane, uint32_t y) const {
+    if (format == kHalfFloats) {  // of half the light that white has
+        constexpr std::array<uint16_t, 4> kPixel{0x3800, 0x3800, 0x3800, 0x3C00};
+        for (uint32_t x = 0; x < width; ++x)
+            std::memcpy(&row[x * sizeof(kPixel)], kPixel.data(), sizeof(kPixel));
+        return;
+    }
     const auto store = [&](size_t index, double value) {
         if (format == sim::kP010) {
             const auto code = static_cast<uint32_t>(std::lround(value * 1020)) << 6;

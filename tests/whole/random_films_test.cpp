@@ -3,11 +3,11 @@
 #include <ostream>
 #include <vector>
 
-#include "frontend/d3d9/composition_command.h"
 #include "mmd/composition_records.h"
 #include "mmd/extension_records.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/stream_composer.h"
+#include "support/composing_application.h"
 #include "whole/random_film.h"
 
 // Films of all kinds on each GPU, through each door of the library: what is seen is what the public standards
@@ -30,17 +30,6 @@ struct Shown {
 
     bool IsDx11() const { return way >= Way::Alone11; }
 };
-
-template <typename Device>
-sim::SurfaceHandle Paint(Device& device, const RandomFilm& film) {
-    const sim::SurfaceHandle picture =
-        device.CreateSurface({.width = film.width, .height = film.height, .format = film.format});
-    const auto view = device.View(picture);
-    const bool hasChroma = film.format == sim::kNv12 || film.format == sim::kP010;
-    for (size_t plane = 0; plane <= (hasChroma ? 1 : 0); ++plane)
-        for (uint32_t y = 0; y < film.height >> plane; ++y) film.Paint(view.Row(plane, y), plane, y);
-    return picture;
-}
 
 /// What is seen, row by row.
 using Picture = std::vector<Color>;
@@ -77,7 +66,7 @@ Picture Blit9(const Shown& shown) {
     std::vector<HostVideoSample> samples{
         {.endTime = 400,
          .format = static_cast<uint32_t>(HostSampleFormat::Progressive) | range << 12 | matrix << 15,
-         .resource = Paint(device, shown.film).resource,
+         .resource = shown.film.MakePicture(device).resource,
          .source = shown.film.place.source,
          .destination = shown.film.place.destination}};
     if (shown.way == Way::BlitUnderText9)
@@ -98,30 +87,12 @@ Picture Blit9(const Shown& shown) {
 }
 
 Picture Compose9(const Shown& shown) {
-    using enum CompositionFunction;
     sim::Testbed bed({.chip = shown.chip});
     sim::Dx9Device& device = bed.OpenDx9();
-    HostExtensionRequest request{.guid = &CompositionCommand::kGuid};
-    EXPECT_EQ(device.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
-    HostExtensionBlit blit{.extension = request.extension};
-    const auto run = [&](CompositionFunction function, const auto& record, sim::SurfaceHandle surface = {}) {
-        CompositionCall call{.function = function};
-        std::memcpy(call.record.data(), &record, sizeof(record));
-        const HostVideoSample sample{.resource = surface.resource, .subresource = surface.subresource};
-        blit.data = &call;
-        blit.samples = &sample;
-        blit.sampleCount = surface ? 1 : 0;
-        EXPECT_EQ(device.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
-        EXPECT_EQ(call.result, CompositionResult::Ok);
-    };
-    const struct {
-        CompositionOpening opening{.flags = CompositionOpening::kDrawsToHostSurfaces};
-        CompositionOpened opened{};
-    } open;
-    run(Open, open);
+    ComposingApplication app(device);
+    EXPECT_TRUE(app.Open());
     const sim::SurfaceHandle screen =
         device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kXrgb8888});
-    run(SetOutput, CompositionOutput{.target = {0, 0, kWidth, kHeight}, .surface = 1}, screen);
     const auto toRecord = [](const HostRect& rect) {
         return CompositionRect{rect.left, rect.top, rect.right, rect.bottom};
     };
@@ -132,8 +103,7 @@ Picture Compose9(const Shown& shown) {
                            .source = toRecord(shown.film.place.source),
                            .destination = toRecord(shown.film.place.destination),
                            .matrix = shown.film.codes.red == kBt709Codes.red ? 2u : 1u};
-    run(SetStreams, streams, Paint(device, shown.film));
-    run(Blt, CompositionRequest{});
+    EXPECT_TRUE(app.Show(screen, {0, 0, kWidth, kHeight}, streams, {shown.film.MakePicture(device)}));
     return Read(device, screen, false);
 }
 
@@ -152,7 +122,7 @@ Picture Show11(const Shown& shown) {
     composer.Set(&Table::SetSourceRect, 0u, 1, &place.source);
     composer.Set(&Table::SetDestinationRect, 0u, 1, &place.destination);
     composer.Set(&Table::SetRotation, 0u, 1, place.quarters);
-    std::vector pictures{composer.Input(Paint(device, shown.film))};
+    std::vector pictures{composer.Input(shown.film.MakePicture(device))};
     if (shown.way == Way::UnderText11) {
         composer.Set(&Table::SetDestinationRect, 1u, 1, &kCorner);
         pictures.push_back(composer.Input(

@@ -3,9 +3,7 @@
 #include <chrono>
 #include <cstdint>
 #include <cstdlib>
-#include <cstring>
 #include <gtest/gtest.h>
-#include <initializer_list>
 #include <map>
 #include <random>
 #include <set>
@@ -26,6 +24,7 @@
 #include "simulator/player/clip_player.h"
 #include "simulator/player/stream_composer.h"
 #include "simulator/player/video_encoder.h"
+#include "support/composing_application.h"
 #include "support/compute_application.h"
 #include "support/families.h"
 #include "support/main_film.h"
@@ -126,71 +125,20 @@ Seen ShowStream(sim::Dx11Device& device, uint32_t seed, uint32_t fields, bool is
 Seen PlayFields(sim::Dx11Device& device, uint32_t seed) { return ShowStream(device, seed, 1, false); }
 Seen PlayProtected(sim::Dx11Device& device, uint32_t seed) { return ShowStream(device, seed, 0, true); }
 
-/// A text over a film, in a window or on the display's own plane.
-class Frames {
-public:
-    Frames(sim::Dx9Device& device, bool isOnPlane) : device_(device), isOnPlane_(isOnPlane) {
-        using enum CompositionFunction;
-        EXPECT_EQ(device.Call<DeviceEntry::CreateExtensionDevice>(request_), 0u);
-        const uint32_t flags =
-            isOnPlane ? CompositionOpening::kDrawsToOverlay : CompositionOpening::kDrawsToHostSurfaces;
-        // Somebody else's overlay may have the plane. Some GPUs have none.
-        const int tries = isOnPlane ? 500 : 1;
-        for (int i = 0; i < tries && !isOpen_; ++i) {
-            if (i != 0) std::this_thread::sleep_for(std::chrono::microseconds(100));
-            isOpen_ = Run(Open, std::pair(CompositionOpening{.flags = flags}, CompositionOpened{}), {}) ==
-                      CompositionResult::Ok;
-        }
-    }
-    Frames(const Frames&) = delete;
-    Frames& operator=(const Frames&) = delete;
-    ~Frames() { device_.Call<DeviceEntry::DestroyExtensionDevice>(request_.extension); }
-
-    explicit operator bool() const { return isOpen_; }
-    void Show(const Scene& scene, sim::SurfaceHandle picture, sim::SurfaceHandle text,
-              sim::SurfaceHandle window) {
-        using enum CompositionFunction;
-        const CompositionRect all{0, 0, static_cast<int32_t>(scene.width),
-                                  static_cast<int32_t>(scene.height)};
-        CompositionStreams streams{.count = 2};
-        auto& [film, title] = *reinterpret_cast<std::array<CompositionStream, 2>*>(streams.views[0].data());
-        film.surface = title.surface = 1;
-        film.source = film.destination = title.source = all;
-        title.destination = {8, 8, 40, 24};
-        title.kind = CompositionStream::kPlane;
-        title.flags = CompositionStream::kHasAlpha;
-        const auto works = [&](CompositionFunction function, const auto& record,
-                               std::initializer_list<sim::SurfaceHandle> surfaces) {
-            EXPECT_EQ(Run(function, record, surfaces), CompositionResult::Ok)
-                << static_cast<uint32_t>(function);
-        };
-        works(SetOutput, CompositionOutput{.target = all, .surface = isOnPlane_ ? 0u : 1u}, {window});
-        works(SetStreams, streams, {picture, text});
-        works(Blt, CompositionRequest{}, {});
-        if (isOnPlane_) works(Present, CompositionPresentation{}, {});
-    }
-
-private:
-    template <typename Record>
-    CompositionResult Run(CompositionFunction function, const Record& record,
-                          std::initializer_list<sim::SurfaceHandle> surfaces) {
-        CompositionCall call{.function = function};
-        std::memcpy(call.record.data(), static_cast<const void*>(&record), sizeof(record));
-        std::vector<HostVideoSample> samples;
-        for (const sim::SurfaceHandle surface : surfaces) samples.push_back({.resource = surface.resource});
-        HostExtensionBlit blit{.extension = request_.extension,
-                               .data = &call,
-                               .samples = samples.data(),
-                               .sampleCount = static_cast<uint32_t>(samples.size())};
-        EXPECT_EQ(device_.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
-        return call.result;
-    }
-
-    sim::Dx9Device& device_;
-    const bool isOnPlane_;
-    bool isOpen_ = false;
-    HostExtensionRequest request_{.guid = &private_device::kComposition};
-};
+/// A text over a film, in a window or, without one, on the display's own plane.
+bool ShowFrame(ComposingApplication& app, const Scene& scene, sim::SurfaceHandle picture,
+               sim::SurfaceHandle text, sim::SurfaceHandle window) {
+    const CompositionRect all{0, 0, static_cast<int32_t>(scene.width), static_cast<int32_t>(scene.height)};
+    CompositionStreams streams{.count = 2};
+    auto& [film, title] = *reinterpret_cast<std::array<CompositionStream, 2>*>(streams.views[0].data());
+    film.surface = title.surface = 1;
+    film.source = film.destination = title.source = all;
+    title.destination = {8, 8, 40, 24};
+    title.kind = CompositionStream::kPlane;
+    title.flags = CompositionStream::kHasAlpha;
+    return app.Show(window, all, streams, {picture, text}) &&
+           (window || app.Run(CompositionFunction::Present, CompositionPresentation{}));
+}
 
 uint64_t NumberOfPlane(sim::Dx9Device& device, size_t picture) {
     sim::SurfaceHandle buffer;
@@ -210,10 +158,17 @@ Seen Compose(sim::Dx9Device& device, uint32_t seed, bool isOnPlane) {
                                  {.width = scene.width, .height = scene.height, .format = sim::kXrgb8888});
     Seen seen;
     {
-        Frames frames(device, isOnPlane);
-        for (int i = 0; i < kPictures && frames; ++i) {
+        ComposingApplication app(device);
+        bool isOpen = !isOnPlane && app.Open();
+        // Somebody else's overlay may have the plane. Some GPUs have none.
+        for (int i = 0; i < 500 && isOnPlane && !isOpen; ++i) {
+            if (i != 0) std::this_thread::sleep_for(std::chrono::microseconds(100));
+            isOpen = app.Open(CompositionOpening::kDrawsToOverlay);
+        }
+        EXPECT_TRUE(isOpen || isOnPlane);
+        for (int i = 0; i < kPictures && isOpen; ++i) {
             const sim::SurfaceHandle picture = scene.Make(device, i);
-            frames.Show(scene, picture, text, window);
+            EXPECT_TRUE(ShowFrame(app, scene, picture, text, isOnPlane ? sim::SurfaceHandle() : window));
             seen.push_back(isOnPlane ? NumberOfPlane(device, i) : NumberOf(device.View(window)));
             device.DestroySurface(picture);
         }

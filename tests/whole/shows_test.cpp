@@ -2,7 +2,6 @@
 #include <array>
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
 #include <deque>
 #include <gtest/gtest.h>
 #include <memory>
@@ -12,7 +11,6 @@
 #include <vector>
 
 #include "frontend/d3d11/dxx_device.h"
-#include "frontend/d3d9/composition_command.h"
 #include "frontend/d3d9/dx9_device.h"
 #include "mmd/extension_records.h"
 #include "mmd/overlay_records.h"
@@ -22,6 +20,7 @@
 #include "services/thread_pool.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/stream_composer.h"
+#include "support/composing_application.h"
 
 // Films, slides, stills, loops and pauses in any order. Each picture has a pattern of its own. Features may
 // show it late, but not for long, and never one that is past already.
@@ -189,19 +188,11 @@ class Composed9 final : public Screen9 {
 public:
     Composed9(const sim::Chip& chip, const Settings& settings, const Habits& habits)
         : Screen9(chip, settings, habits) {
-        HostExtensionRequest request{.guid = &CompositionCommand::kGuid};
-        EXPECT_EQ(dx9_.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
-        extension_ = request.extension;
-        const struct {
-            CompositionOpening opening{.flags = CompositionOpening::kDrawsToHostSurfaces};
-            CompositionOpened opened{};
-        } open;
-        Run(CompositionFunction::Open, open);
+        EXPECT_TRUE(app_.Open());
     }
     Sight Show(const Picture& picture, ms at, const Picture* /*next*/) override {
         constexpr CompositionRect kAll{0, 0, kWidth, kHeight};
         const sim::SurfaceHandle surface = Take(picture);
-        Run(CompositionFunction::SetOutput, CompositionOutput{.target = kAll, .surface = 1}, &screen_);
         CompositionStreams streams;
         streams.count = 1;
         CompositionStream& video = streams.views[0][0];
@@ -215,27 +206,13 @@ public:
             video.startTime = uint64_t(from.count() * kTicksPerMs);
             video.endTime = uint64_t(to.count() * kTicksPerMs);
         }
-        Run(CompositionFunction::SetStreams, streams, &surface);
-        Run(CompositionFunction::Blt, CompositionRequest{});
+        EXPECT_TRUE(app_.Show(screen_, kAll, streams, {surface}));
         Settle();
         return SightOf(dx9_.View(screen_));
     }
 
 private:
-    template <typename Record>
-    void Run(CompositionFunction function, const Record& record, const sim::SurfaceHandle* surface = {}) {
-        CompositionCall call{.function = function};
-        std::memcpy(call.record.data(), &record, sizeof(record));
-        HostVideoSample sample;
-        if (surface) sample = {.resource = surface->resource, .subresource = surface->subresource};
-        HostExtensionBlit blit{.extension = extension_, .data = &call};
-        blit.samples = &sample;
-        blit.sampleCount = surface ? 1 : 0;
-        EXPECT_EQ(dx9_.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
-        EXPECT_EQ(call.result, CompositionResult::Ok);
-    }
-
-    HostHandle extension_ = 0;
+    ComposingApplication app_{dx9_};
 };
 
 /// On the display's own plane, where nobody tells times.

@@ -3,10 +3,8 @@
 #include <chrono>
 #include <cmath>
 #include <cstdint>
-#include <cstring>
 #include <functional>
 #include <gtest/gtest.h>
-#include <initializer_list>
 #include <memory>
 #include <set>
 #include <span>
@@ -27,6 +25,7 @@
 #include "simulator/player/plain_decode.h"
 #include "simulator/player/stream_composer.h"
 #include "simulator/player/video_encoder.h"
+#include "support/composing_application.h"
 #include "support/families.h"
 #include "support/main_film.h"
 #include "support/small_applications.h"
@@ -75,15 +74,10 @@ sim::SurfaceHandle MakeText(Device& device) {
 class ComposedWindow {
 public:
     ComposedWindow(sim::Dx9Device& device, const sim::SurfaceDescription& window)
-        : device_(device), surface_(device.CreateSurface(window)), text_(MakeText(device)) {
-        using enum CompositionFunction;
-        device.Call<DeviceEntry::CreateExtensionDevice>(request_);
-        const std::pair opening(CompositionOpening{.flags = CompositionOpening::kDrawsToHostSurfaces},
-                                CompositionOpened{});
-        Run(Open, opening, {});
+        : surface_(device.CreateSurface(window)), text_(MakeText(device)), app_(device) {
+        EXPECT_TRUE(app_.Open());
     }
     void Show(sim::SurfaceHandle picture) {
-        using enum CompositionFunction;
         CompositionStreams streams{.count = 2};
         auto& [film, text] = *reinterpret_cast<std::array<CompositionStream, 2>*>(streams.views[0].data());
         film.surface = text.surface = 1;
@@ -91,31 +85,13 @@ public:
         text.source = text.destination = {0, 0, kText.width, kText.height};
         text.kind = CompositionStream::kPlane;
         text.flags = CompositionStream::kHasAlpha;
-        Run(SetOutput, CompositionOutput{.target = {0, 0, kWidth, kHeight}, .surface = 1}, {surface_});
-        Run(SetStreams, streams, {picture, text_});
-        Run(Blt, CompositionRequest{}, {});
+        EXPECT_TRUE(app_.Show(surface_, {0, 0, kWidth, kHeight}, streams, {picture, text_}));
     }
     sim::SurfaceHandle Surface() const { return surface_; }
 
 private:
-    template <typename Record>
-    void Run(CompositionFunction function, const Record& record,
-             std::initializer_list<sim::SurfaceHandle> surfaces) {
-        CompositionCall call{.function = function};
-        std::memcpy(call.record.data(), static_cast<const void*>(&record), sizeof(record));
-        std::vector<HostVideoSample> samples;
-        for (const sim::SurfaceHandle surface : surfaces) samples.push_back({.resource = surface.resource});
-        HostExtensionBlit blit{.extension = request_.extension,
-                               .data = &call,
-                               .samples = samples.data(),
-                               .sampleCount = static_cast<uint32_t>(samples.size())};
-        EXPECT_EQ(device_.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
-        EXPECT_EQ(call.result, CompositionResult::Ok);
-    }
-
-    sim::Dx9Device& device_;
     const sim::SurfaceHandle surface_, text_;
-    HostExtensionRequest request_{.guid = &private_device::kComposition};
+    ComposingApplication app_;
 };
 
 /// The same on the other front end.

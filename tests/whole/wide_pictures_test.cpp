@@ -1,6 +1,5 @@
 #include <cmath>
 #include <cstdlib>
-#include <cstring>
 #include <gtest/gtest.h>
 #include <optional>
 #include <ostream>
@@ -16,7 +15,6 @@
 namespace mmd::wide_pictures_test {
 namespace {
 
-constexpr uint32_t kHalfFloats = 113;
 constexpr int kLargestSide = 16384;
 
 struct Shown {
@@ -34,28 +32,6 @@ std::ostream& operator<<(std::ostream& out, const Shown& shown) {
 }
 
 bool IsRgb(uint32_t format) { return format == sim::kXrgb8888 || format == sim::kArgb8888; }
-
-/// Half of the light that white has, in half floats.
-void PaintHalfFloats(std::span<std::byte> row) {
-    constexpr std::array<uint16_t, 4> kPixel{0x3800, 0x3800, 0x3800, 0x3C00};
-    for (size_t i = 0; i + sizeof(kPixel) <= row.size(); i += sizeof(kPixel))
-        std::memcpy(&row[i], kPixel.data(), sizeof(kPixel));
-}
-
-template <typename Device>
-sim::SurfaceHandle Paint(Device& device, const RandomFilm& film) {
-    const sim::SurfaceHandle picture =
-        device.CreateSurface({.width = film.width, .height = film.height, .format = film.format});
-    const auto view = device.View(picture);
-    const bool hasChroma = film.format == sim::kNv12 || film.format == sim::kP010;
-    for (size_t plane = 0; plane <= (hasChroma ? 1 : 0); ++plane)
-        for (uint32_t y = 0; y < film.height >> plane; ++y)
-            if (film.format == kHalfFloats)
-                PaintHalfFloats(view.Row(plane, y).first(8 * film.width));
-            else
-                film.Paint(view.Row(plane, y), plane, y);
-    return picture;
-}
 
 /// Looks at places all over the window, its edges among them.
 template <typename Device>
@@ -99,7 +75,7 @@ public:
     explicit Device9(const sim::Chip& chip) : bed_({.chip = chip}) {}
 
     void Show(const Shown& shown) {
-        const sim::SurfaceHandle picture = Paint(device_, shown.film),
+        const sim::SurfaceHandle picture = shown.film.MakePicture(device_),
                                  window =
                                      device_.CreateSurface({.width = static_cast<uint32_t>(shown.width),
                                                             .height = static_cast<uint32_t>(shown.height),
@@ -158,7 +134,7 @@ public:
             device_.CreateSurface({.width = static_cast<uint32_t>(shown.width),
                                    .height = static_cast<uint32_t>(shown.height),
                                    .format = shown.window});
-        const std::vector pictures{composer_.Input(Paint(device_, shown.film))};
+        const std::vector pictures{composer_.Input(shown.film.MakePicture(device_))};
         EXPECT_EQ(composer_.Blit(composer_.Output(window), pictures), 0u) << shown;
         Check(device_, shown, window);
     }
