@@ -1,100 +1,60 @@
 #include "videoproc/frames/load_meter.h"
 
 #include <algorithm>
-#include <numeric>
 
 #include "videoproc/compositor/region_splitter.h"
 
 namespace mmd {
 
-void LoadMeter::Open::OpenAll(size_t count) {
-    next_.resize(count + 1);
-    std::iota(next_.begin(), next_.end(), size_t{0});
-}
-
-size_t LoadMeter::Open::Find(size_t place) {
-    while (next_[place] != place) place = next_[place] = next_[next_[place]];
-    return place;
-}
-
 ComposingReport LoadMeter::Measure(const ViewLayers& layers) {
+    constexpr uint8_t kMain = 1, kOther = 2, kVisible = 4;
     const VideoSurface* const main =
         layers.lastVideos[0] ? layers.all[*layers.lastVideos[0]].surface : nullptr;
     parts_.clear();
-    shown_ = {};
+    for (std::vector<int32_t>* const edges : {&columns_, &lines_}) edges->clear();
     for (const FrameLayer& layer : layers.all) {
-        const bool isMain = main && layer.surface == main && layer.alpha == 255;
-        if (!layer.destination.IsEmpty())
-            parts_.push_back({layer.destination, isMain ? kMain : kOther, layer.IsOpaque()});
-    }
-    Number(columns_, &PixelRect::left, &PixelRect::right);
-    Number(lines_, &PixelRect::top, &PixelRect::bottom);
-    for (size_t line = 0; line + 1 < lines_.size(); ++line) MeasureBand(static_cast<int32_t>(line));
-
-    std::array<float, 2> read{};
-    auto part = parts_.begin();
-    for (const FrameLayer& layer : layers.all) {
+        const auto& [left, top, right, bottom] = layer.destination;
         if (layer.destination.IsEmpty()) continue;
-        const SurfaceRect& source = layer.source;
-        read[part->group] += (source.right - source.left) * (source.bottom - source.top) *
-                             static_cast<float>(part->visible) /
-                             static_cast<float>(PixelsOf(layer.destination));
-        ++part;
+        const bool isMain = main && layer.surface == main && layer.alpha == 255;
+        parts_.push_back({&layer, isMain ? kMain : kOther});
+        columns_.insert(columns_.end(), {left, right});
+        lines_.insert(lines_.end(), {top, bottom});
+    }
+    for (std::vector<int32_t>* const edges : {&columns_, &lines_}) {
+        std::ranges::sort(*edges);
+        edges->erase(std::ranges::unique(*edges).begin(), edges->end());
+    }
+
+    std::array<int64_t, kOther + 1> shown{};
+    for (size_t line = 0; line + 1 < lines_.size(); ++line) {
+        open_.assign(columns_.size(), kMain | kOther | kVisible);
+        for (auto part = parts_.rbegin(); part != parts_.rend(); ++part) {
+            const auto& [left, top, right, bottom] = part->layer->destination;
+            if (top > lines_[line] || bottom <= lines_[line]) continue;
+            const auto closed = static_cast<uint8_t>(part->layer->IsOpaque() ? ~0 : part->group);
+            const auto first = std::ranges::lower_bound(columns_, left);
+            for (auto column = first; *column < right; ++column) {
+                uint8_t& open = open_[static_cast<size_t>(column - columns_.begin())];
+                const int64_t pixels = int64_t{column[1] - column[0]} * (lines_[line + 1] - lines_[line]);
+                if (open & kVisible) part->visible += pixels;
+                if (open & part->group) shown[part->group] += pixels;
+                open &= static_cast<uint8_t>(~closed);
+            }
+        }
+    }
+
+    std::array<float, kOther + 1> read{};
+    for (const Part& part : parts_) {
+        const SurfaceRect& source = part.layer->source;
+        read[part.group] += (source.right - source.left) * (source.bottom - source.top) *
+                            static_cast<float>(part.visible) /
+                            static_cast<float>(PixelsOf(part.layer->destination));
     }
     return {.usesPcom = true,
             .mainArea = read[kMain],
             .substreamArea = read[kOther],
-            .mainTarget = static_cast<float>(shown_[kMain]),
-            .substreamTarget = static_cast<float>(shown_[kOther])};
-}
-
-void LoadMeter::Number(std::vector<int32_t>& edges, int32_t PixelRect::*begin, int32_t PixelRect::*end) {
-    edges.clear();
-    for (const Part& part : parts_) edges.insert(edges.end(), {part.place.*begin, part.place.*end});
-    std::ranges::sort(edges);
-    edges.erase(std::ranges::unique(edges).begin(), edges.end());
-    for (Part& part : parts_)
-        for (int32_t PixelRect::*const edge : {begin, end})
-            part.place.*edge =
-                static_cast<int32_t>(std::ranges::lower_bound(edges, part.place.*edge) - edges.begin());
-}
-
-void LoadMeter::MeasureBand(int32_t line) {
-    const size_t count = columns_.size() - 1;
-    const int64_t height = lines_[static_cast<size_t>(line) + 1] - lines_[static_cast<size_t>(line)];
-    const auto widthOf = [&](size_t column) { return int64_t{columns_[column + 1]} - columns_[column]; };
-    for (Open* const open : {&visible_, &free_[kMain], &free_[kOther]}) open->OpenAll(count);
-    hidden_.assign(count + 1, 0);
-    for (auto part = parts_.rbegin(); part != parts_.rend(); ++part) {
-        if (line < part->place.top || line >= part->place.bottom) continue;
-        const auto left = static_cast<size_t>(part->place.left),
-                   right = static_cast<size_t>(part->place.right);
-        part->visible +=
-            height * (columns_[right] - columns_[left] - HiddenBefore(right) + HiddenBefore(left));
-        for (size_t i = free_[part->group].Find(left); i < right; i = free_[part->group].Find(i)) {
-            shown_[part->group] += height * widthOf(i);
-            free_[part->group].Close(i);
-        }
-        if (!part->isOpaque) continue;
-        Open& others = free_[1 - part->group];
-        for (size_t i = others.Find(left); i < right; i = others.Find(i)) others.Close(i);
-        for (size_t i = visible_.Find(left); i < right; i = visible_.Find(i)) {
-            Hide(i, widthOf(i));
-            visible_.Close(i);
-        }
-    }
-}
-
-// The widths that are hidden are summed up in a tree, whose nodes hold as many columns as their number's
-// lowest bit says.
-int64_t LoadMeter::HiddenBefore(size_t column) const {
-    int64_t sum = 0;
-    for (; column != 0; column &= column - 1) sum += hidden_[column];
-    return sum;
-}
-
-void LoadMeter::Hide(size_t column, int64_t width) {
-    for (++column; column < hidden_.size(); column += column & (~column + 1)) hidden_[column] += width;
+            .mainTarget = static_cast<float>(shown[kMain]),
+            .substreamTarget = static_cast<float>(shown[kOther])};
 }
 
 }  // namespace mmd

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <array>
-#include <cstddef>
 #include <cstdint>
 #include <vector>
 
@@ -17,40 +15,16 @@ public:
     ComposingReport Measure(const ViewLayers& layers);
 
 private:
-    enum Group : size_t { kMain, kOther };
-
-    /// A layer that isn't empty, between columns and lines that are numbered edges.
     struct Part {
-        PixelRect place{};
-        Group group{};
-        bool isOpaque = false;
+        const FrameLayer* layer;
+        uint8_t group;        ///< the main video's, or that of all else
         int64_t visible = 0;  ///< pixels that nothing above hides
     };
-    /// Places between edges that haven't been closed yet.
-    class Open {
-    public:
-        void OpenAll(size_t count);
-        /// The first one from there on.
-        size_t Find(size_t place);
-        void Close(size_t place) { next_[place] = place + 1; }
-
-    private:
-        std::vector<size_t> next_;
-    };
-
-    void Number(std::vector<int32_t>& edges, int32_t PixelRect::*begin, int32_t PixelRect::*end);
-    /// Counts what lies between two lines that follow each other.
-    void MeasureBand(int32_t line);
-    int64_t HiddenBefore(size_t column) const;
-    void Hide(size_t column, int64_t width);
 
     // They keep their memory for the next frame.
     std::vector<Part> parts_;
-    std::vector<int32_t> columns_, lines_;
-    Open visible_;              ///< where nothing opaque has been met from above
-    std::array<Open, 2> free_;  ///< and nothing of a group either
-    std::vector<int64_t> hidden_;
-    std::array<int64_t, 2> shown_{};  ///< pixels of the frame, by group
+    std::vector<int32_t> columns_, lines_;  ///< where parts begin or end
+    std::vector<uint8_t> open_;             ///< by column: what hasn't been met from above
 };
 
 }  // namespace mmd
