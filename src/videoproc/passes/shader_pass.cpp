@@ -195,7 +195,8 @@ Status DrawPass(GpuDevice& device, const ShaderPass& pass, const PassWork& work,
     const PassRun run(pass, work);
     run.LoadFilter(*scope);
     run.BindImages();
-    status = shaders.SetShaderConstants(work.constants, run.Vertices());
+    const auto usual = run.Vertices();
+    status = shaders.SetShaderConstants(work.constants, work.corners.empty() ? usual : work.corners);
     if (status != Status::Ok) return status;
     run.BindTargets();
     if (mask != kAllTargets) scope->LimitTargets(mask);

@@ -82,6 +82,8 @@ struct PassWork {
     uint32_t rotation = 0;          ///< clockwise, in degrees
     PassList<TextureSize> sizes{};  ///< of images that end before their planes do
     std::span<const ConstantRegister> constants{};
+    /// For programs that find other things at the corners of the rectangle.
+    std::span<const ConstantRegister> corners{};
     /// What the program gets besides the corners. Those that draw several pixels at a time find the way from
     /// one to the next behind it.
     std::optional<std::array<float, 4>> step{};

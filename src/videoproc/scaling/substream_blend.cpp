@@ -15,7 +15,6 @@
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/passes/kernel_launch.h"
-#include "videoproc/passes/overlay_pass.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/passes/picture_part.h"
 #include "videoproc/passes/plane_blit.h"
@@ -215,23 +214,41 @@ Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLa
     const std::array<CscMatrix::Row, 3> rows = matrix.For(video.surface).Rows();
 
     const auto drawPart = [&](const SurfaceRect& part, const SurfaceRect& partOfVideo) {
-        // A picture ends with the part that is shown.
-        const auto clip = [](uint32_t size, float edge) {
-            return std::min(size, static_cast<uint32_t>(std::max(std::ceil(edge), 0.0f)));
+        const auto image = [](Reading reading, const ComponentSelects& selects,
+                              const std::array<float, 4>& border) {
+            return PassImage{.reading = reading, .selects = selects, .hasBorder = true, .border = border};
         };
-        const SurfaceRect& overFrom = over.from;
-        return RunOverlayPass(device, {.target = *out,
-                                       .luma = *luma,
-                                       .chroma = *chroma,
-                                       .overlay = *above,
-                                       .to = part,
-                                       .video = {shown.width, shown.height, partOfVideo},
-                                       .chromaSize = {colors.width, colors.height},
-                                       .over = {clip(above->width, overFrom.right),
-                                                clip(above->height, overFrom.bottom), SourceOf(part, over)},
-                                       .borderColor = borderColor,
-                                       .toRgb = rows,
-                                       .gamma = gamma});
+        const auto color = [&](uint32_t shift) {
+            return static_cast<float>(borderColor >> shift & 0xFF) / 256;
+        };
+        const ShaderPass pass{Shader::VideoWithOverlay,
+                              gamma != 1 ? pass_tag::kGamma : 0u,
+                              FirstTexel::Corner,
+                              {image(Reading::Linear, passes::kFirst, {color(16)}),
+                               image(Reading::Linear, passes::kPair, {color(8), color(0)}),
+                               image(Reading::Nearest, passes::kBlueFirst, {})},
+                              {passes::kRgbOut}};
+        const TextureSize end = SizeUpTo(*above, over.from);
+        const SurfaceRect partOfOver = SourceOf(part, over);
+        const auto corner = [&](float SurfaceRect::*x, float SurfaceRect::*y) {
+            constexpr float kMiddle = 0.5f;  // of the first texel
+            return std::array{(partOfVideo.*x + kMiddle) / static_cast<float>(shown.width),
+                              (partOfVideo.*y + kMiddle) / static_cast<float>(shown.height),
+                              partOfOver.*x / static_cast<float>(end.width),
+                              partOfOver.*y / static_cast<float>(end.height)};
+        };
+        const auto& [left, top, right, bottom] = part;
+        return RunPass(device, pass,
+                       {.targets = {out},
+                        .images = {luma, chroma, above},
+                        .sizes = {shown, colors, end},
+                        .constants = FloatConstants({rows[0], rows[1], rows[2], {gamma}}),
+                        .corners = FloatConstants({{left, top, right, top},
+                                                   {right, bottom, left, bottom},
+                                                   corner(&SurfaceRect::left, &SurfaceRect::top),
+                                                   corner(&SurfaceRect::right, &SurfaceRect::top),
+                                                   corner(&SurfaceRect::right, &SurfaceRect::bottom),
+                                                   corner(&SurfaceRect::left, &SurfaceRect::bottom)})});
     };
     // At once, the video's edges would fade into what lies around it.
     const auto draw = [&] {

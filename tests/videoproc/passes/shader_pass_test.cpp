@@ -8,8 +8,9 @@
 
 #include "gpu/packet_writer.h"
 #include "gpu/surface_bed.h"
-#include "videoproc/passes/overlay_pass.h"
+#include "videoproc/common/csc_matrix.h"
 #include "videoproc/passes/pass_rows.h"
+#include "videoproc/scaling/substream_blend.h"
 
 namespace mmd::shader_pass_test {
 namespace {
@@ -202,22 +203,10 @@ TEST(OverlayPass, ShowsAVideoWithItsBorderBelowAnOverlay) {
                 return kGrey[x % 4];
             });
         const OwnedSurface target = bed.Make(SurfaceFormat::ARGB8888);
-        std::array<std::array<float, 4>, 3> rows;
-        const std::vector<ConstantRegister> matrix = RgbMatrix();
-        for (size_t i = 0; i < rows.size(); ++i)
-            rows[i] = std::bit_cast<std::array<float, 4>>(matrix[i].value);
         // Four columns lie left of the video, and the overlay covers eight in its middle.
-        const float kRight = kWidth - 4;
-        EXPECT_EQ(RunOverlayPass(bed.device, {.target = *target->MainPlane(),
-                                              .luma = *Plane(video, 0),
-                                              .chroma = *Plane(video, 1),
-                                              .overlay = *overlay->MainPlane(),
-                                              .to = kAll,
-                                              .video = {kWidth, kHeight, {-4, 0, kRight, kHeight}},
-                                              .chromaSize = {kWidth / 2, kHeight / 2},
-                                              .over = {8, 8, {-12, -4, 20, 12}},
-                                              .borderColor = 0x108080,
-                                              .toRgb = rows}),
+        EXPECT_EQ(BlendToRgb(*target, kAll, {*video, kAll, {4, 0, kWidth + 4, kHeight}},
+                             {*overlay, {0, 0, 8, 8}, {12, 4, 20, 12}}, 0x108080,
+                             CscMatrix(ColorConversion::Bt601ToRgb), 1),
                   Status::Ok);
         bed.device.MainWriter()->SubmitAndTime();
         EXPECT_NEAR(bed.At(*target, 0, 4 * 1, 8), 0, 1);
