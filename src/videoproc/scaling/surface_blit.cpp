@@ -46,7 +46,10 @@ public:
     Status Run() const {
         if (options_.rotation != 0 && !options_.isByHost && !CanTurn()) return Status::Failed;
         if (wanted_ == NV12Stacked && (had_ == NV12 || had_ == NV12Stacked)) return CopyToFields();
-        if (had_ == NV12Stacked) return CanWeave() ? Weave(destination_, to_, from_) : RunWithFrame();
+        if (had_ == NV12Stacked) {
+            const bool isWoven = (wanted_ == NV12Tiled || wanted_ == NV12) && to_.HasSizeOf(from_);
+            return isWoven && options_.rotation == 0 ? Weave() : RunWithCopy();
+        }
         if (options_.isByHost) return IsRepacking() ? Convert() : Status::NotSupported;
         if (IsScaledUyvy()) return ScaleUyvy();
         return SeesTooMuch() || GetsMuchSmaller() ? RunWithPart() : RunWhole();
@@ -59,11 +62,10 @@ private:
             return Parts()->phaseScaler.Run(destination_, source_, to_, from_, options_.rotation);
         if (IsYuvToRgb()) return ConvertToRgb(destination_, source_, to_, from_, ToRgbOptions());
         if (IsRepacking()) return Convert();
-        if (IsRepackingDeep()) return ConvertDeep();
+        if (IsRepackingDeep()) return RunWithCopy();
         if (IsRgbToPlanes()) return ConvertToPlanes(source_, from_);
         if (IsScaledPacked()) return ScalePacked();
-        if (!IsCopy()) return Status::NotSupported;
-        return IsAnyRgb(had_) ? CopyRgb() : CopyPicture();
+        return IsCopy() ? CopyFrame() : Status::NotSupported;
     }
     platform::Locked<BlitParts> Parts() const { return source_.Device().Get<BlitParts>(); }
     bool Shrinks() const {
@@ -145,44 +147,34 @@ private:
     /// Pictures that a program of the application's has made are shown without the better filters.
     BlitOptions ToRgbOptions() const {
         BlitOptions options = options_;
-        if (options.isSmooth && SurfaceMarks(source_).isReady) {
-            options.isSmooth = false;
-            options.weights = nullptr;
-        }
+        options.isSmooth &= !SurfaceMarks(source_).isReady;
         return options;
     }
     Status Convert() const {
         return Parts()->converter.Convert(destination_, source_, to_, from_, options_.rotation,
                                           options_.colorsRight);
     }
-    /// Loses the depth first. The whole picture is copied, as filters see what surrounds the part.
-    Status ConvertDeep() const {
-        OwnedSurface& shallow = Parts()->shallow;
-        Status status = KeepSurface(source_.Device(), shallow, source_.GetWidth(), source_.GetHeight(), NV12,
+    /// Of pictures whose fields lie apart or that have more depth than the programs know. All of it becomes
+    /// NV12 first, as filters see what surrounds the part.
+    Status RunWithCopy() const {
+        OwnedSurface& copy = Parts()->copy;
+        Status status = KeepSurface(source_.Device(), copy, source_.GetWidth(), source_.GetHeight(), NV12,
                                     NeedsProtection(destination_, source_));
         if (status != Status::Ok) return status;
-        shallow->SetChromaSiting(source_.GetChromaSiting());
-        status = BlitSurface(*shallow, source_);
-        return status == Status::Ok ? SurfaceBlit(destination_, *shallow, to_, from_, options_).Run()
-                                    : status;
+        copy->SetChromaSiting(source_.GetChromaSiting());
+        const SurfaceRect all = WholeRect(source_);
+        status = SurfaceBlit(*copy, source_, all, all, {}).Run();
+        return status == Status::Ok ? SurfaceBlit(destination_, *copy, to_, from_, options_).Run() : status;
     }
-    /// Between these views.
-    Status Copy(PlaneRole target, PlaneRole source, const SurfaceRect& to, const SurfaceRect& from,
-                const BlitOptions& options) const {
-        SurfaceView *const out = destination_.GetPlane(target), *const in = source_.GetPlane(source);
-        return out && in ? ScalePlanes(*out, *in, to, from, options) : Status::NotSupported;
+    Status Copy(PlaneRole role, const SurfaceRect& to, const SurfaceRect& from) const {
+        SurfaceView *const target = destination_.GetPlane(role), *const source = source_.GetPlane(role);
+        return target && source ? ScalePlanes(*target, *source, to, from, options_) : Status::NotSupported;
     }
-    Status CopyFrames(const BlitOptions& options) const {
-        return Copy(PlaneRole::Frame, PlaneRole::Frame, to_, from_, options);
-    }
-
-    Status CopyRgb() const {
-        BlitOptions plain = options_;
-        plain.isSmooth = false;
-        if (!options_.isSmooth || to_.HasSizeOf(from_)) return CopyFrames(plain);
-        const bool arePlain = IsPlainRgb(had_) && IsPlainRgb(wanted_);
-        if (options_.weights || options_.rotation != 0 || !arePlain) return CopyFrames(options_);
-        return Parts()->scaler.Scale(destination_, source_, to_, from_);
+    Status CopyFrame() const {
+        const bool hasFilter = !IsAnyRgb(had_) || (IsPlainRgb(had_) && IsPlainRgb(wanted_) &&
+                                                   options_.rotation == 0 && !to_.HasSizeOf(from_));
+        return options_.isSmooth && hasFilter ? Parts()->scaler.Scale(destination_, source_, to_, from_)
+                                              : Copy(PlaneRole::Frame, to_, from_);
     }
     ColorConversion FromRgb() const {
         constexpr uint64_t kStandardPixels = 768 * 576;
@@ -206,10 +198,6 @@ private:
         const TargetColors colors{.tenBitsBeginWithRed = source_.BeginsWithRed(), .toYuv = FromRgb()};
         return compositor.Draw(
             Parts()->plan.Make({&picture, 1}, {.target = destination_, .colors = colors}, compositor));
-    }
-    Status CopyPicture() const {
-        if (!options_.isSmooth || options_.weights) return CopyFrames(options_);
-        return Parts()->scaler.Scale(destination_, source_, to_, from_);
     }
     /// As pixels with colours of their own, which then lie over all that was there.
     Status ScalePacked() const {
@@ -255,29 +243,15 @@ private:
                    ? ExchangeBytes(*destination_.MainPlane(), *target->MainPlane(), to, shown)
                    : Status::NotSupported;
     }
-    bool CanWeave() const {
-        return (wanted_ == NV12Tiled || wanted_ == NV12) && to_.HasSizeOf(from_) && options_.rotation == 0;
-    }
-    /// Fields that lie apart are joined before anything else happens to them.
-    Status RunWithFrame() const {
-        OwnedSurface& frame = Parts()->frame;
-        Status status = KeepSurface(source_.Device(), frame, source_.GetWidth(), source_.GetHeight(), NV12,
-                                    NeedsProtection(destination_, source_));
-        if (status != Status::Ok) return status;
-        frame->SetChromaSiting(source_.GetChromaSiting());
-        const SurfaceRect all = WholeRect(source_);
-        status = Weave(*frame, all, all);
-        return status == Status::Ok ? SurfaceBlit(destination_, *frame, to_, from_, options_).Run() : status;
-    }
-    Status Weave(VideoSurface& target, const SurfaceRect& to, const SurfaceRect& from) const {
-        SurfaceView* const frame = target.GetPlane(PlaneRole::Frame);
+    Status Weave() const {
+        SurfaceView* const frame = destination_.GetPlane(PlaneRole::Frame);
         SurfaceView *const top = source_.GetPlane(PlaneRole::TopField), *const bottom = source_.GetPlane(
                                                                             PlaneRole::BottomField);
-        return frame && top && bottom ? WeaveFields(*frame, *top, *bottom, to, from) : Status::NotSupported;
+        return frame && top && bottom ? WeaveFields(*frame, *top, *bottom, to_, from_) : Status::NotSupported;
     }
     Status CopyToFields() const {
         for (const PlaneRole field : {PlaneRole::TopField, PlaneRole::BottomField}) {
-            const Status status = Copy(field, field, HalfHigh(to_), HalfHigh(from_), options_);
+            const Status status = Copy(field, HalfHigh(to_), HalfHigh(from_));
             if (status != Status::Ok) return status;
         }
         return Status::Ok;
