@@ -75,7 +75,7 @@ ComposedTarget ComposedTargetOf(SurfaceFormat format) {
     }
 }
 
-bool IsRedFirst(const ComposeStep& step, SurfaceFormat format) {
+bool IsRedFirst(const TargetColors& colors, SurfaceFormat format) {
     switch (format) {
         case SurfaceFormat::ABGR8888:
         case SurfaceFormat::ABGR8888_SRGB:
@@ -83,7 +83,7 @@ bool IsRedFirst(const ComposeStep& step, SurfaceFormat format) {
             return true;
         case SurfaceFormat::RGB2101010:
         case SurfaceFormat::RGB2101010_XR_BIAS:
-            return step.colors.tenBitsBeginWithRed;
+            return colors.tenBitsBeginWithRed;
         default:
             return false;
     }

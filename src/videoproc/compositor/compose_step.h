@@ -77,7 +77,7 @@ struct ComposeStep {
 
 programs::ComposedTarget ComposedTargetOf(SurfaceFormat format);
 /// Whether red lies in the lowest bits of a pixel.
-bool IsRedFirst(const ComposeStep& step, SurfaceFormat format);
+bool IsRedFirst(const TargetColors& colors, SurfaceFormat format);
 
 /// Draws steps, by shaders or by kernels.
 class Compositor {

@@ -53,7 +53,8 @@ struct Placement {
 compute::ChannelOrder OrderOf(const ComposeStep& step, const VideoSurface& picture, bool hasLight) {
     const SurfaceFormat format = picture.GetFormat();
     const bool isKnown = hasLight && format == SurfaceFormat::R16G16B16A16F;
-    return IsRedFirst(step, format) && !isKnown ? compute::ChannelOrder::BGRA : compute::ChannelOrder::RGBA;
+    return IsRedFirst(step.colors, format) && !isKnown ? compute::ChannelOrder::BGRA
+                                                       : compute::ChannelOrder::RGBA;
 }
 
 void AddPicture(KernelLaunch& launch, const ComposeStep& step, const ComposeInput& input, bool hasLight) {

@@ -106,7 +106,7 @@ struct TargetForm {
 /// The programs return blue first.
 TargetForm FormOf(const ComposeStep& step) {
     const SurfaceFormat format = step.target->GetFormat();
-    const ChannelOrder order = IsRedFirst(step, format) ? ChannelOrder::Bgra : ChannelOrder::Rgba;
+    const ChannelOrder order = IsRedFirst(step.colors, format) ? ChannelOrder::Bgra : ChannelOrder::Rgba;
     switch (format) {
         case SurfaceFormat::XRGB8888:
         case SurfaceFormat::ARGB8888:
@@ -147,7 +147,7 @@ void AddInput(const ComposeStep& step, const ComposeInput& input, Textures& text
         if (format == SurfaceFormat::X8)  // a text's alpha
             return add(first, {.selects = {Zero, Zero, Zero, X}, .format = first.format});
         const bool isTarget = input.surface == step.target;  // which may hold more than its format tells
-        return add(first, {.selects = IsRedFirst(step, format) ? redFirst : blueFirst,
+        return add(first, {.selects = IsRedFirst(step.colors, format) ? redFirst : blueFirst,
                            .format = isTarget ? FormOf(step).format : first.format});
     }
     const bool isPacked = format == SurfaceFormat::YUY2;

@@ -13,6 +13,7 @@
 #include "videoproc/common/kept_surface.h"
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/compose/frame_facts.h"
+#include "videoproc/compositor/compose_step.h"
 #include "videoproc/features/enhance/fields/frame_maker.h"
 #include "videoproc/features/enhance/super_resolution.h"
 #include "videoproc/features/feature_settings.h"
@@ -32,6 +33,13 @@ constexpr PictureColors kPqPlanes{PictureColors::Matrix::Bt2020, true, LightCurv
 /// Programs that change light know HLG on planes only. RGB goes there and back with its codes, as from plain
 /// pictures to the same.
 constexpr PictureColors kCodes{PictureColors::Matrix::Bt2020, true};
+
+/// Gives RGB with room beyond black and white the codes of other RGB.
+constexpr std::array<CscMatrix::Row, 3> WithoutBias() {
+    constexpr float kSteps = 1023, kBlack = 384, kWhite = 894;
+    constexpr float kFactor = kSteps / (kWhite - kBlack), kAdded = -kBlack / (kWhite - kBlack);
+    return {{{kFactor, 0, 0, kAdded}, {0, kFactor, 0, kAdded}, {0, 0, kFactor, kAdded}}};
+}
 
 /// Four pixels share their colour on planes.
 uint32_t OnPairs(uint32_t size) { return size + size % 2; }
@@ -62,7 +70,8 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
     using enum StreamPlan::Light;
     FrameStream::View& shown = stream.views[view];
     if (shown.surface->GetFormat() == SurfaceFormat::RGB2101010_XR_BIAS) {
-        const Status status = TakeOffBias(stream, view, frame);
+        const Status status =
+            MixStream(stream, view, unbiased_, SurfaceFormat::RGB2101010, WithoutBias(), frame);
         if (status != Status::Ok) return status;
     }
     const StreamFacts known = FactsOf(stream, shown, frame, facts, IsImproved(stream, *shown.surface, facts));
@@ -80,7 +89,9 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
         shown.processed->controls = {};
     }
     if (!known.isVideo && plan.range != StreamPlan::Range::Full) {
-        const Status status = ChangeRange(stream, view, frame, plan.range);
+        const CscMatrix matrix =
+            plan.range == StreamPlan::Range::Widened ? CscMatrix::FromStudioRgb() : CscMatrix::ToStudioRgb();
+        const Status status = MixStream(stream, view, ranged_, SurfaceFormat::ARGB8888, matrix.Rows(), frame);
         if (status != Status::Ok || plan.light == Stays) return status;
     }
     if (plan.light == IsRecoded) return Recode(stream, view, frame, facts, plan.format);
@@ -183,44 +194,28 @@ void StreamProcess::ForgetLight() {
     light_.reset();
 }
 
-Status StreamProcess::TakeOffBias(FrameStream& stream, size_t view, const ComposedFrame& frame) {
-    FrameStream::View& shown = stream.views[view];
-    VideoSurface& picture = *shown.surface;
-    Status status = KeepRoom(device_, unbiased_, picture.GetWidth(), picture.GetHeight(),
-                             SurfaceFormat::RGB2101010, WorksOnProtected(picture, frame));
-    constexpr float kSteps = 1023, kBlack = 384, kWhite = 894;
-    constexpr float kFactor = kSteps / (kWhite - kBlack), kAdded = -kBlack / (kWhite - kBlack);
+Status StreamProcess::Mix(OwnedSurface& kept, SurfaceFormat format, VideoSurface& picture,
+                          std::array<CscMatrix::Row, 3> rows, const ComposedFrame& frame) {
+    const Status status = KeepRoom(device_, kept, picture.GetWidth(), picture.GetHeight(), format,
+                                   WorksOnProtected(picture, frame));
+    if (status != Status::Ok) return status;
+    const TargetColors order{.tenBitsBeginWithRed = frame.tenBitsBeginWithRed};
+    if (IsRedFirst(order, picture.GetFormat()))
+        for (CscMatrix::Row& row : rows) std::swap(row[0], row[2]);
+    if (IsRedFirst(order, format)) std::swap(rows[0], rows[2]);
     const SurfaceRect all = WholeRect(picture);
-    if (status == Status::Ok)
-        status = MixColors(*unbiased_, picture, all, all,
-                           {{{kFactor, 0, 0, kAdded}, {0, kFactor, 0, kAdded}, {0, 0, kFactor, kAdded}}});
-    if (stream.alpha) shown.shape = &picture;
-    shown.surface = unbiased_.get();
-    return status;
+    return MixColors(*kept, picture, all, all, rows);
 }
 
-Status StreamProcess::ChangeRange(FrameStream& stream, size_t view, const ComposedFrame& frame,
-                                  StreamPlan::Range range) {
+Status StreamProcess::MixStream(FrameStream& stream, size_t view, OwnedSurface& kept, SurfaceFormat format,
+                                const std::array<CscMatrix::Row, 3>& rows, const ComposedFrame& frame) {
     FrameStream::View& shown = stream.views[view];
     VideoSurface& picture = *shown.surface;
-    const bool isProtected = WorksOnProtected(picture, frame);
-    const uint32_t width = picture.GetWidth(), height = picture.GetHeight();
-    VideoSurface* pixels = &picture;
-    Status status = KeepSurface(device_, ranged_, width, height, SurfaceFormat::ARGB8888, isProtected);
-    if (status == Status::Ok && picture.GetFormat() != SurfaceFormat::ARGB8888) {
-        status = KeepSurface(device_, deep_, width, height, SurfaceFormat::ARGB8888, isProtected);
-        if (status == Status::Ok)
-            status = Redraw(*deep_, picture, ColorsOf(stream, picture).InFullRgb(), frame);
-        pixels = deep_.get();
-    }
+    const Status status = Mix(kept, format, picture, rows, frame);
     if (status != Status::Ok) return status;
-    const CscMatrix matrix =
-        range == StreamPlan::Range::Widened ? CscMatrix::FromStudioRgb() : CscMatrix::ToStudioRgb();
-    const SurfaceRect all = WholeRect(picture);
-    status = MixColors(*ranged_, *pixels, all, all, matrix.Rows());
     const bool hasAlpha = stream.alpha && picture.GetFormat() != SurfaceFormat::XRGB8888;
     if (hasAlpha && !shown.shape) shown.shape = &picture;
-    shown.surface = ranged_.get();
+    shown.surface = kept.get();
     return status;
 }
 
@@ -268,19 +263,6 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
     return Status::Ok;
 }
 
-Status StreamProcess::Redraw(VideoSurface& target, VideoSurface& picture, const PictureColors& colors,
-                             const ComposedFrame& frame) {
-    const SurfaceRect whole = WholeRect(target);
-    const FrameStream alone{
-        .views = {{{.surface = &picture, .source = whole}}}, .destination = whole, .colors = colors};
-    if (!composer_) composer_.emplace(device_);
-    return composer_->ComposeFrame({.outputs = {&target},
-                                    .target = whole,
-                                    .colors = colors,
-                                    .streams = {&alone, 1},
-                                    .tenBitsBeginWithRed = frame.tenBitsBeginWithRed});
-}
-
 Status StreamProcess::Separate(VideoSurface& picture, PictureColors& colors, const ComposedFrame& frame,
                                bool toHlg, uint32_t scale, ChromaSiting siting) {
     using enum SurfaceFormat;
@@ -292,8 +274,7 @@ Status StreamProcess::Separate(VideoSurface& picture, PictureColors& colors, con
     planes_->SetChromaSiting(siting);
     VideoSurface* deep = &picture;
     if (picture.GetFormat() != RGB2101010 && picture.GetFormat() != R16G16B16A16F) {
-        status = KeepSurface(device_, deep_, width, height, RGB2101010, isProtected);
-        if (status == Status::Ok) status = Redraw(*deep_, picture, colors, frame);
+        status = Mix(deep_, RGB2101010, picture, {{{1}, {0, 1}, {0, 0, 1}}}, frame);
         if (status != Status::Ok) return status;
         deep = deep_.get();
     }

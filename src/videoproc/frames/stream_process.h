@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "videoproc/blit/demo_split.h"
-#include "videoproc/compose/frame_composer.h"
+#include "videoproc/compose/composed_frame.h"
 #include "videoproc/compose/frame_plan.h"
 #include "videoproc/features/hdr/hdr_blit.h"
 
@@ -39,16 +39,15 @@ private:
                     SurfaceFormat format, const ColorControls& controls);
     /// The tables of light may not all be there.
     void ForgetLight();
-    /// Gives RGB with room beyond black and white the codes of other RGB.
-    Status TakeOffBias(FrameStream& stream, size_t view, const ComposedFrame& frame);
-    /// Gives RGB the range of its frame.
-    Status ChangeRange(FrameStream& stream, size_t view, const ComposedFrame& frame, StreamPlan::Range range);
+    /// Makes RGB whose colours are mixed of the picture's, red, green and blue from 0 to 1.
+    Status Mix(OwnedSurface& kept, SurfaceFormat format, VideoSurface& picture,
+               std::array<CscMatrix::Row, 3> rows, const ComposedFrame& frame);
+    /// The same for a stream, which goes on with it and keeps its alpha.
+    Status MixStream(FrameStream& stream, size_t view, OwnedSurface& kept, SurfaceFormat format,
+                     const std::array<CscMatrix::Row, 3>& rows, const ComposedFrame& frame);
     /// Gives RGB the light of its frame.
     Status Recode(FrameStream& stream, size_t view, const ComposedFrame& frame, const FrameFacts& facts,
                   SurfaceFormat format);
-    /// Draws RGB as it is to a surface of another kind.
-    Status Redraw(VideoSurface& target, VideoSurface& picture, const PictureColors& colors,
-                  const ComposedFrame& frame);
     /// Puts RGB on planes that are larger by the scale, from which programs take light, and tells how they
     /// are to take it.
     Status Separate(VideoSurface& picture, PictureColors& colors, const ComposedFrame& frame, bool toHlg,
@@ -82,13 +81,11 @@ private:
     std::vector<BlitSample> samples_, pictures_;  ///< of the last blit, for their memory
     OwnedSurface picture_;
     OwnedSurface unbiased_;
-    OwnedSurface deep_;    ///< RGB on its way to planes
-    OwnedSurface ranged_;  ///< RGB in another range
-    OwnedSurface planes_;  ///< on the way to the picture
-    OwnedSurface keyed_;   ///< in its own light, for which programs want planes, too
-    // Once they are needed.
-    std::optional<FrameComposer> composer_;
-    std::optional<HdrBlit> light_;
+    OwnedSurface deep_;             ///< RGB on its way to planes
+    OwnedSurface ranged_;           ///< RGB in another range
+    OwnedSurface planes_;           ///< on the way to the picture
+    OwnedSurface keyed_;            ///< in its own light, for which programs want planes, too
+    std::optional<HdrBlit> light_;  ///< once it is needed
 };
 
 }  // namespace mmd
