@@ -97,23 +97,20 @@ ReadPicture HalvedPictures::Read(VideoSurface& picture, const SurfaceRect& part,
     const bool isApart = use.hasPixels && !use.isOneSurface && steps.until == 1;
     // Half of all means of two samples lie between the steps of eight bits. Rounded up there, they would tint
     // the whole film. Programs that change light take more bits for brighter films.
-    Kind& kind = KindOf(!IsPacked(had)                             ? had
-                        : isApart || (use.hasPixels && use.isLast) ? SurfaceFormat::P010
-                                                                   : SurfaceFormat::NV12,
-                        use.isProtected);
+    const bool isFilm = IsPacked(had) || had == SurfaceFormat::NV12;
+    const bool isDeep = isApart ? IsPacked(had) : use.hasPixels && use.isLast;
+    Kind& kind = KindOf(!isFilm ? had : isDeep ? SurfaceFormat::P010 : SurfaceFormat::NV12, use.isProtected);
     Part made{&picture, part};
     Status status = MakeReadable(made.picture, made.shown, kind);
+    made.picture->SetCountsTo255(picture.CountsTo255());
     const Size sharing = isApart ? Size{1, 1} : SharingPixels(*made.picture);
     for (size_t i = 0; i < wanted.size(); ++i) wanted[i] = std::max(wanted[i], sharing[i]);
     ReadPicture read = given;
     if (status == Status::Ok && isApart) {
         status = ReadApart(read, made, wanted, steps, kind);
-        if (status != Status::Ok) return given;
-        read.surface->SetCountsTo255(had != SurfaceFormat::P010);
-        return read;
+        return status == Status::Ok ? read : given;
     }
     if (status == Status::Ok) status = Shrink(made, wanted, steps, Planes::All, kind, use.siting);
-    made.picture->SetCountsTo255(picture.CountsTo255());
     return status == Status::Ok ? ReadPicture{made.picture, made.shown} : given;
 }
 
@@ -140,6 +137,7 @@ Status HalvedPictures::Shrink(Part& part, const Size& wanted, const HalvingSteps
         status = Keep(kind, i, all);
         if (status != Status::Ok) break;
         Half& half = *kind.halves[i];
+        half.picture->SetCountsTo255(made->CountsTo255());
         half.picture->SetChromaSiting(IsLarger(all, 1, wanted) ? ChromaSiting::Middle : siting);
         status = Halve(half, *made, all, from, planes, i == 0 ? ScalerStep::First : ScalerStep::Later);
         made = half.picture.get();
@@ -244,8 +242,9 @@ Status HalvedPictures::Lengthen(Part& luma, const Size& wanted, Kind& kind) {
     Half& longer = *kind.longer;
     Status status = KeepRoom(device_, longer.picture, static_cast<uint32_t>(all.right),
                              static_cast<uint32_t>(all.bottom), kind.format, kind.isProtected);
-    if (status == Status::Ok)
-        status = Halve(longer, *luma.picture, all, luma.shown, Planes::Luma, ScalerStep::None);
+    if (status != Status::Ok) return status;
+    longer.picture->SetCountsTo255(luma.picture->CountsTo255());
+    status = Halve(longer, *luma.picture, all, luma.shown, Planes::Luma, ScalerStep::None);
     luma = {longer.picture.get(), all};
     return status;
 }

@@ -107,8 +107,7 @@ FilterShape ShapeFor(float ratio, uint32_t taps, uint32_t phases, ScalerStep ste
 /// across and down into the other depth gets half of the difference each time.
 float GainBetween(const VideoSurface& destination, const VideoSurface& source) {
     constexpr float kWhite = 65280.0f / 65535;
-    const bool isDeep = destination.GetFormat() == SurfaceFormat::P010,
-               wasDeep = source.GetFormat() == SurfaceFormat::P010;
+    const bool isDeep = !destination.CountsTo255(), wasDeep = !source.CountsTo255();
     return isDeep == wasDeep ? 1 : std::sqrt(isDeep ? kWhite : 1 / kWhite);
 }
 

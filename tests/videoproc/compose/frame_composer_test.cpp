@@ -159,20 +159,24 @@ TEST(VpDevice, KeepsTheColorsOfEnlargedFilmsInPlaceOnPlanes) {
 }
 
 /// Its blue lies between two steps, and isn't rounded before it is shown.
-TEST(VpDevice, KeepsTheTintOfPackedFilmsThatGetSmaller) {
-    for (const sim::Chip& chip : kBothWays) {
-        FrameBed bed(chip);
-        VideoSurface &film = bed.Video(151, YUY2), &target = bed.Target();
-        for (uint32_t y = 0; y < 32; ++y)
-            for (uint32_t pair = 0; pair < 16; ++pair)
-                bed.Row(film, 0, y)[4 * pair + 1] = std::byte(100 + pair % 2);
-        FrameComposer device(bed.device);
-        const std::vector streams{Show(film, {0, 0, 8, 8})};
-        EXPECT_EQ(device.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
-                  Status::Ok);
-        constexpr double kBlue = (151 - 16) * 255 / 219.0 + (100.5 - 128) * 1.772 * 255 / 224;
-        EXPECT_NEAR(bed.PixelAt(target, 4, 4)[0], kBlue, 0.6) << chip.family;
-    }
+TEST(VpDevice, KeepsTheTintOfFilmsThatGetSmaller) {
+    for (const sim::Chip& chip : kBothWays)
+        for (const SurfaceFormat format : {NV12, YUY2}) {
+            FrameBed bed(chip);
+            VideoSurface &film = bed.Video(151, format), &target = bed.Target();
+            const bool isPacked = format == YUY2;
+            for (uint32_t y = 0; y < (isPacked ? 32 : 16); ++y)
+                for (uint32_t pair = 0; pair < 16; ++pair)
+                    bed.Row(film, isPacked ? 0 : 1, y)[isPacked ? 4 * pair + 1 : 2 * pair] =
+                        std::byte(100 + pair % 2);
+            FrameComposer device(bed.device);
+            const std::vector streams{Show(film, {0, 0, 8, 8})};
+            EXPECT_EQ(device.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+                      Status::Ok);
+            constexpr double kBlue = (151 - 16) * 255 / 219.0 + (100.5 - 128) * 1.772 * 255 / 224;
+            EXPECT_NEAR(bed.PixelAt(target, 4, 4)[0], kBlue, 0.6)
+                << chip.family << ' ' << GetSurfaceFormatName(format);
+        }
 }
 
 /// They get taller and much narrower, and the last line that is shown lies between two of the film.
