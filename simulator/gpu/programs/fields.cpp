@@ -27,8 +27,8 @@ struct MissingLine {
     const uint8_t* next = nullptr;
     const uint8_t* previousAbove = nullptr;  // of the previous field, around that line
     const uint8_t* previousBelow = nullptr;
-    std::array<const uint8_t*, 4> maps{};  // of what moved in the two fields before
-    const uint8_t* oldMap = nullptr;       // the line's own of these, if known
+    const uint8_t* map = nullptr;                // how it changed until the previous field
+    std::array<const uint8_t*, 2> mapsBeside{};  // how those beside it changed until now
     uint8_t* newMap = nullptr;
     uint8_t* line = nullptr;
     uint32_t width = 0;
@@ -75,16 +75,18 @@ void Fill(const MissingLine& m, uint32_t first, uint32_t last) {
             m.line[x] = uint8_t(Spread<kMethod>(m, x));
         } else if constexpr (kMethod == Method::Previous) {
             // As coarse as lines of the present field are, both fields have what stands still.
+            constexpr int kMoving = 16;
             const int spread = Spread<kMethod>(m, x), before = m.previous[x],
-                      coarse = (m.previousAbove[x] + 2 * before + m.previousBelow[x]) / 4;
-            m.line[x] = JoinFields(before, spread, MotionOf(spread - coarse));
+                      coarse = (m.previousAbove[x] + 2 * before + m.previousBelow[x]) / 4,
+                      moving = std::min(std::abs(spread - coarse), kMoving);
+            m.line[x] = uint8_t((before * (kMoving - moving) + spread * moving + kMoving / 2) / kMoving);
         } else {
-            int motion = MotionOf(m.previous[x] - m.next[x]);
-            // Drops may fall where others were before, and look like still lines.
-            m.newMap[x] = uint8_t(std::max(motion, m.oldMap ? m.oldMap[x] / 2 : 0));
+            const int previous = m.previous[x], next = m.next[x];
+            const uint8_t change = m.map[x];
+            m.newMap[x] = KeepChange(previous, next, change);
             if (kMethod == Method::MapOnly) continue;
-            for (const uint8_t* const map : m.maps) motion = std::max<int>(motion, map[x]);
-            m.line[x] = JoinFields(Mean(m.previous[x], m.next[x]), Spread<kMethod>(m, x), motion);
+            m.line[x] = JoinFields(Spread<kMethod>(m, x), previous, next, ReadChange(change),
+                                   ReadChange(m.mapsBeside[0][x]) + ReadChange(m.mapsBeside[1][x]));
         }
     }
 }
@@ -99,7 +101,8 @@ public:
         if (NeedsPrevious(kMethod)) previous_ = ByteRows(a["inputPrev"]);
         if (NeedsMotion(kMethod)) {
             next_ = ByteRows(a["inputNext"]);
-            maps_ = {ByteRows(a["inputPrevMM"]), ByteRows(a["inputCurrMM"])};
+            mapBeside_ = ByteRows(a["inputPrevMM"]);
+            map_ = ByteRows(a["inputCurrMM"]);
             newMap_ = ByteRows(a["inputCurrNewMM"]);
         }
         if (kMethod != Method::MapOnly) {
@@ -135,8 +138,8 @@ public:
         if (NeedsMotion(kMethod)) {
             if (!newMap_.Has(y)) return;
             missing.next = LineOf(next_, y, !isOdd_);
-            missing.maps = {maps_[0][above], maps_[0][above + 1], maps_[1][above], maps_[1][above + 1]};
-            missing.oldMap = maps_[0][y];
+            missing.map = map_[y];
+            missing.mapsBeside = {mapBeside_[above], mapBeside_[above + 1]};
             missing.newMap = newMap_[y];
         }
         if (kMethod == Method::MapOnly) return Fill<kMethod>(missing, first, last);
@@ -157,8 +160,7 @@ private:
         return field[std::clamp<int64_t>(line, 0, last) * step_ + (isInterleaved_ && isOdd ? 1 : 0)];
     }
 
-    ByteRows present_, previous_, next_, newMap_, frame_;
-    std::array<ByteRows, 2> maps_{};
+    ByteRows present_, previous_, next_, map_, mapBeside_, newMap_, frame_;
     std::array<float, 2> to_{};
     uint32_t left_ = 0, top_ = 0, width_ = 0, lines_ = 0, step_ = 1;
     bool isOdd_ = false, isInterleaved_ = false;
@@ -173,12 +175,14 @@ public:
             previous_ = ByteRows(a.Sampled(0));
             named_ = a.Sampled(1);
         } else if constexpr (kMethod == Method::MapOnly) {
+            map_ = ByteRows(a.Sampled(0));
             named_ = a.Sampled(1);
             previous_ = ByteRows(*named_);
             next_ = ByteRows(a.Sampled(2));
             newMap_ = ByteRows(a.Target(0));
         } else {
-            maps_ = {ByteRows(a.Sampled(0)), ByteRows(a.Sampled(1))};
+            map_ = ByteRows(a.Sampled(0));
+            mapBeside_ = ByteRows(a.Sampled(1));
             named_ = a.Sampled(2);
             previous_ = ByteRows(a.Sampled(3));
             next_ = ByteRows(a.Sampled(4));
@@ -198,13 +202,13 @@ public:
         const auto [first, last, y] = FindBytes(place_, *named_, span, present_.Width());
         if (first >= last) return;
         MissingLine missing = FindMissing(present_, previous_, next_, y, isOdd_);
-        if (NeedsMotion(kMethod)) missing.newMap = newMap_[y];
+        if (NeedsMotion(kMethod)) {
+            missing.map = map_[y];
+            missing.newMap = newMap_[y];
+        }
         if (kMethod == Method::MapOnly) return Fill<kMethod>(missing, first, last);
         const int64_t above = LineAbove(y, isOdd_);
-        if (NeedsMotion(kMethod)) {
-            missing.maps = {maps_[0][above], maps_[0][above + 1], maps_[1][above], maps_[1][above + 1]};
-            missing.oldMap = maps_[0][y];
-        }
+        if (NeedsMotion(kMethod)) missing.mapsBeside = {mapBeside_[above], mapBeside_[above + 1]};
         const int64_t shift = int64_t{kBytes} * span.x - first;
         missing.line = missing_[span.y] + shift;
         Fill<kMethod>(missing, first, last);
@@ -212,15 +216,14 @@ public:
     }
 
 private:
-    ByteRows present_, previous_, next_, newMap_, missing_, own_;
-    std::array<ByteRows, 2> maps_{};
+    ByteRows present_, previous_, next_, map_, mapBeside_, newMap_, missing_, own_;
     std::optional<Texture> named_;
     PicturePlace place_;
     bool isOdd_ = false;
 };
 
-/// The same into a whole frame, one line of it at a time. The map has the lines of a frame, too: each field
-/// keeps its motion on its own lines.
+/// The same into a whole frame, one line of it at a time. The map has the lines of a frame, too, of which
+/// each field changes those that it lacks.
 template <Method kMethod, uint32_t kParityRegister>
 class DeinterlaceToFrame {
 public:
@@ -230,11 +233,10 @@ public:
             previous_ = ByteRows(a.Sampled(0));
             named_ = a.Sampled(1);
         } else {
-            map_ = ByteRows(a.Sampled(0));
             named_ = a.Sampled(1);
             previous_ = ByteRows(a.Sampled(kWritesFrame ? 2 : 1));
             next_ = ByteRows(a.Sampled(kWritesFrame ? 3 : 2));
-            newMap_ = ByteRows(a.Target(kWritesFrame ? 1 : 0));
+            map_ = ByteRows(a.Target(kWritesFrame ? 1 : 0));
         }
         if (kWritesFrame) frame_ = ByteRows(a.Target(0));
         present_ = ByteRows(*named_);
@@ -246,33 +248,23 @@ public:
         constexpr uint32_t kBytes = 4;
         const auto [first, last, y] = FindBytes(place_, *named_, span, present_.Width());
         if (first >= last) return;
-        const bool isOwn = span.y % 2 == (isOdd_ ? 1 : 0);
         const int64_t shift = int64_t{kBytes} * span.x - first;
+        if (span.y % 2 == (isOdd_ ? 1 : 0)) {
+            if (kMethod != Method::MapOnly)
+                std::memcpy(frame_[span.y] + shift + first, present_[y] + first, last - first);
+            return;
+        }
         MissingLine missing = FindMissing(present_, previous_, next_, y, isOdd_);
-        std::array<uint8_t, kBytes * kSpan> unused;
         if (NeedsMotion(kMethod)) {
-            if (isOwn) {
-                missing.newMap = newMap_[span.y];
-                missing.oldMap = map_[span.y];
-                Fill<Method::MapOnly>(missing, first, last);
-            } else {
-                std::memcpy(newMap_[span.y] + first, map_[span.y] + first, last - first);
-                missing.newMap = unused.data() - first;
-                const int64_t above = 2 * LineAbove(y, isOdd_);
-                missing.maps = {map_[above], map_[above + 1], map_[above + 2], map_[above + 3]};
-            }
+            missing.map = missing.newMap = map_[span.y];
+            missing.mapsBeside = {map_[int64_t{span.y} - 1], map_[int64_t{span.y} + 1]};
         }
-        if (kMethod == Method::MapOnly) return;
-        if (isOwn) {
-            std::memcpy(frame_[span.y] + shift + first, present_[y] + first, last - first);
-        } else {
-            missing.line = frame_[span.y] + shift;
-            Fill<kMethod>(missing, first, last);
-        }
+        if (kMethod != Method::MapOnly) missing.line = frame_[span.y] + shift;
+        Fill<kMethod>(missing, first, last);
     }
 
 private:
-    ByteRows present_, previous_, next_, map_, newMap_, frame_;
+    ByteRows present_, previous_, next_, map_, frame_;
     std::optional<Texture> named_;
     PicturePlace place_;
     bool isOdd_ = false;

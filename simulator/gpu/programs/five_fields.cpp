@@ -67,19 +67,21 @@ public:
         const int64_t y = span.y, other = isOdd_ ? y - 1 : y + 1;
         if (part.IsEmpty(span, present) || !frame_.Has(2 * y + 1) || !motion_.Has(y)) return;
         // At the ends of a film, its last field comes twice.
-        const bool hasBefore = beforeLast[0] != previous[0], hasAfter = afterNext[0] != next[0];
+        const ByteRows &earlier = beforeLast[0] != previous[0] ? beforeLast : present,
+                       &later = afterNext[0] != next[0] ? afterNext : present;
         uint8_t* const missing = frame_[2 * y + (isOdd_ ? 0 : 1)];
         const uint8_t* const spread = spread_[2 * y + (isOdd_ ? 0 : 1)];
         for (uint32_t x = part.first; x < part.last; ++x) {
-            int change = std::abs(previous[y][x] - next[y][x]);
+            int beside = 0;
             for (const int64_t line : {y, other})
-                change = std::max({change, hasBefore ? std::abs(present[line][x] - beforeLast[line][x]) : 0,
-                                   hasAfter ? std::abs(present[line][x] - afterNext[line][x]) : 0});
-            const int now = MotionOf(change), motion = std::max<int>(now, hasHistory_ ? last_[y][x] : 0);
-            missing[x] = JoinFields(Mean(previous[y][x], next[y][x]), spread[x], motion);
-            next_[y][x] = uint8_t(now);
+                beside += present[line][x] - Mean(earlier[line][x], later[line][x]);
+            const int before = previous[y][x], after = next[y][x];
+            const int change = hasHistory_ ? ReadChange(last_[y][x]) : 0;
+            missing[x] = JoinFields(spread[x], before, after, change, beside);
+            next_[y][x] = KeepChange(before, after, 0);
             uint8_t& shared = motion_[y][x / 4];
-            shared = uint8_t(std::max<int>(x % 4 == 0 ? 0 : shared, motion));
+            shared =
+                uint8_t(std::max(x % 4 == 0 ? 0 : int{shared}, std::abs(missing[x] - Mean(before, after))));
         }
     }
 
@@ -100,8 +102,7 @@ private:
     const bool isOdd_, hasHistory_;
 };
 
-/// Follows the motion of luma, of which two lines belong to one of chroma, as far as that changes, too:
-/// colours are coarser.
+/// Leaves what the neighbouring fields show as far as luma does, of which two lines belong to one of chroma.
 class JoinChroma {
 public:
     explicit JoinChroma(const ShaderArguments& a) : JoinChroma(a, a.Record<records::JoinFieldChroma>()) {}
@@ -114,10 +115,9 @@ public:
         std::memcpy(frame_[2 * y + (isOdd_ ? 1 : 0)] + part.first, line + part.first, part.last - part.first);
         uint8_t* const missing = frame_[2 * y + (isOdd_ ? 0 : 1)];
         for (uint32_t x = part.first; x < part.last; ++x) {
-            const int before = previous_[y][x], after = next_[y][x],
-                      motion = std::min<int>(std::max(motion_[2 * y][x / 4], motion_[2 * y + 1][x / 4]),
-                                             MotionOf(before - after));
-            missing[x] = JoinFields(Mean(before, after), Mean(line[x], other[x]), motion);
+            const int motion = std::max(motion_[2 * y][x / 4], motion_[2 * y + 1][x / 4]);
+            const auto [least, most] = std::minmax<int>({previous_[y][x], next_[y][x]});
+            missing[x] = uint8_t(std::clamp(Mean(line[x], other[x]), least - motion, most + motion));
         }
     }
 

@@ -8,15 +8,21 @@ namespace sim {
 
 inline int Mean(int a, int b) { return (a + b + 1) / 2; }
 
-/// What changes by this much from field to field moves, with 128 for all that surely does.
-inline int MotionOf(int change) { return std::min(8 * std::abs(change), 255); }
+/// What maps of motion hold: half of how far a pixel is from what was there before, of which the latest
+/// counts most.
+inline uint8_t KeepChange(int before, int now, uint8_t last) {
+    return uint8_t((now - before + int8_t(last)) / 2);
+}
+inline int ReadChange(uint8_t kept) { return 2 * int8_t(kept); }
 
-/// Where nothing moves, the neighbouring fields have a missing pixel, else it is spread from the lines beside
-/// it.
-inline uint8_t JoinFields(int neighbours, int spread, int motion) {
-    constexpr int kMoving = 128;
-    const int moving = std::min(motion, kMoving);
-    return uint8_t((neighbours * (kMoving - moving) + spread * moving + kMoving / 2) / kMoving);
+/// A missing pixel keeps to what the neighbouring fields show. It leaves that only as far as they differ, or
+/// `change` from what was there before, or as the lines beside it do together.
+inline uint8_t JoinFields(int spread, int previous, int next, int change, int beside) {
+    constexpr int kNoise = 24;
+    const int before = previous - change, room = std::max(2 * std::abs(beside) - kNoise, 0),
+              least = std::min(std::min(previous, next), before),
+              most = std::max(std::max(previous, next), before);
+    return uint8_t(std::clamp(spread, least - room, most + room));
 }
 
 }  // namespace sim
