@@ -18,6 +18,7 @@
 #include "videoproc/compose/frame_facts.h"
 #include "videoproc/compose/picture_alpha.h"
 #include "videoproc/compositor/kernel_compositor.h"
+#include "videoproc/compositor/region_splitter.h"
 #include "videoproc/features/hdr/hdr_combined_filter.h"
 #include "videoproc/passes/picture_part.h"
 #include "videoproc/scaling/moved_chroma.h"
@@ -122,26 +123,12 @@ void ShowInstead(FrameLayer& layer, VideoSurface* picture, const SurfaceRect& pa
 
 bool IsText(const FrameLayer& layer) { return layer.kind == FrameLayer::Kind::Plane && !layer.isSited; }
 
-constexpr int32_t kFrame = 2;  ///< pixels of the target that share their colour
-
 PixelRect FindFrame(std::span<const FrameLayer> layers) {
     PixelRect frame;
     for (const FrameLayer& layer : layers)
         if (!layer.destination.IsEmpty())
             frame = frame.IsEmpty() ? layer.destination : Join(frame, layer.destination);
     return frame;
-}
-
-/// Where the target has colours of texts that belong elsewhere.
-PixelRect FindTexts(std::span<const FrameLayer> layers, const PixelRect& frame, const VideoSurface& target) {
-    PixelRect area;
-    if (!IsTwoPlane420(target.GetFormat()) || target.GetChromaSiting() == ChromaSiting::Middle) return area;
-    for (const FrameLayer& layer : layers) {
-        if (!IsText(layer) || layer.destination.IsEmpty()) continue;
-        const PixelRect beside = Widened(layer.destination, kFrame);
-        area = area.IsEmpty() ? beside : Join(area, beside);
-    }
-    return Intersect(OnPairs(Intersect(area, frame)), WholeOf(target));
 }
 
 Status CopyPictures(std::span<const ComposeStep> steps) {
@@ -358,13 +345,6 @@ Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurfa
     composed_.assign(layers.begin(), layers.end());
     Status status = MakePictures(target, colors);
     if (status != Status::Ok) return status;
-    // Colours beside their texts are better than no frame.
-    const PixelRect frame = FindFrame(composed_), texts = FindTexts(composed_, frame, target);
-    const bool hasBeside =
-        !texts.IsEmpty() && KeepRoom(device_, beside_, static_cast<uint32_t>(texts.right - texts.left),
-                                     static_cast<uint32_t>(texts.bottom - texts.top),
-                                     SurfaceFormat::R16G16B16A16F, target.IsProtected()) == Status::Ok;
-    if (hasBeside) LayOnSheets(texts, target.IsProtected());
     const bool areAllThere = HasPlanes(target) && std::ranges::all_of(composed_, [](const FrameLayer& layer) {
                                  return !layer.surface || HasPlanes(*layer.surface);
                              });
@@ -379,11 +359,8 @@ Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurfa
         picture->AnnounceUse(VideoSurface::kReadUse);
         picture->BeginGraphicsUse();
     }
-    // First, since the target may hold a film that both show.
-    const bool isMade = hasBeside && MakeBeside(target, texts, colors) == Status::Ok;
-    for (FrameLayer& layer : composed_) layer.ClipTo(frame);  // sheets end on pairs of pixels
-    status = Draw(composed_, {target, nullptr, colors});
-    if (status == Status::Ok && isMade) status = MixChroma(target, texts, colors);
+    status =
+        IsTwoPlane420(target.GetFormat()) ? DrawOnPlanes(target, colors) : Draw(composed_, {target, colors});
     SurfaceView* const plane = target.GetPlane(PlaneRole::Frame);
     constexpr SurfaceRect kCorner{0, 0, 2, 2};
     if (usesKernels_ && plane && NeedsLastPass(device_.Adapter()))
@@ -393,136 +370,214 @@ Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurfa
     return watch.Judge(status);
 }
 
-/// What a text shows if it lies a pixel further off. At the edges of the frame it goes on.
-void FrameComposer::AddBeside(const FrameLayer& text, const PixelRect& frame, int32_t right, int32_t down) {
-    const auto add = [&](FrameLayer part, const PixelRect& area) {
-        if (part.ClipTo(area)) besideLayers_.push_back(part);
+Status FrameComposer::DrawOnPlanes(VideoSurface& target, const TargetColors& colors) {
+    const bool hasCurve =
+        colors.light.curve == programs::LightCurve::Usual && GetOutputCurve(device_).exponent != 1;
+    const auto meets = [&](const FrameLayer& layer) {
+        const bool isMixed = !layer.IsOpaque() || !HasOwnChroma(target, layer.destination);
+        return (isMixed && &layer != given_.data()) ||
+               (hasCurve && layer.kind == FrameLayer::Kind::Video && layer.surface != &target);
     };
-    const PixelRect& place = text.destination;
-    PixelRect columns = frame, rows = frame;
-    if (right > 0) columns.right = rows.left = frame.left + right;
-    if (right < 0) columns.left = rows.right = frame.right + right;
-    if (down > 0) rows.bottom = frame.top + down;
-    if (down < 0) rows.top = frame.bottom + down;
-    if (right != 0) add(text, columns);
-    if (down != 0) add(text, rows);
-    FrameLayer moved = text;
-    moved.destination = {place.left + right, place.top + down, place.right + right, place.bottom + down};
-    add(moved, frame);
+    given_.clear();
+    for (const FrameLayer& layer : composed_) {
+        const auto& [left, top, right, bottom] = layer.destination;
+        areas_.assign(1, layer.destination);
+        if (!given_.empty() && layer.IsOpaque() && !HasOwnChroma(target, layer.destination)) {
+            const PixelRect all = WholeOf(target);
+            const auto endOf = [](int32_t edge, int32_t last) { return edge == last ? edge : edge & ~1; };
+            const PixelRect own{(left + 1) & ~1, (top + 1) & ~1, endOf(right, all.right),
+                                endOf(bottom, all.bottom)};
+            CutOut(areas_, own);
+            areas_.push_back(own);
+        }
+        for (const PixelRect& area : areas_)
+            if (FrameLayer part = layer; part.ClipTo(area)) given_.push_back(part);
+    }
+    if (!given_.empty()) given_[0].replaces = true;  // nobody looks through the lowest one
+    Status status = Status::Ok;
+    for (auto next = given_.begin(); next != given_.end() && status == Status::Ok;) {
+        const bool isMixed = meets(*next);
+        auto end = next + 1;
+        // Between those that are drawn together it is black.
+        while (end != given_.end() && meets(*end) == isMixed && (isMixed || next == given_.begin())) ++end;
+        const std::span<const FrameLayer> layers(next, end);
+        // Some GPUs know other light on pixels only.
+        status = isMixed ? Status::NotSupported : Draw(layers, {target, colors});
+        if (status == Status::NotSupported) status = MeetOnPixels(layers, target, colors);
+        next = end;
+    }
+    return status;
 }
 
-void FrameComposer::LayOnSheets(const PixelRect& area, bool isProtected) {
-    const SurfaceRect all{0, 0, static_cast<float>(area.right - area.left),
-                          static_cast<float>(area.bottom - area.top)};
-    given_.clear();
+void FrameComposer::FindPlaces(std::span<const FrameLayer> layers, const PixelRect& frame,
+                               const std::array<int32_t, 2>& moved) {
+    // A kernel runs once for each place.
+    const int64_t least = usesKernels_ ? kPixelsOfPlace : 0;
+    areas_.clear();
+    for (const FrameLayer& layer : layers) {
+        PixelRect area =
+            Intersect(OnPairs(Join(layer.destination, Moved(layer.destination, moved[0], moved[1]))), frame);
+        const auto isNear = [&](const PixelRect& other) {
+            return !Intersect(area, other).IsEmpty() ||
+                   PixelsOf(Join(area, other)) - PixelsOf(area) - PixelsOf(other) <= least;
+        };
+        while (true) {
+            const auto near = std::ranges::find_if(areas_, isNear);
+            if (near == areas_.end()) break;
+            area = Join(area, *near);
+            areas_.erase(near);
+        }
+        areas_.push_back(area);
+    }
+    places_.clear();
+    PicturePlaces places;
+    for (const PixelRect& area : areas_) {
+        // Apart, as texts may move.
+        const PixelRect around = Widened(area, 1);
+        const auto [left, top] = places.Next(static_cast<uint32_t>(around.right - around.left),
+                                             static_cast<uint32_t>(around.bottom - around.top));
+        places_.push_back({area, left - around.left, top - around.top});
+    }
+    size_ = places.Size();
+}
+
+Status FrameComposer::MeetOnPixels(std::span<const FrameLayer> layers, VideoSurface& target,
+                                   const TargetColors& colors) {
+    const ChromaSiting siting = target.GetChromaSiting();
+    const bool movesTexts = siting != ChromaSiting::Middle && std::ranges::any_of(layers, IsText);
+    std::array<int32_t, 2> moved{};
+    if (movesTexts)
+        moved = {static_cast<int32_t>(std::lround(-2 * siting.right)),
+                 static_cast<int32_t>(std::lround(-2 * siting.below))};
+    const PixelRect own = FindFrame(given_), frame = OnPairs(own);
+    FindPlaces(layers, frame, moved);
+    LayOnSheets(layers, frame, target);
+    const auto draw = [&](OwnedSurface& pixels, const std::array<int32_t, 2>& by) {
+        const Status status =
+            KeepRoom(device_, pixels, size_[0], size_[1], SurfaceFormat::R16G16B16A16F, target.IsProtected());
+        if (status != Status::Ok) return status;
+        pixels->SetChromaSiting(siting);
+        // At the edges of the frame texts go on.
+        cut_.clear();
+        for (const MeetingPlace& place : places_) {
+            const auto& [left, top, right, bottom] = place.area;
+            const int32_t column = left + (left == frame.left ? by[0] : 0),
+                          row = top + (top == frame.top ? by[1] : 0);
+            for (const PixelRect& part : {PixelRect{left, top, column, row},
+                                          {column, top, right, row},
+                                          {left, row, column, bottom},
+                                          {column, row, right, bottom}})
+                if (!part.IsEmpty()) cut_.push_back({part, place.right, place.down});
+        }
+        met_.clear();
+        for (const MeetingPlace& place : cut_)
+            met_.push_back({.kind = FrameLayer::Kind::Video,
+                            .surface = &target,
+                            .source = ToSurfaceRect(place.area),
+                            .destination = place.OnPixels(place.area),
+                            .matrix = CscMatrix(InverseOf(colors.toYuv)),
+                            .light = colors.light,
+                            .replaces = true,
+                            .isFinished = true});
+        for (const FrameLayer& layer : placed_)
+            for (const MeetingPlace& place : cut_) {
+                FrameLayer part = layer;
+                if (IsText(layer))
+                    part.destination = Moved(layer.destination, place.area.left == frame.left ? 0 : by[0],
+                                             place.area.top == frame.top ? 0 : by[1]);
+                if (part.ClipTo(place.OnPixels(place.area))) met_.push_back(part);
+            }
+        return Draw(met_, {*pixels, colors});
+    };
+    Status status = draw(pixels_, {});
+    if (status != Status::Ok) return status;
+    // Colours beside their texts are better than no frame.
+    const bool hasBeside = movesTexts && draw(beside_, moved) == Status::Ok;
+    for (const bool isChroma : {false, true}) {
+        if (isChroma && !hasBeside) break;
+        ComposeStep& step = isChroma ? mixing_ : finishing_;
+        step.target = &target;
+        step.colors = colors;
+        step.inputs = {};
+        if (isChroma)
+            step.inputs.push_back({.surface = &target,
+                                   .isVideo = true,
+                                   .matrix = CscMatrix(InverseOf(colors.toYuv)),
+                                   .light = colors.light});
+        step.inputs.push_back({.surface = isChroma ? beside_.get() : pixels_.get(),
+                               .alpha = isChroma ? 0.5f : 1,
+                               .light = colors.light});
+        step.places.clear();
+        for (const MeetingPlace& place : places_) {
+            const PixelRect area = Intersect(place.area, isChroma ? WholeOf(target) : own);
+            ComposePlace shown{area};
+            if (isChroma) shown.sources.push_back(ToSurfaceRect(area));
+            shown.sources.push_back(ToSurfaceRect(place.OnPixels(area)));
+            step.places.push_back(shown);
+        }
+        status = compositor_->Draw({&step, 1});
+        if (status != Status::Ok) return status;
+    }
+    return Status::Ok;
+}
+
+void FrameComposer::LayOnSheets(std::span<const FrameLayer> layers, const PixelRect& frame,
+                                const VideoSurface& target) {
+    const PixelRect own = FindFrame(given_),
+                    all{0, 0, static_cast<int32_t>(size_[0]), static_cast<int32_t>(size_[1])};
+    placed_.clear();
     size_t sheets = 0, firstSheet = 0, firstText = 0;  // of those that may come together
-    for (size_t i = 0; i < composed_.size(); ++i) {
-        const FrameLayer& layer = composed_[i];
+    for (size_t i = 0; i < layers.size(); ++i) {
+        FrameLayer layer = layers[i];
+        const MeetingPlace& place = *std::ranges::find_if(
+            places_, [&](const MeetingPlace& each) { return each.area.Contains(layer.destination); });
+        layer.Widen(own, frame);
+        layer.destination = place.OnPixels(layer.destination);
         // Copies don't see what lies before their part.
         const bool isCut = layer.IsScaled() && (layer.source.left > layer.wholeSource.left ||
                                                 layer.source.top > layer.wholeSource.top);
         const bool isText =
-            i != 0 && IsText(layer) && !layer.replaces && layer.rotation == 0 && !isCut &&
+            IsText(layer) && !layer.replaces && layer.rotation == 0 && !isCut &&
             (layer.surface->GetFormat() == SurfaceFormat::X8 || HasAlpha(layer.surface->GetFormat()));
-        const auto before = std::span(composed_).subspan(firstText, i - firstText);
         const auto liesOver = [&](const FrameLayer& other) {
-            return !Intersect(other.destination, layer.destination).IsEmpty();
+            return !Intersect(other.destination, layers[i].destination).IsEmpty();
         };
-        if (!isText || (!layer.isAdded && std::ranges::any_of(before, liesOver))) {
+        if (!isText ||
+            (!layer.isAdded && std::ranges::any_of(layers.subspan(firstText, i - firstText), liesOver))) {
             firstText = isText ? i : i + 1;
-            firstSheet = given_.size() + !isText;
+            firstSheet = placed_.size() + !isText;
         }
         if (!isText) {
-            given_.push_back(layer);
+            placed_.push_back(layer);
             continue;
         }
-        auto sheet = std::find_if(given_.begin() + static_cast<ptrdiff_t>(firstSheet), given_.end(),
-                                  [&](const FrameLayer& other) {
-                                      return other.surface->GetFormat() == layer.surface->GetFormat() &&
-                                             other.isAdded == layer.isAdded && other.alpha == layer.alpha &&
-                                             other.light == layer.light;
-                                  });
-        if (sheet == given_.end()) {
+        const auto isAlike = [&](const FrameLayer& other) {
+            return other.surface->GetFormat() == layer.surface->GetFormat() &&
+                   other.isAdded == layer.isAdded && other.alpha == layer.alpha && other.light == layer.light;
+        };
+        auto sheet =
+            std::find_if(placed_.begin() + static_cast<ptrdiff_t>(firstSheet), placed_.end(), isAlike);
+        if (sheet == placed_.end()) {
             if (sheets_.size() == sheets) sheets_.emplace_back();
             OwnedSurface& surface = sheets_[sheets++];
-            if (KeepRoom(device_, surface, static_cast<uint32_t>(all.right),
-                         static_cast<uint32_t>(all.bottom), layer.surface->GetFormat(),
-                         isProtected || layer.surface->IsProtected()) != Status::Ok ||
-                ClearOnGpu(*surface) != Status::Ok)
-                return;
             FrameLayer together = layer;
+            if (KeepRoom(device_, surface, size_[0], size_[1], layer.surface->GetFormat(),
+                         target.IsProtected() || layer.surface->IsProtected()) != Status::Ok ||
+                ClearOnGpu(*surface) != Status::Ok) {
+                placed_.push_back(layer);
+                firstText = i + 1;
+                firstSheet = placed_.size();
+                continue;
+            }
             together.surface = surface.get();
-            together.source = together.wholeSource = all;
-            together.destination = area;
-            sheet = given_.insert(given_.end(), together);
+            together.source = together.wholeSource = ToSurfaceRect(all);
+            together.destination = all;
+            sheet = placed_.insert(placed_.end(), together);
         }
-        const auto& [left, top, right, bottom] = layer.destination;
-        layer.surface->AnnounceUse(VideoSurface::kReadUse);
         if (ScaleText(*sheet->surface->MainPlane(), *layer.surface->MainPlane(),
-                      ToSurfaceRect({left - area.left, top - area.top, right - area.left, bottom - area.top}),
-                      layer.source, layer.wholeSource) != Status::Ok)
-            return;
+                      ToSurfaceRect(layer.destination), layer.source, layer.wholeSource) != Status::Ok)
+            placed_.push_back(layer);
     }
-    composed_.swap(given_);
-}
-
-Status FrameComposer::MakeBeside(VideoSurface& target, const PixelRect& area, const TargetColors& colors) {
-    const ChromaSiting siting = target.GetChromaSiting();
-    const auto right = static_cast<int32_t>(std::lround(-2 * siting.right)),
-               down = static_cast<int32_t>(std::lround(-2 * siting.below));
-    const ComposeOutput pixels{*beside_, nullptr, colors};
-    beside_->SetChromaSiting(siting);
-    // It holds the area alone.
-    const auto clip = [&](FrameLayer& layer) {
-        if (!layer.ClipTo(area)) return false;
-        PixelRect& to = layer.destination;
-        to = {to.left - area.left, to.top - area.top, to.right - area.left, to.bottom - area.top};
-        return true;
-    };
-    const PixelRect &lowest = composed_[0].destination, all = WholeOf(target);
-    if (!lowest.Contains(area)) {
-        FrameLayer held{.kind = FrameLayer::Kind::Video,
-                        .surface = &target,
-                        .source = ToSurfaceRect(all),
-                        .destination = all,
-                        .matrix = CscMatrix(InverseOf(colors.toYuv)),
-                        .light = colors.light,
-                        .replaces = true};
-        clip(held);
-        const Status status = Draw({&held, 1}, pixels);
-        if (status != Status::Ok) return status;
-    }
-    besideLayers_.clear();
-    for (FrameLayer layer : composed_) {
-        const bool isSheet =
-            layer.destination == area && IsText(layer) && !layer.replaces && !layer.IsScaled();
-        if (isSheet) {
-            const auto x = static_cast<float>(right), y = static_cast<float>(down);
-            const auto& [left, top, end, bottom] = layer.source;
-            layer.source = {left - x, top - y, end - x, bottom - y};
-        }
-        // Without a background, texts may also lie beside the film.
-        if (!isSheet && IsText(layer) && !layer.destination.IsEmpty())
-            AddBeside(layer, lowest.Contains(layer.destination) ? lowest : all, right, down);
-        else
-            besideLayers_.push_back(layer);
-    }
-    std::erase_if(besideLayers_, [&](FrameLayer& layer) { return !clip(layer); });
-    return Draw(besideLayers_, pixels);
-}
-
-Status FrameComposer::MixChroma(VideoSurface& target, const PixelRect& area, const TargetColors& colors) {
-    constexpr float kHalf = 0.5f;
-    const SurfaceRect part = ToSurfaceRect(area);
-    mixing_.target = &target;
-    mixing_.colors = colors;
-    mixing_.inputs = {{.surface = &target,
-                       .isVideo = true,
-                       .matrix = CscMatrix(InverseOf(colors.toYuv)),
-                       .light = colors.light},
-                      {.surface = beside_.get(), .alpha = kHalf, .light = colors.light}};
-    mixing_.places.assign(1, {area, {part, {0, 0, part.right - part.left, part.bottom - part.top}}});
-    return compositor_->Draw({&mixing_, 1});
 }
 
 Compositor& FrameComposer::CompositorFor(std::span<const FrameLayer> layers, const PictureLight& light) {
@@ -533,22 +588,8 @@ Compositor& FrameComposer::CompositorFor(std::span<const FrameLayer> layers, con
     return *lightCompositor_;
 }
 
-Status FrameComposer::Draw(std::span<const FrameLayer> layers, ComposeOutput output) {
+Status FrameComposer::Draw(std::span<const FrameLayer> layers, const ComposeOutput& output) {
     Compositor& compositor = CompositorFor(layers, output.colors.light);
-    const auto isMixed = [&](const FrameLayer& layer) {
-        return !layer.IsOpaque() || !HasOwnChroma(output.target, layer.destination);
-    };
-    if (IsTwoPlane420(output.target.GetFormat()) && !layers.empty() &&
-        (usesKernels_ || &compositor != compositor_.get() ||
-         ChangesBlendedColors(output.target, output.colors.light) ||
-         std::ranges::any_of(layers.subspan(1), isMixed))) {
-        // Films have codes beyond black and white. They stay what they are under pictures that show nothing.
-        const Status status =
-            KeepSurface(device_, intermediate_, output.target, SurfaceFormat::R16G16B16A16F);
-        if (status != Status::Ok) return status;
-        intermediate_->SetChromaSiting(output.target.GetChromaSiting());
-        output.intermediate = intermediate_.get();
-    }
     const std::span<const ComposeStep> steps = plan_.Make(layers, output, compositor);
     if (steps.empty() && !layers.empty()) return Status::NotSupported;
     Status status = Status::Ok;

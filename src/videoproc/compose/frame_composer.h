@@ -30,6 +30,14 @@ public:
     Status Compose(std::span<const FrameLayer> layers, VideoSurface& target, const TargetColors& colors = {});
 
 private:
+    /// Where layers meet: a part of the target, and how far from there they are drawn.
+    struct MeetingPlace {
+        PixelRect area{};
+        int32_t right = 0, down = 0;
+
+        PixelRect OnPixels(const PixelRect& part) const { return Moved(part, right, down); }
+    };
+
     /// Adds a stream's layer, and what brings it into its range.
     Status AddStream(const FrameStream::View& view, FrameLayer layer, StreamPlan::Range range,
                      VideoSurface& target, const TargetColors& colors);
@@ -40,17 +48,20 @@ private:
     Status GiveShape(FrameLayer& layer, VideoSurface& shape, bool isProtected, const TargetColors& colors);
     /// Shaders don't know light. Where the GPU has kernels that do, these draw frames that need it.
     Compositor& CompositorFor(std::span<const FrameLayer> layers, const PictureLight& light);
-    Status Draw(std::span<const FrameLayer> layers, ComposeOutput output);
-    Status ComposeOnto(std::span<const FrameLayer> layers, VideoSurface& target, const TargetColors& colors);
-    /// Programs take the colours of texts for chroma in the middle of the pixels that share it. Where the
-    /// target has its own at their edge, it gets the mean of this frame and of one whose texts lie a pixel
-    /// further off, which this makes.
-    Status MakeBeside(VideoSurface& target, const PixelRect& area, const TargetColors& colors);
-    void AddBeside(const FrameLayer& text, const PixelRect& frame, int32_t right, int32_t down);
-    Status MixChroma(VideoSurface& target, const PixelRect& area, const TargetColors& colors);
-    /// Each text would be drawn twice for that. Those that lie apart come together first, where there is
+    Status Draw(std::span<const FrameLayer> layers, const ComposeOutput& output);
+    /// On planes whose pixels share their chroma nothing blends.
+    Status DrawOnPlanes(VideoSurface& target, const TargetColors& colors);
+    /// What lets others through, or ends between pixels that share their chroma, meets in RGB with what the
+    /// target holds there, and then goes back. Programs take the colours of texts for chroma in the middle of
+    /// its pixels. Where it lies at their edge, it gets the mean of these colours and of those with the texts
+    /// a pixel further off.
+    Status MeetOnPixels(std::span<const FrameLayer> layers, VideoSurface& target, const TargetColors& colors);
+    void FindPlaces(std::span<const FrameLayer> layers, const PixelRect& frame,
+                    const std::array<int32_t, 2>& moved);
+    /// Each text would take programs of its own. Those that lie apart come together first, where there is
     /// memory for it.
-    void LayOnSheets(const PixelRect& area, bool isProtected);
+    void LayOnSheets(std::span<const FrameLayer> layers, const PixelRect& frame, const VideoSurface& target);
+    Status ComposeOnto(std::span<const FrameLayer> layers, VideoSurface& target, const TargetColors& colors);
     /// For targets whose black and white lie inside of their range.
     Status ComposeWithBias(std::span<const FrameLayer> layers, VideoSurface& target,
                            const TargetColors& colors);
@@ -74,12 +85,17 @@ private:
     std::vector<FrameLayer> biased_;    ///< for targets whose black and white lie inside of their range
     std::vector<FrameLayer> composed_;  ///< as programs can read them
     std::vector<FrameLayer> given_;     ///< before some of them became pictures
-    std::vector<FrameLayer> besideLayers_;
     std::vector<VideoSurface*> read_;
-    OwnedSurface intermediate_;
     OwnedSurface unbiased_;
-    OwnedSurface beside_;               ///< the frame with its texts a pixel further off
-    std::vector<OwnedSurface> sheets_;  ///< of texts that lie as they do in the frame
+    std::vector<PixelRect> areas_;
+    // Of layers that meet on pixels.
+    std::vector<MeetingPlace> places_, cut_;
+    std::array<uint32_t, 2> size_{};        ///< of all places together
+    std::vector<FrameLayer> placed_, met_;  ///< there, without and with what lies below
+    std::vector<OwnedSurface> sheets_;      ///< of texts
+    OwnedSurface pixels_;
+    OwnedSurface beside_;  ///< the same with its texts a pixel further off
+    ComposeStep finishing_{.layers = {.planesBelow = 1}, .keepsGamma = true};
     ComposeStep mixing_{.layers = {.videos = 1, .planesAbove = 1}, .keepsGamma = true, .isChroma = true};
     OwnedSurface mask_;         ///< white where a key leaves the film
     PremultipliedTexts texts_;  ///< those that are scaled

@@ -157,8 +157,16 @@ StreamFacts FactsOf(const FrameStream& stream, const FrameStream::View& shown, c
     const VideoSurface& output = *frame.outputs[0];
     const bool hasSameChroma =
         !IsYuv(output.GetFormat()) || shown.surface->GetChromaSiting() == output.GetChromaSiting();
+    // Where pixels share their chroma, what is mixed comes over all that is there already.
+    const auto isMixed = [&](const FrameStream& other) {
+        return !other.IsVideo() || other.alpha || other.key ||
+               !HasOwnChroma(output, ToPixels(other.destination));
+    };
+    const auto own = std::ranges::find(frame.streams, &stream, [](const FrameStream& each) { return &each; });
+    const bool liesOverMixed =
+        IsTwoPlane420(output.GetFormat()) && std::any_of(frame.streams.begin(), own, isMixed);
     // What isn't protected has work of its own, which may not write to protected frames.
-    known.hasOwnPlace = hasSameChroma && HasOwnChroma(output, layer.destination) &&
+    known.hasOwnPlace = hasSameChroma && !liesOverMixed && HasOwnChroma(output, layer.destination) &&
                         shown.surface->IsProtected() == facts.isProtected;
     return known;
 }

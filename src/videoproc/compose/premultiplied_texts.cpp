@@ -32,31 +32,6 @@ SurfaceRect RectAt(const std::array<int32_t, 2>& place, const std::array<uint32_
     return {left, top, left + static_cast<float>(size[0]), top + static_cast<float>(size[1])};
 }
 
-/// Of sheets with several texts.
-constexpr uint32_t kMostSide = 4096;
-
-/// Gives places to pictures side by side, and returns the size of the sheet.
-class Places {
-public:
-    explicit Places(uint32_t most = kMostSide) : most_(most) {}
-
-    std::array<int32_t, 2> Next(uint32_t width, uint32_t height) {
-        if (left_ != 0 && left_ + width > most_) {
-            left_ = 0;
-            top_ = size_[1];
-        }
-        const std::array place{static_cast<int32_t>(left_), static_cast<int32_t>(top_)};
-        left_ += width;
-        size_ = {std::max(size_[0], left_), std::max(size_[1], top_ + height)};
-        return place;
-    }
-    const std::array<uint32_t, 2>& Size() const { return size_; }
-
-private:
-    uint32_t most_, left_ = 0, top_ = 0;
-    std::array<uint32_t, 2> size_{};
-};
-
 Status TakeAlpha(const HwSurface& target, const HwSurface& text, const SurfaceRect& to,
                  const SurfaceRect& from) {
     GpuDevice& device = target.owner->Surface().Device();
@@ -140,14 +115,14 @@ void PremultipliedTexts::FindSteps(Text& text) {
 
 /// Also with the pixels that they begin with.
 bool PremultipliedTexts::FitOnSheet() const {
-    Places whole, first;
+    PicturePlaces whole, first;
     for (const Text* const text : alike_) {
         const PixelRect seen = SeenOf(text->shown.source);
         whole.Next(static_cast<uint32_t>(seen.right - seen.left),
                    static_cast<uint32_t>(seen.bottom - seen.top));
         first.Next(text->size[0] << text->halvings[0], text->size[1] << text->halvings[1]);
     }
-    return std::max(whole.Size()[1], first.Size()[1]) <= kMostSide;
+    return std::max(whole.Size()[0], first.Size()[0]) <= PicturePlaces::kMostSide;
 }
 
 Status PremultipliedTexts::Make(const FindCompositor& findCompositor, const TargetColors& colors,
@@ -175,7 +150,7 @@ Status PremultipliedTexts::Premultiply(Sheet& sheet, Compositor& compositor, con
                                        bool isProtected) {
     const bool isAlone = alike_.size() == 1;
     const FrameLayer first = alike_[0]->shown;
-    Places places;
+    PicturePlaces places;
     for (Text* const text : alike_) {
         text->seen = SeenOf(text->shown.source);
         if (isAlone) text->seen = Intersect(text->seen, WholeOf(*first.surface));
@@ -228,7 +203,7 @@ Status PremultipliedTexts::Halve(Sheet& sheet, bool isProtected) {
     const Size halvings = alike_[0]->halvings;
     const uint32_t steps = std::max(halvings[0], halvings[1]);
     if (steps == 0) return Status::Ok;
-    Places places(kMostSide >> halvings[0]);
+    PicturePlaces places(PicturePlaces::kMostSide >> halvings[1]);
     for (Text* const text : alike_) text->place = places.Next(text->size[0], text->size[1]);
     const auto at = [&](uint32_t value, size_t axis, uint32_t level) {
         return value << std::min(halvings[axis], level);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstddef>
 #include <functional>
@@ -11,6 +12,30 @@
 #include "videoproc/compositor/compose_step.h"
 
 namespace mmd {
+
+/// Gives places to pictures on a sheet, below each other, and returns its size.
+class PicturePlaces {
+public:
+    static constexpr uint32_t kMostSide = 4096;  ///< of sheets with several pictures
+
+    explicit PicturePlaces(uint32_t most = kMostSide) : most_(most) {}
+
+    std::array<int32_t, 2> Next(uint32_t width, uint32_t height) {
+        if (top_ != 0 && top_ + height > most_) {
+            top_ = 0;
+            left_ = size_[0];
+        }
+        const std::array place{static_cast<int32_t>(left_), static_cast<int32_t>(top_)};
+        top_ += height;
+        size_ = {std::max(size_[0], left_ + width), std::max(size_[1], top_)};
+        return place;
+    }
+    const std::array<uint32_t, 2>& Size() const { return size_; }
+
+private:
+    uint32_t most_, left_ = 0, top_ = 0;
+    std::array<uint32_t, 2> size_{};
+};
 
 /// The texts of a frame that are scaled. Filters mix colours whether anybody sees them or not, so these are
 /// premultiplied by their alpha before. Programs lay only pictures with straight alpha over each other, so a

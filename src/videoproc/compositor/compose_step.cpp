@@ -94,9 +94,4 @@ std::unique_ptr<Compositor> MakeCompositor(GpuDevice& device, bool usesKernels) 
     return std::make_unique<ShaderCompositor>(device);
 }
 
-bool ChangesBlendedColors(const VideoSurface& target, const PictureLight& light) {
-    return ComposedTargetOf(target.GetFormat()) == ComposedTarget::Nv12 &&
-           light.curve == programs::LightCurve::Usual && GetOutputCurve(target.Device()).exponent != 1;
-}
-
 }  // namespace mmd

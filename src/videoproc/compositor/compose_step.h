@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <memory>
@@ -69,6 +70,12 @@ struct ComposeStep {
 
     /// With which it draws videos.
     OutputCurve GetCurve() const;
+    /// Whether they differ in their places only.
+    bool DrawsLike(const ComposeStep& other) const {
+        return layers == other.layers && target == other.target && color == other.color &&
+               keepsGamma == other.keepsGamma && isCopy == other.isCopy &&
+               std::ranges::equal(inputs, other.inputs);
+    }
     /// Whether it lies over what the target holds.
     bool IsOverTarget() const { return !inputs.empty() && inputs[0].surface == target; }
     /// Whether it is a video alone that has its colours on the target already.
@@ -94,9 +101,5 @@ std::unique_ptr<Compositor> MakeCompositor(GpuDevice& device, bool usesKernels);
 
 /// Whether no pixels beside the area share chroma with its own.
 bool HasOwnChroma(const VideoSurface& target, const PixelRect& area);
-
-/// Whether what the target holds would get the display's curve once more when pictures are laid over it: on
-/// two planes it counts as a video.
-bool ChangesBlendedColors(const VideoSurface& target, const PictureLight& light);
 
 }  // namespace mmd

@@ -41,6 +41,10 @@ PixelRect Widened(const PixelRect& area, int32_t pixels) {
     return {area.left - pixels, area.top - pixels, area.right + pixels, area.bottom + pixels};
 }
 
+PixelRect Moved(const PixelRect& area, int32_t right, int32_t down) {
+    return {area.left + right, area.top + down, area.right + right, area.bottom + down};
+}
+
 PixelRect OnPairs(const PixelRect& area) {
     return {area.left & ~1, area.top & ~1, area.right + (area.right & 1), area.bottom + (area.bottom & 1)};
 }

@@ -33,6 +33,7 @@ PixelRect Join(const PixelRect& first, const PixelRect& second);
 PixelRect WholeOf(const VideoSurface& surface);
 /// With so many pixels more on each side.
 PixelRect Widened(const PixelRect& area, int32_t pixels);
+PixelRect Moved(const PixelRect& area, int32_t right, int32_t down);
 /// With the pixels beside the area that share their chroma with some of its own.
 PixelRect OnPairs(const PixelRect& area);
 SurfaceRect ToSurfaceRect(const PixelRect& rect);
@@ -56,10 +57,11 @@ struct FrameLayer {
     uint32_t color = 0;                           ///< alpha, red, green, blue from the highest byte down
     CscMatrix matrix{};                           ///< of a video, to RGB
     PictureLight light{};
-    uint32_t rotation = 0;  ///< clockwise, in degrees
-    bool replaces = false;  ///< nothing below it shows, whatever its pixels' alpha says
-    bool isSited = false;   ///< of pixels: their colours lie where the target has its chroma
-    bool isAdded = false;   ///< to what lies below; its colours are `kAddedFactor` times as bright for that
+    uint32_t rotation = 0;    ///< clockwise, in degrees
+    bool replaces = false;    ///< nothing below it shows, whatever its pixels' alpha says
+    bool isSited = false;     ///< of pixels: their colours lie where the target has its chroma
+    bool isFinished = false;  ///< of a video: it has the display's curve
+    bool isAdded = false;     ///< to what lies below; its colours are `kAddedFactor` times as bright for that
 
     /// Half floats have room for colours that are brighter than white, too, and ten bits lose no step.
     static constexpr float kAddedFactor = 4096;

@@ -13,16 +13,17 @@ namespace {
 
 bool Meet(const PixelRect& first, const PixelRect& second) { return !Intersect(first, second).IsEmpty(); }
 
-}  // namespace
-
+/// The parts of a layer that others don't hide. Small ones are left as they are, unless the layer above is on
+/// the target already.
 void FindVisible(std::vector<PixelRect>& parts, std::span<const FrameLayer> layers, size_t index,
-                 const StepMaker* maker) {
+                 const StepMaker& maker) {
     parts.assign(1, layers[index].destination);
     std::erase_if(parts, &PixelRect::IsEmpty);
     for (const FrameLayer& above : layers.subspan(index + 1))
-        if (above.IsOpaque())
-            CutOut(parts, above.destination, maker && !maker->IsThere(above) ? kPixelsOfPlace : 0);
+        if (above.IsOpaque()) CutOut(parts, above.destination, maker.IsThere(above) ? 0 : kPixelsOfPlace);
 }
+
+}  // namespace
 
 bool LayerStack::Draw(std::span<const FrameLayer> layers, StepMaker& maker) {
     const ComposeOutput& output = maker.Output();
@@ -36,15 +37,12 @@ bool LayerStack::Draw(std::span<const FrameLayer> layers, StepMaker& maker) {
     filled_.clear();
     seen_.clear();
     firstStep_ = maker.StepCount();
-    const programs::ComposedTarget target = ComposedTargetOf(output.target.GetFormat());
-    const bool blends = target == programs::ComposedTarget::Rgb ||
-                        (target == programs::ComposedTarget::Nv12 && !output.intermediate);
-    if (!blends || ChangesBlendedColors(output.target, output.colors.light) ||
+    if (ComposedTargetOf(output.target.GetFormat()) == programs::ComposedTarget::Other ||
         !std::ranges::all_of(layers, canLieOver) || !FillGaps(layers, maker))
         return false;
     for (size_t i = 0; i < layers.size(); ++i) {
         const FrameLayer& layer = layers[i];
-        FindVisible(parts_, layers, i, &maker);
+        FindVisible(parts_, layers, i, maker);
         if (parts_.empty()) continue;
         if (maker.IsThere(layer))
             for (const PixelRect& part : parts_) drawn_.push_back({part, kBefore});

@@ -10,11 +10,6 @@
 
 namespace mmd {
 
-/// Finds the parts of a layer that others don't hide. If there is a maker for them, small ones are left as
-/// they are, unless it finds the layer above on its target.
-void FindVisible(std::vector<PixelRect>& parts, std::span<const FrameLayer> layers, size_t index,
-                 const StepMaker* maker = nullptr);
-
 /// Lays the layers of a frame over each other one by one, each as a whole: what others hide of it is left out
 /// only where that is much. Layers above that hide nothing are drawn at once with all that lies below them,
 /// if they cover it.

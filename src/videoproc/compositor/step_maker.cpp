@@ -61,13 +61,31 @@ ComposeStep& ComposeSteps::Add(ComposeStep step) {
     return added;
 }
 
-std::optional<ComposeStep> StepMaker::Describe(StepLayers layers, VideoSurface& target) const {
-    const TargetColors& colors = output_.colors;
+void ComposeSteps::Join() {
+    size_t last = 0;
+    for (size_t next = 1; next < count_; ++next) {
+        std::vector<ComposePlace>&places = steps_[last].places, &others = steps_[next].places;
+        const auto isFree = [&](const ComposePlace& place) {
+            return std::ranges::all_of(places, [&](const ComposePlace& other) {
+                return Intersect(place.area, other.area).IsEmpty();
+            });
+        };
+        if (steps_[last].DrawsLike(steps_[next]) && std::ranges::all_of(others, isFree)) {
+            places.insert(places.end(), others.begin(), others.end());
+            others.clear();
+        } else {
+            last = next;
+        }
+    }
+}
+
+std::optional<ComposeStep> StepMaker::Describe(StepLayers layers) const {
+    const auto& [target, colors] = output_;
+    const bool isFinished = !layers.empty() && layers[0] && layers[0]->isFinished;
     std::optional<ComposeStep> step{
         {.target = &target,
          .colors = colors,
-         .keepsGamma = colors.light.curve != programs::LightCurve::Usual ||
-                       (layers.size() == 1 && layers[0] && layers[0]->surface == &output_.target)}};
+         .keepsGamma = colors.light.curve != programs::LightCurve::Usual || isFinished}};
     ComposedLayers& known = step->layers;
     size_t next = 0;
     if (layers.empty() || IsColor(layers[0])) {
@@ -81,19 +99,21 @@ std::optional<ComposeStep> StepMaker::Describe(StepLayers layers, VideoSurface& 
     for (; next < layers.size() && !IsVideo(layers[next], target) && !IsColor(layers[next]); ++next)
         ++known.planesAbove;
     if (next != layers.size() || known.videos + known.Planes() > kMostComposed) return {};
+    // All videos of a program get the same curve.
+    if (isFinished && known.videos > 1 && GetOutputCurve(target.Device()).exponent != 1) return {};
     for (const FrameLayer* const layer : layers) {
         if (IsColor(layer))
             step->color = layer->color;
         else
-            step->inputs.push_back(layer ? DescribePicture(*layer) : DescribeTarget(target));
+            step->inputs.push_back(layer ? DescribePicture(*layer) : DescribeTarget());
     }
     if (!compositor_.Knows(*step)) return {};
     return step;
 }
 
-ComposeInput StepMaker::DescribeTarget(VideoSurface& target) const {
-    return {.surface = &target,
-            .isVideo = IsVideo(nullptr, target),
+ComposeInput StepMaker::DescribeTarget() const {
+    return {.surface = &output_.target,
+            .isVideo = IsVideo(nullptr, output_.target),
             .matrix = CscMatrix(InverseOf(output_.colors.toYuv)),
             .light = output_.colors.light};
 }
@@ -135,7 +155,7 @@ bool StepMaker::IsThere(const FrameLayer& layer) const {
 
 bool StepMaker::IsCopy(const FrameLayer& layer, std::span<const PixelRect> areas) const {
     if (layer.kind != FrameLayer::Kind::Video || layer.view != PlaneRole::Frame) return false;
-    const auto& [target, intermediate, colors] = output_;
+    const auto& [target, colors] = output_;
     const VideoSurface& picture = *layer.surface;
     const bool isAlike =
         picture.GetFormat() == target.GetFormat() && picture.GetChromaSiting() == target.GetChromaSiting() &&

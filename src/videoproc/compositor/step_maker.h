@@ -9,11 +9,9 @@
 
 namespace mmd {
 
-/// What layers are drawn onto. If they can't blend with what the target holds, or it has no codes or no
-/// chroma for what is only there between two steps, they meet on an `intermediate` surface of its size.
+/// What layers are drawn onto.
 struct ComposeOutput {
     VideoSurface& target;
-    VideoSurface* intermediate = nullptr;
     TargetColors colors{};
 };
 
@@ -25,6 +23,8 @@ class ComposeSteps {
 public:
     void Clear() { count_ = 0; }
     ComposeStep& Add(ComposeStep step);
+    /// Steps take the places of those behind them that draw the same pictures.
+    void Join();
     std::span<ComposeStep> All() { return std::span(steps_).first(count_); }
 
 private:
@@ -41,9 +41,7 @@ public:
     const ComposeOutput& Output() const { return output_; }
     size_t StepCount() const { return steps_.All().size(); }
     /// How to draw them at once, wherever it will be. Empty when no program does.
-    std::optional<ComposeStep> Describe(StepLayers layers, VideoSurface& target) const;
-    /// The same for what the frame shows.
-    std::optional<ComposeStep> Describe(StepLayers layers) const { return Describe(layers, output_.target); }
+    std::optional<ComposeStep> Describe(StepLayers layers) const;
     void Add(ComposeStep step, StepLayers layers, std::span<const PixelRect> areas);
     /// Has a step draw these layers instead, in the same places. They must be known.
     void Change(size_t step, StepLayers layers);
@@ -56,7 +54,7 @@ public:
     bool IsThere(const FrameLayer& layer) const;
 
 private:
-    ComposeInput DescribeTarget(VideoSurface& target) const;
+    ComposeInput DescribeTarget() const;
     bool IsCopy(const FrameLayer& layer, std::span<const PixelRect> areas) const;
 
     const ComposeOutput& output_;

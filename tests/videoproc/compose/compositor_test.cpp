@@ -4,9 +4,9 @@
 #include <gtest/gtest.h>
 #include <string>
 
+#include "videoproc/compose/frame_composer.h"
 #include "videoproc/compositor/compose_plan.h"
 #include "videoproc/compositor/kernel_compositor.h"
-#include "videoproc/compositor/shader_compositor.h"
 #include "videoproc/scaling/picture_bed.h"
 
 namespace mmd::compositor_test {
@@ -63,16 +63,13 @@ struct Scene : PictureBed {
     /// All planes of the target, one after the other.
     std::vector<int> Draw(std::span<const FrameLayer> layers, bool withKernels) {
         const OwnedSurface target = Make(kWidth, kHeight, format);
-        const OwnedSurface intermediate =
-            withKernels ? Make(kWidth, kHeight, SurfaceFormat::R16G16B16A16F) : nullptr;
-        std::unique_ptr<Compositor> compositor;
-        if (withKernels)
-            compositor = std::make_unique<KernelCompositor>(device);
-        else
-            compositor = std::make_unique<ShaderCompositor>(device);
-        ComposePlan plan;
-        EXPECT_EQ(compositor->Draw(plan.Make(layers, {*target, intermediate.get()}, *compositor)),
-                  Status::Ok);
+        if (IsTwoPlane420(format)) {  // on which nothing blends
+            EXPECT_EQ(FrameComposer(device, withKernels).Compose(layers, *target), Status::Ok);
+        } else {
+            const std::unique_ptr<Compositor> compositor = MakeCompositor(device, withKernels);
+            ComposePlan plan;
+            EXPECT_EQ(compositor->Draw(plan.Make(layers, {*target}, *compositor)), Status::Ok);
+        }
         device.MainWriter()->SubmitAndTime();
         std::vector<int> all;
         const size_t planes = IsTwoPlane420(format) ? 2 : 1;

@@ -3,6 +3,7 @@
 #include <array>
 #include <gtest/gtest.h>
 #include <new>
+#include <random>
 
 #include "kernels/library/kernel_library.h"
 #include "programs/kernels/kernel_name.h"
@@ -785,6 +786,52 @@ TEST(VpDevice, ColorsTextsBesideTheFilmAsThoseOnIt) {
                 EXPECT_NEAR(bed.At(target, 1, 17, static_cast<uint32_t>(top) / 2 + y), kFullRed, 1)
                     << chip.family << ", line " << y << " of a text at " << top;
         }
+}
+
+/// Also codes beyond black and white, and colours that no RGB has.
+TEST(VpDevice, LeavesFilmsAsTheyAreAroundTexts) {
+    constexpr PixelRect kTexts[] = {{5, 3, 16, 12}, {30, 20, 47, 31}};
+    for (const sim::Chip& chip : kBothWays)
+        for (const SurfaceFormat format : {NV12, P010})
+            for (const ChromaSiting siting : {ChromaSiting::Middle, ChromaSiting::Left}) {
+                FrameBed bed(chip);
+                VideoSurface &film = bed.Keep(bed.Make(kWidth, kHeight, format)),
+                             &target = bed.Keep(bed.Make(kWidth, kHeight, format));
+                for (VideoSurface* const each : {&film, &target}) each->SetChromaSiting(siting);
+                const uint32_t bytes = format == P010 ? 2 : 1;
+                std::mt19937 random(5);
+                for (size_t plane = 0; plane < 2; ++plane)
+                    for (uint32_t y = 0; y < kHeight >> plane; ++y)
+                        for (uint32_t x = 0; x < bytes * kWidth; ++x)
+                            bed.Row(film, plane, y)[x] =
+                                std::byte(random() & (x % bytes == bytes - 1 ? 0xFF : 0xC0));
+                std::vector streams{Show(film, kAll)};
+                for (const PixelRect& text : kTexts) {
+                    streams.push_back(Show(bed.Plane(kRed), ToSurfaceRect(text)));
+                    streams.back().alpha = 0.5f;
+                }
+                ASSERT_EQ(FrameComposer(bed.device)
+                              .ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+                          Status::Ok);
+                for (size_t plane = 0; plane < 2; ++plane)
+                    for (uint32_t y = 0; y < kHeight >> plane; ++y)
+                        for (uint32_t x = 0; x < kWidth; ++x) {
+                            const auto left = static_cast<int32_t>(x), top = static_cast<int32_t>(y << plane);
+                            const PixelRect own{left, top, left + 1, top + 1};
+                            const bool isUnderText = std::ranges::any_of(kTexts, [&](const PixelRect& text) {
+                                return !Intersect(own, plane == 0 ? text : Widened(OnPairs(text), 2))
+                                            .IsEmpty();
+                            });
+                            const auto codeOf = [&](VideoSurface& surface) {
+                                const int lower = format == P010 ? bed.At(surface, plane, 2 * x, y) >> 6 : 0;
+                                return bed.At(surface, plane, bytes * x + bytes - 1, y) << 2 | lower;
+                            };
+                            if (isUnderText) continue;
+                            ASSERT_NEAR(codeOf(target), codeOf(film), format == P010 ? 1 : 0)
+                                << chip.family << ' ' << GetSurfaceFormatName(format) << ' ' << plane << ": "
+                                << x << ", " << y;
+                        }
+            }
 }
 
 TEST(VpDevice, KeepsTenBitsUnderOtherPictures) {

@@ -130,26 +130,5 @@ TEST(LayerStack, DrawsNoMoreThanItHasTo) {
     }
 }
 
-/// What is mixed there goes on to the target, once for each window, and the film keeps its codes.
-TEST(LayerStack, MeetsOnPixelsForKernelsThatBlendNothingOnPlanes) {
-    StackBed bed(sim::kChip146);
-    const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12),
-                       pixels = bed.Make(kWidth, kHeight, SurfaceFormat::ARGB8888),
-                       film = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
-    std::vector<FrameLayer> layers{{.kind = FrameLayer::Kind::Video,
-                                    .surface = film.get(),
-                                    .source = ToSurfaceRect(kAll),
-                                    .destination = kAll,
-                                    .matrix = CscMatrix(ColorConversion::Bt709ToRgb)}};
-    for (int32_t i = 0; i < 4; ++i)
-        layers.push_back(bed.Lay({kRed, 0.5f}, {100 * i, 100 * i, 100 * i + 500, 100 * i + 500}));
-    size_t copies = 0, onPixels = 0, onTarget = 0;
-    for (const ComposeStep& step : bed.plan.Make(layers, {*target, pixels.get()}, *bed.compositor))
-        (step.isCopy ? copies : step.target == pixels.get() ? onPixels : onTarget) += step.places.size();
-    EXPECT_EQ(copies, 1u);
-    EXPECT_EQ(onPixels, layers.size());
-    EXPECT_EQ(onTarget, layers.size() - 1);
-}
-
 }  // namespace
 }  // namespace mmd::layer_stack_test
