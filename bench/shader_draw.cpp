@@ -24,10 +24,10 @@ void ShaderDraw(benchmark::State& state, const sim::Chip& chip) {
     size_t dwords = 0;
     for (auto _ : state) {
         writer->BeginCommands(5000, true);
-        shaders.BindShader(Shader::Fill);
-        shaders.SetShaderConstants({&color, 1}, corners);
+        shaders.BindShader(*writer, Shader::Fill);
+        writer->WriteConstantData({&color, 1}, corners);
         target->MainPlane()->BindRenderTarget(0, HwFormat::R8G8B8A8);
-        shaders.DrawQuad();
+        shaders.DrawQuad(*writer);
         target->MainPlane()->SyncCaches(*writer);
         dwords = writer->Context().Written();
         writer->AbortCommands();

@@ -91,9 +91,10 @@ public:
     GpuBlockList* ConstantBlocks() const { return constantBlocks_.get(); }
     /// Makes room for the constants of the next draw.
     Status ReserveConstants();
-    /// Stores both sets and binds them: the first for pixel programs, the second for vertex programs.
+    /// Stores both sets and binds them: the first for pixel or compute programs, the second for vertex
+    /// programs. Quads take the vertices from there.
     Status WriteConstantData(std::span<const ConstantRegister> first,
-                             std::span<const ConstantRegister> second);
+                             std::span<const ConstantRegister> second = {});
 
 protected:
     /// What a graphics stream begins with.

@@ -83,15 +83,14 @@ Status ShaderLibrary::SetLocalMemorySize(Shader shader, uint32_t bytes) {
     return Status::Ok;
 }
 
-Status ShaderLibrary::BindShader(Shader shader, std::span<const VertexElement> layout) {
-    const auto writer = device_.MainWriter();
-    if (const Status status = writer->ReserveConstants(); status != Status::Ok) return status;
+Status ShaderLibrary::BindShader(PacketWriter& writer, Shader shader, std::span<const VertexElement> layout) {
+    if (const Status status = writer.ReserveConstants(); status != Status::Ok) return status;
     const ShaderProgram* const program = Find(shader);
     if (!program) {
         TracePoint(TraceCategory::Bindings);
         return Status::Failed;
     }
-    writer->SetComputeStream(program->isCompute);
+    writer.SetComputeStream(program->isCompute);
     Status status = Upload(*program, layout);
     if (status == Status::Ok) status = codeHeap_.Bring();
     if (status != Status::Ok) {
@@ -100,7 +99,7 @@ Status ShaderLibrary::BindShader(Shader shader, std::span<const VertexElement> l
     }
     device_.GetBindingTable().Reset();
     current_ = program;
-    MarkUsed(device_, writer->Tag(), shader);
+    MarkUsed(device_, writer.Tag(), shader);
     device_.GetPerfMonitor().OnJob(NumberOf(shader));
     return Status::Ok;
 }
@@ -155,16 +154,11 @@ Status ShaderLibrary::CreateVertexNumbers() {
     return status;
 }
 
-Status ShaderLibrary::SetShaderConstants(std::span<const ConstantRegister> constants,
-                                         std::span<const ConstantRegister> vertexConstants) {
-    return device_.MainWriter()->WriteConstantData(constants, vertexConstants);
-}
-
-Status ShaderLibrary::BeginDraw(const VertexSource& vertices, size_t drawDwords) {
+Status ShaderLibrary::BeginDraw(PacketWriter& writer, const VertexSource& vertices, size_t drawDwords) {
     if (!IsReady(false)) return Status::Failed;
     vertices.buffer.BindVertices(vertices.count, vertices.dwordsPerVertex);
     const Use& use = UseOf(*current_);
-    const Status status = WriteDrawState(device_, rules_,
+    const Status status = WriteDrawState(writer, rules_,
                                          {.program = *current_,
                                           .vertexResources = use.vertexResources,
                                           .fetch = use.fetch,
@@ -172,45 +166,45 @@ Status ShaderLibrary::BeginDraw(const VertexSource& vertices, size_t drawDwords)
                                           .pixel = use.main,
                                           .drawDwords = drawDwords});
     if (status != Status::Ok) return status;
-    const auto writer = device_.MainWriter();
-    writer->SetPrimitiveType(kRectangles);
-    writer->WriteIndexType();
+    writer.SetPrimitiveType(kRectangles);
+    writer.WriteIndexType();
     return Status::Ok;
 }
 
-Status ShaderLibrary::DrawQuad() {
+Status ShaderLibrary::DrawQuad(PacketWriter& writer) {
     constexpr uint32_t kDwordsPerVertex = 2;
     if (!vertexNumbers_) return Status::Failed;
-    const Status status = BeginDraw({*vertexNumbers_->MainPlane(), kCorners, kDwordsPerVertex}, kDrawDwords);
-    if (status == Status::Ok) device_.MainWriter()->WriteDrawIndexAuto(kCorners);
+    const Status status =
+        BeginDraw(writer, {*vertexNumbers_->MainPlane(), kCorners, kDwordsPerVertex}, kDrawDwords);
+    if (status == Status::Ok) writer.WriteDrawIndexAuto(kCorners);
     return status;
 }
 
-Status ShaderLibrary::DrawRectangles(const VertexSource& vertices, std::span<const uint32_t> firstVertices) {
+Status ShaderLibrary::DrawRectangles(PacketWriter& writer, const VertexSource& vertices,
+                                     std::span<const uint32_t> firstVertices) {
     const size_t indices = 3 * firstVertices.size();
     static_assert(3 * kMostRectangles < kMaxPacketDwords);
     if (indices == 0 || firstVertices.size() > kMostRectangles) return Status::Failed;
-    const Status status = BeginDraw(vertices, kDrawDwords + indices);
-    if (status == Status::Ok) device_.MainWriter()->DrawTriangles(firstVertices);
+    const Status status = BeginDraw(writer, vertices, kDrawDwords + indices);
+    if (status == Status::Ok) writer.DrawTriangles(firstVertices);
     return status;
 }
 
-Status ShaderLibrary::Dispatch(const std::array<uint32_t, 3>& groups,
+Status ShaderLibrary::Dispatch(PacketWriter& writer, const std::array<uint32_t, 3>& groups,
                                const std::array<uint16_t, 2>& threads) {
     if (!IsReady(true)) return Status::Failed;
     const Use& use = UseOf(*current_);
-    const auto writer = device_.MainWriter();
-    const Status status = WriteComputeState(*writer, {.allocation = use.main.allocation,
-                                                      .address = use.main.address,
-                                                      .registers = current_->compute.shaderRegisters,
-                                                      .userData = current_->compute.userData,
-                                                      .localBytes = use.localBytes,
-                                                      .scratchDwords = current_->scratchDwords});
+    const Status status = WriteComputeState(writer, {.allocation = use.main.allocation,
+                                                     .address = use.main.address,
+                                                     .registers = current_->compute.shaderRegisters,
+                                                     .userData = current_->compute.userData,
+                                                     .localBytes = use.localBytes,
+                                                     .scratchDwords = current_->scratchDwords});
     if (status != Status::Ok) return status;
     constexpr uint32_t kPoints = 1;
-    writer->SetComputeThreadCounts(threads[0], threads[1], 1);
-    writer->SetPrimitiveType(kPoints);
-    writer->WriteDispatchDirect(groups[0], groups[1], groups[2]);
+    writer.SetComputeThreadCounts(threads[0], threads[1], 1);
+    writer.SetPrimitiveType(kPoints);
+    writer.WriteDispatchDirect(groups[0], groups[1], groups[2]);
     return Status::Ok;
 }
 

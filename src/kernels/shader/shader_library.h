@@ -17,6 +17,7 @@ namespace mmd {
 using programs::Shader;
 
 class GpuDevice;
+class PacketWriter;
 struct ConstantRegister;
 struct ProgramStatistics;
 struct ShaderProgram;
@@ -49,23 +50,22 @@ public:
 
     /// Anything but `Ok` means that the program can't run, and nothing may be drawn with it. The first use
     /// brings its code into GPU memory. Vertices that lie in a buffer of the caller's need their layout.
-    Status BindShader(Shader shader, std::span<const VertexElement> layout = {});
-    /// Of the pixel or compute program, and of the vertex program. Quads take the vertices from there.
-    Status SetShaderConstants(std::span<const ConstantRegister> constants,
-                              std::span<const ConstantRegister> vertexConstants = {});
+    Status BindShader(PacketWriter& writer, Shader shader, std::span<const VertexElement> layout = {});
     /// Memory that a group of threads shares, if a pass chooses its size; only for compute programs.
     Status SetLocalMemorySize(Shader shader, uint32_t bytes);
 
     // Anything but `Ok` means that nothing was drawn or computed.
 
     /// The rectangle whose corners are the first four vertex constants.
-    Status DrawQuad();
+    Status DrawQuad(PacketWriter& writer);
     /// So many rectangles are drawn at once: the commands of a scope have room for them, and for all else
     /// that a draw needs.
     static constexpr size_t kMostRectangles = 1000;
     /// A rectangle for each number: from the vertex of that number and the next two.
-    Status DrawRectangles(const VertexSource& vertices, std::span<const uint32_t> firstVertices);
-    Status Dispatch(const std::array<uint32_t, 3>& groups, const std::array<uint16_t, 2>& threads);
+    Status DrawRectangles(PacketWriter& writer, const VertexSource& vertices,
+                          std::span<const uint32_t> firstVertices);
+    Status Dispatch(PacketWriter& writer, const std::array<uint32_t, 3>& groups,
+                    const std::array<uint16_t, 2>& threads);
 
 private:
     /// What becomes of a program on this device.
@@ -84,7 +84,7 @@ private:
     /// Whether a program of this kind is bound and its code is there.
     bool IsReady(bool isCompute);
     Status CreateVertexNumbers();
-    Status BeginDraw(const VertexSource& vertices, size_t drawDwords);
+    Status BeginDraw(PacketWriter& writer, const VertexSource& vertices, size_t drawDwords);
 
     GpuDevice& device_;
     const ShaderRules& rules_;

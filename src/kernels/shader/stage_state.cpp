@@ -202,9 +202,8 @@ private:
 
 }  // namespace
 
-Status WriteDrawState(GpuDevice& device, const ShaderRules& rules, const DrawState& state) {
-    const auto writer = device.MainWriter();
-    return DrawStateWriter(*writer, rules, state).Write();
+Status WriteDrawState(PacketWriter& writer, const ShaderRules& rules, const DrawState& state) {
+    return DrawStateWriter(writer, rules, state).Write();
 }
 
 }  // namespace mmd

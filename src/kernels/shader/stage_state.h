@@ -9,6 +9,8 @@
 
 namespace mmd {
 
+class PacketWriter;
+
 /// A program that draws, with its code in GPU memory.
 struct DrawState {
     const ShaderProgram& program;
@@ -21,6 +23,6 @@ struct DrawState {
 
 /// Makes it the program of the next draw. What it reads and draws to must have been bound. Without room for
 /// everything it writes nothing and answers `Failed`.
-Status WriteDrawState(GpuDevice& device, const ShaderRules& rules, const DrawState& state);
+Status WriteDrawState(PacketWriter& writer, const ShaderRules& rules, const DrawState& state);
 
 }  // namespace mmd

@@ -421,12 +421,12 @@ Status ShaderCompositor::DrawPart(const Part& part, RowPlanes& rows) {
     ShaderLibrary& shaders = device_.Get<ShaderLibrary>();
     const CommandScope scope(device_);
     const Shader program = ProgramOf(step, target, curve);
-    Status status = shaders.BindShader(CodeOf(step, program, curve.exponent), kLayout);
+    Status status = shaders.BindShader(*scope, CodeOf(step, program, curve.exponent), kLayout);
     if (status != Status::Ok) return status;
     Tag(*scope, step, target, curve.slope > 0);
     uint32_t unit = 0;
     for (const auto& [plane, binding] : textures) plane->BindTexture(unit++, binding);
-    status = shaders.SetShaderConstants(ConstantsOf(step, target, program, curve).Registers());
+    status = scope->WriteConstantData(ConstantsOf(step, target, program, curve).Registers());
     if (status != Status::Ok) return status;
     uint32_t next = 0;
     for (const auto& [plane, height, form] : targets) {
@@ -437,7 +437,8 @@ Status ShaderCompositor::DrawPart(const Part& part, RowPlanes& rows) {
     if (part.mask != kWholeElements) scope->LimitTargets(part.mask);
     const VertexSource source{*vertices_->MainPlane(), static_cast<uint32_t>(lists_->vertices.size()),
                               sizeof(Lists::Vertex) / 4};
-    status = shaders.DrawRectangles(source, std::span(lists_->corners).subspan(part.first, part.count));
+    status =
+        shaders.DrawRectangles(*scope, source, std::span(lists_->corners).subspan(part.first, part.count));
     for (const TargetPlane& drawn : targets) drawn.plane->SyncCaches(*scope);
     return status;
 }

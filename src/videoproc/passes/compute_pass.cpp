@@ -115,15 +115,15 @@ Status ComputePass::Write(const std::array<uint32_t, 3>& groups,
                           const std::array<uint16_t, 2>& threads) const {
     auto& shaders = device_.Get<ShaderLibrary>();
     const CommandScope scope(device_);
-    Status status = shaders.BindShader(shader_);
+    Status status = shaders.BindShader(*scope, shader_);
     if (status != Status::Ok) return status;
     if (tag_ != 0) scope->TagPass(tag_);
     if (sharedBytes_ != 0) shaders.SetLocalMemorySize(shader_, sharedBytes_);
 
-    status = WriteConstants(Describe(groups, threads));
+    status = WriteConstants(*scope->ConstantBlocks(), Describe(groups, threads));
     if (status != Status::Ok) return status;
     BindPlanes(shaders);
-    status = shaders.Dispatch(groups, threads);
+    status = shaders.Dispatch(*scope, groups, threads);
     SyncWritten(*scope);
     return status;
 }
@@ -154,8 +154,7 @@ programs::DispatchBlock ComputePass::Describe(const std::array<uint32_t, 3>& gro
     return block;
 }
 
-Status ComputePass::WriteConstants(const programs::DispatchBlock& dispatch) const {
-    GpuBlockList& blocks = *device_.MainWriter()->ConstantBlocks();
+Status ComputePass::WriteConstants(GpuBlockList& blocks, const programs::DispatchBlock& dispatch) const {
     Status status = blocks.Write(0, std::as_bytes(std::span(&dispatch, 1)));
     uint32_t slot = 1;
     for (const auto& [bytes, size] : constants_)

@@ -16,6 +16,7 @@
 
 namespace mmd {
 
+class GpuBlockList;
 class PacketWriter;
 class ShaderLibrary;
 
@@ -102,7 +103,7 @@ private:
     Status Write(const std::array<uint32_t, 3>& groups, const std::array<uint16_t, 2>& threads) const;
     programs::DispatchBlock Describe(const std::array<uint32_t, 3>& groups,
                                      const std::array<uint16_t, 2>& threads) const;
-    Status WriteConstants(const programs::DispatchBlock& dispatch) const;
+    Status WriteConstants(GpuBlockList& blocks, const programs::DispatchBlock& dispatch) const;
     /// Whether `find` does with each plane, the format that the program sees, and its use.
     template <typename Pass, typename Find>
     static bool FindAll(Pass& pass, Find find);

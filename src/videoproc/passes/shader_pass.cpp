@@ -188,7 +188,7 @@ namespace {
 Status DrawPass(GpuDevice& device, const ShaderPass& pass, const PassWork& work, uint32_t mask) {
     ShaderLibrary& shaders = device.Get<ShaderLibrary>();
     const CommandScope scope(device);
-    Status status = shaders.BindShader(pass.shader);
+    Status status = shaders.BindShader(*scope, pass.shader);
     if (status != Status::Ok) return status;
     if (pass.tag != 0) scope->TagPass(pass.tag);
 
@@ -196,11 +196,11 @@ Status DrawPass(GpuDevice& device, const ShaderPass& pass, const PassWork& work,
     run.LoadFilter(*scope);
     run.BindImages();
     const auto usual = run.Vertices();
-    status = shaders.SetShaderConstants(work.constants, work.corners.empty() ? usual : work.corners);
+    status = scope->WriteConstantData(work.constants, work.corners.empty() ? usual : work.corners);
     if (status != Status::Ok) return status;
     run.BindTargets();
     if (mask != kAllTargets) scope->LimitTargets(mask);
-    status = shaders.DrawQuad();
+    status = shaders.DrawQuad(*scope);
     for (const HwSurface* const target : work.targets) target->SyncCaches(*scope);
     return status;
 }

@@ -47,9 +47,9 @@ struct ComposeBed : DrawBed {
         }
         std::memcpy(Row(*vertices, 0, 0).data(), all.data(), sizeof(all));
     }
-    Status Draw() {
+    Status Draw(PacketWriter& writer) {
         constexpr uint32_t kFirst[] = {0};
-        return shaders.DrawRectangles({*vertices->MainPlane(), 4, sizeof(LayerVertex) / 4}, kFirst);
+        return shaders.DrawRectangles(writer, {*vertices->MainPlane(), 4, sizeof(LayerVertex) / 4}, kFirst);
     }
 
     OwnedSurface vertices;
@@ -57,7 +57,7 @@ struct ComposeBed : DrawBed {
 
 void DrawVideo(ComposeBed& bed, VideoSurface& video, VideoSurface& target) {
     const CommandScope scope(bed.device);
-    EXPECT_EQ(bed.shaders.BindShader(Shader::ComposeVideoUnbent, kLayout), Status::Ok);
+    EXPECT_EQ(bed.shaders.BindShader(*scope, Shader::ComposeVideoUnbent, kLayout), Status::Ok);
     const SurfaceView& frame = *video.GetPlane(PlaneRole::Frame);
     using enum ComponentSelect;
     frame.GetPlaneResource(0)->BindTexture(
@@ -72,9 +72,9 @@ void DrawVideo(ComposeBed& bed, VideoSurface& video, VideoSurface& target) {
         Constant(5, {kLuma, 2.017231f, 0, kOffset + kHalf * 2.017231f}),
         Constant(9, {1, 1, 0, 0}),
     };
-    EXPECT_EQ(bed.shaders.SetShaderConstants(constants), Status::Ok);
+    EXPECT_EQ(scope->WriteConstantData(constants), Status::Ok);
     target.MainPlane()->BindRenderTarget(0, HwFormat::R8G8B8A8);
-    EXPECT_EQ(bed.Draw(), Status::Ok);
+    EXPECT_EQ(bed.Draw(*scope), Status::Ok);
 }
 
 /// An NV12 picture on an RGB target, by BT.601.
@@ -106,7 +106,7 @@ TEST(CompositionDraw, ShowsVideoAlikeOnAllGpus) {
 
 void DrawOnNv12(ComposeBed& bed, VideoSurface& picture, VideoSurface& target) {
     const CommandScope scope(bed.device);
-    EXPECT_EQ(bed.shaders.BindShader(Shader::ComposePlaneToNv12, kLayout), Status::Ok);
+    EXPECT_EQ(bed.shaders.BindShader(*scope, Shader::ComposePlaneToNv12, kLayout), Status::Ok);
     picture.MainPlane()->BindTexture(0, {.format = HwFormat::R8G8B8A8, .filter = 1});
     const ConstantRegister constants[] = {
         Constant(0, {1, 0, 0, 0}),
@@ -115,11 +115,11 @@ void DrawOnNv12(ComposeBed& bed, VideoSurface& picture, VideoSurface& target) {
         Constant(12, {0.439f, -0.368f, -0.071f, 0.5f}),
         Constant(13, {1.0f / kWidth, 1.0f / kHeight, 0, 0}),
     };
-    EXPECT_EQ(bed.shaders.SetShaderConstants(constants), Status::Ok);
+    EXPECT_EQ(scope->WriteConstantData(constants), Status::Ok);
     target.GetPlane(PlaneRole::TopField)->GetPlaneResource(0)->BindRenderTarget(0, HwFormat::R8G8);
     target.GetPlane(PlaneRole::BottomField)->GetPlaneResource(0)->BindRenderTarget(1, HwFormat::R8G8);
     target.GetPlane(PlaneRole::Frame)->GetPlaneResource(1)->BindRenderTarget(2, HwFormat::R8G8);
-    EXPECT_EQ(bed.Draw(), Status::Ok);
+    EXPECT_EQ(bed.Draw(*scope), Status::Ok);
 }
 
 TEST(CompositionDraw, DividesAPictureIntoThePlanesOfNv12) {

@@ -39,39 +39,39 @@ struct DrawBed : SurfaceBed {
     /// Records a fill of the whole plane; nothing runs yet.
     Status Fill(const HwSurface& plane, HwFormat format, const std::array<float, 4>& color) {
         const CommandScope scope(device);
-        return FillInScope(plane, format, color);
+        return FillInScope(*scope, plane, format, color);
     }
-    Status FillInScope(const HwSurface& plane, HwFormat format, const std::array<float, 4>& color) {
-        if (const Status status = shaders.BindShader(Shader::Fill); status != Status::Ok) return status;
+    Status FillInScope(PacketWriter& writer, const HwSurface& plane, HwFormat format,
+                       const std::array<float, 4>& color) {
+        if (const Status status = shaders.BindShader(writer, Shader::Fill); status != Status::Ok)
+            return status;
         const ConstantRegister constant{0, std::bit_cast<std::array<uint32_t, 4>>(color)};
         const float width = static_cast<float>(plane.GetWidthInFormat(format));
         const auto corners = QuadVertices({.position = {0, 0, width, static_cast<float>(plane.height)}});
-        if (const Status status = shaders.SetShaderConstants({&constant, 1}, corners); status != Status::Ok)
+        if (const Status status = writer.WriteConstantData({&constant, 1}, corners); status != Status::Ok)
             return status;
         plane.BindRenderTarget(0, format);
-        const auto writer = device.MainWriter();
-        const Status status = shaders.DrawQuad();
-        plane.SyncCaches(*writer);
+        const Status status = shaders.DrawQuad(writer);
+        plane.SyncCaches(writer);
         return status;
     }
 
     /// Records a copy of the whole plane into another one of its size.
     Status Copy(const HwSurface& from, const HwSurface& to) {
         const CommandScope scope(device);
-        return CopyInScope(from, to);
+        return CopyInScope(*scope, from, to);
     }
-    Status CopyInScope(const HwSurface& from, const HwSurface& to) {
-        if (const Status status = shaders.BindShader(Shader::Copy); status != Status::Ok) return status;
+    Status CopyInScope(PacketWriter& writer, const HwSurface& from, const HwSurface& to) {
+        if (const Status status = shaders.BindShader(writer, Shader::Copy); status != Status::Ok)
+            return status;
         from.BindTexture(0, {.format = from.format});
         const SurfaceRect all{0, 0, static_cast<float>(to.width), static_cast<float>(to.height)};
         const auto corners = QuadVertices(
             {.position = all, .texture = all, .textureWidth = to.width, .textureHeight = to.height});
-        if (const Status status = shaders.SetShaderConstants({}, corners); status != Status::Ok)
-            return status;
+        if (const Status status = writer.WriteConstantData({}, corners); status != Status::Ok) return status;
         to.BindRenderTarget(0, to.format);
-        const auto writer = device.MainWriter();
-        const Status status = shaders.DrawQuad();
-        to.SyncCaches(*writer);
+        const Status status = shaders.DrawQuad(writer);
+        to.SyncCaches(writer);
         return status;
     }
 

@@ -59,8 +59,9 @@ TEST(Draw, NewProgramsOfOneSubmissionKeepTheirCode) {
             const OwnedSurface second = bed.Make(32, 8, SurfaceFormat::ARGB8888);
             if (oneScope) {
                 const CommandScope scope(bed.device);
-                EXPECT_EQ(bed.FillInScope(*first->MainPlane(), HwFormat::R8G8B8A8, kOrange), Status::Ok);
-                EXPECT_EQ(bed.CopyInScope(*first->MainPlane(), *second->MainPlane()), Status::Ok);
+                EXPECT_EQ(bed.FillInScope(*scope, *first->MainPlane(), HwFormat::R8G8B8A8, kOrange),
+                          Status::Ok);
+                EXPECT_EQ(bed.CopyInScope(*scope, *first->MainPlane(), *second->MainPlane()), Status::Ok);
             } else {
                 EXPECT_EQ(bed.Fill(*first->MainPlane(), HwFormat::R8G8B8A8, kOrange), Status::Ok);
                 EXPECT_EQ(bed.Copy(*first->MainPlane(), *second->MainPlane()), Status::Ok);
@@ -193,18 +194,18 @@ TEST(Draw, AdvancesEightTargetsAtOnce) {
         }
         {
             const CommandScope scope(bed.device);
-            ASSERT_EQ(bed.shaders.BindShader(Shader::SumBlockCounts), Status::Ok);
+            ASSERT_EQ(bed.shaders.BindShader(*scope, Shader::SumBlockCounts), Status::Ok);
             for (uint32_t i = 0; i < 8; ++i)
                 sources[i]->MainPlane()->BindTexture(
                     i, {.format = HwFormat::R32, .numberClass = NumberClass::Integer});
             const auto corners = QuadVertices(
                 {.position = {0, 0, 2, 2}, .texture = {0, 0, 8, 8}, .textureWidth = 8, .textureHeight = 8});
             const ConstantRegister unused{};
-            ASSERT_EQ(bed.shaders.SetShaderConstants({&unused, 1}, corners), Status::Ok);
+            ASSERT_EQ(scope->WriteConstantData({&unused, 1}, corners), Status::Ok);
             for (uint32_t i = 0; i < 8; ++i)
                 targets[i]->MainPlane()->BindRenderTarget(i, HwFormat::R32G32B32A32,
                                                           NumberKind::UnsignedInteger);
-            EXPECT_EQ(bed.shaders.DrawQuad(), Status::Ok);
+            EXPECT_EQ(bed.shaders.DrawQuad(*scope), Status::Ok);
         }
         bed.Submit();
         for (uint32_t i = 0; i < 8; ++i) {
@@ -229,12 +230,12 @@ TEST(Dispatch, RunsComputeShadersWhereTheyExist) {
         std::ranges::fill(bed.Row(*source, 0, 7), std::byte{77});
         {
             const CommandScope scope(bed.device);
-            ASSERT_EQ(bed.shaders.BindShader(Shader::CopyElements), Status::Ok);
+            ASSERT_EQ(bed.shaders.BindShader(*scope, Shader::CopyElements), Status::Ok);
             source->MainPlane()->BindTexture(0, {.format = HwFormat::R8G8B8A8});
             target->MainPlane()->BindImage(0, {.format = HwFormat::R8G8B8A8, .access = ImageAccess::Write});
             const ConstantRegister size[] = {{0, {64, 8, 1, 2}}, {5, {}}};
-            ASSERT_EQ(bed.shaders.SetShaderConstants(size), Status::Ok);
-            EXPECT_EQ(bed.shaders.Dispatch({4, 2, 1}, {16, 4}), Status::Ok);
+            ASSERT_EQ(scope->WriteConstantData(size), Status::Ok);
+            EXPECT_EQ(bed.shaders.Dispatch(*scope, {4, 2, 1}, {16, 4}), Status::Ok);
         }
         bed.Submit();
         EXPECT_EQ(bed.Row(*target, 0, 7)[255], std::byte{77});
@@ -247,10 +248,10 @@ TEST(Dispatch, GivesThreadsTheirOwnMemory) {
     bed.bed.onProblem = [](const std::string&) {};  // nobody has written what the program computes
     {
         const CommandScope scope(bed.device);
-        ASSERT_EQ(bed.shaders.BindShader(Shader::DrawSmoothChroma), Status::Ok);
+        ASSERT_EQ(bed.shaders.BindShader(*scope, Shader::DrawSmoothChroma), Status::Ok);
         const ConstantRegister size{};
-        ASSERT_EQ(bed.shaders.SetShaderConstants({&size, 1}), Status::Ok);
-        EXPECT_EQ(bed.shaders.Dispatch({1, 1, 1}, {16, 4}), Status::Ok);
+        ASSERT_EQ(scope->WriteConstantData({&size, 1}), Status::Ok);
+        EXPECT_EQ(bed.shaders.Dispatch(*scope, {1, 1, 1}, {16, 4}), Status::Ok);
     }
     bed.Submit();
     // A wave of 64 threads takes 160 dwords for each.
@@ -268,13 +269,13 @@ TEST(Dispatch, GivesThreadsTheirOwnMemory) {
 TEST(Draw, RefusesWhatItHasNoProgramFor) {
     DrawBed bed(sim::kChip146);
     const CommandScope scope(bed.device);
-    EXPECT_EQ(bed.shaders.BindShader(Shader::Fill), Status::Failed);
-    EXPECT_EQ(bed.shaders.BindShader(Shader{9999}), Status::Failed);
+    EXPECT_EQ(bed.shaders.BindShader(*scope, Shader::Fill), Status::Failed);
+    EXPECT_EQ(bed.shaders.BindShader(*scope, Shader{9999}), Status::Failed);
     EXPECT_EQ(bed.shaders.GetProgramInfo(Shader::Fill), nullptr);
-    EXPECT_EQ(bed.shaders.DrawQuad(), Status::Failed);
-    EXPECT_EQ(bed.shaders.Dispatch({1, 1, 1}, {8, 8}), Status::Failed);
-    EXPECT_EQ(bed.shaders.BindShader(Shader::ScaleByTaps22), Status::Ok);
-    EXPECT_EQ(bed.shaders.DrawQuad(), Status::Failed);
+    EXPECT_EQ(bed.shaders.DrawQuad(*scope), Status::Failed);
+    EXPECT_EQ(bed.shaders.Dispatch(*scope, {1, 1, 1}, {8, 8}), Status::Failed);
+    EXPECT_EQ(bed.shaders.BindShader(*scope, Shader::ScaleByTaps22), Status::Ok);
+    EXPECT_EQ(bed.shaders.DrawQuad(*scope), Status::Failed);
 }
 
 }  // namespace
