@@ -43,7 +43,7 @@ struct Composition {
 
     sim::Testbed bed{};
     GpuDevice& device = *bed.OpenDx9().Library();
-    KernelLibrary& library = device.Get<KernelLibrary>();
+    KernelLibrary& library = *device.Get<KernelLibrary>().operator->();
     const std::array<uint64_t, 2> size;
     OwnedSurface video, screen;
 };

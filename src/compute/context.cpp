@@ -71,13 +71,13 @@ uint32_t Context::StoreConstants(std::span<const std::byte> data) {
 
 Ref<Kernel> Context::GetBuiltInKernel(KernelName kernel) {
     static_assert(std::size(programs::kBuiltInKernels) == kBuiltInKernels);
-    KernelLibrary& library = HostDevice().Get<KernelLibrary>();
-    if (owner_ == Owner::KernelLibrary) return Ref<Kernel>::Share(library.GetKernel(kernel));
+    if (owner_ == Owner::KernelLibrary)
+        return Ref<Kernel>::Share(HostDevice().Get<KernelLibrary>()->GetKernel(kernel));
     Ref<Kernel>& made = builtInKernels_[static_cast<size_t>(kernel) - 1];
     if (made) return made;
     if (!builtInProgram_) {
         constexpr uint32_t kProgram = 1;
-        const std::span<const std::byte> container = library.GetKernelContainer(kProgram);
+        const std::span<const std::byte> container = KernelsOf(HostDevice()).GetContainer(kProgram);
         if (container.empty()) return {};
         auto program = Ref<Program>::Adopt(new Program(*this, container, {.isContexts = true}));
         if (program->Build() != CallStatus::Success) {

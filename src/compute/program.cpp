@@ -93,8 +93,7 @@ Result<Kernel> Program::CreateKernel(std::string_view name) {
 
 Ref<Kernel> Program::CreateKernel(const KernelInfo& info) {
     auto kernel = Ref<Kernel>::Adopt(new Kernel(*this, binary_, info));
-    kernel->libraryId =
-        static_cast<uint32_t>(context_.HostDevice().Get<KernelLibrary>().FindKernel(info.name));
+    kernel->libraryId = static_cast<uint32_t>(KernelsOf(context_.HostDevice()).NameOf(info.name));
     return kernel;
 }
 

@@ -52,7 +52,7 @@ struct ComputeBed : SurfaceBed {
         EXPECT_EQ(surface.Unlock(), Status::Ok);
     }
 
-    KernelLibrary& library = device.Get<KernelLibrary>();
+    KernelLibrary& library = *device.Get<KernelLibrary>().operator->();
     Context& context = *library.GetContext();
     CommandQueue& queue = *library.GetCommandQueue();
 };

@@ -284,8 +284,8 @@ TEST(Images, AreAllForKernels) {
     };
     for (size_t chip = 0; chip < kChipsWithBuiltIns; ++chip) {
         sim::Testbed bed({.chip = sim::kChipOfEachFamily[chip]});
-        for (KernelLibrary* const library : {&bed.OpenDx9().Library()->Get<KernelLibrary>(),
-                                             &bed.OpenDx11().Library()->Get<KernelLibrary>()})
+        for (KernelLibrary* const library : {bed.OpenDx9().Library()->Get<KernelLibrary>().operator->(),
+                                             bed.OpenDx11().Library()->Get<KernelLibrary>().operator->()})
             for (const SupportedFormat& format : SupportedFormats())
                 for (const uint32_t width : {64u, 8256u, 16384u}) {
                     SCOPED_TRACE(testing::Message()

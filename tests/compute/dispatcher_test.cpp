@@ -446,7 +446,7 @@ TEST(Dispatcher, RefusesObjectsOfAnotherDevice) {
     constexpr int32_t kBadContext = -34;
     constexpr uint32_t kImage = 19, kSampler = 22, kGlobal = 4;
     Application app;
-    KernelLibrary& library = app.bed.OpenDx11().Library()->Get<KernelLibrary>();
+    KernelLibrary& library = *app.bed.OpenDx11().Library()->Get<KernelLibrary>().operator->();
     Context* const context = library.GetContext();
     const ImageFormat format{ChannelOrder::R, ChannelType::UnormInt8};
     const ImageDesc desc{.width = 16, .height = 16};

@@ -28,7 +28,7 @@ CallStatus Read(std::span<const std::byte> container) {
 
 TEST(Container, IsRefusedWhereverItIsCut) {
     ComputeBed bed;
-    const std::span<const std::byte> whole = bed.library.GetKernelContainer(1);
+    const std::span<const std::byte> whole = KernelsOf(bed.device).GetContainer(1);
     ASSERT_EQ(Read(whole), CallStatus::Success);
     for (size_t size = 0; size < whole.size(); ++size) {
         // A copy of its own, so that a sanitizer sees each byte that is read behind the end.

@@ -38,7 +38,7 @@ TEST(Compute, FollowsARefusalOfTheHost) {
 
 TEST(Compute, TellsThatTheHostDoesntLetCommandsRun) {
     sim::Testbed bed({.chip = sim::kChip143});
-    KernelLibrary& library = bed.OpenDx11().Library()->Get<KernelLibrary>();
+    KernelLibrary& library = *bed.OpenDx11().Library()->Get<KernelLibrary>().operator->();
     for (const uint64_t properties : {uint64_t{0}, uint64_t{CommandQueue::kImmediate}}) {
         const auto queue = CommandQueue::Create(*library.GetContext(), properties).object;
         bed.faults.Fail(sim::Callback::DxxReleaseCommandBuffer, 2);

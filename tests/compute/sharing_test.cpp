@@ -24,7 +24,7 @@ TEST(Sharing, ShowsSurfacesOfTheHostsApplications) {
     EXPECT_EQ(CreateMemFromD3D11Resource(&bed.context, video.get(), 0).status,
               CallStatus::InvalidD3d11Resource);
     EXPECT_EQ(CreateMemFromD3D11Resource(nullptr, video.get(), 1).status, CallStatus::InvalidContext);
-    Context* const stranger = bed.bed.OpenDx11().Library()->Get<KernelLibrary>().GetContext();
+    Context* const stranger = bed.bed.OpenDx11().Library()->Get<KernelLibrary>()->GetContext();
     EXPECT_EQ(CreateMemFromD3D11Resource(stranger, video.get(), 1).status, CallStatus::InvalidContext)
         << "of another device";
     const auto p010 = share(video.get()).object;

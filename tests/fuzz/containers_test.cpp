@@ -60,7 +60,7 @@ TEST(Containers, MayHoldAnything) {
         const auto sampler = compute::Ref<compute::Sampler>::Adopt(new compute::Sampler(bed.context, {}));
         std::vector<std::span<const std::byte>> originals;
         for (const uint32_t program : {1, 38, 50, 52, 54, 80, 107})
-            if (const auto found = bed.library.GetKernelContainer(program); !found.empty())
+            if (const auto found = KernelsOf(bed.device).GetContainer(program); !found.empty())
                 originals.push_back(found);
         const auto end = std::chrono::steady_clock::now() + kTime;
         for (uint32_t round = 0; std::chrono::steady_clock::now() < end; ++round) {

@@ -17,11 +17,6 @@ bool HasShader(GpuVariant gpu, Shader shader) {
     return std::ranges::binary_search(programs, shader, {}, &ShaderProgram::shader);
 }
 
-bool HasKernel(GpuVariant gpu, KernelName name) {
-    const auto& kernels = KernelSet::Of(gpu).kernels;
-    return std::ranges::find(kernels, name, &KernelSet::Kernel::name) != kernels.end();
-}
-
 }  // namespace
 
 bool HasProgramOf(VqRow row, GpuVariant gpu) {
@@ -31,7 +26,7 @@ bool HasProgramOf(VqRow row, GpuVariant gpu) {
         case VqRow::CS2DispLogo:
             return HasShader(gpu, Shader::BlendLogo);
         case VqRow::DeintPullDown:
-            return HasKernel(gpu, KernelName::CompareFields);
+            return KernelSet::Of(gpu).Find(KernelName::CompareFields);
         default:
             return true;
     }

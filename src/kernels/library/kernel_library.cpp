@@ -1,7 +1,6 @@
 #include "kernels/library/kernel_library.h"
 
 #include <algorithm>
-#include <mutex>
 
 #include "compute/device.h"
 #include "compute/program.h"
@@ -13,9 +12,11 @@
 
 namespace mmd {
 
+const KernelSet& KernelsOf(const GpuDevice& device) { return KernelSet::Of(VariantOf(device)); }
+
 KernelLibrary::KernelLibrary(GpuDevice& device)
     : device_(device),
-      set_(KernelSet::Of(VariantOf(device))),
+      set_(KernelsOf(device)),
       programs_(programs::kKernelPrograms),
       kernels_(programs::kKernelNumbers) {}
 
@@ -52,7 +53,7 @@ compute::Program* KernelLibrary::GetProgram(uint32_t index) {
     }
     compute::Ref<compute::Program>& program = programs_[index];
     if (program) return program.Get();
-    const std::span<const std::byte> container = GetKernelContainer(index);
+    const std::span<const std::byte> container = set_.GetContainer(index);
     if (container.empty() || !GetContext()) return nullptr;
     auto built = compute::Ref<compute::Program>::Adopt(new compute::Program(*context_, container));
     if (built->Build() == compute::CallStatus::Success)
@@ -70,7 +71,7 @@ compute::Kernel* KernelLibrary::GetKernel(KernelName name) {
     }
     compute::Ref<compute::Kernel>& kernel = kernels_[number];
     if (kernel) return kernel.Get();
-    const KernelSet::Kernel* const listed = Find(name);
+    const KernelSet::Kernel* const listed = set_.Find(name);
     if (!listed) return nullptr;
     if (compute::Program* const program = GetProgram(listed->program))
         kernel = program->CreateKernel(listed->text).object;
@@ -81,17 +82,9 @@ compute::Kernel* KernelLibrary::GetKernel(KernelName name) {
     return kernel.Get();
 }
 
-const KernelSet::Kernel* KernelLibrary::Find(KernelName name) const {
-    const auto kernel = std::ranges::lower_bound(set_.kernels, name, {}, &KernelSet::Kernel::name);
-    return kernel != set_.kernels.end() && kernel->name == name ? &*kernel : nullptr;
-}
-
-bool KernelLibrary::IsListed(KernelName name) const { return Find(name) != nullptr; }
-
 bool KernelLibrary::Has(KernelName name) {
-    const KernelSet::Kernel* const listed = Find(name);
+    const KernelSet::Kernel* const listed = set_.Find(name);
     if (!listed) return false;
-    const std::scoped_lock turn(device_.GraphicsLock());
     const auto isThere = [&](std::span<const compute::KernelInfo> kernels) {
         return std::ranges::find(kernels, listed->text, &compute::KernelInfo::name) != kernels.end();
     };
@@ -101,18 +94,8 @@ bool KernelLibrary::Has(KernelName name) {
     }
     // Who plans a frame now may draw it with a context.
     compute::ProgramBinary binary;
-    const std::span<const std::byte> container = GetKernelContainer(listed->program);
+    const std::span<const std::byte> container = set_.GetContainer(listed->program);
     return ReadContainer(container, binary) == compute::CallStatus::Success && isThere(binary.kernels);
-}
-
-KernelName KernelLibrary::FindKernel(std::string_view text) const {
-    const auto kernel = std::ranges::find(set_.kernels, text, &KernelSet::Kernel::text);
-    return kernel == set_.kernels.end() ? KernelName::None : kernel->name;
-}
-
-std::span<const std::byte> KernelLibrary::GetKernelContainer(uint32_t program) const {
-    const auto found = std::ranges::find(set_.programs, program, &KernelSet::Program::index);
-    return found == set_.programs.end() ? std::span<const std::byte>{} : std::as_bytes(found->container);
 }
 
 ItemRange AlignNDRangeToLocalSize(const ItemRange& pixels, const std::array<uint64_t, 3>& localSize,

@@ -2,14 +2,12 @@
 
 #include <array>
 #include <cstdint>
-#include <string_view>
 #include <vector>
 
 #include "compute/context.h"
 #include "compute/kernel.h"
 #include "compute/queue.h"
 #include "kernels/library/kernel_set.h"
-#include "module/device_parts.h"
 
 namespace mmd {
 
@@ -24,9 +22,12 @@ struct ComputeObjects {
     explicit operator bool() const { return kernel != nullptr; }
 };
 
+/// What the GPU's list names. Any thread may ask.
+const KernelSet& KernelsOf(const GpuDevice& device);
+
 /// The kernels of a device's GPU, by the name that each has on all GPUs. Context, queue, programs and kernels
-/// are made on first use. Who uses them holds the graphics lock. Anybody may ask which there are.
-class KernelLibrary : public ForAnyThread {
+/// are made on first use.
+class KernelLibrary {
 public:
     explicit KernelLibrary(GpuDevice& device);
     KernelLibrary(const KernelLibrary&) = delete;
@@ -44,18 +45,10 @@ public:
     compute::Kernel* GetKernel(KernelName name);
     bool HasContext() const { return context_.Get() != nullptr; }
 
-    /// Whether the GPU's list names the kernel.
-    bool IsListed(KernelName name) const;
     /// Whether there is such a program for the GPU, even if memory is short just now.
     bool Has(KernelName name);
-    /// The first kernel that containers call so.
-    KernelName FindKernel(std::string_view text) const;
-    /// Empty when there is no such program.
-    std::span<const std::byte> GetKernelContainer(uint32_t program) const;
 
 private:
-    const KernelSet::Kernel* Find(KernelName name) const;
-
     GpuDevice& device_;
     const KernelSet& set_;
     compute::Ref<compute::Context> context_;

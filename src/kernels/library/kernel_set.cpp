@@ -1,5 +1,7 @@
 #include "kernels/library/kernel_set.h"
 
+#include <algorithm>
+
 namespace mmd {
 
 const KernelSet& KernelSet::Of(GpuVariant gpu) {
@@ -34,6 +36,21 @@ const KernelSet& KernelSet::Of(GpuVariant gpu) {
             break;
     }
     return kKernelSets[6];
+}
+
+const KernelSet::Kernel* KernelSet::Find(KernelName name) const {
+    const auto kernel = std::ranges::lower_bound(kernels, name, {}, &Kernel::name);
+    return kernel != kernels.end() && kernel->name == name ? &*kernel : nullptr;
+}
+
+KernelName KernelSet::NameOf(std::string_view text) const {
+    const auto kernel = std::ranges::find(kernels, text, &Kernel::text);
+    return kernel == kernels.end() ? KernelName{} : kernel->name;
+}
+
+std::span<const std::byte> KernelSet::GetContainer(uint32_t program) const {
+    const auto found = std::ranges::find(programs, program, &Program::index);
+    return found == programs.end() ? std::span<const std::byte>{} : std::as_bytes(found->container);
 }
 
 }  // namespace mmd

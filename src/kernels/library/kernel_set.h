@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <cstddef>
 #include <cstdint>
 #include <span>
 #include <string_view>
@@ -32,6 +33,12 @@ struct KernelSet {
     std::span<const Kernel> kernels;
 
     static const KernelSet& Of(GpuVariant gpu);
+    /// Null without such a kernel.
+    const Kernel* Find(KernelName name) const;
+    /// The first kernel that containers call so.
+    KernelName NameOf(std::string_view text) const;
+    /// Empty when there is no such program.
+    std::span<const std::byte> GetContainer(uint32_t program) const;
 };
 
 /// Made while the library is built.

@@ -45,9 +45,7 @@ ShaderLibrary::ShaderLibrary(GpuDevice& device)
       rules_(ShaderRules::Of(VariantOf(device))),
       programs_(kShaderTables[static_cast<size_t>(rules_.table)]),
       uses_(programs_.size()),
-      codeHeap_(device, rules_.gpuCopies) {
-    for (const ShaderProgram& program : programs_) UseOf(program).localBytes = program.localBytes;
-}
+      codeHeap_(device, rules_.gpuCopies) {}
 
 const ShaderProgram* ShaderLibrary::Find(Shader shader) const {
     const auto program = std::ranges::lower_bound(programs_, shader, {}, &ShaderProgram::shader);
@@ -74,13 +72,6 @@ uint32_t ShaderLibrary::GetBindingSlot(Shader shader, size_t position) const {
     constexpr uint32_t kNone = 0xFFFFFFFF;
     const ShaderProgram* const program = Find(shader);
     return program && position < program->bindingSlots.size() ? program->bindingSlots[position] : kNone;
-}
-
-Status ShaderLibrary::SetLocalMemorySize(Shader shader, uint32_t bytes) {
-    const ShaderProgram* const program = Find(shader);
-    if (!program || !program->isCompute) return Status::Failed;
-    UseOf(*program).localBytes = bytes;
-    return Status::Ok;
 }
 
 Status ShaderLibrary::BindShader(PacketWriter& writer, Shader shader, std::span<const VertexElement> layout) {
@@ -191,15 +182,16 @@ Status ShaderLibrary::DrawRectangles(PacketWriter& writer, const VertexSource& v
 }
 
 Status ShaderLibrary::Dispatch(PacketWriter& writer, const std::array<uint32_t, 3>& groups,
-                               const std::array<uint16_t, 2>& threads) {
+                               const std::array<uint16_t, 2>& threads, uint32_t sharedBytes) {
     if (!IsReady(true)) return Status::Failed;
     const Use& use = UseOf(*current_);
-    const Status status = WriteComputeState(writer, {.allocation = use.main.allocation,
-                                                     .address = use.main.address,
-                                                     .registers = current_->compute.shaderRegisters,
-                                                     .userData = current_->compute.userData,
-                                                     .localBytes = use.localBytes,
-                                                     .scratchDwords = current_->scratchDwords});
+    const Status status =
+        WriteComputeState(writer, {.allocation = use.main.allocation,
+                                   .address = use.main.address,
+                                   .registers = current_->compute.shaderRegisters,
+                                   .userData = current_->compute.userData,
+                                   .localBytes = sharedBytes != 0 ? sharedBytes : current_->localBytes,
+                                   .scratchDwords = current_->scratchDwords});
     if (status != Status::Ok) return status;
     constexpr uint32_t kPoints = 1;
     writer.SetComputeThreadCounts(threads[0], threads[1], 1);

@@ -51,9 +51,6 @@ public:
     /// Anything but `Ok` means that the program can't run, and nothing may be drawn with it. The first use
     /// brings its code into GPU memory. Vertices that lie in a buffer of the caller's need their layout.
     Status BindShader(PacketWriter& writer, Shader shader, std::span<const VertexElement> layout = {});
-    /// Memory that a group of threads shares, if a pass chooses its size; only for compute programs.
-    Status SetLocalMemorySize(Shader shader, uint32_t bytes);
-
     // Anything but `Ok` means that nothing was drawn or computed.
 
     /// The rectangle whose corners are the first four vertex constants.
@@ -64,8 +61,9 @@ public:
     /// A rectangle for each number: from the vertex of that number and the next two.
     Status DrawRectangles(PacketWriter& writer, const VertexSource& vertices,
                           std::span<const uint32_t> firstVertices);
+    /// `sharedBytes`: memory that a group of threads shares, if a pass chooses its size.
     Status Dispatch(PacketWriter& writer, const std::array<uint32_t, 3>& groups,
-                    const std::array<uint16_t, 2>& threads);
+                    const std::array<uint16_t, 2>& threads, uint32_t sharedBytes = 0);
 
 private:
     /// What becomes of a program on this device.
@@ -74,7 +72,6 @@ private:
         CodePlace vertex;
         CodePlace main;  ///< of the pixel or compute program
         uint32_t vertexResources = 0;
-        uint32_t localBytes = 0;
         bool isUploaded = false;
     };
 

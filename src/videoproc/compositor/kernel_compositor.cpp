@@ -265,11 +265,11 @@ bool CanDrawLightFirst(const ComposeStep& step) {
 }  // namespace
 
 bool KernelCompositor::KnowsLight(GpuDevice& device) {
-    return device.Get<KernelLibrary>().IsListed(KernelName::ComposeRgb2Light);
+    return KernelsOf(device).Find(KernelName::ComposeRgb2Light);
 }
 
 bool KernelCompositor::KnowsLightOfKeyed(GpuDevice& device) {
-    return device.Get<KernelLibrary>().Has(KernelName::ComposeRgb1Nv12Light);
+    return device.Get<KernelLibrary>()->Has(KernelName::ComposeRgb1Nv12Light);
 }
 
 bool KernelCompositor::Knows(const ComposeStep& step) const {
@@ -281,12 +281,12 @@ bool KernelCompositor::Knows(const ComposeStep& step) const {
     const bool changesLight = NeedsLight(step) && KnowsLight(device_);
     if (target == ComposedTarget::Nv12)
         return count == 1 &&
-               (!changesLight || device_.Get<KernelLibrary>().Has(KernelsToNv12(step.inputs[0]).withLight));
+               (!changesLight || device_.Get<KernelLibrary>()->Has(KernelsToNv12(step.inputs[0]).withLight));
     const programs::ComposingKernel* const kernel = FindComposingKernel(step.layers, PlanarVideosOf(step));
     if (target != ComposedTarget::Rgb || !kernel) return false;
     // Some GPUs know the light of few pictures at once. One over what is there has to do.
     const bool isLeast = count == 1 || (count == 2 && step.inputs[0].surface == step.target);
-    return isLeast || !changesLight || device_.Get<KernelLibrary>().Has(kernel->withLight);
+    return isLeast || !changesLight || device_.Get<KernelLibrary>()->Has(kernel->withLight);
 }
 
 Status KernelCompositor::Draw(std::span<const ComposeStep> steps) {
@@ -316,7 +316,7 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposePlace& 
     if (!kernel) return Status::Failed;
     const OutputCurve curve = step.GetCurve();
     const bool hasLight =
-        (NeedsLight(step) || NeedsRoom(step)) && device_.Get<KernelLibrary>().Has(kernel->withLight);
+        (NeedsLight(step) || NeedsRoom(step)) && device_.Get<KernelLibrary>()->Has(kernel->withLight);
     // What no such kernel knows is shown by its values.
     if (!hasLight && NeedsLight(step) && KnowsLight(device_) && CanDrawLightFirst(step))
         return DrawLightFirst(step, place);
@@ -398,11 +398,11 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
     const bool keepsCodes = isDeep == makesDeep || !IsFullRange(step.colors.toYuv);
     const bool keepsColors = !isPacked && keepsCodes && step.KeepsColors(curve);
     if (keepsColors && isDeep != makesDeep &&
-        !device_.Get<KernelLibrary>().Has(programs::kNv12ToNv12.withLight))
+        !device_.Get<KernelLibrary>()->Has(programs::kNv12ToNv12.withLight))
         return DrawInDepth(step, place);
     const programs::Nv12Kernels& kernels = keepsColors ? programs::kNv12ToNv12 : KernelsToNv12(input);
     const bool hasLight =
-        (NeedsLight(step) || NeedsRoom(step)) && device_.Get<KernelLibrary>().Has(kernels.withLight);
+        (NeedsLight(step) || NeedsRoom(step)) && device_.Get<KernelLibrary>()->Has(kernels.withLight);
     KernelLaunch launch(device_, hasLight ? kernels.withLight : kernels.plain);
     launch.SeesFields();
     AddPicture(launch, step, input, hasLight);

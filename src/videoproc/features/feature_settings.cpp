@@ -38,8 +38,8 @@ bool FeatureSettings::UsesComputeShaders() const {
 }
 
 bool FeatureSettings::HasKernels(std::initializer_list<KernelName> kernels) const {
-    const KernelLibrary& library = device_.Get<KernelLibrary>();
-    return std::ranges::all_of(kernels, [&](KernelName kernel) { return library.IsListed(kernel); });
+    const KernelSet& listed = KernelsOf(device_);
+    return std::ranges::all_of(kernels, [&](KernelName kernel) { return listed.Find(kernel) != nullptr; });
 }
 
 bool FeatureSettings::HasShaders(std::initializer_list<Shader> shaders) const {

@@ -334,7 +334,7 @@ Status DoubleColumnsOf(const Job& job) {
 /// Shows which programs the GPU has. Up to family 125 all of them count as programs that draw.
 Status ReportPrograms(const Job& job) {
     const auto& shaders = job.device.Get<ShaderLibrary>();
-    const auto& kernels = job.device.Get<KernelLibrary>();
+    const KernelSet& kernels = KernelsOf(job.device);
     const bool tellsKinds = VariantOf(job.device) >= GpuVariant::Gpu130a;
     for (uint32_t i = 0; i < programs::kShaders; ++i) {
         using Words = std::array<uint32_t, sizeof(JobProgram) / sizeof(uint32_t)>;
@@ -349,7 +349,8 @@ Status ReportPrograms(const Job& job) {
         report.draws = report.isThere && !report.computes;
         report.program = report.isThere ? i : 0;
         if (report.kernel != 0)
-            report.isThere = report.isKernelThere = kernels.IsListed(static_cast<KernelName>(report.kernel));
+            report.isThere = report.isKernelThere =
+                kernels.Find(static_cast<KernelName>(report.kernel)) != nullptr;
         std::ranges::copy(std::bit_cast<Words>(report), place.begin());
     }
     return Status::Ok;

@@ -118,12 +118,11 @@ Status ComputePass::Write(const std::array<uint32_t, 3>& groups,
     Status status = shaders.BindShader(*scope, shader_);
     if (status != Status::Ok) return status;
     if (tag_ != 0) scope->TagPass(tag_);
-    if (sharedBytes_ != 0) shaders.SetLocalMemorySize(shader_, sharedBytes_);
 
     status = WriteConstants(*scope->ConstantBlocks(), Describe(groups, threads));
     if (status != Status::Ok) return status;
     BindPlanes(shaders);
-    status = shaders.Dispatch(*scope, groups, threads);
+    status = shaders.Dispatch(*scope, groups, threads, sharedBytes_);
     SyncWritten(*scope);
     return status;
 }

@@ -124,7 +124,7 @@ KernelName FindFusingKernel(GpuDevice& device, bool isLuma) {
     const GpuVariant gpu = VariantOf(device);
     const KernelName kernel = isLuma ? KernelName::WarpLuma : KernelName::WarpChroma;
     const bool isDrawn = gpu >= GpuVariant::Gpu135a && gpu <= GpuVariant::Gpu135c;
-    return !isDrawn && device.Get<KernelLibrary>().IsListed(kernel) ? kernel : KernelName::None;
+    return !isDrawn && KernelsOf(device).Find(kernel) ? kernel : KernelName::None;
 }
 
 Status FuseByKernel(GpuDevice& device, KernelName kernel, const PlaneFusion& fusion) {

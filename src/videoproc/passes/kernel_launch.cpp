@@ -37,8 +37,8 @@ bool UsesKernels(const GpuDevice& device) {
 KernelLaunch::KernelLaunch(GpuDevice& device, KernelName kernel)
     : device_(device),
       turn_(device.GraphicsLock()),
-      objects_(device.Get<KernelLibrary>().GetComputeObjects(kernel)),
-      isThere_(objects_ || device.Get<KernelLibrary>().Has(kernel)),
+      objects_(device.Get<KernelLibrary>()->GetComputeObjects(kernel)),
+      isThere_(objects_ || device.Get<KernelLibrary>()->Has(kernel)),
       isGood_(objects_) {}
 
 KernelLaunch& KernelLaunch::Image(const HwSurface& plane, compute::ChannelOrder order,

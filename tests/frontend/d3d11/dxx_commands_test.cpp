@@ -31,7 +31,7 @@ TEST(DxxCommands, MakeImagesOfSlices) {
     const DxxDecoderArguments arguments{.description = {.profile = private_device::kCompute}, .config = {}};
     ASSERT_EQ(device.Call(&Table::CreateDecoder, &arguments, &channel), kOk);
     ComputeStatus status{1};
-    ComputeSurfaceImage request{.context = device.Library()->Get<KernelLibrary>().GetContext(),
+    ComputeSurfaceImage request{.context = device.Library()->Get<KernelLibrary>()->GetContext(),
                                 .status = &status};
     DxxDecoderExtension command{.function = kMakeImage,
                                 .output = &request,

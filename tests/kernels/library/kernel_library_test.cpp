@@ -26,7 +26,8 @@ TEST(KernelLibrary, KnowsTheKernelsOfEachGpu) {
     for (size_t i = 0; i < std::size(sim::kChipOfEachFamily); ++i) {
         compute::ComputeBed bed({.chip = sim::kChipOfEachFamily[i]});
         for (const NameCase& c : kNames)
-            EXPECT_EQ(uint32_t(bed.library.FindKernel(c.text)), c.numbers[i]) << c.text << " on GPU " << i;
+            EXPECT_EQ(uint32_t(KernelsOf(bed.device).NameOf(c.text)), c.numbers[i])
+                << c.text << " on GPU " << i;
         EXPECT_EQ(bed.library.GetKernel(KernelName::None), nullptr);
         EXPECT_EQ(bed.library.GetKernel(KernelName{programs::kKernelNumbers}), nullptr);
         EXPECT_EQ(bed.library.GetProgram(programs::kKernelPrograms), nullptr);
@@ -46,7 +47,7 @@ TEST(KernelLibrary, MakesWhatItLists) {
             const bool isMissing =
                 id == 115 || (id >= 144 && id <= 147) || (isFirst && id >= 110 && id <= 139 && !isPlainHdr);
             EXPECT_EQ(bed.library.GetKernel(kernel.name) != nullptr,
-                      bed.library.IsListed(kernel.name) && !isMissing)
+                      KernelsOf(bed.device).Find(kernel.name) && !isMissing)
                 << id;
         }
     }
@@ -56,7 +57,7 @@ TEST(KernelLibrary, MakesWhatItLists) {
 TEST(KernelLibrary, KnowsWhatItHasWithoutMemory) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146}) {
         sim::Testbed bed({.chip = chip});
-        KernelLibrary& library = bed.OpenDx9().Library()->Get<KernelLibrary>();
+        KernelLibrary& library = *bed.OpenDx9().Library()->Get<KernelLibrary>().operator->();
         const auto listAll = [&] {
             std::vector<KernelName> names;
             for (const programs::ListedKernel& kernel : programs::kListedKernels)
@@ -81,7 +82,7 @@ TEST(KernelLibrary, BuildsAProgramOnce) {
     EXPECT_NE(copy.kernel, bed.library.GetKernel(KernelName::CopyBufferRect));
     EXPECT_EQ(program, bed.library.GetProgram(1));
     EXPECT_FALSE(bed.library.GetComputeObjects(KernelName::None));
-    EXPECT_TRUE(bed.library.IsListed(KernelName::FillPlaneLight));
+    EXPECT_TRUE(KernelsOf(bed.device).Find(KernelName::FillPlaneLight));
     EXPECT_EQ(bed.library.GetKernel(KernelName::FillPlaneLight), nullptr) << "listed, but no program has it";
 }
 

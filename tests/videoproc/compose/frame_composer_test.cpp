@@ -617,12 +617,12 @@ TEST(VpDevice, ShowsLightOnEachDisplay) {
     size_t capable = 0;
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         FrameBed bed(chip);
-        auto& kernels = bed.device.Get<KernelLibrary>();
-        if (!kernels.GetKernel(KernelName::ComposeNv12Light)) continue;  // values are shown as they are
+        const auto kernels = bed.device.Get<KernelLibrary>();
+        if (!kernels->GetKernel(KernelName::ComposeNv12Light)) continue;  // values are shown as they are
         ++capable;
         FrameComposer device(bed.device, true);
         for (const SurfaceFormat format : {NV12, YUY2}) {
-            if (format == YUY2 && !kernels.GetKernel(KernelName::ComposeYuy2Light)) continue;
+            if (format == YUY2 && !kernels->GetKernel(KernelName::ComposeYuy2Light)) continue;
             for (const auto& [colors, output, luma, shown] : cases) {
                 VideoSurface &video = bed.Video(luma, format), &target = bed.Target();
                 std::array streams{Show(video, kAll), Show(bed.Plane(kBlue, 0), kAll)};

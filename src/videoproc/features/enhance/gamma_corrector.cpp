@@ -20,7 +20,7 @@ std::array<float, 12> Coefficients(const CscMatrix& matrix) {
 
 }  // namespace
 
-bool CanCorrectGamma(GpuDevice& device) { return device.Get<KernelLibrary>().IsListed(KernelName::Gamma); }
+bool CanCorrectGamma(GpuDevice& device) { return KernelsOf(device).Find(KernelName::Gamma); }
 
 Status CorrectGamma(VideoSurface& target, VideoSurface& source, const CscMatrix& toRgb, float gamma) {
     using enum compute::ChannelOrder;

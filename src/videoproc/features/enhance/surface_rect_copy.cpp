@@ -30,7 +30,7 @@ Status CopyWords(GpuDevice& device, const HwSurface& target, const HwSurface& so
 
 Status CopyPlanesByKernel(VideoSurface& target, VideoSurface& source) {
     GpuDevice& device = target.Device();
-    if (!device.Get<KernelLibrary>().IsListed(KernelName::CopyBufferRect)) return Status::NotSupported;
+    if (!KernelsOf(device).Find(KernelName::CopyBufferRect)) return Status::NotSupported;
     for (size_t i = 0; i < 2; ++i) {
         const HwSurface *const to = FindPlane(target, i), *const from = FindPlane(source, i);
         if (i != 0 && !to && !from) break;

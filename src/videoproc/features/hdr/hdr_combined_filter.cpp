@@ -316,7 +316,7 @@ Status Deepen(VideoSurface*& picture, OwnedSurface& deep, const VideoSurface& ta
 }
 
 bool HdrCombinedFilter::IsThere(GpuDevice& device) {
-    return device.Get<KernelLibrary>().IsListed(KernelName::HdrToRgbByTables);
+    return KernelsOf(device).Find(KernelName::HdrToRgbByTables);
 }
 
 Status HdrCombinedFilter::Run(const HdrConversion& conversion, float factor) {

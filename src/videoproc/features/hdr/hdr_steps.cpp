@@ -34,11 +34,11 @@ Status EnsureNumbers(GpuDevice& device, OwnedSurface& memory, uint32_t height,
 }  // namespace
 
 bool HasHdrSteps(GpuDevice& device) {
-    const KernelLibrary& kernels = device.Get<KernelLibrary>();
+    const KernelSet& kernels = KernelsOf(device);
     using enum KernelName;
     return std::ranges::all_of(
         std::array{ScaleHdr, ScaleHdrWithCurve, MapTones, AnalyzeHistogram, MakeToneCurve},
-        [&](KernelName kernel) { return kernels.IsListed(kernel); });
+        [&](KernelName kernel) { return kernels.Find(kernel) != nullptr; });
 }
 
 Status HdrToRgbF16Converter::Run(const Work& work) {

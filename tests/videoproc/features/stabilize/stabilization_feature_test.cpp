@@ -207,7 +207,7 @@ TEST(StabilizationOverlay, FusesByKernelWhereThereIsOne) {
         for (FrameCorrection& correction : record.corrections) correction.isUsable = true;
         ASSERT_EQ(cinema.overlay.Draw(*target, *picture, record, cinema.drawing), Status::Ok);
         for (uint32_t x = 40; x < kWidth; x += 40) EXPECT_NEAR(cinema.At(*target, 0, x, 100), 90, 1);
-        EXPECT_EQ(cinema.device.Get<KernelLibrary>().HasContext(), chip.family == 130);
+        EXPECT_EQ(cinema.device.Get<KernelLibrary>()->HasContext(), chip.family == 130);
     }
 }
 

@@ -34,7 +34,7 @@ Status MeasureFields(GpuDevice& device, const HwSurface& previous, const HwSurfa
 }
 
 bool CadenceDetector::IsAvailable(GpuDevice& device) {
-    return device.Get<KernelLibrary>().Has(KernelName::CompareFields);
+    return device.Get<KernelLibrary>()->Has(KernelName::CompareFields);
 }
 
 void CadenceDetector::Restart() {

@@ -158,7 +158,7 @@ Status DrawDeint(GpuDevice& device, DeintProgram program, const DeintPlanes& pla
 
 bool HasDeintProgram(GpuDevice& device, DeintProgram program, bool intoFrame) {
     const DeintRow& row = DeintRowOf(program);
-    if (UsesKernels(device)) return !intoFrame && device.Get<KernelLibrary>().IsListed(row.kernel);
+    if (UsesKernels(device)) return !intoFrame && KernelsOf(device).Find(row.kernel);
     return device.Get<ShaderLibrary>().HasProgram((intoFrame ? row.toFrame : row.toFields).shader);
 }
 
