@@ -221,13 +221,14 @@ Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLa
         const auto color = [&](uint32_t shift) {
             return static_cast<float>(borderColor >> shift & 0xFF) / 256;
         };
-        const ShaderPass pass{Shader::VideoWithOverlay,
-                              gamma != 1 ? pass_tag::kGamma : 0u,
-                              FirstTexel::Corner,
-                              {image(Reading::Linear, passes::kFirst, {color(16)}),
-                               image(Reading::Linear, passes::kPair, {color(8), color(0)}),
-                               image(Reading::Nearest, passes::kBlueFirst, {})},
-                              {passes::kRgbOut}};
+        const ShaderPass pass{
+            Shader::VideoWithOverlay,
+            gamma != 1 ? pass_tag::kGamma : 0u,
+            FirstTexel::Corner,
+            {image(Reading::Linear, passes::kFirst, {color(16), color(16), color(16), color(16)}),
+             image(Reading::Linear, passes::kPair, {color(8), color(0), color(8), color(0)}),
+             image(Reading::Nearest, passes::kBlueFirst, {})},
+            {passes::kRgbOut}};
         const TextureSize end = SizeUpTo(*above, over.from);
         const SurfaceRect partOfOver = SourceOf(part, over);
         const auto corner = [&](float SurfaceRect::*x, float SurfaceRect::*y) {
