@@ -224,7 +224,8 @@ void DenoiseBlocks(const Dispatch& dispatch) {
     ForEachBand(down, 512 * across, [&](uint32_t begin, uint32_t end) {
         for (uint32_t row = begin; row < end; ++row)
             for (uint32_t column = 0; column < across; ++column) {
-                const uint32_t left = kWidth * column, right = std::min(left + kWidth, last.Width());
+                const uint32_t left = std::min(kWidth * column, last.Width()),
+                               right = std::min(left + kWidth, last.Width());
                 float changes = 0;
                 for (uint32_t y = kHeight * row; y < kHeight * (row + 1) && last.Has(y) && target.Has(y);
                      ++y) {

@@ -275,5 +275,13 @@ TEST(UserWishes, ShowTheMoreTheStrongerTheyAre) {
         }
 }
 
+/// They see then what a blit costs without its pictures.
+TEST(ImprovedFilms, RunWhereDevelopersMakeAllImagesTiny) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+        SCOPED_TRACE(chip.family);
+        Player(chip, {{"QMXNextVideoSettings_NA", "1"}, {"BltProfiling", "1"}}).Play(Fault::Noise);
+    }
+}
+
 }  // namespace
 }  // namespace mmd::user_wishes_test
