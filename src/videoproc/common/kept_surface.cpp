@@ -25,6 +25,15 @@ Status KeepSurface(GpuDevice& device, OwnedSurface& surface, uint32_t width, uin
     return Traced(TraceCategory::VideoProcessing, status, place);
 }
 
+Status KeepSurfaces(GpuDevice& device, std::initializer_list<WantedSurface> wanted,
+                    const SurfaceRequest& request, const std::source_location& place) {
+    for (const auto& [surface, width, height, format] : wanted) {
+        const Status status = KeepSurface(device, surface, width, height, format, request, place);
+        if (status != Status::Ok) return status;
+    }
+    return Status::Ok;
+}
+
 Status KeepRoom(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
                 SurfaceFormat format, const SurfaceRequest& request, const std::source_location& place) {
     const bool isProtected = request.flags & SurfaceRequest::kProtected;

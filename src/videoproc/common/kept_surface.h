@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
 #include <source_location>
 
 #include "gpu/video_surface.h"
@@ -40,6 +41,15 @@ inline Status KeepSurface(GpuDevice& device, OwnedSurface& surface, const VideoS
     if (status == Status::Ok) surface->SetChromaSiting(like.GetChromaSiting());
     return status;
 }
+/// One of several surfaces that are kept together.
+struct WantedSurface {
+    OwnedSurface& surface;
+    uint32_t width, height = 1;
+    SurfaceFormat format = SurfaceFormat::X8;
+};
+Status KeepSurfaces(GpuDevice& device, std::initializer_list<WantedSurface> wanted,
+                    const SurfaceRequest& request,
+                    const std::source_location& place = std::source_location::current());
 /// For pictures that are written as a whole before anybody reads them: those of other sizes take turns in the
 /// same memory, which only grows.
 Status KeepRoom(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,

@@ -48,21 +48,15 @@ Status CompareByCommand(std::span<VideoSurface* const> surfaces, const void* dat
 Status CommandOpRunner::Convert(VideoSurface& picture, VideoSurface& output, uint32_t phase) {
     const FeatureSettings settings(device_);
     if (!OlderRateConverter::IsThere(settings)) return Status::NotSupported;
-    if (VideoFilter::IsNewInputPhase(Cadence::FiveForTwo, phase) || history_.Count() == 0) {
-        Status status = history_.AddPicture(picture);
-        if (status == Status::Ok) status = BlitSurface(*history_.At(0), picture);
-        if (status != Status::Ok) return status;
-    } else {
-        history_.AddRepetition();
-    }
+    const RateConversion rates{.cadence = Cadence::FiveForTwo, .phase = phase, .strength = 1};
+    const Status status = history_.Add(picture, VideoFilter::IsNewInputPhase(rates.cadence, phase));
+    if (status != Status::Ok) return status;
     return converter_.Filter({.settings = settings,
                               .history = history_,
                               .output = output,
                               .input = picture,
                               .area = WholeRect(output),
-                              .cadence = Cadence::FiveForTwo,
-                              .phase = phase,
-                              .strength = 1});
+                              .rates = rates});
 }
 
 Status CommandOpRunner::Run(SteadyingStep step, std::span<VideoSurface* const> surfaces, const void* data) {

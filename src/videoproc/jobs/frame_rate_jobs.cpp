@@ -3,7 +3,6 @@
 
 #include "programs/kernels/kernel_name.h"
 #include "videoproc/features/enhance/scene_change_detector.h"
-#include "videoproc/features/frc/film_analysis.h"
 #include "videoproc/features/frc/motion_estimator.h"
 #include "videoproc/features/frc/newer_rate_converter_steps.h"
 #include "videoproc/features/frc/older_rate_converter_steps.h"
@@ -140,12 +139,8 @@ Status CompareZones(const Job& job) {
                          across != 0 && across <= kMostZones;
     if (!isKnown || !HasWords(job.Plane(0), words) || !HasWords(job.Plane(1), words)) return Status::Failed;
     return CompareFilmZones(job.device,
-                            {.histograms = job.Plane(1),
-                             .lastHistograms = job.Plane(0),
-                             .values = job.Plane(2),
-                             .lastValues = job.Plane(3),
-                             .result = job.Plane(4)},
-                            levels, down, across);
+                            {job.Plane(1), job.Plane(0), job.Plane(2), job.Plane(3), job.Plane(4)}, levels,
+                            down, across);
 }
 
 // Pictures between two others. The first five belong to the older converter.

@@ -131,19 +131,16 @@ struct Converter : RateBed {
     void Show(const Film& film, uint32_t width = kWidth, uint32_t height = kHeight) {
         phase = phase % (cadence == Cadence::TwoForOne ? 2 : 5) + 1;
         if (!output || output->GetWidth() != width) output = Make(width, height, SurfaceFormat::NV12);
-        if (VideoFilter::IsNewInputPhase(cadence, phase)) {
-            ASSERT_EQ(history.AddPicture(*output), Status::Ok);
-            Draw(*history.At(0), film, static_cast<float>(++newest));
-        } else {
-            history.AddRepetition();
-        }
+        device.MainWriter()->SubmitAndTime();  // the last frame may still be on its way there
+        const bool isNew = VideoFilter::IsNewInputPhase(cadence, phase);
+        if (isNew) Draw(*output, film, static_cast<float>(++newest));
+        ASSERT_EQ(history.Add(*output, isNew), Status::Ok);
         ASSERT_EQ(filter->Filter({.settings = settings,
                                   .history = history,
                                   .output = *output,
                                   .input = *history.Before(filter->GetHistoryDepth(cadence)),
                                   .area = WholeRect(*output),
-                                  .cadence = cadence,
-                                  .phase = phase}),
+                                  .rates = {.cadence = cadence, .phase = phase}}),
                   Status::Ok);
     }
 

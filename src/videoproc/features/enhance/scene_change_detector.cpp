@@ -13,6 +13,7 @@
 #include "videoproc/common/kept_surface.h"
 #include "videoproc/common/readback.h"
 #include "videoproc/passes/compute_pass.h"
+#include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/debug_text.h"
 
@@ -56,6 +57,27 @@ Status CompareZoneLevels(GpuDevice& device, const BrightnessHistory& history, bo
         .Writes(history.result)
         .TellsSizesOnly()
         .Run({kZonesAcross * kZonesAcross, 3}, {SceneChangeDetector::kLevels, 1});
+}
+
+Status CountFilmZones(GpuDevice& device, const HwSurface& histograms, const HwSurface& luma, uint32_t zones) {
+    constexpr uint32_t kColumns = 32;
+    const uint32_t width = luma.GetWidthInFormat(HwFormat::R8) / 4 / zones, height = luma.height / zones;
+    return KernelLaunch(device, KernelName::CountZones)
+        .Buffer(histograms)
+        .Image(luma, compute::ChannelOrder::RGBA, compute::ChannelType::UnsignedInt8)
+        .Set(width, height, zones)
+        .Run({AlignUp(width, kColumns), 128, zones * zones}, {kColumns, 8, 1});
+}
+
+Status CompareFilmZones(GpuDevice& device, const BrightnessHistory& history, uint32_t levels, uint32_t down,
+                        uint32_t across) {
+    return KernelLaunch(device, KernelName::CompareZones)
+        .Buffer(history.counts)
+        .Buffer(history.before)
+        .Buffer(history.summary)
+        .Buffer(history.lastSummary)
+        .Buffer(history.result)
+        .Run({levels * across * across, down, 1}, {levels, 1, 1});
 }
 
 Status SceneChangeDetector::MakeMemory(bool isProtected) {

@@ -18,6 +18,10 @@ struct BrightnessHistory {
 Status CountZoneLevels(GpuDevice& device, const HwSurface& counts, const HwSurface& luma, uint32_t width,
                        uint32_t height);
 Status CompareZoneLevels(GpuDevice& device, const BrightnessHistory& history, bool isBright = false);
+/// The same by kernels, which know zones of any number across and down.
+Status CountFilmZones(GpuDevice& device, const HwSurface& counts, const HwSurface& luma, uint32_t zones);
+Status CompareFilmZones(GpuDevice& device, const BrightnessHistory& history, uint32_t levels, uint32_t down,
+                        uint32_t across);
 
 /// Measures how much the brightness of a picture differs from the one before, zone by zone. All stays with
 /// the GPU until somebody asks.

@@ -2,7 +2,23 @@
 
 #include <algorithm>
 
+#include "services/bytes.h"
+#include "videoproc/passes/kernel_launch.h"
+
 namespace mmd {
+
+Status BlurFilm(GpuDevice& device, KernelName kernel, const HwSurface& target, const HwSurface& source) {
+    constexpr uint32_t kColumns = 64, kRows = 4;
+    const uint32_t words = source.GetWidthInFormat(HwFormat::R32);
+    // The newer kernel's groups overlap by a word on each side.
+    const uint32_t covered = kernel == KernelName::NewerBlur ? kColumns - 2 : kColumns;
+    return KernelLaunch(device, kernel)
+        .Buffer(source)
+        .Buffer(target)
+        .Set(0u, words, source.height, target.GetPitchInFormat(HwFormat::R32),
+             source.GetPitchInFormat(HwFormat::R32), 1.0f)
+        .Run({DivideUp(words, covered) * kColumns, AlignUp(source.height, kRows), 1}, {kColumns, kRows, 1});
+}
 
 uint32_t ToPercent(uint32_t tuned) {
     return static_cast<uint32_t>(std::clamp(static_cast<int32_t>(tuned), 0, 100));

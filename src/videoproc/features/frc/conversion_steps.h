@@ -3,11 +3,24 @@
 #include <array>
 #include <cstdint>
 
-#include "videoproc/features/frc/film_analysis.h"
+#include "gpu/video_surface.h"
+#include "kernels/library/kernel_set.h"
+#include "services/status.h"
 
 // What the steps of both converters have in common.
 
 namespace mmd {
+
+/// Where blocks of the newer of two pictures were in the older one, and the other way.
+struct VectorPair {
+    const HwSurface &forward, &backward;
+};
+inline VectorPair PairOf(const VideoSurface& forward, const VideoSurface& backward) {
+    return {*forward.MainPlane(), *backward.MainPlane()};
+}
+
+/// Each converter has a kernel of its own for this.
+Status BlurFilm(GpuDevice& device, KernelName kernel, const HwSurface& target, const HwSurface& source);
 
 /// Makes a picture out of those before and after it.
 struct PictureBetween {

@@ -2,21 +2,27 @@
 
 #include <algorithm>
 
+#include "videoproc/scaling/surface_blit.h"
+
 namespace mmd {
 
-Status FrameHistory::AddPicture(const VideoSurface& like) {
-    const Status status = pictures_.Advance(device_, like.GetWidth(), like.GetHeight(), SurfaceFormat::NV12,
-                                            like.IsProtected());
-    if (status != Status::Ok) return status;
-    At(0)->SetChromaSiting(like.GetChromaSiting());
-    Note(true);
-    return Status::Ok;
-}
-
-void FrameHistory::Note(bool isNew) {
+Status FrameHistory::Add(VideoSurface& picture, bool isNew) {
+    const uint32_t width = picture.GetWidth(), height = picture.GetHeight();
+    const VideoSurface* const newest = At(0);
+    if (!newest || newest->GetWidth() != width || newest->GetHeight() != height) {
+        Reset();
+        isNew = true;
+    }
+    if (isNew) {
+        const Status status =
+            pictures_.Advance(device_, width, height, SurfaceFormat::NV12, picture.IsProtected());
+        if (status != Status::Ok) return status;
+        At(0)->SetChromaSiting(picture.GetChromaSiting());
+    }
     brought_ <<= 1;
     brought_[0] = isNew;
     frames_ = std::min(frames_ + 1, kFrames);
+    return isNew ? BlitSurface(*At(0), picture) : Status::Ok;
 }
 
 void FrameHistory::Reset() {

@@ -13,10 +13,8 @@ class FrameHistory {
 public:
     explicit FrameHistory(GpuDevice& device) : device_(device) {}
 
-    /// A frame of the output with a new picture like this one. The caller draws it onto `At(0)`.
-    Status AddPicture(const VideoSurface& like);
-    /// A frame without one.
-    void AddRepetition() { Note(false); }
+    /// A frame of the output, which keeps a copy of its picture if that is new.
+    Status Add(VideoSurface& picture, bool isNew);
     void Reset();
 
     /// The newest picture has the age 0. Null where there is none.
@@ -27,8 +25,6 @@ public:
 
 private:
     static constexpr size_t kPictures = 6, kFrames = 256;
-
-    void Note(bool isNew);
 
     GpuDevice& device_;
     SurfaceRing pictures_{kPictures};

@@ -67,7 +67,8 @@ void FrameRateConverter::Restart() {
 
 Status FrameRateConverter::ConvertBy(const FeatureSettings& settings, VideoSurface*& picture,
                                      const RateConversion& conversion) {
-    Status status = KeepPicture(*picture, conversion);
+    Status status =
+        history_.Add(*picture, VideoFilter::IsNewInputPhase(conversion.cadence, conversion.phase));
     if (status != Status::Ok) return status;
     VideoSurface* const late = history_.Before(filter_->GetHistoryDepth(conversion.cadence));
     if (!conversion.IsWanted()) {
@@ -82,24 +83,9 @@ Status FrameRateConverter::ConvertBy(const FeatureSettings& settings, VideoSurfa
                               .output = *output_,
                               .input = *late,
                               .area = WholeRect(*output_),
-                              .cadence = conversion.cadence,
-                              .phase = conversion.phase,
-                              .strength = conversion.strength});
+                              .rates = conversion});
     if (status == Status::Ok) picture = output_.get();
     return status;
-}
-
-Status FrameRateConverter::KeepPicture(VideoSurface& picture, const RateConversion& conversion) {
-    const VideoSurface* const newest = history_.At(0);
-    const bool hasSize =
-        newest && newest->GetWidth() == picture.GetWidth() && newest->GetHeight() == picture.GetHeight();
-    if (hasSize && !VideoFilter::IsNewInputPhase(conversion.cadence, conversion.phase)) {
-        history_.AddRepetition();
-        return Status::Ok;
-    }
-    if (!hasSize) history_.Reset();
-    const Status status = history_.AddPicture(picture);
-    return status == Status::Ok ? BlitSurface(*history_.At(0), picture) : status;
 }
 
 }  // namespace mmd

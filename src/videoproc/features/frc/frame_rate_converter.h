@@ -24,7 +24,6 @@ private:
     Status ConvertBy(const FeatureSettings& settings, VideoSurface*& picture,
                      const RateConversion& conversion);
     void Restart();
-    Status KeepPicture(VideoSurface& picture, const RateConversion& conversion);
 
     GpuDevice& device_;
     Method method_ = Method::None;

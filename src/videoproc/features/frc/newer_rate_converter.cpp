@@ -4,9 +4,10 @@
 #include "programs/kernels/kernel_name.h"
 #include "services/bytes.h"
 #include "videoproc/common/kept_surface.h"
-#include "videoproc/features/frc/film_analysis.h"
+#include "videoproc/features/enhance/scene_change_detector.h"
 #include "videoproc/features/frc/newer_rate_converter_steps.h"
 #include "videoproc/passes/plane_blit.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {
@@ -56,29 +57,21 @@ Status NewerRateConverter::EnsureResources(const VideoSurface& input) {
     const uint32_t width = input.GetWidth(), height = input.GetHeight(), level = options_.analysisLevel;
     if (size_ != std::array{width, height, level}) Reset();
     size_ = {width, height, level};
-    const auto blocksOf = [](uint32_t side) { return static_cast<uint32_t>(DivideUp(side, kVectorBlock)); };
-    struct Wanted {
-        OwnedSurface& surface;
-        uint32_t width, height;
-    };
-    const Wanted all[] = {{stillHistory_, width >> level, height >> level},
-                          {stillParts_, width >> level, height >> level},
-                          {difficult_, static_cast<uint32_t>(AlignUp(blocksOf(width), 4)), blocksOf(height)},
-                          {accumulator_, 1024, 1},
-                          {statistics_, 1024, 1},
-                          {noChange_, 64, 1},
-                          {changes_[0], 64, 1},
-                          {changes_[1], 64, 1},
-                          {sceneChange_, 64, 1},
-                          {histograms_, 9216, 1},
-                          {lastHistograms_, 9216, 1},
-                          {fallback_, 64, 1}};
-    for (const Wanted& wanted : all) {
-        const Status status = KeepSurface(device_, wanted.surface, wanted.width, wanted.height,
-                                          SurfaceFormat::X8, input.IsProtected());
-        if (status != Status::Ok) return status;
-    }
-    return Status::Ok;
+    const uint32_t blocks = DivideUp(width, kVectorBlock), blocksDown = DivideUp(height, kVectorBlock);
+    return KeepSurfaces(device_,
+                        {{stillHistory_, width >> level, height >> level},
+                         {stillParts_, width >> level, height >> level},
+                         {difficult_, static_cast<uint32_t>(AlignUp(blocks, 4)), blocksDown},
+                         {accumulator_, 1024},
+                         {statistics_, 1024},
+                         {noChange_, 64},
+                         {changes_[0], 64},
+                         {changes_[1], 64},
+                         {sceneChange_, 64},
+                         {histograms_, 9216},
+                         {lastHistograms_, 9216},
+                         {fallback_, 64}},
+                        PictureRequest(input.IsProtected()));
 }
 
 void NewerRateConverter::Reset() {
@@ -89,9 +82,7 @@ void NewerRateConverter::Reset() {
 }
 
 void NewerRateConverter::RestartVectorHistory() {
-    forward_.Clear();
-    backward_.Clear();
-    estimator_.ForgetFrames();
+    ForgetVectors();
     isPending_ = false;
 }
 
@@ -102,13 +93,17 @@ Status NewerRateConverter::Filter(const FilterRequest& request) {
     const VideoSurface* const newest = request.history.At(0);
     Status status = EnsureResources(newest ? *newest : request.input);
     if (status != Status::Ok) return status;
-    if (!IsPhaseSupported(request.cadence, request.phase)) {
+    const auto copy = [&](VideoSurface& picture) {
+        return BlitSurface(request.output, picture, request.area, request.area);
+    };
+    const uint32_t phase = request.rates.phase;
+    if (!request.rates.IsWanted() || phase > (request.rates.cadence == Cadence::TwoForOne ? 2 : 5)) {
         Reset();
-        return CopyToOutput(request, request.input);
+        return copy(request.input);
     }
 
-    const bool isNew = IsNewInputPhase(request.cadence, request.phase);
-    const float share = ShareOf(request.cadence, request.phase, options_.isEven);
+    const bool isNew = IsNewInputPhase(request.rates.cadence, phase);
+    const float share = ShareOf(request.rates.cadence, phase, options_.isEven);
     isLate_ = isLate_ || (isNew && share != 0);
     const size_t delay = isLate_ && isNew ? 1 : 0;
     const float shown = isLate_ ? lastShare_.value_or(0) : share;
@@ -137,7 +132,7 @@ Status NewerRateConverter::Filter(const FilterRequest& request) {
     }
     if (!isBetween && status == Status::Ok) {
         VideoSurface* const picture = isReady ? request.history.At(2) : &request.input;
-        status = picture ? CopyToOutput(request, *picture) : Status::Failed;
+        status = picture ? copy(*picture) : Status::Failed;
     }
     lastShare_ = share;
     return status;
@@ -165,10 +160,10 @@ Status NewerRateConverter::MeasureChange(VideoSurface& picture) {
     if (status != Status::Ok) return status;
     change_ = 1 - change_;
     return CompareFilmZones(device_,
-                            {.histograms = *histograms_->MainPlane(),
-                             .lastHistograms = *lastHistograms_->MainPlane(),
-                             .values = *changes_[change_]->MainPlane(),
-                             .lastValues = *changes_[1 - change_]->MainPlane(),
+                            {.counts = *histograms_->MainPlane(),
+                             .before = *lastHistograms_->MainPlane(),
+                             .summary = *changes_[change_]->MainPlane(),
+                             .lastSummary = *changes_[1 - change_]->MainPlane(),
                              .result = *sceneChange_->MainPlane()},
                             kLevels, kAcross, kAcross);
 }
@@ -188,14 +183,13 @@ Status NewerRateConverter::UpdateVectorFields(const HwSurface& sceneChange) {
     const MotionField &back = estimator_.FinestField(MotionEstimator::kBack),
                       &ahead = estimator_.FinestField(MotionEstimator::kAhead);
     const bool hasHistory = forward_.Count() > 1 && backward_.Count() > 1;
-    for (SurfaceRing* const ring : {&forward_, &backward_}) {
-        const Status status = ring->Advance(device_, back.width, back.height, SurfaceFormat::XRGB8888,
-                                            back.vectors->IsProtected());
-        if (status != Status::Ok) return status;
-    }
+    const Status status = AdvanceVectors();
+    if (status != Status::Ok) return status;
+    const VectorPair from = PairOf(*back.vectors, *ahead.vectors),
+                     to = PairOf(*forward_.At(0), *backward_.At(0));
     if (!hasHistory)
-        return newer_rate::ShiftVectors(device_, {.from = PairOf(*back.vectors, *ahead.vectors),
-                                                  .to = PairOf(*forward_.At(0), *backward_.At(0)),
+        return newer_rate::ShiftVectors(device_, {.from = from,
+                                                  .to = to,
                                                   .statistics = *statistics_->MainPlane(),
                                                   .fallback = *fallback_->MainPlane(),
                                                   .difficult = *difficult_->MainPlane(),
@@ -206,9 +200,9 @@ Status NewerRateConverter::UpdateVectorFields(const HwSurface& sceneChange) {
         longVector = longVector * 15 / 10;
         hidden = hidden * 15 / 10;
     }
-    return newer_rate::CorrectVectors(device_, {.from = PairOf(*back.vectors, *ahead.vectors),
+    return newer_rate::CorrectVectors(device_, {.from = from,
                                                 .differences = PairOf(*back.differences, *ahead.differences),
-                                                .to = PairOf(*forward_.At(0), *backward_.At(0)),
+                                                .to = to,
                                                 .last = PairOf(*forward_.At(1), *backward_.At(1)),
                                                 .lastButOne = *forward_.At(2)->MainPlane(),
                                                 .statistics = *statistics_->MainPlane(),

@@ -11,8 +11,7 @@ namespace mmd {
 /// The newer converter. Its vectors follow what most of a picture does.
 class NewerRateConverter final : public VideoFilter {
 public:
-    explicit NewerRateConverter(GpuDevice& device)
-        : device_(device), estimator_(device, MotionEstimator::kWithModel, 5) {}
+    explicit NewerRateConverter(GpuDevice& device) : VideoFilter(device, MotionEstimator::kWithModel) {}
     static bool IsThere(const FeatureSettings& settings);
 
     Status Filter(const FilterRequest& request) override;
@@ -41,17 +40,11 @@ private:
     Status Interpolate(const FilterRequest& request, float share, size_t delay);
     void RestartVectorHistory();
 
-    GpuDevice& device_;
-    MotionEstimator estimator_;
     Options options_;
     std::array<uint32_t, 3> size_{};  ///< of the film, and the level that is analysed
 
-    SurfaceRing small_{4};    ///< blurred pictures
-    SurfaceRing forward_{3};  ///< vectors that lead back, and ahead
-    SurfaceRing backward_{3};
-    OwnedSurface stillHistory_, stillParts_, difficult_;
-    OwnedSurface accumulator_, statistics_, fallback_;
-    OwnedSurface histograms_, lastHistograms_, sceneChange_, noChange_;
+    SurfaceRing small_{4};  ///< blurred pictures
+    OwnedSurface stillParts_, difficult_, histograms_, lastHistograms_, sceneChange_;
     std::array<OwnedSurface, 2> changes_;
     size_t change_ = 0;
 

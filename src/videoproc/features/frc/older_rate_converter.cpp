@@ -9,7 +9,6 @@
 #include "services/settings.h"
 #include "services/trace.h"
 #include "videoproc/common/kept_surface.h"
-#include "videoproc/features/frc/film_analysis.h"
 #include "videoproc/features/frc/older_rate_converter_steps.h"
 #include "videoproc/scaling/debug_text.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -41,9 +40,7 @@ void OlderRateConverter::Reset() {
 }
 
 void OlderRateConverter::RestartVectorHistory() {
-    forward_.Clear();
-    backward_.Clear();
-    estimator_.ForgetFrames();
+    ForgetVectors();
     isFallback_ = false;
     expectedPhase_ = 1;
 }
@@ -53,27 +50,18 @@ Status OlderRateConverter::EnsureResources(const VideoSurface& input) {
     if (size_ != std::array{width, height}) Reset();
     size_ = {width, height};
     const bool isProtected = input.IsProtected();
-    struct Wanted {
-        OwnedSurface& surface;
-        uint32_t width, height;
-    };
-    const Wanted all[] = {{stillHistory_, width / 2, height / 2},
-                          {merged_, width / 2, height / 2},
-                          {statistics_, 1024, 1},
-                          {corrected_, 1024, 1},
-                          {accumulator_, 256, 1},
-                          {noChange_, 64, 1}};
-    for (const Wanted& wanted : all) {
-        const Status status =
-            KeepSurface(device_, wanted.surface, wanted.width, wanted.height, SurfaceFormat::X8,
-                        wanted.height == 1 ? WorkspaceRequest(isProtected) : PictureRequest(isProtected));
-        if (status != Status::Ok) return status;
-    }
+    Status status =
+        KeepSurfaces(device_, {{stillHistory_, width / 2, height / 2}, {merged_, width / 2, height / 2}},
+                     PictureRequest(isProtected));
+    if (status == Status::Ok)
+        status = KeepSurfaces(device_,
+                              {{statistics_, 1024}, {corrected_, 1024}, {accumulator_, 256}, {noChange_, 64}},
+                              WorkspaceRequest(isProtected));
+    if (status != Status::Ok) return status;
     if (fallback_ && fallback_->IsProtected() == isProtected) return Status::Ok;
     // Developers may have it read by the CPU.
     fallback_.reset();
-    const Status status =
-        CreateSurface(device_, fallback_, 64, 1, SurfaceFormat::X8, CountsRequest(isProtected));
+    status = CreateSurface(device_, fallback_, 64, 1, SurfaceFormat::X8, CountsRequest(isProtected));
     return status == Status::Ok ? FillSurface(*fallback_, 0) : status;
 }
 
@@ -81,7 +69,8 @@ void OlderRateConverter::UpdateStrength(const FilterRequest& request) {
     const FeatureSettings& settings = request.settings;
     const uint32_t usual = SettingsOf(device_).GetValue(Setting::FRCStrengthDefault);
     usesSceneChange_ = settings.Tuned("FrcSceneChange", true);
-    const uint32_t told = request.strength != 0 ? static_cast<uint32_t>(request.strength * 100) : usual;
+    const uint32_t told =
+        request.rates.strength != 0 ? static_cast<uint32_t>(request.rates.strength * 100) : usual;
     const uint32_t strength = ToPercent(settings.Tuned("FrcStrength", told));
     fallbackStrength_ = ToPercent(settings.Tuned("FrcFallbackStrength", fallbackStrength_));
     constexpr std::array<uint32_t, 3> kPresets{0, 50, 100};
@@ -95,7 +84,7 @@ void OlderRateConverter::UpdateStrength(const FilterRequest& request) {
 
 void OlderRateConverter::CheckPhase(const FilterRequest& request) {
     constexpr uint32_t kShownFrames = 60;
-    const uint32_t phase = request.phase;
+    const uint32_t phase = request.rates.phase;
     if (phase != expectedPhase_) {
         wrongPhase_.easy = kShownFrames;
         // Both bring a new picture.
@@ -105,7 +94,7 @@ void OlderRateConverter::CheckPhase(const FilterRequest& request) {
             wrongPhase_.hard = kShownFrames;
         }
     }
-    if (request.cadence == Cadence::TwoForOne)
+    if (request.rates.cadence == Cadence::TwoForOne)
         expectedPhase_ = phase == 1 ? 2 : 1;
     else
         expectedPhase_ = phase >= 5 ? 1 : phase + 1;
@@ -121,7 +110,8 @@ Status OlderRateConverter::Filter(const FilterRequest& request) {
     if (status != Status::Ok) return status;
     UpdateStrength(request);
     CheckPhase(request);
-    status = RunStep(request, request.cadence == Cadence::TwoForOne ? request.phase + 3 : request.phase);
+    status = RunStep(
+        request, request.rates.cadence == Cadence::TwoForOne ? request.rates.phase + 3 : request.rates.phase);
     ShowStates(request);
     return status;
 }
@@ -150,7 +140,7 @@ Status OlderRateConverter::RunStep(const FilterRequest& request, uint32_t step) 
         case 5: {
             const Status status = FinishSearch();
             if (status != Status::Ok) return status;
-            const float last = request.cadence == Cadence::TwoForOne ? 0.5f : 0.3333f;
+            const float last = request.rates.cadence == Cadence::TwoForOne ? 0.5f : 0.3333f;
             const bool isReady = pictures >= 3 && forward_.Count() >= kFields;
             return isReady ? Interpolate(request, 2, step == 3 ? shares_.third : last) : CopyUsual(request);
         }
@@ -199,39 +189,22 @@ Status OlderRateConverter::FinishSearch() {
     if (estimator_.CountFrames() < 2) return Status::Ok;
     const Status status = estimator_.SearchFinestLevel();
     if (status != Status::Ok) return status;
-    return forward_.Count() >= 2 ? CorrectVectors() : ShiftVectors();
+    return UpdateVectors();
 }
 
-Status OlderRateConverter::AdvanceVectors() {
-    const MotionField& found = estimator_.FinestField(MotionEstimator::kBack);
-    for (SurfaceRing* const ring : {&forward_, &backward_}) {
-        const Status status = ring->Advance(device_, found.width, found.height, SurfaceFormat::XRGB8888,
-                                            found.vectors->IsProtected());
-        if (status != Status::Ok) return status;
-    }
-    return Status::Ok;
-}
-
-Status OlderRateConverter::ShiftVectors() {
+Status OlderRateConverter::UpdateVectors() {
+    const bool hasHistory = forward_.Count() >= 2;
     const Status status = AdvanceVectors();
     if (status != Status::Ok) return status;
     const MotionField &back = estimator_.FinestField(MotionEstimator::kBack),
                       &ahead = estimator_.FinestField(MotionEstimator::kAhead);
-    return older_rate::ShiftVectors(device_, {.from = PairOf(*back.vectors, *ahead.vectors),
-                                              .to = PairOf(*forward_.At(0), *backward_.At(0)),
-                                              .shift = kUnpackShift,
-                                              .density = kDensity});
-}
-
-Status OlderRateConverter::CorrectVectors() {
-    const Status status = AdvanceVectors();
-    if (status != Status::Ok) return status;
-    const MotionField &back = estimator_.FinestField(MotionEstimator::kBack),
-                      &ahead = estimator_.FinestField(MotionEstimator::kAhead);
+    const VectorPair from = PairOf(*back.vectors, *ahead.vectors),
+                     to = PairOf(*forward_.At(0), *backward_.At(0));
+    if (!hasHistory) return older_rate::ShiftVectors(device_, {from, to, kUnpackShift, kDensity});
     const MotionLimits limits = FindMotionLimits(kVectorBlock * back.width, fallbackStrength_);
-    return older_rate::CorrectVectors(device_, {.from = PairOf(*back.vectors, *ahead.vectors),
+    return older_rate::CorrectVectors(device_, {.from = from,
                                                 .differences = PairOf(*back.differences, *ahead.differences),
-                                                .to = PairOf(*forward_.At(0), *backward_.At(0)),
+                                                .to = to,
                                                 .last = *forward_.At(1)->MainPlane(),
                                                 .output = *corrected_->MainPlane(),
                                                 .statistics = *statistics_->MainPlane(),
@@ -288,7 +261,7 @@ Status OlderRateConverter::Interpolate(const FilterRequest& request, size_t olde
 
 Status OlderRateConverter::CopyPicture(const FilterRequest& request, size_t age) const {
     VideoSurface* const picture = request.history.At(age);
-    if (picture) return CopyToOutput(request, *picture);
+    if (picture) return BlitSurface(request.output, *picture, request.area, request.area);
     TracePoint(TraceCategory::Jobs);
     return Status::Failed;
 }

@@ -5,7 +5,6 @@
 #include <string_view>
 
 #include "videoproc/features/enhance/scene_change_detector.h"
-#include "videoproc/features/frc/motion_estimator.h"
 #include "videoproc/features/frc/video_filter.h"
 
 namespace mmd {
@@ -14,7 +13,7 @@ namespace mmd {
 class OlderRateConverter final : public VideoFilter {
 public:
     explicit OlderRateConverter(GpuDevice& device)
-        : device_(device), estimator_(device, MotionEstimator::kPlain, 5), detector_(device) {}
+        : VideoFilter(device, MotionEstimator::kPlain), detector_(device) {}
     static bool IsThere(const FeatureSettings& settings);
 
     Status Filter(const FilterRequest& request) override;
@@ -41,9 +40,7 @@ private:
     Status AnalyseNewFrame(const FilterRequest& request);
     Status FindStillParts();
     Status FinishSearch();
-    Status AdvanceVectors();
-    Status ShiftVectors();
-    Status CorrectVectors();
+    Status UpdateVectors();
     Status Interpolate(const FilterRequest& request, size_t older, float share);
     Status MergeMasks(const FilterRequest& request, size_t older, float share);
     Status CopyPicture(const FilterRequest& request, size_t age) const;
@@ -54,8 +51,6 @@ private:
     void RestartVectorHistory();
     const HwSurface& SceneChange() const;
 
-    GpuDevice& device_;
-    MotionEstimator estimator_;
     SceneChangeDetector detector_;
     std::array<uint32_t, 2> size_{};
     uint32_t strength_ = 100;
@@ -68,11 +63,7 @@ private:
 
     SurfaceRing blurred_{4};
     SurfaceRing stillParts_{4};
-    SurfaceRing forward_{3};
-    SurfaceRing backward_{3};
-    OwnedSurface stillHistory_, merged_;
-    OwnedSurface statistics_, corrected_, accumulator_, noChange_, fallback_;
-    OwnedSurface label_;
+    OwnedSurface merged_, corrected_, label_;
 };
 
 }  // namespace mmd

@@ -1,7 +1,5 @@
 #include "videoproc/features/frc/video_filter.h"
 
-#include "videoproc/scaling/surface_blit.h"
-
 namespace mmd {
 
 bool VideoFilter::IsNewInputPhase(Cadence cadence, uint32_t phase) {
@@ -9,13 +7,20 @@ bool VideoFilter::IsNewInputPhase(Cadence cadence, uint32_t phase) {
     return cadence != Cadence::TwoForOne || phase != 2;
 }
 
-bool VideoFilter::IsPhaseSupported(Cadence cadence, uint32_t phase) {
-    const uint32_t last = cadence == Cadence::FiveForTwo ? 5 : cadence == Cadence::TwoForOne ? 2 : 0;
-    return phase >= 1 && phase <= last;
+Status VideoFilter::AdvanceVectors() {
+    const MotionField& found = estimator_.FinestField(MotionEstimator::kBack);
+    Status status = Status::Ok;
+    for (SurfaceRing* const ring : {&forward_, &backward_})
+        if (status == Status::Ok)
+            status = ring->Advance(device_, found.width, found.height, SurfaceFormat::XRGB8888,
+                                   found.vectors->IsProtected());
+    return status;
 }
 
-Status VideoFilter::CopyToOutput(const FilterRequest& request, VideoSurface& picture) {
-    return BlitSurface(request.output, picture, request.area, request.area);
+void VideoFilter::ForgetVectors() {
+    forward_.Clear();
+    backward_.Clear();
+    estimator_.ForgetFrames();
 }
 
 }  // namespace mmd

@@ -7,6 +7,7 @@
 #include "services/status.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/frc/frame_history.h"
+#include "videoproc/features/frc/motion_estimator.h"
 #include "videoproc/features/frc/rate_conversion.h"
 
 namespace mmd {
@@ -18,22 +19,18 @@ struct FilterRequest {
     VideoSurface& output;
     VideoSurface& input;  ///< what is shown if nothing lies between: a picture as late as the others
     SurfaceRect area{};
-    Cadence cadence{};
-    uint32_t phase = 0;  ///< from 1 on
-    float strength = 0;  ///< 0 to 1; 0 if nobody told
+    RateConversion rates{};
 };
 
 /// Shows films at a higher rate than they have. Its frames come later than the pictures.
 class VideoFilter {
 public:
-    VideoFilter() = default;
     VideoFilter(const VideoFilter&) = delete;
     VideoFilter& operator=(const VideoFilter&) = delete;
     virtual ~VideoFilter() = default;
 
     /// Whether a frame of this phase brings a new picture. Those that no cadence has do.
     static bool IsNewInputPhase(Cadence cadence, uint32_t phase);
-    static bool IsPhaseSupported(Cadence cadence, uint32_t phase);
 
     /// Writes the output: a picture between two others, or one of them.
     virtual Status Filter(const FilterRequest& request) = 0;
@@ -43,7 +40,18 @@ public:
     virtual uint32_t GetHistoryDepth(Cadence cadence) const = 0;
 
 protected:
-    static Status CopyToOutput(const FilterRequest& request, VideoSurface& picture);
+    VideoFilter(GpuDevice& device, const MotionEstimator::Kernels& kernels)
+        : device_(device), estimator_(device, kernels, 5) {}
+
+    /// Makes room for those of a new picture.
+    Status AdvanceVectors();
+    void ForgetVectors();
+
+    GpuDevice& device_;
+    MotionEstimator estimator_;
+    SurfaceRing forward_{3}, backward_{3};  ///< vectors that lead back, and ahead
+    OwnedSurface stillHistory_, statistics_, accumulator_, fallback_;
+    OwnedSurface noChange_;  ///< in place of what is found out about scenes
 };
 
 }  // namespace mmd
