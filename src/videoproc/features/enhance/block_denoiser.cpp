@@ -103,24 +103,21 @@ Status BlockDenoiser::Denoise(VideoSurface& target, VideoSurface& source, const 
 
 Status BlockDenoiser::MakeSurfaces(const HwSurface& luma) {
     constexpr uint32_t kSums = 16, kWordsPerBlock = 4;
+    constexpr SurfaceFormat kNumbers = SurfaceFormat::XRGB8888;
+    const uint32_t width = luma.width, height = luma.height;
     const bool isProtected = luma.IsProtected();
     const auto words = kWordsPerBlock * static_cast<uint32_t>(AlignUp(CountBlocks(luma), kReducers));
-    const SurfaceRequest workspace = WorkspaceRequest(isProtected);
-    Status status =
-        KeepSurface(device_, blocks_, words, 1, SurfaceFormat::XRGB8888, CountsRequest(isProtected));
-    for (Picture& picture : pictures_) {
-        if (!IsKept(picture.source, luma.width, luma.height, SurfaceFormat::X8, isProtected)) Restart();
+    Status status = KeepSurface(device_, blocks_, words, 1, kNumbers, CountsRequest(isProtected));
+    for (auto& [source, target] : pictures_) {
+        if (!IsKept(source, width, height, SurfaceFormat::X8, isProtected)) Restart();
         if (status == Status::Ok)
             status =
-                KeepSurface(device_, picture.source, luma.width, luma.height, SurfaceFormat::X8, workspace);
-        if (status == Status::Ok)
-            status =
-                KeepSurface(device_, picture.target, luma.width, luma.height, SurfaceFormat::NV12, workspace);
+                KeepSurfaces(device_, {{source, width, height}, {target, width, height, SurfaceFormat::NV12}},
+                             WorkspaceRequest(isProtected));
     }
-    for (OwnedSurface* const numbers : {&means_, &sums_})
-        if (status == Status::Ok)
-            status = KeepSurface(device_, *numbers, kSums, 1, SurfaceFormat::XRGB8888, isProtected);
-    return status;
+    if (status != Status::Ok) return status;
+    return KeepSurfaces(device_, {{means_, kSums, 1, kNumbers}, {sums_, kSums, 1, kNumbers}},
+                        PictureRequest(isProtected));
 }
 
 Status BlockDenoiser::Run(const HwSurface& target, const HwSurface& source, const BlockWeights& weights,

@@ -105,11 +105,11 @@ bool ColorEnhancer::Prepare(const EnhancementRequest& request) {
 
 Status ColorEnhancer::MakeSurfaces(bool isProtected) {
     constexpr uint32_t kBins = programs::kColorBins, kSectorNumbers = sizeof(ColorSectors) / sizeof(float);
-    Status status = KeepSurface(device_, colors_, kBins, kBins, SurfaceFormat::XX88, isProtected);
-    if (status == Status::Ok)
-        status = KeepSurface(device_, skin_, kBins, kBins, SurfaceFormat::XX88, isProtected);
-    if (status == Status::Ok)
-        status = KeepSurface(device_, weights_, kBins, kBins, SurfaceFormat::XRGB8888, isProtected);
+    Status status = KeepSurfaces(device_,
+                                 {{colors_, kBins, kBins, SurfaceFormat::XX88},
+                                  {skin_, kBins, kBins, SurfaceFormat::XX88},
+                                  {weights_, kBins, kBins, SurfaceFormat::XRGB8888}},
+                                 PictureRequest(isProtected));
     if (status == Status::Ok && !sectors_)
         status = CreateSurface(device_, sectors_, kSectorNumbers, 1, SurfaceFormat::XRGB8888, kWrittenByCpu);
     return status;

@@ -202,14 +202,12 @@ Status DrawnDetailEnhancer::Run(const EnhancementStep& step) {
 Status DrawnDetailEnhancer::Clean(const HwSurface& target, const HwSurface& source) {
     const uint32_t halfWidth = source.width / 2, halfHeight = source.height / 2;
     const uint32_t across = std::max(source.width / 8, 1u), down = std::max(source.height / 8, 1u);
-    const bool isProtected = source.IsProtected();
-    Status status = KeepSurface(device_, half_, halfWidth, halfHeight, SurfaceFormat::X8, isProtected);
-    if (status == Status::Ok)
-        status = KeepSurface(device_, smoothHalf_, halfWidth, halfHeight, SurfaceFormat::X8, isProtected);
-    if (status == Status::Ok)
-        status = KeepSurface(device_, blockSteps_, across, down, SurfaceFormat::XRGB8888, isProtected);
-    if (status == Status::Ok)
-        status = KeepSurface(device_, blockLimits_, across, down, SurfaceFormat::X8, isProtected);
+    Status status = KeepSurfaces(device_,
+                                 {{half_, halfWidth, halfHeight},
+                                  {smoothHalf_, halfWidth, halfHeight},
+                                  {blockSteps_, across, down, SurfaceFormat::XRGB8888},
+                                  {blockLimits_, across, down}},
+                                 PictureRequest(source.IsProtected()));
     if (status != Status::Ok) return status;
 
     const HwSurface &half = *half_->MainPlane(), &smoothHalf = *smoothHalf_->MainPlane();

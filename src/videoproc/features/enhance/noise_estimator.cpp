@@ -72,12 +72,12 @@ Status NoiseEstimator::Measure(const HwSurface& luma) {
     const PerfScope section(device_, perf_section::kNoiseLevel);
     const bool isProtected = luma.IsProtected();
     if (!IsKept(pictures_[0], luma.width, luma.height, SurfaceFormat::X8, isProtected)) Restart();
-    Status status = Status::Ok;
-    for (OwnedSurface* const surface : {&pictures_[0], &pictures_[1], &differences_})
-        if (status == Status::Ok)
-            status = KeepSurface(device_, *surface, luma.width, luma.height, SurfaceFormat::X8, isProtected);
-    if (status == Status::Ok)
-        status = KeepSurface(device_, rows_, 8 * luma.height, 1, SurfaceFormat::X8, isProtected);
+    Status status = KeepSurfaces(device_,
+                                 {{pictures_[0], luma.width, luma.height},
+                                  {pictures_[1], luma.width, luma.height},
+                                  {differences_, luma.width, luma.height},
+                                  {rows_, 8 * luma.height}},
+                                 PictureRequest(isProtected));
     if (status != Status::Ok) return status;
 
     const HwSurface& current = *pictures_[count_ % 2]->MainPlane();

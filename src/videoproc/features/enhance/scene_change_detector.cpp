@@ -82,16 +82,15 @@ Status CompareFilmZones(GpuDevice& device, const BrightnessHistory& history, uin
 
 Status SceneChangeDetector::MakeMemory(bool isProtected) {
     constexpr uint32_t kCounts = kZones * kLevels, kSummary = 3;
-    const auto make = [&](OwnedSurface& memory, uint32_t words, const SurfaceRequest& request) {
-        return KeepSurface(device_, memory, words, 1, SurfaceFormat::XRGB8888, request);
-    };
-    const SurfaceRequest own = PictureRequest(isProtected);
-    Status status = make(counts_, kCounts, own);
-    if (status == Status::Ok) status = make(kept_, kCounts, own);
-    if (status == Status::Ok) status = make(result_, kSummary, CountsRequest(isProtected));
-    for (OwnedSurface& summary : summaries_)
-        if (status == Status::Ok) status = make(summary, kSummary, own);
-    return status;
+    constexpr SurfaceFormat kWords = SurfaceFormat::XRGB8888;
+    const Status status = KeepSurface(device_, result_, kSummary, 1, kWords, CountsRequest(isProtected));
+    if (status != Status::Ok) return status;
+    return KeepSurfaces(device_,
+                        {{counts_, kCounts, 1, kWords},
+                         {kept_, kCounts, 1, kWords},
+                         {summaries_[0], kSummary, 1, kWords},
+                         {summaries_[1], kSummary, 1, kWords}},
+                        PictureRequest(isProtected));
 }
 
 Status SceneChangeDetector::Measure(VideoSurface& picture, const SurfaceRect& area, bool isBright) {

@@ -101,15 +101,13 @@ Status SuperResolution::Enhance(VideoSurface& picture, const SuperResolutionSett
 Status SuperResolution::AddBands(const HwSurface& luma, const SuperResolutionSettings& settings) {
     const auto groups = static_cast<uint32_t>(DivideUp(luma.width, 4));
     const uint32_t pixels = 4 * groups * luma.height;
-    const bool isProtected = luma.IsProtected();
-    Status status = KeepSurface(device_, sums_, pixels, 1, SurfaceFormat::XRGB8888, isProtected);
-    for (auto& [words, first, second] : bands_) {
+    const SurfaceRequest request = PictureRequest(luma.IsProtected());
+    Status status = KeepSurface(device_, sums_, pixels, 1, SurfaceFormat::XRGB8888, request);
+    for (auto& [words, bytes, moreBytes] : bands_)
         if (status == Status::Ok)
-            status = KeepSurface(device_, words, pixels, 1, SurfaceFormat::XRGB8888, isProtected);
-        for (OwnedSurface* const bytes : {&first, &second})
-            if (status == Status::Ok)
-                status = KeepSurface(device_, *bytes, pixels, 1, SurfaceFormat::X8, isProtected);
-    }
+            status = KeepSurfaces(
+                device_, {{words, pixels, 1, SurfaceFormat::XRGB8888}, {bytes, pixels}, {moreBytes, pixels}},
+                request);
     if (status != Status::Ok) return status;
 
     constexpr std::array<uint16_t, 2> kThreads{256, 1};

@@ -196,23 +196,16 @@ constinit const MotionEstimator::Kernels MotionEstimator::kPlain{KernelName::Old
     MotionEstimator::kWithModel{KernelName::NewerFilterVectors, KernelName::NewerRefineVectors, true};
 
 Status MotionEstimator::MakeFields(Fields& fields) {
-    const SurfaceRequest workspace = WorkspaceRequest(isProtected_);
-    const auto make = [&](MotionField& field, uint32_t width, uint32_t height) {
-        field.width = width;
-        field.height = height;
-        Status status = Status::Ok;
-        for (OwnedSurface* const numbers : {&field.vectors, &field.differences})
-            if (status == Status::Ok)
-                status = KeepSurface(device_, *numbers, width, height, SurfaceFormat::XRGB8888, workspace);
-        return status;
-    };
     const auto blocks = [](uint32_t pixels) { return ((pixels + 7) / 8 + 1) & ~1u; };
     uint32_t width = blocks(width_), height = blocks(height_);
-    Status status = make(fields[0], width, height);
-    for (size_t level = 0; level < levels_ && status == Status::Ok; ++level) {
+    Status status = Status::Ok;
+    for (size_t i = 0; i <= levels_ && status == Status::Ok; ++i) {
+        status = KeepSurfaces(device_,
+                              {{fields[i].vectors, width, height, SurfaceFormat::XRGB8888},
+                               {fields[i].differences, width, height, SurfaceFormat::XRGB8888}},
+                              WorkspaceRequest(isProtected_));
         width = (width / 2 + 1) & ~1u;
         height = (height / 2 + 1) & ~1u;
-        status = make(fields[level + 1], width, height);
     }
     return status;
 }
@@ -229,12 +222,10 @@ Status MotionEstimator::Prepare(const VideoSurface& picture) {
     height_ = picture.GetHeight();
     isProtected_ = picture.IsProtected();
 
-    const auto keepNumbers = [&](OwnedSurface& memory, uint32_t count,
-                                 HeapType heapType = HeapType::GpuOnly) {
-        return KeepSurface(device_, memory, count, 1, SurfaceFormat::XRGB8888,
-                           PictureRequest(isProtected_, heapType));
-    };
-    Status status = keepNumbers(unknownChange_, 4, HeapType::Staging);  // as many as newer kernels know
+    constexpr SurfaceFormat kNumbers = SurfaceFormat::XRGB8888;
+    constexpr uint32_t kKnown = 4;  // by newer kernels
+    Status status = KeepSurface(device_, unknownChange_, kKnown, 1, kNumbers,
+                                PictureRequest(isProtected_, HeapType::Staging));
     if (status == Status::Ok) status = FillSurface(*unknownChange_, 1);
     if (status == Status::Ok)
         status = FillSurfaceRect(*unknownChange_, {0, 0, 1, 1}, std::bit_cast<uint32_t>(1.0f));
@@ -252,12 +243,16 @@ Status MotionEstimator::Prepare(const VideoSurface& picture) {
         for (Fields& fields : direction)
             if (status == Status::Ok) status = MakeFields(fields);
     if (status == Status::Ok) status = MakeFields(scratch_);
-    if (kernels_.hasModel) {
-        for (OwnedSurface* const memory : {&models_[0], &models_[1], &completion_})
-            if (status == Status::Ok) status = keepNumbers(*memory, 4);
-        if (status == Status::Ok) status = keepNumbers(weights_, 4, HeapType::Dynamic);
-        if (status == Status::Ok) status = keepNumbers(zeros_, 256);
-    }
+    if (kernels_.hasModel && status == Status::Ok)
+        status = KeepSurface(device_, weights_, kKnown, 1, kNumbers,
+                             PictureRequest(isProtected_, HeapType::Dynamic));
+    if (kernels_.hasModel && status == Status::Ok)
+        status = KeepSurfaces(device_,
+                              {{models_[0], kKnown, 1, kNumbers},
+                               {models_[1], kKnown, 1, kNumbers},
+                               {completion_, kKnown, 1, kNumbers},
+                               {zeros_, 256, 1, kNumbers}},
+                              PictureRequest(isProtected_));
     if (status == Status::Ok) builtLevels_ = levels_;
     return status;
 }

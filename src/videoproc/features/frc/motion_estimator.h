@@ -20,8 +20,6 @@ inline constexpr uint32_t kVectorBlock = 8;
 struct MotionField {
     OwnedSurface vectors;
     OwnedSurface differences;  ///< that remain where the vectors lead
-    uint32_t width = 0;        ///< blocks
-    uint32_t height = 0;
 };
 
 // The steps of a search. Pictures are luma.

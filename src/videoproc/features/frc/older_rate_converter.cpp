@@ -201,7 +201,7 @@ Status OlderRateConverter::UpdateVectors() {
     const VectorPair from = PairOf(*back.vectors, *ahead.vectors),
                      to = PairOf(*forward_.At(0), *backward_.At(0));
     if (!hasHistory) return older_rate::ShiftVectors(device_, {from, to, kUnpackShift, kDensity});
-    const MotionLimits limits = FindMotionLimits(kVectorBlock * back.width, fallbackStrength_);
+    const MotionLimits limits = FindMotionLimits(kVectorBlock * back.vectors->GetWidth(), fallbackStrength_);
     return older_rate::CorrectVectors(device_, {.from = from,
                                                 .differences = PairOf(*back.differences, *ahead.differences),
                                                 .to = to,

@@ -8,12 +8,12 @@ bool VideoFilter::IsNewInputPhase(Cadence cadence, uint32_t phase) {
 }
 
 Status VideoFilter::AdvanceVectors() {
-    const MotionField& found = estimator_.FinestField(MotionEstimator::kBack);
+    const VideoSurface& found = *estimator_.FinestField(MotionEstimator::kBack).vectors;
     Status status = Status::Ok;
     for (SurfaceRing* const ring : {&forward_, &backward_})
         if (status == Status::Ok)
-            status = ring->Advance(device_, found.width, found.height, SurfaceFormat::XRGB8888,
-                                   found.vectors->IsProtected());
+            status = ring->Advance(device_, found.GetWidth(), found.GetHeight(), SurfaceFormat::XRGB8888,
+                                   found.IsProtected());
     return status;
 }
 

@@ -56,10 +56,8 @@ Status MotionRefinement::Run(const HwSurface& vectors, const HwSurface& now, con
                              const programs::SearchLevel& level, const RefinementSettings& settings) {
     const PerfScope section(device_, perf_section::kRefineMotion);
     const uint32_t width = now.GetWidthInFormat(HwFormat::R8), height = now.height;
-    const SurfaceRequest workspace = WorkspaceRequest(now.IsProtected());
-    Status status = KeepSurface(device_, halves_, width, 2 * height, SurfaceFormat::X8, workspace);
-    if (status == Status::Ok)
-        status = KeepSurface(device_, diagonal_, width, height, SurfaceFormat::X8, workspace);
+    Status status = KeepSurfaces(device_, {{halves_, width, 2 * height}, {diagonal_, width, height}},
+                                 WorkspaceRequest(now.IsProtected()));
     if (status != Status::Ok) return status;
     const HwSurface &halves = *halves_->MainPlane(), &diagonal = *diagonal_->MainPlane();
     if (settings.makesHalves) status = MakeHalfPixels(device_, halves, before);

@@ -37,9 +37,9 @@ Status ContourSmoother::StartFor(const VideoSurface& source) {
     width_ = height_ = 0;  // until everything is there
     const uint32_t blocks = FlatMapPitch(source.GetWidth()) * ((source.GetHeight() + 3) / 4);
     const bool isProtected = source.IsProtected();
-    Status status = KeepSurface(device_, map_, blocks, 1, SurfaceFormat::XRGB8888, isProtected);
-    if (status == Status::Ok)
-        status = KeepSurface(device_, smoothMap_, blocks, 1, SurfaceFormat::XRGB8888, isProtected);
+    constexpr SurfaceFormat kNumbers = SurfaceFormat::XRGB8888;
+    Status status = KeepSurfaces(device_, {{map_, blocks, 1, kNumbers}, {smoothMap_, blocks, 1, kNumbers}},
+                                 PictureRequest(isProtected));
     const std::pair<OwnedSurface&, uint32_t> numbers[]{
         {strength_, 4}, {history_, 4}, {noise_, kNoise}, {counts_[0], kCounts}, {counts_[1], kCounts}};
     for (const auto& [memory, count] : numbers) {

@@ -87,13 +87,14 @@ Status EdgeNoiseFilter::StartFor(const VideoSurface& source) {
     const bool isProtected = source.IsProtected();
     Status status = KeepSharedValues(device_, statistics_, kStatistics, CountsRequest(isProtected));
     if (status == Status::Ok) status = StartStatistics();
-    for (OwnedSurface* const map : {&edges_, &texture_, &noisy_})
-        if (status == Status::Ok)
-            status = KeepSurface(device_, *map, size.pitch, size.height, SurfaceFormat::X8, isProtected);
-    for (OwnedSurface* const map : {&halfEdges_, &spread_})
-        if (status == Status::Ok)
-            status =
-                KeepSurface(device_, *map, size.halfPitch, size.HalfHeight(), SurfaceFormat::X8, isProtected);
+    if (status == Status::Ok)
+        status = KeepSurfaces(device_,
+                              {{edges_, size.pitch, size.height},
+                               {texture_, size.pitch, size.height},
+                               {noisy_, size.pitch, size.height},
+                               {halfEdges_, size.halfPitch, size.HalfHeight()},
+                               {spread_, size.halfPitch, size.HalfHeight()}},
+                              PictureRequest(isProtected));
     if (status == Status::Ok) size_ = size;
     return status;
 }

@@ -129,10 +129,10 @@ bool EdgeNoiseRemover::Prepare(const EnhancementRequest& request) {
 
 Status EdgeNoiseRemover::FollowSpectrum(VideoSurface& source, const SurfaceRect& area) {
     constexpr uint32_t kNumbers = 2 * 128 * 256;
-    const SurfaceRequest workspace = WorkspaceRequest(source.IsProtected());
-    Status status = KeepSurface(device_, samples_, kNumbers, 1, SurfaceFormat::XRGB8888, workspace);
-    if (status == Status::Ok)
-        status = KeepSurface(device_, spectra_, kNumbers, 1, SurfaceFormat::XRGB8888, workspace);
+    Status status = KeepSurfaces(
+        device_,
+        {{samples_, kNumbers, 1, SurfaceFormat::XRGB8888}, {spectra_, kNumbers, 1, SurfaceFormat::XRGB8888}},
+        WorkspaceRequest(source.IsProtected()));
     if (status == Status::Ok) status = KeepSpectrumFactors(device_, factors_);
     const HwSurface* const power = spectrum_.Target(source.IsProtected());
     if (status == Status::Ok && !power) status = Traced(TraceCategory::VideoProcessing, Status::OutOfMemory);
@@ -202,11 +202,11 @@ Status EdgeNoiseRemover::Apply(VideoSurface& target, VideoSurface& source, const
 Status EdgeNoiseRemover::ApplyToSmall(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) {
     const uint32_t width = small_->GetWidth(), height = small_->GetHeight();
     const SurfaceFormat format = source.GetFormat();
-    const bool isProtected = source.IsProtected();
-    Status status = KeepSurface(device_, smallResult_, width, height, format, isProtected);
-    if (status == Status::Ok) status = KeepSurface(device_, change_, width, height, format, isProtected);
-    if (status == Status::Ok)
-        status = KeepSurface(device_, largeChange_, width_, height_, format, isProtected);
+    Status status = KeepSurfaces(device_,
+                                 {{smallResult_, width, height, format},
+                                  {change_, width, height, format},
+                                  {largeChange_, width_, height_, format}},
+                                 PictureRequest(source.IsProtected()));
     if (status == Status::Ok) status = filter_.Apply(*smallResult_, *small_, WholeRect(*small_));
     if (status != Status::Ok) return status;
     const SurfaceRect all = WholeRect(*small_);
