@@ -17,24 +17,26 @@ namespace mmd {
 namespace {
 
 template <typename... Stages>
-struct StageList {
-    static EnhancementStages Make(GpuDevice& device) {
-        EnhancementStages stages;
-        (stages.push_back(std::make_unique<Stages>(device)), ...);
-        return stages;
-    }
-    static bool IsAnyWanted(const FeatureSettings& settings) { return (Stages::IsWanted(settings) || ...); }
-};
-
-using AllStages =
-    StageList<MotionDenoiseStage, ChromaRemapper, ColorEnhancer, BlockSmoother, EdgeNoiseRemover,
-              ContourSmoother, MosquitoNoiseReducer, ChromaCorrectorStage, DetailEnhancer,
-              DrawnDetailEnhancer, ContrastStage, StabilizationStage, SteadyGammaStage>;
+EnhancementStages Make(GpuDevice& device) {
+    EnhancementStages stages;
+    (stages.push_back(std::make_unique<Stages>(device)), ...);
+    return stages;
+}
 
 }  // namespace
 
-EnhancementStages MakeEnhancementStages(GpuDevice& device) { return AllStages::Make(device); }
+EnhancementStages MakeEnhancementStages(GpuDevice& device) {
+    return Make<MotionDenoiseStage, ChromaRemapper, ColorEnhancer, BlockSmoother, EdgeNoiseRemover,
+                ContourSmoother, MosquitoNoiseReducer, ChromaCorrectorStage, DetailEnhancer,
+                DrawnDetailEnhancer, ContrastStage, StabilizationStage, SteadyGammaStage>(device);
+}
 
-bool IsAnyStageWanted(const FeatureSettings& settings) { return AllStages::IsAnyWanted(settings); }
+bool IsAnyStageWanted(const FeatureSettings& settings) {
+    using enum VqFeature;
+    return settings.Strengths().correctsChroma ||
+           settings.HasAnyOf({Denoise, ColorVibrance, FleshtoneEnhance, TrueWhite, BlueStretch, ColorStretch,
+                              DeBlock, ComprArtifRemov, MosquitoNR, FalseContour, DetailEnhance,
+                              DynamicContrast, CameraShake});
+}
 
 }  // namespace mmd

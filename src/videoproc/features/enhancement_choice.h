@@ -12,9 +12,6 @@ struct EnhancementChoice {
         bool removesBlocks = false;
         bool removesMosquitoNoise = false;
         bool removesFalseContours = false;
-
-        bool IsOn() const { return removesBlocks || removesMosquitoNoise || removesFalseContours; }
-        bool operator==(const Adaptation&) const = default;
     };
 
     bool denoisesOverTime = false;  ///< by shaders, after the frame was made
@@ -32,8 +29,6 @@ struct EnhancementChoice {
     // What `enhancesDetail` cleans before, on GPUs without `adaptation`.
     bool removesBlocksFirst = false;
     bool removesMosquitoNoiseFirst = false;
-
-    bool operator==(const EnhancementChoice&) const = default;
 };
 
 /// What may run now on a picture that is shown on this target.

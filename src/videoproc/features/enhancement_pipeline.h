@@ -60,7 +60,7 @@ using EnhancementStages = std::vector<std::unique_ptr<EnhancementStage>>;
 
 /// All stages that there are, in the order in which they work.
 EnhancementStages MakeEnhancementStages(GpuDevice& device);
-/// Whether any of them has something to do for films. Each stage has a static function that answers.
+/// Whether any of them has something to do for films.
 bool IsAnyStageWanted(const FeatureSettings& settings);
 
 /// Improves the pictures of a video processor. What runs is decided once for each of them.

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "videoproc/common/kept_surface.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 
@@ -16,6 +17,16 @@ Status SurfaceRing::Advance(GpuDevice& device, uint32_t width, uint32_t height, 
     newest_ = next;
     count_ = std::min(count_ + 1, surfaces_.size());
     return Status::Ok;
+}
+
+Status SurfaceRing::Add(VideoSurface& picture, SurfaceFormat format) {
+    Status status =
+        Advance(picture.Device(), picture.GetWidth(), picture.GetHeight(), format, picture.IsProtected());
+    if (status != Status::Ok) return status;
+    At(0)->SetChromaSiting(picture.GetChromaSiting());
+    status = BlitSurface(*At(0), picture);
+    if (status != Status::Ok) Clear();
+    return status;
 }
 
 VideoSurface* SurfaceRing::At(size_t age) const {

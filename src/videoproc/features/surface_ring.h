@@ -18,6 +18,8 @@ public:
     /// first, and so does the first one that is protected or no longer is.
     Status Advance(GpuDevice& device, uint32_t width, uint32_t height, SurfaceFormat format,
                    bool isProtected);
+    /// The same with a copy of a picture.
+    Status Add(VideoSurface& picture, SurfaceFormat format);
     /// The newest one has the age 0. Null where there is none.
     VideoSurface* At(size_t age) const;
     size_t Count() const { return count_; }

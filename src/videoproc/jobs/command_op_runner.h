@@ -14,7 +14,7 @@ namespace mmd {
 /// Runs the steps of applications that steady films themselves.
 class CommandOpRunner {
 public:
-    explicit CommandOpRunner(GpuDevice& device) : device_(device), history_(device), converter_(device) {}
+    explicit CommandOpRunner(GpuDevice& device) : device_(device), converter_(device) {}
 
     /// Fails without the step's record, or with other surfaces.
     Status Run(SteadyingStep step, std::span<VideoSurface* const> surfaces, const void* data);

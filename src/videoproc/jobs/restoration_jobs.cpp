@@ -156,7 +156,7 @@ Status FindFartherDetails(const Job& job) {
     LogFilter filter;
     const Status status = ReadNumbers(job[1], filter);
     if (status != Status::Ok) return status;
-    return FindDetail(job.device, job.Plane(0), filter, {job.Plane(2), job.Plane(3), job.Plane(4)},
+    return FindDetail(job.device, job.Plane(0), {job.Plane(2), job.Plane(3), job.Plane(4)}, &filter,
                       job.id == KernelJob::FindFartherDetailsSmall);
 }
 Status AddDetails(const Job& job) {

@@ -7,6 +7,7 @@
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
 #include "services/traced.h"
+#include "videoproc/passes/plane_part.h"
 #include "videoproc/passes/row_planes.h"
 
 namespace mmd {
@@ -78,6 +79,11 @@ ComputePass& ComputePass::SharedBytes(uint32_t bytes) {
 Status ComputePass::Run(const std::array<uint32_t, 2>& groups, const std::array<uint16_t, 2>& threads,
                         uint32_t layers, const std::source_location& place) {
     return Traced(TraceCategory::VideoProcessing, Dispatch({groups[0], groups[1], layers}, threads), place);
+}
+
+Status ComputePass::RunOver(const std::array<uint32_t, 2>& area, const std::array<uint16_t, 2>& threads,
+                            const std::array<uint32_t, 2>& perThread, const std::source_location& place) {
+    return Run(CountGroups(area, threads, perThread), threads, 1, place);
 }
 
 template <typename Pass, typename Find>

@@ -71,6 +71,10 @@ public:
     /// `layers` of groups lie behind each other. The log tells of failures by the caller's place.
     Status Run(const std::array<uint32_t, 2>& groups, const std::array<uint16_t, 2>& threads,
                uint32_t layers = 1, const std::source_location& place = std::source_location::current());
+    /// As many groups as an area needs, if each thread does so much of it.
+    Status RunOver(const std::array<uint32_t, 2>& area, const std::array<uint16_t, 2>& threads,
+                   const std::array<uint32_t, 2>& perThread = {1, 1},
+                   const std::source_location& place = std::source_location::current());
 
     /// Four bytes of a plane as one number.
     static constexpr PassImage kWords = IntegerImage(HwFormat::R32);

@@ -147,7 +147,7 @@ struct Converter : RateBed {
     const Cadence cadence;
     const FeatureSettings settings{device};
     std::unique_ptr<VideoFilter> filter;
-    FrameHistory history{device};
+    FrameHistory history;
     OwnedSurface output;
     uint32_t phase = 0;
     int newest = -1;

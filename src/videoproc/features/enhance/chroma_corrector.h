@@ -11,7 +11,6 @@ class ChromaCorrectorStage : public EnhancementStage {
 public:
     explicit ChromaCorrectorStage(GpuDevice& device) : device_(device) {}
 
-    static bool IsWanted(const FeatureSettings& settings) { return settings.Strengths().correctsChroma; }
     bool Prepare(const EnhancementRequest& request) override;
     Status Run(const EnhancementStep& step) override;
     EnhancedPlanes Writes() const override { return EnhancedPlanes::Chroma; }

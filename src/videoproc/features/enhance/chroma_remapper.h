@@ -37,10 +37,6 @@ public:
     explicit ChromaRemapper(GpuDevice& device) : device_(device) {}
     ~ChromaRemapper() override;
 
-    static bool IsWanted(const FeatureSettings& settings) {
-        return settings.HasAnyOf(
-            {VqFeature::ColorVibrance, VqFeature::FleshtoneEnhance, VqFeature::BlueStretch});
-    }
     bool Prepare(const EnhancementRequest& request) override;
     void Use(const ChromaRemapSettings& settings);
     Status Run(const EnhancementStep& step) override;

@@ -39,10 +39,6 @@ class ColorEnhancer final : public EnhancementStage {
 public:
     explicit ColorEnhancer(GpuDevice& device) : device_(device), statistics_(device) {}
 
-    static bool IsWanted(const FeatureSettings& settings) {
-        return settings.HasAnyOf({VqFeature::ColorVibrance, VqFeature::FleshtoneEnhance, VqFeature::TrueWhite,
-                                  VqFeature::BlueStretch, VqFeature::ColorStretch});
-    }
     bool Prepare(const EnhancementRequest& request) override;
     Status Run(const EnhancementStep& step) override {
         return Process(step.to, step.from, step.area, wanted_, isRepeated_);

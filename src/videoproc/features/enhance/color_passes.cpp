@@ -17,23 +17,18 @@ ComputePass ColorPass(const HwSurface& plane, Shader shader) {
 records::ColumnsAndRows RangeOf(const PlanePart& part) {
     return {part.left / 4, WordsOf(part.right) - 1, part.top, part.bottom - 1};
 }
-/// The first thread stands where the picture begins, wherever the part does.
-std::array<uint32_t, 2> GroupsUpTo(const PlanePart& part, const std::array<uint16_t, 2>& threads) {
-    return CountGroups({part.right, part.bottom}, threads, {4, 1});
-}
 
 }  // namespace
 
 Status CountColors(const HwSurface& counts, const HwSurface& luma, const HwSurface& chroma,
                    const PlanePart& part) {
-    constexpr std::array<uint16_t, 2> kThreads{32, 8};
     return ColorPass(chroma, Shader::CountColors)
         .Constants(records::CountColors{
             .chroma = SizeInWords(chroma), .luma = SizeInWords(luma), .part = RangeOf(part)})
         .Image(chroma)
         .Image(luma)
         .Writes(counts)
-        .Run(GroupsUpTo(part, kThreads), kThreads);
+        .RunOver({part.right, part.bottom}, {32, 8}, {4, 1});
 }
 
 Status PackColorCounts(const HwSurface& histograms, const HwSurface& counts, uint32_t scale) {
@@ -82,7 +77,6 @@ Status MakeSectorTables(const HwSurface& colors, const HwSurface& weights, const
 Status ChangeColors(const std::array<const HwSurface*, 2>& target,
                     const std::array<const HwSurface*, 2>& source, const ColorTables& tables,
                     const PlanePart& part, const ColorChange& change) {
-    constexpr std::array<uint16_t, 2> kThreads{8, 8};
     const auto& [newLuma, newChroma] = target;
     return ColorPass(*newChroma, Shader::ChangeColors)
         .Constants(records::ChangeColors{.chroma = SizeInWords(*source[1]),
@@ -102,12 +96,11 @@ Status ChangeColors(const std::array<const HwSurface*, 2>& target,
         .Reads(tables.skin)
         .Reads(tables.weights)
         .Reads(tables.sectors)
-        .Run(GroupsUpTo(part, kThreads), kThreads);
+        .RunOver({part.right, part.bottom}, {8, 8}, {4, 1});
 }
 
 Status CorrectChroma(const HwSurface& target, const HwSurface& luma, const HwSurface& source,
                      const PlanePart& part, uint32_t level) {
-    constexpr std::array<uint16_t, 2> kThreads{8, 8};
     constexpr PassImage kBytes = IntegerImage(HwFormat::R8G8B8A8);
     const uint32_t columns = WordsOf(part.right);
     return ComputePass(source.owner->Surface().Device(), Shader::CorrectChroma)
@@ -116,7 +109,7 @@ Status CorrectChroma(const HwSurface& target, const HwSurface& luma, const HwSur
         .Image(luma, kBytes)
         .Image(source, kBytes)
         .Writes(target)
-        .Run(CountGroups({columns, part.bottom}, kThreads), kThreads);
+        .RunOver({columns, part.bottom}, {8, 8});
 }
 
 }  // namespace mmd

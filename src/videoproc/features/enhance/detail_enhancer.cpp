@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <string>
 #include <utility>
 
@@ -22,6 +23,15 @@ uint32_t WordsOf(const HwSurface& luma) { return luma.GetWidthInFormat(HwFormat:
 /// Luma may go on below its maps.
 TextureSize RowsOf(const HwSurface& luma, const DetailMaps& maps) {
     return {.height = std::min(luma.height, maps.differences.height)};
+}
+
+/// All kernels take luma and its maps first.
+void SetPictures(KernelLaunch& launch, const HwSurface& luma, const DetailMaps& maps,
+                 compute::ChannelType lumaType) {
+    launch.Image(luma, compute::ChannelOrder::RGBA, lumaType, RowsOf(luma, maps))
+        .Image(maps.differences, compute::ChannelOrder::RGBA, compute::ChannelType::SnormInt8)
+        .Image(maps.most, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8)
+        .Image(maps.least, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8);
 }
 
 Status LaunchDetail(KernelLaunch& launch, const HwSurface& luma, const DetailMaps& maps, uint32_t group,
@@ -88,35 +98,43 @@ DetailLimits FindDetailLimits(float level, const FeatureSettings& settings, cons
             settings.Tuned("Overshoot", limits.overshoot), settings.Tuned("DetailGain", limits.gain)};
 }
 
-Status FindDetail(GpuDevice& device, const HwSurface& luma, const DetailMaps& maps) {
-    KernelLaunch launch(device, KernelName::FindDetail);
-    launch.Image(luma, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8, RowsOf(luma, maps))
-        .Image(maps.differences, compute::ChannelOrder::RGBA, compute::ChannelType::SnormInt8)
-        .Image(maps.most, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8)
-        .Image(maps.least, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8);
-    return LaunchDetail(launch, luma, maps, 8);
+LogFilter BuildLogFilter(float sigma) {
+    constexpr int kReach = kLogFilterSide / 2;
+    const double square = double{sigma} * sigma;
+    LogFilter filter;
+    size_t next = 0;
+    for (int y = -kReach; y <= kReach; ++y)
+        for (int x = -kReach; x <= kReach; ++x) {
+            const double distance = x * x + y * y;
+            filter[next++] = static_cast<float>((distance - 2 * square) / (square * square) *
+                                                std::exp(-distance / (2 * square)));
+        }
+    const float mean =
+        std::accumulate(filter.begin(), filter.end(), 0.0f) / static_cast<float>(filter.size());
+    float size = 0;
+    for (float& weight : filter) {
+        weight -= mean;
+        size += std::fabs(weight);
+    }
+    for (float& weight : filter) weight /= size;
+    return filter;
 }
 
-Status FindDetail(GpuDevice& device, const HwSurface& luma, const LogFilter& filter, const DetailMaps& maps,
+Status FindDetail(GpuDevice& device, const HwSurface& luma, const DetailMaps& maps, const LogFilter* filter,
                   bool isSmall) {
-    KernelLaunch launch(device, isSmall ? KernelName::FindDetailFurtherSmall : KernelName::FindDetailFurther);
-    launch.Image(luma, compute::ChannelOrder::RGBA, compute::ChannelType::UnsignedInt8, RowsOf(luma, maps))
-        .Image(maps.differences, compute::ChannelOrder::RGBA, compute::ChannelType::SnormInt8)
-        .Image(maps.most, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8)
-        .Image(maps.least, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8)
-        .Data(filter);
-    return LaunchDetail(launch, luma, maps, 16);
+    const KernelName further = isSmall ? KernelName::FindDetailFurtherSmall : KernelName::FindDetailFurther;
+    KernelLaunch launch(device, filter ? further : KernelName::FindDetail);
+    SetPictures(launch, luma, maps,
+                filter ? compute::ChannelType::UnsignedInt8 : compute::ChannelType::UnormInt8);
+    if (filter) launch.Data(*filter);
+    return LaunchDetail(launch, luma, maps, filter ? 16 : 8);
 }
 
 Status AddDetail(GpuDevice& device, const HwSurface& target, const HwSurface& luma, const DetailMaps& maps,
                  const DetailLimits& limits) {
     KernelLaunch launch(device, KernelName::AddDetail);
-    launch.Image(luma, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8, RowsOf(luma, maps))
-        .Image(maps.differences, compute::ChannelOrder::RGBA, compute::ChannelType::SnormInt8)
-        .Image(maps.most, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8)
-        .Image(maps.least, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8)
-        .Image(target, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8)
-        .Set(limits);
+    SetPictures(launch, luma, maps, compute::ChannelType::UnormInt8);
+    launch.Image(target, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8).Set(limits);
     return LaunchDetail(launch, luma, maps, 8);
 }
 
@@ -159,8 +177,7 @@ Status DetailEnhancer::Run(const EnhancementStep& step) {
         if (status != Status::Ok) return status;
     }
     const DetailMaps maps{*maps_[0]->MainPlane(), *maps_[1]->MainPlane(), *maps_[2]->MainPlane()};
-    status = settings_.looksFurther ? FindDetail(device_, luma, filter_, maps, settings_.isSmall)
-                                    : FindDetail(device_, luma, maps);
+    status = FindDetail(device_, luma, maps, settings_.looksFurther ? &filter_ : nullptr, settings_.isSmall);
     if (status != Status::Ok) return status;
     status = AddDetail(device_, target, luma, maps, settings_.limits);
     if (status == Status::Ok) status = ExtendPicture(target, target.width, rows);

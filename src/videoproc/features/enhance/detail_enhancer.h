@@ -2,7 +2,6 @@
 
 #include <array>
 
-#include "videoproc/features/enhance/log_filter.h"
 #include "videoproc/features/enhancement_pipeline.h"
 
 namespace mmd {
@@ -25,15 +24,21 @@ struct DetailSettings {
 DetailLimits FindDetailLimits(float level, const FeatureSettings& settings, const SurfaceRect& to,
                               const SurfaceRect& from);
 
+/// Weights that tell how a pixel differs from its surroundings, row by row. They add up to 0, and their sizes
+/// to 1.
+inline constexpr size_t kLogFilterSide = 11;
+using LogFilter = std::array<float, kLogFilterSide * kLogFilterSide>;
+LogFilter BuildLogFilter(float sigma);
+
 /// One plane each of what is measured: how pixels differ from their surroundings, and the range of those.
 struct DetailMaps {
     const HwSurface& differences;
     const HwSurface& most;
     const HwSurface& least;
 };
-Status FindDetail(GpuDevice& device, const HwSurface& luma, const DetailMaps& maps);
-Status FindDetail(GpuDevice& device, const HwSurface& luma, const LogFilter& filter, const DetailMaps& maps,
-                  bool isSmall);
+/// By a filter it looks further around each pixel.
+Status FindDetail(GpuDevice& device, const HwSurface& luma, const DetailMaps& maps,
+                  const LogFilter* filter = nullptr, bool isSmall = false);
 Status AddDetail(GpuDevice& device, const HwSurface& target, const HwSurface& luma, const DetailMaps& maps,
                  const DetailLimits& limits);
 
@@ -42,9 +47,6 @@ class DetailEnhancer final : public EnhancementStage {
 public:
     explicit DetailEnhancer(GpuDevice& device) : device_(device), filter_(BuildLogFilter(sigma_)) {}
 
-    static bool IsWanted(const FeatureSettings& settings) {
-        return settings.HasAnyOf({VqFeature::DetailEnhance});
-    }
     bool Prepare(const EnhancementRequest& request) override;
     void Use(const DetailSettings& settings);
     Status Run(const EnhancementStep& step) override;

@@ -67,9 +67,6 @@ class DrawnDetailEnhancer final : public EnhancementStage {
 public:
     explicit DrawnDetailEnhancer(GpuDevice& device) : device_(device) {}
 
-    static bool IsWanted(const FeatureSettings& settings) {
-        return settings.HasAnyOf({VqFeature::DetailEnhance, VqFeature::ComprArtifRemov, VqFeature::DeBlock});
-    }
     bool Prepare(const EnhancementRequest& request) override;
     /// `detail` is 0 to 1; empty for none.
     void Use(std::optional<float> detail, const ArtefactSettings& artefacts);

@@ -11,9 +11,6 @@ class MosquitoNoiseReducer final : public EnhancementStage {
 public:
     explicit MosquitoNoiseReducer(GpuDevice& device) : device_(device) {}
 
-    static bool IsWanted(const FeatureSettings& settings) {
-        return settings.HasAnyOf({VqFeature::MosquitoNR, VqFeature::FalseContour});
-    }
     bool Prepare(const EnhancementRequest& request) override;
     /// Both strengths are 0 to 100: how much ringing goes, and how even dull areas become.
     void Use(uint32_t ringing, uint32_t contours);

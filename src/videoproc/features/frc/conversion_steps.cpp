@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "services/bytes.h"
-#include "videoproc/passes/kernel_launch.h"
+#include "videoproc/passes/plane_blit.h"
 
 namespace mmd {
 
@@ -18,6 +18,19 @@ Status BlurFilm(GpuDevice& device, KernelName kernel, const HwSurface& target, c
         .Set(0u, words, source.height, target.GetPitchInFormat(HwFormat::R32),
              source.GetPitchInFormat(HwFormat::R32), 1.0f)
         .Run({DivideUp(words, covered) * kColumns, AlignUp(source.height, kRows), 1}, {kColumns, kRows, 1});
+}
+
+void AddPictures(KernelLaunch& launch, const PictureBetween& step, compute::ChannelOrder vectorOrder,
+                 compute::ChannelType vectorType) {
+    using enum compute::ChannelOrder;
+    constexpr auto kParts = compute::ChannelType::UnormInt8;
+    for (const size_t plane : {0u, 1u})
+        for (VideoSurface* const picture : {&step.newer, &step.older})
+            launch.Image(*FindPlane(*picture, plane), plane == 0 ? R : RG, kParts);
+    for (const HwSurface* const field :
+         {&step.moved.forward, &step.moved.backward, &step.after, &step.before})
+        launch.Image(*field, vectorOrder, vectorType);
+    launch.Image(step.still, R, kParts);
 }
 
 uint32_t ToPercent(uint32_t tuned) {

@@ -6,6 +6,7 @@
 #include "gpu/video_surface.h"
 #include "kernels/library/kernel_set.h"
 #include "services/status.h"
+#include "videoproc/passes/kernel_launch.h"
 
 // What the steps of both converters have in common.
 
@@ -32,6 +33,11 @@ struct PictureBetween {
     uint32_t block;
     bool hasHistory, usesStill, drawsMarks;
 };
+
+/// Both kernels take these first: the pictures, where their blocks have gone, as each of them reads vectors,
+/// and what stands still.
+void AddPictures(KernelLaunch& launch, const PictureBetween& step, compute::ChannelOrder vectorOrder,
+                 compute::ChannelType vectorType);
 
 /// What a tool has set, which may be less than nothing.
 uint32_t ToPercent(uint32_t tuned);

@@ -2,27 +2,18 @@
 
 #include <algorithm>
 
-#include "videoproc/scaling/surface_blit.h"
-
 namespace mmd {
 
 Status FrameHistory::Add(VideoSurface& picture, bool isNew) {
-    const uint32_t width = picture.GetWidth(), height = picture.GetHeight();
     const VideoSurface* const newest = At(0);
-    if (!newest || newest->GetWidth() != width || newest->GetHeight() != height) {
+    if (!newest || newest->GetWidth() != picture.GetWidth() || newest->GetHeight() != picture.GetHeight()) {
         Reset();
         isNew = true;
-    }
-    if (isNew) {
-        const Status status =
-            pictures_.Advance(device_, width, height, SurfaceFormat::NV12, picture.IsProtected());
-        if (status != Status::Ok) return status;
-        At(0)->SetChromaSiting(picture.GetChromaSiting());
     }
     brought_ <<= 1;
     brought_[0] = isNew;
     frames_ = std::min(frames_ + 1, kFrames);
-    return isNew ? BlitSurface(*At(0), picture) : Status::Ok;
+    return isNew ? pictures_.Add(picture, SurfaceFormat::NV12) : Status::Ok;
 }
 
 void FrameHistory::Reset() {

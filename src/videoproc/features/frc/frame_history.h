@@ -11,8 +11,6 @@ namespace mmd {
 /// The newest pictures of a film that is shown at another rate, and which frames of the output brought one.
 class FrameHistory {
 public:
-    explicit FrameHistory(GpuDevice& device) : device_(device) {}
-
     /// A frame of the output, which keeps a copy of its picture if that is new.
     Status Add(VideoSurface& picture, bool isNew);
     void Reset();
@@ -26,7 +24,6 @@ public:
 private:
     static constexpr size_t kPictures = 6, kFrames = 256;
 
-    GpuDevice& device_;
     SurfaceRing pictures_{kPictures};
     std::bitset<kFrames> brought_;  ///< by frame, the newest first
     size_t frames_ = 0;

@@ -10,7 +10,7 @@ namespace mmd {
 /// Shows a processor's film at the rate that its application asks for, if the GPU may do that now.
 class FrameRateConverter {
 public:
-    explicit FrameRateConverter(GpuDevice& device) : device_(device), history_(device) {}
+    explicit FrameRateConverter(GpuDevice& device) : device_(device) {}
 
     /// Whether such pictures get frames between them at the moment, if an application wants that.
     static bool MayConvert(GpuDevice& device, const VideoSurface& picture);

@@ -77,14 +77,7 @@ Status Interpolate(GpuDevice& device, const PictureBetween& step, const HwSurfac
                         difficult ? KernelName::NewerInterpolateDifficult : KernelName::NewerInterpolate);
     const HwSurface &newer = *FindPlane(step.newer, 0), &older = *FindPlane(step.older, 0),
                     &luma = *FindPlane(step.output, 0);
-    launch.Image(newer, R, compute::ChannelType::UnormInt8)
-        .Image(older, R, compute::ChannelType::UnormInt8)
-        .Image(*FindPlane(step.newer, 1), RG, compute::ChannelType::UnormInt8)
-        .Image(*FindPlane(step.older, 1), RG, compute::ChannelType::UnormInt8);
-    AddVectors(launch, step.moved);
-    AddVectors(launch, step.after);
-    AddVectors(launch, step.before);
-    launch.Image(step.still, R, compute::ChannelType::UnormInt8);
+    AddPictures(launch, step, R, compute::ChannelType::UnsignedInt32);
     if (difficult) launch.Image(*difficult, R, compute::ChannelType::UnsignedInt8);
     const uint32_t words = (luma.GetWidthInFormat(HwFormat::R8) + 3) / 4;
     const auto [across, down] = ScaleOfBlocks(luma, step.moved.forward, step.block);

@@ -114,16 +114,9 @@ Status Interpolate(GpuDevice& device, const PictureBetween& step, bool usesHidde
     const OutputArea range(luma, area, 1);
     if (range.IsEmpty()) return Status::Ok;
     KernelLaunch launch(device, KernelName::OlderInterpolate);
-    launch.Image(newer, R, compute::ChannelType::UnormInt8)
-        .Image(older, R, compute::ChannelType::UnormInt8)
-        .Image(*FindPlane(step.newer, 1), RG, compute::ChannelType::UnormInt8)
-        .Image(*FindPlane(step.older, 1), RG, compute::ChannelType::UnormInt8);
-    for (const HwSurface* const field :
-         {&step.moved.forward, &step.moved.backward, &step.after, &step.before})
-        AddVectors(launch, *field);
+    AddPictures(launch, step, RG, compute::ChannelType::SnormInt16);
     const auto [across, down] = ScaleOfBlocks(older, step.moved.forward, step.block);
-    return launch.Image(step.still, R, compute::ChannelType::UnormInt8)
-        .Image(newer, R, compute::ChannelType::UnsignedInt32)
+    return launch.Image(newer, R, compute::ChannelType::UnsignedInt32)
         .Image(older, R, compute::ChannelType::UnsignedInt32)
         .Buffer(luma)
         .Buffer(chroma)

@@ -2,8 +2,9 @@
 
 #include <bit>
 
+#include "gpu/instruments/perf_scope.h"
 #include "gpu/pass_tags.h"
-#include "services/bytes.h"
+#include "videoproc/common/kept_surface.h"
 #include "videoproc/common/readback.h"
 #include "videoproc/passes/compute_pass.h"
 
@@ -12,11 +13,8 @@ namespace {
 
 Status RunOnGrid(ComputePass& pass, const BlockGrid& grid) {
     constexpr std::array<uint16_t, 2> kThreads{16, 4};
-    const auto& [across, down] = grid.blocks;
     return pass.Tells({grid.told[0] * kThreads[0], grid.told[1] * kThreads[1]})
-        .Run({static_cast<uint32_t>(DivideUp(across, kThreads[0])),
-              static_cast<uint32_t>(DivideUp(down, kThreads[1]))},
-             kThreads);
+        .RunOver(grid.blocks, kThreads);
 }
 
 }  // namespace
@@ -76,6 +74,21 @@ Status PassPredictorsOn(GpuDevice& device, const HwSurface& predictors, const Hw
                          .Reads(parameters, 1)
                          .Reads(from.parameters, 1),
                      grid);
+}
+
+Status SmoothVectors(VideoSurface& vectors, OwnedSurface& scratch, uint32_t across, uint32_t down) {
+    GpuDevice& device = vectors.Device();
+    const PerfScope section(device, perf_section::kPostWarp);
+    Status status = KeepSurface(device, scratch, vectors, vectors.GetFormat(), HeapType::Dynamic);
+    const auto run = [&](Shader shader, const VideoSurface& target, const VideoSurface& source) {
+        return ComputePass(device, shader, pass_tag::kWarp)
+            .Constants({{2, {across}}, {3, {down}}})
+            .Writes(*target.MainPlane())
+            .Reads(*source.MainPlane())
+            .RunOver({across, down}, {16, 4});
+    };
+    if (status == Status::Ok) status = run(Shader::FilterVectors, *scratch, vectors);
+    return status == Status::Ok ? run(Shader::CopyVectors, vectors, *scratch) : status;
 }
 
 }  // namespace mmd

@@ -29,6 +29,9 @@ Status MakeVectorMemory(GpuDevice& device, OwnedSurface& memory, const HwSurface
 Status SearchBlocks(GpuDevice& device, const SearchPlanes& planes, const programs::SearchLevel& level,
                     uint32_t mode);
 
+/// Single vectors that fit none of their neighbours go. There are 32 bytes for each block, row by row.
+Status SmoothVectors(VideoSurface& vectors, OwnedSurface& scratch, uint32_t across, uint32_t down);
+
 // Where blocks lie, and where a smaller picture says that they come from. Parameters hold the level.
 
 struct BlockGrid {

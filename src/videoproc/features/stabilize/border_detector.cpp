@@ -22,24 +22,22 @@ int32_t LinesBehind(uint8_t mark) { return mark == 0 ? -1 : std::min(std::countr
 }  // namespace
 
 BarEdges FindBarEdges(std::span<const uint8_t> marks) {
-    constexpr int32_t kFarthest = 2;
     const auto last = static_cast<int32_t>(marks.size()) - 1, half = static_cast<int32_t>(marks.size() / 2);
     BarEdges edges{0, last};
-    bool hasFirst = false, hasLast = false;
-    for (int32_t i = 0; i < half; ++i) {
-        const int32_t behind = LinesBehind(marks[static_cast<size_t>(i)]);
-        if (behind < 0) continue;
-        if (behind <= kFarthest) edges.first = i + behind;
-        hasFirst = behind <= kFarthest && (behind != 0 || i == 0);
-        break;
-    }
-    for (int32_t i = last; i > half; --i) {
-        const int32_t behind = LinesBehind(marks[static_cast<size_t>(i)]);
-        if (behind < 0) continue;
-        if (behind <= kFarthest) edges.last = i - behind;
-        hasLast = behind <= kFarthest && (behind != 0 || i == last);
-        break;
-    }
+    // Where a bar ends, from an edge of the picture to its middle.
+    const auto find = [&](int32_t& edge, int32_t step) {
+        constexpr int32_t kFarthest = 2;
+        const int32_t first = edge;
+        for (int32_t i = first; (half - i) * step > 0; i += step) {
+            const int32_t behind = LinesBehind(marks[static_cast<size_t>(i)]);
+            if (behind < 0) continue;
+            if (behind > kFarthest) return false;
+            edge = i + step * behind;
+            return behind != 0 || i == first;
+        }
+        return false;
+    };
+    const bool hasFirst = find(edges.first, 1), hasLast = find(edges.last, -1);
     edges.areFound = hasFirst || hasLast;
     return edges.areFound ? edges : BarEdges{0, last};
 }

@@ -357,12 +357,20 @@ CameraPathEstimator::Smoothed CameraPathEstimator::SmoothTogether(size_t paths, 
     return found;
 }
 
-/// Brings a frame from its place on the path to the wanted one.
-FrameCorrection CameraPathEstimator::Correct(const Path& path, const Window& window, size_t frame,
-                                             const std::array<float, 4>& wanted) const {
-    if (!window.Has(frame)) return Turn(settings_.zoom, 0, 0, 0);
-    const auto away = [&](size_t c) { return Sum(path, c, window.start, frame) - wanted[c]; };
-    return Turn((away(kScale) + 1) * settings_.zoom, away(kAngle), away(kAcross), away(kDown));
+/// Brings frames from their places on the path to the wanted one. `notes` has what else is known of them.
+void CameraPathEstimator::Correct(StabilizationFrameRecord& record, const Path& path, const Window& window,
+                                  const std::array<float, 4>& wanted, const FrameCorrection& notes) const {
+    for (size_t k = 0; k < record.corrections.size(); ++k) {
+        const auto away = [&](size_t c) { return Sum(path, c, window.start, k) - wanted[c]; };
+        FrameCorrection& correction = record.corrections[k];
+        correction = window.Has(k)
+                         ? Turn((away(kScale) + 1) * settings_.zoom, away(kAngle), away(kAcross), away(kDown))
+                         : Turn(settings_.zoom, 0, 0, 0);
+        correction.isUsable = notes.isUsable;
+        if (!settings_.writesCodes) continue;
+        correction.code = notes.code;
+        correction.flags = notes.flags;
+    }
 }
 
 /// What tools show of the parts.
@@ -410,14 +418,10 @@ void CameraPathEstimator::SmoothParts(const SearchedFrame& frame, MotionModels& 
         const float steady = (1 - strength) * raw + strength * smooth;
         wanted[c] = Limit(steady * (1 - fade) + raw * fade, raw, path, c, window, output);
     }
-    for (size_t k = 0; k < StabilizationFrameRecord::kFrames; ++k) {
-        FrameCorrection& correction = record.corrections[k];
-        correction = Correct(path, window, k, wanted);
-        correction.isUsable = !frame.restarts;
-        if (!settings_.writesCodes) continue;
-        correction.code = DescribeParts(models, strength, fade, path[0].weight);
-        correction.flags = uint32_t{!path[output].isPresent} | uint32_t{isStill} << 1;
-    }
+    Correct(record, path, window, wanted,
+            {.isUsable = !frame.restarts,
+             .code = DescribeParts(models, strength, fade, path[0].weight),
+             .flags = uint32_t{!path[output].isPresent} | uint32_t{isStill} << 1});
     record.isShaking = record.hasBorder = false;
     record.topBorder = record.leftBorder = 0;
 }
@@ -480,14 +484,10 @@ void CameraPathEstimator::SmoothShared(const SearchedFrame& frame, MotionModels&
     }
     if (settings_.reportsShake)
         DetectShake({wanted[kAcross] - raw[kAcross], wanted[kDown] - raw[kDown]}, record);
-    for (size_t k = 0; k < StabilizationFrameRecord::kFrames; ++k) {
-        FrameCorrection& correction = record.corrections[k];
-        correction = Correct(mean, window, k, wanted);
-        correction.isUsable = !frame.restarts;
-        if (!settings_.writesCodes) continue;
-        for (uint32_t c = 0; c < kChannels; ++c) correction.code |= Bits(strengths_[c], 15) << (4 * c);
-        correction.flags = FindFlags(shared, output, frame.restarts);
-    }
+    uint32_t code = 0;
+    for (uint32_t c = 0; c < kChannels; ++c) code |= Bits(strengths_[c], 15) << (4 * c);
+    Correct(record, mean, window, wanted,
+            {.isUsable = !frame.restarts, .code = code, .flags = FindFlags(shared, output, frame.restarts)});
 }
 
 uint32_t CameraPathEstimator::FindFlags(const Path& path, size_t output, bool restarts) const {

@@ -57,8 +57,6 @@ private:
         float smooth = 0;
         float raw = 0;
     };
-    struct Channel;
-
     void Advance(size_t paths);
     void Restart();
     void Merge(MotionModels& models) const;
@@ -72,8 +70,8 @@ private:
     float Fade(bool hasBorders);
     size_t FindHeaviestPath(size_t paths, size_t output) const;
     Smoothed SmoothTogether(size_t paths, size_t main, size_t channel, size_t output);
-    FrameCorrection Correct(const Path& path, const Window& window, size_t frame,
-                            const std::array<float, 4>& wanted) const;
+    void Correct(StabilizationFrameRecord& record, const Path& path, const Window& window,
+                 const std::array<float, 4>& wanted, const FrameCorrection& notes) const;
     uint32_t DescribeParts(const MotionModels& models, float strength, float fade, float pathWeight) const;
     Window FindWindow(const Path& path, size_t frame) const;
     Window FindSharedWindow(const Path& path, size_t frame, size_t output) const;

@@ -12,7 +12,6 @@ class MotionDenoiseStage : public EnhancementStage {
 public:
     explicit MotionDenoiseStage(GpuDevice& device) : noise_(device), search_(device), denoiser_(device) {}
 
-    static bool IsWanted(const FeatureSettings& settings) { return settings.HasAnyOf({VqFeature::Denoise}); }
     bool Prepare(const EnhancementRequest& request) override;
     Status Run(const EnhancementStep& step) override;
     void Restart() override {

@@ -79,13 +79,13 @@ float ErrorOf(const BlockMatch& block, const Similarity& model) {
 /// The blocks of one model.
 class ModelBlocks {
 public:
-    ModelBlocks(KeptList<BlockMatch>& all, uint32_t model) {
-        for (BlockMatch& block : all)
-            if (block.isValid && block.model == model) Add(block);
-    }
-    explicit ModelBlocks(KeptList<BlockMatch>& all) {
-        for (BlockMatch& block : all)
-            if (block.isValid) Add(block);
+    /// Without a model those of all.
+    explicit ModelBlocks(KeptList<BlockMatch>& all, std::optional<uint32_t> model = {}) {
+        for (BlockMatch& block : all) {
+            if (!block.isValid || (model && block.model != *model)) continue;
+            blocks_.push_back(&block);
+            sums_.Add(block);
+        }
     }
 
     const Moments& Sums() const { return sums_; }
@@ -123,11 +123,6 @@ public:
     }
 
 private:
-    void Add(BlockMatch& block) {
-        blocks_.push_back(&block);
-        sums_.Add(block);
-    }
-
     KeptList<BlockMatch*> blocks_;
     Moments sums_;
 };

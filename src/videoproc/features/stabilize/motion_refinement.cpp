@@ -16,14 +16,11 @@ uint32_t PitchOf(const HwSurface& plane) { return plane.GetPitchInFormat(HwForma
 /// One of the programs that make pictures between pixels.
 Status MakeBetween(GpuDevice& device, Shader shader, const HwSurface& target, const HwSurface& source,
                    uint32_t width, uint32_t height) {
-    constexpr std::array<uint16_t, 2> kThreads{16, 4};
     return ComputePass(device, shader, pass_tag::kLargeBlocks)
         .Constants({{2, {width}}, {3, {height}}, {4, {PitchOf(source)}}, {5, {PitchOf(target)}}})
         .Writes(target, 1)
         .Reads(source, 1)
-        .Run({static_cast<uint32_t>(DivideUp(width, kThreads[0])),
-              static_cast<uint32_t>(DivideUp(height, kThreads[1]))},
-             kThreads);
+        .RunOver({width, height}, {16, 4});
 }
 
 }  // namespace
@@ -81,7 +78,7 @@ Status MotionRefinement::ShowIn(const HwSurface& picture, RefinementSettings::Vi
 
 Status BlockView::Draw(VideoSurface& target, const HwSurface& picture, const HwSurface& vectors,
                        const programs::SearchLevel& level, const BlockViewSettings& settings) {
-    constexpr uint32_t kBlock = 32, kShade = 32, kGreyChroma = 0x8080;
+    constexpr uint32_t kShade = 32, kGreyChroma = 0x8080;
     if (settings.mode == 0) return Status::Ok;
     const uint32_t width = picture.GetWidthInFormat(HwFormat::R8);
     Status status = KeepSurface(device_, drawn_, width, picture.height, SurfaceFormat::X8,
@@ -101,9 +98,7 @@ Status BlockView::Draw(VideoSurface& target, const HwSurface& picture, const HwS
                  .Reads(vectors, 16)
                  .Writes(drawn, 16)
                  .Tells({0, 0})
-                 .Run({static_cast<uint32_t>(DivideUp(width, kBlock)),
-                       static_cast<uint32_t>(DivideUp(picture.height, kBlock))},
-                      {8, 32});
+                 .RunOver({width, picture.height}, {8, 32}, {4, 1});
     const bool hasColors = settings.mode != 2 && settings.mode != 4;
     if (status == Status::Ok && !hasColors) status = FillSurface(target, kGreyChroma);
     const HwSurface* const luma = FindPlane(target, 0);

@@ -211,7 +211,7 @@ Status StabilizationFeature::Search(const HwSurface& luma, const StabilizerSetti
         status = SearchBlocks(device_, {*vectors.MainPlane(), now, before, *stage.predictors->MainPlane()},
                               levels_[i], settings.searchMode);
         if (status == Status::Ok && settings.filtersVectors)
-            status = filter_.Run(vectors, levels_[i].across, levels_[i].down);
+            status = SmoothVectors(vectors, scratch_, levels_[i].across, levels_[i].down);
         if (status != Status::Ok) return status;
     }
     return Status::Ok;

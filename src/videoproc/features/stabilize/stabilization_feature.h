@@ -8,7 +8,6 @@
 #include "gpu/video_surface.h"
 #include "services/status.h"
 #include "videoproc/features/enhance/block_denoiser.h"
-#include "videoproc/features/enhance/post_warp_filter.h"
 #include "videoproc/features/stabilize/border_detector.h"
 #include "videoproc/features/stabilize/camera_path_estimator.h"
 #include "videoproc/features/stabilize/frame_record.h"
@@ -54,7 +53,7 @@ StabilizerSettings ReadMotionFieldSettings(const FeatureSettings& features);
 class StabilizationFeature {
 public:
     explicit StabilizationFeature(GpuDevice& device)
-        : device_(device), borders_(device), filter_(device), refinement_(device), view_(device) {}
+        : device_(device), borders_(device), refinement_(device), view_(device) {}
 
     /// The record then tells how to steady the film, if it is valid.
     Status Process(VideoSurface& picture, const FeatureSettings& features, const StabilizerSettings& settings,
@@ -102,7 +101,7 @@ private:
     std::optional<size_t> borderLevel_;  ///< the largest picture that isn't too large
     BorderDetector borders_;
     CameraPathEstimator estimator_;
-    PostWarpFilter filter_;
+    OwnedSurface scratch_;  ///< for vectors
     MotionRefinement refinement_;
     BlockView view_;
 };

@@ -92,13 +92,12 @@ std::array<uint32_t, StabilizationFrameRecord::kFrames> OrderFrames(uint32_t sho
 }
 
 Status StabilizationOverlay::Keep(VideoSurface& source) {
-    const Status status = ring_.Advance(device_, source.GetWidth(), source.GetHeight(), source.GetFormat(),
-                                        source.IsProtected());
+    const Status status = ring_.Add(source, source.GetFormat());
     if (status != Status::Ok) return status;
     if (ring_.Count() == 1) isUsable_ = {};
     std::shift_right(isUsable_.begin(), isUsable_.end(), 1);
     isUsable_[0] = true;
-    return BlitSurface(*ring_.At(0), source);
+    return status;
 }
 
 StabilizationOverlay::Frames StabilizationOverlay::ChooseFrames(const StabilizationFrameRecord& record,

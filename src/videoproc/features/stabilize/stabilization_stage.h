@@ -15,9 +15,6 @@ public:
     explicit StabilizationStage(GpuDevice& device)
         : device_(device), stabilizer_(device), overlay_(device), logo_(device) {}
 
-    static bool IsWanted(const FeatureSettings& settings) {
-        return settings.HasAnyOf({VqFeature::CameraShake});
-    }
     bool Prepare(const EnhancementRequest& request) override;
     Status Analyze(VideoSurface& picture, const SurfaceRect& area) override;
     Status Run(const EnhancementStep& step) override;

@@ -10,9 +10,9 @@
 #include "videoproc/features/enhance/drawn_detail_enhancer.h"
 #include "videoproc/features/enhance/field_bed.h"
 #include "videoproc/features/enhance/mosquito_noise_reducer.h"
-#include "videoproc/features/enhance/post_warp_filter.h"
 #include "videoproc/features/enhance/super_resolution.h"
 #include "videoproc/features/enhance/surface_rect_copy.h"
+#include "videoproc/features/stabilize/block_search.h"
 
 namespace mmd::detail_test {
 namespace {
@@ -345,7 +345,7 @@ TEST(SuperResolution, AddsDetailByLevelAndComparesHalves) {
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
-TEST(PostWarpFilter, DropsVectorsThatFitNoNeighbour) {
+TEST(BlockSearch, DropsVectorsThatFitNoNeighbour) {
     constexpr uint32_t kAcross = 17, kDown = 5, kWords = 8, kColumn = 4;
     DetailBed bed(sim::kChip130);
     const OwnedSurface vectors = bed.Make(kAcross * kDown * kWords, 1, SurfaceFormat::XRGB8888);
@@ -354,7 +354,8 @@ TEST(PostWarpFilter, DropsVectorsThatFitNoNeighbour) {
     };
     for (uint32_t i = 0; i < kAcross * kDown; ++i) write(i, 6);
     write(2 * kAcross + 8, -90);
-    EXPECT_EQ(PostWarpFilter(bed.device).Run(*vectors, kAcross, kDown), Status::Ok);
+    OwnedSurface scratch;
+    EXPECT_EQ(SmoothVectors(*vectors, scratch, kAcross, kDown), Status::Ok);
     for (const uint32_t block : {0u, 2 * kAcross + 8, kAcross * kDown - 1})
         EXPECT_EQ(bed.At(*vectors, 0, 4 * (kWords * block + kColumn), 0), 6);
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());

@@ -29,9 +29,6 @@ HwFormat FourOf(const HwSurface& plane) {
 std::array<uint32_t, 2> LumaGroups(const PlanePart& part, uint32_t bytesPerThread = 4) {
     return {CountGroups({part.right, 1}, kContrastThreads, {bytesPerThread, 1})[0], 16};
 }
-std::array<uint32_t, 2> ChromaGroups(const PlanePart& part, uint32_t bytesPerThread = 4) {
-    return CountGroups({part.right, part.bottom}, kContrastThreads, {bytesPerThread, 1});
-}
 
 }  // namespace
 
@@ -84,7 +81,7 @@ Status ScaleChroma(const HwSurface& target, const HwSurface& source, const Plane
         .Image(source, IntegerImage(four))
         .Writes(target)
         .Reads(storedGain)
-        .Run(ChromaGroups(part, bytes), kContrastThreads);
+        .RunOver({part.right, part.bottom}, kContrastThreads, {bytes, 1});
 }
 
 Status ScaleChromaByLuma(const HwSurface& target, const HwSurface& luma, const HwSurface& source,
@@ -103,7 +100,7 @@ Status ScaleChromaByLuma(const HwSurface& target, const HwSurface& luma, const H
         .Image(source, kFourPixels)
         .Writes(target)
         .Reads(storedGain)
-        .Run(ChromaGroups(part), kContrastThreads);
+        .RunOver({part.right, part.bottom}, kContrastThreads, {4, 1});
 }
 
 Status EnhanceDelayed(const DelayedPlanes& planes, const PlanePart& part, const DelayedNumbers& numbers) {
@@ -138,7 +135,6 @@ Status CopyPlaneElements(const HwSurface& target, const HwSurface& source) {
 }
 
 Status CopyPlaneElements(const HwSurface& target, const HwSurface& source, Shader shader) {
-    constexpr std::array<uint16_t, 2> kThreads{16, 4};
     const HwFormat written = shader == Shader::CopyElements ? target.format : FourOf(target);
     const uint32_t rows = shader == Shader::CopyLuma ? 2 : 1;  // of each thread
     VideoSurface& picture = source.owner->Surface();
@@ -147,7 +143,7 @@ Status CopyPlaneElements(const HwSurface& target, const HwSurface& source, Shade
         .Target(target, ChannelOrder::Rgba, written)
         .Tells({picture.GetWidth(), picture.GetHeight()})
         .TellsSizesOnly()
-        .Run(CountGroups({target.GetWidthInFormat(written), target.height}, kThreads, {1, rows}), kThreads);
+        .RunOver({target.GetWidthInFormat(written), target.height}, {16, 4}, {1, rows});
 }
 
 }  // namespace mmd

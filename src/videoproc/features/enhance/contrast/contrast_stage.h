@@ -12,9 +12,6 @@ class ContrastStage : public EnhancementStage {
 public:
     explicit ContrastStage(GpuDevice& device) : ContrastStage(device, false) {}
 
-    static bool IsWanted(const FeatureSettings& settings) {
-        return settings.HasAnyOf({VqFeature::DynamicContrast});
-    }
     bool Prepare(const EnhancementRequest& request) override;
     Status Run(const EnhancementStep& step) override;
     void Restart() override {

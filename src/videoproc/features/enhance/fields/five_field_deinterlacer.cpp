@@ -23,11 +23,6 @@ constexpr uint32_t kWarmUp = 5;  // frames without a full history
 constexpr std::array<uint16_t, 2> kFieldThreads{8, 8};
 constexpr PassImage kLumaField = IntegerImage(HwFormat::R32, true);
 
-std::array<uint32_t, 2> FieldGroups(uint32_t width, uint32_t height) {
-    return {static_cast<uint32_t>(DivideUp(width, kFieldThreads[0])),
-            static_cast<uint32_t>(DivideUp(height, kFieldThreads[1]))};
-}
-
 const HwSurface& MemoryOf(const OwnedSurface& surface) { return *surface->MainPlane(); }
 
 }  // namespace
@@ -46,7 +41,7 @@ Status SpreadField(GpuDevice& device, const HwSurface& field, const HwSurface& f
         .Image(field, kLumaField)
         .Writes(frame)
         .Writes(copy)
-        .Run(FieldGroups(size.width, size.height), kFieldThreads);
+        .RunOver({size.width, size.height}, kFieldThreads);
 }
 
 Status CountFieldChanges(GpuDevice& device, const HwSurface& field, const HwSurface& later,
@@ -57,9 +52,7 @@ Status CountFieldChanges(GpuDevice& device, const HwSurface& field, const HwSurf
         .Image(field)
         .Image(later)
         .Writes(counts)
-        .Run({static_cast<uint32_t>(DivideUp(size.width, 16)),
-              static_cast<uint32_t>(DivideUp(size.height, 32))},
-             {16, 16});
+        .RunOver({size.width, size.height}, {16, 16}, {1, 2});
 }
 
 Status JoinLuma(GpuDevice& device, const LumaJoin& planes, uint32_t mode, bool isLarge) {
@@ -75,7 +68,7 @@ Status JoinLuma(GpuDevice& device, const LumaJoin& planes, uint32_t mode, bool i
         .Reads(planes.lastHistory)
         .Writes(planes.history)
         .Writes(planes.counts)
-        .Run(FieldGroups(size.width, size.height), kFieldThreads);
+        .RunOver({size.width, size.height}, kFieldThreads);
 }
 
 Status JoinChroma(GpuDevice& device, const ChromaJoin& planes, uint32_t motionPitch, bool isOdd) {
@@ -90,7 +83,7 @@ Status JoinChroma(GpuDevice& device, const ChromaJoin& planes, uint32_t motionPi
         .Image(planes.next)
         .Writes(planes.frame)
         .Reads(planes.motion, 1)
-        .Run(FieldGroups(planes.field.GetWidthInFormat(HwFormat::R8), size.height), kFieldThreads);
+        .RunOver({planes.field.GetWidthInFormat(HwFormat::R8), size.height}, kFieldThreads);
 }
 
 struct FiveFieldDeinterlacer::Field {

@@ -19,7 +19,8 @@ std::optional<FilmCadence> FilmCadenceOf(const CadenceMatch& match, int distance
 
 void FrameCadence::Restart() {
     detector_.Restart();
-    count_ = regularCount_ = 0;
+    frames_.Clear();
+    regularCount_ = 0;
     isFound_ = false;
 }
 
@@ -32,8 +33,9 @@ std::optional<FilmCadence> FrameCadence::Detect(VideoSurface& frame, int64_t dur
     if (!Keep(frame)) return {};
 
     FieldWindow window;
-    for (size_t i = frames_.size() - count_; i < frames_.size(); ++i)
-        window.fields[i] = frames_[i]->GetPlane(i % 2 == 0 ? PlaneRole::TopField : PlaneRole::BottomField);
+    for (size_t age = 0; age < frames_.Count(); ++age)
+        window.fields[kFrames - 1 - age] =
+            frames_.At(age)->GetPlane(age % 2 == 0 ? PlaneRole::TopField : PlaneRole::BottomField);
     detector_.Detect(window);
     const auto film = FilmCadenceOf(detector_.Match(), 1);  // which ends with the frame before
     if (!film || !(film->kind == FilmCadence::Kind::Film24 ? wanted.finds24 : wanted.finds30)) return {};
@@ -42,16 +44,11 @@ std::optional<FilmCadence> FrameCadence::Detect(VideoSurface& frame, int64_t dur
 }
 
 bool FrameCadence::Keep(VideoSurface& frame) {
-    std::ranges::rotate(frames_, frames_.begin() + 1);
-    OwnedSurface& copy = frames_.back();
-    if (copy && !IsKept(copy, frame, frame.GetFormat())) count_ = 0;
-    if (KeepSurface(device_, copy, frame, frame.GetFormat()) != Status::Ok ||
-        CopyPicture(*copy, frame) != Status::Ok) {
-        count_ = 0;
-        return false;
-    }
-    count_ = std::min(count_ + 1, static_cast<uint32_t>(frames_.size()));
-    return true;
+    const bool isKept = frames_.Advance(frame.Device(), frame.GetWidth(), frame.GetHeight(),
+                                        frame.GetFormat(), frame.IsProtected()) == Status::Ok &&
+                        CopyPicture(*frames_.At(0), frame) == Status::Ok;
+    if (!isKept) frames_.Clear();
+    return isKept;
 }
 
 }  // namespace mmd

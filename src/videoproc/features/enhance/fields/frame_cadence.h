@@ -1,10 +1,11 @@
 #pragma once
 
-#include <array>
+#include <cstddef>
 #include <cstdint>
 #include <optional>
 
 #include "videoproc/features/enhance/fields/cadence_detector.h"
+#include "videoproc/features/surface_ring.h"
 
 namespace mmd {
 
@@ -24,7 +25,7 @@ std::optional<FilmCadence> FilmCadenceOf(const CadenceMatch& match, int distance
 /// Finds film among whole frames, which repeat at 60 a second. One object for a stream.
 class FrameCadence {
 public:
-    explicit FrameCadence(GpuDevice& device) : device_(device), detector_(device) {}
+    explicit FrameCadence(GpuDevice& device) : detector_(device) {}
 
     struct Wanted {
         bool finds24 = false;
@@ -36,12 +37,12 @@ public:
     void Restart();
 
 private:
+    static constexpr size_t kFrames = 5;
+
     bool Keep(VideoSurface& frame);
 
-    GpuDevice& device_;
     CadenceDetector detector_;
-    std::array<OwnedSurface, 5> frames_;  ///< the last ones, the newest at the end
-    uint32_t count_ = 0;
+    SurfaceRing frames_{kFrames};
     uint32_t regularCount_ = 0;  ///< frames in a row that lasted a sixtieth of a second
     bool isFound_ = false;
 };

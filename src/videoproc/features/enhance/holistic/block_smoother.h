@@ -19,9 +19,6 @@ class BlockSmoother final : public EnhancementStage {
 public:
     explicit BlockSmoother(GpuDevice& device) : device_(device), counts_(device, 0) {}
 
-    static bool IsWanted(const FeatureSettings& settings) {
-        return settings.HasAnyOf({VqFeature::DeBlock, VqFeature::ComprArtifRemov});
-    }
     bool Prepare(const EnhancementRequest& request) override;
     Status Analyze(VideoSurface& picture, const SurfaceRect& area) override {
         return Analyze(picture, area, wanted_, isRepeated_);

@@ -16,9 +16,6 @@ class ContourSmoother final : public EnhancementStage {
 public:
     explicit ContourSmoother(GpuDevice& device) : device_(device) {}
 
-    static bool IsWanted(const FeatureSettings& settings) {
-        return settings.HasAnyOf({VqFeature::FalseContour});
-    }
     bool Prepare(const EnhancementRequest& request) override;
     Status Run(const EnhancementStep& step) override {
         return Run(step.to, step.from, step.area, wanted_, isRepeated_);

@@ -58,9 +58,6 @@ class EdgeNoiseRemover final : public EnhancementStage {
 public:
     explicit EdgeNoiseRemover(GpuDevice& device) : device_(device), spectrum_(device), filter_(device) {}
 
-    static bool IsWanted(const FeatureSettings& settings) {
-        return settings.HasAnyOf({VqFeature::MosquitoNR, VqFeature::ComprArtifRemov});
-    }
     bool Prepare(const EnhancementRequest& request) override;
     Status Analyze(VideoSurface& picture, const SurfaceRect& area) override {
         return Estimate(picture, area, wanted_, isRepeated_);
