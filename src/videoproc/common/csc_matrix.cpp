@@ -192,6 +192,11 @@ ColorConversion FromFullYuv(ColorConversion conversion) {
     }
 }
 
+CscMatrix::CscMatrix() {
+    static const CscMatrix usual(ColorConversion::Bt601ToRgb);
+    *this = usual;
+}
+
 CscMatrix::CscMatrix(ColorConversion conversion, const ColorControls& colors) : conversion_(conversion) {
     const auto& [offsets, factors] = kConversions[static_cast<size_t>(conversion)];
     const float angle = colors.hue * std::numbers::pi_v<float> / 180;

@@ -81,7 +81,7 @@ public:
     using Row = std::array<float, 4>;
 
     /// `Bt601ToRgb` without adjustment.
-    CscMatrix() : CscMatrix(ColorConversion::Bt601ToRgb) {}
+    CscMatrix();
     explicit CscMatrix(ColorConversion conversion, const ColorControls& colors = {});
     CscMatrix(const GpuDevice& device, ColorConversion conversion, const ColorAdjustment& adjustment = {});
     /// What turns the surface's pictures into RGB; small ones count as standard definition.

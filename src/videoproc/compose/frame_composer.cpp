@@ -534,8 +534,9 @@ void FrameComposer::LayOnSheets(std::span<const FrameLayer> layers, const PixelR
         layer.Widen(own, frame);
         layer.destination = place.OnPixels(layer.destination);
         // Copies don't see what lies before their part.
-        const bool isCut = layer.IsScaled() && (layer.source.left > layer.wholeSource.left ||
-                                                layer.source.top > layer.wholeSource.top);
+        const bool isCut =
+            layer.IsScaled() && !IsEmpty(layer.wholeSource) &&
+            (layer.source.left > layer.wholeSource.left || layer.source.top > layer.wholeSource.top);
         const bool isText =
             IsText(layer) && !layer.replaces && layer.rotation == 0 && !isCut &&
             (layer.surface->GetFormat() == SurfaceFormat::X8 || HasAlpha(layer.surface->GetFormat()));
@@ -674,8 +675,12 @@ Status FrameComposer::ScaleTexts(const VideoSurface& target, const TargetColors&
             given_.push_back(layer);
             continue;
         }
-        const PremultipliedTexts::Layers made = texts_.LayersOf(next++);
-        given_.insert(given_.end(), made.begin(), made.end());
+        const auto& [shadow, light] = texts_.LayersOf(next++);
+        // Those of texts that lie apart come together.
+        auto place = given_.end();
+        while (place[-1].isAdded && Intersect(place[-1].destination, shadow.destination).IsEmpty()) --place;
+        given_.insert(place, shadow);
+        given_.push_back(light);
     }
     composed_.swap(given_);
     return Status::Ok;

@@ -248,6 +248,8 @@ PremultipliedTexts::Layers PremultipliedTexts::LayersOf(size_t index) const {
     Layers layers{text.shown, text.shown};
     for (size_t i = 0; i < layers.size(); ++i) {
         layers[i].surface = (*text.parts)[i].get();
+        // Filters see nothing beside pictures that don't grow. Programs draw all of these at once.
+        if (std::ranges::min(layers[i].Scale()) >= 1) layers[i].wholeSource = {};
         layers[i].ClipTo(text.destination);
     }
     layers[1].isAdded = true;

@@ -112,9 +112,10 @@ std::optional<ComposeStep> StepMaker::Describe(StepLayers layers) const {
 }
 
 ComposeInput StepMaker::DescribeTarget() const {
+    const bool isVideo = IsVideo(nullptr, output_.target);
     return {.surface = &output_.target,
-            .isVideo = IsVideo(nullptr, output_.target),
-            .matrix = CscMatrix(InverseOf(output_.colors.toYuv)),
+            .isVideo = isVideo,
+            .matrix = isVideo ? CscMatrix(InverseOf(output_.colors.toYuv)) : CscMatrix(),
             .light = output_.colors.light};
 }
 
