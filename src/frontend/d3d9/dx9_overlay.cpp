@@ -17,7 +17,6 @@
 #include "power/event_dispatcher.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/common/kept_surface.h"
-#include "videoproc/passes/picture_part.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -202,14 +201,12 @@ Status Dx9Overlay::Copy(VideoSurface& target, VideoSurface& source) const {
         target.GetFormat() == SurfaceFormat::XRGB8888 &&
         !HalvedPictures::IsNeeded(source, source_, destination_, {})) {
         const auto parts = device_.Get<BlitParts>();
-        VideoSurface* picture = &source;
-        SurfaceRect from = source_;
-        Status status = Status::Ok;
-        // The scaler is told where the part ends in whole pairs, but not where it begins.
-        if (BeginsBehindOthers(from) || EndsBetween(source, from))
-            status = CutOut(picture, from, parts->part, NeedsProtection(target, source));
-        if (status == Status::Ok)
-            status = parts->scaler.ScaleToRgb(target, *picture, destination_, from, CscMatrix(source));
+        const ReadPicture read =
+            parts->halved.Read(source, source_, destination_,
+                               {.isProtected = NeedsProtection(target, source),
+                                .seesOthers = SeesOthers(target, source, destination_, source_)});
+        const Status status =
+            parts->scaler.ScaleToRgb(target, *read.surface, destination_, read.part, CscMatrix(source));
         if (status == Status::Ok) return status;
     }
     return BlitSurface(target, source, destination_, source_, {.isSmooth = isSmooth});

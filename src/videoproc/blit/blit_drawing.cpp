@@ -165,18 +165,18 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
     const SurfaceFormat had = picture.surface->GetFormat(), wanted = target.GetFormat();
     HdrBlit& light = stages_.light;
     const bool changesLight = light.IsNeeded(target, *picture.surface, params_.light);
-    const bool isUyvy = had == UYVY && wanted == UYVY;  // which is scaled in another way
     const VideoSurface& given = *picture.surface;
-    ReadPicture read{picture.surface, picture.source};
-    if (!isUyvy)
-        read = device_.Get<BlitParts>()->halved.Read(
-            *picture.surface, picture.source, to,
-            {.isProtected = NeedsProtection(target, given),
-             .isLast = !changesLight && !(IsTwoPlane420(had) && (IsTwoPlane420(wanted) || wanted == YUY2)) &&
-                       (UsesKernels(device_) || !IsTwoPlane420(had)),
-             .hasPixels = changesLight ? IsRgb(wanted) : IsPlainRgb(wanted),
-             .isOneSurface = changesLight,
-             .siting = target.GetChromaSiting()});
+    const HalvedPictures::Use use{
+        .isProtected = NeedsProtection(target, given),
+        .seesOthers = SeesOthers(target, given, to, picture.source),
+        .isLast = !changesLight && !(IsTwoPlane420(had) && (IsTwoPlane420(wanted) || wanted == YUY2)) &&
+                  (UsesKernels(device_) || !IsTwoPlane420(had)),
+        .hasPixels = changesLight ? IsRgb(wanted) : IsPlainRgb(wanted),
+        .isOneSurface = changesLight,
+        .siting = target.GetChromaSiting()};
+    const SurfaceRect& size = had == UYVY && wanted == UYVY ? picture.source : to;  // smaller as YUY2, later
+    const bool isHalved = HalvedPictures::IsNeeded(*picture.surface, picture.source, size, use);
+    ReadPicture read = device_.Get<BlitParts>()->halved.Read(*picture.surface, picture.source, size, use);
     // Copies don't tell that red comes first in their ten bits. `BlitSurface` makes its own, and knows.
     if (read.surface->BeginsWithRed() != given.BeginsWithRed()) read = {picture.surface, picture.source};
     if (changesLight) {
@@ -190,9 +190,9 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
         if (status != Status::NotSupported) return status;
     }
 
-    const ScalerStep step = !plan_.scaling.shrinks   ? ScalerStep::None
-                            : read.surface != &given ? ScalerStep::Later
-                                                     : ScalerStep::First;
+    const ScalerStep step = !plan_.scaling.shrinks ? ScalerStep::None
+                            : isHalved             ? ScalerStep::Later
+                                                   : ScalerStep::First;
     const Status status = CopyShrunk(target, read, to, step);
     // The last step may lack memory for its program.
     return status == Status::Ok || !read.colors

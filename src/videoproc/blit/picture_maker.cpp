@@ -1,6 +1,7 @@
 #include "videoproc/blit/picture_maker.h"
 
 #include <algorithm>
+#include <mutex>
 
 #include "module/device_base.h"
 #include "services/bytes.h"
@@ -10,7 +11,6 @@
 #include "videoproc/features/enhance/whole_words.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/passes/kernel_launch.h"
-#include "videoproc/passes/picture_part.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -41,7 +41,6 @@ Status PictureMaker::Make(ShownPart& picture, VideoSurface& target, const BlitPa
     if (status == Status::Ok && !isImproved) status = rates_.Convert(picture.surface, params, rates);
     if (status == Status::Ok && MixesFields(*picture.surface, target, params))
         status = fields_.Copy(picture.surface);
-    if (status == Status::Ok) status = LeaveOthersOut(picture, target, params);
     return status == Status::Ok && !isImproved ? Enlarge(picture, target, params, scaler) : status;
 }
 
@@ -57,21 +56,6 @@ Status PictureMaker::MakeFrame(VideoSurface*& picture, const BlitParams& params,
         rates.phase = film->phase;
     }
     return status;
-}
-
-/// Filters are told with which pixels that share their chroma a part ends, but not where it begins.
-Status PictureMaker::LeaveOthersOut(ShownPart& picture, const VideoSurface& target,
-                                    const BlitParams& params) {
-    // Copies don't tell that red comes first in their ten bits. `BlitSurface` makes its own, and knows.
-    const bool isCutLater =
-        picture.surface->GetFormat() == SurfaceFormat::RGB2101010 && picture.surface->BeginsWithRed();
-    const SurfaceRect& to = params.Current().destination;
-    const bool seesOthers = BeginsBehindOthers(picture.source) ||
-                            (!to.HasSizeOf(picture.source) && EndsBetween(*picture.surface, picture.source));
-    const bool mixesPixels = MixesPixels(target, to, *picture.surface, picture.source) ||
-                             MovesChroma(target, *picture.surface, to, picture.source);
-    if (isCutLater || !seesOthers || !mixesPixels) return Status::Ok;
-    return CutOut(picture.surface, picture.source, part_, NeedsProtection(target, *picture.surface));
 }
 
 /// Scales the picture and gives it details that scaling alone doesn't bring.
@@ -95,10 +79,15 @@ Status PictureMaker::Enlarge(ShownPart& picture, const VideoSurface& target, con
     if (status != Status::Ok) return status;
     VideoSurface& enlarged = *enlarged_;
     enlarged.SetChromaSiting(picture.surface->GetChromaSiting());
-    const Status scaled = all.HasSizeOf(from) ? scaler.MoveChroma(enlarged, *picture.surface, all, from)
-                                              : scaler.Scale(enlarged, *picture.surface, all, from,
+    const std::scoped_lock turn(device_.GraphicsLock());
+    const ReadPicture read = device_.Get<BlitParts>()->halved.Read(
+        *picture.surface, from, from,
+        {.isProtected = enlarged.IsProtected(),
+         .seesOthers = SeesOthers(enlarged, *picture.surface, all, from)});
+    const Status scaled = all.HasSizeOf(from) ? scaler.MoveChroma(enlarged, *read.surface, all, read.part)
+                                              : scaler.Scale(enlarged, *read.surface, all, read.part,
                                                              ChooseFilter(device_, params).filter);
-    if (scaled != Status::Ok) status = BlitSurface(enlarged, *picture.surface, all, from);
+    if (scaled != Status::Ok) status = BlitSurface(enlarged, *read.surface, all, read.part);
     const float ratio = std::max(width / (from.right - from.left), height / (from.bottom - from.top));
     for (uint32_t i = 0; i < 2 && status == Status::Ok; ++i)
         status = ExtendPicture(*FindPlane(enlarged, i), static_cast<uint32_t>(all.right) >> i,

@@ -28,7 +28,6 @@ public:
 
 private:
     Status MakeFrame(VideoSurface*& picture, const BlitParams& params, RateConversion& rates);
-    Status LeaveOthersOut(ShownPart& picture, const VideoSurface& target, const BlitParams& params);
     Status Enlarge(ShownPart& picture, const VideoSurface& target, const BlitParams& params,
                    ScalingBlit& scaler);
 
@@ -38,7 +37,6 @@ private:
     FrameRateConverter rates_;
     PackedFields fields_;
     SuperResolution superResolution_;
-    OwnedSurface part_;      ///< of a picture that is scaled, without what lies beside it
     OwnedSurface enlarged_;  ///< the picture in the size in which it is shown
 };
 

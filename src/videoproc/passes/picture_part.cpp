@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "videoproc/common/kept_surface.h"
+#include "videoproc/common/rect_bands.h"
 #include "videoproc/passes/plane_blit.h"
 
 namespace mmd {
@@ -21,16 +23,6 @@ bool HasUsualLayout(SurfaceFormat format) {
                                           XRGB8888, ARGB8888,   ARGB8888_SRGB, ABGR8888, ABGR8888_SRGB,
                                           AYUV8888, RGB2101010, R16G16B16A16F};
     return std::ranges::find(kFormats, format) != std::end(kFormats);
-}
-
-/// Pixels in a row, and the first of those that they show.
-struct PixelRun {
-    float begin, end, shown;
-};
-/// Of all that is cut out, in the whole picture. Beside the part that is at most one pixel at each end.
-std::array<PixelRun, 3> SplitSide(float begin, float end, float partBegin, float partEnd) {
-    const float first = std::floor(partBegin), last = std::fmin(std::ceil(partEnd), end);
-    return {{{begin, first, first}, {first, last, first}, {last, end, last - 1}}};
 }
 
 }  // namespace
@@ -82,6 +74,21 @@ bool MixesPixels(const VideoSurface& target, const SurfaceRect& to, const VideoS
     return !to.HasSizeOf(rotation % 180 != 0 ? turned : from) || had[0] > wanted[0] || had[1] > wanted[1];
 }
 
+Status ExtendPart(const HwSurface& plane, const SurfaceRect& part) {
+    const auto& [left, top, right, bottom] = part;
+    const auto end = static_cast<float>(plane.width), last = static_cast<float>(plane.height);
+    const std::pair<SurfaceRect, SurfaceRect> bands[] = {
+        {{0, top, left, bottom}, {left, top, left + 1, bottom}},
+        {{right, top, end, bottom}, {right - 1, top, right, bottom}},
+        {{0, 0, end, top}, {0, top, end, top + 1}},
+        {{0, bottom, end, last}, {0, bottom - 1, end, bottom}}};
+    for (const auto& [to, from] : bands) {
+        const Status status = IsEmpty(to) ? Status::Ok : ScalePlane(plane, plane, to, from);
+        if (status != Status::Ok) return status;
+    }
+    return Status::Ok;
+}
+
 Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, bool isProtected) {
     VideoSurface& whole = *picture;
     const auto [across, down] = SharingPixels(whole);
@@ -96,20 +103,21 @@ Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, boo
                              static_cast<uint32_t>(all.bottom), whole.GetFormat(), isProtected);
     if (status != Status::Ok) return status;
     kept->SetChromaSiting(whole.GetChromaSiting());
+    const auto moved = [&](const SurfaceRect& rect) {
+        return SurfaceRect{rect.left - left, rect.top - top, rect.right - left, rect.bottom - top};
+    };
+    // Pixels beside the part are there for their colour alone, and have the light of the next one in it.
+    const SurfaceRect own{std::floor(part.left), std::floor(part.top),
+                          std::fmin(std::ceil(part.right), from.right),
+                          std::fmin(std::ceil(part.bottom), from.bottom)};
     for (size_t i = 0; const HwSurface* const plane = FindPlane(whole, i); ++i) {
         const HwSurface& target = *FindPlane(*kept, i);
-        // Pixels beside the part are there for their colour alone, and have the light of the next one in it.
-        const SurfaceRect& own = i == 0 && down > 1 ? part : from;
-        for (const PixelRun& rows : SplitSide(from.top, from.bottom, own.top, own.bottom))
-            for (const PixelRun& columns : SplitSide(from.left, from.right, own.left, own.right)) {
-                const float width = columns.end - columns.begin, height = rows.end - rows.begin;
-                if (width <= 0 || height <= 0) continue;
-                const float x = columns.begin - left, y = rows.begin - top;
-                status = ScalePlane(target, *plane, target.ScaleRectToSurface({x, y, x + width, y + height}),
-                                    plane->ScaleRectToSurface({columns.shown, rows.shown,
-                                                               columns.shown + width, rows.shown + height}));
-                if (status != Status::Ok) return status;
-            }
+        const bool isLuma = i == 0 && down > 1;
+        const SurfaceRect& copied = isLuma ? own : from;
+        status = ScalePlane(target, *plane, target.ScaleRectToSurface(moved(copied)),
+                            plane->ScaleRectToSurface(copied));
+        if (status == Status::Ok && isLuma) status = ExtendPart(target, moved(own));
+        if (status != Status::Ok) return status;
     }
     if (IsPacked(whole.GetFormat())) {
         const auto repeat = [&](float pair, PairedPixel luma) {
@@ -123,7 +131,7 @@ Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, boo
         if (status != Status::Ok) return status;
     }
     picture = kept.get();
-    part = {part.left - left, part.top - top, part.right - left, part.bottom - top};
+    part = moved(part);
     return Status::Ok;
 }
 

@@ -29,6 +29,9 @@ bool HasWholeWords(const VideoSurface& target, const SurfaceRect& to, const Surf
 bool MixesPixels(const VideoSurface& target, const SurfaceRect& to, const VideoSurface& picture,
                  const SurfaceRect& from, uint32_t rotation = 0);
 
+/// Lets a part go on to all ends of its plane.
+Status ExtendPart(const HwSurface& plane, const SurfaceRect& part);
+
 /// Makes the part a picture of its own, so that its edges don't mix with what lies beside it when it is
 /// scaled. Both then tell the new one; pictures in the decode engine's layouts stay as they are.
 Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, bool isProtected);

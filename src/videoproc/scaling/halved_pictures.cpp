@@ -86,6 +86,14 @@ bool HalvedPictures::IsNeeded(VideoSurface& picture, const SurfaceRect& part, co
 
 ReadPicture HalvedPictures::Read(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to,
                                  const Use& use) {
+    if (use.seesOthers) {
+        ReadPicture alone{&picture, part};
+        Kind& kind = KindOf(picture.GetFormat(), use.isProtected);
+        Use others = use;
+        others.seesOthers = false;
+        if (CutOut(alone.surface, alone.part, kind.whole, use.isProtected) == Status::Ok)
+            return Read(*alone.surface, alone.part, to, others);
+    }
     const ReadPicture given{&picture, part};
     if (!IsNeeded(picture, part, to, use)) return given;
     Size wanted = SizeOf(to, use.rotation);

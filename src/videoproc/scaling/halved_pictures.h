@@ -30,6 +30,7 @@ public:
     /// What else matters of a picture.
     struct Use {
         bool isProtected = false;
+        bool seesOthers = false;    ///< programs would also show what lies beside the part
         bool isLast = false;        ///< only plain filters follow, which had better do nothing
         bool hasPixels = false;     ///< each pixel of the target has a colour of its own
         bool isOneSurface = false;  ///< programs follow that take chroma for that of four pixels
@@ -40,8 +41,8 @@ public:
     /// Whether filters would miss some of the part. Pictures that no filter can read stay as they are.
     static bool IsNeeded(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to,
                          const Use& use);
-    /// A picture of which filters see enough, or that has the wanted size. It holds until the next one of the
-    /// same kind. Without memory for it, the one that is there.
+    /// A picture of which filters see enough, but nothing else, or that has the wanted size. It holds until
+    /// the next one of the same kind. Without memory for it, the one that is there.
     ReadPicture Read(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to, const Use& use);
 
 private:

@@ -17,6 +17,7 @@
 #include "videoproc/common/kept_surface.h"
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/passes/kernel_use.h"
+#include "videoproc/passes/picture_part.h"
 #include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/debug_text.h"
 #include "videoproc/scaling/rgb_conversion.h"
@@ -42,14 +43,22 @@ bool IsCallingApplication(const AdapterInfo& adapter) {
     return std::ranges::any_of(kNames, [&](std::string_view name) { return path.find(name) != path.npos; });
 }
 
-}  // namespace
-
+/// Whether chroma lies elsewhere among its pixels in a copy of the same size, or is shared by others there.
 bool MovesChroma(const VideoSurface& destination, const VideoSurface& source, const SurfaceRect& to,
                  const SurfaceRect& from) {
     const bool staysTogether =
         std::fmod(to.left - from.left, 2.0f) == 0 && std::fmod(to.top - from.top, 2.0f) == 0;
     return IsTwoPlane420(destination.GetFormat()) && IsTwoPlane420(source.GetFormat()) &&
            !(staysTogether && destination.GetChromaSiting() == source.GetChromaSiting());
+}
+
+}  // namespace
+
+bool SeesOthers(const VideoSurface& target, const VideoSurface& picture, const SurfaceRect& to,
+                const SurfaceRect& part) {
+    const bool liesBeside =
+        part.left >= 1 || part.top >= 1 || (!to.HasSizeOf(part) && EndsBetween(picture, part));
+    return liesBeside && (MixesPixels(target, to, picture, part) || MovesChroma(target, picture, to, part));
 }
 
 Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,

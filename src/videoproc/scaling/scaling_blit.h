@@ -11,9 +11,10 @@
 
 namespace mmd {
 
-/// Whether chroma lies elsewhere among its pixels in a copy of the same size, or is shared by others there.
-bool MovesChroma(const VideoSurface& destination, const VideoSurface& source, const SurfaceRect& to,
-                 const SurfaceRect& from);
+/// Whether filters show some of what lies beside a part on its way to the target. They are told with which
+/// pixels that share their chroma it ends, but not where it begins.
+bool SeesOthers(const VideoSurface& target, const VideoSurface& picture, const SurfaceRect& to,
+                const SurfaceRect& part);
 
 /// Scales pictures with the best filter that the GPU has for them. What it keeps makes the next picture of
 /// the same size cheaper.

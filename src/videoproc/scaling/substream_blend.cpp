@@ -172,14 +172,12 @@ Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const Surfac
         !substream.MainPlane())
         return Status::Failed;
     if (ScalesSubstreams(video)) {
-        VideoSurface* text = &substream;
-        SurfaceRect part = from;
         // Of pixels that share their colour and begin before the text, programs also read the first one.
         const bool readsMore = BeginsBetween(video, to) && (from.left >= 1 || from.top >= 1);
-        const Status status = readsMore ? CutOut(text, part, video.Device().Get<BlitParts>()->text,
-                                                 NeedsProtection(video, substream))
-                                        : Status::Ok;
-        return status == Status::Ok ? DrawSubstream(video, *text->MainPlane(), part, to) : status;
+        const ReadPicture text = video.Device().Get<BlitParts>()->halved.Read(
+            substream, from, from,
+            {.isProtected = NeedsProtection(video, substream), .seesOthers = readsMore});
+        return DrawSubstream(video, *text.surface->MainPlane(), text.part, to);
     }
     const HwSurface &over = *substream.MainPlane(), &first = *FindPlane(video, 0);
     if (!IsTwoPlane420(video.GetFormat())) return BlendPairs(video, over, from, to);

@@ -52,7 +52,7 @@ public:
         }
         if (options_.isByHost) return IsRepacking() ? Convert() : Status::NotSupported;
         if (IsScaledUyvy()) return ScaleUyvy();
-        return SeesTooMuch() || GetsMuchSmaller() ? RunWithPart() : RunWhole();
+        return SeesOthers() || GetsMuchSmaller() ? RunWithPart() : RunWhole();
     }
 
 private:
@@ -97,6 +97,7 @@ private:
     bool IsScaledUyvy() const { return had_ == UYVY && wanted_ == UYVY && MovesPixels(); }
     HalvedPictures::Use Use() const {
         return {.isProtected = NeedsProtection(destination_, source_),
+                .seesOthers = SeesOthers(),
                 .isLast = options_.isSmooth && !(IsTwoPlane420(had_) && IsTwoPlane420(wanted_)) &&
                           (UsesKernels(source_.Device()) || IsPacked(had_) || IsPacked(wanted_)),
                 .hasPixels = IsYuvToRgb(),
@@ -109,7 +110,7 @@ private:
     /// Programs that draw are told where a picture ends, but not where it begins. Kernels that copy begin
     /// with whole chroma, for which they may go back in the source. RGB that becomes luma and chroma is cut
     /// out on all sides.
-    bool SeesTooMuch() const {
+    bool SeesOthers() const {
         if (!MixesPixels(destination_, to_, source_, from_, options_.rotation)) return false;
         if (IsRgbToPlanes()) return BeginsInside(source_, from_) || EndsInside(source_, from_);
         const bool isDrawn = source_.Device().Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgb.shader);
@@ -117,12 +118,7 @@ private:
                BeginsInside(source_, from_) && (isDrawn || (IsCopy() && BeginsBetween(destination_, to_)));
     }
     Status RunWithPart() const {
-        ReadPicture read{&source_, from_};
-        if (GetsMuchSmaller()) read = Parts()->halved.Read(source_, from_, to_, Use());
-        const Status status = read.surface == &source_ && SeesTooMuch()
-                                  ? CutOut(read.surface, read.part, Parts()->part, Use().isProtected)
-                                  : Status::Ok;
-        if (status != Status::Ok) return status;
+        const ReadPicture read = Parts()->halved.Read(source_, from_, to_, Use());
         if (IsRgbToPlanes()) return ConvertToPlanes(*read.surface, read.part);
         // Sizes tell how colours are meant.
         const CscMatrix matrix = options_.matrix ? *options_.matrix : CscMatrix(source_);

@@ -46,10 +46,8 @@ public:
         .layers = {.videos = 1}, .colors = {.toYuv = ColorConversion::RgbToBt2020}, .keepsGamma = true};
     OwnedSurface copy;    ///< in NV12, of a picture that few programs read
     OwnedSurface bytes;   ///< the same for kernels that change it
-    OwnedSurface part;    ///< of a picture, where filters would see more
     OwnedSurface pixels;  ///< of a packed picture, one by one
     OwnedSurface pairs;   ///< with their colours elsewhere
-    OwnedSurface text;    ///< a part of one
     // Texts of several formats take turns.
     std::map<SurfaceFormat, OwnedSurface> alpha;  ///< of another picture, for one that gets it
     std::map<SurfaceFormat, OwnedSurface> mixed;  ///< colours and alpha, on their way into one picture

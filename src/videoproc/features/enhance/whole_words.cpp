@@ -1,33 +1,11 @@
 #include "videoproc/features/enhance/whole_words.h"
 
-#include <utility>
-
 #include "services/bytes.h"
 #include "videoproc/common/kept_surface.h"
-#include "videoproc/common/rect_bands.h"
+#include "videoproc/passes/picture_part.h"
 #include "videoproc/passes/plane_blit.h"
 
 namespace mmd {
-namespace {
-
-/// Lets a part go on to all ends of its plane.
-Status ExtendPart(const HwSurface& plane, const SurfaceRect& part) {
-    const auto& [left, top, right, bottom] = part;
-    const auto end = static_cast<float>(plane.width), last = static_cast<float>(plane.height);
-    const std::pair<SurfaceRect, SurfaceRect> bands[] = {
-        {{0, top, left, bottom}, {left, top, left + 1, bottom}},
-        {{right, top, end, bottom}, {right - 1, top, right, bottom}},
-        {{0, 0, end, top}, {0, top, end, top + 1}},
-        {{0, bottom, end, last}, {0, bottom - 1, end, bottom}}};
-    for (const auto& [to, from] : bands) {
-        const Status status = IsEmpty(to) ? Status::Ok : ScalePlane(plane, plane, to, from);
-        if (status != Status::Ok) return status;
-    }
-    return Status::Ok;
-}
-
-}  // namespace
-
 Status ExtendPicture(const HwSurface& plane, uint32_t width, uint32_t height) {
     if (width == 0 || height == 0) return Status::Ok;
     return ExtendPart(plane, {0, 0, static_cast<float>(width), static_cast<float>(height)});
