@@ -197,32 +197,14 @@ Status HalvedPictures::Keep(Kind& kind, size_t index, const SurfaceRect& all) {
 Status HalvedPictures::Halve(Half& half, VideoSurface& picture, const SurfaceRect& to,
                              const SurfaceRect& from, Planes planes, ScalerStep step) {
     VideoSurface& target = *half.picture;
-    if (planes == Planes::Chroma) return ScaleChroma(half, *FindPlane(target, 1), picture, to, from);
+    if (planes == Planes::Chroma)
+        return half.scaler.ByTaps().ScaleChroma(*FindPlane(target, 1), picture, to, from,
+                                                picture.GetChromaSiting());
     // Other programs with as many taps do both planes at once.
     if (planes == Planes::Luma &&
         half.scaler.ByTaps().ScaleByKernel(target, picture, to, from, 0, step) == Status::Ok)
         return Status::Ok;
     return half.scaler.Scale(target, picture, to, from, ScalerFilter::Taps88, step);
-}
-
-Status HalvedPictures::ScaleChroma(Half& half, const HwSurface& target, VideoSurface& picture,
-                                   const SurfaceRect& to, const SurfaceRect& from) {
-    const ChromaSiting siting = picture.GetChromaSiting();
-    if (UsesKernels(picture.Device()))
-        return half.scaler.ByTaps().ScaleChroma(target, picture, to, from, siting);
-    const HwSurface& plane = *FindPlane(picture, 1);
-    const SurfaceRect all = WholeRect(target);
-    const float x = (from.right - from.left) / (to.right - to.left),
-                y = (from.bottom - from.top) / (to.bottom - to.top);
-    const float left = (from.left - siting.right) / 2, top = (from.top - siting.below) / 2;
-    const SurfaceRect part{left, top, left + all.right * x, top + all.bottom * y};
-    if (all.HasSizeOf(part)) return MovePixels(target, plane, all, part);
-    return RunPass(picture.Device(), passes::ScaleByTaps(false),
-                   {.targets = {&target},
-                    .images = {&plane},
-                    .to = all,
-                    .from = part,
-                    .sizes = {SizeUpTo(plane, part)}});
 }
 
 Status HalvedPictures::ReadApart(ReadPicture& read, const Part& part, const Size& wanted,
@@ -238,7 +220,9 @@ Status HalvedPictures::ReadApart(ReadPicture& read, const Part& part, const Size
     if (status == Status::Ok)
         status = Shrink(chroma, {twice.right, twice.bottom}, kFewTaps, Planes::Chroma, kind);
     const HwSurface* const colors = kind.colors ? kind.colors->MainPlane() : nullptr;
-    if (status == Status::Ok) status = ScaleChroma(*kind.last, *colors, *chroma.picture, twice, chroma.shown);
+    if (status == Status::Ok)
+        status = kind.last->scaler.ByTaps().ScaleChroma(*colors, *chroma.picture, twice, chroma.shown,
+                                                        chroma.picture->GetChromaSiting());
     read = {luma.picture, all, colors};
     return status;
 }

@@ -78,9 +78,6 @@ private:
                   ChromaSiting siting = ChromaSiting::Middle);
     Status Halve(Half& half, VideoSurface& picture, const SurfaceRect& to, const SurfaceRect& from,
                  Planes planes, ScalerStep step);
-    /// To a plane of a picture of which `to` is a part.
-    static Status ScaleChroma(Half& half, const HwSurface& target, VideoSurface& picture,
-                              const SurfaceRect& to, const SurfaceRect& from);
     /// Luma and chroma go different ways to the wanted size.
     Status ReadApart(ReadPicture& read, const Part& part, const Size& wanted, const HalvingSteps& steps,
                      Kind& kind);

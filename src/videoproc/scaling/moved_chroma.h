@@ -23,14 +23,11 @@ private:
     /// Writes what lies at `siting` in a picture as if it lay in the middle.
     Status Move(const HwSurface& target, VideoSurface& picture, const TextureSize& shown,
                 const ChromaSiting& siting);
-    Status Draw(const HwSurface& moved, const HwSurface& chroma, const TextureSize& size,
-                const ChromaSiting& siting);
 
     GpuDevice& device_;
     PolyphaseScaler scaler_;
     OwnedSurface copy_;
     OwnedSurface middle_;  ///< chroma before it gets to its place
-    OwnedSurface weights_;
 };
 
 }  // namespace mmd

@@ -20,6 +20,7 @@
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/passes/compute_pass.h"
 #include "videoproc/passes/kernel_launch.h"
+#include "videoproc/passes/pass_rows.h"
 #include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/debug_text.h"
 #include "videoproc/scaling/moved_chroma.h"
@@ -474,7 +475,20 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
 
 Status PolyphaseScaler::ScaleChroma(const HwSurface& target, VideoSurface& source, const SurfaceRect& to,
                                     const SurfaceRect& from, const ChromaSiting& siting) {
-    return RunKernel({source, source, to, from, nullptr}, 1, target, siting, ChromaSiting::Middle);
+    const ShaderPass pass = passes::ScaleByTaps(false);
+    if (UsesKernels(device_) || !device_.Get<ShaderLibrary>().HasProgram(pass.shader))
+        return RunKernel({source, source, to, from, nullptr}, 1, target, siting, ChromaSiting::Middle);
+    const HwSurface& chroma = *FindPlane(source, 1);
+    const float x = (from.right - from.left) / (to.right - to.left),
+                y = (from.bottom - from.top) / (to.bottom - to.top);
+    const float left = (from.left - siting.right) / 2, top = (from.top - siting.below) / 2;
+    const SurfaceRect all{0, 0, std::ceil(to.right / 2), std::ceil(to.bottom / 2)};
+    return RunPass(device_, pass,
+                   {.targets = {&target},
+                    .images = {&chroma},
+                    .to = all,
+                    .from = {left, top, left + all.right * x, top + all.bottom * y},
+                    .sizes = {SizeUpTo(chroma, chroma.ScaleRectToSurface(from))}});
 }
 
 }  // namespace mmd

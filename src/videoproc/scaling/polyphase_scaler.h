@@ -49,8 +49,8 @@ public:
     /// count pixels of the picture.
     Status ScaleByKernel(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                          const SurfaceRect& from, size_t plane, ScalerStep step = ScalerStep::None);
-    /// Chroma alone, to a plane of its own. What lies at `siting` comes to the middle. Rectangles count
-    /// pixels of which four share their chroma.
+    /// Chroma alone, to a plane of its own, by a kernel or the sampler. What lies at `siting` comes to the
+    /// middle. Rectangles count pixels of which four share their chroma; the first one begins the plane.
     Status ScaleChroma(const HwSurface& target, VideoSurface& source, const SurfaceRect& to,
                        const SurfaceRect& from, const ChromaSiting& siting);
 

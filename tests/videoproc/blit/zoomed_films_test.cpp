@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <deque>
 #include <span>
 #include <utility>
 #include <vector>
@@ -54,29 +53,28 @@ TEST(ZoomedFilms, NeedNoNewMemoryForEachFrame) {
     // Each of the pictures that are made on the way grows a few times.
     constexpr std::ptrdiff_t kFew = 20;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
-        ZoomBed bed(chip);
-        for (const OwnedSurface& picture : bed.pictures)
+        ZoomBed bed(chip), fresh(chip);
+        for (size_t i = 0; i < bed.pictures.size(); ++i)
             for (const auto& [format, colors] : {std::pair{XRGB8888, ColorControls{}},
                                                  {NV12, ColorControls{}},
                                                  {NV12, ColorControls{.contrast = 1.2f}}}) {
-                SCOPED_TRACE(testing::Message() << GetSurfaceFormatName(picture->GetFormat()) << " to "
-                                                << GetSurfaceFormatName(format) << " on " << chip.family);
-                const OwnedSurface target = bed.Make(200, 120, format);
+                SCOPED_TRACE(testing::Message()
+                             << GetSurfaceFormatName(bed.pictures[i]->GetFormat()) << " to "
+                             << GetSurfaceFormatName(format) << " on " << chip.family);
+                const OwnedSurface target = bed.Make(200, 120, format), other = fresh.Make(200, 120, format);
                 HostVideoProcess process(bed.device);
-                std::deque<HostVideoProcess> others;  // whose end would take memory with it
                 const auto& calls = bed.bed.journal.calls;
                 std::ptrdiff_t made = 0;
                 for (int frame = 0; frame < 50; ++frame) {
                     const size_t begin = calls.size();
-                    const auto shown = bed.Show(process, *target, *picture, frame, colors);
+                    const auto shown = bed.Show(process, *target, *bed.pictures[i], frame, colors);
                     made += std::ranges::count(std::span(calls).subspan(begin), sim::Callback::CreateResource,
                                                &sim::HostCall::callback);
                     if (frame % 12 != 11) continue;
-                    OwnedSurface kept = std::move(bed.device.Get<BlitParts>()->part);
-                    EXPECT_TRUE(bed.Show(others.emplace_back(bed.device), *target, *picture, frame, colors) ==
-                                shown)
+                    HostVideoProcess alone(fresh.device);  // whose end takes all memory with it
+                    std::ranges::copy(shown, fresh.Look(*other).bytes.begin());
+                    EXPECT_TRUE(fresh.Show(alone, *other, *fresh.pictures[i], frame, colors) == shown)
                         << "frame " << frame;
-                    bed.device.Get<BlitParts>()->part = std::move(kept);
                 }
                 EXPECT_LE(made, kFew);
             }
