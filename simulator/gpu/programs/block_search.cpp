@@ -5,7 +5,6 @@
 #include <bit>
 #include <cmath>
 #include <cstring>
-#include <optional>
 #include <span>
 #include <vector>
 
@@ -35,75 +34,26 @@ int32_t Whole(const ShaderArguments& a, uint32_t index, uint32_t part = 0) {
     return std::bit_cast<int32_t>(a.Constant(index, 1)[part]);
 }
 
-/// How a block has moved beyond the place that suits it best.
-struct Rest {
-    std::array<float, 2> way{};  ///< in pixels
-    bool isSure = false;         ///< noise alone would hardly look so
-};
-
-/// By the slopes of both pictures. They are softened, as fine texture has no slopes that pixels could show.
-Rest FindRest(const ByteRows& now, const ByteRows& before, const std::array<int32_t, 2>& place,
-              const std::array<int32_t, 2>& vector, int32_t size) {
-    constexpr int32_t kSide = kLargest + 2;
-    constexpr float kSure = 40;
-    std::array<float, kSide * kSide> both, differences;
-    for (int32_t y = 0; y < size + 2; ++y)
-        for (int32_t x = 0; x < size + 2; ++x) {
-            const int32_t left = place[0] + x - 1, top = place[1] + y - 1;
-            const auto soften = [](const ByteRows& from, int32_t u, int32_t v) {
-                int32_t sum = 0;
-                for (int32_t j = -1; j <= 1; ++j)
-                    sum += (2 - std::abs(j)) *
-                           (from.At(u - 1, v + j) + 2 * from.At(u, v + j) + from.At(u + 1, v + j));
-                return float(sum) / 16;
-            };
-            const float here = soften(now, left, top),
-                        there = soften(before, left + vector[0], top + vector[1]);
-            both[size_t(y * kSide + x)] = here + there;
-            differences[size_t(y * kSide + x)] = here - there;
-        }
-    float xx = 1, xy = 0, yy = 1, toX = 0, toY = 0, squares = 0;
-    for (int32_t y = 1; y <= size; ++y)
-        for (int32_t x = 1; x <= size; ++x) {
-            const auto i = size_t(y * kSide + x);
-            const float across = (both[i + 1] - both[i - 1]) / 4,
-                        down = (both[i + kSide] - both[i - kSide]) / 4;
-            xx += across * across;
-            xy += across * down;
-            yy += down * down;
-            toX += across * differences[i];
-            toY += down * differences[i];
-            squares += differences[i] * differences[i];
-        }
-    const float all = xx * yy - xy * xy;
-    const std::array way{(yy * toX - xy * toY) / all, (xx * toY - xy * toX) / all};
-    const float told = way[0] * toX + way[1] * toY;
-    return {.way = {std::clamp(way[0], -1.0f, 1.0f), std::clamp(way[1], -1.0f, 1.0f)},
-            .isSure = told * float(size * size) > kSure * (squares - told)};
-}
-
 /// Blocks round differently, so that all together tell a camera's motion much finer. Zero is left to those
 /// that stand still: others that have hardly moved go half a pixel there or back, as often as it takes.
-std::array<int32_t, 2> RoundToHalves(const std::array<int32_t, 2>& vector, const Rest& rest, uint32_t index) {
+std::array<int32_t, 2> RoundToHalves(const std::array<float, 2>& pixels, uint32_t index) {
     constexpr std::array kSteps{0.7549f, 0.5698f};
-    std::array<float, 2> exact, rounding;
+    constexpr float kStill = 0.05f;
+    std::array<int32_t, 2> halves;
+    std::array<float, 2> rounding;
     for (size_t i = 0; i < 2; ++i) {
-        exact[i] = 2 * (float(vector[i]) + rest.way[i]);
         rounding[i] = std::fmod(0.5f + float(index) * kSteps[i], 1.0f);
+        halves[i] = int32_t(std::floor(2 * pixels[i] + rounding[i]));
     }
-    std::array halves{int32_t(std::floor(exact[0] + rounding[0])),
-                      int32_t(std::floor(exact[1] + rounding[1]))};
-    const size_t longer = std::abs(exact[0]) < std::abs(exact[1]) ? 1 : 0;
-    if (std::abs(exact[longer]) >= 0.5f) return halves;
-    if (!rest.isSure) return {};
-    halves[longer] = 2 * int32_t(std::floor((exact[longer] + 1) / 2 + rounding[longer])) - 1;
+    const size_t longer = std::abs(pixels[0]) < std::abs(pixels[1]) ? 1 : 0;
+    if (std::abs(pixels[longer]) >= 0.25f) return halves;
+    if (std::abs(pixels[longer]) < kStill) return {};
+    halves[longer] = 2 * int32_t(std::floor(pixels[longer] + 0.5f + rounding[longer])) - 1;
     return halves;
 }
 
-/// The way of most blocks, as a smaller picture has shown it; none if it has shown nothing, or parts that go
-/// ways of their own.
-std::optional<std::array<float, 2>> FindCamera(std::span<const BlockPredictor> blocks) {
-    constexpr int32_t kNear = 2;  // pixels
+/// The way of most blocks, as a smaller picture has shown it.
+std::array<int32_t, 2> FindCamera(std::span<const BlockPredictor> blocks) {
     std::array<int32_t, 2> middle{};
     for (size_t axis = 0; axis < 2; ++axis) {
         std::vector<int32_t> ways;
@@ -111,23 +61,13 @@ std::optional<std::array<float, 2>> FindCamera(std::span<const BlockPredictor> b
         std::ranges::nth_element(ways, ways.begin() + std::ssize(ways) / 2);
         middle[axis] = ways[ways.size() / 2];
     }
-    std::array<float, 2> sum{};
-    float count = 0;
-    bool isKnown = false;
-    for (const auto& [place, vector] : blocks) {
-        isKnown = isKnown || vector != std::array<int32_t, 2>{};
-        if (std::abs(vector[0] - middle[0]) > kNear || std::abs(vector[1] - middle[1]) > kNear) continue;
-        for (size_t axis = 0; axis < 2; ++axis) sum[axis] += float(vector[axis]);
-        ++count;
-    }
-    if (!isKnown || 3 * count < 2 * float(blocks.size())) return {};
-    return std::array{sum[0] / count, sum[1] / count};
+    return middle;
 }
 
 /// Compares a block with all places around the one where it is expected.
 template <bool kFollowsCamera>
 BlockVector Find(const ByteRows& now, const ByteRows& before, const BlockPredictor& from, int32_t size,
-                 uint32_t index, const std::optional<std::array<float, 2>>& camera) {
+                 uint32_t index, const std::array<int32_t, 2>& camera) {
     constexpr int32_t kLowered = 8, kElsewhere = 2;
     const int32_t half = size / 2;
     std::array<uint32_t, 32 * 32> differences;
@@ -160,11 +100,18 @@ BlockVector Find(const ByteRows& now, const ByteRows& before, const BlockPredict
                       .vector = {2 * vector[0], 2 * vector[1]},
                       .middle = {from.place[0] + half, from.place[1] + half}};
     if (!kFollowsCamera) return found;  // a program of its own finds half pixels of parts
-    const Rest rest = FindRest(now, before, from.place, vector, size);
-    found.vector = RoundToHalves(vector, rest, index);
-    constexpr float kFar = 1;  // pixels: something moves in front of the camera
-    found.isDoubtful = camera && std::hypot(float(vector[0]) + rest.way[0] - (*camera)[0],
-                                            float(vector[1]) + rest.way[1] - (*camera)[1]) > kFar;
+    // Differences rise alike on both sides of the exact place.
+    const auto find = [&](int32_t place, int32_t step) {
+        if (place == -half || place == half - 1) return 0.0f;
+        const uint32_t* const middle = differences.data() + (y + half) * size + x + half;
+        const auto behind = float(*(middle - step)), ahead = float(*(middle + step)),
+                   rise = std::max(behind, ahead) - float(least);
+        return rise == 0 ? 0.0f : (behind - ahead) / (2 * rise);
+    };
+    const std::array exact{float(vector[0]) + find(x, 1), float(vector[1]) + find(y, size)};
+    found.vector = RoundToHalves(exact, index);
+    constexpr float kFar = 2;  // pixels: something moves in front of the camera
+    found.isDoubtful = std::hypot(exact[0] - float(camera[0]), exact[1] - float(camera[1])) > kFar;
     return found;
 }
 
@@ -180,8 +127,7 @@ void Search(const Dispatch& dispatch) {
     const size_t count = std::min({from.size(), to.size(), size_t{dispatch.block.groups[0]},
                                    size_t(Whole(a, programs::kVectorBytes)) / sizeof(BlockVector)});
     if (count == 0) return;
-    std::optional<std::array<float, 2>> camera;
-    if (kFollowsCamera) camera = FindCamera(from.first(count));
+    const std::array camera = FindCamera(from.first(count));
     // Blocks of a search take long; each one counts as some rows.
     constexpr uint32_t kRows = 16;
     ForEachBand(uint32_t(count) * kRows, 4096, [&](uint32_t first, uint32_t last) {
