@@ -16,13 +16,13 @@
 
 namespace mmd {
 
-/// Stands for the developers' tool. Its shared memory is the computer's: whichever process runs them, tests
-/// that need one take turns.
+/// Stands for the developers' tool. Its shared memory is the computer's: whichever process runs them, and
+/// wherever its files lie, tests that need one take turns.
 class TweakTool {
 public:
     TweakTool() {
         for (int tries = 0; !turn_ && tries < 200000; ++tries) {
-            turn_ = platform::File::Open(testing::TempDir() + "mmd_tweak_test.lock", platform::Mode::Append);
+            turn_ = platform::File::Open("/dev/shm/mmd_tweak_test.lock", platform::Mode::Append);
             if (!turn_) platform::Sleep(platform::ms(1));
         }
         EXPECT_TRUE(turn_);
