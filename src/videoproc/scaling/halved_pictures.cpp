@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 
+#include "gpu/surface_layout_policy.h"
 #include "module/device_base.h"
 #include "videoproc/common/filter_weights.h"
 #include "videoproc/common/kept_surface.h"
@@ -24,31 +25,35 @@ constexpr float kRounding = 1.0f / 64;  ///< of edges
 struct HalvingSteps {
     float most;       ///< that is left to the caller
     float until;      ///< the same once there are any steps
-    float first = 1;  ///< the most for a first step that makes room for exact halves
+    float times = 1;  ///< the wanted size; 2 for callers that only halve well
 
+    /// Whether the caller sees all of a side.
+    bool SeeAll(float size, float wanted) const {
+        return size <= most * wanted || (times == 2 && std::fabs(size - 2 * wanted) < 1);
+    }
     /// One side of the next picture, in whole pixels, and in pairs where these share their chroma.
     float Next(float size, float wanted, float sharing) const {
         if (size <= until * wanted) return std::ceil(size - kRounding);
-        if (until == 1 && size <= kMostForEightTaps * wanted) return wanted;
         const float halves = std::exp2(std::floor(std::log2(size / wanted))) * wanted;
-        const float next = size <= first * halves && size >= halves + 1 ? halves : size / 2;
-        return std::max(std::ceil(next / sharing - kRounding) * sharing, sharing);
+        if (times == 2 && size >= halves + 1) return halves;
+        if (times == 1 && until == 1 && size <= kMostForEightTaps * wanted) return wanted;
+        return std::max(std::ceil(size / 2 / sharing - kRounding) * sharing, sharing);
     }
 };
 
 namespace {
 
-/// Eight taps do any step well, also the last one. Fewer do exact halves best, and before these at most a
-/// small step. Packed pictures lose half of their lines of chroma on the way, which is seen far less than
-/// luma that two taps have blurred.
+/// Eight taps do any step well, also the last one. Two or four miss some pixels unless they halve, so they
+/// get exact halves last. Packed pictures lose half of their lines of chroma on the way, which is seen far
+/// less than luma that two taps have blurred.
 constexpr HalvingSteps kEightTaps{kMostForEightTaps, kMostForEightTaps},
-    kColorsToTheEnd{kMostForEightTaps, 1}, kToTwice{2.02f, 1}, kToTheEnd{1.05f, 1},
-    kFewTaps{2.02f, 2.02f, 1.3f};
+    kColorsToTheEnd{kMostForEightTaps, 1}, kToTheEnd{1.05f, 1}, kToTwice{1.3f, 1, 2},
+    kBeforeLight{2.02f, 1, 2}, kColors{2.02f, 2.02f};
 
 const HalvingSteps& StepsFor(const VideoSurface& picture, const HalvedPictures::Use& use) {
     const SurfaceFormat format = picture.GetFormat();
-    if (!IsPacked(format) && !IsTwoPlane420(format)) return kFewTaps;
-    if (use.hasPixels && use.isOneSurface) return kToTwice;
+    if (!IsPacked(format) && !IsTwoPlane420(format)) return kToTwice;
+    if (use.hasPixels && use.isOneSurface) return use.isLast ? kToTwice : kBeforeLight;
     if (IsPacked(format)) return use.isLast ? kToTheEnd : kEightTaps;
     return use.isLast ? kToTheEnd : use.hasPixels ? kColorsToTheEnd : kEightTaps;
 }
@@ -80,8 +85,11 @@ bool CanHalve(VideoSurface& picture, const SurfaceRect& part) {
 
 bool HalvedPictures::IsNeeded(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to,
                               const Use& use) {
-    return !IsEmpty(part) && !IsEmpty(to) &&
-           IsLarger(part, StepsFor(picture, use).most, SizeOf(to, use.rotation)) && CanHalve(picture, part);
+    if (IsEmpty(part) || IsEmpty(to)) return false;
+    const HalvingSteps& steps = StepsFor(picture, use);
+    const auto [width, height] = SizeOf(to, use.rotation);
+    return !(steps.SeeAll(part.right - part.left, width) && steps.SeeAll(part.bottom - part.top, height)) &&
+           CanHalve(picture, part);
 }
 
 ReadPicture HalvedPictures::Read(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to,
@@ -99,10 +107,10 @@ ReadPicture HalvedPictures::Read(VideoSurface& picture, const SurfaceRect& part,
     Size wanted = SizeOf(to, use.rotation);
     const HalvingSteps& steps = StepsFor(picture, use);
     const SurfaceFormat had = picture.GetFormat();
-    // Twice the size has chroma for each pixel.
-    if (&steps == &kToTwice)
-        for (float& side : wanted) side *= 2;
-    const bool isApart = use.hasPixels && !use.isOneSurface && steps.until == 1;
+    // Twice the size also has chroma for each pixel.
+    constexpr auto kLargest = static_cast<float>(SurfaceLayoutPolicy::kLargestSide);
+    for (float& side : wanted) side = std::min(side * steps.times, std::max(side, kLargest));
+    const bool isApart = use.hasPixels && !use.isOneSurface && steps.until == 1 && steps.times == 1;
     // Half of all means of two samples lie between the steps of eight bits. Rounded up there, they would tint
     // the whole film. Programs that change light take more bits for brighter films.
     const bool isFilm = IsPacked(had) || had == SurfaceFormat::NV12;
@@ -119,6 +127,8 @@ ReadPicture HalvedPictures::Read(VideoSurface& picture, const SurfaceRect& part,
         return status == Status::Ok ? read : given;
     }
     if (status == Status::Ok) status = Shrink(made, wanted, steps, Planes::All, kind, use.siting);
+    if (status == Status::Ok && steps.times == 2)
+        status = Lengthen(made, wanted, Planes::All, kind, use.siting);
     return status == Status::Ok ? ReadPicture{made.picture, made.shown} : given;
 }
 
@@ -212,13 +222,13 @@ Status HalvedPictures::ReadApart(ReadPicture& read, const Part& part, const Size
     const SurfaceRect all{0, 0, wanted[0], wanted[1]}, twice{0, 0, 2 * wanted[0], 2 * wanted[1]};
     Part luma = part, chroma = part;
     Status status = Shrink(luma, wanted, steps, Planes::Luma, kind);
-    if (status == Status::Ok) status = Lengthen(luma, wanted, kind);
+    if (status == Status::Ok) status = Lengthen(luma, wanted, Planes::Luma, kind);
     if (!kind.last) kind.last = std::make_unique<Half>(device_);
     if (status == Status::Ok)
         status = KeepChroma(device_, kind.colors, static_cast<uint32_t>(all.right),
                             static_cast<uint32_t>(all.bottom), kind.isProtected);
     if (status == Status::Ok)
-        status = Shrink(chroma, {twice.right, twice.bottom}, kFewTaps, Planes::Chroma, kind);
+        status = Shrink(chroma, {twice.right, twice.bottom}, kColors, Planes::Chroma, kind);
     const HwSurface* const colors = kind.colors ? kind.colors->MainPlane() : nullptr;
     if (status == Status::Ok)
         status = kind.last->scaler.ByTaps().ScaleChroma(*colors, *chroma.picture, twice, chroma.shown,
@@ -227,17 +237,20 @@ Status HalvedPictures::ReadApart(ReadPicture& read, const Part& part, const Size
     return status;
 }
 
-Status HalvedPictures::Lengthen(Part& luma, const Size& wanted, Kind& kind) {
+Status HalvedPictures::Lengthen(Part& part, const Size& wanted, Planes planes, Kind& kind,
+                                ChromaSiting siting) {
+    auto& [made, shown] = part;
     const SurfaceRect all{0, 0, wanted[0], wanted[1]};
-    if (all.LiesAt(luma.shown) && all.HasSizeOf(WholeRect(*luma.picture))) return Status::Ok;
+    if (all.LiesAt(shown) && all.HasSizeOf(WholeRect(*made))) return Status::Ok;
     if (!kind.longer) kind.longer = std::make_unique<Half>(device_);
     Half& longer = *kind.longer;
     Status status = KeepRoom(device_, longer.picture, static_cast<uint32_t>(all.right),
                              static_cast<uint32_t>(all.bottom), kind.format, kind.isProtected);
     if (status != Status::Ok) return status;
-    longer.picture->SetCountsTo255(luma.picture->CountsTo255());
-    status = Halve(longer, *luma.picture, all, luma.shown, Planes::Luma, ScalerStep::None);
-    luma = {longer.picture.get(), all};
+    longer.picture->SetCountsTo255(made->CountsTo255());
+    longer.picture->SetChromaSiting(siting);
+    status = Halve(longer, *made, all, shown, planes, ScalerStep::None);
+    part = {longer.picture.get(), all};
     return status;
 }
 

@@ -81,8 +81,9 @@ private:
     /// Luma and chroma go different ways to the wanted size.
     Status ReadApart(ReadPicture& read, const Part& part, const Size& wanted, const HalvingSteps& steps,
                      Kind& kind);
-    /// To the wanted size, where one side gets longer while the other one gets shorter.
-    Status Lengthen(Part& luma, const Size& wanted, Kind& kind);
+    /// To the wanted size, where a side gets longer.
+    Status Lengthen(Part& part, const Size& wanted, Planes planes, Kind& kind,
+                    ChromaSiting siting = ChromaSiting::Middle);
 
     GpuDevice& device_;
     std::vector<std::unique_ptr<Kind>> kinds_;

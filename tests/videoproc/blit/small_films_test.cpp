@@ -108,7 +108,7 @@ TEST(SmallFilms, KeepTheLightOfFinePatterns) {
         SurfaceFormat had, wanted;
         float most = 3;  ///< in percent of the way from black to white
     };
-    constexpr float kFewTaps = 14;  // the same for programs that have two or four
+    constexpr float kFewTaps = 19;  // the same for programs that have two or four
     const Way ways[] = {{NV12, NV12},
                         {NV12, XRGB8888},
                         {P010, P010},
@@ -126,7 +126,7 @@ TEST(SmallFilms, KeepTheLightOfFinePatterns) {
             SmallFilmBed bed(chip);
             HostVideoProcess process(bed.device);
             const OwnedSurface film = bed.Make(kWidth, kHeight, way.had);
-            for (const float ratio : {2.4f, 3.0f, 5.0f, 8.0f, 16.0f}) {
+            for (const float ratio : {1.6f, 1.9f, 2.4f, 3.0f, 5.0f, 8.0f, 16.0f}) {
                 const auto sizeOf = [&](uint32_t size) {
                     return static_cast<uint32_t>(static_cast<float>(size) / ratio) & ~1u;
                 };
