@@ -608,6 +608,26 @@ TEST(ProcessorFrames, HaveTheUsersGammaOnceWhereFilmMayTurnUp) {
     ExpectOneGamma(app, 8, 16, 24, [&] { return app.Surface(sim::kNv12, 80); });
 }
 
+/// Some hosts let the CPU write only where that was asked for.
+TEST(ProcessorFrames, HaveTheSameSkinWhoeverLearnsIt) {
+    TweakTool tool;
+    tool.Set(0, "ColoursByHue", 1);
+    std::array<std::vector<std::byte>, 2> seen;
+    for (const bool isOnGpu : {false, true}) {
+        tool.Set(1, "ColorStatisticsOnGpu", isOnGpu);
+        Application app(sim::kChip130, Application::kContent, 0,
+                        {{"TPActive", "1"}, {"CmMode_FleshtoneEnhance", "1"}, {"CmMode_ColorVibrance", "1"}});
+        app.Set(&Table::SetAutoProcessing, 0u, 1);
+        const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0), film = app.Surface(sim::kNv12, 0);
+        sim::Fill(app.device.View(film), {0, 0, 1 << 20, 1 << 20}, 0x6E'75'99);
+        for (int frame = 0; frame < 4; ++frame)
+            EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(film)}), 0u) << isOnGpu;
+        const auto row = app.device.View(screen).Row(1, 10);
+        seen[isOnGpu].assign(row.begin(), row.begin() + kWidth);
+    }
+    EXPECT_EQ(seen[0], seen[1]);
+}
+
 /// Steadied films are zoomed, and shown some frames later: nobody is to see them jump.
 TEST(ProcessorFrames, StaySteadyUnderAText) {
     constexpr uint32_t kFilmWidth = 128, kFilmHeight = 72;

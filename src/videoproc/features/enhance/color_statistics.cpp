@@ -16,9 +16,10 @@ namespace {
 
 constexpr uint32_t kColorBins = programs::kColorBins;
 
+/// The GPU writes there, too, so that hosts don't let old contents go.
 template <typename T>
 Status WriteNumbers(VideoSurface& surface, const T& numbers) {
-    return WriteBytes(surface, std::as_bytes(std::span(&numbers, 1)));
+    return WriteBytes(surface, std::as_bytes(std::span(&numbers, 1)), VideoSurface::kWriteOnly);
 }
 
 }  // namespace
@@ -30,8 +31,7 @@ Status ColorStatistics::MakeMemories(bool isProtected) {
     Status status = Status::Ok;
     for (size_t i = 0; i < kMemories && status == Status::Ok; ++i) {
         memories_[i].reset();
-        const bool isTold = i == LumaScale && !isProtected;
-        status = KeepSharedValues(device_, memories_[i], kNumbers[i], isTold ? kWrittenByCpu : counts);
+        status = KeepSharedValues(device_, memories_[i], kNumbers[i], counts);
     }
     for (OwnedSurface& histograms : histograms_) {
         histograms.reset();
