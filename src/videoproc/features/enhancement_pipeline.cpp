@@ -36,11 +36,18 @@ std::optional<SurfaceRect> FindPart(const SurfaceRect& shown, const VideoSurface
     return part == all || IsEmpty(part) ? std::nullopt : std::optional(part);
 }
 
-Status CopyPlane(const EnhancementStep& step, size_t index) {
-    const HwSurface *const to = FindPlane(step.to, index), *const from = FindPlane(step.from, index);
-    if (!to || !from) return Status::Failed;
-    const SurfaceRect area = from->ScaleRectToSurface(step.area);
-    return ScalePlane(*to, *from, area, area);
+/// What the stage doesn't write is copied.
+Status RunStage(EnhancementStage& stage, const EnhancementStep& step) {
+    const EnhancedPlanes written = stage.Writes();
+    if (written != EnhancedPlanes::All) {
+        const size_t other = written == EnhancedPlanes::Luma ? 1 : 0;
+        const HwSurface *const to = FindPlane(step.to, other), *const from = FindPlane(step.from, other);
+        if (!to || !from) return Status::Failed;
+        const SurfaceRect area = from->ScaleRectToSurface(step.area);
+        const Status status = ScalePlane(*to, *from, area, area);
+        if (status != Status::Ok) return status;
+    }
+    return stage.Run(step);
 }
 
 }  // namespace
@@ -94,15 +101,6 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
     picture = from;
     known_.assign(known.begin(), known.end());
     return Status::Ok;
-}
-
-Status EnhancementPipeline::RunStage(EnhancementStage& stage, const EnhancementStep& step) {
-    constexpr size_t kLuma = 0, kChroma = 1;
-    const EnhancedPlanes written = stage.Writes();
-    Status status = Status::Ok;
-    if (written != EnhancedPlanes::All)
-        status = CopyPlane(step, written == EnhancedPlanes::Luma ? kChroma : kLuma);
-    return status == Status::Ok ? stage.Run(step) : status;
 }
 
 }  // namespace mmd

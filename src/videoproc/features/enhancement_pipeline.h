@@ -77,8 +77,6 @@ public:
                VideoSurface& target);
 
 private:
-    Status RunStage(EnhancementStage& stage, const EnhancementStep& step);
-
     GpuDevice& device_;
     const EnhancementStages stages_;
     std::vector<EnhancementStage*> known_;  ///< those that have worked on the last picture

@@ -41,11 +41,6 @@ float ThresholdOf(float level, float middle) {
 
 constexpr float kMiddle = 10;
 
-float MiddleForFields(const HwSurface& luma) {
-    const uint64_t pixels = uint64_t{luma.width} * luma.height;
-    return pixels > 768 * 576 && pixels <= 1920 * 1088 ? kMiddle : 15;
-}
-
 Status RunFilterKernel(GpuDevice& device, const DenoisePlanes& planes, const Weights& weights) {
     constexpr uint32_t kGroup = 8;
     const HwSurface& current = planes.current;
@@ -117,6 +112,10 @@ bool FitsTarget(const VideoSurface& target, const SurfaceRect& to, const VideoSu
 }
 
 }  // namespace
+
+float FindDenoiseThreshold(float level, uint64_t pixels) {
+    return ThresholdOf(level, pixels > 768 * 576 && pixels <= 1920 * 1088 ? kMiddle : 15);
+}
 
 Status DrawDenoised(GpuDevice& device, const DenoisePlanes& planes, float threshold) {
     return DrawFilter(device, planes, WeightsFor(threshold));
@@ -197,7 +196,9 @@ Status Denoiser::AddField(SurfaceView& field, const DenoiseSettings& settings) {
     }
     // The field before the last one has the same lines, but the second field has none before it.
     const Weights weights =
-        count == 1 ? kCopy : WeightsFor(ThresholdOf(LevelFor(settings), MiddleForFields(*luma)));
+        count == 1
+            ? kCopy
+            : WeightsFor(FindDenoiseThreshold(LevelFor(settings), uint64_t{luma->width} * luma->height));
     const Status status = RunFilter(device_, {FrameOf(fields_[0]), field, FrameOf(fields_[1])}, weights);
     if (status != Status::Ok) return status;
     std::ranges::rotate(fields_, fields_.begin() + 1);

@@ -18,6 +18,10 @@ struct DenoiseSettings {
 };
 DenoiseSettings ReadDenoiseSettings(const FeatureSettings& settings, const GpuDevice& device);
 
+/// From how many steps of 255 on new values count whole, for a level as above in a field or frame of so many
+/// pixels.
+float FindDenoiseThreshold(float level, uint64_t pixels);
+
 /// One plane of the pictures that the filter reads and writes. Without a target only the history changes.
 struct DenoisePlanes {
     const HwSurface& history;

@@ -16,6 +16,7 @@ namespace mmd {
 namespace {
 
 bool IsDeep(const HwSurface& plane) { return plane.owner->Surface().GetFormat() == SurfaceFormat::P010; }
+bool IsUyvy(const HwSurface& plane) { return plane.owner->Surface().GetFormat() == SurfaceFormat::UYVY; }
 
 /// What the drawn programs make of each component: a factor, something to add, and another factor for the
 /// partner of chroma.
@@ -40,33 +41,6 @@ int32_t Whole(float value) { return static_cast<int32_t>(value); }
 
 /// Chroma may begin or end between two elements.
 int32_t CountElements(float first, float last) { return Whole(last) - Whole(first); }
-
-/// Kernels read parts of the largest number and write whole ones, of eight bits each whatever the planes
-/// hold.
-void SetPictures(KernelLaunch& launch, const HwSurface& target, const HwSurface& source,
-                 compute::ChannelOrder order) {
-    launch.Image(source, order, compute::ChannelType::UnormInt8)
-        .Image(target, order, compute::ChannelType::UnsignedInt8);
-}
-
-/// Behind the adjustment itself all three kernels learn where the picture lies.
-void SetPlace(KernelLaunch& launch, const SurfaceRect& to, const SurfaceRect& from) {
-    const int32_t width = CountElements(to.left, to.right), height = CountElements(to.top, to.bottom);
-    const bool isScaled = !to.HasSizeOf(from);
-    launch.Set(Whole(to.left), Whole(to.top), Whole(from.left), Whole(from.top), width, height,
-               isScaled ? CountElements(from.left, from.right) : width,
-               isScaled ? CountElements(from.top, from.bottom) : height);
-}
-
-Status Run(KernelLaunch& launch, const HwSurface& target, const HwSurface& source, const SurfaceRect& to) {
-    launch.Set(source.width, source.height);
-    const auto items = [](int32_t count, uint32_t most) {
-        return std::min(static_cast<uint64_t>(std::max(count, 0)), uint64_t{most});
-    };
-    const uint64_t width = items(CountElements(to.left, to.right), target.width),
-                   height = items(CountElements(to.top, to.bottom), target.height);
-    return width != 0 && height != 0 ? launch.Run(width, height) : Status::Ok;
-}
 
 /// Whether unscaled bytes can be drawn four at a time: then whole words change.
 bool HasWholeWords(const HwSurface& plane, const SurfaceRect& to, const SurfaceRect& from) {
@@ -116,6 +90,30 @@ Status AdjustDeepPlane(const HwSurface& target, const HwSurface& source, const S
     return status == Status::Ok ? ScalePlane(target, *FindPlane(*both, plane), to, from) : status;
 }
 
+/// All three kernels learn what they adjust, and then where the picture lies. They read parts of the largest
+/// number and write whole ones, of eight bits each.
+Status AdjustByKernel(KernelName kernel, compute::ChannelOrder order, const HwSurface& target,
+                      const HwSurface& source, const SurfaceRect& to, const SurfaceRect& from,
+                      const ColorControls& colors, std::initializer_list<float> adjusted) {
+    const bool isPacked = kernel == KernelName::AdjustYuy2;
+    if (!isPacked && (IsDeep(source) || IsDeep(target)))
+        return AdjustDeepPlane(target, source, to, from, colors);
+    KernelLaunch launch(target.owner->Surface().Device(), kernel);
+    launch.Image(source, order, compute::ChannelType::UnormInt8)
+        .Image(target, order, compute::ChannelType::UnsignedInt8);
+    for (const float value : adjusted) launch.Set(value);
+    const int32_t width = CountElements(to.left, to.right), height = CountElements(to.top, to.bottom);
+    const bool isScaled = !to.HasSizeOf(from);
+    launch.Set(Whole(to.left), Whole(to.top), Whole(from.left), Whole(from.top), width, height,
+               isScaled ? CountElements(from.left, from.right) : width,
+               isScaled ? CountElements(from.top, from.bottom) : height);
+    if (isPacked) launch.Set(static_cast<int32_t>(IsUyvy(source)));
+    launch.Set(source.width, source.height);
+    if (width <= 0 || height <= 0) return Status::Ok;
+    return launch.Run(std::min(static_cast<uint32_t>(width), target.width),
+                      std::min(static_cast<uint32_t>(height), target.height));
+}
+
 }  // namespace
 
 Status AdjustLuma(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
@@ -132,12 +130,8 @@ Status AdjustLuma(const HwSurface& target, const HwSurface& source, const Surfac
                         .from = from,
                         .constants = FloatConstants({all, {f.luma, f.luma, f.luma, f.luma}, {}})});
     }
-    if (IsDeep(source) || IsDeep(target)) return AdjustDeepPlane(target, source, to, from, colors);
-    KernelLaunch launch(device, KernelName::AdjustLuma);
-    SetPictures(launch, target, source, compute::ChannelOrder::R);
-    launch.Set(colors.brightness, colors.contrast);
-    SetPlace(launch, to, from);
-    return Run(launch, target, source, to);
+    return AdjustByKernel(KernelName::AdjustLuma, compute::ChannelOrder::R, target, source, to, from, colors,
+                          {colors.brightness, colors.contrast});
 }
 
 Status AdjustChroma(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
@@ -155,35 +149,27 @@ Status AdjustChroma(const HwSurface& target, const HwSurface& source, const Surf
                                                      {f.u, f.v, f.u, f.v},
                                                      {f.sine, -f.sine, f.sine, -f.sine}})});
     }
-    if (IsDeep(source) || IsDeep(target)) return AdjustDeepPlane(target, source, to, from, colors);
-    KernelLaunch launch(device, KernelName::AdjustChroma);
-    SetPictures(launch, target, source, compute::ChannelOrder::RG);
-    launch.Set(colors.hue, colors.contrast, colors.saturation);
-    SetPlace(launch, to, from);
-    return Run(launch, target, source, to);
+    return AdjustByKernel(KernelName::AdjustChroma, compute::ChannelOrder::RG, target, source, to, from,
+                          colors, {colors.hue, colors.contrast, colors.saturation});
 }
 
 Status AdjustPackedPixels(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                           const SurfaceRect& from, const ColorControls& colors) {
     GpuDevice& device = target.owner->Surface().Device();
-    const bool isUyvy = source.owner->Surface().GetFormat() == SurfaceFormat::UYVY;
     if (!UsesKernels(device)) {
         const auto [contrast, sine, cosine, luma, u, v] = Factors(colors, source);
         const auto constants =
-            isUyvy ? FloatConstants(
-                         {{cosine, contrast, cosine, contrast}, {u, luma, v, luma}, {sine, 0, -sine, 0}})
-                   : FloatConstants(
-                         {{contrast, cosine, contrast, cosine}, {luma, u, luma, v}, {0, sine, 0, -sine}});
+            IsUyvy(source)
+                ? FloatConstants(
+                      {{cosine, contrast, cosine, contrast}, {u, luma, v, luma}, {sine, 0, -sine, 0}})
+                : FloatConstants(
+                      {{contrast, cosine, contrast, cosine}, {luma, u, luma, v}, {0, sine, 0, -sine}});
         return RunPass(
             device, passes::kAdjustWords,
             {.targets = {&target}, .images = {&source}, .to = to, .from = from, .constants = constants});
     }
-    KernelLaunch launch(device, KernelName::AdjustYuy2);
-    SetPictures(launch, target, source, compute::ChannelOrder::RGBA);
-    launch.Set(colors.hue, colors.contrast, colors.saturation, colors.brightness);
-    SetPlace(launch, to, from);
-    launch.Set(static_cast<int32_t>(isUyvy));
-    return Run(launch, target, source, to);
+    return AdjustByKernel(KernelName::AdjustYuy2, compute::ChannelOrder::RGBA, target, source, to, from,
+                          colors, {colors.hue, colors.contrast, colors.saturation, colors.brightness});
 }
 
 namespace {

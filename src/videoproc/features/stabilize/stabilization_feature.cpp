@@ -113,13 +113,11 @@ Status StabilizationFeature::Prepare(const LevelSettings& settings, const Stabil
             levels_[i].height <= BorderDetector::kMostHeight)
             borderLevel_ = i;
     for (size_t i = levels_.coarsest; i >= 1; --i) {
-        const SearchLevel& level = levels_[i];
-        Stage& stage = stages_[i];
-        for (OwnedSurface* const picture : {&stage.picture, &stage.before}) {
-            const Status status = KeepSurface(device_, *picture, level.width, level.height, SurfaceFormat::X8,
-                                              WorkspaceRequest(isProtected));
-            if (status != Status::Ok) return status;
-        }
+        const uint32_t width = levels_[i].width, height = levels_[i].height;
+        const Status status =
+            KeepSurfaces(device_, {{stages_[i].picture, width, height}, {stages_[i].before, width, height}},
+                         WorkspaceRequest(isProtected));
+        if (status != Status::Ok) return status;
     }
     if (levels_.finest == 0) {
         const Status status = KeepSurface(device_, stages_[0].before, levels_[0].width, levels_[0].height,

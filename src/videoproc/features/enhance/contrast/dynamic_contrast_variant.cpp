@@ -8,6 +8,7 @@
 #include "videoproc/common/readback.h"
 #include "videoproc/features/enhance/contrast/contrast_graph.h"
 #include "videoproc/features/enhance/contrast/contrast_passes.h"
+#include "videoproc/features/enhance/denoiser.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/passes/plane_blit.h"
 #include "videoproc/passes/plane_part.h"
@@ -21,15 +22,6 @@ constexpr uint32_t kCleans = programs::records::kCleansDelayed,
                    kAdjusts = programs::records::kAdjustsDelayed;
 
 constexpr uint32_t kSmallPicture = 768 * 576;
-
-/// How much faster a pixel follows the next picture as that differs more.
-float NoiseSlope(float level, uint32_t pixels) {
-    constexpr float kUsual = 0.64f;
-    const float usual = pixels > kSmallPicture && pixels <= 1920 * 1088 ? 10 : 15;
-    const float end = level <= kUsual ? level / kUsual * (usual - 2) + 2
-                                      : (level - kUsual) / (1 - kUsual) * (32 - usual) + usual;
-    return 0.9f / (end - 1.5f);
-}
 
 Status CopyBothPlanes(VideoSurface& to, VideoSurface& from) {
     Status status = Status::Ok;
@@ -169,7 +161,9 @@ Status DynamicContrastVariant::ChangeLuma(VideoSurface& target, VideoSurface& so
         planes.counts = counts.MainPlane();
     }
     DelayedNumbers numbers = settings.others;
-    numbers.noiseSlope = NoiseSlope(settings.noiseLevel, source.GetWidth() * source.GetHeight());
+    // How much faster a pixel follows the next picture as that differs more.
+    numbers.noiseSlope =
+        0.9f / (FindDenoiseThreshold(settings.noiseLevel, source.GetWidth() * source.GetHeight()) - 1.5f);
     numbers.detail = 1.25f * settings.detailLevel;
     numbers.detailRange = settings.detailRange;
     numbers.modes = (settings.noiseLevel > 0 ? kCleans : 0) | (settings.detailLevel > 0 ? kSharpens : 0) |
