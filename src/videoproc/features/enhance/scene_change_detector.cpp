@@ -81,16 +81,24 @@ Status CompareFilmZones(GpuDevice& device, const BrightnessHistory& history, uin
 }
 
 Status SceneChangeDetector::MakeMemory(bool isProtected) {
-    constexpr uint32_t kCounts = kZones * kLevels, kSummary = 3;
+    constexpr uint32_t kCounts = kZones * kLevels;
+    const uint32_t summary = usesKernels_ ? 16 : 3;
     constexpr SurfaceFormat kWords = SurfaceFormat::XRGB8888;
-    const Status status = KeepSurface(device_, result_, kSummary, 1, kWords, CountsRequest(isProtected));
+    const Status status = KeepSurface(device_, result_, summary, 1, kWords, CountsRequest(isProtected));
     if (status != Status::Ok) return status;
     return KeepSurfaces(device_,
                         {{counts_, kCounts, 1, kWords},
                          {kept_, kCounts, 1, kWords},
-                         {summaries_[0], kSummary, 1, kWords},
-                         {summaries_[1], kSummary, 1, kWords}},
+                         {summaries_[0], summary, 1, kWords},
+                         {summaries_[1], summary, 1, kWords}},
                         PictureRequest(isProtected));
+}
+
+Status SceneChangeDetector::Count(const HwSurface& luma, uint32_t width, uint32_t height) {
+    if (usesKernels_) return CountFilmZones(device_, *counts_->MainPlane(), luma, kZonesAcross);
+    const Status status = ClearOnGpu(*counts_);  // the GPU adds to what is there
+    return status == Status::Ok ? CountZoneLevels(device_, *counts_->MainPlane(), luma, width, height)
+                                : status;
 }
 
 Status SceneChangeDetector::Measure(VideoSurface& picture, const SurfaceRect& area, bool isBright) {
@@ -106,19 +114,18 @@ Status SceneChangeDetector::Measure(VideoSurface& picture, const SurfaceRect& ar
         pictures_ = 0;
         return ClearOnGpu(*result_);
     }
-    status = ClearOnGpu(*counts_);  // the GPU adds to what is there
-    if (status == Status::Ok) status = CountZoneLevels(device_, *counts_->MainPlane(), *luma, width, height);
+    status = Count(*luma, width, height);
     if (status != Status::Ok) return status;
     if (size_ != std::array{width, height}) pictures_ = 0;
     size_ = {width, height};
     current_ = 1 - current_;
-    status = CompareZoneLevels(device_,
-                               {.counts = *counts_->MainPlane(),
-                                .before = *kept_->MainPlane(),
-                                .summary = *summaries_[current_]->MainPlane(),
-                                .lastSummary = *summaries_[1 - current_]->MainPlane(),
-                                .result = *result_->MainPlane()},
-                               isBright);
+    const BrightnessHistory history{.counts = *counts_->MainPlane(),
+                                    .before = *kept_->MainPlane(),
+                                    .summary = *summaries_[current_]->MainPlane(),
+                                    .lastSummary = *summaries_[1 - current_]->MainPlane(),
+                                    .result = *result_->MainPlane()};
+    status = usesKernels_ ? CompareFilmZones(device_, history, kLevels, kZonesAcross, kZonesAcross)
+                          : CompareZoneLevels(device_, history, isBright);
     if (status == Status::Ok) ++pictures_;
     return status;
 }

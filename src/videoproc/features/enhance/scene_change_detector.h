@@ -29,7 +29,8 @@ class SceneChangeDetector {
 public:
     static constexpr uint32_t kZones = 9, kLevels = 256;
 
-    explicit SceneChangeDetector(GpuDevice& device) : device_(device) {}
+    explicit SceneChangeDetector(GpuDevice& device, bool usesKernels = false)
+        : device_(device), usesKernels_(usesKernels) {}
 
     /// Takes the next picture, of which only the area counts. Those without room for zones never change.
     Status Measure(VideoSurface& picture, const SurfaceRect& area, bool isBright = false);
@@ -50,10 +51,12 @@ private:
     }
 
     Status MakeMemory(bool isProtected);
+    Status Count(const HwSurface& luma, uint32_t width, uint32_t height);
 
     GpuDevice& device_;
-    OwnedSurface counts_;  ///< of the present picture
-    OwnedSurface kept_;    ///< what the next one is compared with
+    const bool usesKernels_;  ///< which take the picture as a whole
+    OwnedSurface counts_;     ///< of the present picture
+    OwnedSurface kept_;       ///< what the next one is compared with
     OwnedSurface result_;
     std::array<OwnedSurface, 2> summaries_;
     size_t current_ = 0;

@@ -4,7 +4,6 @@
 #include "programs/kernels/kernel_name.h"
 #include "services/bytes.h"
 #include "videoproc/common/kept_surface.h"
-#include "videoproc/features/enhance/scene_change_detector.h"
 #include "videoproc/features/frc/newer_rate_converter_steps.h"
 #include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -44,7 +43,7 @@ void NewerRateConverter::UpdateSettings(const FeatureSettings& settings) {
         options.quality = Quality::BlendOnly;
     estimator_.SearchAllLevels(options.quality == Quality::Even);
     if (options.quality == Quality::Fast) options.analysisLevel = 2;
-    options.usesSceneChange = settings.Tuned("FrcSceneChange", true);
+    usesSceneChange_ = settings.Tuned("FrcSceneChange", true);
     const auto strength = static_cast<uint32_t>(settings.Strengths().frameRateConversion * 100);
     options.strength = ToPercent(settings.Tuned("FrcStrength", strength));
     options.drawsMarks = settings.Tuned("FrcMarks", false);
@@ -65,11 +64,6 @@ Status NewerRateConverter::EnsureResources(const VideoSurface& input) {
                          {accumulator_, 1024},
                          {statistics_, 1024},
                          {noChange_, 64},
-                         {changes_[0], 64},
-                         {changes_[1], 64},
-                         {sceneChange_, 64},
-                         {histograms_, 9216},
-                         {lastHistograms_, 9216},
                          {fallback_, 64}},
                         PictureRequest(input.IsProtected()));
 }
@@ -109,15 +103,14 @@ Status NewerRateConverter::Filter(const FilterRequest& request) {
     const float shown = isLate_ ? lastShare_.value_or(0) : share;
     const bool isReady = request.history.Count() >= 3 + delay && forward_.Count() >= 2;
     const bool isBetween = shown != 0 && isReady;
-    const HwSurface& change = *(options_.usesSceneChange ? sceneChange_ : noChange_)->MainPlane();
 
     bool hasSearchedAhead = false;
     if (isPending_) {
         if (estimator_.CountFrames() >= 2) {
-            status = estimator_.Estimate(MotionEstimator::kAhead, change);
+            status = estimator_.Estimate(MotionEstimator::kAhead, SceneChange());
             hasSearchedAhead = true;
         }
-        if (status == Status::Ok) status = UpdateVectorFields(change);
+        if (status == Status::Ok) status = UpdateVectorFields();
         isPending_ = false;
     }
     if (isBetween && status == Status::Ok) status = Interpolate(request, shown, delay);
@@ -127,7 +120,7 @@ Status NewerRateConverter::Filter(const FilterRequest& request) {
             RestartVectorHistory();
         } else if (status == Status::Ok) {
             isPending_ = estimator_.CountFrames() >= 2;
-            status = estimator_.Estimate(MotionEstimator::kBack, change);
+            status = estimator_.Estimate(MotionEstimator::kBack, SceneChange());
         }
     }
     if (!isBetween && status == Status::Ok) {
@@ -143,7 +136,7 @@ Status NewerRateConverter::AnalyseNewFrame(const FrameHistory& history) {
     if (!newest) return Status::Failed;
     Status status = estimator_.PushFrame(*newest);
     if (status != Status::Ok) return status;
-    static_cast<void>(MeasureChange(*newest));  // without it all scenes count as one
+    static_cast<void>(detector_.Measure(*newest, WholeRect(*newest)));  // without it all scenes count as one
     const VideoSurface* const level = estimator_.NewestLevel(options_.analysisLevel);
     if (!level) return Status::Failed;
     status = small_.Advance(device_, level->GetWidth(), level->GetHeight(), SurfaceFormat::X8,
@@ -152,20 +145,6 @@ Status NewerRateConverter::AnalyseNewFrame(const FrameHistory& history) {
     status = BlurFilm(device_, KernelName::NewerBlur, *small_.At(0)->MainPlane(), *level->MainPlane());
     const bool hasMotion = small_.Count() >= 3 && forward_.Count() >= 1 && backward_.Count() >= 1;
     return status == Status::Ok && hasMotion ? FindStillParts() : status;
-}
-
-Status NewerRateConverter::MeasureChange(VideoSurface& picture) {
-    constexpr uint32_t kAcross = 3, kLevels = 256;
-    const Status status = CountFilmZones(device_, *histograms_->MainPlane(), *FindPlane(picture, 0), kAcross);
-    if (status != Status::Ok) return status;
-    change_ = 1 - change_;
-    return CompareFilmZones(device_,
-                            {.counts = *histograms_->MainPlane(),
-                             .before = *lastHistograms_->MainPlane(),
-                             .summary = *changes_[change_]->MainPlane(),
-                             .lastSummary = *changes_[1 - change_]->MainPlane(),
-                             .result = *sceneChange_->MainPlane()},
-                            kLevels, kAcross, kAcross);
 }
 
 Status NewerRateConverter::FindStillParts() {
@@ -178,7 +157,7 @@ Status NewerRateConverter::FindStillParts() {
                                                 .block = kVectorBlock});
 }
 
-Status NewerRateConverter::UpdateVectorFields(const HwSurface& sceneChange) {
+Status NewerRateConverter::UpdateVectorFields() {
     constexpr uint32_t kShift = 6;
     const MotionField &back = estimator_.FinestField(MotionEstimator::kBack),
                       &ahead = estimator_.FinestField(MotionEstimator::kAhead);
@@ -207,7 +186,7 @@ Status NewerRateConverter::UpdateVectorFields(const HwSurface& sceneChange) {
                                                 .lastButOne = *forward_.At(2)->MainPlane(),
                                                 .statistics = *statistics_->MainPlane(),
                                                 .accumulator = *accumulator_->MainPlane(),
-                                                .sceneChange = sceneChange,
+                                                .sceneChange = SceneChange(),
                                                 .fallback = *fallback_->MainPlane(),
                                                 .difficult = *difficult_->MainPlane(),
                                                 .shift = kShift,

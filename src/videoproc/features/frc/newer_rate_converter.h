@@ -11,7 +11,7 @@ namespace mmd {
 /// The newer converter. Its vectors follow what most of a picture does.
 class NewerRateConverter final : public VideoFilter {
 public:
-    explicit NewerRateConverter(GpuDevice& device) : VideoFilter(device, MotionEstimator::kWithModel) {}
+    explicit NewerRateConverter(GpuDevice& device) : VideoFilter(device, MotionEstimator::kWithModel, true) {}
     static bool IsThere(const FeatureSettings& settings);
 
     Status Filter(const FilterRequest& request) override;
@@ -23,7 +23,6 @@ private:
     enum class Quality : uint32_t { BlendOnly = 1, Fast = 2, Even = 3 };
     struct Options {
         Quality quality = Quality::Even;
-        bool usesSceneChange = true;
         bool isEven = true;         ///< frames are equally far from each other
         bool judgesBlocks = false;  ///< some apart from others
         bool drawsMarks = false;
@@ -34,9 +33,8 @@ private:
     void UpdateSettings(const FeatureSettings& settings);
     Status EnsureResources(const VideoSurface& input);
     Status AnalyseNewFrame(const FrameHistory& history);
-    Status MeasureChange(VideoSurface& picture);
     Status FindStillParts();
-    Status UpdateVectorFields(const HwSurface& sceneChange);
+    Status UpdateVectorFields();
     Status Interpolate(const FilterRequest& request, float share, size_t delay);
     void RestartVectorHistory();
 
@@ -44,9 +42,7 @@ private:
     std::array<uint32_t, 3> size_{};  ///< of the film, and the level that is analysed
 
     SurfaceRing small_{4};  ///< blurred pictures
-    OwnedSurface stillParts_, difficult_, histograms_, lastHistograms_, sceneChange_;
-    std::array<OwnedSurface, 2> changes_;
-    size_t change_ = 0;
+    OwnedSurface stillParts_, difficult_;
 
     bool isPending_ = false;          ///< the search ahead is still to come
     bool isLate_ = false;             ///< each frame shows what the one before would have shown

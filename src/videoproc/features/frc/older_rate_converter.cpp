@@ -156,11 +156,6 @@ Status OlderRateConverter::RunStep(const FilterRequest& request, uint32_t step) 
     }
 }
 
-const HwSurface& OlderRateConverter::SceneChange() const {
-    const HwSurface* const measured = usesSceneChange_ ? detector_.Result() : nullptr;
-    return measured ? *measured : *noChange_->MainPlane();
-}
-
 Status OlderRateConverter::AnalyseNewFrame(const FilterRequest& request) {
     ReadFallback(request.settings);
     VideoSurface& newest = *request.history.At(0);

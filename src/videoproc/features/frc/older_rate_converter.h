@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <string_view>
 
-#include "videoproc/features/enhance/scene_change_detector.h"
 #include "videoproc/features/frc/video_filter.h"
 
 namespace mmd {
@@ -12,8 +11,7 @@ namespace mmd {
 /// The older converter. The weaker the user wants it, the closer its frames come to the newer picture.
 class OlderRateConverter final : public VideoFilter {
 public:
-    explicit OlderRateConverter(GpuDevice& device)
-        : VideoFilter(device, MotionEstimator::kPlain), detector_(device) {}
+    explicit OlderRateConverter(GpuDevice& device) : VideoFilter(device, MotionEstimator::kPlain, false) {}
     static bool IsThere(const FeatureSettings& settings);
 
     Status Filter(const FilterRequest& request) override;
@@ -49,13 +47,10 @@ private:
     void ShowStates(const FilterRequest& request);
     Status DrawLabel(VideoSurface& output, std::string_view text, uint32_t line);
     void RestartVectorHistory();
-    const HwSurface& SceneChange() const;
 
-    SceneChangeDetector detector_;
     std::array<uint32_t, 2> size_{};
     uint32_t strength_ = 100;
     uint32_t fallbackStrength_ = 50;
-    bool usesSceneChange_ = true;
     Shares shares_;
     uint32_t expectedPhase_ = 1;
     WrongPhase wrongPhase_;

@@ -5,6 +5,7 @@
 #include "gpu/blit_module.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
+#include "videoproc/features/enhance/scene_change_detector.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/frc/frame_history.h"
 #include "videoproc/features/frc/motion_estimator.h"
@@ -40,18 +41,25 @@ public:
     virtual uint32_t GetHistoryDepth(Cadence cadence) const = 0;
 
 protected:
-    VideoFilter(GpuDevice& device, const MotionEstimator::Kernels& kernels)
-        : device_(device), estimator_(device, kernels, 5) {}
+    VideoFilter(GpuDevice& device, const MotionEstimator::Kernels& kernels, bool comparesByKernels)
+        : device_(device), estimator_(device, kernels, 5), detector_(device, comparesByKernels) {}
 
     /// Makes room for those of a new picture.
     Status AdvanceVectors();
     void ForgetVectors();
+    /// How much the newest picture differs from the one before.
+    const HwSurface& SceneChange() const {
+        const HwSurface* const measured = usesSceneChange_ ? detector_.Result() : nullptr;
+        return measured ? *measured : *noChange_->MainPlane();
+    }
 
     GpuDevice& device_;
     MotionEstimator estimator_;
+    SceneChangeDetector detector_;
     SurfaceRing forward_{3}, backward_{3};  ///< vectors that lead back, and ahead
     OwnedSurface stillHistory_, statistics_, accumulator_, fallback_;
-    OwnedSurface noChange_;  ///< in place of what is found out about scenes
+    OwnedSurface noChange_;  ///< in place of what `detector_` finds
+    bool usesSceneChange_ = true;
 };
 
 }  // namespace mmd
