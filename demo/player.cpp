@@ -20,18 +20,13 @@ Player::Player(sim::Dx9Device& device, const mmd::Guid& processor, Size window)
     : device_(device),
       windowSize_(window),
       window_(
-          device.CreateSurface({.width = window.width, .height = window.height, .format = sim::kXrgb8888})) {
+          device.CreateSurface({.width = window.width, .height = window.height, .format = sim::kXrgb8888})),
+      blitter_(device, window_, {.guid = &processor}) {
     for (sim::SurfaceHandle& picture : pictures_)
         picture = device.CreateSurface({.width = kUsual.width, .height = kUsual.height});
-    mmd::HostExtensionRequest request{.guid = &processor};
-    Expect(device.Call<mmd::DeviceEntry::CreateExtensionDevice>(request) == 0);
-    processor_ = request.extension;
-    mmd::HostExtensionTarget target{processor_, window_.resource, window_.subresource};
-    Expect(device.Call<mmd::DeviceEntry::ExtensionSetRenderTarget>(target) == 0);
 }
 
 Player::~Player() {
-    device_.Call<mmd::DeviceEntry::DestroyExtensionDevice>(processor_);
     for (const sim::SurfaceHandle& picture : pictures_) device_.DestroySurface(picture);
     device_.DestroySurface(window_);
 }
@@ -72,12 +67,8 @@ void Player::Show(std::span<mmd::HostVideoSample> samples, const Colors& colors)
 }
 
 void Player::Blit(std::span<const mmd::HostVideoSample> samples, int64_t time, const Colors& colors) {
-    mmd::HostExtensionBlit blit{.targetTime = time,
-                                .extension = processor_,
-                                .target = windowSize_.Whole(),
-                                .background = {0x8000, 0x8000, 0x1000, 0xFFFF},
-                                .colors = colors,
-                                .samples = samples.data(),
-                                .sampleCount = static_cast<uint32_t>(samples.size())};
-    Expect(device_.Call<mmd::DeviceEntry::ExtensionExecute>(blit) == 0);
+    Expect(blitter_.Blit({samples.begin(), samples.end()}, {.targetTime = time,
+                                                            .target = windowSize_.Whole(),
+                                                            .background = {0x8000, 0x8000, 0x1000, 0xFFFF},
+                                                            .colors = colors}) == 0);
 }

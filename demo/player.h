@@ -7,6 +7,7 @@
 #include "mmd/extension_records.h"
 #include "simulator/host/dx9_device.h"
 #include "simulator/player/frame.h"
+#include "simulator/player/video_blitter.h"
 
 /// A Direct3D 9 media player that has the library's video processor show a film in its window. Throws when
 /// the library refuses.
@@ -43,8 +44,8 @@ private:
     sim::Dx9Device& device_;
     const Size windowSize_;
     const sim::SurfaceHandle window_;
+    sim::VideoBlitter blitter_;
     std::array<sim::SurfaceHandle, 3> pictures_;
     std::array<mmd::HostVideoSample, 3> fields_{};
-    mmd::HostHandle processor_ = 0;
     int64_t count_ = 0;  ///< of pictures
 };

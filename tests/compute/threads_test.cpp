@@ -12,6 +12,7 @@
 #include "simulator/host/testbed.h"
 #include "simulator/player/clip_player.h"
 #include "simulator/player/stream_composer.h"
+#include "simulator/player/video_blitter.h"
 #include "support/compute_application.h"
 #include "support/main_film.h"
 
@@ -100,19 +101,14 @@ private:
     static constexpr uint32_t kRows = 96, kRowBytes = 640;
 
     static Draw Processor(sim::Dx9Device& device, sim::SurfaceHandle window) {
-        HostExtensionRequest request{.guid = &processor::kProgressive};
-        EXPECT_EQ(device.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
-        HostExtensionTarget target{request.extension, window.resource, window.subresource};
-        EXPECT_EQ(device.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
-        return [&device, extension = request.extension](sim::SurfaceHandle picture) {
+        const auto blitter = std::make_shared<sim::VideoBlitter>(device, window);
+        return [blitter](sim::SurfaceHandle picture) {
             const HostVideoSample sample{.format = uint32_t(HostSampleFormat::Progressive),
                                          .resource = picture.resource,
                                          .subresource = picture.subresource,
                                          .source = {0, 0, 320, 180},
                                          .destination = {0, 0, 160, 96}};
-            HostExtensionBlit blit{.extension = extension, .samples = &sample, .sampleCount = 1};
-            blit.target = sample.destination;
-            return device.Call<DeviceEntry::ExtensionExecute>(blit);
+            return blitter->Blit({sample}, {.target = sample.destination});
         };
     }
     static Draw Processor(sim::Dx11Device& device, sim::SurfaceHandle window) {

@@ -3,11 +3,13 @@
 #include <cmath>
 #include <gtest/gtest.h>
 #include <numbers>
+#include <optional>
 #include <random>
 #include <vector>
 
 #include "mmd/extension_records.h"
 #include "simulator/host/testbed.h"
+#include "simulator/player/video_blitter.h"
 #include "support/families.h"
 
 namespace mmd::blit_pictures_test {
@@ -274,11 +276,8 @@ public:
         constexpr std::array kKinds{processor::kProgressive,     processor::kBob,
                                     processor::kWithPrevious,    processor::kWithNeighbours,
                                     processor::kWithNeighbours2, processor::kWithNeighbours3};
-        HostExtensionRequest request{.guid = &kKinds[way.hasFields ? 1 + Below(kKinds.size() - 1) : 0]};
-        EXPECT_EQ(dx9_.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
-        extension_ = request.extension;
-        HostExtensionTarget target{extension_, window_.resource, window_.subresource};
-        EXPECT_EQ(dx9_.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
+        const Guid& kind = kKinds[way.hasFields ? 1 + Below(kKinds.size() - 1) : 0];
+        blitter_.emplace(dx9_, window_, HostExtensionRequest{.guid = &kind});
     }
     void ShowSomething();
 
@@ -319,7 +318,7 @@ private:
     const Way way_;
     const Size size_;
     sim::SurfaceHandle window_;
-    HostHandle extension_ = 0;
+    std::optional<sim::VideoBlitter> blitter_;
     int64_t time_ = 0;
 };
 
@@ -395,15 +394,12 @@ void Application::ShowSomething() {
     time_ += 400;
     Scene scene;
     scene.isRgb = way_.picture == sim::kXrgb8888;
-    scene.blit.extension = extension_;
     scene.blit.targetTime = time_;
     scene.blit.target = OneIn(3) ? AnyPart(size_) : HostRect{0, 0, int(size_.width), int(size_.height)};
     scene.blit.background = {0x8080, 0x8080, 0x1010, 0xFFFF};
     ChooseColors(scene);
     AddSample(scene, false);
     for (uint32_t texts = scene.isRgb ? 0 : Below(3); texts > 0; --texts) AddSample(scene, true);
-    scene.blit.samples = scene.samples.data();
-    scene.blit.sampleCount = static_cast<uint32_t>(scene.samples.size());
 
     testing::Message what;
     what << size_.width << " x " << size_.height << ", " << Text(scene.blit.target);
@@ -413,7 +409,7 @@ void Application::ShowSomething() {
              << Text(scene.samples[i].source) << ", at " << Text(scene.samples[i].destination);
     SCOPED_TRACE(what);
     std::ranges::fill(dx9_.View(window_).bytes, kUntouched);
-    ASSERT_EQ(dx9_.Call<DeviceEntry::ExtensionExecute>(scene.blit), 0u);
+    ASSERT_EQ(blitter_->Blit(scene.samples, scene.blit), 0u);
     Compare(scene);
     for (const Layer& layer : scene.layers) dx9_.DestroySurface(layer.surface);
 }

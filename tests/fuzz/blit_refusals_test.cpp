@@ -6,6 +6,7 @@
 
 #include "mmd/extension_records.h"
 #include "simulator/host/testbed.h"
+#include "simulator/player/video_blitter.h"
 
 namespace mmd::blit_refusals_test {
 namespace {
@@ -31,13 +32,6 @@ struct Player {
     Player(const sim::Chip& chip, const Scene& scene)
         : bed({.chip = chip, .settings = {{"Denoise_ENABLE_DEF", scene.denoises}}}),
           window(dx9.CreateSurface({.width = 128, .height = 96, .format = scene.window})) {
-        HostExtensionRequest request{.guid = &processor::kWithNeighbours};
-        EXPECT_EQ(dx9.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
-        HostExtensionTarget target{request.extension, window.resource, window.subresource};
-        EXPECT_EQ(dx9.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
-        blit.extension = request.extension;
-        blit.target = {0, 0, 128, 96};
-        blit.colors = {0, 65536, 0, 65536};
         Add(scene.picture, {16, 8, 112, 88}, scene.fields);
         for (int i = 0; i < scene.texts; ++i)
             Add(sim::kAyuv, {10 + 5 * i, 10, 90, 60}, HostSampleFormat::Overlay);
@@ -57,16 +51,15 @@ struct Player {
     std::vector<std::byte> Show() {
         const std::span<std::byte> shown = dx9.View(window).bytes;
         std::ranges::fill(shown, std::byte(1));
-        blit.samples = samples.data();
-        blit.sampleCount = static_cast<uint32_t>(samples.size());
-        if (dx9.Call<DeviceEntry::ExtensionExecute>(blit) != 0) return {};
+        if (blitter.Blit(samples, {.target = {0, 0, 128, 96}, .colors = {0, 65536, 0, 65536}}) != 0)
+            return {};
         return {shown.begin(), shown.end()};
     }
 
     sim::Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
     sim::SurfaceHandle window;
-    HostExtensionBlit blit;
+    sim::VideoBlitter blitter{dx9, window, {.guid = &processor::kWithNeighbours}};
     std::vector<HostVideoSample> samples;
 };
 

@@ -10,6 +10,7 @@
 #include <gtest/gtest.h>
 #include <map>
 #include <nlohmann/json.hpp>
+#include <optional>
 #include <sstream>
 #include <sys/resource.h>
 #include <sys/socket.h>
@@ -28,6 +29,7 @@
 #include "services/software_counters.h"
 #include "simulator/player/clip.h"
 #include "simulator/player/clip_file.h"
+#include "simulator/player/video_blitter.h"
 #include "simulator/player/video_decoder.h"
 #include "support/monitor_tool.h"
 
@@ -231,9 +233,7 @@ TEST(Instruments, WatchAPlayer) {
     std::optional<sim::VideoDecoder> decoder(std::in_place, dx9, film.stream, width, height);
     const auto picture = dx9.CreateSurface({.width = width, .height = height, .use = sim::Use::DecodeTarget});
     const auto window = dx9.CreateSurface({.width = width, .height = height, .format = sim::kXrgb8888});
-    HostExtensionRequest request{.guid = &processor::kProgressive};
-    dx9.Call<DeviceEntry::CreateExtensionDevice>(request);
-    dx9.Call<DeviceEntry::ExtensionSetRenderTarget>(HostExtensionTarget{request.extension, window.resource});
+    std::optional<sim::VideoBlitter> blitter(std::in_place, dx9, window);
     const HostVideoSample sample{.format = static_cast<uint32_t>(HostSampleFormat::Progressive),
                                  .resource = picture.resource,
                                  .source = whole,
@@ -247,15 +247,14 @@ TEST(Instruments, WatchAPlayer) {
     };
     for (int frame = 0; frame < kPictures; ++frame) {
         EXPECT_EQ(decoder->Decode(picture, film.pictures[frame].buffers), 0u);
-        HostExtensionBlit blit{
-            .extension = request.extension, .target = whole, .samples = &sample, .sampleCount = 1};
-        EXPECT_EQ(dx9.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
+        EXPECT_EQ(blitter->Blit({sample}, {.target = whole}), 0u);
         computer.bed->device.MainWriter()->SubmitAndTime();
         takeReport();
     }
     computer.Monitor().BeginFrame();
     takeReport();
     decoder.reset();
+    blitter.reset();
     computer.bed.reset();
 
     for (int frame = 0; frame < kPictures; ++frame) {

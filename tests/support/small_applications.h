@@ -14,6 +14,7 @@
 #include "simulator/host/dx9_device.h"
 #include "simulator/player/clip_player.h"
 #include "simulator/player/stream_composer.h"
+#include "simulator/player/video_blitter.h"
 #include "support/compute_call.h"
 
 // Applications of either host that do one thing. What they made goes with the device.
@@ -30,19 +31,15 @@ public:
                                                                   .height = kHeight,
                                                                   .format = sim::kXrgb8888})
         : surface_(device.CreateSurface(window)) {
-        HostExtensionRequest request{.guid = &processor::kProgressive};
-        device.Call<DeviceEntry::CreateExtensionDevice>(request);
-        device.Call<DeviceEntry::ExtensionSetRenderTarget>(
-            HostExtensionTarget{request.extension, surface_.resource, surface_.subresource});
+        const auto blitter = std::make_shared<sim::VideoBlitter>(device, surface_);
         const HostRect all{0, 0, static_cast<int32_t>(window.width), static_cast<int32_t>(window.height)};
-        show_ = [&device, all, extension = request.extension](sim::SurfaceHandle picture) {
+        show_ = [blitter, all](sim::SurfaceHandle picture) {
             const HostVideoSample sample{.format = static_cast<uint32_t>(HostSampleFormat::Progressive),
                                          .resource = picture.resource,
                                          .subresource = picture.subresource,
                                          .source = all,
                                          .destination = all};
-            return device.Call<DeviceEntry::ExtensionExecute>(HostExtensionBlit{
-                .extension = extension, .target = all, .samples = &sample, .sampleCount = 1});
+            return blitter->Blit({sample}, {.target = all});
         };
     }
     explicit VideoWindow(sim::Dx11Device& device,

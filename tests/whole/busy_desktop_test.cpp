@@ -14,6 +14,7 @@
 #include "simulator/player/clip_file.h"
 #include "simulator/player/clip_player.h"
 #include "simulator/player/stream_composer.h"
+#include "simulator/player/video_blitter.h"
 #include "simulator/player/video_encoder.h"
 
 // All that a desktop does with video at the same time, in one process. The test bed watches that nothing is
@@ -111,8 +112,6 @@ private:
 void WatchFilm(sim::Dx9Device& device, const sim::Clip& clip, const Guid& kind, HostSampleFormat fields) {
     constexpr int32_t kWidth = 480, kHeight = 300;
     constexpr uint32_t kAyuv = sim::Fourcc("AYUV");
-    HostExtensionRequest request{.guid = &kind};
-    Works(device.Call<DeviceEntry::CreateExtensionDevice>(request));
     const sim::SurfaceHandle window =
                                  device.CreateSurface({.width = kWidth, .height = kHeight, .format = 22}),
                              text = device.CreateSurface({.width = 160, .height = 16, .format = kAyuv}),
@@ -121,13 +120,11 @@ void WatchFilm(sim::Dx9Device& device, const sim::Clip& clip, const Guid& kind, 
                                                            .format = sim::kXrgb8888,
                                                            .use = sim::Use::Overlay});
     const AtEnd close([&] {
-        device.Call<DeviceEntry::DestroyExtensionDevice>(request.extension);
         for (const sim::SurfaceHandle surface : {window, text, shown})
             if (surface) device.DestroySurface(surface);
     });
     if (!window || !text || !shown) return Works(1);
-    HostExtensionTarget target{request.extension, window.resource, window.subresource};
-    Works(device.Call<DeviceEntry::ExtensionSetRenderTarget>(target));
+    sim::VideoBlitter blitter(device, window, {.guid = &kind});
     HostCreateOverlayRequest overlay{
         .picture = {.resource = shown.resource, .destination = {0, 0, 64, 32}, .source = {0, 0, 64, 32}}};
     Works(device.Call<DeviceEntry::CreateOverlay>(overlay));
@@ -164,12 +161,9 @@ void WatchFilm(sim::Dx9Device& device, const sim::Clip& clip, const Guid& kind, 
             samples.back().source = {0, 0, 160, 16};
             samples.back().destination = {160, 250, 320, 266};
         }
-        HostExtensionBlit blit{.targetTime = time, .extension = request.extension};
-        blit.target = {0, 0, kWidth, kHeight};
-        blit.background = {0x8000, 0x8000, 0x1000, 0xFFFF};
-        blit.samples = samples.data();
-        blit.sampleCount = static_cast<uint32_t>(samples.size());
-        Works(device.Call<DeviceEntry::ExtensionExecute>(blit));
+        Works(blitter.Blit(samples, {.targetTime = time,
+                                     .target = {0, 0, kWidth, kHeight},
+                                     .background = {0x8000, 0x8000, 0x1000, 0xFFFF}}));
         HostFlipOverlayRequest flip{.overlay = overlay.overlay, .resource = shown.resource};
         Works(device.Call<DeviceEntry::FlipOverlay>(flip));
     }

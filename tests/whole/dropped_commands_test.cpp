@@ -8,6 +8,7 @@
 
 #include "mmd/extension_records.h"
 #include "simulator/host/testbed.h"
+#include "simulator/player/video_blitter.h"
 
 // Hosts may drop commands without a word, for example when a device is reset. That costs the picture that
 // they were for, and perhaps the next.
@@ -26,13 +27,6 @@ public:
     explicit Player(const sim::Chip& chip) : bed({.chip = chip}) {
         for (sim::SurfaceHandle& picture : pictures_)
             picture = dx9_.CreateSurface({.width = kWidth, .height = kHeight});
-        for (size_t i = 0; i < windows_.size(); ++i) {
-            HostExtensionRequest request{.guid = kKinds[i]};
-            EXPECT_EQ(dx9_.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
-            extensions_[i] = request.extension;
-            HostExtensionTarget target{request.extension, windows_[i].resource, windows_[i].subresource};
-            EXPECT_EQ(dx9_.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
-        }
         sim::Fill(dx9_.View(text_), {0, 0, kWidth, 16}, 0x80C0'4080);
     }
 
@@ -61,13 +55,9 @@ public:
                                .resource = text_.resource,
                                .source = {0, 0, kWidth, 16},
                                .destination = {20, 60, 20 + kWidth, 76}});
-            dx9_.Call<DeviceEntry::ExtensionExecute>(
-                HostExtensionBlit{.targetTime = 400 * frame,
-                                  .extension = extensions_[i],
-                                  .target = {0, 0, 2 * kWidth, 2 * kHeight},
-                                  .background = {0x8000, 0x8000, 0x1000, 0xFFFF},
-                                  .samples = samples.data(),
-                                  .sampleCount = static_cast<uint32_t>(samples.size())});
+            blitters_[i].Blit(samples, {.targetTime = 400 * frame,
+                                        .target = {0, 0, 2 * kWidth, 2 * kHeight},
+                                        .background = {0x8000, 0x8000, 0x1000, 0xFFFF}});
             const sim::SurfaceView view = dx9_.View(windows_[i]);
             seen[i].assign(view.bytes.begin(), view.bytes.end());
         }
@@ -77,8 +67,6 @@ public:
     sim::Testbed bed;
 
 private:
-    static constexpr std::array kKinds{&processor::kProgressive, &processor::kWithNeighbours};
-
     sim::Dx9Device& dx9_ = bed.OpenDx9();
     std::array<sim::SurfaceHandle, 4> pictures_;
     const std::array<sim::SurfaceHandle, 2> windows_{
@@ -86,7 +74,8 @@ private:
         dx9_.CreateSurface({.width = 2 * kWidth, .height = 2 * kHeight, .format = sim::kXrgb8888})};
     const sim::SurfaceHandle text_ =
         dx9_.CreateSurface({.width = kWidth, .height = 16, .format = sim::kAyuv});
-    std::array<HostHandle, 2> extensions_{};
+    std::array<sim::VideoBlitter, 2> blitters_{
+        {{dx9_, windows_[0]}, {dx9_, windows_[1], {.guid = &processor::kWithNeighbours}}}};
 };
 
 /// A deinterlacer remembers where the last pictures moved, so for one picture more it may find other edges.

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <deque>
 #include <gtest/gtest.h>
+#include <optional>
 #include <random>
 #include <string>
 #include <utility>
@@ -17,6 +18,7 @@
 #include "services/thread_pool.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/stream_composer.h"
+#include "simulator/player/video_blitter.h"
 #include "support/families.h"
 
 // Players go through films in all ways: they play, stop, step, jump, and go slower, faster and back.
@@ -156,12 +158,7 @@ public:
         HostExtensionRequest request{.guid = &kinds[0], .video = video, .targetFormat = sim::kXrgb8888};
         ask(HostCapsQuery::ProcessorCaps, &request, caps_);
         if (!habits.hasNext) caps_ = {.futureSamples = 0, .pastSamples = film.HasFields() ? 2u : 0u};
-        EXPECT_EQ(dx9_.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
-        screen_ = dx9_.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kXrgb8888});
-        HostExtensionTarget target{request.extension, screen_.resource, screen_.subresource};
-        EXPECT_EQ(dx9_.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
-        blit_.extension = request.extension;
-        blit_.target = kWhole;
+        blitter_.emplace(dx9_, screen_, request);
     }
     /// `late` or early, in frames.
     Picture Show(int frame, double late) {
@@ -180,10 +177,9 @@ public:
                                .source = kWhole,
                                .destination = kWhole});
         }
-        blit_.targetTime = habits_.clock + int64_t((frame + late) * kPicture * film_.pictures / film_.frames);
-        blit_.samples = samples.data();
-        blit_.sampleCount = uint32_t(samples.size());
-        EXPECT_EQ(dx9_.Call<DeviceEntry::ExtensionExecute>(blit_), 0u);
+        const int64_t now =
+            habits_.clock + int64_t((frame + late) * kPicture * film_.pictures / film_.frames);
+        EXPECT_EQ(blitter_->Blit(samples, {.targetTime = now, .target = kWhole}), 0u);
         AdapterCore& adapter = dx9_.Library()->Adapter();
         adapter.Pool()->Flush(WorkerKind::CapabilityRequests, dx9_.Library());
         return Read(dx9_, screen_);
@@ -199,8 +195,9 @@ private:
     sim::Dx9Device& dx9_ = bed_.OpenDx9();
     Shelf<sim::Dx9Device> shelf_;
     HostProcessorCaps caps_;
-    HostExtensionBlit blit_;
-    sim::SurfaceHandle screen_;
+    const sim::SurfaceHandle screen_ =
+        dx9_.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kXrgb8888});
+    std::optional<sim::VideoBlitter> blitter_;
 };
 
 /// On Direct3D 11, where applications count frames.

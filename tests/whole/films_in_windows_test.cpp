@@ -14,6 +14,7 @@
 #include "mmd/extension_records.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/stream_composer.h"
+#include "simulator/player/video_blitter.h"
 
 // Films that reach over the edges of their windows show there what they show of themselves within, and
 // nothing of them stays once their players have ended.
@@ -96,26 +97,21 @@ public:
     auto Show(const Look& look, sim::SurfaceHandle picture, const sim::SurfaceDescription& size,
               const HostRect& place) {
         const sim::SurfaceHandle window = device_.CreateSurface(size);
-        HostExtensionRequest request{
-            .guid = &processor::kProgressive,
-            .video = {.width = uint32_t(look.size[0]), .height = uint32_t(look.size[1]), .format = look.film},
-            .targetFormat = look.window};
-        EXPECT_EQ(device_.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
-        HostExtensionTarget target{request.extension, window.resource, window.subresource};
-        device_.Call<DeviceEntry::ExtensionSetRenderTarget>(target);
+        sim::VideoBlitter blitter(device_, window,
+                                  {.guid = &processor::kProgressive,
+                                   .video = {.width = uint32_t(look.size[0]),
+                                             .height = uint32_t(look.size[1]),
+                                             .format = look.film},
+                                   .targetFormat = look.window});
         const HostVideoSample sample{
             .endTime = 400,
             .format = static_cast<uint32_t>(HostSampleFormat::Progressive) | 2 << 12 | 1 << 15,
             .resource = picture.resource,
             .source = {0, 0, look.size[0], look.size[1]},
             .destination = place};
-        HostExtensionBlit blit{.extension = request.extension,
-                               .target = {0, 0, int32_t(size.width), int32_t(size.height)},
-                               .background = {0x8000, 0x8000, 0x1000, 0xFFFF},
-                               .samples = &sample,
-                               .sampleCount = 1};
-        EXPECT_EQ(device_.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
-        device_.Call<DeviceEntry::DestroyExtensionDevice>(request.extension);
+        EXPECT_EQ(blitter.Blit({sample}, {.target = {0, 0, int32_t(size.width), int32_t(size.height)},
+                                          .background = {0x8000, 0x8000, 0x1000, 0xFFFF}}),
+                  0u);
         return window;
     }
     sim::Dx9Device& Device() { return device_; }

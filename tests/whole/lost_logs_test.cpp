@@ -16,6 +16,7 @@
 #include "simulator/host/testbed.h"
 #include "simulator/player/clip_player.h"
 #include "simulator/player/plain_decode.h"
+#include "simulator/player/video_blitter.h"
 #include "simulator/player/video_encoder.h"
 #include "support/main_film.h"
 
@@ -58,10 +59,7 @@ std::vector<std::byte> UseAll(const sim::Chip& chip, const std::string& folder) 
     constexpr int32_t kWidth = 160, kHeight = 96;
     const sim::SurfaceHandle window =
         device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kXrgb8888});
-    HostExtensionRequest request{.guid = &processor::kProgressive};
-    EXPECT_EQ(device.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
-    HostExtensionTarget target{request.extension, window.resource, window.subresource};
-    EXPECT_EQ(device.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
+    sim::VideoBlitter blitter(device, window);
     sim::ClipPlayer player(device, MainFilm());
     for (int i = 0; i < 4; ++i) {
         const sim::SurfaceHandle picture = player.NextTarget();
@@ -71,9 +69,7 @@ std::vector<std::byte> UseAll(const sim::Chip& chip, const std::string& folder) 
                                      .subresource = picture.subresource,
                                      .source = {0, 0, 320, 180},
                                      .destination = {0, 0, kWidth, kHeight}};
-        HostExtensionBlit blit{.extension = request.extension, .samples = &sample, .sampleCount = 1};
-        blit.target = sample.destination;
-        EXPECT_EQ(device.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
+        EXPECT_EQ(blitter.Blit({sample}, {.target = sample.destination}), 0u);
         const std::span<const std::byte> shown = device.View(window).bytes;
         all.insert(all.end(), shown.begin(), shown.end());
     }

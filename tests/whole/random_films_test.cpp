@@ -7,6 +7,7 @@
 #include "mmd/extension_records.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/stream_composer.h"
+#include "simulator/player/video_blitter.h"
 #include "support/composing_application.h"
 #include "whole/random_film.h"
 
@@ -54,12 +55,8 @@ Picture Read(Device& device, sim::SurfaceHandle screen, bool hasTenBits) {
 Picture Blit9(const Shown& shown) {
     sim::Testbed bed({.chip = shown.chip});
     sim::Dx9Device& device = bed.OpenDx9();
-    HostExtensionRequest request{.guid = &processor::kProgressive};
-    EXPECT_EQ(device.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
     const sim::SurfaceHandle screen =
         device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kXrgb8888});
-    HostExtensionTarget target{request.extension, screen.resource, screen.subresource};
-    EXPECT_EQ(device.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
     // Bits of the format word.
     const FilmCodes& codes = shown.film.codes;
     const uint32_t range = codes.isFull ? 1 : 2, matrix = codes.red == kBt709Codes.red ? 1 : 2;
@@ -77,12 +74,8 @@ Picture Blit9(const Shown& shown) {
                  device.CreateSurface({.width = kText, .height = kText, .format = sim::kAyuv}).resource,
              .source = {0, 0, kText, kText},
              .destination = kCorner});
-    HostExtensionBlit blit{.extension = request.extension,
-                           .target = kWhole,
-                           .background = {0x8000, 0x8000, 0x1000, 0xFFFF},
-                           .samples = samples.data(),
-                           .sampleCount = static_cast<uint32_t>(samples.size())};
-    EXPECT_EQ(device.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
+    sim::VideoBlitter blitter(device, screen);
+    EXPECT_EQ(blitter.Blit(samples, {.target = kWhole, .background = {0x8000, 0x8000, 0x1000, 0xFFFF}}), 0u);
     return Read(device, screen, false);
 }
 

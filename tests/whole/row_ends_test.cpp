@@ -13,6 +13,7 @@
 #include "services/thread_pool.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/stream_composer.h"
+#include "simulator/player/video_blitter.h"
 #include "support/all_features.h"
 
 // Rows of a plain surface go on behind the picture's last column. Whatever lies there, the film looks the
@@ -57,12 +58,10 @@ void Append(Bytes& shown, Device& device, sim::SurfaceHandle screen) {
 Bytes Show9(const sim::Chip& chip, bool hasFields, std::byte beside) {
     sim::Testbed bed({.chip = chip, .settings = AllFeatures()});
     sim::Dx9Device& device = bed.OpenDx9();
-    HostExtensionRequest request{.guid = hasFields ? &processor::kWithNeighbours : &processor::kProgressive};
-    EXPECT_EQ(device.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
     const sim::SurfaceHandle screen =
         device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kXrgb8888});
-    HostExtensionTarget target{request.extension, screen.resource, screen.subresource};
-    EXPECT_EQ(device.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
+    sim::VideoBlitter blitter(device, screen,
+                              {.guid = hasFields ? &processor::kWithNeighbours : &processor::kProgressive});
     const auto film = Shoot(device, beside);
     Bytes shown;
     for (int now = kFirst; now < kEnd; ++now) {
@@ -74,13 +73,11 @@ Bytes Show9(const sim::Chip& chip, bool hasFields, std::byte beside) {
                                .resource = film[static_cast<size_t>(i)].resource,
                                .source = kWhole,
                                .destination = kWhole});
-        HostExtensionBlit blit{
-            .extension = request.extension, .target = kWhole, .background = {0x8000, 0x8000, 0x1000, 0xFFFF}};
-        blit.targetTime = now * kPicture;
-        blit.colors = {0, 65536, 0, 65536};
-        blit.samples = samples.data();
-        blit.sampleCount = static_cast<uint32_t>(samples.size());
-        EXPECT_EQ(device.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
+        EXPECT_EQ(blitter.Blit(samples, {.targetTime = now * kPicture,
+                                         .target = kWhole,
+                                         .background = {0x8000, 0x8000, 0x1000, 0xFFFF},
+                                         .colors = {0, 65536, 0, 65536}}),
+                  0u);
         Append(shown, device, screen);
     }
     return shown;

@@ -23,6 +23,7 @@
 #include "simulator/host/testbed.h"
 #include "simulator/player/clip_player.h"
 #include "simulator/player/stream_composer.h"
+#include "simulator/player/video_blitter.h"
 #include "simulator/player/video_encoder.h"
 #include "support/composing_application.h"
 #include "support/compute_application.h"
@@ -75,10 +76,7 @@ Seen PlayFields(sim::Dx9Device& device, uint32_t seed) {
     const Scene scene(seed);
     const sim::SurfaceHandle window =
         device.CreateSurface({.width = scene.width, .height = scene.height, .format = sim::kXrgb8888});
-    HostExtensionRequest request{.guid = &processor::kProgressive};
-    EXPECT_EQ(device.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
-    device.Call<DeviceEntry::ExtensionSetRenderTarget>(
-        HostExtensionTarget{request.extension, window.resource, window.subresource});
+    sim::VideoBlitter blitter(device, window);
     Seen seen;
     for (int i = 0; i < 8 * kPictures; ++i) {
         const sim::SurfaceHandle picture = scene.Make(device, i);
@@ -88,16 +86,10 @@ Seen PlayFields(sim::Dx9Device& device, uint32_t seed) {
                                      .resource = picture.resource,
                                      .source = scene.All(),
                                      .destination = scene.All()};
-        EXPECT_EQ(device.Call<DeviceEntry::ExtensionExecute>(HostExtensionBlit{.targetTime = 400 * i,
-                                                                               .extension = request.extension,
-                                                                               .target = scene.All(),
-                                                                               .samples = &sample,
-                                                                               .sampleCount = 1}),
-                  0u);
+        EXPECT_EQ(blitter.Blit({sample}, {.targetTime = 400 * i, .target = scene.All()}), 0u);
         seen.push_back(NumberOf(device.View(window)));
         device.DestroySurface(picture);
     }
-    device.Call<DeviceEntry::DestroyExtensionDevice>(request.extension);
     device.DestroySurface(window);
     return seen;
 }

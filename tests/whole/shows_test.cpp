@@ -20,6 +20,7 @@
 #include "services/thread_pool.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/stream_composer.h"
+#include "simulator/player/video_blitter.h"
 #include "support/composing_application.h"
 
 // Films, slides, stills, loops and pauses in any order. Each picture has a pattern of its own. Features may
@@ -143,14 +144,7 @@ protected:
 class Window9 final : public Screen9 {
 public:
     Window9(const sim::Chip& chip, const Settings& settings, const Habits& habits)
-        : Screen9(chip, settings, habits) {
-        HostExtensionRequest request{.guid = &processor::kProgressive};
-        EXPECT_EQ(dx9_.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
-        HostExtensionTarget target{request.extension, screen_.resource, screen_.subresource};
-        EXPECT_EQ(dx9_.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
-        blit_.extension = request.extension;
-        blit_.target = kWhole;
-    }
+        : Screen9(chip, settings, habits) {}
     Sight Show(const Picture& picture, ms at, const Picture* next) override {
         const sim::SurfaceHandle surface = Take(picture);
         std::vector<HostVideoSample> samples;
@@ -167,20 +161,18 @@ public:
                                .destination = kWhole});
         };
         add(picture, surface);
-        blit_.targetTime = samples[0].startTime + (habits_.tellsTimes ? at.count() * kTicksPerMs : 0);
+        const int64_t now = samples[0].startTime + (habits_.tellsTimes ? at.count() * kTicksPerMs : 0);
         if (next && habits_.handsNext && habits_.tellsTimes && !habits_.hasOneSurface) {
             Paint(dx9_, surfaces_.back(), next->pattern);
             add(*next, surfaces_.back());
         }
-        blit_.samples = samples.data();
-        blit_.sampleCount = uint32_t(samples.size());
-        EXPECT_EQ(dx9_.Call<DeviceEntry::ExtensionExecute>(blit_), 0u);
+        EXPECT_EQ(blitter_.Blit(samples, {.targetTime = now, .target = kWhole}), 0u);
         Settle();
         return SightOf(dx9_.View(screen_));
     }
 
 private:
-    HostExtensionBlit blit_;
+    sim::VideoBlitter blitter_{dx9_, screen_};
 };
 
 /// As a layer of a composed frame.

@@ -7,6 +7,7 @@
 #include "mmd/extension_records.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/stream_composer.h"
+#include "simulator/player/video_blitter.h"
 #include "whole/random_film.h"
 
 // Pictures up to the largest sides that GPUs know, of all kinds and in any order on one device: each one is
@@ -80,13 +81,11 @@ public:
                                      device_.CreateSurface({.width = static_cast<uint32_t>(shown.width),
                                                             .height = static_cast<uint32_t>(shown.height),
                                                             .format = shown.window});
-        HostExtensionRequest request{
-            .guid = shown.isInterlaced ? &processor::kBob : &processor::kProgressive,
-            .video = {.width = shown.film.width, .height = shown.film.height, .format = shown.film.format},
-            .targetFormat = shown.window};
-        ASSERT_EQ(device_.Call<DeviceEntry::CreateExtensionDevice>(request), 0u) << shown;
-        HostExtensionTarget target{request.extension, window.resource, window.subresource};
-        ASSERT_EQ(device_.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
+        sim::VideoBlitter blitter(
+            device_, window,
+            {.guid = shown.isInterlaced ? &processor::kBob : &processor::kProgressive,
+             .video = {.width = shown.film.width, .height = shown.film.height, .format = shown.film.format},
+             .targetFormat = shown.window});
         const auto kind =
             shown.isInterlaced ? HostSampleFormat::EvenFieldFirst : HostSampleFormat::Progressive;
         const HostVideoSample sample{.endTime = 400,
@@ -94,14 +93,11 @@ public:
                                      .resource = picture.resource,
                                      .source = shown.film.place.source,
                                      .destination = shown.film.place.destination};
-        HostExtensionBlit blit{.extension = request.extension,
-                               .target = shown.film.place.destination,
-                               .background = {0x8000, 0x8000, 0x1000, 0xFFFF},
-                               .samples = &sample,
-                               .sampleCount = 1};
-        EXPECT_EQ(device_.Call<DeviceEntry::ExtensionExecute>(blit), 0u) << shown;
+        EXPECT_EQ(blitter.Blit({sample}, {.target = shown.film.place.destination,
+                                          .background = {0x8000, 0x8000, 0x1000, 0xFFFF}}),
+                  0u)
+            << shown;
         Check(device_, shown, window);
-        device_.Call<DeviceEntry::DestroyExtensionDevice>(request.extension);
         device_.DestroySurface(picture);
         device_.DestroySurface(window);
     }

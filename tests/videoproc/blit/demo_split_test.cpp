@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <optional>
 #include <span>
 #include <string>
 
@@ -14,6 +15,7 @@
 #include "services/driver_escapes.h"
 #include "services/escape_block.h"
 #include "simulator/host/testbed.h"
+#include "simulator/player/video_blitter.h"
 
 namespace mmd::demo_split_test {
 namespace {
@@ -42,7 +44,6 @@ struct Screen {
         : Screen(ComputerFor(demo, hasProfile), format) {}
     Screen(const sim::HostDescription& host, uint32_t format)
         : bed(host), window(dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = format})) {
-        OpenProcessor();
         const sim::SurfaceView view = dx9.View(picture);
         for (uint32_t y = 0; y < kHeight; ++y) {
             for (uint32_t x = 0; x < kWidth; ++x)
@@ -50,12 +51,6 @@ struct Screen {
             std::ranges::fill(view.Row(1, y / 2), std::byte{128});
         }
         for (int i = 0; i < 6; ++i) Show();
-    }
-    /// As players do for each film.
-    void OpenProcessor() {
-        EXPECT_EQ(dx9.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
-        HostExtensionTarget target{request.extension, window.resource, window.subresource};
-        EXPECT_EQ(dx9.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
     }
     void Show() {
         const HostVideoSample sample{.startTime = 400 * frame,
@@ -66,12 +61,7 @@ struct Screen {
                                      .source = kWhole,
                                      .destination = kWhole};
         ++frame;
-        HostExtensionBlit blit{.targetTime = sample.startTime,
-                               .extension = request.extension,
-                               .target = kWhole,
-                               .samples = &sample,
-                               .sampleCount = 1};
-        EXPECT_EQ(dx9.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
+        EXPECT_EQ(blitter->Blit({sample}, {.targetTime = sample.startTime, .target = kWhole}), 0u);
     }
     /// The user changed something in the control panel.
     void PostChange() {
@@ -85,7 +75,7 @@ struct Screen {
     sim::Dx9Device& dx9 = bed.OpenDx9();
     const sim::SurfaceHandle picture = dx9.CreateSurface({.width = kWidth, .height = kHeight});
     const sim::SurfaceHandle window;
-    HostExtensionRequest request{.guid = &processor::kProgressive};
+    std::optional<sim::VideoBlitter> blitter{std::in_place, dx9, window};
     int64_t frame = 0;
 };
 
@@ -166,9 +156,7 @@ TEST(DemoSplit, ShowsItsSignOnEachTarget) {
         screen.window, screen.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kYuy2})};
     size_t begin = 0;
     for (int i = 0; i < 12; ++i) {
-        HostExtensionTarget target{screen.request.extension, windows[i % 2].resource,
-                                   windows[i % 2].subresource};
-        EXPECT_EQ(screen.dx9.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
+        EXPECT_EQ(screen.blitter->SetWindow(windows[i % 2]), 0u);
         if (i == 6) begin = screen.bed.journal.calls.size();
         screen.Show();
     }
@@ -197,7 +185,7 @@ TEST(DemoSplit, TellsTheControlPanelThatVideoIsShown) {
         const auto isAnswered = [&] { return screen.bed.journal.Last(VqEscapes::kSetState) != nullptr; };
         clock.Advance(std::chrono::seconds(10));
         screen.Show();
-        screen.OpenProcessor();
+        screen.blitter.emplace(screen.dx9, screen.window);
         EXPECT_FALSE(isAnswered()) << "not for long enough";
         clock.Advance(std::chrono::milliseconds(1));
         EXPECT_FALSE(isAnswered()) << "processors alone show nothing";

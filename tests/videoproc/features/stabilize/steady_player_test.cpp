@@ -13,6 +13,7 @@
 #include "platform/clock.h"
 #include "programs/block_search.h"
 #include "simulator/host/testbed.h"
+#include "simulator/player/video_blitter.h"
 #include "support/tweak_tool.h"
 #include "videoproc/features/stabilize/shaky_film.h"
 
@@ -66,32 +67,21 @@ sim::HostDescription Computer(const sim::Chip& chip) {
 /// An application that uses a video processor of Direct3D 9.
 struct Dx9Player {
     explicit Dx9Player(const sim::Chip& chip) : Dx9Player(Computer(chip)) {}
-    explicit Dx9Player(const sim::HostDescription& computer) : bed(computer) {
-        HostExtensionRequest request{.guid = &processor::kProgressive};
-        EXPECT_EQ(dx9.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
-        window = dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = kWindow});
-        HostExtensionTarget target{request.extension, window.resource, window.subresource};
-        EXPECT_EQ(dx9.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
-        blit.extension = request.extension;
-        blit.target = {0, 0, kWidth, kHeight};
-    }
+    explicit Dx9Player(const sim::HostDescription& computer) : bed(computer) {}
     uint32_t Show(const ShakyFilm& film, int frame) {
         const int kept = frame % ShakyFilm::kCycle;
         if (!pictures.contains(kept)) {
             pictures[kept] = dx9.CreateSurface({.width = kWidth, .height = kHeight});
             Paint(dx9.View(pictures[kept]), film, frame);
         }
-        HostVideoSample sample{.startTime = start + duration * frame,
-                               .endTime = start + duration * (frame + (tellsEnds ? 1 : 0)),
-                               .format = static_cast<uint32_t>(HostSampleFormat::Progressive),
-                               .resource = pictures[kept].resource,
-                               .subresource = pictures[kept].subresource,
-                               .source = shown,
-                               .destination = shown};
-        blit.targetTime = sample.startTime;
-        blit.samples = &sample;
-        blit.sampleCount = 1;
-        return dx9.Call<DeviceEntry::ExtensionExecute>(blit);
+        const HostVideoSample sample{.startTime = start + duration * frame,
+                                     .endTime = start + duration * (frame + (tellsEnds ? 1 : 0)),
+                                     .format = static_cast<uint32_t>(HostSampleFormat::Progressive),
+                                     .resource = pictures[kept].resource,
+                                     .subresource = pictures[kept].subresource,
+                                     .source = shown,
+                                     .destination = shown};
+        return blitter.Blit({sample}, {.targetTime = sample.startTime, .target = {0, 0, kWidth, kHeight}});
     }
     sim::SurfaceView Window() { return dx9.View(window); }
 
@@ -101,9 +91,9 @@ struct Dx9Player {
     bool tellsEnds = true;
     sim::Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
-    sim::SurfaceHandle window;
+    sim::SurfaceHandle window = dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = kWindow});
     std::map<int, sim::SurfaceHandle> pictures;
-    HostExtensionBlit blit;
+    sim::VideoBlitter blitter{dx9, window};
 };
 
 /// The same with Direct3D 11.

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "mmd/extension_records.h"
+#include "simulator/host/dx9_device.h"
+
+namespace sim {
+
+/// A Direct3D 9 application that has a video processor show pictures in its window. What the library refuses
+/// is seen by the answer of `Blit`.
+class VideoBlitter {
+public:
+    VideoBlitter(Dx9Device& device, SurfaceHandle window,
+                 mmd::HostExtensionRequest request = {.guid = &mmd::processor::kProgressive})
+        : device_(device) {
+        device.Call<mmd::DeviceEntry::CreateExtensionDevice>(request);
+        processor_ = request.extension;
+        SetWindow(window);
+    }
+    VideoBlitter(const VideoBlitter&) = delete;
+    VideoBlitter& operator=(const VideoBlitter&) = delete;
+    ~VideoBlitter() { device_.Call<mmd::DeviceEntry::DestroyExtensionDevice>(processor_); }
+
+    /// 0 or the host's error code.
+    uint32_t SetWindow(SurfaceHandle window) {
+        return device_.Call<mmd::DeviceEntry::ExtensionSetRenderTarget>(
+            mmd::HostExtensionTarget{processor_, window.resource, window.subresource});
+    }
+    /// The same; `blit` has all but the processor and the samples.
+    uint32_t Blit(const std::vector<mmd::HostVideoSample>& samples, mmd::HostExtensionBlit blit) {
+        blit.extension = processor_;
+        blit.samples = samples.data();
+        blit.sampleCount = static_cast<uint32_t>(samples.size());
+        return device_.Call<mmd::DeviceEntry::ExtensionExecute>(blit);
+    }
+
+private:
+    Dx9Device& device_;
+    mmd::HostHandle processor_ = 0;
+};
+
+}  // namespace sim
