@@ -465,19 +465,6 @@ TEST(SentKernels, WriteHalfFloatsWhereTheyMakeColorsBright) {
         });
 }
 
-/// They would write words that are nearly 0.
-TEST(SentKernels, GetBytesOfDeepFilmsWhereTheyKnowNothingElse) {
-    KernelBed bed(sim::kChip143);
-    const OwnedSurface film = bed.Make(320, 192, SurfaceFormat::P010),
-                       text = bed.Make(64, 32, SurfaceFormat::AYUV8888);
-    const SurfaceRect small = WholeRect(*text);
-    constexpr uint32_t kWord = 7, kTwoBytes = 18;
-    for (const auto& [kernel, element] : {std::pair{68u, kWord}, {63u, kTwoBytes}})
-        bed.Watch(
-            kernel, [&] { EXPECT_EQ(BlendSubstream(*film, *text, small, small), Status::Ok); },
-            [&](const RawProgram& program) { EXPECT_EQ(ElementOf(program.Written(0)), element) << kernel; });
-}
-
 /// A thread copies four bytes.
 TEST(SentShaders, WriteFourPixelsOfLumaAtOnce) {
     KernelBed bed(sim::kChip130);

@@ -35,26 +35,6 @@ KernelLaunch BlendLaunch(KernelName kernel, const HwSurface& plane, compute::Cha
     return launch;
 }
 
-/// As one picture over another: these may have any depth. The overlay's luma is what others call red.
-Status BlendDeepLuma(const HwSurface& luma, const HwSurface& over, const SurfaceRect& from,
-                     const SurfaceRect& to) {
-    const TextureSize end = SizeUpTo(over, from);
-    const std::array below{static_cast<float>(luma.width), static_cast<float>(luma.height)},
-        above{static_cast<float>(end.width), static_cast<float>(end.height)};
-    const std::array first{std::trunc(to.left), std::trunc(to.top)};
-    const std::array begin{from.left + first[0] - to.left, from.top + first[1] - to.top};
-    constexpr int32_t kSine = 0, kCosine = 1;
-    return KernelLaunch(luma.owner->Surface().Device(), KernelName::ComposeRgb2)
-        .Image(luma, compute::ChannelOrder::R)
-        .Image(over, compute::ChannelOrder::BGRA, end)
-        .Image(luma, compute::ChannelOrder::R)
-        .Set(1.0f, 1.0f, Whole(first[0]), Whole(first[1]))
-        .Set((first[0] + 0.5f) / below[0], (first[1] + 0.5f) / below[1], (begin[0] + 0.5f) / above[0],
-             (begin[1] + 0.5f) / above[1])
-        .Set(1 / below[0], 1 / below[1], 1 / above[0], 1 / above[1], kSine, kCosine)
-        .Run(static_cast<uint64_t>(from.right - from.left), static_cast<uint64_t>(from.bottom - from.top));
-}
-
 Status BlendLuma(const HwSurface& luma, const HwSurface& over, const SurfaceRect& from,
                  const SurfaceRect& to) {
     const auto width = static_cast<uint32_t>(std::max(from.right - from.left, 0.0f));
@@ -62,6 +42,16 @@ Status BlendLuma(const HwSurface& luma, const HwSurface& over, const SurfaceRect
     return BlendLaunch(KernelName::SubstreamOnLuma, luma, compute::ChannelOrder::R, over, from)
         .Set(Whole(to.left), Whole(to.top), Whole(from.left), Whole(from.top))
         .Run(width, height);
+}
+
+Status BlendChroma(const HwSurface& chroma, const HwSurface& over, const SurfaceRect& from,
+                   const SurfaceRect& to) {
+    const auto [left, top, right, bottom] = chroma.ScaleRectToSurface(to);
+    const SurfaceRect area{std::trunc(left), std::trunc(top), std::trunc(right), std::trunc(bottom)};
+    if (IsEmpty(area)) return Status::Ok;
+    return BlendLaunch(KernelName::SubstreamOnChroma, chroma, compute::ChannelOrder::RG, over, from)
+        .Set(Whole(area.left), Whole(area.top), Whole(from.left), Whole(from.top))
+        .Run(static_cast<uint64_t>(area.right - area.left), static_cast<uint64_t>(area.bottom - area.top));
 }
 
 /// Chroma belongs to the second pixel of a pair, also where the picture ends with the first one.
@@ -136,33 +126,6 @@ bool ScalesSubstreams(const VideoSurface& video) {
     return video.GetFormat() == SurfaceFormat::UYVY || !UsesKernels(video.Device());
 }
 
-namespace {
-
-/// Kernels know chroma of bytes only, which have to do where texts lie.
-Status ComputeChroma(VideoSurface& video, const HwSurface& over, const SurfaceRect& from,
-                     const SurfaceRect& to) {
-    const HwSurface& chroma = *FindPlane(video, 1);
-    const auto [left, top, right, bottom] = chroma.ScaleRectToSurface(to);
-    const SurfaceRect area{std::trunc(left), std::trunc(top), std::trunc(right), std::trunc(bottom)};
-    if (IsEmpty(area)) return Status::Ok;
-    const auto blend = [&](const HwSurface& plane) {
-        return BlendLaunch(KernelName::SubstreamOnChroma, plane, compute::ChannelOrder::RG, over, from)
-            .Set(Whole(area.left), Whole(area.top), Whole(from.left), Whole(from.top))
-            .Run(static_cast<uint64_t>(area.right - area.left),
-                 static_cast<uint64_t>(area.bottom - area.top));
-    };
-    if (video.GetFormat() != SurfaceFormat::P010) return blend(chroma);
-    OwnedSurface& bytes = video.Device().Get<BlitParts>()->bytes;
-    Status status = KeepRoom(video.Device(), bytes, video.GetWidth(), video.GetHeight(), SurfaceFormat::NV12,
-                             video.IsProtected());
-    const HwSurface* const shallow = status == Status::Ok ? FindPlane(*bytes, 1) : nullptr;
-    if (shallow) status = ScalePlane(*shallow, chroma, area, area);
-    if (status == Status::Ok) status = blend(*shallow);
-    return status == Status::Ok ? ScalePlane(chroma, *shallow, area, area) : status;
-}
-
-}  // namespace
-
 Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const SurfaceRect& from,
                       const SurfaceRect& to) {
     const PerfScope section(video.Device(), perf_section::kSubstream);
@@ -180,10 +143,10 @@ Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const Surfac
         return DrawSubstream(video, *text.surface->MainPlane(), text.part, to);
     }
     const HwSurface &over = *substream.MainPlane(), &first = *FindPlane(video, 0);
-    if (!IsTwoPlane420(video.GetFormat())) return BlendPairs(video, over, from, to);
-    const Status status = video.GetFormat() == SurfaceFormat::P010 ? BlendDeepLuma(first, over, from, to)
-                                                                   : BlendLuma(first, over, from, to);
-    return status == Status::Ok ? ComputeChroma(video, over, from, to) : status;
+    if (IsPacked(video.GetFormat())) return BlendPairs(video, over, from, to);
+    if (video.GetFormat() != SurfaceFormat::NV12) return Status::Failed;  // kernels know bytes only
+    const Status status = BlendLuma(first, over, from, to);
+    return status == Status::Ok ? BlendChroma(*FindPlane(video, 1), over, from, to) : status;
 }
 
 Status AyuvOverlayStage::Run(VideoSurface& target) const {

@@ -45,7 +45,6 @@ public:
     ComposeStep adjusting{
         .layers = {.videos = 1}, .colors = {.toYuv = ColorConversion::RgbToBt2020}, .keepsGamma = true};
     OwnedSurface copy;    ///< in NV12, of a picture that few programs read
-    OwnedSurface bytes;   ///< the same for kernels that change it
     OwnedSurface pixels;  ///< of a packed picture, one by one
     OwnedSurface pairs;   ///< with their colours elsewhere
     // Texts of several formats take turns.

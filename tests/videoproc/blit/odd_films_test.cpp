@@ -35,6 +35,47 @@ struct FilmBed : PictureBed {
     }
 };
 
+/// Luma of ten bits stays so below and around a text.
+TEST(HostVideoProcess, KeepsTheDepthOfFilmsBelowTexts) {
+    constexpr uint32_t kWidth = 64, kHeight = 32;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
+        FilmBed bed(chip);
+        const OwnedSurface over = bed.Make(kWidth, kHeight, AYUV8888),
+                           video = bed.Make(kWidth, kHeight, P010), target = bed.Make(kWidth, kHeight, P010);
+        for (uint32_t y = 0; y < kHeight; ++y) {
+            const std::span<std::byte> text = bed.Row(*over, 0, y), luma = bed.Row(*video, 0, y);
+            for (uint32_t x = 0; x < kWidth; ++x) {
+                text[4 * x + 2] = std::byte{240};
+                text[4 * x + 3] = std::byte(x < 16 ? 0 : 51);  // a fifth
+                const uint32_t code = (200 + x) << 6;
+                luma[2 * x] = std::byte(code);
+                luma[2 * x + 1] = std::byte(code >> 8);
+            }
+        }
+        const SurfaceRect all = WholeRect(*target);
+        BlitParams params{.target = all};
+        // The video's pixel is three on from the text's, and a line below.
+        std::vector<BlitSample> samples{
+            {.surface = video.get(), .source = all, .destination = all},
+            {.surface = over.get(), .source = {4, 2, 29, 11}, .destination = {7, 3, 32, 12}}};
+        samples[0].format.fields = HostSampleFormat::Progressive;
+        samples[1].format.fields = HostSampleFormat::Overlay;
+        AddSamples(params, samples);
+        RecordBlit(*video, params);  // nothing improves it
+        ASSERT_EQ(HostVideoProcess(bed.device).Blit(*target, params), Status::Ok);
+        bed.device.MainWriter()->SubmitAndTime();
+        for (const uint32_t y : {2u, 5u, 12u})
+            for (uint32_t x = 0; x < kWidth; ++x) {
+                const int got = bed.At(*target, 0, 2 * x + 1, y) << 8 | bed.At(*target, 0, 2 * x, y);
+                const int film = static_cast<int>(200 + x) * 64;
+                const bool isBelow = y == 5 && x >= 19 && x < 32;
+                constexpr int kCode = 64;
+                EXPECT_NEAR(got, isBelow ? (film * 4 + 240 * 256) / 5 : film, isBelow ? kCode : kCode / 8)
+                    << chip.family << ": " << x << ", " << y;
+            }
+    }
+}
+
 /// Films and texts that reach to the ends of their targets fill them, and keep their places.
 TEST(HostVideoProcess, ShowsTextsOverFilmsOfAnySize) {
     struct Case {

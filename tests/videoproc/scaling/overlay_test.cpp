@@ -91,37 +91,6 @@ TEST(SubstreamBlend, BeginsWithTheTextsOwnColorAtAnyPixel) {
         }
 }
 
-/// Luma of ten bits stays so below and around a text.
-TEST(SubstreamBlend, KeepsTheDepthOfFilmsBelow) {
-    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
-        PictureBed bed(chip);
-        const OwnedSurface over = bed.Make(kWidth, kHeight, AYUV8888),
-                           video = bed.Make(kWidth, kHeight, P010);
-        for (uint32_t y = 0; y < kHeight; ++y) {
-            const std::span<std::byte> text = bed.Row(*over, 0, y), luma = bed.Row(*video, 0, y);
-            for (uint32_t x = 0; x < kWidth; ++x) {
-                text[4 * x + 2] = std::byte{240};
-                text[4 * x + 3] = std::byte(x < 16 ? 0 : 51);  // a fifth
-                const uint32_t code = (200 + x) << 6;
-                luma[2 * x] = std::byte(code);
-                luma[2 * x + 1] = std::byte(code >> 8);
-            }
-        }
-        // The video's pixel is three on from the text's, and a line below.
-        ASSERT_EQ(BlendSubstream(*video, *over, {4, 2, 29, 11}, {7, 3, 32, 12}), Status::Ok);
-        for (uint32_t x = 0; x < kWidth; ++x) {
-            const int got = bed.At(*video, 0, 2 * x + 1, 5) << 8 | bed.At(*video, 0, 2 * x, 5);
-            const int film = static_cast<int>(200 + x) * 64;
-            const bool isBelow = x >= 19 && x < 32;
-            constexpr int kCode = 64;
-            EXPECT_NEAR(got, isBelow ? (film * 4 + 240 * 256) / 5 : film, isBelow ? kCode : 0)
-                << chip.family << " " << x;
-        }
-        EXPECT_EQ(bed.At(*video, 0, 2 * 20, 12), (220 << 6) % 256);
-        EXPECT_EQ(bed.At(*video, 0, 2 * 20, 2), (220 << 6) % 256);
-    }
-}
-
 /// Pairs that end with a pixel less don't stretch what lies above them.
 TEST(SubstreamBlend, KeepsEachPixelInPlaceOnOddVideos) {
     constexpr uint32_t kOdd = 31;
