@@ -133,13 +133,12 @@ FrameLayer MakeStreamLayer(const Stream& stream, VideoSurface* surface) {
 }
 
 StreamColors::StreamColors(const Stream& stream, const VideoSurface& picture) {
-    constexpr uint32_t kStandardPixels = 768 * 576;
-    bool isHigh = uint64_t{picture.GetWidth()} * picture.GetHeight() > kStandardPixels;
+    colors = PictureColors::UsualFor(picture);
     if ((stream.flags & Stream::kHasColors) != 0) {
-        if (stream.matrix == kBt601 || stream.matrix == kBt709) isHigh = stream.matrix == kBt709;
+        if (stream.matrix == kBt601) colors.matrix = PictureColors::Matrix::Bt601;
+        if (stream.matrix == kBt709) colors.matrix = PictureColors::Matrix::Bt709;
         colors.isStudio = stream.range == 1;
     }
-    colors.matrix = isHigh ? PictureColors::Matrix::Bt709 : PictureColors::Matrix::Bt601;
     if ((stream.flags & Stream::kHasControls) != 0)
         controls = {.brightness = stream.brightness,
                     .contrast = stream.contrast,

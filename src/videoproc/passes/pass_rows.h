@@ -91,17 +91,6 @@ inline constexpr ShaderPass kOverlayOnYuy2{Shader::OverlayOnYuy2,
                                            {kWordOut},
                                            1,
                                            kYuy2Pixels};
-/// The same for chroma that several pixels share: each of them gets a word of packed video, texts blend with
-/// these, and chroma is their mean.
-constexpr ShaderPass DivideAmongPixels(HwFormat word) {
-    return {Shader::Copy, 0, Corner, {In(None, Nearest, {X, X, Y, Y})}, {Out(word)}};
-}
-constexpr ShaderPass BlendOnWords(HwFormat word) {
-    return {Shader::OverlayOnYuy2, 0, Centre, {In(word), In(R8G8B8A8, Linear, {Z, Y, W, X})}, {Out(word)}, 1};
-}
-constexpr ShaderPass JoinPixels(HwFormat word) {
-    return {Shader::Copy, 0, Centre, {In(word, Linear, {Y, W, Zero, Zero})}, {kOwnOut}};
-}
 /// No program knows UYVY, so those for planes draw luma, U and V by turns. Exchanged components bring V to
 /// the place of U.
 inline constexpr ShaderPass kOverlayOnUyvy[] = {

@@ -8,6 +8,7 @@
 #include "gpu/surface_marks.h"
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
+#include "services/bytes.h"
 #include "videoproc/common/kept_surface.h"
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/passes/kernel_use.h"
@@ -173,23 +174,18 @@ private:
                                               : Copy(PlaneRole::Frame, to_, from_);
     }
     ColorConversion FromRgb() const {
-        constexpr uint64_t kStandardPixels = 768 * 576;
-        using enum ColorConversion;
         if (options_.matrix && !IsToRgb(options_.matrix->Conversion())) return options_.matrix->Conversion();
         // Whoever shows the picture takes its colours for those of its size.
-        return uint64_t{destination_.GetWidth()} * destination_.GetHeight() > kStandardPixels ? RgbToBt709
-                                                                                              : RgbToBt601;
+        return InverseOf(PictureColors::UsualFor(destination_).ToRgb());
     }
     /// Of the source, or of what was cut out of it.
     Status ConvertToPlanes(VideoSurface& part, const SurfaceRect& from) const {
-        const FrameLayer picture{
-            .kind = FrameLayer::Kind::Plane,
-            .surface = &part,
-            .source = from,
-            .destination = {static_cast<int32_t>(to_.left), static_cast<int32_t>(to_.top),
-                            static_cast<int32_t>(to_.right), static_cast<int32_t>(to_.bottom)},
-            .rotation = options_.rotation,
-            .replaces = true};
+        const FrameLayer picture{.kind = FrameLayer::Kind::Plane,
+                                 .surface = &part,
+                                 .source = from,
+                                 .destination = ToPixels(to_),
+                                 .rotation = options_.rotation,
+                                 .replaces = true};
         Compositor& compositor = *Parts()->compositor;
         const TargetColors colors{.tenBitsBeginWithRed = source_.BeginsWithRed(), .toYuv = FromRgb()};
         return compositor.Draw(
@@ -207,37 +203,24 @@ private:
             status = SurfaceBlit(*pixels, source_, all, from_, {.colorsRight = -0.5f}).Run();
         return status == Status::Ok ? BlendSubstream(destination_, *pixels, all, to_) : status;
     }
-    /// As YUY2, with all of the pairs that the picture touches.
+    /// As YUY2, which more programs know.
     Status ScaleUyvy() const {
-        const auto pairsOf = [](const SurfaceRect& part) {
-            return SurfaceRect{std::floor(part.left / 2) * 2, std::floor(part.top),
-                               std::ceil(part.right / 2) * 2, std::ceil(part.bottom)};
-        };
-        const auto moved = [](const SurfaceRect& part, const SurfaceRect& all) {
-            return SurfaceRect{part.left - all.left, part.top - all.top, part.right - all.left,
-                               part.bottom - all.top};
-        };
-        // The last pixel of an odd width needs no other one for its colour there, either.
-        const auto keep = [&](OwnedSurface& surface, const SurfaceRect& all, const VideoSurface& whole) {
-            const float right = std::min(all.right, static_cast<float>(whole.GetWidth()));
-            return KeepRoom(source_.Device(), surface, static_cast<uint32_t>(right - all.left),
-                            static_cast<uint32_t>(all.bottom - all.top), YUY2,
+        auto& [picture, target] = Parts()->exchanged;
+        const auto keep = [&](OwnedSurface& kept, const VideoSurface& like) {
+            return KeepRoom(source_.Device(), kept, like.GetWidth(), like.GetHeight(), YUY2,
                             NeedsProtection(destination_, source_));
         };
-        const SurfaceRect from = pairsOf(from_), to = pairsOf(to_);
-        const SurfaceRect all = moved(from, from), shown = moved(to, to);
-        OwnedSurface &picture = Parts()->exchanged[0], &target = Parts()->exchanged[1];
-        Status status = keep(picture, from, source_);
-        if (status == Status::Ok) status = keep(target, to, destination_);
-        if (status == Status::Ok)
-            status = ExchangeBytes(*picture->MainPlane(), *source_.MainPlane(), all, from);
-        if (status == Status::Ok && to != to_)
-            status = ExchangeBytes(*target->MainPlane(), *destination_.MainPlane(), shown, to);
-        if (status == Status::Ok)
-            status = BlitSurface(*target, *picture, moved(to_, to), moved(from_, from), {.isSmooth = true});
-        return status == Status::Ok
-                   ? ExchangeBytes(*destination_.MainPlane(), *target->MainPlane(), to, shown)
-                   : Status::NotSupported;
+        const auto exchange = [](VideoSurface& to, VideoSurface& from) {
+            const SurfaceRect all{0, 0, static_cast<float>(AlignUp(from.GetWidth(), 2)),
+                                  static_cast<float>(from.GetHeight())};
+            return ExchangeBytes(*to.MainPlane(), *from.MainPlane(), all, all);
+        };
+        Status status = keep(picture, source_);
+        if (status == Status::Ok) status = keep(target, destination_);
+        if (status == Status::Ok) status = exchange(*picture, source_);
+        if (status == Status::Ok && to_ != WholeRect(destination_)) status = exchange(*target, destination_);
+        if (status == Status::Ok) status = BlitSurface(*target, *picture, to_, from_, {.isSmooth = true});
+        return status == Status::Ok ? exchange(destination_, *target) : Status::NotSupported;
     }
     Status Weave() const {
         SurfaceView* const frame = destination_.GetPlane(PlaneRole::Frame);
