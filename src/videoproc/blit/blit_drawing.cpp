@@ -260,12 +260,10 @@ Status BlitDrawing::ScaleWell(VideoSurface& target, const ShownPart& picture, co
         return scaler.ScaleToRgb(target, *picture.surface, to, picture.source,
                                  RgbColors(plan_.matrix, params_.gamma), plan_.scaling.filter, step);
     if (!isScaled) return scaler.MoveChroma(target, *picture.surface, to, picture.source);
-    if (IsTwoPlane420(had) && IsTwoPlane420(wanted))
-        return scaler.Scale(target, *picture.surface, to, picture.source, plan_.scaling.filter, step);
     if (IsTwoPlane420(had) && wanted == YUY2) return ScaleBeforePacking(target, picture, to, step);
-    if (IsPlainRgb(had) && IsPlainRgb(wanted))
-        return scaler.Scale(target, *picture.surface, to, picture.source);
-    return Status::NotSupported;
+    const bool areAlike = IsTwoPlane420(had) ? IsTwoPlane420(wanted) : IsPlainRgb(had) && IsPlainRgb(wanted);
+    return areAlike ? scaler.Scale(target, *picture.surface, to, picture.source, plan_.scaling.filter, step)
+                    : Status::NotSupported;
 }
 
 /// The better filters only know planes. Pixels that share their chroma on the target also do so there.

@@ -85,7 +85,7 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
     if (!target || !picture) return Status::Failed;
     const Status status =
         ScalePlanes(*target, *picture, to, from,
-                    {.isSmooth = havePlanes || !to.HasSizeOf(from), .weights = FindWeights(to, from)});
+                    {.isSmooth = havePlanes || !to.HasSizeOf(from), .weights = FindWeights(to, from, step)});
     if (!UsesKernels(device_))
         DrawDebugText(destination, havePlanes ? "NV12toNV12 Bicubic" : "RGBtoRGB Bicubic",
                       {.x = 10, .y = 10});
@@ -126,7 +126,7 @@ Status ScalingBlit::ScaleToRgb(VideoSurface& destination, VideoSurface& source, 
     if (!SettingsOf(device_).IsOn(Setting::VForceFilter4)) return Status::Failed;
     return ConvertToRgb(destination, source, to, from,
                         {.isSmooth = true,
-                         .weights = FindWeights(to, from),
+                         .weights = FindWeights(to, from, step),
                          .matrix = &colors.matrix,
                          .gamma = colors.gamma});
 }
@@ -145,15 +145,18 @@ bool ScalingBlit::IsDirectional(const VideoSurface& source, const SurfaceRect& t
             tweaks.GetUInt("DirectionalDemo", 0) == 2);
 }
 
-const VideoSurface* ScalingBlit::FindWeights(const SurfaceRect& to, const SurfaceRect& from) {
+const VideoSurface* ScalingBlit::FindWeights(const SurfaceRect& to, const SurfaceRect& from,
+                                             ScalerStep step) {
     AdapterCore& adapter = device_.Adapter();
     const TweakParameters& tweaks = adapter.Tweaks();
     // Enlarged pictures all get the same filter. Others would shimmer with it, so cubic weights follow the
     // ratio, too.
+    constexpr float kForSoftOnes = 10;  ///< which an earlier step has left
     const auto [x, y] = RatiosOf(to, from);
     Weights wanted{.ratios = {std::min(1 / x, 1.0f), std::min(1 / y, 1.0f)}};
     if (tweaks.GetBool("FittedTaps", adapter.Quality().HasNewPrograms()))
-        wanted.sharpness = tweaks.GetFloat("FilterStrength", 0);
+        wanted.sharpness =
+            tweaks.GetFloat("FilterStrength", 0) + (step == ScalerStep::Later ? kForSoftOnes : 0);
     if (written_ == wanted) return weights_.get();
     written_.reset();
     constexpr float kStrength = 4;

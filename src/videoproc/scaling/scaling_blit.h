@@ -45,7 +45,7 @@ private:
 
     bool IsDirectional(const VideoSurface& source, const SurfaceRect& to, const SurfaceRect& from) const;
     /// Null without memory for them.
-    const VideoSurface* FindWeights(const SurfaceRect& to, const SurfaceRect& from);
+    const VideoSurface* FindWeights(const SurfaceRect& to, const SurfaceRect& from, ScalerStep step);
 
     GpuDevice& device_;
     PolyphaseScaler polyphase_;
