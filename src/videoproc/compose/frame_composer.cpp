@@ -35,12 +35,6 @@ bool HasPlanes(VideoSurface& surface) {
 bool HasAlphaOfEightBits(SurfaceFormat format) {
     return IsRgbOfEightBits(format) && format != SurfaceFormat::XRGB8888;
 }
-/// With enough steps for soft edges.
-bool HasAlpha(SurfaceFormat format) {
-    return HasAlphaOfEightBits(format) || format == SurfaceFormat::AYUV8888 ||
-           format == SurfaceFormat::R16G16B16A16F;
-}
-
 /// Some GPUs want another pass behind the kernels, which changes nothing. Frames are whole without it.
 bool NeedsLastPass(const AdapterCore& adapter) {
     constexpr std::array<std::array<uint32_t, 2>, 3> kDeviceIds{
@@ -121,16 +115,6 @@ void ShowInstead(FrameLayer& layer, VideoSurface* picture, const SurfaceRect& pa
     layer.wholeSource = part;
 }
 
-bool IsText(const FrameLayer& layer) { return layer.kind == FrameLayer::Kind::Plane && !layer.isSited; }
-
-PixelRect FindFrame(std::span<const FrameLayer> layers) {
-    PixelRect frame;
-    for (const FrameLayer& layer : layers)
-        if (!layer.destination.IsEmpty())
-            frame = frame.IsEmpty() ? layer.destination : Join(frame, layer.destination);
-    return frame;
-}
-
 Status CopyPictures(std::span<const ComposeStep> steps) {
     for (const ComposeStep& step : steps)
         for (const ComposePlace& place : step.places) {
@@ -180,6 +164,7 @@ FrameComposer::FrameComposer(GpuDevice& device, bool usesKernels)
     : device_(device),
       usesKernels_(usesKernels),
       compositor_(MakeCompositor(device, usesKernels)),
+      planes_(device, usesKernels, *compositor_),
       texts_(device) {}
 
 Status FrameComposer::ComposeFrame(const ComposedFrame& frame) {
@@ -359,8 +344,11 @@ Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurfa
         picture->AnnounceUse(VideoSurface::kReadUse);
         picture->BeginGraphicsUse();
     }
-    status =
-        IsTwoPlane420(target.GetFormat()) ? DrawOnPlanes(target, colors) : Draw(composed_, {target, colors});
+    const auto draw = [this](std::span<const FrameLayer> each, const ComposeOutput& output) {
+        return Draw(each, output);
+    };
+    status = IsTwoPlane420(target.GetFormat()) ? planes_.Draw(composed_, {target, colors}, draw)
+                                               : draw(composed_, {target, colors});
     SurfaceView* const plane = target.GetPlane(PlaneRole::Frame);
     constexpr SurfaceRect kCorner{0, 0, 2, 2};
     if (usesKernels_ && plane && NeedsLastPass(device_.Adapter()))
@@ -368,217 +356,6 @@ Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurfa
     device_.MainWriter()->SubmitAndTime();
     for (VideoSurface* const picture : read_) picture->EndGraphicsUse();
     return watch.Judge(status);
-}
-
-Status FrameComposer::DrawOnPlanes(VideoSurface& target, const TargetColors& colors) {
-    const bool hasCurve =
-        colors.light.curve == programs::LightCurve::Usual && GetOutputCurve(device_).exponent != 1;
-    const auto meets = [&](const FrameLayer& layer) {
-        const bool isMixed = !layer.IsOpaque() || !HasOwnChroma(target, layer.destination);
-        return (isMixed && &layer != given_.data()) ||
-               (hasCurve && layer.kind == FrameLayer::Kind::Video && layer.surface != &target);
-    };
-    given_.clear();
-    for (const FrameLayer& layer : composed_) {
-        const auto& [left, top, right, bottom] = layer.destination;
-        areas_.assign(1, layer.destination);
-        if (!given_.empty() && layer.IsOpaque() && !HasOwnChroma(target, layer.destination)) {
-            const PixelRect all = WholeOf(target);
-            const auto endOf = [](int32_t edge, int32_t last) { return edge == last ? edge : edge & ~1; };
-            const PixelRect own{(left + 1) & ~1, (top + 1) & ~1, endOf(right, all.right),
-                                endOf(bottom, all.bottom)};
-            CutOut(areas_, own);
-            areas_.push_back(own);
-        }
-        for (const PixelRect& area : areas_)
-            if (FrameLayer part = layer; part.ClipTo(area)) given_.push_back(part);
-    }
-    if (!given_.empty()) given_[0].replaces = true;  // nobody looks through the lowest one
-    Status status = Status::Ok;
-    for (auto next = given_.begin(); next != given_.end() && status == Status::Ok;) {
-        const bool isMixed = meets(*next);
-        auto end = next + 1;
-        // Between those that are drawn together it is black.
-        while (end != given_.end() && meets(*end) == isMixed && (isMixed || next == given_.begin())) ++end;
-        const std::span<const FrameLayer> layers(next, end);
-        // Some GPUs know other light on pixels only.
-        status = isMixed ? Status::NotSupported : Draw(layers, {target, colors});
-        if (status == Status::NotSupported) status = MeetOnPixels(layers, target, colors);
-        next = end;
-    }
-    return status;
-}
-
-void FrameComposer::FindPlaces(std::span<const FrameLayer> layers, const PixelRect& frame,
-                               const std::array<int32_t, 2>& moved) {
-    // A kernel runs once for each place.
-    const int64_t least = usesKernels_ ? kPixelsOfPlace : 0;
-    areas_.clear();
-    for (const FrameLayer& layer : layers) {
-        PixelRect area =
-            Intersect(OnPairs(Join(layer.destination, Moved(layer.destination, moved[0], moved[1]))), frame);
-        const auto isNear = [&](const PixelRect& other) {
-            return !Intersect(area, other).IsEmpty() ||
-                   PixelsOf(Join(area, other)) - PixelsOf(area) - PixelsOf(other) <= least;
-        };
-        while (true) {
-            const auto near = std::ranges::find_if(areas_, isNear);
-            if (near == areas_.end()) break;
-            area = Join(area, *near);
-            areas_.erase(near);
-        }
-        areas_.push_back(area);
-    }
-    places_.clear();
-    PicturePlaces places;
-    for (const PixelRect& area : areas_) {
-        // Apart, as texts may move.
-        const PixelRect around = Widened(area, 1);
-        const auto [left, top] = places.Next(static_cast<uint32_t>(around.right - around.left),
-                                             static_cast<uint32_t>(around.bottom - around.top));
-        places_.push_back({area, left - around.left, top - around.top});
-    }
-    size_ = places.Size();
-}
-
-Status FrameComposer::MeetOnPixels(std::span<const FrameLayer> layers, VideoSurface& target,
-                                   const TargetColors& colors) {
-    const ChromaSiting siting = target.GetChromaSiting();
-    const bool movesTexts = siting != ChromaSiting::Middle && std::ranges::any_of(layers, IsText);
-    std::array<int32_t, 2> moved{};
-    if (movesTexts)
-        moved = {static_cast<int32_t>(std::lround(-2 * siting.right)),
-                 static_cast<int32_t>(std::lround(-2 * siting.below))};
-    const PixelRect own = FindFrame(given_), frame = OnPairs(own);
-    FindPlaces(layers, frame, moved);
-    LayOnSheets(layers, frame, target);
-    const auto draw = [&](OwnedSurface& pixels, const std::array<int32_t, 2>& by) {
-        const Status status =
-            KeepRoom(device_, pixels, size_[0], size_[1], SurfaceFormat::R16G16B16A16F, target.IsProtected());
-        if (status != Status::Ok) return status;
-        pixels->SetChromaSiting(siting);
-        // At the edges of the frame texts go on.
-        cut_.clear();
-        for (const MeetingPlace& place : places_) {
-            const auto& [left, top, right, bottom] = place.area;
-            const int32_t column = left + (left == frame.left ? by[0] : 0),
-                          row = top + (top == frame.top ? by[1] : 0);
-            for (const PixelRect& part : {PixelRect{left, top, column, row},
-                                          {column, top, right, row},
-                                          {left, row, column, bottom},
-                                          {column, row, right, bottom}})
-                if (!part.IsEmpty()) cut_.push_back({part, place.right, place.down});
-        }
-        met_.clear();
-        for (const MeetingPlace& place : cut_)
-            met_.push_back({.kind = FrameLayer::Kind::Video,
-                            .surface = &target,
-                            .source = ToSurfaceRect(place.area),
-                            .destination = place.OnPixels(place.area),
-                            .matrix = CscMatrix(InverseOf(colors.toYuv)),
-                            .light = colors.light,
-                            .replaces = true,
-                            .isFinished = true});
-        for (const FrameLayer& layer : placed_)
-            for (const MeetingPlace& place : cut_) {
-                FrameLayer part = layer;
-                if (IsText(layer))
-                    part.destination = Moved(layer.destination, place.area.left == frame.left ? 0 : by[0],
-                                             place.area.top == frame.top ? 0 : by[1]);
-                if (part.ClipTo(place.OnPixels(place.area))) met_.push_back(part);
-            }
-        return Draw(met_, {*pixels, colors});
-    };
-    Status status = draw(pixels_, {});
-    if (status != Status::Ok) return status;
-    // Colours beside their texts are better than no frame.
-    const bool hasBeside = movesTexts && draw(beside_, moved) == Status::Ok;
-    for (const bool isChroma : {false, true}) {
-        if (isChroma && !hasBeside) break;
-        ComposeStep& step = isChroma ? mixing_ : finishing_;
-        step.target = &target;
-        step.colors = colors;
-        step.inputs = {};
-        if (isChroma)
-            step.inputs.push_back({.surface = &target,
-                                   .isVideo = true,
-                                   .matrix = CscMatrix(InverseOf(colors.toYuv)),
-                                   .light = colors.light});
-        step.inputs.push_back({.surface = isChroma ? beside_.get() : pixels_.get(),
-                               .alpha = isChroma ? 0.5f : 1,
-                               .light = colors.light});
-        step.places.clear();
-        for (const MeetingPlace& place : places_) {
-            const PixelRect area = Intersect(place.area, isChroma ? WholeOf(target) : own);
-            ComposePlace shown{area};
-            if (isChroma) shown.sources.push_back(ToSurfaceRect(area));
-            shown.sources.push_back(ToSurfaceRect(place.OnPixels(area)));
-            step.places.push_back(shown);
-        }
-        status = compositor_->Draw({&step, 1});
-        if (status != Status::Ok) return status;
-    }
-    return Status::Ok;
-}
-
-void FrameComposer::LayOnSheets(std::span<const FrameLayer> layers, const PixelRect& frame,
-                                const VideoSurface& target) {
-    const PixelRect own = FindFrame(given_),
-                    all{0, 0, static_cast<int32_t>(size_[0]), static_cast<int32_t>(size_[1])};
-    placed_.clear();
-    size_t sheets = 0, firstSheet = 0, firstText = 0;  // of those that may come together
-    for (size_t i = 0; i < layers.size(); ++i) {
-        FrameLayer layer = layers[i];
-        const MeetingPlace& place = *std::ranges::find_if(
-            places_, [&](const MeetingPlace& each) { return each.area.Contains(layer.destination); });
-        layer.Widen(own, frame);
-        layer.destination = place.OnPixels(layer.destination);
-        // Copies don't see what lies before their part.
-        const bool isCut =
-            layer.IsScaled() && !IsEmpty(layer.wholeSource) &&
-            (layer.source.left > layer.wholeSource.left || layer.source.top > layer.wholeSource.top);
-        const bool isText =
-            IsText(layer) && !layer.replaces && layer.rotation == 0 && !isCut &&
-            (layer.surface->GetFormat() == SurfaceFormat::X8 || HasAlpha(layer.surface->GetFormat()));
-        const auto liesOver = [&](const FrameLayer& other) {
-            return !Intersect(other.destination, layers[i].destination).IsEmpty();
-        };
-        if (!isText ||
-            (!layer.isAdded && std::ranges::any_of(layers.subspan(firstText, i - firstText), liesOver))) {
-            firstText = isText ? i : i + 1;
-            firstSheet = placed_.size() + !isText;
-        }
-        if (!isText) {
-            placed_.push_back(layer);
-            continue;
-        }
-        const auto isAlike = [&](const FrameLayer& other) {
-            return other.surface->GetFormat() == layer.surface->GetFormat() &&
-                   other.isAdded == layer.isAdded && other.alpha == layer.alpha && other.light == layer.light;
-        };
-        auto sheet =
-            std::find_if(placed_.begin() + static_cast<ptrdiff_t>(firstSheet), placed_.end(), isAlike);
-        if (sheet == placed_.end()) {
-            if (sheets_.size() == sheets) sheets_.emplace_back();
-            OwnedSurface& surface = sheets_[sheets++];
-            FrameLayer together = layer;
-            if (KeepRoom(device_, surface, size_[0], size_[1], layer.surface->GetFormat(),
-                         target.IsProtected() || layer.surface->IsProtected()) != Status::Ok ||
-                ClearOnGpu(*surface) != Status::Ok) {
-                placed_.push_back(layer);
-                firstText = i + 1;
-                firstSheet = placed_.size();
-                continue;
-            }
-            together.surface = surface.get();
-            together.source = together.wholeSource = ToSurfaceRect(all);
-            together.destination = all;
-            sheet = placed_.insert(placed_.end(), together);
-        }
-        if (ScaleText(*sheet->surface->MainPlane(), *layer.surface->MainPlane(),
-                      ToSurfaceRect(layer.destination), layer.source, layer.wholeSource) != Status::Ok)
-            placed_.push_back(layer);
-    }
 }
 
 Compositor& FrameComposer::CompositorFor(std::span<const FrameLayer> layers, const PictureLight& light) {

@@ -6,6 +6,7 @@
 
 #include "gpu/video_surface.h"
 #include "videoproc/compose/composed_frame.h"
+#include "videoproc/compose/planar_frame.h"
 #include "videoproc/compose/premultiplied_texts.h"
 #include "videoproc/compositor/compose_plan.h"
 #include "videoproc/scaling/halved_pictures.h"
@@ -30,14 +31,6 @@ public:
     Status Compose(std::span<const FrameLayer> layers, VideoSurface& target, const TargetColors& colors = {});
 
 private:
-    /// Where layers meet: a part of the target, and how far from there they are drawn.
-    struct MeetingPlace {
-        PixelRect area{};
-        int32_t right = 0, down = 0;
-
-        PixelRect OnPixels(const PixelRect& part) const { return Moved(part, right, down); }
-    };
-
     /// Adds a stream's layer, and what brings it into its range.
     Status AddStream(const FrameStream::View& view, FrameLayer layer, StreamPlan::Range range,
                      VideoSurface& target, const TargetColors& colors);
@@ -49,18 +42,6 @@ private:
     /// Shaders don't know light. Where the GPU has kernels that do, these draw frames that need it.
     Compositor& CompositorFor(std::span<const FrameLayer> layers, const PictureLight& light);
     Status Draw(std::span<const FrameLayer> layers, const ComposeOutput& output);
-    /// On planes whose pixels share their chroma nothing blends.
-    Status DrawOnPlanes(VideoSurface& target, const TargetColors& colors);
-    /// What lets others through, or ends between pixels that share their chroma, meets in RGB with what the
-    /// target holds there, and then goes back. Programs take the colours of texts for chroma in the middle of
-    /// its pixels. Where it lies at their edge, it gets the mean of these colours and of those with the texts
-    /// a pixel further off.
-    Status MeetOnPixels(std::span<const FrameLayer> layers, VideoSurface& target, const TargetColors& colors);
-    void FindPlaces(std::span<const FrameLayer> layers, const PixelRect& frame,
-                    const std::array<int32_t, 2>& moved);
-    /// Each text would take programs of its own. Those that lie apart come together first, where there is
-    /// memory for it.
-    void LayOnSheets(std::span<const FrameLayer> layers, const PixelRect& frame, const VideoSurface& target);
     Status ComposeOnto(std::span<const FrameLayer> layers, VideoSurface& target, const TargetColors& colors);
     /// For targets whose black and white lie inside of their range.
     Status ComposeWithBias(std::span<const FrameLayer> layers, VideoSurface& target,
@@ -79,6 +60,7 @@ private:
     const bool usesKernels_;
     const std::unique_ptr<Compositor> compositor_;
     std::unique_ptr<Compositor> lightCompositor_;  ///< once it is needed
+    PlanarFrame planes_;
     ComposePlan plan_;
     // Of the frame at hand. The next one takes their memory.
     std::vector<FrameLayer> layers_;    ///< as the streams show them
@@ -87,16 +69,6 @@ private:
     std::vector<FrameLayer> given_;     ///< before some of them became pictures
     std::vector<VideoSurface*> read_;
     OwnedSurface unbiased_;
-    std::vector<PixelRect> areas_;
-    // Of layers that meet on pixels.
-    std::vector<MeetingPlace> places_, cut_;
-    std::array<uint32_t, 2> size_{};        ///< of all places together
-    std::vector<FrameLayer> placed_, met_;  ///< there, without and with what lies below
-    std::vector<OwnedSurface> sheets_;      ///< of texts
-    OwnedSurface pixels_;
-    OwnedSurface beside_;  ///< the same with its texts a pixel further off
-    ComposeStep finishing_{.layers = {.planesBelow = 1}, .keepsGamma = true};
-    ComposeStep mixing_{.layers = {.videos = 1, .planesAbove = 1}, .keepsGamma = true, .isChroma = true};
     OwnedSurface mask_;         ///< white where a key leaves the film
     PremultipliedTexts texts_;  ///< those that are scaled
     // By layer.

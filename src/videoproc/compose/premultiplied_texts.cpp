@@ -90,6 +90,11 @@ std::array<uint32_t, 2> CountHalvings(const std::array<float, 2>& ratios) {
 
 }  // namespace
 
+bool HasAlpha(SurfaceFormat format) {
+    return (IsRgbOfEightBits(format) && format != SurfaceFormat::XRGB8888) ||
+           format == SurfaceFormat::AYUV8888 || format == SurfaceFormat::R16G16B16A16F;
+}
+
 bool PremultipliedTexts::AreAlike(const Text& first, const Text& second) {
     return first.shown.surface->GetFormat() == second.shown.surface->GetFormat() &&
            first.shown.light == second.shown.light && first.halvings == second.halvings;

@@ -13,6 +13,9 @@
 
 namespace mmd {
 
+/// With enough steps for soft edges.
+bool HasAlpha(SurfaceFormat format);
+
 /// Gives places to pictures on a sheet, below each other, and returns its size.
 class PicturePlaces {
 public:

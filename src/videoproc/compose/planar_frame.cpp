@@ -1,0 +1,239 @@
+#include "videoproc/compose/planar_frame.h"
+
+#include <algorithm>
+
+#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/output_gamma.h"
+#include "videoproc/common/readback.h"
+#include "videoproc/common/rect_bands.h"
+#include "videoproc/compose/premultiplied_texts.h"
+#include "videoproc/compositor/region_splitter.h"
+#include "videoproc/passes/plane_blit.h"
+
+namespace mmd {
+namespace {
+
+bool IsText(const FrameLayer& layer) { return layer.kind == FrameLayer::Kind::Plane && !layer.isSited; }
+
+/// What the target holds.
+ComposeInput HeldBy(const ComposeOutput& output) {
+    return {.surface = &output.target,
+            .isVideo = true,
+            .matrix = CscMatrix(InverseOf(output.colors.toYuv)),
+            .light = output.colors.light};
+}
+
+}  // namespace
+
+void PlanarFrame::CutLayers(std::span<const FrameLayer> layers, const VideoSurface& target) {
+    const PixelRect whole = WholeOf(target);
+    const auto endOf = [](int32_t edge, int32_t last) { return edge == last ? edge : edge & ~1; };
+    layers_.clear();
+    for (const FrameLayer& layer : layers) {
+        const auto& [left, top, right, bottom] = layer.destination;
+        areas_.assign(1, layer.destination);
+        if (!layers_.empty() && layer.IsOpaque() && !HasOwnChroma(target, layer.destination)) {
+            const PixelRect own{(left + 1) & ~1, (top + 1) & ~1, endOf(right, whole.right),
+                                endOf(bottom, whole.bottom)};
+            CutOut(areas_, own);
+            areas_.push_back(own);
+        }
+        for (const PixelRect& area : areas_)
+            if (FrameLayer part = layer; part.ClipTo(area)) layers_.push_back(part);
+    }
+}
+
+Status PlanarFrame::Draw(std::span<const FrameLayer> layers, const ComposeOutput& output,
+                         const DrawLayers& draw) {
+    CutLayers(layers, output.target);
+    if (layers_.empty()) return Status::Ok;
+    layers_[0].replaces = true;  // nobody looks through the lowest one
+    all_ = layers_[0].destination;
+    for (const FrameLayer& layer : layers_) all_ = Join(all_, layer.destination);
+    onPairs_ = OnPairs(all_);
+    // Pixels that share their chroma each get the user's curve, which isn't that of their mean.
+    const bool hasCurve =
+        output.colors.light.curve == programs::LightCurve::Usual && GetOutputCurve(device_).exponent != 1;
+    const auto meets = [&](const FrameLayer& layer) {
+        const bool isMixed = !layer.IsOpaque() || !HasOwnChroma(output.target, layer.destination);
+        return (isMixed && &layer != layers_.data()) ||
+               (hasCurve && layer.kind == FrameLayer::Kind::Video && layer.surface != &output.target);
+    };
+    Status status = Status::Ok;
+    for (auto next = layers_.begin(); next != layers_.end() && status == Status::Ok;) {
+        const bool isMixed = meets(*next);
+        auto end = next + 1;
+        // Between those that are drawn together it is black.
+        while (end != layers_.end() && meets(*end) == isMixed && (isMixed || next == layers_.begin())) ++end;
+        // Some GPUs know other light on pixels only.
+        status = isMixed ? Status::NotSupported : draw({next, end}, output);
+        if (status == Status::NotSupported) status = Meet({next, end}, output, draw);
+        next = end;
+    }
+    return status;
+}
+
+Status PlanarFrame::Meet(std::span<const FrameLayer> layers, const ComposeOutput& output,
+                         const DrawLayers& draw) {
+    const Offset distance = FindDistance(layers, output.target);
+    FindPlaces(layers, distance);
+    Status status = LayOnSheets(layers, output.target);
+    if (status == Status::Ok) status = DrawPixels(pixels_, {}, output, draw);
+    if (status != Status::Ok) return status;
+    // First, as both show what the target holds by now. Colours beside their texts are better than no frame.
+    const bool hasBeside = distance != Offset{} && DrawPixels(beside_, distance, output, draw) == Status::Ok;
+    finishing_.inputs = {{.surface = pixels_.get(), .light = output.colors.light}};
+    status = GiveBack(finishing_, all_, output);
+    if (status != Status::Ok || !hasBeside) return status;
+    mixing_.inputs = {HeldBy(output),
+                      {.surface = beside_.get(), .alpha = 0.5f, .light = output.colors.light}};
+    return GiveBack(mixing_, WholeOf(output.target), output);
+}
+
+PlanarFrame::Offset PlanarFrame::FindDistance(std::span<const FrameLayer> layers,
+                                              const VideoSurface& target) {
+    const ChromaSiting siting = target.GetChromaSiting();
+    if (std::ranges::none_of(layers, IsText)) return {};
+    return {siting.right != 0, siting.below != 0};
+}
+
+void PlanarFrame::FindPlaces(std::span<const FrameLayer> layers, const Offset& distance) {
+    // A kernel runs once for each place.
+    const int64_t least = usesKernels_ ? kPixelsOfPlace : 0;
+    areas_.clear();
+    for (const FrameLayer& layer : layers) {
+        const PixelRect& own = layer.destination;
+        PixelRect area = Intersect(OnPairs(Join(own, Moved(own, distance[0], distance[1]))), onPairs_);
+        const auto isNear = [&](const PixelRect& other) {
+            return !Intersect(area, other).IsEmpty() ||
+                   PixelsOf(Join(area, other)) - PixelsOf(area) - PixelsOf(other) <= least;
+        };
+        while (true) {
+            const auto near = std::ranges::find_if(areas_, isNear);
+            if (near == areas_.end()) break;
+            area = Join(area, *near);
+            areas_.erase(near);
+        }
+        areas_.push_back(area);
+    }
+    places_.clear();
+    PicturePlaces places;
+    for (const PixelRect& area : areas_) {
+        const PixelRect around = Widened(area, 1);  // as texts may move
+        const auto [left, top] = places.Next(static_cast<uint32_t>(around.right - around.left),
+                                             static_cast<uint32_t>(around.bottom - around.top));
+        places_.push_back({area, {left - around.left, top - around.top}});
+    }
+    size_ = places.Size();
+}
+
+Status PlanarFrame::LayOnSheets(std::span<const FrameLayer> layers, const VideoSurface& target) {
+    const PixelRect whole{0, 0, static_cast<int32_t>(size_[0]), static_cast<int32_t>(size_[1])};
+    placed_.clear();
+    size_t sheets = 0, first = 0, firstSheet = 0;  // of texts that may come together
+    for (size_t i = 0; i < layers.size(); ++i) {
+        FrameLayer layer = layers[i];
+        const auto place = std::ranges::find_if(
+            places_, [&](const Place& each) { return each.area.Contains(layer.destination); });
+        layer.Widen(all_, onPairs_);
+        layer.destination = place->OnPixels(layer.destination);
+        // Copies don't see what lies before their part.
+        const bool isCut =
+            layer.IsScaled() && !IsEmpty(layer.wholeSource) &&
+            (layer.source.left > layer.wholeSource.left || layer.source.top > layer.wholeSource.top);
+        const bool comesTogether =
+            IsText(layer) && !layer.replaces && layer.rotation == 0 && !isCut &&
+            (layer.surface->GetFormat() == SurfaceFormat::X8 || HasAlpha(layer.surface->GetFormat()));
+        const auto liesBelow = [&](const FrameLayer& other) {
+            return !Intersect(other.destination, layers[i].destination).IsEmpty();
+        };
+        if (!comesTogether ||
+            (!layer.isAdded && std::ranges::any_of(layers.subspan(first, i - first), liesBelow))) {
+            first = i;
+            firstSheet = placed_.size();
+        }
+        if (!comesTogether) {
+            placed_.push_back(layer);
+            continue;
+        }
+        const auto isAlike = [&](const FrameLayer& other) {
+            return other.destination == whole && other.surface->GetFormat() == layer.surface->GetFormat() &&
+                   other.isAdded == layer.isAdded && other.alpha == layer.alpha && other.light == layer.light;
+        };
+        auto sheet =
+            std::find_if(placed_.begin() + static_cast<ptrdiff_t>(firstSheet), placed_.end(), isAlike);
+        Status status = Status::Ok;
+        if (sheet == placed_.end()) {
+            if (sheets_.size() == sheets) sheets_.emplace_back();
+            OwnedSurface& surface = sheets_[sheets++];
+            status = KeepRoom(device_, surface, size_[0], size_[1], layer.surface->GetFormat(),
+                              target.IsProtected() || layer.surface->IsProtected());
+            if (status == Status::Ok) status = ClearOnGpu(*surface);
+            if (status != Status::Ok) return status;
+            sheet = placed_.insert(placed_.end(), layer);
+            sheet->surface = surface.get();
+            sheet->source = sheet->wholeSource = ToSurfaceRect(whole);
+            sheet->destination = whole;
+        }
+        status = ScaleText(*sheet->surface->MainPlane(), *layer.surface->MainPlane(),
+                           ToSurfaceRect(layer.destination), layer.source, layer.wholeSource);
+        if (status != Status::Ok) return status;
+    }
+    return Status::Ok;
+}
+
+Status PlanarFrame::DrawPixels(OwnedSurface& pixels, const Offset& distance, const ComposeOutput& output,
+                               const DrawLayers& draw) {
+    const Status status = KeepRoom(device_, pixels, size_[0], size_[1], SurfaceFormat::R16G16B16A16F,
+                                   output.target.IsProtected());
+    if (status != Status::Ok) return status;
+    pixels->SetChromaSiting(output.target.GetChromaSiting());
+    // At the edges of the frame texts go on.
+    parts_.clear();
+    for (const auto& [area, offset] : places_) {
+        const auto& [left, top, right, bottom] = area;
+        const int32_t column = left + (left == onPairs_.left ? distance[0] : 0),
+                      row = top + (top == onPairs_.top ? distance[1] : 0);
+        for (const PixelRect& part : {PixelRect{left, top, column, row},
+                                      {column, top, right, row},
+                                      {left, row, column, bottom},
+                                      {column, row, right, bottom}})
+            if (!part.IsEmpty()) parts_.push_back({part, offset});
+    }
+    const ComposeInput held = HeldBy(output);
+    met_.clear();
+    for (const Place& part : parts_)
+        met_.push_back({.kind = FrameLayer::Kind::Video,
+                        .surface = held.surface,
+                        .source = ToSurfaceRect(part.area),
+                        .destination = part.OnPixels(part.area),
+                        .matrix = held.matrix,
+                        .light = held.light,
+                        .replaces = true,
+                        .isFinished = true});
+    for (const FrameLayer& layer : placed_)
+        for (const Place& part : parts_) {
+            FrameLayer shown = layer;
+            if (IsText(layer))
+                shown.destination =
+                    Moved(layer.destination, part.area.left == onPairs_.left ? 0 : distance[0],
+                          part.area.top == onPairs_.top ? 0 : distance[1]);
+            if (shown.ClipTo(part.OnPixels(part.area))) met_.push_back(shown);
+        }
+    return draw(met_, {*pixels, output.colors});
+}
+
+Status PlanarFrame::GiveBack(ComposeStep& step, const PixelRect& limits, const ComposeOutput& output) {
+    step.target = &output.target;
+    step.colors = output.colors;
+    step.places.clear();
+    for (const Place& place : places_) {
+        const PixelRect area = Intersect(place.area, limits);
+        ComposePlace& shown = step.places.emplace_back(ComposePlace{area});
+        if (step.isChroma) shown.sources.push_back(ToSurfaceRect(area));
+        shown.sources.push_back(ToSurfaceRect(place.OnPixels(area)));
+    }
+    return compositor_.Draw({&step, 1});
+}
+
+}  // namespace mmd
