@@ -7,7 +7,6 @@
 #include "videoproc/common/readback.h"
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/compose/premultiplied_texts.h"
-#include "videoproc/compositor/region_splitter.h"
 #include "videoproc/passes/plane_blit.h"
 
 namespace mmd {

@@ -2,7 +2,6 @@
 
 #include <span>
 
-#include "services/pool_memory.h"
 #include "videoproc/compositor/layer_stack.h"
 #include "videoproc/compositor/step_maker.h"
 
@@ -19,7 +18,6 @@ public:
 private:
     ComposeSteps steps_;
     LayerStack stack_;
-    PoolMemory memory_;  ///< of all lists that go before the frame is made
 };
 
 }  // namespace mmd

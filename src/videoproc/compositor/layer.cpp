@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <tuple>
 
 #include "gpu/video_surface.h"
@@ -47,6 +48,25 @@ PixelRect Moved(const PixelRect& area, int32_t right, int32_t down) {
 
 PixelRect OnPairs(const PixelRect& area) {
     return {area.left & ~1, area.top & ~1, area.right + (area.right & 1), area.bottom + (area.bottom & 1)};
+}
+
+int64_t PixelsOf(const PixelRect& area) { return int64_t{area.right - area.left} * (area.bottom - area.top); }
+
+void CutOut(std::vector<PixelRect>& parts, const PixelRect& hole, int64_t least) {
+    for (size_t i = 0, count = parts.size(); i < count; ++i) {
+        const PixelRect part = parts[i], common = Intersect(part, hole);
+        if (common.IsEmpty()) continue;
+        const std::array around{PixelRect{part.left, part.top, part.right, common.top},
+                                PixelRect{part.left, common.bottom, part.right, part.bottom},
+                                PixelRect{part.left, common.top, common.left, common.bottom},
+                                PixelRect{common.right, common.top, part.right, common.bottom}};
+        const auto added =
+            std::ranges::count_if(around, [](const PixelRect& rect) { return !rect.IsEmpty(); }) - 1;
+        if (PixelsOf(common) < least * added) continue;
+        parts[i] = {};
+        std::ranges::copy(around, std::back_inserter(parts));
+    }
+    std::erase_if(parts, &PixelRect::IsEmpty);
 }
 
 SurfaceRect ToSurfaceRect(const PixelRect& rect) {

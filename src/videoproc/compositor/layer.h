@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <optional>
+#include <vector>
 
 #include "gpu/blit_module.h"
 #include "gpu/hw_surface.h"
@@ -36,6 +37,11 @@ PixelRect Widened(const PixelRect& area, int32_t pixels);
 PixelRect Moved(const PixelRect& area, int32_t right, int32_t down);
 /// With the pixels beside the area that share their chroma with some of its own.
 PixelRect OnPairs(const PixelRect& area);
+int64_t PixelsOf(const PixelRect& area);
+/// Which take a GPU about as long as one more place to draw in.
+inline constexpr int64_t kPixelsOfPlace = 1 << 18;
+/// Cuts the hole out of each part, if that leaves out so many pixels for each part that it adds.
+void CutOut(std::vector<PixelRect>& parts, const PixelRect& hole, int64_t least = 0);
 SurfaceRect ToSurfaceRect(const PixelRect& rect);
 PixelRect ToPixels(const SurfaceRect& rect);
 

@@ -5,9 +5,6 @@
 #include <limits>
 #include <utility>
 
-#include "gpu/video_surface.h"
-#include "videoproc/compositor/region_splitter.h"
-
 namespace mmd {
 namespace {
 
@@ -26,20 +23,11 @@ void FindVisible(std::vector<PixelRect>& parts, std::span<const FrameLayer> laye
 }  // namespace
 
 bool LayerStack::Draw(std::span<const FrameLayer> layers, StepMaker& maker) {
-    const ComposeOutput& output = maker.Output();
-    const auto canLieOver = [&](const FrameLayer& layer) {
-        // Programs that lay a video over what is there may not know its light.
-        const bool isKnown = layer.kind != FrameLayer::Kind::Video || layer.IsOpaque() ||
-                             layer.light.IsLike(output.colors.light);
-        return isKnown && (layer.surface != &output.target || maker.IsThere(layer));
-    };
     drawn_.clear();
     filled_.clear();
     seen_.clear();
     firstStep_ = maker.StepCount();
-    if (ComposedTargetOf(output.target.GetFormat()) == programs::ComposedTarget::Other ||
-        !std::ranges::all_of(layers, canLieOver) || !FillGaps(layers, maker))
-        return false;
+    if (!FillGaps(layers, maker)) return false;
     for (size_t i = 0; i < layers.size(); ++i) {
         const FrameLayer& layer = layers[i];
         FindVisible(parts_, layers, i, maker);

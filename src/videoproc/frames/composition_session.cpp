@@ -19,7 +19,6 @@
 #include "power/event_dispatcher.h"
 #include "videoproc/common/kept_surface.h"
 #include "videoproc/common/output_gamma.h"
-#include "videoproc/compositor/region_splitter.h"
 #include "videoproc/features/blit_record.h"
 #include "videoproc/passes/kernel_use.h"
 #include "videoproc/scaling/stereo_output.h"

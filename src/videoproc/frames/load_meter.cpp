@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "videoproc/compositor/region_splitter.h"
 
 namespace mmd {
 

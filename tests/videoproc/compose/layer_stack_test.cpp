@@ -130,5 +130,14 @@ TEST(LayerStack, DrawsNoMoreThanItHasTo) {
     }
 }
 
+TEST(FrameLayer, ShowsPartsOfItsSourceInPartsOfItsPlace) {
+    const FrameLayer layer{.source = {100, 200, 300, 300}, .destination = {10, 20, 110, 120}};
+    const SurfaceRect part = layer.SourceOf({20, 45, 60, 120});
+    EXPECT_FLOAT_EQ(part.left, 120);
+    EXPECT_FLOAT_EQ(part.top, 225);
+    EXPECT_FLOAT_EQ(part.right, 200);
+    EXPECT_FLOAT_EQ(part.bottom, 300);
+}
+
 }  // namespace
 }  // namespace mmd::layer_stack_test
