@@ -17,7 +17,8 @@
 namespace mmd {
 
 /// Stands for the developers' tool. Its shared memory is the computer's: whichever process runs them, and
-/// wherever its files lie, tests that need one take turns.
+/// wherever its files lie, tests that need one take turns. It comes before a ManualClock,
+/// which would not let it wait.
 class TweakTool {
 public:
     TweakTool() {

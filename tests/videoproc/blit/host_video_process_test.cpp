@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "gpu/surface_marks.h"
+#include "platform/clock.h"
 #include "support/raw_programs.h"
 #include "support/tweak_tool.h"
 #include "videoproc/features/blit_record.h"
@@ -493,6 +494,7 @@ TEST(HostVideoProcess, SmoothsFilmThatItFinds) {
     constexpr uint32_t kWide = 512, kHigh = 96, kStep = 10, kFrames = 150;
     constexpr int64_t kSixtieth = 166'667;
     TweakTool tool;
+    platform::ManualClock clock;  // a busy computer must not look like a pause
     tool.Set(0, "FrcWithModel", 1);
     tool.Set(1, "FindFilm24", 1);
     BlitBed bed({.chip = sim::kChip130, .settings = {{"TPActive", "1"}}});

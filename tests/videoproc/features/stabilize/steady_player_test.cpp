@@ -631,8 +631,8 @@ void ExpectUntouched(Dx9Player& player, int frame) {
 
 /// Developers may want to see the search alone. The path that is found later begins there.
 TEST(SteadyPlayer, SteadiesNothingWithoutACameraPath) {
-    platform::ManualClock clock;
     TweakTool tool;
+    platform::ManualClock clock;
     tool.Set(0, "ShakePath", 0);
     Dx9Player player({.chip = sim::kChip130, .settings = {{"CmMode_CameraShake", "2"}, {"TPActive", "1"}}});
     const ShakyFilm film;
@@ -650,8 +650,8 @@ TEST(SteadyPlayer, SteadiesNothingWithoutACameraPath) {
 
 /// Users who have their films steadied only when they shake learn that one does. Nothing is changed before.
 TEST(SteadyPlayer, WatchesFilmsThatItMustNotSteady) {
-    platform::ManualClock clock;
     TweakTool tool;
+    platform::ManualClock clock;
     tool.Set(0, "ShakeWatches", 1);
     for (const float shake : {9.0f, 0.0f}) {
         Dx9Player player(
