@@ -26,7 +26,7 @@ void ShaderDraw(benchmark::State& state, const sim::Chip& chip) {
         writer->BeginCommands(5000, true);
         shaders.BindShader(*writer, Shader::Fill);
         writer->WriteConstantData({&color, 1}, corners);
-        target->MainPlane()->BindRenderTarget(0, HwFormat::R8G8B8A8);
+        target->MainPlane()->BindRenderTarget(*writer, 0, HwFormat::R8G8B8A8);
         shaders.DrawQuad(*writer);
         target->MainPlane()->SyncCaches(*writer);
         dwords = writer->Context().Written();

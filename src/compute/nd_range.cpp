@@ -110,10 +110,10 @@ private:
     bool PrepareData();
     uint32_t CountConstants() const;
     DispatchConstants DescribeDispatch() const;
-    void BindConstants(std::span<const std::byte> data, uint32_t slot);
-    void BindData() const;
-    void BindArguments();
-    void BindBuffer(const Bindings::Buffer& buffer);
+    void BindConstants(BindingTable& table, std::span<const std::byte> data, uint32_t slot);
+    void BindData(BindingTable& table) const;
+    void BindArguments(BindingTable& table);
+    void BindBuffer(BindingTable& table, const Bindings::Buffer& buffer);
     void SyncWritten(PacketWriter& writer) const;
 
     Kernel& kernel_;
@@ -136,8 +136,8 @@ Status Dispatch::Write() {
         const CommandScope scope(device);
         scope->SetComputeStream(true);
         device.GetPerfMonitor().OnKernel(kernel_.libraryId);
-        device.GetBindingTable().Reset();
-        BindArguments();
+        scope->Bindings().Reset();
+        BindArguments(scope->Bindings());
         status = RunComputeProgram(
             *scope, *kernel_.Info().code, kernel_.code,
             {.groups = groups_.count, .threads = groups_.size, .localBytes = bindings_.localBytes});
@@ -194,48 +194,50 @@ DispatchConstants Dispatch::DescribeDispatch() const {
     return constants;
 }
 
-void Dispatch::BindConstants(std::span<const std::byte> data, uint32_t slot) {
+void Dispatch::BindConstants(BindingTable& table, std::span<const std::byte> data, uint32_t slot) {
     Context& context = kernel_.GetContext();
     const uint32_t place = context.StoreConstants(data);
-    context.ConstantPlane().BindConstants(static_cast<uint32_t>(data.size()), place, slot);
+    context.ConstantPlane().BindConstants(table, static_cast<uint32_t>(data.size()), place, slot);
 }
 
-void Dispatch::BindData() const {
+void Dispatch::BindData(BindingTable& table) const {
     if (!kernel_.data) return;
     const DataSegment& data = kernel_.Data();
     const auto bytes = static_cast<uint32_t>(data.bytes.size());
     const HwSurface& plane = *kernel_.data->MainPlane();
     if (data.binding == DataSegment::Binding::Constants)
-        plane.BindConstants(bytes, 0, data.slot);
+        plane.BindConstants(table, bytes, 0, data.slot);
     else
-        plane.BindWritableBuffer(kernel_.Info().dataSlot, 1, bytes, 0);
+        plane.BindWritableBuffer(table, kernel_.Info().dataSlot, 1, bytes, 0);
 }
 
-void Dispatch::BindArguments() {
+void Dispatch::BindArguments(BindingTable& table) {
     const DispatchConstants constants = DescribeDispatch();
-    BindConstants(std::as_bytes(std::span(&constants, 1)), 0);
-    if (bindings_.valueBytes != 0) BindConstants(std::span(bindings_.values).first(bindings_.valueBytes), 1);
-    BindData();
+    BindConstants(table, std::as_bytes(std::span(&constants, 1)), 0);
+    if (bindings_.valueBytes != 0)
+        BindConstants(table, std::span(bindings_.values).first(bindings_.valueBytes), 1);
+    BindData(table);
     for (size_t i = 0; i < kernel_.images.size(); ++i)
-        kernel_.images[i]->BindImage(bindings_.images[i].slot, bindings_.images[i].binding);
+        kernel_.images[i]->BindImage(table, bindings_.images[i].slot, bindings_.images[i].binding);
     for (const SamplerInfo& sampler : kernel_.Info().samplers)
-        HostDevice().GetBindingTable().SetSampler(sampler.index, DescribeSampler(sampler, bindings_));
-    for (const Bindings::Buffer& buffer : bindings_.buffers) BindBuffer(buffer);
+        table.SetSampler(sampler.index, DescribeSampler(sampler, bindings_));
+    for (const Bindings::Buffer& buffer : bindings_.buffers) BindBuffer(table, buffer);
 }
 
-void Dispatch::BindBuffer(const Bindings::Buffer& buffer) {
+void Dispatch::BindBuffer(BindingTable& table, const Bindings::Buffer& buffer) {
     const bool hasData = !buffer.data.empty();
     const uint32_t bytes = buffer.alignment * buffer.elements;
     if (hasData && buffer.memory == MemoryKind::Constants) {
-        BindConstants(buffer.data, buffer.slot);
+        BindConstants(table, buffer.data, buffer.slot);
     } else if (hasData) {
         Context& context = kernel_.GetContext();
         const uint32_t place = context.StoreConstants(buffer.data);
-        context.ConstantPlane().BindWritableBuffer(buffer.slot, buffer.alignment, buffer.elements, place);
+        context.ConstantPlane().BindWritableBuffer(table, buffer.slot, buffer.alignment, buffer.elements,
+                                                   place);
     } else if (buffer.memory == MemoryKind::Constants) {
-        buffer.plane->BindConstants(bytes, 0, buffer.slot);
+        buffer.plane->BindConstants(table, bytes, 0, buffer.slot);
     } else {
-        buffer.plane->BindWritableBuffer(buffer.slot, buffer.alignment, buffer.elements, 0,
+        buffer.plane->BindWritableBuffer(table, buffer.slot, buffer.alignment, buffer.elements, 0,
                                          kernel_.Info().sharesBuffer);
     }
 }

@@ -5,14 +5,15 @@
 
 #include "gpu/gpu_entry_table.h"
 #include "gpu/gpu_variant.h"
+#include "gpu/packet_writer.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
 #include "services/trace.h"
 
 namespace mmd {
 
-BindingTable::BindingTable(GpuDevice& device)
-    : device_(device), isNewer_(VariantOf(device) >= GpuVariant::Gpu143a) {}
+BindingTable::BindingTable(PacketWriter& writer)
+    : writer_(writer), isNewer_(VariantOf(writer.Device()) >= GpuVariant::Gpu143a) {}
 
 template <size_t kWidth>
 void BindingTable::Group<kWidth>::Reset() {
@@ -73,11 +74,12 @@ void BindingTable::SetVertexBuffer(HostHandle allocation, const BufferDescriptor
 void BindingTable::SetSampler(uint32_t index, const SamplerBinding& sampler) {
     constexpr uint32_t kNewerSampler = 1 << 29, kOwnBorder = 3u << 30;
     const auto [x, y, z] = sampler.addressModes;
-    const bool samplesPoints = device_.GetBlitTestSettings().profiling & BlitTestSettings::kPointSampling;
+    const bool samplesPoints =
+        writer_.Device().GetBlitTestSettings().profiling & BlitTestSettings::kPointSampling;
     const uint32_t filters = (sampler.minification & 3) << 20 | (sampler.magnification & 3) << 22;
     const auto showsBorder = [](uint32_t mode) { return mode >= 4 && mode <= 7; };
     const bool hasBorder = (showsBorder(x) || showsBorder(y)) && sampler.borderColor;
-    GpuEntryTable* const borderColors = device_.GetEntryTable();
+    GpuEntryTable* const borderColors = writer_.Device().GetEntryTable();
     if (hasBorder && borderColors)
         borderColors->WriteEntry(index, std::bit_cast<GpuEntryTable::Entry>(*sampler.borderColor));
     samplers_.Set(0,

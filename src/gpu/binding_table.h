@@ -11,7 +11,7 @@
 
 namespace mmd {
 
-class GpuDevice;
+class PacketWriter;
 
 /// The address-mode codes go to all three coordinates as they are.
 struct SamplerBinding {
@@ -28,7 +28,7 @@ class BindingTable {
 public:
     static constexpr uint32_t kEntries = 32;
 
-    explicit BindingTable(GpuDevice& device);
+    explicit BindingTable(PacketWriter& writer);
 
     void Reset();
 
@@ -94,7 +94,7 @@ private:
     template <size_t kWidth>
     void WriteTable(const Group<kWidth>& group, Use use, uint32_t firstRegister, uint32_t count) const;
 
-    GpuDevice& device_;
+    PacketWriter& writer_;
     const bool isNewer_;  ///< from family 143 on
     Resources resources_;
     Resources writableResources_;

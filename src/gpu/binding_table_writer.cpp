@@ -42,11 +42,10 @@ void BindingTable::WriteEntry(const Group<kWidth>& group, Use use, uint32_t firs
     TraceBindingUnless(count == (kWidth == 4 || IsImage(entry) ? kWidth : 4));
     const auto words = std::span<const uint32_t>(entry).first(std::min<size_t>(count, kWidth));
 
-    const auto writer = device_.MainWriter();
-    if (!writer->EnsureRoom(kHead + words.size())) return;
+    if (!writer_.EnsureRoom(kHead + words.size())) return;
     if (use != Use::NoAddress)
-        writer->WriteRelocation(AddressOf(entry, group.allocations[index], use, false, kHead));
-    writer->SetShRegRange(firstRegister, words);
+        writer_.WriteRelocation(AddressOf(entry, group.allocations[index], use, false, kHead));
+    writer_.SetShRegRange(firstRegister, words);
 }
 
 template <size_t kWidth>
@@ -54,22 +53,21 @@ void BindingTable::WriteTable(const Group<kWidth>& group, Use use, uint32_t firs
                               uint32_t count) const {
     constexpr uint32_t kDword = sizeof(uint32_t), kHeader = 1, kAddressPacket = 4;
     TraceBindingUnless(count == 2);
-    const auto writer = device_.MainWriter();
-    if (!writer->EnsureStreamOpen()) return;
+    if (!writer_.EnsureStreamOpen()) return;
 
     const uint32_t alignment = use == Use::NoAddress ? 4 : 8;  // in dwords
-    const uint32_t start = writer->Context().NextOffset() + kHeader * kDword;
+    const uint32_t start = writer_.Context().NextOffset() + kHeader * kDword;
     const uint32_t padding = (alignment - start / kDword % alignment) % alignment;
     const auto words = std::span(group.words).first(group.count * kWidth);
-    if (!writer->EnsureRoom(kHeader + padding + words.size() + kAddressPacket)) return;
+    if (!writer_.EnsureRoom(kHeader + padding + words.size() + kAddressPacket)) return;
     for (uint32_t i = 0; use != Use::NoAddress && i < group.count; ++i) {
         const HostHandle allocation = group.allocations[i];
         if (allocation == 0 && use == Use::Written && !isNewer_) continue;
-        writer->WriteRelocation(
+        writer_.WriteRelocation(
             AddressOf(group.Entry(i), allocation, use, true, kHeader + padding + i * uint32_t{kWidth}));
     }
-    writer->WriteNopData(padding, words);
-    writer->SetShRegOffset(firstRegister, start + padding * kDword, 0);
+    writer_.WriteNopData(padding, words);
+    writer_.SetShRegOffset(firstRegister, start + padding * kDword, 0);
 }
 
 void BindingTable::WriteResource(uint32_t firstRegister, uint32_t count, uint32_t index) const {

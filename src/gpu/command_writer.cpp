@@ -3,6 +3,7 @@
 #include <array>
 #include <utility>
 
+#include "gpu/binding_table.h"
 #include "gpu/gpu_block_list.h"
 #include "gpu/instruments/perf_monitor.h"
 #include "module/adapter_core.h"

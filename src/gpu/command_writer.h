@@ -12,6 +12,7 @@
 
 namespace mmd {
 
+class BindingTable;
 class GpuBlockList;
 struct ConstantRegister;
 
@@ -80,6 +81,9 @@ public:
     /// A marker that signals `value` once the engine gets there; false where fences are not tracked.
     bool WriteFenceMarker(uint32_t value);
 
+    /// What the next draw or dispatch reads and writes. Only the graphics writer has it.
+    BindingTable& Bindings() const { return *bindings_; }
+
     /// Whether the sequence runs compute programs only. The owner sets it after beginning the sequence.
     void SetComputeStream(bool compute) { computeStream_ = compute; }
     bool IsComputeStream() const { return computeStream_; }
@@ -101,6 +105,7 @@ protected:
     virtual void WritePreamble() = 0;
 
     GpuDevice& device_;
+    std::unique_ptr<BindingTable> bindings_;
 
 private:
     bool OpenStream();

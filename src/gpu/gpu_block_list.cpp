@@ -109,8 +109,8 @@ Status GpuBlockList::Write(std::span<const ConstantRegister> first,
         WriteConstantRegisters(place, constants);
         return OffsetOf(place);
     };
-    if (!first.empty()) Plane().BindConstants(SizeOf(first), store(first), 0);
-    if (!second.empty()) Plane().BindVertexConstants(SizeOf(second), store(second));
+    if (!first.empty()) Plane().BindConstants(writer_.Bindings(), SizeOf(first), store(first), 0);
+    if (!second.empty()) Plane().BindVertexConstants(writer_.Bindings(), SizeOf(second), store(second));
     return Status::Ok;
 }
 
@@ -119,7 +119,7 @@ Status GpuBlockList::Write(uint32_t slot, std::span<const std::byte> constants) 
     if (status != Status::Ok) return status;
     const std::span<std::byte> place = Take(constants.size());
     std::ranges::copy(constants, place.begin());
-    Plane().BindConstants(static_cast<uint32_t>(constants.size()), OffsetOf(place), slot);
+    Plane().BindConstants(writer_.Bindings(), static_cast<uint32_t>(constants.size()), OffsetOf(place), slot);
     return Status::Ok;
 }
 

@@ -11,6 +11,7 @@
 
 namespace mmd {
 
+class BindingTable;
 class GpuDevice;
 class PacketWriter;
 class SurfaceView;
@@ -126,23 +127,24 @@ public:
     /// Whether the rectangle's rows can be copied as whole dwords.
     bool IsRectDwordAligned(const SurfaceRect& rect) const;
 
-    // For the device's next draw or dispatch. Slots are those of the program that will run.
-    void BindTexture(uint32_t slot, const TextureBinding& texture) const;
-    void BindImage(uint32_t slot, const ImageBinding& image) const;
+    // For the next draw or dispatch. Slots are those of the program that will run.
+    void BindTexture(BindingTable& table, uint32_t slot, const TextureBinding& texture) const;
+    void BindImage(BindingTable& table, uint32_t slot, const ImageBinding& image) const;
     /// Empty if the image is larger than the GPU can be told, or its rows are longer.
     std::optional<ImageDescriptor> DescribeImage(const ImageBinding& image) const;
     /// Elements to read and write, from `start` on. That is the address itself if `absolute`, and the buffer
     /// then has no end.
-    void BindWritableBuffer(uint32_t slot, uint32_t elementSize, uint32_t elements, uint64_t start,
-                            bool absolute = false) const;
+    void BindWritableBuffer(BindingTable& table, uint32_t slot, uint32_t elementSize, uint32_t elements,
+                            uint64_t start, bool absolute = false) const;
     /// Of pixel and compute programs.
-    void BindConstants(uint32_t bytes, uint32_t start, uint32_t slot) const;
-    void BindVertexConstants(uint32_t bytes, uint32_t start) const;
+    void BindConstants(BindingTable& table, uint32_t bytes, uint32_t start, uint32_t slot) const;
+    void BindVertexConstants(BindingTable& table, uint32_t bytes, uint32_t start) const;
     /// Memory that each thread of a compute program has a share of.
-    void BindThreadMemory(uint32_t bytes, uint32_t start, uint32_t slot) const;
-    void BindVertices(uint32_t elements, uint32_t dwordsPerElement) const;
+    void BindThreadMemory(BindingTable& table, uint32_t bytes, uint32_t start, uint32_t slot) const;
+    void BindVertices(BindingTable& table, uint32_t elements, uint32_t dwordsPerElement) const;
     /// A number kind of `Unset` is chosen by the plane's own format.
-    void BindRenderTarget(uint32_t target, HwFormat targetFormat, NumberKind number = NumberKind::Unset,
+    void BindRenderTarget(PacketWriter& writer, uint32_t target, HwFormat targetFormat,
+                          NumberKind number = NumberKind::Unset,
                           ChannelOrder order = ChannelOrder::Rgba) const;
 
     /// What programs wrote into the plane is there for whatever runs later.

@@ -27,20 +27,21 @@ BufferDescriptor DescribeConstants(uint64_t address, uint32_t bytes, const Buffe
 
 }  // namespace
 
-void HwSurface::BindTexture(uint32_t slot, const TextureBinding& texture) const {
+void HwSurface::BindTexture(BindingTable& table, uint32_t slot, const TextureBinding& texture) const {
     const NumberKind number = TextureNumber(texture.format, texture.numberClass, texture.sign);
     if (number == NumberKind::Unset) TracePoint(TraceCategory::Surfaces);
-    BindImage(slot, {.format = texture.format,
-                     .number = number,
-                     .selects = texture.selects,
-                     .access = ImageAccess::Read,
-                     .width = ConvertCountBetweenFormats(texture.width, texture.format, format),
-                     .height = texture.height});
+    BindImage(table, slot,
+              {.format = texture.format,
+               .number = number,
+               .selects = texture.selects,
+               .access = ImageAccess::Read,
+               .width = ConvertCountBetweenFormats(texture.width, texture.format, format),
+               .height = texture.height});
     const uint32_t mode = texture.addressMode;
-    device_.GetBindingTable().SetSampler(slot, {.addressModes = {mode, mode, mode},
-                                                .magnification = texture.filter,
-                                                .minification = texture.filter,
-                                                .borderColor = texture.borderColor});
+    table.SetSampler(slot, {.addressModes = {mode, mode, mode},
+                            .magnification = texture.filter,
+                            .minification = texture.filter,
+                            .borderColor = texture.borderColor});
 }
 
 std::optional<ImageDescriptor> HwSurface::DescribeImage(const ImageBinding& image) const {
@@ -59,9 +60,8 @@ std::optional<ImageDescriptor> HwSurface::DescribeImage(const ImageBinding& imag
     return mmd::DescribeImage(rules_.descriptors, shape);
 }
 
-void HwSurface::BindImage(uint32_t slot, const ImageBinding& image) const {
+void HwSurface::BindImage(BindingTable& table, uint32_t slot, const ImageBinding& image) const {
     const std::optional<ImageDescriptor> words = DescribeImage(image);
-    BindingTable& table = device_.GetBindingTable();
     if (!words)
         table.Refuse();
     else if (image.access == ImageAccess::Read)
@@ -70,8 +70,8 @@ void HwSurface::BindImage(uint32_t slot, const ImageBinding& image) const {
         table.SetWritableResource(allocation, *words, slot);
 }
 
-void HwSurface::BindWritableBuffer(uint32_t slot, uint32_t elementSize, uint32_t elements, uint64_t start,
-                                   bool absolute) const {
+void HwSurface::BindWritableBuffer(BindingTable& table, uint32_t slot, uint32_t elementSize,
+                                   uint32_t elements, uint64_t start, bool absolute) const {
     constexpr uint32_t kNoEnd = 0xFFFFFFFF;
     const uint32_t bytes = elementSize * elements;
     // The last word may hold fewer bytes, which are written, too.
@@ -82,30 +82,28 @@ void HwSurface::BindWritableBuffer(uint32_t slot, uint32_t elementSize, uint32_t
                        rules_.writable.lastWord | elementBits);
     ImageDescriptor entry{};
     std::ranges::copy(words, entry.begin());
-    device_.GetBindingTable().SetWritableResource(allocation, entry, slot);
+    table.SetWritableResource(allocation, entry, slot);
 }
 
-void HwSurface::BindConstants(uint32_t bytes, uint32_t start, uint32_t slot) const {
-    device_.GetBindingTable().SetBuffer(
-        allocation, DescribeConstants(GetGpuAddress() + start, bytes, rules_.constants), slot);
+void HwSurface::BindConstants(BindingTable& table, uint32_t bytes, uint32_t start, uint32_t slot) const {
+    table.SetBuffer(allocation, DescribeConstants(GetGpuAddress() + start, bytes, rules_.constants), slot);
 }
 
-void HwSurface::BindVertexConstants(uint32_t bytes, uint32_t start) const {
-    device_.GetBindingTable().SetVertexStageBuffer(
-        allocation, DescribeConstants(GetGpuAddress() + start, bytes, rules_.vertexConstants), 0);
+void HwSurface::BindVertexConstants(BindingTable& table, uint32_t bytes, uint32_t start) const {
+    table.SetVertexStageBuffer(allocation,
+                               DescribeConstants(GetGpuAddress() + start, bytes, rules_.vertexConstants), 0);
 }
 
-void HwSurface::BindThreadMemory(uint32_t bytes, uint32_t start, uint32_t slot) const {
-    device_.GetBindingTable().SetComputeBuffer(
-        allocation,
-        DescribeBuffer(TraceUnlessAligned(GetGpuAddress() + start), 0, AlignUp(bytes, kBufferAlignment),
-                       rules_.threadMemoryLastWord),
-        slot);
+void HwSurface::BindThreadMemory(BindingTable& table, uint32_t bytes, uint32_t start, uint32_t slot) const {
+    table.SetComputeBuffer(allocation,
+                           DescribeBuffer(TraceUnlessAligned(GetGpuAddress() + start), 0,
+                                          AlignUp(bytes, kBufferAlignment), rules_.threadMemoryLastWord),
+                           slot);
 }
 
-void HwSurface::BindVertices(uint32_t elements, uint32_t dwordsPerElement) const {
+void HwSurface::BindVertices(BindingTable& table, uint32_t elements, uint32_t dwordsPerElement) const {
     const uint32_t stride = dwordsPerElement * kWord;
-    device_.GetBindingTable().SetVertexBuffer(
+    table.SetVertexBuffer(
         allocation, DescribeBuffer(GetGpuAddress(), stride, stride * elements, rules_.verticesLastWord), 0);
 }
 

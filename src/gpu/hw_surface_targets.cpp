@@ -123,8 +123,8 @@ void WriteTarget143(PacketWriter& writer, uint32_t index, const HwSurface& plane
 
 }  // namespace
 
-void HwSurface::BindRenderTarget(uint32_t target, HwFormat targetFormat, NumberKind number,
-                                 ChannelOrder order) const {
+void HwSurface::BindRenderTarget(PacketWriter& writer, uint32_t target, HwFormat targetFormat,
+                                 NumberKind number, ChannelOrder order) const {
     constexpr uint32_t kTargets = 8, kMostDwords = 130;
     if (target >= kTargets) return TracePoint(TraceCategory::Surfaces);
     if (number == NumberKind::Unset) {
@@ -133,35 +133,35 @@ void HwSurface::BindRenderTarget(uint32_t target, HwFormat targetFormat, NumberK
         number = isFloat ? NumberKind::Float : NumberKind::UnsignedNormalized;
     }
 
-    const auto writer = device_.MainWriter();
-    if (writer->IsComputeStream()) {
+    if (writer.IsComputeStream()) {
         using enum ComponentSelect;
         constexpr std::array<ComponentSelects, 3> kSelects{{kAllComponents, {Z, Y, X, W}, {Zero, X, X, X}}};
-        return BindImage(target, {.format = targetFormat,
-                                  .number = number,
-                                  .selects = kSelects[static_cast<size_t>(order)],
-                                  .access = ImageAccess::Write});
+        return BindImage(writer.Bindings(), target,
+                         {.format = targetFormat,
+                          .number = number,
+                          .selects = kSelects[static_cast<size_t>(order)],
+                          .access = ImageAccess::Write});
     }
     if (number == NumberKind::UnsignedScaled || number == NumberKind::SignedScaled) return;
-    if (!writer->EnsureRoom(kMostDwords)) return;
+    if (!writer.EnsureRoom(kMostDwords)) return;
 
     const uint32_t targetPitch = GetPitchInFormat(targetFormat);
-    if (targetPitch - 1 >= kMostElements) return device_.GetBindingTable().Refuse();
+    if (targetPitch - 1 >= kMostElements) return writer.Bindings().Refuse();
     const uint32_t info = DescribeTarget(targetFormat, number, order);
     switch (rules_.descriptors) {
         case DescriptorSet::From110:
-            WriteTarget110({*writer, target}, *this, targetPitch, info);
+            WriteTarget110({writer, target}, *this, targetPitch, info);
             break;
         case DescriptorSet::From141:
-            WriteTarget141({*writer, target}, *this, targetPitch, info);
+            WriteTarget141({writer, target}, *this, targetPitch, info);
             break;
         case DescriptorSet::From143:
-            WriteTarget143(*writer, target, *this, targetPitch, info);
+            WriteTarget143(writer, target, *this, targetPitch, info);
             break;
     }
     const auto exportFormat = ExportFormat(targetFormat, number, order);
     if (!exportFormat) TracePoint(TraceCategory::Surfaces);
-    device_.GetBindingTable().SetExportFormat(exportFormat.value_or(0), target);
+    writer.Bindings().SetExportFormat(exportFormat.value_or(0), target);
 }
 
 }  // namespace mmd

@@ -7,6 +7,7 @@
 #include <initializer_list>
 #include <utility>
 
+#include "gpu/binding_table.h"
 #include "gpu/gpu_entry_table.h"
 #include "gpu/hw_surface.h"
 #include "gpu/packet_names.h"
@@ -114,7 +115,9 @@ constexpr uint32_t kCacheFlushEvent = 7;
 }  // namespace
 
 PacketWriter::PacketWriter(GpuDevice& device, std::unique_ptr<GpuJobContext> context)
-    : CommandWriter(device, std::move(context)), rules_(PacketRules::Of(VariantOf(device))) {}
+    : CommandWriter(device, std::move(context)), rules_(PacketRules::Of(VariantOf(device))) {
+    if (Kind() == EngineKind::Graphics) bindings_ = std::make_unique<BindingTable>(*this);
+}
 
 // Registers.
 

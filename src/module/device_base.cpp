@@ -5,7 +5,6 @@
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
 #include "encode/first/settings/config.h"
-#include "gpu/binding_table.h"
 #include "gpu/blit_module.h"
 #include "gpu/gpu_entry_table.h"
 #include "gpu/instruments/perf_monitor.h"
@@ -110,11 +109,6 @@ uint32_t GpuDevice::QueryKernelWord(uint32_t number) {
         return answer->value;
     TracePoint(TraceCategory::Arguments);
     return 0;
-}
-
-BindingTable& GpuDevice::GetBindingTable() {
-    if (!bindingTable_) bindingTable_ = std::make_unique<BindingTable>(*this);
-    return *bindingTable_;
 }
 
 void GpuDevice::RegisterInRegistry() {

@@ -19,7 +19,6 @@
 namespace mmd {
 
 class AdapterCore;
-class BindingTable;
 class BlitModule;
 class GpuEntryTable;
 class PacketWriter;
@@ -66,9 +65,6 @@ public:
     const GpuJobContext* GetContext(EngineKind kind) const;
     /// The same lock, for work that takes several steps. Nobody waits for the GPU with it.
     platform::Mutex& GraphicsLock() { return sharedLock_; }
-
-    /// What the device's next draw or dispatch reads and writes; made on first use.
-    BindingTable& GetBindingTable();
 
     /// What the host has made on the device.
     HostedObjects& Hosted() { return hosted_; }
@@ -152,7 +148,6 @@ private:
     const HostModules modules_;
     const std::unique_ptr<DecodeConfig> decodeConfig_;
     BlitTestSettings blitTestSettings_;
-    std::unique_ptr<BindingTable> bindingTable_;
     platform::Mutex sharedLock_;
     std::array<std::unique_ptr<PacketWriter>, kEngineKindCount> writers_;
     DeviceParts parts_{*this, sharedLock_};

@@ -35,7 +35,7 @@ struct TableBed : PlaneBed {
 
     const OwnedSurface surface = Make(64, 16, SurfaceFormat::XRGB8888);
     const HwSurface& plane = *surface->MainPlane();
-    BindingTable& table = device.GetBindingTable();
+    BindingTable& table = device.MainWriter()->Bindings();
 };
 
 struct TableCase {
@@ -100,11 +100,11 @@ TEST(BindingTable, TheHostHearsWhatAnAddressBelongsTo) {
         TableBed bed(chip);
         const auto bind = [&](ImageAccess access) {
             bed.table.Reset();
-            bed.plane.BindImage(0, {.format = HwFormat::R8G8B8A8, .access = access});
+            bed.plane.BindImage(bed.table, 0, {.format = HwFormat::R8G8B8A8, .access = access});
             if (access == ImageAccess::Read)
                 bed.table.SetResource(bed.plane.allocation, Widen(bed.Buffer(1)), 2);
             else
-                bed.plane.BindWritableBuffer(2, 4, 1, 0);
+                bed.plane.BindWritableBuffer(bed.table, 2, 4, 1, 0);
         };
         bed.Run([&](PacketWriter&) {
             bind(ImageAccess::Read);
@@ -177,7 +177,8 @@ TEST(BindingTable, PlacesThatItLacksStayOut) {
     bed.table.SetBuffer(bed.plane.allocation, bed.Buffer(1), 32);
     bed.table.SetSampler(~0u, {});
     bed.table.SetExportFormat(1, 32);
-    bed.plane.BindRenderTarget(8, HwFormat::R8G8B8A8);
+    const auto writer = bed.device.MainWriter();
+    bed.plane.BindRenderTarget(*writer, 8, HwFormat::R8G8B8A8);
     bed.Run([&](PacketWriter&) {
         bed.table.WriteBuffer(kUserData, 4, 32);
         bed.table.WriteBuffer(kUserData, 0, 0);
@@ -194,7 +195,7 @@ TEST(BindingTable, WhatFindsNoRoomIsNotNamedEither) {
         while (writer.EnsureRoom(3)) writer.WriteNop();
         bed.table.WriteBuffer(kUserData, 4, 0);
         bed.table.WriteBufferTable(kUserData, 2);
-        bed.plane.BindRenderTarget(0, HwFormat::R8G8B8A8);
+        bed.plane.BindRenderTarget(writer, 0, HwFormat::R8G8B8A8);
     });
     EXPECT_THAT(bed.References(), IsEmpty());
 }

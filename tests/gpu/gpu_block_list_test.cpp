@@ -37,8 +37,8 @@ protected:
     void Draw(uint32_t value) {
         ASSERT_EQ(stream.writer.ReserveConstants(), Status::Ok);
         ASSERT_EQ(stream.writer.WriteConstantData(Constants(value), Constants(~value)), Status::Ok);
-        stream.device.GetBindingTable().WriteBuffer(kPixelData + value, 4, 0);
-        stream.device.GetBindingTable().WriteVertexStageBuffer(kVertexData + value, 4, 0);
+        stream.writer.Bindings().WriteBuffer(kPixelData + value, 4, 0);
+        stream.writer.Bindings().WriteVertexStageBuffer(kVertexData + value, 4, 0);
     }
 
     uint64_t AddressIn(uint32_t firstRegister) {

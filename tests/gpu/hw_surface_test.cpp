@@ -79,11 +79,12 @@ TEST(HwSurface, ProgramsReadThePlaneThatIsBound) {
                          // The newest GPUs work the pitch out, and know only that of whole pictures.
                          if (chip.family >= 143 && c.plane.role != PlaneRole::Frame) return;
                          const bool isInteger = c.plane.format == HwFormat::R32G32;
-                         bed.Run([&](PacketWriter&) {
-                             c.plane.BindTexture(3, {.format = c.plane.format,
-                                                     .numberClass = isInteger ? NumberClass::Integer
-                                                                              : NumberClass::Normalized});
-                             bed.device.GetBindingTable().WriteResource(kUserData, 8, 3);
+                         bed.Run([&](PacketWriter& writer) {
+                             c.plane.BindTexture(
+                                 writer.Bindings(), 3,
+                                 {.format = c.plane.format,
+                                  .numberClass = isInteger ? NumberClass::Integer : NumberClass::Normalized});
+                             writer.Bindings().WriteResource(kUserData, 8, 3);
                          });
                          const auto image = ReadBoundImage(bed);
                          ASSERT_TRUE(image);
@@ -101,9 +102,9 @@ TEST(HwSurface, ProgramsDrawToThePlaneThatIsBound) {
         const OwnedSurface other = bed.Make(16, 16, XRGB8888);
         ForEachPlane(bed, {XRGB8888, RGB565, RGB2101010, X8, X32B32G32R32F, NV12, YUY2, P010, R16G16B16A16F},
                      [&](const PlaneCase& c) {
-                         bed.Run([&](PacketWriter&) {
-                             other->MainPlane()->BindRenderTarget(0, HwFormat::R8G8B8A8);
-                             c.plane.BindRenderTarget(3, c.plane.format);
+                         bed.Run([&](PacketWriter& writer) {
+                             other->MainPlane()->BindRenderTarget(writer, 0, HwFormat::R8G8B8A8);
+                             c.plane.BindRenderTarget(writer, 3, c.plane.format);
                          });
                          ProgramView program(bed);
                          const auto first = ReadTarget(program.work, program.registers, 0);
@@ -125,8 +126,8 @@ TEST(HwSurface, ComputeProgramsWriteImagesInPlaceOfTargets) {
         const HwSurface& plane = *surface->MainPlane();
         bed.Run([&](PacketWriter& writer) {
             writer.SetComputeStream(true);
-            plane.BindRenderTarget(2, HwFormat::R8G8B8A8, NumberKind::Unset, ChannelOrder::Bgra);
-            bed.device.GetBindingTable().WriteWritableResource(kUserData, 8, 2);
+            plane.BindRenderTarget(writer, 2, HwFormat::R8G8B8A8, NumberKind::Unset, ChannelOrder::Bgra);
+            writer.Bindings().WriteWritableResource(kUserData, 8, 2);
         });
         const auto image = ReadBoundImage(bed);
         ASSERT_TRUE(image);
@@ -142,9 +143,9 @@ TEST(HwSurface, TexturesCanBeOtherThanThePlane) {
         PlaneBed bed(chip);
         const OwnedSurface surface = bed.Make(64, 32, YUY2);
         const auto bind = [&](const TextureBinding& texture) {
-            bed.Run([&](PacketWriter&) {
-                surface->MainPlane()->BindTexture(0, texture);
-                bed.device.GetBindingTable().WriteResource(kUserData, 8, 0);
+            bed.Run([&](PacketWriter& writer) {
+                surface->MainPlane()->BindTexture(writer.Bindings(), 0, texture);
+                writer.Bindings().WriteResource(kUserData, 8, 0);
             });
             return ReadBoundImage(bed);
         };
@@ -173,7 +174,7 @@ struct BufferCase {
 const BufferCase kBufferCases[] = {
     {"elements",
      [](auto& plane, auto& table) {
-         plane.BindWritableBuffer(5, 6, 100, 256);
+         plane.BindWritableBuffer(table, 5, 6, 100, 256);
          table.WriteWritableResource(kUserData, 4, 5);
      },
      {{{0x40000, 150, 0x127FAC},
@@ -182,7 +183,7 @@ const BufferCase kBufferCases[] = {
        {0x40000, 150, 0x21016FAC}}}},
     {"constants",
      [](auto& plane, auto& table) {
-         plane.BindConstants(300, 256, 1);
+         plane.BindConstants(table, 300, 256, 1);
          table.WriteBuffer(kUserData, 4, 1);
      },
      {{{0x100000, 32, 0x74FAC},
@@ -191,7 +192,7 @@ const BufferCase kBufferCases[] = {
        {0x100000, 32, 0x2104BFAC}}}},
     {"constants of vertex programs",
      [](auto& plane, auto& table) {
-         plane.BindVertexConstants(300, 256);
+         plane.BindVertexConstants(table, 300, 256);
          table.WriteVertexStageBuffer(kUserData, 4, 0);
      },
      {{{0x100000, 32, 0x74FAC},
@@ -200,7 +201,7 @@ const BufferCase kBufferCases[] = {
        {0x100000, 512, 0x2104BFAC}}}},
     {"shares of threads",
      [](auto& plane, auto& table) {
-         plane.BindThreadMemory(300, 256, 0);
+         plane.BindThreadMemory(table, 300, 256, 0);
          table.WriteComputeBufferTable(kUserData, 2);
      },
      {{{1u << 31, 512, 0xEA7FAC},
@@ -216,7 +217,7 @@ TEST(HwSurface, ProgramsReadTheBufferThatIsBound) {
         const OwnedSurface surface = bed.Make(256, 1, XRGB8888);
         const uint64_t address = surface->MainPlane()->GetGpuAddress() + 256;
         for (const BufferCase& c : kBufferCases) {
-            bed.Run([&](PacketWriter&) { c.bind(*surface->MainPlane(), bed.device.GetBindingTable()); });
+            bed.Run([&](PacketWriter& writer) { c.bind(*surface->MainPlane(), writer.Bindings()); });
             const auto [stride, length, last] = c.words[generation];
             const std::array expected{uint32_t(address), uint32_t(address >> 32) | stride, length, last};
             EXPECT_FALSE(std::ranges::search(bed.Sent().dwords, expected).empty()) << c.name << NameOf(chip);
@@ -227,9 +228,9 @@ TEST(HwSurface, ProgramsReadTheBufferThatIsBound) {
 TEST(HwSurface, BuffersCanCoverAllMemory) {
     PlaneBed bed(sim::kChip141);
     const OwnedSurface surface = bed.Make(256, 1, XRGB8888);
-    bed.Run([&](PacketWriter&) {
-        surface->MainPlane()->BindWritableBuffer(0, 4, 1, 0x100000000, true);
-        bed.device.GetBindingTable().WriteWritableResource(kUserData, 4, 0);
+    bed.Run([&](PacketWriter& writer) {
+        surface->MainPlane()->BindWritableBuffer(writer.Bindings(), 0, 4, 1, 0x100000000, true);
+        writer.Bindings().WriteWritableResource(kUserData, 4, 0);
     });
     EXPECT_THAT(ProgramView(bed).RegistersFrom(kUserData, 4), ElementsAre(0, 0x40001, ~0u, 0x27FAC));
 }
@@ -259,18 +260,21 @@ TEST(HwSurface, ColorsLeaveAProgramInTheFormOfTheirTarget) {
     PlaneBed bed(sim::kChip130);
     const OwnedSurface surface = bed.Make(64, 32, X32B32G32R32F);
     for (const Case& c : kCases) {
-        bed.Run(
-            [&](PacketWriter&) { surface->MainPlane()->BindRenderTarget(1, c.format, c.number, c.order); });
-        EXPECT_EQ(bed.device.GetBindingTable().GetExportFormat(1), c.form) << static_cast<uint32_t>(c.format);
+        bed.Run([&](PacketWriter& writer) {
+            surface->MainPlane()->BindRenderTarget(writer, 1, c.format, c.number, c.order);
+        });
+        EXPECT_EQ(bed.device.MainWriter()->Bindings().GetExportFormat(1), c.form)
+            << static_cast<uint32_t>(c.format);
     }
 }
 
 TEST(HwSurface, NumbersThatAFormatLacksSpoilNothingElse) {
     PlaneBed bed(sim::kChip143);
     const OwnedSurface surface = bed.Make(64, 32, R32G32);
-    bed.Run([&](PacketWriter&) {
-        surface->MainPlane()->BindTexture(0, {.format = HwFormat::R32G32});  // as fractions
-        bed.device.GetBindingTable().WriteResource(kUserData, 8, 0);
+    bed.Run([&](PacketWriter& writer) {
+        surface->MainPlane()->BindTexture(writer.Bindings(), 0,
+                                          {.format = HwFormat::R32G32});  // as fractions
+        writer.Bindings().WriteResource(kUserData, 8, 0);
     });
     const auto words = ProgramView(bed).RegistersFrom(kUserData, 8);
     EXPECT_EQ(words[1], 0x1FFu << 20 | 3u << 30);  // no such element; 64 wide as before

@@ -50,7 +50,7 @@ Status WriteComputeState(PacketWriter& writer, const ComputeState& state) {
     const uint64_t place = state.address >> 8;
     const std::array<uint32_t, 2> address{static_cast<uint32_t>(place), static_cast<uint32_t>(place >> 32)};
     if (!writer.EnsureRoom(kPacketHead + address.size()) || !KnowsStream(writer) ||
-        device.GetBindingTable().IsRefused())
+        writer.Bindings().IsRefused())
         return Status::Failed;
     writer.WriteRelocation({.allocation = state.allocation,
                             .lowValue = address[0],
@@ -75,7 +75,7 @@ Status WriteComputeState(PacketWriter& writer, const ComputeState& state) {
     if (isNewer &&
         std::ranges::find(state.registers, kUserAccumulator, &RegisterValue::number) == state.registers.end())
         writer.SetShReg(kUserAccumulator, 0);
-    for (const UserDataEntry& entry : state.userData) WriteUserData(device, ProgramStage::Compute, entry);
+    for (const UserDataEntry& entry : state.userData) WriteUserData(writer, ProgramStage::Compute, entry);
     return Status::Ok;
 }
 

@@ -17,7 +17,8 @@ Status ComputeScratch::Bind(uint32_t dwords) {
     const uint32_t units = std::max(InfoOf(device_).Hardware().activeUnitCount, 1u);
     const uint32_t bytes = units * kUnitBytes;
     if (dwords > std::min(bytes / kDword, kMostDwords) / kThreads) return Status::NotSupported;
-    const bool isProtected = device_.MainWriter()->Context().WorksOnProtected();
+    const auto writer = device_.MainWriter();
+    const bool isProtected = writer->Context().WorksOnProtected();
     OwnedSurface& buffer = buffers_[isProtected ? 1 : 0];
     if (!buffer) {
         const Status status = CreateSurface(device_, buffer, bytes, 1, SurfaceFormat::X8,
@@ -27,8 +28,8 @@ Status ComputeScratch::Bind(uint32_t dwords) {
     const uint32_t wave = std::max(dwords * kThreads, kLeastDwords);
     const uint32_t waves = std::min(bytes / kDword / wave, units * kWavesOfUnit);
     if (waves > kMostWaves) TracePoint(TraceCategory::Bindings);
-    buffer->MainPlane()->BindThreadMemory(bytes, 0, 0);
-    device_.MainWriter()->SetComputeScratchSize(std::min(waves, kMostWaves), wave);
+    buffer->MainPlane()->BindThreadMemory(writer->Bindings(), bytes, 0, 0);
+    writer->SetComputeScratchSize(std::min(waves, kMostWaves), wave);
     return Status::Ok;
 }
 

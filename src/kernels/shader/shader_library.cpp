@@ -88,7 +88,7 @@ Status ShaderLibrary::BindShader(PacketWriter& writer, Shader shader, std::span<
         TracePoint(TraceCategory::Bindings);
         return status;
     }
-    device_.GetBindingTable().Reset();
+    writer.Bindings().Reset();
     current_ = program;
     MarkUsed(device_, writer.Tag(), shader);
     device_.GetPerfMonitor().OnJob(NumberOf(shader));
@@ -147,7 +147,7 @@ Status ShaderLibrary::CreateVertexNumbers() {
 
 Status ShaderLibrary::BeginDraw(PacketWriter& writer, const VertexSource& vertices, size_t drawDwords) {
     if (!IsReady(false)) return Status::Failed;
-    vertices.buffer.BindVertices(vertices.count, vertices.dwordsPerVertex);
+    vertices.buffer.BindVertices(writer.Bindings(), vertices.count, vertices.dwordsPerVertex);
     const Use& use = UseOf(*current_);
     const Status status = WriteDrawState(writer, rules_,
                                          {.program = *current_,

@@ -30,7 +30,7 @@ std::array<uint32_t, 2> Halves(uint64_t value) {
 class DrawStateWriter {
 public:
     DrawStateWriter(PacketWriter& writer, const ShaderRules& rules, const DrawState& state)
-        : device_(writer.Device()), writer_(writer), rules_(rules), state_(state) {}
+        : writer_(writer), rules_(rules), state_(state) {}
 
     Status Write() {
         // What is bound takes up to half of this.
@@ -38,7 +38,7 @@ public:
         const ColorExports& exports = state_.program.exports;
         const size_t patch = exports.places.size() * (exports.length + 4);
         if (!writer_.EnsureRoom(kMostDwords + patch + state_.drawDwords) || !KnowsStream(writer_) ||
-            device_.GetBindingTable().IsRefused())
+            writer_.Bindings().IsRefused())
             return Status::Failed;
         writer_.SetContextReg(0xA2A8, 0);
         writer_.SetContextReg(0xA2A9, 0);
@@ -69,7 +69,7 @@ private:
             if (entry.kind == UserDataKind::FetchAddress)
                 WriteFetchAddress(reg::kVertexUserData + entry.firstRegister);
             else
-                WriteUserData(device_, ProgramStage::Vertex, entry);
+                WriteUserData(writer_, ProgramStage::Vertex, entry);
         }
     }
 
@@ -108,11 +108,11 @@ private:
         for (const auto& [number, value] : program.pixel.contextRegisters)
             writer_.SetContextReg(number, value);
         for (const UserDataEntry& entry : program.pixel.userData)
-            WriteUserData(device_, ProgramStage::Pixel, entry);
+            WriteUserData(writer_, ProgramStage::Pixel, entry);
         for (uint32_t i = 0; i < program.interpolants; ++i) writer_.SetContextReg(kInterpolants + i, i);
     }
 
-    uint32_t TargetForm(uint32_t target) const { return device_.GetBindingTable().GetExportFormat(target); }
+    uint32_t TargetForm(uint32_t target) const { return writer_.Bindings().GetExportFormat(target); }
     uint32_t TargetForms() const {
         uint32_t forms = 0;
         for (uint32_t i = 0; i < state_.program.exports.places.size(); ++i) forms |= TargetForm(i) << 4 * i;
@@ -194,7 +194,6 @@ private:
 
     uint64_t CodeAddress(uint32_t dword) const { return state_.pixel.address + dword * kDword; }
 
-    GpuDevice& device_;
     PacketWriter& writer_;
     const ShaderRules& rules_;
     const DrawState& state_;

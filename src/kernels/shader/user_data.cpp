@@ -23,8 +23,8 @@ uint32_t FirstUserRegister(ProgramStage stage) {
 
 }  // namespace
 
-void WriteUserData(GpuDevice& device, ProgramStage stage, const UserDataEntry& entry) {
-    const BindingTable& table = device.GetBindingTable();
+void WriteUserData(PacketWriter& writer, ProgramStage stage, const UserDataEntry& entry) {
+    const BindingTable& table = writer.Bindings();
     const uint32_t first = FirstUserRegister(stage) + entry.firstRegister;
     const uint32_t count = entry.registers, slot = entry.slot;
     const bool isVertex = stage == ProgramStage::Vertex, isCompute = stage == ProgramStage::Compute;
@@ -61,7 +61,7 @@ void WriteUserData(GpuDevice& device, ProgramStage stage, const UserDataEntry& e
             break;
         case UserDataKind::ComputeBufferTable:
             if (isCompute) return table.WriteComputeBufferTable(first, count);
-            return device.MainWriter()->SetShRegRange(first, std::array<uint32_t, 2>{});
+            return writer.SetShRegRange(first, std::array<uint32_t, 2>{});
         case UserDataKind::FetchAddress:
             break;
     }

@@ -46,7 +46,7 @@ enum class ProgramStage : uint8_t { Vertex, Pixel, Compute };
 
 /// Brings what an entry names from the device's binding table into the stage's registers. An entry that the
 /// stage doesn't know is traced and left out.
-void WriteUserData(GpuDevice& device, ProgramStage stage, const UserDataEntry& entry);
+void WriteUserData(PacketWriter& writer, ProgramStage stage, const UserDataEntry& entry);
 
 /// Programs find their tables in the open command stream. False when the host didn't tell where that lies.
 bool KnowsStream(const PacketWriter& writer);

@@ -425,14 +425,14 @@ Status ShaderCompositor::DrawPart(const Part& part, RowPlanes& rows) {
     if (status != Status::Ok) return status;
     Tag(*scope, step, target, curve.slope > 0);
     uint32_t unit = 0;
-    for (const auto& [plane, binding] : textures) plane->BindTexture(unit++, binding);
+    for (const auto& [plane, binding] : textures) plane->BindTexture(scope->Bindings(), unit++, binding);
     status = scope->WriteConstantData(ConstantsOf(step, target, program, curve).Registers());
     if (status != Status::Ok) return status;
     uint32_t next = 0;
     for (const auto& [plane, height, form] : targets) {
         HwSurface drawn = *plane;
         drawn.height = height;
-        drawn.BindRenderTarget(next++, form.format, NumberKind::Unset, form.order);
+        drawn.BindRenderTarget(*scope, next++, form.format, NumberKind::Unset, form.order);
     }
     if (part.mask != kWholeElements) scope->LimitTargets(part.mask);
     const VertexSource source{*vertices_->MainPlane(), static_cast<uint32_t>(lists_->vertices.size()),

@@ -127,7 +127,7 @@ Status ComputePass::Write(const std::array<uint32_t, 3>& groups,
 
     status = WriteConstants(*scope->ConstantBlocks(), Describe(groups, threads));
     if (status != Status::Ok) return status;
-    BindPlanes(shaders);
+    BindPlanes(*scope, shaders);
     status = shaders.Dispatch(*scope, groups, threads, sharedBytes_);
     SyncWritten(*scope);
     return status;
@@ -167,18 +167,19 @@ Status ComputePass::WriteConstants(GpuBlockList& blocks, const programs::Dispatc
     return status;
 }
 
-void ComputePass::BindPlanes(const ShaderLibrary& shaders) const {
+void ComputePass::BindPlanes(PacketWriter& writer, const ShaderLibrary& shaders) const {
     for (uint32_t i = 0; i < images_.size(); ++i) {
         const auto& [plane, image, size] = images_[i];
-        BindPassImage(*plane, i, image, size);
+        BindPassImage(writer.Bindings(), *plane, i, image, size);
     }
     for (size_t i = 0; i < buffers_.size(); ++i) {
         const Buffer& buffer = buffers_[i];
-        buffer.plane->BindWritableBuffer(shaders.GetBindingSlot(shader_, i), buffer.elementBytes,
-                                         buffer.elements, 0);
+        buffer.plane->BindWritableBuffer(writer.Bindings(), shaders.GetBindingSlot(shader_, i),
+                                         buffer.elementBytes, buffer.elements, 0);
     }
     for (uint32_t i = 0; i < targets_.size(); ++i)
-        targets_[i].plane->BindRenderTarget(i, targets_[i].format, NumberKind::Unset, targets_[i].order);
+        targets_[i].plane->BindRenderTarget(writer, i, targets_[i].format, NumberKind::Unset,
+                                            targets_[i].order);
 }
 
 }  // namespace mmd

@@ -111,7 +111,7 @@ private:
     /// Whether `find` does with each plane, the format that the program sees, and its use.
     template <typename Pass, typename Find>
     static bool FindAll(Pass& pass, Find find);
-    void BindPlanes(const ShaderLibrary& shaders) const;
+    void BindPlanes(PacketWriter& writer, const ShaderLibrary& shaders) const;
     void SyncWritten(PacketWriter& writer) const;
 
     GpuDevice& device_;

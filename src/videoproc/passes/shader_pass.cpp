@@ -105,15 +105,15 @@ public:
         writer.Device().Get<SamplerTaps>()->Load(writer, {(work_.to.right - work_.to.left) / (right - left),
                                                           (work_.to.bottom - work_.to.top) / (bottom - top)});
     }
-    void BindImages() const {
+    void BindImages(BindingTable& table) const {
         for (uint32_t i = 0; i < work_.images.size(); ++i)
-            BindPassImage(*work_.images[i], i, ImageOf(i), SizeOf(i), isScaled_);
+            BindPassImage(table, *work_.images[i], i, ImageOf(i), SizeOf(i), isScaled_);
     }
-    void BindTargets() const {
+    void BindTargets(PacketWriter& writer) const {
         for (uint32_t i = 0; i < work_.targets.size(); ++i) {
             const PassTarget& target = TargetOf(pass_, i);
             const HwSurface& plane = *work_.targets[i];
-            plane.BindRenderTarget(i, FormatOf(target.format, plane), target.number, target.order);
+            plane.BindRenderTarget(writer, i, FormatOf(target.format, plane), target.number, target.order);
         }
     }
     std::array<ConstantRegister, 5> Vertices() const {
@@ -167,19 +167,20 @@ ConstantList FloatConstants(std::initializer_list<std::array<float, 4>> values) 
     return constants;
 }
 
-void BindPassImage(const HwSurface& plane, uint32_t unit, const PassImage& image, const TextureSize& size,
-                   bool isScaled) {
+void BindPassImage(BindingTable& table, const HwSurface& plane, uint32_t unit, const PassImage& image,
+                   const TextureSize& size, bool isScaled) {
     constexpr uint32_t kMirror = 1, kEdge = 2, kBorder = 6;
-    plane.BindTexture(unit, {.selects = image.selects,
-                             .format = FormatOf(image.format, plane),
-                             .addressMode = image.hasBorder    ? kBorder
-                                            : image.isMirrored ? kMirror
-                                                               : kEdge,
-                             .filter = FilterOf(image.reading, isScaled),
-                             .numberClass = image.numbers,
-                             .borderColor = image.hasBorder ? &image.border : nullptr,
-                             .width = size.width,
-                             .height = size.height});
+    plane.BindTexture(table, unit,
+                      {.selects = image.selects,
+                       .format = FormatOf(image.format, plane),
+                       .addressMode = image.hasBorder    ? kBorder
+                                      : image.isMirrored ? kMirror
+                                                         : kEdge,
+                       .filter = FilterOf(image.reading, isScaled),
+                       .numberClass = image.numbers,
+                       .borderColor = image.hasBorder ? &image.border : nullptr,
+                       .width = size.width,
+                       .height = size.height});
 }
 
 namespace {
@@ -194,11 +195,11 @@ Status DrawPass(GpuDevice& device, const ShaderPass& pass, const PassWork& work,
 
     const PassRun run(pass, work);
     run.LoadFilter(*scope);
-    run.BindImages();
+    run.BindImages(scope->Bindings());
     const auto usual = run.Vertices();
     status = scope->WriteConstantData(work.constants, work.corners.empty() ? usual : work.corners);
     if (status != Status::Ok) return status;
-    run.BindTargets();
+    run.BindTargets(*scope);
     if (mask != kAllTargets) scope->LimitTargets(mask);
     status = shaders.DrawQuad(*scope);
     for (const HwSurface* const target : work.targets) target->SyncCaches(*scope);

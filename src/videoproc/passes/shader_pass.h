@@ -70,7 +70,7 @@ struct ShaderPass {
 ConstantList FloatConstants(std::initializer_list<std::array<float, 4>> values);
 
 /// Binds a plane as the image of this unit. `Reading`s that depend on scaling count as not scaled.
-void BindPassImage(const HwSurface& plane, uint32_t unit, const PassImage& image,
+void BindPassImage(BindingTable& table, const HwSurface& plane, uint32_t unit, const PassImage& image,
                    const TextureSize& size = {}, bool isScaled = false);
 
 /// What a pass works on. Rectangles and sizes count elements of the planes, however a program sees them.

@@ -61,9 +61,9 @@ void DrawVideo(ComposeBed& bed, VideoSurface& video, VideoSurface& target) {
     const SurfaceView& frame = *video.GetPlane(PlaneRole::Frame);
     using enum ComponentSelect;
     frame.GetPlaneResource(0)->BindTexture(
-        0, {.selects = {X, Zero, Zero, Zero}, .format = HwFormat::R8, .filter = 1});
+        scope->Bindings(), 0, {.selects = {X, Zero, Zero, Zero}, .format = HwFormat::R8, .filter = 1});
     frame.GetPlaneResource(1)->BindTexture(
-        1, {.selects = {Y, X, Zero, Zero}, .format = HwFormat::R8G8, .filter = 1});
+        scope->Bindings(), 1, {.selects = {Y, X, Zero, Zero}, .format = HwFormat::R8G8, .filter = 1});
     constexpr float kLuma = 1.1643835f, kOffset = -16 * kLuma / 255, kHalf = -128.0f / 255;
     const ConstantRegister constants[] = {
         Constant(0, {1, 0, 0, 0}),
@@ -73,7 +73,7 @@ void DrawVideo(ComposeBed& bed, VideoSurface& video, VideoSurface& target) {
         Constant(9, {1, 1, 0, 0}),
     };
     EXPECT_EQ(scope->WriteConstantData(constants), Status::Ok);
-    target.MainPlane()->BindRenderTarget(0, HwFormat::R8G8B8A8);
+    target.MainPlane()->BindRenderTarget(*scope, 0, HwFormat::R8G8B8A8);
     EXPECT_EQ(bed.Draw(*scope), Status::Ok);
 }
 
@@ -107,7 +107,7 @@ TEST(CompositionDraw, ShowsVideoAlikeOnAllGpus) {
 void DrawOnNv12(ComposeBed& bed, VideoSurface& picture, VideoSurface& target) {
     const CommandScope scope(bed.device);
     EXPECT_EQ(bed.shaders.BindShader(*scope, Shader::ComposePlaneToNv12, kLayout), Status::Ok);
-    picture.MainPlane()->BindTexture(0, {.format = HwFormat::R8G8B8A8, .filter = 1});
+    picture.MainPlane()->BindTexture(scope->Bindings(), 0, {.format = HwFormat::R8G8B8A8, .filter = 1});
     const ConstantRegister constants[] = {
         Constant(0, {1, 0, 0, 0}),
         Constant(10, {0.257f, 0.504f, 0.098f, 0.0625f}),
@@ -116,9 +116,9 @@ void DrawOnNv12(ComposeBed& bed, VideoSurface& picture, VideoSurface& target) {
         Constant(13, {1.0f / kWidth, 1.0f / kHeight, 0, 0}),
     };
     EXPECT_EQ(scope->WriteConstantData(constants), Status::Ok);
-    target.GetPlane(PlaneRole::TopField)->GetPlaneResource(0)->BindRenderTarget(0, HwFormat::R8G8);
-    target.GetPlane(PlaneRole::BottomField)->GetPlaneResource(0)->BindRenderTarget(1, HwFormat::R8G8);
-    target.GetPlane(PlaneRole::Frame)->GetPlaneResource(1)->BindRenderTarget(2, HwFormat::R8G8);
+    target.GetPlane(PlaneRole::TopField)->GetPlaneResource(0)->BindRenderTarget(*scope, 0, HwFormat::R8G8);
+    target.GetPlane(PlaneRole::BottomField)->GetPlaneResource(0)->BindRenderTarget(*scope, 1, HwFormat::R8G8);
+    target.GetPlane(PlaneRole::Frame)->GetPlaneResource(1)->BindRenderTarget(*scope, 2, HwFormat::R8G8);
     EXPECT_EQ(bed.Draw(*scope), Status::Ok);
 }
 

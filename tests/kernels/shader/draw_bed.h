@@ -50,7 +50,7 @@ struct DrawBed : SurfaceBed {
         const auto corners = QuadVertices({.position = {0, 0, width, static_cast<float>(plane.height)}});
         if (const Status status = writer.WriteConstantData({&constant, 1}, corners); status != Status::Ok)
             return status;
-        plane.BindRenderTarget(0, format);
+        plane.BindRenderTarget(writer, 0, format);
         const Status status = shaders.DrawQuad(writer);
         plane.SyncCaches(writer);
         return status;
@@ -64,12 +64,12 @@ struct DrawBed : SurfaceBed {
     Status CopyInScope(PacketWriter& writer, const HwSurface& from, const HwSurface& to) {
         if (const Status status = shaders.BindShader(writer, Shader::Copy); status != Status::Ok)
             return status;
-        from.BindTexture(0, {.format = from.format});
+        from.BindTexture(writer.Bindings(), 0, {.format = from.format});
         const SurfaceRect all{0, 0, static_cast<float>(to.width), static_cast<float>(to.height)};
         const auto corners = QuadVertices(
             {.position = all, .texture = all, .textureWidth = to.width, .textureHeight = to.height});
         if (const Status status = writer.WriteConstantData({}, corners); status != Status::Ok) return status;
-        to.BindRenderTarget(0, to.format);
+        to.BindRenderTarget(writer, 0, to.format);
         const Status status = shaders.DrawQuad(writer);
         to.SyncCaches(writer);
         return status;

@@ -197,13 +197,13 @@ TEST(Draw, AdvancesEightTargetsAtOnce) {
             ASSERT_EQ(bed.shaders.BindShader(*scope, Shader::SumBlockCounts), Status::Ok);
             for (uint32_t i = 0; i < 8; ++i)
                 sources[i]->MainPlane()->BindTexture(
-                    i, {.format = HwFormat::R32, .numberClass = NumberClass::Integer});
+                    scope->Bindings(), i, {.format = HwFormat::R32, .numberClass = NumberClass::Integer});
             const auto corners = QuadVertices(
                 {.position = {0, 0, 2, 2}, .texture = {0, 0, 8, 8}, .textureWidth = 8, .textureHeight = 8});
             const ConstantRegister unused{};
             ASSERT_EQ(scope->WriteConstantData({&unused, 1}, corners), Status::Ok);
             for (uint32_t i = 0; i < 8; ++i)
-                targets[i]->MainPlane()->BindRenderTarget(i, HwFormat::R32G32B32A32,
+                targets[i]->MainPlane()->BindRenderTarget(*scope, i, HwFormat::R32G32B32A32,
                                                           NumberKind::UnsignedInteger);
             EXPECT_EQ(bed.shaders.DrawQuad(*scope), Status::Ok);
         }
@@ -231,8 +231,9 @@ TEST(Dispatch, RunsComputeShadersWhereTheyExist) {
         {
             const CommandScope scope(bed.device);
             ASSERT_EQ(bed.shaders.BindShader(*scope, Shader::CopyElements), Status::Ok);
-            source->MainPlane()->BindTexture(0, {.format = HwFormat::R8G8B8A8});
-            target->MainPlane()->BindImage(0, {.format = HwFormat::R8G8B8A8, .access = ImageAccess::Write});
+            source->MainPlane()->BindTexture(scope->Bindings(), 0, {.format = HwFormat::R8G8B8A8});
+            target->MainPlane()->BindImage(scope->Bindings(), 0,
+                                           {.format = HwFormat::R8G8B8A8, .access = ImageAccess::Write});
             const ConstantRegister size[] = {{0, {64, 8, 1, 2}}, {5, {}}};
             ASSERT_EQ(scope->WriteConstantData(size), Status::Ok);
             EXPECT_EQ(bed.shaders.Dispatch(*scope, {4, 2, 1}, {16, 4}), Status::Ok);
