@@ -87,9 +87,9 @@ Status ToLight(const Job& job) {
               .source = &job[1],
               .to = job.WholeNumberRect(4),
               .from = job.WholeNumberRect(0),
-              .colors = {PictureColors::Matrix::Bt2020, true, curve},
-              .controls = ColorsOf(job.device, {.usesUserColors = true}),
-              .factor = static_cast<float>(static_cast<int32_t>(job.words[kFactor]))});
+              .sourceColors = {PictureColors::Matrix::Bt2020, true, curve},
+              .controls = ColorsOf(job.device, {.usesUserColors = true})},
+             static_cast<float>(static_cast<int32_t>(job.words[kFactor])));
 }
 
 constexpr uint16_t kFilterWords = sizeof(JobLightWords) / sizeof(uint32_t);

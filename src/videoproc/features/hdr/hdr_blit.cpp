@@ -185,31 +185,22 @@ Status HdrBlit::RunAtOnce(const HdrConversion& conversion, float factor) {
 }
 
 Status HdrBlit::RunInSteps(const HdrConversion& conversion, ToneMode mode) {
-    HdrToRgbF16Converter::Work work{.target = conversion.target,
-                                    .source = conversion.source,
-                                    .to = conversion.to,
-                                    .from = conversion.from,
-                                    .colors = conversion.sourceColors,
-                                    .controls = conversion.controls,
-                                    .factor = kPlainFactor};
-    if (mode == ToneMode::Stream || mode == ToneMode::Picture) {
-        work.stream = &conversion.stream;
-        work.display = &conversion.display;
-    }
+    const bool mapsTones = mode == ToneMode::Stream || mode == ToneMode::Picture;
+    const VideoSurface* curve = nullptr;
     if (mode == ToneMode::Picture) {
-        const Status status = toneMapper_.BuildAdaptiveCurve(*work.source, conversion.display, work.curve);
+        const Status status = toneMapper_.BuildAdaptiveCurve(*conversion.source, conversion.display, curve);
         if (status != Status::Ok) return status;
     }
     if (!conversion.fitsColors && conversion.target->GetFormat() == R16G16B16A16F)
-        return converter_.Run(work);
+        return converter_.Run(conversion, kPlainFactor, mapsTones, curve);
 
     Status status =
         KeepSurface(device_, light_, conversion.target->GetWidth(), conversion.target->GetHeight(),
                     R16G16B16A16F, NeedsProtection(*conversion.target, *conversion.source));
     if (status != Status::Ok) return status;
-    work.target = light_.get();
-    work.factor = 1;
-    status = converter_.Run(work);
+    HdrConversion first = conversion;
+    first.target = light_.get();
+    status = converter_.Run(first, 1, mapsTones, curve);
     if (status != Status::Ok) return status;
     HdrConversion second = conversion;
     second.source = light_.get();

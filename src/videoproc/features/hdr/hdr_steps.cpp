@@ -41,10 +41,11 @@ bool HasHdrSteps(GpuDevice& device) {
         [&](KernelName kernel) { return kernels.Find(kernel) != nullptr; });
 }
 
-Status HdrToRgbF16Converter::Run(const Work& work) {
+Status HdrToRgbF16Converter::Run(const HdrConversion& conversion, float factor, bool mapsTones,
+                                 const VideoSurface* curve) {
     constexpr uint32_t kLines = 4, kAcross = 8, kDown = 16;
-    VideoSurface &target = *work.target, &source = *work.source;
-    const SurfaceRect &to = work.to, &from = work.from;
+    VideoSurface &target = *conversion.target, &source = *conversion.source;
+    const SurfaceRect &to = conversion.to, &from = conversion.from;
     const float width = to.right - to.left, height = to.bottom - to.top;
     if (!(width > 0 && height > 0 && from.right > from.left && from.bottom > from.top) ||
         !FindPlane(source, 1) || !FindPlane(target, 0))
@@ -61,26 +62,26 @@ Status HdrToRgbF16Converter::Run(const Work& work) {
         ratio_ = ratio[0];
     }
     std::array<float, 8> codes{};
-    const bool isTold = work.stream && work.display;
-    if (isTold)
-        codes = {PqOfNits(work.stream->range.most), PqOfNits(work.stream->range.least),
-                 PqOfNits(work.display->range.most), PqOfNits(work.display->range.least)};
+    const LuminanceRange &stream = conversion.stream.range, &display = conversion.display.range;
+    if (mapsTones)
+        codes = {PqOfNits(stream.most), PqOfNits(stream.least), PqOfNits(display.most),
+                 PqOfNits(display.least)};
     const auto sharedSize = (static_cast<uint32_t>(std::max(1.0f, ratio[0]) * 64) + 12) * 64;
     constexpr float kPictures = 2.4f;
     const float gamma =
-        work.colors.curve == programs::LightCurve::Usual ? kPictures : GetOutputGamma(device_);
+        conversion.sourceColors.curve == programs::LightCurve::Usual ? kPictures : GetOutputGamma(device_);
 
-    KernelLaunch launch(device_, work.curve ? KernelName::ScaleHdrWithCurve : KernelName::ScaleHdr);
+    KernelLaunch launch(device_, curve ? KernelName::ScaleHdrWithCurve : KernelName::ScaleHdr);
     launch.Codes(*FindPlane(*picture, 0), compute::ChannelOrder::R)
         .Image(*FindPlane(*picture, 1), compute::ChannelOrder::RG)
         .Data(weights_)
-        .Data(FlatRows(MakeDecodingRows(source, work.colors, work.controls)))
+        .Data(FlatRows(MakeDecodingRows(source, conversion.sourceColors, conversion.controls)))
         .Set(WholeCorners(from), WholeCorners(to), ratio, gamma, sharedSize, kLines, ratio[1] * 64 + 3,
-             work.factor, static_cast<int32_t>(work.colors.curve))
+             factor, static_cast<int32_t>(conversion.sourceColors.curve))
         .Local(sharedSize + 256)
         .Image(*FindPlane(target, 0), OrderOfRgb(target.GetFormat()))
-        .Set(int32_t{isTold || work.curve}, codes);
-    if (work.curve) launch.Buffer(*work.curve->MainPlane());
+        .Set(int32_t{mapsTones || curve}, codes);
+    if (curve) launch.Buffer(*curve->MainPlane());
     const auto whole = [](float items, uint64_t unit) {
         return AlignUp(static_cast<uint64_t>(std::ceil(items)), unit);
     };

@@ -5,7 +5,6 @@
 #include "gpu/blit_module.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
-#include "videoproc/common/picture_colors.h"
 #include "videoproc/features/enhance/scene_change_detector.h"
 #include "videoproc/features/hdr/hdr_metadata.h"
 
@@ -23,20 +22,10 @@ class HdrToRgbF16Converter {
 public:
     explicit HdrToRgbF16Converter(GpuDevice& device) : device_(device) {}
 
-    struct Work {
-        VideoSurface* target = nullptr;
-        VideoSurface* source = nullptr;
-        SurfaceRect to{};
-        SurfaceRect from{};
-        PictureColors colors{};
-        ColorControls controls{};
-        float factor = 1;  ///< 1 leaves 10,000 nits at 1, 125 brings 80 there
-        /// Null leaves the tones.
-        const HdrMetadata* stream = nullptr;
-        const HdrMetadata* display = nullptr;
-        const VideoSurface* curve = nullptr;  ///< takes the place of the one that follows from both
-    };
-    Status Run(const Work& work);
+    /// A `factor` of 1 leaves 10,000 nits at 1, 125 brings 80 there. `mapsTones`: from the range of the film
+    /// to that of the display, by `curve` if there is one.
+    Status Run(const HdrConversion& conversion, float factor = 1, bool mapsTones = false,
+               const VideoSurface* curve = nullptr);
 
 private:
     GpuDevice& device_;
