@@ -207,12 +207,14 @@ Status HalvedPictures::Keep(Kind& kind, size_t index, const SurfaceRect& all) {
 Status HalvedPictures::Halve(Half& half, VideoSurface& picture, const SurfaceRect& to,
                              const SurfaceRect& from, Planes planes, ScalerStep step) {
     VideoSurface& target = *half.picture;
+    PolyphaseScaler& taps = half.scaler.ByTaps();
     if (planes == Planes::Chroma)
-        return half.scaler.ByTaps().ScaleChroma(*FindPlane(target, 1), picture, to, from,
-                                                picture.GetChromaSiting());
+        return taps.ScaleChroma(*FindPlane(target, 1), picture, to, from, picture.GetChromaSiting());
     // Other programs with as many taps do both planes at once.
-    if (planes == Planes::Luma &&
-        half.scaler.ByTaps().ScaleByKernel(target, picture, to, from, 0, step) == Status::Ok)
+    const bool isLuma = planes == Planes::Luma;
+    if ((isLuma || (UsesKernels(device_) && IsTwoPlane420(target.GetFormat()))) &&
+        taps.ScaleByKernel(target, picture, to, from, 0, step) == Status::Ok &&
+        (isLuma || taps.ScaleByKernel(target, picture, to, from, 1) == Status::Ok))
         return Status::Ok;
     return half.scaler.Scale(target, picture, to, from, ScalerFilter::Taps88, step);
 }
