@@ -50,20 +50,21 @@ MissingLine FindMissing(const ByteRows& present, const ByteRows& previous, const
             .width = present.Width()};
 }
 
-/// By the present field alone. Where pixels are much more alike along a diagonal, an edge goes on there.
+/// By the present field alone. Where pixels are much more alike along one diagonal, an edge goes on there.
 template <Method kMethod>
 int Spread(const MissingLine& m, uint32_t x) {
-    constexpr uint32_t kAround = 2;
+    constexpr int kAround = 2;
     int way = 0;
-    if (kMethod == Method::Edges && x >= kAround && x + kAround < m.width) {
+    if (kMethod == Method::Edges && x > kAround && x + kAround + 1 < m.width) {
         const auto difference = [&](int side) {
             int sum = 0;
-            for (int i = int(x) - 1; i <= int(x) + 1; ++i)
+            for (int i = int(x) - kAround; i <= int(x) + kAround; ++i)
                 sum += std::abs(m.above[i + side] - m.below[i - side]);
             return sum;
         };
         const int left = difference(-1), right = difference(1);
-        if (2 * std::min(left, right) < difference(0)) way = left < right ? -1 : 1;
+        if (2 * std::min(left, right) < std::min(difference(0), std::max(left, right)))
+            way = left < right ? -1 : 1;
     }
     return Mean(m.above[int(x) + way], m.below[int(x) - way]);
 }
