@@ -7,6 +7,7 @@
 #include "module/device_base.h"
 #include "module/device_services.h"
 #include "services/trace.h"
+#include "videoproc/passes/packed_video.h"
 #include "videoproc/scaling/packed_fields.h"
 #include "videoproc/scaling/surface_blit.h"
 

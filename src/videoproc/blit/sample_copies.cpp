@@ -17,6 +17,7 @@
 #include "videoproc/features/enhancement_pipeline.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/passes/kernel_use.h"
+#include "videoproc/passes/packed_video.h"
 #include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/debug_text.h"
 #include "videoproc/scaling/surface_blit.h"

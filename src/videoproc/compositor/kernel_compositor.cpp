@@ -14,6 +14,7 @@
 #include "programs/kernels/nv12_compositions.h"
 #include "videoproc/common/kept_surface.h"
 #include "videoproc/passes/kernel_launch.h"
+#include "videoproc/passes/packed_video.h"
 #include "videoproc/passes/plane_blit.h"
 
 namespace mmd {

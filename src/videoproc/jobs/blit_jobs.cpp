@@ -14,6 +14,7 @@
 #include "videoproc/jobs/job_lists.h"
 #include "videoproc/jobs/job_room.h"
 #include "videoproc/passes/kernel_use.h"
+#include "videoproc/passes/packed_video.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/rgb_conversion.h"
 #include "videoproc/scaling/stereo_output.h"

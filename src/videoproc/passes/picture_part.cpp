@@ -6,6 +6,7 @@
 
 #include "videoproc/common/kept_surface.h"
 #include "videoproc/common/rect_bands.h"
+#include "videoproc/passes/packed_video.h"
 #include "videoproc/passes/plane_blit.h"
 
 namespace mmd {

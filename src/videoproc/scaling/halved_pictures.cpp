@@ -11,6 +11,7 @@
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/compositor/layer.h"
 #include "videoproc/passes/kernel_use.h"
+#include "videoproc/passes/packed_video.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/passes/picture_part.h"
 #include "videoproc/passes/plane_blit.h"

@@ -12,6 +12,7 @@
 #include "videoproc/common/kept_surface.h"
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/passes/kernel_use.h"
+#include "videoproc/passes/packed_video.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/passes/picture_part.h"
 #include "videoproc/scaling/rgb_conversion.h"

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "videoproc/common/filter_weights.h"
+#include "videoproc/passes/packed_video.h"
 #include "videoproc/scaling/blit_bed.h"
 #include "videoproc/scaling/rgb_conversion.h"
 #include "videoproc/scaling/surface_blit.h"

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "videoproc/common/csc_matrix.h"
+#include "videoproc/passes/packed_video.h"
 #include "videoproc/scaling/picture_bed.h"
 #include "videoproc/scaling/rgb_conversion.h"
 

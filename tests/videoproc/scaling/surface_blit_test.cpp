@@ -9,6 +9,7 @@
 
 #include "frontend/d3d11/dxx_device.h"
 #include "videoproc/common/filter_weights.h"
+#include "videoproc/passes/packed_video.h"
 #include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/blit_bed.h"
 #include "videoproc/scaling/rgb_conversion.h"

@@ -1,0 +1,166 @@
+#include "videoproc/passes/packed_video.h"
+
+#include <algorithm>
+#include <array>
+
+#include "kernels/shader/shader_library.h"
+#include "module/device_base.h"
+#include "programs/shaders/color_records.h"
+#include "services/bytes.h"
+#include "videoproc/passes/compute_pass.h"
+#include "videoproc/passes/kernel_launch.h"
+#include "videoproc/passes/pass_rows.h"
+#include "videoproc/passes/plane_blit.h"
+#include "videoproc/passes/row_planes.h"
+
+namespace mmd {
+namespace {
+
+Status ConvertYuy2ByKernel(GpuDevice& device, const HwSurface& luma, const HwSurface& chroma,
+                           const HwSurface& source, const SurfaceRect& to, const SurfaceRect& from,
+                           FrameLines lines) {
+    constexpr std::array kKernels{KernelName::Yuy2ToNv12, KernelName::Yuy2ToNv12EvenLines,
+                                  KernelName::Yuy2ToNv12OddLines};
+    const uint32_t width = source.GetWidthInFormat(HwFormat::R8G8);
+    // Kernels see the whole frame, of which they take every second line for a field.
+    const uint32_t step = source.role == PlaneRole::Frame ? 1 : 2;
+    const auto inFrame = [scale = static_cast<float>(step)](const SurfaceRect& rect) {
+        return SurfaceRect{rect.left, rect.top * scale, rect.right, rect.bottom * scale};
+    };
+    const ConverterPlace place(inFrame(to), inFrame(from), width,
+                               source.owner->Surface().MainPlane()->height);
+    return KernelLaunch(device, kKernels[static_cast<size_t>(lines)])
+        .Image(source, compute::ChannelOrder::RG)
+        .Image(source, compute::ChannelOrder::RGBA)
+        .Image(luma, compute::ChannelOrder::R)
+        .Image(chroma, compute::ChannelOrder::RG)
+        .Set(place.to[0], place.to[1], place.start[0], place.start[1], place.chroma[0], place.step[0],
+             place.step[1])
+        .Run(place.size[0], place.size[1]);
+}
+
+/// Whether a program can write all of a picture as one piece of memory: luma, and chroma right behind it.
+bool IsInOnePiece(const HwSurface& luma, const HwSurface& chroma, const HwSurface& source) {
+    return source.IsInRows() && luma.width % 4 == 0 && luma.height % 2 == 0 &&
+           luma.width == source.GetWidthInFormat(HwFormat::R8G8) && luma.height == source.height &&
+           chroma.GetGpuAddress() == luma.GetGpuAddress() + luma.GetSizeBytes();
+}
+
+Status ConvertYuy2AtOnce(GpuDevice& device, const HwSurface& first, const HwSurface& second,
+                         const HwSurface& source) {
+    constexpr uint32_t kGroup = 32;  // pixels and lines
+    RowPlanes rows(device);          // where the picture lies in tiles
+    const HwSurface* const lumaRows = rows.Take(first, HwFormat::None, ImageAccess::Write);
+    const HwSurface* const chroma = rows.Take(second, HwFormat::None, ImageAccess::Write);
+    if (!lumaRows || !chroma) return Status::OutOfMemory;
+    const HwSurface& luma = *lumaRows;
+    const uint32_t pitch = luma.GetPitchInFormat(HwFormat::R8G8B8A8);
+    const auto chromaStart = static_cast<uint32_t>((chroma->GetGpuAddress() - luma.GetGpuAddress()) / 4);
+    HwSurface planes = luma;
+    planes.height = chromaStart / pitch + luma.height / 2;
+    planes.paddedHeight = std::max(luma.paddedHeight, planes.height);  // which tells caches how much is new
+    const Status status =
+        ComputePass(device, Shader::Yuy2ToNv12)
+            .Constants(records::Yuy2ToNv12{.sourcePitch = source.GetPitchInFormat(HwFormat::R8) / 16,
+                                           .pitch = pitch,
+                                           .chromaStart = chromaStart,
+                                           .width = luma.width,
+                                           .height = luma.height})
+            .Reads(source, 16)
+            .Writes(planes)
+            .Run({static_cast<uint32_t>(DivideUp(luma.width, kGroup)),
+                  static_cast<uint32_t>(DivideUp(luma.height, kGroup))},
+                 {4, 16});
+    return status == Status::Ok ? rows.GiveBack() : status;
+}
+
+/// Copies packed pixels by their bytes, as two views by turns: the even bytes of each line from the first
+/// column on, the odd ones from the second.
+Status WeaveBytes(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
+                  const std::array<int32_t, 2>& columns, float top) {
+    constexpr uint32_t kEven = 0, kAny = 2, kNone = 2;
+    constexpr int32_t kBytes = 2;
+    KernelLaunch launch(target.owner->Surface().Device(), KernelName::InterleaveViews);
+    for (const HwSurface* const plane : {&source, &source, &target})
+        launch.Image(*plane, compute::ChannelOrder::R, compute::ChannelType::UnsignedInt8);
+    const auto line = static_cast<int32_t>(top);
+    return launch.Set(kNone, kEven, kNone, kAny)
+        .Set(columns[0], line, columns[1], line, kBytes * static_cast<int32_t>(to.left),
+             static_cast<int32_t>(to.top))
+        .Run(static_cast<uint64_t>(kBytes * (to.right - to.left)), static_cast<uint64_t>(to.bottom - to.top));
+}
+
+}  // namespace
+
+Status ExchangeBytes(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
+                     const SurfaceRect& from) {
+    GpuDevice& device = target.owner->Surface().Device();
+    if (!UsesKernels(device))
+        return RunPass(device, passes::kExchangeBytes,
+                       {.targets = {&target},
+                        .images = {&source},
+                        .to = target.ScaleRectToSurface(to),
+                        .from = source.ScaleRectToSurface(from)});
+    const int32_t left = 2 * static_cast<int32_t>(from.left);
+    return WeaveBytes(target, source, to, {left + 1, left - 1}, from.top);
+}
+
+Status RepeatLuma(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
+                  const SurfaceRect& from, PairedPixel luma) {
+    GpuDevice& device = target.owner->Surface().Device();
+    const bool isFirst = luma == PairedPixel::First,
+               isUyvy = source.owner->Surface().GetFormat() == SurfaceFormat::UYVY;
+    if (!UsesKernels(device)) {
+        const ShaderPass& ofYuy2 = isFirst ? passes::kFirstOfYuy2 : passes::kSecondOfYuy2;
+        const ShaderPass& ofUyvy = isFirst ? passes::kFirstOfUyvy : passes::kSecondOfUyvy;
+        return RunPass(device, isUyvy ? ofUyvy : ofYuy2,
+                       {.targets = {&target},
+                        .images = {&source},
+                        .to = target.ScaleRectToSurface(to),
+                        .from = source.ScaleRectToSurface(from)});
+    }
+    // The other pixel alone: its chroma is its own.
+    SurfaceRect other = to;
+    (isFirst ? other.left : other.right) = to.left + 1;
+    const int32_t first = 2 * static_cast<int32_t>(from.left), second = first + 2;
+    std::array columns{isFirst ? first : second, isFirst ? second : first};
+    if (isUyvy) std::swap(columns[0], columns[1]);
+    return WeaveBytes(target, source, other, columns, from.top);
+}
+
+Status ConvertPackedToNv12(const HwSurface& luma, const HwSurface& chroma, const HwSurface& source,
+                           const SurfaceRect& to, const SurfaceRect& from, FrameLines lines,
+                           uint32_t rotation) {
+    GpuDevice& device = luma.owner->Surface().Device();
+    const bool isUyvy = source.owner->Surface().GetFormat() == SurfaceFormat::UYVY,
+               isDeep = luma.format == HwFormat::R16;
+    if (!device.Get<ShaderLibrary>().HasProgram(passes::kYuy2ToLuma.shader))
+        return isUyvy ? Status::NotSupported
+                      : ConvertYuy2ByKernel(device, luma, chroma, source, to, from, lines);
+    const bool isWhole = lines == FrameLines::All && rotation == 0 && to == from && to == WholeRect(luma);
+    if (isWhole && !isUyvy && !isDeep && device.Get<ShaderLibrary>().HasProgram(Shader::Yuy2ToNv12) &&
+        IsInOnePiece(luma, chroma, source))
+        return ConvertYuy2AtOnce(device, luma, chroma, source);
+    const TextureSize size = SizeUpTo(source, source.ScaleRectToSurface(from));
+    PassWork work{.images = {&source}, .rotation = rotation, .sizes = {size}};
+    const auto aim = [&](const HwSurface& target) {
+        work.targets = {&target};
+        work.to = target.ScaleRectToSurface(to);
+        work.from = PartToRead(target, to, source, from);
+    };
+    const auto draw = [&](ShaderPass pass) {
+        if (isDeep) pass.targets = {passes::kOwnOut};
+        return RunPass(device, pass, work);
+    };
+    aim(luma);
+    const Status status = draw(isUyvy ? passes::kUyvyToLuma : passes::kYuy2ToLuma);
+    if (status != Status::Ok) return status;
+    aim(chroma);
+    // Of each two lines, that of a field lies nearer to the one that is further from the other field.
+    const float shift = lines == FrameLines::Even ? -0.25f : lines == FrameLines::Odd ? 0.25f : 0;
+    work.from.top += shift;
+    work.from.bottom += shift;
+    return draw(isUyvy ? passes::kUyvyToChroma : passes::kYuy2ToChroma);
+}
+
+}  // namespace mmd
