@@ -95,12 +95,13 @@ bool HalvedPictures::IsNeeded(VideoSurface& picture, const SurfaceRect& part, co
 
 ReadPicture HalvedPictures::Read(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to,
                                  const Use& use) {
-    if (use.seesOthers) {
+    // In what was cut out already, only the film itself goes on.
+    Kind& kept = KindOf(picture.GetFormat(), use.isProtected);
+    if (use.seesOthers && &picture != kept.whole.get()) {
         ReadPicture alone{&picture, part};
-        Kind& kind = KindOf(picture.GetFormat(), use.isProtected);
         Use others = use;
         others.seesOthers = false;
-        if (CutOut(alone.surface, alone.part, kind.whole, use.isProtected) == Status::Ok)
+        if (CutOut(alone.surface, alone.part, kept.whole, use.isProtected) == Status::Ok)
             return Read(*alone.surface, alone.part, to, others);
     }
     const ReadPicture given{&picture, part};
@@ -177,7 +178,9 @@ HalvedPictures::Kind& HalvedPictures::KindOf(SurfaceFormat format, bool isProtec
 
 Status HalvedPictures::MakeReadable(VideoSurface*& picture, SurfaceRect& part, Kind& kind) const {
     if (IsPacked(picture->GetFormat())) return Unpack(picture, part, kind);
-    return BeginsInside(*picture, part) ? CutOut(picture, part, kind.whole, kind.isProtected) : Status::Ok;
+    return BeginsInside(*picture, part) && picture != kind.whole.get()
+               ? CutOut(picture, part, kind.whole, kind.isProtected)
+               : Status::Ok;
 }
 
 /// With all pixels that share their chroma.
