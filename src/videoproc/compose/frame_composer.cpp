@@ -132,7 +132,10 @@ class PicturesUse {
 public:
     explicit PicturesUse(std::span<const FrameLayer> layers) : layers_(layers) {
         for (const FrameLayer& layer : layers_)
-            if (layer.surface) layer.surface->BeginGraphicsUse();
+            if (layer.surface) {
+                layer.surface->AnnounceUse(VideoSurface::kReadUse);
+                layer.surface->BeginGraphicsUse();
+            }
     }
     PicturesUse(const PicturesUse&) = delete;
     PicturesUse& operator=(const PicturesUse&) = delete;
@@ -334,15 +337,7 @@ Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurfa
                              });
     if (!areAllThere) return Status::Failed;
     target.AnnounceUse(VideoSurface::kWriteUse);
-    read_.clear();
-    for (const FrameLayer& layer : composed_) {
-        if (layer.surface && std::ranges::find(read_, layer.surface) == read_.end())
-            read_.push_back(layer.surface);
-    }
-    for (VideoSurface* const picture : read_) {
-        picture->AnnounceUse(VideoSurface::kReadUse);
-        picture->BeginGraphicsUse();
-    }
+    const PicturesUse madeUse(composed_);
     const auto draw = [this](std::span<const FrameLayer> each, const ComposeOutput& output) {
         return Draw(each, output);
     };
@@ -353,7 +348,6 @@ Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurfa
     if (usesKernels_ && plane && NeedsLastPass(device_.Adapter()))
         ScalePlanes(*plane, *plane, kCorner, kCorner);
     device_.MainWriter()->SubmitAndTime();
-    for (VideoSurface* const picture : read_) picture->EndGraphicsUse();
     return watch.Judge(status);
 }
 
@@ -492,7 +486,6 @@ void FrameComposer::Shrink(FrameLayer& layer, size_t index, const VideoSurface& 
     const std::array<float, 2> scale = layer.Scale();
     FrameLayer shown =
         layer.WithSurroundings(static_cast<int32_t>(std::ceil(1 / std::min({scale[0], scale[1], 1.0f}))));
-    layer.surface->AnnounceUse(VideoSurface::kReadUse);
     if (halved_.size() <= index) halved_.resize(index + 1);
     if (!halved_[index]) halved_[index] = std::make_unique<HalvedPictures>(device_);
     const ReadPicture read =
@@ -518,7 +511,6 @@ Status FrameComposer::CutOutPart(FrameLayer& layer, OwnedSurface& part, bool isP
     const bool seesOthers = BeginsBehindOthers(layer.wholeSource) ||
                             (layer.IsScaled() && EndsBetween(picture, layer.wholeSource));
     if (!seesOthers && !(usesKernels_ && hasMoreColumns)) return Status::Ok;
-    picture.AnnounceUse(VideoSurface::kReadUse);
     VideoSurface* copy = &picture;
     SurfaceRect shown = layer.wholeSource;
     const Status status = CutOut(copy, shown, part, isProtected || picture.IsProtected());

@@ -67,7 +67,6 @@ private:
     std::vector<FrameLayer> biased_;    ///< for targets whose black and white lie inside of their range
     std::vector<FrameLayer> composed_;  ///< as programs can read them
     std::vector<FrameLayer> given_;     ///< before some of them became pictures
-    std::vector<VideoSurface*> read_;
     OwnedSurface unbiased_;
     OwnedSurface mask_;         ///< white where a key leaves the film
     PremultipliedTexts texts_;  ///< those that are scaled

@@ -161,7 +161,6 @@ Status PremultipliedTexts::Premultiply(Sheet& sheet, Compositor& compositor, con
         if (isAlone) text->seen = Intersect(text->seen, WholeOf(*first.surface));
         text->place = places.Next(static_cast<uint32_t>(text->seen.right - text->seen.left),
                                   static_cast<uint32_t>(text->seen.bottom - text->seen.top));
-        text->shown.surface->AnnounceUse(VideoSurface::kReadUse);
     }
     const Size& size = places.Size();
     const SurfaceRect all = RectAt({}, size);

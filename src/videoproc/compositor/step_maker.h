@@ -39,7 +39,6 @@ public:
         : output_(output), compositor_(compositor), steps_(steps) {}
 
     const ComposeOutput& Output() const { return output_; }
-    size_t StepCount() const { return steps_.All().size(); }
     /// How to draw them at once, wherever it will be. Empty when no program does.
     std::optional<ComposeStep> Describe(StepLayers layers) const;
     void Add(ComposeStep step, StepLayers layers, std::span<const PixelRect> areas);
