@@ -107,7 +107,10 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
         params.light.source = known.colors.InRange(plan.range == StreamPlan::Range::ByMatrix);
         params.colors = std::exchange(shown.processed->controls, {});
     }
-    if (plan.isFinal) return DrawInPlace(stream, view, frame, std::move(params));
+    if (plan.isFinal) {
+        shown.processed->colors = facts.colors;  // GPUs that change no light show the film by its values
+        return DrawInPlace(stream, view, frame, std::move(params));
+    }
     const Status status = Draw(stream, view, frame, facts, plan.format, std::move(params), picture_);
     if (status == Status::Ok)
         picture_->SetCountsTo1020(plan.light == Stays && plan.format == SurfaceFormat::P010 &&

@@ -895,6 +895,23 @@ TEST(VideoProcessor, MakesNoPicturesOfTenBitsWhereItTakesNone) {
     }
 }
 
+/// GPUs that know no other light show its values.
+TEST(VideoProcessor, ShowsFilmsOfAnyLightBesideBars) {
+    constexpr HostRect kPlace{8, 8, 40, 40};
+    constexpr uint32_t kWide = 10, kPq = 13, kHlg = 18;
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const uint32_t space : {kWide, kPq, kHlg}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ' ' << space);
+            Application app(chip);
+            const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
+            app.Set(&Table::SetColorSpace, 0u, space);
+            app.Set(&Table::SetDestinationRect, 0u, 1, &kPlace);
+            EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 150))}), 0u);
+            EXPECT_GT(app.PixelAt(screen, 20, 20), (Color{100, 100, 100}));
+            EXPECT_EQ(app.PixelAt(screen, 50, 20), kBlack);
+        }
+}
+
 TEST(VideoProcessor, KnowsWhereColorSpacesHaveTheirChroma) {
     const auto sitingOf = [](uint32_t space) {
         return ProcessorColors{ProcessorColors::Kind::Space, space}.Siting();
