@@ -508,9 +508,8 @@ Status FrameComposer::CutOutPart(FrameLayer& layer, OwnedSurface& part, bool isP
     const auto height = static_cast<float>(picture.GetHeight());
     const bool hasMoreColumns =
         EndsInside(picture, {layer.wholeSource.left, 0, layer.wholeSource.right, height});
-    const bool seesOthers = BeginsBehindOthers(layer.wholeSource) ||
-                            (layer.IsScaled() && EndsBetween(picture, layer.wholeSource));
-    if (!seesOthers && !(usesKernels_ && hasMoreColumns)) return Status::Ok;
+    if (!ShowsOthers(picture, layer.wholeSource, layer.IsScaled()) && !(usesKernels_ && hasMoreColumns))
+        return Status::Ok;
     VideoSurface* copy = &picture;
     SurfaceRect shown = layer.wholeSource;
     const Status status = CutOut(copy, shown, part, isProtected || picture.IsProtected());

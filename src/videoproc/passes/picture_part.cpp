@@ -40,13 +40,12 @@ bool BeginsInside(const VideoSurface& picture, const SurfaceRect& part) {
     return part.left >= across || part.top >= down;
 }
 
-bool BeginsBehindOthers(const SurfaceRect& part) { return part.left >= 1 || part.top >= 1; }
-
-bool EndsBetween(const VideoSurface& picture, const SurfaceRect& part) {
+bool ShowsOthers(const VideoSurface& picture, const SurfaceRect& part, bool isScaled) {
     const auto [across, rows] = SharingPixels(picture);
     const float down = IsPacked(picture.GetFormat()) ? 2 : rows;  // they may become planes on their way
-    return EndOf(part.right, across, picture.GetWidth()) > std::ceil(part.right) ||
-           EndOf(part.bottom, down, picture.GetHeight()) > std::ceil(part.bottom);
+    return part.left >= 1 || part.top >= 1 ||
+           (isScaled && (EndOf(part.right, across, picture.GetWidth()) > std::ceil(part.right) ||
+                         EndOf(part.bottom, down, picture.GetHeight()) > std::ceil(part.bottom)));
 }
 
 bool BeginsBetween(const VideoSurface& picture, const SurfaceRect& part) {

@@ -15,11 +15,9 @@ std::array<float, 2> SharingPixels(const VideoSurface& picture);
 /// Pixels that share their chroma belong together.
 bool BeginsInside(const VideoSurface& picture, const SurfaceRect& part);
 bool EndsInside(const VideoSurface& picture, const SurfaceRect& part);
-/// The same as the first, of a picture that nobody has cut anything out of yet: the part may share its chroma
-/// with what can be cut off.
-bool BeginsBehindOthers(const SurfaceRect& part);
-/// Whether the part ends between pixels that share their chroma. Filters see both.
-bool EndsBetween(const VideoSurface& picture, const SurfaceRect& part);
+/// The same of a picture that nobody has cut anything out of yet. Filters are told with which pixels that
+/// share their chroma a part ends, but not where it begins.
+bool ShowsOthers(const VideoSurface& picture, const SurfaceRect& part, bool isScaled);
 /// Whether the part begins between pixels that share their chroma.
 bool BeginsBetween(const VideoSurface& picture, const SurfaceRect& part);
 /// Whether pixels can be adjusted and copied with all that share their chroma, as hosts and some programs do.

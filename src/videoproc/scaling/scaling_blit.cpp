@@ -56,9 +56,8 @@ bool MovesChroma(const VideoSurface& destination, const VideoSurface& source, co
 
 bool SeesOthers(const VideoSurface& target, const VideoSurface& picture, const SurfaceRect& to,
                 const SurfaceRect& part) {
-    const bool liesBeside =
-        part.left >= 1 || part.top >= 1 || (!to.HasSizeOf(part) && EndsBetween(picture, part));
-    return liesBeside && (MixesPixels(target, to, picture, part) || MovesChroma(target, picture, to, part));
+    return ShowsOthers(picture, part, !to.HasSizeOf(part)) &&
+           (MixesPixels(target, to, picture, part) || MovesChroma(target, picture, to, part));
 }
 
 Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
