@@ -98,15 +98,14 @@ void AlignedPlanes::Move(const HwSurface& from, const HwSurface& to, bool byLine
     const uint32_t bytes = isWhole ? (from.height - 1) * pitchOf(from) + line : line;
     for (uint32_t first = 0; first < pieces; first += kMostPieces) {
         const CommandScope scope(device_);
-        const auto writer = device_.MainWriter();
-        writer->WriteIdleSync();
+        scope->WriteIdleSync();
         for (uint64_t i = first; i < std::min(first + kMostPieces, pieces); ++i)
-            writer->WriteCpDma({.destination = to.allocation,
-                                .destinationAddress = to.GetGpuAddress() + i * pitchOf(to),
-                                .source = from.allocation,
-                                .sourceAddress = from.GetGpuAddress() + i * pitchOf(from),
-                                .bytes = bytes});
-        writer->WriteFullCacheSync();
+            scope->WriteCpDma({.destination = to.allocation,
+                               .destinationAddress = to.GetGpuAddress() + i * pitchOf(to),
+                               .source = from.allocation,
+                               .sourceAddress = from.GetGpuAddress() + i * pitchOf(from),
+                               .bytes = bytes});
+        scope->WriteFullCacheSync();
     }
 }
 

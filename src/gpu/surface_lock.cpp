@@ -40,8 +40,8 @@ Status SendBytes(VideoSurface& surface, std::span<const std::byte> bytes) {
     const SequenceWatch watch;
     for (size_t i = 0; i < words.size(); i += kPiece) {
         const CommandScope scope(device);
-        device.MainWriter()->WriteWriteData(plane.allocation, plane.GetGpuAddress() + i * sizeof(uint32_t),
-                                            std::span(words).subspan(i, std::min(kPiece, words.size() - i)));
+        scope->WriteWriteData(plane.allocation, plane.GetGpuAddress() + i * sizeof(uint32_t),
+                              std::span(words).subspan(i, std::min(kPiece, words.size() - i)));
     }
     return watch.Judge(Status::Ok);
 }
@@ -71,7 +71,7 @@ void SendMark(VideoSurface& mark) {
     const HwSurface& plane = *mark.MainPlane();
     {
         const CommandScope scope(device);
-        device.MainWriter()->WriteWriteData(plane.allocation, plane.GetGpuAddress(), kMark);
+        scope->WriteWriteData(plane.allocation, plane.GetGpuAddress(), kMark);
     }
     device.MainWriter()->SubmitAndTime();
 }

@@ -34,20 +34,18 @@ Status KeepSharedMemory(GpuDevice& device, OwnedSurface& memory, size_t bytes, c
 }
 
 Status ClearOnGpu(VideoSurface& surface, uint32_t word) {
-    GpuDevice& device = surface.Device();
     const HwSurface& plane = *surface.MainPlane();
     const SequenceWatch watch;
     {
-        const CommandScope scope(device);
-        const auto writer = device.MainWriter();
-        writer->WriteIdleSync();
+        const CommandScope scope(surface.Device());
+        scope->WriteIdleSync();
         // Tiles spread rows over all of it, and only programs know how they are swizzled.
-        writer->WriteCpDma({.destination = plane.allocation,
-                            .destinationAddress = plane.gpuBase + plane.offset,
-                            .sourceSelect = DmaCopy::kData,
-                            .data = word,
-                            .bytes = plane.GetAllocSizeBytes()});
-        writer->WriteFullCacheSync();
+        scope->WriteCpDma({.destination = plane.allocation,
+                           .destinationAddress = plane.gpuBase + plane.offset,
+                           .sourceSelect = DmaCopy::kData,
+                           .data = word,
+                           .bytes = plane.GetAllocSizeBytes()});
+        scope->WriteFullCacheSync();
     }
     return watch.Judge(Status::Ok);
 }
