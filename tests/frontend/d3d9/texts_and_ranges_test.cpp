@@ -168,6 +168,19 @@ sim::SurfaceHandle MakeBox(Player& player, int luma, int alpha = 255) {
     return box;
 }
 
+TEST(TextsOverFilms, KeepTheirColorsOnAyuv) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+        SCOPED_TRACE(chip.family);
+        Player player(chip, processor::kProgressive, kAyuv);
+        player.Add(player.MakeVideo([](uint32_t) { return 100; }), kAll);
+        player.Add(MakeBox(player, 200), {8, 8, 24, 24}, HostSampleFormat::Overlay);
+        player.samples.back().source = {0, 0, 16, 16};
+        ASSERT_EQ(player.Show(), 0u);
+        ExpectNear(player.At(16, 16), {200, 60, 180});
+        ExpectNear(player.At(40, 16), {100, 128, 128});
+    }
+}
+
 TEST(TextsOverFilms, TakeHardlyMorePassesThanTheyAre) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const uint32_t format : {sim::kNv12, sim::kP010})
