@@ -32,7 +32,10 @@ Status InterimFrame::Begin(const Outputs& outputs, const std::optional<Size>& wa
         if (status != Status::Ok) return status;
         drawn_[eye] = surfaces_[eye].get();
         drawn_[eye]->SetChromaSiting(output.GetChromaSiting());
-        if (keepsPixels) status = BlitSurface(*drawn_[eye], output, all_, WholeRect(output));
+        // No program turns packed pixels into those of two planes.
+        if (keepsPixels)
+            status = format == own ? BlitSurface(*drawn_[eye], output, all_, WholeRect(output))
+                                   : FillSurface(*drawn_[eye], 0x108080);
         if (status != Status::Ok) return status;
     }
     return Status::Ok;

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 #include <optional>
 #include <span>
+#include <tuple>
 
 #include "frontend/d3d11/processor_application.h"
 #include "platform/clock.h"
@@ -1080,6 +1081,28 @@ TEST(ProcessorFrames, KeepBarsGreyOnPackedOutputs) {
             for (const uint32_t y : {kBar - 1, int(kHeight) - kBar}) EXPECT_NEAR(chromaAt(y), 128, 1) << y;
             for (const uint32_t y : {kBar, int(kHeight) - kBar - 1}) EXPECT_NEAR(chromaAt(y), color, 1) << y;
         }
+    }
+}
+
+/// Only the target changes, also where it begins or ends within a pair of pixels.
+TEST(ProcessorFrames, HaveTargetsOnPackedOutputs) {
+    constexpr HostRect kTarget{5, 7, 59, 41};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        Application app(chip);
+        const sim::SurfaceHandle screen =
+            app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kYuy2});
+        sim::Fill(app.device.View(screen), {0, 0, kWidth, kHeight}, 0x408080);
+        app.Set(&Table::SetTargetRect, 1, &kTarget);
+        ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 120))}), 0u);
+        for (const auto& [x, y, luma] : {std::tuple{4u, 20u, 64},
+                                         {5u, 20u, 120},
+                                         {58u, 20u, 120},
+                                         {59u, 20u, 64},
+                                         {30u, 6u, 64},
+                                         {30u, 7u, 120},
+                                         {30u, 41u, 64}})
+            EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, y)[2 * x]), luma, 1)
+                << chip.family << ": " << x << ", " << y;
     }
 }
 
