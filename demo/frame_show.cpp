@@ -36,8 +36,7 @@ void DrawWords(const sim::SurfaceView& plane, uint32_t width, uint32_t height) {
             const uint32_t alpha = isInk ? 255 : 200;
             const std::array<uint32_t, 4> pixel{isInk ? 120u : 20u, isInk ? 240u : 20u, isInk ? 255u : 20u,
                                                 alpha};
-            for (size_t i = 0; i < pixel.size(); ++i)
-                plane.Row(0, y)[4 * x + i] = std::byte(pixel[i] * alpha / 255);
+            for (size_t i = 0; i < pixel.size(); ++i) plane.Row(0, y)[4 * x + i] = std::byte(pixel[i]);
         }
 }
 

@@ -183,7 +183,7 @@ struct CompositionStream {
     uint64_t surface = 0;  ///< the host's name for it, or the address of a `MemoryPicture`
     CompositionRect source{};
     CompositionRect destination{};
-    uint32_t alpha = 0;         ///< 255: opaque
+    uint32_t alpha = 0;  ///< 255: opaque. Pixels may have another one, not multiplied into their colours
     CompositionRect changed{};  ///< of a picture in memory
     uint8_t keyLow = 0;         ///< where the second video has a luma from here to `keyHigh`, it isn't there
     uint8_t keyHigh = 0;

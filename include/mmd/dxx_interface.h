@@ -200,7 +200,8 @@ struct DxxFunctionTable {
                           const HostRect* rect){};
     void (*SetDestinationRect)(DxxDevice* device, const Ticket* processor, uint32_t stream, int32_t enable,
                                const HostRect* rect){};
-    /// Streams without it hide what lies below them, also where their pixels have an alpha.
+    /// Streams without it hide what lies below them, also where their pixels have an alpha. Their
+    /// colours come as they are, not multiplied by it.
     void (*SetAlpha)(DxxDevice* device, const Ticket* processor, uint32_t stream, int32_t enable,
                      float alpha){};
     void (*IgnoredPalette)(){};
@@ -216,6 +217,7 @@ struct DxxFunctionTable {
     /// without its next picture. No entry tells. Beside each other, films may have different features: those
     /// that must keep step do without.
     void (*SetAutoProcessing)(DxxDevice* device, const Ticket* processor, uint32_t stream, int32_t enable){};
+    /// For videos: pictures in RGB keep their colours. A layer of black that lets them through darkens them.
     void (*SetFilter)(DxxDevice* device, const Ticket* processor, uint32_t stream, uint32_t filter,
                       int32_t enable, int32_t level){};
     std::array<uint32_t (*)(), 2> StreamExtension{};
