@@ -33,8 +33,9 @@
 //
 // Some lines were better when others were worse, and are left so:
 // - RGB has filters of two or four taps. Eight would be 0.6 to 1.2 dB better by waves (1.7 to 3.5 worse by
-//   light), and fine lines would flicker by 2 % in place of 4 to 13, but a photograph would take seven
-//   programs in place of two, and twice the memory.
+//   light, as letters have rings then), and fine lines would flicker by 2 % in place of 4 to 13 (by 9 in
+//   place of 33 at two thirds), but a photograph would take seven programs in place of two, and twice the
+//   memory.
 // - By waves, small films of photographs are up to 2.6 dB behind a longer filter: eight taps are softer. By
 //   light, they are ahead. Weights that let a tenth more through would gain 0.5 dB at half their size, but
 //   lines that come every 2.5 pixels would flicker by 8 % there in place of 5.
@@ -400,10 +401,13 @@ void AddShrunk(std::vector<Screened>& shows, std::span<const Photograph> photogr
     for (const auto frontEnd : {Application::FrontEnd::Direct3D9, Application::FrontEnd::Direct3D11})
         for (const uint32_t format : {sim::kNv12, sim::kYuy2, sim::kXrgb8888})
             ways.push_back({frontEnd, format});
-    for (const uint32_t part : {2, 4, 5, 8, 16}) {
-        const Screening::Size window{kPhoto.width / part, kPhoto.height / part};
+    constexpr std::pair<const char*, double> kParts[]{{"2/3", 1.5}, {"1/2", 2}, {"1/4", 4},
+                                                      {"1/5", 5},   {"1/8", 8}, {"1/16", 16}};
+    for (const auto& [part, ratio] : kParts) {
+        const Screening::Size window{static_cast<uint32_t>(kPhoto.width / ratio),
+                                     static_cast<uint32_t>(kPhoto.height / ratio)};
         const auto add = [&](const char* what, std::vector<Unit> units, const auto& make) {
-            shows.push_back({.name = "at 1/" + std::to_string(part) + " of their size: " + what,
+            shows.push_back({.name = "at " + std::string(part) + " of their size: " + what,
                              .units = std::move(units),
                              .make = make,
                              .filter =
@@ -431,7 +435,8 @@ void AddShrunk(std::vector<Screened>& shows, std::span<const Photograph> photogr
                 return film;
             });
         };
-        addPhotos("photos, by light", MeanLight);
+        const bool coversWholePixels = ratio == std::floor(ratio);
+        if (coversWholePixels) addPhotos("photos, by light", MeanLight);
         addPhotos("photos, by waves", KeepWaves);
         add("fine lines", {kFlicker}, [=] { return ShootLines(kPhoto, window); });
     }
