@@ -56,6 +56,7 @@ Status PlanarFrame::Draw(std::span<const FrameLayer> layers, const ComposeOutput
     const auto meets = [&](const FrameLayer& layer) {
         const bool isMixed = !layer.IsOpaque() || !HasOwnChroma(output.target, layer.destination);
         return (isMixed && &layer != layers_.data()) ||
+               FindDistance({&layer, 1}, output.target) != Offset{} ||
                (hasCurve && layer.kind == FrameLayer::Kind::Video && layer.surface != &output.target);
     };
     Status status = Status::Ok;

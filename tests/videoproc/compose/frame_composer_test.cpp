@@ -644,6 +644,27 @@ TEST(VpDevice, ShowsLightOnEachDisplay) {
     EXPECT_GE(capable, 3u);
 }
 
+/// Which lies on the left ones of the pixels that share it.
+TEST(VpDevice, PutsTheColorsOfPicturesWhereTheFrameHasItsOwn) {
+    constexpr uint32_t kStep = 16;
+    for (const sim::Chip& chip : kBothWays) {
+        FrameBed bed(chip);
+        VideoSurface &picture = bed.Plane({0, 0, 0}), &target = bed.Keep(bed.Make(16, 16, NV12));
+        target.SetChromaSiting(ChromaSiting::Left);
+        for (uint32_t y = 0; y < 16; ++y)
+            for (uint32_t x = 0; x < 16; ++x)
+                bed.Row(picture, 0, y)[4 * x] = static_cast<std::byte>(kStep * x);
+        FrameComposer device(bed.device);
+        const std::vector streams{Show(picture, WholeRect(target))};
+        EXPECT_EQ(
+            device.ComposeFrame({.outputs = {&target}, .target = WholeRect(target), .streams = streams}),
+            Status::Ok);
+        for (const uint32_t pair : {2, 4, 6})
+            EXPECT_NEAR(bed.At(target, 1, 2 * pair, 4), 128 + 112 * 2 * kStep * pair / 255.0, 1)
+                << chip.family << ' ' << pair;
+    }
+}
+
 TEST(VpDevice, KeepsVideoOnTwoPlanes) {
     std::vector<sim::Chip> chips(std::begin(sim::kChipOfEachFamily), std::end(sim::kChipOfEachFamily));
     chips.push_back(sim::kChip110);
