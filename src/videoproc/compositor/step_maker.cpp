@@ -15,6 +15,12 @@ using programs::ComposedTarget;
 
 bool IsColor(const FrameLayer* layer) { return layer && layer->kind == FrameLayer::Kind::Color; }
 
+/// What the target holds counts as a video if it is YUV.
+bool IsVideo(const FrameLayer* layer, const VideoSurface& target) {
+    if (!layer) return ComposedTargetOf(target.GetFormat()) == ComposedTarget::Nv12;
+    return layer->kind == FrameLayer::Kind::Video;
+}
+
 ComposeInput DescribePicture(const FrameLayer& layer) {
     const auto endOf = [](float first, float last, float sharing) {
         constexpr float kMost = 1 << 20;
@@ -46,11 +52,6 @@ FixedList<SurfaceRect, kMostComposed> SourcesOf(StepLayers layers, const PixelRe
 }
 
 }  // namespace
-
-bool IsVideo(const FrameLayer* layer, const VideoSurface& target) {
-    if (!layer) return ComposedTargetOf(target.GetFormat()) == ComposedTarget::Nv12;
-    return layer->kind == FrameLayer::Kind::Video;
-}
 
 ComposeStep& ComposeSteps::Add(ComposeStep step) {
     if (count_ == steps_.size()) steps_.emplace_back();

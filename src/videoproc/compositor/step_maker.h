@@ -61,7 +61,4 @@ private:
     ComposeSteps& steps_;
 };
 
-/// What the target holds counts as a video if it is YUV.
-bool IsVideo(const FrameLayer* layer, const VideoSurface& target);
-
 }  // namespace mmd
