@@ -183,7 +183,9 @@ struct CompositionStream {
     uint64_t surface = 0;  ///< the host's name for it, or the address of a `MemoryPicture`
     CompositionRect source{};
     CompositionRect destination{};
-    uint32_t alpha = 0;  ///< 255: opaque. Pixels may have another one, not multiplied into their colours
+    /// 255: opaque. Pixels of planes have another one, which isn't multiplied into their colours. It doesn't
+    /// count where a plane fills the target and has never lain over anything, as hosts may leave it unset.
+    uint32_t alpha = 0;
     CompositionRect changed{};  ///< of a picture in memory
     uint8_t keyLow = 0;         ///< where the second video has a luma from here to `keyHigh`, it isn't there
     uint8_t keyHigh = 0;
@@ -197,7 +199,7 @@ struct CompositionStream {
     uint64_t startTime = 0;  ///< in units of 100 ns
     uint64_t endTime = 0;
     uint32_t memoryId = 0;
-    float brightness = 0;  ///< with `kHasControls`, as the other three: luma to add
+    float brightness = 0;  ///< of videos, with `kHasControls`, as the other three: luma to add
     float contrast = 0;    ///< a factor, as the next: 1 changes nothing, 0 leaves no picture
     float saturation = 0;
     float hue = 0;  ///< in degrees
