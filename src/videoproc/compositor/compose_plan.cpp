@@ -15,14 +15,15 @@ namespace {
 
 bool Meet(const PixelRect& first, const PixelRect& second) { return !Intersect(first, second).IsEmpty(); }
 
-/// The parts of a layer that others don't hide. Small ones are left as they are, unless the layer above is on
-/// the target already.
+/// The parts of a layer that others don't hide. Small ones are left as they are, unless the layer above is
+/// read from the target.
 void FindVisible(std::vector<PixelRect>& parts, std::span<const FrameLayer> layers, size_t index,
                  const StepMaker& maker) {
     parts.assign(1, layers[index].destination);
     std::erase_if(parts, &PixelRect::IsEmpty);
     for (const FrameLayer& above : layers.subspan(index + 1))
-        if (above.IsOpaque()) CutOut(parts, above.destination, maker.IsThere(above) ? 0 : kPixelsOfPlace);
+        if (above.IsOpaque())
+            CutOut(parts, above.destination, above.surface == &maker.Output().target ? 0 : kPixelsOfPlace);
 }
 
 /// Layers by layers, over what the target holds. Turned ones can't come together with others.
