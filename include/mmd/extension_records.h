@@ -142,15 +142,15 @@ struct HostExtensionBlit {
     uint32_t format = 0;  ///< a format word
     uint32_t flags = 0;
     /// Brightness, contrast, hue, saturation in steps of 1/65536, with the usual value for what isn't changed
-    /// (`HostControlRange`). All 0: nothing is.
+    /// (`HostControlRange`). All 0: nothing is. Contrast multiplies what brightness adds, too.
     std::array<int32_t, 4> colors{};
     uint32_t alpha = 0;
     void* data = nullptr;
     uint32_t reserved88 = 0;
     Packed<uint64_t> repeat{};  ///< address of a count
     std::array<uint32_t, 7> reserved100{};
-    /// Of videos, the oldest first; times tell which one is due. If the user wants films to be steadied, it
-    /// is shown two pictures late (`SetAutoProcessing` in dxx_interface.h).
+    /// Of videos, the oldest first; times tell which one is due. What the user has chosen may show it late
+    /// (`SetAutoProcessing` in dxx_interface.h), so each film wants a processor of its own.
     const HostVideoSample* samples = nullptr;
     uint32_t sampleCount = 0;
     uint32_t reserved140 = 0;

@@ -22,7 +22,7 @@ FilmWatch::Picture::Picture(const BlitParams& params)
 
 FilmStep FilmWatch::Follow(const BlitParams& params) {
     const Picture last = std::exchange(shown_, Picture(params));
-    const bool isFirst = !last.surface;
+    const bool isFirst = came_ == 0;
     FilmStep film{.time = isFirst ? 0 : shown_.start - last.start};
     hasClock_ = hasClock_ || film.time != 0;
     film.isRepeated = IsRepeated(params, last);
@@ -46,7 +46,9 @@ FilmStep FilmWatch::Follow(const BlitParams& params) {
         const bool isStill = duration >= kShortestPause &&
                              (waited >= kShortestPause || duration > 2 * lastDuration),
                    wasPaused = !isFirst && WasPaused(waited);
-        film.isAlone = stayed || wasPaused || isStill;
+        // Loops show all their pictures, so that the last ones come first where time goes back.
+        const bool isSought = film.isElsewhere && (film.time > 0 || !last.surface);
+        film.isAlone = isSought || stayed || wasPaused || isStill;
     }
     // Whoever hands pictures on before they are due knows where a film begins anew.
     if (params.isAhead) film.isAlone = params.isJump;

@@ -8,6 +8,7 @@
 #include "capability/quality_manager.h"
 #include "module/device_services.h"
 #include "support/tweak_tool.h"
+#include "videoproc/blit/film_watch.h"
 #include "videoproc/features/enhance/feature_bed.h"
 #include "videoproc/features/enhance/film_bed.h"
 #include "videoproc/features/feature_settings.h"
@@ -138,6 +139,23 @@ TEST(FrameMaker, StaysOnePictureLateOnASecondTarget) {
             ASSERT_EQ(twice.Process(picture, params, settings), Status::Ok);
             EXPECT_EQ(bed.Likeness(*picture, *wanted), 99) << i << " on " << target;
         }
+    }
+}
+
+/// A viewer jumps there, or it is one of many on a sheet, whose players are closed by then.
+TEST(FrameMaker, ShowsAnotherPlaceOfAFilmAtOnce) {
+    StreamBed bed(sim::kChip130);
+    FrameMaker stage(bed.device);
+    FilmWatch watch;
+    for (const int place : {1, 2, 3, 100, 200, 300, 50}) {
+        const OwnedSurface frame = bed.Pan({place, place});  // goes with its player
+        BlitParams params;
+        AddSamples(params, {{place * kFrame, (place + 1) * kFrame, frame.get()}});
+        params.film = watch.Follow(params);
+        VideoSurface* picture = frame.get();
+        ASSERT_EQ(stage.Process(picture, params, {.contrast = {.noiseLevel = 0.5f}}), Status::Ok);
+        if (place <= 3) continue;
+        EXPECT_EQ(bed.Likeness(*picture, *frame), 99) << place;
     }
 }
 
