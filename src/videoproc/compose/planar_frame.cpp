@@ -37,8 +37,13 @@ void PlanarFrame::CutLayers(std::span<const FrameLayer> layers, const VideoSurfa
             CutOut(areas_, own);
             areas_.push_back(own);
         }
+        const auto isHidden = [&](const PixelRect& area) {  // its colours would stay beside what lies above
+            return std::ranges::any_of(layers, [&](const FrameLayer& above) {
+                return &above > &layer && above.IsOpaque() && above.destination.Contains(area);
+            });
+        };
         for (const PixelRect& area : areas_)
-            if (FrameLayer part = layer; part.ClipTo(area)) layers_.push_back(part);
+            if (FrameLayer part = layer; !isHidden(area) && part.ClipTo(area)) layers_.push_back(part);
     }
 }
 

@@ -855,6 +855,26 @@ TEST(VpDevice, LeavesFilmsAsTheyAreAroundTexts) {
             }
 }
 
+/// At whose edges pixels share their chroma with others.
+TEST(VpDevice, ShowsNoColorsOfFilmsThatOthersHide) {
+    for (const sim::Chip& chip : kBothWays) {
+        FrameBed bed(chip);
+        VideoSurface &hidden = bed.Video(100), &target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
+        for (uint32_t y = 0; y < 16; ++y) std::ranges::fill(bed.Row(hidden, 1, y), std::byte{200});
+        const SurfaceRect place{11, 11, 41, 31};
+        const std::vector streams{Show(hidden, place), Show(bed.Video(150), place)};
+        ASSERT_EQ(FrameComposer(bed.device)
+                      .ComposeFrame({.outputs = {&target},
+                                     .target = kAll,
+                                     .background = ComposedFrame::Background{},
+                                     .streams = streams}),
+                  Status::Ok);
+        for (uint32_t y = 0; y < kHeight / 2; ++y)
+            for (uint32_t x = 0; x < kWidth; ++x)
+                ASSERT_NEAR(bed.At(target, 1, x, y), 128, 1) << chip.family << ": " << x << ", " << y;
+    }
+}
+
 TEST(VpDevice, KeepsTenBitsUnderOtherPictures) {
     for (const sim::Chip& chip : kBothWays) {
         FrameBed bed(chip);
