@@ -175,7 +175,9 @@ Status PlanarFrame::LayOnSheets(std::span<const FrameLayer> layers, const VideoS
                               target.IsProtected() || layer.surface->IsProtected());
             if (status == Status::Ok) status = ClearOnGpu(*surface);
             if (status != Status::Ok) return status;
-            sheet = placed_.insert(placed_.end(), layer);
+            // What is added to a text's shadow comes behind that.
+            sheet = placed_.insert(
+                layer.isAdded ? placed_.end() : placed_.begin() + static_cast<ptrdiff_t>(firstSheet), layer);
             sheet->surface = surface.get();
             sheet->source = sheet->wholeSource = ToSurfaceRect(whole);
             sheet->destination = whole;

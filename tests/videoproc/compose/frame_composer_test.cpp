@@ -809,6 +809,25 @@ TEST(VpDevice, ColorsTextsBesideTheFilmAsThoseOnIt) {
         }
 }
 
+/// Their shadows come below their colours, whatever lies between them and the texts before.
+TEST(VpDevice, ShowsScaledTextsBesideOthersOnPlanes) {
+    constexpr PixelRect kCut{-8, -8, 24, 24}, kScaled[] = {{30, 2, 42, 14}, {4, 30, 36, 46}};
+    for (const sim::Chip& chip : kBothWays) {
+        FrameBed bed(chip);
+        VideoSurface& target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
+        std::vector streams{Show(bed.Video(100), kAll)};
+        for (const PixelRect& text : {kCut, kScaled[0], PixelRect{46, 2, 62, 18}, kScaled[1]}) {
+            streams.push_back(Show(bed.Plane(kWhite), ToSurfaceRect(text)));
+            streams.back().alpha = 1;
+        }
+        ASSERT_EQ(FrameComposer(bed.device)
+                      .ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+                  Status::Ok);
+        for (const auto& [x, y] : {std::pair{8u, 8u}, {36u, 8u}, {54u, 10u}, {20u, 38u}})
+            EXPECT_NEAR(bed.At(target, 0, x, y), 235, 1) << chip.family << ": " << x << ", " << y;
+    }
+}
+
 /// Also codes beyond black and white, and colours that no RGB has.
 TEST(VpDevice, LeavesFilmsAsTheyAreAroundTexts) {
     constexpr PixelRect kTexts[] = {{5, 3, 16, 12}, {30, 20, 47, 31}};
