@@ -46,8 +46,9 @@ FilmStep FilmWatch::Follow(const BlitParams& params) {
         const bool isStill = duration >= kShortestPause &&
                              (waited >= kShortestPause || duration > 2 * lastDuration),
                    wasPaused = !isFirst && WasPaused(waited);
-        // Loops show all their pictures, so that the last ones come first where time goes back.
-        const bool isSought = film.isElsewhere && (film.time > 0 || !last.surface);
+        // Loops show all their pictures, so that the last ones come first where time goes back. Another film
+        // begins where it doesn't go on and the last picture's surface has gone with its player.
+        const bool isSought = film.time > kLongestGap || (film.time <= 0 && !isFirst && !last.surface);
         film.isAlone = isSought || stayed || wasPaused || isStill;
     }
     // Whoever hands pictures on before they are due knows where a film begins anew.

@@ -147,10 +147,11 @@ TEST(FrameMaker, ShowsAnotherPlaceOfAFilmAtOnce) {
     StreamBed bed(sim::kChip130);
     FrameMaker stage(bed.device);
     FilmWatch watch;
-    for (const int place : {1, 2, 3, 100, 200, 300, 50}) {
+    for (const auto& [place, time] :
+         {std::pair{1, 1}, {2, 2}, {3, 3}, {100, 100}, {200, 200}, {300, 300}, {50, 0}, {80, 0}}) {
         const OwnedSurface frame = bed.Pan({place, place});  // goes with its player
         BlitParams params;
-        AddSamples(params, {{place * kFrame, (place + 1) * kFrame, frame.get()}});
+        AddSamples(params, {{time * kFrame, (time + 1) * kFrame, frame.get()}});
         params.film = watch.Follow(params);
         VideoSurface* picture = frame.get();
         ASSERT_EQ(stage.Process(picture, params, {.contrast = {.noiseLevel = 0.5f}}), Status::Ok);
