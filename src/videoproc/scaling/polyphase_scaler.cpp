@@ -476,7 +476,8 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
 Status PolyphaseScaler::ScaleChroma(const HwSurface& target, VideoSurface& source, const SurfaceRect& to,
                                     const SurfaceRect& from, const ChromaSiting& siting) {
     const ShaderPass pass = passes::ScaleByTaps(false);
-    if (UsesKernels(device_) || !device_.Get<ShaderLibrary>().HasProgram(pass.shader))
+    if ((UsesKernels(device_) && KernelsOf(device_).Find(KernelName::ScaleChroma)) ||
+        !device_.Get<ShaderLibrary>().HasProgram(pass.shader))
         return RunKernel({source, source, to, from, nullptr}, 1, target, siting, ChromaSiting::Middle);
     const HwSurface& chroma = *FindPlane(source, 1);
     const float x = (from.right - from.left) / (to.right - to.left),

@@ -164,6 +164,24 @@ TEST(PolyphaseScaler, KernelsKnowWhereChromaLies) {
     EXPECT_GT(bed.Quality(*target, all, 1), 41);
 }
 
+/// One GPU has no kernel for that, whatever the settings say.
+TEST(PolyphaseScaler, ScalesChromaAloneOnEachGpu) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const char* const usesKernels : {"0", "1"}) {
+            PictureBed bed(
+                sim::HostDescription{.chip = chip, .settings = {{"EnableOCLShaders", usesKernels}}});
+            const OwnedSurface source = bed.MakeNv12(kWidth, kHeight),
+                               target = bed.Make(137, 91, SurfaceFormat::NV12);
+            const SurfaceRect all = WholeRect(*source);
+            EXPECT_EQ(PolyphaseScaler(bed.device)
+                          .ScaleChroma(*FindPlane(*target, 1), *source, WholeRect(*target), all,
+                                       ChromaSiting::Middle),
+                      Status::Ok)
+                << chip.family << ' ' << usesKernels;
+            EXPECT_GT(bed.Quality(*target, all, 1), 41) << chip.family << ' ' << usesKernels;
+        }
+}
+
 /// Each is the same as if it had been scaled alone.
 TEST(PolyphaseScaler, EarlierPicturesKeepTheirFiltersWhileTheGpuIsBusy) {
     constexpr uint32_t kPictures = 40;
