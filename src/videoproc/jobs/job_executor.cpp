@@ -43,7 +43,7 @@ std::optional<std::span<VideoSurface* const>> UsedSurfaces(const JobRow& row, co
 }
 
 bool HaveChroma(const JobRow& row, std::span<VideoSurface* const> surfaces) {
-    for (size_t i = 0; i < surfaces.size(); ++i)
+    for (size_t i = 0; i < surfaces.size() && row.needs.chroma >> i != 0; ++i)
         if ((row.needs.chroma >> i & 1) != 0 && !FindPlane(*surfaces[i], 1)) return false;
     return true;
 }
