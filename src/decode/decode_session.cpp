@@ -295,6 +295,7 @@ Status DecodeSession::SubmitPicture() {
     }
     if (status == Status::Ok) {
         MarkDecoded(*outputSurface_.Get());
+        renderTarget_->SetStream(decoder_->StreamHandle());
         dumper_.DumpFeedbackLog(submission[DecodeBuffer::Feedback], pictureNumber_);
         dumper_.DumpReferencePicture(submission[DecodeBuffer::Reference], pictureNumber_);
     }

@@ -318,6 +318,9 @@ public:
     /// Set until the surface is first used as a decode target.
     bool IsNewTarget() const { return isNewTarget_; }
     void NoteTargetUse() { isNewTarget_ = false; }
+    /// The number of the stream that the last decoded picture is from; 0 without one.
+    uint32_t Stream() const { return stream_; }
+    void SetStream(uint32_t stream) { stream_ = stream; }
     /// As the host made the surface or the library asked for it. What is made of its picture is protected,
     /// too.
     bool IsProtected() const { return isProtected_; }
@@ -388,6 +391,7 @@ private:
     uint32_t mostHeight_ = 0;
     bool countsTo255_ = false;
     bool countsTo1020_ = false;
+    uint32_t stream_ = 0;
     uint64_t accountedSize_ = 0;
     OwnedSurface backing_;
     // Kernels of other threads may read the surface meanwhile.

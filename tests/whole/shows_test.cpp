@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <deque>
@@ -19,6 +20,7 @@
 #include "platform/clock.h"
 #include "services/thread_pool.h"
 #include "simulator/host/testbed.h"
+#include "simulator/player/clip_player.h"
 #include "simulator/player/stream_composer.h"
 #include "simulator/player/video_blitter.h"
 #include "support/composing_application.h"
@@ -477,6 +479,48 @@ TEST(Shows, NeverGoBackWhereFieldsAndWholeFramesTakeTurns) {
                         last = shown;
                     }
                 }
+}
+
+/// Time goes on as if both had one film, whose pictures come late.
+TEST(Shows, BeginWithTheirOwnPictureWherePlayersTakeTurnsAtOneProcessor) {
+    platform::ManualClock clock;
+    sim::Testbed bed({.chip = sim::kChip130});
+    sim::Dx9Device& device = bed.OpenDx9();
+    const sim::Clip clip = sim::OpenClip("hevc_main10.hevc");
+    std::array<sim::ClipPlayer, 2> players{{{device, clip}, {device, clip}}};
+    for (int i = 0; i < 10; ++i) ASSERT_EQ(players[1].DecodeNext(), 0u);  // it is elsewhere in the film
+    const auto width = clip.pictures[0].shownWidth, height = clip.pictures[0].shownHeight;
+    const sim::SurfaceHandle screen =
+        device.CreateSurface({.width = width, .height = height, .format = sim::kXrgb8888});
+    sim::VideoBlitter blitter(device, screen);
+    const HostRect whole{0, 0, int(width), int(height)};
+    for (int i = 0; i < 12; ++i) {
+        sim::ClipPlayer& player = players[size_t(i / 3 % 2)];
+        const sim::Clip::Picture& picture = player.Next();
+        const sim::SurfaceHandle surface = player.NextTarget();
+        ASSERT_EQ(player.DecodeNext(), 0u);
+        clock.Advance(kFrame);
+        const int64_t duration = kFrame.count() * kTicksPerMs, now = i * duration;
+        const HostVideoSample sample{.startTime = now,
+                                     .endTime = now + duration,
+                                     .format = uint32_t(HostSampleFormat::Progressive),
+                                     .resource = surface.resource,
+                                     .subresource = surface.subresource,
+                                     .source = whole,
+                                     .destination = whole};
+        ASSERT_EQ(blitter.Blit({sample}, {.targetTime = now, .target = whole}), 0u);
+        if (i % 3 != 0) continue;
+        const sim::Frame frame = player.Read(picture);
+        const auto seen = device.View(screen);
+        double difference = 0;
+        for (uint32_t y = 0; y < height; ++y)
+            for (uint32_t x = 0; x < width; ++x) {
+                const auto part = [&](size_t color) { return double(seen.Row(0, y)[4 * x + color]); };
+                const double luma = 16 + 0.098 * part(0) + 0.504 * part(1) + 0.257 * part(2);
+                difference += std::abs(luma - frame.planes[0][size_t(y) * width + x] / 4.0);
+            }
+        EXPECT_LT(difference / width / height, 2) << "blit " << i;
+    }
 }
 
 }  // namespace

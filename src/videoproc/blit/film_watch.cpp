@@ -17,6 +17,7 @@ constexpr int64_t kLongestGap = platform::kTicksPerSecond, kShortestPause = plat
 FilmWatch::Picture::Picture(const BlitParams& params)
     : surface(params.Current().surface ? params.Current().surface->Original() : Ref<VideoSurface>()),
       version(surface ? surface->Version() : 0),
+      stream(surface ? surface->Stream() : 0),
       start(params.Current().start),
       isOddField(params.ShowsField() && params.showsOddField) {}
 
@@ -34,11 +35,13 @@ FilmStep FilmWatch::Follow(const BlitParams& params) {
         film.isAlone = stays && !stayed;
     } else {
         came_ = now;
+        const bool isOther = !isFirst && shown_.stream != last.stream;
+        film.isElsewhere = film.time < 0 || film.time > kLongestGap || isOther;
         if (film.time != 0) {
             const int64_t before = std::exchange(step_, film.time);
-            film.isElsewhere = film.time < 0 || film.time > kLongestGap;
             // Cinema films on television show pictures for two fields and for three.
-            film.keepsPace = std::abs(step_ - before) <= std::max(std::abs(step_), std::abs(before)) / 2;
+            film.keepsPace =
+                !isOther && std::abs(step_ - before) <= std::max(std::abs(step_), std::abs(before)) / 2;
         }
         const int64_t duration = params.Current().end - shown_.start,
                       lastDuration = std::exchange(duration_, duration);
@@ -46,10 +49,13 @@ FilmStep FilmWatch::Follow(const BlitParams& params) {
         const bool isStill = duration >= kShortestPause &&
                              (waited >= kShortestPause || duration > 2 * lastDuration),
                    wasPaused = !isFirst && WasPaused(waited);
-        // Loops show all their pictures, so that the last ones come first where time goes back. Another film
-        // begins where it doesn't go on and the last picture's surface has gone with its player.
-        const bool isSought = film.time > kLongestGap || (film.time <= 0 && !isFirst && !last.surface);
-        film.isAlone = isSought || stayed || wasPaused || isStill;
+        // Thumbnails come faster than their film plays. Loops show all their pictures, so that the last ones
+        // come first where time goes back. Another film begins where it doesn't go on and the last picture's
+        // surface has gone with its player.
+        const bool isSought = film.time > kLongestGap ||
+                              (film.time >= kShortestPause && waited < film.time / 2) ||
+                              (film.time <= 0 && !isFirst && !last.surface);
+        film.isAlone = isOther || isSought || stayed || wasPaused || isStill;
     }
     // Whoever hands pictures on before they are due knows where a film begins anew.
     if (params.isAhead) film.isAlone = params.isJump;

@@ -25,6 +25,7 @@ private:
 
         Ref<VideoSurface> surface;
         uint32_t version = 0;  ///< of what it holds: paused players may seek without a new time or surface
+        uint32_t stream = 0;   ///< each player has its own
         int64_t start = 0;
         bool isOddField = false;
     };

@@ -19,6 +19,7 @@ TEST(FilmWatch, KnowsPicturesAgainAndThoseThatStay) {
         bool showsOddField = false;
         bool isFrameOfSlowFilm = false;
         bool showsField = true;
+        uint32_t player = 0;
     };
     const Blit blits[] = {{*surface, 0, 400, false},
                           {*surface, 0, 400, true},
@@ -40,12 +41,18 @@ TEST(FilmWatch, KnowsPicturesAgainAndThoseThatStay) {
                           {*surface, 2800, 3200, false},
                           {*other, 3200, 3600, false, true, 400},
                           {*other, 3600, 4000, false},
-                          {*other, 4000, 40'000'000, false, true},  // a still
-                          {*surface, 0, 400, false}};               // a loop
+                          {*other, 4000, 40'000'000, false, true},      // a still
+                          {*surface, 0, 400, false},                    // a loop
+                          {*other, 3'000'000, 3'000'400, false, true},  // thumbnails
+                          {*surface, 6'000'000, 6'000'400, false, true},
+                          {*other, 6'000'400, 6'000'800, false},
+                          {*surface, 6'000'800, 6'001'200, false, true, 40, false, false, true, 1},
+                          {*other, 6'001'200, 6'001'600, false, false, 40, false, false, true, 1}};
     platform::ManualClock clock;
     FilmWatch watch;
     for (const Blit& blit : blits) {
         clock.Advance(platform::ms(blit.wait));
+        blit.picture.SetStream(blit.player);
         BlitParams params{.pictures = {{.start = blit.start, .end = blit.end, .surface = &blit.picture}},
                           .deinterlacer = blit.showsField ? DeintMode::Bob : DeintMode::None,
                           .showsOddField = blit.showsOddField};
