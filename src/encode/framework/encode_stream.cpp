@@ -66,6 +66,7 @@ Status EncodeStream::ClearWorkload() {
 void EncodeStream::SetBusy(bool busy) { device_.GetEngineWriter(engine_)->Context().SetBusyHint(busy); }
 
 Status EncodeStream::SignalFence(uint32_t& value) {
+    if (!isOpen_) return Status::Failed;
     const auto writer = device_.GetEngineWriter(engine_);
     uint32_t next = 0;
     Status status = writer->Context().GetFenceValue(next);

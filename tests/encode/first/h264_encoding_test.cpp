@@ -395,14 +395,15 @@ TEST(H264Encoding, CanDoWithoutItsEngine) {
 
 TEST(H264Encoding, KeepsEverythingFromTheEngineWhereSettingsSaySo) {
     Testbed bed({.settings = {{"QorDisableTaskSubmission", "1"}}});
-    sim::Dx9Device& dx9 = bed.OpenDx9();
-    {
-        VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});
+    const auto encode = [](auto& device) {
+        VideoEncoder encoder(device, {.width = kWidth, .height = kHeight});
         ASSERT_TRUE(encoder) << encoder.Result();
-        const sim::SurfaceHandle surface = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+        const sim::SurfaceHandle surface = device.CreateSurface({.width = kWidth, .height = kHeight});
         EXPECT_EQ(encoder.Encode(surface), 0u);
         EXPECT_TRUE(encoder.Take().empty());
-    }
+    };
+    encode(bed.OpenDx9());
+    encode(bed.OpenDx11());
     for (const sim::SentWork& work : bed.journal.submissions) EXPECT_NE(work.engine, sim::Engine::Packets);
 }
 
