@@ -9,6 +9,7 @@
 #include "gpu/instruments/perf_scope.h"
 #include "videoproc/common/filter_weights.h"
 #include "videoproc/common/kept_surface.h"
+#include "videoproc/common/rect_bands.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/passes/picture_part.h"
 #include "videoproc/passes/plane_blit.h"
@@ -176,7 +177,23 @@ Status StabilizationOverlay::DrawFrames(VideoSurface& target, const Frames& fram
 /// as the view of another eye, doesn't move into it.
 Status StabilizationOverlay::DrawPart(VideoSurface& target, const SurfaceRect& part, Frames frames,
                                       StabilizationFrameRecord record, const SteadySettings& settings) {
-    const VideoSurface& whole = *frames[0];
+    const SurfaceRect whole = WholeRect(target);
+    const auto narrow = [&](float width) {
+        for (FrameCorrection& correction : record.corrections)  // in widths of the picture
+            for (float* const way : {&correction.x, &correction.y}) *way *= whole.right / width;
+    };
+    const auto endWith = [&](const SurfaceRect& all) {
+        const auto width = static_cast<uint32_t>(all.right), height = static_cast<uint32_t>(all.bottom);
+        for (VideoSurface* const frame : frames) frame->FitPicture(width, height);
+        return target.FitPicture(width, height);
+    };
+    if (part.left == 0 && part.top == 0 && HasWholeWords(target, part, part)) {
+        // Nothing need be cut out of usual films: their pictures end a few rows earlier for a moment.
+        narrow(part.right);
+        const Status status = endWith(part) ? DrawFrames(target, frames, record, settings) : Status::Failed;
+        endWith(whole);
+        return status;
+    }
     SurfaceRect inside;
     for (size_t i = 0; i < kFrames; ++i) {
         inside = part;
@@ -187,9 +204,7 @@ Status StabilizationOverlay::DrawPart(VideoSurface& target, const SurfaceRect& p
     if (kept != Status::Ok) return kept;
     const SurfaceRect from = WholeRect(*steady_);
     const float left = part.left - inside.left, top = part.top - inside.top;
-    for (FrameCorrection& correction : record.corrections)  // in widths of the picture
-        for (float* const way : {&correction.x, &correction.y})
-            *way *= static_cast<float>(whole.GetWidth()) / from.right;
+    narrow(from.right);
     record.leftBorder = std::max(record.leftBorder - left, 0.0f);
     record.topBorder = std::max(record.topBorder - top, 0.0f);
     const Status status = DrawFrames(*steady_, frames, record, settings);
@@ -209,7 +224,8 @@ Status StabilizationOverlay::Draw(VideoSurface& target, VideoSurface& source,
     if (status != Status::Ok) return status;
     const Frames frames = ChooseFrames(record, settings.usesLag ? record.lag : 0);
     if (!part) return DrawFrames(target, frames, record, settings);
-    status = BlitSurface(target, source);  // other stages look at all of it
+    for (const SurfaceRect& band : BandsAround(*part, WholeRect(source)))  // other stages look at them
+        if (status == Status::Ok && !IsEmpty(band)) status = BlitSurface(target, source, band, band);
     return status == Status::Ok ? DrawPart(target, *part, frames, record, settings) : status;
 }
 
