@@ -37,6 +37,7 @@ private:
     Picture shown_;
     int64_t came_ = 0;                ///< when it was shown first, by the computer's clock
     int64_t step_ = 0;                ///< from the picture before, by the film's time
+    int64_t beginning_ = 0;           ///< of the film, as far as it was shown
     std::array<int64_t, 8> waits_{};  ///< how long each of the last pictures stayed; 0 if nobody knows
     int64_t duration_ = 0;            ///< of the picture, as the application tells
     uint32_t repetitions_ = 0;

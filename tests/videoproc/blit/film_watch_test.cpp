@@ -21,33 +21,37 @@ TEST(FilmWatch, KnowsPicturesAgainAndThoseThatStay) {
         bool showsField = true;
         uint32_t player = 0;
     };
-    const Blit blits[] = {{*surface, 0, 400, false},
-                          {*surface, 0, 400, true},
-                          {*surface, 0, 400, true},
-                          {*surface, 0, 400, false},  // there is no clock
-                          {*surface, 400, 800, false},
-                          {*surface, 400, 800, true},
-                          {*surface, 400, 800, false, false, 40, true},
-                          {*surface, 400, 800, true, false, 40, true},
-                          {*other, 400, 800, false},
-                          {*other, 800, 1200, false},
-                          {*other, 1200, 1600, true, false, 40, false, true},
-                          {*surface, 1600, 2000, false, false, 40, false, true},
-                          {*surface, 2000, 2400, false, false, 40, false, false, false},
-                          {*surface, 2000, 2400, true, false, 40, true, false, false},
-                          {*surface, 2000, 2400, true, true, 400},  // it is paused
-                          {*surface, 2000, 2400, true, false, 400},
-                          {*other, 2400, 2800, false, true, 1},
-                          {*surface, 2800, 3200, false},
-                          {*other, 3200, 3600, false, true, 400},
-                          {*other, 3600, 4000, false},
-                          {*other, 4000, 40'000'000, false, true},      // a still
-                          {*surface, 0, 400, false},                    // a loop
-                          {*other, 3'000'000, 3'000'400, false, true},  // thumbnails
-                          {*surface, 6'000'000, 6'000'400, false, true},
-                          {*other, 6'000'400, 6'000'800, false},
-                          {*surface, 6'000'800, 6'001'200, false, true, 40, false, false, true, 1},
-                          {*other, 6'001'200, 6'001'600, false, false, 40, false, false, true, 1}};
+    const Blit blits[] = {
+        {*surface, 0, 400, false},
+        {*surface, 0, 400, true},
+        {*surface, 0, 400, true},
+        {*surface, 0, 400, false},  // there is no clock
+        {*surface, 400, 800, false},
+        {*surface, 400, 800, true},
+        {*surface, 400, 800, false, false, 40, true},
+        {*surface, 400, 800, true, false, 40, true},
+        {*other, 400, 800, false},
+        {*other, 800, 1200, false},
+        {*other, 1200, 1600, true, false, 40, false, true},
+        {*surface, 1600, 2000, false, false, 40, false, true},
+        {*surface, 2000, 2400, false, false, 40, false, false, false},
+        {*surface, 2000, 2400, true, false, 40, true, false, false},
+        {*surface, 2000, 2400, true, true, 400},  // it is paused
+        {*surface, 2000, 2400, true, false, 400},
+        {*other, 2400, 2800, false, true, 1},
+        {*surface, 2800, 3200, false},
+        {*other, 3200, 3600, false, true, 400},
+        {*other, 3600, 4000, false},
+        {*other, 4000, 40'000'000, false, true},      // a still
+        {*surface, 0, 400, false},                    // a loop
+        {*other, 3'000'000, 3'000'400, false, true},  // thumbnails
+        {*surface, 6'000'000, 6'000'400, false, true},
+        {*other, 6'000'400, 6'000'800, false},
+        {*surface, 6'000'800, 6'001'200, false, true, 40, false, false, true, 1},
+        {*other, 6'001'200, 6'001'600, false, false, 40, false, false, true, 1},
+        {*surface, 6'001'600, 6'002'000, false, false, 40, false, false, true, 1},
+        {*other, 6'001'200, 6'001'600, false, true, 40, false, false, true, 1},  // back a little
+        {*surface, 6'000'800, 6'001'200, false, false, 40, false, false, true, 1}};
     platform::ManualClock clock;
     FilmWatch watch;
     for (const Blit& blit : blits) {
