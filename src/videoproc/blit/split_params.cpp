@@ -29,21 +29,20 @@ void Place(BlitSample& sample, const SurfaceRect& half, const SplitPass& pass) {
     switch (pass.layout) {
         case SplitLayout::LeftHalves:
             if (!pass.isRight) return Cut(sample, half, pass.isRight);
-            from.left = 0;
-            from.right = std::floor(width / 2);
+            from.right = std::floor(width / 2 + from.left);
             break;
         case SplitLayout::RightHalves:
             if (pass.isRight) return Cut(sample, half, pass.isRight);
-            from.left = std::floor(from.right / 2);
+            from.left = std::floor(width / 2 + from.left);
             break;
         case SplitLayout::Middles:
-            from.left = std::floor(from.right / 4);
+            from.left = std::floor(width / 4 + from.left);
             from.right = std::floor(width / 2 + from.left);
             break;
         default:
             return Cut(sample, half, pass.isRight);
     }
-    (pass.isRight ? to.left : to.right) = std::floor(to.right / 2);
+    (pass.isRight ? to.left : to.right) = std::floor((to.left + to.right) / 2);
 }
 
 }  // namespace

@@ -9,6 +9,7 @@ TEST(SplitParams, GiveEachPassItsHalf) {
     using enum SplitLayout;
     constexpr SurfaceRect kNothing{}, kSource{0, 0, 714, 400}, kWhole{0, 0, 1024, 576};
     constexpr SurfaceRect kLeft{0, 0, 500, 576}, kRight{600, 0, 1024, 576};
+    constexpr SurfaceRect kPart{64, 0, 464, 400}, kMiddle{112, 0, 912, 576};
     const struct {
         SplitPass pass;
         SurfaceRect from;
@@ -29,6 +30,9 @@ TEST(SplitParams, GiveEachPassItsHalf) {
         {{true, RightHalves}, kSource, kWhole, {360, 0, 714, 400}, {512, 0, 1024, 576}},
         {{true, Middles}, {0, 0, 1280, 720}, kWhole, {320, 0, 960, 720}, {512, 0, 1024, 576}},
         {{false, Middles}, {0, 0, 1280, 720}, kWhole, {320, 0, 960, 720}, {0, 0, 512, 576}},
+        {{true, LeftHalves}, kPart, kMiddle, {64, 0, 264, 400}, {512, 0, 912, 576}},
+        {{false, RightHalves}, kPart, kMiddle, {264, 0, 464, 400}, {112, 0, 512, 576}},
+        {{false, Middles}, kPart, kMiddle, {164, 0, 364, 400}, {112, 0, 512, 576}},
     };
     for (const auto& [pass, from, to, newFrom, newTo] : cases) {
         SCOPED_TRACE(testing::Message() << pass.isRight << " layout " << static_cast<uint32_t>(pass.layout)
