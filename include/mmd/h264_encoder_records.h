@@ -169,7 +169,7 @@ struct EncodeH264Stream {
 
     uint32_t size = sizeof(EncodeH264Stream);
     uint32_t flags = 0;
-    uint32_t width = 0;
+    uint32_t width = 0;  ///< from 64 on, as the height; `EncodeH264Abilities` has the bounds
     uint32_t height = 0;
     uint32_t profile = 77;  ///< 66, 77 or 100
     uint32_t level = 40;    ///< 10 times the level; bounds size, rates and references
