@@ -181,7 +181,8 @@ std::array<float, 3> LineFor(const std::array<float, 4>& weights) {
     return {slope * 255, least - slope * kNoise, least};
 }
 
-/// The picture with each block where its vector leads, in half pixels.
+/// The picture with each block where its vector leads, in half pixels. Nobody knows what lay beyond the edge,
+/// so pixels that come from there stay in their place.
 std::vector<uint8_t> Follow(const ByteRows& last, const Buffer& vectors, uint32_t across) {
     constexpr uint32_t kBlock = 16;
     std::vector<uint8_t> moved;
@@ -193,9 +194,12 @@ std::vector<uint8_t> Follow(const ByteRows& last, const Buffer& vectors, uint32_
             if (place + sizeof(block) <= vectors.memory.size())
                 std::memcpy(&block, &vectors.memory[place], sizeof(block));
             const auto [right, down] = block.vector;
-            const int64_t row = y + (down >> 1);
             for (uint32_t x = left; x < std::min(left + kBlock, last.Width()); ++x) {
-                const int64_t column = x + (right >> 1);
+                int64_t column = x + (right >> 1), row = y + (down >> 1);
+                if (column < 0 || column >= last.Width() || !last.Has(row)) {
+                    column = x;
+                    row = y;
+                }
                 moved.push_back(uint8_t((last.At(column, row) + last.At(column + (right & 1), row) +
                                          last.At(column, row + (down & 1)) +
                                          last.At(column + (right & 1), row + (down & 1)) + 2) /

@@ -426,9 +426,22 @@ TEST(BlockDenoiser, KeepsCleanFilmsAfterNoisyOnes) {
     for (int i = 0; i < 6; ++i) EXPECT_GT(show(*clean), 50) << i;
 }
 
+constexpr uint32_t kBlocksAcross = 9;
+
+/// What a search may find: all blocks have moved by so many half pixels.
+OwnedSurface MoveBlocks(DenoiserBed& bed, const std::array<int32_t, 2>& way) {
+    const std::vector<programs::BlockVector> blocks(kBlocksAcross * 6, {.vector = way});
+    const auto bytes = std::as_bytes(std::span(blocks));
+    OwnedSurface vectors;
+    EXPECT_EQ(CreateSurface(bed.device, vectors, static_cast<uint32_t>(bytes.size() / 4), 1,
+                            SurfaceFormat::XRGB8888, {.heapType = HeapType::Dynamic}),
+              Status::Ok);
+    EXPECT_EQ(WriteBytes(*vectors, bytes), Status::Ok);
+    return vectors;
+}
+
 /// A meadow in a pan by parts of a pixel, whose search knows only halves.
 TEST(BlockDenoiser, KeepsFineTextureInPans) {
-    constexpr uint32_t kAcross = 9, kDown = 6;
     DenoiserBed bed(sim::kChip120);
     const auto meadow = [](float x, float y) {
         float value = 120;
@@ -439,13 +452,8 @@ TEST(BlockDenoiser, KeepsFineTextureInPans) {
         }
         return std::clamp(value, 0.0f, 255.0f);
     };
-    OwnedSurface vectors;
-    ASSERT_EQ(CreateSurface(bed.device, vectors, kAcross * kDown * sizeof(programs::BlockVector) / 4, 1,
-                            SurfaceFormat::XRGB8888, {.heapType = HeapType::Dynamic}),
-              Status::Ok);
-    const std::vector<programs::BlockVector> pan(kAcross * kDown, {.vector = {3, 1}});
-    ASSERT_EQ(WriteBytes(*vectors, std::as_bytes(std::span(pan))), Status::Ok);
-    const BlockMotion motion{*vectors->MainPlane(), kAcross};
+    const OwnedSurface vectors = MoveBlocks(bed, {3, 1});
+    const BlockMotion motion{*vectors->MainPlane(), kBlocksAcross};
     const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     BlockDenoiser denoiser(bed.device);
     float gain = 0;
@@ -458,6 +466,25 @@ TEST(BlockDenoiser, KeepsFineTextureInPans) {
         gain = bed.Likeness(*target, *truth) - bed.Likeness(*noisy, *truth);
     }
     EXPECT_GT(gain, -3) << "of what can hardly be told from noise";
+}
+
+/// In smooth noisy places searches find any way, also one that leads out of the picture.
+TEST(BlockDenoiser, TakesNoiseFromTheEdgesToo) {
+    DenoiserBed bed(sim::kChip120);
+    const OwnedSurface vectors = MoveBlocks(bed, {0, -2 * int32_t{kHeight}});
+    const BlockMotion motion{*vectors->MainPlane(), kBlocksAcross};
+    const auto sky = [](float, float y) { return 100 + y / 2; };
+    const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12),
+                       truth = bed.View(kWidth, kHeight, sky, 0, 0);
+    BlockDenoiser denoiser(bed.device);
+    float gain = 0;
+    for (int time = 0; time < 12; ++time) {
+        const OwnedSurface noisy = bed.View(kWidth, kHeight, sky, 0, 0);
+        bed.AddNoise(*noisy);
+        ASSERT_EQ(denoiser.Denoise(*target, *noisy, FindBlockWeights(1), &motion), Status::Ok);
+        gain = bed.Likeness(*target, *truth) - bed.Likeness(*noisy, *truth);
+    }
+    EXPECT_GT(gain, 7);
 }
 
 TEST(TemporalBlend, LetsTheLastPictureShineThrough) {
