@@ -52,22 +52,25 @@ std::array<int32_t, 2> RoundToHalves(const std::array<float, 2>& pixels, uint32_
     return halves;
 }
 
-/// The way of most blocks, as a smaller picture has shown it.
-std::array<int32_t, 2> FindCamera(std::span<const BlockPredictor> blocks) {
-    std::array<int32_t, 2> middle{};
+/// Something else than the camera moves blocks that go another way than most.
+void DoubtOthers(std::span<BlockVector> blocks) {
+    constexpr float kFar = 4;  // half pixels
+    std::array<int32_t, 2> camera{};
     for (size_t axis = 0; axis < 2; ++axis) {
         std::vector<int32_t> ways;
-        for (const BlockPredictor& block : blocks) ways.push_back(block.vector[axis]);
+        for (const BlockVector& block : blocks) ways.push_back(block.vector[axis]);
         std::ranges::nth_element(ways, ways.begin() + std::ssize(ways) / 2);
-        middle[axis] = ways[ways.size() / 2];
+        camera[axis] = ways[ways.size() / 2];
     }
-    return middle;
+    for (BlockVector& block : blocks)
+        block.isDoubtful =
+            std::hypot(float(block.vector[0] - camera[0]), float(block.vector[1] - camera[1])) > kFar;
 }
 
 /// Compares a block with all places around the one where it is expected.
 template <bool kFollowsCamera>
 BlockVector Find(const ByteRows& now, const ByteRows& before, const BlockPredictor& from, int32_t size,
-                 uint32_t index, const std::array<int32_t, 2>& camera) {
+                 uint32_t index) {
     constexpr int32_t kLowered = 8, kElsewhere = 2;
     const int32_t half = size / 2;
     std::array<uint32_t, 32 * 32> differences;
@@ -108,10 +111,7 @@ BlockVector Find(const ByteRows& now, const ByteRows& before, const BlockPredict
                    rise = std::max(behind, ahead) - float(least);
         return rise == 0 ? 0.0f : (behind - ahead) / (2 * rise);
     };
-    const std::array exact{float(vector[0]) + find(x, 1), float(vector[1]) + find(y, size)};
-    found.vector = RoundToHalves(exact, index);
-    constexpr float kFar = 2;  // pixels: something moves in front of the camera
-    found.isDoubtful = std::hypot(exact[0] - float(camera[0]), exact[1] - float(camera[1])) > kFar;
+    found.vector = RoundToHalves({float(vector[0]) + find(x, 1), float(vector[1]) + find(y, size)}, index);
     return found;
 }
 
@@ -127,18 +127,13 @@ void Search(const Dispatch& dispatch) {
     const size_t count = std::min({from.size(), to.size(), size_t{dispatch.block.groups[0]},
                                    size_t(Whole(a, programs::kVectorBytes)) / sizeof(BlockVector)});
     if (count == 0) return;
-    const std::array camera = FindCamera(from.first(count));
     // Blocks of a search take long; each one counts as some rows.
     constexpr uint32_t kRows = 16;
     ForEachBand(uint32_t(count) * kRows, 4096, [&](uint32_t first, uint32_t last) {
         for (uint32_t i = (first + kRows - 1) / kRows; i * kRows < last; ++i)
-            to[i] = Find<kFollowsCamera>(now, before, from[i], size, i, camera);
+            to[i] = Find<kFollowsCamera>(now, before, from[i], size, i);
     });
-    // Where most blocks go another way, the smaller picture was wrong.
-    const std::span found = to.first(count);
-    if (2 * std::ranges::count_if(found, [](const BlockVector& block) { return block.isDoubtful != 0; }) >
-        std::ssize(found))
-        for (BlockVector& block : found) block.isDoubtful = 0;
+    DoubtOthers(to.first(count));
 }
 
 SearchLevel LevelIn(const Buffer& buffer) {
