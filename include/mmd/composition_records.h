@@ -209,7 +209,8 @@ static_assert(sizeof(CompositionStream) == 784 && offsetof(CompositionStream, su
               offsetof(CompositionStream, keyLow) == 84 && offsetof(CompositionStream, parts) == 96 &&
               offsetof(CompositionStream, matrix) == 736 && offsetof(CompositionStream, memoryId) == 760);
 
-/// The host finds changed places and colours in here afterwards.
+/// The host finds changed places and colours in here afterwards. What no stream covers becomes black. On ARGB
+/// it has the alpha 0, and all else is opaque.
 struct CompositionStreams {
     static constexpr uint32_t kMost = 16;
 
