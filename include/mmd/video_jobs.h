@@ -113,7 +113,7 @@ inline constexpr VideoJob kVideoJobs[] = {
      "byte isOdd, byte isWhole, *byte byKernels"},
     {24, "sharpens luma", "*luma, source", "float strength"},
     {25, "as job 26, by an older program", "*picture, AYUV over it"},
-    {26, "lays a picture over another", "*picture, AYUV over it"},
+    {26, "lays a picture over another; kernels know NV12 and YUY2", "*picture, AYUV over it"},
     {27, "the same on YUY2", "*YUY2, AYUV over it"},
     {28, "fills a frame from the field before", "*frame, field before, field", "byte isOdd, byte isWhole"},
     {30, "takes chroma from a table: a row of 256 pairs for each U",
