@@ -88,7 +88,7 @@ Status BlitDrawing::LayTexts() {
     const CscMatrix keepsYuv(ColorConversion::YuvAsRgb);
     status = isPacked ? ConvertToRgb(canvas, target_, all, place, {.matrix = &keepsYuv, .gamma = 1})
                       : MixColors(canvas, target_, all, place, BackBefore(rows));
-    for (FrameLayer& layer : layers) layer.destination = Moved(layer.destination, -area.left, -area.top);
+    for (FrameLayer& layer : layers) layer.destination = Moved(layer.destination, {-area.left, -area.top});
     if (status == Status::Ok) status = Compose(canvas, WholeOf(canvas));
     if (status != Status::Ok) return status;
     return isPacked ? BlendSubstream(target_, canvas, all, place)

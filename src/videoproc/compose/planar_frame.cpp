@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "gpu/surface_layout_policy.h"
 #include "videoproc/common/kept_surface.h"
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/common/readback.h"
@@ -80,19 +81,17 @@ Status PlanarFrame::Draw(std::span<const FrameLayer> layers, const ComposeOutput
 
 Status PlanarFrame::Meet(std::span<const FrameLayer> layers, const ComposeOutput& output,
                          const DrawLayers& draw) {
-    const Offset distance = FindDistance(layers, output.target);
-    FindPlaces(layers, distance);
+    distance_ = FindDistance(layers, output.target);
+    FindPlaces(layers);
     Status status = LayOnSheets(layers, output.target);
-    if (status == Status::Ok) status = DrawPixels(pixels_, {}, output, draw);
+    if (status == Status::Ok) status = DrawPixels(output, draw);
     if (status != Status::Ok) return status;
-    // First, as both show what the target holds by now. Colours beside their texts are better than no frame.
-    const bool hasBeside = distance != Offset{} && DrawPixels(beside_, distance, output, draw) == Status::Ok;
     finishing_.inputs = {{.surface = pixels_.get(), .light = output.colors.light}};
-    status = GiveBack(finishing_, all_, output);
-    if (status != Status::Ok || !hasBeside) return status;
-    mixing_.inputs = {HeldBy(output),
-                      {.surface = beside_.get(), .alpha = 0.5f, .light = output.colors.light}};
-    return GiveBack(mixing_, WholeOf(output.target), output);
+    status = GiveBack(finishing_, {}, all_, output);
+    if (status != Status::Ok || distance_ == Offset{}) return status;
+    mixing_.inputs = {HeldBy(output), finishing_.inputs[0]};
+    mixing_.inputs[1].alpha = 0.5f;
+    return GiveBack(mixing_, beside_, WholeOf(output.target), output);
 }
 
 PlanarFrame::Offset PlanarFrame::FindDistance(std::span<const FrameLayer> layers,
@@ -102,13 +101,13 @@ PlanarFrame::Offset PlanarFrame::FindDistance(std::span<const FrameLayer> layers
     return {siting.right != 0, siting.below != 0};
 }
 
-void PlanarFrame::FindPlaces(std::span<const FrameLayer> layers, const Offset& distance) {
+void PlanarFrame::FindPlaces(std::span<const FrameLayer> layers) {
     // A kernel runs once for each place.
     const int64_t least = usesKernels_ ? kPixelsOfPlace : 0;
     areas_.clear();
     for (const FrameLayer& layer : layers) {
         const PixelRect& own = layer.destination;
-        PixelRect area = Intersect(OnPairs(Join(own, Moved(own, distance[0], distance[1]))), onPairs_);
+        PixelRect area = Intersect(OnPairs(Join(own, Moved(own, distance_))), onPairs_);
         const auto isNear = [&](const PixelRect& other) {
             return !Intersect(area, other).IsEmpty() ||
                    PixelsOf(Join(area, other)) - PixelsOf(area) - PixelsOf(other) <= least;
@@ -140,7 +139,9 @@ Status PlanarFrame::LayOnSheets(std::span<const FrameLayer> layers, const VideoS
         FrameLayer layer = layers[i];
         const auto place = std::ranges::find_if(
             places_, [&](const Place& each) { return each.area.Contains(layer.destination); });
-        layer.Widen(all_, onPairs_);
+        // At the edges of the frame texts go on.
+        layer.Widen(all_, {onPairs_.left - distance_[0], onPairs_.top - distance_[1], onPairs_.right,
+                           onPairs_.bottom});
         layer.destination = place->OnPixels(layer.destination);
         // Copies don't see what lies before their part.
         const bool isCut =
@@ -189,48 +190,45 @@ Status PlanarFrame::LayOnSheets(std::span<const FrameLayer> layers, const VideoS
     return Status::Ok;
 }
 
-Status PlanarFrame::DrawPixels(OwnedSurface& pixels, const Offset& distance, const ComposeOutput& output,
-                               const DrawLayers& draw) {
-    const Status status = KeepRoom(device_, pixels, size_[0], size_[1], SurfaceFormat::R16G16B16A16F,
-                                   output.target.IsProtected());
+Status PlanarFrame::DrawPixels(const ComposeOutput& output, const DrawLayers& draw) {
+    PicturePlaces all(SurfaceLayoutPolicy::kLargestSide);
+    const bool isTwice = distance_ != Offset{};
+    for (size_t i = 0; i < 1u + isTwice; ++i) beside_ = all.Next(size_[0], size_[1]);
+    // Films have colours that no RGB has. Where texts are YUV, too, all stays that.
+    const bool isYuv =
+        output.colors.toYuv == ColorConversion::RgbAsYuv && output.target.GetFormat() == SurfaceFormat::NV12;
+    const SurfaceFormat format = isYuv ? SurfaceFormat::RGB2101010 : SurfaceFormat::R16G16B16A16F;
+    const Status status =
+        KeepRoom(device_, pixels_, all.Size()[0], all.Size()[1], format, output.target.IsProtected());
     if (status != Status::Ok) return status;
-    pixels->SetChromaSiting(output.target.GetChromaSiting());
-    // At the edges of the frame texts go on.
-    parts_.clear();
-    for (const auto& [area, offset] : places_) {
-        const auto& [left, top, right, bottom] = area;
-        const int32_t column = left + (left == onPairs_.left ? distance[0] : 0),
-                      row = top + (top == onPairs_.top ? distance[1] : 0);
-        for (const PixelRect& part : {PixelRect{left, top, column, row},
-                                      {column, top, right, row},
-                                      {left, row, column, bottom},
-                                      {column, row, right, bottom}})
-            if (!part.IsEmpty()) parts_.push_back({part, offset});
-    }
+    pixels_->SetChromaSiting(output.target.GetChromaSiting());
     const ComposeInput held = HeldBy(output);
     met_.clear();
-    for (const Place& part : parts_)
-        met_.push_back({.kind = FrameLayer::Kind::Video,
-                        .surface = held.surface,
-                        .source = ToSurfaceRect(part.area),
-                        .destination = part.OnPixels(part.area),
-                        .matrix = held.matrix,
-                        .light = held.light,
-                        .replaces = true,
-                        .isFinished = true});
-    for (const FrameLayer& layer : placed_)
-        for (const Place& part : parts_) {
-            FrameLayer shown = layer;
-            if (IsText(layer))
-                shown.destination =
-                    Moved(layer.destination, part.area.left == onPairs_.left ? 0 : distance[0],
-                          part.area.top == onPairs_.top ? 0 : distance[1]);
-            if (shown.ClipTo(part.OnPixels(part.area))) met_.push_back(shown);
-        }
-    return draw(met_, {*pixels, output.colors});
+    const auto add = [&](const Offset& further, const Offset& distance) {
+        for (const Place& place : places_)
+            met_.push_back({.kind = FrameLayer::Kind::Video,
+                            .surface = held.surface,
+                            .source = ToSurfaceRect(place.area),
+                            .destination = Moved(place.OnPixels(place.area), further),
+                            .matrix = held.matrix,
+                            .light = held.light,
+                            .replaces = true,
+                            .isFinished = true});
+        for (const FrameLayer& layer : placed_)
+            for (const Place& place : places_) {
+                FrameLayer shown = layer;
+                shown.destination = Moved(layer.destination, further);
+                if (IsText(layer)) shown.destination = Moved(shown.destination, distance);
+                if (shown.ClipTo(Moved(place.OnPixels(place.area), further))) met_.push_back(shown);
+            }
+    };
+    add({}, {});
+    if (isTwice) add(beside_, distance_);
+    return draw(met_, {*pixels_, output.colors});
 }
 
-Status PlanarFrame::GiveBack(ComposeStep& step, const PixelRect& limits, const ComposeOutput& output) {
+Status PlanarFrame::GiveBack(ComposeStep& step, const Offset& further, const PixelRect& limits,
+                             const ComposeOutput& output) {
     step.target = &output.target;
     step.colors = output.colors;
     step.places.clear();
@@ -238,7 +236,7 @@ Status PlanarFrame::GiveBack(ComposeStep& step, const PixelRect& limits, const C
         const PixelRect area = Intersect(place.area, limits);
         ComposePlace& shown = step.places.emplace_back(ComposePlace{area});
         if (step.isChroma) shown.sources.push_back(ToSurfaceRect(area));
-        shown.sources.push_back(ToSurfaceRect(place.OnPixels(area)));
+        shown.sources.push_back(ToSurfaceRect(Moved(place.OnPixels(area), further)));
     }
     return compositor_.Draw({&step, 1});
 }

@@ -32,7 +32,7 @@ private:
         PixelRect area{};
         Offset offset{};
 
-        PixelRect OnPixels(const PixelRect& part) const { return Moved(part, offset[0], offset[1]); }
+        PixelRect OnPixels(const PixelRect& part) const { return Moved(part, offset); }
     };
 
     /// Layers without those parts that share their chroma with pixels beside them, and then these.
@@ -41,14 +41,14 @@ private:
     /// Programs take the colours of texts for chroma in the middle of its pixels. Where it lies at their
     /// edge, it gets the mean of these colours and of those with the texts so far away.
     static Offset FindDistance(std::span<const FrameLayer> layers, const VideoSurface& target);
-    void FindPlaces(std::span<const FrameLayer> layers, const Offset& distance);
+    void FindPlaces(std::span<const FrameLayer> layers);
     /// Each text would take programs of its own. Those that lie apart come together first, where there is
     /// memory for it.
     Status LayOnSheets(std::span<const FrameLayer> layers, const VideoSurface& target);
-    Status DrawPixels(OwnedSurface& pixels, const Offset& distance, const ComposeOutput& output,
-                      const DrawLayers& draw);
-    /// Brings what has met to the target, within these limits.
-    Status GiveBack(ComposeStep& step, const PixelRect& limits, const ComposeOutput& output);
+    Status DrawPixels(const ComposeOutput& output, const DrawLayers& draw);
+    /// Brings what has met to the target, within these limits, from so much further on the surface.
+    Status GiveBack(ComposeStep& step, const Offset& further, const PixelRect& limits,
+                    const ComposeOutput& output);
 
     GpuDevice& device_;
     const bool usesKernels_;
@@ -59,12 +59,13 @@ private:
     PixelRect all_{};      ///< of all layers
     PixelRect onPairs_{};  ///< the same with all pixels that share chroma with them
     // Of layers that meet.
-    std::vector<Place> places_, parts_;
+    Offset distance_{};
+    std::vector<Place> places_;
     std::array<uint32_t, 2> size_{};        ///< of all places together
+    Offset beside_{};                       ///< from there to the same with its texts that far away
     std::vector<FrameLayer> placed_, met_;  ///< there, without and with what lies below
     std::vector<OwnedSurface> sheets_;      ///< of texts
     OwnedSurface pixels_;
-    OwnedSurface beside_;  ///< the same with its texts a pixel further off
     ComposeStep finishing_{.layers = {.planesBelow = 1}, .keepsGamma = true};
     ComposeStep mixing_{.layers = {.videos = 1, .planesAbove = 1}, .keepsGamma = true, .isChroma = true};
 };

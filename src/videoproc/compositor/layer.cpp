@@ -42,7 +42,8 @@ PixelRect Widened(const PixelRect& area, int32_t pixels) {
     return {area.left - pixels, area.top - pixels, area.right + pixels, area.bottom + pixels};
 }
 
-PixelRect Moved(const PixelRect& area, int32_t right, int32_t down) {
+PixelRect Moved(const PixelRect& area, const std::array<int32_t, 2>& distance) {
+    const auto& [right, down] = distance;
     return {area.left + right, area.top + down, area.right + right, area.bottom + down};
 }
 

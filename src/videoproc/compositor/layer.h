@@ -34,7 +34,8 @@ PixelRect Join(const PixelRect& first, const PixelRect& second);
 PixelRect WholeOf(const VideoSurface& surface);
 /// With so many pixels more on each side.
 PixelRect Widened(const PixelRect& area, int32_t pixels);
-PixelRect Moved(const PixelRect& area, int32_t right, int32_t down);
+/// So many pixels to the right and down.
+PixelRect Moved(const PixelRect& area, const std::array<int32_t, 2>& distance);
 /// With the pixels beside the area that share their chroma with some of its own.
 PixelRect OnPairs(const PixelRect& area);
 int64_t PixelsOf(const PixelRect& area);

@@ -850,6 +850,9 @@ TEST(VpDevice, LeavesFilmsAsTheyAreAroundTexts) {
                     streams.push_back(Show(bed.Plane(kRed), ToSurfaceRect(text)));
                     streams.back().alpha = 0.5f;
                 }
+                constexpr int kUnseen = 0;
+                streams.push_back(Show(bed.Plane(kRed, kUnseen), {42, 2, 58, 18}));
+                streams.back().alpha = 1;
                 ASSERT_EQ(FrameComposer(bed.device)
                               .ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                           Status::Ok);
