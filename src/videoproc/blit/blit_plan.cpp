@@ -46,10 +46,8 @@ ColorAdjustment AdjustmentOf(const BlitParams& params) {
 CscMatrix FindMatrix(const VideoSurface& target, const BlitParams& params) {
     const ColorAdjustment adjustment = AdjustmentOf(params);
     if (params.light.source) return {target.Device(), params.light.source->ToRgb(), adjustment};
-    const PictureFormat had = params.pictures.empty() ? PictureFormat() : params.Current().format;
-    return FullYuv(params).MatrixFor(
-        {params.pictures.empty() ? target : *params.Current().surface, adjustment, params.format.range,
-         had.matrix != TransferMatrix::Unspecified ? had.matrix : params.format.matrix});
+    return FullYuv(params).MatrixFor({params.pictures.empty() ? target : *params.Current().surface,
+                                      adjustment, params.format.range, params.CurrentMatrix()});
 }
 
 /// Programs raise RGB to the display's gamma after they convert it, which only suits the full range.

@@ -18,10 +18,20 @@
 namespace mmd {
 namespace {
 
-std::string NamesOf(const std::optional<PictureColors>& told) {
+/// Of films about whose light nobody tells.
+PictureColors UsualColors(const BlitParams& params) {
+    PictureColors colors = PictureColors::UsualFor(*params.Current().surface);
+    const TransferMatrix told = params.CurrentMatrix();
+    if (told == TransferMatrix::Bt601) colors.matrix = PictureColors::Matrix::Bt601;
+    if (told == TransferMatrix::Bt709) colors.matrix = PictureColors::Matrix::Bt709;
+    if (told == TransferMatrix::Bt2020) colors.matrix = PictureColors::Matrix::Bt2020;
+    colors.isStudio = params.format.range == RgbRange::Studio;
+    return colors;
+}
+
+std::string NamesOf(const PictureColors& colors) {
     constexpr std::array kSpaces{"BT601", "BT709", "JFIF", "BT2020", "BT709"};
     constexpr std::array kCurves{"Gamma_22", "PQ_2084", "Gamma_10", "Gamma_HLG"};
-    const PictureColors colors = told.value_or(PictureColors{});
     const auto curve = static_cast<size_t>(colors.curve);
     return std::string(kSpaces[static_cast<size_t>(colors.matrix)]) + ", " +
            (curve < kCurves.size() ? kCurves[curve] : "?") + ", " + (colors.isStudio ? "Studio" : "Full");
@@ -42,7 +52,7 @@ public:
         y_ += 15;
     }
     void AddPicture(const char* name, const SurfaceRect& rect, SurfaceFormat format,
-                    const std::optional<PictureColors>& colors) {
+                    const PictureColors& colors) {
         std::array<char, 96> text{};
         std::snprintf(text.data(), text.size(), "%s: (%d, %d, %d, %d), ", name, static_cast<int>(rect.left),
                       static_cast<int>(rect.top), static_cast<int>(rect.right),
@@ -86,12 +96,14 @@ void ShowBlit(VideoSurface& target, const BlitParams& params) {
     Lines lines(target);
     lines.Add("Q700VideoProcess::Blt");
     lines.Add("NumOfVideoStreams : %u", static_cast<unsigned>(params.pictures.size()));
+    PictureColors colors;
     if (!params.pictures.empty()) {
         const BlitSample& sample = params.Current();
+        colors = params.light.source.value_or(UsualColors(params));
         lines.Add(sample.format.IsInterlaced() ? "Interlaced content." : "Progressive content.");
-        lines.AddPicture("Source     ", sample.source, sample.surface->GetFormat(), params.light.source);
+        lines.AddPicture("Source     ", sample.source, sample.surface->GetFormat(), colors);
     }
-    lines.AddPicture("Destination", params.target, target.GetFormat(), params.light.target);
+    lines.AddPicture("Destination", params.target, target.GetFormat(), params.light.target.value_or(colors));
     if (InfoOf(device).Hardware().hasSwizzleModes && target.MainPlane())
         lines.Add("VP SwizzleMode: " + std::string(GetSwizzleModeName(target.MainPlane()->swizzleMode)));
     const platform::ProcessInfo process = platform::CurrentProcess();

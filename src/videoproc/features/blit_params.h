@@ -95,6 +95,11 @@ struct BlitParams {
         if (!light.source) return Current().format.range;
         return light.source->HasFullYuv() ? RgbRange::Full : RgbRange::Studio;
     }
+    /// By which it becomes RGB, if anybody tells.
+    TransferMatrix CurrentMatrix() const {
+        const TransferMatrix own = pictures.empty() ? TransferMatrix{} : Current().format.matrix;
+        return own != TransferMatrix::Unspecified ? own : format.matrix;
+    }
     /// By which features tell how large the picture gets.
     PicturePlace ShownPlace() const { return {Current().source, Current().destination}; }
     /// If not, the whole picture is shown, whatever it holds.

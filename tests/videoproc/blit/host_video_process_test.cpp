@@ -9,6 +9,7 @@
 #include "support/raw_programs.h"
 #include "support/tweak_tool.h"
 #include "videoproc/features/blit_record.h"
+#include "videoproc/scaling/debug_text.h"
 #include "videoproc/scaling/picture_bed.h"
 
 namespace mmd::host_video_process_test {
@@ -360,6 +361,41 @@ TEST(HostVideoProcess, NeverWaitsForTheGpuOnceItHasWhatItNeeds) {
                 gpu.Release();
                 EXPECT_EQ(waiting, bed.bed.journal.submissions.size());
             }
+    }
+}
+
+/// As the format word of the film tells them, or that of the window, or else the film's size.
+TEST(HostVideoProcess, TellsDevelopersWhichColorsAFilmHas) {
+    constexpr uint32_t kWidth = 480, kHeight = 180;
+    BlitBed bed({.settings = {{"EnableVisualizer", "1"}}});
+    const OwnedSurface film = bed.Make(kWidth, kHeight, NV12), target = bed.Make(kWidth, kHeight, XRGB8888),
+                       wanted = bed.Make(kWidth, kHeight, XRGB8888);
+    ASSERT_EQ(FillSurface(*film, 0x108080), Status::Ok);
+    HostVideoProcess process(bed.device);
+    struct {
+        TransferMatrix film, window;
+        const char* name;
+    } const cases[] = {{{}, {}, "BT601"},
+                       {TransferMatrix::Bt709, TransferMatrix::Bt601, "BT709"},
+                       {{}, TransferMatrix::Bt2020, "BT2020"}};
+    for (const auto& [ofFilm, ofWindow, name] : cases) {
+        BlitParams params{.target = WholeRect(*target)};
+        params.format.matrix = ofWindow;
+        BlitSample sample{
+            .surface = film.get(), .source = WholeRect(*film), .destination = WholeRect(*target)};
+        sample.format.fields = HostSampleFormat::Progressive;
+        sample.format.matrix = ofFilm;
+        AddSamples(params, {sample});
+        ASSERT_EQ(process.Blit(*target, params), Status::Ok);
+        const std::string line =
+            "Source     : (0, 0, 480, 180), NV12, " + std::string(name) + ", Gamma_22, Full";
+        ASSERT_EQ(DrawDebugText(*wanted, line, {.x = 10, .y = 145}), Status::Ok);
+        for (uint32_t y = 145; y < 156; ++y) {
+            const auto textOf = [&](const OwnedSurface& surface) {
+                return bed.Row(*surface, 0, y).subspan(4 * 10, 4 * 8 * line.size());
+            };
+            EXPECT_TRUE(std::ranges::equal(textOf(target), textOf(wanted))) << name << ' ' << y;
+        }
     }
 }
 

@@ -20,12 +20,12 @@ bool ContrastStage::Prepare(const EnhancementRequest& request) {
     if (features.Tuned("contrastByShaders", features.HasNewPrograms())) {
         if (adjustsContrast) settings_ = ReadDynamicContrastSettings(features, UsesKernels(device_));
         if (CanCorrectGamma(device_)) gamma_ = gamma;
-        const BlitSample& sample = request.blit.Current();
         const std::optional<PictureColors>& told = request.blit.light.source;
         const ColorAdjustment adjustment{.usesUserColors = true};
         if (gamma_ != 1) {
             // What becomes of black mustn't depend on the range that displays get.
-            const CscMatrix usual(*sample.surface, adjustment, {}, sample.format.matrix);
+            const CscMatrix usual(*request.blit.Current().surface, adjustment, {},
+                                  request.blit.CurrentMatrix());
             const ColorConversion found = ToFullRgb(usual.Conversion());
             toRgb_ = CscMatrix(device_,
                                told     ? told->ToRgb()
