@@ -95,8 +95,8 @@ void ShowEncoders(Page& page, std::span<const sim::Frame> film) {
                          TakePicture(shown.back())});
     }
     page.Add({"encoded", "Films are encoded",
-              "Here the streams are decoded again; each picture still has the label of the film. Other "
-              "players show them, too.",
-              "the private encoder interfaces 101 to 103"},
+              "These are their last pictures, decoded again. They still call themselves H264, as in the "
+              "film. Other players show the streams, too.",
+              "The library's encoder interfaces 101 to 103"},
              shots);
 }

@@ -59,10 +59,9 @@ std::vector<sim::Frame> ShowFilms(Page& page) {
         if (!isNew && Decode(computer.OpenDx11(), kFilms[0]) != first)
             throw std::runtime_error("a film looks different through Direct3D 11");
     }
-    page.Add(
-        {"film", "Films are decoded",
-         "The codec and the picture's number are part of each film, so a wrong picture would tell itself.",
-         "a decoder of Direct3D 9 or 11"},
-        shots);
+    page.Add({"film", "Films are decoded",
+              "Each picture names its codec and its number, so that a wrong one would show.",
+              "Decoders of Direct3D 9 and 11"},
+             shots);
     return first;
 }

@@ -98,11 +98,11 @@ void ShowStreams(Page& page, sim::Dx11Device& device, const sim::Frame& landscap
         composer.Output(screen),
         {composer.Input(Upload(device, landscape)), composer.Input(Upload(device, film.front())),
          composer.Input(Upload(device, film.back())), composer.Input(words)}));
-    page.Add(
-        {"streams", "Films and texts lie over each other",
-         "One film fills the frame, one is half transparent, one is turned, and the text has a dark ground.",
-         "a frame of Direct3D 11 with four streams"},
-        {{"", TakePicture(device.View(screen))}});
+    page.Add({"streams", "Films and texts lie over each other",
+              "One film fills the frame, one lets it shine through, one is turned, and the text has a dark "
+              "ground.",
+              "A frame of Direct3D 11 with four streams"},
+             {{"", TakePicture(device.View(screen))}});
 }
 
 void ShowBrightLight(Page& page, sim::Dx11Device& device, const Picture& landscape) {

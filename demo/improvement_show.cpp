@@ -34,8 +34,8 @@ struct Improvement {
     sim::Chip chip = sim::kChip120;
 };
 
-/// A face before a fence, its hair, a window, and the sky.
-constexpr mmd::HostRect kFace{330, 130, 630, 299}, kHair{420, 150, 520, 206}, kWindow{120, 140, 176, 171},
+/// A face before a fence, its hair, the top of a roof, and the sky.
+constexpr mmd::HostRect kFace{330, 130, 630, 299}, kHair{420, 150, 520, 206}, kRoof{95, 60, 151, 91},
     kSky{30, 0, 230, 112};
 
 sim::Frame Keep(sim::Frame film, uint32_t) { return film; }
@@ -104,10 +104,10 @@ const Improvement kImprovements[] = {
      kFace},
     {"ringing",
      "Dirt beside edges goes",
-     "Compression has left it on the panes of this window.",
+     "Compression has left it in the sky around this roof.",
      {{"MosquitoNoiseRemoval_ENABLE_DEF", "1"}, {"MosquitoNoiseRemoval_DEF", "100"}},
      MakeRings,
-     kWindow},
+     kRoof},
     {"contours",
      "Skies get smooth",
      "A film with few shades has steps in its sky.",
@@ -200,9 +200,9 @@ void ShowImprovements(Page& page, std::span<const quality::Photograph> landscape
         page.Add(entry, {{"", TakePicture(player.Window())}});
     };
     show({"comparison", "Viewers can compare",
-          "The right half is improved, here from noise, and the left one as it came.", "DemoMode_DEF = 1"},
+          "The right half has lost its noise. The left one is as it came.", "DemoMode_DEF = 1"},
          "DemoMode_DEF");
-    show({"explanation", "Developers can, too", "Pictures tell what was done with them.",
+    show({"explanation", "Developers can look behind it", "Pictures tell how they were made.",
           "EnableVisualizer = 1"},
          "EnableVisualizer");
 }

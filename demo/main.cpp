@@ -47,7 +47,7 @@ std::filesystem::path ShowAll() {
     ShowFrames(page, film, picture);
     ShowOverlay(page, picture);
 
-    page.BeginChapter("Making them better");
+    page.BeginChapter("Making films better");
     ShowMotion(page, landscape);
     ShowSmoothness(page, film);
     ShowImprovements(page, landscape);

@@ -24,7 +24,7 @@ void ShowTelevision(Page& page, const Scene& scene) {
     }
     page.Add({"fields", "Television gets whole pictures",
               "Its cameras take every other line a moment later, which tears whatever moves.",
-              "a video processor that takes fields apart"},
+              "A video processor that takes fields apart"},
              {{"before", Cut(TakePicture(plain.Window()), kHouses)},
               {"after", Cut(TakePicture(player.Window()), kHouses)}});
 }

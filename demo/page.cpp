@@ -20,11 +20,11 @@ h2 { margin: 2em 0 0 } h3 { margin: 0 } p { margin: .2em 0 .6em }
 figure { margin: 0; max-width: 800px } img { width: 100%; display: block }
 .part { image-rendering: pixelated }
 figcaption, .how { color: #666; font-size: 14px }
-code { background: #eee; padding: 1px 5px; border-radius: 3px; font-size: 13px }
 </style>
 <h1>mmd at work</h1>
 <p>mmd is the part of a display driver that decodes films, shows them, makes their pictures better and encodes
-them. All pictures here were made by it, on a simulated computer with a simulated GPU. The films are drawn.</p>
+them. All pictures here were made by it, on a simulated computer with a simulated GPU. The films are drawn.
+<span class="how">Grey words name the setting or the call that does it.</span></p>
 )";
 
 }  // namespace
@@ -42,9 +42,8 @@ void Page::BeginChapter(const std::string& title) {
 
 void Page::Add(const Entry& entry, const std::vector<Shot>& shots) {
     constexpr uint32_t kLeastWhole = 400;  // narrower ones are parts that the page enlarges
-    chapters_ += "<section>\n<h3>" + entry.title + "</h3>\n<p>" + entry.sentence +
-                 " <span class=\"how\">By <code>" + entry.how + "</code></span></p>\n<div class=\"shots " +
-                 (shots.size() > 4 ? "many" : "") + "\">\n";
+    chapters_ += "<section>\n<h3>" + entry.title + "</h3>\n<p>" + entry.sentence + " <span class=\"how\">" +
+                 entry.how + "</span></p>\n<div class=\"shots " + (shots.size() > 4 ? "many" : "") + "\">\n";
     for (size_t i = 0; i < shots.size(); ++i) {
         const std::string file = entry.file + "_" + std::to_string(i + 1) + ".png",
                           &caption = shots[i].caption;

@@ -49,7 +49,7 @@ void ShowWindow(Page& page, const sim::Frame& landscape) {
         player.Show(samples);
         page.Add({"window", "A player has its film in a window",
                   "It is enlarged between black bars, and a subtitle lies over it.",
-                  "a blit of a Direct3D 9 video processor"},
+                  "A blit of a Direct3D 9 video processor"},
                  {{"", TakePicture(player.Window())}});
     }
     constexpr int32_t kOne = 65536;
@@ -59,6 +59,6 @@ void ShowWindow(Page& page, const sim::Frame& landscape) {
     player.Show(landscape, {0, kOne, 0, kOne / 4});
     page.Add({"colours", "The player has knobs for colours",
               "This viewer has turned them down. There are others for brightness, contrast and hue.",
-              "colors in the blit"},
+              "Colors in the blit"},
              {{"before", before}, {"after", TakePicture(player.Window())}});
 }
