@@ -9,6 +9,7 @@
 #include "module/device_services.h"
 #include "services/setting_overrides.h"
 #include "services/settings.h"
+#include "videoproc/common/picture_colors.h"
 
 namespace mmd {
 namespace {
@@ -96,10 +97,8 @@ constexpr bool HasStudioRgb(ColorConversion conversion) {
 }
 
 ColorConversion ConversionFor(const VideoSurface& source, RgbRange range, TransferMatrix matrix) {
-    constexpr uint64_t kStandardPixels = 768 * 576;
     const GpuDevice& device = source.Device();
-    const uint64_t pixels = uint64_t{source.GetWidth()} * source.GetHeight();
-    const bool isSmall = pixels != 0 && pixels <= kStandardPixels;
+    const bool isSmall = PictureColors::UsualFor(source).matrix == PictureColors::Matrix::Bt601;
     const auto forced = OverrideOf(SettingsOf(device), Setting::UseBT601CSC);
     if (forced && isSmall && (matrix == TransferMatrix::Unspecified || matrix == TransferMatrix::Bt601))
         return forced == 1 ? Bt601ToRgb : Bt601ToStudioRgb;

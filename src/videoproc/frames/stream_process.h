@@ -22,7 +22,8 @@ public:
 
     /// The film goes on without it for a while.
     void Forget() { process_.Forget(); }
-    /// Leaves a picture in the view that only has to be composed. It lasts until the next one.
+    /// Leaves a picture in the view that only has to be composed, or draws it on the frame, if nothing shares
+    /// its place there. It lasts until the next one.
     Status Prepare(FrameStream& stream, size_t view, const ComposedFrame& frame, const FrameFacts& facts);
     Status Prepare(FrameStream& stream, size_t view, const ComposedFrame& frame);
 
