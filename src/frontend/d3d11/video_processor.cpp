@@ -375,15 +375,15 @@ VideoProcessor::Input VideoProcessor::FindInput(const Ticket* place) const {
     return {view, view ? OfDevice(device_, view->Surface()) : nullptr};
 }
 
-std::optional<FrameStream::View> VideoProcessor::MakeView(const Ticket* input,
+std::optional<FrameStream::View> VideoProcessor::MakeView(const Stream& stream, const Ticket* input,
                                                           std::span<const Ticket* const> past,
-                                                          std::span<const Ticket* const> future,
-                                                          bool isInterlaced) const {
+                                                          std::span<const Ticket* const> future) const {
     const bool tellsTimes = SettingsOf(device_).GetValue(Setting::EnableDX11Timestamps) == 1;
     const auto pictureAt = [&](const Ticket* place, int64_t frame) -> std::optional<FrameStream::Picture> {
         const auto [view, surface] = FindInput(place);
         if (!surface) return {};
-        const int64_t period = tellsTimes ? view->FrameTime() / (isInterlaced ? 2 : 1) : 0;
+        PlaceChroma(*surface, stream.colors);
+        const int64_t period = tellsTimes ? view->FrameTime() / (stream.frameFormat != 0 ? 2 : 1) : 0;
         return FrameStream::Picture{surface, frame * period, (frame + 1) * period};
     };
     const int64_t frame = frame_;
@@ -469,8 +469,8 @@ std::optional<FrameStream> VideoProcessor::MakeStream(const Stream& stream, cons
                                                       const SurfaceRect& all,
                                                       const std::array<float, 2>& scale) const {
     const bool isInterlaced = stream.frameFormat != 0;
-    const auto left = MakeView(shown.input, References(shown.past, shown.pastFrames),
-                               References(shown.future, shown.futureFrames), isInterlaced);
+    const auto left = MakeView(stream, shown.input, References(shown.past, shown.pastFrames),
+                               References(shown.future, shown.futureFrames));
     if (!left) return {};
     VideoSurface& input = *left->surface;
     // Such pixels would be taken for RGB.
@@ -478,7 +478,6 @@ std::optional<FrameStream> VideoProcessor::MakeStream(const Stream& stream, cons
         TracePoint(TraceCategory::ProcessorFrames);
         return {};
     }
-    PlaceChroma(input, stream.colors);
     FrameStream made{.views = {*left},
                      .destination = stream.destination ? Outward(Scaled(*stream.destination, scale)) : all,
                      .colors = stream.colors.Find(IsYuv(input.GetFormat())),
@@ -503,9 +502,8 @@ std::optional<FrameStream> VideoProcessor::MakeStream(const Stream& stream, cons
             .cadence = cadence_, .phase = shown.outputIndex % frames + 1, .isRepeated = stream.isRepeated};
     }
     if (isStereo || stream.isStereo) {
-        const auto right = MakeView(shown.inputRight, References(shown.pastRight, shown.pastFrames),
-                                    References(shown.futureRight, shown.futureFrames), isInterlaced);
-        if (right) PlaceChroma(*right->surface, stream.colors);
+        const auto right = MakeView(stream, shown.inputRight, References(shown.pastRight, shown.pastFrames),
+                                    References(shown.futureRight, shown.futureFrames));
         SplitViews(stream, right ? &*right : nullptr, made);
     }
     return made;

@@ -109,8 +109,9 @@ private:
     std::optional<FrameStream> MakeStream(const Stream& stream, const DxxProcessorStream& shown,
                                           const SurfaceRect& all, const std::array<float, 2>& scale) const;
     /// One eye's picture with its neighbours; those without a surface are left out.
-    std::optional<FrameStream::View> MakeView(const Ticket* input, std::span<const Ticket* const> past,
-                                              std::span<const Ticket* const> future, bool isInterlaced) const;
+    std::optional<FrameStream::View> MakeView(const Stream& stream, const Ticket* input,
+                                              std::span<const Ticket* const> past,
+                                              std::span<const Ticket* const> future) const;
     /// Where an output shows the stream.
     SurfaceRect PlaceOf(const Stream& stream, const VideoSurface& output) const;
     /// The one whose features count: the largest film that was decoded, else the largest film, however large

@@ -149,7 +149,7 @@ Status SampleCopies::ReplaceAll(BlitParams& params, bool wantsPlanes) {
             }
         }
         VideoSurface& shown = *copies_.back().surface;
-        shown.SetChromaSiting(source.GetChromaSiting());  // which neighbours aren't told before their turn
+        shown.SetChromaSiting(source.GetChromaSiting());  // which applications may tell anew
         KeepColors(params, sample, shown);
         sample.surface = &shown;
     }

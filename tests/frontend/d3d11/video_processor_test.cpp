@@ -672,10 +672,11 @@ TEST(VideoProcessor, ShowsFilmsAtOtherRatesInTime) {
         std::vector<const Ticket*> film;
         for (uint32_t picture = 0; picture < 20; ++picture) {
             const sim::SurfaceHandle video = make(sim::kNv12);
-            std::ranges::fill(app.device.View(video).bytes, std::byte{128});
             for (uint32_t y = 0; y < kHigh; ++y)
-                for (uint32_t x = 0; x < kLarge; ++x)
+                for (uint32_t x = 0; x < kLarge; ++x) {
                     app.device.View(video).Row(0, y)[x] = std::byte(WaveAt(x + picture * kStep + y / 3.0));
+                    app.device.View(video).Row(1, y / 2)[x] = std::byte(WaveAt(x - x % 2 + picture * kStep));
+                }
             film.push_back(app.Input(video));
         }
         uint32_t frame = 0, programs = 0, usual = 0;
@@ -708,6 +709,14 @@ TEST(VideoProcessor, ShowsFilmsAtOtherRatesInTime) {
                 // Between the first two pictures nothing is known of their motion yet.
                 EXPECT_NEAR(best, first * kStep + moved, i * pictures < frames ? kStep : 1)
                     << conversion << ", frame " << i << " behind picture " << first;
+                // Colours don't leave their things by parts of a pixel.
+                std::array<double, 3> misplaced{};
+                const auto colors = app.device.View(screen).Row(1, 15);
+                for (uint32_t x = 40; x < kLarge - 40; ++x)
+                    for (uint32_t halves = 0; halves < misplaced.size(); ++halves)
+                        misplaced[halves] += std::abs(std::to_integer<int>(colors[x]) -
+                                                      WaveAt(x - x % 2 + best + halves / 2.0 - 0.5));
+                EXPECT_LT(misplaced[1], std::min(misplaced[0], misplaced[2]));
             }
     }
 }
