@@ -49,14 +49,18 @@ Status CommandOpRunner::Convert(VideoSurface& picture, VideoSurface& output, uin
     const FeatureSettings settings(device_);
     if (!OlderRateConverter::IsThere(settings)) return Status::NotSupported;
     const RateConversion rates{.cadence = Cadence::FiveForTwo, .phase = phase, .strength = 1};
-    const Status status = history_.Add(picture, VideoFilter::IsNewInputPhase(rates.cadence, phase));
-    if (status != Status::Ok) return status;
-    return converter_.Filter({.settings = settings,
-                              .history = history_,
-                              .output = output,
-                              .input = picture,
-                              .area = WholeRect(output),
-                              .rates = rates});
+    const SurfaceRect area = WholeRect(output);
+    VideoSurface* shown = &output;
+    Status status = history_.Add(picture, VideoFilter::IsNewInputPhase(rates.cadence, phase));
+    if (status == Status::Ok)
+        status = converter_.Filter({.settings = settings,
+                                    .history = history_,
+                                    .output = output,
+                                    .input = picture,
+                                    .area = area,
+                                    .rates = rates},
+                                   shown);
+    return status == Status::Ok && shown != &output ? BlitSurface(output, *shown, area, area) : status;
 }
 
 Status CommandOpRunner::Run(SteadyingStep step, std::span<VideoSurface* const> surfaces, const void* data) {

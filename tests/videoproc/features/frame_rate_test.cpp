@@ -140,7 +140,8 @@ struct Converter : RateBed {
                                   .output = *output,
                                   .input = *history.Before(filter->GetHistoryDepth(cadence)),
                                   .area = WholeRect(*output),
-                                  .rates = {.cadence = cadence, .phase = phase}}),
+                                  .rates = {.cadence = cadence, .phase = phase}},
+                                 shown),
                   Status::Ok);
     }
 
@@ -149,6 +150,7 @@ struct Converter : RateBed {
     std::unique_ptr<VideoFilter> filter;
     FrameHistory history;
     OwnedSurface output;
+    VideoSurface* shown = nullptr;
     uint32_t phase = 0;
     int newest = -1;
 };
@@ -198,7 +200,7 @@ TEST(FrameRateConversion, FindsWhatLiesBetween) {
             const auto quality = [&](const Area& area) {
                 double best = 0;
                 for (const float late : {-0.04f, 0.0f, 0.04f})
-                    best = std::max(best, converter.Quality(*converter.output, film, time + late, area));
+                    best = std::max(best, converter.Quality(*converter.shown, film, time + late, area));
                 return best;
             };
             if (std::fabs(time - std::round(time)) < 0.01f) {
@@ -224,8 +226,8 @@ TEST(FrameRateConversion, KeepsSmallBallsWhole) {
             converter.Show(film);
             if (frame < 8) continue;
             const auto newest = static_cast<float>(converter.newest);
-            EXPECT_GT(std::max(converter.Quality(*converter.output, film, newest - 2),
-                               converter.Quality(*converter.output, film, newest - 1)),
+            EXPECT_GT(std::max(converter.Quality(*converter.shown, film, newest - 2),
+                               converter.Quality(*converter.shown, film, newest - 1)),
                       40)
                 << chip.family << ", frame " << frame;
         }
@@ -244,7 +246,7 @@ TEST(FrameRateConversion, GoesOnLongerWithHigherStrengths) {
         const Film film{.discX = 0, .flashing = kWidth * 3 / 5};
         for (int frame = 0; frame < 16; ++frame) converter.Show(film);
         qualities[isStrong] =
-            converter.Quality(*converter.output, film, static_cast<float>(converter.newest) - 1.5f, kCalm);
+            converter.Quality(*converter.shown, film, static_cast<float>(converter.newest) - 1.5f, kCalm);
     }
     EXPECT_GT(qualities[1], 35);
     EXPECT_GT(qualities[1], qualities[0] + 10);
@@ -261,7 +263,7 @@ TEST(FrameRateConversion, KeepsScenesApart) {
             for (int step = 0; step <= 2 * converter.newest; ++step)
                 if (step != 15)
                     quality = std::max(
-                        quality, converter.Quality(*converter.output, film, static_cast<float>(step) / 2));
+                        quality, converter.Quality(*converter.shown, film, static_cast<float>(step) / 2));
             EXPECT_GT(quality, 30) << "family " << chip.family << ", frame " << frame;
         }
     }
@@ -276,7 +278,7 @@ TEST(FrameRateConversion, GoesOnWhereMemoryRanOut) {
         converter.Show(film);
         ASSERT_FALSE(HasFatalFailure()) << "frame " << frame;
     }
-    EXPECT_GT(converter.Quality(*converter.output, film, static_cast<float>(converter.newest) - 1.5f), 30);
+    EXPECT_GT(converter.Quality(*converter.shown, film, static_cast<float>(converter.newest) - 1.5f), 30);
 }
 
 TEST(FrameRateConversion, BeginsAnewWithAnotherSize) {
@@ -286,7 +288,7 @@ TEST(FrameRateConversion, BeginsAnewWithAnotherSize) {
         for (int frame = 0; frame < 20; ++frame) converter.Show(film, 2 * kWidth, kHeight);
         for (int frame = 0; frame < 20; ++frame) {
             converter.Show(film);
-            EXPECT_GT(converter.Quality(*converter.output, film, 0), 50)
+            EXPECT_GT(converter.Quality(*converter.shown, film, 0), 50)
                 << "family " << chip.family << ", frame " << frame;
         }
     }
@@ -301,7 +303,7 @@ TEST(FrameRateConversion, ReachesTheEdgesOfAnySize) {
             for (int frame = 0; frame < 20; ++frame) {
                 converter.output.reset();  // nothing is there yet
                 converter.Show(film, width, height);
-                ASSERT_GT(converter.Quality(*converter.output, film, 0, {0, 0, width, height}), 45)
+                ASSERT_GT(converter.Quality(*converter.shown, film, 0, {0, 0, width, height}), 45)
                     << "family " << chip.family << ", width " << width << ", frame " << frame;
             }
         }

@@ -78,14 +78,13 @@ Status FrameRateConverter::ConvertBy(const FeatureSettings& settings, VideoSurfa
     status = KeepSurface(device_, output_, *picture, SurfaceFormat::NV12);
     if (status != Status::Ok) return status;
     // Targets may show different parts of it.
-    status = filter_->Filter({.settings = settings,
-                              .history = history_,
-                              .output = *output_,
-                              .input = *late,
-                              .area = WholeRect(*output_),
-                              .rates = conversion});
-    if (status == Status::Ok) picture = output_.get();
-    return status;
+    return filter_->Filter({.settings = settings,
+                            .history = history_,
+                            .output = *output_,
+                            .input = *late,
+                            .area = WholeRect(*output_),
+                            .rates = conversion},
+                           picture);
 }
 
 }  // namespace mmd

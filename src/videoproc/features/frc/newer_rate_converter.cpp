@@ -6,7 +6,6 @@
 #include "videoproc/common/kept_surface.h"
 #include "videoproc/features/frc/newer_rate_converter_steps.h"
 #include "videoproc/passes/plane_blit.h"
-#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {
@@ -80,29 +79,27 @@ void NewerRateConverter::RestartVectorHistory() {
     isPending_ = false;
 }
 
-Status NewerRateConverter::Filter(const FilterRequest& request) {
+Status NewerRateConverter::Filter(const FilterRequest& request, VideoSurface*& shown) {
     const PerfScope section(device_, perf_section::kFrameRate);
     UpdateSettings(request.settings);
     // Pictures of a new size must not meet the old ones.
     const VideoSurface* const newest = request.history.At(0);
     Status status = EnsureResources(newest ? *newest : request.input);
     if (status != Status::Ok) return status;
-    const auto copy = [&](VideoSurface& picture) {
-        return BlitSurface(request.output, picture, request.area, request.area);
-    };
     const uint32_t phase = request.rates.phase;
     if (!request.rates.IsWanted() || phase > (request.rates.cadence == Cadence::TwoForOne ? 2 : 5)) {
         Reset();
-        return copy(request.input);
+        shown = &request.input;
+        return status;
     }
 
     const bool isNew = IsNewInputPhase(request.rates.cadence, phase);
     const float share = ShareOf(request.rates.cadence, phase, options_.isEven);
     isLate_ = isLate_ || (isNew && share != 0);
     const size_t delay = isLate_ && isNew ? 1 : 0;
-    const float shown = isLate_ ? lastShare_.value_or(0) : share;
+    const float wanted = isLate_ ? lastShare_.value_or(0) : share;
     const bool isReady = request.history.Count() >= 3 + delay && forward_.Count() >= 2;
-    const bool isBetween = shown != 0 && isReady;
+    const bool isBetween = wanted != 0 && isReady;
 
     bool hasSearchedAhead = false;
     if (isPending_) {
@@ -113,7 +110,7 @@ Status NewerRateConverter::Filter(const FilterRequest& request) {
         if (status == Status::Ok) status = UpdateVectorFields();
         isPending_ = false;
     }
-    if (isBetween && status == Status::Ok) status = Interpolate(request, shown, delay);
+    if (isBetween && status == Status::Ok) status = Interpolate(request, wanted, delay);
     if (isNew) {
         if (status == Status::Ok) status = AnalyseNewFrame(request.history);
         if (hasSearchedAhead) {
@@ -123,10 +120,7 @@ Status NewerRateConverter::Filter(const FilterRequest& request) {
             status = estimator_.Estimate(MotionEstimator::kBack, SceneChange());
         }
     }
-    if (!isBetween && status == Status::Ok) {
-        VideoSurface* const picture = isReady ? request.history.At(2) : &request.input;
-        status = picture ? copy(*picture) : Status::Failed;
-    }
+    shown = isBetween ? &request.output : isReady ? request.history.At(2) : &request.input;
     lastShare_ = share;
     return status;
 }

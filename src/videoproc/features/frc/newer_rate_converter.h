@@ -14,7 +14,7 @@ public:
     explicit NewerRateConverter(GpuDevice& device) : VideoFilter(device, MotionEstimator::kWithModel, true) {}
     static bool IsThere(const FeatureSettings& settings);
 
-    Status Filter(const FilterRequest& request) override;
+    Status Filter(const FilterRequest& request, VideoSurface*& shown) override;
     void Reset() override;
     uint32_t GetHistoryDepth(Cadence cadence) const override;
 

@@ -100,7 +100,7 @@ void OlderRateConverter::CheckPhase(const FilterRequest& request) {
         expectedPhase_ = phase >= 5 ? 1 : phase + 1;
 }
 
-Status OlderRateConverter::Filter(const FilterRequest& request) {
+Status OlderRateConverter::Filter(const FilterRequest& request, VideoSurface*& shown) {
     const VideoSurface* const newest = request.history.At(0);
     if (!newest) {
         TracePoint(TraceCategory::Jobs);
@@ -110,15 +110,22 @@ Status OlderRateConverter::Filter(const FilterRequest& request) {
     if (status != Status::Ok) return status;
     UpdateStrength(request);
     CheckPhase(request);
-    status = RunStep(
-        request, request.rates.cadence == Cadence::TwoForOne ? request.rates.phase + 3 : request.rates.phase);
-    ShowStates(request);
+    const uint32_t phase = request.rates.phase;
+    status = RunStep(request, request.rates.cadence == Cadence::TwoForOne ? phase + 3 : phase, shown);
+    ShowStates(request, shown);
     return status;
 }
 
-Status OlderRateConverter::RunStep(const FilterRequest& request, uint32_t step) {
-    constexpr size_t kFields = 3;
+Status OlderRateConverter::RunStep(const FilterRequest& request, uint32_t step, VideoSurface*& shown) {
     const size_t pictures = request.history.Count();
+    // Where nothing lies between others.
+    shown = request.history.At(pictures >= 4 ? 2 : pictures >= 2 ? 1 : 0);
+    const auto showBetween = [&](size_t older, float share) {
+        constexpr size_t kFields = 3;
+        if (pictures <= older || forward_.Count() < kFields) return Status::Ok;
+        shown = &request.output;
+        return Interpolate(request, older, share);
+    };
     const auto search = [&](bool beginsFinest) {
         return estimator_.CountFrames() >= 2
                    ? estimator_.SearchCoarseLevels(SceneChange(), request.area, beginsFinest)
@@ -127,32 +134,26 @@ Status OlderRateConverter::RunStep(const FilterRequest& request, uint32_t step) 
     switch (step) {
         case 1: {
             const Status status = AnalyseNewFrame(request);
-            if (status != Status::Ok) return status;
-            const bool isReady = pictures >= 4 && forward_.Count() >= kFields;
-            return isReady ? Interpolate(request, 3, shares_.first) : CopyUsual(request);
+            return status == Status::Ok ? showBetween(3, shares_.first) : status;
         }
-        case 2: {
-            const Status status = search(true);
-            if (status != Status::Ok) return status;
-            return pictures >= 4 ? CopyPicture(request, 2) : CopyUsual(request);
-        }
+        case 2:
+            return search(true);
         case 3:
         case 5: {
             const Status status = FinishSearch();
-            if (status != Status::Ok) return status;
             const float last = request.rates.cadence == Cadence::TwoForOne ? 0.5f : 0.3333f;
-            const bool isReady = pictures >= 3 && forward_.Count() >= kFields;
-            return isReady ? Interpolate(request, 2, step == 3 ? shares_.third : last) : CopyUsual(request);
+            return status == Status::Ok ? showBetween(2, step == 3 ? shares_.third : last) : status;
         }
         case 4: {
             Status status = AnalyseNewFrame(request);
             if (status == Status::Ok) status = search(false);
-            if (pictures < 3) return status == Status::Ok ? CopyUsual(request) : status;
+            if (pictures < 3) return status;
             if (status != Status::Ok) Reset();  // the next frames can't rely on this one
-            return CopyPicture(request, 2);
+            shown = request.history.At(2);
+            return Status::Ok;
         }
         default:
-            return CopyUsual(request);
+            return Status::Ok;
     }
 }
 
@@ -254,18 +255,6 @@ Status OlderRateConverter::Interpolate(const FilterRequest& request, size_t olde
                                    false, &request.area);
 }
 
-Status OlderRateConverter::CopyPicture(const FilterRequest& request, size_t age) const {
-    VideoSurface* const picture = request.history.At(age);
-    if (picture) return BlitSurface(request.output, *picture, request.area, request.area);
-    TracePoint(TraceCategory::Jobs);
-    return Status::Failed;
-}
-
-Status OlderRateConverter::CopyUsual(const FilterRequest& request) const {
-    const size_t pictures = request.history.Count();
-    return CopyPicture(request, pictures >= 4 ? 2 : pictures >= 2 ? 1 : 0);
-}
-
 void OlderRateConverter::ReadFallback(const FeatureSettings& settings) {
     uint32_t fallback = 0;
     if (settings.Tuned("FrcReadsFallback", false)) {
@@ -278,8 +267,10 @@ void OlderRateConverter::ReadFallback(const FeatureSettings& settings) {
     isFallback_ = fallback != 0;
 }
 
-void OlderRateConverter::ShowStates(const FilterRequest& request) {
+void OlderRateConverter::ShowStates(const FilterRequest& request, VideoSurface*& shown) {
     const bool areShown = request.settings.Tuned("FrcLabels", false);
+    if (areShown && shown != &request.output && BlitSurface(request.output, *shown) == Status::Ok)
+        shown = &request.output;
     if (areShown && wrongPhase_.hard != 0)
         DrawLabel(request.output, "WRONG PHASE(HARD CASE)", 0);
     else if (areShown && wrongPhase_.easy != 0)

@@ -14,7 +14,7 @@ public:
     explicit OlderRateConverter(GpuDevice& device) : VideoFilter(device, MotionEstimator::kPlain, false) {}
     static bool IsThere(const FeatureSettings& settings);
 
-    Status Filter(const FilterRequest& request) override;
+    Status Filter(const FilterRequest& request, VideoSurface*& shown) override;
     void Reset() override;
     uint32_t GetHistoryDepth(Cadence cadence) const override;
 
@@ -33,7 +33,7 @@ private:
     void UpdateStrength(const FilterRequest& request);
     void CheckPhase(const FilterRequest& request);
     Status EnsureResources(const VideoSurface& input);
-    Status RunStep(const FilterRequest& request, uint32_t step);
+    Status RunStep(const FilterRequest& request, uint32_t step, VideoSurface*& shown);
 
     Status AnalyseNewFrame(const FilterRequest& request);
     Status FindStillParts();
@@ -41,10 +41,8 @@ private:
     Status UpdateVectors();
     Status Interpolate(const FilterRequest& request, size_t older, float share);
     Status MergeMasks(const FilterRequest& request, size_t older, float share);
-    Status CopyPicture(const FilterRequest& request, size_t age) const;
-    Status CopyUsual(const FilterRequest& request) const;
     void ReadFallback(const FeatureSettings& settings);
-    void ShowStates(const FilterRequest& request);
+    void ShowStates(const FilterRequest& request, VideoSurface*& shown);
     Status DrawLabel(VideoSurface& output, std::string_view text, uint32_t line);
     void RestartVectorHistory();
 

@@ -17,8 +17,8 @@ namespace mmd {
 struct FilterRequest {
     const FeatureSettings& settings;
     const FrameHistory& history;
-    VideoSurface& output;
-    VideoSurface& input;  ///< what is shown if nothing lies between: a picture as late as the others
+    VideoSurface& output;  ///< where pictures between two others are made
+    VideoSurface& input;   ///< what is shown if nothing lies between: a picture as late as the others
     SurfaceRect area{};
     RateConversion rates{};
 };
@@ -33,8 +33,8 @@ public:
     /// Whether a frame of this phase brings a new picture. Those that no cadence has do.
     static bool IsNewInputPhase(Cadence cadence, uint32_t phase);
 
-    /// Writes the output: a picture between two others, or one of them.
-    virtual Status Filter(const FilterRequest& request) = 0;
+    /// Finds what is shown: a picture between two others, or one of them.
+    virtual Status Filter(const FilterRequest& request, VideoSurface*& shown) = 0;
     /// Another film begins.
     virtual void Reset() = 0;
     /// How many frames later than its picture a frame is shown.
