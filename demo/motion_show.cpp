@@ -18,7 +18,7 @@ void ShowTelevision(Page& page, const Scene& scene) {
     Computer computer(sim::kChip130);
     Player plain(computer.OpenDx9()), player(computer.OpenDx9(), mmd::processor::kWithNeighbours3);
     for (int picture = 0; picture < 8; ++picture) {
-        const sim::Frame joined = quality::JoinFields(scene.At(picture), scene.At(picture + 0.5));
+        const sim::Frame joined = quality::JoinFields(scene.At(picture / 2.0), scene.At((picture + 0.5) / 2));
         if (picture < 7) plain.Show(joined);
         player.ShowFields(joined);
     }
