@@ -42,7 +42,7 @@ sim::Frame Keep(sim::Frame film, uint32_t) { return film; }
 sim::Frame AddNoise(sim::Frame film, uint32_t picture) {
     return quality::AddNoise(std::move(film), 8, picture);
 }
-sim::Frame Soften(sim::Frame film, uint32_t) { return quality::Soften(std::move(film), 0.9f); }
+sim::Frame Soften(sim::Frame film, uint32_t) { return quality::Soften(std::move(film), 0.7f); }
 sim::Frame MakeBlocks(sim::Frame film, uint32_t) { return quality::CodeCoarsely(std::move(film), 5); }
 sim::Frame MakeRings(sim::Frame film, uint32_t) {
     film.planes[0] = quality::CodeCoarsely(film, 3).planes[0];
@@ -93,7 +93,7 @@ const Improvement kImprovements[] = {
     {"sharpness",
      "Soft films get sharp",
      "Hair, leaves and eyes are clear again.",
-     {{"SuperResolution_ENABLE_DEF", "1"}},
+     {{"SuperResolution_ENABLE_DEF", "1"}, {"SRDEStrength_DEF", "1"}},
      Soften,
      kFace},
     {"blocks",
