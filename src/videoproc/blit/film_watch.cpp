@@ -50,12 +50,12 @@ FilmStep FilmWatch::Follow(const BlitParams& params) {
                              (waited >= kShortestPause || duration > 2 * lastDuration),
                    wasPaused = !isFirst && WasPaused(waited);
         if (isFirst || isOther) beginning_ = shown_.start;
-        // Thumbnails come faster than their film plays. Loops show all their pictures, so that the last ones
-        // come first where a film begins again. Another one begins where it doesn't go on and the last
-        // picture's surface has gone with its player.
+        // Thumbnails leave pictures out. Loops show all of theirs, so that the last ones come first where a
+        // film begins again. Another one begins where it doesn't go on and the last picture's surface has
+        // gone with its player.
         const bool isSought = film.time > kLongestGap ||
                               (film.time < 0 && shown_.start > beginning_ && !film.keepsPace) ||
-                              (film.time >= kShortestPause && waited < film.time / 2) ||
+                              (lastDuration > 0 && film.time - lastDuration >= kShortestPause) ||
                               (film.time <= 0 && !isFirst && !last.surface);
         film.isAlone = isOther || isSought || stayed || wasPaused || isStill;
         beginning_ = std::min(beginning_, shown_.start);
