@@ -10,6 +10,7 @@
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
+#include "platform/clock.h"
 #include "services/thread_pool.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/stream_composer.h"
@@ -110,6 +111,7 @@ Bytes Show11(const sim::Chip& chip, bool hasFields, std::byte beside) {
 }
 
 TEST(RowEnds, AreNeverSeen) {
+    const platform::ManualClock clock;  // a busy computer looks like a paused player
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip141})
         for (const bool hasFields : {false, true})
             for (const auto show : {Show9, Show11})
