@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "platform/clock.h"
+#include "videoproc/features/blit_record.h"
 #include "videoproc/features/frc/video_filter.h"
 
 namespace mmd {
@@ -26,10 +27,10 @@ FilmStep FilmWatch::Follow(const BlitParams& params) {
     const bool isFirst = came_ == 0;
     FilmStep film{.time = isFirst ? 0 : shown_.start - last.start};
     hasClock_ = hasClock_ || film.time != 0;
-    film.isRepeated = IsRepeated(params, last);
+    const bool isSame = shown_.surface && shown_.surface == last.surface && shown_.version == last.version;
+    film.isRepeated = IsRepeated(params, last, isSame);
     const int64_t now = platform::Ticks(), waited = now - came_;
-    const bool isSame = shown_.surface == last.surface && shown_.version == last.version,
-               stays = isSame && waited >= kShortestPause, stayed = std::exchange(stays_, stays);
+    const bool stays = isSame && waited >= kShortestPause, stayed = std::exchange(stays_, stays);
     if (stays) waits_.fill(1);  // whoever records a film has no use for the same picture after a while
     if (film.isRepeated) {
         film.isAlone = stays && !stayed;
@@ -45,9 +46,9 @@ FilmStep FilmWatch::Follow(const BlitParams& params) {
         }
         const int64_t duration = params.Current().end - shown_.start,
                       lastDuration = std::exchange(duration_, duration);
-        // Some applications tell of all pictures that they are long.
-        const bool isStill = duration >= kShortestPause &&
-                             (waited >= kShortestPause || duration > 2 * lastDuration),
+        // Some applications tell of all pictures that they are long, others of none.
+        const bool isStill = (std::max(duration, film.time) >= kShortestPause && waited >= kShortestPause) ||
+                             (duration >= kShortestPause && duration > 2 * lastDuration),
                    wasPaused = !isFirst && WasPaused(waited);
         if (isFirst || isOther) beginning_ = shown_.start;
         // Thumbnails leave pictures out. Loops show all of theirs, so that the last ones come first where a
@@ -65,12 +66,14 @@ FilmStep FilmWatch::Follow(const BlitParams& params) {
     return film;
 }
 
-bool FilmWatch::IsRepeated(const BlitParams& params, const Picture& last) {
+bool FilmWatch::IsRepeated(const BlitParams& params, const Picture& last, bool isSame) {
     // Without a clock, all pictures may lie in the same surface, too.
     constexpr uint32_t kMostWithoutClock = 2;
     // Films at another rate show a picture for several frames, which have times of their own.
     if (params.rates.IsWanted() && !VideoFilter::IsNewInputPhase(params.rates.cadence, params.rates.phase))
-        return shown_.surface == last.surface && shown_.version == last.version;
+        return isSame;
+    // Direct3D 11 tells the time of each frame of the display.
+    if (isSame && shown_.isOddField == last.isOddField && IsOfDecoder(*shown_.surface.Get())) return true;
     repetitions_ = shown_ == last && shown_.surface ? repetitions_ + 1 : 0;
     if (hasClock_) return repetitions_ != 0;
     const BlitSample& sample = params.Current();

@@ -30,7 +30,7 @@ private:
         bool isOddField = false;
     };
 
-    bool IsRepeated(const BlitParams& params, const Picture& last);
+    bool IsRepeated(const BlitParams& params, const Picture& last, bool isSame);
     /// With each new picture.
     bool WasPaused(int64_t waited);
 

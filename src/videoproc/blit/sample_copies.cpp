@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "gpu/instruments/perf_scope.h"
-#include "gpu/surface_marks.h"
 #include "module/device_services.h"
 #include "services/bytes.h"
 #include "services/tweak_parameters.h"
@@ -33,12 +32,6 @@ bool IsTiled(SurfaceFormat format) { return format == NV12Tiled || format == NV1
 /// what lies beside the picture into it.
 bool EndsInWord(const VideoSurface& picture) {
     return picture.GetFormat() == NV12 && picture.GetWidth() % sizeof(uint32_t) != 0;
-}
-
-/// Whether nobody has written the picture but the decode engine.
-bool IsOfDecoder(VideoSurface& picture) {
-    const SurfaceMarks marks(picture);
-    return marks.isDecoded && !marks.isReady && !ComesFromBlit(picture);
 }
 
 /// Whether features may read the picture before it is scaled.
@@ -127,8 +120,7 @@ Status SampleCopies::ReplaceAll(BlitParams& params, bool wantsPlanes) {
         if ((i != params.current && (params.deinterlacer < DeintMode::MA1 || !isNear)) || !needsCopy(sample))
             continue;
         const bool hasFields = params.ShowsField() && sample.format.IsInterlaced();
-        // Decoders tell of each picture that they write. Cameras and applications that draw use one surface
-        // again and again, and may name any time. They have packed pictures, or rows of any length.
+        // Others may name any time. They have packed pictures, or rows of any length.
         const VideoSurface& source = *sample.surface;
         const bool isPacked = IsPacked(source.GetFormat()), isDecoded = IsOfDecoder(*sample.surface),
                    tellsTime = !isPacked && !EndsInWord(source) && !params.isJump && sample.start != 0;

@@ -20,6 +20,11 @@ BlitRecord ReadBlitRecord(VideoSurface& surface) {
     return std::bit_cast<BlitRecord>(bytes);
 }
 
+bool IsOfDecoder(VideoSurface& picture) {
+    const SurfaceMarks marks(picture);
+    return marks.isDecoded && !marks.isReady && !ComesFromBlit(picture);
+}
+
 void CopyBlitRecord(VideoSurface& target, VideoSurface& source) {
     target.Blobs().SetBlob(kPictureBlob, std::bit_cast<Bytes>(ReadBlitRecord(source)));
 }

@@ -21,6 +21,9 @@ static_assert(sizeof(BlitRecord) == 24);
 BlitRecord ReadBlitRecord(VideoSurface& surface);
 /// The picture has been through a video processor, which has improved all that it wanted to.
 inline bool ComesFromBlit(VideoSurface& surface) { return ReadBlitRecord(surface).blits != 0; }
+/// Nobody has written the picture but the decode engine, which tells of each one. Cameras and applications
+/// that draw use one surface again and again, and tell nobody.
+bool IsOfDecoder(VideoSurface& picture);
 /// For a copy of the picture.
 void CopyBlitRecord(VideoSurface& target, VideoSurface& source);
 void RecordBlit(VideoSurface& target, const BlitParams& params);

@@ -1,5 +1,8 @@
 #include "videoproc/blit/film_watch.h"
 
+#include <array>
+
+#include "gpu/surface_marks.h"
 #include "platform/clock.h"
 #include "videoproc/scaling/picture_bed.h"
 
@@ -65,6 +68,35 @@ TEST(FilmWatch, KnowsPicturesAgainAndThoseThatStay) {
         const FilmStep film = watch.Follow(params);
         EXPECT_EQ(film.isRepeated, blit.isRepeated) << "blit " << &blit - blits;
         EXPECT_EQ(film.isAlone, blit.isAlone) << "blit " << &blit - blits;
+    }
+}
+
+TEST(FilmWatch, KnowsDecodedPicturesWhateverFrameOfTheDisplayShowsThem) {
+    PictureBed bed(sim::kChip130);
+    const OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::NV12);
+    PictureRecordOf(*surface)[kDecodedByte] = std::byte{1};
+    FilmWatch watch;
+    for (int64_t frame = 0; frame < 6; ++frame) {
+        const bool isNew = frame % 2 == 0;
+        if (isNew) surface->MarkWritten();
+        const BlitParams params{
+            .pictures = {{.start = frame * 400, .end = (frame + 1) * 400, .surface = &*surface}}};
+        EXPECT_EQ(watch.Follow(params).isRepeated, !isNew) << "frame " << frame;
+    }
+}
+
+TEST(FilmWatch, LetsNoPictureWaitForOthersThatComeSeldom) {
+    PictureBed bed(sim::kChip130);
+    const std::array pictures{bed.Make(64, 32, SurfaceFormat::NV12), bed.Make(64, 32, SurfaceFormat::NV12)};
+    platform::ManualClock clock;
+    FilmWatch watch;
+    for (int64_t i = 0; i < 12; ++i) {
+        clock.Advance(platform::ms(500));
+        // The application tells how long a frame of the display lasts.
+        const int64_t start = i * platform::kTicksPerSecond / 2, frame = platform::kTicksPerSecond / 60;
+        const FilmStep film = watch.Follow(
+            {.pictures = {{.start = start, .end = start + frame, .surface = &*pictures[i % 2]}}});
+        EXPECT_TRUE(i == 0 || film.isAlone) << "picture " << i;
     }
 }
 
