@@ -168,7 +168,7 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
         .seesOthers = SeesOthers(target, given, to, picture.source),
         .isLast = !changesLight && !(IsTwoPlane420(had) && (IsTwoPlane420(wanted) || wanted == YUY2)) &&
                   (UsesKernels(device_) || !IsTwoPlane420(had)),
-        .hasPixels = changesLight ? IsRgb(wanted) : IsPlainRgb(wanted),
+        .hasPixels = changesLight ? IsRgb(wanted) : IsPlainRgb(wanted) && !plan_.scaling.isAsked,
         .isOneSurface = changesLight,
         .siting = target.GetChromaSiting()};
     const SurfaceRect& size = had == UYVY && wanted == UYVY ? picture.source : to;  // smaller as YUY2, later
@@ -255,7 +255,7 @@ Status BlitDrawing::ScaleWell(VideoSurface& target, const ShownPart& picture, co
     if (IsTwoPlane420(had) && IsPlainRgb(wanted) &&
         (isScaled || (plan_.scaling.isForced && plan_.scaling.filter != ScalerFilter::None)))
         return scaler.ScaleToRgb(target, *picture.surface, to, picture.source,
-                                 RgbColors(plan_.matrix, params_.gamma), plan_.scaling.filter, step);
+                                 RgbColors(plan_.matrix, params_.gamma), plan_.scaling.filter);
     if (!isScaled) return scaler.MoveChroma(target, *picture.surface, to, picture.source);
     if (IsTwoPlane420(had) && wanted == YUY2) return ScaleBeforePacking(target, picture, to, step);
     const bool areAlike = IsTwoPlane420(had) ? IsTwoPlane420(wanted) : IsPlainRgb(had) && IsPlainRgb(wanted);

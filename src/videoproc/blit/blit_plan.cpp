@@ -107,11 +107,14 @@ FilterChoice ChooseFilter(const GpuDevice& device, const BlitParams& params) {
     const uint32_t usual = UsualFilter(adapter.Quality().QueryCurrent(VqFeature::Scaling));
     const uint32_t wanted = adapter.Tweaks().GetUInt("ScalerFilter", usual);
     const bool shrinks = GetsSmaller(params);
-    if (wanted > kSmoothFilter) return {ToScalerFilter(wanted), isForced, shrinks && wanted == usual};
+    const bool hasOneFilter = adapter.Variant() >= GpuVariant::Gpu143a;
+    if (wanted > kSmoothFilter)
+        return {ToScalerFilter(wanted), isForced, shrinks && wanted == usual,
+                wanted != usual && !hasOneFilter};
     // The plain filter would leave much of what is finer than the new pixels.
     if (shrinks) return {ScalerFilter::Taps88, isForced, true};
     // These have no program for the plain filter.
-    if (adapter.Variant() < GpuVariant::Gpu143a) return {ScalerFilter::None, isForced};
+    if (!hasOneFilter) return {ScalerFilter::None, isForced};
     return {wanted == kSmoothFilter || isForced ? ScalerFilter::Taps44 : ScalerFilter::Taps22, isForced};
 }
 

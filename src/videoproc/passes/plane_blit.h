@@ -11,6 +11,15 @@ namespace mmd {
 
 class CscMatrix;
 
+/// Chroma that programs read in place of a picture's own, up to this size. It counts elements.
+struct OtherChroma {
+    const HwSurface* plane = nullptr;
+    TextureSize size{};
+    ChromaSiting siting{};  ///< as if each element were shared by four pixels
+
+    explicit operator bool() const { return plane != nullptr; }
+};
+
 /// How a picture goes from one surface to another.
 struct BlitOptions {
     bool isSmooth = false;                  ///< a change of size uses the better filters
@@ -21,7 +30,7 @@ struct BlitOptions {
     const CscMatrix* matrix = nullptr;      ///< null: what suits the surfaces
     float gamma = 0;                        ///< of RGB; 0 for the display's
     float colorsRight = 0;  ///< AYUV takes its colours so many of its pixels further right, if it can
-    const HwSurface* colors = nullptr;  ///< of each pixel, in place of the chroma that some share
+    OtherChroma colors{};
 };
 
 // What follows draws or runs a kernel, whichever the GPU has; `Failed` if it has neither. All of it knows

@@ -47,16 +47,15 @@ namespace {
 /// Eight taps do any step well, also the last one. Two or four miss some pixels unless they halve, so they
 /// get exact halves last. Packed pictures lose half of their lines of chroma on the way, which is seen far
 /// less than luma that two taps have blurred.
-constexpr HalvingSteps kEightTaps{kMostForEightTaps, kMostForEightTaps},
-    kColorsToTheEnd{kMostForEightTaps, 1}, kToTheEnd{1.05f, 1}, kToTwice{1.3f, 1, 2},
-    kBeforeLight{2.02f, 1, 2}, kColors{2.02f, 2.02f};
+constexpr HalvingSteps kEightTaps{kMostForEightTaps, kMostForEightTaps}, kToTheEnd{1.05f, 1},
+    kToTwice{1.3f, 1, 2}, kBeforeLight{2.02f, 1, 2}, kColors{2.02f, 2.02f};
 
 const HalvingSteps& StepsFor(const VideoSurface& picture, const HalvedPictures::Use& use) {
     const SurfaceFormat format = picture.GetFormat();
     if (!IsPacked(format) && !IsTwoPlane420(format)) return kToTwice;
     if (use.hasPixels && use.isOneSurface) return use.isLast ? kToTwice : kBeforeLight;
     if (IsPacked(format)) return use.isLast ? kToTheEnd : kEightTaps;
-    return use.isLast ? kToTheEnd : use.hasPixels ? kColorsToTheEnd : kEightTaps;
+    return use.isLast || use.hasPixels ? kToTheEnd : kEightTaps;
 }
 
 bool IsLarger(const SurfaceRect& part, float ratio, const std::array<float, 2>& wanted) {
@@ -223,24 +222,34 @@ Status HalvedPictures::Halve(Half& half, VideoSurface& picture, const SurfaceRec
     return half.scaler.Scale(target, picture, to, from, ScalerFilter::Taps88, step);
 }
 
+/// Programs that draw count each of their images as 1. Kernels want a sample for each pixel, or for four.
+bool HalvedPictures::CanReadBeside(const Part& chroma, const SurfaceRect& twice) const {
+    const auto& [left, top, right, bottom] = chroma.shown;
+    return chroma.shown == twice || (!UsesKernels(device_) && left == 0 && top == 0 &&
+                                     std::fmod(right, 2.0f) == 0 && std::fmod(bottom, 2.0f) == 0);
+}
+
 Status HalvedPictures::ReadApart(ReadPicture& read, const Part& part, const Size& wanted,
                                  const HalvingSteps& steps, Kind& kind) {
     const SurfaceRect all{0, 0, wanted[0], wanted[1]}, twice{0, 0, 2 * wanted[0], 2 * wanted[1]};
     Part luma = part, chroma = part;
     Status status = Shrink(luma, wanted, steps, Planes::Luma, kind);
     if (status == Status::Ok) status = Lengthen(luma, wanted, Planes::Luma, kind);
-    if (!kind.last) kind.last = std::make_unique<Half>(device_);
-    if (status == Status::Ok)
-        status = KeepChroma(device_, kind.colors, static_cast<uint32_t>(all.right),
-                            static_cast<uint32_t>(all.bottom), kind.isProtected);
     if (status == Status::Ok)
         status = Shrink(chroma, {twice.right, twice.bottom}, kColors, Planes::Chroma, kind);
-    const HwSurface* const colors = kind.colors ? kind.colors->MainPlane() : nullptr;
-    if (status == Status::Ok)
-        status = kind.last->scaler.ByTaps().ScaleChroma(*colors, *chroma.picture, twice, chroma.shown,
-                                                        chroma.picture->GetChromaSiting());
-    read = {luma.picture, all, colors};
-    return status;
+    const auto halfOf = [](const SurfaceRect& rect) {
+        return TextureSize{static_cast<uint32_t>(rect.right / 2), static_cast<uint32_t>(rect.bottom / 2)};
+    };
+    const ChromaSiting siting = chroma.picture->GetChromaSiting();
+    read = {luma.picture, all, {FindPlane(*chroma.picture, 1), halfOf(chroma.shown), siting}};
+    if (status != Status::Ok || CanReadBeside(chroma, twice)) return status;
+    const TextureSize size = halfOf(twice);
+    status = KeepChroma(device_, kind.colors, size.width, size.height, kind.isProtected);
+    if (status != Status::Ok) return status;
+    if (!kind.last) kind.last = std::make_unique<Half>(device_);
+    read.colors = {kind.colors->MainPlane(), size};
+    return kind.last->scaler.ByTaps().ScaleChroma(*read.colors.plane, *chroma.picture, twice, chroma.shown,
+                                                  siting);
 }
 
 Status HalvedPictures::Lengthen(Part& part, const Size& wanted, Planes planes, Kind& kind,

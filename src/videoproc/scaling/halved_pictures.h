@@ -7,6 +7,7 @@
 
 #include "gpu/video_surface.h"
 #include "services/status.h"
+#include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/scaling_blit.h"
 
 namespace mmd {
@@ -17,7 +18,7 @@ struct HalvingSteps;
 struct ReadPicture {
     VideoSurface* surface;
     SurfaceRect part;
-    const HwSurface* colors = nullptr;  ///< of each pixel, in place of the surface's chroma
+    OtherChroma colors{};
 };
 
 /// Filters see a few pixels around each place. Of pictures that get much smaller they would miss the others,
@@ -78,6 +79,8 @@ private:
                   ChromaSiting siting = ChromaSiting::Middle);
     Status Halve(Half& half, VideoSurface& picture, const SurfaceRect& to, const SurfaceRect& from,
                  Planes planes, ScalerStep step);
+    /// Whether programs can read chroma as it is, beside luma of half of `twice`.
+    bool CanReadBeside(const Part& chroma, const SurfaceRect& twice) const;
     /// Luma and chroma go different ways to the wanted size.
     Status ReadApart(ReadPicture& read, const Part& part, const Size& wanted, const HalvingSteps& steps,
                      Kind& kind);

@@ -271,10 +271,8 @@ Status PolyphaseScaler::Scale(VideoSurface& destination, VideoSurface& source, c
 }
 
 Status PolyphaseScaler::ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                                   const SurfaceRect& from, ScalerFilter filter, const RgbColors& colors,
-                                   ScalerStep step) {
+                                   const SurfaceRect& from, ScalerFilter filter, const RgbColors& colors) {
     Request request{destination, source, to, from, FindShader(device_, filter, true)};
-    request.step = step;
     request.gamma = colors.GammaFor(device_);
     const CscMatrix scaled = colors.matrix.For(source);
     return Run(request, &scaled);

@@ -42,8 +42,7 @@ public:
     Status Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                  const SurfaceRect& from, ScalerFilter filter, ScalerStep step = ScalerStep::None);
     Status ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                      const SurfaceRect& from, ScalerFilter filter, const RgbColors& colors,
-                      ScalerStep step = ScalerStep::None);
+                      const SurfaceRect& from, ScalerFilter filter, const RgbColors& colors);
 
     /// One plane of an NV12 picture by a kernel: luma (0) with eight taps, or chroma with four. Rectangles
     /// count pixels of the picture.

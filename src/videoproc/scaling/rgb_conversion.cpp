@@ -41,8 +41,11 @@ struct RgbConversion {
     const HwSurface& MovedPairs(OwnedSurface& kept) const;
     /// In parts of the picture: how far from luma chroma is read.
     std::array<float, 2> ChromaShift(const TextureSize& size) const {
+        if (const auto& [plane, shown, siting] = options.colors; plane)
+            return {-siting.right / static_cast<float>(2 * shown.width),
+                    -siting.below / static_cast<float>(2 * shown.height)};
         // Programs know where packed pictures have it.
-        const bool isPacked = IsPacked(source.GetFormat()) || options.colors;
+        const bool isPacked = IsPacked(source.GetFormat());
         const ChromaSiting siting = isPacked ? ChromaSiting::Middle : source.GetChromaSiting();
         const float moved =
             options.rotation == 0 ? options.colorsRight * (from.right - from.left) / (to.right - to.left) : 0;
@@ -79,7 +82,7 @@ Status RgbConversion::RunKernel() const {
     const HwSurface& luma = *FindPlane(source, 0);
     const bool isPacked = source.GetFormat() == SurfaceFormat::YUY2;
     const auto parts = source.Device().Get<BlitParts>();
-    const HwSurface* const chroma = options.colors ? options.colors
+    const HwSurface* const chroma = options.colors ? options.colors.plane
                                     : isPacked     ? &MovedPairs(parts->pairs)
                                                    : FindPlane(source, 1);
     if (!chroma || (!isPacked && !IsTwoPlane420(source.GetFormat())) || options.rotation != 0)
@@ -88,10 +91,12 @@ Status RgbConversion::RunKernel() const {
                                luma.height);
     KernelLaunch launch(source.Device(), ChooseKernel());
     if (source.GetFormat() == SurfaceFormat::P010)
-        launch.Codes(luma, compute::ChannelOrder::R).Codes(*chroma, compute::ChannelOrder::RG);
+        launch.Codes(luma, compute::ChannelOrder::R)
+            .Codes(*chroma, compute::ChannelOrder::RG, options.colors.size);
     else
         launch.Image(luma, isPacked ? compute::ChannelOrder::RG : compute::ChannelOrder::R)
-            .Image(*chroma, isPacked ? compute::ChannelOrder::RGBA : compute::ChannelOrder::RG);
+            .Image(*chroma, isPacked ? compute::ChannelOrder::RGBA : compute::ChannelOrder::RG,
+                   options.colors.size);
     launch.Image(*destination.MainPlane(), compute::ChannelOrder::RGBA)
         .Set(1.0f, gamma, rows[0], rows[1], rows[2], place.to[0], place.to[1], place.start[0],
              place.start[1]);
@@ -158,9 +163,9 @@ Status RgbConversion::Draw() const {
             work.sizes = SizesOf(work.images, from);
             break;
         default:
-            work.images = {first, options.colors ? options.colors : second};
+            work.images = {first, options.colors ? options.colors.plane : second};
             work.sizes = SizesOf(work.images, from);
-            if (options.colors) work.sizes[1] = work.sizes[0];
+            if (options.colors) work.sizes[1] = options.colors.size;
             work.step = {{ChromaShift(work.sizes[0])[0], ChromaShift(work.sizes[0])[1]}};
             if (options.isSmooth && !to.HasSizeOf(from)) pass = passes::kNv12ToRgbByTaps;
             break;

@@ -110,14 +110,12 @@ Status ScalingBlit::MoveChroma(VideoSurface& destination, VideoSurface& source, 
 }
 
 Status ScalingBlit::ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                               const SurfaceRect& from, const RgbColors& colors, ScalerFilter filter,
-                               ScalerStep step) {
+                               const SurfaceRect& from, const RgbColors& colors, ScalerFilter filter) {
     if (!IsTwoPlane420(source.GetFormat()) || IsEmpty(to) || IsEmpty(from)) return Status::Failed;
     if (FitsManyTaps(filter, RatiosOf(to, from))) {
-        const Status status =
-            IsDirectional(source, to, from)
-                ? directional_.Scale(destination, source, to, from, colors)
-                : polyphase_.ScaleToRgb(destination, source, to, from, filter, colors, step);
+        const Status status = IsDirectional(source, to, from)
+                                  ? directional_.Scale(destination, source, to, from, colors)
+                                  : polyphase_.ScaleToRgb(destination, source, to, from, filter, colors);
         if (status == Status::Ok) return status;
     }
 
@@ -125,7 +123,7 @@ Status ScalingBlit::ScaleToRgb(VideoSurface& destination, VideoSurface& source, 
     if (!SettingsOf(device_).IsOn(Setting::VForceFilter4)) return Status::Failed;
     return ConvertToRgb(destination, source, to, from,
                         {.isSmooth = true,
-                         .weights = FindWeights(to, from, step),
+                         .weights = FindWeights(to, from, ScalerStep::None),
                          .matrix = &colors.matrix,
                          .gamma = colors.gamma});
 }

@@ -31,7 +31,7 @@ public:
                       const SurfaceRect& from);
     Status ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                       const SurfaceRect& from, const RgbColors& colors,
-                      ScalerFilter filter = ScalerFilter::None, ScalerStep step = ScalerStep::None);
+                      ScalerFilter filter = ScalerFilter::None);
     PolyphaseScaler& ByTaps() { return polyphase_; }
 
 private:

@@ -421,14 +421,14 @@ TEST(HostVideoProcess, ScalesWithTheFilterThatToolsWant) {
     const ProgramWatch watch(bed.bed, [&](const RawProgram& got) { programs.push_back(got.Number()); });
     constexpr std::pair<float, uint32_t> kPrograms[]{
         {22, 1177}, {44, 1176}, {84, 1175}, {88, 1174}, {8822, 1173}};
-    for (const auto& [filter, program] : kPrograms) {
-        tool.Set(0, "ScalerFilter", filter);
-        programs.clear();
-        EXPECT_EQ(process.Blit(*target, bed.Show(picture.get(), {0, 0, 64, 32}, {0, 0, 128, 96})),
-                  Status::Ok);
-        bed.device.MainWriter()->SubmitAndTime();
-        EXPECT_EQ(programs, std::vector{program});
-    }
+    for (const auto& [filter, program] : kPrograms)
+        for (const SurfaceRect& place : {SurfaceRect{0, 0, 128, 96}, {0, 0, 48, 24}}) {
+            tool.Set(0, "ScalerFilter", filter);
+            programs.clear();
+            EXPECT_EQ(process.Blit(*target, bed.Show(picture.get(), {0, 0, 64, 32}, place)), Status::Ok);
+            bed.device.MainWriter()->SubmitAndTime();
+            EXPECT_TRUE(std::ranges::count(programs, program)) << filter << ", " << place.right;
+        }
 }
 
 /// Also where the screen is too large to do it there.
