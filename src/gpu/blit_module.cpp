@@ -5,19 +5,10 @@
 #include "gpu/packet_writer.h"
 #include "gpu/protected_work.h"
 #include "gpu/video_surface.h"
-#include "mmd/host_records.h"
 #include "module/device_base.h"
 #include "services/trace.h"
 
 namespace mmd {
-
-HostRect Truncated(const SurfaceRect& rect) {
-    const auto whole = [](float coordinate) {
-        constexpr float kMost = 0x7FFFFF80;  // the next one is no int32_t
-        return static_cast<int32_t>(std::clamp(coordinate, -kMost, kMost));
-    };
-    return {whole(rect.left), whole(rect.top), whole(rect.right), whole(rect.bottom)};
-}
 
 Status FillSurface(VideoSurface& surface, uint32_t color) {
     return FillSurfaceRect(

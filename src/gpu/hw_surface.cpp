@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "gpu/blit_module.h"
 #include "gpu/packet_names.h"
 #include "gpu/packet_writer.h"
 #include "gpu/plane_rules.h"
+#include "gpu/surface_rect.h"
 #include "gpu/video_surface.h"
 #include "module/device_base.h"
 #include "module/device_services.h"

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "gpu/blit_module.h"
 #include "gpu/packet_writer.h"
 #include "gpu/plane_registers.h"
 #include "module/adapter_info.h"

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "gpu/blit_module.h"
+#include "gpu/surface_rect.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
 
@@ -47,8 +47,7 @@ public:
 
     explicit PlaneRing(GpuDevice& device);
     /// With other registers than those of the device's GPU.
-    PlaneRing(GpuDevice& device, const PlaneRegisters& registers)
-        : device_(device), registers_(registers) {}
+    PlaneRing(GpuDevice& device, const PlaneRegisters& registers) : device_(device), registers_(registers) {}
 
     /// Makes the surfaces. Again with the same format and mode, it does so only if they are too small by now
     /// and aren't shown.

@@ -6,8 +6,8 @@
 #include <string>
 
 #include "gpu/binding_table.h"
-#include "gpu/blit_module.h"
 #include "gpu/plane_bed.h"
+#include "gpu/surface_rect.h"
 #include "simulator/gpu/views/image.h"
 
 namespace mmd::hw_surface_test {

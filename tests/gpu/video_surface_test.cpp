@@ -5,10 +5,10 @@
 #include <gtest/gtest.h>
 #include <map>
 
-#include "gpu/blit_module.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_bed.h"
+#include "gpu/surface_rect.h"
 #include "module/process_state.h"
 #include "support/failing_heap.h"
 

@@ -3,7 +3,7 @@
 #include <cstdint>
 
 #include "frontend/d3d9/overlay_frames.h"
-#include "gpu/blit_module.h"
+#include "gpu/surface_rect.h"
 #include "mmd/overlay_records.h"
 #include "module/hosted_object.h"
 #include "platform/sync.h"

@@ -3,8 +3,8 @@
 #include <array>
 #include <cstdint>
 
-#include "gpu/blit_module.h"
 #include "gpu/gpu_block_list.h"
+#include "gpu/surface_rect.h"
 
 namespace mmd {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "gpu/blit_module.h"
+#include "gpu/surface_rect.h"
 
 namespace mmd {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <array>
 
-#include "gpu/blit_module.h"
+#include "gpu/surface_rect.h"
 
 namespace mmd {
 

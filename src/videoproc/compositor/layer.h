@@ -5,8 +5,8 @@
 #include <optional>
 #include <vector>
 
-#include "gpu/blit_module.h"
 #include "gpu/hw_surface.h"
+#include "gpu/surface_rect.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/common/picture_colors.h"
 

@@ -7,7 +7,7 @@
 
 #include "capability/control_panel.h"
 #include "capability/engine/deinterlacing.h"
-#include "gpu/blit_module.h"
+#include "gpu/surface_rect.h"
 #include "gpu/video_surface.h"
 #include "mmd/extension_records.h"
 #include "module/hosted_object.h"

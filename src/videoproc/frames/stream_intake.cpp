@@ -6,9 +6,9 @@
 #include <mutex>
 #include <utility>
 
-#include "gpu/blit_module.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
+#include "gpu/surface_rect.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
 #include "services/setting_overrides.h"

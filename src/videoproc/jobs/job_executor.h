@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <span>
 
-#include "gpu/blit_module.h"
+#include "gpu/surface_rect.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
 #include "videoproc/jobs/job_ids.h"

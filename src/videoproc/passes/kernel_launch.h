@@ -11,8 +11,8 @@
 #include <type_traits>
 
 #include "compute/image_format.h"
-#include "gpu/blit_module.h"
 #include "gpu/hw_surface.h"
+#include "gpu/surface_rect.h"
 #include "kernels/library/kernel_library.h"
 #include "platform/sync.h"
 #include "programs/kernels/kernel_name.h"

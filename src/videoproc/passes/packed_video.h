@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-#include "gpu/blit_module.h"
 #include "gpu/hw_surface.h"
+#include "gpu/surface_rect.h"
 #include "services/status.h"
 
 namespace mmd {

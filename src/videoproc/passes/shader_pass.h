@@ -7,9 +7,9 @@
 #include <span>
 #include <vector>
 
-#include "gpu/blit_module.h"
 #include "gpu/gpu_block_list.h"
 #include "gpu/hw_surface.h"
+#include "gpu/surface_rect.h"
 #include "programs/shaders/names.h"
 #include "services/fixed_list.h"
 #include "services/status.h"

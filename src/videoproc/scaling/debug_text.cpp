@@ -5,7 +5,7 @@
 #include <cstring>
 #include <functional>
 
-#include "gpu/blit_module.h"
+#include "gpu/surface_rect.h"
 #include "gpu/video_surface.h"
 #include "module/device_services.h"
 #include "services/settings.h"

@@ -5,7 +5,7 @@
 #include <optional>
 #include <utility>
 
-#include "gpu/blit_module.h"
+#include "gpu/surface_rect.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
 #include "videoproc/common/csc_matrix.h"

@@ -3,7 +3,7 @@
 #include <array>
 #include <optional>
 
-#include "gpu/blit_module.h"
+#include "gpu/surface_rect.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
 #include "videoproc/scaling/directional_scaler.h"

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "gpu/blit_module.h"
+#include "gpu/surface_rect.h"
 #include "gpu/video_surface.h"
 #include "programs/shaders/names.h"
 #include "services/status.h"

@@ -3,7 +3,7 @@
 #include <array>
 #include <cstdint>
 
-#include "gpu/blit_module.h"
+#include "gpu/surface_rect.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
 

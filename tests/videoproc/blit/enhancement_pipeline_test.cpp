@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "gpu/blit_module.h"
+#include "gpu/surface_rect.h"
 #include "videoproc/blit/film_watch.h"
 #include "videoproc/features/blit_record.h"
 #include "videoproc/scaling/picture_bed.h"

@@ -1,5 +1,6 @@
 #include "videoproc/features/enhance/color_enhancer.h"
 
+#include <cstring>
 #include <numbers>
 
 #include "gpu/command_scope.h"

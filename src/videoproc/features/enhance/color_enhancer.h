@@ -3,7 +3,7 @@
 #include <array>
 #include <optional>
 
-#include "gpu/blit_module.h"
+#include "gpu/surface_rect.h"
 #include "gpu/video_surface.h"
 #include "programs/color_model.h"
 #include "services/status.h"

@@ -7,6 +7,7 @@
 #include <numeric>
 #include <utility>
 
+#include "gpu/blit_module.h"
 #include "gpu/counts_lock.h"
 #include "services/bytes.h"
 #include "videoproc/common/kept_surface.h"

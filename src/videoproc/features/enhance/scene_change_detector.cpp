@@ -3,10 +3,10 @@
 #include <bit>
 #include <string>
 
-#include "gpu/blit_module.h"
 #include "gpu/counts_lock.h"
 #include "gpu/instruments/perf_scope.h"
 #include "gpu/pass_tags.h"
+#include "gpu/surface_rect.h"
 #include "module/device_services.h"
 #include "services/bytes.h"
 #include "services/tweak_parameters.h"

@@ -4,6 +4,7 @@
 #include <bit>
 #include <utility>
 
+#include "gpu/blit_module.h"
 #include "gpu/instruments/perf_scope.h"
 #include "services/bytes.h"
 #include "videoproc/common/kept_surface.h"

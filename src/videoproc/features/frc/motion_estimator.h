@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "gpu/blit_module.h"
+#include "gpu/surface_rect.h"
 #include "gpu/video_surface.h"
 #include "kernels/library/kernel_set.h"
 #include "services/status.h"

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "compute/image_format.h"
-#include "gpu/blit_module.h"
+#include "gpu/surface_rect.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
 #include "videoproc/common/csc_matrix.h"
@@ -36,9 +36,9 @@ struct HdrConversion {
     ColorControls controls{};
     HdrMetadata stream{};
     HdrMetadata display{};
-    bool fitsColors = false;   ///< to those that the display has
-    bool keepsTones = true;    ///< 80 nits are white then
-    bool isDesktop = false;    ///< then tones stay, too, and the usual curve isn't that of videos
+    bool fitsColors = false;  ///< to those that the display has
+    bool keepsTones = true;   ///< 80 nits are white then
+    bool isDesktop = false;   ///< then tones stay, too, and the usual curve isn't that of videos
 };
 
 /// Scales a picture, brings its light to the range of a display and its colours to the display's, and encodes

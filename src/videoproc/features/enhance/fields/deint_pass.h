@@ -3,8 +3,8 @@
 #include <array>
 #include <cstdint>
 
-#include "gpu/blit_module.h"
 #include "gpu/hw_surface.h"
+#include "gpu/surface_rect.h"
 #include "services/status.h"
 
 namespace mmd {

@@ -4,6 +4,7 @@
 #include <string>
 #include <utility>
 
+#include "gpu/blit_module.h"
 #include "gpu/instruments/perf_scope.h"
 #include "services/traced.h"
 #include "videoproc/common/kept_surface.h"
