@@ -9,7 +9,6 @@
 
 #include "programs/histogram_spikes.h"
 #include "programs/shaders/adaptation_records.h"
-#include "simulator/gpu/programs/coded_blocks.h"
 #include "simulator/gpu/programs/contours.h"
 #include "simulator/gpu/programs/plane_shader.h"
 #include "simulator/gpu/programs/program_lists.h"
@@ -359,8 +358,7 @@ void WeakenForDrawings(const Dispatch& dispatch) {
     strength[0] = uint32_t(wanted * programs::FollowSpikes(lumas, history[0]));
 }
 
-// Noise around edges. Maps have a byte for each pixel, some for each 2 by 2. The small one tells how much
-// noise edges have.
+// Noise around edges. Maps have a byte for each pixel, some for each 2 by 2.
 
 void FindEdges(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
@@ -370,7 +368,6 @@ void FindEdges(const Dispatch& dispatch) {
     const ByteRows luma = a.Plane(0, 4 * told.pitch).CutTo(width, height);
     const ByteRows edges = a.Plane(1, 4 * told.mapPitch), half = a.Plane(2, 4 * told.halfPitch);
     if (!a.AreValid()) return;
-    const uint8_t noise = ToByte(255 * FindCodingNoise(luma));
     // Who wants more removed doesn't mean fewer edges.
     const int ringing = std::min(int(told.firstThreshold), 20);
     for (uint32_t y = 0; y < height; y += 2)
@@ -383,7 +380,7 @@ void FindEdges(const Dispatch& dispatch) {
                 if (edges.Has(atY)) edges[atY][atX] = uint8_t(edge);
                 most = std::max(most, edge);
             }
-            if (half.Has(y / 2)) half[y / 2][x / 2] = most > ringing ? noise : uint8_t{0};
+            if (half.Has(y / 2)) half[y / 2][x / 2] = most > ringing ? 255 : 0;
         }
 }
 

@@ -6,7 +6,6 @@
 
 #include "programs/code_words.h"
 #include "simulator/gpu/programs/byte_rows.h"
-#include "simulator/gpu/programs/coded_blocks.h"
 #include "simulator/gpu/programs/contours.h"
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/shading/draw.h"
@@ -79,8 +78,7 @@ public:
         : source_(a["inputImage"]),
           ranges_(a["pFCMap"], a["mapPitch"]),
           steps_(a["pMNRMap"], a["mapPitch"]),
-          quarter_(a["pQuater"], 2 * uint32_t(int32_t(a["outputPitchY"]))),
-          noise_(FindCodingNoise(source_)) {}
+          quarter_(a["pQuater"], 2 * uint32_t(int32_t(a["outputPitchY"]))) {}
 
     void operator()(const Span& span) const {
         if (!quarter_.Has(span.y) || !source_.Has(kBlock * span.y)) return;
@@ -89,12 +87,12 @@ public:
             const BlockFacts facts = LookAtBlock(source_, x, span.y);
             // The edge itself is no ringing.
             bool rings = false;
-            for (int64_t i = 0; i < 9 && !rings && noise_ > 0 && facts.range <= kEdge; ++i)
+            for (int64_t i = 0; i < 9 && !rings && facts.range <= kEdge; ++i)
                 rings =
                     LookAtBlock(source_, int64_t{x} + i % 3 - 1, int64_t{span.y} + i / 3 - 1).range > kEdge;
             // An edge beside a block isn't its own.
             ranges_.Set(x, span.y, float(std::max(facts.range, std::min(facts.wideRange, kEdge))));
-            steps_.Set(x, span.y, rings ? noise_ * facts.meanStep : 0);
+            steps_.Set(x, span.y, rings ? facts.meanStep : 0);
             quarter_[span.y][2 * x] = uint8_t(facts.mean);
             quarter_[span.y][2 * x + 1] = uint8_t(facts.range);
         }
@@ -104,7 +102,6 @@ private:
     const ByteRows source_;
     const Map ranges_, steps_;
     const ByteRows quarter_;
-    const float noise_;
 };
 
 class BlurMaps {

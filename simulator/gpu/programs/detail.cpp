@@ -5,6 +5,7 @@
 #include <cstring>
 #include <vector>
 
+#include "programs/block_search.h"
 #include "programs/code_words.h"
 #include "simulator/gpu/programs/byte_rows.h"
 #include "simulator/gpu/programs/program_lists.h"
@@ -259,14 +260,6 @@ void ApplyBands(const Dispatch& dispatch) {
                 std::lround(std::clamp(ReadFloat(sums, size_t{kPixels} * words.groups * y + x), low, high)));
 }
 
-/// What a search for motion found in a block.
-struct BlockVector {
-    std::array<int32_t, 4> costs;
-    std::array<int32_t, 2> vector;
-    std::array<int32_t, 2> place;
-};
-static_assert(sizeof(BlockVector) == 32);
-
 /// The middle one of the vectors around, for each direction; or plain copies.
 template <bool kFilters>
 void FilterVectors(const Dispatch& dispatch) {
@@ -274,10 +267,10 @@ void FilterVectors(const Dispatch& dispatch) {
     const Buffer to = a.Memory(12), from = a.Memory(13);
     const auto across = std::bit_cast<uint32_t>(a.Constant(2, 1)[0]),
                down = std::bit_cast<uint32_t>(a.Constant(3, 1)[0]);
-    const size_t blocks = std::min(to.memory.size(), from.memory.size()) / sizeof(BlockVector);
+    const size_t blocks = std::min(to.memory.size(), from.memory.size()) / sizeof(programs::BlockVector);
     if (!a.AreValid() || size_t{across} * down > blocks) return;
     const auto read = [&](int64_t x, int64_t y) {
-        BlockVector block;
+        programs::BlockVector block;
         const size_t index = size_t(std::clamp<int64_t>(y, 0, int64_t{down} - 1)) * across +
                              size_t(std::clamp<int64_t>(x, 0, int64_t{across} - 1));
         std::memcpy(&block, &from.memory[index * sizeof(block)], sizeof(block));
@@ -285,7 +278,7 @@ void FilterVectors(const Dispatch& dispatch) {
     };
     for (uint32_t y = 0; y < down; ++y)
         for (uint32_t x = 0; x < across; ++x) {
-            BlockVector block = read(x, y);
+            programs::BlockVector block = read(x, y);
             for (size_t direction = 0; kFilters && direction < 2; ++direction) {
                 std::array<int32_t, 9> around;
                 for (int i = 0; i < 9; ++i)

@@ -353,7 +353,10 @@ TEST(ImprovedFilms, AreCleanedWhileTheyArePlayedBackwards) {
         ASSERT_EQ(bed.Show(backwards, *other, 0, 11 - i, false), Status::Ok);
     }
     EXPECT_FALSE(bed.BytesOf(*target) == bed.BytesOf(*bed.films[0][0]));
-    EXPECT_TRUE(bed.BytesOf(*target) == bed.BytesOf(*other));
+    // The first picture was cleaned before anything was known, and noise removal remembers some of it.
+    EXPECT_TRUE(std::ranges::equal(bed.BytesOf(*target), bed.BytesOf(*other), [](auto one, auto another) {
+        return std::abs(int(one) - int(another)) <= 1;
+    }));
 }
 
 /// A place that is sought has nothing of the last one, which paused players would keep showing.
