@@ -33,7 +33,7 @@ struct EnhancementStep {
     std::optional<SurfaceRect> shown{};
 };
 
-/// `None` is for stages that only look at the picture.
+/// `None`: the picture stays as it is.
 enum class EnhancedPlanes : uint8_t { All, Luma, Chroma, None };
 
 /// A feature's place in the pipeline.
@@ -53,7 +53,7 @@ public:
     virtual void Restart() {}
     /// Before each picture. Stages that know scenes by what is in them needn't mind where the film goes on.
     virtual void Follow(const FilmStep& /*film*/) {}
-    /// The planes that `Run` writes; the others are copied.
+    /// The planes that `Run` writes, once the picture was seen; the others are copied.
     virtual EnhancedPlanes Writes() const { return EnhancedPlanes::All; }
 };
 using EnhancementStages = std::vector<std::unique_ptr<EnhancementStage>>;

@@ -77,17 +77,16 @@ Status BlockDenoiser::Denoise(VideoSurface& target, VideoSurface& source, const 
     if (!to || !from || !IsNv12Layout(source.GetFormat()) || to->width != from->width ||
         to->height != from->height)
         return Status::Failed;
-    Status status = Traced(TraceCategory::VideoProcessing, BlitSurface(target, source));
-    if (!motion || status != Status::Ok) {
+    if (!motion) {
         Restart();  // the next picture's motion leads to this one
-        return status;
+        return Traced(TraceCategory::VideoProcessing, BlitSurface(target, source));
     }
     if (isRepeated && count_ > 0) {
         // The one before that is compared with again.
         std::ranges::reverse(pictures_);
         --count_;
     }
-    status = Traced(TraceCategory::VideoProcessing, MakeSurfaces(*from));
+    Status status = Traced(TraceCategory::VideoProcessing, MakeSurfaces(*from));
     const uint32_t count = std::exchange(count_, 0);
     if (status == Status::Ok)
         status = Traced(TraceCategory::VideoProcessing, Run(*to, *from, weights, *motion, count > 0));

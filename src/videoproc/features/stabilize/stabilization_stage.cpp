@@ -7,7 +7,6 @@
 #include "services/settings.h"
 #include "services/trace.h"
 #include "videoproc/features/stabilize/path_meter.h"
-#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 
@@ -43,7 +42,6 @@ bool StabilizationStage::Prepare(const EnhancementRequest& request) {
 Status StabilizationStage::Analyze(VideoSurface& picture, const SurfaceRect& /*area*/) {
     taken_ = 0;
     const auto take = [&] {
-        // A film that can't be steadied is shown as it is.
         if (stabilizer_.Process(picture, *features_, settings_, record_, restarts_) != Status::Ok) {
             TracePoint(TraceCategory::Motion);
             record_.isValid = false;
@@ -55,15 +53,12 @@ Status StabilizationStage::Analyze(VideoSurface& picture, const SurfaceRect& /*a
     // Steady pictures come late. Who wants to see this one gets it as if the camera had stayed there.
     if (isAlone_ && record_.isValid)
         for (uint32_t late = record_.lag + record_.delay; late > 0; --late) take();
+    if (!record_.isValid) overlay_.Restart();
     return Status::Ok;
 }
 
 Status StabilizationStage::Run(const EnhancementStep& step) {
     const PerfScope section(device_, perf_section::kStabilize);
-    if (!record_.isValid) {
-        overlay_.Restart();
-        return BlitSurface(step.to, step.from);
-    }
     Status status = overlay_.Draw(step.to, step.from, record_, drawing_, taken_, step.shown);
     if (status == Status::Ok && showsLogo_) status = logo_.Draw(step.to, record_.isShaking);
     return status == Status::Ok ? DrawPathMeter(step.to, record_.corrections[0], *features_) : status;

@@ -19,7 +19,10 @@ public:
     Status Analyze(VideoSurface& picture, const SurfaceRect& area) override;
     Status Run(const EnhancementStep& step) override;
     void Restart() override { restarts_ = true; }
-    EnhancedPlanes Writes() const override { return steadies_ ? EnhancedPlanes::All : EnhancedPlanes::None; }
+    /// A film that can't be steadied is shown as it is.
+    EnhancedPlanes Writes() const override {
+        return steadies_ && record_.isValid ? EnhancedPlanes::All : EnhancedPlanes::None;
+    }
 
 private:
     GpuDevice& device_;

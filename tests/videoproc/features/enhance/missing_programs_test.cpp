@@ -27,6 +27,7 @@ TEST(EnhancementStages, RunOnlyWhatTheGpuHas) {
             if (!stage->Prepare({settings, choice, blit})) continue;
             ++active;
             EXPECT_EQ(stage->Analyze(*picture, WholeRect(*picture)), Status::Ok);
+            if (stage->Writes() == EnhancedPlanes::None) continue;
             EXPECT_EQ(stage->Run({*target, *picture, WholeRect(*picture)}), Status::Ok);
         }
         EXPECT_EQ(active > 0, chip.family < 143);

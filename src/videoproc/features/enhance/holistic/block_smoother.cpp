@@ -36,6 +36,10 @@ bool BlockSmoother::Prepare(const EnhancementRequest& request) {
                                 Shader::SmoothLeftEdges, Shader::SmoothUpperEdges, Shader::CountBlockEdges});
 }
 
+EnhancedPlanes BlockSmoother::Writes() const {
+    return strength_ || (isMeasured_ && ShowsDebugText(device_)) ? EnhancedPlanes::All : EnhancedPlanes::None;
+}
+
 BlockMaps BlockSmoother::Maps() const {
     const auto plane = [this](size_t i) { return maps_[i]->MainPlane(); };
     return {{plane(0), plane(1)}, {plane(2), plane(3)}, {plane(4), plane(5)}};

@@ -24,6 +24,7 @@ public:
         return Analyze(picture, area, wanted_, isRepeated_);
     }
     Status Run(const EnhancementStep& step) override { return Run(step.to, step.from, step.area, mode_); }
+    EnhancedPlanes Writes() const override;
 
     /// Before `Run`. Without a strength from 0 to 1 the picture tells how much it needs.
     /// `isRepeated`: the source is the last one again.

@@ -189,7 +189,6 @@ Status EdgeNoiseRemover::Estimate(VideoSurface& source, const SurfaceRect& area,
 Status EdgeNoiseRemover::Apply(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) {
     const PerfScope sections[]{{device_, perf_section::kAdaptation},
                                {device_, perf_section::kRemoveEdgeNoise}};
-    if (!filters_) return BlitSurface(target, source, area, area);
     const Status status =
         worksSmall_ ? ApplyToSmall(target, source, area) : filter_.Apply(target, source, area);
     if (status != Status::Ok || !HasLowDetail() || !settings_.showsLowDetail) return status;

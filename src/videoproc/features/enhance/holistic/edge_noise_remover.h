@@ -63,7 +63,9 @@ public:
         return Estimate(picture, area, wanted_, isRepeated_);
     }
     Status Run(const EnhancementStep& step) override { return Apply(step.to, step.from, step.area); }
-    EnhancedPlanes Writes() const override { return EnhancedPlanes::Luma; }
+    EnhancedPlanes Writes() const override {
+        return filters_ ? EnhancedPlanes::Luma : EnhancedPlanes::None;
+    }
     void Restart() override;
 
     /// `isRepeated`: the source is the last one again.
