@@ -91,7 +91,11 @@ Status PlanarFrame::Meet(std::span<const FrameLayer> layers, const ComposeOutput
     if (status != Status::Ok || distance_ == Offset{}) return status;
     mixing_.inputs = {HeldBy(output), finishing_.inputs[0]};
     mixing_.inputs[1].alpha = 0.5f;
-    return GiveBack(mixing_, beside_, WholeOf(output.target), output);
+    // There is nothing beside the edges of the frame.
+    PixelRect limits = WholeOf(output.target);
+    if (distance_[0] != 0) limits.left = onPairs_.left + 2;
+    if (distance_[1] != 0) limits.top = onPairs_.top + 2;
+    return GiveBack(mixing_, beside_, limits, output);
 }
 
 PlanarFrame::Offset PlanarFrame::FindDistance(std::span<const FrameLayer> layers,
@@ -139,9 +143,7 @@ Status PlanarFrame::LayOnSheets(std::span<const FrameLayer> layers, const VideoS
         FrameLayer layer = layers[i];
         const auto place = std::ranges::find_if(
             places_, [&](const Place& each) { return each.area.Contains(layer.destination); });
-        // At the edges of the frame texts go on.
-        layer.Widen(all_, {onPairs_.left - distance_[0], onPairs_.top - distance_[1], onPairs_.right,
-                           onPairs_.bottom});
+        layer.Widen(all_, onPairs_);
         layer.destination = place->OnPixels(layer.destination);
         // Copies don't see what lies before their part.
         const bool isCut =
@@ -234,6 +236,7 @@ Status PlanarFrame::GiveBack(ComposeStep& step, const Offset& further, const Pix
     step.places.clear();
     for (const Place& place : places_) {
         const PixelRect area = Intersect(place.area, limits);
+        if (area.IsEmpty()) continue;
         ComposePlace& shown = step.places.emplace_back(ComposePlace{area});
         if (step.isChroma) shown.sources.push_back(ToSurfaceRect(area));
         shown.sources.push_back(ToSurfaceRect(Moved(place.OnPixels(area), further)));
