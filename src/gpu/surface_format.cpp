@@ -201,9 +201,11 @@ bool IsRgb(SurfaceFormat format) {
 
 bool IsPlainRgb(SurfaceFormat format) { return IsOneOf(format, {XRGB8888, ARGB8888}); }
 
-bool IsWindowRgb(SurfaceFormat format) {
-    return IsPlainRgb(format) || IsOneOf(format, {ARGB8888_SRGB, ABGR8888, ABGR8888_SRGB, RGB2101010});
+bool IsRgbOfEightBits(SurfaceFormat format) {
+    return IsPlainRgb(format) || IsOneOf(format, {ARGB8888_SRGB, ABGR8888, ABGR8888_SRGB});
 }
+
+bool IsWindowRgb(SurfaceFormat format) { return IsRgbOfEightBits(format) || format == RGB2101010; }
 
 bool IsNv12Layout(SurfaceFormat format) { return IsOneOf(format, {NV12Tiled, NV12Stacked, NV12}); }
 

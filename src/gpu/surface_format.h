@@ -94,7 +94,9 @@ bool IsYuv(SurfaceFormat format);
 bool IsRgb(SurfaceFormat format);
 /// Four bytes, blue first.
 bool IsPlainRgb(SurfaceFormat format);
-/// What a desktop's windows hold: the same, red first, or ten bits.
+/// The same, or red first.
+bool IsRgbOfEightBits(SurfaceFormat format);
+/// What a desktop's windows hold: those, or ten bits.
 bool IsWindowRgb(SurfaceFormat format);
 bool IsNv12Layout(SurfaceFormat format);
 bool IsTwoPlane420(SurfaceFormat format);

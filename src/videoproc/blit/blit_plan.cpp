@@ -10,7 +10,6 @@
 #include "services/settings.h"
 #include "services/tweak_parameters.h"
 #include "videoproc/common/output_gamma.h"
-#include "videoproc/features/hdr/hdr_combined_filter.h"
 
 namespace mmd {
 namespace {

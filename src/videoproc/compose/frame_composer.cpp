@@ -18,7 +18,6 @@
 #include "videoproc/compose/frame_facts.h"
 #include "videoproc/compose/picture_alpha.h"
 #include "videoproc/compositor/kernel_compositor.h"
-#include "videoproc/features/hdr/hdr_combined_filter.h"
 #include "videoproc/passes/picture_part.h"
 #include "videoproc/scaling/moved_chroma.h"
 #include "videoproc/scaling/surface_blit.h"

@@ -1,7 +1,6 @@
 #include "videoproc/compose/frame_plan.h"
 
 #include "videoproc/compositor/compose_step.h"
-#include "videoproc/features/hdr/hdr_combined_filter.h"
 
 namespace mmd {
 namespace {

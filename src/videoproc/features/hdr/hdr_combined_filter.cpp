@@ -295,10 +295,6 @@ std::array<int32_t, 4> WholeCorners(const SurfaceRect& rect) {
             static_cast<int32_t>(rect.bottom)};
 }
 
-bool IsRgbOfEightBits(SurfaceFormat format) {
-    return format == XRGB8888 || format == ARGB8888 || format == ARGB8888_SRGB || IsAbgr(format);
-}
-
 compute::ChannelOrder OrderOfRgb(SurfaceFormat format) {
     return IsRgbOfEightBits(format) && !IsAbgr(format) ? compute::ChannelOrder::BGRA
                                                        : compute::ChannelOrder::RGBA;
