@@ -85,8 +85,7 @@ void MeasureBlockEdges(const Dispatch& dispatch) {
     });
 }
 
-/// How large jumps between blocks may be to be no things in the picture: some times the usual one around, or
-/// 0 where there is none.
+/// Jumps between blocks that are some times as large as those around are things in the picture.
 void CompareBlockEdges(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
     const auto told = a.Record<records::CompareBlockEdges>();
@@ -95,37 +94,19 @@ void CompareBlockEdges(const Dispatch& dispatch) {
     const std::array jumps{a.Values<float>(0, blocks), a.Values<float>(1, blocks)};
     const std::array largest{a.Values<float>(2, blocks), a.Values<float>(3, blocks)};
     if (!a.AreValid()) return;
-    constexpr int kAround = 2, kSide = 2 * kAround + 1, kEdges = 2 * kSide * kSide;
-    constexpr float kMost = 20, kLeast = 0.5f, kFactor = 3, kFewest = 0.13f;
-    struct Jumps {
-        float sum = 0, squares = 0;
-    };
-    // First of the blocks beside each other, then of these sums.
-    const auto near = [](int place, int k, int count) {
-        return std::clamp(place + k - kAround, 0, count - 1);
-    };
-    std::vector<Jumps> sums(blocks);
-    for (int block = 0; block < int(blocks); ++block)
-        for (int k = 0; k < kSide; ++k)
-            for (const std::span<float> jump : jumps) {
-                const float size = std::clamp(
-                    jump[size_t(block / across * across + near(block % across, k, across))], -kMost, kMost);
-                sums[size_t(block)].sum += size;
-                sums[size_t(block)].squares += size * size;
-            }
+    constexpr int kReach = 2, kSide = 2 * kReach + 1;
+    constexpr float kMost = 20, kLeast = 0.5f, kFactor = 3;
     for (int block = 0; block < int(blocks); ++block) {
-        Jumps all;
-        for (int k = 0; k < kSide; ++k) {
-            const Jumps& row = sums[size_t(near(block / across, k, down) * across + block % across)];
-            all.sum += row.sum;
-            all.squares += row.squares;
+        float sum = 0;
+        for (int i = 0; i < kSide * kSide; ++i) {
+            const int column = std::clamp(block % across + i % kSide - kReach, 0, across - 1),
+                      row = std::clamp(block / across + i / kSide - kReach, 0, down - 1);
+            for (const std::span<float> jump : jumps)
+                sum += std::clamp(jump[size_t(row * across + column)], -kMost, kMost);
         }
-        const float usual = all.sum / kEdges;
-        float limit = usual < kLeast ? 0 : kFactor * usual;
-        // In smooth areas few blocks differ from the next one, but by much. Straight lines have fewer edges.
-        if (limit > 0 && usual * all.sum > kFewest * all.squares)
-            limit = std::max(limit, all.squares / all.sum);
-        for (const std::span<float> most : largest) most[size_t(block)] = limit;
+        const float usual = sum / (2 * kSide * kSide);
+        for (const std::span<float> most : largest)
+            most[size_t(block)] = usual < kLeast ? 0 : kFactor * usual;
     }
 }
 
