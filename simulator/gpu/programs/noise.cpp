@@ -111,28 +111,14 @@ struct RowSum {
     uint32_t sum;
 };
 
-/// Things that move differ, too, but smooth and still parts of a row show the noise alone: its quietest
-/// quarter counts. Large differences are never noise.
-RowSum SumQuietParts(const uint8_t* differences, uint32_t width) {
+/// Large differences are never noise.
+RowSum SumSmall(std::span<const uint8_t> differences) {
     constexpr uint8_t kMoving = 16;
-    constexpr uint32_t kPart = 32;
-    std::vector<RowSum> parts;
-    for (uint32_t first = 0; first < width; first += kPart) {
-        RowSum part{};
-        for (uint32_t x = first; x < std::min(first + kPart, width); ++x) {
-            part.count += differences[x] < kMoving ? 1 : 0;
-            part.sum += differences[x] < kMoving ? differences[x] : 0;
-        }
-        if (part.count > kPart / 2) parts.push_back(part);
-    }
-    std::ranges::sort(parts, [](const RowSum& a, const RowSum& b) {
-        return uint64_t{a.sum} * b.count < uint64_t{b.sum} * a.count;
-    });
-    parts.resize((parts.size() + 3) / 4);
     RowSum row{};
-    for (const RowSum& part : parts) {
-        row.count += part.count;
-        row.sum += part.sum;
+    for (const uint8_t difference : differences) {
+        if (difference >= kMoving) continue;
+        ++row.count;
+        row.sum += difference;
     }
     return row;
 }
@@ -146,7 +132,7 @@ void SumRows(const Dispatch& dispatch) {
     const auto rows =
         uint32_t(std::min<size_t>({size.height, differences.Height(), sums.memory.size() / sizeof(RowSum)}));
     for (uint32_t y = 0; y < rows; ++y) {
-        const RowSum row = SumQuietParts(differences[y], size.width);
+        const RowSum row = SumSmall({differences[y], size.width});
         std::memcpy(&sums.memory[y * sizeof(row)], &row, sizeof(row));
     }
 }
@@ -166,9 +152,8 @@ void FindNoise(const Dispatch& dispatch) {
     }
     std::ranges::sort(means);
     means.resize((means.size() + 3) / 4);
-    constexpr float kAboveQuietest = 1.2f;  // as noise is everywhere
     float level = 0;
-    for (const float mean : means) level += kAboveQuietest * mean / float(means.size());
+    for (const float mean : means) level += mean / float(means.size());
     std::memcpy(result.memory.data(), &level, sizeof(level));
 }
 

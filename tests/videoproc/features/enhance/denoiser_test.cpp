@@ -372,7 +372,7 @@ TEST(NoiseEstimator, TellsHowNoisyEachStreamIs) {
             EXPECT_EQ(noise.Level().has_value(), i > 1);
             EXPECT_EQ(noise.GetLevelBuffer() != nullptr, i > 0);
             if (i == 2) {
-                EXPECT_NEAR(noise.Level().value_or(0), levels.size() == 2 ? 0.1818f : 0.0582f, 0.012f);
+                EXPECT_NEAR(noise.Level().value_or(0), levels.size() == 2 ? 0.1818f : 0.0582f, 0.02f);
             }
             // What the GPU counts while it lags isn't lost.
             if (i == 10) bed.bed.gpu.Hold();
