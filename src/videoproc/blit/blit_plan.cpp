@@ -102,19 +102,19 @@ bool ShowsRgb(const VideoSurface& target) {
 
 FilterChoice ChooseFilter(const GpuDevice& device, const BlitParams& params) {
     const AdapterCore& adapter = device.Adapter();
-    const bool isForced = adapter.GetSettings().IsOn(Setting::ToneMapper_Enable) || params.light.stream;
     const uint32_t usual = UsualFilter(adapter.Quality().QueryCurrent(VqFeature::Scaling));
     const uint32_t wanted = adapter.Tweaks().GetUInt("ScalerFilter", usual);
     const bool shrinks = GetsSmaller(params);
     const bool hasOneFilter = adapter.Variant() >= GpuVariant::Gpu143a;
     if (wanted > kSmoothFilter)
-        return {ToScalerFilter(wanted), isForced, shrinks && wanted == usual,
-                wanted != usual && !hasOneFilter};
+        return {ToScalerFilter(wanted), shrinks && wanted == usual, wanted != usual && !hasOneFilter};
     // The plain filter would leave much of what is finer than the new pixels.
-    if (shrinks) return {ScalerFilter::Taps88, isForced, true};
+    if (shrinks) return {ScalerFilter::Taps88, true};
     // These have no program for the plain filter.
-    if (!hasOneFilter) return {ScalerFilter::None, isForced};
-    return {wanted == kSmoothFilter || isForced ? ScalerFilter::Taps44 : ScalerFilter::Taps22, isForced};
+    if (!hasOneFilter) return {};
+    const bool isSmooth = wanted == kSmoothFilter || params.light.stream ||
+                          adapter.GetSettings().IsOn(Setting::ToneMapper_Enable);
+    return {isSmooth ? ScalerFilter::Taps44 : ScalerFilter::Taps22};
 }
 
 BlitPlan PlanBlit(const VideoSurface& target, const BlitParams& params, bool isShown) {

@@ -10,9 +10,8 @@ namespace mmd {
 /// The filter that a film's pictures are scaled with.
 struct FilterChoice {
     ScalerFilter filter{};
-    bool isForced = false;  ///< also where they keep their size
-    bool shrinks = false;   ///< pictures get smaller, and nobody asked for a filter
-    bool isAsked = false;   ///< by a tool, of a GPU that has a choice
+    bool shrinks = false;  ///< pictures get smaller, and nobody asked for a filter
+    bool isAsked = false;  ///< by a tool, of a GPU that has a choice
 };
 FilterChoice ChooseFilter(const GpuDevice& device, const BlitParams& params);
 

@@ -145,9 +145,8 @@ StreamFacts FactsOf(const FrameStream& stream, const FrameStream::View& shown, c
         // All programs know where packed pixels have theirs.
         const ChromaSiting had =
             IsPacked(known.format) ? ChromaSiting::Middle : shown.surface->GetChromaSiting();
-        const bool isMovedLater =
-            ComposesByKernels(shown.surface->Device().Adapter()) && !IsYuv(facts.format);
-        known.hasShiftedChroma = !isMovedLater && had != facts.siting->TurnedBack(stream.rotation);
+        known.hasShiftedChroma = had != facts.siting->TurnedBack(stream.rotation);
+        known.isPlacedLater = ComposesByKernels(shown.surface->Device().Adapter()) && !IsYuv(facts.format);
     }
     const PicturePlace place = FindPlace(stream, shown, frame);
     const FrameLayer layer{

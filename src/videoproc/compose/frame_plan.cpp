@@ -99,17 +99,22 @@ StreamPlan PlanStream(const StreamFacts& stream, const FrameFacts& frame) {
     const bool changesLight = stream.hasOtherLight && frame.programs == LightPrograms::First;
     // Packed pictures are only copied to packed frames.
     const bool isAdjustedFirst = stream.isAdjusted && IsPacked(frame.format);
+    const bool isMade = stream.isScaled || stream.isImproved || isAdjustedFirst;
     if (changesLight) {
         plan.light = !stream.isVideo ? IsRecoded : stream.hasKey ? IsFittedBehindKey : IsFitted;
         plan.format = stream.isVideo ? FormatOfFitted(stream, frame) : FormatOfRecoded(frame);
-    } else if (stream.isVideo &&
-               (stream.isScaled || stream.isImproved || isAdjustedFirst || stream.hasShiftedChroma)) {
+    } else if (stream.isVideo && (isMade || stream.hasShiftedChroma)) {
         plan.format = FormatOfImproved(stream, frame);
     } else {
         plan.isReady = stream.isVideo || plan.range == StreamPlan::Range::Full;
     }
     plan.isFinal =
         !plan.isReady && (plan.light == Stays || plan.light == IsFitted) && IsFinal(plan, stream, frame);
+    // One program brings such a film onto the frame, but two if there is more to do.
+    if (stream.isPlacedLater && !changesLight && !isMade && !plan.isFinal) {
+        plan.isReady = true;
+        plan.format = stream.format;
+    }
     return plan;
 }
 

@@ -39,6 +39,7 @@ struct StreamFacts {
     bool isImproved = false;  ///< by features, or it has fields
     bool isAdjusted = false;
     bool hasShiftedChroma = false;  ///< which the programs that compose would show beside its place
+    bool isPlacedLater = false;     ///< unless they get a copy of it that isn't
     /// Whether nothing shows through, and its place on the frame shares no chroma with others.
     bool hasOwnPlace = false;
 };
