@@ -340,7 +340,7 @@ TEST(SentShaders, WeighBlocksByTheLevelAlone) {
     const OwnedSurface picture = bed.Target(), target = bed.Target();
     OwnedSurface vectors;
     ASSERT_EQ(KeepSurface(bed.device, vectors, 4096, 1, SurfaceFormat::XRGB8888, false), Status::Ok);
-    const BlockMotion motion{*vectors->MainPlane(), 20};
+    const BlockMotion motion{*vectors->MainPlane(), 20, *picture->MainPlane()};
     BlockDenoiser denoiser(bed.device);
     for (int i = 0; i < 3; ++i)
         bed.Watch(

@@ -339,7 +339,7 @@ TEST(SentShaders, KeepWhatBlocksChanged) {
     ShaderBed bed(sim::kChip130);
     const std::array pictures{bed.Dull(90, 150), bed.Dull(92, 150), bed.Dull(94, 150)};
     const OwnedSurface target = bed.Target(), vectors = bed.Make(40 * 24 * 8, 1, SurfaceFormat::XRGB8888);
-    const BlockMotion motion{*vectors->MainPlane(), 20};
+    const BlockMotion motion{*vectors->MainPlane(), 20, *pictures[0]->MainPlane()};
     BlockDenoiser denoiser(bed.device);
     std::optional<uint64_t> means;  // which change no places
     for (const OwnedSurface& picture : pictures) {

@@ -51,11 +51,10 @@ TEST(OwnMemory, LiesWhereItIsUsed) {
 
     OwnedSurface vectors;
     ASSERT_EQ(KeepSurface(bed.device, vectors, 64, 1, SurfaceFormat::XRGB8888, false), Status::Ok);
-    const BlockMotion motion{*vectors->MainPlane(), 4};
+    const BlockMotion motion{*vectors->MainPlane(), 4, *picture->MainPlane()};
     BlockDenoiser blocks(bed.device);
-    EXPECT_THAT(
-        AskedBy(bed, [&] { return blocks.Denoise(*target, *picture, FindBlockWeights(1), &motion); }),
-        IsSupersetOf({"512x1 in 0 2", "80x192 in 0 2", "320x192 in 0 2", "80x192 in 0 2", "320x192 in 0 2"}));
+    EXPECT_THAT(AskedBy(bed, [&] { return blocks.Denoise(*target, *picture, FindBlockWeights(1), &motion); }),
+                IsSupersetOf({"512x1 in 0 2", "320x192 in 0 2", "320x192 in 0 2"}));
 }
 
 }  // namespace

@@ -18,11 +18,6 @@
 namespace mmd {
 namespace {
 
-Status CopyLuma(const HwSurface& target, const HwSurface& source) {
-    const SurfaceRect all = WholeRect(source);
-    return ScalePlane(target, source, all, all);
-}
-
 constexpr uint32_t kBlockGroup = 8;  // eighths of lines, and lines
 constexpr uint32_t kReducers = 64;
 
@@ -107,12 +102,11 @@ Status BlockDenoiser::MakeSurfaces(const HwSurface& luma) {
     const bool isProtected = luma.IsProtected();
     const auto words = kWordsPerBlock * static_cast<uint32_t>(AlignUp(CountBlocks(luma), kReducers));
     Status status = KeepSurface(device_, blocks_, words, 1, kNumbers, CountsRequest(isProtected));
-    for (auto& [source, target] : pictures_) {
-        if (!IsKept(source, width, height, SurfaceFormat::X8, isProtected)) Restart();
+    for (OwnedSurface& picture : pictures_) {
+        if (!IsKept(picture, width, height, SurfaceFormat::NV12, isProtected)) Restart();
         if (status == Status::Ok)
-            status =
-                KeepSurfaces(device_, {{source, width, height}, {target, width, height, SurfaceFormat::NV12}},
-                             WorkspaceRequest(isProtected));
+            status = KeepSurface(device_, picture, width, height, SurfaceFormat::NV12,
+                                 WorkspaceRequest(isProtected));
     }
     if (status != Status::Ok) return status;
     return KeepSurfaces(device_, {{means_, kSums, 1, kNumbers}, {sums_, kSums, 1, kNumbers}},
@@ -124,8 +118,8 @@ Status BlockDenoiser::Run(const HwSurface& target, const HwSurface& source, cons
     constexpr float kLeast = 0.001f;
     const auto& [last, present] = pictures_;
     const BlockPlanes planes{.source = source,
-                             .lastTarget = hasLast ? *last.target->MainPlane() : source,
-                             .lastSource = hasLast ? *last.source->MainPlane() : source,
+                             .lastTarget = hasLast ? *last->MainPlane() : source,
+                             .lastSource = hasLast ? motion.last : source,
                              .vectors = motion.vectors,
                              .target = target,
                              .blocks = *blocks_->MainPlane(),
@@ -133,8 +127,8 @@ Status BlockDenoiser::Run(const HwSurface& target, const HwSurface& source, cons
                              .sums = *sums_->MainPlane()};
     Status status =
         DenoiseBlocks(device_, planes, 2 * motion.blocksAcross, {weights[0], weights[1], weights[2], kLeast});
-    if (status == Status::Ok) status = CopyLuma(*present.source->MainPlane(), source);
-    if (status == Status::Ok) status = CopyLuma(*present.target->MainPlane(), target);
+    if (status == Status::Ok)
+        status = ScalePlane(*present->MainPlane(), target, WholeRect(target), WholeRect(target));
     if (status == Status::Ok) status = ClearOnGpu(*means_);
     return status == Status::Ok ? AverageBlocks(device_, planes, CountBlocks(source)) : status;
 }
@@ -143,11 +137,10 @@ Status BlockDenoiser::Run(const HwSurface& target, const HwSurface& source, cons
 Status BlockDenoiser::RunChroma(const HwSurface& target, const HwSurface& source, const BlockWeights& weights,
                                 bool hasLast) {
     const auto& [last, present] = pictures_;
-    const HwSurface& kept = *FindPlane(*present.target, 1);
+    const HwSurface& kept = *FindPlane(*present, 1);
     // As far as differences of luma count.
     const float threshold = 1.5f + 3.4f * std::max(weights[0], 1.0f);
-    return DrawDenoised(device_, {kept, source, hasLast ? *FindPlane(*last.target, 1) : source, &target},
-                        threshold);
+    return DrawDenoised(device_, {kept, source, hasLast ? *FindPlane(*last, 1) : source, &target}, threshold);
 }
 
 }  // namespace mmd

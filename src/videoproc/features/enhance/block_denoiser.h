@@ -11,7 +11,8 @@ namespace mmd {
 /// How parts of a picture moved, as a search over its blocks found it.
 struct BlockMotion {
     const HwSurface& vectors;
-    uint32_t blocksAcross = 0;
+    uint32_t blocksAcross;
+    const HwSurface& last;  ///< luma of the picture that they lead to
 };
 
 /// What both programs work on. The first one writes the target, what each block changed, and sums; it reads
@@ -49,12 +50,6 @@ public:
     void Restart() { count_ = 0; }
 
 private:
-    /// What is kept of a picture.
-    struct Picture {
-        OwnedSurface source;
-        OwnedSurface target;
-    };
-
     Status MakeSurfaces(const HwSurface& luma);
     Status Run(const HwSurface& target, const HwSurface& source, const BlockWeights& weights,
                const BlockMotion& motion, bool hasLast);
@@ -63,9 +58,9 @@ private:
                      bool hasLast);
 
     GpuDevice& device_;
-    std::array<Picture, 2> pictures_;  ///< the newest first
-    uint32_t count_ = 0;               ///< of pictures that the newest one holds
-    OwnedSurface blocks_;              ///< how much each one changed
+    std::array<OwnedSurface, 2> pictures_;  ///< as they were shown, the newest first
+    uint32_t count_ = 0;                    ///< of pictures that the newest one holds
+    OwnedSurface blocks_;                   ///< how much each one changed
     OwnedSurface means_, sums_;
 };
 

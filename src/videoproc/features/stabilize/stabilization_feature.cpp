@@ -112,16 +112,11 @@ Status StabilizationFeature::Prepare(const LevelSettings& settings, const Stabil
         if (levels_[i].width <= BorderDetector::kMostWidth &&
             levels_[i].height <= BorderDetector::kMostHeight)
             borderLevel_ = i;
-    for (size_t i = levels_.coarsest; i >= 1; --i) {
+    for (size_t i = levels_.coarsest + 1; i-- > std::min<size_t>(levels_.finest, 1);) {
         const uint32_t width = levels_[i].width, height = levels_[i].height;
         const Status status =
             KeepSurfaces(device_, {{stages_[i].picture, width, height}, {stages_[i].before, width, height}},
                          WorkspaceRequest(isProtected));
-        if (status != Status::Ok) return status;
-    }
-    if (levels_.finest == 0) {
-        const Status status = KeepSurface(device_, stages_[0].before, levels_[0].width, levels_[0].height,
-                                          SurfaceFormat::X8, WorkspaceRequest(isProtected));
         if (status != Status::Ok) return status;
     }
     for (size_t i = levels_.finest; i <= levels_.coarsest; ++i) {
@@ -218,14 +213,10 @@ Status StabilizationFeature::Search(const HwSurface& luma, const StabilizerSetti
 Status StabilizationFeature::KeepPictures(const HwSurface& luma) {
     for (size_t i = levels_.finest; i <= levels_.coarsest; ++i) {
         Stage& stage = stages_[i];
-        stage.hasBefore = false;
-        if (i == 0) {
-            const Status status = CopyPlane(*stage.before->MainPlane(), luma);
-            if (status != Status::Ok) return status;
-        } else {
-            std::swap(stage.picture, stage.before);
-        }
-        stage.hasBefore = true;
+        std::swap(stage.picture, stage.before);
+        const Status status = i == 0 ? CopyPlane(*stage.before->MainPlane(), luma) : Status::Ok;
+        stage.hasBefore = status == Status::Ok;
+        if (status != Status::Ok) return status;
     }
     return Status::Ok;
 }
@@ -317,7 +308,9 @@ Status StabilizationFeature::Process(VideoSurface& picture, const FeatureSetting
 
 std::optional<BlockMotion> StabilizationFeature::Motion() const {
     if (!isActive_) return {};
-    return BlockMotion{*VectorsOf(levels_.finest).MainPlane(), levels_[levels_.finest].across};
+    const size_t finest = levels_.finest;
+    return BlockMotion{*VectorsOf(finest).MainPlane(), levels_[finest].across,
+                       *stages_[finest].picture->MainPlane()};
 }
 
 Status ComparePictures(GpuDevice& device, const PictureComparison& comparison) {

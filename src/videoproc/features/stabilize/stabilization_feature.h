@@ -66,7 +66,7 @@ private:
 
     /// A size in which the search looks.
     struct Stage {
-        OwnedSurface picture;  ///< none of the full size
+        OwnedSurface picture;  ///< afterwards, and always in the full size, the one before
         OwnedSurface before;
         bool hasBefore = false;
         OwnedSurface parameters;

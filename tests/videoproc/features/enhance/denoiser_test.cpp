@@ -392,7 +392,7 @@ TEST(BlockDenoiser, StrongerLevelsLeaveLessNoise) {
     const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     OwnedSurface vectors;
     ASSERT_EQ(KeepSurface(bed.device, vectors, 64, 1, SurfaceFormat::XRGB8888, false), Status::Ok);
-    const BlockMotion motion{*vectors->MainPlane(), 4};
+    const BlockMotion motion{*vectors->MainPlane(), 4, *target->MainPlane()};
     float last = 0;
     for (const float level : {0.0f, 0.1f, 0.5f, 1.0f}) {
         BlockDenoiser denoiser(bed.device);
@@ -414,7 +414,7 @@ TEST(BlockDenoiser, KeepsCleanFilmsAfterNoisyOnes) {
     const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     OwnedSurface vectors;
     ASSERT_EQ(KeepSurface(bed.device, vectors, 64, 1, SurfaceFormat::XRGB8888, false), Status::Ok);
-    const BlockMotion motion{*vectors->MainPlane(), 4};
+    const BlockMotion motion{*vectors->MainPlane(), 4, *target->MainPlane()};
     BlockDenoiser denoiser(bed.device);
     const auto show = [&](VideoSurface& picture) {
         EXPECT_EQ(denoiser.Denoise(*target, picture, FindBlockWeights(1), &motion), Status::Ok);
@@ -453,8 +453,8 @@ TEST(BlockDenoiser, KeepsFineTextureInPans) {
         return std::clamp(value, 0.0f, 255.0f);
     };
     const OwnedSurface vectors = MoveBlocks(bed, {3, 1});
-    const BlockMotion motion{*vectors->MainPlane(), kBlocksAcross};
     const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+    const BlockMotion motion{*vectors->MainPlane(), kBlocksAcross, *target->MainPlane()};
     BlockDenoiser denoiser(bed.device);
     float gain = 0;
     for (int time = 0; time < 8; ++time) {
@@ -472,10 +472,10 @@ TEST(BlockDenoiser, KeepsFineTextureInPans) {
 TEST(BlockDenoiser, TakesNoiseFromTheEdgesToo) {
     DenoiserBed bed(sim::kChip120);
     const OwnedSurface vectors = MoveBlocks(bed, {0, -2 * int32_t{kHeight}});
-    const BlockMotion motion{*vectors->MainPlane(), kBlocksAcross};
     const auto sky = [](float, float y) { return 100 + y / 2; };
     const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12),
                        truth = bed.View(kWidth, kHeight, sky, 0, 0);
+    const BlockMotion motion{*vectors->MainPlane(), kBlocksAcross, *target->MainPlane()};
     BlockDenoiser denoiser(bed.device);
     float gain = 0;
     for (int time = 0; time < 12; ++time) {

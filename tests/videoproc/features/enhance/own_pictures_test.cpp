@@ -70,7 +70,7 @@ TEST(Features, DoNotWaitForAGpuThatLags) {
     DynamicContrastVariant contrast(bed.device);
     const Show shows[] = {
         [&](VideoSurface& to, VideoSurface& from, bool isRepeated) {
-            const BlockMotion motion{*vectors->MainPlane(), FeatureBed::kWidth / 16};
+            const BlockMotion motion{*vectors->MainPlane(), FeatureBed::kWidth / 16, *from.MainPlane()};
             return denoiser.Denoise(to, from, FindBlockWeights(0.5f), &motion, isRepeated);
         },
         [&](VideoSurface& to, VideoSurface& from, bool isRepeated) {
