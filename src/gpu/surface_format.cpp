@@ -196,7 +196,7 @@ uint32_t ConvertCountBetweenFormats(uint32_t count, HwFormat target, HwFormat so
 bool IsYuv(SurfaceFormat format) { return IsOneOf(format, {NV12, YV12, YUY2, UYVY, AYUV8888, P010}); }
 
 bool IsRgb(SurfaceFormat format) {
-    return IsOneOf(format, {XRGB8888, ARGB8888, RGB565, ARGB1555, RGB2101010, R16G16B16A16F});
+    return IsWindowRgb(format) || IsOneOf(format, {RGB565, ARGB1555, R16G16B16A16F});
 }
 
 bool IsPlainRgb(SurfaceFormat format) { return IsOneOf(format, {XRGB8888, ARGB8888}); }

@@ -79,7 +79,7 @@ Status BlitDrawing::LayTexts() {
     if (isPacked) area = Intersect(OnPairs(area), WholeOf(target_));
     const SurfaceRect place = ToSurfaceRect(area),
                       all{0, 0, place.right - place.left, place.bottom - place.top};
-    const auto rows = (ShowsRgb(target_) ? plan_.PlainMatrix() : CscMatrix::KeepingYuv()).Rows();
+    const auto rows = (IsRgb(target_.GetFormat()) ? plan_.PlainMatrix() : CscMatrix::KeepingYuv()).Rows();
     Status status =
         KeepRoom(device_, stages_.canvas, static_cast<uint32_t>(all.right), static_cast<uint32_t>(all.bottom),
                  isPacked ? ARGB8888 : RGB2101010, target_.IsProtected());
@@ -129,7 +129,7 @@ Status BlitDrawing::FillAround(VideoSurface& surface, const SurfaceRect& outer, 
 
 /// Bars stay black, whatever adjusts the picture.
 uint32_t BlitDrawing::BackgroundFor(const VideoSurface& surface) const {
-    if (!ShowsRgb(surface)) return params_.background;
+    if (!IsRgb(surface.GetFormat())) return params_.background;
     return (surface.GetFormat() == R16G16B16A16F ? CscMatrix(ColorConversion::Bt709ToRgb)
                                                  : plan_.PlainMatrix())
         .ConvertPacked(params_.background);
@@ -180,8 +180,9 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
         const Status sited = PlaceChroma(read.surface, target);
         if (sited != Status::Ok) return sited;
         const ColorControls colors =
-            ShowsRgb(target) ? ColorsOf(device_, {.application = &params_.colors, .usesUserColors = true})
-                             : params_.colors;
+            IsRgb(target.GetFormat())
+                ? ColorsOf(device_, {.application = &params_.colors, .usesUserColors = true})
+                : params_.colors;
         const Status status = light.Run(target, *read.surface, to, read.part, params_.light, colors);
         // Where the GPU has no program for it, wrong light is better than no picture.
         if (status != Status::NotSupported) return status;
@@ -201,7 +202,8 @@ Status BlitDrawing::CopyShrunk(VideoSurface& target, const ReadPicture& read, co
                                ScalerStep step) {
     ShownPart picture{read.surface, read.part};
     // No program packs RGB.
-    if (plan_.last != ColorControls{} || (ShowsRgb(*picture.surface) && IsPacked(target.GetFormat()))) {
+    if (plan_.last != ColorControls{} ||
+        (IsRgb(picture.surface->GetFormat()) && IsPacked(target.GetFormat()))) {
         if (to.HasSizeOf(picture.source) && picture.surface->GetFormat() == target.GetFormat() &&
             picture.surface->GetChromaSiting() == target.GetChromaSiting() &&
             HasWholeWords(target, to, picture.source))
@@ -233,7 +235,7 @@ Status BlitDrawing::PlaceChroma(VideoSurface*& picture, const VideoSurface& targ
 
 Status BlitDrawing::Adjust(ShownPart& picture, const ColorControls& colors) {
     VideoSurface &source = *picture.surface, *&adjusted = picture.surface;
-    const bool isRgb = ShowsRgb(source);  // which programs only adjust as YUV
+    const bool isRgb = IsRgb(source.GetFormat());  // which programs only adjust as YUV
     Status status = KeepRoom(device_, stages_.adjusted, source.GetWidth(), source.GetHeight(),
                              isRgb ? NV12 : source.GetFormat(), NeedsProtection(target_, source));
     if (status != Status::Ok) return status;

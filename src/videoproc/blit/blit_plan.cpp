@@ -65,7 +65,8 @@ void PlanColors(BlitPlan& plan, const VideoSurface& target, const BlitParams& pa
     if (!isShown) plan.matrix = plan.PlainMatrix();
     constexpr ColorControls kNotGiven{.contrast = 0, .saturation = 0};
     // The user's own colours are for displays, and nobody knows how control panels would ask for them here.
-    if (isShown && !ShowsRgb(target) && params.colors != kNotGiven) plan.last = full.Adjusting(params.colors);
+    if (isShown && !IsRgb(target.GetFormat()) && params.colors != kNotGiven)
+        plan.last = full.Adjusting(params.colors);
 }
 
 constexpr uint32_t kSmoothFilter = 1;  ///< whichever the GPU has
@@ -95,10 +96,6 @@ bool GetsSmaller(const BlitParams& params) {
 }
 
 }  // namespace
-
-bool ShowsRgb(const VideoSurface& target) {
-    return IsRgb(target.GetFormat()) || IsRgbOfEightBits(target.GetFormat());
-}
 
 FilterChoice ChooseFilter(const GpuDevice& device, const BlitParams& params) {
     const AdapterCore& adapter = device.Adapter();

@@ -26,9 +26,6 @@ struct BlitPlan {
     CscMatrix PlainMatrix() const { return CscMatrix(matrix.Conversion()); }
 };
 
-/// The order of its colours makes no difference to what a target shows.
-bool ShowsRgb(const VideoSurface& target);
-
 /// `isShown`: there is a picture, not just texts.
 BlitPlan PlanBlit(const VideoSurface& target, const BlitParams& params, bool isShown);
 

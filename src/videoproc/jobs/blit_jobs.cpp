@@ -241,7 +241,7 @@ void TellStandardMatrix(const Job& job) { StoreMatrix(job, StandardMatrix(job));
 
 /// The gamma stands where the matrix goes. Programs that draw stretch the overlay over the video.
 Status BlendWithVideo(const Job& job) {
-    if (!IsRgb(job[0].GetFormat()) && !IsWindowRgb(job[0].GetFormat())) return Status::Failed;
+    if (!IsRgb(job[0].GetFormat())) return Status::Failed;
     const SurfaceRect video = WholeRect(job[1]), over = WholeRect(job[2]);
     const bool stretches = !UsesKernels(job.device);
     return BlendToRgb(job[0], stretches ? video : WholeRect(job[0]), {job[1], video, video},

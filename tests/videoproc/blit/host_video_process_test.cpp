@@ -164,6 +164,34 @@ TEST(HostVideoProcess, ShowsBrightFilmsInTheUsersColorsOnEachKindOfRgb) {
     EXPECT_EQ(show(ABGR8888), show(ARGB8888));
 }
 
+/// In small windows, too, fine colours don't depend on which one comes first.
+TEST(HostVideoProcess, ShrinksBrightFilmsAlikeToEachKindOfRgb) {
+    constexpr uint32_t kWidth = 480, kHeight = 288, kTimes = 6;
+    BlitBed bed(sim::kChip130);
+    const OwnedSurface film = bed.Make(kWidth, kHeight, P010);
+    ASSERT_EQ(FillSurface(*film, 0x788080), Status::Ok);
+    for (uint32_t y = 0; y < kHeight / 2; ++y)
+        for (uint32_t x = 0; x < kWidth; ++x)
+            bed.Row(*film, 1, y)[2 * x + 1] = std::byte(x % 28 < 14 ? 90 : 160);
+    const auto show = [&](SurfaceFormat format) {
+        OwnedSurface target = bed.Make(kWidth / kTimes, kHeight / kTimes, format);
+        BlitParams params{.target = WholeRect(*target)};
+        params.light.source = {PictureColors::Matrix::Bt2020, true, programs::LightCurve::Pq};
+        params.light.target = {PictureColors::Matrix::Bt709};
+        BlitSample sample{
+            .surface = film.get(), .source = WholeRect(*film), .destination = WholeRect(*target)};
+        sample.format.fields = HostSampleFormat::Progressive;
+        AddSamples(params, {sample});
+        EXPECT_EQ(HostVideoProcess(bed.device).Blit(*target, params), Status::Ok);
+        return target;
+    };
+    const OwnedSurface usual = show(ARGB8888), other = show(ABGR8888);
+    for (uint32_t x = 0; x < kWidth / kTimes; ++x) {
+        const auto [blue, green, red] = bed.PixelAt(*usual, x, 20);
+        EXPECT_EQ(bed.PixelAt(*other, x, 20), (Color{red, green, blue})) << x;
+    }
+}
+
 TEST(HostVideoProcess, ShowsTheSameColorsWhateverTheWay) {
     const SurfaceRect all{0, 0, BlitBed::kWidth, BlitBed::kHeight};
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
