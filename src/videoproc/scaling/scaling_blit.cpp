@@ -69,7 +69,12 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
         destination.GetFormat() == SurfaceFormat::NV12 && source.GetFormat() == SurfaceFormat::NV12;
     // Whoever asks for fewer taps gets these, too: newer GPUs have no other program with eight, and pictures
     // that shrink need them all.
-    const bool byKernel = UsesKernels(device_) || (areNv12 && IsCallingApplication(InfoOf(device_)));
+    // The other programs need a copy of chroma that doesn't lie in the middle.
+    const bool placesChroma =
+        step != ScalerStep::None && (source.GetChromaSiting() != ChromaSiting::Middle ||
+                                     destination.GetChromaSiting() != ChromaSiting::Middle);
+    const bool byKernel =
+        UsesKernels(device_) || placesChroma || (areNv12 && IsCallingApplication(InfoOf(device_)));
     if (havePlanes && byKernel && ratios[0] >= 1 && ratios[1] >= 1) {
         if (polyphase_.ScaleByKernel(destination, source, to, from, 0, step) == Status::Ok &&
             polyphase_.ScaleByKernel(destination, source, to, from, 1) == Status::Ok)
