@@ -86,13 +86,12 @@ private:
     static constexpr size_t kMostPictures = 3;
 
     void AddVideo(const Arguments& a, uint32_t picture, uint32_t video, Layer& layer) const {
-        layer.OrderChroma(a.Sampled(programs::kChromaNames[picture]));
-        const bool hasLight = HasLight(a), areTurned = AreRowsTurned(a);
+        const bool hasLight = HasLight(a), areTurned = AreRowsTurned(a),
+                   isPacked = (kernel_.planarVideos >> video & 1) == 0;
+        layer.OrderChroma(a.Sampled(programs::kChromaNames[picture]), isPacked);
         for (uint32_t row = 0; row < 3; ++row)
             layer.toRgb[row] = a[programs::kRowNames[video][areTurned ? 2 - row : row]];
-        if (hasLight && (kernel_.planarVideos >> video & 1) != 0 &&
-            int32_t(a[programs::kDepthNames[video]]) != 0)
-            layer.CountFromOrigins();
+        if (hasLight && !isPacked && int32_t(a[programs::kDepthNames[video]]) != 0) layer.CountFromOrigins();
         if (!shown_.HasKeyedVideo() || video + 1 != shown_.videos) return;
         layer.isKeyed = int32_t(a["lumaFlag"]) != 0;
         layer.key = {a["minLumaKey"], a["maxLumaKey"]};

@@ -8,9 +8,6 @@ namespace {
 
 constexpr Lane Texels::*kColorLanes[] = {&Texels::x, &Texels::y, &Texels::z, &Texels::w};
 
-/// Packed pictures have Cb in their second byte and Cr in the last one.
-bool IsPacked(const Texture& chroma) { return chroma.GetImage().format.bits[2] != 0; }
-
 void Multiply(Lane& lane, float factor, uint32_t count) {
     for (uint32_t i = 0; i < count; ++i) lane[i] *= factor;
 }
@@ -39,16 +36,17 @@ void MoveToTexels(const Texture& texture, Coordinates& at, uint32_t count) {
 
 void Layer::SetChroma(const Texture& texture) {
     chroma.emplace(texture);
-    // The last elements of odd sizes cover a pixel more than there is.
-    const auto part = [](uint32_t pixels, uint32_t covered) { return float(pixels) / float(covered); };
-    chromaScale = {part(picture.Width(), 2 * texture.Width()),
-                   part(picture.Height(), (IsPacked(texture) ? 1 : 2) * texture.Height())};
+    // The last elements that pixels share cover one more than there is of odd sizes.
+    const auto part = [](uint32_t pixels, uint32_t texels) {
+        return pixels == texels ? 1 : float(pixels) / float(2 * texels);
+    };
+    chromaScale = {part(picture.Width(), texture.Width()), part(picture.Height(), texture.Height())};
 }
 
-void Layer::OrderChroma(const Texture& plane) {
-    SetChroma(plane.Selecting(IsPacked(plane) ? std::array<uint32_t, 4>{3, 1, 2, 3}
-                                              : std::array<uint32_t, 4>{1, 0, 2, 3}));
-    if (IsPacked(plane)) chromaShift[0] = 0.25f / float(plane.Width());  // it is that of the left pixel
+void Layer::OrderChroma(const Texture& plane, bool isPacked) {
+    SetChroma(plane.Selecting(isPacked ? std::array<uint32_t, 4>{3, 1, 2, 3}
+                                       : std::array<uint32_t, 4>{1, 0, 2, 3}));
+    if (isPacked) chromaShift[0] = 0.25f / float(plane.Width());  // it is that of the left pixel
 }
 
 void Layer::CountFromOrigins() {

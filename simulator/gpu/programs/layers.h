@@ -26,8 +26,9 @@ struct Layer {
 
     /// The chroma plane of a video, or a packed video as a whole, with Cr first and then Cb.
     void SetChroma(const Texture& texture);
-    /// The same in the plane's own order.
-    void OrderChroma(const Texture& plane);
+    /// The same in the plane's own order. Packed pictures have Cb in their second byte and Cr in the last
+    /// one.
+    void OrderChroma(const Texture& plane, bool isPacked);
     /// The matrix gets what is left of ten bits without black and grey.
     void CountFromOrigins();
     bool HasKeyAt(float luma) const;

@@ -25,7 +25,7 @@ public:
         for (uint32_t row = 0; row < 3; ++row) rows_[row] = a[programs::kOutputRowNames[row]];
         if (!keepsColors_) layer.alpha = a["alpha"];
         if (!isPlane_) {
-            layer.OrderChroma(a.Sampled("srcUV"));
+            layer.OrderChroma(a.Sampled("srcUV"), programs::kYuy2ToNv12.Has(a.Kernel()));
             layer.toRgb = {a["cscRmatrix"], a["cscGmatrix"], a["cscBmatrix"]};
             if (!keepsColors_ && IsSet(a, "valNv12_P010_src")) layer.CountFromOrigins();
             blend_.SetGamma(a["gamma"], a["approxGamma"]);

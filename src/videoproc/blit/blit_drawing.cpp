@@ -27,22 +27,33 @@ namespace {
 
 using enum SurfaceFormat;
 
-/// What gives a picture the colours that the rows would make its own again.
-std::array<CscMatrix::Row, 3> BackBefore(const std::array<CscMatrix::Row, 3>& rows) {
+/// What gives a picture the colours that the rows would make its own again. Blue comes first, as it does
+/// where RGB is a video.
+CscMatrix BackBefore(const std::array<CscMatrix::Row, 3>& rows) {
     Matrix3 factors;
     for (size_t i = 0; i < rows.size(); ++i) std::copy_n(rows[i].begin(), 3, factors[i].begin());
     const Matrix3 inverse = InverseOf(factors).value_or(kIdentity3);
     std::array<CscMatrix::Row, 3> back{};
     for (size_t i = 0; i < back.size(); ++i)
         for (size_t j = 0; j < 3; ++j) {
-            back[i][j] = inverse[i][j];
+            back[i][2 - j] = inverse[i][j];
             back[i][3] -= inverse[i][j] * rows[j][3];
         }
-    return back;
+    return CscMatrix::Of(back);
 }
 
 /// What lies on the target has its light and its curve already. So do texts, which know neither.
 constexpr PictureLight kAsItIs{.curve = programs::LightCurve::Linear};
+
+FrameLayer HeldBy(VideoSurface& surface, const PixelRect& area) {
+    return {.kind = FrameLayer::KindOf(surface),
+            .surface = &surface,
+            .source = ToSurfaceRect(area),
+            .destination = area,
+            .matrix = CscMatrix(ColorConversion::YuvAsRgb),
+            .light = kAsItIs,
+            .replaces = true};
+}
 
 }  // namespace
 
@@ -73,7 +84,8 @@ Status BlitDrawing::LayTexts() {
         layers.push_back(text);
     }
     if (layers.size() == 1) return Status::Ok;
-    if (IsTwoPlane420(target_.GetFormat())) return Compose(target_, ToPixels(params_.target));
+    layers[0] = HeldBy(target_, ToPixels(params_.target));
+    if (IsTwoPlane420(target_.GetFormat())) return Compose(target_);
 
     const bool isPacked = IsPacked(target_.GetFormat());
     if (isPacked) area = Intersect(OnPairs(area), WholeOf(target_));
@@ -85,25 +97,25 @@ Status BlitDrawing::LayTexts() {
                  isPacked ? ARGB8888 : RGB2101010, target_.IsProtected());
     if (status != Status::Ok) return status;
     VideoSurface& canvas = *stages_.canvas;
-    const CscMatrix keepsYuv(ColorConversion::YuvAsRgb);
-    status = isPacked ? ConvertToRgb(canvas, target_, all, place, {.matrix = &keepsYuv, .gamma = 1})
-                      : MixColors(canvas, target_, all, place, BackBefore(rows));
     for (FrameLayer& layer : layers) layer.destination = Moved(layer.destination, {-area.left, -area.top});
-    if (status == Status::Ok) status = Compose(canvas, WholeOf(canvas));
+    if (isPacked) {
+        layers[0] = HeldBy(canvas, WholeOf(canvas));
+        const CscMatrix keepsYuv(ColorConversion::YuvAsRgb);
+        status = ConvertToRgb(canvas, target_, all, place, {.matrix = &keepsYuv, .gamma = 1});
+    } else {
+        layers[0].kind = FrameLayer::Kind::Video;
+        layers[0].colors = target_.MainPlane();
+        layers[0].source = place;
+        layers[0].destination = WholeOf(canvas);
+        layers[0].matrix = BackBefore(rows);
+    }
+    if (status == Status::Ok) status = Compose(canvas);
     if (status != Status::Ok) return status;
     return isPacked ? BlendSubstream(target_, canvas, all, place)
                     : MixColors(target_, canvas, place, all, rows);
 }
 
-/// The layers over what the surface holds.
-Status BlitDrawing::Compose(VideoSurface& surface, const PixelRect& area) {
-    stages_.layers[0] = {.kind = FrameLayer::KindOf(surface),
-                         .surface = &surface,
-                         .source = ToSurfaceRect(area),
-                         .destination = area,
-                         .matrix = CscMatrix(ColorConversion::YuvAsRgb),
-                         .light = kAsItIs,
-                         .replaces = true};
+Status BlitDrawing::Compose(VideoSurface& surface) {
     return stages_.composer.Compose(stages_.layers, surface,
                                     {.light = kAsItIs, .toYuv = ColorConversion::RgbAsYuv});
 }
@@ -112,8 +124,8 @@ Status BlitDrawing::Compose(VideoSurface& surface, const PixelRect& area) {
 Status BlitDrawing::LimitRange() {
     FrameLayer grey = FrameLayer{.destination = ToPixels(params_.target)}.LimitRangeFromAbove();
     grey.light = kAsItIs;
-    stages_.layers.assign({{}, grey});
-    return Compose(target_, ToPixels(params_.target));
+    stages_.layers.assign({HeldBy(target_, ToPixels(params_.target)), grey});
+    return Compose(target_);
 }
 
 Status BlitDrawing::FillAround(VideoSurface& surface, const SurfaceRect& outer, const SurfaceRect& inner) {

@@ -48,7 +48,7 @@ public:
 
 private:
     Status LayTexts();
-    Status Compose(VideoSurface& surface, const PixelRect& area);
+    Status Compose(VideoSurface& surface);
     Status LimitRange();
     Status FillAround(VideoSurface& surface, const SurfaceRect& outer, const SurfaceRect& inner);
     uint32_t BackgroundFor(const VideoSurface& surface) const;

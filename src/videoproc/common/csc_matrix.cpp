@@ -231,24 +231,22 @@ CscMatrix::CscMatrix(const VideoSurface& source, const ColorAdjustment& adjustme
                      TransferMatrix matrix)
     : CscMatrix(source.Device(), ConversionFor(source, range, matrix), adjustment) {}
 
-CscMatrix CscMatrix::KeepingYuv() {
+CscMatrix CscMatrix::Of(const std::array<Row, 3>& rows) {
     CscMatrix matrix;
-    matrix.rows_ = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}};
+    matrix.rows_ = rows;
     return matrix;
 }
 
+CscMatrix CscMatrix::KeepingYuv() { return Of({{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}}); }
+
 CscMatrix CscMatrix::ToStudioRgb() {
     constexpr float kPart = (kWhite - kBlack) / 255, kAdded = kBlack / 255;
-    CscMatrix matrix;
-    matrix.rows_ = {{{kPart, 0, 0, kAdded}, {0, kPart, 0, kAdded}, {0, 0, kPart, kAdded}}};
-    return matrix;
+    return Of({{{kPart, 0, 0, kAdded}, {0, kPart, 0, kAdded}, {0, 0, kPart, kAdded}}});
 }
 
 CscMatrix CscMatrix::FromStudioRgb() {
     constexpr float kFactor = 255 / (kWhite - kBlack), kAdded = -kBlack / (kWhite - kBlack);
-    CscMatrix matrix;
-    matrix.rows_ = {{{kFactor, 0, 0, kAdded}, {0, kFactor, 0, kAdded}, {0, 0, kFactor, kAdded}}};
-    return matrix;
+    return Of({{{kFactor, 0, 0, kAdded}, {0, kFactor, 0, kAdded}, {0, 0, kFactor, kAdded}}});
 }
 
 CscMatrix CscMatrix::ToGrey(float grey) {

@@ -95,6 +95,8 @@ public:
     static CscMatrix ToStudioRgb();
     /// The way back.
     static CscMatrix FromStudioRgb();
+    /// Mixes parts of colours by these rows.
+    static CscMatrix Of(const std::array<Row, 3>& rows);
     /// Makes all colours the same grey, from 0 to 1.
     static CscMatrix ToGrey(float grey);
 

@@ -25,6 +25,11 @@ OutputCurve ComposeStep::GetCurve() const {
     return keepsGamma ? OutputCurve{} : GetOutputCurve(target->Device());
 }
 
+const HwSurface& ComposeInput::Chroma() const {
+    const bool isPacked = surface->GetFormat() == SurfaceFormat::YUY2;
+    return colors ? *colors : *surface->GetPlane(view)->GetPlaneResource(isPacked ? 0 : 1);
+}
+
 std::array<float, 2> ComposeInput::KeyLimits() const {
     if (!key) return {};
     const auto [low, high] = *key;

@@ -19,7 +19,8 @@ namespace mmd {
 /// One picture that a step draws.
 struct ComposeInput {
     VideoSurface* surface = nullptr;
-    const HwSurface* colors = nullptr;  ///< in place of its chroma
+    /// In place of its chroma. RGB may be a video, too: its blue is luma, its green and red are chroma.
+    const HwSurface* colors = nullptr;
     PlaneRole view = PlaneRole::Frame;
     bool isVideo = false;
     float alpha = 1;
@@ -30,6 +31,7 @@ struct ComposeInput {
     std::array<float, 2> scale{1, 1};  ///< columns and rows of the source for one of the target
     std::array<uint32_t, 2> end{};     ///< pixels of the view from which on programs see nothing; 0 for none
 
+    const HwSurface& Chroma() const;
     /// Luma between these isn't shown; 0 and 0 without a key.
     std::array<float, 2> KeyLimits() const;
     /// What programs see of one of the view's planes.

@@ -71,9 +71,12 @@ void AddPicture(KernelLaunch& launch, const ComposeStep& step, const ComposeInpu
         launch.Image(first, compute::ChannelOrder::RG, input.SizeOf(first))
             .Image(first, compute::ChannelOrder::RGBA, input.SizeOf(first));
     } else {
-        const HwSurface& chroma = input.colors ? *input.colors : *view.GetPlaneResource(1);
-        launch.Image(first, compute::ChannelOrder::R, input.SizeOf(first))
-            .Image(chroma, compute::ChannelOrder::RG, input.SizeOf(chroma));
+        const HwSurface& chroma = input.Chroma();
+        const bool isRgb = &chroma == &first;
+        launch
+            .Image(first, isRgb ? compute::ChannelOrder::RGBA : compute::ChannelOrder::R, input.SizeOf(first))
+            .Image(chroma, isRgb ? compute::ChannelOrder::ARGB : compute::ChannelOrder::RG,
+                   input.SizeOf(chroma));
     }
 }
 

@@ -151,10 +151,11 @@ void AddInput(const ComposeStep& step, const ComposeInput& input, Textures& text
                            .format = isTarget ? FormOf(step).format : first.format});
     }
     const bool isPacked = format == SurfaceFormat::YUY2;
-    const HwSurface& chroma = isPacked ? first : *view.GetPlaneResource(1);
+    const HwSurface& chroma = input.Chroma();
     add(first, {.selects = {X, Zero, Zero, Zero}, .format = isPacked ? HwFormat::R8G8 : first.format});
-    const ComponentSelects redThenBlue =
-        isPacked ? ComponentSelects{W, Y, Zero, Zero} : ComponentSelects{Y, X, Zero, Zero};
+    const ComponentSelects redThenBlue = isPacked            ? ComponentSelects{W, Y, Zero, Zero}
+                                         : &chroma == &first ? ComponentSelects{Z, Y, Zero, Zero}
+                                                             : ComponentSelects{Y, X, Zero, Zero};
     add(chroma, {.selects = redThenBlue, .format = isPacked ? HwFormat::R8G8B8A8 : chroma.format});
 }
 
@@ -356,17 +357,15 @@ void ShaderCompositor::Lists::AddVertices(const ComposeStep& step, const Piece& 
             return std::lerp(std::lerp(cornersOf[0][axis], cornersOf[1][axis], x),
                              std::lerp(cornersOf[3][axis], cornersOf[2][axis], x), y);
         };
-        const auto add = [&](const std::array<float, 2>& first, size_t plane) {
+        const auto add = [&](const std::array<float, 2>& first, const HwSurface& plane) {
             if (next == kTextures) return;
-            const auto [width, height] = input.ExtentOf(*view.GetPlaneResource(plane));
+            const auto [width, height] = input.ExtentOf(plane);
             for (size_t i = 0; i < kCorners; ++i)
                 added[i].textures[next] = {(at(i, 0) + first[0]) / width, (at(i, 1) + first[1]) / height};
             ++next;
         };
-        add({kFirstMiddle, kFirstMiddle}, 0);
-        if (!input.isVideo) continue;
-        const bool isPacked = input.surface->GetFormat() == SurfaceFormat::YUY2;
-        add(FirstChroma(input, *step.target), isPacked ? 0 : 1);
+        add({kFirstMiddle, kFirstMiddle}, *view.GetPlaneResource(0));
+        if (input.isVideo) add(FirstChroma(input, *step.target), input.Chroma());
     }
 }
 
