@@ -102,8 +102,7 @@ private:
     const bool isOdd_, hasHistory_;
 };
 
-/// Leaves what the neighbouring fields show as far as luma does, of which two lines belong to one of chroma,
-/// but no further than they differ: colours are coarser.
+/// Leaves what the neighbouring fields show where luma does, of which two lines belong to one of chroma.
 class JoinChroma {
 public:
     explicit JoinChroma(const ShaderArguments& a) : JoinChroma(a, a.Record<records::JoinFieldChroma>()) {}
@@ -116,10 +115,8 @@ public:
         std::memcpy(frame_[2 * y + (isOdd_ ? 1 : 0)] + part.first, line + part.first, part.last - part.first);
         uint8_t* const missing = frame_[2 * y + (isOdd_ ? 0 : 1)];
         for (uint32_t x = part.first; x < part.last; ++x) {
-            const auto [least, most] = std::minmax<int>({previous_[y][x], next_[y][x]});
-            const int room =
-                std::min<int>(std::max(motion_[2 * y][x / 4], motion_[2 * y + 1][x / 4]), most - least);
-            missing[x] = uint8_t(std::clamp(Mean(line[x], other[x]), least - room, most + room));
+            const int motion = std::max(motion_[2 * y][x / 4], motion_[2 * y + 1][x / 4]);
+            missing[x] = JoinFields(Mean(line[x], other[x]), previous_[y][x], next_[y][x], 0, motion / 4);
         }
     }
 
