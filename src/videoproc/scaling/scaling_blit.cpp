@@ -79,9 +79,11 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
         if (polyphase_.ScaleByKernel(destination, source, to, from, 0, step) == Status::Ok &&
             polyphase_.ScaleByKernel(destination, source, to, from, 1) == Status::Ok)
             return Status::Ok;
-    } else if (havePlanes && FitsManyTaps(filter, ratios)) {
-        if (polyphase_.Scale(destination, source, to, from, filter, step) == Status::Ok) return Status::Ok;
     }
+    // One GPU has no such kernels.
+    if (havePlanes && FitsManyTaps(filter, ratios) &&
+        polyphase_.Scale(destination, source, to, from, filter, step) == Status::Ok)
+        return Status::Ok;
 
     const PerfScope section(device_, perf_section::kScalingBlit);
     SurfaceView *const target = destination.GetPlane(PlaneRole::Frame), *const picture =

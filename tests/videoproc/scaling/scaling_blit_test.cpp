@@ -1,6 +1,7 @@
 #include "videoproc/scaling/scaling_blit.h"
 
 #include <algorithm>
+#include <cmath>
 #include <gtest/gtest.h>
 
 #include "videoproc/common/csc_matrix.h"
@@ -42,6 +43,32 @@ TEST(ScalingBlit, FineStripesFadeOnSmallPictures) {
         EXPECT_EQ(scaler.Scale(*target, *source, WholeRect(*target), WholeRect(*source)), Status::Ok);
         const int contrast = std::abs(bed.At(*target, 0, 30, 20) - bed.At(*target, 0, 31, 20));
         EXPECT_LT(contrast, 40) << chip.family;
+    }
+}
+
+/// Wherever pictures have their chroma, and whatever programs a GPU has for that.
+TEST(ScalingBlit, KeepsFineDetailOfFilmsThatShrink) {
+    constexpr uint32_t kSize = 96, kSmaller = 64, kEdge = 8;
+    const auto waveAt = [](float x, float y) { return 126 + 60 * std::sin(x * 1.2f + y / 2); };
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+        PictureBed bed(chip);
+        const OwnedSurface source = bed.MakeNv12(kSize, kSize),
+                           target = bed.Make(kSmaller, kSmaller, SurfaceFormat::NV12);
+        source->SetChromaSiting(ChromaSiting::Left);
+        for (uint32_t y = 0; y < kSize; ++y)
+            for (uint32_t x = 0; x < kSize; ++x)
+                bed.Row(*source, 0, y)[x] = std::byte(std::lround(waveAt(float(x) + 0.5f, float(y) + 0.5f)));
+        ASSERT_EQ(ScalingBlit(bed.device)
+                      .Scale(*target, *source, WholeRect(*target), WholeRect(*source), ScalerFilter::Taps88,
+                             ScalerStep::First),
+                  Status::Ok);
+        double sum = 0;
+        for (uint32_t y = kEdge; y < kSmaller - kEdge; ++y)
+            for (uint32_t x = kEdge; x < kSmaller - kEdge; ++x)
+                sum += std::fabs(bed.At(*target, 0, x, y) -
+                                 waveAt(1.5f * (float(x) + 0.5f), 1.5f * (float(y) + 0.5f)));
+        constexpr uint32_t kCounted = kSmaller - 2 * kEdge;
+        EXPECT_LT(sum / (kCounted * kCounted), 1) << chip.family;
     }
 }
 
