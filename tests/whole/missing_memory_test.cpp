@@ -9,6 +9,7 @@
 
 #include "mmd/composition_records.h"
 #include "mmd/overlay_records.h"
+#include "platform/clock.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/clip_player.h"
 #include "simulator/player/video_encoder.h"
@@ -135,6 +136,7 @@ template <typename Device>
 void BeginWithoutMemory(const sim::HostDescription& computer, const char* name, Work<Device> work) {
     SCOPED_TRACE(testing::Message() << name << (std::is_same_v<Device, sim::Dx9Device> ? " on 9" : " on 11"));
     const auto open = [](sim::Testbed& bed) -> Device& { return Open(bed, static_cast<Device*>(nullptr)); };
+    const platform::ManualClock clock;  // or a busy computer would pause the film
     std::vector<std::byte> wanted;
     size_t requests = 0;
     {
