@@ -141,7 +141,7 @@ void OwnTimeForBlockDenoising(benchmark::State& state) {
     BlockDenoiser denoiser(work.device);
     OwnedSurface vectors;
     KeepSurface(work.device, vectors, 8 * 40 * 23, 1, SurfaceFormat::XRGB8888, false);
-    const BlockMotion motion{*vectors->MainPlane(), 40};
+    const BlockMotion motion{*vectors->MainPlane(), 40, *work.pictures[0]->MainPlane()};
     Record(state, work, [&] {
         return denoiser.Denoise(*work.target, *work.pictures[0], FindBlockWeights(0.5f), &motion);
     });
